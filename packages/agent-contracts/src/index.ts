@@ -1,0 +1,3 @@
+export * from "./toolDefinitions.ts";
+export * from "./toolKit.ts";
+export * from "./toolNames.ts";

@@ -1,0 +1,3 @@
+export * from "./edges/edge.ts";
+export * from "./edges/edgeClient.ts";
+export * from "./edges/serveEdge.ts";

@@ -1,0 +1,31 @@
+// Types, lint and import directions, side by side: meant to be run while writing.
+import { spawn } from "node:child_process";
+import { existsSync } from "node:fs";
+import { findForbiddenImports } from "./check-imports.ts";
+
+function run(label: string, command: string, ...args: string[]): Promise<boolean> {
+  return new Promise((resolve) => {
+    const child = spawn(command, args, { stdio: ["ignore", "pipe", "pipe"], shell: process.platform === "win32" });
+    let output = "";
+    child.stdout.on("data", (data) => (output += data));
+    child.stderr.on("data", (data) => (output += data));
+    child.on("error", (error) => (output += `${error.message}\n`));
+    child.on("close", (code) => {
+      if (code !== 0) console.error(`${label}:\n${output}`);
+      resolve(code === 0);
+    });
+  });
+}
+
+const projects = ["tsconfig.packages.json", "tsconfig.json", ...(existsSync("page") ? ["tsconfig.page.json"] : [])];
+const results = await Promise.all([
+  ...projects.map((project) => run(`Types (${project})`, "tsc", "--project", project)),
+  run("Lint", "biome", "check", "--error-on-warnings", "--max-diagnostics=50"),
+]);
+
+const faults = findForbiddenImports();
+if (faults.length) console.error(`Imports:\n${faults.join("\n")}\n`);
+
+const passed = results.every(Boolean) && faults.length === 0;
+console.log(passed ? "Types, lint and imports are in order." : "Some checks failed.");
+process.exit(passed ? 0 : 1);
