@@ -1,5 +1,6 @@
 // The first step of `npm start` and `npm test`. It runs before anything is installed, on whatever Node the machine
-// has, so it is plain JavaScript and uses nothing but Node itself.
+// has, so it is plain JavaScript and uses nothing but Node itself. Then it hands over to the script that it is given, on
+// the Node that was just installed: a shell would go on with the one that it found first.
 import { spawnSync } from "node:child_process";
 import { existsSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
@@ -13,6 +14,10 @@ if (Number(process.versions.node.split(".")[0]) < 20) {
 }
 if (!isInstalled()) installPackages();
 if (!findBrowser()) installBrowser();
+
+const [script, ...args] = process.argv.slice(2);
+const node = join("node_modules", "node", "bin", process.platform === "win32" ? "node.exe" : "node");
+process.exit(spawnSync(node, [script, ...args], { stdio: "inherit" }).status ?? 1);
 
 function isInstalled() {
   const installed = "node_modules/.package-lock.json";
