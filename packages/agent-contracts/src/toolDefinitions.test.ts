@@ -1,6 +1,8 @@
+import * as fc from "fast-check";
 import { describe, expect, it } from "vitest";
+import { z } from "zod";
 import { getToolDefinition, isTurnEndingTool, TOOL_DEFINITIONS } from "./toolDefinitions.ts";
-import { resolveToolStrategy, type ToolDefinition, toolWritesDurableState } from "./toolKit.ts";
+import { type AgentToolFeatures, resolveToolStrategy, type ToolDefinition, toolWritesDurableState } from "./toolKit.ts";
 import { isRetiredToolName, isToolName, TOOL, TOOL_NAMES } from "./toolNames.ts";
 
 const definitions: ToolDefinition[] = Object.values(TOOL_DEFINITIONS);
@@ -44,3 +46,79 @@ describe("the tool catalogue", () => {
     expect(getToolDefinition("constructor")).toBeUndefined();
   });
 });
+
+const everything: AgentToolFeatures = {
+  soundGenerationEnabled: true,
+  audioTrackSoundGenerationEnabled: true,
+  chatAttachments: true,
+  audioAttachments: true,
+};
+const nothing: AgentToolFeatures = {
+  soundGenerationEnabled: false,
+  audioTrackSoundGenerationEnabled: false,
+  chatAttachments: false,
+  audioAttachments: false,
+};
+
+describe("the JSON schema that a model sees lets through only what", () => {
+  it.each(definitions)("$name refuses for no more than its rules across fields", async (tool) => {
+    for (const schema of [tool.inputSchema, tool.modelInputSchema?.(everything), tool.modelInputSchema?.(nothing)]) {
+      if (!schema || schema instanceof z.ZodNever) continue;
+      const inputs = valuesOf(z.toJSONSchema(schema, { io: "input" }));
+      await fc.assert(
+        fc.property(inputs, (input) => {
+          const issues = tool.inputSchema.safeParse(input).error?.issues ?? [];
+          expect(issues.filter(({ code }) => code !== "custom")).toEqual([]);
+        }),
+      );
+    }
+  });
+});
+
+type JsonSchema = z.core.JSONSchema.BaseSchema;
+
+/** Values that a JSON schema lets through, with keys that nobody listed where it allows them. */
+function valuesOf(schema: JsonSchema): fc.Arbitrary<unknown> {
+  if (Object.keys(schema).length === 0) return fc.constant("anything");
+  const choices = schema.anyOf ?? schema.oneOf;
+  if (choices) return fc.oneof(...choices.map(valuesOf));
+  if ("const" in schema) return fc.constant(schema.const);
+  if (schema.enum) return fc.constantFrom(...schema.enum);
+  if (Array.isArray(schema.type)) return fc.oneof(...schema.type.map((type) => valuesOf({ ...schema, type })));
+  switch (schema.type) {
+    case "null":
+      return fc.constant(null);
+    case "boolean":
+      return fc.boolean();
+    case "integer":
+      return fc.integer({ min: Math.max(schema.minimum ?? -1e9, -1e9), max: Math.min(schema.maximum ?? 1e9, 1e9) });
+    case "number": {
+      const above = schema.exclusiveMinimum as number | undefined;
+      const below = schema.exclusiveMaximum as number | undefined;
+      return fc.double({
+        min: above ?? schema.minimum ?? -1e9,
+        max: below ?? schema.maximum ?? 1e9,
+        minExcluded: above !== undefined,
+        maxExcluded: below !== undefined,
+        noNaN: true,
+      });
+    }
+    case "string": {
+      const { minLength = 0, maxLength, pattern } = schema;
+      if (!pattern) return fc.string({ unit: fc.constantFrom("a", "Z", "7"), minLength, maxLength });
+      const fits = ({ length }: string) => length >= minLength && length <= (maxLength ?? length);
+      return fc.stringMatching(new RegExp(pattern)).filter(fits);
+    }
+    case "array":
+      return fc.array(valuesOf(schema.items as JsonSchema), { minLength: schema.minItems, maxLength: schema.maxItems });
+    case "object": {
+      const fields: Record<string, fc.Arbitrary<unknown>> = {};
+      for (const [key, field] of Object.entries(schema.properties ?? {})) fields[key] = valuesOf(field as JsonSchema);
+      const unlisted = schema.additionalProperties ?? {};
+      if (typeof unlisted === "object" && !schema.propertyNames) fields.unlisted = valuesOf(unlisted);
+      return fc.record(fields, { requiredKeys: schema.required ?? [] });
+    }
+    default:
+      throw new Error(`No values for ${JSON.stringify(schema)}`);
+  }
+}

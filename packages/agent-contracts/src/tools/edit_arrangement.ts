@@ -1,5 +1,6 @@
-import { z } from "zod";
+import { editArrangementInputSchema } from "../structure/arrangementEdits.ts";
 import { defineTool } from "../toolKit.ts";
+import { TOOL } from "../toolNames.ts";
 
 export const editArrangementTool = defineTool({
   name: "edit_arrangement",
@@ -7,6 +8,16 @@ export const editArrangementTool = defineTool({
   strategy: "queued",
   writes: "project",
   card: { kind: "mutation", label: "Edit arrangement", progress: "Editing arrangement" },
-  inputSchema: z.never(),
-  description: "",
+  inputSchema: editArrangementInputSchema,
+  description: `Lay out clips on tracks and make non-destructive audio edits. Select clips by trackName plus clipName.
+Every operation on an existing clip needs the expectedVersion copied from ${TOOL.inspect_clip}. The operations form one atomic batch of at most 64.
+- create and resize are for MIDI clips only. create makes an empty MIDI clip; never create audio clip content.
+- rename, duplicate, split and delete work on MIDI and audio clips and keep the clip's form. Splitting or duplicating an audio clip keeps its source-range meaning.
+Audio operations work in source time and do not time-stretch; inspect the clip first.
+- audio_trim_left and audio_trim_right both set the remaining audible duration. A left trim moves the clip's timeline start later; a right trim keeps it.
+- audio_set_gain sets the clip gain; the result is clamped to -60..+24 dB.
+- audio_set_fades needs at least one of fadeInSeconds and fadeOutSeconds; 0 removes that fade.
+- audio_set_crossfade names the next clip on the same audio track by nextClipName. Never send a nextClipId.
+- audio_peak_normalize sets the sample peak to -1 dBFS by analysis. It never claims to have listened and never normalises by ear.
+The result holds bounded lists of names, the audio state, the revision and heardAudio: false; a peak normalisation may report analyzedAudio: true.`,
 });

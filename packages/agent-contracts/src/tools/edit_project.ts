@@ -1,5 +1,11 @@
-import { z } from "zod";
+import {
+  EDIT_PROJECT_MASTER_VOLUME_DB_MAX,
+  EDIT_PROJECT_MASTER_VOLUME_DB_MIN,
+  editProjectInputSchema,
+  editProjectUpdatesObjectSchema,
+} from "../structure/projectUpdates.ts";
 import { defineTool } from "../toolKit.ts";
+import { TOOL } from "../toolNames.ts";
 
 export const editProjectTool = defineTool({
   name: "edit_project",
@@ -7,6 +13,9 @@ export const editProjectTool = defineTool({
   strategy: "queued",
   writes: "project",
   card: { kind: "mutation", label: "Edit project", progress: "Editing project" },
-  inputSchema: z.never(),
-  description: "",
+  inputSchema: editProjectInputSchema,
+  description: `Write project metadata and persistent musical settings: ${Object.keys(editProjectUpdatesObjectSchema.shape).join(", ")}.
+updates is a non-empty patch. Send only the fields that you mean to change; null clears a field that can be cleared (description, tags).
+Ephemeral transport state (playing, position, metronome) belongs to ${TOOL.set_transport}.
+masterVolumeDb is an absolute level from ${EDIT_PROJECT_MASTER_VOLUME_DB_MIN} to ${EDIT_PROJECT_MASTER_VOLUME_DB_MAX}, not a change: read the current value with ${TOOL.inspect_project} first. ${EDIT_PROJECT_MASTER_VOLUME_DB_MIN} means silence (minus infinity), and lower values are refused.`,
 });

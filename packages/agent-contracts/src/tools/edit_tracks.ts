@@ -1,5 +1,10 @@
-import { z } from "zod";
+import {
+  EDIT_TRACKS_VOLUME_DB_MAX,
+  EDIT_TRACKS_VOLUME_DB_MIN,
+  editTracksInputSchema,
+} from "../structure/trackEdits.ts";
 import { defineTool } from "../toolKit.ts";
+import { TOOL } from "../toolNames.ts";
 
 export const editTracksTool = defineTool({
   name: "edit_tracks",
@@ -7,6 +12,9 @@ export const editTracksTool = defineTool({
   strategy: "queued",
   writes: "project",
   card: { kind: "mutation", label: "Edit tracks", progress: "Editing tracks" },
-  inputSchema: z.never(),
-  description: "",
+  inputSchema: editTracksInputSchema,
+  description: `Create, update, reorder, duplicate and delete tracks. Select a track by trackName; there is no track id.
+A new track has no clips: add a clip with ${TOOL.edit_arrangement} before you write notes.
+For an audio lane, create the track with trackKind "audio". This tool imports no files; an audio track must be created here before the media actions import_audio or record_audio.
+Set the mix level with volumeDb, an absolute fader level from ${EDIT_TRACKS_VOLUME_DB_MIN} to +${EDIT_TRACKS_VOLUME_DB_MAX} dB, where ${EDIT_TRACKS_VOLUME_DB_MIN} means minus infinity. volume is a fader position from 0 to 1 on a curve where 0.85 is unity (0 dB) and the ends are ${EDIT_TRACKS_VOLUME_DB_MIN} dB and +${EDIT_TRACKS_VOLUME_DB_MAX} dB. volume and volumeDb exclude each other.`,
 });

@@ -1,5 +1,7 @@
-import { z } from "zod";
-import { defineTool } from "../toolKit.ts";
+import { importAttachmentInputSchema } from "../attachments/requests.ts";
+import { type AgentToolFeatures, defineTool } from "../toolKit.ts";
+import { TOOL } from "../toolNames.ts";
+import { ATTACHMENT_ID_LINE } from "./read_attachment.ts";
 
 export const importAttachmentTool = defineTool({
   name: "import_attachment",
@@ -8,7 +10,37 @@ export const importAttachmentTool = defineTool({
   writes: "project",
   card: { kind: "mutation", label: "Import attachment", progress: "Importing attachment", summary: "musical" },
   provider: { repairStringifiedFields: ["parts"] },
-  inputSchema: z.never(),
+  inputSchema: importAttachmentInputSchema,
   available: (features) => features.chatAttachments,
-  description: "",
+  description: importAttachmentDescription,
 });
+
+export function importAttachmentDescription({ audioAttachments }: AgentToolFeatures): string {
+  return audioAttachments ? ANY_ATTACHMENT : MIDI_ATTACHMENT;
+}
+
+const TRACKS_LINE =
+  'Without trackName it adds new MIDI tracks: one per part with layout "split" (the default), or a single track with "merge". With trackName the first part goes onto that existing MIDI track at startBeat, replacing only the material it overlaps, and the other parts go onto new tracks below it.';
+const PARTS_LINE = "parts picks parts, numbered from 1 as in the attachment's summary.";
+const START_LINE = "startBeat is in quarter notes from the project start, 0 by default";
+const TIMING_LINE =
+  "The project keeps its tempo and time signature, unless it is empty or applyTiming is set: then the file's first tempo and time signature apply. Later tempo and time signature changes of the file are not imported; tell the user about them.";
+const RETYPING_LINE = `Never type an attachment's notes again through ${TOOL.edit_ravoscript}.`;
+
+const MIDI_ATTACHMENT = [
+  `Import a MIDI attachment of this chat into the project as one revertable change. ${ATTACHMENT_ID_LINE}`,
+  TRACKS_LINE,
+  `${PARTS_LINE} ${START_LINE}; the file's bar 1 lands on it.`,
+  TIMING_LINE,
+  RETYPING_LINE,
+].join("\n");
+
+const ANY_ATTACHMENT = [
+  `Import an attachment of this chat, MIDI or audio, into the project as one revertable change. ${ATTACHMENT_ID_LINE}`,
+  `${START_LINE}; the start of the file (bar 1 of a MIDI file) lands on it.`,
+  `MIDI: ${TRACKS_LINE}`,
+  `MIDI: ${PARTS_LINE}`,
+  `MIDI: ${TIMING_LINE}`,
+  `MIDI: ${RETYPING_LINE}`,
+  `Audio: becomes one clip of the whole file at startBeat, on a new audio track or on the existing audio track named by trackName, replacing only the material it overlaps. It plays at its own speed, is never stretched and never changes the project tempo. parts, layout and applyTiming apply to MIDI only. To use a part of the file, import it and then trim the clip with ${TOOL.edit_arrangement}.`,
+].join("\n");

@@ -1,5 +1,12 @@
 import { z } from "zod";
 import { defineTool } from "../toolKit.ts";
+import { TOOL } from "../toolNames.ts";
+
+export const inspectClipInputSchema = z.strictObject({
+  trackName: z.string().min(1).regex(/\S/, "trackName is required"),
+  clipName: z.string().min(1).regex(/\S/, "clipName is required"),
+  includeRavoscript: z.boolean().optional(),
+});
 
 export const inspectClipTool = defineTool({
   name: "inspect_clip",
@@ -7,6 +14,11 @@ export const inspectClipTool = defineTool({
   strategy: "unqueued",
   writes: "none",
   card: { kind: "inspect", label: "Inspect clip", progress: "Inspecting clip" },
-  inputSchema: z.never(),
-  description: "",
+  inputSchema: inspectClipInputSchema,
+  description: [
+    "Read one clip, named by trackName and clipName; clip ids and track ids are not accepted.",
+    "For a MIDI clip, includeRavoscript adds its committed RavoScript and an opaque baseSnapshot.",
+    "For an audio clip the result has the asset's metadata and the source-time fields sourceStartSeconds, sourceDurationSeconds, gain, reverse, fades and nextClipName.",
+    `Call this immediately before ${TOOL.edit_ravoscript}, ${TOOL.transform_midi} or an audio operation of ${TOOL.edit_arrangement}, and copy the baseSnapshot or expectedVersion that it returned exactly.`,
+  ].join("\n"),
 });

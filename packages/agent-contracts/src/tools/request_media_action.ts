@@ -1,5 +1,6 @@
-import { z } from "zod";
+import { requestMediaActionInputSchema } from "../media/mediaActionInput.ts";
 import { defineTool } from "../toolKit.ts";
+import { TOOL } from "../toolNames.ts";
 
 export const requestMediaActionTool = defineTool({
   name: "request_media_action",
@@ -7,6 +8,20 @@ export const requestMediaActionTool = defineTool({
   strategy: "user-mediated",
   writes: "project",
   card: { kind: "custom", label: "Media request", progress: "Requesting media", layout: "singleton" },
-  inputSchema: z.never(),
-  description: "",
+  inputSchema: requestMediaActionInputSchema,
+  description: [
+    "Ask the user to import, record or export media. This creates a card in the chat and stays pending until the user finishes or cancels, so don't expect an immediate result.",
+    [
+      "Inputs by action:",
+      "- import_audio: trackName, startBeat (optional), clipName (optional)",
+      "- record_midi: trackName, clipName (optional), newClipName (optional), startBeat (optional), quantize (optional), quantization (optional)",
+      "- record_audio: trackName, startBeat (optional), clipName (optional)",
+      "- export_midi, export_mix, export_stems, export_project_bundle: only the action",
+    ].join("\n"),
+    `import_audio and record_audio need the name of an audio track. Check the track's trackKind first; when the project has no audio track, create one with ${TOOL.edit_tracks}.`,
+    "record_midi targets MIDI tracks: clipName appends to an existing clip and newClipName creates one. Never pass both.",
+    `Call ${TOOL.inspect_export_readiness} before any export action.`,
+    "Never pass paths, UUIDs or export options; the export format that the user saved in the export settings applies. You neither open the file picker nor hear the audio.",
+    "When a file in the result reports clippedSamples above 0 in its levels, name that file and offer to lower the gain and export again.",
+  ].join("\n"),
 });

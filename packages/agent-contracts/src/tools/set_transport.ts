@@ -1,5 +1,6 @@
-import { z } from "zod";
 import { defineTool } from "../toolKit.ts";
+import { TOOL } from "../toolNames.ts";
+import { setTransportInputSchema } from "../transport/transportInput.ts";
 
 export const setTransportTool = defineTool({
   name: "set_transport",
@@ -7,6 +8,11 @@ export const setTransportTool = defineTool({
   strategy: "unqueued",
   writes: "ephemeral",
   card: { kind: "custom", label: "Set transport", progress: "Setting transport", activityLabel: true },
-  inputSchema: z.never(),
-  description: "",
+  inputSchema: setTransportInputSchema,
+  description: [
+    "Control the transport for the moment: play, stop, seek, loop, audition, metronome and count-in. This is ephemeral and does not write the project.",
+    `Change persistent loop settings with ${TOOL.edit_project}. An ordinary play does not run the count-in.`,
+    "Never pass UUIDs, runCountIn, tempo or persistent loop fields.",
+    `Read the transport's state with ${TOOL.inspect_transport}. The result's heardAudio is false.`,
+  ].join("\n"),
 });

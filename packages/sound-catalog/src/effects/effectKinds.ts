@@ -30,3 +30,29 @@ export const FILTER_Q_MAX = 12;
 
 export const FILTER_MODES = ["lowpass", "highpass", "bandpass", "notch"] as const;
 export type FilterMode = (typeof FILTER_MODES)[number];
+
+export function isTrackEffectKind(value: unknown): value is TrackEffectKind {
+  return typeof value === "string" && TRACK_EFFECT_KIND_SET.has(value);
+}
+
+export function effectInstanceIdForKind(kind: TrackEffectKind): string {
+  return kind;
+}
+
+export function effectKindFromInstanceId(instanceId: string): TrackEffectKind | undefined {
+  return isTrackEffectKind(instanceId) ? instanceId : undefined;
+}
+
+export function isTrackEffectKindEnabled(kind: TrackEffectKind): boolean {
+  return !DISABLED_TRACK_EFFECT_KIND_SET.has(kind);
+}
+
+export function enabledTrackEffectKinds(kinds: readonly TrackEffectKind[]): TrackEffectKind[] {
+  return kinds.filter(isTrackEffectKindEnabled);
+}
+
+/** What the agent is told when a track holds a disabled kind. */
+export function disabledTrackEffectKindMessage(kind: TrackEffectKind): string | null {
+  if (isTrackEffectKindEnabled(kind)) return null;
+  return "The dedicated Spectrum analyzer insert is temporarily disabled. Live spectrum backgrounds on other rack devices remain. Remove leftover Spectrum instances; do not add or edit them.";
+}

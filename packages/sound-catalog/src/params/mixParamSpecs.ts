@@ -1,0 +1,41 @@
+import type { ParamSpec } from "./paramSpec.ts";
+
+export const MIX_PARAM_SPECS: readonly ParamSpec[] = [
+  {
+    targetId: "track.volume",
+    displayName: "Volume",
+    unit: "dB",
+    min: -70,
+    max: 6,
+    default: 0,
+    interpolation: "log",
+    category: "mixer",
+    tapPoint: "trackGain",
+    recordClass: "continuous",
+  },
+  {
+    targetId: "track.pan",
+    displayName: "Pan",
+    unit: "normalized",
+    min: -1,
+    max: 1,
+    default: 0,
+    interpolation: "linear",
+    category: "mixer",
+    tapPoint: "trackPan",
+    recordClass: "continuous",
+    panLaw: "constantPower",
+  },
+  {
+    targetId: "master.gain",
+    displayName: "Master Gain",
+    unit: "dB",
+    min: -70,
+    max: 6,
+    default: 0,
+    interpolation: "log",
+    category: "mixer",
+    tapPoint: "masterGain",
+    recordClass: "continuous",
+  },
+];
