@@ -1,0 +1,24 @@
+export interface StartInputCaptureOptions {
+  /** How far the take is moved to make up for the input's latency. */
+  recordingOffsetMs: number;
+  transportStartSeconds?: number;
+  deviceId?: string;
+}
+
+/** A recorded take and where it belongs. */
+export interface InputCaptureStopPayload {
+  durationSeconds: number;
+  transportStartSeconds: number;
+  transportEndSeconds: number;
+  sampleRate: number;
+  channels: number;
+  frameCount: number;
+  placementOffsetSeconds: number;
+  /** Null when the host can't say; below 0 when the take begins before the project does. */
+  placementBeat: number | null;
+  /** What to leave out at the start of such a take. */
+  leadingTrimSeconds: number;
+  /** Whether the last two can be relied on. */
+  timingAvailable: boolean;
+  outputFilePath: string;
+}
