@@ -32,7 +32,9 @@ export const automationLaneSchema = z
     if (message) context.issues.push({ code: "custom", input: trackId, path: ["trackId"], message });
   });
 
-export type AutomationLane = z.infer<typeof automationLaneSchema>;
+export type AutomationLane = Omit<z.infer<typeof automationLaneSchema>, "points"> & {
+  readonly points: readonly AutomationPoint[];
+};
 
 export const automationLanesSchema = z.array(automationLaneSchema).max(AUTOMATION_MAX_LANES_PER_PROJECT);
 

@@ -107,6 +107,6 @@ export interface TrackEffectParams {
 }
 
 /** A track's effects as stored. Those in the insert order are installed; a record alone installs nothing. */
-export type TrackEffects = { insertOrder?: TrackEffectKind[] } & {
+export type TrackEffects = { insertOrder?: readonly TrackEffectKind[] } & {
   [Kind in TrackEffectKind]?: Partial<TrackEffectParams[Kind]>;
 };

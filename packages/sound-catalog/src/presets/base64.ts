@@ -4,7 +4,8 @@ export function encodeBase64(bytes: Uint8Array): string {
   let text = "";
   // As many at once as a call takes arguments without fail.
   for (let start = 0; start < bytes.length; start += 0x8000) {
-    text += String.fromCharCode(...bytes.subarray(start, start + 0x8000));
+    // Spreading the bytes takes several times as long.
+    text += String.fromCharCode.apply(null, bytes.subarray(start, start + 0x8000) as unknown as number[]);
   }
   return btoa(text);
 }

@@ -1,0 +1,214 @@
+// Tracks and clips are addressed by their names, so a name is unique: a track's in its project, a clip's on its track.
+import { ProjectOpError } from "./errors.ts";
+import type { ClipRecord, EngineProjectSnapshot, TrackRecord } from "./records.ts";
+
+export interface NormalizedDisplayName {
+  /** As it is stored and shown. */
+  readonly display: string;
+  /** As it is compared. */
+  readonly key: string;
+}
+
+export type DisplayNameErrorCode = "EMPTY_NAME" | "UNKNOWN_NAME" | "AMBIGUOUS_NAME" | "NAME_COLLISION";
+
+/** Ends every message, for most of them are read by the agent. */
+export const REINSPECT_GUIDANCE = "Re-inspect the project and use the current unique display name.";
+
+const EMPTY_NAME_MESSAGE = `Display name is empty after trim. ${REINSPECT_GUIDANCE}`;
+
+export function normalizeDisplayName(value: unknown): NormalizedDisplayName | undefined {
+  if (typeof value !== "string") return undefined;
+  const display = value.trim().normalize("NFC");
+  return display === "" ? undefined : { display, key: display.toLowerCase() };
+}
+
+export function assertDisplayName(value: unknown): NormalizedDisplayName {
+  const name = normalizeDisplayName(value);
+  if (!name) throw new ProjectOpError(EMPTY_NAME_MESSAGE, "EMPTY_NAME");
+  return name;
+}
+
+export function collectKeys(names: readonly unknown[]): Set<string> {
+  return new Set(names.flatMap((name) => normalizeDisplayName(name)?.key ?? []));
+}
+
+/** The first comes without a number, so the second is 2. */
+export function firstFreeNumberedName(stem: string, takenKeys: ReadonlySet<string>): string {
+  for (let number = 2; ; number++) {
+    const candidate = `${stem} ${number}`;
+    if (!takenKeys.has(candidate.toLowerCase())) return candidate;
+  }
+}
+
+/** The base itself when it is free; otherwise numbered, after any number that it has: "Bass 2" becomes "Bass 2 2". */
+export function firstAvailableDisplayName(base: unknown, existingNames: readonly unknown[]): string {
+  const { display, key } = assertDisplayName(base);
+  const takenKeys = collectKeys(existingNames);
+  return takenKeys.has(key) ? firstFreeNumberedName(display, takenKeys) : display;
+}
+
+/** The same for a copy, whose number takes the place of the source's: "Bass 2" becomes "Bass 3". */
+export function nextCopyDisplayName(source: unknown, existingNames: readonly unknown[]): string {
+  const { display, key } = assertDisplayName(source);
+  const takenKeys = collectKeys(existingNames);
+  if (!takenKeys.has(key)) return display;
+  const stem = /^(.*\S)\s+\d+$/.exec(display)?.[1] ?? display;
+  return firstFreeNumberedName(stem, takenKeys);
+}
+
+export type DisplayNameAvailability =
+  | { readonly ok: true; readonly name: NormalizedDisplayName }
+  | { readonly ok: false; readonly code: "EMPTY_NAME"; readonly message: string }
+  | {
+      readonly ok: false;
+      readonly code: "NAME_COLLISION";
+      readonly message: string;
+      readonly suggestion: string;
+      readonly name: NormalizedDisplayName;
+    };
+
+export function checkDisplayNameAvailable(
+  requested: unknown,
+  existingNames: readonly unknown[],
+): DisplayNameAvailability {
+  const name = normalizeDisplayName(requested);
+  if (!name) return { ok: false, code: "EMPTY_NAME", message: EMPTY_NAME_MESSAGE };
+  if (!collectKeys(existingNames).has(name.key)) return { ok: true, name };
+  const suggestion = firstAvailableDisplayName(name.display, existingNames);
+  const message = `Display name already exists: ${name.display}. First available suggestion: ${suggestion}. ${REINSPECT_GUIDANCE}`;
+  return { ok: false, code: "NAME_COLLISION", message, suggestion, name };
+}
+
+export function unwrapDisplayNameAvailability(
+  availability: DisplayNameAvailability,
+): Extract<DisplayNameAvailability, { ok: true }> {
+  if (availability.ok) return availability;
+  const suggestion = "suggestion" in availability ? availability.suggestion : undefined;
+  throw new ProjectOpError(availability.message, availability.code, suggestion);
+}
+
+export function trackNames(snapshot: EngineProjectSnapshot, exceptTrackId?: string): string[] {
+  return snapshot.tracks.filter(({ id }) => id !== exceptTrackId).map(({ name }) => name);
+}
+
+export function clipNamesOnTrack(snapshot: EngineProjectSnapshot, trackId: string, exceptClipId?: string): string[] {
+  return snapshot.clips.filter((clip) => clip.trackId === trackId && clip.id !== exceptClipId).map(({ name }) => name);
+}
+
+/** Leave out the track that gets the name, so that it may change no more than its case. */
+export function requireUniqueTrackName(
+  snapshot: EngineProjectSnapshot,
+  requested: unknown,
+  exceptTrackId?: string,
+): NormalizedDisplayName {
+  return requireAvailable(requested, trackNames(snapshot, exceptTrackId));
+}
+
+export function requireUniqueClipName(
+  snapshot: EngineProjectSnapshot,
+  trackId: string,
+  requested: unknown,
+  exceptClipId?: string,
+): NormalizedDisplayName {
+  return requireAvailable(requested, clipNamesOnTrack(snapshot, trackId, exceptClipId));
+}
+
+function requireAvailable(requested: unknown, existingNames: readonly string[]): NormalizedDisplayName {
+  return unwrapDisplayNameAvailability(checkDisplayNameAvailable(requested, existingNames)).name;
+}
+
+export type DisplayNameMatch<Entity> =
+  | { readonly kind: "empty" }
+  | { readonly kind: "none" }
+  | { readonly kind: "one"; readonly entity: Entity }
+  | { readonly kind: "many"; readonly entities: readonly Entity[] };
+
+export function matchDisplayName<Entity extends { readonly name: string }>(
+  entities: readonly Entity[],
+  requested: unknown,
+): DisplayNameMatch<Entity> {
+  const wanted = normalizeDisplayName(requested);
+  if (!wanted) return { kind: "empty" };
+  const matching = entities.filter(({ name }) => normalizeDisplayName(name)?.key === wanted.key);
+  if (matching.length > 1) return { kind: "many", entities: matching };
+  return matching[0] ? { kind: "one", entity: matching[0] } : { kind: "none" };
+}
+
+/** The names that were asked for, as they were given. */
+export interface TrackSelector {
+  readonly trackName: string;
+}
+export interface ClipSelector extends TrackSelector {
+  readonly clipName: string;
+}
+
+export type NameResolution<Entity, Selector> =
+  | { readonly ok: true; readonly entity: Entity; readonly displayName: string }
+  | {
+      readonly ok: false;
+      readonly code: Exclude<DisplayNameErrorCode, "NAME_COLLISION">;
+      readonly message: string;
+      readonly selector: Selector;
+    };
+
+export function resolveTrackByName<Track extends Pick<TrackRecord, "name">>(
+  tracks: readonly Track[],
+  trackName: unknown,
+): NameResolution<Track, TrackSelector> {
+  const selector = { trackName: givenText(trackName) };
+  return resolve("track", matchDisplayName(tracks, trackName), selector.trackName.trim(), selector);
+}
+
+export function resolveClipByName<
+  Track extends Pick<TrackRecord, "id" | "name">,
+  Clip extends Pick<ClipRecord, "trackId" | "name">,
+>(
+  tracks: readonly Track[],
+  clips: readonly Clip[],
+  names: { readonly trackName?: unknown; readonly clipName?: unknown },
+): NameResolution<Clip, ClipSelector> {
+  const selector = { trackName: givenText(names.trackName), clipName: givenText(names.clipName) };
+  const track = resolveTrackByName(tracks, names.trackName);
+  if (!track.ok) return { ...track, selector };
+  const match = matchDisplayName(
+    clips.filter(({ trackId }) => trackId === track.entity.id),
+    names.clipName,
+  );
+  const clipName = normalizeDisplayName(names.clipName)?.display;
+  return resolve("clip", match, `${clipName} on track ${track.displayName}`, selector);
+}
+
+export function unwrapNameResolution<Entity, Selector>(
+  resolution: NameResolution<Entity, Selector>,
+): Extract<NameResolution<Entity, Selector>, { ok: true }> {
+  if (resolution.ok) return resolution;
+  throw new ProjectOpError(resolution.message, resolution.code);
+}
+
+function givenText(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}
+
+function resolve<Entity extends { readonly name: string }, Selector>(
+  noun: "track" | "clip",
+  match: DisplayNameMatch<Entity>,
+  wanted: string,
+  selector: Selector,
+): NameResolution<Entity, Selector> {
+  const failure = (code: "EMPTY_NAME" | "UNKNOWN_NAME" | "AMBIGUOUS_NAME", fault: string) =>
+    ({ ok: false, code, message: `${fault} ${REINSPECT_GUIDANCE}`, selector }) as const;
+
+  switch (match.kind) {
+    case "one":
+      return { ok: true, entity: match.entity, displayName: match.entity.name };
+    case "empty":
+      return failure("EMPTY_NAME", `${noun === "track" ? "Track" : "Clip"} name is empty after trim.`);
+    case "none":
+      return failure("UNKNOWN_NAME", `Unknown ${noun} name: ${wanted}.`);
+    case "many":
+      return failure(
+        "AMBIGUOUS_NAME",
+        `Ambiguous ${noun} name: ${wanted}. ${match.entities.length} ${noun}s match after normalization.`,
+      );
+  }
+}

@@ -1,0 +1,220 @@
+import { reconcileAudioCrossfades } from "./audioClip.ts";
+import {
+  applyAutomationLaneCreate,
+  applyAutomationLaneDelete,
+  applyAutomationLaneSetEnabled,
+  applyAutomationModeSet,
+  applyAutomationPointAdd,
+  applyAutomationPointDelete,
+  applyAutomationPointMove,
+  applyAutomationPointsReplace,
+} from "./automationOps.ts";
+import {
+  applyClipCreate,
+  applyClipDelete,
+  applyClipDuplicate,
+  applyClipSplit,
+  applySharedClipMutation,
+} from "./clipOps.ts";
+import {
+  applyDeviceApplyPatch,
+  applyDeviceAssign,
+  applyDeviceClearPatch,
+  applyDeviceSetParam,
+  applyDeviceSetParams,
+  applyEffectAdd,
+  applyEffectApplyPreset,
+  applyEffectRemove,
+  applyEffectReorder,
+  applyEffectSetBypass,
+  applyEffectSetParams,
+  applyEffectSetRoute,
+} from "./engineDeviceEffects.ts";
+import { ProjectOpError, unsupportedOperation } from "./errors.ts";
+import { withLatestGuard } from "./guards.ts";
+import type { ProjectOperation } from "./operationForms.ts";
+import { applyPreviewAccept, applyPreviewReject } from "./previewOps.ts";
+import { applyProjectUpdate } from "./projectUpdate.ts";
+import type { EngineProjectSnapshot } from "./records.ts";
+import {
+  applyTrackCreate,
+  applyTrackDelete,
+  applyTrackDuplicate,
+  applyTrackReorder,
+  applyTrackUpdate,
+  assertTrackUpdateDoesNotOrphanEffectAutomation,
+  assertTrackUpdateDoesNotOrphanInstrumentMidiAutomation,
+} from "./trackOps.ts";
+import {
+  appendUnique,
+  beginWorkingSnapshot,
+  findClip,
+  type TouchedIds,
+  type WorkingSnapshot,
+} from "./workingSnapshot.ts";
+
+export interface ProjectOperationOptions {
+  /** The current time as ISO 8601 text. Whoever replays a stored batch gives the time at which it was made. */
+  readonly now?: () => string;
+  /** Whoever replays a stored batch gives one that fails: see `materializeGeneratedIds`. */
+  readonly generateId?: () => string;
+  /** "latest" takes every expected version to be the present one; otherwise a wrong one refuses the batch. */
+  readonly guardPolicy?: "latest";
+}
+
+export interface ProjectMutationResult extends Readonly<TouchedIds> {
+  readonly snapshot: EngineProjectSnapshot;
+  /** With the guards that were applied. */
+  readonly appliedOps: readonly ProjectOperation[];
+  readonly projectUpdated: boolean;
+}
+
+/**
+ * The only way in which a project changes. The operations apply in order, all or none: the first refusal leaves the
+ * given snapshot as the project's state. They are expected to have passed `projectOperationSchema`.
+ */
+export function applyProjectOperations(
+  snapshot: EngineProjectSnapshot,
+  operations: readonly ProjectOperation[],
+  options: ProjectOperationOptions = {},
+): ProjectMutationResult {
+  if (operations.length === 0) throw new ProjectOpError("At least one project operation is required", "22023");
+  const batch: Batch = {
+    snapshot: beginWorkingSnapshot(snapshot),
+    now: options.now ?? (() => new Date().toISOString()),
+    generateId: options.generateId ?? (() => crypto.randomUUID()),
+    ids: {
+      affectedTrackIds: [],
+      affectedClipIds: [],
+      affectedAutomationLaneIds: [],
+      deletedClipIds: [],
+      deletedTrackIds: [],
+      deletedAutomationLaneIds: [],
+    },
+  };
+
+  const appliedOps = operations.map((given) => {
+    const operation = options.guardPolicy === "latest" ? withLatestGuard(batch.snapshot, given) : given;
+    applyOperation(batch, operation);
+    return operation;
+  });
+  dropBrokenCrossfades(batch);
+
+  const revision = snapshot.revision + 1;
+  return {
+    snapshot: { ...batch.snapshot, revision, project: { ...batch.snapshot.project, revision } },
+    appliedOps,
+    ...batch.ids,
+    projectUpdated: operations.some((operation) => operation.type === "project.update"),
+  };
+}
+
+interface Batch {
+  readonly snapshot: WorkingSnapshot;
+  readonly now: () => string;
+  readonly generateId: () => string;
+  readonly ids: TouchedIds;
+}
+
+function applyOperation({ snapshot, now, generateId, ids }: Batch, op: ProjectOperation) {
+  const tracks = ids.affectedTrackIds;
+  const clips = ids.affectedClipIds;
+  const lanes = ids.affectedAutomationLaneIds;
+  switch (op.type) {
+    case "track.create":
+      return applyTrackCreate(snapshot, op, generateId, tracks, clips);
+    case "track.delete":
+      return applyTrackDelete(
+        snapshot,
+        op,
+        ids.deletedClipIds,
+        ids.deletedTrackIds,
+        ids.deletedAutomationLaneIds,
+        tracks,
+      );
+    case "track.update":
+      return applyTrackUpdate(snapshot, op, tracks, lanes);
+    case "track.reorder":
+      return applyTrackReorder(snapshot, op, tracks);
+    case "track.duplicate":
+      return applyTrackDuplicate(snapshot, op, tracks, clips, lanes);
+
+    case "clip.create":
+      return applyClipCreate(snapshot, op, tracks, clips);
+    case "clip.move":
+    case "clip.transfer":
+    case "clip.resize":
+    case "clip.update":
+    case "clip.content.replace":
+      return applySharedClipMutation(snapshot, op, tracks, clips);
+    case "clip.delete":
+      return applyClipDelete(snapshot, op, tracks, ids.deletedClipIds);
+    case "clip.split":
+      return applyClipSplit(snapshot, op, tracks, clips);
+    case "clip.duplicate":
+      return applyClipDuplicate(snapshot, op, tracks, clips);
+
+    case "preview.accept":
+      return applyPreviewAccept(snapshot, op, tracks, clips);
+    case "preview.reject":
+      return applyPreviewReject(snapshot, op, tracks, clips);
+
+    case "project.update":
+      return applyProjectUpdate(snapshot, op.updates, now, clips);
+
+    case "automation.lane.create":
+      return applyAutomationLaneCreate(snapshot, op, tracks, lanes);
+    case "automation.lane.delete":
+      return applyAutomationLaneDelete(snapshot, op, tracks, lanes, ids.deletedAutomationLaneIds);
+    case "automation.lane.setEnabled":
+      return applyAutomationLaneSetEnabled(snapshot, op, tracks, lanes);
+    case "automation.point.add":
+      return applyAutomationPointAdd(snapshot, op, tracks, lanes);
+    case "automation.point.move":
+      return applyAutomationPointMove(snapshot, op, tracks, lanes);
+    case "automation.point.delete":
+      return applyAutomationPointDelete(snapshot, op, tracks, lanes);
+    case "automation.points.replace":
+      return applyAutomationPointsReplace(snapshot, op, tracks, lanes);
+    case "automation.mode.set":
+      return applyAutomationModeSet(snapshot, op, tracks);
+
+    case "device.assign":
+      return applyDeviceAssign(snapshot, op, tracks, assertTrackUpdateDoesNotOrphanInstrumentMidiAutomation);
+    case "device.setParam":
+      return applyDeviceSetParam(snapshot, op, tracks);
+    case "device.setParams":
+      return applyDeviceSetParams(snapshot, op, tracks);
+    case "device.applyPatch":
+      return applyDeviceApplyPatch(snapshot, op, tracks);
+    case "device.clearPatch":
+      return applyDeviceClearPatch(snapshot, op, tracks);
+
+    case "effect.add":
+      return applyEffectAdd(snapshot, op, tracks, lanes, assertTrackUpdateDoesNotOrphanEffectAutomation);
+    case "effect.remove":
+      return applyEffectRemove(snapshot, op, tracks, lanes, assertTrackUpdateDoesNotOrphanEffectAutomation);
+    case "effect.reorder":
+      return applyEffectReorder(snapshot, op, tracks, lanes, assertTrackUpdateDoesNotOrphanEffectAutomation);
+    case "effect.setBypass":
+      return applyEffectSetBypass(snapshot, op, tracks);
+    case "effect.setRoute":
+      return applyEffectSetRoute(snapshot, op, tracks);
+    case "effect.applyPreset":
+      return applyEffectApplyPreset(snapshot, op, tracks);
+    case "effect.setParams":
+      return applyEffectSetParams(snapshot, op, tracks);
+
+    default:
+      throw unsupportedOperation((op as { type?: unknown }).type);
+  }
+}
+
+/** A crossfade depends on the next clip, which any operation of the batch may have moved: judged once, at the end. */
+function dropBrokenCrossfades({ snapshot, ids }: Batch): void {
+  for (const clipId of reconcileAudioCrossfades(snapshot)) {
+    appendUnique(ids.affectedClipIds, clipId);
+    const trackId = findClip(snapshot, clipId)?.trackId;
+    if (trackId !== undefined) appendUnique(ids.affectedTrackIds, trackId);
+  }
+}

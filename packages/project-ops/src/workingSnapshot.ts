@@ -1,0 +1,81 @@
+import type {
+  AutomationLaneRecord,
+  ClipRecord,
+  EngineProjectSnapshot,
+  ProjectMetadataRecord,
+  TrackRecord,
+} from "./records.ts";
+
+/**
+ * A batch's own copy of a snapshot. Its lists and its project record belong to the batch, which may change them as it
+ * likes. The records in the lists belong to every snapshot that holds them: put a new one in the old one's place.
+ */
+export interface WorkingSnapshot {
+  readonly projectId: string;
+  revision: number;
+  project: ProjectMetadataRecord;
+  tracks: TrackRecord[];
+  clips: ClipRecord[];
+  automationLanes?: AutomationLaneRecord[];
+}
+
+/** Here, and only here, the lists become the batch's own. */
+export function beginWorkingSnapshot(snapshot: EngineProjectSnapshot): WorkingSnapshot {
+  const { automationLanes, ...rest } = snapshot;
+  return {
+    ...rest,
+    project: { ...snapshot.project },
+    tracks: [...snapshot.tracks],
+    clips: [...snapshot.clips],
+    ...(automationLanes && { automationLanes: [...automationLanes] }),
+  };
+}
+
+/** What a batch touched. Each list holds an id once, in the order in which the ids came. */
+export interface TouchedIds {
+  affectedTrackIds: string[];
+  affectedClipIds: string[];
+  affectedAutomationLaneIds: string[];
+  deletedClipIds: string[];
+  deletedTrackIds: string[];
+  deletedAutomationLaneIds: string[];
+}
+
+export function appendUnique(ids: string[], id: string): void {
+  if (!ids.includes(id)) ids.push(id);
+}
+
+export function findTrack(snapshot: EngineProjectSnapshot, trackId: string): TrackRecord | undefined {
+  return snapshot.tracks.find((track) => track.id === trackId);
+}
+
+export function findClip(snapshot: EngineProjectSnapshot, clipId: string): ClipRecord | undefined {
+  return snapshot.clips.find((clip) => clip.id === clipId);
+}
+
+export function findAutomationLane(snapshot: EngineProjectSnapshot, laneId: string): AutomationLaneRecord | undefined {
+  return snapshot.automationLanes?.find((lane) => lane.id === laneId);
+}
+
+export function replaceTrack(snapshot: WorkingSnapshot, track: TrackRecord): void {
+  replaceById(snapshot.tracks, track);
+}
+
+export function replaceClip(snapshot: WorkingSnapshot, clip: ClipRecord): void {
+  replaceById(snapshot.clips, clip);
+}
+
+export function replaceAutomationLane(snapshot: WorkingSnapshot, lane: AutomationLaneRecord): void {
+  replaceById(ensureAutomationLanes(snapshot), lane);
+}
+
+export function ensureAutomationLanes(snapshot: WorkingSnapshot): AutomationLaneRecord[] {
+  snapshot.automationLanes ??= [];
+  return snapshot.automationLanes;
+}
+
+function replaceById<Item extends { readonly id: string }>(items: Item[], item: Item): void {
+  const index = items.findIndex(({ id }) => id === item.id);
+  if (index < 0) throw new Error(`There is no ${item.id} to replace`);
+  items[index] = item;
+}
