@@ -3,7 +3,7 @@ import { describe, expect, it } from "vitest";
 import { z } from "zod";
 import { getToolDefinition, isTurnEndingTool, TOOL_DEFINITIONS } from "./toolDefinitions.ts";
 import { type AgentToolFeatures, resolveToolStrategy, type ToolDefinition, toolWritesDurableState } from "./toolKit.ts";
-import { isRetiredToolName, isToolName, TOOL, TOOL_NAMES } from "./toolNames.ts";
+import { isRetiredToolName, isToolName, TOOL, TOOL_NAMES, type ToolName } from "./toolNames.ts";
 
 const definitions: ToolDefinition[] = Object.values(TOOL_DEFINITIONS);
 const count = (test: (definition: ToolDefinition) => boolean) => definitions.filter(test).length;
@@ -60,10 +60,32 @@ const nothing: AgentToolFeatures = {
   audioAttachments: false,
 };
 
+describe("a description", () => {
+  const textOf = ({ description }: ToolDefinition) =>
+    typeof description === "string" ? description : description(everything);
+
+  it.each<[ToolName, ToolName[]]>([
+    ["edit_device", ["inspect_device", "edit_user_preset"]],
+    ["edit_effect_chain", ["inspect_effect_chain", "edit_automation"]],
+    ["edit_automation", ["inspect_automation", "edit_tracks"]],
+    ["edit_user_preset", ["edit_device"]],
+    ["generate_audio", ["inspect_tracks", "edit_tracks", "generate_audio", "edit_device"]],
+  ])("of %s points to the right tools", (name, named) => {
+    const text = textOf(TOOL_DEFINITIONS[name]);
+    expect(TOOL_NAMES.filter((tool) => new RegExp(`\\b${tool}\\b`).test(text))).toEqual(named);
+  });
+
+  it("sends no model to retarget an automation lane, which no operation does", () => {
+    const text = textOf(TOOL_DEFINITIONS.edit_automation);
+    expect(text).not.toMatch(/retarget/i);
+    expect(text).toContain("target in create_lane");
+  });
+});
+
 describe("the JSON schema that a model sees lets through only what", () => {
   it.each(definitions)("$name refuses for no more than its rules across fields", async (tool) => {
     for (const schema of [tool.inputSchema, tool.modelInputSchema?.(everything), tool.modelInputSchema?.(nothing)]) {
-      if (!schema || schema instanceof z.ZodNever) continue;
+      if (!schema) continue;
       const inputs = valuesOf(z.toJSONSchema(schema, { io: "input" }));
       await fc.assert(
         fc.property(inputs, (input) => {

@@ -93,3 +93,4 @@ export * from "./synth/patch/synthPatchesEquivalent.ts";
 export * from "./synth/patch/synthPatchGuards.ts";
 export * from "./synth/patch/synthPatchUpdateSchema.ts";
 export * from "./synth/patch/unknownSampleIds.ts";
+export * from "./textLength.ts";

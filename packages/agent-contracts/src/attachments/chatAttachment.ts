@@ -1,5 +1,6 @@
+import { textLength } from "@corvane/sound-catalog";
 import { z } from "zod";
-import { textLength } from "../bounds.ts";
+
 import {
   AUDIO_FILE_EXTENSIONS,
   AUDIO_FILE_FORMATS,

@@ -1,5 +1,6 @@
+import { textLength } from "@corvane/sound-catalog";
 import { z } from "zod";
-import { textLength } from "../bounds.ts";
+
 import { listOf } from "./listOf.ts";
 import { CHAT_ATTACHMENT_MAX_MIDI_NAME_LENGTH, CHAT_ATTACHMENT_MAX_MIDI_PARTS } from "./midiSummary.ts";
 

@@ -1,5 +1,6 @@
+import { textLength } from "@corvane/sound-catalog";
 import { z } from "zod";
-import { textLength } from "../bounds.ts";
+
 import { cleanDisplayText } from "./displayText.ts";
 import { listOf } from "./listOf.ts";
 

@@ -1,5 +1,6 @@
+import { textLength } from "@corvane/sound-catalog";
 import { z } from "zod";
-import { textLength } from "../bounds.ts";
+
 import { CHAT_ATTACHMENT_MAX_PER_MESSAGE, uuidText } from "./chatAttachment.ts";
 import { listOf } from "./listOf.ts";
 

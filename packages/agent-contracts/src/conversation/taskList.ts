@@ -1,6 +1,6 @@
+import { textLength } from "@corvane/sound-catalog";
 import { z } from "zod";
 import { listOf } from "../attachments/listOf.ts";
-import { textLength } from "../bounds.ts";
 
 export const AGENT_TASK_STATUSES = Object.freeze([
   "pending",

@@ -1,5 +1,6 @@
+import { textLength } from "@corvane/sound-catalog";
 import { z } from "zod";
-import { textLength } from "../bounds.ts";
+
 import { TOOL } from "../toolNames.ts";
 
 export const MEDIA_ACTION_MAX_DISPLAY_NAME_CHARS = 256;

@@ -1,5 +1,5 @@
+import { textLength } from "@corvane/sound-catalog";
 import { z } from "zod";
-import { textLength } from "../bounds.ts";
 
 export const MIDI_MUTATION_MAX_DISPLAY_NAME_CHARS = 256;
 export const MIDI_MUTATION_MAX_BASE_SNAPSHOT_CHARS = 8192;

@@ -1,5 +1,6 @@
+import { textLength } from "@corvane/sound-catalog";
 import { z } from "zod";
-import { operationList, textLength } from "../bounds.ts";
+import { operationList } from "../bounds.ts";
 import { midiMutationBaseSchema } from "./clipAddress.ts";
 
 /** The longest clip text that the note engine accepts. */

@@ -1,12 +1,39 @@
-import { z } from "zod";
-import { defineTool } from "../toolKit.ts";
+import { editDeviceMutationInputSchema } from "../device/deviceEdits.ts";
+import { editDeviceInputSchema, parseAndClassifyEditDeviceInput } from "../device/deviceInput.ts";
+import { type AgentToolFeatures, defineTool } from "../toolKit.ts";
+import { TOOL } from "../toolNames.ts";
 
 export const editDeviceTool = defineTool({
   name: "edit_device",
   order: 180,
   strategy: { mutation: "queued", "mutation-workflow": "prepare-then-queue" },
+  variant: parseAndClassifyEditDeviceInput,
   writes: "project",
   card: { kind: "mutation", label: "Edit device", progress: "Editing device" },
-  inputSchema: z.never(),
-  description: "",
+  inputSchema: editDeviceInputSchema,
+  modelInputSchema: ({ soundGenerationEnabled }) =>
+    soundGenerationEnabled ? editDeviceInputSchema : editDeviceMutationInputSchema,
+  description: editDeviceDescription,
 });
+
+export function editDeviceDescription({
+  soundGenerationEnabled,
+}: Pick<AgentToolFeatures, "soundGenerationEnabled">): string {
+  return soundGenerationEnabled ? `${MUTATION}\n${WORKFLOW}` : MUTATION;
+}
+
+const MUTATION = `Assign a device or preset to a track, or edit its sampler, drum or synth parameters. Call ${TOOL.inspect_device} first, always before a durable edit, and pass the trackId that it returns.
+Send { trackId, operations }. Never pass display names of tracks.
+- assign { op, instrumentId, deviceKind? }: instrumentId is an exact name from the instrument catalogue of ${TOOL.inspect_device} (includeInstrumentCatalog).
+- set_param { op, path, value }: path has the form "instrument.<device>.<path>".
+- set_params { op, params }: params maps such paths to values.
+- apply_patch { op, patch }
+- clear_patch { op }
+Set numeric controls with set_param or set_params. Booleans, enumerated fields, oscillator sources, filter and LFO modes and the modulation matrix need an explicit partial apply_patch.
+In modMatrix, an entry with source, target and depth sets that route, and remove: true deletes the pair. Depth 0 leaves the route in place at zero. Pairs that you don't name stay as they are. ${TOOL.inspect_device} with includeParamSpecs lists the valid targets.
+Sampler and drum macros use the "instrument.sampler." and "instrument.drums." paths. The synth's filter cutoff is in Hz, and oscillator levels run from 0 to 1. Drum pad maps are derived: write drum notes as MIDI pitches, and never invent paths that write pads.
+assign copies a library patch onto the track; the project's undo takes it back. To save a preset, use ${TOOL.edit_user_preset}.`;
+
+const WORKFLOW = `Instead of editing, a call can generate one synth one-shot and apply it. Never combine workflow and operations in one call.
+Send { workflow: { action: "generate_one_shot", trackId, oscillator, request: { prompt, category, durationMs, rootMidiNote? } } }. Choose the oscillator, "oscA" or "oscB", before you generate. durationMs runs from 1000 to 10000. Send neither a protocol version nor a project revision: the runtime supplies them. Availability, limits and the choice of provider are the server's.
+Each call generates one normalized output and applies it to the chosen oscillator. The user hears it through ordinary playback, and can undo it or ask for another. Both oscillators take two separate calls. Never ask for candidate counts, acceptance modes, candidate handles, retry or discard actions, or a detached audition.`;

@@ -1,5 +1,6 @@
-import { z } from "zod";
+import { editUserPresetInputSchema } from "../presets/userPresetEdits.ts";
 import { defineTool } from "../toolKit.ts";
+import { TOOL } from "../toolNames.ts";
 
 export const editUserPresetTool = defineTool({
   name: "edit_user_preset",
@@ -7,6 +8,10 @@ export const editUserPresetTool = defineTool({
   strategy: "queued",
   writes: "library",
   card: { kind: "custom", label: "Edit user preset", progress: "Editing user presets" },
-  inputSchema: z.never(),
-  description: "",
+  inputSchema: editUserPresetInputSchema,
+  description: `List, save, overwrite, rename, duplicate or delete the user's local synth presets.
+Changes to this library are not project mutations, and the project's undo does not take them back.
+Factory presets can only be copied, through save.
+To apply a preset to a track, use the assign operation of ${TOOL.edit_device} with the id that this tool returned.
+Results hold only id, name, deviceKind, category and schemaVersion, never paths or patch payloads.`,
 });

@@ -1,5 +1,5 @@
+import { textLength } from "@corvane/sound-catalog";
 import { z } from "zod";
-import { textLength } from "../bounds.ts";
 
 export const TRANSPORT_MAX_DISPLAY_NAME_CHARS = 256;
 

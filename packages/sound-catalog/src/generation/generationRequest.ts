@@ -1,11 +1,15 @@
 import { z } from "zod";
+import { textLength } from "../textLength.ts";
 import { soundGenerationContextSchema } from "./generationContext.ts";
 import { soundGenerationLoopBarsSchema } from "./loopTiming.ts";
 
 export const SOUND_GENERATION_REQUEST_VERSION = 1;
 
 const version = z.literal(SOUND_GENERATION_REQUEST_VERSION);
-const prompt = z.string().trim().min(1).max(1000);
+const prompt = z
+  .string()
+  .trim()
+  .check(...textLength(1, 1000));
 
 const oneShotFields = {
   prompt,

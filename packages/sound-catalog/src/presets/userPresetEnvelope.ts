@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { normalizeSynthPatch } from "../synth/patch/normalizeSynthPatch.ts";
 import { isCanonicalSynthPatch } from "../synth/patch/synthPatchGuards.ts";
+import { textLength } from "../textLength.ts";
 import { isSynthFactoryPresetCategory, type SynthFactoryPresetCategory } from "./factoryPresetCategories.ts";
 import { isSynthFactoryPresetId } from "./factoryPresets.ts";
 import {
@@ -45,7 +46,10 @@ export const userPresetEnvelopeSchema = z.strictObject({
   revision: z.string().regex(/^[1-9]\d*$/),
   deviceKind: z.string().min(1),
   schemaVersion: z.int(),
-  name: z.string().trim().min(1).max(USER_PRESET_NAME_MAX_LENGTH),
+  name: z
+    .string()
+    .trim()
+    .check(...textLength(1, USER_PRESET_NAME_MAX_LENGTH)),
   category: z.string().min(1).optional(),
   createdAt: z.iso.datetime(),
   updatedAt: z.iso.datetime(),
