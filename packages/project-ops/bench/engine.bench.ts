@@ -2,6 +2,7 @@
 // which is what an edit would cost if snapshots shared nothing.
 import { applyProjectOperations } from "../src/engine.ts";
 import type { ProjectOperation } from "../src/operationForms.ts";
+import { crossfadeTo, testAudioClip } from "../src/testing/audioClips.ts";
 import { testClip, testSnapshot, testTrack } from "../src/testing/project.ts";
 
 const MAX_RATIO = 1 / 20;
@@ -9,11 +10,17 @@ const TRACKS = 50;
 const CLIPS_PER_TRACK = 100;
 
 const notes = Array.from({ length: 16 }, (_, step) => `@${1 + (step >> 2)}:${1 + (step % 4)} C4 90 → 0.5`).join("\n");
-const tracks = Array.from({ length: TRACKS }, (_, index) => testTrack(index + 1));
+const tracks = Array.from({ length: TRACKS }, (_, index) =>
+  testTrack(index + 1, { trackKind: index === 0 ? "audio" : "midi" }),
+);
 const clips = tracks.flatMap((track, trackIndex) =>
-  Array.from({ length: CLIPS_PER_TRACK }, (_, index) =>
-    testClip(trackIndex * CLIPS_PER_TRACK + index + 1, { trackId: track.id, startBeat: index * 8, ravoscript: notes }),
-  ),
+  Array.from({ length: CLIPS_PER_TRACK }, (_, index) => {
+    const number = trackIndex * CLIPS_PER_TRACK + index + 1;
+    // One track's crossfades, for every edit has to look after them.
+    return trackIndex === 0
+      ? testAudioClip(number, index + 1 < CLIPS_PER_TRACK ? crossfadeTo(number + 1) : {})
+      : testClip(number, { trackId: track.id, startBeat: index * 8, ravoscript: notes });
+  }),
 );
 const snapshot = testSnapshot({ tracks, clips });
 

@@ -1,70 +1,125 @@
-import { nextEntityVersion } from "./clocks.ts";
-import { ProjectOpError, unsupportedOperation } from "./errors.ts";
+import {
+  AUTOMATION_MAX_POINTS_PER_LANE,
+  type AutomationPoint,
+  parseAutomatableLane,
+  parseAutomationLane,
+  pickDefined,
+} from "@corvane/sound-catalog";
+import {
+  assertInstrumentMidiAutomationTrack,
+  automationLaneParseContext,
+  findLaneByTarget,
+  validateAutomationLaneForProject,
+} from "./automationTargets.ts";
+import { ProjectOpError } from "./errors.ts";
 import type { OperationOf } from "./operationForms.ts";
-import { appendUnique, findTrack, replaceTrack, type WorkingSnapshot } from "./workingSnapshot.ts";
+import type { AutomationLaneRecord, EngineProjectSnapshot } from "./records.ts";
+import { requireTrack, storeChangedTrack } from "./trackChange.ts";
+import {
+  appendUnique,
+  ensureAutomationLanes,
+  findAutomationLane,
+  replaceAutomationLane,
+  type WorkingSnapshot,
+} from "./workingSnapshot.ts";
 
+/** A lane that the catalogue refuses fails with the catalogue's own error. */
 export function applyAutomationLaneCreate(
-  _snapshot: WorkingSnapshot,
+  snapshot: WorkingSnapshot,
   op: OperationOf<"automation.lane.create">,
-  _affectedTrackIds: string[],
-  _affectedAutomationLaneIds: string[],
+  affectedTrackIds: string[],
+  affectedAutomationLaneIds: string[],
 ): void {
-  throw unsupportedOperation(op.type);
+  assertInstrumentMidiAutomationTrack(snapshot, op.lane);
+  const lane = parseAutomatableLane(op.lane, automationLaneParseContext(snapshot, op.lane));
+  validateAutomationLaneForProject(snapshot, lane);
+  if (findAutomationLane(snapshot, lane.id)) {
+    throw new ProjectOpError(`Automation lane already exists: ${lane.id}`, "22023");
+  }
+  if (findLaneByTarget(snapshot, lane)) {
+    throw new ProjectOpError("Duplicate automation target for track", "22023");
+  }
+  ensureAutomationLanes(snapshot).push(lane);
+  listLane(lane, affectedTrackIds, affectedAutomationLaneIds);
 }
 
 export function applyAutomationLaneDelete(
-  _snapshot: WorkingSnapshot,
+  snapshot: WorkingSnapshot,
   op: OperationOf<"automation.lane.delete">,
-  _affectedTrackIds: string[],
-  _affectedAutomationLaneIds: string[],
-  _deletedAutomationLaneIds: string[],
+  affectedTrackIds: string[],
+  affectedAutomationLaneIds: string[],
+  deletedAutomationLaneIds: string[],
 ): void {
-  throw unsupportedOperation(op.type);
+  const lane = assertAutomationLane(snapshot, op.laneId);
+  snapshot.automationLanes = snapshot.automationLanes?.filter(({ id }) => id !== lane.id);
+  appendUnique(deletedAutomationLaneIds, lane.id);
+  listLane(lane, affectedTrackIds, affectedAutomationLaneIds);
 }
 
 export function applyAutomationLaneSetEnabled(
-  _snapshot: WorkingSnapshot,
+  snapshot: WorkingSnapshot,
   op: OperationOf<"automation.lane.setEnabled">,
-  _affectedTrackIds: string[],
-  _affectedAutomationLaneIds: string[],
+  affectedTrackIds: string[],
+  affectedAutomationLaneIds: string[],
 ): void {
-  throw unsupportedOperation(op.type);
+  const lane = assertAutomationLane(snapshot, op.laneId);
+  replaceAutomationLane(snapshot, { ...lane, enabled: op.enabled });
+  listLane(lane, affectedTrackIds, affectedAutomationLaneIds);
 }
 
 export function applyAutomationPointAdd(
-  _snapshot: WorkingSnapshot,
+  snapshot: WorkingSnapshot,
   op: OperationOf<"automation.point.add">,
-  _affectedTrackIds: string[],
-  _affectedAutomationLaneIds: string[],
+  affectedTrackIds: string[],
+  affectedAutomationLaneIds: string[],
 ): void {
-  throw unsupportedOperation(op.type);
+  const lane = assertAutomationLane(snapshot, op.laneId);
+  const points = [...lane.points, op.point];
+  assertPointCount(points);
+  replaceLanePoints(snapshot, lane, points);
+  listLane(lane, affectedTrackIds, affectedAutomationLaneIds);
 }
 
+/** Of several points at the beat, the first moves. */
 export function applyAutomationPointMove(
-  _snapshot: WorkingSnapshot,
+  snapshot: WorkingSnapshot,
   op: OperationOf<"automation.point.move">,
-  _affectedTrackIds: string[],
-  _affectedAutomationLaneIds: string[],
+  affectedTrackIds: string[],
+  affectedAutomationLaneIds: string[],
 ): void {
-  throw unsupportedOperation(op.type);
+  const lane = assertAutomationLane(snapshot, op.laneId);
+  const index = lane.points.findIndex(({ timeBeats }) => timeBeats === op.timeBeats);
+  const point = lane.points[index];
+  if (!point) throw pointNotFound(op.timeBeats);
+  replaceLanePoints(snapshot, lane, lane.points.with(index, { ...point, ...pickDefined(op.patch) }));
+  listLane(lane, affectedTrackIds, affectedAutomationLaneIds);
 }
 
+/** Of several points at the beat, all go. */
 export function applyAutomationPointDelete(
-  _snapshot: WorkingSnapshot,
+  snapshot: WorkingSnapshot,
   op: OperationOf<"automation.point.delete">,
-  _affectedTrackIds: string[],
-  _affectedAutomationLaneIds: string[],
+  affectedTrackIds: string[],
+  affectedAutomationLaneIds: string[],
 ): void {
-  throw unsupportedOperation(op.type);
+  const lane = assertAutomationLane(snapshot, op.laneId);
+  const points = lane.points.filter(({ timeBeats }) => timeBeats !== op.timeBeats);
+  if (points.length === lane.points.length) throw pointNotFound(op.timeBeats);
+  // Not validated, so that a lane whose target has changed can still be cleared.
+  replaceAutomationLane(snapshot, { ...lane, points });
+  listLane(lane, affectedTrackIds, affectedAutomationLaneIds);
 }
 
 export function applyAutomationPointsReplace(
-  _snapshot: WorkingSnapshot,
+  snapshot: WorkingSnapshot,
   op: OperationOf<"automation.points.replace">,
-  _affectedTrackIds: string[],
-  _affectedAutomationLaneIds: string[],
+  affectedTrackIds: string[],
+  affectedAutomationLaneIds: string[],
 ): void {
-  throw unsupportedOperation(op.type);
+  const lane = assertAutomationLane(snapshot, op.laneId);
+  assertPointCount(op.points);
+  replaceLanePoints(snapshot, lane, op.points);
+  listLane(lane, affectedTrackIds, affectedAutomationLaneIds);
 }
 
 export function applyAutomationModeSet(
@@ -72,8 +127,42 @@ export function applyAutomationModeSet(
   op: OperationOf<"automation.mode.set">,
   affectedTrackIds: string[],
 ): void {
-  const track = findTrack(snapshot, op.trackId);
-  if (!track) throw new ProjectOpError("Track not found", "P0001");
-  replaceTrack(snapshot, { ...track, automationMode: op.mode, version: nextEntityVersion(track.version) });
-  appendUnique(affectedTrackIds, track.id);
+  storeChangedTrack(snapshot, { ...requireTrack(snapshot, op.trackId), automationMode: op.mode }, affectedTrackIds);
+}
+
+export function assertAutomationLane(snapshot: EngineProjectSnapshot, laneId: string): AutomationLaneRecord {
+  const lane = findAutomationLane(snapshot, laneId);
+  if (!lane) throw new ProjectOpError(`Automation lane not found: ${laneId}`, "P0001");
+  return lane;
+}
+
+/** Refuses points that don't fit the lane's target, with the catalogue's own error. */
+export function replaceLanePoints(
+  snapshot: WorkingSnapshot,
+  lane: AutomationLaneRecord,
+  points: readonly AutomationPoint[],
+): void {
+  const changed = { ...lane, points: sortAutomationPoints(points) };
+  parseAutomationLane(changed, automationLaneParseContext(snapshot, lane));
+  replaceAutomationLane(snapshot, changed);
+}
+
+/** Points at the same beat, which make a jump, keep their order. */
+export function sortAutomationPoints(points: readonly AutomationPoint[]): AutomationPoint[] {
+  return points.toSorted((a, b) => a.timeBeats - b.timeBeats);
+}
+
+function assertPointCount(points: readonly AutomationPoint[]): void {
+  if (points.length > AUTOMATION_MAX_POINTS_PER_LANE) {
+    throw new ProjectOpError("Automation lane exceeds max points", "22023");
+  }
+}
+
+function pointNotFound(timeBeats: number): ProjectOpError {
+  return new ProjectOpError(`Automation point not found at beat ${timeBeats}`, "P0001");
+}
+
+function listLane(lane: AutomationLaneRecord, affectedTrackIds: string[], affectedAutomationLaneIds: string[]): void {
+  appendUnique(affectedAutomationLaneIds, lane.id);
+  if (lane.trackId !== null) appendUnique(affectedTrackIds, lane.trackId);
 }

@@ -1,24 +1,111 @@
-import { ProjectOpError, unsupportedOperation } from "./errors.ts";
+import { AUDIO_CLIP_BEAT_EPSILON, cloneAudioStateWithoutCrossfade } from "./audioClipState.ts";
+import { clampAudioClipState, migrateLegacyAudioClipState } from "./audioSourceWindow.ts";
+import { audioWindowLengthBeats } from "./audioTime.ts";
+import {
+  assertClipHasRoom,
+  assertClipMatchesTrackKind,
+  assertCompatibleTrackKinds,
+  clampLengthBeats,
+  MIN_CLIP_LENGTH_BEATS,
+} from "./clipRules.ts";
+import { entityVersion, nextEntityVersion } from "./clocks.ts";
+import {
+  clipNamesOnTrack,
+  firstAvailableDisplayName,
+  nextCopyDisplayName,
+  requireUniqueClipName,
+} from "./displayNames.ts";
+import { ProjectOpError } from "./errors.ts";
 import { assertExpectedVersion } from "./guards.ts";
 import type { OperationOf } from "./operationForms.ts";
-import { appendUnique, findClip, type WorkingSnapshot } from "./workingSnapshot.ts";
+import type { ClipRecord } from "./records.ts";
+import { type SplitRejection, splitWindow } from "./windowEdits.ts";
+import { appendUnique, findClip, findTrack, replaceClip, type WorkingSnapshot } from "./workingSnapshot.ts";
+
+const DEFAULT_CLIP_NAME = "Clip";
+const DEFAULT_CLIP_LENGTH_BEATS = 4;
 
 export function applyClipCreate(
-  _snapshot: WorkingSnapshot,
-  op: OperationOf<"clip.create">,
-  _affectedTrackIds: string[],
-  _affectedClipIds: string[],
+  snapshot: WorkingSnapshot,
+  { clip: given }: OperationOf<"clip.create">,
+  affectedTrackIds: string[],
+  affectedClipIds: string[],
 ): void {
-  throw unsupportedOperation(op.type);
+  assertFreeClipId(snapshot, given.id);
+  const track = findTrack(snapshot, given.trackId);
+  if (!track) throw refusal("Track not found for clip.create");
+
+  const { id, trackId, ravoscript = "", startBeat = 0, asset } = given;
+  const window = soundingWindow(snapshot, {
+    asset,
+    audioState: asset && given.audioState,
+    lengthBeats: given.lengthBeats ?? DEFAULT_CLIP_LENGTH_BEATS,
+    contentOffsetBeats: given.contentOffsetBeats ?? 0,
+  });
+  assertClipHasRoom(snapshot, { id, trackId, startBeat, lengthBeats: window.lengthBeats });
+  assertClipMatchesTrackKind(track, { ravoscript, ...window });
+  const name =
+    given.name === undefined
+      ? firstAvailableDisplayName(DEFAULT_CLIP_NAME, clipNamesOnTrack(snapshot, trackId))
+      : requireUniqueClipName(snapshot, trackId, given.name).display;
+
+  addClip(snapshot, { id, trackId, name, ravoscript, startBeat, ...window });
+  appendUnique(affectedTrackIds, trackId);
+  appendUnique(affectedClipIds, id);
 }
 
 export function applySharedClipMutation(
-  _snapshot: WorkingSnapshot,
+  snapshot: WorkingSnapshot,
   op: OperationOf<"clip.move" | "clip.transfer" | "clip.resize" | "clip.update" | "clip.content.replace">,
-  _affectedTrackIds: string[],
-  _affectedClipIds: string[],
+  affectedTrackIds: string[],
+  affectedClipIds: string[],
 ): void {
-  throw unsupportedOperation(op.type);
+  // The other kinds carry some of the patch's fields, under the same names.
+  const patch: OperationOf<"clip.update">["patch"] = op.type === "clip.update" ? op.patch : op;
+  const clip = requireClip(snapshot, op.clipId, patch.expectedVersion);
+
+  const { trackId = clip.trackId, ravoscript = clip.ravoscript, startBeat = clip.startBeat } = patch;
+  const newName = patch.name === undefined ? undefined : requireUniqueClipName(snapshot, trackId, patch.name, clip.id);
+  const track = findTrack(snapshot, trackId);
+  const formerTrack = findTrack(snapshot, clip.trackId);
+  if (!track || !formerTrack) throw refusal("Target track not found");
+  if (track !== formerTrack) {
+    assertCompatibleTrackKinds(formerTrack, track);
+    if (!newName) requireUniqueClipName(snapshot, trackId, clip.name, clip.id);
+  }
+
+  const { asset = clip.asset, audioState = clip.audioState } = patch;
+  if (audioState && !asset) throw refusal("audioState requires an audio asset");
+  const window = soundingWindow(snapshot, {
+    asset,
+    audioState,
+    lengthBeats: clampLengthBeats(patch.lengthBeats ?? clip.lengthBeats),
+    contentOffsetBeats: patch.contentOffsetBeats ?? clip.contentOffsetBeats,
+  });
+  assertClipMatchesTrackKind(track, { ravoscript, ...window });
+
+  const changed: ClipRecord = {
+    ...clip,
+    trackId,
+    name: newName?.display ?? clip.name,
+    ravoscript,
+    startBeat,
+    ...window,
+    version: nextEntityVersion(clip.version),
+  };
+  // Clips may overlap already, as after a change of tempo: what stays in its place must still be editable.
+  if (track !== formerTrack || hasMoved(clip, changed)) assertClipHasRoom(snapshot, changed);
+  replaceClip(snapshot, changed);
+  appendUnique(affectedTrackIds, clip.trackId);
+  appendUnique(affectedTrackIds, trackId);
+  appendUnique(affectedClipIds, clip.id);
+}
+
+function hasMoved(before: ClipRecord, after: ClipRecord): boolean {
+  return (
+    Math.abs(after.startBeat - before.startBeat) > AUDIO_CLIP_BEAT_EPSILON ||
+    Math.abs(after.lengthBeats - before.lengthBeats) > AUDIO_CLIP_BEAT_EPSILON
+  );
 }
 
 export function applyClipDelete(
@@ -27,28 +114,126 @@ export function applyClipDelete(
   affectedTrackIds: string[],
   deletedClipIds: string[],
 ): void {
-  const clip = findClip(snapshot, op.clipId);
-  if (!clip) throw new ProjectOpError("Clip not found", "P0001");
-  assertExpectedVersion("clip", op.expectedVersion, clip.version);
+  const clip = requireClip(snapshot, op.clipId, op.expectedVersion);
   snapshot.clips = snapshot.clips.filter((other) => other !== clip);
   appendUnique(affectedTrackIds, clip.trackId);
   appendUnique(deletedClipIds, clip.id);
 }
 
+export const SPLIT_REJECTION_MESSAGES: Readonly<Record<SplitRejection, string>> = {
+  "outside-window": "Split point must fall within clip bounds.",
+  "outside-source": "Split point must resolve within audio source bounds.",
+  "piece-too-short": "Split point must leave at least 0.25 beats on both sides of the clip.",
+};
+
+/** Both pieces keep the whole text: each shows its own part of it. */
 export function applyClipSplit(
-  _snapshot: WorkingSnapshot,
+  snapshot: WorkingSnapshot,
   op: OperationOf<"clip.split">,
-  _affectedTrackIds: string[],
-  _affectedClipIds: string[],
+  affectedTrackIds: string[],
+  affectedClipIds: string[],
 ): void {
-  throw unsupportedOperation(op.type);
+  const clip = requireClip(snapshot, op.clipId, op.expectedVersion);
+  const { trackId, ravoscript, asset } = clip;
+  const audioState = clip.audioState && asset ? clampAudioClipState(clip.audioState, asset) : null;
+  const minimumPieceBeats = audioState ? 0 : MIN_CLIP_LENGTH_BEATS;
+  const pieces = splitWindow({ ...clip, audioState }, op.splitBeat, snapshot.project.tempo, { minimumPieceBeats });
+  if (!pieces.ok) throw refusal(SPLIT_REJECTION_MESSAGES[pieces.rejection]);
+
+  const { left, right } = pieces;
+  const name =
+    op.rightClipName === undefined
+      ? firstAvailableDisplayName(clip.name, clipNamesOnTrack(snapshot, trackId))
+      : requireUniqueClipName(snapshot, trackId, op.rightClipName).display;
+  assertFreeClipId(snapshot, op.createdClipId);
+
+  replaceClip(snapshot, {
+    ...clip,
+    lengthBeats: left.lengthBeats,
+    contentOffsetBeats: left.contentOffsetBeats,
+    ...(left.audioState && { audioState: left.audioState }),
+    version: nextEntityVersion(clip.version),
+  });
+  addClip(snapshot, { id: op.createdClipId, trackId, name, ravoscript, asset, ...right });
+  appendUnique(affectedTrackIds, trackId);
+  appendUnique(affectedClipIds, clip.id);
+  appendUnique(affectedClipIds, op.createdClipId);
 }
 
 export function applyClipDuplicate(
-  _snapshot: WorkingSnapshot,
+  snapshot: WorkingSnapshot,
   op: OperationOf<"clip.duplicate">,
-  _affectedTrackIds: string[],
-  _affectedClipIds: string[],
+  affectedTrackIds: string[],
+  affectedClipIds: string[],
 ): void {
-  throw unsupportedOperation(op.type);
+  const source = requireClip(snapshot, op.sourceClipId, op.expectedVersion);
+  assertFreeClipId(snapshot, op.newClipId);
+  const { trackId = source.trackId, startBeat = source.startBeat } = op;
+  const track = findTrack(snapshot, trackId);
+  if (!track) throw refusal("Target track not found");
+  const sourceTrack = findTrack(snapshot, source.trackId);
+  if (!sourceTrack) throw refusal("Source track not found");
+  assertCompatibleTrackKinds(sourceTrack, track);
+
+  const copy = {
+    id: op.newClipId,
+    trackId,
+    ravoscript: source.ravoscript,
+    startBeat,
+    lengthBeats: source.lengthBeats,
+    contentOffsetBeats: source.audioState ? 0 : source.contentOffsetBeats,
+    asset: source.asset,
+    audioState: cloneAudioStateWithoutCrossfade(source.audioState),
+  };
+  assertClipMatchesTrackKind(track, copy);
+  assertClipHasRoom(snapshot, copy);
+  const name =
+    op.name === undefined
+      ? nextCopyDisplayName(source.name, clipNamesOnTrack(snapshot, trackId))
+      : requireUniqueClipName(snapshot, trackId, op.name).display;
+
+  addClip(snapshot, { ...copy, name });
+  appendUnique(affectedTrackIds, trackId);
+  appendUnique(affectedTrackIds, source.trackId);
+  appendUnique(affectedClipIds, copy.id);
+}
+
+/** An audio clip's window follows from its state alone, whatever length and offset an operation gives. */
+function soundingWindow(
+  { project: { tempo } }: WorkingSnapshot,
+  given: Pick<ClipRecord, "lengthBeats" | "contentOffsetBeats" | "asset" | "audioState">,
+): Pick<ClipRecord, "lengthBeats" | "contentOffsetBeats" | "asset" | "audioState"> {
+  const { asset } = given;
+  if (!asset) {
+    const lengthBeats = clampLengthBeats(given.lengthBeats);
+    return { lengthBeats, contentOffsetBeats: Math.max(0, given.contentOffsetBeats), asset: null, audioState: null };
+  }
+  const audioState = given.audioState
+    ? clampAudioClipState(given.audioState, asset)
+    : migrateLegacyAudioClipState({ ...given, asset }, tempo)!;
+  return { lengthBeats: audioWindowLengthBeats(audioState, tempo), contentOffsetBeats: 0, asset, audioState };
+}
+
+function addClip(snapshot: WorkingSnapshot, { asset, audioState, ...clip }: Omit<ClipRecord, "version">): void {
+  snapshot.clips.push({
+    ...clip,
+    version: entityVersion(1),
+    ...(asset && { asset }),
+    ...(audioState && { audioState }),
+  });
+}
+
+function requireClip(snapshot: WorkingSnapshot, clipId: string, expectedVersion: number | undefined): ClipRecord {
+  const clip = findClip(snapshot, clipId);
+  if (!clip) throw refusal("Clip not found");
+  assertExpectedVersion("clip", expectedVersion, clip.version);
+  return clip;
+}
+
+function assertFreeClipId(snapshot: WorkingSnapshot, clipId: string): void {
+  if (findClip(snapshot, clipId)) throw refusal(`Clip already exists: ${clipId}`);
+}
+
+function refusal(message: string): ProjectOpError {
+  return new ProjectOpError(message, "P0001");
 }

@@ -22,6 +22,8 @@ import {
   applyDeviceClearPatch,
   applyDeviceSetParam,
   applyDeviceSetParams,
+} from "./deviceOps.ts";
+import {
   applyEffectAdd,
   applyEffectApplyPreset,
   applyEffectRemove,
@@ -29,7 +31,7 @@ import {
   applyEffectSetBypass,
   applyEffectSetParams,
   applyEffectSetRoute,
-} from "./engineDeviceEffects.ts";
+} from "./effectOps.ts";
 import { ProjectOpError, unsupportedOperation } from "./errors.ts";
 import { withLatestGuard } from "./guards.ts";
 import type { ProjectOperation } from "./operationForms.ts";
@@ -37,21 +39,12 @@ import { applyPreviewAccept, applyPreviewReject } from "./previewOps.ts";
 import { applyProjectUpdate } from "./projectUpdate.ts";
 import type { EngineProjectSnapshot } from "./records.ts";
 import {
-  applyTrackCreate,
-  applyTrackDelete,
-  applyTrackDuplicate,
-  applyTrackReorder,
-  applyTrackUpdate,
   assertTrackUpdateDoesNotOrphanEffectAutomation,
   assertTrackUpdateDoesNotOrphanInstrumentMidiAutomation,
-} from "./trackOps.ts";
-import {
-  appendUnique,
-  beginWorkingSnapshot,
-  findClip,
-  type TouchedIds,
-  type WorkingSnapshot,
-} from "./workingSnapshot.ts";
+} from "./trackAutomation.ts";
+import { applyTrackDuplicate } from "./trackDuplicate.ts";
+import { applyTrackCreate, applyTrackDelete, applyTrackReorder, applyTrackUpdate } from "./trackOps.ts";
+import { beginWorkingSnapshot, type TouchedIds, type WorkingSnapshot } from "./workingSnapshot.ts";
 
 export interface ProjectOperationOptions {
   /** The current time as ISO 8601 text. Whoever replays a stored batch gives the time at which it was made. */
@@ -212,9 +205,9 @@ function applyOperation({ snapshot, now, generateId, ids }: Batch, op: ProjectOp
 
 /** A crossfade depends on the next clip, which any operation of the batch may have moved: judged once, at the end. */
 function dropBrokenCrossfades({ snapshot, ids }: Batch): void {
-  for (const clipId of reconcileAudioCrossfades(snapshot)) {
-    appendUnique(ids.affectedClipIds, clipId);
-    const trackId = findClip(snapshot, clipId)?.trackId;
-    if (trackId !== undefined) appendUnique(ids.affectedTrackIds, trackId);
-  }
+  const clipIds = new Set(reconcileAudioCrossfades(snapshot));
+  if (clipIds.size === 0) return;
+  const trackIds = snapshot.clips.filter((clip) => clipIds.has(clip.id)).map((clip) => clip.trackId);
+  ids.affectedClipIds = [...new Set([...ids.affectedClipIds, ...clipIds])];
+  ids.affectedTrackIds = [...new Set([...ids.affectedTrackIds, ...trackIds])];
 }

@@ -1,70 +1,145 @@
-import type { DeviceKind } from "@corvane/sound-catalog";
-import { unsupportedOperation } from "./errors.ts";
+import { pickDefined } from "@corvane/sound-catalog";
+import { entityVersion } from "./clocks.ts";
+import {
+  dropDrumPadsOnKitChange,
+  keepOneSamplerSource,
+  resolveDeviceKind,
+  resolveInstrumentId,
+} from "./deviceIdentity.ts";
+import { clipNamesOnTrack, firstAvailableDisplayName, requireUniqueTrackName } from "./displayNames.ts";
+import { ProjectOpError } from "./errors.ts";
+import { trackCreateSeedsInitialClip } from "./generatedIds.ts";
+import { assertExpectedVersion } from "./guards.ts";
 import type { OperationOf } from "./operationForms.ts";
-import type { EngineProjectSnapshot, TrackKind, TrackRecord } from "./records.ts";
-import type { WorkingSnapshot } from "./workingSnapshot.ts";
+import type { TrackKind, TrackRecord } from "./records.ts";
+import {
+  assertTrackUpdateDoesNotOrphanEffectAutomation,
+  assertTrackUpdateDoesNotOrphanInstrumentMidiAutomation,
+  deleteAutomationLanesForTrack,
+  migrateLegacySlotAutomationBeforeTopology,
+} from "./trackAutomation.ts";
+import { assertNewTrackId, requireTrack, storeChangedTrack } from "./trackChange.ts";
+import { insertTrackAtOrderIndex, normalizeTrackOrder } from "./trackOrder.ts";
+import { appendUnique, findClip, type WorkingSnapshot } from "./workingSnapshot.ts";
+
+const DEFAULT_INITIAL_CLIP_BARS = 4;
+/** Whatever the project's meter: the clip's length can be changed, its notes don't depend on it. */
+const BEATS_PER_INITIAL_CLIP_BAR = 4;
 
 export function applyTrackCreate(
-  _snapshot: WorkingSnapshot,
-  op: OperationOf<"track.create">,
-  _generateId: () => string,
-  _affectedTrackIds: string[],
-  _affectedClipIds: string[],
+  snapshot: WorkingSnapshot,
+  { track: given }: OperationOf<"track.create">,
+  generateId: () => string,
+  affectedTrackIds: string[],
+  affectedClipIds: string[],
 ): void {
-  throw unsupportedOperation(op.type);
+  const id = given.id ?? generateId();
+  assertNewTrackId(snapshot, id);
+  const created: TrackRecord = pickDefined({
+    id,
+    projectId: snapshot.projectId,
+    name: requireUniqueTrackName(snapshot, given.name).display,
+    ravoscript: "",
+    version: entityVersion(1),
+    orderIndex: given.orderIndex ?? snapshot.tracks.length,
+    recordArmed: given.recordArmed ?? false,
+    monitorEnabled: given.monitorEnabled ?? false,
+    instrumentId: resolveInstrumentId(given.instrumentId, given.presetId, undefined),
+    presetId: given.presetId || undefined,
+    deviceKind: given.deviceKind,
+    trackKind: resolveTrackKind(given.trackKind, undefined),
+    colorIndex: given.colorIndex ?? 0,
+    effects: given.effects ?? { insertOrder: [] },
+    instrumentSource: given.instrumentSource ?? {},
+    automationMode: given.automationMode,
+  });
+  const track = keepOneSamplerSource(created, dropDrumPadsOnKitChange(created, created), false);
+  insertTrackAtOrderIndex(snapshot, track, track.orderIndex, affectedTrackIds);
+  appendUnique(affectedTrackIds, id);
+
+  if (track.trackKind === "audio" || !trackCreateSeedsInitialClip(given)) return;
+  const clipId = given.initialClipId ?? generateId();
+  if (findClip(snapshot, clipId)) throw new ProjectOpError(`Clip already exists: ${clipId}`, "P0001");
+  snapshot.clips.push({
+    id: clipId,
+    trackId: id,
+    name: firstAvailableDisplayName(`${track.name} Clip 1`, clipNamesOnTrack(snapshot, id)),
+    ravoscript: given.ravoscript ?? "",
+    version: entityVersion(1),
+    startBeat: 0,
+    lengthBeats: (given.initialClipLengthBars ?? DEFAULT_INITIAL_CLIP_BARS) * BEATS_PER_INITIAL_CLIP_BAR,
+    contentOffsetBeats: 0,
+  });
+  appendUnique(affectedClipIds, clipId);
 }
 
 export function applyTrackDelete(
-  _snapshot: WorkingSnapshot,
-  op: OperationOf<"track.delete">,
-  _deletedClipIds: string[],
-  _deletedTrackIds: string[],
-  _deletedAutomationLaneIds: string[],
-  _affectedTrackIds: string[],
+  snapshot: WorkingSnapshot,
+  { trackId, expectedVersion }: OperationOf<"track.delete">,
+  deletedClipIds: string[],
+  deletedTrackIds: string[],
+  deletedAutomationLaneIds: string[],
+  affectedTrackIds: string[],
 ): void {
-  throw unsupportedOperation(op.type);
+  assertExpectedVersion("track", expectedVersion, requireTrack(snapshot, trackId).version);
+  for (const clip of snapshot.clips) if (clip.trackId === trackId) appendUnique(deletedClipIds, clip.id);
+  snapshot.clips = snapshot.clips.filter((clip) => clip.trackId !== trackId);
+  snapshot.tracks = snapshot.tracks.filter(({ id }) => id !== trackId);
+  deleteAutomationLanesForTrack(snapshot, trackId, deletedAutomationLaneIds);
+  appendUnique(deletedTrackIds, trackId);
+  normalizeTrackOrder(snapshot, affectedTrackIds);
 }
 
 export function applyTrackUpdate(
-  _snapshot: WorkingSnapshot,
-  op: OperationOf<"track.update">,
-  _affectedTrackIds: string[],
-  _affectedAutomationLaneIds: string[],
+  snapshot: WorkingSnapshot,
+  { trackId, updates }: OperationOf<"track.update">,
+  affectedTrackIds: string[],
+  affectedAutomationLaneIds: string[],
 ): void {
-  throw unsupportedOperation(op.type);
+  const before = requireTrack(snapshot, trackId);
+  const { version, name, trackKind, instrumentId, presetId, deviceKind, orderIndex, ...replaced } = updates;
+  assertExpectedVersion("track", version, before.version);
+  if (resolveTrackKind(trackKind, before.trackKind) !== resolveTrackKind(undefined, before.trackKind)) {
+    throw new ProjectOpError("Cannot change track kind", "P0001");
+  }
+  if (replaced.effects !== undefined) {
+    migrateLegacySlotAutomationBeforeTopology(snapshot, trackId, affectedAutomationLaneIds);
+    assertTrackUpdateDoesNotOrphanEffectAutomation(snapshot, trackId, replaced.effects);
+  }
+  const nextDeviceKind = resolveDeviceKind(deviceKind, before.deviceKind);
+  if (deviceKind !== undefined) {
+    assertTrackUpdateDoesNotOrphanInstrumentMidiAutomation(snapshot, trackId, nextDeviceKind, before.trackKind);
+  }
+
+  const changed: TrackRecord = pickDefined({
+    ...before,
+    ...pickDefined(replaced),
+    name: name === undefined ? before.name : requireUniqueTrackName(snapshot, name, trackId).display,
+    instrumentId: resolveInstrumentId(instrumentId, presetId ?? undefined, before.instrumentId),
+    presetId: presetId === null ? undefined : presetId || before.presetId,
+    deviceKind: nextDeviceKind,
+  });
+  const track = keepOneSamplerSource(before, dropDrumPadsOnKitChange(before, changed), Boolean(instrumentId));
+  if (orderIndex === undefined) storeChangedTrack(snapshot, track, affectedTrackIds);
+  else moveTrack(snapshot, track, orderIndex, affectedTrackIds);
 }
 
 export function applyTrackReorder(
-  _snapshot: WorkingSnapshot,
-  op: OperationOf<"track.reorder">,
-  _affectedTrackIds: string[],
+  snapshot: WorkingSnapshot,
+  { trackId, toIndex, expectedVersion }: OperationOf<"track.reorder">,
+  affectedTrackIds: string[],
 ): void {
-  throw unsupportedOperation(op.type);
+  const track = requireTrack(snapshot, trackId);
+  assertExpectedVersion("track", expectedVersion, track.version);
+  moveTrack(snapshot, track, toIndex, affectedTrackIds);
 }
 
-export function applyTrackDuplicate(
-  _snapshot: WorkingSnapshot,
-  op: OperationOf<"track.duplicate">,
-  _affectedTrackIds: string[],
-  _affectedClipIds: string[],
-  _affectedAutomationLaneIds: string[],
-): void {
-  throw unsupportedOperation(op.type);
+/** A track's kind is fixed for its life. */
+export function resolveTrackKind(value: TrackKind | undefined, current: TrackKind | undefined): TrackKind {
+  return value || current || "midi";
 }
 
-export function assertTrackUpdateDoesNotOrphanEffectAutomation(
-  _snapshot: EngineProjectSnapshot,
-  _trackId: string,
-  _prospectiveEffects: TrackRecord["effects"],
-): void {
-  throw unsupportedOperation("effect.add");
-}
-
-export function assertTrackUpdateDoesNotOrphanInstrumentMidiAutomation(
-  _snapshot: EngineProjectSnapshot,
-  _trackId: string,
-  _prospectiveDeviceKind: DeviceKind | undefined,
-  _prospectiveTrackKind: TrackKind | undefined,
-): void {
-  throw unsupportedOperation("device.assign");
+function moveTrack(snapshot: WorkingSnapshot, track: TrackRecord, toIndex: number, affectedTrackIds: string[]): void {
+  insertTrackAtOrderIndex(snapshot, track, toIndex, affectedTrackIds);
+  storeChangedTrack(snapshot, requireTrack(snapshot, track.id), affectedTrackIds);
 }

@@ -1,0 +1,87 @@
+import * as fc from "fast-check";
+import { expect, it } from "vitest";
+import { buildClearSpanOps } from "./clearSpan.ts";
+import { clipsOverlap } from "./clipRules.ts";
+import { applyProjectOperations } from "./engine.ts";
+import { testAudioClip, testAudioState } from "./testing/audioClips.ts";
+import { testClip, testSnapshot, testTrack, uuid } from "./testing/project.ts";
+
+const options = { tempo: 120, normalize: (text: string) => text.trim(), createClipId: () => uuid("c", 99) };
+const span = (startBeat: number, lengthBeats: number) => ({ trackId: uuid("a", 1), startBeat, lengthBeats });
+const clip = testClip(1, { name: "Clip", lengthBeats: 8, contentOffsetBeats: 1, ravoscript: "@1:1 C4 90 → 1 " });
+
+it("keeps what is long enough on either side", () => {
+  const expectedVersion = clip.version;
+  const keep = (startBeat: number, lengthBeats: number, contentOffsetBeats: number) => ({
+    type: "clip.update",
+    clipId: clip.id,
+    patch: { expectedVersion, startBeat, lengthBeats, contentOffsetBeats },
+  });
+  const cleared = (startBeat: number, lengthBeats: number, more = {}) =>
+    buildClearSpanOps([clip, testClip(2, { trackId: uuid("a", 2) })], span(startBeat, lengthBeats), {
+      ...options,
+      ...more,
+    });
+
+  expect(cleared(8, 4)).toEqual([]);
+  expect(cleared(0.5, 7)).toEqual([{ type: "clip.delete", clipId: clip.id, expectedVersion }]);
+  expect(cleared(0.5, 7, { excludeClipId: clip.id })).toEqual([]);
+  expect(cleared(6, 4)).toEqual([keep(0, 6, 1)]);
+  expect(cleared(0.5, 5.5)).toEqual([keep(6, 2, 7)]);
+  const piece = { ...span(6, 2), contentOffsetBeats: 7, id: uuid("c", 99), ravoscript: "@1:1 C4 90 → 1" };
+  expect(cleared(2, 4, { reservedNames: ["clip 2"] })).toStrictEqual([
+    keep(0, 2, 1),
+    { type: "clip.create", clip: { ...piece, name: "Clip 3" } },
+  ]);
+});
+
+it("cuts sound in its source, and keeps shorter pieces of it", () => {
+  const [first, second] = buildClearSpanOps([testAudioClip(1)], span(0.25, 3.5), options);
+  expect(first).toMatchObject({ patch: { audioState: testAudioState({ sourceDurationSeconds: 0.125 }) } });
+  expect(second).toMatchObject({
+    clip: { startBeat: 3.75, audioState: testAudioState({ sourceStartSeconds: 5.875, sourceDurationSeconds: 0.125 }) },
+  });
+});
+
+it("makes room for any clip, and the engine agrees", async () => {
+  const beats = fc.double({ min: 0.01, max: 40, noNaN: true });
+  const lengths = fc.array(fc.double({ min: 0.25, max: 12, noNaN: true }), { minLength: 1, maxLength: 6 });
+  await fc.assert(
+    fc.property(
+      lengths,
+      beats,
+      beats,
+      fc.integer({ min: 30, max: 300 }),
+      fc.boolean(),
+      (list, start, length, tempo, sounds) => {
+        let end = 0;
+        const clips = list.map((lengthBeats, index) => {
+          const startBeat = end;
+          const fields = { startBeat, lengthBeats };
+          const made = sounds
+            ? testAudioClip(
+                index + 1,
+                { sourceStartSeconds: 0, sourceDurationSeconds: (lengthBeats * 60) / tempo },
+                fields,
+              )
+            : testClip(index + 1, fields);
+          end = startBeat + lengthBeats;
+          return sounds ? { ...made, asset: { ...made.asset!, durationSeconds: 100 } } : made;
+        });
+        const track = testTrack(1, { trackKind: sounds ? "audio" : "midi" });
+        const snapshot = testSnapshot({ tracks: [track], clips }, { tempo });
+        let number = 50;
+        const operations = buildClearSpanOps(clips, span(start, length), {
+          ...options,
+          tempo,
+          createClipId: () => uuid("c", number++),
+        });
+        if (operations.length === 0) return;
+        const { snapshot: after } = applyProjectOperations(snapshot, operations);
+        expect(after.clips.some((other) => clipsOverlap(start, length, other.startBeat, other.lengthBeats))).toBe(
+          false,
+        );
+      },
+    ),
+  );
+});

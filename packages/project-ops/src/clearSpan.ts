@@ -1,0 +1,73 @@
+import { MIN_AUDIO_CLIP_LENGTH_BEATS } from "./audioClipState.ts";
+import type { ProjectTempo } from "./audioTime.ts";
+import { clipsOverlap } from "./clipRules.ts";
+import { firstAvailableDisplayName } from "./displayNames.ts";
+import type { OperationOf } from "./operationForms.ts";
+import type { ClipRecord } from "./records.ts";
+import { type ClipWindow, sliceWindow } from "./windowEdits.ts";
+
+const MIN_MIDI_PIECE_BEATS = 1;
+
+export interface ClearSpanOptions {
+  readonly tempo: ProjectTempo;
+  /** Brings the text of a new piece into its stored form. */
+  readonly normalize: (ravoscript: string) => string;
+  readonly createClipId: () => string;
+  /** The clip that is placed, when it stands on the track already. */
+  readonly excludeClipId?: string;
+  /** The names of clips that are about to be placed. */
+  readonly reservedNames?: readonly string[];
+}
+
+type ClearSpanOperation = OperationOf<"clip.delete" | "clip.update" | "clip.create">;
+
+/** Makes room for a clip: deletes, trims or splits what lies there. To be applied before the clip is placed. */
+export function buildClearSpanOps(
+  clips: readonly ClipRecord[],
+  { trackId, startBeat, lengthBeats }: Pick<ClipRecord, "trackId" | "startBeat" | "lengthBeats">,
+  { tempo, normalize, createClipId, excludeClipId, reservedNames = [] }: ClearSpanOptions,
+): ClearSpanOperation[] {
+  const endBeat = startBeat + lengthBeats;
+  const onTrack = clips.filter((clip) => clip.trackId === trackId);
+  const takenNames = [...onTrack.map(({ name }) => name), ...reservedNames];
+
+  return onTrack
+    .filter((clip) => clip.id !== excludeClipId)
+    .filter((clip) => clipsOverlap(startBeat, lengthBeats, clip.startBeat, clip.lengthBeats))
+    .sort((a, b) => a.startBeat - b.startBeat)
+    .flatMap((clip): ClearSpanOperation[] => {
+      const clipEnd = clip.startBeat + clip.lengthBeats;
+      const minimum = clip.audioState ? MIN_AUDIO_CLIP_LENGTH_BEATS : MIN_MIDI_PIECE_BEATS;
+      const left =
+        startBeat - clip.startBeat >= minimum &&
+        sliceWindow(clip, { startBeats: clip.startBeat, endBeats: startBeat }, tempo);
+      const right =
+        clipEnd - endBeat >= minimum && sliceWindow(clip, { startBeats: endBeat, endBeats: clipEnd }, tempo);
+
+      if (left && right) {
+        const name = firstAvailableDisplayName(clip.name, takenNames);
+        takenNames.push(name);
+        const piece = {
+          id: createClipId(),
+          trackId,
+          name,
+          ravoscript: normalize(clip.ravoscript),
+          ...placeOf(right),
+          ...(clip.asset && { asset: clip.asset }),
+        };
+        return [keepWindow(clip, left), { type: "clip.create", clip: piece }];
+      }
+      const kept = left || right;
+      if (kept) return [keepWindow(clip, kept)];
+      return [{ type: "clip.delete", clipId: clip.id, expectedVersion: clip.version }];
+    });
+}
+
+function keepWindow(clip: ClipRecord, window: ClipWindow): ClearSpanOperation {
+  return { type: "clip.update", clipId: clip.id, patch: { expectedVersion: clip.version, ...placeOf(window) } };
+}
+
+/** An operation on a MIDI clip says nothing of sound. */
+function placeOf({ audioState, ...place }: ClipWindow) {
+  return { ...place, ...(audioState && { audioState }) };
+}

@@ -1,0 +1,45 @@
+import { AUDIO_CLIP_BEAT_EPSILON } from "./audioClipState.ts";
+import type { WindowedClip } from "./windowEdits.ts";
+
+/** As parsed from a clip's text, in its beats. */
+export interface NoteSpan {
+  readonly startBeats: number;
+  readonly durationBeats: number;
+}
+
+export type NoteSelection =
+  | { readonly kind: "take"; readonly notes: readonly NoteSpan[] }
+  /** The notes of the whole text, before it was edited and after. */
+  | { readonly kind: "source-edit"; readonly before: readonly NoteSpan[]; readonly after: readonly NoteSpan[] };
+
+/**
+ * Grows a MIDI clip to whole bars that hold its notes, as far as the next clip lets it. It never shrinks, and a clip
+ * that was cropped before an edit of its text stays so.
+ */
+export function fitClipLengthToNotes(
+  window: Pick<WindowedClip, "startBeat" | "lengthBeats" | "contentOffsetBeats">,
+  selection: NoteSelection,
+  { unitsPerBar, nextClipStartBeat }: { readonly unitsPerBar: number; readonly nextClipStartBeat?: number },
+): { readonly lengthBeats: number; readonly clamped: boolean } {
+  const current = Math.max(0, window.lengthBeats);
+  const reach = reachOf(consideredNotes(window, selection)) - window.contentOffsetBeats;
+  // A note that ends with the clip must not add a bar because a sum came out a hair too large.
+  const bars = Math.ceil((reach - AUDIO_CLIP_BEAT_EPSILON) / unitsPerBar);
+  const grown = reach <= current + AUDIO_CLIP_BEAT_EPSILON ? current : Math.max(1, bars) * unitsPerBar;
+  if (nextClipStartBeat === undefined) return { lengthBeats: grown, clamped: false };
+  const lengthBeats = Math.min(grown, Math.max(current, nextClipStartBeat - window.startBeat));
+  return { lengthBeats, clamped: lengthBeats < grown };
+}
+
+function consideredNotes(
+  { contentOffsetBeats, lengthBeats }: Pick<WindowedClip, "lengthBeats" | "contentOffsetBeats">,
+  selection: NoteSelection,
+): readonly NoteSpan[] {
+  if (selection.kind === "take") return selection.notes;
+  const wasCropped = reachOf(selection.before) > contentOffsetBeats + lengthBeats + AUDIO_CLIP_BEAT_EPSILON;
+  return wasCropped ? [] : selection.after;
+}
+
+function reachOf(notes: readonly NoteSpan[]): number {
+  return notes.reduce((reach, note) => Math.max(reach, note.startBeats + note.durationBeats), 0);
+}

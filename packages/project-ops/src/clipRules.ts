@@ -1,0 +1,48 @@
+// What every clip of a project keeps to, whichever operation made it so.
+import { ProjectOpError } from "./errors.ts";
+import type { ClipRecord, EngineProjectSnapshot, TrackRecord } from "./records.ts";
+
+export const MIN_CLIP_LENGTH_BEATS = 0.25;
+
+export function clampLengthBeats(lengthBeats: number): number {
+  return Math.max(MIN_CLIP_LENGTH_BEATS, lengthBeats);
+}
+
+/** Exact, without any tolerance: a clip may begin where another ends. */
+export function clipsOverlap(aStart: number, aLength: number, bStart: number, bLength: number): boolean {
+  return bStart < aStart + aLength && bStart + bLength > aStart;
+}
+
+export function assertClipHasRoom(
+  snapshot: EngineProjectSnapshot,
+  clip: Pick<ClipRecord, "id" | "trackId" | "startBeat" | "lengthBeats">,
+): void {
+  const collides = snapshot.clips.some(
+    (other) =>
+      other.trackId === clip.trackId &&
+      other.id !== clip.id &&
+      clipsOverlap(clip.startBeat, clip.lengthBeats, other.startBeat, other.lengthBeats),
+  );
+  if (collides) throw new ProjectOpError("Clip overlaps an existing clip on this track.", "P0001");
+}
+
+export function assertClipMatchesTrackKind(
+  { trackKind }: Pick<TrackRecord, "trackKind">,
+  { ravoscript, asset, audioState }: Pick<ClipRecord, "ravoscript" | "asset" | "audioState">,
+): void {
+  const fault =
+    trackKind !== "audio"
+      ? (asset || audioState) && "MIDI track clips cannot have an asset or audioState"
+      : !asset || !audioState
+        ? "Audio track clips require an asset and audioState"
+        : ravoscript !== "" && "Audio track clips must have empty ravoscript";
+  if (fault) throw new ProjectOpError(fault, "P0001");
+}
+
+export function assertCompatibleTrackKinds(
+  source: Pick<TrackRecord, "trackKind">,
+  target: Pick<TrackRecord, "trackKind">,
+): void {
+  if ((source.trackKind === "audio") === (target.trackKind === "audio")) return;
+  throw new ProjectOpError("Cannot transfer clips across track kinds", "P0001");
+}

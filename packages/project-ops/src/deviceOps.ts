@@ -1,0 +1,113 @@
+import {
+  type DeviceKind,
+  defaultSynthPatchForPreset,
+  mergeTrackInstrumentSource,
+  pickDefined,
+  type TrackInstrumentSourceUpdate,
+} from "@corvane/sound-catalog";
+import {
+  dropDrumPadsOnKitChange,
+  effectiveTrackDeviceKind,
+  keepOneSamplerSource,
+  resolveAssignInstrumentId,
+} from "./deviceIdentity.ts";
+import {
+  assertPatchMatchesDeviceKind,
+  assertPathsMatchDeviceKind,
+  deviceParameterMapToSourceUpdate,
+  deviceParameterPathToSourceUpdate,
+  devicePatchToSourceUpdate,
+} from "./deviceParams.ts";
+import { ProjectOpError } from "./errors.ts";
+import type { OperationOf } from "./operationForms.ts";
+import type { EngineProjectSnapshot, TrackRecord } from "./records.ts";
+import type { assertTrackUpdateDoesNotOrphanInstrumentMidiAutomation } from "./trackAutomation.ts";
+import { requireTrack, storeChangedTrack } from "./trackChange.ts";
+import type { WorkingSnapshot } from "./workingSnapshot.ts";
+
+export function applyDeviceAssign(
+  snapshot: WorkingSnapshot,
+  op: OperationOf<"device.assign">,
+  affectedTrackIds: string[],
+  assertNoOrphans: typeof assertTrackUpdateDoesNotOrphanInstrumentMidiAutomation,
+): void {
+  const before = requireInstrumentDeviceTrack(snapshot, op.trackId);
+  if (op.deviceKind !== undefined) assertNoOrphans(snapshot, before.id, op.deviceKind, before.trackKind);
+  const track = pickDefined({
+    ...before,
+    instrumentId: resolveAssignInstrumentId(op.instrumentId, op.presetId, before.instrumentId),
+    presetId: op.presetId || before.presetId,
+    deviceKind: op.deviceKind ?? before.deviceKind,
+  });
+  const withFittingPads = dropDrumPadsOnKitChange(before, track);
+  storeChangedTrack(snapshot, keepOneSamplerSource(before, withFittingPads, true), affectedTrackIds);
+}
+
+export function applyDeviceSetParam(
+  snapshot: WorkingSnapshot,
+  { trackId, path, value }: OperationOf<"device.setParam">,
+  affectedTrackIds: string[],
+): void {
+  changeInstrumentSource(snapshot, trackId, affectedTrackIds, "Invalid device parameter", (deviceKind) => {
+    assertPathsMatchDeviceKind([path], deviceKind);
+    return deviceParameterPathToSourceUpdate(path, value);
+  });
+}
+
+export function applyDeviceSetParams(
+  snapshot: WorkingSnapshot,
+  { trackId, params }: OperationOf<"device.setParams">,
+  affectedTrackIds: string[],
+): void {
+  changeInstrumentSource(snapshot, trackId, affectedTrackIds, "Invalid device parameters", (deviceKind) => {
+    assertPathsMatchDeviceKind(Object.keys(params), deviceKind);
+    return deviceParameterMapToSourceUpdate(params);
+  });
+}
+
+export function applyDeviceApplyPatch(
+  snapshot: WorkingSnapshot,
+  { trackId, patch }: OperationOf<"device.applyPatch">,
+  affectedTrackIds: string[],
+): void {
+  changeInstrumentSource(snapshot, trackId, affectedTrackIds, "Invalid device patch", (deviceKind) => {
+    assertPatchMatchesDeviceKind(patch, deviceKind);
+    return devicePatchToSourceUpdate(patch);
+  });
+}
+
+export function applyDeviceClearPatch(
+  snapshot: WorkingSnapshot,
+  { trackId }: OperationOf<"device.clearPatch">,
+  affectedTrackIds: string[],
+): void {
+  changeInstrumentSource(snapshot, trackId, affectedTrackIds, "Invalid device patch", () => ({ synthPatch: null }));
+}
+
+function changeInstrumentSource(
+  snapshot: WorkingSnapshot,
+  trackId: string,
+  affectedTrackIds: string[],
+  unexplainedFault: string,
+  updateFor: (deviceKind: DeviceKind | undefined) => TrackInstrumentSourceUpdate,
+): void {
+  const track = requireInstrumentDeviceTrack(snapshot, trackId);
+  let instrumentSource: TrackRecord["instrumentSource"];
+  try {
+    const update = updateFor(effectiveTrackDeviceKind(track));
+    const presetPatch = defaultSynthPatchForPreset(track.presetId || track.instrumentId);
+    instrumentSource = mergeTrackInstrumentSource(track.instrumentSource, update, presetPatch);
+  } catch (error) {
+    throw new ProjectOpError((error instanceof Error && error.message) || unexplainedFault, "22023");
+  }
+  storeChangedTrack(snapshot, { ...track, instrumentSource }, affectedTrackIds);
+}
+
+export function requireInstrumentDeviceTrack(snapshot: EngineProjectSnapshot, trackId: string): TrackRecord {
+  const track = requireTrack(snapshot, trackId);
+  if (track.trackKind !== "audio") return track;
+  throw new ProjectOpError(
+    "Audio tracks do not support instrument device operations; target a MIDI track instead.",
+    "22023",
+  );
+}

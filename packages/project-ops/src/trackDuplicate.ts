@@ -1,0 +1,104 @@
+import { pickDefined } from "@corvane/sound-catalog";
+import { cloneAudioStateWithoutCrossfade } from "./audioClipState.ts";
+import { entityVersion } from "./clocks.ts";
+import { requireClipCopyIds, requireLaneCopyIds } from "./copyIds.ts";
+import { firstAvailableDisplayName, requireUniqueTrackName, trackNames } from "./displayNames.ts";
+import { assertExpectedVersion } from "./guards.ts";
+import type { OperationOf } from "./operationForms.ts";
+import type { AutomationLaneRecord, ClipRecord, TrackRecord } from "./records.ts";
+import { assertNewTrackId, requireTrack } from "./trackChange.ts";
+import { insertTrackAtOrderIndex } from "./trackOrder.ts";
+import { appendUnique, ensureAutomationLanes, type WorkingSnapshot } from "./workingSnapshot.ts";
+
+export function applyTrackDuplicate(
+  snapshot: WorkingSnapshot,
+  op: OperationOf<"track.duplicate">,
+  affectedTrackIds: string[],
+  affectedClipIds: string[],
+  affectedAutomationLaneIds: string[],
+): void {
+  const { sourceTrackId, newTrackId, name } = op;
+  const source = requireTrack(snapshot, sourceTrackId);
+  assertExpectedVersion("track", op.expectedVersion, source.version);
+  assertNewTrackId(snapshot, newTrackId);
+  const clips = snapshot.clips.filter(({ trackId }) => trackId === sourceTrackId);
+  const clipIds = requireClipCopyIds(op.clipIds, clips, snapshot.clips);
+  const allLanes = ensureAutomationLanes(snapshot);
+  const lanes = allLanes.filter(({ trackId }) => trackId === sourceTrackId);
+  const laneIds = requireLaneCopyIds(op.automationLaneIds, lanes, allLanes);
+
+  const copy = copyTrack(source, {
+    id: newTrackId,
+    projectId: snapshot.projectId,
+    name:
+      name === undefined
+        ? firstAvailableDisplayName(source.name, trackNames(snapshot))
+        : requireUniqueTrackName(snapshot, name).display,
+    orderIndex: op.orderIndex ?? source.orderIndex + 1,
+  });
+  insertTrackAtOrderIndex(snapshot, copy, copy.orderIndex, affectedTrackIds);
+  appendUnique(affectedTrackIds, newTrackId);
+
+  const names: string[] = [];
+  for (const clip of clips) {
+    const copiedName = firstAvailableDisplayName(clip.name, names);
+    names.push(copiedName);
+    const id = clipIds.get(clip.id)!;
+    snapshot.clips.push(copyClip(clip, { id, trackId: newTrackId, name: copiedName }));
+    appendUnique(affectedClipIds, id);
+  }
+  for (const { id: sourceLaneId, target, points, enabled } of lanes) {
+    const id = laneIds.get(sourceLaneId)!;
+    const copiedTarget = rewriteAutomationTargetTrackId(target, sourceTrackId, newTrackId);
+    allLanes.push(pickDefined({ id, trackId: newTrackId, target: copiedTarget, points, enabled }));
+    appendUnique(affectedAutomationLaneIds, id);
+  }
+}
+
+/** Sounds like the source, but neither records nor monitors, and has no proposed text. */
+function copyTrack(
+  source: TrackRecord,
+  place: Pick<TrackRecord, "id" | "projectId" | "name" | "orderIndex">,
+): TrackRecord {
+  return pickDefined({
+    ...place,
+    ravoscript: source.ravoscript,
+    version: entityVersion(1),
+    recordArmed: false,
+    monitorEnabled: false,
+    instrumentId: source.instrumentId,
+    presetId: source.presetId,
+    deviceKind: source.deviceKind,
+    trackKind: source.trackKind,
+    colorIndex: source.colorIndex,
+    volume: source.volume,
+    pan: source.pan,
+    muted: source.muted,
+    solo: source.solo,
+    effects: source.effects ?? {},
+    instrumentSource: source.instrumentSource ?? {},
+    automationMode: source.automationMode,
+  });
+}
+
+function copyClip(source: ClipRecord, place: Pick<ClipRecord, "id" | "trackId" | "name">): ClipRecord {
+  const audioState = cloneAudioStateWithoutCrossfade(source.audioState);
+  return pickDefined({
+    ...place,
+    ravoscript: source.ravoscript,
+    version: entityVersion(1),
+    startBeat: source.startBeat,
+    lengthBeats: source.lengthBeats,
+    contentOffsetBeats: audioState ? 0 : source.contentOffsetBeats,
+    asset: source.asset ?? undefined,
+    audioState,
+  });
+}
+
+export function rewriteAutomationTargetTrackId(
+  target: AutomationLaneRecord["target"],
+  sourceTrackId: string,
+  newTrackId: string,
+): AutomationLaneRecord["target"] {
+  return target.kind !== "master" && target.trackId === sourceTrackId ? { ...target, trackId: newTrackId } : target;
+}
