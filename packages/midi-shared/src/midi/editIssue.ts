@@ -53,6 +53,10 @@ export function refused(issues: readonly MidiEditIssue[]) {
   return { ok: false, errors: sortMidiEditIssues(issues) } as const;
 }
 
+export function refuse(code: MidiEditIssueCode, path: string, message: string) {
+  return refused([midiEditIssue(code, path, message)]);
+}
+
 function compareText(one: string, other: string): number {
   return one < other ? -1 : Number(one > other);
 }

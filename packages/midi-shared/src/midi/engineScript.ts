@@ -5,7 +5,14 @@ import { durationBefore } from "../ravoscript/overlaps.ts";
 import { DEFAULT_VELOCITY, parseRavoScriptLine } from "../ravoscript/parser.ts";
 import { type MeterInfo, type MeterOrUnits, resolveMeter } from "../ravoscript/timeSignature.ts";
 import { ENGINE_TIMING_SERIALIZATION_DECIMAL_PLACES, normalizeEngineTimingBeats } from "../ravoscript/timingGrid.ts";
-import { type MidiEditIssue, type MidiEditResult, midiEditIssue, refused, sortMidiEditIssues } from "./editIssue.ts";
+import {
+  type MidiEditIssue,
+  type MidiEditResult,
+  midiEditIssue,
+  refuse,
+  refused,
+  sortMidiEditIssues,
+} from "./editIssue.ts";
 import { type EngineNote, frozenNotes } from "./engineTypes.ts";
 import { isNonEmptyText, validateFields, validateNote } from "./validation.ts";
 
@@ -26,11 +33,11 @@ export function decodeEngineSnapshot(
 ): MidiEditResult<{ readonly notes: readonly EngineNote[] }> {
   if (snapshot.source !== source) {
     const message = "RavoScript source does not match the inspected snapshot";
-    return refused([midiEditIssue("stale_snapshot", "snapshot.source", message)]);
+    return refuse("stale_snapshot", "snapshot.source", message);
   }
   if (!isNonEmptyText(snapshot.id)) {
     const message = "Snapshot id must be a non-empty opaque identifier";
-    return refused([midiEditIssue("invalid_id", "snapshot.id", message)]);
+    return refuse("invalid_id", "snapshot.id", message);
   }
   const script = readLines(source, snapshot);
   const losses = [...parseErrors(script.errors, "script.errors"), ...unsupportedContent(script)];

@@ -1,5 +1,5 @@
 // What the operation lists of the agent's two note tools have in common.
-import { type MidiEditIssue, type MidiEditResult, midiEditIssue, refused } from "./editIssue.ts";
+import { type MidiEditIssue, type MidiEditResult, midiEditIssue, refuse } from "./editIssue.ts";
 import { isRecord } from "./validation.ts";
 
 export type NamedOperation = Readonly<Record<string, unknown>> & { readonly op: string };
@@ -8,10 +8,10 @@ export function readOperationList(
   operations: unknown,
   maxLength: number,
 ): MidiEditResult<{ readonly operations: readonly unknown[] }> {
-  const refuse = (message: string) => refused([midiEditIssue("invalid_operation", "operations", message)]);
-  if (!Array.isArray(operations)) return refuse("Operations must be an array");
-  if (operations.length === 0) return refuse("Operations must contain at least one entry");
-  if (operations.length > maxLength) return refuse(`Operations must contain at most ${maxLength} entries`);
+  const invalid = (message: string) => refuse("invalid_operation", "operations", message);
+  if (!Array.isArray(operations)) return invalid("Operations must be an array");
+  if (operations.length === 0) return invalid("Operations must contain at least one entry");
+  if (operations.length > maxLength) return invalid(`Operations must contain at most ${maxLength} entries`);
   return { ok: true, operations };
 }
 

@@ -1,6 +1,13 @@
 import { type ParsedRavoScript, parseRavoScript } from "../ravoscript/normalize.ts";
 import type { MeterOrUnits } from "../ravoscript/timeSignature.ts";
-import { type MidiEditIssue, type MidiEditResult, midiEditIssue, refused, sortMidiEditIssues } from "./editIssue.ts";
+import {
+  type MidiEditIssue,
+  type MidiEditResult,
+  midiEditIssue,
+  refuse,
+  refused,
+  sortMidiEditIssues,
+} from "./editIssue.ts";
 import { isNamedOperation, readOperationList, unknownOperation, unnamedOperation } from "./operationList.ts";
 import { isNonEmptyText, validateFields } from "./validation.ts";
 
@@ -195,8 +202,4 @@ export function validatePatchedSource(source: string, meter?: MeterOrUnits): rea
     ...pitched.flatMap((note, index) => validateFields(note, ["pitch", ...timing], `source.playback[${index}]`)),
     ...script.chords.flatMap((chord, index) => validateFields(chord, timing, `source.chords[${index}]`)),
   ]);
-}
-
-function refuse(...issue: Parameters<typeof midiEditIssue>) {
-  return refused([midiEditIssue(...issue)]);
 }

@@ -1,5 +1,5 @@
 import type { MeterOrUnits } from "../ravoscript/timeSignature.ts";
-import { type MidiEditResult, midiEditIssue, refused } from "./editIssue.ts";
+import { type MidiEditResult, midiEditIssue, refuse, refused } from "./editIssue.ts";
 import {
   decodeEngineSnapshot,
   engineNoteId,
@@ -144,8 +144,4 @@ function lowerOperation(
 
 function soundTheSame(notes: readonly EngineNote[], others: readonly EngineNote[]): boolean {
   return notes.length === others.length && notes.every((note, index) => soundsLike(note, others[index]!));
-}
-
-function refuse(...issue: Parameters<typeof midiEditIssue>) {
-  return refused([midiEditIssue(...issue)]);
 }

@@ -1,5 +1,5 @@
 import { normalizeEngineTimingBeats } from "../ravoscript/timingGrid.ts";
-import { type MidiEditIssue, type MidiEditResult, midiEditIssue, refused } from "./editIssue.ts";
+import { type MidiEditIssue, type MidiEditResult, midiEditIssue, refuse, refused } from "./editIssue.ts";
 import { type EngineNote, frozenNotes, type NoteOperation } from "./engineTypes.ts";
 import { humanizeNotes } from "./humanize.ts";
 import { validateNoteOperation, validateNotes } from "./validation.ts";
@@ -15,7 +15,7 @@ export function applyNoteOperations(
   const inputIssues = validateNotes(notes, "input");
   if (inputIssues.length > 0) return refused(inputIssues);
   if (!Array.isArray(operations)) {
-    return refused([midiEditIssue("invalid_operation", "operations", "Operations must be an array")]);
+    return refuse("invalid_operation", "operations", "Operations must be an array");
   }
   const working: WorkingNotes = new Map(notes.map((note) => [note.id, note]));
   for (const [index, operation] of operations.entries()) {

@@ -1,5 +1,5 @@
 import { rewriteDuration } from "./duration.ts";
-import { resolveRavoScriptNoteOverlaps } from "./overlaps.ts";
+import { changesByOverlaps, resolveRavoScriptNoteOverlaps } from "./overlaps.ts";
 import { parseRavoScriptLine, type RavoScriptChord, type RavoScriptNote } from "./parser.ts";
 import { DEFAULT_BEATS_PER_BAR, type MeterInfo, type MeterOrUnits, resolveMeter } from "./timeSignature.ts";
 
@@ -32,7 +32,7 @@ export function parseRavoScript(source: string, meterOrUnits: MeterOrUnits = DEF
 }
 
 export function normalizeRavoScript(source: string, meterOrUnits: MeterOrUnits = DEFAULT_BEATS_PER_BAR): string {
-  return normalizeRavoScriptLines(source, meterOrUnits).source;
+  return joinKept(normalizeLines(source, resolveMeter(meterOrUnits)));
 }
 
 /** Resolves the overlaps in a clip's text and keeps everything else of it as it was written. */
@@ -40,49 +40,57 @@ export function normalizeRavoScriptLines(
   source: string,
   meterOrUnits: MeterOrUnits = DEFAULT_BEATS_PER_BAR,
 ): NormalizedRavoScript {
-  // A carriage return stays with its line and so comes out as it went in.
-  const lines = source.split("\n");
-  const changes = changesByOverlaps(readNoteLines(lines, resolveMeter(meterOrUnits)));
-  const kept: string[] = [];
+  const lines = normalizeLines(source, resolveMeter(meterOrUnits));
   const lineMap = new Map<number, number>();
   lines.forEach((line, number) => {
-    const duration = changes.get(number);
-    if (duration === "dropped") return;
-    lineMap.set(number, kept.length);
-    kept.push(duration === undefined ? line : rewriteDuration(line, duration));
+    if (line !== null) lineMap.set(number, lineMap.size);
   });
-  const text = kept.join("\n");
-  const endsEarlier = changes.get(lines.length - 1) === "dropped";
-  return { source: endsEarlier ? text.replace(/\r$/, "") : text, lineMap };
+  return { source: joinKept(lines), lineMap };
 }
 
 /** The content of a new, empty clip. */
 export const EMPTY_RAVOSCRIPT = normalizeRavoScript("");
 
-type AuthoredNote = RavoScriptNote & { readonly line: number };
-
-function readNoteLines(lines: readonly string[], meter: MeterInfo): AuthoredNote[] {
-  const notes: AuthoredNote[] = [];
+/** Each line of the text as it will be; null for one that is dropped. */
+function normalizeLines(source: string, meter: MeterInfo): (string | null)[] {
+  // A carriage return stays with its line and so comes out as it went in.
+  const lines = source.split("\n");
+  const notes: RavoScriptNote[] = [];
+  const lineOfNote: number[] = [];
   lines.forEach((text, line) => {
     const element = parseRavoScriptLine(text, meter);
-    if (element.type === "note") notes.push({ ...element.data, line });
+    if (element.type !== "note") return;
+    notes.push(element.data);
+    lineOfNote.push(line);
   });
-  return notes;
+
+  const changes = changesByOverlaps(notes);
+  const rewritten = (line: number, duration: number | undefined) =>
+    duration === undefined ? lines[line]! : rewriteDuration(lines[line]!, duration);
+  const result: (string | null)[] = [...lines];
+  for (const [index, duration] of changes) {
+    const line = lineOfNote[index]!;
+    result[line] = duration === null ? null : rewritten(line, duration);
+  }
+  if (!result.includes(null)) return result;
+
+  // Of repeated lines only the last note survives; it takes the place of the first, where the author put it.
+  const firstDropped = new Map<string, number>();
+  notes.forEach(({ sourceLine }, index) => {
+    const line = lineOfNote[index]!;
+    const first = firstDropped.get(sourceLine);
+    const duration = changes.get(index);
+    if (duration === null) firstDropped.set(sourceLine, first ?? line);
+    else if (first !== undefined) {
+      result[first] = rewritten(first, duration);
+      result[line] = null;
+    }
+  });
+  return result;
 }
 
-/** The note lines that don't stay as they are: each with its new duration, or dropped. */
-function changesByOverlaps(authored: readonly AuthoredNote[]): Map<number, number | "dropped"> {
-  const survivors = new Map(resolveRavoScriptNoteOverlaps(authored).map((note) => [note.line, note.durationBeats]));
-  const changes = new Map<number, number | "dropped">();
-  const firstDropped = new Map<string, number>();
-  for (const { line, sourceLine, durationBeats } of authored) {
-    const duration = survivors.get(line);
-    // Of repeated lines only the last note survives; it takes the place of the first, where the author put it.
-    const place = firstDropped.get(sourceLine) ?? line;
-    if (duration === undefined || place !== line) changes.set(line, "dropped");
-    if (duration === undefined) firstDropped.set(sourceLine, place);
-    else if (duration !== durationBeats) changes.set(place, duration);
-    else changes.delete(place);
-  }
-  return changes;
+function joinKept(lines: readonly (string | null)[]): string {
+  const text = lines.filter((line) => line !== null).join("\n");
+  // Without the text's last line, the line end before it would be left over.
+  return lines.at(-1) === null ? text.replace(/\r$/, "") : text;
 }

@@ -13,21 +13,33 @@ interface Span {
 }
 
 /**
- * Resolves overlaps of one pitch: the later note stays as it is, the earlier one is cut where that one starts, or
- * dropped when too little of it would remain. Gives copies in order of start.
+ * Of two notes that overlap on one pitch the later one stays as it is; the earlier one is cut where that one starts, or
+ * dropped when too little of it would remain. Gives copies, in order of start.
  */
 export function resolveRavoScriptNoteOverlaps<Note extends RavoScriptNote>(notes: readonly Note[]): Note[] {
-  const sorted = notes.toSorted((one, other) => one.startBeats - other.startBeats || lengthlessFirst(one, other));
-  const nextOfPitch = new Map<number, Note>();
-  const survivors: Note[] = [];
-  for (let index = sorted.length - 1; index >= 0; index -= 1) {
-    const note = sorted[index]!;
-    const next = note.pitch === undefined ? undefined : nextOfPitch.get(note.pitch);
-    const durationBeats = next ? durationBefore(next.startBeats, note) : note.durationBeats;
-    if (durationBeats !== null) survivors.push({ ...note, durationBeats });
-    if (note.pitch !== undefined) nextOfPitch.set(note.pitch, note);
+  const changes = changesByOverlaps(notes);
+  return notes
+    .map((note, index) => ({ ...note, durationBeats: changes.get(index) ?? note.durationBeats }))
+    .filter((_, index) => changes.get(index) !== null)
+    .sort(compareStarts);
+}
+
+/** The notes that don't stay as they are, by their index: how long each then lasts, or null for one that is dropped. */
+export function changesByOverlaps(notes: readonly RavoScriptNote[]): Map<number, number | null> {
+  // The few numbers that count, side by side: the notes of a long clip lie far apart in memory.
+  const spans = notes
+    .map(({ pitch, startBeats, durationBeats }, index) => ({ index, pitch, startBeats, durationBeats }))
+    .sort(compareStarts);
+  const changes = new Map<number, number | null>();
+  const nextStart = new Map<number, number>();
+  for (const span of spans.reverse()) {
+    if (span.pitch === undefined) continue;
+    const next = nextStart.get(span.pitch);
+    const duration = next === undefined ? span.durationBeats : durationBefore(next, span);
+    if (duration !== span.durationBeats) changes.set(span.index, duration);
+    nextStart.set(span.pitch, span.startBeats);
   }
-  return survivors.reverse();
+  return changes;
 }
 
 /** How long a note lasts when one of the same pitch starts at `nextStart`; null when nothing worth keeping is left. */
@@ -42,8 +54,8 @@ export function durationBefore(nextStart: number, { startBeats, durationBeats }:
 }
 
 /** A note without length must not drop a real one that starts with it, so it goes before that one. */
-function lengthlessFirst(one: Span, other: Span): number {
-  return Number(isLengthless(other)) - Number(isLengthless(one));
+function compareStarts(one: Span, other: Span): number {
+  return one.startBeats - other.startBeats || Number(isLengthless(other)) - Number(isLengthless(one));
 }
 
 function isLengthless({ durationBeats }: Span): boolean {
