@@ -1,0 +1,5 @@
+import type { EffectDescriptor } from "@corvane/agent";
+
+export type EffectKind = EffectDescriptor["kind"];
+
+export type DescriptorOf<Kind extends EffectKind> = Extract<EffectDescriptor, { kind: Kind }>;

@@ -1,0 +1,151 @@
+import type { EffectDescriptor } from "@corvane/agent";
+import { BLOCK_FRAMES } from "../engine/parts.ts";
+import { copyStretch } from "./copyStretch.ts";
+import type { EffectCore } from "./effectCore.ts";
+import { MAX_LOOKAHEAD_FRAMES } from "./effectLatency.ts";
+import { LatencyDelay } from "./latencyDelay.ts";
+import { Ramps } from "./ramps.ts";
+
+/** An insert blends its wet sound with the dry one. A shared bus has only the wet, as loud as it was sent there. */
+export type EffectPlace = "insert" | "bus";
+
+const WET = 0;
+
+const AT_REST = Number.POSITIVE_INFINITY;
+
+const wetLeft = new Float32Array(BLOCK_FRAMES);
+const wetRight = new Float32Array(BLOCK_FRAMES);
+
+/** An effect's core with its dry sound beside it. Switched off it lets that through, as late as when it is on. */
+export class EffectPath {
+  readonly core: EffectCore<EffectDescriptor>;
+  readonly #place: EffectPlace;
+  readonly #mix = new Ramps(1);
+  readonly #dry = new LatencyDelay(MAX_LOOKAHEAD_FRAMES);
+  #isOn = false;
+  #silentFrames = AT_REST;
+
+  constructor(core: EffectCore<EffectDescriptor>, place: EffectPlace) {
+    this.core = core;
+    this.#place = place;
+  }
+
+  /** True while nothing is heard of it, nor could be without a new sound. */
+  get isAtRest(): boolean {
+    return this.#silentFrames === AT_REST;
+  }
+
+  get isBypassed(): boolean {
+    return !this.#isOn && !this.#mix.isMoving;
+  }
+
+  get isRinging(): boolean {
+    const isHeard = this.#mix.now[WET]! > 0 || this.#mix.isMoving;
+    return this.#silentFrames < this.core.latencyFrames + (isHeard ? this.core.tailFrames : 0);
+  }
+
+  /** What nobody hears yet goes where it is wanted at once. */
+  configure(descriptor: EffectDescriptor, glideFrames: number, fadeFrames: number): void {
+    const { isAtRest } = this;
+    const tailFrames = this.core.tailFrames;
+    this.core.configure(descriptor, isAtRest || this.isBypassed ? 0 : glideFrames);
+    this.#dry.frames = this.core.latencyFrames;
+    this.#isOn = descriptor.enabled;
+    this.#mix.aim(WET, descriptor.enabled ? wetShare(descriptor, this.#place) : 0);
+    this.#mix.start(isAtRest ? 0 : fadeFrames);
+    // What rings on from the old settings may last longer than the new ones would let it.
+    if (!isAtRest && this.core.tailFrames < tailFrames) this.#silentFrames = 0;
+  }
+
+  process(left: Float32Array, right: Float32Array, from: number, to: number): void {
+    if (!this.#hasSound(left, right, from, to)) return;
+    if (this.isBypassed) {
+      this.#passDry(left, right, from, to);
+      return;
+    }
+    const isAllWet = this.#mix.now[WET] === 1 && !this.#mix.isMoving;
+    if (!isAllWet || this.core.latencyFrames > 0) copyStretch(left, right, from, to, wetLeft, wetRight);
+    if (isAllWet) {
+      // The dry sound goes along unheard, to be there when it is wanted.
+      this.#dry.process(wetLeft, wetRight, 0, to - from);
+      this.core.process(left, right, from, to);
+      return;
+    }
+    this.core.process(wetLeft, wetRight, 0, to - from);
+    this.#passDry(left, right, from, to);
+    for (let start = from; start < to; ) {
+      const end = this.#mix.corner(start, to);
+      this.#blend(left, right, start, end, start - from);
+      this.#mix.advance(end - start);
+      start = end;
+    }
+    if (this.isBypassed) this.core.clear();
+  }
+
+  clear(): void {
+    this.core.clear();
+    this.#dry.clear();
+    this.#silentFrames = AT_REST;
+  }
+
+  /** False for silence in which nothing rings on. Forgets everything when that begins, so that nothing decays for ever. */
+  #hasSound(left: Float32Array, right: Float32Array, from: number, to: number): boolean {
+    let sum = 0;
+    for (let frame = from; frame < to; frame++) sum += Math.abs(left[frame]!) + Math.abs(right[frame]!);
+    if (sum === 0) {
+      this.#silentFrames += to - from;
+      if (this.#silentFrames < this.core.latencyFrames + this.core.tailFrames) return true;
+      if (!this.isAtRest) this.clear();
+      this.core.passTime?.(to - from);
+      return false;
+    }
+    this.#silentFrames = 0;
+    if (!Number.isFinite(sum)) {
+      silenceBroken(left, from, to);
+      silenceBroken(right, from, to);
+    }
+    return true;
+  }
+
+  #passDry(left: Float32Array, right: Float32Array, from: number, to: number) {
+    if (this.#place === "insert") {
+      this.#dry.process(left, right, from, to);
+    } else {
+      left.fill(0, from, to);
+      right.fill(0, from, to);
+    }
+  }
+
+  #blend(left: Float32Array, right: Float32Array, from: number, to: number, firstWet: number) {
+    const step = this.#mix.step[WET]!;
+    let share = this.#mix.now[WET]!;
+    // Without any wet sound the dry one stays as it is, to the bit.
+    if (share === 0 && step === 0) return;
+    for (let frame = from, wet = firstWet; frame < to; frame++, wet++) {
+      share += step;
+      const dryShare = 1 - share;
+      left[frame] = dryShare * left[frame]! + share * wetLeft[wet]!;
+      right[frame] = dryShare * right[frame]! + share * wetRight[wet]!;
+    }
+  }
+}
+
+function wetShare(descriptor: EffectDescriptor, place: EffectPlace): number {
+  if (place === "bus") return 1;
+  switch (descriptor.kind) {
+    case "filter":
+      return descriptor.mix;
+    case "distortion":
+    case "chorus":
+    case "delay":
+    case "reverb":
+      return descriptor.wet;
+    default:
+      return 1;
+  }
+}
+
+/** One sample that is no number would go round in a delay or a filter for ever. */
+function silenceBroken(sound: Float32Array, from: number, to: number) {
+  for (let frame = from; frame < to; frame++) if (!Number.isFinite(sound[frame]!)) sound[frame] = 0;
+}

@@ -1,0 +1,181 @@
+import { BLOCK_FRAMES } from "../../engine/parts.ts";
+import type { EffectCore } from "../effectCore.ts";
+import type { DescriptorOf } from "../effectKind.ts";
+import { Ramps } from "../ramps.ts";
+import { SETTLING } from "../settled.ts";
+import { readBetween } from "./readBetween.ts";
+import { repeatsUntilSilent } from "./repeatsUntilSilent.ts";
+
+const BASE = 0;
+const SWING = 1;
+const FEEDBACK = 2;
+const SIDE_SINE = 3;
+const SIDE_COSINE = 4;
+const THIRD_VOICE = 5;
+
+const MAX_SWING_SECONDS = 0.008;
+const MAX_DELAY_SECONDS = 0.02;
+
+/** The interpolation needs two frames on either side that have been written already. */
+const MIN_DELAY_FRAMES = 3;
+
+// A moving delay bends the pitch, so that it takes its time.
+const GLIDE_SECONDS = 0.05;
+
+const OTHER_VOICES = [voiceAhead(1 / 2), voiceAhead(1 / 3), voiceAhead(2 / 3)];
+
+const swingLeft = swingOf(BLOCK_FRAMES);
+const swingRight = swingOf(BLOCK_FRAMES);
+
+/**
+ * Two or three copies of the sound, each swinging around the same delay a part of a turn after the other, and on the
+ * right a part of a turn ahead of the left.
+ */
+export class ChorusEffect implements EffectCore<DescriptorOf<"chorus">> {
+  readonly latencyFrames = 0;
+  tailFrames = 0;
+  readonly #sampleRate: number;
+  readonly #ramps = new Ramps(6);
+  readonly #left: Float32Array;
+  readonly #right: Float32Array;
+  readonly #mask: number;
+  #position = 0;
+  // The swing is a point that goes round a circle.
+  #angle = 0;
+  #anglePerFrame = 0;
+
+  constructor(sampleRate: number) {
+    this.#sampleRate = sampleRate;
+    const frames = (MAX_DELAY_SECONDS + MAX_SWING_SECONDS) * sampleRate + MIN_DELAY_FRAMES + BLOCK_FRAMES;
+    const size = 2 ** Math.ceil(Math.log2(frames));
+    this.#left = new Float32Array(size);
+    this.#right = new Float32Array(size);
+    this.#mask = size - 1;
+  }
+
+  configure(descriptor: DescriptorOf<"chorus">, frames: number): void {
+    const ramps = this.#ramps;
+    const rate = this.#sampleRate;
+    const base = Math.max(MIN_DELAY_FRAMES, Math.min(descriptor.delayTimeMs / 1000, MAX_DELAY_SECONDS) * rate);
+    const swing = Math.min(descriptor.depth * MAX_SWING_SECONDS * rate, base - MIN_DELAY_FRAMES);
+    const side = (descriptor.stereoPhaseDeg * Math.PI) / 180;
+    ramps.aim(BASE, base);
+    ramps.aim(SWING, swing);
+    ramps.aim(FEEDBACK, descriptor.feedback);
+    ramps.aim(SIDE_SINE, Math.sin(side));
+    ramps.aim(SIDE_COSINE, Math.cos(side));
+    ramps.aim(THIRD_VOICE, Math.round(descriptor.voices) === 3 ? 1 : 0);
+    ramps.start(frames === 0 ? 0 : Math.max(frames, GLIDE_SECONDS * rate));
+    this.#anglePerFrame = (2 * Math.PI * descriptor.frequencyHz) / rate;
+    this.tailFrames = Math.ceil((base + swing) * repeatsUntilSilent(Math.abs(descriptor.feedback)));
+  }
+
+  process(left: Float32Array, right: Float32Array, from: number, to: number): void {
+    for (let start = from; start < to; ) {
+      const end = this.#ramps.corner(start, to);
+      this.#turn(end - start);
+      this.#feed(this.#left, swingLeft, left, start, end);
+      this.#feed(this.#right, swingRight, right, start, end);
+      const third = this.#ramps.now[THIRD_VOICE]!;
+      const isChanging = this.#ramps.isMoving;
+      for (const voice of OTHER_VOICES) {
+        if (!isChanging && third !== (voice.isOfThree ? 1 : 0)) continue;
+        this.#addVoice(voice, this.#left, swingLeft, left, start, end);
+        this.#addVoice(voice, this.#right, swingRight, right, start, end);
+      }
+      this.#position = (this.#position + end - start) & this.#mask;
+      this.#ramps.advance(end - start);
+      start = end;
+    }
+  }
+
+  /** The voices go on swinging through silence, so that a slow sweep doesn't wait for the next note. */
+  passTime(frames: number): void {
+    this.#angle = (this.#angle + this.#anglePerFrame * frames) % (2 * Math.PI);
+  }
+
+  clear(): void {
+    this.#left.fill(0);
+    this.#right.fill(0);
+  }
+
+  /** Where each channel's circle is, frame by frame, in frames of delay. */
+  #turn(count: number) {
+    const { now, step } = this.#ramps;
+    const turnSine = Math.sin(this.#anglePerFrame);
+    const turnCosine = Math.cos(this.#anglePerFrame);
+    let sine = Math.sin(this.#angle);
+    let cosine = Math.cos(this.#angle);
+    let swing = now[SWING]!;
+    let sideSine = now[SIDE_SINE]!;
+    let sideCosine = now[SIDE_COSINE]!;
+    for (let index = 0; index < count; index++) {
+      swing += step[SWING]!;
+      sideSine += step[SIDE_SINE]!;
+      sideCosine += step[SIDE_COSINE]!;
+      const turned = sine * turnCosine + cosine * turnSine;
+      cosine = cosine * turnCosine - sine * turnSine;
+      sine = turned;
+      swingLeft.sines[index] = swing * sine;
+      swingLeft.cosines[index] = swing * cosine;
+      swingRight.sines[index] = swing * (sine * sideCosine + cosine * sideSine);
+      swingRight.cosines[index] = swing * (cosine * sideCosine - sine * sideSine);
+    }
+    this.passTime(count);
+  }
+
+  /** Takes in the sound, along with what the first voice gives back, and leaves that voice's share in its place. */
+  #feed(ring: Float32Array, swing: Swing, sound: Float32Array, from: number, to: number) {
+    const { now, step } = this.#ramps;
+    const mask = this.#mask;
+    let base = now[BASE]!;
+    let feedback = now[FEEDBACK]!;
+    let third = now[THIRD_VOICE]!;
+    for (let frame = from, index = 0, at = this.#position; frame < to; frame++, index++, at++) {
+      base += step[BASE]!;
+      feedback += step[FEEDBACK]!;
+      third += step[THIRD_VOICE]!;
+      const voice = readBetween(ring, mask, at - base - swing.sines[index]!);
+      // The more goes round, the less comes in, so that the whole stays as loud.
+      const input = Math.sqrt(1 - feedback * feedback);
+      ring[at & mask] = input * sound[frame]! + feedback * voice + SETTLING - SETTLING;
+      sound[frame] = voice * (1 / 2 - third / 6);
+    }
+  }
+
+  #addVoice(voice: Voice, ring: Float32Array, swing: Swing, sound: Float32Array, from: number, to: number) {
+    const { now, step } = this.#ramps;
+    const mask = this.#mask;
+    let base = now[BASE]!;
+    let third = now[THIRD_VOICE]!;
+    for (let frame = from, index = 0, at = this.#position; frame < to; frame++, index++, at++) {
+      base += step[BASE]!;
+      third += step[THIRD_VOICE]!;
+      const swung = voice.cosine * swing.sines[index]! + voice.sine * swing.cosines[index]!;
+      const share = voice.isOfThree ? third / 3 : (1 - third) / 2;
+      sound[frame]! += share * readBetween(ring, mask, at - base - swung);
+    }
+  }
+}
+
+/** Where a channel's first voice is on its circle, frame by frame, in frames of delay. */
+interface Swing {
+  sines: Float64Array;
+  cosines: Float64Array;
+}
+
+function swingOf(frames: number): Swing {
+  return { sines: new Float64Array(frames), cosines: new Float64Array(frames) };
+}
+
+/** How far a voice is ahead of the first one. The third part of a turn is for three voices, the half for two. */
+interface Voice {
+  sine: number;
+  cosine: number;
+  isOfThree: boolean;
+}
+
+function voiceAhead(turns: number): Voice {
+  const angle = 2 * Math.PI * turns;
+  return { sine: Math.sin(angle), cosine: Math.cos(angle), isOfThree: turns !== 1 / 2 };
+}

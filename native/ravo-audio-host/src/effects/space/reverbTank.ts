@@ -1,0 +1,267 @@
+import { Ramps } from "../ramps.ts";
+import { settled } from "../settled.ts";
+
+// Spread so that few echoes of one line fall together with those of another.
+const LINE_SECONDS = [0.0317, 0.0373, 0.0429, 0.0497, 0.0563, 0.0631, 0.0719, 0.0803];
+const LINES = LINE_SECONDS.length;
+const MAX_SIZE = 1.5;
+
+/**
+ * The lines move on at every so many frames, however the sound is handed over. That is fewer than the shortest line has
+ * at the lowest sample rate, so that all of a stretch can be read before any of it is written.
+ */
+const STRETCH_FRAMES = 64;
+
+// The lines sway, by less than is heard as a change of pitch, so that long tails don't ring like metal.
+const SWAY_SECONDS = 0.0001;
+const SWAY_HZ = 0.5;
+
+/** Lines fade over to another length; gliding there would bend the pitch of the tail. */
+const RESIZE_SECONDS = 0.05;
+
+// At the damping frequency the tail dies away one and a half times as fast as below, where a line's own loss allows.
+const DAMPING_SHARE = 0.5;
+const MOST_DAMPING = 0.35;
+
+/** How much of the input is heard at once, until the first line has given something back. */
+const EARLY = 0.5;
+
+// The ramps: what each line takes in, what its damping keeps, what the tank takes in.
+const KEEP = LINES;
+const INPUT = 2 * LINES;
+
+const outputs = LINE_SECONDS.map(() => new Float64Array(STRETCH_FRAMES));
+
+/** Eight delay lines that feed one another: the sound goes round in them, ever denser, and dies away. */
+export class ReverbTank {
+  readonly longestFrames: number;
+  readonly #sampleRate: number;
+  readonly #ramps = new Ramps(2 * LINES + 1);
+  /** All lines, one after the other. */
+  readonly #ring: Float32Array;
+  readonly #lineFrames: number;
+  readonly #damped = new Float64Array(LINES);
+  /** Where each line sways from and to in this stretch, in seconds. */
+  readonly #sways = new Float64Array(LINES);
+  readonly #nextSways = new Float64Array(LINES);
+  #swayAngle = 0;
+  #position = 0;
+  #size = 1;
+  #nextSize = 1;
+  #wantedSize = 1;
+  /** How far the lines have come from `#size` to `#nextSize` before and after this stretch. */
+  #resized = 0;
+  #nextResized = 0;
+  #stretchFrame = 0;
+
+  constructor(sampleRate: number) {
+    this.#sampleRate = sampleRate;
+    this.longestFrames = Math.ceil((LINE_SECONDS.at(-1)! * MAX_SIZE + SWAY_SECONDS) * sampleRate) + 2;
+    this.#lineFrames = 2 ** Math.ceil(Math.log2(this.longestFrames + STRETCH_FRAMES));
+    this.#ring = new Float32Array(LINES * this.#lineFrames);
+  }
+
+  configure(decaySeconds: number, size: number, dampingHz: number, frames: number): void {
+    const rate = this.#sampleRate;
+    const dampingAngle = (2 * Math.PI * Math.min(dampingHz, 0.45 * rate)) / rate;
+    let power = 0;
+    for (let line = 0; line < LINES; line++) {
+      const gain = 10 ** ((-3 * LINE_SECONDS[line]! * size) / decaySeconds);
+      const keep = poleFor(Math.max(gain ** DAMPING_SHARE, MOST_DAMPING), dampingAngle);
+      this.#ramps.aim(line, gain * (1 - keep));
+      this.#ramps.aim(KEEP + line, keep);
+      power += gain ** 2 / LINES;
+    }
+    // A steady sound comes out as loud whatever the decay.
+    this.#ramps.aim(INPUT, Math.sqrt(1 - power));
+    this.#ramps.start(frames === 0 ? 0 : Math.max(frames, RESIZE_SECONDS * rate));
+    this.#wantedSize = size;
+    if (frames === 0) {
+      this.#size = this.#nextSize = size;
+      this.#nextResized = 0;
+    }
+  }
+
+  /** Replaces the sound that goes into the tank by the sound that comes out. */
+  process(left: Float32Array, right: Float32Array, from: number, to: number): void {
+    for (let start = from; start < to; ) {
+      const end = Math.min(this.#ramps.corner(start, to), start + STRETCH_FRAMES - this.#stretchFrame);
+      if (this.#stretchFrame === 0) this.#moveOn();
+      for (let line = 0; line < LINES; line++) this.#read(line, end - start);
+      for (let line = 0; line < LINES; line += 2) this.#damp(line, end - start);
+      this.#mix(left, right, start, end);
+      this.#ramps.advance(end - start);
+      this.#stretchFrame = (this.#stretchFrame + end - start) % STRETCH_FRAMES;
+      start = end;
+    }
+  }
+
+  clear(): void {
+    this.#ring.fill(0);
+    this.#damped.fill(0);
+  }
+
+  #moveOn() {
+    this.#swayAngle = (this.#swayAngle + (2 * Math.PI * SWAY_HZ * STRETCH_FRAMES) / this.#sampleRate) % (2 * Math.PI);
+    for (let line = 0; line < LINES; line++) {
+      this.#sways[line] = this.#nextSways[line]!;
+      this.#nextSways[line] = SWAY_SECONDS * Math.sin(this.#swayAngle + line);
+    }
+    this.#resized = this.#nextResized;
+    if (this.#resized === 1) {
+      this.#size = this.#nextSize;
+      this.#resized = 0;
+    }
+    if (this.#resized === 0) this.#nextSize = this.#wantedSize;
+    const isResizing = this.#nextSize !== this.#size;
+    const change = STRETCH_FRAMES / (RESIZE_SECONDS * this.#sampleRate);
+    this.#nextResized = isResizing ? Math.min(1, this.#resized + change) : 0;
+  }
+
+  #read(line: number, count: number) {
+    outputs[line]!.fill(0, 0, count);
+    this.#addLine(line, false, count);
+    if (this.#nextResized > 0) this.#addLine(line, true, count);
+  }
+
+  /**
+   * Adds what a line gives, at the size that it has or at the one that it is coming to. Four frames make each new one,
+   * on a curve through them, with weights that move in straight lines over the whole stretch.
+   */
+  #addLine(line: number, isComing: boolean, count: number) {
+    const size = isComing ? this.#nextSize : this.#size;
+    const level = isComing ? this.#resized : 1 - this.#resized;
+    const nextLevel = isComing ? this.#nextResized : 1 - this.#nextResized;
+    const output = outputs[line]!;
+    const ring = this.#ring;
+    const start = line * this.#lineFrames;
+    const mask = this.#lineFrames - 1;
+    const gone = this.#stretchFrame;
+    const place = this.#position - gone - (LINE_SECONDS[line]! * size + this.#sways[line]!) * this.#sampleRate;
+    const whole = Math.floor(place) | 0;
+    const part = place - whole;
+    const nextPart = part - (this.#nextSways[line]! - this.#sways[line]!) * this.#sampleRate;
+    const step0 = (nextLevel * weightBefore(nextPart) - level * weightBefore(part)) / STRETCH_FRAMES;
+    const step1 = (nextLevel * weightAt(nextPart) - level * weightAt(part)) / STRETCH_FRAMES;
+    const step2 = (nextLevel * weightAt(1 - nextPart) - level * weightAt(1 - part)) / STRETCH_FRAMES;
+    const step3 = (nextLevel * weightBefore(1 - nextPart) - level * weightBefore(1 - part)) / STRETCH_FRAMES;
+    let weight0 = level * weightBefore(part) + gone * step0;
+    let weight1 = level * weightAt(part) + gone * step1;
+    let weight2 = level * weightAt(1 - part) + gone * step2;
+    let weight3 = level * weightBefore(1 - part) + gone * step3;
+    let before = ring[start + ((whole + gone - 1) & mask)]!;
+    let at = ring[start + ((whole + gone) & mask)]!;
+    let next = ring[start + ((whole + gone + 1) & mask)]!;
+    for (let index = 0, ahead = whole + gone + 2; index < count; index++, ahead++) {
+      const after = ring[start + (ahead & mask)]!;
+      output[index]! += weight0 * before + weight1 * at + (weight2 * next + weight3 * after);
+      weight0 += step0;
+      weight1 += step1;
+      weight2 += step2;
+      weight3 += step3;
+      before = at;
+      at = next;
+      next = after;
+    }
+  }
+
+  /** Two lines at once, since each frame has to wait for the one before. */
+  #damp(line: number, count: number) {
+    const { now, step } = this.#ramps;
+    const first = outputs[line]!;
+    const second = outputs[line + 1]!;
+    let take1 = now[line]!;
+    let take2 = now[line + 1]!;
+    let keep1 = now[KEEP + line]!;
+    let keep2 = now[KEEP + line + 1]!;
+    let damped1 = this.#damped[line]!;
+    let damped2 = this.#damped[line + 1]!;
+    for (let index = 0; index < count; index++) {
+      take1 += step[line]!;
+      take2 += step[line + 1]!;
+      keep1 += step[KEEP + line]!;
+      keep2 += step[KEEP + line + 1]!;
+      damped1 = take1 * first[index]! + keep1 * damped1;
+      damped2 = take2 * second[index]! + keep2 * damped2;
+      first[index] = damped1;
+      second[index] = damped2;
+    }
+    this.#damped[line] = settled(damped1);
+    this.#damped[line + 1] = settled(damped2);
+  }
+
+  /** Every line takes in a share of all the others, as a Hadamard matrix deals them out, which keeps the energy. */
+  #mix(left: Float32Array, right: Float32Array, from: number, to: number) {
+    const out0 = outputs[0]!;
+    const out1 = outputs[1]!;
+    const out2 = outputs[2]!;
+    const out3 = outputs[3]!;
+    const out4 = outputs[4]!;
+    const out5 = outputs[5]!;
+    const out6 = outputs[6]!;
+    const out7 = outputs[7]!;
+    const ring = this.#ring;
+    const size = this.#lineFrames;
+    const share = 1 / Math.sqrt(LINES);
+    let input = this.#ramps.now[INPUT]!;
+    for (let frame = from, index = 0; frame < to; frame++, index++) {
+      input += this.#ramps.step[INPUT]!;
+      const a0 = out0[index]!;
+      const a1 = out1[index]!;
+      const a2 = out2[index]!;
+      const a3 = out3[index]!;
+      const a4 = out4[index]!;
+      const a5 = out5[index]!;
+      const a6 = out6[index]!;
+      const a7 = out7[index]!;
+      const b0 = a0 + a4;
+      const b1 = a1 + a5;
+      const b2 = a2 + a6;
+      const b3 = a3 + a7;
+      const b4 = a0 - a4;
+      const b5 = a1 - a5;
+      const b6 = a2 - a6;
+      const b7 = a3 - a7;
+      const c0 = b0 + b2;
+      const c1 = b1 + b3;
+      const c2 = b0 - b2;
+      const c3 = b1 - b3;
+      const c4 = b4 + b6;
+      const c5 = b5 + b7;
+      const c6 = b4 - b6;
+      const c7 = b5 - b7;
+      const inLeft = input * left[frame]!;
+      const inRight = input * right[frame]!;
+      const at = (this.#position + index) & (size - 1);
+      ring[at] = share * (c0 + c1) + inLeft;
+      ring[at + size] = share * (c0 - c1) + inRight;
+      ring[at + 2 * size] = share * (c2 + c3) + inLeft;
+      ring[at + 3 * size] = share * (c2 - c3) + inRight;
+      ring[at + 4 * size] = share * (c4 + c5) - inLeft;
+      ring[at + 5 * size] = share * (c4 - c5) - inRight;
+      ring[at + 6 * size] = share * (c6 + c7) - inLeft;
+      ring[at + 7 * size] = share * (c6 - c7) - inRight;
+      left[frame] = EARLY * left[frame]! + 2 * share * (a0 - a2 + a4 - a6);
+      right[frame] = EARLY * right[frame]! + 2 * share * (a1 - a3 + a5 - a7);
+    }
+    this.#position = (this.#position + to - from) & (size - 1);
+  }
+}
+
+/** The pole of a one-pole low-pass that lets through this much at the angle of a frequency. */
+function poleFor(level: number, angle: number): number {
+  const power = level ** 2;
+  if (power > 0.999999) return 0;
+  const middle = (1 - power * Math.cos(angle)) / (1 - power);
+  return middle - Math.sqrt(middle ** 2 - 1);
+}
+
+// The weights of four neighbouring frames on the way from the second to the third; the other two mirror these.
+
+function weightBefore(part: number): number {
+  return part * (-0.5 + part * (1 - 0.5 * part));
+}
+
+function weightAt(part: number): number {
+  return 1 + part ** 2 * (1.5 * part - 2.5);
+}
