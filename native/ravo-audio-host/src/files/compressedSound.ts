@@ -1,0 +1,91 @@
+import { readFile } from "node:fs/promises";
+import { type CompressedLayout, startsWith } from "./compressedLayout.ts";
+import { readFlacLayout } from "./flacLayout.ts";
+import { readMp3Layout } from "./mp3Layout.ts";
+import { readOggLayout } from "./oggLayout.ts";
+import { damaged, SoundFileError } from "./soundFileError.ts";
+import type { SoundSource } from "./soundSource.ts";
+
+/** What is used of the decoder, which has the interface of a page's. */
+interface Decoder {
+  OfflineAudioContext: new (
+    channels: number,
+    length: number,
+    sampleRate: number,
+  ) => { decodeAudioData(file: ArrayBuffer): Promise<DecodedSound> };
+}
+
+interface DecodedSound {
+  readonly length: number;
+  readonly numberOfChannels: number;
+  copyFromChannel(output: Float32Array, channel: number, start: number): void;
+}
+
+/** Not written where it is imported: the package's own types would bring those of a page into the whole project. */
+const DECODER: string = "node-web-audio-api";
+
+/** Such a file is decoded in one go, and so needs memory for all of its sound: here for 90 minutes in stereo. */
+const MAX_DECODED_BYTES = 2 ** 31;
+const BLOCK_FRAMES = 1 << 16;
+
+/** Decoders swallow a little of the sound where a file is cut off. */
+const SPARE_SECONDS = 1;
+
+/** Decodes FLAC, Ogg and MP3, as much as is needed for the seconds asked for. */
+export async function openCompressedSound(path: string, maxSeconds: number): Promise<SoundSource> {
+  const file = await readFile(path);
+  const layout = readLayout(new DataView(file.buffer, file.byteOffset, file.length), maxSeconds + SPARE_SECONDS);
+  const { sampleRate, neededBytes } = layout;
+  const isWhole = neededBytes === file.length;
+  const neededFrames = isWhole ? layout.frameCount : (maxSeconds + SPARE_SECONDS) * sampleRate;
+  if (neededFrames * layout.channels * Float32Array.BYTES_PER_ELEMENT > MAX_DECODED_BYTES) {
+    throw new SoundFileError("too_large", "The file is too long to be decoded.");
+  }
+
+  const sound = await decode(file.buffer.slice(file.byteOffset, file.byteOffset + neededBytes), sampleRate);
+  if (layout.isExact && sound.length !== layout.frameCount) {
+    throw damaged("Parts of the file are damaged or missing.");
+  }
+  if (sound.length === 0) throw damaged("The file holds no sound.");
+  const channels = sound.numberOfChannels;
+  return {
+    channels,
+    sampleRate,
+    frameCount: isWhole ? sound.length : layout.frameCount,
+    async *blocks() {
+      for (let start = 0; start < sound.length; start += BLOCK_FRAMES) {
+        const frames = Math.min(BLOCK_FRAMES, sound.length - start);
+        yield Array.from({ length: channels }, (_, channel) => {
+          const block = new Float32Array(frames);
+          sound.copyFromChannel(block, channel, start);
+          return block;
+        });
+      }
+    },
+  };
+}
+
+function readLayout(data: DataView, maxSeconds: number): CompressedLayout {
+  const start = tagBytes(data);
+  if (startsWith(data, start, "fLaC")) return readFlacLayout(data, start + 8);
+  if (startsWith(data, start, "OggS")) return readOggLayout(data, start, maxSeconds);
+  return readMp3Layout(data, start, maxSeconds);
+}
+
+/** Names and pictures may stand before the sound. Their length is written with seven bits to a byte. */
+function tagBytes(data: DataView): number {
+  if (!startsWith(data, 0, "ID3")) return 0;
+  const length = [6, 7, 8, 9].reduce((sum, at) => sum * 128 + (data.getUint8(at) & 127), 0);
+  const hasFooter = (data.getUint8(5) & 0x10) !== 0;
+  return 10 + length + (hasFooter ? 10 : 0);
+}
+
+/** The decoder resamples to the rate of its context, so that has to be the file's own. */
+async function decode(file: ArrayBuffer, sampleRate: number): Promise<DecodedSound> {
+  const { OfflineAudioContext }: Decoder = await import(DECODER);
+  try {
+    return await new OfflineAudioContext(1, 1, sampleRate).decodeAudioData(file);
+  } catch (error) {
+    throw damaged("The file is damaged, or of a kind that can't be read.", error);
+  }
+}

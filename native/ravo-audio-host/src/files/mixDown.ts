@@ -1,0 +1,27 @@
+/** A speaker's sound keeps its power when others play it. */
+const SHARE = Math.SQRT1_2;
+
+/** Sound for any number of speakers, as two are to play it. */
+export function toStereo(channels: Float32Array[]): Float32Array[] {
+  if (channels.length <= 2) return channels;
+  const [left, right, ...others] = channels;
+  for (const [index, channel] of others.entries()) {
+    const isMiddle = index === 0 && channels.length !== 4;
+    // Files have them in this order: left, right, middle, low effects, then pairs. Four are two pairs.
+    const isLowEffects = index === 1 && channels.length >= 6;
+    const isLeft = (index + (channels.length === 5 ? 1 : 0)) % 2 === 0;
+    if (isLowEffects) continue;
+    if (isMiddle || isLeft) add(left, channel);
+    if (isMiddle || !isLeft) add(right, channel);
+  }
+  return [left, right];
+}
+
+export function toMono(channels: Float32Array[]): Float32Array {
+  const [left, right = left] = toStereo(channels);
+  return left.map((sample, frame) => (sample + right[frame]) / 2);
+}
+
+function add(side: Float32Array, channel: Float32Array) {
+  for (let frame = 0; frame < side.length; frame++) side[frame] += SHARE * channel[frame];
+}

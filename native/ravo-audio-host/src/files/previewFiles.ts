@@ -1,0 +1,86 @@
+import { isSampleAssetFormat, type PreviewLoadFileOptions, type SidecarPreviewLoadedPayload } from "@corvane/agent";
+import { AUDIO_FILE_MAX_BYTES } from "@corvane/agent-contracts";
+import type { SampleBuffer } from "../engine/parts.ts";
+import { loadSampleBuffer } from "./loadSample.ts";
+import { SoundFileError } from "./soundFileError.ts";
+
+interface KeptFile {
+  loading: Promise<SampleBuffer>;
+  /** Once it is loaded. */
+  buffer?: SampleBuffer;
+}
+
+/** Whoever goes down a list asks for the next file before the last one is there. */
+const MAX_LOADING = 3;
+/** Enough for a folder of loops. */
+const MAX_KEPT_BYTES = 256 * 1024 * 1024;
+
+/** The files that were listened to last, decoded. */
+export class PreviewFiles {
+  /** By path, size and time, the one that was used last at the end. */
+  readonly #files = new Map<string, KeptFile>();
+  readonly #fileByPreviewId = new Map<string, KeptFile>();
+
+  async load(options: PreviewLoadFileOptions): Promise<SidecarPreviewLoadedPayload> {
+    const { previewId, absolutePath, format, sizeBytes, modifiedMs } = options;
+    if (!isSampleAssetFormat(format)) {
+      throw new SoundFileError("unsupported_format", `Files of the kind "${format}" can't be played.`);
+    }
+    if (sizeBytes > AUDIO_FILE_MAX_BYTES) throw new SoundFileError("too_large", "The file is too large for a preview.");
+
+    const key = JSON.stringify([absolutePath, sizeBytes, modifiedMs]);
+    const file = this.#files.get(key) ?? this.#startLoading(absolutePath);
+    const cached = file.buffer !== undefined;
+    this.#files.delete(key);
+    this.#files.set(key, file);
+    this.#fileByPreviewId.set(previewId, file);
+    try {
+      const { channels, sampleRate, frameCount } = await file.loading;
+      this.#dropOldest();
+      const durationSeconds = frameCount / sampleRate;
+      return { previewId, cached, channels: channels.length, sampleRate, frameCount, durationSeconds };
+    } catch (error) {
+      this.#drop(key, file);
+      const isDamaged = error instanceof SoundFileError && error.code === "decode_failed";
+      throw isDamaged ? new SoundFileError("undecodable", error.message, error) : error;
+    }
+  }
+
+  /** Undefined for a file that was never loaded, or so long ago that it was dropped. */
+  bufferOf(previewId: string): SampleBuffer | undefined {
+    return this.#fileByPreviewId.get(previewId)?.buffer;
+  }
+
+  #startLoading(path: string): KeptFile {
+    const loadingCount = this.#files.values().reduce((count, { buffer }) => count + (buffer ? 0 : 1), 0);
+    if (loadingCount >= MAX_LOADING) throw new SoundFileError("preview_busy", "Other files are still being loaded.");
+    const file: KeptFile = { loading: loadSampleBuffer(0, path) };
+    file.loading.then(
+      (buffer) => (file.buffer = buffer),
+      () => {},
+    );
+    return file;
+  }
+
+  /** The newest stays, however large it is. */
+  #dropOldest() {
+    const loaded = [...this.#files].filter(([, { buffer }]) => buffer);
+    let bytes = loaded.reduce((sum, [, { buffer }]) => sum + bytesOf(buffer), 0);
+    for (const [key, file] of loaded.slice(0, -1)) {
+      if (bytes <= MAX_KEPT_BYTES) return;
+      bytes -= bytesOf(file.buffer);
+      this.#drop(key, file);
+    }
+  }
+
+  #drop(key: string, file: KeptFile) {
+    if (this.#files.get(key) === file) this.#files.delete(key);
+    for (const [previewId, kept] of this.#fileByPreviewId) {
+      if (kept === file) this.#fileByPreviewId.delete(previewId);
+    }
+  }
+}
+
+function bytesOf(buffer: SampleBuffer | undefined): number {
+  return buffer ? buffer.channels.length * buffer.channels[0].byteLength : 0;
+}

@@ -1,0 +1,63 @@
+import type { ProbedSampleFile, ProbeSampleFileOptions, SampleFilePeaks } from "@corvane/agent";
+import { putFile } from "./putFile.ts";
+import { openSoundFile } from "./soundFile.ts";
+import { damaged, SoundFileError } from "./soundFileError.ts";
+import type { SoundSource } from "./soundSource.ts";
+
+/** Enough to look closely at a short sound; a long one gets fewer for each second, or its peaks would fill megabytes. */
+const PEAKS_PER_SECOND = 200;
+const MIN_PEAKS = 2048;
+const MAX_PEAKS = 65_536;
+
+/** Measures a file and writes the picture of its sound. */
+export async function probeSampleFile(
+  { absolutePath, peaksPath }: ProbeSampleFileOptions,
+  signal?: AbortSignal,
+): Promise<ProbedSampleFile> {
+  try {
+    const sound = await openSoundFile(absolutePath);
+    const peaks = await measurePeaks(sound, signal);
+    await putFile(peaksPath, JSON.stringify(peaks));
+    const { channels, sampleRate, frameCount } = sound;
+    return { channels, sampleRate, frameCount, durationSeconds: frameCount / sampleRate, peakCount: peaks.min.length };
+  } catch (error) {
+    // Whoever asks for a probe knows this one code.
+    throw error instanceof SoundFileError ? damaged(error.message, error) : error;
+  }
+}
+
+async function measurePeaks({ sampleRate, frameCount, blocks }: SoundSource, signal?: AbortSignal) {
+  const wanted = Math.ceil((PEAKS_PER_SECOND * frameCount) / sampleRate);
+  const count = Math.min(frameCount, Math.max(MIN_PEAKS, Math.min(wanted, MAX_PEAKS)));
+  const peaks: SampleFilePeaks = { min: [], max: [] };
+  let min = Number.POSITIVE_INFINITY;
+  let max = Number.NEGATIVE_INFINITY;
+  let start = 0;
+  for await (const channels of blocks()) {
+    signal?.throwIfAborted();
+    const frames = channels[0].length;
+    for (let frame = 0; frame < frames; ) {
+      const sliceEnd = Math.floor(((peaks.min.length + 1) * frameCount) / count) - start;
+      const end = Math.min(frames, sliceEnd);
+      for (const channel of channels) {
+        for (let index = frame; index < end; index++) {
+          min = Math.min(min, channel[index]);
+          max = Math.max(max, channel[index]);
+        }
+      }
+      frame = end;
+      if (end < sliceEnd) continue;
+      peaks.min.push(rounded(min));
+      peaks.max.push(rounded(max));
+      min = Number.POSITIVE_INFINITY;
+      max = Number.NEGATIVE_INFINITY;
+    }
+    start += frames;
+  }
+  return peaks;
+}
+
+/** Finer than any screen shows it, and a third of the text. */
+function rounded(sample: number): number {
+  return Math.round(sample * 1e4) / 1e4;
+}

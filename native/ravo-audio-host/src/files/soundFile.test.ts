@@ -1,0 +1,147 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { levelAt } from "../sampler/testing/sound.ts";
+import { loadRegisteredSample, loadSampleBuffer } from "./loadSample.ts";
+import { openSoundFile } from "./soundFile.ts";
+import { aiff, bytes, chunk, TONE_FILES, testFile, testFolder, u16, wav } from "./testing/soundFiles.ts";
+
+/** Two channels, four frames. */
+const SAMPLES = [0, -1, 0.5, -0.5, 0.25, 0.125, -0.75, 0.984375];
+
+/** The samples as whole numbers of so many bytes, the lowest digits first. */
+function whole(byteCount: number, offset = 0): Uint8Array {
+  const digits = (sample: number) => {
+    const value = BigInt(sample * 2 ** (8 * byteCount - 1) + offset);
+    return Array.from({ length: byteCount }, (_, place) => Number((value >> BigInt(8 * place)) & 255n));
+  };
+  return bytes(SAMPLES.flatMap(digits));
+}
+
+function turned(data: Uint8Array, sampleBytes: number): Uint8Array {
+  return data.map((_, at) => data[at - (at % sampleBytes) + sampleBytes - 1 - (at % sampleBytes)]);
+}
+
+const float32 = new Uint8Array(Float32Array.from(SAMPLES).buffer);
+const float64 = new Uint8Array(Float64Array.from(SAMPLES).buffer);
+/** The extended form keeps the real kind further behind. */
+const extended = Buffer.from(wav(0xfffe, 2, 44_100, 24, whole(3)));
+const formatEnd = extended.indexOf("data");
+const extension = bytes(u16(22, true), u16(24, true), [3, 0, 0, 0], u16(1, true), new Uint8Array(14));
+const extendedWav = bytes(extended.subarray(0, formatEnd), extension, extended.subarray(formatEnd));
+extendedWav[extended.indexOf("fmt ") + 4] = 40;
+
+test.each([
+  ["wav, 8 bits", wav(1, 2, 44_100, 8, whole(1, 128))],
+  ["wav, 16 bits", wav(1, 2, 44_100, 16, whole(2))],
+  ["wav, 24 bits", wav(1, 2, 44_100, 24, whole(3))],
+  ["wav, 32 bits", wav(1, 2, 44_100, 32, whole(4))],
+  ["wav, float", wav(3, 2, 44_100, 32, float32)],
+  ["wav, double", wav(3, 2, 44_100, 64, float64)],
+  ["wav, extended", extendedWav],
+  ["aiff, 8 bits", aiff(2, 8, 4, whole(1))],
+  ["aiff, 16 bits", aiff(2, 16, 4, turned(whole(2), 2))],
+  ["aiff, 24 bits", aiff(2, 24, 4, turned(whole(3), 3))],
+  ["aifc, plain", aiff(2, 16, 4, turned(whole(2), 2), "NONE")],
+  ["aifc, turned round", aiff(2, 16, 4, whole(2), "sowt")],
+  ["aifc, float", aiff(2, 32, 4, turned(float32, 4), "fl32")],
+])("%s is read to the sample", async (_, content) => {
+  const { channels, sampleRate, frameCount } = await loadSampleBuffer(7, testFile(content));
+  expect({ sampleRate, frameCount }).toEqual({ sampleRate: 44_100, frameCount: 4 });
+  expect(channels.map((channel) => [...channel])).toEqual(
+    [0, 1].map((channel) => SAMPLES.filter((_, index) => index % 2 === channel)),
+  );
+  expect(channels[0].buffer).toBeInstanceOf(SharedArrayBuffer);
+});
+
+test.each(TONE_FILES)("%s is read at its own rate and length", async (path) => {
+  const { channels, sampleRate, frameCount } = await loadSampleBuffer(7, path);
+  expect({ sampleRate, frameCount }).toEqual({ sampleRate: 22_050, frameCount: 4410 });
+  for (const [index, hz] of [441, 882].entries()) {
+    expect(levelAt(hz, channels[index], sampleRate)).toBeCloseTo(-6, 0);
+    expect(levelAt(1323 - hz, channels[index], sampleRate)).toBeLessThan(-40);
+  }
+});
+
+test("of a long compressed file only the part that is needed is decoded", async () => {
+  const file = readFileSync(TONE_FILES[1]);
+  // Its first frame holds no sound but the file's length.
+  const frames = file.subarray(file.indexOf(0xff, 208));
+  const long = testFile(bytes(...Array.from({ length: 200 }, () => frames)));
+  const whole = await openSoundFile(long);
+  const start = await openSoundFile(long, 2);
+  let decoded = 0;
+  for await (const [left] of start.blocks()) decoded += left.length;
+  expect(start.frameCount / whole.frameCount).toBeCloseTo(1, 2);
+  expect(decoded / start.sampleRate).toBeGreaterThan(2);
+  expect(decoded / start.sampleRate).toBeLessThan(4);
+});
+
+const plain = wav(1, 2, 44_100, 16, whole(2));
+const flac = readFileSync(TONE_FILES[0]);
+test.each<[string, Uint8Array, string, RegExp]>([
+  ["an empty file", bytes(), "decode_failed", /empty/],
+  ["a text", bytes("This is no sound, but it is long enough to be one."), "decode_failed", /no sound file/],
+  ["a WAV file that was cut off", plain.subarray(0, plain.length - 20), "decode_failed", /ends before its sound/],
+  ["a WAV file without sound", wav(1, 2, 44_100, 16, bytes()), "decode_failed", /holds no sound/],
+  [
+    "a WAV file that lacks its format",
+    chunk("RIFF", bytes("WAVE", chunk("data", whole(2), true)), true),
+    "decode_failed",
+    /what it is like/,
+  ],
+  ["a WAV file at 1 Hz", wav(1, 2, 1, 16, whole(2)), "decode_failed", /makes no sense/],
+  ["a WAV file of another codec", wav(0x11, 2, 44_100, 16, whole(2)), "unsupported_format", /compressed/],
+  ["an AIFF file that promises more", aiff(2, 16, 400, whole(2)), "decode_failed", /ends before its sound/],
+  ["an AIFF file of another codec", aiff(2, 16, 4, whole(2), "ima4"), "unsupported_format", /compressed/],
+  ["a FLAC file that was cut off", flac.subarray(0, 3000), "decode_failed", /damaged/],
+  ["a FLAC file with a wrong byte", flac.with(3000, flac[3000] ^ 255), "decode_failed", /damaged/],
+  ["a FLAC file that claims to last for days", flac.with(21, flac[21] | 15), "too_large", /too long/],
+  ["the first bytes of an Ogg file", readFileSync(TONE_FILES[2]).subarray(0, 40), "decode_failed", /./],
+])("%s ends in a clear error", async (_, content, code, message) => {
+  await expect(loadSampleBuffer(1, testFile(content))).rejects.toMatchObject({
+    name: "SoundFileError",
+    code,
+    message: expect.stringMatching(message),
+  });
+});
+
+test("a float file's broken samples are silent, and a missing file is an error like others", async () => {
+  const broken = wav(3, 1, 8000, 32, new Uint8Array(Float32Array.of(0.5, Number.NaN, Number.NEGATIVE_INFINITY).buffer));
+  expect([...(await loadSampleBuffer(1, testFile(broken))).channels[0]]).toEqual([0.5, 0, 0]);
+  await expect(openSoundFile(join(testFolder(), "none.wav"))).rejects.toMatchObject({ code: "decode_failed" });
+});
+
+test("six speakers are played by two: the middle by both, the pairs each by its own side", async () => {
+  const frames = Array.from({ length: 6 }, (_, frame) =>
+    Array.from({ length: 6 }, (_, speaker) => +(speaker === frame)),
+  );
+  const path = testFile(wav(3, 6, 48_000, 32, new Uint8Array(Float32Array.from(frames.flat()).buffer)));
+  const { channels } = await loadSampleBuffer(1, path);
+  const share = Math.fround(Math.SQRT1_2);
+  expect(channels.map((channel) => [...channel])).toEqual([
+    [1, 0, share, 0, share, 0],
+    [0, 1, share, 0, 0, share],
+  ]);
+});
+
+test("a registered sample's loop is counted at its own rate, its layers at that of the registration", async () => {
+  const folder = testFolder();
+  const absolutePath = join(folder, "loop.wav");
+  writeFileSync(absolutePath, wav(1, 1, 24_000, 16, new Uint8Array(2000)));
+  const registration = { assetId: "a", absolutePath, format: "wav", bufferId: 5, usage: "instrument" } as const;
+  const sample = await loadRegisteredSample({
+    ...registration,
+    sampleRate: 48_000,
+    loopStartFrame: 200,
+    loopEndFrame: 1000,
+  });
+  expect(sample).toMatchObject({
+    id: 5,
+    sampleRate: 24_000,
+    layerSampleRate: 48_000,
+    loopStartFrame: 100,
+    loopEndFrame: 500,
+  });
+  expect(await loadRegisteredSample({ ...registration, loopStartFrame: null })).not.toHaveProperty("loopStartFrame");
+});

@@ -1,0 +1,111 @@
+import type { PlaybackAudioRegionEvent } from "@corvane/agent";
+import { softEdgeFrames } from "./softEdge.ts";
+
+/** How a region comes in, or how it goes out. */
+export interface RegionEdge {
+  readonly frames: number;
+  /**
+   * Straight for fades, and for a crossfade whose two sides play the same sound; of equal power where they don't; soft
+   * against a click.
+   */
+  readonly shape: "straight" | "power" | "soft";
+}
+
+/** A region as a track plays it, in frames of the output from the start of the timeline. */
+export interface AudioRegion {
+  readonly event: PlaybackAudioRegionEvent;
+  readonly startFrame: number;
+  readonly endFrame: number;
+  /** What would be heard of its recording at the start of the timeline, if it reached that far. */
+  readonly sourceSeconds: number;
+  /** True where the recording simply goes on from the region before. */
+  readonly goesOn: boolean;
+  /** The gain from which it comes in: that of the region before when it goes on, else 0. */
+  readonly gainBefore: number;
+  readonly fadeIn: RegionEdge;
+  readonly fadeOut: RegionEdge;
+}
+
+/** How two regions meet that have nothing between them. */
+interface Join {
+  /** 0 when the one begins where the other ends. */
+  crossfadeSeconds: number;
+  /** Both play the same place of one recording at the same time. */
+  isSameSound: boolean;
+  /** The recording is heard as if it had never been cut. */
+  goesOn: boolean;
+}
+
+/** Times nearer to each other than this are the same. */
+const SAME_SECONDS = 1e-6;
+/**
+ * Clips begin and end on whole frames of their recording, so the halves of one that was cut in two may be a frame or
+ * two apart. Nobody cuts out so little on purpose.
+ */
+const SAME_SOUND_SECONDS = 2e-4;
+
+/** Puts a track's regions in their places, so that each goes over into the next without a gap, a click or a bump. */
+export function placeAudioRegions(events: readonly PlaybackAudioRegionEvent[], sampleRate: number): AudioRegion[] {
+  const inOrder = events.toSorted((a, b) => a.timelineStartSeconds - b.timelineStartSeconds);
+  const joins = inOrder.map((event, index) => joinOf(event, inOrder[index + 1]));
+  const regions: AudioRegion[] = [];
+  for (const [index, event] of inOrder.entries()) {
+    const before = joins[index - 1];
+    const after = joins[index];
+    const gainBefore = before?.goesOn ? inOrder[index - 1].gain : 0;
+    regions.push({
+      event,
+      startFrame: Math.round(event.timelineStartSeconds * sampleRate),
+      // Counted from the next region's start, since rounding both could leave a frame between them.
+      endFrame: after
+        ? Math.round(inOrder[index + 1].timelineStartSeconds * sampleRate) +
+          Math.round(after.crossfadeSeconds * sampleRate)
+        : Math.round((event.timelineStartSeconds + event.durationSeconds) * sampleRate),
+      sourceSeconds: before?.isSameSound ? regions[index - 1].sourceSeconds : sourceSecondsOf(event),
+      goesOn: before?.goesOn ?? false,
+      gainBefore,
+      fadeIn: edgeOf(event.crossfadeInSeconds, event.fadeInSeconds, before, sampleRate) ?? {
+        frames: (before?.goesOn ? gainBefore !== event.gain : event.allowDeclickIn) ? softEdgeFrames(sampleRate) : 0,
+        shape: "soft",
+      },
+      fadeOut: edgeOf(event.crossfadeOutSeconds, event.fadeOutSeconds, after, sampleRate) ?? {
+        frames: event.allowDeclickOut && !after?.goesOn ? softEdgeFrames(sampleRate) : 0,
+        shape: "soft",
+      },
+    });
+  }
+  return regions;
+}
+
+function joinOf(event: PlaybackAudioRegionEvent, next: PlaybackAudioRegionEvent | undefined): Join | undefined {
+  if (!next) return;
+  const isCrossfade = event.crossfadeOutSeconds > SAME_SECONDS && next.crossfadeInSeconds > SAME_SECONDS;
+  const crossfadeSeconds = isCrossfade ? next.crossfadeInSeconds : 0;
+  const overlap = event.timelineStartSeconds + event.durationSeconds - next.timelineStartSeconds;
+  if (Math.abs(overlap - crossfadeSeconds) > (isCrossfade ? SAME_SOUND_SECONDS : SAME_SECONDS)) return;
+  const isSameSound =
+    event.bufferId === next.bufferId &&
+    event.reverse === next.reverse &&
+    Math.abs(sourceSecondsOf(event) - sourceSecondsOf(next)) < SAME_SOUND_SECONDS;
+  const isFaded = event.fadeOutSeconds > SAME_SECONDS || next.fadeInSeconds > SAME_SECONDS;
+  return { crossfadeSeconds, isSameSound, goesOn: isSameSound && !isCrossfade && !isFaded };
+}
+
+function sourceSecondsOf(event: PlaybackAudioRegionEvent): number {
+  return event.reverse
+    ? event.sourceStartSeconds + event.durationSeconds + event.timelineStartSeconds
+    : event.sourceStartSeconds - event.timelineStartSeconds;
+}
+
+/** A crossfade takes the place of a fade. Nothing when there is neither. */
+function edgeOf(
+  crossfadeSeconds: number,
+  fadeSeconds: number,
+  join: Join | undefined,
+  sampleRate: number,
+): RegionEdge | undefined {
+  if (crossfadeSeconds > SAME_SECONDS) {
+    return { frames: Math.round(crossfadeSeconds * sampleRate), shape: join?.isSameSound ? "straight" : "power" };
+  }
+  if (fadeSeconds > SAME_SECONDS) return { frames: Math.round(fadeSeconds * sampleRate), shape: "straight" };
+}

@@ -1,0 +1,112 @@
+// Recorded sound between its frames. Each frame of the output is a weighted sum of the frames around its place; played
+// faster than recorded, of so many more that nothing above half the sample rate is left to fold back.
+
+export interface Kernel {
+  /** An even number. */
+  readonly taps: number;
+  /** Between two frames of the recording. */
+  readonly phases: number;
+  /** A row of taps for each phase, and one for the next frame itself. */
+  readonly weights: Float32Array;
+}
+
+/** Of a recording at 48 kHz, all below 18 kHz stays within 0.2 dB and is mirrored at less than -74 dB. */
+const TAPS = 16;
+const CUTOFF = 0.94;
+const KAISER_BETA = 6.5;
+
+/** Divides the way from 44.1 to 48 kHz, and most others between usual rates, without a rest. */
+const PHASES = 1920;
+const KERNELS_PER_OCTAVE = 4;
+const KERNEL_OCTAVES = 3;
+/** How far the longest kernel looks to either side. */
+export const MAX_REACH = (TAPS / 2) * 2 ** KERNEL_OCTAVES;
+
+const KERNELS = Array.from({ length: KERNEL_OCTAVES * KERNELS_PER_OCTAVE + 1 }, (_, index) => {
+  const speed = 2 ** (index / KERNELS_PER_OCTAVE);
+  const phases = PHASES / 2 ** Math.floor(index / KERNELS_PER_OCTAVE);
+  return createKernel(2 * Math.ceil((TAPS * speed) / 2), CUTOFF / speed, phases);
+});
+
+/** For a recording of which `step` frames pass for each one of the output. */
+export function kernelFor(step: number): Kernel {
+  const index = Math.round(Math.log2(step) * KERNELS_PER_OCTAVE);
+  return KERNELS[Math.min(Math.max(index, 0), KERNELS.length - 1)];
+}
+
+/** Lets pass what lies below `cutoff`, a share of half the recording's sample rate; with a higher beta less of the rest. */
+export function createKernel(taps: number, cutoff: number, phases: number, beta = KAISER_BETA): Kernel {
+  const half = taps / 2;
+  const weights = new Float32Array(taps * (phases + 1));
+  for (let phase = 0; phase <= phases; phase++) {
+    const row = weights.subarray(phase * taps, (phase + 1) * taps);
+    let sum = 0;
+    for (let tap = 0; tap < taps; tap++) {
+      const distance = tap - (half - 1) - phase / phases;
+      row[tap] = sinc(cutoff * distance) * kaiserWindow(distance / half, beta);
+      sum += row[tap];
+    }
+    for (let tap = 0; tap < taps; tap++) row[tap] /= sum;
+  }
+  return { taps, phases, weights };
+}
+
+/**
+ * Fills both outputs from `start` up to `end`, the first frame from `position`. The sources hold all frames that the
+ * kernel looks at: half its taps to either side.
+ */
+export function interpolate(
+  kernel: Kernel,
+  sourceLeft: Float32Array,
+  sourceRight: Float32Array,
+  position: number,
+  step: number,
+  left: Float32Array,
+  right: Float32Array,
+  start: number,
+  end: number,
+): void {
+  const { taps, phases, weights } = kernel;
+  const before = taps / 2 - 1;
+  for (let frame = start; frame < end; frame++) {
+    const place = Math.floor(position);
+    let weight = Math.round((position - place) * phases) * taps;
+    const last = place - before + taps;
+    // Two sums for each channel: the processor needn't wait for one addition to begin the next.
+    let left1 = 0;
+    let left2 = 0;
+    let right1 = 0;
+    let right2 = 0;
+    for (let index = place - before; index < last; index += 2) {
+      const first = weights[weight];
+      const second = weights[weight + 1];
+      left1 += sourceLeft[index] * first;
+      right1 += sourceRight[index] * first;
+      left2 += sourceLeft[index + 1] * second;
+      right2 += sourceRight[index + 1] * second;
+      weight += 2;
+    }
+    left[frame] = left1 + left2;
+    right[frame] = right1 + right2;
+    position += step;
+  }
+}
+
+function sinc(x: number): number {
+  return x === 0 ? 1 : Math.sin(Math.PI * x) / (Math.PI * x);
+}
+
+/** Highest in the middle, next to nothing at -1 and 1; its scale is of no matter. */
+function kaiserWindow(x: number, beta: number): number {
+  return Math.abs(x) < 1 ? bessel(beta * Math.sqrt(1 - x * x)) : 0;
+}
+
+function bessel(x: number): number {
+  let sum = 1;
+  let term = 1;
+  for (let index = 1; term > sum * 1e-7; index++) {
+    term *= (x / (2 * index)) ** 2;
+    sum += term;
+  }
+  return sum;
+}

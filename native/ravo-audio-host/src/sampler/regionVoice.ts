@@ -1,0 +1,131 @@
+import { BLOCK_FRAMES, type SampleBuffer, type Voice } from "../engine/parts.ts";
+import type { AudioRegion, RegionEdge } from "./audioRegions.ts";
+import { SampleReader } from "./sampleReader.ts";
+import { SoftCut } from "./softCut.ts";
+import { softEdge, softEdgeFrames } from "./softEdge.ts";
+
+/** A recording that is cut where it is no louder than this makes no click, and so keeps its attack: -60 dBFS. */
+const QUIET = 0.001;
+
+// One voice renders at a time, so all of them work on the same few arrays.
+const left = new Float32Array(BLOCK_FRAMES);
+const right = new Float32Array(BLOCK_FRAMES);
+const levels = new Float32Array(BLOCK_FRAMES);
+
+/** One region of an audio track. It is made once and started for region after region. */
+export class RegionVoice implements Voice {
+  readonly #sampleRate: number;
+  readonly #reader = new SampleReader();
+  readonly #cut: SoftCut;
+  #region: AudioRegion | undefined;
+  /** Of the timeline, the next one to be heard. */
+  #frame = 0;
+  /** Frames of the recording for each one of the timeline; less than 0 in reverse. */
+  #step = 1;
+  /** The place in the recording that would be heard at the start of the timeline. */
+  #origin = 0;
+  #fadeInFrames = 0;
+  #fadeOutFrames = 0;
+  /** Up to here it comes in softly, since playing began in the middle of a sound. */
+  #entryEnd = 0;
+
+  constructor(sampleRate: number) {
+    this.#sampleRate = sampleRate;
+    this.#cut = new SoftCut(sampleRate);
+  }
+
+  /** Plays a region that the transport has just come to. */
+  start(region: AudioRegion, buffer: SampleBuffer): void {
+    const { event, startFrame, endFrame, fadeIn, fadeOut } = region;
+    const step = buffer.sampleRate / this.#sampleRate;
+    const origin = region.sourceSeconds * buffer.sampleRate;
+    this.#region = region;
+    this.#frame = this.#entryEnd = startFrame;
+    this.#step = event.reverse ? -step : step;
+    // At equal rates a recording is heard frame for frame. Backwards, the first one is that before the region's end.
+    this.#origin = (step === 1 ? Math.round(origin) : origin) - (event.reverse ? 1 : 0);
+    this.#reader.open(buffer, 0, step);
+    this.#cut.reset();
+    const beginsQuietly = region.gainBefore === 0 && this.#isQuietAt(buffer, startFrame);
+    this.#fadeInFrames = fadeIn.shape === "soft" && beginsQuietly ? 0 : fadeIn.frames;
+    this.#fadeOutFrames = fadeOut.shape === "soft" && this.#isQuietAt(buffer, endFrame - 1) ? 0 : fadeOut.frames;
+  }
+
+  /** Plays a region from the frame of the timeline at which the transport starts, or to which it has jumped. */
+  enter(region: AudioRegion, buffer: SampleBuffer, frame: number): void {
+    this.start(region, buffer);
+    if (frame === region.startFrame && !region.goesOn) return;
+    this.#frame = frame;
+    this.#entryEnd = frame + softEdgeFrames(this.#sampleRate);
+  }
+
+  render(outputLeft: Float32Array, outputRight: Float32Array, from: number, to: number): boolean {
+    const region = this.#region;
+    if (!region) return false;
+    for (let start = from; start < to && this.#frame < region.endFrame && !this.#cut.isOver; ) {
+      const frames = Math.min(to - start, BLOCK_FRAMES, region.endFrame - this.#frame);
+      this.#fillLevels(region, frames);
+      this.#cut.apply(levels, frames);
+      // Backwards, the stretch is read from its other end.
+      const isReversed = this.#step < 0;
+      this.#reader.position = this.#placeAt(isReversed ? this.#frame + frames - 1 : this.#frame);
+      this.#reader.read(left, right, frames);
+      for (let frame = 0; frame < frames; frame++) {
+        const read = isReversed ? frames - 1 - frame : frame;
+        outputLeft[start + frame] += left[read] * levels[frame];
+        outputRight[start + frame] += right[read] * levels[frame];
+      }
+      this.#frame += frames;
+      start += frames;
+    }
+    return this.#frame < region.endFrame && !this.#cut.isOver;
+  }
+
+  release(): void {
+    this.cut();
+  }
+
+  cut(): void {
+    this.#cut.begin();
+  }
+
+  #placeAt(frame: number): number {
+    return this.#origin + frame * this.#step;
+  }
+
+  /** Beyond its ends a recording is silent; there it wasn't cut but begins and ends by itself. */
+  #isQuietAt({ channels, frameCount }: SampleBuffer, frame: number): boolean {
+    const place = Math.round(this.#placeAt(frame));
+    if (place <= 0 || place >= frameCount - 1) return true;
+    return Math.abs(channels[0][place]) <= QUIET && Math.abs((channels[1] ?? channels[0])[place]) <= QUIET;
+  }
+
+  #fillLevels(region: AudioRegion, frames: number) {
+    const { event, startFrame, endFrame } = region;
+    const first = this.#frame;
+    const isPlain =
+      first >= startFrame + this.#fadeInFrames &&
+      first + frames <= endFrame - this.#fadeOutFrames &&
+      first >= this.#entryEnd;
+    if (isPlain) {
+      levels.fill(event.gain, 0, frames);
+      return;
+    }
+    for (let index = 0; index < frames; index++) {
+      const frame = first + index;
+      // Taken in the middle of each frame, both sides of a crossfade make up 1.
+      const rise = edgeLevel(region.fadeIn, (frame + 0.5 - startFrame) / this.#fadeInFrames);
+      const fall = edgeLevel(region.fadeOut, (endFrame - frame - 0.5) / this.#fadeOutFrames);
+      const entry =
+        frame < this.#entryEnd ? 1 - softEdge((this.#entryEnd - frame) / softEdgeFrames(this.#sampleRate)) : 1;
+      levels[index] = (region.gainBefore + (event.gain - region.gainBefore) * rise) * fall * entry;
+    }
+  }
+}
+
+/** From silence at 0 to the full level at 1 and beyond. */
+function edgeLevel({ shape }: RegionEdge, progress: number): number {
+  if (progress >= 1) return 1;
+  if (shape === "soft") return softEdge(progress);
+  return shape === "power" ? Math.sin((Math.PI / 2) * progress) : progress;
+}

@@ -1,0 +1,177 @@
+import {
+  clampLayerGain,
+  PLAYBACK_PLAN_MAX_PLAYBACK_RATE,
+  PLAYBACK_PLAN_MIN_PLAYBACK_RATE,
+  type PlaybackSamplerEvent,
+  type SamplerEnvelope,
+} from "@corvane/agent";
+import { clampNumber } from "@corvane/sound-catalog";
+import { StateVariableFilter, warpedFrequency } from "../effects/stateVariableFilter.ts";
+import { BLOCK_FRAMES, type SampleBuffer, type Voice } from "../engine/parts.ts";
+import { NoteEnvelope } from "./noteEnvelope.ts";
+import { SampleReader } from "./sampleReader.ts";
+import type { SamplerMacros } from "./samplerMacros.ts";
+import { SoftCut } from "./softCut.ts";
+
+type OptionalFields = "gain" | "startFrame" | "pan" | "leftPan" | "rightPan" | "envelope" | "filter";
+
+/** What a live layer and a plan's event have in common. */
+export type SamplerLayer = Pick<
+  PlaybackSamplerEvent,
+  "playbackRate" | "loopStartFrame" | "loopEndFrame" | OptionalFields
+> & {
+  /** From 0 to 127. */
+  velocity?: number;
+  holdDurationMs?: number;
+};
+
+export interface InstrumentSample extends SampleBuffer {
+  /** The rate at which layers count the sample's frames, when that isn't its own. */
+  readonly layerSampleRate?: number;
+}
+
+/** Of samples that bring none. */
+const PLAIN_ENVELOPE: SamplerEnvelope = {
+  delayMs: 0,
+  attackMs: 2,
+  holdMs: 0,
+  decayMs: 0,
+  sustain: 1,
+  releaseMs: 1000,
+};
+
+/** A filter that opens wider has nothing to take away. */
+const OPEN_FILTER = 0.45;
+const MIN_FILTER_HZ = 20;
+const MAX_RESONANCE_DB = 40;
+
+// One voice renders at a time, so all of them work on the same few arrays.
+const left = new Float32Array(BLOCK_FRAMES);
+const right = new Float32Array(BLOCK_FRAMES);
+const levels = new Float32Array(BLOCK_FRAMES);
+
+/** One sample of one note. It is made once and started for note after note. */
+export class SamplerVoice implements Voice {
+  readonly #sampleRate: number;
+  readonly #reader = new SampleReader();
+  readonly #filter = new StateVariableFilter();
+  readonly #envelope: NoteEnvelope;
+  readonly #cut: SoftCut;
+  #isSounding = false;
+  #delayFrames = 0;
+  #framesToRelease = Number.POSITIVE_INFINITY;
+  // How much of each of the sample's channels goes to each side.
+  #leftToLeft = 0;
+  #leftToRight = 0;
+  #rightToLeft = 0;
+  #rightToRight = 0;
+
+  constructor(sampleRate: number) {
+    this.#sampleRate = sampleRate;
+    this.#envelope = new NoteEnvelope(sampleRate);
+    this.#cut = new SoftCut(sampleRate);
+  }
+
+  /** Layers that are played live come unchecked: what isn't a number in its range is taken as if it were missing. */
+  start(sample: InstrumentSample, layer: SamplerLayer, macros: SamplerMacros): void {
+    const { envelope = PLAIN_ENVELOPE } = layer;
+    this.#openSample(sample, layer);
+    this.#openFilter(layer);
+    this.#envelope.start(
+      macros.attackMs(envelope.attackMs),
+      envelope.holdMs,
+      envelope.decayMs,
+      envelope.sustain,
+      macros.releaseMs(envelope.releaseMs),
+    );
+    this.#cut.reset();
+    this.#delayFrames = this.#framesOf(envelope.delayMs, 0);
+    this.#framesToRelease = this.#framesOf(layer.holdDurationMs, Number.POSITIVE_INFINITY);
+    const velocity = clampNumber(layer.velocity, 0, 127, 127) / 127;
+    this.#placeSound(sample, layer, clampLayerGain(layer.gain ?? velocity ** 2) * macros.velocityGain(velocity));
+    this.#isSounding = true;
+  }
+
+  render(outputLeft: Float32Array, outputRight: Float32Array, from: number, to: number): boolean {
+    for (let start = from; start < to && this.#isSounding; ) {
+      const frames = Math.min(to - start, BLOCK_FRAMES, this.#framesToRelease);
+      const waiting = Math.min(frames, this.#delayFrames);
+      this.#delayFrames -= waiting;
+      if (frames > waiting) this.#add(outputLeft, outputRight, start + waiting, frames - waiting);
+      start += frames;
+      this.#framesToRelease -= frames;
+      if (this.#framesToRelease === 0) this.release();
+    }
+    return this.#isSounding;
+  }
+
+  release(): void {
+    this.#framesToRelease = Number.POSITIVE_INFINITY;
+    if (this.#delayFrames > 0) this.#isSounding = false;
+    this.#envelope.release();
+  }
+
+  cut(): void {
+    if (this.#delayFrames > 0) this.#isSounding = false;
+    this.#cut.begin();
+  }
+
+  #add(outputLeft: Float32Array, outputRight: Float32Array, start: number, frames: number) {
+    const isRecorded = this.#reader.read(left, right, frames);
+    this.#filter.process(left, right, 0, frames);
+    this.#envelope.fill(levels, frames);
+    this.#cut.apply(levels, frames);
+    const leftToLeft = this.#leftToLeft;
+    const leftToRight = this.#leftToRight;
+    const rightToLeft = this.#rightToLeft;
+    const rightToRight = this.#rightToRight;
+    for (let frame = 0; frame < frames; frame++) {
+      const leftSample = left[frame] * levels[frame];
+      const rightSample = right[frame] * levels[frame];
+      outputLeft[start + frame] += leftSample * leftToLeft + rightSample * rightToLeft;
+      outputRight[start + frame] += leftSample * leftToRight + rightSample * rightToRight;
+    }
+    this.#isSounding = isRecorded && !this.#envelope.isOver && !this.#cut.isOver;
+  }
+
+  #framesOf(ms: number | undefined, fallback: number): number {
+    return Math.round((clampNumber(ms, 0, Number.MAX_SAFE_INTEGER, fallback) / 1000) * this.#sampleRate);
+  }
+
+  #openSample(sample: InstrumentSample, { playbackRate, startFrame = 0, loopStartFrame, loopEndFrame }: SamplerLayer) {
+    const scale = sample.sampleRate / (sample.layerSampleRate ?? sample.sampleRate);
+    const rate = clampNumber(playbackRate, PLAYBACK_PLAN_MIN_PLAYBACK_RATE, PLAYBACK_PLAN_MAX_PLAYBACK_RATE, 1);
+    // A layer that says nothing of a loop has the sample's own; null is none.
+    const loopStart = loopStartFrame === undefined ? sample.loopStartFrame : Math.round((loopStartFrame ?? 0) * scale);
+    const loopEnd = loopEndFrame === undefined ? sample.loopEndFrame : Math.round((loopEndFrame ?? 0) * scale);
+    const step = (rate * sample.sampleRate) / this.#sampleRate;
+    this.#reader.open(sample, Math.round(startFrame * scale), step, loopStart, loopEnd);
+  }
+
+  #openFilter({ filter }: SamplerLayer) {
+    this.#filter.clear();
+    const widest = OPEN_FILTER * this.#sampleRate;
+    const hz = clampNumber(filter?.frequencyHz, MIN_FILTER_HZ, widest, widest);
+    if (!filter?.enabled || hz === widest) return this.#filter.aimNeutral(0);
+    // Samples give the resonance as decibels above that of a filter without any.
+    const damping = Math.SQRT2 * 10 ** (-clampNumber(filter.q, 0, MAX_RESONANCE_DB, 0) / 20);
+    this.#filter.aim(warpedFrequency(hz, this.#sampleRate), damping, 0, 0, 1, 0);
+  }
+
+  /** At constant power: a channel that goes to one side alone goes there as it is. */
+  #placeSound({ channels }: InstrumentSample, { pan = 0, leftPan, rightPan }: SamplerLayer, gain: number) {
+    const isStereo = channels.length > 1;
+    const placesEach = isStereo && leftPan !== undefined && rightPan !== undefined;
+    const scale = isStereo && !placesEach ? gain * Math.SQRT2 : gain;
+    const leftAngle = panAngle(placesEach ? leftPan : pan);
+    const rightAngle = panAngle(placesEach ? rightPan : pan);
+    this.#leftToLeft = scale * Math.cos(leftAngle);
+    this.#rightToRight = scale * Math.sin(rightAngle);
+    this.#leftToRight = placesEach ? scale * Math.sin(leftAngle) : 0;
+    this.#rightToLeft = placesEach ? scale * Math.cos(rightAngle) : 0;
+  }
+}
+
+function panAngle(pan: number): number {
+  return ((clampNumber(pan, -1, 1, 0) + 1) * Math.PI) / 4;
+}
