@@ -1,1 +1,11 @@
-export {};
+export * from "./crashReports/crashReport.ts";
+export * from "./crashReports/crashReportClient.ts";
+export * from "./crashReports/crashReportLimits.ts";
+export * from "./crashReports/redactText.ts";
+export * from "./crashReports/scrubCrashReport.ts";
+export * from "./events/attributeSchemas.ts";
+export * from "./events/diagnosticEvent.ts";
+export * from "./events/diagnosticEventSpecs.ts";
+export { sanitizeExceptionName } from "./events/exceptionName.ts";
+export { safeParseDiagnosticIdentifier } from "./events/identifier.ts";
+export { DiagnosticSchemaError, type Schema, type SchemaIssue } from "./events/schema.ts";
