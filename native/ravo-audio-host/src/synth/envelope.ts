@@ -1,0 +1,143 @@
+import type { SynthEnvelopeDiagnostics } from "@corvane/agent";
+
+type Stage = SynthEnvelopeDiagnostics["stage"];
+
+/** Where the envelope's settings lie in the list that it reads them from; times in milliseconds. */
+export interface EnvelopePlaces {
+  delay?: number;
+  attack: number;
+  decay: number;
+  sustain: number;
+  release: number;
+}
+
+const SHORTEST_ATTACK_MS = 0.5;
+/** A shorter fall would be heard as a click. It takes this time and begins and ends gently; so does a cut. */
+const SHORTEST_FALL_MS = 4.5;
+/** How many straight lines stand for a fall at least. */
+const LINES = 16;
+
+/** How much faster a fall begins than it ends: after half the time an eighth of the way is left. */
+const STEEPNESS = 4;
+const STEEP_END = Math.exp(-STEEPNESS);
+
+/**
+ * A straight attack, then falls as they sound natural: fast at first, but at their end on time. The settings are read
+ * all along, so a change is heard in the stage that it belongs to.
+ */
+export class Envelope {
+  stage: Stage = "idle";
+  /** Of the stage, from 0 to 1. */
+  progress = 0;
+  level = 0;
+  #releasedFrom = 0;
+  #isCut = false;
+  readonly #settings: Float64Array;
+  readonly #places: EnvelopePlaces;
+  readonly #framesPerMs: number;
+
+  constructor(settings: Float64Array, places: EnvelopePlaces, sampleRate: number) {
+    this.#settings = settings;
+    this.#places = places;
+    this.#framesPerMs = sampleRate / 1000;
+  }
+
+  start() {
+    this.level = 0;
+    this.#isCut = false;
+    this.#enter(this.#places.delay !== undefined && this.#settings[this.#places.delay] > 0 ? "delay" : "attack");
+  }
+
+  release() {
+    if (this.stage === "release" || this.stage === "idle") return;
+    this.#releasedFrom = this.level;
+    this.#enter("release");
+  }
+
+  /** The shortest release, also from within a longer one. */
+  cut() {
+    if (this.#isCut || this.stage === "idle") return;
+    this.#isCut = true;
+    this.#releasedFrom = this.level;
+    this.#enter("release");
+  }
+
+  /** How long the level may be taken for a straight line. */
+  framesToCorner(): number {
+    if (this.stage === "idle" || this.stage === "sustain") return Number.POSITIVE_INFINITY;
+    const frames = this.#stageFrames();
+    const left = Math.max(1, Math.round((1 - this.progress) * frames));
+    return this.stage === "decay" || this.stage === "release" ? Math.min(left, Math.ceil(frames / LINES)) : left;
+  }
+
+  /** Moves on, at most to the next corner. */
+  advance(frames: number) {
+    if (this.stage === "idle") return;
+    if (this.stage !== "sustain") {
+      this.progress += frames / this.#stageFrames();
+      // Half a frame short of the end is the end.
+      if ((1 - this.progress) * this.#stageFrames() < 0.5) return this.#finishStage();
+    }
+    this.level = this.#levelWithin();
+  }
+
+  #finishStage() {
+    switch (this.stage) {
+      case "delay":
+        return this.#enter("attack");
+      case "attack":
+        this.level = 1;
+        return this.#enter("decay");
+      case "decay":
+        this.level = this.#settings[this.#places.sustain];
+        return this.#enter("sustain");
+      default:
+        this.level = 0;
+        return this.#enter("idle");
+    }
+  }
+
+  #levelWithin(): number {
+    const sustain = this.#settings[this.#places.sustain];
+    switch (this.stage) {
+      case "attack":
+        return this.progress;
+      case "decay":
+        return sustain + (1 - sustain) * this.#fall(this.#places.decay);
+      case "sustain":
+        return sustain;
+      case "release":
+        return this.#releasedFrom * this.#fall(this.#places.release);
+      default:
+        return 0;
+    }
+  }
+
+  #stageFrames(): number {
+    const { delay = 0, attack, decay, release } = this.#places;
+    switch (this.stage) {
+      case "delay":
+        return this.#framesPerMs * this.#settings[delay];
+      case "attack":
+        return this.#framesPerMs * Math.max(SHORTEST_ATTACK_MS, this.#settings[attack]);
+      case "decay":
+        return this.#framesPerMs * Math.max(SHORTEST_FALL_MS, this.#settings[decay]);
+      default:
+        return (
+          this.#framesPerMs * (this.#isCut ? SHORTEST_FALL_MS : Math.max(SHORTEST_FALL_MS, this.#settings[release]))
+        );
+    }
+  }
+
+  /** From 1 at the stage's beginning to 0 at its end. */
+  #fall(duration: number): number {
+    if (this.#isCut || this.#settings[duration] < SHORTEST_FALL_MS)
+      return 0.5 + 0.5 * Math.cos(Math.PI * this.progress);
+    return (Math.exp(-STEEPNESS * this.progress) - STEEP_END) / (1 - STEEP_END);
+  }
+
+  #enter(stage: Stage) {
+    this.stage = stage;
+    this.progress = 0;
+  }
+}

@@ -1,0 +1,119 @@
+import { AT, LFO_SHAPES } from "./parameters.ts";
+
+/** How far it moves in a second at most. A jump of its waveform takes 4 ms then, and no click is heard. */
+const FASTEST = 500;
+
+/** A slow oscillation, from -1 to 1. */
+export class Lfo {
+  value = 0;
+  /** Within the cycle, from 0 to 1, the setting's phase included. */
+  phase = 0;
+  /** How far it has run at its free rate, and with the tempo. */
+  #cycles = 0;
+  #beats = 0;
+  #frames = 0;
+  #seed = 0;
+  #goal = 0;
+  #rate = 0;
+  #hertz = 1;
+  readonly #settings: Float64Array;
+  readonly #places: ReturnType<typeof placesOf>;
+  readonly #sampleRate: number;
+
+  /** Reads its settings from the list all along. */
+  constructor(id: "lfo1" | "lfo2", settings: Float64Array, sampleRate: number) {
+    this.#settings = settings;
+    this.#places = placesOf(id);
+    this.#sampleRate = sampleRate;
+  }
+
+  /** Begins anew with its note, unless it goes on with the one that runs for the whole track. */
+  start(running: Lfo, noteSeed: number) {
+    const retriggers = this.#settings[this.#places.retriggers] === 1;
+    this.#cycles = retriggers ? 0 : running.#cycles;
+    this.#beats = retriggers ? 0 : running.#beats;
+    this.#seed = retriggers ? noteSeed : 0;
+    this.#frames = 0;
+    this.#aim(0);
+    this.value = this.#goal;
+  }
+
+  /** Sets it to where it would be if it had run since the song's start. */
+  locate(seconds: number, beats: number) {
+    this.#followRate();
+    this.#cycles = seconds * this.#hertz;
+    this.#beats = beats;
+  }
+
+  advance(frames: number) {
+    this.#aim(frames);
+    const reach = (frames * FASTEST) / this.#sampleRate;
+    this.value += Math.min(Math.max(this.#goal - this.value, -reach), reach);
+  }
+
+  #aim(frames: number) {
+    const settings = this.#settings;
+    const places = this.#places;
+    const seconds = frames / this.#sampleRate;
+    this.#followRate();
+    this.#frames += frames;
+    this.#cycles += seconds * this.#hertz;
+    this.#beats += (seconds * settings[places.tempo]) / 60;
+    this.#goal = 0;
+    if (settings[places.on] === 0) return;
+
+    const period = settings[places.period];
+    // Counted from the beats, it is in time also after its period has been changed.
+    const position = (period > 0 ? this.#beats / period : this.#cycles) + settings[places.phase] / 360;
+    const cycle = Math.floor(position);
+    const phase = position - cycle;
+    this.phase = phase;
+    switch (LFO_SHAPES[settings[places.shape]]) {
+      case "sine":
+        this.#goal = Math.sin(2 * Math.PI * phase);
+        break;
+      case "triangle":
+        // It begins at zero and rises, as the sine does.
+        this.#goal = 1 - 4 * Math.abs(phase - 0.25 - Math.floor(phase + 0.25));
+        break;
+      case "saw":
+        this.#goal = 2 * phase - 1;
+        break;
+      case "square":
+        this.#goal = phase < 0.5 ? 1 : -1;
+        break;
+      default:
+        this.#goal = randomStep(cycle ^ this.#seed);
+    }
+    const fadeFrames = (settings[places.fade] / 1000) * this.#sampleRate;
+    if (this.#frames < fadeFrames) this.#goal *= this.#frames / fadeFrames;
+    this.#goal *= settings[places.on];
+  }
+
+  #followRate() {
+    const rate = this.#settings[this.#places.rate];
+    if (rate === this.#rate) return;
+    this.#rate = rate;
+    this.#hertz = 2 ** rate;
+  }
+}
+
+/** The same number always gives the same step, so a song sounds alike each time. */
+function randomStep(number: number): number {
+  let bits = Math.imul(number ^ (number >>> 16), 0x45d9f3b);
+  bits = Math.imul(bits ^ (bits >>> 16), 0x45d9f3b);
+  return (bits ^ (bits >>> 16)) / 2 ** 31;
+}
+
+function placesOf(id: "lfo1" | "lfo2") {
+  return {
+    on: AT[`${id}On`],
+    shape: AT[`${id}Shape`],
+    retriggers: AT[`${id}Retriggers`],
+    period: AT[`${id}Period`],
+    rate: AT[`${id}Rate`],
+    phase: AT[`${id}Phase`],
+    fade: AT[`${id}Fade`],
+    tempo: AT.tempo,
+  };
+}

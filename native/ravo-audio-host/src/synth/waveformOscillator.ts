@@ -1,0 +1,170 @@
+import * as stretch from "./stretch.ts";
+import { MAX_PAIRS, MAX_VOICES, Unison } from "./unison.ts";
+import { SINE, WAVETABLES, type Wavetable, wavetable } from "./wavetables.ts";
+
+const middle = stretch.middle;
+const side = stretch.side;
+const samples = WAVETABLES;
+
+const CYCLE = 2 ** 32;
+/** Apart by the golden ratio, no two voices of a unison begin alike, and yet every note begins the same. */
+const PHASE_APART = 0.618 * CYCLE;
+/** A moving pitch climbs in stairs of this length, which are too small to be heard. */
+const STAIR_FRAMES = 16;
+
+/** What a place in the tables can be. Knowing it, the compiler leaves out checks in the loops. */
+const PLACES = 0xff_ffff;
+const EVEN_PLACES = 0xff_fffe;
+
+/** A waveform, how loud it is heard, and how loud it will be when the stretch ends. */
+interface Layer {
+  table: Wavetable;
+  level: number;
+  goal: number;
+}
+
+/** Up to eight voices in unison that read the same waveforms. */
+export class WaveformOscillator {
+  // What it is to sound like when the next stretch ends. It gets there in straight lines, so nothing is heard as a step.
+  cyclesPerFrame = 0;
+  shape = 0;
+  level = 0;
+  readonly unison = new Unison();
+
+  /** Two for a shape between two waveforms, and as many that may be fading out. */
+  readonly #layers: readonly Layer[] = Array.from({ length: 4 }, () => ({
+    table: wavetable(SINE, 1),
+    level: 0,
+    goal: 0,
+  }));
+
+  readonly #levelsBefore = new Float64Array(1 + MAX_PAIRS);
+  readonly #widthsBefore = new Float64Array(1 + MAX_PAIRS);
+  readonly #phases = new Int32Array(MAX_VOICES);
+  readonly #steps = new Int32Array(MAX_VOICES);
+  #cyclesBefore = 0;
+  #shapeBefore = 0;
+  #levelBefore = 0;
+
+  /** Begins with pitch, shape and level as they are. */
+  start() {
+    for (let voice = 0; voice < MAX_VOICES; voice++) this.#phases[voice] = (voice * PHASE_APART) % CYCLE;
+    this.unison.arrange();
+    this.#chooseLayers();
+    this.#arrive();
+  }
+
+  /** Adds its sound to the stretch. */
+  add(frames: number) {
+    if (this.level === 0 && this.#levelBefore === 0) return;
+    const isRearranged = this.unison.arrange();
+    const climb = (this.cyclesPerFrame - this.#cyclesBefore) / frames;
+    const isSteady = climb === 0 && this.shape === this.#shapeBefore && this.level === this.#levelBefore;
+    if (isSteady && !isRearranged) return this.#draw(0, frames, frames);
+
+    this.#chooseLayers();
+    const stair = climb === 0 ? frames : STAIR_FRAMES;
+    for (let from = 0; from < frames; from += stair) {
+      const to = Math.min(from + stair, frames);
+      this.#setSteps(this.#cyclesBefore + (climb * (from + to)) / 2);
+      this.#draw(from, to, frames);
+    }
+    this.#arrive();
+  }
+
+  /** The waveforms next to the shape, with the partials that there is room for. */
+  #chooseLayers() {
+    for (const layer of this.#layers) layer.goal = 0;
+    const highest = this.cyclesPerFrame * this.unison.ratios[1];
+    // Above half the sample rate there is nothing to be heard.
+    if (highest >= 0.5) return;
+    const room = Math.floor(0.5 / highest);
+    const waveform = Math.floor(this.shape);
+    const blend = this.shape - waveform;
+    this.#layerOf(wavetable(waveform, room)).goal = this.level * (1 - blend);
+    if (blend > 0) this.#layerOf(wavetable(waveform + 1, room)).goal = this.level * blend;
+  }
+
+  #layerOf(table: Wavetable): Layer {
+    const layers = this.#layers;
+    for (let index = 0; index < layers.length; index++) if (layers[index].table === table) return layers[index];
+    let free = 0;
+    while (layers[free].level !== 0 || layers[free].goal !== 0) free++;
+    layers[free].table = table;
+    return layers[free];
+  }
+
+  #setSteps(cyclesPerFrame: number) {
+    for (let voice = 0; voice < MAX_VOICES; voice++) {
+      this.#steps[voice] = Math.min(cyclesPerFrame * this.unison.ratios[voice], 0.49) * CYCLE;
+    }
+  }
+
+  #arrive() {
+    this.#setSteps(this.cyclesPerFrame);
+    this.#cyclesBefore = this.cyclesPerFrame;
+    this.#shapeBefore = this.shape;
+    this.#levelBefore = this.level;
+    for (const layer of this.#layers) layer.level = layer.goal;
+    for (let pair = 0; pair <= MAX_PAIRS; pair++) {
+      this.#levelsBefore[pair] = this.unison.levels[pair];
+      this.#widthsBefore[pair] = this.unison.widths[pair];
+    }
+  }
+
+  #draw(from: number, to: number, frames: number) {
+    for (let pair = 0; pair <= MAX_PAIRS; pair++) {
+      if (this.#levelsBefore[pair] === 0 && this.unison.levels[pair] === 0) continue;
+      for (const layer of this.#layers) {
+        if (layer.level !== 0 || layer.goal !== 0) this.#drawPair(layer, pair, from, to, frames);
+      }
+      for (let voice = Math.max(0, 2 * pair - 1); voice <= 2 * pair; voice++) {
+        this.#phases[voice] += Math.imul(this.#steps[voice], to - from);
+      }
+    }
+  }
+
+  /**
+   * Adds a pair of voices, or the middle one, whose number is 0.
+   *
+   * The loops take half the time in a function of their own. This one is too large for the compiler to put it into
+   * another, and gets no fractions as arguments, which would be boxed with every call.
+   */
+  #drawPair({ table, level: layerBefore, goal }: Layer, pair: number, from: number, to: number, frames: number) {
+    const start = table.start & PLACES;
+    const shift = table.shift | 0;
+    const fraction = table.fraction | 0;
+    const end = to | 0;
+    let level = layerBefore * this.#levelsBefore[pair];
+    const levelChange = (goal * this.unison.levels[pair] - level) / frames;
+    level += from * levelChange;
+    let lower = this.#phases[2 * pair];
+    const lowerStep = this.#steps[2 * pair];
+    if (pair === 0) {
+      for (let frame = from | 0; frame < end; frame++) {
+        const place = start + ((lower >>> shift) & EVEN_PLACES);
+        level += levelChange;
+        middle[frame] += level * (samples[place] + (lower & fraction) * samples[place + 1]);
+        lower = (lower + lowerStep) | 0;
+      }
+      return;
+    }
+    let width = layerBefore * this.#widthsBefore[pair];
+    const widthChange = (goal * this.unison.widths[pair] - width) / frames;
+    width += from * widthChange;
+    let upper = this.#phases[2 * pair - 1];
+    const upperStep = this.#steps[2 * pair - 1];
+    for (let frame = from | 0; frame < end; frame++) {
+      let place = start + ((upper >>> shift) & EVEN_PLACES);
+      const high = samples[place] + (upper & fraction) * samples[place + 1];
+      place = start + ((lower >>> shift) & EVEN_PLACES);
+      const low = samples[place] + (lower & fraction) * samples[place + 1];
+      level += levelChange;
+      width += widthChange;
+      middle[frame] += level * (high + low);
+      side[frame] += width * (low - high);
+      upper = (upper + upperStep) | 0;
+      lower = (lower + lowerStep) | 0;
+    }
+  }
+}

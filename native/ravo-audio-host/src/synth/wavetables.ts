@@ -1,0 +1,103 @@
+// One cycle of each plain waveform, once for every number of partials that a pitch leaves room for: a note then holds
+// none above half the sample rate, and nothing folds back.
+
+export interface Wavetable {
+  /** Where it begins in `WAVETABLES`. */
+  readonly start: number;
+  /** What a phase of 32 bits is moved by to give the sample's place, and its bits that remain as the fraction. */
+  readonly shift: number;
+  readonly fraction: number;
+}
+
+/** Of the shapes from 0 to 3: the ends of the range. */
+export const SINE = 0;
+export const SQUARE = 3;
+
+const MAX_PARTIALS = 1024;
+/** At four tables an octave the highest partial always lies above 18 kHz. */
+const TABLES_PER_OCTAVE = 4;
+/** A straight line between two samples is true to -80 dB when there are this many to a cycle of the highest partial. */
+const SAMPLES_PER_PARTIAL = 16;
+const MIN_SAMPLES = 2048;
+const MAX_SAMPLES = MAX_PARTIALS * SAMPLES_PER_PARTIAL;
+
+/** The amplitude of each partial, all of them sines: blending two waveforms then cancels nothing. */
+const WAVEFORMS: readonly ((partial: number) => number)[] = [
+  (partial) => (partial === 1 ? 1 : 0),
+  (partial) => (partial % 2 ? (8 / Math.PI ** 2) * (partial % 4 === 1 ? 1 : -1) * partial ** -2 : 0),
+  (partial) => 2 / Math.PI / partial,
+  (partial) => (partial % 2 ? 4 / Math.PI / partial : 0),
+];
+
+const PARTIAL_COUNTS = [
+  ...new Set(
+    Array.from({ length: Math.log2(MAX_PARTIALS) * TABLES_PER_OCTAVE + 1 }, (_, step) =>
+      Math.round(2 ** (step / TABLES_PER_OCTAVE)),
+    ),
+  ),
+];
+const TABLE_BY_ROOM = Uint8Array.from({ length: MAX_PARTIALS + 1 }, (_, room) =>
+  Math.max(
+    0,
+    PARTIAL_COUNTS.findLastIndex((count) => count <= room),
+  ),
+);
+const FINEST_SINE = Float64Array.from({ length: MAX_SAMPLES }, (_, index) =>
+  Math.sin((2 * Math.PI * index) / MAX_SAMPLES),
+);
+
+const CYCLES = WAVEFORMS.map(drawCycles);
+const ALL_CYCLES = [...new Set(CYCLES.flat())];
+
+/** All tables, each sample followed by its distance to the next one as a factor for the phase's fraction. */
+export const WAVETABLES = new Float64Array(2 * ALL_CYCLES.reduce((length, cycle) => length + cycle.length, 0));
+
+let end = 0;
+const TABLE_OF_CYCLE = new Map(ALL_CYCLES.map((cycle) => [cycle, store(cycle)]));
+const TABLES = CYCLES.map((cycles) => cycles.map((cycle) => TABLE_OF_CYCLE.get(cycle)!));
+
+/** The waveform with as many partials as there is room for, which has to be one at least. */
+export function wavetable(waveform: number, room: number): Wavetable {
+  return TABLES[waveform][TABLE_BY_ROOM[Math.min(room, MAX_PARTIALS)]];
+}
+
+/** A cycle for each count of partials; the same one again where no partial has been added. */
+function drawCycles(amplitude: (partial: number) => number): Float64Array[] {
+  const cycles: Float64Array[] = [];
+  let drawn = 0;
+  for (const count of PARTIAL_COUNTS) {
+    const before = cycles.at(-1);
+    let partial = drawn + 1;
+    while (partial < count && amplitude(partial) === 0) partial++;
+    drawn = count;
+    if (before && amplitude(partial) === 0) {
+      cycles.push(before);
+      continue;
+    }
+    const size = Math.max(MIN_SAMPLES, 2 ** Math.ceil(Math.log2(count * SAMPLES_PER_PARTIAL)));
+    const grows = size !== before?.length;
+    const cycle = grows ? new Float64Array(size) : before.slice();
+    for (partial = grows ? 1 : partial; partial <= count; partial++) addPartial(cycle, partial, amplitude(partial));
+    cycles.push(cycle);
+  }
+  return cycles;
+}
+
+function addPartial(cycle: Float64Array, partial: number, amplitude: number) {
+  if (amplitude === 0) return;
+  const stride = partial * (MAX_SAMPLES / cycle.length);
+  for (let index = 0; index < cycle.length; index++) {
+    cycle[index] += amplitude * FINEST_SINE[(index * stride) & (MAX_SAMPLES - 1)];
+  }
+}
+
+function store(cycle: Float64Array): Wavetable {
+  const bits = Math.log2(cycle.length);
+  const start = end;
+  cycle.forEach((sample, index) => {
+    const next = cycle[(index + 1) & (cycle.length - 1)];
+    WAVETABLES[end++] = sample;
+    WAVETABLES[end++] = (next - sample) / 2 ** (32 - bits);
+  });
+  return { start, shift: 31 - bits, fraction: 2 ** (32 - bits) - 1 };
+}
