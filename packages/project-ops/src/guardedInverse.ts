@@ -1,4 +1,7 @@
+import { z } from "zod";
+import { collator } from "./collation.ts";
 import type { ProjectOperation } from "./operationForms.ts";
+import { selectById } from "./projection.ts";
 import type {
   AutomationLaneRecord,
   ClipRecord,
@@ -6,6 +9,9 @@ import type {
   ProjectMetadataRecord,
   TrackRecord,
 } from "./records.ts";
+import { restoreEntities } from "./restore/restoreEntities.ts";
+import { withLastingTarget } from "./restore/restoreLanes.ts";
+import { projectOperationSchema } from "./schema.ts";
 
 /** What a batch touched; a list that is absent is empty. */
 export interface AffectedEntityIds {
@@ -37,10 +43,78 @@ export interface GuardedProjectInverse {
   readonly afterSnapshots: EntitySnapshots;
 }
 
+/** To be given the two sides of one batch, and what the engine says that it touched. */
 export function buildGuardedProjectInverse(
-  _before: EngineProjectSnapshot,
-  _after: EngineProjectSnapshot,
-  _affected: AffectedEntityIds,
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  affected: AffectedEntityIds,
 ): GuardedProjectInverse {
-  throw new Error("not built yet");
+  const beforeSnapshots = entitySnapshotsOf(before, affected);
+  const afterSnapshots = entitySnapshotsOf(after, affected);
+  const inverse = invert(before, after, beforeSnapshots, afterSnapshots);
+  return { ...inverse, beforeSnapshots, afterSnapshots };
+}
+
+export function entitySnapshotsOf(snapshot: EngineProjectSnapshot, affected: AffectedEntityIds): EntitySnapshots {
+  const pick = <Entity extends { readonly id: string }>(
+    entities: readonly Entity[] = [],
+    ...ids: (readonly string[] | undefined)[]
+  ) =>
+    Object.fromEntries(
+      selectById(
+        entities,
+        ids.flatMap((list) => list ?? []),
+      ).map((entity) => [entity.id, entity]),
+    );
+  return {
+    tracks: pick(snapshot.tracks, affected.trackIds, affected.deletedTrackIds),
+    clips: pick(snapshot.clips, affected.clipIds, affected.deletedClipIds),
+    automationLanes: pick(snapshot.automationLanes, affected.automationLaneIds, affected.deletedAutomationLaneIds),
+    ...(affected.projectUpdated && { project: snapshot.project }),
+  };
+}
+
+type Inverse = Pick<GuardedProjectInverse, "supported" | "reason" | "inverseOps">;
+
+function invert(
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  earlier: EntitySnapshots,
+  later: EntitySnapshots,
+): Inverse {
+  const [deletedTrackId] = Object.keys(earlier.tracks)
+    .filter((id) => !Object.hasOwn(later.tracks, id))
+    .sort();
+  if (deletedTrackId) {
+    return unsupported(`Cannot build inverse for deleted track ${deletedTrackId} without create payload`);
+  }
+
+  const lanes = statesBefore(earlier.automationLanes, later.automationLanes);
+  const { operations, kept } = restoreEntities(after, {
+    project: earlier.project,
+    tracks: statesBefore(earlier.tracks, later.tracks),
+    clips: statesBefore(earlier.clips, later.clips, collator.compare),
+    automationLanes: new Map([...lanes].map(([id, lane]) => [id, lane && withLastingTarget(lane, before.tracks)])),
+  });
+  if (kept[0]) return unsupported(kept[0].reason);
+  // An inverse that can't be read back would take the record of its whole batch with it.
+  const { error } = z.array(projectOperationSchema).safeParse(operations);
+  if (error) return unsupported(`The earlier state can't be written any more: ${error.issues[0]?.message}`);
+  const isLaneDeletion = ({ type }: ProjectOperation) => type === "automation.lane.delete";
+  const inverseOps = [...operations.filter(isLaneDeletion), ...operations.filter((op) => !isLaneDeletion(op))];
+  return { supported: true, inverseOps };
+}
+
+function unsupported(reason: string): Inverse {
+  return { supported: false, reason, inverseOps: [] };
+}
+
+/** In the order of the ids, with null for what the batch created. */
+function statesBefore<Entity>(
+  earlier: Readonly<Record<string, Entity>>,
+  later: Readonly<Record<string, Entity>>,
+  compare?: (a: string, b: string) => number,
+): Map<string, Entity | null> {
+  const ids = [...new Set([...Object.keys(earlier), ...Object.keys(later)])].sort(compare);
+  return new Map(ids.map((id) => [id, Object.hasOwn(earlier, id) ? earlier[id]! : null]));
 }

@@ -1,4 +1,15 @@
-import type { EngineProjectSnapshot } from "./records.ts";
+// What a batch changed, value by value, for whoever reviews it. Nothing is ever applied from this list.
+import { DEFAULT_AUTOMATION_RECORDING_MODE, isRecord, pickDefined } from "@corvane/sound-catalog";
+import { collator } from "./collation.ts";
+import { indexById } from "./projection.ts";
+import type {
+  AutomationLaneRecord,
+  ClipRecord,
+  EngineProjectSnapshot,
+  ProjectMetadataRecord,
+  TrackRecord,
+} from "./records.ts";
+import { valuesEqual } from "./valueEqual.ts";
 
 /** One value that a batch changed. Null is a value; a side on which there was none is absent. */
 export interface NormalizedChange {
@@ -8,9 +19,116 @@ export interface NormalizedChange {
   readonly after?: unknown;
 }
 
+/** An entity that was created or deleted is one change, with its whole record. */
 export function buildNormalizedProjectChanges(
-  _before: EngineProjectSnapshot,
-  _after: EngineProjectSnapshot,
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
 ): NormalizedChange[] {
-  throw new Error("not built yet");
+  const changes: NormalizedChange[] = [];
+  pushChange(changes, "revision", before.revision, after.revision);
+  diffEntities(changes, "tracks", before.tracks, after.tracks, diffTrack);
+  diffEntities(changes, "clips", before.clips, after.clips, diffClip);
+  diffEntities(changes, "automationLanes", before.automationLanes, after.automationLanes, diffLane);
+  diffProjectMeta(changes, before.project, after.project);
+  return changes.sort((a, b) => collator.compare(a.path, b.path));
+}
+
+function diffEntities<Entity extends { readonly id: string }>(
+  changes: NormalizedChange[],
+  collection: string,
+  before: readonly Entity[] | undefined,
+  after: readonly Entity[] | undefined,
+  diff: (changes: NormalizedChange[], path: string, before: Entity, after: Entity) => void,
+): void {
+  const [earlier, later] = [indexById(before), indexById(after)];
+  for (const id of new Set([...earlier.keys(), ...later.keys()])) {
+    const [old, now] = [earlier.get(id), later.get(id)];
+    // Most records are the same on both sides, since snapshots share what a batch left alone.
+    if (id === "" || old === now) continue;
+    const path = `${collection}.${id}`;
+    if (old && now) diff(changes, path, old, now);
+    else pushChange(changes, path, old, now);
+  }
+}
+
+const TRACK_FIELDS = [
+  "name",
+  "instrumentId",
+  "presetId",
+  "deviceKind",
+  "trackKind",
+  "colorIndex",
+  "volume",
+  "pan",
+  "muted",
+  "solo",
+  "version",
+  "orderIndex",
+  "recordArmed",
+  "monitorEnabled",
+] as const satisfies readonly (keyof TrackRecord)[];
+
+function diffTrack(changes: NormalizedChange[], path: string, before: TrackRecord, after: TrackRecord): void {
+  for (const field of TRACK_FIELDS) pushChange(changes, `${path}.${field}`, before[field], after[field]);
+  const mode = (track: TrackRecord) => track.automationMode ?? DEFAULT_AUTOMATION_RECORDING_MODE;
+  pushChange(changes, `${path}.automationMode`, mode(before), mode(after));
+
+  const { insertOrder: orderBefore = [], ...effectsBefore } = before.effects ?? {};
+  const { insertOrder: orderAfter = [], ...effectsAfter } = after.effects ?? {};
+  pushChange(changes, `${path}.effects.insertOrder`, orderBefore, orderAfter);
+  for (const kind of keysOf(effectsBefore, effectsAfter)) {
+    diffPlainObject(changes, `${path}.effects.${kind}`, effectsBefore[kind], effectsAfter[kind]);
+  }
+  diffPlainObject(changes, `${path}.instrumentSource`, before.instrumentSource, after.instrumentSource);
+}
+
+const CLIP_FIELDS = [
+  "name",
+  "trackId",
+  "ravoscript",
+  "version",
+  "startBeat",
+  "lengthBeats",
+  "contentOffsetBeats",
+] as const satisfies readonly (keyof ClipRecord)[];
+
+function diffClip(changes: NormalizedChange[], path: string, before: ClipRecord, after: ClipRecord): void {
+  for (const field of CLIP_FIELDS) pushChange(changes, `${path}.${field}`, before[field], after[field]);
+  pushChange(changes, `${path}.asset`, before.asset ?? null, after.asset ?? null);
+  pushChange(changes, `${path}.audioState`, before.audioState ?? null, after.audioState ?? null);
+}
+
+function diffLane(
+  changes: NormalizedChange[],
+  path: string,
+  before: AutomationLaneRecord,
+  after: AutomationLaneRecord,
+): void {
+  pushChange(changes, `${path}.enabled`, before.enabled ?? true, after.enabled ?? true);
+  for (const field of ["target", "points", "trackId"] as const) {
+    pushChange(changes, `${path}.${field}`, before[field], after[field]);
+  }
+}
+
+function diffProjectMeta(changes: NormalizedChange[], before: ProjectMetadataRecord, after: ProjectMetadataRecord) {
+  for (const key of keysOf(before, after)) {
+    if (key !== "id") pushChange(changes, `project.${key}`, before[key], after[key]);
+  }
+}
+
+/** Goes into records that both sides have; what only one of them has is reported whole, and so is every list. */
+function diffPlainObject(changes: NormalizedChange[], path: string, before: object = {}, after: object = {}): void {
+  for (const key of keysOf(before, after)) {
+    const [old, now] = [before[key], after[key]] as unknown[];
+    if (isRecord(old) && isRecord(now)) diffPlainObject(changes, `${path}.${key}`, old, now);
+    else pushChange(changes, `${path}.${key}`, old, now);
+  }
+}
+
+function keysOf<Fields extends object>(before: Fields, after: Fields): (keyof Fields & string)[] {
+  return [...new Set([...Object.keys(before), ...Object.keys(after)])] as (keyof Fields & string)[];
+}
+
+function pushChange(changes: NormalizedChange[], path: string, before: unknown, after: unknown): void {
+  if (!valuesEqual(before, after)) changes.push(pickDefined({ path, before, after }));
 }

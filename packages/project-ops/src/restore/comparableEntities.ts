@@ -1,0 +1,33 @@
+// What of an entity counts when two of its states are compared: what a person would notice, however it is stored.
+import { DEFAULT_AUTOMATION_RECORDING_MODE } from "@corvane/sound-catalog";
+import { withMixerDefaults } from "../mixerDefaults.ts";
+import type { AutomationLaneRecord, ClipRecord, ProjectMetadataRecord, TrackRecord } from "../records.ts";
+import { readEffects } from "./effectReading.ts";
+import { withLastingTarget } from "./restoreLanes.ts";
+
+export function guardedTrackFields(track: TrackRecord) {
+  const { instrumentId, presetId, deviceKind, instrumentSource, orderIndex, recordArmed, monitorEnabled } = track;
+  const { name, colorIndex, volume, pan, muted, solo } = withMixerDefaults(track);
+  return {
+    ...{ instrumentId, presetId, deviceKind, instrumentSource, orderIndex, recordArmed, monitorEnabled },
+    ...{ name, colorIndex, volume, pan, muted, solo },
+    effects: readEffects(track.effects),
+    automationMode: track.automationMode ?? DEFAULT_AUTOMATION_RECORDING_MODE,
+  };
+}
+
+export function guardedClipFields(clip: ClipRecord) {
+  const { id, trackId, name, ravoscript, startBeat, lengthBeats, contentOffsetBeats } = clip;
+  const { asset = null, audioState = null } = clip;
+  return { id, trackId, name, ravoscript, startBeat, lengthBeats, contentOffsetBeats, asset, audioState };
+}
+
+/** A setting that was taken back to none is null, where one that was never made is missing. */
+export function guardedProjectMetadata({ revision, updatedAt, ...settings }: ProjectMetadataRecord) {
+  return Object.fromEntries(Object.entries(settings).filter(([, value]) => value != null));
+}
+
+/** The tracks are those that the lane stood among, for a lane of an older project names an effect by its place. */
+export function guardedLane(lane: AutomationLaneRecord, tracks: readonly TrackRecord[]): AutomationLaneRecord {
+  return { ...withLastingTarget(lane, tracks), enabled: lane.enabled ?? true };
+}

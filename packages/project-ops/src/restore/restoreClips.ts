@@ -1,0 +1,113 @@
+import { AUDIO_CLIP_BEAT_EPSILON } from "../audioClipState.ts";
+import { audioWindowLengthBeats, type ProjectTempo } from "../audioTime.ts";
+import type { ProjectOperation } from "../operationForms.ts";
+import type { ClipRecord } from "../records.ts";
+import { buildClipRestoreOps } from "./clipRestoreOps.ts";
+import { freeName, isRenamed, numberTakenNames, sharesName } from "./freeNames.ts";
+import { fitIntoFreePart } from "./freePart.ts";
+import { clipsCollide, handOver } from "./freeSlots.ts";
+
+export interface RestoredClips {
+  readonly operations: readonly ProjectOperation[];
+  /** All clips as they are then. */
+  readonly clips: readonly ClipRecord[];
+  /** Those that couldn't get to their place, or couldn't come back, because others are there. */
+  readonly keptIds: readonly string[];
+}
+
+/**
+ * Gives clips the state that is wanted of each, new ones included. What others have put in a clip's place stays there:
+ * a clip that comes back takes what room is left, one that was to move stays where it is.
+ */
+export function restoreClips(
+  standing: readonly ClipRecord[],
+  wanted: readonly ClipRecord[],
+  trackIds: ReadonlySet<string>,
+  tempo: ProjectTempo,
+): RestoredClips {
+  const present = new Map(standing.map((clip) => [clip.id, clip]));
+  const sounding = wanted.map((clip) => withSoundingLength(clip, tempo));
+  const changes = sounding.filter(({ id }) => present.has(id));
+  const returns = sounding.filter(({ id }) => !present.has(id));
+  const blockedIds = findBlocked(changes, present, trackIds);
+  const places = changes.map((clip) => (blockedIds.has(clip.id) ? keepPlace(clip, present.get(clip.id)!) : clip));
+  const steps = moveClips(numberTakenNames(places, present), present);
+  const operations = steps.flatMap((clip) => {
+    const { ops } = buildClipRestoreOps(clip, present.get(clip.id));
+    present.set(clip.id, clip);
+    return ops;
+  });
+
+  const keptIds = [...blockedIds];
+  for (const clip of returns) {
+    const fitting = trackIds.has(clip.trackId) && fitIntoFreePart(clip, [...present.values()], tempo);
+    if (fitting) {
+      const returned = { ...fitting, name: freeName(fitting, present.values()) };
+      operations.push(...buildClipRestoreOps(returned, undefined).ops);
+      present.set(clip.id, returned);
+    } else {
+      keptIds.push(clip.id);
+    }
+  }
+  return { operations, clips: [...present.values()], keptIds };
+}
+
+/** How long an audio clip is follows from the tempo, which may be another than when the clip was recorded here. */
+export function withSoundingLength(clip: ClipRecord, tempo: ProjectTempo): ClipRecord {
+  return clip.audioState ? { ...clip, lengthBeats: audioWindowLengthBeats(clip.audioState, tempo) } : clip;
+}
+
+type Clips = ReadonlyMap<string, ClipRecord>;
+
+function isElsewhere(clip: ClipRecord, { trackId, startBeat, lengthBeats }: ClipRecord): boolean {
+  return (
+    clip.trackId !== trackId ||
+    Math.abs(clip.startBeat - startBeat) > AUDIO_CLIP_BEAT_EPSILON ||
+    Math.abs(clip.lengthBeats - lengthBeats) > AUDIO_CLIP_BEAT_EPSILON
+  );
+}
+
+/** The clips that can't get to their place. Each of them is in the way of others in turn. */
+function findBlocked(changes: readonly ClipRecord[], present: Clips, trackIds: ReadonlySet<string>): Set<string> {
+  const movers = changes.filter((clip) => isElsewhere(clip, present.get(clip.id)!));
+  const moving = new Map(movers.map((clip) => [clip.id, clip]));
+  const obstacles = [...present.values()].filter(({ id }) => !moving.has(id));
+  const block = (clip: ClipRecord) => {
+    moving.delete(clip.id);
+    obstacles.push(present.get(clip.id)!);
+  };
+
+  for (const clip of moving.values()) {
+    // A change of tempo can have laid clips over one another, where no move can bring them back to.
+    if (!trackIds.has(clip.trackId) || moving.values().some((other) => clipsCollide(clip, other))) block(clip);
+  }
+  // Grows while it is walked.
+  for (const obstacle of obstacles) {
+    for (const clip of moving.values()) if (clipsCollide(clip, obstacle)) block(clip);
+  }
+  return new Set(movers.map(({ id }) => id).filter((id) => !moving.has(id)));
+}
+
+function keepPlace(clip: ClipRecord, present: ClipRecord): ClipRecord {
+  const { id, name, ravoscript } = clip;
+  return { ...present, id, ravoscript, name: clip.trackId === present.trackId ? name : present.name };
+}
+
+/** The steps that bring clips to their places and names, where these pass from one to the other too. */
+function moveClips(changes: readonly ClipRecord[], present: Clips): ClipRecord[] {
+  const moved = new Set(changes.filter((clip) => isElsewhere(clip, present.get(clip.id)!)).map(({ id }) => id));
+  const renamed = new Set(changes.filter((clip) => isRenamed(clip, present.get(clip.id))).map(({ id }) => id));
+  const collide = (clip: ClipRecord, other: ClipRecord) =>
+    (moved.has(clip.id) && clipsCollide(clip, other)) || (renamed.has(clip.id) && sharesName(clip, other));
+
+  return handOver(changes, [...present.values()], collide, (clip, wayOf, everything) => ({
+    ...clip,
+    ...(clipsCollide(wayOf, clip) && { startBeat: endOfTrack(clip.trackId, everything) }),
+    ...(sharesName(wayOf, clip) && { name: freeName(clip, everything) }),
+  }));
+}
+
+function endOfTrack(trackId: string, clips: readonly ClipRecord[]): number {
+  const onTrack = clips.filter((clip) => clip.trackId === trackId);
+  return onTrack.reduce((end, { startBeat, lengthBeats }) => Math.max(end, startBeat + lengthBeats), 0);
+}

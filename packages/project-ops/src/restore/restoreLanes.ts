@@ -1,0 +1,59 @@
+import { migrateSlotEffectTargetToInstance } from "@corvane/sound-catalog";
+import { currentInsertOrder } from "../effectTrackProjection.ts";
+import type { AutomationLaneRecord, TrackRecord } from "../records.ts";
+import { valuesEqual } from "../valueEqual.ts";
+import { findAutomationLane } from "../workingSnapshot.ts";
+import { buildLaneRestoreOps } from "./laneRestoreOps.ts";
+import { attempt, type Refusal, type Trial } from "./trial.ts";
+
+/** The lane as it goes on meaning the same when effects change their places. */
+export function withLastingTarget(lane: AutomationLaneRecord, tracks: readonly TrackRecord[]): AutomationLaneRecord {
+  const track = tracks.find(({ id }) => id === lane.trackId);
+  const target = (track && migrateSlotEffectTargetToInstance(lane.target, currentInsertOrder(track))) ?? lane.target;
+  if (target.kind !== "effectInstance") return lane;
+  const { slot, ...lasting } = target;
+  return { ...lane, target: lasting };
+}
+
+/**
+ * Takes away the lanes that are to go, and those that are to move another parameter, before the tracks change: a lane
+ * keeps its effect and its device in place. Gives the latter, which come back with `restoreLanes`.
+ */
+export function clearLanes(
+  trial: Trial,
+  wanted: ReadonlyMap<string, AutomationLaneRecord | null>,
+): AutomationLaneRecord[] {
+  const { tracks, automationLanes = [] } = trial.snapshot;
+  const going = automationLanes.filter((lane) => {
+    const target = wanted.get(lane.id);
+    return target === null || (target && !valuesEqual(target.target, withLastingTarget(lane, tracks).target));
+  });
+  for (const { id } of going)
+    attempt(trial, buildLaneRestoreOps(id, undefined, findAutomationLane(trial.snapshot, id)));
+  return going.filter(({ id }) => wanted.get(id) !== null);
+}
+
+/** Gives lanes the state that is wanted of each, new ones included, once the tracks have their devices and effects. */
+export function restoreLanes(
+  trial: Trial,
+  wanted: readonly AutomationLaneRecord[],
+  cleared: readonly AutomationLaneRecord[],
+): Refusal[] {
+  const refusals = wanted.flatMap((lane) => {
+    const present = findAutomationLane(trial.snapshot, lane.id);
+    const standing = present && withLastingTarget(present, trial.snapshot.tracks);
+    const refusal = attempt(trial, buildLaneRestoreOps(lane.id, lane, standing));
+    return refusal ? [{ id: lane.id, reason: refusal.message }] : [];
+  });
+  for (const { id } of refusals) {
+    attempt(
+      trial,
+      buildLaneRestoreOps(
+        id,
+        cleared.find((lane) => lane.id === id),
+        undefined,
+      ),
+    );
+  }
+  return refusals;
+}

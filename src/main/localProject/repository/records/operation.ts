@@ -1,0 +1,80 @@
+import {
+  type ConfirmedRevision,
+  isClockValue,
+  type ProjectOperation,
+  requireConfirmedRevision,
+  requireEntityVersion,
+} from "@corvane/project-ops";
+
+export type OperationSource = "local" | "http" | "realtime";
+export type OperationStatus = "pending" | "confirmed" | "conflict" | "tombstoned" | "remote";
+export type OperationMetadata = Readonly<Record<string, unknown>>;
+
+/** One entry of a project's operation log: a batch that was applied, or is to be, as a whole. */
+export interface LocalProjectOperation {
+  readonly id: string;
+  readonly projectId: string;
+  /** The entry's place in the project's log, from 1. */
+  readonly localSequence: number;
+  readonly clientOpId?: string;
+  /** The confirmed revision on which it was made. */
+  readonly baseRevision: ConfirmedRevision;
+  /** The revision that the hosted service gave it. */
+  readonly remoteRevision?: ConfirmedRevision;
+  readonly source: OperationSource;
+  readonly status: OperationStatus;
+  readonly ops: readonly ProjectOperation[];
+  readonly metadata?: OperationMetadata;
+  readonly createdAt: number;
+  /** The clock of every replay, so that each writes the same times as the first application. */
+  readonly operationTime: number;
+  readonly confirmedAt?: number;
+}
+
+export interface OperationRow {
+  readonly id: string;
+  readonly project_id: string;
+  readonly local_sequence: number;
+  readonly client_op_id: string | null;
+  readonly base_revision: number;
+  readonly remote_revision: number | null;
+  readonly source: OperationSource;
+  readonly status: OperationStatus;
+  readonly ops_json: string;
+  readonly metadata_json: string | null;
+  readonly created_at: number;
+  readonly operation_time: number | null;
+  readonly confirmed_at: number | null;
+}
+
+export function rowToOperation(row: OperationRow): LocalProjectOperation {
+  if (!isClockValue(row.operation_time)) throw new Error(`Operation "${row.id}" has no valid operation_time`);
+  const ops: ProjectOperation[] = JSON.parse(row.ops_json);
+  return {
+    id: row.id,
+    projectId: row.project_id,
+    localSequence: row.local_sequence,
+    ...(row.client_op_id && { clientOpId: row.client_op_id }),
+    baseRevision: requireConfirmedRevision(row.base_revision),
+    ...(row.remote_revision !== null && { remoteRevision: requireConfirmedRevision(row.remote_revision) }),
+    source: row.source,
+    status: row.status,
+    ops: ops.map(decodeOperationVersion),
+    ...(row.metadata_json && { metadata: JSON.parse(row.metadata_json) }),
+    createdAt: row.created_at,
+    operationTime: row.operation_time,
+    ...(row.confirmed_at !== null && { confirmedAt: row.confirmed_at }),
+  };
+}
+
+/** The operation with the version that it expects as a clock, however it was written down. */
+export function decodeOperationVersion(op: ProjectOperation): ProjectOperation {
+  if (op.type === "clip.update") return { ...op, patch: withDecodedVersion(op.patch, "expectedVersion") };
+  if (op.type === "track.update") return { ...op, updates: withDecodedVersion(op.updates, "version") };
+  return withDecodedVersion(op, "expectedVersion");
+}
+
+function withDecodedVersion<Part extends object>(part: Part, field: string): Part {
+  const version = (part as Record<string, unknown>)[field];
+  return version === undefined || version === null ? part : { ...part, [field]: requireEntityVersion(version) };
+}

@@ -1,0 +1,80 @@
+import {
+  applyProjectOperations,
+  type EngineProjectSnapshot,
+  type ProjectMutationResult,
+  type ProjectOperation,
+} from "@corvane/project-ops";
+import type { LocalProjectOperation } from "./records/operation.ts";
+
+/**
+ * Ids that were made up when an operation was first applied are stored with it. One that lacks them would get others at
+ * every replay, and nothing that refers to them would find them again.
+ */
+export class ReplayGeneratedIdError extends Error {
+  override readonly name = "ReplayGeneratedIdError";
+
+  constructor() {
+    super("Replay reached an operation without materialized ids; replay never generates ids");
+  }
+}
+
+/** Applies operations as they were applied first: the same times, the same ids. */
+export function applyOpsToSnapshot(
+  snapshot: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  operationTime: number,
+  guardPolicy?: "latest",
+): ProjectMutationResult {
+  const time = new Date(operationTime).toISOString();
+  return applyProjectOperations(snapshot, ops, {
+    now: () => time,
+    generateId: () => {
+      throw new ReplayGeneratedIdError();
+    },
+    ...(guardPolicy && { guardPolicy }),
+  });
+}
+
+/** The confirmed snapshot with the pending entries on top. An entry that no longer applies fails. */
+export function rebuildWorkingSnapshot(
+  confirmedSnapshot: EngineProjectSnapshot,
+  entries: readonly LocalProjectOperation[],
+): EngineProjectSnapshot {
+  let snapshot = confirmedSnapshot;
+  for (const { status, ops, operationTime } of entries) {
+    if (status === "pending") snapshot = applyOpsToSnapshot(snapshot, ops, operationTime).snapshot;
+  }
+  return pinSnapshotRevision(snapshot, confirmedSnapshot.revision);
+}
+
+export interface ReplayResult {
+  /** Without the entry that failed, and all after it. */
+  readonly workingSnapshot: EngineProjectSnapshot;
+  readonly failed?: { readonly operation: LocalProjectOperation; readonly message: string };
+}
+
+/** The same, up to the first pending entry that no longer applies. */
+export function tryReplayPendingOps(
+  confirmedSnapshot: EngineProjectSnapshot,
+  entries: readonly LocalProjectOperation[],
+): ReplayResult {
+  let workingSnapshot = pinSnapshotRevision(confirmedSnapshot, confirmedSnapshot.revision);
+  for (const operation of entries) {
+    try {
+      workingSnapshot = rebuildWorkingSnapshot(workingSnapshot, [operation]);
+    } catch (error) {
+      return { workingSnapshot, failed: { operation, message: errorText(error) } };
+    }
+  }
+  return { workingSnapshot };
+}
+
+/** The engine counts its batches in the revision, which here only the hosted service may raise. */
+export function pinSnapshotRevision(snapshot: EngineProjectSnapshot, revision: number): EngineProjectSnapshot {
+  if (snapshot.revision === revision && snapshot.project.revision === revision) return snapshot;
+  return { ...snapshot, revision, project: { ...snapshot.project, revision } };
+}
+
+function errorText(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
