@@ -43,7 +43,11 @@ export const PROJECT_GROUPS: readonly FieldGroup[] = [
   { fields: ["quantization"] },
 ];
 
-export const LANE_GROUPS: readonly FieldGroup[] = [{ fields: ["target"] }, { fields: ["points"] }, { fields: ["enabled"] }];
+export const LANE_GROUPS: readonly FieldGroup[] = [
+  { fields: ["target"] },
+  { fields: ["points"] },
+  { fields: ["enabled"] },
+];
 
 export type Defaults = Readonly<Record<string, unknown>>;
 

@@ -1,18 +1,16 @@
 // What of an entity counts when two of its states are compared: what a person would notice, however it is stored.
-import { DEFAULT_AUTOMATION_RECORDING_MODE } from "@corvane/sound-catalog";
-import { withMixerDefaults } from "../mixerDefaults.ts";
+import { withTrackDefaults } from "../trackDefaults.ts";
 import type { AutomationLaneRecord, ClipRecord, ProjectMetadataRecord, TrackRecord } from "../records.ts";
 import { readEffects } from "./effectReading.ts";
 import { withLastingTarget } from "./restoreLanes.ts";
 
 export function guardedTrackFields(track: TrackRecord) {
   const { instrumentId, presetId, deviceKind, instrumentSource, orderIndex, recordArmed, monitorEnabled } = track;
-  const { name, colorIndex, volume, pan, muted, solo } = withMixerDefaults(track);
+  const { name, colorIndex, volume, pan, muted, solo, automationMode } = withTrackDefaults(track);
   return {
     ...{ instrumentId, presetId, deviceKind, instrumentSource, orderIndex, recordArmed, monitorEnabled },
-    ...{ name, colorIndex, volume, pan, muted, solo },
+    ...{ name, colorIndex, volume, pan, muted, solo, automationMode },
     effects: readEffects(track.effects),
-    automationMode: track.automationMode ?? DEFAULT_AUTOMATION_RECORDING_MODE,
   };
 }
 

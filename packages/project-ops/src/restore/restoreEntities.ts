@@ -47,7 +47,12 @@ export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntit
   if (wanted.project) attempt(trial, buildProjectRestoreOps(wanted.project, live.project));
   const clearedLanes = clearLanes(trial, wanted.automationLanes);
 
-  const goingTrackIds = new Set(live.tracks.map(({ id }) => id).filter((id) => wanted.tracks.get(id) === null));
+  const heldTrackIds = new Set([
+    ...heldBy(live.clips, wanted.clips),
+    ...heldBy(live.automationLanes, wanted.automationLanes),
+  ]);
+  const removedTrackIds = new Set(live.tracks.map(({ id }) => id).filter((id) => wanted.tracks.get(id) === null));
+  const goingTrackIds = removedTrackIds.difference(heldTrackIds);
   const trackRefusals = restoreTracks(trial, statesIn(wanted.tracks), goingTrackIds);
 
   const { tempo } = trial.snapshot.project;
@@ -75,7 +80,7 @@ export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntit
   );
 
   const laneRefusals = restoreLanes(trial, statesIn(wanted.automationLanes), clearedLanes);
-  const used = [...goingTrackIds.intersection(usedTrackIds)];
+  const used = [...removedTrackIds.difference(emptiedTrackIds)];
   return {
     operations: trial.operations,
     kept: [
@@ -91,6 +96,18 @@ export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntit
       ...keep("automation_lane", laneRefusals),
     ],
   };
+}
+
+/** The tracks of what is neither to go nor to move elsewhere. */
+function heldBy<Entity extends { readonly id: string; readonly trackId: string | null }>(
+  entities: readonly Entity[] = [],
+  wanted: ReadonlyMap<string, Entity | null>,
+): (string | null)[] {
+  const staying = entities.filter(({ id, trackId }) => {
+    const state = wanted.get(id);
+    return state === undefined || state?.trackId === trackId;
+  });
+  return staying.map(({ trackId }) => trackId);
 }
 
 function statesIn<State>(wanted: ReadonlyMap<string, State | null>): State[] {

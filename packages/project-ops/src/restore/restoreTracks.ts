@@ -1,4 +1,4 @@
-import { withMixerDefaults } from "../mixerDefaults.ts";
+import { withTrackDefaults } from "../trackDefaults.ts";
 import { indexById } from "../projection.ts";
 import type { TrackRecord } from "../records.ts";
 import { findTrack } from "../workingSnapshot.ts";
@@ -52,6 +52,6 @@ function restoreTrack(trial: Trial, wanted: TrackRecord): string[] {
 function attemptRestore(trial: Trial, wanted: TrackRecord): string | undefined {
   const present = findTrack(trial.snapshot, wanted.id)!;
   const { orderIndex } = present;
-  const restore = buildTrackRestoreOps({ ...withMixerDefaults(wanted), orderIndex }, withMixerDefaults(present));
+  const restore = buildTrackRestoreOps({ ...withTrackDefaults(wanted), orderIndex }, withTrackDefaults(present));
   return restore.supported ? attempt(trial, restore.ops)?.message : restore.reason;
 }

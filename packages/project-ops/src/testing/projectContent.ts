@@ -1,32 +1,31 @@
-import { withMixerDefaults } from "../mixerDefaults.ts";
-import type { EngineProjectSnapshot } from "../records.ts";
+import { withTrackDefaults } from "../trackDefaults.ts";
+import type { EngineProjectSnapshot, TrackRecord } from "../records.ts";
 import { readEffects } from "../restore/effectReading.ts";
 import { withLastingTarget } from "../restore/restoreLanes.ts";
 
-/** Fields that no operation can write back, or that only say when something was written. */
-const NOT_CONTENT = /^(version|revision|createdAt|updatedAt|provisional.*)$/;
-
 /**
- * What a person made of the project: two snapshots with equal content are the same song, at whichever revision. Entities
- * are listed by their ids.
+ * What a person made of the project: two snapshots with equal content are the same song. The order in which entities are
+ * listed makes no difference, nor whether a default is written out.
  */
 export function projectContent({ project, tracks, clips, automationLanes = [] }: EngineProjectSnapshot) {
   return {
-    project: contentOf(project),
-    tracks: byId(
-      tracks.map(({ ravoscript, ...track }) => ({
-        ...contentOf(withMixerDefaults({ ravoscript, ...track })),
-        ravoscript: undefined,
-        automationMode: track.automationMode ?? "read",
-        effects: readEffects(track.effects),
-      })),
-    ),
+    project: contentOf({ ...project, masterVolumeDb: project.masterVolumeDb ?? 0 }),
+    tracks: byId(tracks.map((track) => contentOf(trackContent(track)))),
     clips: byId(clips.map(contentOf)),
     automationLanes: byId(
       automationLanes.map((lane) => ({ ...withLastingTarget(lane, tracks), enabled: lane.enabled ?? true })),
     ),
   };
 }
+
+function trackContent(track: TrackRecord) {
+  const { trackKind = "midi", effects } = track;
+  // No operation brings back a track's own text.
+  return { ...withTrackDefaults(track), trackKind, effects: readEffects(effects), ravoscript: "" };
+}
+
+/** Fields that only say when something was written or where it belongs, and proposals, which no operation makes. */
+const NOT_CONTENT = /^(version|revision|createdAt|updatedAt|projectId|provisional.*)$/;
 
 function contentOf(entity: object): Record<string, unknown> {
   const content = Object.entries(entity).filter(([field, value]) => value != null && !NOT_CONTENT.test(field));

@@ -1,0 +1,12 @@
+import { type DiagnosticEvent, safeParseDiagnosticEvent } from "@corvane/diagnostics";
+import type { PageChannel } from "./pageChannel.ts";
+
+/** An event that isn't valid is dropped without a word: diagnostics never trouble who reports them. */
+export function createBridgeDiagnosticChannel(road: PageChannel) {
+  return {
+    emit(event: DiagnosticEvent): void {
+      const result = safeParseDiagnosticEvent(event);
+      if (result.success) road.send("diagnostics/event", result.data);
+    },
+  };
+}

@@ -1,0 +1,47 @@
+/**
+ * Sound comes in through the audio host, so the page has no microphone, camera or screen to ask for, also when the
+ * browser would offer them.
+ */
+export function lockMediaDevices(navigator: object): void {
+  try {
+    const devices = (navigator as { mediaDevices?: object }).mediaDevices;
+    if (devices) replaceMembers(devices);
+    else fix(navigator, "mediaDevices", Object.freeze({ ...REPLACEMENTS }));
+    console.info("[renderer] Successfully mocked navigator.mediaDevices");
+  } catch (error) {
+    console.error("[renderer] Failed to mock mediaDevices:", error);
+  }
+}
+
+const REPLACEMENTS = {
+  async enumerateDevices() {
+    console.info("[renderer] Blocked enumerateDevices");
+    return [];
+  },
+  async getUserMedia() {
+    console.info("[renderer] Blocked getUserMedia");
+    throw new DOMException("Media access is disabled in Corvane", "NotAllowedError");
+  },
+  async getDisplayMedia() {
+    throw new DOMException("Display media disabled", "NotAllowedError");
+  },
+  addEventListener() {},
+  removeEventListener() {},
+  dispatchEvent: () => false,
+  ondevicechange: null,
+  getSupportedConstraints: () => ({}),
+};
+
+function replaceMembers(devices: object): void {
+  for (const [name, replacement] of Object.entries(REPLACEMENTS)) {
+    try {
+      fix(devices, name, replacement);
+    } catch {
+      console.warn("[renderer] Could not override", name);
+    }
+  }
+}
+
+function fix(owner: object, name: string, value: unknown): void {
+  Object.defineProperty(owner, name, { value, enumerable: true, writable: false, configurable: false });
+}

@@ -1,0 +1,41 @@
+import type { PageChannel } from "./pageChannel.ts";
+
+export interface MidiFile {
+  fileName: string;
+  bytes: Uint8Array;
+}
+
+export type MidiExportResult =
+  { success: true; count: number; destination: string } | { success: false; cancelled?: boolean; error?: string };
+
+export type MidiDragResult = { success: true; filePath: string } | { success: false; error: string };
+
+/** The ways of the page's MIDI files out of the window. */
+export function midiFileMembers(road: PageChannel) {
+  return {
+    /** Only while a drag begins; the answer comes before the browser goes on with it. */
+    dragMidiFileSync(fileName: string, bytes: Uint8Array): MidiDragResult {
+      try {
+        return road.callSync("drag-midi-file-sync", { fileName, bytes: ownBytes(bytes) }) as MidiDragResult;
+      } catch (error) {
+        return { success: false, error: textOf(error) };
+      }
+    },
+    async exportMidiFiles(files: MidiFile[], options?: { defaultFolderName?: string }): Promise<MidiExportResult> {
+      try {
+        const sent = Array.isArray(files) ? files : [];
+        return (await road.invoke("export-midi-files", {
+          files: sent.map(({ fileName, bytes }) => ({ fileName, bytes: ownBytes(bytes) })),
+          defaultFolderName: options?.defaultFolderName,
+        })) as MidiExportResult;
+      } catch (error) {
+        return { success: false, error: textOf(error) };
+      }
+    },
+  };
+}
+
+/** Without the rest of the memory that the array may be a part of. */
+const ownBytes = (bytes: Uint8Array): Uint8Array => (ArrayBuffer.isView(bytes) ? bytes.slice() : bytes);
+
+const textOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

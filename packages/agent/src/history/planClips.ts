@@ -1,0 +1,65 @@
+import {
+  CLIP_GROUPS,
+  type ClipRecord,
+  type ProjectTempo,
+  type Tally,
+  threeWay,
+  withSoundingLength,
+} from "@corvane/project-ops";
+import { planEntities, type RestoreStep, type Wanted } from "./planEntities.ts";
+
+/** What the project has by the time when clips are restored. */
+export interface ClipSurroundings {
+  readonly trackIds: ReadonlySet<string>;
+  readonly tempo: ProjectTempo;
+  /** Whether the step's notes mean the same in the meter that the project then has. */
+  readonly mayWriteNotes: boolean;
+  /** Whether it is known in which meter they were written, so that they can be brought into another. */
+  readonly mayRecreate: boolean;
+}
+
+export function planClips({ live, from, to, tally }: RestoreStep, surroundings: ClipSurroundings): Wanted<ClipRecord> {
+  const { trackIds, tempo, mayWriteNotes, mayRecreate } = surroundings;
+  const read = (clip: ClipRecord) => withSoundingLength(clip, tempo);
+  return planEntities<ClipRecord>(
+    {
+      groups: CLIP_GROUPS,
+      live: live.clips.map(read),
+      from: Object.values(from.clips).map(read),
+      to: Object.values(to.clips).map(read),
+      merge: (current, expected, target) => {
+        const step = mayWriteNotes
+          ? ([expected, target] as const)
+          : withoutRavoscript(current, expected, target, tally);
+        const merged = threeWay(current, ...step, CLIP_GROUPS, tally);
+        return onLiveTrack(merged, current, trackIds, tally);
+      },
+      recreate: (clip) => {
+        const hasTrack = trackIds.has(clip.trackId);
+        if (!hasTrack) tally.skipped += 1;
+        else if (mayRecreate) tally.restored += 1;
+        else tally.meterSkipped += 1;
+        return hasTrack && mayRecreate ? clip : undefined;
+      },
+    },
+    tally,
+  );
+}
+
+/** The step on either side with the notes that the clip has now, as if it had left them alone. */
+function withoutRavoscript(current: ClipRecord, expected: ClipRecord, target: ClipRecord, tally: Tally) {
+  if (expected.ravoscript === target.ravoscript) return [expected, target] as const;
+  const { ravoscript } = current;
+  if (ravoscript !== target.ravoscript) tally.meterSkipped += 1;
+  return [
+    { ...expected, ravoscript },
+    { ...target, ravoscript },
+  ] as const;
+}
+
+function onLiveTrack(merged: ClipRecord, current: ClipRecord, trackIds: ReadonlySet<string>, tally: Tally): ClipRecord {
+  if (merged.trackId === current.trackId || trackIds.has(merged.trackId)) return merged;
+  tally.restored -= 1;
+  tally.skipped += 1;
+  return { ...merged, trackId: current.trackId };
+}

@@ -1,0 +1,56 @@
+import {
+  type EngineProjectSnapshot,
+  type EntitySnapshots,
+  type FieldGroup,
+  indexById,
+  type Tally,
+  unchangedSince,
+} from "@corvane/project-ops";
+
+/** What is to be restored, and where it is to be counted. */
+export interface RestoreStep {
+  readonly live: EngineProjectSnapshot;
+  /** As the step left the project, or as it found it when it is to be done again. */
+  readonly from: EntitySnapshots;
+  readonly to: EntitySnapshots;
+  readonly tally: Tally;
+}
+
+/** The state that each entity is to get, by id; null for one that is to go. */
+export type Wanted<Entity> = Map<string, Entity | null>;
+
+export interface EntityPlan<Entity> {
+  readonly groups: readonly FieldGroup[];
+  readonly live: readonly Entity[];
+  readonly from: readonly Entity[];
+  readonly to: readonly Entity[];
+  merge(current: Entity, expected: Entity, target: Entity): Entity;
+  /** What is to come back; undefined when it can't. Counts either. */
+  recreate(target: Entity): Entity | undefined;
+}
+
+/** An entity goes or comes back only whole, and only when nobody has changed it since. */
+export function planEntities<Entity extends { readonly id: string }>(
+  { groups, live, from, to, merge, recreate }: EntityPlan<Entity>,
+  tally: Tally,
+): Wanted<Entity> {
+  const [present, earlier, later] = [indexById(live), indexById(from), indexById(to)];
+  const wanted: Wanted<Entity> = new Map();
+  for (const id of new Set([...earlier.keys(), ...later.keys()])) {
+    const [current, expected, target] = [present.get(id), earlier.get(id), later.get(id)];
+    if (current && expected && target) {
+      wanted.set(id, merge(current, expected, target));
+    } else if (current) {
+      const isAsRecorded = unchangedSince(current, (expected ?? target)!, groups);
+      if (isAsRecorded) tally.restored += 1;
+      else tally.skipped += 1;
+      if (isAsRecorded && expected) wanted.set(id, null);
+    } else if (target && expected) {
+      tally.skipped += 1;
+    } else if (target) {
+      const returning = recreate(target);
+      if (returning) wanted.set(id, returning);
+    }
+  }
+  return wanted;
+}

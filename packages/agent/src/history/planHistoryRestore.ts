@@ -1,0 +1,111 @@
+import {
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  HISTORY_RESTORE_DEFAULTS,
+  type HistoryStepBasis,
+  indexById,
+  nextEntityVersion,
+  PROJECT_GROUPS,
+  type ProjectOperation,
+  restoreEntities,
+  type Tally,
+  threeWay,
+  withGuardVersion,
+} from "@corvane/project-ops";
+import { planClips } from "./planClips.ts";
+import { planLanes } from "./planLanes.ts";
+import { planTracks } from "./planTracks.ts";
+
+export type HistoryDirection = "undo" | "redo";
+
+/** What fields stand for where a recorded entity lacks them. */
+export interface HistoryDefaults {
+  readonly track?: Readonly<Record<string, unknown>>;
+  readonly project?: Readonly<Record<string, unknown>>;
+}
+
+export interface HistoryRestoreOptions {
+  readonly defaults?: HistoryDefaults;
+  /** The canonical text of a time signature. Without it, notes are written back whatever the meter. */
+  readonly meterOf?: (timeSignature: string | null | undefined) => string;
+}
+
+export interface HistoryRestorePlan extends Readonly<Tally> {
+  /** To be applied as one batch, with the guard policy "latest". */
+  readonly ops: readonly ProjectOperation[];
+  /** The time signature in which the step's notes were written. */
+  readonly textMeter?: string;
+  /** The time signature that the project will have. */
+  readonly finalMeter?: string;
+}
+
+/**
+ * The operations that undo or redo a step on the project as it is now. What others have changed since stays theirs and
+ * counts as skipped; everything else is restored.
+ */
+export function planHistoryRestore(
+  basis: HistoryStepBasis,
+  direction: HistoryDirection,
+  live: EngineProjectSnapshot,
+  { defaults, meterOf }: HistoryRestoreOptions = {},
+): HistoryRestorePlan {
+  const [from, to] = direction === "undo" ? [basis.after, basis.before] : [basis.before, basis.after];
+  const tally: Tally = { restored: 0, skipped: 0, meterSkipped: 0 };
+  const step = { live, from, to, tally };
+
+  const projectDefaults = { ...HISTORY_RESTORE_DEFAULTS.project, ...defaults?.project };
+  const project =
+    from.project && to.project
+      ? threeWay(live.project, from.project, to.project, PROJECT_GROUPS, tally, projectDefaults)
+      : undefined;
+  const { timeSignature, tempo } = project ?? live.project;
+  const finalMeter = meterOf?.(timeSignature);
+  const textMeter = direction === "undo" ? basis.meter?.before : basis.meter?.after;
+
+  const tracks = planTracks(step, { ...HISTORY_RESTORE_DEFAULTS.track, ...defaults?.track });
+  const trackIds = new Set(
+    [...live.tracks.map(({ id }) => id), ...tracks.keys()].filter((id) => tracks.get(id) !== null),
+  );
+  const clips = planClips(step, {
+    trackIds,
+    tempo,
+    mayWriteNotes: !meterOf || (textMeter !== undefined && textMeter === finalMeter),
+    mayRecreate: !meterOf || textMeter !== undefined,
+  });
+  const automationLanes = planLanes(step, trackIds);
+
+  const { operations, kept } = restoreEntities(live, { project, tracks, clips, automationLanes });
+  return {
+    ops: withClipGuards(withoutNeedlessDeletions(operations, live), live.clips),
+    restored: Math.max(0, tally.restored - kept.length),
+    skipped: tally.skipped + kept.length,
+    meterSkipped: tally.meterSkipped,
+    ...(textMeter !== undefined && { textMeter }),
+    ...(finalMeter !== undefined && { finalMeter }),
+  };
+}
+
+/** A deleted track takes its lanes with it. */
+function withoutNeedlessDeletions(
+  operations: readonly ProjectOperation[],
+  { automationLanes }: EngineProjectSnapshot,
+): ProjectOperation[] {
+  const deletedTrackIds = new Set(operations.map((op) => (op.type === "track.delete" ? op.trackId : null)));
+  const lanes = indexById(automationLanes);
+  return operations.filter((op) => {
+    const trackId = op.type === "automation.lane.delete" && lanes.get(op.laneId)?.trackId;
+    return !trackId || !deletedTrackIds.has(trackId);
+  });
+}
+
+/** Each change of a clip expects the version that the one before it leaves. */
+function withClipGuards(operations: readonly ProjectOperation[], clips: readonly ClipRecord[]): ProjectOperation[] {
+  const versions = new Map(clips.map(({ id, version }) => [id, version]));
+  return operations.map((operation) => {
+    if (operation.type !== "clip.update" && operation.type !== "clip.delete") return operation;
+    const version = versions.get(operation.clipId);
+    if (version === undefined) return operation;
+    versions.set(operation.clipId, nextEntityVersion(version));
+    return withGuardVersion(operation, version);
+  });
+}

@@ -1,0 +1,35 @@
+import {
+  type AutomationLaneRecord,
+  type EntitySnapshots,
+  guardedLane,
+  LANE_GROUPS,
+  threeWay,
+  withLastingTarget,
+} from "@corvane/project-ops";
+import { planEntities, type RestoreStep, type Wanted } from "./planEntities.ts";
+
+export function planLanes(
+  { live, from, to, tally }: RestoreStep,
+  trackIds: ReadonlySet<string>,
+): Wanted<AutomationLaneRecord> {
+  const lanesOf = (side: EntitySnapshots) =>
+    Object.values(side.automationLanes).map((lane) => guardedLane(lane, tracksThen(side)));
+  // A track that the step didn't touch was then as it is now.
+  const tracksThen = (side: EntitySnapshots) => [...Object.values(side.tracks), ...live.tracks];
+  return planEntities<AutomationLaneRecord>(
+    {
+      groups: LANE_GROUPS,
+      live: (live.automationLanes ?? []).map((lane) => guardedLane(lane, live.tracks)),
+      from: lanesOf(from),
+      to: lanesOf(to),
+      merge: (current, expected, target) => threeWay(current, expected, target, LANE_GROUPS, tally),
+      recreate: ({ id, trackId }) => {
+        const hasTrack = trackId === null || trackIds.has(trackId);
+        if (hasTrack) tally.restored += 1;
+        else tally.skipped += 1;
+        return hasTrack ? withLastingTarget(to.automationLanes[id]!, tracksThen(to)) : undefined;
+      },
+    },
+    tally,
+  );
+}

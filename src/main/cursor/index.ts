@@ -1,0 +1,4 @@
+export * from "./elementCenter.ts";
+export * from "./registerCursorIpc.ts";
+export * from "./thirdPartyNotices.ts";
+export * from "./warpCursor.ts";

@@ -1,0 +1,56 @@
+import type { PageRequest, PageRequests } from "@corvane/desktop";
+import { isRecord } from "@corvane/sound-catalog";
+import type { CatalogEntry } from "../localProject/repository/records/catalogEntry.ts";
+import { hasProjectFile, takeProjectFile, takeProjectUrls } from "./launchIntent.ts";
+
+export interface ProjectFileImport {
+  filePath: string;
+  userDataPath: string;
+  ownerUserId: string | null;
+}
+
+export interface ProjectFileImportFailure {
+  status: "failure";
+  code: "invalid_bundle" | "unsupported_version" | "asset_failed" | "import_failed";
+  message: string;
+}
+
+export interface LaunchChannelsOptions {
+  requests: Pick<PageRequests, "handle">;
+  assertTrustedSender: (request: PageRequest) => void;
+  getUserDataPath: () => string;
+  /** Makes a new project of a bundle. */
+  importProjectFile: (file: ProjectFileImport) => Promise<CatalogEntry>;
+  /** What the user is told when that failed. */
+  importFailureOf: (error: unknown) => ProjectFileImportFailure;
+}
+
+/** Hands the page what the studio was opened with. */
+export function registerLaunchIpc(options: LaunchChannelsOptions): void {
+  const { requests, assertTrustedSender, getUserDataPath, importProjectFile, importFailureOf } = options;
+
+  requests.handle("launch/get-request", (request) => {
+    assertTrustedSender(request);
+    return { projectUrls: takeProjectUrls() };
+  });
+  requests.handle("launch/has-project-file", (request) => {
+    assertTrustedSender(request);
+    return hasProjectFile();
+  });
+  requests.handle("launch/take-project-file", async (request, input) => {
+    assertTrustedSender(request);
+    const filePath = takeProjectFile();
+    if (filePath === undefined) return { status: "none" };
+    try {
+      const file = { filePath, userDataPath: getUserDataPath(), ownerUserId: ownerOf(input) };
+      return { status: "success", catalog: await importProjectFile(file) };
+    } catch (error) {
+      return importFailureOf(error);
+    }
+  });
+}
+
+function ownerOf(input: unknown): string | null {
+  const id = isRecord(input) ? input.ownerUserId : undefined;
+  return typeof id === "string" && id.length >= 1 && id.length <= 128 ? id : null;
+}

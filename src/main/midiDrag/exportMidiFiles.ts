@@ -1,0 +1,47 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Desktop, DesktopWindow } from "@corvane/desktop";
+import { isRecord } from "@corvane/sound-catalog";
+import { ensureUniquePath, sanitizeFileNameForFs } from "./fileNames.ts";
+import { toBufferStrict } from "./midiBytes.ts";
+
+export type MidiExportAnswer =
+  | { success: true; count: number; destination: string }
+  | { success: false; cancelled: true }
+  | { success: false; error: string };
+
+/** Saves the files into a folder that the user chooses, beside what is there already. */
+export async function exportMidiFiles(
+  input: unknown,
+  { app, dialogs }: Pick<Desktop, "app" | "dialogs">,
+  window: DesktopWindow | null,
+): Promise<MidiExportAnswer> {
+  const { files, defaultFolderName } = isRecord(input) ? input : {};
+  if (!Array.isArray(files) || files.length === 0) return { success: false, error: "No files to export" };
+  const [folder] = await dialogs.openFiles(
+    {
+      title: "Choose export folder",
+      button: "Export Here",
+      startPath: join(app.path("documents"), sanitizeFileNameForFs(textOr(defaultFolderName, "Corvane MIDI"))),
+      kind: "folder",
+      canCreateFolder: true,
+    },
+    window,
+  );
+  if (!folder) return { success: false, cancelled: true };
+
+  mkdirSync(folder, { recursive: true });
+  for (const file of files) {
+    const { fileName, bytes } = isRecord(file) ? file : {};
+    // A file that has come to that path meanwhile is no more replaced than any other.
+    writeFileSync(ensureUniquePath(folder, midiFileName(fileName)), toBufferStrict(bytes), { flag: "wx" });
+  }
+  return { success: true, count: files.length, destination: folder };
+}
+
+function midiFileName(wanted: unknown): string {
+  const name = sanitizeFileNameForFs(textOr(wanted, "track.mid"));
+  return /\.mid$/i.test(name) ? name : `${name}.mid`;
+}
+
+const textOr = (value: unknown, fallback: string): string => (typeof value === "string" && value ? value : fallback);
