@@ -94,3 +94,4 @@ export * from "./synth/patch/synthPatchGuards.ts";
 export * from "./synth/patch/synthPatchUpdateSchema.ts";
 export * from "./synth/patch/unknownSampleIds.ts";
 export * from "./textLength.ts";
+export * from "./values.ts";

@@ -1,3 +1,4 @@
+import { isNonEmptyText } from "@corvane/sound-catalog";
 // Clip text to engine notes and back, without loss: what can't come back exactly is refused, never dropped.
 import { parseRavoScript } from "../ravoscript/normalize.ts";
 import { midiToNoteName } from "../ravoscript/noteName.ts";
@@ -14,7 +15,7 @@ import {
   sortMidiEditIssues,
 } from "./editIssue.ts";
 import { type EngineNote, frozenNotes } from "./engineTypes.ts";
-import { isNonEmptyText, validateFields, validateNote } from "./validation.ts";
+import { validateFields, validateNote } from "./validation.ts";
 
 /** The text of a clip as the agent inspected it. */
 export interface EngineSnapshot {

@@ -1,6 +1,6 @@
+import { isRecord } from "@corvane/sound-catalog";
 // What the operation lists of the agent's two note tools have in common.
 import { type MidiEditIssue, type MidiEditResult, midiEditIssue, refuse } from "./editIssue.ts";
-import { isRecord } from "./validation.ts";
 
 export type NamedOperation = Readonly<Record<string, unknown>> & { readonly op: string };
 

@@ -1,3 +1,4 @@
+import { isNonEmptyText } from "@corvane/sound-catalog";
 import { type ParsedRavoScript, parseRavoScript } from "../ravoscript/normalize.ts";
 import type { MeterOrUnits } from "../ravoscript/timeSignature.ts";
 import {
@@ -9,7 +10,7 @@ import {
   sortMidiEditIssues,
 } from "./editIssue.ts";
 import { isNamedOperation, readOperationList, unknownOperation, unnamedOperation } from "./operationList.ts";
-import { isNonEmptyText, validateFields } from "./validation.ts";
+import { validateFields } from "./validation.ts";
 
 export const MAX_PATCH_SOURCE_CHARS = 512000;
 export const MAX_PATCH_EVENTS = 8192;

@@ -1,3 +1,4 @@
+import { isNonEmptyText } from "@corvane/sound-catalog";
 import type { MeterOrUnits } from "../ravoscript/timeSignature.ts";
 import { type MidiEditResult, midiEditIssue, refuse, refused } from "./editIssue.ts";
 import {
@@ -11,7 +12,6 @@ import {
 import type { EngineNote, NoteOperation } from "./engineTypes.ts";
 import { type TransformOperation, type TransformTarget, validateTransformOperations } from "./transformOperations.ts";
 import { applyNoteOperations } from "./transforms.ts";
-import { isNonEmptyText } from "./validation.ts";
 
 export const MAX_TRANSFORM_SOURCE_CHARS = 512000;
 export const MAX_TRANSFORM_NOTES = 8192;

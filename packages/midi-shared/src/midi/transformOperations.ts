@@ -1,3 +1,4 @@
+import { isFiniteNumber, isRecord } from "@corvane/sound-catalog";
 import { type MidiEditIssue, type MidiEditResult, midiEditIssue, refused } from "./editIssue.ts";
 import {
   isNamedOperation,
@@ -6,7 +7,7 @@ import {
   unknownOperation,
   unnamedOperation,
 } from "./operationList.ts";
-import { isFiniteNumber, isRecord, validateBeatRange, validateFields } from "./validation.ts";
+import { validateBeatRange, validateFields } from "./validation.ts";
 
 export const MAX_TRANSFORM_OPERATIONS = 64;
 

@@ -1,3 +1,4 @@
+import { isFiniteNumber, isNonEmptyText, isRecord } from "@corvane/sound-catalog";
 // The rules for every value that a note edit takes. The values come from the agent, so each may be of any type; a rule
 // gives the issues it finds at the given path, and none for a valid value.
 import { normalizeEngineTimingBeats } from "../ravoscript/timingGrid.ts";
@@ -198,18 +199,6 @@ function beats(field: string, code: MidiEditIssueCode, min: number): Rule {
     const message = `${field} must align to the 6-decimal engine timing grid; received ${value} beats, nearest ${nearest} beats, residual ${Math.abs(value - nearest)} beats exceeds tolerance 0 beats`;
     return [midiEditIssue(code, path, message)];
   };
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
-export function isNonEmptyText(value: unknown): value is string {
-  return typeof value === "string" && value !== "";
-}
-
-export function isFiniteNumber(value: unknown): value is number {
-  return typeof value === "number" && Number.isFinite(value);
 }
 
 function isFiniteIn(value: unknown, min: number, max: number): value is number {
