@@ -1,0 +1,24 @@
+/** Weaker rises are those of noise and beating tones. */
+const MIN_STRENGTH = 3;
+/** So much an onset stands out from what is around it. */
+const MIN_CONTRAST = 2;
+const NEIGHBOURS = 3;
+const STEPS_BEFORE = 10;
+const STEPS_AFTER = 7;
+
+/** Where something starts to sound, among strengths of 100 steps a second. */
+export function findOnsets(strengths: readonly number[]): number[] {
+  return Array.from(strengths.keys()).filter((step) => {
+    const strength = strengths[step];
+    if (strength < MIN_STRENGTH) return false;
+    const around = strengths.slice(Math.max(0, step - STEPS_BEFORE), step + STEPS_AFTER + 1);
+    const before = strengths.slice(Math.max(0, step - NEIGHBOURS), step);
+    const after = strengths.slice(step + 1, step + NEIGHBOURS + 1);
+    const mean = around.reduce((sum, value) => sum + value, 0) / around.length;
+    return (
+      strength > mean + MIN_CONTRAST &&
+      before.every((value) => value < strength) &&
+      after.every((value) => value <= strength)
+    );
+  });
+}

@@ -1,0 +1,36 @@
+export interface SpectralPeak {
+  hz: number;
+  energy: number;
+}
+
+const LOWEST_HZ = 30;
+const HIGHEST_HZ = 4000;
+/** What is further below the highest peak adds nothing. */
+const MAX_DISTANCE = 1e5;
+/** Noise never rises so far above what is around it. */
+const MIN_PROMINENCE = 50;
+const SURROUNDING_BINS = 12;
+/** A steady tone spreads so far to both sides. */
+const TONE_BINS = 2;
+
+/** The steady tones in a spectrum. */
+export function findSpectralPeaks(powers: Float64Array, binHz: number): SpectralPeak[] {
+  const peaks: SpectralPeak[] = [];
+  const last = Math.min(Math.floor(HIGHEST_HZ / binHz), powers.length - SURROUNDING_BINS - 1);
+  const weakest = powers.reduce((max, power) => Math.max(max, power), 0) / MAX_DISTANCE;
+  for (let bin = Math.max(TONE_BINS, Math.ceil(LOWEST_HZ / binHz)); bin < last; bin++) {
+    const power = powers[bin];
+    if (power <= weakest || power <= powers[bin - 1] || power < powers[bin + 1]) continue;
+    const around = powers.slice(Math.max(0, bin - SURROUNDING_BINS), bin + SURROUNDING_BINS + 1).sort();
+    if (power < MIN_PROMINENCE * around[around.length >> 1]) continue;
+    const energy = powers.subarray(bin - TONE_BINS, bin + TONE_BINS + 1).reduce((sum, value) => sum + value, 0);
+    peaks.push({ hz: (bin + summitOffset(powers, bin)) * binHz, energy });
+  }
+  return peaks;
+}
+
+/** Where between the bins the tone is, by the parabola through the three highest levels. */
+function summitOffset(powers: Float64Array, bin: number): number {
+  const [before, top, after] = [-1, 0, 1].map((offset) => Math.log(powers[bin + offset] + Number.MIN_VALUE));
+  return (0.5 * (before - after)) / (before - 2 * top + after);
+}
