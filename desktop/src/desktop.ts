@@ -19,7 +19,7 @@ export interface Desktop {
   readonly schemes: PageSchemes;
   readonly dialogs: DesktopDialogs;
   readonly menu: DesktopMenu;
-  readonly clipboard: { writeText(text: string): void; readText(): string };
+  readonly clipboard: { writeText(text: string): Promise<void>; readText(): Promise<string> };
   readonly displays: DesktopDisplays;
   /** The operating system's protected storage; it fails where there is none, and never keeps a secret in the clear. */
   readonly credentials: CredentialStorage;
@@ -32,22 +32,28 @@ export interface Desktop {
   createWindow(options: WindowOptions): DesktopWindow;
   windows(): DesktopWindow[];
   focusedWindow(): DesktopWindow | null;
+  /**
+   * Where there is no display to open a window on: a link that opens the window's page, once, in any browser on this
+   * machine. Null where windows are shown.
+   */
+  pageLink(): string | null;
 }
 
 export type DesktopPath = "userData" | "temp" | "documents" | "home" | "resources" | "crashDumps";
 
-export interface DesktopApp
-  extends Emitter<{
-    /** A later launch that handed over to this one. */
-    "second-instance": [args: string[]];
-    "open-url": [event: Preventable, url: string];
-    "open-file": [event: Preventable, path: string];
-    "window-all-closed": [];
-    activate: [];
-    "before-quit": [event: Preventable];
-    "will-quit": [event: Preventable];
-    "page-created": [page: DesktopPage];
-  }> {
+export type AppEvents = {
+  /** A later launch that handed over to this one. */
+  "second-instance": [args: string[]];
+  "open-url": [event: Preventable, url: string];
+  "open-file": [event: Preventable, path: string];
+  "window-all-closed": [];
+  activate: [];
+  "before-quit": [event: Preventable];
+  "will-quit": [event: Preventable];
+  "page-created": [page: DesktopPage];
+};
+
+export interface DesktopApp extends Emitter<AppEvents> {
   readonly version: string;
   readonly isPackaged: boolean;
   readonly name: string;
@@ -57,8 +63,10 @@ export interface DesktopApp
   isReady(): boolean;
   /** False when another instance has the lock; the arguments of this launch have then been handed to it. */
   requestSingleInstanceLock(): boolean;
-  /** Only before the application is ready. */
+  /** Only before the single-instance lock is asked for: with it, the page runtime starts. */
   setPageSwitch(name: string, value?: string): void;
+  /** Whether the operating system already opens this scheme's addresses with `launcher`. */
+  ownsScheme(scheme: string, launcher?: { program: string; args: string[] }): boolean;
   claimScheme(scheme: string, launcher?: { program: string; args: string[] }): boolean;
   quit(): void;
   /** Ends the process at once, without any quit event. */
@@ -81,22 +89,27 @@ export interface WindowOptions {
   frame: "system" | "hidden-title-bar" | "none";
   /** Where the macOS window buttons stand in a hidden title bar. */
   windowButtons?: { x: number; y: number };
-  /** A classic script that runs before the page's own. */
+  /**
+   * The text of a classic script that runs before the page's own, on every load. It finds the road to the main process
+   * in the variable `desktopChannel` (see `PageChannel`); values that it needs from here are written into its text.
+   */
   bridgeScript: string;
 }
 
-export interface DesktopWindow
-  extends Emitter<{
-    "ready-to-show": [];
-    resize: [];
-    move: [];
-    maximize: [];
-    unmaximize: [];
-    "enter-full-screen": [];
-    "leave-full-screen": [];
-    close: [event: Preventable];
-    closed: [];
-  }> {
+export type WindowEvents = {
+  "ready-to-show": [];
+  resize: [];
+  move: [];
+  maximize: [];
+  unmaximize: [];
+  "enter-full-screen": [];
+  "leave-full-screen": [];
+  /** Can hold a window that the application closes; one that a person closes may be gone already. */
+  close: [event: Preventable];
+  closed: [];
+};
+
+export interface DesktopWindow extends Emitter<WindowEvents> {
   readonly page: DesktopPage;
   show(): void;
   focus(): void;
@@ -120,16 +133,17 @@ export interface DesktopWindow
 export type ConsoleLevel = "verbose" | "info" | "warning" | "error";
 export type NativeEdit = "undo" | "redo" | "cut" | "copy" | "paste" | "selectAll";
 
-export interface DesktopPage
-  extends Emitter<{
-    "load-finished": [];
-    "new-window": [url: string];
-    navigate: [event: Preventable, url: string];
-    redirect: [event: Preventable, url: string, isMainFrame: boolean];
-    console: [message: { level: ConsoleLevel; text: string; source: string; line: number }];
-    /** The page's process ended without being asked to. */
-    crashed: [reason: string];
-  }> {
+export type PageEvents = {
+  "load-finished": [];
+  "new-window": [url: string];
+  navigate: [event: Preventable, url: string];
+  redirect: [event: Preventable, url: string, isMainFrame: boolean];
+  console: [message: { level: ConsoleLevel; text: string; source: string; line: number }];
+  /** The page's process ended without being asked to. */
+  crashed: [reason: string];
+};
+
+export interface DesktopPage extends Emitter<PageEvents> {
   readonly id: number;
   /** The address as the rest of the system knows it, in one of the page schemes. */
   address(): string;
@@ -172,12 +186,12 @@ export interface PermissionQuestion {
 export interface PageProfile {
   onPermissionCheck(decide: (question: PermissionQuestion) => boolean): void;
   onPermissionRequest(decide: (question: PermissionQuestion) => boolean): void;
-  /** Changes the headers of every response that a page receives. */
+  /** Changes the headers of every response that a page receives from the application. */
   onResponseHeaders(change: (headers: Record<string, string>) => Record<string, string>): void;
 }
 
 export interface PageSchemes {
-  /** Only before the application is ready: standard addresses, secure, open to fetch, streamable. */
+  /** Only before the single-instance lock is asked for: standard addresses, secure, open to fetch, streamable. */
   declare(schemes: string[]): void;
   handle(scheme: string, respond: (request: Request) => Promise<Response>): void;
 }

@@ -1,1 +1,5 @@
+export { createDesktop, type DesktopOptions } from "./createDesktop.ts";
 export type * from "./desktop.ts";
+export type { DialogAnswerer } from "./dialogs.ts";
+export { debugPage, type PageDebugger } from "./page/debugPage.ts";
+export type { PageChannel } from "./pageChannel.ts";

@@ -1,0 +1,142 @@
+import { existsSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { createAnnouncer } from "./announcer.ts";
+import type { AppEvents, DesktopApp, DesktopPage, DesktopPath } from "./desktop.ts";
+import { type InstanceLock, takeInstanceLock } from "./singleInstance.ts";
+import { documentsFolder } from "./system/places.ts";
+import { claimScheme, type Launcher, ownsScheme } from "./system/schemeOwner.ts";
+
+export interface ApplicationSurroundings {
+  switches: Map<string, string | undefined>;
+  start(): Promise<void>;
+  /** False when a window refused to be closed. */
+  closeWindows(): Promise<boolean>;
+  end(): Promise<void>;
+}
+
+export interface Application {
+  app: DesktopApp;
+  hasStarted(): boolean;
+  windowClosed(left: number): void;
+  announcePage(page: DesktopPage): void;
+}
+
+export interface ApplicationIdentity {
+  name: string;
+  version: string;
+  isPackaged: boolean;
+  userData: string;
+  resources?: string;
+  args?: string[];
+  exit?: (code: number) => void;
+}
+
+export function createApplication(identity: ApplicationIdentity, around: ApplicationSurroundings): Application {
+  const events = createAnnouncer<AppEvents>();
+  const launcher: Launcher = { program: process.execPath, args: process.argv.slice(1, 2) };
+  let ready: Promise<void> | null = null;
+  let isReady = false;
+  let isEnding = false;
+  let lock: InstanceLock | undefined;
+
+  /** The browser needs a moment, in which the application goes on with its own start. */
+  function getReady(): Promise<void> {
+    if (!ready) {
+      heedSignals();
+      ready = around.start().then(() => {
+        isReady = true;
+      });
+    }
+    return ready;
+  }
+
+  const app: DesktopApp = {
+    ...events,
+    name: identity.name,
+    version: identity.version,
+    isPackaged: identity.isPackaged,
+    path: (name) => placeOf(name, identity),
+    whenReady: getReady,
+    isReady: () => isReady,
+    requestSingleInstanceLock() {
+      lock ??= takeInstanceLock(identity.userData, launchArgs(identity.args), (args) => {
+        events.emit("second-instance", args);
+        // There a second launch is a click on the application's icon.
+        if (process.platform === "darwin") events.emit("activate");
+      });
+      if (lock) getReady().catch(() => {});
+      return lock !== undefined;
+    },
+    setPageSwitch(name, value) {
+      if (ready) throw new Error("Page switches are set before the application starts its page runtime.");
+      around.switches.set(name, value);
+    },
+    ownsScheme: (scheme, by = launcher) => ownsScheme(scheme, identity.name, by),
+    claimScheme: (scheme, by = launcher) => claimScheme(scheme, identity.name, by),
+    quit,
+    exit(code) {
+      lock?.release();
+      (identity.exit ?? process.exit)(code);
+    },
+    // The dock shows the browser's icon, which is the browser's own affair.
+    hideDockIcon() {},
+  };
+
+  function quit() {
+    if (isEnding || events.ask("before-quit")) return;
+    isEnding = true;
+    void end();
+  }
+
+  async function end() {
+    // A window that holds on to its content holds the application, and so does a listener.
+    if (!(await around.closeWindows()) || events.ask("will-quit")) {
+      isEnding = false;
+      return;
+    }
+    await around.end();
+    app.exit(0);
+  }
+
+  /** Ctrl+C in the terminal, or the end of the session: the same as quitting; whoever insists isn't held up. */
+  function heedSignals() {
+    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
+      process.once(signal, () => {
+        process.once(signal, () => app.exit(1));
+        quit();
+      });
+    }
+  }
+
+  return {
+    app,
+    hasStarted: () => ready !== null,
+    windowClosed(left) {
+      if (left === 0 && !isEnding) events.emit("window-all-closed");
+    },
+    announcePage: (page) => events.emit("page-created", page),
+  };
+}
+
+/** The running instance stands in a folder of its own, so a file is named in full. */
+const launchArgs = (args = process.argv.slice(2)): string[] =>
+  args.map((arg) => (!arg.startsWith("-") && existsSync(arg) ? resolve(arg) : arg));
+
+function placeOf(name: DesktopPath, { userData, resources }: ApplicationIdentity): string {
+  switch (name) {
+    case "userData":
+      return userData;
+    case "temp":
+      return tmpdir();
+    case "documents":
+      return documentsFolder();
+    case "home":
+      return homedir();
+    case "crashDumps":
+      return join(userData, "browser", "Crashpad", process.platform === "win32" ? "reports" : "pending");
+    case "resources":
+      if (resources) return resources;
+  }
+  throw new Error(`There is no place called "${name}".`);
+}

@@ -1,0 +1,46 @@
+import type { WebSocket } from "ws";
+import type { FromDocument, ToDocument } from "./messages.ts";
+import { decodeCopy, encodeCopy } from "./structuredCopy.ts";
+
+/** The document at the other end of a socket. */
+export interface DocumentPeer {
+  send(channel: string, ...payload: unknown[]): void;
+  close(): void;
+}
+
+export interface DocumentHandlers {
+  answer(channel: string, args: unknown[]): unknown;
+  receive(channel: string, payload: unknown[]): void;
+}
+
+export function serveChannel(socket: WebSocket, { answer, receive }: DocumentHandlers): DocumentPeer {
+  const post = (message: ToDocument) => socket.readyState === socket.OPEN && socket.send(encodeCopy(message));
+
+  async function answerCall(id: number, channel: string, args: unknown[]) {
+    try {
+      post(["answer", id, await answer(channel, args)]);
+    } catch (error) {
+      post(["failure", id, messageOf(error)]);
+    }
+  }
+
+  // A listener that fails ends as an unhandled rejection, which the process can outlive; nobody waits for an answer.
+  const receiveMessage = async (channel: string, payload: unknown[]) => receive(channel, payload);
+
+  socket.on("message", (data: Buffer) => {
+    let message: FromDocument;
+    try {
+      message = decodeCopy(data) as FromDocument;
+    } catch {
+      // Nothing that this layer's own script sent.
+      return socket.close();
+    }
+    if (message[0] === "call") void answerCall(message[1], message[2], message[3]);
+    else void receiveMessage(message[1], message[2]);
+  });
+  socket.on("error", () => socket.terminate());
+
+  return { send: (channel, ...payload) => void post(["event", channel, payload]), close: () => socket.close() };
+}
+
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

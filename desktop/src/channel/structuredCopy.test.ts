@@ -1,0 +1,40 @@
+import { describe, expect, it } from "vitest";
+import { decodeCopy, encodeCopy } from "./structuredCopy.ts";
+
+const copy = (value: unknown) => decodeCopy(encodeCopy(value));
+
+describe("structured copies", () => {
+  it.each([
+    ["plain records", { name: "Bass", notes: [1, 2.5, null, true, "ä\u2028"], empty: {} }],
+    ["missing members", { present: undefined, list: [undefined, 1] }],
+    ["numbers that JSON loses", [Number.NaN, Number.POSITIVE_INFINITY, -0, 12n]],
+    [
+      "containers",
+      new Map<unknown, unknown>([
+        ["a", new Set([1, new Date(5)])],
+        [{ b: 1 }, new Date(Number.NaN)],
+      ]),
+    ],
+    [
+      "bytes at any depth",
+      { plan: { pcm: [new Float32Array([0.5, -1]), new Uint8Array(3).buffer] }, view: new BigInt64Array([7n]) },
+    ],
+    ["records that look like the layer's own marks", { $: "undefined", of: [{ $: 1 }, new Uint8Array([1])] }],
+    ["members with names of the language's own", JSON.parse('{"__proto__": {"a": 1}, "constructor": null}')],
+  ])("keeps %s", (_, value) => expect(copy(value)).toStrictEqual(value));
+
+  it("sends only the bytes that a view shows, and never shares memory", () => {
+    const block = new Uint8Array([1, 2, 3, 4, 5]);
+    const received = copy(Buffer.from(block.buffer, 1, 2)) as Uint8Array;
+    expect(received).toStrictEqual(new Uint8Array([2, 3]));
+    expect(received.buffer.byteLength).toBe(2);
+  });
+
+  it("refuses what can't be copied", () => {
+    const endless: Record<string, unknown> = {};
+    endless.self = endless;
+    expect(() => encodeCopy({ run: () => {} })).toThrow("function");
+    expect(() => encodeCopy(endless)).toThrow("contains itself");
+    expect(() => decodeCopy(encodeCopy([{ $: 1 }]).map((byte) => (byte === 0x72 ? 0x73 : byte)))).toThrow();
+  });
+});

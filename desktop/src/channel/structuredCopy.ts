@@ -1,0 +1,151 @@
+// How records cross between the page and the main process: JSON for what JSON can say, and behind it the bytes of
+// buffers as they are. Both ends run this file, so it uses only what page and Node have in common.
+
+interface Marked {
+  $: string;
+  of?: unknown;
+}
+
+const VIEWS: Record<string, new (buffer: ArrayBuffer) => ArrayBufferView> = {
+  Int8Array,
+  Uint8Array,
+  Uint8ClampedArray,
+  Int16Array,
+  Uint16Array,
+  Int32Array,
+  Uint32Array,
+  Float32Array,
+  Float64Array,
+  BigInt64Array,
+  BigUint64Array,
+  DataView,
+};
+
+/** Buffers are copied whole, and only the part that a view shows. Functions and symbols are refused. */
+export function encodeCopy(value: unknown): Uint8Array<ArrayBuffer> {
+  const parts: Uint8Array[] = [];
+  const plain = packValue(value, parts, 0);
+  const text = new TextEncoder().encode(JSON.stringify([plain, parts.map((part) => part.byteLength)]));
+  const bytes = new Uint8Array(parts.reduce((size, part) => size + part.byteLength, 4 + text.byteLength));
+  new DataView(bytes.buffer).setUint32(0, text.byteLength);
+  bytes.set(text, 4);
+  let offset = 4 + text.byteLength;
+  for (const part of parts) {
+    bytes.set(part, offset);
+    offset += part.byteLength;
+  }
+  return bytes;
+}
+
+export function decodeCopy(bytes: Uint8Array): unknown {
+  const textLength = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength).getUint32(0);
+  const [plain, lengths] = JSON.parse(new TextDecoder().decode(bytes.subarray(4, 4 + textLength)));
+  let end = 4 + textLength;
+  const buffers = (lengths as number[]).map((length) => {
+    end += length;
+    // The bytes may be a piece of a larger memory block, of which nothing else goes along.
+    return new Uint8Array(bytes.subarray(end - length, end)).buffer;
+  });
+  return unpackValue(plain, buffers);
+}
+
+// Anything deeper contains itself.
+const DEEPEST = 2000;
+
+/** Copies only the records that hold something JSON can't say: most are handed to JSON as they are. */
+function packValue(value: unknown, parts: Uint8Array[], depth: number): unknown {
+  if (typeof value === "string" || typeof value === "boolean" || value === null) return value;
+  if (typeof value === "number") return isJsonNumber(value) ? value : { $: "number", of: numberText(value) };
+  if (value === undefined) return { $: "undefined" };
+  if (typeof value === "bigint") return { $: "bigint", of: String(value) };
+  if (typeof value !== "object") throw new TypeError(`A ${typeof value} can't be sent.`);
+  if (depth > DEEPEST) throw new TypeError("A record that contains itself can't be sent.");
+  if (Array.isArray(value)) return packMembers(value, value.keys(), () => [...value], parts, depth);
+  if (ArrayBuffer.isView(value)) {
+    parts.push(new Uint8Array(value.buffer, value.byteOffset, value.byteLength));
+    return { $: kindOf(value), of: parts.length - 1 };
+  }
+  switch (kindOf(value)) {
+    case "ArrayBuffer":
+    case "SharedArrayBuffer":
+      parts.push(new Uint8Array(value as ArrayBuffer));
+      return { $: "ArrayBuffer", of: parts.length - 1 };
+    case "Date":
+      return { $: "Date", of: packValue((value as Date).getTime(), parts, depth) };
+    case "Map":
+      return { $: "Map", of: packValue([...(value as Map<unknown, unknown>)], parts, depth + 1) };
+    case "Set":
+      return { $: "Set", of: packValue([...(value as Set<unknown>)], parts, depth + 1) };
+    case "Error":
+      return { $: "Error", of: [(value as Error).name, (value as Error).message] };
+  }
+  const record = value as Record<string, unknown>;
+  // Without a prototype, a member named "__proto__" is a member like any other, and no `toJSON` speaks for the record.
+  const copy = (): Record<string, unknown> => ({ __proto__: null, ...record }) as Record<string, unknown>;
+  const packed = packMembers(record, Object.keys(record), copy, parts, depth);
+  if ("$" in record) return { $: "record", of: Object.entries(packed) };
+  return packed === record && typeof record.toJSON === "function" ? copy() : packed;
+}
+
+function packMembers<Container extends object>(
+  container: Container,
+  keys: Iterable<string | number>,
+  copy: () => Container,
+  parts: Uint8Array[],
+  depth: number,
+): Container {
+  let packed = container;
+  for (const key of keys) {
+    const member = container[key as keyof Container];
+    const plain = packValue(member, parts, depth + 1);
+    if (plain === member) continue;
+    if (packed === container) packed = copy();
+    packed[key as keyof Container] = plain as never;
+  }
+  return packed;
+}
+
+function unpackValue(value: unknown, buffers: ArrayBuffer[]): unknown {
+  if (typeof value !== "object" || value === null) return value;
+  if (!Array.isArray(value) && Object.hasOwn(value, "$")) return unpackMarked(value as Marked, buffers);
+  const container = value as Record<string, unknown>;
+  for (const key of Object.keys(container)) {
+    const member = container[key];
+    if (typeof member === "object" && member !== null) container[key] = unpackValue(member, buffers);
+  }
+  return value;
+}
+
+function unpackMarked({ $: kind, of }: Marked, buffers: ArrayBuffer[]): unknown {
+  switch (kind) {
+    case "undefined":
+      return undefined;
+    case "number":
+      return Number(of);
+    case "bigint":
+      return BigInt(of as string);
+    case "ArrayBuffer":
+      return buffers[of as number];
+    case "Date":
+      return new Date(unpackValue(of, buffers) as number);
+    case "Map":
+      return new Map(unpackValue(of, buffers) as [unknown, unknown][]);
+    case "Set":
+      return new Set(unpackValue(of, buffers) as unknown[]);
+    case "Error": {
+      const [name, message] = of as [string, string];
+      return Object.assign(new Error(message), { name });
+    }
+    case "record":
+      return Object.fromEntries(unpackValue(of, buffers) as [string, unknown][]);
+  }
+  if (!Object.hasOwn(VIEWS, kind)) throw new TypeError(`"${kind}" is no kind of value that can be received.`);
+  return new VIEWS[kind](buffers[of as number]);
+}
+
+const isJsonNumber = (value: number): boolean => Number.isFinite(value) && !Object.is(value, -0);
+
+const numberText = (value: number): string => (value === 0 ? "-0" : String(value));
+
+/** `instanceof` fails for values of another realm, such as a frame's. */
+const kindOf = (value: object): string => Object.prototype.toString.call(value).slice(8, -1);

@@ -1,0 +1,242 @@
+import { randomUUID } from "node:crypto";
+import { createWriteStream, rmSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
+import { homedir, tmpdir } from "node:os";
+import { basename, join, resolve } from "node:path";
+import { pipeline } from "node:stream/promises";
+import { createApplication } from "./application.ts";
+import { createRequestDesk } from "./channel/requests.ts";
+import { createClipboard } from "./clipboard.ts";
+import type { Desktop, DesktopWindow, MenuRole, MessageBox } from "./desktop.ts";
+import type { WindowControl } from "./desktopWindow.ts";
+import { createDialogs, type DialogAnswerer, FOLDER_REQUESTS } from "./dialogs.ts";
+import { findBrowser } from "./findBrowser.mjs";
+import { createMenu } from "./menu.ts";
+import { webHost } from "./page/pageAddress.ts";
+import { createPermissionDesk } from "./permissions.ts";
+import { createCredentialStorage } from "./system/credentials.ts";
+import { openWithSystem } from "./system/opener.ts";
+import { findSystemDialogs, NO_SYSTEM_DIALOGS } from "./system/systemDialogs.ts";
+import { createWindowKeeper } from "./windowKeeper.ts";
+
+export interface DesktopOptions {
+  name: string;
+  version: string;
+  isPackaged: boolean;
+  /** The folder that holds everything of this installation; it has one running instance. */
+  userData: string;
+  /** The folder that the application's own files lie in. */
+  resources?: string;
+  /** What a later launch hands to the running instance. */
+  args?: string[];
+  /** The page runs, and no display shows it. */
+  isHeadless?: boolean;
+  /** Ends the process; a test goes on after it. */
+  exit?: (code: number) => void;
+  /** Answers dialogs in a person's place. */
+  answerDialog?: DialogAnswerer;
+}
+
+/**
+ * The desktop as Chromium, Chrome or Edge provide it: this process is the application, and the browser of the machine
+ * shows its window.
+ */
+export function createDesktop(options: DesktopOptions): Desktop {
+  const shownBy = options.isHeadless ? "headless" : hasDisplay() ? "display" : "any browser";
+  const schemes = new Map<string, (request: Request) => Promise<Response>>();
+  const switches = new Map<string, string | undefined>();
+  const desk = createRequestDesk();
+  const keptFiles = join(tmpdir(), `desktop-files-${randomUUID()}`);
+  let changeHeaders = (headers: Record<string, string>) => headers;
+  /** Windows that only hold a dialog are none of the application's. */
+  const dialogWindows = new Set<WindowControl>();
+
+  const permissions = createPermissionDesk(
+    () => keeper.browser(),
+    () => [...schemes.keys()].map((scheme) => `http://${webHost(scheme)}`),
+  );
+  const keeper = createWindowKeeper({
+    shownBy,
+    program: findBrowser(),
+    profile: join(options.userData, "browser"),
+    switches,
+    schemes,
+    changeHeaders: (headers) => changeHeaders(headers),
+    async keepFile(name, content) {
+      const folder = join(keptFiles, randomUUID());
+      await mkdir(folder, { recursive: true, mode: 0o700 });
+      const path = join(folder, basename(name) || "file");
+      await pipeline(content, createWriteStream(path));
+      return path;
+    },
+    page: { desk, isPermitted: permissions.isPermitted, answerFrame },
+    onBrowser: () => void permissions.tellBrowser().catch(() => {}),
+    onFrame(control) {
+      if (!dialogWindows.has(control)) control.seat.tellFrame("menu", menu.lines());
+    },
+    onClosed(control) {
+      if (!dialogWindows.delete(control)) application.windowClosed(windows().length);
+    },
+  });
+  const controls = () => keeper.all().filter((control) => !dialogWindows.has(control));
+  const windows = () => controls().map(({ window }) => window);
+  const focusedWindow = () => controls().find((control) => control.hasFocus())?.window ?? null;
+  const controlFor = (window?: DesktopWindow | null) => {
+    const withFrame = controls().filter(({ seat }) => seat.hasFrame());
+    const wanted = window ?? focusedWindow();
+    return withFrame.find((control) => control.window === wanted) ?? withFrame[0];
+  };
+
+  const application = createApplication(options, {
+    switches,
+    start: keeper.start,
+    closeWindows: async () => (await Promise.all(controls().map((control) => control.close()))).every(Boolean),
+    async end() {
+      await keeper.stop();
+      rmSync(keptFiles, { recursive: true, force: true });
+    },
+  });
+  const menu = createMenu({
+    redraw() {
+      for (const { seat } of controls()) seat.tellFrame("menu", menu.lines());
+    },
+    runRole,
+  });
+  const dialogs = createDialogs({
+    answer: options.answerDialog,
+    system: shownBy === "display" ? findSystemDialogs() : NO_SYSTEM_DIALOGS,
+    home: homedir(),
+    seatFor: (window) => controlFor(window)?.seat,
+    askInOwnWindow,
+  });
+
+  function answerFrame(channel: string, args: unknown[]): unknown {
+    if (channel === "choose") return menu.choose(args[0] as number, args[1] as boolean);
+    const request = FOLDER_REQUESTS[channel as keyof typeof FOLDER_REQUESTS] as (...args: unknown[]) => unknown;
+    return request(...args);
+  }
+
+  async function askInOwnWindow(box: MessageBox): Promise<number | undefined> {
+    if (shownBy !== "display") return undefined;
+    const size = { width: 520, height: 320 };
+    const { workArea } = keeper.displays()[0] ?? { workArea: { x: 0, y: 0, width: 1280, height: 800 } };
+    const control = keeper.create({
+      bounds: {
+        ...size,
+        x: workArea.x + (workArea.width - size.width) / 2,
+        y: workArea.y + (workArea.height - size.height) / 2,
+      },
+      minimumSize: size,
+      title: box.title ?? options.name,
+      background: "#11100f",
+      frame: "system",
+      bridgeScript: "",
+    });
+    dialogWindows.add(control);
+    return new Promise((resolve) => {
+      const cancelled = box.cancelButton ?? box.buttons.length - 1;
+      control.window.on("closed", () => resolve(cancelled));
+      control.window.page.on("crashed", () => resolve(undefined));
+      control.seat.onceFramed(async () => {
+        resolve((await control.seat.askFrame("ask-message", box).catch(() => cancelled)) as number);
+        control.window.close();
+      });
+      control.window.page.load("").catch(() => resolve(undefined));
+      control.window.show();
+    });
+  }
+
+  function runRole(role: MenuRole) {
+    const control = controlFor();
+    const { window } = control ?? {};
+    switch (role) {
+      case "about": {
+        const { name, version, build } = menu.aboutPanel();
+        const detail = build && build !== version ? `Version ${version} (${build})` : `Version ${version}`;
+        return void dialogs.message({ type: "info", message: name, detail, buttons: ["OK"] }, window);
+      }
+      case "quit":
+        return application.app.quit();
+      case "close":
+        return window?.close();
+      case "minimize":
+        return window?.minimize();
+      case "zoom":
+        return window?.isMaximized() ? window.unmaximize() : window?.maximize();
+      case "togglefullscreen":
+        return control?.toggleFullScreen();
+      case "resetZoom":
+      case "zoomIn":
+      case "zoomOut":
+        return control?.seat.tellFrame("zoom", role);
+      case "reload":
+      case "forceReload":
+        return window?.page.reload();
+      case "toggleDevTools":
+        return control?.openDevTools();
+      case "undo":
+      case "redo":
+      case "cut":
+      case "copy":
+      case "paste":
+      case "selectAll":
+        return window?.page.edit(role);
+    }
+  }
+
+  return {
+    app: application.app,
+    requests: desk,
+    profile: {
+      onPermissionCheck: permissions.onPermissionCheck,
+      onPermissionRequest: permissions.onPermissionRequest,
+      onResponseHeaders(change) {
+        changeHeaders = change;
+      },
+    },
+    schemes: {
+      declare(names) {
+        if (application.hasStarted()) throw new Error("Page schemes are declared before the application starts.");
+        for (const name of names) schemes.set(name, async () => new Response("Not found", { status: 404 }));
+      },
+      handle(scheme, respond) {
+        if (!schemes.has(scheme)) throw new Error(`"${scheme}" was not declared as a page scheme.`);
+        schemes.set(scheme, respond);
+      },
+    },
+    dialogs,
+    menu: { set: menu.set, setAboutPanel: menu.setAboutPanel },
+    clipboard: createClipboard(() => controlFor()?.seat, permissions),
+    displays: {
+      primary: () => keeper.displays()[0],
+      all: keeper.displays,
+      pointer: keeper.pointer,
+      // Windows speaks to a process that says nothing of its resolution, as Node doesn't, in the browser's own units.
+      toPhysical: (point) => point,
+    },
+    credentials: createCredentialStorage(options.name),
+    system: {
+      async openUrl(url) {
+        const seat = controlFor()?.seat;
+        if (shownBy === "any browser" && seat) return seat.tellFrame("open-window", url);
+        const fault = await openWithSystem(url);
+        if (fault) throw new Error(fault);
+      },
+      openFile: (path) => openWithSystem(resolve(path)),
+    },
+    createWindow(windowOptions) {
+      const control = keeper.create(windowOptions);
+      application.announcePage(control.window.page);
+      return control.window;
+    },
+    windows,
+    focusedWindow,
+    pageLink: keeper.pageLink,
+  };
+}
+
+/** Where nothing can be shown here, the page is opened by whichever browser a person opens it with. */
+const hasDisplay = (): boolean =>
+  process.platform === "darwin" ||
+  process.platform === "win32" ||
+  Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);

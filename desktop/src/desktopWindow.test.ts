@@ -1,0 +1,128 @@
+import { join } from "node:path";
+import { afterAll, describe, expect, it, vi } from "vitest";
+import { startBrowser } from "./browser/browserProcess.ts";
+import { findBrowser } from "./findBrowser.mjs";
+import { debugPage } from "./page/debugPage.ts";
+import { removeTemporaryFolders, startStudio, temporaryFolder } from "./testing/startStudio.ts";
+
+afterAll(removeTemporaryFolders);
+
+describe("a window and the end of things", () => {
+  it("announces itself, keeps its place and state, and quits in order", async () => {
+    const order: string[] = [];
+    const studio = await startStudio("<h1>Studio</h1>", {}, (desktop) => {
+      const [window] = desktop.windows();
+      for (const event of ["ready-to-show", "close", "closed"] as const) window.on(event, () => order.push(event));
+      window.page.on("load-finished", () => order.push("load-finished"));
+      desktop.app.on("window-all-closed", () => order.push("window-all-closed"));
+      desktop.app.on("will-quit", () => order.push("will-quit"));
+    });
+    const { desktop, window } = studio;
+    expect(window.bounds()).toEqual({ x: 0, y: 0, width: 900, height: 600 });
+    window.maximize();
+    expect(window.isMaximized()).toBe(true);
+    window.unmaximize();
+    expect([window.isMaximized(), window.normalBounds().width]).toEqual([false, 900]);
+    window.setTitle("Søng");
+    await vi.waitFor(async () => expect(await studio.evaluate("top.document.title")).toBe("Søng"));
+
+    let holds = 2;
+    desktop.app.on("before-quit", (event) => {
+      order.push("before-quit");
+      if (holds-- > 0) event.preventDefault();
+    });
+    desktop.app.quit();
+    desktop.app.quit();
+    expect(window.isDestroyed()).toBe(false);
+    expect(await studio.quit()).toBe(0);
+    expect(window.isDestroyed()).toBe(true);
+    const quitting = ["before-quit", "before-quit", "before-quit", "close", "closed", "will-quit"];
+    expect(order).toEqual(["ready-to-show", "load-finished", ...quitting]);
+  });
+
+  it("knows where its page is on the screen, also when it is zoomed", async () => {
+    const studio = await startStudio("<h1>Studio</h1><script>onpointermove = (event) => (window.at = event)</script>");
+    const { page } = studio.window;
+    studio.desktop.menu.set([{ label: "View", submenu: [{ role: "zoomIn" }] }]);
+    const button = `[...top.document.querySelectorAll("#menu-bar button")].find(({ innerText }) => innerText.startsWith("Zoom"))`;
+    await vi.waitFor(() => studio.evaluate(`${button}.click()`));
+    await vi.waitFor(() => expect(page.zoom()).toBeCloseTo(1.1));
+    await debugPage(page).ask("Input.dispatchMouseEvent", { type: "mouseMoved", x: 300, y: 200 });
+    const [x, y, screenX, screenY] = (await studio.evaluate(
+      "[at.clientX, at.clientY, at.screenX, at.screenY]",
+    )) as number[];
+    await vi.waitFor(() => {
+      const bounds = studio.window.contentBounds();
+      expect(bounds.x + x * page.zoom()).toBeCloseTo(screenX, 0);
+      expect(bounds.y + y * page.zoom()).toBeCloseTo(screenY, 0);
+    });
+    await studio.quit();
+  });
+
+  it("stays open while a listener holds it, and so does the application", async () => {
+    const studio = await startStudio("<h1>Studio</h1>");
+    const hold = (event: { preventDefault(): void }) => event.preventDefault();
+    studio.window.on("close", hold);
+    studio.window.close();
+    studio.desktop.app.quit();
+    expect(await studio.evaluate("1 + 1")).toBe(2);
+    studio.window.off("close", hold);
+    expect(await studio.quit()).toBe(0);
+  });
+
+  it("tells when the page's process has ended, and shows the page again", async () => {
+    const studio = await startStudio("<h1>Studio</h1>");
+    const crashed = new Promise((resolve) => studio.window.page.once("crashed", resolve));
+    void debugPage(studio.window.page)
+      .ask("Page.crash")
+      .catch(() => {});
+    expect(await crashed).toMatch(/page's process has ended/);
+    const loaded = new Promise<void>((resolve) => studio.window.page.once("load-finished", resolve));
+    studio.window.page.reload();
+    await loaded;
+    expect(await studio.evaluate("document.body.textContent")).toBe("Studio");
+    await studio.quit();
+  });
+
+  it("tells when the browser has crashed, closes the window, and can open another", async () => {
+    const studio = await startStudio("<h1>Studio</h1>");
+    const { desktop, window } = studio;
+    const order: string[] = [];
+    window.page.on("crashed", (reason) => order.push(reason));
+    window.on("closed", () => order.push("closed"));
+    const allClosed = new Promise<void>((resolve) => desktop.app.once("window-all-closed", resolve));
+    void debugPage(window.page)
+      .ask("Browser.crash")
+      .catch(() => {});
+    await allClosed;
+    expect(order).toEqual([expect.stringMatching(/^The browser (was ended by|ended with code)/), "closed"]);
+    expect(window.isDestroyed()).toBe(true);
+    const next = desktop.createWindow({
+      bounds: window.bounds(),
+      minimumSize: { width: 1, height: 1 },
+      title: "",
+      background: "#000000",
+      frame: "system",
+      bridgeScript: "",
+    });
+    await next.page.load("testapp://app/");
+    expect(next.page.address()).toBe("testapp://app/");
+    await studio.quit();
+  });
+
+  it("keeps what the page stored from start to start", async () => {
+    const userData = temporaryFolder();
+    const first = await startStudio("<h1>Studio</h1>", { userData });
+    await first.evaluate(`localStorage.setItem("theme", "dark")`);
+    await first.quit();
+    // The browser of an application that was killed is still there for a moment.
+    const program = findBrowser()!;
+    const profile = join(userData, "browser");
+    const last = startBrowser({ program, profile, isHeadless: true, switches: new Map(), onEvent: () => {} });
+    await last.ask("Browser.getVersion");
+    setTimeout(() => void last.stop(), 400);
+    const second = await startStudio("<h1>Studio</h1>", { userData });
+    expect(await second.evaluate(`localStorage.getItem("theme")`)).toBe("dark");
+    await second.quit();
+  });
+});

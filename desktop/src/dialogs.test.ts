@@ -1,0 +1,135 @@
+import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { debugPage } from "./page/debugPage.ts";
+import { removeTemporaryFolders, startStudio, type TestStudio, temporaryFolder } from "./testing/startStudio.ts";
+
+afterAll(removeTemporaryFolders);
+
+describe("dialogs drawn in the window", () => {
+  let studio: TestStudio;
+  const folder = temporaryFolder();
+  beforeAll(async () => {
+    writeFileSync(join(folder, "take.wav"), "");
+    writeFileSync(join(folder, "notes.txt"), "");
+    mkdirSync(join(folder, "drums"));
+    writeFileSync(join(folder, "drums", "kick.WAV"), "");
+    studio = await startStudio("<h1>Studio</h1>");
+  });
+  afterAll(() => studio.quit());
+
+  const inDialog = (script: string) =>
+    studio.evaluate(`(() => { const dialog = top.document.querySelector("dialog:last-of-type"); ${script} })()`);
+  const click = (label: string) =>
+    inDialog(
+      `[...dialog.querySelectorAll("button, li")].find(({ textContent }) => textContent === "${label}").click()`,
+    );
+  const shows = (text: string) =>
+    vi.waitFor(async () => expect(await inDialog("return dialog?.innerText")).toContain(text));
+  const filters = [{ name: "Audio", extensions: ["wav", "flac"] }];
+
+  it("answers the chosen button, and the cancel button for Escape", async () => {
+    const box = {
+      type: "question",
+      message: "Restart now?",
+      detail: "It takes a moment.",
+      buttons: ["Restart", "Later"],
+    } as const;
+    const ask = () => studio.desktop.dialogs.message({ ...box, buttons: [...box.buttons] }, studio.window);
+    const first = ask();
+    await shows("It takes a moment.");
+    await click("Restart");
+    expect(await first).toBe(0);
+    const second = ask();
+    await shows("Restart now?");
+    await debugPage(studio.window.page).ask("Input.dispatchKeyEvent", {
+      type: "rawKeyDown",
+      key: "Escape",
+      code: "Escape",
+      windowsVirtualKeyCode: 27,
+    });
+    expect(await second).toBe(1);
+  });
+
+  it("opens files of the wanted kind, also from another folder", async () => {
+    const chosen = studio.desktop.dialogs.openFiles({
+      title: "Import",
+      startPath: join(folder, "gone"),
+      filters,
+      kind: "file",
+    });
+    await shows("take.wav");
+    expect(await inDialog("return dialog.innerText")).not.toContain("notes.txt");
+    await click("drums/");
+    await shows("kick.WAV");
+    await click("kick.WAV");
+    await click("Open");
+    expect(await chosen).toEqual([join(folder, "drums", "kick.WAV")]);
+  });
+
+  it("chooses a new folder", async () => {
+    const options = {
+      title: "Choose export folder",
+      button: "Export Here",
+      startPath: join(folder, "My Song"),
+      canCreateFolder: true,
+    } as const;
+    const chosen = studio.desktop.dialogs.openFiles({ ...options, kind: "folder" });
+    await shows("drums/");
+    await click("New Folder");
+    await click("New Folder");
+    await vi.waitFor(() => expect(readdirSync(folder)).toContain("My Song"));
+    await vi.waitFor(async () =>
+      expect(await inDialog(`return dialog.querySelector("nav input").value`)).toBe(join(folder, "My Song")),
+    );
+    await click("Export Here");
+    expect(await chosen).toEqual([join(folder, "My Song")]);
+  });
+
+  it("saves under a name with its extension, and asks before it replaces a file", async () => {
+    const saved = studio.desktop.dialogs.saveFile({ title: "Export", startPath: join(folder, "take"), filters });
+    await shows("take.wav");
+    await click("Save");
+    await shows("Replace the existing file “take”?");
+    await click("Cancel");
+    await inDialog(`dialog.querySelector("[name=name]").value = "mix"`);
+    await click("Save");
+    expect(await saved).toBe(join(folder, "mix.wav"));
+    const cancelled = studio.desktop.dialogs.saveFile({ title: "Export" });
+    await shows("Export");
+    await click("Cancel");
+    expect(await cancelled).toBeNull();
+  });
+});
+
+it("lets a test answer in a person's place", async () => {
+  const questions: unknown[] = [];
+  const studio = await startStudio("", {
+    answerDialog(question) {
+      questions.push(question);
+      return "message" in question ? 1 : ["/music/song.mid"];
+    },
+  });
+  const { dialogs } = studio.desktop;
+  expect(await dialogs.message({ type: "info", message: "Ready", buttons: ["OK", "Later"] })).toBe(1);
+  expect(await dialogs.saveFile({ title: "Export" })).toBe("/music/song.mid");
+  await dialogs.error("Could not start", "Disk full");
+  expect(questions).toMatchObject([
+    { message: { message: "Ready" } },
+    { files: { kind: "save" } },
+    { message: { type: "error" } },
+  ]);
+  await studio.quit();
+});
+
+it("says on standard error what no window can show", async () => {
+  const printed = vi.spyOn(console, "error").mockImplementation(() => {});
+  let shown: Promise<void> | undefined;
+  const studio = await startStudio("", {}, ({ dialogs }) => {
+    shown = dialogs.error("Could not start", "Disk full");
+  });
+  await shown;
+  expect(printed).toHaveBeenCalledWith("Could not start\n\nDisk full");
+  printed.mockRestore();
+  await studio.quit();
+});

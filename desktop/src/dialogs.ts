@@ -1,0 +1,127 @@
+import { mkdir, readdir, stat } from "node:fs/promises";
+import { basename, dirname, extname, isAbsolute, join, resolve } from "node:path";
+import type { DesktopDialogs, DesktopWindow, MessageBox } from "./desktop.ts";
+import type { FileQuestion, FolderListing } from "./page/frameMessages.ts";
+import type { PageSeat } from "./page/pageSeat.ts";
+import type { SystemDialogs } from "./system/systemDialogs.ts";
+
+/** What a test answers in the place of a person. An undefined answer leaves the dialog to the person. */
+export type DialogAnswerer = (question: { message: MessageBox } | { files: FileQuestion }) => unknown;
+
+export interface DialogSurroundings {
+  answer?: DialogAnswerer;
+  system: SystemDialogs;
+  home: string;
+  /** The frame of that window, else of any; none when no page is shown. */
+  seatFor(window?: DesktopWindow | null): PageSeat | undefined;
+  /** Shows the box in a small window of its own; undefined when none can be opened. */
+  askInOwnWindow(box: MessageBox): Promise<number | undefined>;
+}
+
+export function createDialogs(around: DialogSurroundings): DesktopDialogs {
+  async function message(box: MessageBox, window?: DesktopWindow | null): Promise<number> {
+    const answer = await around.answer?.({ message: box });
+    if (typeof answer === "number") return answer;
+    const chosen =
+      (await around
+        .seatFor(window)
+        ?.askFrame("ask-message", box)
+        .catch(() => undefined)) ??
+      (await around.askInOwnWindow(box)) ??
+      (await around.system.message(box));
+    if (typeof chosen === "number") return chosen;
+    console.error([...new Set([box.title, box.message, box.detail])].filter(Boolean).join("\n\n"));
+    return box.cancelButton ?? box.buttons.length - 1;
+  }
+
+  async function files(question: FileQuestion, window?: DesktopWindow | null): Promise<string[]> {
+    const answer = await around.answer?.({ files: question });
+    if (Array.isArray(answer)) return answer;
+    const chosen =
+      (await around.system.files(question)) ??
+      (await around
+        .seatFor(window)
+        ?.askFrame("ask-files", question)
+        .catch(() => []));
+    if (!Array.isArray(chosen)) throw new Error("There is no window to choose a file in.");
+    return chosen;
+  }
+
+  return {
+    message,
+    error: async (title, text) =>
+      void (await message({ type: "error", title, message: title, detail: text, buttons: ["OK"] })),
+    openFiles: async ({ title, button, startPath, filters = [], kind, canCreateFolder = false }, window) => {
+      const { folder, rest } = await startPlace(startPath, around.home);
+      return files({ kind, title, button, folder, name: basename(rest), filters, canCreateFolder }, window);
+    },
+    async saveFile({ title, button, startPath, filters = [] }, window) {
+      const { folder, rest } = await startPlace(startPath, around.home);
+      const question = {
+        kind: "save",
+        title,
+        button,
+        folder,
+        name: basename(rest),
+        filters,
+        canCreateFolder: true,
+      } as const;
+      return (await files(question, window))[0] ?? null;
+    },
+  };
+}
+
+/** The nearest folder that exists, and what of the path lies below it. */
+async function startPlace(path: string | undefined, home: string): Promise<{ folder: string; rest: string }> {
+  let folder = path && isAbsolute(path) ? path : home;
+  while (!(await isFolder(folder)) && dirname(folder) !== folder) folder = dirname(folder);
+  return { folder, rest: path?.startsWith(folder) ? path.slice(folder.length) : "" };
+}
+
+const isFolder = async (path: string): Promise<boolean> => {
+  try {
+    return (await stat(path)).isDirectory();
+  } catch {
+    return false;
+  }
+};
+
+/** What the drawn file dialog wants to know, by channel. */
+export const FOLDER_REQUESTS = {
+  async "list-folder"(path: string): Promise<FolderListing> {
+    const folder = resolve(path);
+    const found = await readdir(folder, { withFileTypes: true });
+    const entries = await Promise.all(
+      found
+        .filter(({ name }) => !name.startsWith("."))
+        .map(async (entry) => {
+          const full = join(folder, entry.name);
+          return {
+            name: entry.name,
+            path: full,
+            isFolder: entry.isDirectory() || (entry.isSymbolicLink() && (await isFolder(full))),
+          };
+        }),
+    );
+    entries.sort((one, other) => Number(other.isFolder) - Number(one.isFolder) || one.name.localeCompare(other.name));
+    return { path: folder, parent: dirname(folder) === folder ? null : dirname(folder), entries };
+  },
+  async "create-folder"(parent: string, name: string): Promise<string> {
+    const folder = join(parent, basename(name));
+    await mkdir(folder);
+    return folder;
+  },
+  /** The first extension is added to a name that has none of them. */
+  async "save-target"(folder: string, name: string, extensions: string[]): Promise<{ path: string; exists: boolean }> {
+    const known = extensions.filter((extension) => extension !== "*");
+    const hasExtension = known.length === 0 || known.includes(extname(name).slice(1).toLowerCase());
+    const path = join(folder, basename(hasExtension ? name : `${name}.${known[0]}`));
+    return {
+      path,
+      exists: await stat(path).then(
+        () => true,
+        () => false,
+      ),
+    };
+  },
+};

@@ -1,0 +1,119 @@
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import type { MenuItem } from "./desktop.ts";
+import { createMenu } from "./menu.ts";
+import { debugPage } from "./page/debugPage.ts";
+import { removeTemporaryFolders, startStudio, type TestStudio } from "./testing/startStudio.ts";
+
+afterAll(removeTemporaryFolders);
+
+describe("the menu in the window", () => {
+  let studio: TestStudio;
+  const chosen = vi.fn();
+  const item = (label: string, more: Partial<MenuItem> = {}): MenuItem => ({
+    label,
+    click: (event) => chosen(label, event.viaAccelerator),
+    ...more,
+  });
+  const press = async (key: string, modifiers: number) => {
+    const { ask } = debugPage(studio.window.page);
+    const parameters = { key, modifiers, windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0) };
+    await ask("Input.dispatchKeyEvent", { type: "rawKeyDown", ...parameters });
+    await ask("Input.dispatchKeyEvent", { type: "keyUp", ...parameters });
+  };
+  const [CONTROL, SHIFT] = [2, 8];
+
+  beforeAll(async () => {
+    studio = await startStudio(`<input id="field" value="notes">
+      <script>addEventListener("keydown", (event) => { if (event.key === "k") event.preventDefault(); })</script>`);
+    studio.desktop.menu.set([
+      {
+        label: "File",
+        submenu: [
+          item("New Project", { accelerator: "CmdOrCtrl+N", registerAccelerator: false }),
+          item("Export", { accelerator: "CmdOrCtrl+Shift+E" }),
+          item("Locked", { enabled: false, accelerator: "CmdOrCtrl+L" }),
+          item("Taken by the page", { accelerator: "CmdOrCtrl+K" }),
+          item("Chat", { type: "checkbox", checked: true }),
+        ],
+      },
+      { label: "Edit", submenu: [{ role: "selectAll" }, { role: "cut" }, { role: "paste" }] },
+    ]);
+    await vi.waitFor(async () =>
+      expect(await studio.evaluate(`top.document.querySelectorAll("[role=menu] button").length`)).toBe(8),
+    );
+  });
+  afterAll(() => studio.quit());
+
+  const click = (label: string) =>
+    studio.evaluate(
+      `[...top.document.querySelectorAll("#menu-bar button")].find(({ textContent }) => textContent.startsWith("${label}")).click()`,
+    );
+
+  it("shows keys and marks, and runs what is clicked", async () => {
+    const lines = `[...top.document.querySelectorAll("[role=menu]")][0].innerText`;
+    await click("File");
+    expect(((await studio.evaluate(lines)) as string).split(/\s*\n\s*/)).toEqual([
+      "New Project",
+      "Ctrl+N",
+      "Export",
+      "Ctrl+Shift+E",
+      "Locked",
+      "Ctrl+L",
+      "Taken by the page",
+      "Ctrl+K",
+      "Chat",
+    ]);
+    expect(await studio.evaluate(`top.document.querySelector("[role=menuitemcheckbox]").ariaChecked`)).toBe("true");
+    await click("Chat");
+    await vi.waitFor(() => expect(chosen.mock.calls).toEqual([["Chat", false]]));
+  });
+
+  it("leaves keystrokes to the page, and takes those that it has registered and the page has no use for", async () => {
+    chosen.mockClear();
+    await press("n", CONTROL);
+    await press("k", CONTROL);
+    await press("l", CONTROL);
+    await press("E", CONTROL | SHIFT);
+    await vi.waitFor(() => expect(chosen.mock.calls).toEqual([["Export", true]]));
+  });
+
+  it("is reached with F10 and the arrow keys", async () => {
+    chosen.mockClear();
+    for (const key of ["F10", "ArrowRight", "ArrowLeft", "ArrowDown", "ArrowDown"]) await press(key, 0);
+    expect(await studio.evaluate("top.document.activeElement.innerText")).toMatch(/^Export/);
+    await debugPage(studio.window.page).ask("Input.dispatchKeyEvent", { type: "char", text: "\r", key: "Enter" });
+    await vi.waitFor(() => expect(chosen.mock.calls).toEqual([["Export", false]]));
+    expect(await studio.evaluate("document.hasFocus()")).toBe(true);
+  });
+
+  it("edits the text that the page has in hand", async () => {
+    await studio.evaluate("field.focus()");
+    await click("Select All");
+    await click("Cut");
+    await vi.waitFor(async () => expect(await studio.evaluate("field.value")).toBe(""));
+    await click("Paste");
+    await click("Paste");
+    await vi.waitFor(async () => expect(await studio.evaluate("field.value")).toBe("notesnotes"));
+  });
+});
+
+it("leaves out what can't be chosen here, and the lines that stood around it", () => {
+  const menu = createMenu({ redraw: () => {}, runRole: () => {} });
+  const separator: MenuItem = { type: "separator" };
+  menu.set([
+    {
+      label: "App",
+      submenu: [
+        separator,
+        { role: "services" },
+        separator,
+        { role: "quit" },
+        separator,
+        { role: "hide" },
+        { label: "x", visible: false },
+        separator,
+      ],
+    },
+  ]);
+  expect(menu.lines()[0].lines.map(({ label }) => label)).toEqual(["Quit"]);
+});

@@ -1,0 +1,38 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, expect, it, vi } from "vitest";
+import { removeTemporaryFolders, startStudio, temporaryFolder } from "../testing/startStudio.ts";
+import { debugPage } from "./debugPage.ts";
+
+afterAll(removeTemporaryFolders);
+
+const HTML = `<style>body { margin: 0 } #zone { height: 200px }</style><div id="zone"></div><input type="file" multiple id="field">
+<script>
+  const pathsOf = (files) => [...files].map((file) => channel.filePath(file));
+  zone.ondragover = (event) => event.preventDefault();
+  zone.ondrop = (event) => { event.preventDefault(); channel.send("dropped", pathsOf(event.dataTransfer.files)); };
+  field.onchange = () => channel.send("picked", pathsOf(field.files));
+</script>`;
+
+it("knows the path of a dropped or picked file at the moment of the event", async () => {
+  const folder = temporaryFolder();
+  const paths = ["Bäss 1.wav", "samples"].map((name) => join(folder, name));
+  writeFileSync(paths[0], "RIFF");
+  mkdirSync(paths[1]);
+  const studio = await startStudio(HTML);
+  const heard = vi.fn();
+  studio.desktop.requests.onMessage("dropped", (_, found) => heard("dropped", found));
+  studio.desktop.requests.onMessage("picked", (_, found) => heard("picked", found));
+
+  const { ask } = debugPage(studio.window.page);
+  const data = { items: [], files: paths, dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"])
+    await ask("Input.dispatchDragEvent", { type, x: 50, y: 100, data });
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith("dropped", paths));
+
+  const { result } = await ask("Runtime.evaluate", { expression: "frames[0].document.querySelector('#field')" });
+  await ask("DOM.setFileInputFiles", { files: [paths[0]], objectId: result.objectId });
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith("picked", [paths[0]]));
+  expect(await studio.evaluate(`channel.filePath(new File([], "made.wav"))`)).toBe("");
+  await studio.quit();
+});

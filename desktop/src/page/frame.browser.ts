@@ -1,0 +1,110 @@
+import { openChannel } from "../channel/openChannel.browser.ts";
+import type { MessageBox } from "../desktop.ts";
+import { askForFiles } from "./fileChooser.browser.ts";
+import type { FrameDoor } from "./frameDoor.browser.ts";
+import type { FileQuestion, MenuLine, WindowReport } from "./frameMessages.ts";
+import { createMenuBar } from "./menuBar.browser.ts";
+import { askMessage } from "./messageBox.browser.ts";
+
+/**
+ * The document around the studio's page. It draws the menu bar and the dialogs, so that the page below has a viewport of
+ * its own and nothing of the layer in its tree.
+ */
+export function startFrame() {
+  const { page, address } = document.documentElement.dataset;
+  const pageId = page || sessionStorage.getItem("desktop-page") || "";
+  sessionStorage.setItem("desktop-page", pageId);
+  const channel = openChannel("frame", pageId);
+  const menuBar = createMenuBar((line, viaAccelerator) => {
+    (content as HTMLIFrameElement).contentWindow?.focus();
+    channel.send("desktop:choose", line.id, viaAccelerator);
+  });
+  const dragField = Object.assign(document.createElement("input"), { type: "file" });
+  const door: FrameDoor = { pageId, heldFiles: new Map(), dragField, pageCorner: null, takeKey: menuBar.takeKey };
+  Object.assign(window, { desktopFrame: door });
+
+  const content = address ? showContent(address, () => channel.send("desktop:loaded")) : document.body;
+  // The link that opened this document works only once; a reload has to ask for the page itself.
+  history.replaceState(null, "", address?.startsWith(origin) ? address : "/");
+
+  channel.on("move", (target) => location.replace(target as string));
+  channel.on("title", (title) => (document.title = title as string));
+  channel.on("menu", (lines) => menuBar.show(lines as MenuLine[]));
+  channel.on("open-window", (target) => void window.open(target as string, "_blank", "noopener"));
+  channel.on("ask-message", async (id, box) => channel.send("desktop:answer", id, await askMessage(box as MessageBox)));
+  channel.on("ask-files", async (id, question) =>
+    channel.send("desktop:answer", id, await askForFiles(question as FileQuestion, channel)),
+  );
+  const answerOnceDone = async (id: unknown, work: () => Promise<unknown>) => {
+    // A clipboard that can't be reached from here is tried in another way.
+    const text = await work().catch(() => null);
+    channel.send("desktop:answer", id, text === null ? null : { text: String(text ?? "") });
+  };
+  channel.on("write-clipboard", (id, text) => answerOnceDone(id, () => navigator.clipboard.writeText(text as string)));
+  channel.on("read-clipboard", (id) => answerOnceDone(id, () => navigator.clipboard.readText()));
+  channel.on("zoom", (step) => zoomContent(content, step as ZoomStep));
+  channel.onClose(() => {
+    content.remove();
+    const text = "The studio has ended, or it was opened in another tab. This one can be closed.";
+    document.body.append(Object.assign(document.createElement("p"), { className: "ended", textContent: text }));
+  });
+
+  reportWindow((report) => channel.send("desktop:report", report), content, door);
+}
+
+/** A document of another origin has no script of ours that could say when it is there. */
+function showContent(address: string, onForeignLoad: () => void): HTMLIFrameElement {
+  const content = document.createElement("iframe");
+  content.allow = "midi; clipboard-read; clipboard-write; fullscreen; autoplay";
+  content.src = address;
+  content.onload = () => {
+    content.contentWindow?.focus();
+    if (!content.contentDocument) return onForeignLoad();
+    // The system shows a window with its page's icon.
+    const icon = content.contentDocument.querySelector<HTMLLinkElement>("link[rel~=icon]");
+    if (icon) document.head.append(Object.assign(document.createElement("link"), { rel: "icon", href: icon.href }));
+  };
+  document.body.append(content);
+  return content;
+}
+
+/** The browser tells nobody when its window moves, so this looks; a few numbers cost nothing. */
+function reportWindow(send: (report: WindowReport) => void, content: HTMLElement, door: FrameDoor) {
+  let last = "";
+  const look = () => {
+    const browserZoom = outerWidth && innerWidth ? Math.max(0.25, Math.round((outerWidth / innerWidth) * 20) / 20) : 1;
+    const box = content.getBoundingClientRect();
+    // Only a pointer's event tells how much of the window is the system's frame.
+    const corner = door.pageCorner ?? {
+      x: (outerWidth - innerWidth * browserZoom) / 2 + box.x * browserZoom,
+      y: outerHeight - innerHeight * browserZoom + box.y * browserZoom,
+    };
+    const report: WindowReport = {
+      frame: { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
+      content: {
+        x: screenX + corner.x,
+        y: screenY + corner.y,
+        width: box.width * browserZoom,
+        height: box.height * browserZoom,
+      },
+      zoom: browserZoom * contentZoom(content),
+      hasFocus: document.hasFocus(),
+    };
+    const text = JSON.stringify(report);
+    if (text !== last) send(report);
+    last = text;
+  };
+  look();
+  setInterval(look, 250);
+  for (const type of ["resize", "focus", "blur"]) addEventListener(type, () => setTimeout(look));
+}
+
+type ZoomStep = "resetZoom" | "zoomIn" | "zoomOut";
+
+function zoomContent(content: HTMLElement, step: ZoomStep) {
+  const factor = { resetZoom: 0, zoomIn: 1.1, zoomOut: 1 / 1.1 }[step];
+  const next = factor ? contentZoom(content) * factor : 1;
+  content.style.zoom = String(Math.min(4, Math.max(0.5, next)));
+}
+
+const contentZoom = (content: HTMLElement): number => Number(content.style.zoom) || 1;

@@ -1,0 +1,39 @@
+import type { FileFilter, Rectangle } from "../desktop.ts";
+
+/** One line of a menu as the frame draws it; `id` names it when it is chosen. */
+export interface MenuLine {
+  id: number;
+  label: string;
+  type: "normal" | "separator" | "submenu" | "checkbox";
+  /** In the notation of the menu's template, such as "CmdOrCtrl+Shift+Z". */
+  accelerator?: string;
+  /** The keystroke chooses the line when the page has no use for it. */
+  isRegistered: boolean;
+  isEnabled: boolean;
+  isChecked: boolean;
+  lines: MenuLine[];
+}
+
+export interface FileQuestion {
+  kind: "file" | "files" | "folder" | "save";
+  title: string;
+  button?: string;
+  folder: string;
+  name: string;
+  filters: FileFilter[];
+  canCreateFolder: boolean;
+}
+
+export interface FolderListing {
+  path: string;
+  parent: string | null;
+  entries: { name: string; path: string; isFolder: boolean }[];
+}
+
+/** What the frame reports of its window. */
+export interface WindowReport {
+  frame: Rectangle;
+  content: Rectangle;
+  zoom: number;
+  hasFocus: boolean;
+}

@@ -1,0 +1,149 @@
+import type { MenuLine } from "./frameMessages.ts";
+
+const IS_MAC = navigator.platform.startsWith("Mac");
+
+export interface MenuBar {
+  show(lines: MenuLine[]): void;
+  /** Chooses the line whose keystroke this is. */
+  takeKey(event: KeyboardEvent): boolean;
+}
+
+/** The application's menus in the window, reached by pointer, by F10 and the arrow keys. */
+export function createMenuBar(choose: (line: MenuLine, viaAccelerator: boolean) => void): MenuBar {
+  const bar = document.createElement("div");
+  bar.id = "menu-bar";
+  bar.setAttribute("role", "menubar");
+  document.body.prepend(bar);
+  let all: MenuLine[] = [];
+
+  const close = () => {
+    for (const open of bar.querySelectorAll("[aria-expanded=true]")) open.setAttribute("aria-expanded", "false");
+  };
+
+  function buttonFor(line: MenuLine): HTMLElement {
+    if (line.type === "separator") return Object.assign(document.createElement("hr"), { role: "separator" });
+    const button = document.createElement("button");
+    const isCheckbox = line.type === "checkbox";
+    button.setAttribute("role", isCheckbox ? "menuitemcheckbox" : "menuitem");
+    if (isCheckbox) button.setAttribute("aria-checked", String(line.isChecked));
+    button.disabled = !line.isEnabled;
+    button.append(Object.assign(document.createElement("span"), { textContent: line.label }));
+    if (line.accelerator) {
+      button.append(Object.assign(document.createElement("kbd"), { textContent: keysText(line.accelerator) }));
+    }
+    if (line.type !== "submenu") {
+      button.onclick = () => {
+        close();
+        choose(line, false);
+      };
+      return button;
+    }
+    const entry = document.createElement("div");
+    entry.className = "menu";
+    const list = document.createElement("div");
+    list.setAttribute("role", "menu");
+    list.append(...line.lines.map(buttonFor));
+    button.setAttribute("aria-haspopup", "menu");
+    button.setAttribute("aria-expanded", "false");
+    const open = () => {
+      for (const sibling of entry.parentElement?.querySelectorAll("[aria-expanded=true]") ?? []) {
+        if (!sibling.contains(entry)) sibling.setAttribute("aria-expanded", "false");
+      }
+      button.setAttribute("aria-expanded", "true");
+    };
+    button.onclick = () => (button.getAttribute("aria-expanded") === "true" ? close() : open());
+    button.onpointerenter = () => bar.querySelector("[aria-expanded=true]") && open();
+    entry.append(button, list);
+    return entry;
+  }
+
+  bar.addEventListener("keydown", (event) => {
+    const move = { ArrowDown: 1, ArrowUp: -1, ArrowRight: 1, ArrowLeft: -1 }[event.key];
+    if (event.key === "Escape") {
+      close();
+      document.querySelector("iframe")?.contentWindow?.focus();
+    }
+    if (!move) return;
+    event.preventDefault();
+    moveFocus(bar, event.key, move);
+  });
+  // The page below has its own document: a press there shows only as a loss of focus here.
+  addEventListener("blur", close);
+  addEventListener("pointerdown", ({ target }) => bar.contains(target as Node) || close());
+
+  return {
+    show(lines) {
+      all = lines;
+      bar.replaceChildren(...lines.map(buttonFor));
+    },
+    takeKey(event) {
+      if (event.key === "F10" && !event.shiftKey) {
+        bar.querySelector("button")?.focus();
+        return true;
+      }
+      const line = findLine(all, (one) => one.isRegistered && one.isEnabled && isKey(one.accelerator, event));
+      if (line) choose(line, true);
+      return line !== undefined;
+    },
+  };
+}
+
+function moveFocus(bar: HTMLElement, key: string, step: number) {
+  const focused = document.activeElement as HTMLElement;
+  const list = focused.closest("[role=menu]");
+  const isSideways = key === "ArrowRight" || key === "ArrowLeft";
+  if (!list && !isSideways) {
+    if (focused.getAttribute("aria-expanded") === "false") focused.click();
+    focused.parentElement?.querySelector<HTMLElement>("[role=menu] button:enabled")?.focus();
+    return;
+  }
+  const heads = [...bar.querySelectorAll<HTMLElement>(":scope > .menu > button")];
+  const around = isSideways ? heads : [...list!.querySelectorAll<HTMLElement>("button:enabled")];
+  const from = isSideways ? heads.findIndex((head) => head.parentElement?.contains(focused)) : around.indexOf(focused);
+  const next = around.at((from + step) % around.length);
+  next?.focus();
+  if (isSideways && list) next?.click();
+}
+
+function findLine(lines: MenuLine[], matches: (line: MenuLine) => boolean): MenuLine | undefined {
+  for (const line of lines) {
+    const found = matches(line) ? line : findLine(line.lines, matches);
+    if (found) return found;
+  }
+  return undefined;
+}
+
+const KEY_NAMES: Record<string, string> = { plus: "+", minus: "-", space: " ", esc: "escape", return: "enter" };
+
+function isKey(accelerator: string | undefined, event: KeyboardEvent): boolean {
+  if (!accelerator) return false;
+  const parts = accelerator.toLowerCase().split("+");
+  const key = parts.pop()!;
+  const command = parts.some((part) => part === "cmdorctrl" || part === "commandorcontrol");
+  const wants = {
+    ctrlKey: parts.includes("ctrl") || (command && !IS_MAC),
+    metaKey: parts.includes("cmd") || (command && IS_MAC),
+    shiftKey: parts.includes("shift"),
+    altKey: parts.includes("alt"),
+  };
+  const sameKey = event.key.toLowerCase() === (KEY_NAMES[key] ?? key);
+  // "+" itself needs the shift key on many keyboards.
+  const ignoresShift = key === "plus";
+  return (
+    sameKey &&
+    event.ctrlKey === wants.ctrlKey &&
+    event.metaKey === wants.metaKey &&
+    event.altKey === wants.altKey &&
+    (ignoresShift || event.shiftKey === wants.shiftKey)
+  );
+}
+
+function keysText(accelerator: string): string {
+  const names: Record<string, string> = IS_MAC
+    ? { CmdOrCtrl: "⌘", Cmd: "⌘", Ctrl: "⌃", Alt: "⌥", Shift: "⇧", Plus: "+" }
+    : { CmdOrCtrl: "Ctrl", Plus: "+" };
+  return accelerator
+    .split("+")
+    .map((part) => names[part] ?? part)
+    .join(IS_MAC ? "" : "+");
+}

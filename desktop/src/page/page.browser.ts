@@ -1,0 +1,38 @@
+import { openChannel } from "../channel/openChannel.browser.ts";
+import type { PageChannel } from "../pageChannel.ts";
+import { dragFilesOut } from "./fileDrag.browser.ts";
+import { knowFilePaths } from "./filePaths.browser.ts";
+import type { FrameDoor } from "./frameDoor.browser.ts";
+import { guardPage } from "./pageGuards.browser.ts";
+import { obeyOrders } from "./pageOrders.browser.ts";
+
+/** Runs before the scripts of the studio's page, and not in the documents that the page embeds. */
+export function startPage(bridgeScripts: Record<string, (channel: PageChannel) => void>) {
+  const frame = parent as typeof parent & { desktopFrame?: FrameDoor };
+  if (parent === self || parent !== top || !frame.desktopFrame) return;
+  const door = frame.desktopFrame;
+  const { pageId } = door;
+  const channel = openChannel("page", pageId);
+  const filePath = knowFilePaths(channel, door);
+  guardPage(channel, door);
+  obeyOrders(channel);
+  dragFilesOut(channel, door);
+
+  // A reload of the whole window then comes back to the same place.
+  const tellAddress = () => {
+    parent.history.replaceState(null, "", location.href);
+    channel.send("desktop:address", location.href);
+  };
+  tellAddress();
+  window.navigation?.addEventListener("currententrychange", tellAddress);
+  addEventListener("load", () => setTimeout(() => channel.send("desktop:loaded")));
+
+  addEventListener("pointermove", ({ screenX, screenY, clientX, clientY }) => {
+    // The page's own pixels grow with the zoom, the screen's don't.
+    const zoom = Number((frameElement as HTMLElement).style.zoom) || 1;
+    door.pageCorner = { x: screenX - clientX * zoom - parent.screenX, y: screenY - clientY * zoom - parent.screenY };
+  });
+
+  const { invoke, send, callSync, on } = channel;
+  bridgeScripts[pageId]?.({ invoke, send, callSync, on, filePath });
+}

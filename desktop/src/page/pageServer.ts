@@ -1,0 +1,175 @@
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { Readable } from "node:stream";
+import { buffer } from "node:stream/consumers";
+import { pipeline } from "node:stream/promises";
+import type { ReadableStream } from "node:stream/web";
+import type { WebSocket } from "ws";
+import { createAdmission, isForeignOrigin } from "./admission.ts";
+import { schemeOfHost, toWebAddress } from "./pageAddress.ts";
+
+export interface PageServerOptions {
+  schemes: Map<string, (request: Request) => Promise<Response>>;
+  changeHeaders(headers: Record<string, string>): Record<string, string>;
+  /** Whether a redirect of a page is held back. */
+  isRedirectPrevented(address: string): boolean;
+  frameDocument(pageId: string | undefined, address: string): string;
+  blankDocument(pageId: string | undefined): string;
+  script(role: string): string;
+  acceptSocket(socket: WebSocket, role: string, pageId: string): void;
+  answerSync(pageId: string, question: Uint8Array): Promise<Uint8Array>;
+  /** Keeps a file that a browser handed over without its path. */
+  keepFile(name: string, content: IncomingMessage): Promise<string>;
+}
+
+export interface PageServer {
+  port: number;
+  /** The address, on the host that stands for the scheme, which opens the page once. */
+  link(pageId: string, host: string, path: string): string;
+  close(): void;
+}
+
+const OWN_PATH = "/.desktop/";
+
+/** Serves the page schemes on the loopback interface to this application's own page, and to nobody else. */
+export async function startPageServer(options: PageServerOptions): Promise<PageServer> {
+  const admission = createAdmission();
+  const server = createServer((request, response) => {
+    respond(request, response).catch((error) => {
+      console.error("[desktop] Failed to answer the page:", error);
+      if (response.headersSent) response.destroy();
+      else sendText(response, 500, "Internal error");
+    });
+  });
+  await new Promise<void>((resolve, reject) => {
+    server.once("error", reject);
+    server.listen(0, "127.0.0.1", resolve);
+  });
+  const { port } = server.address() as AddressInfo;
+
+  const schemeOf = (request: IncomingMessage) => schemeOfHost(request.headers.host, options.schemes.keys(), port);
+
+  async function respond(request: IncomingMessage, response: ServerResponse) {
+    const scheme = schemeOf(request);
+    if (!scheme) return sendText(response, 403, "Unknown host");
+    const url = new URL(`http://${request.headers.host}${request.url}`);
+
+    if (url.pathname === `${OWN_PATH}start`)
+      return sendDocument(response, options.blankDocument(url.searchParams.get("page") ?? undefined));
+    if (url.pathname === `${OWN_PATH}open`) {
+      const pageId = admission.redeemKey(url.searchParams.get("key"));
+      if (!pageId) return sendText(response, 403, "This link has been used. Start the studio again for a new one.");
+      response.setHeader("Set-Cookie", admission.cookieHeader);
+      const address = url.searchParams.get("to") ?? "/";
+      return sendDocument(
+        response,
+        options.frameDocument(pageId, address.startsWith("/") ? url.origin + address : address),
+      );
+    }
+    if (isForeignOrigin(request)) return sendText(response, 403, "Foreign origin");
+    if (!admission.hasSecret(request)) return sendText(response, 403, "Open the studio with the link that it printed");
+
+    if (url.pathname.startsWith(OWN_PATH)) return respondOwn(url, request, response);
+    if (request.headers["sec-fetch-dest"] === "document") {
+      return sendDocument(response, options.frameDocument(undefined, url.href));
+    }
+    return respondFromScheme(scheme, request, response);
+  }
+
+  async function respondOwn(url: URL, request: IncomingMessage, response: ServerResponse) {
+    const pageId = url.searchParams.get("page") ?? "";
+    switch (`${request.method} ${url.pathname.slice(OWN_PATH.length)}`) {
+      case "GET frame.js":
+      case "GET page.js":
+        response.writeHead(200, { "Content-Type": "text/javascript; charset=utf-8", "Cache-Control": "no-cache" });
+        return response.end(options.script(url.pathname.slice(OWN_PATH.length, -".js".length)));
+      case "POST sync":
+        return response.end(await options.answerSync(pageId, await buffer(request)));
+      case "POST file":
+        return response.end(await options.keepFile(url.searchParams.get("name") ?? "", request));
+    }
+    return sendText(response, 404, "Not found");
+  }
+
+  async function respondFromScheme(scheme: string, request: IncomingMessage, response: ServerResponse) {
+    const handler = options.schemes.get(scheme)!;
+    const answer = await handler(webRequest(`${scheme}://app${request.url}`, request));
+    const isPage = isNavigation(request) && answer.headers.get("content-type")?.startsWith("text/html");
+    const headers = Object.fromEntries(answer.headers);
+    if (headers.location) {
+      const target = new URL(headers.location, `${scheme}://app${request.url}`).href;
+      // An answer without content leaves the page where it is.
+      if (isNavigation(request) && options.isRedirectPrevented(target)) return response.writeHead(204).end();
+      headers.location = toWebAddress(target, options.schemes.keys(), usedPort(request)) ?? target;
+    }
+    if (isPage) delete headers["content-length"];
+    const body = isPage ? Buffer.from(withPageScript(await answer.text())) : answer.body;
+    response.writeHead(answer.status, answer.statusText || undefined, options.changeHeaders(headers));
+    if (!body || body instanceof Buffer) return response.end(body ?? undefined);
+    // A page that goes away in the middle is no failure.
+    await pipeline(Readable.fromWeb(body as ReadableStream), response).catch(() => {});
+  }
+
+  // The socket library is loaded while the browser starts.
+  const sockets = import("ws").then(
+    ({ WebSocketServer }) => new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 2 ** 30 }),
+  );
+  server.on("upgrade", async (request, socket, head) => {
+    const isOwn = schemeOf(request) && request.headers.origin && !isForeignOrigin(request);
+    if (!isOwn || !admission.hasSecret(request) || !request.url?.startsWith(`${OWN_PATH}channel?`)) {
+      return socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
+    }
+    const parameters = new URLSearchParams(request.url.slice(request.url.indexOf("?")));
+    (await sockets).handleUpgrade(request, socket, head, (accepted) =>
+      options.acceptSocket(accepted, parameters.get("role") ?? "", parameters.get("page") ?? ""),
+    );
+  });
+
+  return {
+    port,
+    link: (pageId, host, path) =>
+      `http://${host}${OWN_PATH}open?${new URLSearchParams({ key: admission.issueKey(pageId), to: path })}`,
+    close() {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}
+
+/** None when the browser maps the page's host to this server by itself. */
+const usedPort = ({ headers }: IncomingMessage): number | undefined => Number(headers.host?.split(":")[1]) || undefined;
+
+const isNavigation = (request: IncomingMessage): boolean => request.headers["sec-fetch-mode"] === "navigate";
+
+function webRequest(address: string, request: IncomingMessage): Request {
+  const headers = Object.entries(request.headers).filter(([name]) => name !== "cookie" && name !== "host");
+  const hasBody = request.method !== "GET" && request.method !== "HEAD";
+  return new Request(address, {
+    method: request.method,
+    headers: headers.map(([name, value]) => [name, String(value)] as [string, string]),
+    ...(hasBody ? { body: Readable.toWeb(request) as ReadableStream, duplex: "half" } : {}),
+  });
+}
+
+/** As the first script of the document, so that it runs before the page's own. */
+function withPageScript(html: string): string {
+  const script = `<script src="${OWN_PATH}page.js"></script>`;
+  const head = /<head(\s[^>]*)?>/i.exec(html) ?? /<!doctype[^>]*>/i.exec(html);
+  const place = head ? head.index + head[0].length : 0;
+  return html.slice(0, place) + script + html.slice(place);
+}
+
+function sendDocument(response: ServerResponse, html: string) {
+  response.writeHead(200, {
+    "Content-Type": "text/html; charset=utf-8",
+    "Cache-Control": "no-store",
+    "Referrer-Policy": "same-origin",
+    "Content-Security-Policy": "frame-ancestors 'none'",
+  });
+  response.end(html);
+}
+
+function sendText(response: ServerResponse, status: number, text: string) {
+  response.writeHead(status, { "Content-Type": "text/plain; charset=utf-8", "Cache-Control": "no-store" });
+  response.end(`${text}\n`);
+}

@@ -1,0 +1,57 @@
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
+import { afterAll, afterEach, expect, it, vi } from "vitest";
+import { startBrowser } from "./browser/browserProcess.ts";
+import { findBrowser } from "./findBrowser.mjs";
+import { removeTemporaryFolders, startStudio, temporaryFolder } from "./testing/startStudio.ts";
+
+afterAll(removeTemporaryFolders);
+
+afterEach(() => vi.unstubAllEnvs());
+
+const HTML = `<input type="file" id="field"><script>
+  field.onchange = () => channel.send("picked", channel.filePath(field.files[0]));
+  channel.invoke("echo", "hello").then((words) => (document.title = words[0]));
+</script>`;
+
+it.skipIf(process.platform !== "linux")("opens in any browser with a link that works once", async () => {
+  vi.stubEnv("DISPLAY", "");
+  vi.stubEnv("WAYLAND_DISPLAY", "");
+  const studio = await startStudio(HTML, { isHeadless: false });
+  const picked = vi.fn();
+  studio.desktop.requests.handle("echo", (_, ...words) => words);
+  studio.desktop.requests.onMessage("picked", (_, path) => picked(path));
+  const link = studio.desktop.pageLink()!;
+
+  const browser = startBrowser({
+    program: findBrowser()!,
+    profile: temporaryFolder(),
+    isHeadless: true,
+    switches: new Map(),
+    onEvent: () => {},
+  });
+  const open = async (url: string) => {
+    const { targetId } = await browser.ask("Target.createTarget", { url });
+    const { sessionId } = await browser.ask("Target.attachToTarget", { targetId, flatten: true });
+    return (method: string, parameters: object) => browser.ask(method, parameters, sessionId);
+  };
+  const shows = (ask: typeof browser.ask, expression: string, text: string) =>
+    vi.waitFor(async () => expect((await ask("Runtime.evaluate", { expression })).result.value).toContain(text), 5000);
+
+  const tab = await open(link);
+  await shows(tab, "frames[0].document.title", "hello");
+  expect(studio.window.page.address()).toBe("testapp://app/");
+  await shows(await open(link), "document.body.textContent", "This link has been used");
+
+  // That browser keeps a file's path to itself, so the application gets a copy.
+  const file = join(temporaryFolder(), "tåke.wav");
+  writeFileSync(file, "RIFF");
+  const { result } = await tab("Runtime.evaluate", { expression: "frames[0].document.querySelector('#field')" });
+  await tab("DOM.setFileInputFiles", { files: [file], objectId: result.objectId });
+  await vi.waitFor(() => expect(picked).toHaveBeenCalled());
+  const [copy] = picked.mock.calls[0];
+  expect([basename(copy), readFileSync(copy, "utf8"), copy === file]).toEqual(["tåke.wav", "RIFF", false]);
+  await studio.quit();
+  expect(existsSync(copy)).toBe(false);
+  await browser.stop();
+});

@@ -1,0 +1,67 @@
+import { spawn } from "node:child_process";
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, expect, it, vi } from "vitest";
+import { takeInstanceLock } from "./singleInstance.ts";
+import { removeTemporaryFolders, temporaryFolder } from "./testing/startStudio.ts";
+
+afterAll(removeTemporaryFolders);
+
+// Long enough that a socket's full path would not fit.
+function folderFor(): string {
+  const folder = join(temporaryFolder(), "a".repeat(60), "b".repeat(60));
+  mkdirSync(folder, { recursive: true });
+  return folder;
+}
+
+/** Another process that takes the lock and keeps it, or says that it didn't get it. */
+function otherInstance(folder: string, args: string[]) {
+  const module = JSON.stringify(new URL("./singleInstance.ts", import.meta.url).href);
+  const program = `import { takeInstanceLock } from ${module};
+    const lock = takeInstanceLock(${JSON.stringify(folder)}, ${JSON.stringify(args)}, () => {});
+    console.log(lock ? "first" : "second");
+    if (lock) setInterval(() => {}, 1000);`;
+  const child = spawn(process.execPath, ["--input-type=module", "--eval", program], {
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  return {
+    child,
+    verdict: new Promise<string>((resolve) => child.stdout.once("data", (data) => resolve(String(data).trim()))),
+  };
+}
+
+it("hands a later launch's arguments to the running instance", async () => {
+  const folder = folderFor();
+  const heard = vi.fn();
+  const lock = takeInstanceLock(folder, [], heard);
+  const args = ["/music/søng.corbundle", "--flag", "studio://project/1?a=b c"];
+  expect(await otherInstance(folder, args).verdict).toBe("second");
+  expect(heard).toHaveBeenCalledExactlyOnceWith(args);
+  lock?.release();
+  const next = otherInstance(folder, []);
+  expect(await next.verdict).toBe("first");
+  next.child.kill();
+});
+
+it("takes the place of a killed instance, and only one does", async () => {
+  const folder = folderFor();
+  const killed = otherInstance(folder, []);
+  expect(await killed.verdict).toBe("first");
+  killed.child.kill("SIGKILL");
+  await new Promise((resolve) => killed.child.once("exit", resolve));
+  const heirs = [1, 2, 3, 4].map((heir) => otherInstance(folder, [String(heir)]));
+  const verdicts = await Promise.all(heirs.map(({ verdict }) => verdict));
+  for (const { child } of heirs) child.kill();
+  expect(verdicts.toSorted()).toEqual(["first", "second", "second", "second"]);
+});
+
+it("doesn't touch a running instance that is too busy to answer", async () => {
+  const folder = folderFor();
+  const busy = otherInstance(folder, []);
+  expect(await busy.verdict).toBe("first");
+  busy.child.kill("SIGSTOP");
+  expect(() => takeInstanceLock(folder, [], () => {}, 300)).toThrow("already running");
+  busy.child.kill("SIGCONT");
+  expect(await otherInstance(folder, []).verdict).toBe("second");
+  busy.child.kill();
+});

@@ -1,0 +1,108 @@
+import { spawnSync } from "node:child_process";
+import { mkdirSync, rmSync, statSync } from "node:fs";
+import { createServer, type Server } from "node:net";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+export interface InstanceLock {
+  release(): void;
+}
+
+const SOCKET = "instance";
+const CLEARING = "instance.clearing";
+/** The exit code of handOver.mjs for a socket that no process listens on. */
+const NOBODY_THERE = 3;
+
+/**
+ * Makes this process the one that owns the folder, by the socket on which it then hears of later launches. When another
+ * owns it already, that one gets the arguments, and there is no lock.
+ */
+export function takeInstanceLock(
+  folder: string,
+  args: string[],
+  onLaunch: (args: string[]) => void,
+  answerTimeoutMs = 10_000,
+): InstanceLock | undefined {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const isTaken = () => handOver(folder, args, answerTimeoutMs) === "taken";
+  for (;;) {
+    const server = listen(folder, onLaunch);
+    if (server) return { release: () => release(server, folder) };
+    if (isTaken()) return undefined;
+    // A killed instance left its socket. Of several launches that find it, one at a time looks again and clears it away.
+    if (enterClearing(folder)) {
+      try {
+        if (isTaken()) return undefined;
+        rmSync(join(folder, SOCKET), { force: true });
+      } finally {
+        rmSync(join(folder, CLEARING), { recursive: true, force: true });
+      }
+    } else pause(50);
+  }
+}
+
+/** Undefined when the place is taken: by a living process, or by what a killed one left. */
+function listen(folder: string, onLaunch: (args: string[]) => void): Server | undefined {
+  const server = createServer({ allowHalfOpen: true }, (socket) => {
+    const parts: Buffer[] = [];
+    socket.on("error", () => {});
+    socket.on("data", (data) => parts.push(data));
+    socket.on("end", () => {
+      socket.end("taken");
+      onLaunch(JSON.parse(Buffer.concat(parts).toString()));
+    });
+  });
+  server.on("error", () => {});
+  inFolder(folder, () => server.listen(socketPath(folder)));
+  // A pipe is bound by the time `listen` returns; only the failure is told later.
+  if (!server.listening) return undefined;
+  server.unref();
+  return server;
+}
+
+/** Another process does it, because this one has to know before it goes on. */
+function handOver(folder: string, args: string[], timeoutMs: number): "taken" | "nobody there" {
+  const program = fileURLToPath(new URL("./handOver.mjs", import.meta.url));
+  const { status } = spawnSync(process.execPath, [program, socketPath(folder), String(timeoutMs)], {
+    cwd: folder,
+    input: JSON.stringify(args),
+    windowsHide: true,
+  });
+  if (status === 0) return "taken";
+  if (status === NOBODY_THERE) return "nobody there";
+  throw new Error("The application is already running, but it doesn't answer. End it first, then start it again.");
+}
+
+function enterClearing(folder: string): boolean {
+  const marker = join(folder, CLEARING);
+  try {
+    mkdirSync(marker);
+    return true;
+  } catch {
+    // Whoever was killed in the middle of it doesn't keep it for ever.
+    const since = statSync(marker, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
+    if (Date.now() - since > 30_000) rmSync(marker, { recursive: true, force: true });
+    return false;
+  }
+}
+
+const pause = (duration: number): void => void Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, duration);
+
+function release(server: Server, folder: string) {
+  if (process.platform !== "win32") rmSync(join(folder, SOCKET), { force: true });
+  server.close();
+}
+
+/** The path of a socket may have only about a hundred characters, so it is named from within its folder. */
+const socketPath = (folder: string): string =>
+  process.platform === "win32" ? `\\\\.\\pipe\\${folder.replaceAll(/[\\/:]/g, "-")}` : SOCKET;
+
+function inFolder(folder: string, work: () => void) {
+  const before = process.cwd();
+  process.chdir(folder);
+  try {
+    work();
+  } finally {
+    process.chdir(before);
+  }
+}
