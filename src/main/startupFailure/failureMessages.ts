@@ -1,0 +1,39 @@
+export const FAILURE_TITLE = "Corvane Studio could not start";
+
+export interface StartupFailure {
+  error: unknown;
+  userDataPath: string;
+}
+
+export const startupFailureMessage = (failure: StartupFailure): string => paragraphs(whatFailed(failure));
+
+export const startupUpdateMessage = (failure: StartupFailure, version: string): string =>
+  paragraphs([
+    ...whatFailed(failure),
+    `Corvane Studio ${version} is available and may fix this. Install it now? ` +
+      "Corvane Studio downloads the update, then restarts.",
+  ]);
+
+/** `siteUrl` is empty where no web site is set. */
+export function startupUpdateFailedMessage(
+  failure: StartupFailure,
+  { version, installError, siteUrl }: { version: string; installError: unknown; siteUrl: string },
+): string {
+  const site = URL.parse(siteUrl)?.host;
+  const advice = site ? ` Download the latest version from ${site}.` : "";
+  return paragraphs([
+    ...whatFailed(failure),
+    `Corvane Studio ${version} could not be installed (${textOf(installError)}).${advice}`,
+  ]);
+}
+
+const whatFailed = ({ error, userDataPath }: StartupFailure): string[] => [
+  `Error: ${textOf(error)}`,
+  `Data folder: ${userDataPath}`,
+  "If the error names this folder, check that it exists and that security software or folder protection lets " +
+    "Corvane Studio write to it, then open Corvane Studio again.",
+];
+
+const textOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+const paragraphs = (texts: string[]): string => texts.join("\n\n");

@@ -1,0 +1,5 @@
+export * from "./registerWhatsNewIpc.ts";
+export * from "./releaseNotes.ts";
+export * from "./siteAddress.ts";
+export * from "./whatsNewContent.ts";
+export * from "./whatsNewDocuments.ts";

@@ -1,0 +1,22 @@
+import type { Desktop, PageRequest } from "@corvane/desktop";
+import { developmentBaseUrlOverride, resolveWhatsNewBaseUrl } from "./siteAddress.ts";
+import { loadWhatsNewContent } from "./whatsNewContent.ts";
+
+export interface WhatsNewChannelOptions {
+  desktop: Pick<Desktop, "app" | "requests">;
+  assertTrustedSender: (request: PageRequest) => void;
+  /** The makers' web site; empty where none is set. */
+  siteUrl: string;
+}
+
+export function registerWhatsNewIpc({ desktop, assertTrustedSender, siteUrl }: WhatsNewChannelOptions): void {
+  const { app, requests } = desktop;
+  requests.handle("whats-new/load", (request) => {
+    assertTrustedSender(request);
+    const developmentUrl = developmentBaseUrlOverride(app);
+    return loadWhatsNewContent(app.version, {
+      baseUrl: resolveWhatsNewBaseUrl(siteUrl, developmentUrl),
+      previewInDevelopment: developmentUrl !== undefined,
+    });
+  });
+}
