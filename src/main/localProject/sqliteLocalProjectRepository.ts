@@ -1,15 +1,7 @@
-import { hasPendingLocalWork } from "./repository/operationLog.ts";
-import { seedProjectState, seedProjectStateIfAbsent } from "./repository/projectSeed.ts";
-import { getProjectState } from "./repository/projectState.ts";
 import { close, getProjectsBaseDir, LocalProjectStore, type LocalProjectStoreOptions } from "./repository/store.ts";
+import { PAGE_OPERATIONS, SERVICE_OPERATIONS } from "./storeOperations.ts";
 
-type Rest<Operation> = Operation extends (store: LocalProjectStore, ...args: infer Args) => unknown ? Args : never;
-
-/**
- * Every operation of the store as a method. Those behind a channel answer later, so that they behave alike wherever they
- * are called from.
- */
-export class SqliteLocalProjectRepository {
+class OpenRepository {
   readonly store: LocalProjectStore;
 
   constructor(dbPath: string, options?: LocalProjectStoreOptions) {
@@ -23,20 +15,46 @@ export class SqliteLocalProjectRepository {
   close(): void {
     close(this.store);
   }
-
-  async seedProjectState(...args: Rest<typeof seedProjectState>) {
-    return seedProjectState(this.store, ...args);
-  }
-
-  async seedProjectStateIfAbsent(...args: Rest<typeof seedProjectStateIfAbsent>) {
-    return seedProjectStateIfAbsent(this.store, ...args);
-  }
-
-  async getProjectState(...args: Rest<typeof getProjectState>) {
-    return getProjectState(this.store, ...args);
-  }
-
-  async hasPendingLocalWork(...args: Rest<typeof hasPendingLocalWork>) {
-    return hasPendingLocalWork(this.store, ...args);
-  }
 }
+
+type PageOperations = typeof PAGE_OPERATIONS;
+type ServiceOperations = typeof SERVICE_OPERATIONS;
+type ArgumentsOf<Operation> = Operation extends (store: LocalProjectStore, ...args: infer Args) => unknown
+  ? Args
+  : never;
+
+/** Every operation, without the store that it takes first. */
+type OperationMethods = {
+  [Name in keyof PageOperations]: (
+    ...args: ArgumentsOf<PageOperations[Name]>
+  ) => Promise<Awaited<ReturnType<PageOperations[Name]>>>;
+} & {
+  [Name in keyof ServiceOperations]: (
+    ...args: ArgumentsOf<ServiceOperations[Name]>
+  ) => ReturnType<ServiceOperations[Name]>;
+};
+
+type Operation = (store: LocalProjectStore, ...args: unknown[]) => unknown;
+
+for (const [name, operation] of Object.entries(SERVICE_OPERATIONS as Record<string, Operation>)) {
+  addMethod(name, function (...args) {
+    return operation(this.store, ...args);
+  });
+}
+// The page waits for its answers in any case, so these behave alike wherever they are called from.
+for (const [name, operation] of Object.entries(PAGE_OPERATIONS as Record<string, Operation>)) {
+  addMethod(name, async function (...args) {
+    return operation(this.store, ...args);
+  });
+}
+
+function addMethod(name: string, method: (this: OpenRepository, ...args: unknown[]) => unknown): void {
+  Object.defineProperty(OpenRepository.prototype, name, { value: method, configurable: true, writable: true });
+}
+
+/** The open store with its operations as methods. */
+export type SqliteLocalProjectRepository = OpenRepository & OperationMethods;
+export const SqliteLocalProjectRepository = OpenRepository as new (
+  dbPath: string,
+  options?: LocalProjectStoreOptions,
+) => SqliteLocalProjectRepository;

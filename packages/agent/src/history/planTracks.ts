@@ -1,16 +1,20 @@
 import {
   type Defaults,
-  installedEffects,
+  indexById,
   normalizeDisplayName,
+  readEffects,
   TRACK_GROUPS,
   type TrackRecord,
   threeWay,
   withTrackDefaults,
 } from "@corvane/project-ops";
 import { planEntities, type RestoreStep, type Wanted } from "./planEntities.ts";
-import { onPresentChain } from "./presentEffectChain.ts";
+import { restoreEffects } from "./restoreEffects.ts";
+
+const PLAIN_GROUPS = TRACK_GROUPS.filter(({ isDeep }) => !isDeep);
 
 export function planTracks({ live, from, to, tally }: RestoreStep, defaults: Defaults): Wanted<TrackRecord> {
+  const present = indexById(live.tracks);
   const returning: TrackRecord[] = [];
   const wanted = planEntities<TrackRecord>(
     {
@@ -19,15 +23,15 @@ export function planTracks({ live, from, to, tally }: RestoreStep, defaults: Def
       from: Object.values(from.tracks).map(readTrack),
       to: Object.values(to.tracks).map(readTrack),
       merge: (current, expected, target) => {
-        const step = onPresentChain(installedEffects(current.effects), {
-          from: installedEffects(expected.effects),
-          to: installedEffects(target.effects),
-        });
-        const [earlier, later] = [
-          { ...expected, effects: step.from },
-          { ...target, effects: step.to },
-        ];
-        return threeWay<TrackRecord>(current, earlier, later, TRACK_GROUPS, tally, defaults);
+        const { id } = current;
+        const merged = threeWay(current, expected, target, PLAIN_GROUPS, tally, defaults);
+        const effects = restoreEffects(
+          present.get(id)?.effects,
+          from.tracks[id]?.effects,
+          to.tracks[id]?.effects,
+          tally,
+        );
+        return { ...merged, effects };
       },
       recreate: ({ id }) => {
         returning.push(to.tracks[id]!);
@@ -51,7 +55,7 @@ export function planTracks({ live, from, to, tally }: RestoreStep, defaults: Def
 
 /** What removed effects left behind is no change, nor is a default that is written out. */
 function readTrack(track: TrackRecord): TrackRecord {
-  return { ...withTrackDefaults(track), effects: installedEffects(track.effects) };
+  return { ...withTrackDefaults(track), effects: readEffects(track.effects) };
 }
 
 export function trackNameKey({ name }: TrackRecord): string {

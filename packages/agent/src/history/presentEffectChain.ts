@@ -1,5 +1,4 @@
-import type { InstalledEffects } from "@corvane/project-ops";
-import { valuesEqual } from "@corvane/project-ops";
+import { type InstalledEffects, type Tally, valuesEqual } from "@corvane/project-ops";
 
 interface EffectStep {
   readonly from: InstalledEffects;
@@ -8,16 +7,19 @@ interface EffectStep {
 
 /**
  * The step as if it had been made on the chain that is there now. An effect that someone else has added or removed since
- * must not keep the step's own effects from coming back or going.
+ * must not keep the step's own effects from coming back or going, and one that someone else has put back is theirs.
  */
-export function onPresentChain(live: InstalledEffects, { from, to }: EffectStep): EffectStep {
+export function onPresentChain(live: InstalledEffects, { from, to }: EffectStep, tally: Tally): EffectStep {
   const [present, earlier, later] = [live.insertOrder, from.insertOrder, to.insertOrder];
   const removed = earlier.filter((kind) => !later.includes(kind));
-  const added = later.filter((kind) => !earlier.includes(kind) && !present.includes(kind));
+  const added = later.filter((kind) => !earlier.includes(kind));
+  const theirs = added.filter((kind) => present.includes(kind));
+  tally.skipped += theirs.filter((kind) => !valuesEqual(live[kind], to[kind])).length;
+  const own = { ...to, ...Object.fromEntries(theirs.map((kind) => [kind, undefined])) };
   const isAsRecorded = valuesEqual(present, earlier) || valuesEqual(present, later);
-  if (isAsRecorded || removed.length + added.length === 0) return { from, to };
+  if (isAsRecorded || removed.length + added.length === 0) return { from, to: own };
 
   const insertOrder = present.filter((kind) => !removed.includes(kind));
-  for (const kind of added) insertOrder.splice(later.indexOf(kind), 0, kind);
-  return { from: { ...from, insertOrder: present }, to: { ...to, insertOrder } };
+  for (const kind of added) if (!theirs.includes(kind)) insertOrder.splice(later.indexOf(kind), 0, kind);
+  return { from: { ...from, insertOrder: present }, to: { ...own, insertOrder } };
 }

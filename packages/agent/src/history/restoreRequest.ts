@@ -2,6 +2,7 @@ import { metersEquivalent, parseMeterInfo, reencodeRavoscriptForTimeSignature } 
 import {
   applyProjectOperations,
   type EngineProjectSnapshot,
+  type EntitySnapshots,
   type HistoryStepBasis,
   indexById,
   mergeHistorySteps,
@@ -32,7 +33,7 @@ export function planRestoreRequest(
   if (bases.length === 0) return EMPTY_PLAN;
   const basis = mergeHistorySteps(bases);
   const plan = planHistoryRestore(basis, direction, live, { defaults, meterOf: normalizeHistoryMeter });
-  return relabelUnrestoredClips(relabelCreatedClips(plan), live);
+  return relabelUnrestoredClips(relabelCreatedClips(plan), live, direction === "undo" ? basis.after : basis.before);
 }
 
 /** Clips come back with their notes as the step knew them. */
@@ -47,23 +48,30 @@ function relabelCreatedClips(plan: HistoryRestorePlan): HistoryRestorePlan {
 }
 
 /** Clips that the plan leaves alone keep their notes where they are when it changes the meter. */
-function relabelUnrestoredClips(plan: HistoryRestorePlan, live: EngineProjectSnapshot): HistoryRestorePlan {
+function relabelUnrestoredClips(
+  plan: HistoryRestorePlan,
+  live: EngineProjectSnapshot,
+  { clips: leftByStep }: EntitySnapshots,
+): HistoryRestorePlan {
   const liveMeter = normalizeHistoryMeter(live.project.timeSignature);
   const meter = writtenMeter(plan.ops);
   if (meter === undefined || areEquivalent(meter, liveMeter)) return plan;
 
-  const rewritten = new Set(
+  const written = new Set(
     plan.ops.map((op) => (op.type === "clip.update" && op.patch.ravoscript !== undefined ? op.clipId : undefined)),
   );
   const clips = indexById(live.clips);
   // Asked of the engine, for a clip can also go with its track, or leave it before.
   const { snapshot } = applyProjectOperations(live, plan.ops, { guardPolicy: "latest" });
   const relabelled = snapshot.clips
-    .filter(({ id }) => clips.has(id) && !rewritten.has(id))
-    .map((clip) => ({ clip, ravoscript: reencode(clip.ravoscript, liveMeter, meter) }))
-    .filter(({ clip, ravoscript }) => ravoscript !== clip.ravoscript)
-    .map(({ clip, ravoscript }): ProjectOperation => {
-      return { type: "clip.update", clipId: clip.id, patch: { ravoscript, expectedVersion: clip.version } };
+    .filter(({ id }) => clips.has(id) && !written.has(id))
+    .flatMap(({ id, version, ravoscript }): ProjectOperation[] => {
+      const inNewMeter = reencode(ravoscript, liveMeter, meter);
+      if (inNewMeter === ravoscript) return [];
+      // What the step left in the one meter can be the very text that it found in the other.
+      const isAsFound = meter === plan.textMeter && leftByStep[id]?.ravoscript === ravoscript;
+      const patch = { ravoscript: isAsFound ? ravoscript : inNewMeter, expectedVersion: version };
+      return [{ type: "clip.update", clipId: id, patch }];
     });
   return { ...plan, ops: [...plan.ops, ...relabelled] };
 }

@@ -1,6 +1,7 @@
 // What of an entity counts when two of its states are compared: what a person would notice, however it is stored.
-import { withTrackDefaults } from "../trackDefaults.ts";
+
 import type { AutomationLaneRecord, ClipRecord, ProjectMetadataRecord, TrackRecord } from "../records.ts";
+import { withTrackDefaults } from "../trackDefaults.ts";
 import { readEffects } from "./effectReading.ts";
 import { withLastingTarget } from "./restoreLanes.ts";
 

@@ -1,6 +1,6 @@
-import { withTrackDefaults } from "../trackDefaults.ts";
 import { indexById } from "../projection.ts";
 import type { TrackRecord } from "../records.ts";
+import { withTrackDefaults } from "../trackDefaults.ts";
 import { findTrack } from "../workingSnapshot.ts";
 import { freeName, isRenamed, numberTakenNames, sharesName } from "./freeNames.ts";
 import { handOver } from "./freeSlots.ts";

@@ -5,7 +5,10 @@ import type { TrackRecord } from "../records.ts";
 /** The operations that bring back a deleted track, without its clips and lanes. */
 export function buildTrackCreateOps(track: TrackRecord): ProjectOperation[] {
   const { id, name, orderIndex, recordArmed, monitorEnabled, colorIndex, effects, instrumentSource } = track;
-  const mixer = pickDefined({ volume: track.volume, pan: track.pan, muted: track.muted, solo: track.solo });
+  const { volume, pan, muted, solo } = track;
+  // A new track takes a preset for its instrument when it is given no other.
+  const instrument = track.presetId && !track.instrumentId ? { instrumentId: null } : {};
+  const updates = pickDefined({ ...instrument, volume, pan, muted, solo });
   const created = pickDefined({
     id,
     name,
@@ -23,6 +26,6 @@ export function buildTrackCreateOps(track: TrackRecord): ProjectOperation[] {
   });
   return [
     { type: "track.create", track: created },
-    ...(Object.keys(mixer).length > 0 ? [{ type: "track.update", trackId: id, updates: mixer } as const] : []),
+    ...(Object.keys(updates).length > 0 ? [{ type: "track.update", trackId: id, updates } as const] : []),
   ];
 }

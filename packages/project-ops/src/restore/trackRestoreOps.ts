@@ -40,12 +40,16 @@ export function buildTrackRestoreOps(before: TrackRecord, after: TrackRecord): T
   }
 
   // Another instrument can have taken settings with it, so these are compared once it is there.
+  const sourceFault = (fault: string) =>
+    ({ supported: false, reason: `Cannot inverse instrumentSource change on track ${before.id}: ${fault}` }) as const;
   if (!valuesEqual(before.instrumentSource, reached.instrumentSource)) {
     if (!before.instrumentSource) {
-      const reason = `Cannot inverse instrumentSource change on track ${before.id}: before state is absent and cannot be exactly restored with supported ops`;
-      return { supported: false, reason };
+      return sourceFault("before state is absent and cannot be exactly restored with supported ops");
     }
     take(sourceRestore(before, reached));
+    if (!valuesEqual(before.instrumentSource, reached.instrumentSource)) {
+      return sourceFault("the instrument has no place for a sample in it");
+    }
   }
 
   if (!valuesEqual(installedEffects(before.effects), installedEffects(reached.effects))) {

@@ -1,7 +1,7 @@
-import { withTrackDefaults } from "../trackDefaults.ts";
 import type { EngineProjectSnapshot, TrackRecord } from "../records.ts";
 import { readEffects } from "../restore/effectReading.ts";
 import { withLastingTarget } from "../restore/restoreLanes.ts";
+import { withTrackDefaults } from "../trackDefaults.ts";
 
 /**
  * What a person made of the project: two snapshots with equal content are the same song. The order in which entities are

@@ -1,7 +1,11 @@
+import { randomUUID } from "node:crypto";
+import { findAssetRow } from "./assetRows.ts";
 import type { AssetTransferRow } from "./records/assetTransfer.ts";
+import { DEFAULT_MAX_ATTEMPTS } from "./records/outboxEntry.ts";
+import { statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 
-// The upload queue's part that others write, each within the caller's transaction.
+// The upload queue, as others use it within their own transactions.
 
 export interface UploadTransferInput {
   readonly projectId: string;
@@ -14,25 +18,86 @@ export interface UploadTransferInput {
 }
 
 /** Queues an asset that has no upload row yet. */
-export function insertUploadTransferTx(_store: LocalProjectStore, _input: UploadTransferInput): void {
-  throw new Error("not built yet");
+export function insertUploadTransferTx(store: LocalProjectStore, input: UploadTransferInput): void {
+  const { projectId, assetId, transferId = randomUUID(), tempRelativePath, finalRelativePath, now } = input;
+  statement(
+    store,
+    `INSERT INTO asset_transfers (
+       id, project_id, asset_id, direction, state, max_attempts, temp_relative_path, final_relative_path,
+       created_at, updated_at
+     ) VALUES (?, ?, ?, 'upload', 'pending', ${DEFAULT_MAX_ATTEMPTS}, ?, ?, ?, ?)`,
+  ).run(transferId, projectId, assetId, tempRelativePath, finalRelativePath, now, now);
 }
 
-/** Queues assets that were to stay on this device until now, in the order given. */
+export interface LocalAssetFile {
+  readonly assetId: string;
+  readonly localRelativePath: string;
+}
+
+/**
+ * Queues assets that the hosted service is to get and hasn't, in the order given: those that were to stay on this device
+ * until now, and those whose upload had come to an end.
+ */
 export function promoteLocalOnlyAssetUploadsTx(
-  _store: LocalProjectStore,
-  _projectId: string,
-  _assets: readonly { readonly assetId: string; readonly localRelativePath: string }[],
-  _now: number,
+  store: LocalProjectStore,
+  projectId: string,
+  assets: readonly LocalAssetFile[],
+  now: number,
 ): void {
-  throw new Error("not built yet");
+  for (const { assetId, localRelativePath } of assets) {
+    const finalRelativePath = localRelativePath.trim();
+    if (finalRelativePath === "" || findAssetRow(store, projectId, assetId)?.remote_state === "available") continue;
+    statement(
+      store,
+      `UPDATE project_assets SET remote_state = 'upload_pending', updated_at = ?
+       WHERE project_id = ? AND asset_id = ? AND remote_state NOT IN ('upload_pending', 'uploading')`,
+    ).run(now, projectId, assetId);
+    const upload = findUpload(store, projectId, assetId);
+    if (!upload) {
+      insertUploadTransferTx(store, { projectId, assetId, tempRelativePath: null, finalRelativePath, now });
+    } else if (upload.state !== "pending" && upload.state !== "active") {
+      resetFailedUploadTransfers(store, [upload], now);
+    }
+  }
 }
 
-/** Gives failed uploads all their tries again. Answers how many. */
+function findUpload(store: LocalProjectStore, projectId: string, assetId: string): AssetTransferRow | undefined {
+  const query = statement<AssetTransferRow>(
+    store,
+    "SELECT * FROM asset_transfers WHERE project_id = ? AND asset_id = ? AND direction = 'upload'",
+  );
+  return query.get(projectId, assetId);
+}
+
+/** Gives uploads that had come to an end all their tries again. Answers how many. */
 export function resetFailedUploadTransfers(
-  _store: LocalProjectStore,
-  _transfers: readonly Pick<AssetTransferRow, "id" | "project_id" | "asset_id">[],
-  _now: number,
+  store: LocalProjectStore,
+  transfers: readonly Pick<AssetTransferRow, "id" | "project_id" | "asset_id">[],
+  now: number,
 ): number {
-  throw new Error("not built yet");
+  const distinct = new Map(transfers.map((transfer) => [transfer.id, transfer]));
+  for (const { id, project_id, asset_id } of distinct.values()) {
+    statement(
+      store,
+      `UPDATE asset_transfers SET state = 'pending', attempt_count = 0, last_error = NULL, next_attempt_at = NULL,
+         resumable_upload_id = NULL, updated_at = ?
+       WHERE id = ?`,
+    ).run(now, id);
+    statement(
+      store,
+      `UPDATE project_assets SET remote_state = 'upload_pending', updated_at = ?
+       WHERE project_id = ? AND asset_id = ? AND remote_state <> 'available' AND storage_mode = 'collected'
+         AND local_state = 'present'`,
+    ).run(now, project_id, asset_id);
+  }
+  return distinct.size;
+}
+
+/** The hosted service has the asset, however it came by it. */
+export function completeUploadTx(store: LocalProjectStore, projectId: string, assetId: string, now: number): void {
+  statement(
+    store,
+    `UPDATE asset_transfers SET state = 'completed', updated_at = ?
+     WHERE project_id = ? AND asset_id = ? AND direction = 'upload'`,
+  ).run(now, projectId, assetId);
 }

@@ -1,18 +1,6 @@
-import type { EngineProjectSnapshot } from "@corvane/project-ops";
+import type { ConflictContext } from "@corvane/agent";
 import { statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
-
-/** Why a project's local work can't be carried on on top of the hosted service's history. */
-export interface ConflictContext {
-  /** What the service had at that point. */
-  readonly snapshot?: EngineProjectSnapshot;
-  readonly project?: unknown;
-  readonly conflictedClientOpIds: readonly string[];
-  readonly reason: string;
-  readonly occurredAt: number;
-  /** The service's history itself can't be replayed here: only a successful reseed lifts this. */
-  readonly syncBlocked?: "cloud_history_needs_repair";
-}
 
 export const CLOUD_HISTORY_REPAIR_REASON = "cloud history needs repair";
 
@@ -23,6 +11,39 @@ export function readConflictContext(store: LocalProjectStore, projectId: string)
   );
   const row = query.get(projectId);
   return row ? JSON.parse(row.context_json) : null;
+}
+
+export { clearConflictContext as clearConflict, readConflictContext as getConflictContext };
+
+/** Notes a conflict that affects all local work that the hosted service doesn't have. */
+export function setConflictContext(store: LocalProjectStore, projectId: string, context: ConflictContext): void {
+  const unsettled = statement<{ id: string }>(
+    store,
+    `SELECT id FROM project_operation_log WHERE project_id = ? AND status IN ('pending', 'conflict')
+     ORDER BY local_sequence`,
+  );
+  const affected = unsettled.all(projectId).map(({ id }) => id);
+  writeConflictContext(store, projectId, context, affected);
+}
+
+/** Keeps what is known of a conflict besides. */
+export function blockProjectSync(store: LocalProjectStore, projectId: string, occurredAt: number): void {
+  const context = {
+    conflictedClientOpIds: [],
+    ...readConflictContext(store, projectId),
+    reason: CLOUD_HISTORY_REPAIR_REASON,
+    occurredAt,
+    syncBlocked: "cloud_history_needs_repair",
+  } as const;
+  writeConflictContext(store, projectId, context, readAffectedOperationIds(store, projectId));
+}
+
+function readAffectedOperationIds(store: LocalProjectStore, projectId: string): string[] {
+  const query = statement<{ affected_operation_ids_json: string }>(
+    store,
+    "SELECT affected_operation_ids_json FROM project_conflicts WHERE project_id = ?",
+  );
+  return JSON.parse(query.get(projectId)?.affected_operation_ids_json ?? "[]");
 }
 
 /** A stored sync block outlives whatever context is written over it. */

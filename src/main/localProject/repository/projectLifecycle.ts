@@ -35,3 +35,23 @@ export function projectDefersAssetUploadTx(store: LocalProjectStore, projectId: 
 export function isCloudOutboxDrainable(entry: Pick<CatalogEntry, "lifecycle"> | null): boolean {
   return entry === null || entry.lifecycle === "cloud_backed";
 }
+
+/**
+ * Writes what a publication makes of a project, within the caller's transaction. The user may have archived the project
+ * while the publication went on: then it stays archived, and has this lifecycle when it is reopened.
+ */
+export function writePublicationLifecycleTx(
+  store: LocalProjectStore,
+  projectId: string,
+  lifecycle: CatalogLifecycle,
+  now: number,
+): void {
+  statement(
+    store,
+    `UPDATE local_project_catalog SET
+       lifecycle = CASE lifecycle WHEN 'archived' THEN lifecycle ELSE @lifecycle END,
+       archived_from_lifecycle = CASE lifecycle WHEN 'archived' THEN @lifecycle END,
+       updated_at = @now
+     WHERE project_id = @projectId`,
+  ).run({ projectId, lifecycle, now });
+}

@@ -1,7 +1,20 @@
-import { type ConflictContext, clearConflictContext, writeConflictContext } from "./conflictContext.ts";
+import type { ConflictContext } from "@corvane/agent";
+import type { EngineProjectSnapshot } from "@corvane/project-ops";
+import { clearConflictContext, writeConflictContext } from "./conflictContext.ts";
 import { hasConflictedOperations } from "./operationLog.ts";
+import type { ReplayResult } from "./replay.ts";
 import { statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
+
+export function conflictOfReplay(
+  confirmed: EngineProjectSnapshot,
+  { operation: { clientOpId }, message }: NonNullable<ReplayResult["failed"]>,
+  defaultReason: string,
+  occurredAt: number,
+): ConflictContext {
+  const conflictedClientOpIds = clientOpId ? [clientOpId] : [];
+  return { snapshot: confirmed, conflictedClientOpIds, reason: message || defaultReason, occurredAt };
+}
 
 /** Notes that a pending entry no longer applies. The entry waits until the conflict is settled. */
 export function persistConflict(

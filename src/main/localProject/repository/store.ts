@@ -34,6 +34,8 @@ export class LocalProjectStore {
     try {
       assertProfileNotNewer(this.db);
       this.db.pragma("journal_mode = WAL");
+      // An edit that was answered has to outlast a power cut too; in this mode, less would leave that to chance.
+      this.db.pragma("synchronous = FULL");
       this.db.pragma("foreign_keys = ON");
       this.db.pragma("busy_timeout = 5000");
       for (const table of CREATE_TABLES) this.db.exec(table);

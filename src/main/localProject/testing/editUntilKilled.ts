@@ -1,24 +1,12 @@
-// Edits the project in the database that it is given, without end, and says after each edit which generation it made.
+// Edits the project in the database that it is given, without end, from the edit of the given number on. Says each edit's
+// number once it has its answer.
 import { writeSync } from "node:fs";
-import { seedProjectState } from "../repository/projectSeed.ts";
-import { readProjectState, writeWorkingSnapshot } from "../repository/projectStateRows.ts";
-import { inTransaction } from "../repository/statement.ts";
 import { LocalProjectStore } from "../repository/store.ts";
-import { insertLogEntry, PROJECT_ID, testClip, testId, testSnapshot } from "./projects.ts";
+import { applyEditNumber } from "./editStream.ts";
 
-const store = new LocalProjectStore(process.argv[2] as string);
-const clips = Array.from({ length: 300 }, (_, index) => testClip({ id: testId(100 + index) }));
-let state = readProjectState(store, PROJECT_ID) ?? seedProjectState(store, testSnapshot({ clips }));
-
-for (;;) {
-  const edit = state.workingGeneration + 1;
-  const changed = state.workingSnapshot.clips.map((clip, index) =>
-    index === edit % clips.length ? { ...clip, name: "la ".repeat(edit % 90) } : clip,
-  );
-  state = inTransaction(store, () => {
-    insertLogEntry(store, { clientOpId: `edit ${edit}`, status: "confirmed" });
-    const project = { ...state.workingSnapshot.project, tempo: edit };
-    return writeWorkingSnapshot(store, state, { ...state.workingSnapshot, project, clips: changed }, edit);
-  });
-  writeSync(1, `${state.workingGeneration}\n`);
+const [dbPath, first] = process.argv.slice(2) as [string, string];
+const store = new LocalProjectStore(dbPath);
+for (let number = Number(first); ; number += 1) {
+  applyEditNumber(store, number);
+  writeSync(1, `${number}\n`);
 }

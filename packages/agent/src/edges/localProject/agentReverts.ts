@@ -1,0 +1,83 @@
+import type { ProjectProjectionPatch, WorkingGeneration } from "@corvane/project-ops";
+import { z } from "zod";
+import { idSchema } from "../edge.ts";
+import type { AgentRun } from "./agentRuns.ts";
+import type { EdgeInput } from "./argumentRules.ts";
+import type { ProjectedOutcome } from "./projectState.ts";
+
+/** Guarded: stops where the user has changed since what the agent did. */
+export const revertMode = z.enum(["guarded", "force"]);
+export type AgentRevertMode = z.infer<typeof revertMode>;
+
+export const revertInput = z.object({
+  projectId: idSchema,
+  /** The client operation ids of the mutations to take back, the newest first. */
+  canonicalReceiptReferences: z.array(z.string()),
+  /** The revert's own. */
+  clientOpId: idSchema,
+  mode: revertMode,
+});
+export type AgentRevertRequest = EdgeInput<typeof revertInput>;
+
+export interface RevertedEntity {
+  readonly entityType: "track" | "clip" | "automation_lane" | "project";
+  readonly entityId: string;
+}
+
+export interface AgentRevertCommitted {
+  readonly status: "reverted";
+  readonly revertedReceiptReferences: readonly string[];
+  readonly affectedEntities: readonly RevertedEntity[];
+  /** Null when a repeated revert was recorded by an older program. */
+  readonly resultingWorkingGeneration: WorkingGeneration | null;
+  readonly localOperationId: string;
+  readonly forced: boolean;
+  /** True when the request had been carried out before; it then comes without transition and patch. */
+  readonly idempotent: boolean;
+  readonly transition?: ProjectedOutcome["transition"];
+  readonly patch?: ProjectProjectionPatch;
+}
+
+/** Nothing was written. */
+export interface AgentRevertConflict {
+  readonly status: "conflict";
+  /** Where the revert stopped. */
+  readonly receiptReference: string;
+  readonly conflicts: readonly RevertedEntity[];
+  /** What all the requested mutations touched. */
+  readonly affectedEntities: readonly RevertedEntity[];
+}
+
+export type AgentRevertResult =
+  | AgentRevertCommitted
+  | AgentRevertConflict
+  /** An earlier revert with this client operation id was discarded. */
+  | { readonly status: "retired"; readonly clientOpId: string };
+
+/** Puts another text in the place of a message that the user sent, and drops what followed it. */
+export const historicalEditInput = z.object({
+  projectId: idSchema,
+  chatId: idSchema,
+  targetUserMessageId: idSchema,
+  replacementText: z.string(),
+  newUserMessageId: idSchema,
+  /** Of the run that answers the new text. A repeated request carries the same one. */
+  runId: idSchema,
+  /** What becomes of the changes that the agent made in the dropped answers. */
+  mode: z.enum(["keep", ...revertMode.options]),
+  /** The revert's; needed when there is something to take back. */
+  clientOpId: idSchema.optional(),
+});
+export type HistoricalEditRequest = EdgeInput<typeof historicalEditInput>;
+
+export type HistoricalEditResult =
+  | {
+      readonly status: "prepared";
+      /** All that the chat holds now. */
+      readonly messages: readonly unknown[];
+      readonly run: AgentRun;
+      readonly revert?: AgentRevertCommitted;
+      /** What a repeated request had been carried out with, where that is another mode than the one asked for. */
+      readonly committedMode?: HistoricalEditRequest["mode"];
+    }
+  | { readonly status: "conflict"; readonly conflict: AgentRevertConflict };

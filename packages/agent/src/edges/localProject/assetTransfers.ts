@@ -1,0 +1,43 @@
+import { z } from "zod";
+import { channel, edgeEvent } from "../edge.ts";
+import type { EdgeInput } from "./argumentRules.ts";
+import { assetRemoteStateSchema } from "./assets.ts";
+
+export const assetTransferConfigurationSchema = z.object({
+  /** The hosted service's. The user's sign-in goes along with what is asked there. */
+  apiBaseUrl: z.string(),
+});
+export type AssetTransferConfiguration = EdgeInput<typeof assetTransferConfigurationSchema>;
+
+export const transferChannels = {
+  configureAssetTransfers: channel<[configuration: AssetTransferConfiguration], void>({
+    name: "localproject/configure-asset-transfers",
+    args: z.tuple([assetTransferConfigurationSchema]),
+  }),
+};
+
+export const assetTransferProgressSchema = z.object({
+  projectId: z.string(),
+  assetId: z.string(),
+  direction: z.enum(["upload", "download"]),
+  remoteState: assetRemoteStateSchema.optional(),
+  bytesTransferred: z.number(),
+  byteLength: z.number(),
+  transferState: z.enum(["pending", "active", "completed", "failed"]),
+});
+export type AssetTransferProgress = EdgeInput<typeof assetTransferProgressSchema>;
+
+export const assetTransferCompleteSchema = z.object({ projectId: z.string() });
+export type AssetTransferComplete = EdgeInput<typeof assetTransferCompleteSchema>;
+
+export const localProjectEvents = {
+  assetTransferProgress: edgeEvent<AssetTransferProgress>({
+    name: "localproject/asset-transfer-progress",
+    payload: assetTransferProgressSchema,
+  }),
+  /** After every transfer that has reached its end. */
+  assetTransferComplete: edgeEvent<AssetTransferComplete>({
+    name: "localproject/asset-transfer-complete",
+    payload: assetTransferCompleteSchema,
+  }),
+};

@@ -1,0 +1,126 @@
+import type { ProjectProjectionChange } from "@corvane/project-ops";
+import { z } from "zod";
+import { channel, confirmedRevisionSchema, idSchema } from "../edge.ts";
+import {
+  deepCheckOperations,
+  type EdgeInput,
+  metadataSchema,
+  operationsSchema,
+  snapshotSchema,
+} from "./argumentRules.ts";
+import type { ConflictContext } from "./conflicts.ts";
+import { confirmNotContiguous, confirmStatusConflict, replayGeneratedIds } from "./failures.ts";
+import {
+  type OutboxClaim,
+  type OutboxJoinRow,
+  type OutboxState,
+  type OutboxTombstone,
+  outboxStateSchema,
+  tombstoneSchema,
+} from "./outbox.ts";
+import type { ProjectedOutcome, WithoutState } from "./projectState.ts";
+
+/** How the hosted service's word came. */
+export const remoteSourceSchema = z.enum(["http", "realtime"]);
+
+/** One revision of the hosted service. Without operations but with a snapshot it is the service's whole project. */
+export const remoteCatchUpOperation = z.object({
+  revision: confirmedRevisionSchema,
+  clientOpId: z.string().optional(),
+  ops: operationsSchema,
+  source: remoteSourceSchema,
+  metadata: metadataSchema.optional(),
+  occurredAt: z.number().optional(),
+  entityBootstrapSnapshot: snapshotSchema.optional(),
+});
+export type RemoteCatchUpOperation = EdgeInput<typeof remoteCatchUpOperation>;
+
+export const applyRemoteCatchUpInput = z.object({ projectId: idSchema, operations: z.array(remoteCatchUpOperation) });
+export type ApplyRemoteCatchUpInput = EdgeInput<typeof applyRemoteCatchUpInput>;
+
+/** The hosted service has accepted an operation of this device. */
+export const confirmOperationInput = z.object({
+  projectId: idSchema,
+  clientOpId: idSchema,
+  remoteRevision: confirmedRevisionSchema,
+  ops: operationsSchema,
+  source: remoteSourceSchema,
+  metadata: metadataSchema.optional(),
+});
+export type ConfirmOperationInput = EdgeInput<typeof confirmOperationInput>;
+
+/** Local work that had nothing left to apply to, since others deleted what it changed. */
+export interface DroppedOperation {
+  /** Of an entry without one, the entry's own id. */
+  readonly clientOpId: string;
+  readonly entityKinds: readonly ("track" | "clip" | "automationLane" | "effect" | "automationPoint")[];
+}
+
+export interface ConfirmOperationOutcome extends ProjectedOutcome, ProjectProjectionChange {
+  /** True when the operation had been confirmed before and nothing was written. */
+  readonly duplicate: boolean;
+  readonly droppedOperations?: readonly DroppedOperation[];
+}
+
+export interface RemoteCatchUpOutcome extends ProjectedOutcome, ProjectProjectionChange {
+  readonly appliedCount: number;
+  readonly droppedOperations?: readonly DroppedOperation[];
+  /** Operations of this device that were among the service's. */
+  readonly confirmedClientOpIds?: readonly string[];
+  /** Why local work couldn't be carried over. */
+  readonly replayConflict?: ConflictContext;
+}
+
+export const syncChannels = {
+  applyRemoteCatchUp: channel<[input: ApplyRemoteCatchUpInput], WithoutState<RemoteCatchUpOutcome>>({
+    name: "localproject/apply-remote-catch-up",
+    args: z.tuple([applyRemoteCatchUpInput]),
+    failures: [replayGeneratedIds, confirmNotContiguous],
+    deepCheck({ operations }) {
+      for (const { ops } of operations) deepCheckOperations(ops);
+    },
+  }),
+  confirmOperation: channel<[input: ConfirmOperationInput], WithoutState<ConfirmOperationOutcome>>({
+    name: "localproject/confirm-operation",
+    args: z.tuple([confirmOperationInput]),
+    failures: [replayGeneratedIds, confirmStatusConflict, confirmNotContiguous],
+    deepCheck: ({ ops }) => deepCheckOperations(ops),
+  }),
+  claimNextOutboxEntry: channel<[projectId: string, now?: number], OutboxClaim | null>({
+    name: "localproject/claim-next-outbox-entry",
+    args: z.tuple([idSchema, z.number().optional()]),
+  }),
+  listOutboxEntries: channel<[projectId: string, states?: readonly OutboxState[]], OutboxJoinRow[]>({
+    name: "localproject/list-outbox-entries",
+    args: z.tuple([idSchema, z.array(outboxStateSchema).optional()]),
+  }),
+  getOutboxEntry: channel<[clientOpId: string], OutboxJoinRow | null>({
+    name: "localproject/get-outbox-entry",
+    args: z.tuple([idSchema]),
+  }),
+  scheduleOutboxRetry: channel<[clientOpId: string, error: string, nextAttemptAt: number], void>({
+    name: "localproject/schedule-outbox-retry",
+    args: z.tuple([idSchema, z.string(), z.number()]),
+  }),
+  markOutboxDead: channel<[clientOpId: string, error: string], void>({
+    name: "localproject/mark-outbox-dead",
+    args: z.tuple([idSchema, z.string()]),
+  }),
+  markOutboxConflict: channel<[clientOpId: string, error: string], void>({
+    name: "localproject/mark-outbox-conflict",
+    args: z.tuple([idSchema, z.string()]),
+  }),
+  markOutboxTombstoned: channel<[clientOpId: string, tombstone: OutboxTombstone], void>({
+    name: "localproject/mark-outbox-tombstoned",
+    args: z.tuple([idSchema, tombstoneSchema]),
+  }),
+  releaseSyncingOutboxEntry: channel<[clientOpId: string], void>({
+    name: "localproject/release-syncing-outbox-entry",
+    args: z.tuple([idSchema]),
+  }),
+  /** For when nothing is being sent yet. Answers how many entries had been left in between. */
+  recoverSyncingOutboxToPending: channel<[], number>({
+    name: "localproject/recover-syncing-outbox-to-pending",
+    args: z.tuple([]),
+  }),
+};

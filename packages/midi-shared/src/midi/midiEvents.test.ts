@@ -1,0 +1,101 @@
+import * as fc from "fast-check";
+import { type MidiData, parseMidi, writeMidi } from "midi-file";
+import { expect, test } from "vitest";
+import { type MidiEvent, readMidiEvents } from "./midiEvents.ts";
+import { chunk, midiBytes, note, track } from "./testing/midiBytes.ts";
+
+test("reads what another program has written", async () => {
+  const byte = fc.nat(127);
+  const channelEvent = <Fields extends object>(
+    type: string,
+    fields: { [Key in keyof Fields]: fc.Arbitrary<Fields[Key]> },
+  ) => fc.record({ deltaTime: fc.nat(300_000), type: fc.constant(type), channel: fc.nat(2), ...fields });
+  const event = fc.oneof(
+    channelEvent("noteOn", { noteNumber: byte, velocity: fc.integer({ min: 1, max: 127 }) }),
+    channelEvent("noteOff", { noteNumber: byte, velocity: byte }),
+    channelEvent("controller", { controllerType: byte, value: byte }),
+    channelEvent("programChange", { programNumber: byte }),
+    channelEvent("channelAftertouch", { amount: byte }),
+    channelEvent("pitchBend", { value: fc.integer({ min: -8192, max: 8191 }) }),
+    channelEvent("sysEx", { data: fc.array(byte, { maxLength: 200 }) }),
+    channelEvent("setTempo", { microsecondsPerBeat: fc.nat(2 ** 24 - 1) }),
+  );
+  await fc.assert(
+    fc.property(fc.array(fc.array(event), { maxLength: 3 }), (tracks) => {
+      const header = { format: 1, numTracks: tracks.length, ticksPerBeat: 480 };
+      const bytes = Uint8Array.from(
+        writeMidi({ header, tracks } as MidiData, { running: true, useByte9ForNoteOff: true }),
+      );
+      expect(readMidiEvents(bytes)).toEqual({ format: 1, ticksPerQuarter: 480, tracks: eventsOf(parseMidi(bytes)) });
+    }),
+  );
+});
+
+function eventsOf({ tracks }: MidiData): MidiEvent[][] {
+  return tracks.map((events) => {
+    let ticks = 0;
+    return events.flatMap((event): MidiEvent[] => {
+      ticks += event.deltaTime;
+      switch (event.type) {
+        case "setTempo":
+          return [{ type: "tempo", ticks, microsecondsPerQuarter: event.microsecondsPerBeat }];
+        case "noteOn": {
+          const { type, channel, noteNumber, velocity } = event;
+          return [{ type, ticks, channel, note: noteNumber, velocity }];
+        }
+        case "noteOff":
+          return [{ type: event.type, ticks, channel: event.channel, note: event.noteNumber }];
+        case "programChange":
+          return [{ type: event.type, ticks, channel: event.channel, program: event.programNumber }];
+        default:
+          return "channel" in event ? [{ type: "other", ticks, channel: event.channel }] : [];
+      }
+    });
+  });
+}
+
+const c4 = track(...note(0, 480, 60));
+const file = [...midiBytes([c4])];
+const header = file.slice(0, 14);
+
+test("reads past what is no concern of it", () => {
+  const { tracks } = readMidiEvents(midiBytes([c4]));
+  const longText = [0, 0xff, 0x01, 0x88, 0x80, 0x00, ...Array(2 ** 17).fill(0x41)];
+  const files = {
+    "a chunk before the track": [...header, ...chunk("XFIH", [1, 2, 3]), ...chunk("MTrk", c4)],
+    "padding behind the track's end": [...header, ...chunk("MTrk", [...c4, 0, 0, 0, 0])],
+    "padding behind the last track": [...file, 0, 0, 0],
+    "a text of 128 KB": [...header, ...chunk("MTrk", [...longText, ...c4])],
+    "no end of track": [...header, ...chunk("MTrk", c4.slice(0, -4))],
+    "a track more than announced": [...midiBytes([c4], { trackCount: 0 })],
+  };
+  for (const [what, bytes] of Object.entries(files)) {
+    expect(readMidiEvents(Uint8Array.from(bytes)).tracks, what).toEqual(tracks);
+  }
+});
+
+test("refuses a damaged file at once", () => {
+  const withTrack = (data: number[], length?: number) => [...header, ...chunk("MTrk", data, length)];
+  const files = {
+    nothing: [],
+    "a text": [...new TextEncoder().encode("Dear Sir or Madam")],
+    "a track too few": [...midiBytes([c4], { trackCount: 2 })],
+    "a track longer than the file": withTrack(c4, 2 ** 32 - 1),
+    "a track longer than its chunk": withTrack(c4, 4),
+    "a number without end": withTrack(Array(100_000).fill(0xff).with(0, 0x80)),
+    // Read as a signed number, the length is -16, and the same notes come again and again.
+    "a length below zero": withTrack([
+      0, 0x90, 60, 64, 96, 60, 0, 0, 60, 1, 0, 60, 0, 0, 0xf0, 0x8f, 0xff, 0xff, 0xff, 0x70,
+    ]),
+    "a text longer than the track": withTrack([0, 0xff, 0x03, 100, 0x41]),
+    "a note without a status": withTrack([0, 60, 100]),
+    "a status in the middle of a note": withTrack([0, 0x90, 60, 0x90, 60, 100]),
+    "an unknown status": withTrack([0, 0xf4, 1]),
+  };
+  for (const [what, bytes] of Object.entries(files)) {
+    expect(() => readMidiEvents(Uint8Array.from(bytes)), what).toThrow(/^Bad MIDI file: /);
+  }
+  for (let length = 0; length < file.length; length += 1) {
+    expect(() => readMidiEvents(Uint8Array.from(file.slice(0, length))), `${length} bytes`).toThrow("Bad MIDI file");
+  }
+});

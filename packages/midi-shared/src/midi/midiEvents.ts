@@ -1,0 +1,174 @@
+import { ByteReader, badMidiFile } from "./byteReader.ts";
+
+// From the bytes of a Standard MIDI File to what its tracks play. The library that the tests write their files with could
+// take the bytes apart too, but a damaged length sends it into an endless loop, and the whole page or worker with it.
+
+export interface MidiFileContent {
+  readonly format: number;
+  /** Absent when the file counts film frames. */
+  readonly ticksPerQuarter: number | undefined;
+  readonly tracks: readonly MidiTrack[];
+}
+
+/** All lists are in the order of the file. Channels count from 0, as there. */
+export interface MidiTrack {
+  /** The first name that the track gives itself, in whatever encoding. */
+  readonly name: Uint8Array | undefined;
+  /** Those that play or control anything. */
+  readonly channels: ReadonlySet<number>;
+  /** The first program of each channel that asks for one. */
+  readonly programs: ReadonlyMap<number, number>;
+  readonly notes: NoteEvents;
+  readonly tempos: readonly TempoEvent[];
+  readonly meters: readonly MeterEvent[];
+}
+
+/** Column by column: a file may have millions of them, and a record for each would take longer than all the rest. */
+export interface NoteEvents {
+  readonly ticks: Float64Array;
+  /** `noteKey` of each. */
+  readonly keys: Uint16Array;
+  /** 0 for a note-off. */
+  readonly velocities: Uint8Array;
+}
+
+interface TempoEvent {
+  readonly ticks: number;
+  readonly microsecondsPerQuarter: number;
+}
+
+interface MeterEvent {
+  readonly ticks: number;
+  readonly numerator: number;
+  readonly denominator: number;
+}
+
+const FIRST_STATUS = 0x80;
+const SYSTEM_EXCLUSIVE = 0xf0;
+const ESCAPE = 0xf7;
+const META = 0xff;
+
+// The upper half of a status byte. The lower one is the channel.
+const NOTE_OFF = 0x8;
+const NOTE_ON = 0x9;
+const PROGRAM_CHANGE = 0xc;
+const CHANNEL_PRESSURE = 0xd;
+const SYSTEM = 0xf;
+
+const TRACK_NAME = 0x03;
+const END_OF_TRACK = 0x2f;
+const TEMPO = 0x51;
+const METER = 0x58;
+
+export function readMidiEvents(bytes: Uint8Array): MidiFileContent {
+  const file = new ByteReader(bytes);
+  if (file.next(4) !== "MThd") throw badMidiFile("it doesn't begin like one");
+  const header = new ByteReader(readChunk(file).data);
+  const format = header.uint16();
+  const trackCount = header.uint16();
+  const division = header.uint16();
+  return {
+    format,
+    ticksPerQuarter: division < 0x8000 ? division : undefined,
+    tracks: timedTracks(file, trackCount),
+  };
+}
+
+/** Other chunks may stand between the tracks, and anything behind them; a track more than announced is still music. */
+export function timedTracks(file: ByteReader, trackCount: number): MidiTrack[] {
+  const tracks: MidiTrack[] = [];
+  while (tracks.length < trackCount || file.next(4) === "MTrk") {
+    if (file.atEnd) throw badMidiFile(`it has ${tracks.length} of its ${trackCount} tracks`);
+    const { id, data } = readChunk(file);
+    if (id !== "MTrk") continue;
+    const { track, ended } = readTrack(new ByteReader(data));
+    // Not every program marks the end of a track. But when the track goes on behind its chunk, notes would be lost.
+    if (!ended && !file.atEnd && !/^[ -~]{4}$/.test(file.next(4))) throw badMidiFile("a track has the wrong length");
+    tracks.push(track);
+  }
+  return tracks;
+}
+
+export function noteKey(channel: number, note: number): number {
+  return channel * 128 + note;
+}
+
+export function channelOfKey(key: number): number {
+  return key >> 7;
+}
+
+function readChunk(file: ByteReader): { id: string; data: Uint8Array } {
+  const id = file.next(4);
+  file.take(4);
+  return { id, data: file.take(file.uint32()) };
+}
+
+function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
+  let name: Uint8Array | undefined;
+  const channels = new Set<number>();
+  const programs = new Map<number, number>();
+  const tempos: TempoEvent[] = [];
+  const meters: MeterEvent[] = [];
+  // A note-on or note-off takes three bytes or more.
+  const mostNotes = Math.floor(chunk.bytes.length / 3);
+  const noteTicks = new Float64Array(mostNotes);
+  const keys = new Uint16Array(mostNotes);
+  const velocities = new Uint8Array(mostNotes);
+  let noteCount = 0;
+
+  let ticks = 0;
+  let status = 0;
+  let ended = false;
+  // Some programs fill the chunk up behind the end.
+  while (!ended && !chunk.atEnd) {
+    ticks += chunk.variableLength();
+    const lead = chunk.byte();
+    if (lead === META) {
+      const type = chunk.byte();
+      const data = chunk.take(chunk.variableLength());
+      if (type === TRACK_NAME) name ??= data;
+      if (type === TEMPO) tempos.push(tempoEvent(ticks, data));
+      if (type === METER) meters.push(meterEvent(ticks, data));
+      ended = type === END_OF_TRACK;
+      continue;
+    }
+    if (lead === SYSTEM_EXCLUSIVE || lead === ESCAPE) {
+      chunk.take(chunk.variableLength());
+      continue;
+    }
+
+    // A channel event like the one before leaves its status out.
+    if (lead >= FIRST_STATUS) status = lead;
+    const kind = status >> 4;
+    const channel = status & 0xf;
+    if (kind < NOTE_OFF || kind === SYSTEM) throw badMidiFile("it has an event of no known kind");
+    const first = lead >= FIRST_STATUS ? chunk.byte() : lead;
+    const second = kind === PROGRAM_CHANGE || kind === CHANNEL_PRESSURE ? 0 : chunk.byte();
+    if (lead >= FIRST_STATUS) channels.add(channel);
+    if (kind === PROGRAM_CHANGE && !programs.has(channel)) programs.set(channel, first);
+    if (kind > NOTE_ON) continue;
+    if (first >= FIRST_STATUS || second >= FIRST_STATUS) throw badMidiFile("a note in it is damaged");
+    noteTicks[noteCount] = ticks;
+    keys[noteCount] = noteKey(channel, first);
+    // A note-on without velocity is a note-off.
+    velocities[noteCount] = kind === NOTE_ON ? second : 0;
+    noteCount += 1;
+  }
+  const notes = {
+    ticks: noteTicks.subarray(0, noteCount),
+    keys: keys.subarray(0, noteCount),
+    velocities: velocities.subarray(0, noteCount),
+  };
+  return { track: { name, channels, programs, notes, tempos, meters }, ended };
+}
+
+/** One that is cut short becomes a tempo of 0, which counts as invalid later on. */
+function tempoEvent(ticks: number, data: Uint8Array): TempoEvent {
+  const [high = 0, middle = 0, low = 0] = data.length < 3 ? [] : data;
+  return { ticks, microsecondsPerQuarter: high * 2 ** 16 + middle * 2 ** 8 + low };
+}
+
+function meterEvent(ticks: number, data: Uint8Array): MeterEvent {
+  const [numerator = 0, exponent = 0] = data.length < 2 ? [] : data;
+  return { ticks, numerator, denominator: 2 ** exponent };
+}

@@ -1,0 +1,94 @@
+import { midiFormatSchema } from "@corvane/agent-contracts";
+import { z } from "zod";
+import { isValidMeter } from "./fileTimeline.ts";
+import { type MidiTrack, readMidiEvents } from "./midiEvents.ts";
+import { midiPartTrack, partEventGroups } from "./midiPartTrack.ts";
+import { type PairedNote, pairedNotes } from "./notePairing.ts";
+import { packedNotes } from "./packedNotes.ts";
+import { isValidTempo, secondsAt } from "./tempoMap.ts";
+
+// A MIDI file, read once. Everything later is made from these facts, which go from thread to thread and may be kept
+// while the file's bytes are gone.
+
+export const midiFileFactsSchema = z.object({
+  format: midiFormatSchema,
+  /** Ticks in a quarter note. */
+  ppq: z.number().positive(),
+  parts: z.array(
+    z.object({
+      name: z.string(),
+      instrument: z.string(),
+      percussion: z.boolean(),
+      channel: z.int().min(1).max(16).nullable(),
+      notes: z.instanceof(Float64Array),
+    }),
+  ),
+  tempos: z.array(z.object({ ticks: z.number(), bpm: z.number() })),
+  meterChanges: z.array(z.object({ ticks: z.number(), numerator: z.number(), denominator: z.number() })),
+  endTicks: z.number(),
+  durationSeconds: z.number(),
+  skippedTempoCount: z.number(),
+  skippedTimeSignatureCount: z.number(),
+});
+
+export type MidiFileFacts = z.infer<typeof midiFileFactsSchema>;
+export type MidiPartFacts = MidiFileFacts["parts"][number];
+
+export interface MidiReadOptions {
+  /** In quarter notes. Shorter ones are left out. */
+  readonly minNoteLength?: number | undefined;
+}
+
+export const DEFAULT_MIN_NOTE_LENGTH = 0.01;
+
+export function readMidiFileFacts(bytes: Uint8Array, options: MidiReadOptions = {}): MidiFileFacts {
+  const { format: statedFormat, ticksPerQuarter: ppq, tracks } = readMidiEvents(bytes);
+  const format = midiFormatSchema.safeParse(statedFormat).data;
+  if (format === undefined) throw new Error(`Unsupported MIDI format ${statedFormat}`);
+  if (!ppq) throw new Error("MIDI file has no ticks-per-beat resolution");
+
+  const statedTempos = inTickOrder(tracks.flatMap((track) => track.tempos)).map(
+    ({ ticks, microsecondsPerQuarter }) => ({ ticks, bpm: 60_000_000 / microsecondsPerQuarter }),
+  );
+  const statedMeters = inTickOrder(tracks.flatMap((track) => track.meters));
+  const tempos = statedTempos.filter(isValidTempo);
+  const meterChanges = statedMeters.filter(isValidMeter);
+
+  const { minNoteLength = DEFAULT_MIN_NOTE_LENGTH } = options;
+  const parts = midiFileParts(format, tracks, ({ length }) => length / ppq >= minNoteLength);
+  const endTicks = parts.reduce((latest, part) => Math.max(latest, part.endTicks), 0);
+  return {
+    format,
+    ppq,
+    parts: parts.map((part) => part.facts),
+    tempos,
+    meterChanges,
+    endTicks,
+    durationSeconds: Number(secondsAt(endTicks, tempos, ppq).toFixed(6)),
+    skippedTempoCount: statedTempos.length - tempos.length,
+    skippedTimeSignatureCount: statedMeters.length - meterChanges.length,
+  };
+}
+
+/** The parts that have a note to keep, each with the tick at which the last of all its notes ends. */
+export function midiFileParts(
+  format: number,
+  tracks: readonly MidiTrack[],
+  isKept: (note: PairedNote) => boolean,
+): { facts: MidiPartFacts; endTicks: number }[] {
+  return partEventGroups(format, tracks).flatMap((part) => {
+    const kept: PairedNote[] = [];
+    let endTicks = 0;
+    for (const note of pairedNotes(part)) {
+      endTicks = Math.max(endTicks, note.start + note.length);
+      if (isKept(note)) kept.push(note);
+    }
+    if (kept.length === 0) return [];
+    return { facts: { ...midiPartTrack(part), notes: packedNotes(kept) }, endTicks };
+  });
+}
+
+/** On one tick, the later track has the last word. */
+function inTickOrder<Change extends { ticks: number }>(changes: Change[]): Change[] {
+  return changes.sort((one, other) => one.ticks - other.ticks);
+}

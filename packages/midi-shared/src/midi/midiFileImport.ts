@@ -1,0 +1,104 @@
+import { serializeNoteAt } from "../ravoscript/serializer.ts";
+import { type MeterSegment, meterSegments, positionAt, segmentAt } from "./fileTimeline.ts";
+import { type MidiFileFacts, type MidiPartFacts, type MidiReadOptions, readMidiFileFacts } from "./midiFileFacts.ts";
+import type { PairedNote } from "./notePairing.ts";
+import { packedNoteCount, unpackedNotes } from "./packedNotes.ts";
+import { MIDI_DEFAULT_TEMPO_BPM } from "./tempoMap.ts";
+
+/** The tempo and time signature that hold at the file's start. */
+export interface MidiFileTiming {
+  readonly tempo: number;
+  readonly timeSignature: string;
+}
+
+/** A MIDI file as text for clips in the file's first meter: a text for each part, and one for all of them. */
+export interface MidiFileImport extends MidiFileTiming {
+  readonly tracks: readonly { readonly name: string; readonly ravoscript: string; readonly noteCount: number }[];
+  readonly merged: { readonly ravoscript: string };
+  /** Notes that the notation has no name for, left out of the texts and of the tracks' counts. */
+  readonly skippedNoteCount: number;
+}
+
+/** A file's bytes, or the file itself as a page gets it from the user. */
+export type MidiFileSource = Uint8Array | ArrayBuffer | { arrayBuffer(): Promise<ArrayBuffer> };
+
+const LOWEST_WRITTEN_NOTE = 12;
+
+export async function importMidiFileToRavoScript(
+  source: MidiFileSource,
+  options?: MidiReadOptions,
+): Promise<MidiFileImport> {
+  return midiFileImportOfFacts(readMidiFileFacts(await bytesOf(source), options));
+}
+
+export async function importMidiFileMergedRavoScript(
+  source: MidiFileSource,
+  options?: MidiReadOptions,
+): Promise<MidiFileTiming & { ravoscript: string }> {
+  const facts = readMidiFileFacts(await bytesOf(source), options);
+  return { ravoscript: midiFilePartsToRavoScript(facts, partNumbers(facts)), ...midiFileStartTiming(facts) };
+}
+
+export function midiFileImportOfFacts(facts: MidiFileFacts): MidiFileImport {
+  const tracks = facts.parts.map((part, index) => ({
+    name: part.name,
+    ravoscript: midiFilePartsToRavoScript(facts, [index + 1]),
+    noteCount: writtenNoteCount(part),
+  }));
+  return {
+    tracks,
+    merged: { ravoscript: midiFilePartsToRavoScript(facts, partNumbers(facts)) },
+    ...midiFileStartTiming(facts),
+    skippedNoteCount: facts.parts.reduce((sum, part) => sum + packedNoteCount(part.notes) - writtenNoteCount(part), 0),
+  };
+}
+
+/**
+ * The notes of these parts, numbered from 1, in the order of time. Every bar is one of the file's first meter, whatever
+ * meters follow, so that each note stays as far from the start as it was.
+ */
+export function midiFilePartsToRavoScript(facts: MidiFileFacts, parts: readonly number[]): string {
+  const { ppq } = facts;
+  const meter = [startingMeter(facts)];
+  return parts
+    .flatMap((part) => writtenNotes(facts.parts[part - 1]))
+    .sort((one, other) => one.start - other.start || one.note - other.note)
+    .map(({ start, length, note, velocity }) =>
+      serializeNoteAt({ pitch: note, durationBeats: length / ppq, velocity }, positionAt(start, meter, ppq)),
+    )
+    .join("\n");
+}
+
+export function midiFileStartTiming(facts: MidiFileFacts): MidiFileTiming {
+  const { numerator, denominator } = startingMeter(facts);
+  return { tempo: atStart(facts.tempos)?.bpm ?? MIDI_DEFAULT_TEMPO_BPM, timeSignature: `${numerator}/${denominator}` };
+}
+
+export function writtenNoteCount(part: MidiPartFacts): number {
+  return writtenNotes(part).length;
+}
+
+/** The notation's octaves begin at 0; a line with a note below would make the whole clip uneditable. */
+function writtenNotes(part: MidiPartFacts | undefined): PairedNote[] {
+  return part ? unpackedNotes(part.notes).filter(({ note }) => note >= LOWEST_WRITTEN_NOTE) : [];
+}
+
+function startingMeter({ meterChanges, ppq }: MidiFileFacts): MeterSegment {
+  const stated = atStart(meterChanges);
+  return meterSegments(stated ? [stated] : [], ppq)[0]!;
+}
+
+/** Of several changes at the start, the last is the one that is heard. */
+function atStart<Change extends { ticks: number }>(changes: readonly Change[]): Change | undefined {
+  const change = changes[segmentAt(0, changes)];
+  return change?.ticks === 0 ? change : undefined;
+}
+
+function partNumbers({ parts }: MidiFileFacts): number[] {
+  return parts.map((_, index) => index + 1);
+}
+
+async function bytesOf(source: MidiFileSource): Promise<Uint8Array> {
+  if (source instanceof Uint8Array) return source;
+  return new Uint8Array("arrayBuffer" in source ? await source.arrayBuffer() : source);
+}

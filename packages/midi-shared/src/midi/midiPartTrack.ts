@@ -1,0 +1,68 @@
+import { GENERAL_MIDI_PROGRAMS } from "./generalMidiPrograms.ts";
+import { channelOfKey, type MidiTrack, type NoteEvents } from "./midiEvents.ts";
+
+/** What one part plays: a track or, in a file that has one track for everything, a channel. */
+export interface PartEvents {
+  readonly name: Uint8Array | undefined;
+  readonly program: number | undefined;
+  readonly notes: readonly NoteEvents[];
+  /** Absent when all channels belong to the part. */
+  readonly channel?: number;
+}
+
+export interface MidiPartTrack {
+  readonly name: string;
+  /** Empty when the file names none, and for percussion, whose programs are drum kits. */
+  readonly instrument: string;
+  readonly percussion: boolean;
+  readonly channel: number | null;
+}
+
+const PERCUSSION_CHANNEL = 10;
+
+/** Channels come in the order in which they first do anything, be it without a note. */
+export function partEventGroups(format: number, tracks: readonly MidiTrack[]): PartEvents[] {
+  if (format !== 0) {
+    return tracks.map(({ name, programs, notes }) => ({
+      name,
+      program: programs.values().next().value,
+      notes: [notes],
+    }));
+  }
+  const notes = tracks.map((track) => track.notes);
+  return Array.from(new Set(tracks.flatMap(({ channels }) => [...channels])), (channel) => {
+    const program = tracks.find(({ programs }) => programs.has(channel))?.programs.get(channel);
+    return { name: undefined, program, notes, channel };
+  });
+}
+
+export function midiPartTrack(part: PartEvents): MidiPartTrack {
+  const { name, program } = part;
+  const channel = partChannel(part);
+  const percussion = channel === PERCUSSION_CHANNEL;
+  return {
+    name: name ? decodeText(name).trim() : "",
+    instrument: (!percussion && program !== undefined && GENERAL_MIDI_PROGRAMS[program]) || "",
+    percussion,
+    channel,
+  };
+}
+
+/** Counted from 1. Of several channels, the one that plays the last note. */
+export function partChannel({ channel, notes }: PartEvents): number | null {
+  if (channel !== undefined) return channel + 1;
+  for (const { keys, velocities } of notes) {
+    const last = velocities.findLastIndex((velocity) => velocity > 0);
+    if (last >= 0) return channelOfKey(keys[last]!) + 1;
+  }
+  return null;
+}
+
+/** The format names no encoding. Text that isn't UTF-8 is from older programs. */
+function decodeText(bytes: Uint8Array): string {
+  try {
+    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder("latin1").decode(bytes);
+  }
+}

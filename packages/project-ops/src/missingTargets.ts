@@ -1,0 +1,79 @@
+import { effectKindFromInstanceId } from "@corvane/sound-catalog";
+import { currentInsertOrder } from "./effectTrackProjection.ts";
+import type { ProjectOperation } from "./operationForms.ts";
+import {
+  automationPointId,
+  createdIds,
+  type OperationTarget,
+  type OperationTargetKind,
+  TARGET_KIND_ORDER,
+  targetsOf,
+} from "./operationTargets.ts";
+import type { EngineProjectSnapshot } from "./records.ts";
+import { findAutomationLane, findClip, findTrack } from "./workingSnapshot.ts";
+
+/** What is known on this device, and keeps an entity that isn't there from counting as deleted elsewhere. */
+export interface LocalFacts {
+  readonly confirmed: EngineProjectSnapshot;
+  /** By local operations that still wait. */
+  readonly createdIds: ReadonlySet<string>;
+  /** Given when it doesn't follow from the confirmed snapshot and the waiting operations. */
+  readonly storedWorking?: EngineProjectSnapshot;
+}
+
+/**
+ * The kinds of the entities that the operations lack, if each of them was deleted on another device. None when anything
+ * else may be the matter.
+ */
+export function remotelyDeletedTargetKinds(
+  snapshot: EngineProjectSnapshot,
+  operations: readonly ProjectOperation[],
+  local: LocalFacts,
+): OperationTargetKind[] {
+  const missing = missingTargets(snapshot, operations);
+  const areDeleted = missing.every(
+    (target) =>
+      !exists(local.confirmed, target) &&
+      !local.createdIds.has(target.id) &&
+      !(local.storedWorking && exists(local.storedWorking, target)),
+  );
+  return areDeleted ? TARGET_KIND_ORDER.filter((kind) => missing.some((target) => target.kind === kind)) : [];
+}
+
+/** What the operations need and neither the snapshot has nor an earlier one of them creates. */
+export function missingTargets(
+  snapshot: EngineProjectSnapshot,
+  operations: readonly ProjectOperation[],
+): OperationTarget[] {
+  const created = new Set<string>();
+  return operations.flatMap((operation) => {
+    const missing = targetsOf(operation).filter((target) => !created.has(target.id) && !exists(snapshot, target));
+    for (const id of createdIds(operation)) created.add(id);
+    return missing;
+  });
+}
+
+export function exists(snapshot: EngineProjectSnapshot, target: OperationTarget): boolean {
+  switch (target.kind) {
+    case "track":
+      return findTrack(snapshot, target.id) !== undefined;
+    case "clip":
+      return findClip(snapshot, target.id) !== undefined;
+    case "automationLane":
+      return findAutomationLane(snapshot, target.id) !== undefined;
+    case "effect":
+      return effectInstalled(snapshot, target);
+    case "automationPoint": {
+      const [laneId = ""] = target.id.split("\0");
+      const points = findAutomationLane(snapshot, laneId)?.points ?? [];
+      return points.some(({ timeBeats }) => automationPointId(laneId, timeBeats) === target.id);
+    }
+  }
+}
+
+export function effectInstalled(snapshot: EngineProjectSnapshot, { id }: OperationTarget): boolean {
+  const [trackId = "", instanceId = ""] = id.split("\0");
+  const track = findTrack(snapshot, trackId);
+  const kind = effectKindFromInstanceId(instanceId);
+  return track !== undefined && kind !== undefined && currentInsertOrder(track).includes(kind);
+}

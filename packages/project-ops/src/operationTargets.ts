@@ -1,0 +1,97 @@
+import { isRecord } from "@corvane/sound-catalog";
+import type { ProjectOperation, ProjectOperationType } from "./operationForms.ts";
+
+/** In the order in which a list of kinds names them. */
+export const TARGET_KIND_ORDER = ["track", "clip", "automationLane", "effect", "automationPoint"] as const;
+export type OperationTargetKind = (typeof TARGET_KIND_ORDER)[number];
+
+/** Something that has to be in the project for an operation to apply. */
+export interface OperationTarget {
+  readonly kind: OperationTargetKind;
+  /** An effect's and a point's also hold the id of what they are on: see `effectId` and `automationPointId`. */
+  readonly id: string;
+}
+
+export const EFFECT_TARGET_OPS: ReadonlySet<ProjectOperationType> = new Set([
+  "effect.setBypass",
+  "effect.setParams",
+  "effect.setRoute",
+  "effect.applyPreset",
+  "effect.remove",
+]);
+
+export function targetsOf(operation: ProjectOperation): OperationTarget[] {
+  const fields: Readonly<Record<string, unknown>> = { ...operation };
+  const trackOf = (part: unknown) => (isRecord(part) ? part.trackId : undefined);
+  return [
+    ...named("track", fields.trackId, fields.sourceTrackId),
+    ...named("clip", fields.clipId, fields.sourceClipId),
+    ...named("automationLane", fields.laneId),
+    ...named("track", trackOf(fields.patch), trackOf(fields.clip), trackOf(fields.lane)),
+    ...subEntityTargets(operation),
+  ];
+}
+
+function named(kind: OperationTargetKind, ...ids: readonly unknown[]): OperationTarget[] {
+  return ids.filter((id) => typeof id === "string" && id !== "").map((id) => ({ kind, id: id as string }));
+}
+
+/** What lies within a track or a lane. */
+export function subEntityTargets(op: ProjectOperation): OperationTarget[] {
+  if (EFFECT_TARGET_OPS.has(op.type) && "effectInstanceId" in op && op.effectInstanceId) {
+    return named("effect", effectId(op.trackId, op.effectInstanceId));
+  }
+  switch (op.type) {
+    case "effect.reorder":
+      return named("effect", ...op.effectInstanceIds.map((instanceId) => effectId(op.trackId, instanceId)));
+    case "automation.point.move":
+    case "automation.point.delete":
+      return named("automationPoint", automationPointId(op.laneId, op.timeBeats));
+    case "track.duplicate":
+      return [
+        ...named("clip", ...Object.keys(op.clipIds)),
+        ...named("automationLane", ...Object.keys(op.automationLaneIds ?? {})),
+      ];
+    default:
+      return [];
+  }
+}
+
+export function createdIds(op: ProjectOperation): string[] {
+  switch (op.type) {
+    case "track.create":
+      return [op.track.id, op.track.initialClipId].filter((id) => id !== undefined);
+    case "clip.create":
+      return [op.clip.id];
+    case "clip.split":
+      return [op.createdClipId];
+    case "clip.duplicate":
+      return [op.newClipId];
+    case "track.duplicate":
+      return [op.newTrackId, ...Object.values(op.clipIds), ...Object.values(op.automationLaneIds ?? {})];
+    case "automation.lane.create":
+      return [op.lane.id];
+    case "effect.add":
+      return [effectId(op.trackId, op.effectInstanceId ?? op.kind)];
+    case "automation.point.add":
+      return [automationPointId(op.laneId, op.point.timeBeats)];
+    case "automation.point.move": {
+      const { timeBeats = op.timeBeats } = op.patch;
+      return timeBeats === op.timeBeats ? [] : [automationPointId(op.laneId, timeBeats)];
+    }
+    default:
+      return [];
+  }
+}
+
+export function locallyCreatedIds(operations: readonly ProjectOperation[]): Set<string> {
+  return new Set(operations.flatMap(createdIds));
+}
+
+export function effectId(trackId: string, effectInstanceId: string): string {
+  return `${trackId}\0${effectInstanceId}`;
+}
+
+export function automationPointId(laneId: string, timeBeats: number): string {
+  return `${laneId}\0${timeBeats}`;
+}

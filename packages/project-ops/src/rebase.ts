@@ -1,0 +1,94 @@
+import { compareGuardedEntities } from "./guards.ts";
+import { remotelyDeletedTargetKinds } from "./missingTargets.ts";
+import type { ProjectOperation } from "./operationForms.ts";
+import { locallyCreatedIds, type OperationTargetKind } from "./operationTargets.ts";
+import type { EngineProjectSnapshot } from "./records.ts";
+import { valuesEqual } from "./valueEqual.ts";
+
+/** A batch that waits to be sent. */
+export interface RebasedEntry {
+  readonly ops: readonly ProjectOperation[];
+}
+
+export interface RebaseOptions<Entry extends RebasedEntry> {
+  /** Whether the versions that the entry expects have to match, or stand for whatever versions there are. */
+  readonly policyOf: (entry: Entry) => "strict" | "latest";
+  /** Fails when the entry doesn't apply. */
+  readonly apply: (
+    snapshot: EngineProjectSnapshot,
+    entry: Entry,
+    policy: "strict" | "latest",
+  ) => { readonly snapshot: EngineProjectSnapshot; readonly appliedOps: readonly ProjectOperation[] };
+  /** Whether an entry may go when another device has deleted what it changes. */
+  readonly canDrop: (entry: Entry) => boolean;
+  /** Of the entries that wait for the user to settle a conflict. */
+  readonly conflictedOps?: readonly ProjectOperation[];
+  readonly storedWorking?: EngineProjectSnapshot;
+  /** To be given when the new snapshot came as a whole: its versions then don't tell what has changed. */
+  readonly previousConfirmed?: EngineProjectSnapshot;
+}
+
+export interface RebaseOutcome<Entry> {
+  /** Entries that hold other expected versions now. */
+  readonly rewritten: readonly { readonly entry: Entry; readonly ops: readonly ProjectOperation[] }[];
+  readonly dropped: readonly { readonly entry: Entry; readonly entityKinds: readonly OperationTargetKind[] }[];
+  /** The entry at which it ended, since others changed what that one expects to be unchanged. */
+  readonly conflict?: StoppedEntry<Entry>;
+  /** The entry at which it ended, since that one doesn't apply any more. */
+  readonly halt?: StoppedEntry<Entry>;
+}
+
+export interface StoppedEntry<Entry> {
+  readonly entry: Entry;
+  readonly reason: string;
+}
+
+export const RENUMBERED_ENTITY_CHANGED = "An entity guarded by a pending edit changed in the cloud snapshot";
+
+/** Carries waiting entries over to a new confirmed snapshot, as far as that goes. */
+export function rebasePendingEntries<Entry extends RebasedEntry>(
+  confirmed: EngineProjectSnapshot,
+  entries: readonly Entry[],
+  options: RebaseOptions<Entry>,
+): RebaseOutcome<Entry> {
+  const { policyOf, apply, canDrop, conflictedOps = [], storedWorking } = options;
+  const rewritten: { entry: Entry; ops: readonly ProjectOperation[] }[] = [];
+  const dropped: { entry: Entry; entityKinds: readonly OperationTargetKind[] }[] = [];
+  const remaining = new Set(entries);
+  let snapshot = confirmed;
+
+  for (const entry of entries) {
+    const mode = guardMode(entry, confirmed, options);
+    if (mode === "conflict") return { rewritten, dropped, conflict: { entry, reason: RENUMBERED_ENTITY_CHANGED } };
+    try {
+      const applied = apply(snapshot, entry, mode);
+      if (mode === "latest" && !valuesEqual(applied.appliedOps, entry.ops)) {
+        rewritten.push({ entry, ops: applied.appliedOps });
+      }
+      snapshot = applied.snapshot;
+    } catch (error) {
+      const ownOps = [...remaining].flatMap(({ ops }) => ops);
+      const facts = { confirmed, createdIds: locallyCreatedIds([...ownOps, ...conflictedOps]), storedWorking };
+      // Not by the mode: an entry that insisted on its versions is never given up without asking.
+      const entityKinds = policyOf(entry) === "latest" ? remotelyDeletedTargetKinds(snapshot, entry.ops, facts) : [];
+      if (entityKinds.length === 0 || !canDrop(entry)) {
+        const reason = error instanceof Error ? error.message : String(error);
+        return { rewritten, dropped, halt: { entry, reason } };
+      }
+      dropped.push({ entry, entityKinds });
+      remaining.delete(entry);
+    }
+  }
+  return { rewritten, dropped };
+}
+
+export function guardMode<Entry extends RebasedEntry>(
+  entry: Entry,
+  confirmed: EngineProjectSnapshot,
+  { policyOf, previousConfirmed }: Pick<RebaseOptions<Entry>, "policyOf" | "previousConfirmed">,
+): "strict" | "latest" | "conflict" {
+  if (policyOf(entry) === "latest") return "latest";
+  if (!previousConfirmed) return "strict";
+  const comparison = compareGuardedEntities(previousConfirmed, confirmed, entry.ops);
+  return ({ absent: "strict", equal: "latest", changed: "conflict" } as const)[comparison];
+}

@@ -1,0 +1,3 @@
+export * from "./assetApiClient.ts";
+export * from "./defaultAssetApiClient.ts";
+export * from "./transferRetries.ts";

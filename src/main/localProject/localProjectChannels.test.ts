@@ -1,0 +1,120 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import {
+  createEdgeClient,
+  EdgeError,
+  localProjectEdge,
+  matchEdgeFailure,
+  workingGenerationConflict,
+} from "@corvane/agent";
+import type { PageRequest } from "@corvane/desktop";
+import { workingGeneration } from "@corvane/project-ops";
+import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
+import { getAssetApiClient } from "../assets/index.ts";
+import { closeLocalProjectRepository, getLocalProjectRepository } from "./localProjectRepository.ts";
+import { registerLocalProjectIpc } from "./registerLocalProjectIpc.ts";
+import { temporaryDirectory } from "./testing/openTestStore.ts";
+import { PROJECT_ID, testClip, testId, testSnapshot } from "./testing/projects.ts";
+import { setUserDataDirectory } from "./userDataDirectory.ts";
+
+let directory: string;
+
+beforeEach(() => {
+  directory = temporaryDirectory();
+  setUserDataDirectory(directory);
+  onTestFinished(closeLocalProjectRepository);
+});
+
+/** The page's side of the channels; records are copied on their way, as between two processes. */
+function connect({ isPackaged = false, sender = "studio" } = {}) {
+  const handlers = new Map<string, (request: PageRequest, ...args: unknown[]) => unknown>();
+  registerLocalProjectIpc({
+    desktop: { app: { isPackaged }, requests: { handle: (name, handler) => void handlers.set(name, handler) } },
+    assertTrustedSender({ sender }) {
+      if (String(sender) !== "studio") throw new Error("Untrusted");
+    },
+  });
+  return createEdgeClient(localProjectEdge, () => async (name, ...args) => {
+    const answer = await handlers.get(name)!({ sender } as unknown as PageRequest, ...structuredClone(args));
+    return structuredClone(answer);
+  });
+}
+
+const newTempo = (tempo: number) => ({ type: "project.update", updates: { tempo } }) as const;
+
+describe("the page's channels to the store", () => {
+  it("answer an edit with what it changed, and not with the whole project", async () => {
+    const client = connect();
+    expect(await client.seedProjectStateIfAbsent(testSnapshot())).toBe(true);
+    const edit = { projectId: PROJECT_ID, clientOpId: "a", ops: [newTempo(90)] };
+    const reply = await client.applyLocalMutation(edit);
+    expect(reply).toMatchObject({ idempotent: false, patch: { projectMetadata: { tempo: 90 } } });
+    const gesture = await client.applyCoalescedLocalMutation({ ...edit, clientOpId: "b", coalesceKey: "tempo" });
+    for (const outcome of [reply, gesture]) expect(outcome).not.toHaveProperty("state");
+
+    const state = await client.getProjectState(PROJECT_ID);
+    expect(state).toEqual(await getLocalProjectRepository().getProjectState(PROJECT_ID));
+    expect(state?.workingSnapshot.project.tempo).toBe(90);
+  });
+
+  it("tell the page which state of the project it missed", async () => {
+    const client = connect();
+    await client.seedProjectStateIfAbsent(testSnapshot());
+    const edit = { projectId: PROJECT_ID, clientOpId: "a", ops: [newTempo(90)] };
+    const failure = await client
+      .applyLocalMutation({ ...edit, expectedWorkingGeneration: workingGeneration(7) })
+      .catch((error) => matchEdgeFailure(workingGenerationConflict, error));
+    expect(failure).toEqual({
+      code: "WORKING_GENERATION_CONFLICT",
+      message: "Working generation conflict: expected 7, found 1",
+      expected: 7,
+      actual: 1,
+    });
+  });
+
+  it("resolve a command, also into nothing", async () => {
+    const client = connect();
+    await client.seedProjectStateIfAbsent(testSnapshot({ clips: [testClip()] }));
+    const change = (clientOpId: string) =>
+      client.applyResolvedCommand({
+        projectId: PROJECT_ID,
+        clientOpId,
+        command: { kind: "meter.change", timeSignature: "3/4" },
+      });
+    const { applied, ...tally } = await change("a");
+    expect(tally).toEqual({ restored: 1, skipped: 0, meterSkipped: 0 });
+    expect(applied?.patch.projectMetadata?.timeSignature).toBe("3/4");
+    expect(applied).not.toHaveProperty("state");
+    expect(await change("b")).toEqual({ applied: null, restored: 0, skipped: 0, meterSkipped: 0 });
+  });
+
+  it("pass on what nobody declared as a plain error", async () => {
+    const missing = connect().renameLocalProject({ projectId: testId(9), name: "Song" });
+    await expect(missing).rejects.toThrow(testId(9));
+    await expect(missing).rejects.not.toBeInstanceOf(EdgeError);
+  });
+
+  it.each([true, false])("refuse a broken operation, packaged or not (%s)", async (isPackaged) => {
+    const client = connect({ isPackaged });
+    await client.seedProjectStateIfAbsent(testSnapshot());
+    const ops = [{ type: "clip.create" }] as never;
+    const refused = await client.applyLocalMutation({ projectId: PROJECT_ID, clientOpId: "a", ops }).catch((e) => e);
+    // While the studio is being developed, the fault is the caller's; for users, the store has the last word.
+    expect(refused instanceof EdgeError && refused.failure.code).toBe(!isPackaged && "INVALID_REQUEST");
+    expect(await client.hasPendingLocalWork(PROJECT_ID)).toBe(false);
+  });
+
+  it("do nothing for a stranger", async () => {
+    await expect(connect({ sender: "stranger" }).createLocalProject()).rejects.toThrow("Untrusted");
+    expect(existsSync(join(directory, "ravo-local.db"))).toBe(false);
+  });
+
+  it("say where the hosted service is, and leave the sign-in", async () => {
+    getAssetApiClient().setAuthToken("token");
+    for (const apiBaseUrl of ["https://service.example", ""]) {
+      await connect().configureAssetTransfers({ apiBaseUrl });
+      expect(getAssetApiClient().getApiBaseUrl()).toBe(apiBaseUrl);
+    }
+    expect(getAssetApiClient().getAuthToken()).toBe("token");
+  });
+});

@@ -1,0 +1,52 @@
+import type { ConfirmedRevision } from "@corvane/project-ops";
+import { insertClientOperationKey } from "./operationLog.ts";
+import type { LocalProjectOperation, OperationSource } from "./records/operation.ts";
+import { statement } from "./statement.ts";
+import type { LocalProjectStore } from "./store.ts";
+
+// How the log holds what the hosted service has accepted, within the transaction that takes it in.
+
+export function markOwnOperationConfirmed(
+  store: LocalProjectStore,
+  operationId: string,
+  remoteRevision: ConfirmedRevision,
+  source: OperationSource,
+  confirmedAt: number,
+): void {
+  statement(
+    store,
+    `UPDATE project_operation_log SET status = 'confirmed', remote_revision = ?, source = ?, confirmed_at = ?
+     WHERE id = ?`,
+  ).run(remoteRevision, source, confirmedAt, operationId);
+  statement(store, "DELETE FROM sync_outbox WHERE operation_id = ?").run(operationId);
+}
+
+/** Adds an entry to the log that the hosted service has already. */
+export function insertAcceptedEntry(
+  store: LocalProjectStore,
+  entry: LocalProjectOperation & { readonly remoteRevision: ConfirmedRevision },
+): void {
+  const { id, projectId, clientOpId, createdAt } = entry;
+  statement(
+    store,
+    `INSERT INTO project_operation_log (
+       id, project_id, local_sequence, client_op_id, base_revision, remote_revision, source, status, ops_json,
+       metadata_json, created_at, operation_time, confirmed_at
+     ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+  ).run(
+    id,
+    projectId,
+    entry.localSequence,
+    clientOpId ?? null,
+    entry.baseRevision,
+    entry.remoteRevision,
+    entry.source,
+    entry.status,
+    JSON.stringify(entry.ops),
+    entry.metadata ? JSON.stringify(entry.metadata) : null,
+    createdAt,
+    entry.operationTime,
+    createdAt,
+  );
+  if (clientOpId) insertClientOperationKey(store, projectId, clientOpId, id, createdAt);
+}

@@ -1,0 +1,86 @@
+import type { ConflictContext, DroppedOperation } from "@corvane/agent";
+import {
+  computeWorkingSnapshotChange,
+  confirmedRevision,
+  type EngineProjectSnapshot,
+  type ProjectProjectionChange,
+} from "@corvane/project-ops";
+import { loadPendingOperations } from "./operationLog.ts";
+import { type RebasedPendingOperations, rebasePendingOperations } from "./pendingRebase.ts";
+import { type ProjectedOutcome, projectedState } from "./projectedOutcome.ts";
+import { generationAfterReplay, retainWorkingSnapshot } from "./projectState.ts";
+import { writeProjectState } from "./projectStateRows.ts";
+import { reconcileSnapshotAssets } from "./reconcileSnapshotAssets.ts";
+import type { ProjectState } from "./records/projectState.ts";
+import { type ReplayResult, tryReplayPendingOps } from "./replay.ts";
+import { clearReplayBasisWhenSettled, retainsStoredWorkingSnapshot } from "./replayBasis.ts";
+import { clearConflictContextWhenSettled, conflictOfReplay, persistConflict } from "./replayConflict.ts";
+import type { LocalProjectStore } from "./store.ts";
+
+export interface ConfirmedAdvance {
+  readonly before: ProjectState;
+  /** At its revision. */
+  readonly confirmedSnapshot: EngineProjectSnapshot;
+  /** See `RebaseOptions`. */
+  readonly previousConfirmed?: EngineProjectSnapshot;
+  readonly entityBootstrap?: boolean;
+  /** Whether an entry was confirmed, which may have been the last one in conflict. */
+  readonly confirmsOwn: boolean;
+  /** Why the local work doesn't go on, should its replay not say. */
+  readonly defaultReason: string;
+}
+
+export interface AdvancedProject extends ProjectedOutcome, ProjectProjectionChange {
+  /** Absent when there are none. */
+  readonly droppedOperations?: readonly DroppedOperation[];
+}
+
+/**
+ * Moves a project to a new confirmed snapshot and puts the pending entries on top again, within the caller's transaction.
+ * Should one of them not apply any more, the user goes on seeing the project as it was, and has to decide.
+ */
+export function advanceConfirmedSnapshot(
+  store: LocalProjectStore,
+  { before, confirmedSnapshot, previousConfirmed, entityBootstrap, confirmsOwn, defaultReason }: ConfirmedAdvance,
+): { readonly project: AdvancedProject; readonly replayConflict?: ConflictContext } {
+  const { projectId } = before;
+  const now = Date.now();
+  const rebase = rebasePendingOperations(store, projectId, confirmedSnapshot, { previousConfirmed });
+  const { workingSnapshot, failed } = replayAfterRebase(store, projectId, confirmedSnapshot, rebase);
+  const replayConflict = failed && conflictOfReplay(confirmedSnapshot, failed, defaultReason, now);
+  if (failed && replayConflict) persistConflict(store, projectId, replayConflict, failed.operation.id);
+
+  const revision = confirmedRevision(confirmedSnapshot.revision);
+  const retained = retainWorkingSnapshot(before, revision, confirmedSnapshot, now);
+  const state =
+    failed || retainsStoredWorkingSnapshot(store, projectId)
+      ? retained
+      : { ...retained, workingSnapshot, workingGeneration: generationAfterReplay(before, workingSnapshot) };
+  writeProjectState(store, state);
+  reconcileSnapshotAssets(store, confirmedSnapshot, now);
+  if (!failed) {
+    if (confirmsOwn) clearConflictContextWhenSettled(store, projectId);
+    clearReplayBasisWhenSettled(store, projectId);
+  }
+  const change = computeWorkingSnapshotChange(before.workingSnapshot, state.workingSnapshot, { entityBootstrap });
+  const project = {
+    ...projectedState(state, before.workingGeneration, change),
+    ...change,
+    ...(rebase.dropped.length > 0 && { droppedOperations: rebase.dropped }),
+  };
+  return { project, ...(replayConflict && { replayConflict }) };
+}
+
+export function replayAfterRebase(
+  store: LocalProjectStore,
+  projectId: string,
+  confirmed: EngineProjectSnapshot,
+  { conflict, halt }: Pick<RebasedPendingOperations, "conflict" | "halt">,
+): ReplayResult {
+  if (conflict) {
+    return { workingSnapshot: confirmed, failed: { operation: conflict.entry, message: conflict.reason } };
+  }
+  const replay = tryReplayPendingOps(confirmed, loadPendingOperations(store, projectId));
+  if (replay.failed || !halt) return replay;
+  return { ...replay, failed: { operation: halt.entry, message: halt.reason } };
+}

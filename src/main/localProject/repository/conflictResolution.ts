@@ -1,0 +1,64 @@
+import { CLOUD_COPY_UNAVAILABLE, type RecoveryOutcome, type ResolveConflictInput } from "@corvane/agent";
+import { computeWorkingSnapshotChange } from "@corvane/project-ops";
+import { clearConflictContext } from "./conflictContext.ts";
+import { discardConflictedOperationsTx, restoreConflictedToPending } from "./conflictedOperations.ts";
+import { recreateMissingFrom } from "./missingFromCloudEntry.ts";
+import { projectedState } from "./projectedOutcome.ts";
+import { requireProjectState } from "./projectStateRows.ts";
+import {
+  cloudConfirmed,
+  confirmCommitted,
+  forceLatestPolicy,
+  settleWorking,
+  tryRecovery,
+  unchangedProject,
+} from "./recovery.ts";
+import type { LocalProjectStore } from "./store.ts";
+
+/** Settles a conflict as the user has decided. */
+export function resolveConflict(store: LocalProjectStore, input: ResolveConflictInput): RecoveryOutcome {
+  const key = `resolve:${input.projectId}:${input.requestKey}`;
+  if (store.recoveryOutcomes.has(key)) return { status: "resolved", ...unchangedProject(store, input.projectId) };
+  const resolve = input.action === "keep-local" ? keepLocalTx : restoreCloudTx;
+  const outcome = tryRecovery(store, () => resolve(store, input));
+  // Only now that it is committed: a request that failed at that has to be carried out when it comes again.
+  if (outcome.status === "resolved") store.recoveryOutcomes.set(key, { reapplied: 0, recreated: 0, discarded: 0 });
+  return outcome;
+}
+
+/** Has the local work sent again, on top of whatever others have made since. */
+function keepLocalTx(store: LocalProjectStore, { projectId, requestKey }: ResolveConflictInput): RecoveryOutcome {
+  const before = requireProjectState(store, projectId);
+  const { confirmedSnapshot } = before;
+  forceLatestPolicy(store, projectId, "conflict");
+  restoreConflictedToPending(store, projectId);
+  recreateMissingFrom(store, before, confirmedSnapshot, `${requestKey}:recreate`, Date.now());
+  const settled = settleWorking(store, before, confirmedSnapshot, "Local changes could not be kept");
+  clearConflictContext(store, projectId);
+  const { state, dropped } = settled;
+  return {
+    status: "resolved",
+    ...projectedState(
+      state,
+      before.workingGeneration,
+      computeWorkingSnapshotChange(before.workingSnapshot, state.workingSnapshot),
+    ),
+    ...(dropped.length > 0 && { droppedOperations: dropped }),
+  };
+}
+
+function restoreCloudTx(
+  store: LocalProjectStore,
+  { projectId, snapshot, committed = [] }: ResolveConflictInput,
+): RecoveryOutcome {
+  const before = requireProjectState(store, projectId);
+  if (!snapshot || snapshot.revision < before.confirmedRevision) {
+    return { status: "unavailable", reason: CLOUD_COPY_UNAVAILABLE };
+  }
+  const cloud = cloudConfirmed(snapshot);
+  confirmCommitted(store, cloud, committed, Date.now());
+  discardConflictedOperationsTx(store, projectId);
+  const { state } = settleWorking(store, before, cloud, "Cloud version could not be restored");
+  const change = computeWorkingSnapshotChange(before.workingSnapshot, state.workingSnapshot, { entityBootstrap: true });
+  return { status: "resolved", ...projectedState(state, before.workingGeneration, change) };
+}

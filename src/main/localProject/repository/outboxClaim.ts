@@ -1,0 +1,70 @@
+import type { OutboxClaim } from "@corvane/agent";
+import { getCatalogProject } from "./catalogRows.ts";
+import { findOutboxByClientOpId, type JoinedRow, rowToOutboxJoinRow, SELECT_JOINED } from "./outboxRows.ts";
+import { isCloudOutboxDrainable } from "./projectLifecycle.ts";
+import { requireProjectState } from "./projectStateRows.ts";
+import { statement } from "./statement.ts";
+import type { LocalProjectStore } from "./store.ts";
+
+/**
+ * The project's next entry to send, unless one is on its way already. Entries go out in the order of the log: one that
+ * waits for its next try or for an upload holds back all later ones.
+ */
+export function claimNextOutboxEntry(
+  store: LocalProjectStore,
+  projectId: string,
+  now: number = Date.now(),
+): OutboxClaim | null {
+  if (!isCloudOutboxDrainable(getCatalogProject(store, projectId)) || isSending(store, projectId)) return null;
+  const query = statement<JoinedRow>(
+    store,
+    `${SELECT_JOINED}
+     WHERE outbox.project_id = ? AND outbox.state IN ('pending', 'retrying') AND outbox.tombstone_json IS NULL
+     ORDER BY log.local_sequence, outbox.created_at LIMIT 1`,
+  );
+  const row = query.get(projectId);
+  if (!row || (row.next_attempt_at ?? 0) > now || !operationDependenciesAreAvailable(store, row.operation_id)) {
+    return null;
+  }
+  const { confirmedRevision } = requireProjectState(store, projectId);
+  statement(
+    store,
+    "UPDATE sync_outbox SET state = 'syncing', claimed_at = COALESCE(claimed_at, ?) WHERE operation_id = ?",
+  ).run(now, row.operation_id);
+  return { ...rowToOutboxJoinRow({ ...row, state: "syncing" }), confirmedRevision };
+}
+
+function isSending(store: LocalProjectStore, projectId: string): boolean {
+  const query = statement(store, "SELECT 1 FROM sync_outbox WHERE project_id = ? AND state = 'syncing' LIMIT 1");
+  return query.get(projectId) !== undefined;
+}
+
+/** Whether the hosted service has all the assets that the entry names. */
+export function operationDependenciesAreAvailable(store: LocalProjectStore, operationId: string): boolean {
+  const query = statement(
+    store,
+    `SELECT 1 FROM operation_asset_dependencies JOIN project_assets USING (project_id, asset_id)
+     WHERE operation_id = ? AND remote_state <> 'available' LIMIT 1`,
+  );
+  return query.get(operationId) === undefined;
+}
+
+/** Takes a claim back, as when the program never got to send the entry. */
+export function releaseSyncingOutboxEntry(store: LocalProjectStore, clientOpId: string): void {
+  const entry = findOutboxByClientOpId(store, clientOpId);
+  if (entry?.outbox.state !== "syncing") return;
+  statement(
+    store,
+    `UPDATE sync_outbox SET state = CASE WHEN next_attempt_at IS NULL THEN 'pending' ELSE 'retrying' END
+     WHERE operation_id = ?`,
+  ).run(entry.outbox.operationId);
+}
+
+/** Takes back the claims that the program's end had left open, in all projects. Answers how many. */
+export function recoverSyncingOutboxToPending(store: LocalProjectStore): number {
+  return statement(
+    store,
+    `UPDATE sync_outbox SET state = CASE WHEN tombstone_json IS NULL THEN 'pending' ELSE 'tombstoned' END
+     WHERE state = 'syncing'`,
+  ).run().changes;
+}

@@ -1,0 +1,35 @@
+import { expect, it } from "vitest";
+import { openTestStore } from "../testing/openTestStore.ts";
+import { mergeCloudBackedDiscovery } from "./cloudDiscovery.ts";
+import { createLocalProject } from "./createLocalProject.ts";
+import { archiveLocalProject } from "./projectArchive.ts";
+import { renameLocalProject } from "./projectRename.ts";
+import { getProjectState } from "./projectState.ts";
+import type { LocalProjectStore } from "./store.ts";
+
+const storedNames = (store: LocalProjectStore, projectId: string) => {
+  const state = getProjectState(store, projectId);
+  return [state?.confirmedSnapshot.project.name, state?.workingSnapshot.project.name];
+};
+
+it("renames the project and its snapshots without counting an edit", () => {
+  const store = openTestStore();
+  createLocalProject(store, { projectId: "other", name: "Taken" });
+  const { state } = createLocalProject(store, { projectId: "song", name: "Song" });
+  expect(renameLocalProject(store, { projectId: "song", name: " Song" }).name).toBe("Song");
+  expect(renameLocalProject(store, { projectId: "song", name: "Taken " }).name).toBe("Taken (2)");
+  expect(storedNames(store, "song")).toEqual(["Taken (2)", "Taken (2)"]);
+  expect(getProjectState(store, "song")?.workingGeneration).toBe(state.workingGeneration);
+});
+
+it("refuses what can't have the name", () => {
+  const store = openTestStore();
+  createLocalProject(store, { projectId: "song", name: "Song" });
+  mergeCloudBackedDiscovery(store, { projectId: "stateless", name: "Cloud" });
+  const rename = (projectId: string, name = "New") => renameLocalProject(store, { projectId, name });
+  expect(() => rename("none", " ")).toThrow("Project name cannot be empty");
+  expect(() => rename("none")).toThrow('Catalog project not found for "none"');
+  expect(() => rename("stateless")).toThrow('Project state not found for project "stateless"');
+  archiveLocalProject(store, "song");
+  expect(() => rename("song")).toThrow('Cannot rename archived project "song"');
+});

@@ -1,0 +1,92 @@
+import { findAssetRow } from "./assetRows.ts";
+import { insertUploadTransferTx, resetFailedUploadTransfers } from "./assetUploads.ts";
+import { queueNeededTransfersTx } from "./neededAssets.ts";
+import type { AssetTransferRow } from "./records/assetTransfer.ts";
+import { inTransaction, statement } from "./statement.ts";
+import type { LocalProjectStore } from "./store.ts";
+
+export interface EnsurePublicationAssetUploadsInput {
+  readonly projectId: string;
+  readonly requiredAssetIds: readonly string[];
+}
+
+/** What became of the assets that a publication needs on the hosted service. */
+export interface PublicationUploadPlan extends EnsurePublicationAssetUploadsInput {
+  /** Waiting for their upload, or in it. */
+  readonly queuedAssetIds: readonly string[];
+  readonly alreadyAvailableAssetIds: readonly string[];
+  /** This device has no file to upload. */
+  readonly skippedAssetIds: readonly string[];
+  readonly createdTransferCount: number;
+  readonly resetTransferCount: number;
+}
+
+export function ensurePublicationAssetUploads(
+  store: LocalProjectStore,
+  { projectId, requiredAssetIds }: EnsurePublicationAssetUploadsInput,
+): PublicationUploadPlan {
+  return inTransaction(store, () => {
+    const now = Date.now();
+    const handled = requiredAssetIds.map((assetId) => ({ assetId, as: ensureUpload(store, projectId, assetId, now) }));
+    const assetIds = (...outcomes: UploadOutcome[]) =>
+      handled.filter(({ as }) => outcomes.includes(as)).map(({ assetId }) => assetId);
+    return {
+      projectId,
+      requiredAssetIds,
+      queuedAssetIds: assetIds("waiting", "created", "reset"),
+      alreadyAvailableAssetIds: assetIds("available"),
+      skippedAssetIds: assetIds("skipped"),
+      createdTransferCount: assetIds("created").length,
+      resetTransferCount: assetIds("reset").length,
+    };
+  });
+}
+
+type UploadOutcome = "available" | "skipped" | "waiting" | "created" | "reset";
+
+function ensureUpload(store: LocalProjectStore, projectId: string, assetId: string, now: number): UploadOutcome {
+  const asset = findAssetRow(store, projectId, assetId);
+  if (asset?.remote_state === "available") return "available";
+  if (asset?.storage_mode !== "collected" || asset.local_state !== "present" || !asset.local_relative_path) {
+    return "skipped";
+  }
+  statement(
+    store,
+    `UPDATE project_assets SET remote_state = 'upload_pending', updated_at = ?
+     WHERE project_id = ? AND asset_id = ? AND remote_state NOT IN ('upload_pending', 'uploading')`,
+  ).run(now, projectId, assetId);
+  const query = statement<AssetTransferRow>(
+    store,
+    "SELECT * FROM asset_transfers WHERE project_id = ? AND asset_id = ? AND direction = 'upload'",
+  );
+  const upload = query.get(projectId, assetId);
+  if (!upload) {
+    const finalRelativePath = asset.local_relative_path;
+    insertUploadTransferTx(store, { projectId, assetId, tempRelativePath: null, finalRelativePath, now });
+    return "created";
+  }
+  if (upload.state === "pending" || upload.state === "active") return "waiting";
+  // It has ended, one way or another, and the service hasn't got the asset.
+  resetFailedUploadTransfers(store, [upload], now);
+  return "reset";
+}
+
+/**
+ * Queues what the edits made during a publication need on the service, within the caller's transaction. These uploads
+ * waited for the publication, or were given up before it.
+ */
+export function schedulePostFenceLocalOnlyAssetUploadsTx(
+  store: LocalProjectStore,
+  projectId: string,
+  fencedLocalSequence: number,
+  now: number,
+): void {
+  const query = statement<{ asset_id: string }>(
+    store,
+    `SELECT DISTINCT dependency.asset_id FROM project_operation_log AS log
+     JOIN operation_asset_dependencies AS dependency ON dependency.operation_id = log.id
+     WHERE log.project_id = ? AND log.status = 'pending' AND log.local_sequence > ?`,
+  );
+  const assetIds = query.all(projectId, fencedLocalSequence).map((row) => row.asset_id);
+  queueNeededTransfersTx(store, projectId, assetIds, now);
+}

@@ -1,0 +1,65 @@
+import type { ConfirmedRevision, EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
+import { blockProjectSync } from "./conflictContext.ts";
+import { isLocalFirstLifecycle, projectLifecycleTx } from "./projectLifecycle.ts";
+import type { CatalogLifecycle } from "./records/catalogEntry.ts";
+import { applyOpsToSnapshot, pinSnapshotRevision, ReplayGeneratedIdError } from "./replay.ts";
+import { inTransaction } from "./statement.ts";
+import type { LocalProjectStore } from "./store.ts";
+
+// What a confirmation and a catch-up have in common: both take the hosted service's history in, revision by revision.
+
+/** A revision is missing between what is known here and what was offered: whoever skipped it would lose edits. */
+export class ConfirmNotContiguousError extends Error {
+  override readonly name = "ConfirmNotContiguousError";
+  readonly confirmed: number;
+  readonly remote: number;
+
+  constructor(confirmed: number, remote: number) {
+    super(`Remote revision ${remote} is not contiguous after confirmed revision ${confirmed}`);
+    this.confirmed = confirmed;
+    this.remote = remote;
+  }
+}
+
+/** This device has all there is of the project, so no service can have a history of it. */
+export class LocalFirstRemoteHistoryError extends Error {
+  override readonly name = "LocalFirstRemoteHistoryError";
+  readonly lifecycle: CatalogLifecycle;
+
+  constructor(projectId: string, lifecycle: CatalogLifecycle) {
+    super(`Project "${projectId}" is ${lifecycle}; remote history applies only after publication cutover`);
+    this.lifecycle = lifecycle;
+  }
+}
+
+/**
+ * Takes in history as a whole or not at all. History that can't be replayed on this device blocks the project's sync; that
+ * is written once everything else has been undone, or it would be undone too.
+ */
+export function takeInRemoteHistory<Result>(store: LocalProjectStore, projectId: string, body: () => Result): Result {
+  try {
+    return inTransaction(store, () => {
+      const lifecycle = projectLifecycleTx(store, projectId);
+      if (lifecycle && isLocalFirstLifecycle(lifecycle)) throw new LocalFirstRemoteHistoryError(projectId, lifecycle);
+      return body();
+    });
+  } catch (error) {
+    if (error instanceof ReplayGeneratedIdError) blockProjectSync(store, projectId, Date.now());
+    throw error;
+  }
+}
+
+export function assertContiguous(confirmed: ConfirmedRevision, remote: ConfirmedRevision): void {
+  if (remote !== confirmed + 1) throw new ConfirmNotContiguousError(confirmed, remote);
+}
+
+/** The service has accepted the operations, so no version that they expect can stand against them. */
+export function applyAcceptedOps(
+  snapshot: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  operationTime: number,
+  revision: ConfirmedRevision,
+): EngineProjectSnapshot {
+  const next = ops.length > 0 ? applyOpsToSnapshot(snapshot, ops, operationTime, "latest").snapshot : snapshot;
+  return pinSnapshotRevision(next, revision);
+}
