@@ -1,7 +1,21 @@
-import { spawnSync } from "node:child_process";
+// Builds the page when its sources have changed, and then becomes the studio.
+import { existsSync } from "node:fs";
+import { enableCompileCache } from "node:module";
+import { join, resolve } from "node:path";
+import { buildPage } from "./buildPage.ts";
 
-const check = spawnSync(process.execPath, ["scripts/check.ts"], { stdio: "inherit" });
-console.log(
-  "Corvane Studio has no window yet: its packages are installed and checked, and `npm test` runs their tests.",
-);
-process.exit(check.status ?? 1);
+// A link or a file that is opened from elsewhere starts the studio in another folder.
+process.chdir(join(import.meta.dirname, ".."));
+buildPage();
+
+// npm has left the folder in which the user named a file.
+const startFolder = process.env.INIT_CWD ?? process.cwd();
+const args = process.argv.slice(2).map((arg) => {
+  const path = resolve(startFolder, arg);
+  return !arg.startsWith("-") && existsSync(path) ? path : arg;
+});
+process.argv.splice(2, args.length, ...args);
+
+// Halves the time that the studio's own code takes to load, from the second start on.
+enableCompileCache(join("node_modules", ".cache", "compiled"));
+await import("../src/main/main.ts");

@@ -1,6 +1,10 @@
+export * from "./localProjectFailures.ts";
+export * from "./localProjectHandlers.ts";
 export * from "./localProjectRepository.ts";
 export * from "./mutationReceipt.ts";
 export * from "./profileGuard.ts";
+export * from "./registerLocalProjectIpc.ts";
+export { foldLocalFirstBacklogs } from "./repository/historyFoldPass.ts";
 export * from "./repository/records/assetTransfer.ts";
 export * from "./repository/records/catalogEntry.ts";
 export * from "./repository/records/operation.ts";

@@ -1,6 +1,8 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import {
+  agentRevertRejected,
+  confirmNotContiguous,
   createEdgeClient,
   EdgeError,
   localProjectEdge,
@@ -8,9 +10,10 @@ import {
   workingGenerationConflict,
 } from "@corvane/agent";
 import type { PageRequest } from "@corvane/desktop";
-import { workingGeneration } from "@corvane/project-ops";
+import { confirmedRevision, workingGeneration } from "@corvane/project-ops";
 import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import { getAssetApiClient } from "../assets/index.ts";
+import { assertTrustedRendererSender } from "../shell/trustedSender.ts";
 import { closeLocalProjectRepository, getLocalProjectRepository } from "./localProjectRepository.ts";
 import { registerLocalProjectIpc } from "./registerLocalProjectIpc.ts";
 import { temporaryDirectory } from "./testing/openTestStore.ts";
@@ -26,16 +29,15 @@ beforeEach(() => {
 });
 
 /** The page's side of the channels; records are copied on their way, as between two processes. */
-function connect({ isPackaged = false, sender = "studio" } = {}) {
+function connect({ isPackaged = false, address = "corvaneapp://app/" } = {}) {
+  const request = { sender: { isDestroyed: () => false, address: () => address } } as PageRequest;
   const handlers = new Map<string, (request: PageRequest, ...args: unknown[]) => unknown>();
   registerLocalProjectIpc({
     desktop: { app: { isPackaged }, requests: { handle: (name, handler) => void handlers.set(name, handler) } },
-    assertTrustedSender({ sender }) {
-      if (String(sender) !== "studio") throw new Error("Untrusted");
-    },
+    assertTrustedSender: assertTrustedRendererSender,
   });
   return createEdgeClient(localProjectEdge, () => async (name, ...args) => {
-    const answer = await handlers.get(name)!({ sender } as unknown as PageRequest, ...structuredClone(args));
+    const answer = await handlers.get(name)!(request, ...structuredClone(args));
     return structuredClone(answer);
   });
 }
@@ -72,6 +74,31 @@ describe("the page's channels to the store", () => {
     });
   });
 
+  it("take in what the hosted service has, one revision after the other", async () => {
+    const client = connect();
+    await client.seedProjectStateIfAbsent(testSnapshot());
+    await client.applyLocalMutation({ projectId: PROJECT_ID, clientOpId: "a", ops: [newTempo(90)] });
+    const claim = await client.claimNextOutboxEntry(PROJECT_ID);
+    expect(claim).toMatchObject({ operation: { clientOpId: "a" }, confirmedRevision: 5 });
+    const confirm = (revision: number) =>
+      client.confirmOperation({
+        projectId: PROJECT_ID,
+        clientOpId: "a",
+        remoteRevision: confirmedRevision(revision),
+        ops: [],
+        source: "http",
+      });
+    const failure = await confirm(7).catch((error) => matchEdgeFailure(confirmNotContiguous, error));
+    expect(failure).toMatchObject({ confirmed: 5, remote: 7 });
+    const confirmed = await confirm(6);
+    expect(confirmed).toMatchObject({ duplicate: false, patch: { confirmedRevision: 6 } });
+    expect(confirmed).not.toHaveProperty("state");
+
+    const snapshot = testSnapshot({ revision: 8 });
+    const reseed = { projectId: PROJECT_ID, snapshot, requestKey: "k", pending: "reapply" } as const;
+    expect(await client.reseedFromCloud(reseed)).toMatchObject({ status: "applied", state: { confirmedRevision: 8 } });
+  });
+
   it("resolve a command, also into nothing", async () => {
     const client = connect();
     await client.seedProjectStateIfAbsent(testSnapshot({ clips: [testClip()] }));
@@ -86,6 +113,21 @@ describe("the page's channels to the store", () => {
     expect(applied?.patch.projectMetadata?.timeSignature).toBe("3/4");
     expect(applied).not.toHaveProperty("state");
     expect(await change("b")).toEqual({ applied: null, restored: 0, skipped: 0, meterSkipped: 0 });
+  });
+
+  it("say why the agent's changes can't be taken back", async () => {
+    const client = connect();
+    await client.seedProjectStateIfAbsent(testSnapshot());
+    const revert = {
+      projectId: PROJECT_ID,
+      canonicalReceiptReferences: ["a"],
+      clientOpId: "b",
+      mode: "force",
+    } as const;
+    const failure = await client
+      .revertAgentMutations(revert)
+      .catch((error) => matchEdgeFailure(agentRevertRejected, error));
+    expect(failure).toEqual({ code: "AGENT_REVERT_REJECTED", message: "Mutation receipt not found: a" });
   });
 
   it("pass on what nobody declared as a plain error", async () => {
@@ -105,7 +147,7 @@ describe("the page's channels to the store", () => {
   });
 
   it("do nothing for a stranger", async () => {
-    await expect(connect({ sender: "stranger" }).createLocalProject()).rejects.toThrow("Untrusted");
+    await expect(connect({ address: "https://elsewhere/" }).createLocalProject()).rejects.toThrow("Untrusted");
     expect(existsSync(join(directory, "ravo-local.db"))).toBe(false);
   });
 

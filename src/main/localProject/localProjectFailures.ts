@@ -1,4 +1,14 @@
-import { type EdgeFailure, replayGeneratedIds, workingGenerationConflict } from "@corvane/agent";
+import {
+  agentRevertRejected,
+  confirmNotContiguous,
+  confirmStatusConflict,
+  type EdgeFailure,
+  replayGeneratedIds,
+  workingGenerationConflict,
+} from "@corvane/agent";
+import { AgentRevertRejectedError } from "./repository/agentRevertError.ts";
+import { ConfirmStatusConflictError } from "./repository/confirmation.ts";
+import { ConfirmNotContiguousError } from "./repository/remoteHistory.ts";
 import { ReplayGeneratedIdError } from "./repository/replay.ts";
 import { LocalWorkingGenerationConflictError } from "./repository/workingGenerationConflict.ts";
 
@@ -9,5 +19,13 @@ export function localProjectFailureOf(error: unknown): EdgeFailure | undefined {
     return { code: workingGenerationConflict.code, message, expected, actual };
   }
   if (error instanceof ReplayGeneratedIdError) return { code: replayGeneratedIds.code, message: error.message };
+  if (error instanceof AgentRevertRejectedError) return { code: agentRevertRejected.code, message: error.message };
+  if (error instanceof ConfirmStatusConflictError) {
+    return { code: confirmStatusConflict.code, message: error.message, status: error.status };
+  }
+  if (error instanceof ConfirmNotContiguousError) {
+    const { message, confirmed, remote } = error;
+    return { code: confirmNotContiguous.code, message, confirmed, remote };
+  }
   return undefined;
 }

@@ -4,20 +4,11 @@ import {
   localProjectEdge,
   type ServeEdgeCall,
   serveEdge,
-  transferChannels,
 } from "@corvane/agent";
 import { localProjectFailureOf } from "./localProjectFailures.ts";
 import { withoutProjectState } from "./repository/projectedOutcome.ts";
 import type { SqliteLocalProjectRepository } from "./sqliteLocalProjectRepository.ts";
 import { PAGE_OPERATIONS } from "./storeOperations.ts";
-
-type PageOperation = keyof typeof PAGE_OPERATIONS;
-type ServedEdge = Pick<typeof localProjectEdge, PageOperation | keyof typeof transferChannels>;
-
-/** The channels that have something behind them. */
-export const servedLocalProjectEdge = Object.fromEntries(
-  Object.entries(localProjectEdge).filter(([method]) => method in PAGE_OPERATIONS || method in transferChannels),
-) as ServedEdge;
 
 type GetRepository = () => SqliteLocalProjectRepository;
 type ConfigureAssetTransfers = (configuration: AssetTransferConfiguration) => void;
@@ -29,13 +20,13 @@ export function serveLocalProject(
   { deepChecks }: { readonly deepChecks: boolean },
 ): ServeEdgeCall {
   const handlers = createLocalProjectHandlers(getRepository, configureAssetTransfers);
-  return serveEdge(servedLocalProjectEdge, handlers, { deepChecks, failureOf: localProjectFailureOf });
+  return serveEdge(localProjectEdge, handlers, { deepChecks, failureOf: localProjectFailureOf });
 }
 
 export function createLocalProjectHandlers(
   getRepository: GetRepository,
   configureAssetTransfers: ConfigureAssetTransfers,
-): EdgeHandlers<ServedEdge> {
+): EdgeHandlers<typeof localProjectEdge> {
   return {
     ...forwardToRepository(getRepository),
     async applyResolvedCommand(request) {
@@ -52,7 +43,7 @@ const ANSWERED_WITHOUT_STATE: readonly string[] = [
   "applyCoalescedLocalMutation",
   "applyRemoteCatchUp",
   "confirmOperation",
-] satisfies (keyof typeof localProjectEdge)[];
+] satisfies (keyof typeof PAGE_OPERATIONS)[];
 
 function forwardToRepository(getRepository: GetRepository) {
   const handlers = Object.keys(PAGE_OPERATIONS).map((method) => {
@@ -63,5 +54,5 @@ function forwardToRepository(getRepository: GetRepository) {
     };
     return [method, call];
   });
-  return Object.fromEntries(handlers) as Pick<SqliteLocalProjectRepository, PageOperation>;
+  return Object.fromEntries(handlers) as Pick<SqliteLocalProjectRepository, keyof typeof PAGE_OPERATIONS>;
 }

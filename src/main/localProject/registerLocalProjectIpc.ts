@@ -1,7 +1,7 @@
-import { registerEdge } from "@corvane/agent";
+import { localProjectEdge, registerEdge } from "@corvane/agent";
 import type { Desktop, PageRequest } from "@corvane/desktop";
 import { getAssetApiClient } from "../assets/index.ts";
-import { servedLocalProjectEdge, serveLocalProject } from "./localProjectHandlers.ts";
+import { serveLocalProject } from "./localProjectHandlers.ts";
 import { getLocalProjectRepository } from "./localProjectRepository.ts";
 
 export function registerLocalProjectIpc({
@@ -17,5 +17,5 @@ export function registerLocalProjectIpc({
     ({ apiBaseUrl }) => getAssetApiClient().configure({ apiBaseUrl }),
     { deepChecks: !desktop.app.isPackaged },
   );
-  registerEdge(desktop.requests, servedLocalProjectEdge, serve, assertTrustedSender);
+  registerEdge(desktop.requests, localProjectEdge, serve, assertTrustedSender);
 }

@@ -1,4 +1,17 @@
 import { adoptRemoteChatAttachment } from "./repository/adoptedChatAttachment.ts";
+import { revertAgentMutations } from "./repository/agentReverts.ts";
+import {
+  createAgentRun,
+  createAgentRunOperation,
+  createAgentRunStep,
+  listAgentMutationTurns,
+  listAgentRunOperations,
+  listAgentRunSteps,
+  listNonterminalAgentRuns,
+  updateAgentRun,
+  updateAgentRunOperation,
+  updateAgentRunStep,
+} from "./repository/agentRuns.ts";
 import { importCollectedAsset, importReferencedAsset } from "./repository/assetImport.ts";
 import { collectReferencedAssetIds } from "./repository/assetReferences.ts";
 import { getProjectAssetSyncSummary } from "./repository/assetSyncSummary.ts";
@@ -40,8 +53,21 @@ import {
 } from "./repository/chatCommandOutbox.ts";
 import { mergeCloudBackedDiscovery } from "./repository/cloudDiscovery.ts";
 import { applyCoalescedLocalMutation } from "./repository/coalescedMutation.ts";
+import { confirmOperation } from "./repository/confirmation.ts";
+import { clearConflict, getConflictContext, setConflictContext } from "./repository/conflictContext.ts";
+import {
+  discardConflictedOperations,
+  restoreConflictedOperationsToPending,
+} from "./repository/conflictedOperations.ts";
+import { resolveConflict } from "./repository/conflictResolution.ts";
 import { createLocalProject } from "./repository/createLocalProject.ts";
 import { duplicateLocalProject } from "./repository/duplicateLocalProject.ts";
+import {
+  assignCollectedAssetMutation,
+  rollbackUncommittedCollectedAssetAssignment,
+} from "./repository/generatedAssignment.ts";
+import { buildGeneratedAssignmentOps } from "./repository/generatedAssignmentOps.ts";
+import { prepareHistoricalMessageEdit } from "./repository/historicalMessageEdit.ts";
 import { foldLocalFirstBacklog, listLocalFirstFoldCandidates } from "./repository/historyFoldPass.ts";
 import { importLocalProject } from "./repository/importLocalProject.ts";
 import {
@@ -68,6 +94,14 @@ import {
 import { applyLocalMutation } from "./repository/localMutation.ts";
 import { getOperationAssetDependencies } from "./repository/operationAssetDependencies.ts";
 import { hasPendingLocalWork } from "./repository/operationLog.ts";
+import {
+  claimNextOutboxEntry,
+  recoverSyncingOutboxToPending,
+  releaseSyncingOutboxEntry,
+} from "./repository/outboxClaim.ts";
+import { markOutboxConflict, markOutboxDead, scheduleOutboxRetry } from "./repository/outboxReports.ts";
+import { getOutboxEntry, listOutboxEntries } from "./repository/outboxRows.ts";
+import { markOutboxTombstoned } from "./repository/outboxTombstone.ts";
 import {
   archiveLocalProject,
   markArchivedCloudDeleteCompleted,
@@ -99,11 +133,13 @@ import {
 } from "./repository/publicationSteps.ts";
 import { ensurePublicationAssetUploads } from "./repository/publicationUploads.ts";
 import { listProjectIdsForRemoteAssetGc, updateProjectAssetRemoteGcAfter } from "./repository/remoteAssetGc.ts";
+import { applyRemoteCatchUp } from "./repository/remoteCatchUp.ts";
 import { getLocalMutationByClientOpId } from "./repository/repeatedMutation.ts";
+import { previewReseed, reseedFromCloud } from "./repository/reseedFromCloud.ts";
 import { applyResolvedCommand } from "./repository/resolvedCommand.ts";
+import { listRunChangeSummary } from "./repository/runChanges.ts";
 
-// What the store can do for others. An operation that joins one of the two tables is a method of the repository from then
-// on.
+// What the store can do for others: each operation is a method of the repository.
 
 /** What the page asks for: each is also served to it, by the channel of the same name. */
 export const PAGE_OPERATIONS = {
@@ -111,10 +147,45 @@ export const PAGE_OPERATIONS = {
   getProjectState,
   hasPendingLocalWork,
 
+  createAgentRun,
+  updateAgentRun,
+  listNonterminalAgentRuns,
+  createAgentRunStep,
+  updateAgentRunStep,
+  listAgentRunSteps,
+  createAgentRunOperation,
+  updateAgentRunOperation,
+  listAgentRunOperations,
+  listAgentMutationTurns,
+  revertAgentMutations,
+  prepareHistoricalMessageEdit,
+
   applyLocalMutation,
   applyCoalescedLocalMutation,
   applyResolvedCommand,
   getLocalMutationByClientOpId,
+
+  applyRemoteCatchUp,
+  confirmOperation,
+  claimNextOutboxEntry,
+  listOutboxEntries,
+  getOutboxEntry,
+  scheduleOutboxRetry,
+  markOutboxDead,
+  markOutboxConflict,
+  markOutboxTombstoned,
+  releaseSyncingOutboxEntry,
+  recoverSyncingOutboxToPending,
+
+  getConflictContext,
+  setConflictContext,
+  clearConflict,
+  restoreConflictedOperationsToPending,
+  discardConflictedOperations,
+
+  previewReseed,
+  reseedFromCloud,
+  resolveConflict,
 
   getProjectAsset,
   listProjectAssets,
@@ -158,6 +229,8 @@ export const PAGE_OPERATIONS = {
   recordChatUserMessage,
   markChatViewed,
   deleteChatActivity,
+
+  listRunChangeSummary,
 };
 
 /** What only the main process itself asks for. */
@@ -167,6 +240,10 @@ export const SERVICE_OPERATIONS = {
   foldLocalFirstBacklog,
   importLocalProject,
   deleteProjectChatActivity,
+
+  assignCollectedAssetMutation,
+  buildGeneratedAssignmentOps,
+  rollbackUncommittedCollectedAssetAssignment,
 
   importCollectedAsset,
   importReferencedAsset,

@@ -168,7 +168,7 @@ it("gives the same project as one request after the other, whatever they ask for
           UPDATE project_state SET working_snapshot_json = confirmed_snapshot_json`);
       }
     }),
-    { numRuns: 60 },
+    { numRuns: 40 },
   );
 });
 

@@ -1,11 +1,12 @@
 import { join } from "node:path";
+import type { LocalMutationResult } from "@corvane/agent";
 import type { HistoryStepBasis, ProjectOperation } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { testAudioClip } from "../testing/audioClips.ts";
 import { openTestStore } from "../testing/openTestStore.ts";
 import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot, testTrack } from "../testing/projects.ts";
 import { openSeededStore, storedRows } from "../testing/seededStore.ts";
-import { applyLocalMutation, type LocalMutationResult } from "./localMutation.ts";
+import { applyLocalMutation } from "./localMutation.ts";
 import { applyResolvedCommand, REMEMBERED_OUTCOMES, type ResolvedCommand, readTally } from "./resolvedCommand.ts";
 import { close, type LocalProjectStore } from "./store.ts";
 
@@ -79,8 +80,6 @@ describe("an undo", () => {
 });
 
 describe("a change of meter", () => {
-  const followedBy = [{ type: "clip.delete", clipId: testId(70) } as const];
-
   it("keeps the notes where they are and does what follows it", () => {
     const clips = [testClip({ ravoscript: "N: C4 @2:1 → 1" })];
     const store = openSeededStore("cloud_backed", testSnapshot({ clips }, { loopStart: 4, loopEnd: 12 }));
@@ -100,17 +99,27 @@ describe("a change of meter", () => {
     expect(command(store, "3/8", same)).toEqual({ applied: null, restored: 0, skipped: 0, meterSkipped: 0 });
   });
 
-  it("that is refused changes nothing, and is refused again", () => {
-    const store = openSeededStore();
+  const target = { kind: "instrument", trackId: TRACK_ID, param: "filter.cutoffHz" } as const;
+  it.each<[string, ProjectOperation, string]>([
+    ["the engine", { type: "clip.delete", clipId: testId(70) }, "Clip not found"],
+    [
+      "the sound catalog",
+      { type: "automation.lane.create", lane: { id: "lane", trackId: TRACK_ID, target, points: [] } },
+      "automation target is outside the ParamSpec allowlist",
+    ],
+  ])("that %s refuses changes nothing, and is refused again", (_, operation, rejected) => {
+    const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack({ deviceKind: "sampler" })] }));
     const before = storedRows(store);
-    const refused = { applied: null, restored: 0, skipped: 1, meterSkipped: 0, rejected: "Clip not found" };
-    const change: ResolvedCommand = { kind: "meter.change", timeSignature: "3/4", followedBy };
+    const change: ResolvedCommand = { kind: "meter.change", timeSignature: "3/4", followedBy: [operation] };
+    const refused = { applied: null, restored: 0, skipped: 1, meterSkipped: 0, rejected };
     for (const _ of [1, 2]) expect(command(store, "change", change)).toEqual(refused);
-    const invalid = [{ type: "clip.delete" }] as never;
-    expect(() => command(store, "invalid", { ...change, followedBy: invalid } as ResolvedCommand)).toThrow(
-      "Invalid project operations: 0.clipId",
-    );
     expect(storedRows(store)).toEqual(before);
+  });
+
+  it("takes no operations that aren't valid", () => {
+    const followedBy = [{ type: "clip.delete" }] as never;
+    const change: ResolvedCommand = { kind: "meter.change", timeSignature: "3/4", followedBy };
+    expect(() => command(openSeededStore(), "change", change)).toThrow("Invalid project operations: 0.clipId");
   });
 
   it("is forgotten after a thousand others", () => {

@@ -1,0 +1,38 @@
+import { spawnSync } from "node:child_process";
+import { existsSync, readdirSync, statSync, utimesSync } from "node:fs";
+import { join } from "node:path";
+
+/** Where the page's own code lies, and what it is built with. */
+const SOURCES = ["page", "playback", "chat", "workspace", "bridge", "packages", "package-lock.json"];
+const BUILT_PAGE = "dist/renderer";
+const ENTRY_FILE = `${BUILT_PAGE}/index.html`;
+
+/** Builds the page, unless nothing has changed since the last time. */
+export function buildPage(): void {
+  const builtAt = existsSync(ENTRY_FILE) ? statSync(ENTRY_FILE).mtimeMs : 0;
+  if (newestChange(SOURCES.filter(existsSync)) <= builtAt) return;
+  console.log("Building the studio's page.");
+  const start = new Date();
+  const vite = join("node_modules", "vite", "bin", "vite.js");
+  const args = ["build", "page", "--outDir", join(process.cwd(), BUILT_PAGE), "--emptyOutDir", "--logLevel", "warn"];
+  const { status } = spawnSync(process.execPath, [vite, ...args], { stdio: "inherit" });
+  if (status !== 0) {
+    console.error("The studio's page could not be built; Vite says why above.");
+    process.exit(1);
+  }
+  // What was changed while it was being built may be missing in it.
+  utimesSync(ENTRY_FILE, start, start);
+}
+
+/** Folders count too: a file that was deleted leaves its trace only there. */
+function newestChange(paths: string[]): number {
+  let newest = 0;
+  for (const path of paths) {
+    const entry = statSync(path);
+    newest = Math.max(newest, entry.mtimeMs);
+    if (!entry.isDirectory()) continue;
+    const inside = readdirSync(path).filter((name) => name !== "node_modules" && name !== "dist");
+    newest = Math.max(newest, newestChange(inside.map((name) => join(path, name))));
+  }
+  return newest;
+}

@@ -1,0 +1,20 @@
+import { revertMode } from "@corvane/agent";
+import { z } from "zod";
+
+/** Where an entry of the operation log says that it takes other mutations back, within its metadata. */
+export const AGENT_REVERT_METADATA_KEY = "__agentRevert";
+
+const agentRevertMetadataSchema = z.object({
+  version: z.literal(1),
+  canonicalReceiptReferences: z.array(z.string().min(1)).readonly(),
+  mode: revertMode,
+});
+
+/** What a revert took back, and how. */
+export type AgentRevertMetadata = Readonly<z.infer<typeof agentRevertMetadataSchema>>;
+
+export function readAgentRevertMetadata(
+  metadata: Readonly<Record<string, unknown>> | undefined,
+): AgentRevertMetadata | null {
+  return agentRevertMetadataSchema.safeParse(metadata?.[AGENT_REVERT_METADATA_KEY]).data ?? null;
+}

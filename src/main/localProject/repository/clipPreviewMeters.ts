@@ -1,0 +1,61 @@
+import type { AgentClipPreview } from "@corvane/agent";
+import type { EngineProjectSnapshot, NormalizedChange } from "@corvane/project-ops";
+import { isRecord } from "@corvane/sound-catalog";
+import { DEFAULT_TIME_SIGNATURE, type OpenClipPreview } from "./clipPreviews.ts";
+
+export interface PreviewedMutation {
+  readonly changes: readonly NormalizedChange[];
+  readonly clipPreviews: readonly OpenClipPreview[];
+}
+
+/**
+ * The previews of each mutation with the meters in which their notes were written, which follow from going back from the
+ * present one. The mutations are given with the newest first.
+ */
+export function assignHistoricalClipPreviewMeters<Mutation extends PreviewedMutation>(
+  mutations: readonly Mutation[],
+  { project }: EngineProjectSnapshot,
+): ReadonlyMap<Mutation, AgentClipPreview[]> {
+  let meter = project.timeSignature?.trim() || DEFAULT_TIME_SIGNATURE;
+  return new Map(
+    mutations.map((mutation) => {
+      const { clipPreviews: previews, changes } = mutation;
+      const change = mutationTimeSignatureChange(changes);
+      const after = previews.find((preview) => preview.afterTimeSignature)?.afterTimeSignature ?? change.after ?? meter;
+      const before =
+        previews.find((preview) => preview.beforeTimeSignature)?.beforeTimeSignature ?? change.before ?? after;
+      meter = before;
+      const filled = previews.map((preview) => ({
+        ...preview,
+        beforeTimeSignature: preview.beforeTimeSignature || before,
+        afterTimeSignature: preview.afterTimeSignature || after,
+      }));
+      return [mutation, filled];
+    }),
+  );
+}
+
+interface TimeSignatureChange {
+  readonly before?: string;
+  readonly after?: string;
+}
+
+/** Both sides are missing when the changes don't concern the meter. */
+export function mutationTimeSignatureChange(changes: readonly NormalizedChange[]): TimeSignatureChange {
+  for (const { path, before, after } of changes) {
+    if (path === "project.timeSignature") return { before: readMeter(before), after: readMeter(after) };
+    if (path !== "project") continue;
+    const change = { before: readMeter(timeSignatureIn(before)), after: readMeter(timeSignatureIn(after)) };
+    if (change.before || change.after) return change;
+  }
+  return {};
+}
+
+function timeSignatureIn(project: unknown): unknown {
+  return isRecord(project) ? project.timeSignature : undefined;
+}
+
+function readMeter(value: unknown): string | undefined {
+  if (value === null) return DEFAULT_TIME_SIGNATURE;
+  return typeof value === "string" ? value.trim() || undefined : undefined;
+}

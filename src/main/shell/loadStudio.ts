@@ -1,0 +1,74 @@
+import type { Desktop, DesktopApp } from "@corvane/desktop";
+import { followLaunches } from "../launch/followLaunches.ts";
+import { onStartupFailure } from "../startupFailure/index.ts";
+import { ignoreBrokenStdio } from "./brokenStdio.ts";
+import { comeForward } from "./comeForward.ts";
+import { configureFeatureFlagOverride, muteDriverWebContents } from "./driverMode.ts";
+import { RENDERER_PROTOCOLS } from "./pageOrigin.ts";
+import { installPermissionGuards } from "./permissionGuards.ts";
+import { createStudio, type Studio, type StudioProgram } from "./studio.ts";
+
+/**
+ * What can't wait until the page runtime has started. Answers false when the studio runs already: it has then been told
+ * of this launch, and this process ends.
+ */
+export function loadStudio(program: StudioProgram): boolean {
+  const { desktop, driverMode, args } = program;
+  const { app } = desktop;
+  setPageSwitches(app);
+  ignoreBrokenStdio([process.stdout, process.stderr]);
+  const featureFlagsOverride = configureFeatureFlagOverride(app.isPackaged, process.env);
+  if (featureFlagsOverride) console.info(`[feature-flags] RAVO_FEATURE_FLAGS forces on: ${featureFlagsOverride}`);
+  muteDriverWebContents(app, driverMode);
+  declarePageSchemes(desktop);
+
+  return runAsPrimaryInstance(app, () => {
+    const studio = createStudio(program, featureFlagsOverride);
+    const { getMainWindow } = studio;
+    installPermissionGuards(desktop.profile, getMainWindow);
+    followLaunches({ app, args, getMainWindow, comeForward: () => comeForward(studio) });
+    void openStudio(studio);
+  });
+}
+
+/** The page runtime takes its time to start. Meanwhile the studio's own code is loaded, which is not little either. */
+async function openStudio(studio: Studio): Promise<void> {
+  try {
+    const { startStudio } = await import("./startStudio.ts");
+    await startStudio(studio);
+  } catch (error) {
+    // Who ends the studio while it starts leaves it no window to open.
+    if (studio.shutdownInFlight) return;
+    const { desktop, siteUrl, mainWindow } = studio;
+    await onStartupFailure(error, { desktop, siteUrl, windowOpened: mainWindow !== null });
+  }
+}
+
+/** Sound comes in and goes out through the audio host; the page plays without a click, and hears MIDI. */
+function setPageSwitches(app: DesktopApp): void {
+  app.setPageSwitch("disable-features", "MediaDevices,GetUserMedia");
+  app.setPageSwitch("autoplay-policy", "no-user-gesture-required");
+  app.setPageSwitch("enable-web-midi");
+}
+
+function declarePageSchemes({ schemes }: Desktop): void {
+  try {
+    schemes.declare([...RENDERER_PROTOCOLS]);
+  } catch (error) {
+    console.warn("[ravo-desktop] Failed to register privileged renderer scheme:", error);
+  }
+}
+
+/** Answers whether this is the one instance; any other ends at once. */
+export function runAsPrimaryInstance(
+  app: Pick<DesktopApp, "requestSingleInstanceLock" | "exit">,
+  start: () => void,
+): boolean {
+  if (!app.requestSingleInstanceLock()) {
+    console.info("Corvane Studio is running already, and was told of this launch.");
+    app.exit(0);
+    return false;
+  }
+  start();
+  return true;
+}

@@ -1,0 +1,9 @@
+import { expect, it } from "vitest";
+import { createMainWindow } from "./mainWindow.ts";
+import { createStudio, type StudioProgram } from "./studio.ts";
+
+it("refuses users a window without a page, while the start can still end in a dialog", () => {
+  const studio = createStudio({ buildMode: "production", builtFiles: "/nowhere" } as StudioProgram);
+  expect(() => createMainWindow(studio)).toThrow(/page files were not found in .*nowhere/);
+  expect(studio.mainWindow).toBeNull();
+});

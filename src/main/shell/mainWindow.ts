@@ -1,0 +1,134 @@
+import { bridgeScript } from "@corvane/bridge/script";
+import type { DesktopWindow, WindowOptions } from "@corvane/desktop";
+import { attachStudioWindowDiagnostics } from "../diagnostics/index.ts";
+import { keepRendererOnAppOrigin, openAllowedExternalUrl } from "./outsideLinks.ts";
+import { getBundledRendererIndex, missingPageDocument, missingPageMessage } from "./pageFiles.ts";
+import { RENDERER_ORIGINS } from "./pageOrigin.ts";
+import { DEBUG_MIDI_PERMISSIONS } from "./permissionGuards.ts";
+import { presentWhenReady } from "./presentWindow.ts";
+import { PRODUCT_NAME, type Studio } from "./studio.ts";
+import { trackWindowBounds } from "./trackWindowBounds.ts";
+import { asksToOpenAgain } from "./windowCrash.ts";
+import {
+  DEFAULT_WINDOW_HEIGHT,
+  DEFAULT_WINDOW_WIDTH,
+  resolveWindowPlacement,
+  type WindowPlacement,
+  windowSizeConstraints,
+} from "./windowPlacement.ts";
+import { MAIN_WINDOW_STATE_KEY, readSavedWindowState, windowStateFilePath } from "./windowStateFile.ts";
+
+const WINDOW_BACKGROUND = "#11100F";
+
+/** Whoever opens the page where nothing can be shown has a window of their own for it. */
+const PLACED_BY_OTHERS: WindowPlacement = {
+  bounds: { x: 0, y: 0, width: DEFAULT_WINDOW_WIDTH, height: DEFAULT_WINDOW_HEIGHT },
+  maximized: false,
+};
+
+/** Answers the studio's one window, and opens it when there is none. */
+export function createMainWindow(studio: Studio): DesktopWindow {
+  if (studio.mainWindow && !studio.mainWindow.isDestroyed()) return studio.mainWindow;
+  const { desktop, driverMode } = studio;
+  const address = pageAddress(studio);
+  const stateFile = windowStateFilePath(desktop.app.path("userData"));
+  const { bounds, maximized } = findPlacement(studio, stateFile);
+
+  const window = desktop.createWindow({
+    bounds,
+    minimumSize: windowSizeConstraints(bounds),
+    title: PRODUCT_NAME,
+    background: WINDOW_BACKGROUND,
+    bridgeScript: bridgeScript({
+      platform: process.platform,
+      featureFlagsOverride: studio.featureFlagsOverride,
+      debugMidiPermissions: DEBUG_MIDI_PERMISSIONS,
+    }),
+    ...frameOf(process.platform),
+  });
+  studio.mainWindow = window;
+  attachStudioWindowDiagnostics(window.page);
+  followWindow(studio, window);
+  if (!driverMode.hidden) trackWindowBounds(window, stateFile, MAIN_WINDOW_STATE_KEY, bounds);
+  presentWhenReady(window, maximized, driverMode.hidden);
+  guardPage(studio, window);
+  window.page.load(address).catch((error) => {
+    if (!window.isDestroyed()) console.error("[ravo-desktop] Failed to load the studio page:", error);
+  });
+  return window;
+}
+
+/** Fails in a build for users when there is no page: said before there is a window, that ends in a dialog. */
+function pageAddress({ builtFiles, buildMode }: Studio): string {
+  const index = getBundledRendererIndex(builtFiles);
+  if (index) {
+    console.info("[ravo-desktop] Loading the studio page:", index);
+    return `${RENDERER_ORIGINS[0]}/`;
+  }
+  const message = missingPageMessage(builtFiles);
+  if (buildMode === "production") throw new Error(message);
+  console.error("[ravo-desktop]", message);
+  return missingPageDocument(message, WINDOW_BACKGROUND);
+}
+
+function findPlacement({ desktop }: Studio, stateFile: string): WindowPlacement {
+  const displays = desktop.displays.all();
+  if (displays.length === 0) return PLACED_BY_OTHERS;
+  const saved = readSavedWindowState(stateFile, MAIN_WINDOW_STATE_KEY);
+  return resolveWindowPlacement(saved, displays, desktop.displays.primary());
+}
+
+/** On Windows the page draws the window's buttons itself. */
+function frameOf(platform: NodeJS.Platform): Pick<WindowOptions, "frame" | "windowButtons"> {
+  if (platform === "darwin") return { frame: "hidden-title-bar", windowButtons: { x: 12, y: 12 } };
+  return { frame: platform === "win32" ? "none" : "system" };
+}
+
+/** Keeps the page informed of its window, and the studio of both. */
+function followWindow(studio: Studio, window: DesktopWindow): void {
+  const sendMaximized = (isMaximized: boolean) => send(window, "window/maximized", { isMaximized });
+  window.on("maximize", () => sendMaximized(true));
+  window.on("unmaximize", () => sendMaximized(false));
+  window.on("enter-full-screen", () => sendFullscreenState(window, true));
+  window.on("leave-full-screen", () => sendFullscreenState(window, false));
+  window.page.on("load-finished", () => {
+    studio.isPageRunning = true;
+    sendFullscreenState(window, window.isFullScreen());
+    sendMaximized(window.isMaximized());
+  });
+  window.page.on("crashed", (reason) => void recover(studio, window, reason));
+  window.on("closed", () => {
+    studio.mainWindow = null;
+    studio.isPageRunning = false;
+  });
+}
+
+export function sendFullscreenState(window: DesktopWindow | null, isFullscreen: boolean): void {
+  send(window, "window/fullscreen", { isFullscreen });
+}
+
+function send(window: DesktopWindow | null, channel: string, payload: object): void {
+  if (window && !window.isDestroyed()) window.page.send(channel, payload);
+}
+
+async function recover(studio: Studio, window: DesktopWindow, reason: string): Promise<void> {
+  studio.isPageRunning = false;
+  console.error("[ravo-desktop] The window's page has ended:", reason);
+  if (studio.isRecovering || studio.shutdownInFlight) return;
+  studio.isRecovering = true;
+  const isWanted = await asksToOpenAgain(studio.desktop.dialogs, reason);
+  studio.isRecovering = false;
+  if (!isWanted) studio.desktop.app.quit();
+  else if (window.isDestroyed()) createMainWindow(studio);
+  else window.page.reload();
+}
+
+function guardPage({ desktop }: Studio, { page }: DesktopWindow): void {
+  const open = desktop.system.openUrl;
+  page.on("new-window", (target) => void openAllowedExternalUrl(target, open));
+  page.on("navigate", (event, target) => keepRendererOnAppOrigin(event, target, open));
+  page.on("redirect", (event, target, isMainFrame) => {
+    if (isMainFrame) keepRendererOnAppOrigin(event, target, open);
+  });
+  desktop.profile.onResponseHeaders((headers) => ({ ...headers, "X-Content-Type-Options": "nosniff" }));
+}

@@ -1,0 +1,112 @@
+import { registerAppMenuIpc } from "../appMenu/index.ts";
+import { registerCursorIpc, registerThirdPartyNoticesIpc } from "../cursor/index.ts";
+import { getLocalProjectRepository, getProfileStatus, registerLocalProjectIpc } from "../localProject/index.ts";
+import { registerMidiFileIpc } from "../midiDrag/index.ts";
+import { registerSupportDiagnosticBundleIpc, registerSupportRuntimeInfoIpc } from "../support/index.ts";
+import { registerUserPreferencesIpc } from "../userPreferences/index.ts";
+import { registerUserPresetIpc } from "../userPresets/index.ts";
+import { registerWhatsNewIpc } from "../whatsNew/index.ts";
+import { registerClipboardChannel } from "./clipboardChannel.ts";
+import { openDiagnosticBridge } from "./diagnosticForwarding.ts";
+import { requestRendererFlushPendingSync } from "./flushPendingSync.ts";
+import { registerSignIn } from "./signIn.ts";
+import type { Studio } from "./studio.ts";
+import { noteTemporaryDragFile, TEMPORARY_DRAG_DIRECTORY } from "./temporaryDragFiles.ts";
+import { assertTrustedRendererSender, isTrustedRendererWebContents } from "./trustedSender.ts";
+import { registerWindowChannels } from "./windowChannels.ts";
+
+export interface Registration {
+  name: string;
+  /**
+   * "at load": at once, so that no page can ask too early. "always": when the application is ready. "unlocked profile":
+   * after those, unless the database belongs to a newer build.
+   */
+  when: "at load" | "always" | "unlocked profile";
+  register(studio: Studio): unknown;
+}
+
+const TRUST = { assertTrustedSender: assertTrustedRendererSender, isTrustedSender: isTrustedRendererWebContents };
+
+/**
+ * What the studio consists of, in the order in which it starts. Whatever has to end before the studio does puts its work
+ * into `shutdownWork`.
+ */
+const REGISTRATIONS: readonly Registration[] = [
+  {
+    name: "application version",
+    when: "at load",
+    register: ({ desktop }) => desktop.requests.handle("app/getVersion", () => desktop.app.version),
+  },
+  { name: "window", when: "at load", register: registerWindowChannels },
+  { name: "pointer", when: "at load", register: ({ desktop }) => registerCursorIpc(desktop) },
+  {
+    name: "application menu",
+    when: "at load",
+    register: ({ desktop }) => registerAppMenuIpc({ requests: desktop.requests, ...TRUST }),
+  },
+  { name: "clipboard", when: "at load", register: ({ desktop }) => registerClipboardChannel(desktop) },
+  {
+    name: "MIDI files",
+    when: "at load",
+    register: ({ desktop, getMainWindow }) =>
+      registerMidiFileIpc({
+        desktop,
+        getMainWindow,
+        dragFolder: { directory: TEMPORARY_DRAG_DIRECTORY, noteTemporaryFile: noteTemporaryDragFile },
+        ...TRUST,
+      }),
+  },
+  { name: "sign-in", when: "at load", register: registerSignIn },
+  {
+    name: "profile status",
+    when: "at load",
+    register: ({ desktop }) => desktop.requests.handle("app/profile-status", getProfileStatus),
+  },
+  {
+    name: "pending sync",
+    when: "at load",
+    register: (studio) => studio.shutdownWork.set("flush pending sync", () => requestRendererFlushPendingSync(studio)),
+  },
+
+  { name: "diagnostic bridge", when: "always", register: openDiagnosticBridge },
+  {
+    name: "support runtime information",
+    when: "always",
+    register: ({ desktop }) => registerSupportRuntimeInfoIpc({ desktop, ...TRUST }),
+  },
+  {
+    name: "support diagnostic bundle",
+    when: "always",
+    register: ({ desktop }) => registerSupportDiagnosticBundleIpc({ requests: desktop.requests, ...TRUST }),
+  },
+  {
+    name: "user preferences",
+    when: "always",
+    register: ({ desktop }) => registerUserPreferencesIpc({ requests: desktop.requests, ...TRUST }),
+  },
+  {
+    name: "open-source notices",
+    when: "always",
+    register: ({ desktop }) => registerThirdPartyNoticesIpc({ desktop, ...TRUST }),
+  },
+  {
+    name: "what's new",
+    when: "always",
+    register: ({ desktop, siteUrl }) => registerWhatsNewIpc({ desktop, siteUrl, ...TRUST }),
+  },
+
+  {
+    name: "local project",
+    when: "unlocked profile",
+    register: ({ desktop }) => registerLocalProjectIpc({ desktop, ...TRUST }),
+  },
+  {
+    name: "user presets",
+    when: "unlocked profile",
+    register: ({ desktop, getMainWindow }) => registerUserPresetIpc({ desktop, getMainWindow, ...TRUST }),
+  },
+  { name: "local project repository", when: "unlocked profile", register: getLocalProjectRepository },
+];
+
+export const registrationsFor = (when: Registration["when"]): Registration[] =>
+  REGISTRATIONS.filter((registration) => registration.when === when);

@@ -1,0 +1,80 @@
+import { EventEmitter } from "node:events";
+import type { Desktop } from "@corvane/desktop";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { requestRendererFlushPendingSync } from "./flushPendingSync.ts";
+import { installQuitHandling } from "./shutdown.ts";
+import { createStudio, SHUTDOWN_STEPS, type StudioProgram } from "./studio.ts";
+
+const error = vi.spyOn(console, "error");
+beforeEach(() => {
+  vi.useFakeTimers();
+  error.mockReturnValue();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.clearAllMocks();
+});
+
+function quittingStudio() {
+  const log: string[] = [];
+  const app = new EventEmitter();
+  const quit = () => {
+    let isHeld = false;
+    app.emit("before-quit", { preventDefault: () => (isHeld = true) });
+    log.push(isHeld ? "held" : "quit");
+  };
+  const messages = new EventEmitter();
+  const requests = {
+    onMessage: messages.on.bind(messages),
+    offMessage: messages.off.bind(messages),
+  };
+  const desktop = { app: Object.assign(app, { quit }), requests, focusedWindow: () => null };
+  const studio = createStudio({ desktop: desktop as unknown as Desktop } as StudioProgram);
+  installQuitHandling(studio);
+  return { studio, log, quit, messages };
+}
+
+it("takes the studio down once, in order, however often and badly it ends", async () => {
+  const { studio, log, quit } = quittingStudio();
+  for (const step of [...SHUTDOWN_STEPS].reverse()) studio.shutdownWork.set(step, () => log.push(step));
+  studio.shutdownWork.set("stop asset GC", () => {
+    throw new Error("broken");
+  });
+  studio.shutdownWork.set("stop audio sidecar", () => new Promise(() => {}));
+  quit();
+  quit();
+  await vi.advanceTimersByTimeAsync(9_999);
+  const steps = ["flush pending sync", "stop asset transfers", "stop generated-audio work"];
+  expect(log.filter((entry) => entry !== "held")).toEqual(steps);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(log.slice(5)).toEqual(["quit"]);
+  expect(studio.isShutdownPrepared).toBe(true);
+  expect(error.mock.calls).toEqual([
+    ["[shutdown] Failed to stop asset GC cleanly:", new Error("broken")],
+    ["[shutdown] stop audio sidecar did not finish within 10000 ms; continuing"],
+  ]);
+});
+
+it("waits for what the page still holds, but not for ever, and not for a page that is gone", async () => {
+  const { studio, messages } = quittingStudio();
+  const ended = vi.fn();
+  const flush = () => void requestRendererFlushPendingSync(studio).then(ended);
+  flush();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(ended).toHaveBeenCalledTimes(1);
+
+  const send = vi.fn();
+  Object.assign(studio, { mainWindow: { isDestroyed: () => false, page: { send } }, isPageRunning: true });
+  flush();
+  expect(send).toHaveBeenCalledWith("app/flush-pending-sync");
+  await vi.advanceTimersByTimeAsync(4_999);
+  expect(ended).toHaveBeenCalledTimes(1);
+  messages.emit("app/flush-pending-sync-done");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(ended).toHaveBeenCalledTimes(2);
+
+  flush();
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(ended).toHaveBeenCalledTimes(3);
+  expect(messages.listenerCount("app/flush-pending-sync-done")).toBe(0);
+});

@@ -1,0 +1,94 @@
+import { emitStudioDiagnostic, reportShutdownStepTimeout } from "../diagnostics/index.ts";
+import { closeLocalProjectRepository } from "../localProject/index.ts";
+import { closeUserPresetRepository } from "../userPresets/index.ts";
+import { SHUTDOWN_STEPS, type Studio } from "./studio.ts";
+import { removeTemporaryDragFiles } from "./temporaryDragFiles.ts";
+import { flushTrackedWindowStates } from "./trackWindowBounds.ts";
+
+export const SHUTDOWN_STEP_TIMEOUT_MS = 10_000;
+
+/** Every way out leads through here: a quit is held until the studio has been taken down. */
+export function installQuitHandling(studio: Studio): void {
+  const { app } = studio.desktop;
+  let isQuitting = false;
+
+  app.on("window-all-closed", () => {
+    studio.mainWindow = null;
+    if (process.platform !== "darwin" && !studio.isRecovering) app.quit();
+  });
+  app.on("before-quit", (event) => {
+    flushTrackedWindowStates();
+    if (studio.isShutdownPrepared) return;
+    event.preventDefault();
+    if (isQuitting) return;
+    isQuitting = true;
+    void prepareShutdown(studio).then(() => app.quit());
+  });
+  app.on("will-quit", () => {
+    closeRepositories();
+    removeTemporaryDragFiles();
+  });
+}
+
+/** Takes the studio down once, whoever asks and how often. */
+export function prepareShutdown(studio: Studio): Promise<void> {
+  studio.shutdownInFlight ??= takeDown(studio);
+  return studio.shutdownInFlight;
+}
+
+async function takeDown(studio: Studio): Promise<void> {
+  for (const step of SHUTDOWN_STEPS) {
+    const work = studio.shutdownWork.get(step);
+    if (work) await runShutdownStep(step, work, { onTimeout: reportTimeout });
+  }
+  closeRepositories();
+  studio.isShutdownPrepared = true;
+}
+
+/** Never fails. Work that takes too long goes on while the next step begins. */
+export async function runShutdownStep(
+  step: string,
+  work: () => unknown,
+  { timeoutMs = SHUTDOWN_STEP_TIMEOUT_MS, onTimeout }: { timeoutMs?: number; onTimeout(step: string): void },
+): Promise<"done" | "timed-out" | "failed"> {
+  const { promise: timeout, resolve } = Promise.withResolvers<"timed-out">();
+  const timer = setTimeout(resolve, timeoutMs, "timed-out");
+  const done = (async () => {
+    await work();
+    return "done" as const;
+  })();
+  try {
+    const outcome = await Promise.race([done, timeout]);
+    if (outcome === "timed-out") {
+      console.error(`[shutdown] ${step} did not finish within ${timeoutMs} ms; continuing`);
+      onTimeout(step);
+    }
+    return outcome;
+  } catch (error) {
+    console.error(`[shutdown] Failed to ${step} cleanly:`, error);
+    return "failed";
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+function reportTimeout(step: string): void {
+  emitStudioDiagnostic({
+    event: "runtime.exception",
+    service: "ravo-desktop",
+    attributes: { source: "main", name: "ShutdownStepTimeout" },
+    error: { code: "SHUTDOWN_STEP_TIMEOUT" },
+  });
+  reportShutdownStepTimeout(step);
+}
+
+/** Closing twice does nothing, and a database that can't be closed must not keep the studio from ending. */
+function closeRepositories(): void {
+  for (const close of [closeLocalProjectRepository, closeUserPresetRepository]) {
+    try {
+      close();
+    } catch (error) {
+      console.error("[shutdown] Failed to close a database:", error);
+    }
+  }
+}

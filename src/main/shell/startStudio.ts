@@ -1,0 +1,85 @@
+import { join } from "node:path";
+import type { DesktopApp } from "@corvane/desktop";
+import { bindDesktopObservabilityInstallationId, setDesktopObservabilityUpdateChannel } from "../diagnostics/index.ts";
+import { getInstallationId, registerDesktopProtocolHandler } from "../launch/index.ts";
+import {
+  checkLocalProfile,
+  foldLocalFirstBacklogs,
+  getLocalProjectRepository,
+  LOCAL_PROJECT_DB_FILE,
+  type ProfileStatus,
+  retryTransientSqlite,
+  setUserDataDirectory,
+} from "../localProject/index.ts";
+import { initUpdates } from "../updates/index.ts";
+import { showPageLink } from "./comeForward.ts";
+import { createMainWindow } from "./mainWindow.ts";
+import { pageDirectory } from "./pageFiles.ts";
+import { registrationsFor } from "./registrations.ts";
+import { registerRendererProtocolHandler } from "./rendererProtocol.ts";
+import { startCrashReports, startRuntimeDiagnostics } from "./runtimeDiagnostics.ts";
+import { installQuitHandling, prepareShutdown } from "./shutdown.ts";
+import type { Studio } from "./studio.ts";
+import { installStudioMenu } from "./studioMenu.ts";
+import { assertTrustedRendererSender } from "./trustedSender.ts";
+
+/** Everything up to the open window. What fails here fails the start. */
+export async function startStudio(studio: Studio): Promise<void> {
+  const { desktop, driverMode } = studio;
+  const { app } = desktop;
+  setUserDataDirectory(app.path("userData"));
+  startCrashReports(studio);
+  for (const { register } of registrationsFor("at load")) register(studio);
+  installQuitHandling(studio);
+
+  await app.whenReady();
+  if (driverMode.hidden) app.hideDockIcon();
+  startRuntimeDiagnostics(app);
+  bindDesktopObservabilityInstallationId(await getInstallationId());
+  const profile = await openProfile(app);
+  for (const { register } of registrationsFor("always")) await register(studio);
+  if (!profile.locked) for (const { register } of registrationsFor("unlocked profile")) await register(studio);
+
+  registerDesktopProtocolHandler(app);
+  registerRendererProtocolHandler(desktop.schemes, pageDirectory(studio.builtFiles));
+  const window = createMainWindow(studio);
+  if (!profile.locked) window.once("ready-to-show", foldLocalHistory);
+  studio.reopenWindow = () => {
+    if (!studio.shutdownInFlight) createMainWindow(studio);
+  };
+  if (process.platform === "darwin") app.on("activate", studio.reopenWindow);
+  installStudioMenu(studio);
+  followUpdates(studio);
+  showPageLink(studio);
+}
+
+/** Looks for updates from now on; nobody waits for it. */
+function followUpdates(studio: Studio): void {
+  initUpdates({
+    desktop: studio.desktop,
+    siteUrl: studio.siteUrl,
+    getMainWindow: studio.getMainWindow,
+    prepareShutdown: () => prepareShutdown(studio),
+    onChannelChange: setDesktopObservabilityUpdateChannel,
+    assertTrustedSender: assertTrustedRendererSender,
+  }).catch((error) => console.error("[updates] Failed to start:", error));
+}
+
+async function openProfile(app: DesktopApp): Promise<ProfileStatus> {
+  const database = join(app.path("userData"), LOCAL_PROJECT_DB_FILE);
+  const status = await retryTransientSqlite(() => checkLocalProfile(database, app.version));
+  if (status.locked) {
+    console.warn(
+      `[profile] Database version ${status.storedDbVersion} is newer than this build supports; ` +
+        `last opened by ${status.lastAppVersion ?? "an unknown build"}. The profile stays closed.`,
+    );
+  }
+  return status;
+}
+
+/** Work that an earlier run left over; the window doesn't wait for it. */
+function foldLocalHistory(): void {
+  foldLocalFirstBacklogs(getLocalProjectRepository()).catch((error) =>
+    console.error("[localProject] Local history fold failed:", error),
+  );
+}

@@ -1,0 +1,66 @@
+import type { Desktop, DesktopWindow } from "@corvane/desktop";
+import type { DriverMode } from "./driverMode.ts";
+
+/** The title of the window until the page sets another one. */
+export const PRODUCT_NAME = "Corvane Studio";
+
+/** What has to end before the studio may, in this order. */
+export const SHUTDOWN_STEPS = [
+  "flush pending sync",
+  "stop asset transfers",
+  "stop asset GC",
+  "stop generated-audio work",
+  "stop audio sidecar",
+] as const;
+export type ShutdownStep = (typeof SHUTDOWN_STEPS)[number];
+
+export interface StudioProgram {
+  readonly desktop: Desktop;
+  readonly driverMode: DriverMode;
+  /** What this launch was given to open. */
+  readonly args: string[];
+  /** "production", or anything else while the studio is being developed. */
+  readonly buildMode: string | undefined;
+  /** Where the page's build lies, in a directory of its own. */
+  readonly builtFiles: string;
+  /** Where crash reports go; without it there are none. */
+  readonly crashReportEndpoint: string | undefined;
+  /** The makers' web site; empty where none is set. */
+  readonly siteUrl: string;
+}
+
+/** What there is one of while the studio runs. Everything that registers with the shell is given it. */
+export interface Studio extends StudioProgram {
+  /** Feature flags that a developer forces on in the page. */
+  readonly featureFlagsOverride: string;
+  mainWindow: DesktopWindow | null;
+  /** For whoever looks later: by then the user may have closed the window and opened another. */
+  readonly getMainWindow: () => DesktopWindow | null;
+  /** Opens another window where the last one was closed; null until start-up has opened the first. */
+  reopenWindow: (() => void) | null;
+  /** Whether the window's page has loaded and still lives. */
+  isPageRunning: boolean;
+  /** Whether the user is being asked what to do after the window has crashed. */
+  isRecovering: boolean;
+  /** What a part of the studio has to do in a step; a step that nothing needs is left out. */
+  readonly shutdownWork: Map<ShutdownStep, () => unknown>;
+  /** The running shutdown, shared by everybody who asks for one. */
+  shutdownInFlight: Promise<void> | null;
+  isShutdownPrepared: boolean;
+}
+
+export function createStudio(program: StudioProgram, featureFlagsOverride = ""): Studio {
+  const studio: Studio = {
+    ...program,
+    featureFlagsOverride,
+    mainWindow: null,
+    getMainWindow: () => studio.mainWindow,
+    reopenWindow: null,
+    isPageRunning: false,
+    isRecovering: false,
+    shutdownWork: new Map(),
+    shutdownInFlight: null,
+    isShutdownPrepared: false,
+  };
+  return studio;
+}

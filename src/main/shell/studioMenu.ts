@@ -1,0 +1,16 @@
+import { installApplicationMenu, sendMenuCommand, targetMenuWindow } from "../appMenu/index.ts";
+import { requestManualDesktopUpdateCheck } from "../updates/index.ts";
+import { openAllowedExternalUrl } from "./outsideLinks.ts";
+import type { Studio } from "./studio.ts";
+
+/** The menu's own items act on the window that the user is in; most of them are commands of its page. */
+export function installStudioMenu({ desktop, siteUrl, getMainWindow }: Studio): void {
+  const targetWindow = () => targetMenuWindow(desktop, getMainWindow());
+  const handlers = {
+    sendCommand: (command: Parameters<typeof sendMenuCommand>[1]) => sendMenuCommand(targetWindow(), command),
+    checkForUpdates: () => void requestManualDesktopUpdateCheck({ notify: true }),
+    showWhatsNew: () => targetWindow()?.page.send("whats-new/open"),
+    openUrl: (url: string) => void openAllowedExternalUrl(url, desktop.system.openUrl),
+  };
+  installApplicationMenu(desktop, handlers, { packaged: desktop.app.isPackaged, siteUrl });
+}

@@ -1,0 +1,16 @@
+import type { DesktopDialogs } from "@corvane/desktop";
+import { PRODUCT_NAME } from "./studio.ts";
+
+/** Asks what to do when the browser that showed the window was killed or has crashed. */
+export async function asksToOpenAgain(dialogs: Pick<DesktopDialogs, "message">, reason: string): Promise<boolean> {
+  const choice = await dialogs.message({
+    type: "error",
+    title: PRODUCT_NAME,
+    message: "The studio's window has stopped working.",
+    detail: `${reason}\n\nYour projects are saved on this computer.`,
+    buttons: ["Open Again", "Quit"],
+    defaultButton: 0,
+    cancelButton: 1,
+  });
+  return choice === 0;
+}

@@ -1,0 +1,26 @@
+import { UserPresetError, type UserPresetErrorCode } from "@corvane/sound-catalog";
+import { z } from "zod";
+
+/** What every preset channel answers: none ever rejects the page's call. */
+export type UserPresetChannelResult<Value = unknown> =
+  | { readonly ok: true; readonly value?: Value }
+  | { readonly ok: false; readonly code: UserPresetErrorCode; readonly message: string };
+
+export async function wrap<Value>(operation: () => Value): Promise<UserPresetChannelResult<Awaited<Value>>> {
+  try {
+    return { ok: true, value: await operation() };
+  } catch (error) {
+    return wrapError(error);
+  }
+}
+
+/** What the user can understand is said; anything else might tell a page of paths and the database. */
+export function wrapError(error: unknown): UserPresetChannelResult<never> {
+  if (error instanceof UserPresetError) return { ok: false, code: error.code, message: error.message };
+  if (error instanceof z.ZodError) {
+    const message = error.issues[0]?.message ?? "Invalid user preset request.";
+    return { ok: false, code: "UNSUPPORTED_SCHEMA", message };
+  }
+  console.error("[user-presets] A request failed:", error);
+  return { ok: false, code: "UNSUPPORTED_SCHEMA", message: "User preset request failed." };
+}

@@ -1,0 +1,45 @@
+import { readFile } from "node:fs/promises";
+import { basename, join } from "node:path";
+import type { Desktop, DesktopWindow } from "@corvane/desktop";
+import { USER_PRESET_FILE_EXTENSION, type UserPresetEnvelope } from "@corvane/sound-catalog";
+import { replaceFile } from "../userPreferences/index.ts";
+import { getUserPresetRepository } from "./openUserPresets.ts";
+
+const PRESET_FILES = [{ name: "Corvane preset", extensions: [USER_PRESET_FILE_EXTENSION] }];
+
+export type PresetExportAnswer = { canceled: true } | { canceled: false; fileName: string };
+export type PresetImportAnswer = { canceled: true } | { canceled: false; envelope: UserPresetEnvelope };
+
+/** A preset that can't be exported fails before the user is asked where to. */
+export async function exportPreset(
+  id: string,
+  { app, dialogs }: Pick<Desktop, "app" | "dialogs">,
+  window: DesktopWindow | null,
+): Promise<PresetExportAnswer> {
+  const { fileName, json } = getUserPresetRepository().exportToFileContents(id);
+  const path = await dialogs.saveFile(
+    {
+      title: "Export user preset",
+      button: "Export",
+      startPath: join(app.path("documents"), fileName),
+      filters: PRESET_FILES,
+    },
+    window,
+  );
+  if (!path) return { canceled: true };
+  replaceFile(path, json);
+  return { canceled: false, fileName: basename(path) };
+}
+
+export async function importPreset(
+  { dialogs }: Pick<Desktop, "dialogs">,
+  window: DesktopWindow | null,
+): Promise<PresetImportAnswer> {
+  const [path] = await dialogs.openFiles(
+    { title: "Import user preset", button: "Import", kind: "file", filters: PRESET_FILES },
+    window,
+  );
+  if (!path) return { canceled: true };
+  const text = await readFile(path, "utf8");
+  return { canceled: false, envelope: getUserPresetRepository().importFromFileContents(text) };
+}
