@@ -37,7 +37,8 @@ export function forbiddenImports(file: string, source: string): string[] {
   const room = roomOf(file);
   if (!room) return [];
   const forTests = /\.test\.tsx?$|\/testing\/|\/bench\//.test(file);
-  const declared = { ...manifests.get(room)?.dependencies, ...(forTests ? tools : {}) };
+  const { dependencies, devDependencies } = manifests.get(room) ?? {};
+  const declared = { ...dependencies, ...(forTests && { ...tools, ...devDependencies }) };
   return Array.from(source.matchAll(IMPORT), ([, from, dynamic]) => from ?? dynamic)
     .map((target) => (target.startsWith(".") ? leavesRoom(room, file, target) : breaksOrder(room, target, declared)))
     .filter((fault) => fault !== undefined)

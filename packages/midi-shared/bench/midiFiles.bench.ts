@@ -3,11 +3,13 @@ import { parseMidi, writeMidi } from "midi-file";
 import { readMidiFileFacts } from "../src/midi/midiFileFacts.ts";
 
 const MOST_TIMES_PARSER = 2;
-const ROUNDS = 30;
+const ROUNDS = 15;
+/** In a row, so that each pays for its own garbage. */
+const READINGS = 10;
 
 const bytes = fileOf(100_000);
 const times = { parser: [] as number[], facts: [] as number[] };
-// In turn, so that a busy machine slows both alike, and each without the garbage of the one before.
+// In turn, so that a busy machine slows both alike.
 for (let round = 0; round < ROUNDS; round += 1) {
   times.parser.push(timeOf(() => parseMidi(bytes)));
   times.facts.push(timeOf(() => readMidiFileFacts(bytes)));
@@ -43,11 +45,10 @@ function fileOf(noteCount: number): Uint8Array {
   return Uint8Array.from(writeMidi({ header: { format: 1, numTracks: 8, ticksPerBeat: 480 }, tracks }));
 }
 
-function timeOf(task: () => void): number {
-  globalThis.gc?.();
+function timeOf(reading: () => void): number {
   const started = performance.now();
-  task();
-  return performance.now() - started;
+  for (let time = 0; time < READINGS; time += 1) reading();
+  return (performance.now() - started) / READINGS;
 }
 
 function median(values: readonly number[]): number {

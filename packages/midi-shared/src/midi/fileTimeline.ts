@@ -34,7 +34,7 @@ export interface SegmentPosition extends BarBeat {
   readonly segment: number;
 }
 
-/** Bars are counted from whole to whole; a tick that is off by rounding only must not begin another one. */
+/** Of a bar. A place that is off by rounding only must not begin another one. */
 const BAR_TOLERANCE = 1e-9;
 
 export function isValidMeter({ numerator, denominator }: FileMeter): boolean {

@@ -1,7 +1,7 @@
 import * as fc from "fast-check";
-import { type MidiData, parseMidi, writeMidi } from "midi-file";
+import { type MidiData, type MidiEvent, parseMidi, writeMidi } from "midi-file";
 import { expect, test } from "vitest";
-import { type MidiEvent, readMidiEvents } from "./midiEvents.ts";
+import { type MidiTrack, noteKey, readMidiEvents } from "./midiEvents.ts";
 import { chunk, midiBytes, note, track } from "./testing/midiBytes.ts";
 
 test("reads what another program has written", async () => {
@@ -23,35 +23,45 @@ test("reads what another program has written", async () => {
   await fc.assert(
     fc.property(fc.array(fc.array(event), { maxLength: 3 }), (tracks) => {
       const header = { format: 1, numTracks: tracks.length, ticksPerBeat: 480 };
-      const bytes = Uint8Array.from(
-        writeMidi({ header, tracks } as MidiData, { running: true, useByte9ForNoteOff: true }),
-      );
-      expect(readMidiEvents(bytes)).toEqual({ format: 1, ticksPerQuarter: 480, tracks: eventsOf(parseMidi(bytes)) });
+      const written = writeMidi({ header, tracks } as MidiData, { running: true, useByte9ForNoteOff: true });
+      const bytes = Uint8Array.from(written);
+      const content = readMidiEvents(bytes);
+      expect(content).toMatchObject({ format: 1, ticksPerQuarter: 480 });
+      expect(content.tracks.map(eventsOfTrack)).toEqual(parseMidi(bytes).tracks.map(eventsOfParser));
     }),
   );
 });
 
-function eventsOf({ tracks }: MidiData): MidiEvent[][] {
-  return tracks.map((events) => {
-    let ticks = 0;
-    return events.flatMap((event): MidiEvent[] => {
-      ticks += event.deltaTime;
-      switch (event.type) {
-        case "setTempo":
-          return [{ type: "tempo", ticks, microsecondsPerQuarter: event.microsecondsPerBeat }];
-        case "noteOn": {
-          const { type, channel, noteNumber, velocity } = event;
-          return [{ type, ticks, channel, note: noteNumber, velocity }];
-        }
-        case "noteOff":
-          return [{ type: event.type, ticks, channel: event.channel, note: event.noteNumber }];
-        case "programChange":
-          return [{ type: event.type, ticks, channel: event.channel, program: event.programNumber }];
-        default:
-          return "channel" in event ? [{ type: "other", ticks, channel: event.channel }] : [];
-      }
-    });
+function eventsOfTrack({ notes, channels, programs, tempos }: MidiTrack) {
+  const { ticks, keys, velocities } = notes;
+  return {
+    notes: Array.from(keys, (key, index) => [ticks[index], key, velocities[index]]),
+    channels: [...channels],
+    programs: [...programs],
+    tempos: tempos.map((tempo) => [tempo.ticks, tempo.microsecondsPerQuarter]),
+  };
+}
+
+function eventsOfParser(events: MidiEvent[]) {
+  let ticks = 0;
+  const timed = events.map((event) => {
+    ticks += event.deltaTime;
+    return { ...event, ticks };
   });
+  const programs = timed.filter((event) => event.type === "programChange");
+  const firstPrograms = Map.groupBy(programs, ({ channel }) => channel);
+  return {
+    notes: timed
+      .filter((event) => event.type === "noteOn" || event.type === "noteOff")
+      .map(({ ticks, type, channel, noteNumber, velocity }) => [
+        ticks,
+        noteKey(channel, noteNumber),
+        type === "noteOn" ? velocity : 0,
+      ]),
+    channels: [...new Set(timed.flatMap((event) => ("channel" in event ? event.channel : [])))],
+    programs: Array.from(firstPrograms, ([channel, [first]]) => [channel, first?.programNumber]),
+    tempos: timed.filter((event) => event.type === "setTempo").map((event) => [event.ticks, event.microsecondsPerBeat]),
+  };
 }
 
 const c4 = track(...note(0, 480, 60));

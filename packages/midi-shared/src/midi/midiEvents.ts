@@ -118,6 +118,7 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
 
   let ticks = 0;
   let status = 0;
+  let lastChannel = -1;
   let ended = false;
   // Some programs fill the chunk up behind the end.
   while (!ended && !chunk.atEnd) {
@@ -144,7 +145,8 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
     if (kind < NOTE_OFF || kind === SYSTEM) throw badMidiFile("it has an event of no known kind");
     const first = lead >= FIRST_STATUS ? chunk.byte() : lead;
     const second = kind === PROGRAM_CHANGE || kind === CHANNEL_PRESSURE ? 0 : chunk.byte();
-    if (lead >= FIRST_STATUS) channels.add(channel);
+    if (channel !== lastChannel) channels.add(channel);
+    lastChannel = channel;
     if (kind === PROGRAM_CHANGE && !programs.has(channel)) programs.set(channel, first);
     if (kind > NOTE_ON) continue;
     if (first >= FIRST_STATUS || second >= FIRST_STATUS) throw badMidiFile("a note in it is damaged");

@@ -51,11 +51,10 @@ export function midiPartTrack(part: PartEvents): MidiPartTrack {
 /** Counted from 1. Of several channels, the one that plays the last note. */
 export function partChannel({ channel, notes }: PartEvents): number | null {
   if (channel !== undefined) return channel + 1;
-  for (const { keys, velocities } of notes) {
-    const last = velocities.findLastIndex((velocity) => velocity > 0);
-    if (last >= 0) return channelOfKey(keys[last]!) + 1;
-  }
-  return null;
+  const lastKey = notes
+    .map(({ keys, velocities }) => keys[velocities.findLastIndex((velocity) => velocity > 0)])
+    .at(-1);
+  return lastKey === undefined ? null : channelOfKey(lastKey) + 1;
 }
 
 /** The format names no encoding. Text that isn't UTF-8 is from older programs. */

@@ -1,0 +1,142 @@
+import { describe, expect, test } from "vitest";
+import { midiFileFactsSchema, readMidiFileFacts } from "./midiFileFacts.ts";
+import { unpackedNotes } from "./packedNotes.ts";
+import { meter, midiBytes, note, program, tempo, track, trackName } from "./testing/midiBytes.ts";
+
+describe("a note", () => {
+  const on = (ticks: number, pitch = 60, channel = 1) => [ticks, 0x90 + channel - 1, pitch, 100] as const;
+  const off = (ticks: number, pitch = 60, channel = 1) => [ticks, 0x80 + channel - 1, pitch, 64] as const;
+
+  test.each<[what: string, events: (readonly [number, ...number[]])[], notes: [start: number, length: number][]]>([
+    [
+      "that began first ends first",
+      [on(0), on(10), off(20), off(30)],
+      [
+        [0, 20],
+        [10, 20],
+      ],
+    ],
+    [
+      "takes a note-off of its own tick",
+      [on(0), off(20), on(20), off(40)],
+      [
+        [0, 20],
+        [20, 20],
+      ],
+    ],
+    ["that takes a stray one of its tick has no length", [off(10), on(10), off(20), on(50), off(60)], [[50, 10]]],
+    [
+      "never takes an earlier note-off",
+      [off(0), off(5), on(10), off(20), on(30), off(40)],
+      [
+        [10, 10],
+        [30, 10],
+      ],
+    ],
+    ["without a note-off is none", [on(0), on(10), off(20)], [[0, 20]]],
+    [
+      "ends on its own channel",
+      [on(0), on(5, 60, 2), off(10, 60, 2), off(20)],
+      [
+        [0, 20],
+        [5, 5],
+      ],
+    ],
+    ["is left out when it is too short", [on(0), off(4), on(10), off(15)], [[10, 5]]],
+  ])("%s", (_, events, expected) => {
+    const { parts } = readMidiFileFacts(
+      midiBytes([track(...events.map((event) => [...event] as [number, ...number[]]))]),
+    );
+    expect(unpackedNotes(parts[0]!.notes).map(({ start, length }) => [start, length])).toEqual(expected);
+  });
+
+  test("comes by start, then by pitch, with its velocity", () => {
+    const chord = [...note(480, 10, 67, 1), ...note(480, 10, 60, 127), ...note(480, 10, 64, 64), ...note(0, 10, 72)];
+    const { parts } = readMidiFileFacts(midiBytes([track(...chord)]));
+    expect([...parts[0]!.notes]).toEqual([0, 10, 72, 100, 480, 10, 60, 127, 480, 10, 64, 64, 480, 10, 67, 1]);
+  });
+});
+
+describe("a part", () => {
+  const partsOf = (bytes: Uint8Array) => readMidiFileFacts(bytes).parts.map(({ notes, ...part }) => part);
+
+  test("is a track with notes", () => {
+    const tracks = [
+      track(trackName("Song"), tempo(0, 100)),
+      track(trackName(" Bässe "), program(35), program(40), ...note(0, 480, 40)),
+      track(trackName([0x42, 0xe4, 0x73, 0x73, 0x65]), program(0, 10), ...note(0, 480, 36, 100, 10)),
+      track(...note(0, 480, 60, 100, 5), ...note(480, 480, 60, 100, 16)),
+      track(trackName("Too short"), ...note(0, 4, 60)),
+    ];
+    expect(partsOf(midiBytes(tracks))).toEqual([
+      { name: "Bässe", instrument: "Fretless Bass", percussion: false, channel: 1 },
+      { name: "Bässe", instrument: "", percussion: true, channel: 10 },
+      { name: "", instrument: "", percussion: false, channel: 16 },
+    ]);
+  });
+
+  test("is a channel in a file of one track", () => {
+    const controller = [0, 0xb9, 7, 100] as [number, ...number[]];
+    const events = [trackName("Song"), controller, program(56, 1), program(57, 2), ...note(0, 480, 60, 100, 1)];
+    const drums = note(480, 480, 36, 100, 10);
+    expect(partsOf(midiBytes([track(...events, ...drums)], { format: 0 }))).toEqual([
+      { name: "", instrument: "", percussion: true, channel: 10 },
+      { name: "", instrument: "Trumpet", percussion: false, channel: 1 },
+    ]);
+  });
+});
+
+test("orders notes whatever order the file has them in", () => {
+  const upward = Array.from({ length: 100 }, (_, index) => index);
+  const tracks = [5000, 0].map((from) => track(...upward.flatMap((index) => note(from + index * 10, 10, 10 + index))));
+  const { parts } = readMidiFileFacts(midiBytes(tracks, { format: 0 }));
+  const starts = unpackedNotes(parts[0]!.notes).map(({ start }) => start);
+  expect(starts).toEqual([0, 5000].flatMap((from) => upward.map((index) => from + index * 10)));
+});
+
+test("times the file by the valid tempos of all tracks", () => {
+  const invalid: [number, ...number[]][] = [
+    [0, 0xff, 0x51, 3, 0, 0, 0],
+    [0, 0xff, 0x51, 2, 7, 0],
+    [0, 0xff, 0x58, 4, 0, 2, 24, 8],
+    [0, 0xff, 0x58, 4, 4, 17, 24, 8],
+    [0, 0xff, 0x58, 4, 4, 33, 24, 8],
+  ];
+  const tracks = [
+    track(tempo(960, 240), meter(0, 3, 4), ...invalid),
+    track(tempo(480, 60), tempo(960, 30), meter(960, 6, 8), ...note(0, 1440, 60), ...note(1440, 2, 62)),
+  ];
+  const { parts, ...facts } = readMidiFileFacts(midiBytes(tracks));
+  expect(facts).toEqual({
+    format: 1,
+    ppq: 480,
+    tempos: [
+      { ticks: 480, bpm: 60 },
+      { ticks: 960, bpm: 240 },
+      { ticks: 960, bpm: 30 },
+    ],
+    meterChanges: [
+      { ticks: 0, numerator: 3, denominator: 4 },
+      { ticks: 960, numerator: 6, denominator: 8 },
+    ],
+    endTicks: 1442,
+    durationSeconds: 3.508333,
+    skippedTempoCount: 2,
+    skippedTimeSignatureCount: 3,
+  });
+});
+
+test("a file without notes is empty, not wrong", () => {
+  const facts = readMidiFileFacts(midiBytes([track(tempo(0, 100))], { format: 2 }));
+  expect(facts).toMatchObject({ format: 2, parts: [], endTicks: 0, durationSeconds: 0 });
+  expect(midiFileFactsSchema.parse(facts)).toEqual(facts);
+});
+
+test("says which files it can't use", () => {
+  const tracks = [track(...note(0, 480, 60))];
+  const read = (options: object) => () => readMidiFileFacts(midiBytes(tracks, options));
+  expect(read({ format: 3 })).toThrow(/^Unsupported MIDI format 3$/);
+  // 25 frames a second, 40 ticks a frame.
+  expect(read({ division: 0xe728 })).toThrow(/^MIDI file has no ticks-per-beat resolution$/);
+  expect(read({ division: 0 })).toThrow(/^MIDI file has no ticks-per-beat resolution$/);
+});

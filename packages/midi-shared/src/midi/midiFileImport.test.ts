@@ -1,0 +1,84 @@
+import * as fc from "fast-check";
+import { expect, test } from "vitest";
+import { parseRavoScript } from "../ravoscript/normalize.ts";
+import { importMidiFileMergedRavoScript, importMidiFileToRavoScript } from "./midiFileImport.ts";
+import { meter, midiBytes, note, tempo, track, trackName } from "./testing/midiBytes.ts";
+
+test("writes each part and all of them, with the timing at the start", async () => {
+  const bytes = midiBytes([
+    track(tempo(0, 93.75), meter(0, 4, 4), meter(7680, 3, 4)),
+    track(trackName("Lead"), ...note(0, 480, 60), ...note(8160, 720, 64, 64)),
+    track(trackName("Bass"), ...note(0, 240, 60), ...note(0, 240, 36)),
+  ]);
+  const lead = ["N: C4 @1:1 → 1", "N: E4 @5:2 → 1.5 ~64"];
+  const bass = ["N: C2 @1:1 → 0.5", "N: C4 @1:1 → 0.5"];
+  const expected = {
+    tracks: [
+      { name: "Lead", ravoscript: lead.join("\n"), noteCount: 2 },
+      { name: "Bass", ravoscript: bass.join("\n"), noteCount: 2 },
+    ],
+    merged: { ravoscript: [bass[0], lead[0], bass[1], lead[1]].join("\n") },
+    tempo: 93.75,
+    timeSignature: "4/4",
+    skippedNoteCount: 0,
+  };
+  expect(await importMidiFileToRavoScript(bytes)).toEqual(expected);
+  expect(await importMidiFileToRavoScript(new Blob([bytes]))).toEqual(expected);
+  expect(await importMidiFileMergedRavoScript(bytes.buffer)).toEqual({
+    ravoscript: expected.merged.ravoscript,
+    tempo: 93.75,
+    timeSignature: "4/4",
+  });
+});
+
+test.each<[what: string, events: [number, ...number[]][], tempo: number, timeSignature: string]>([
+  ["changes after the start", [tempo(240, 90), meter(240, 3, 4)], 120, "4/4"],
+  ["the last of several at the start", [tempo(0, 90), tempo(0, 60), meter(0, 4, 4), meter(0, 6, 8)], 60, "6/8"],
+  ["no notes", [], 120, "4/4"],
+])("the timing at the start: %s", async (_, events, bpm, timeSignature) => {
+  const merged = { ravoscript: "" };
+  const expected = { tracks: [], merged, tempo: bpm, timeSignature, skippedNoteCount: 0 };
+  expect(await importMidiFileToRavoScript(midiBytes([track(...events)]))).toEqual(expected);
+});
+
+test("leaves out, and counts, notes that the notation can't name", async () => {
+  const bytes = midiBytes([track(...note(0, 480, 11), ...note(0, 480, 12)), track(...note(0, 480, 0))]);
+  expect(await importMidiFileToRavoScript(bytes)).toMatchObject({
+    tracks: [
+      { ravoscript: "N: C0 @1:1 → 1", noteCount: 1 },
+      { ravoscript: "", noteCount: 0 },
+    ],
+    skippedNoteCount: 2,
+  });
+});
+
+test("no note vanishes or moves when a clip reads the text", async () => {
+  const anyNote = fc.record({
+    start: fc.nat(200_000),
+    length: fc.integer({ min: 10, max: 20_000 }),
+    pitch: fc.integer({ min: 12, max: 127 }),
+    velocity: fc.integer({ min: 1, max: 127 }),
+  });
+  // One note a key at a time, so that which note-off belongs to which note is beyond doubt.
+  const notes = fc.uniqueArray(anyNote, { selector: ({ pitch }) => pitch, maxLength: 60 });
+  const meters = fc.constantFrom("4/4", "3/4", "5/4", "2/2", "3/8", "7/8", "6/8", "9/8", "12/8", "1/16");
+  await fc.assert(
+    fc.asyncProperty(notes, meters, fc.constantFrom(96, 480, 960, 3840), async (played, signature, division) => {
+      const [numerator = 4, denominator = 4] = signature.split("/").map(Number);
+      const events = played.flatMap(({ start, length, pitch, velocity }) => note(start, length, pitch, velocity));
+      const bytes = midiBytes([track(meter(0, numerator, denominator), ...events)], { division });
+      const { merged, timeSignature } = await importMidiFileToRavoScript(bytes, { minNoteLength: 0 });
+      expect(timeSignature).toBe(signature);
+      const { notes: read, errors } = parseRavoScript(merged.ravoscript, timeSignature);
+      expect(errors).toEqual([]);
+      expect(read).toHaveLength(played.length);
+      for (const { pitch, startBeats, durationBeats, velocity } of read) {
+        const original = played.find((one) => one.pitch === pitch)!;
+        // Felt beats are written to the thousandth, and one may have one and a half quarter notes.
+        expect(Math.abs(startBeats - original.start / division)).toBeLessThan(0.00076);
+        expect(Math.abs(durationBeats - original.length / division)).toBeLessThan(0.00051);
+        expect(velocity).toBe(original.velocity);
+      }
+    }),
+  );
+});
