@@ -58,14 +58,12 @@ export function buildGuardedProjectInverse(
 export function entitySnapshotsOf(snapshot: EngineProjectSnapshot, affected: AffectedEntityIds): EntitySnapshots {
   const pick = <Entity extends { readonly id: string }>(
     entities: readonly Entity[] = [],
-    ...ids: (readonly string[] | undefined)[]
-  ) =>
-    Object.fromEntries(
-      selectById(
-        entities,
-        ids.flatMap((list) => list ?? []),
-      ).map((entity) => [entity.id, entity]),
-    );
+    affectedIds: readonly string[] = [],
+    deletedIds: readonly string[] = [],
+  ) => {
+    const touched = selectById(entities, [...affectedIds, ...deletedIds]);
+    return Object.fromEntries(touched.map((entity) => [entity.id, entity]));
+  };
   return {
     tracks: pick(snapshot.tracks, affected.trackIds, affected.deletedTrackIds),
     clips: pick(snapshot.clips, affected.clipIds, affected.deletedClipIds),
@@ -99,7 +97,7 @@ function invert(
   if (kept[0]) return unsupported(kept[0].reason);
   // An inverse that can't be read back would take the record of its whole batch with it.
   const { error } = z.array(projectOperationSchema).safeParse(operations);
-  if (error) return unsupported(`The earlier state can't be written any more: ${error.issues[0]?.message}`);
+  if (error) return unsupported(`The earlier state holds a value that is refused by now: ${error.issues[0]?.message}`);
   const isLaneDeletion = ({ type }: ProjectOperation) => type === "automation.lane.delete";
   const inverseOps = [...operations.filter(isLaneDeletion), ...operations.filter((op) => !isLaneDeletion(op))];
   return { supported: true, inverseOps };

@@ -40,15 +40,20 @@ function diffEntities<Entity extends { readonly id: string }>(
   after: readonly Entity[] | undefined,
   diff: (changes: NormalizedChange[], path: string, before: Entity, after: Entity) => void,
 ): void {
-  const [earlier, later] = [indexById(before), indexById(after)];
+  // Most records are the same on both sides, since snapshots share what a batch left alone.
+  const [earlier, later] = [indexById(without(before, after)), indexById(without(after, before))];
   for (const id of new Set([...earlier.keys(), ...later.keys()])) {
+    if (id === "") continue;
     const [old, now] = [earlier.get(id), later.get(id)];
-    // Most records are the same on both sides, since snapshots share what a batch left alone.
-    if (id === "" || old === now) continue;
     const path = `${collection}.${id}`;
     if (old && now) diff(changes, path, old, now);
     else pushChange(changes, path, old, now);
   }
+}
+
+function without<Entity>(entities: readonly Entity[] = [], others: readonly Entity[] = []): Entity[] {
+  const shared = new Set(others);
+  return entities.filter((entity) => !shared.has(entity));
 }
 
 const TRACK_FIELDS = [

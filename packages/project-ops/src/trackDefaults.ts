@@ -1,4 +1,5 @@
 import { DEFAULT_AUTOMATION_RECORDING_MODE, pickDefined } from "@corvane/sound-catalog";
+import type { DeviceIdentity } from "./deviceIdentity.ts";
 import type { TrackRecord } from "./records.ts";
 
 /** What a track plays at until someone sets it: new tracks don't hold these fields. */
@@ -9,6 +10,20 @@ export const TRACK_DEFAULTS = {
   solo: false,
   automationMode: DEFAULT_AUTOMATION_RECORDING_MODE,
 } as const satisfies Partial<TrackRecord>;
+
+/** What every part of the studio plays on a MIDI track that has no instrument. */
+export const DEFAULT_INSTRUMENT = {
+  instrumentId: "Sine Wave",
+  presetId: "Sine Wave",
+  deviceKind: "synth",
+} as const satisfies DeviceIdentity;
+
+export function playedInstrument(track: TrackRecord): DeviceIdentity {
+  const { instrumentId, presetId, deviceKind, trackKind, instrumentSource } = track;
+  const hasOther = deviceKind !== undefined && deviceKind !== DEFAULT_INSTRUMENT.deviceKind;
+  const isSilent = !instrumentId && !presetId && !hasOther && trackKind !== "audio" && !instrumentSource?.samplerSample;
+  return isSilent ? DEFAULT_INSTRUMENT : { instrumentId, presetId, deviceKind };
+}
 
 export function withTrackDefaults(track: TrackRecord): TrackRecord {
   return { ...TRACK_DEFAULTS, ...pickDefined(track) };

@@ -11,7 +11,7 @@ import { largeProject } from "../localProject/testing/largeProject.ts";
 
 const MAX_RATIO = 3;
 const WARM_UP = 400;
-const EDITS = 400;
+const EDITS = 1000;
 
 const directory = mkdtempSync(join(tmpdir(), "corvane-bench-"));
 const { projectId, tracks, clips } = largeProject();
@@ -46,13 +46,10 @@ function openStore(name: string): LocalProjectStore {
 /** Notes written into one clip after another, and a fader moved now and then. */
 function edit(number: number): ProjectOperation {
   const track = tracks[number % tracks.length]!;
-  if (number % 4 === 0) return { type: "track.update", trackId: track.id, updates: { volume: (number % 100) / 100 } };
+  if (number % 4 === 0) return { type: "track.update", trackId: track.id, updates: { volume: (number % 90) / 90 } };
   const clip = clips.filter(({ trackId, asset }) => trackId === track.id && !asset)[number % 20]!;
-  return {
-    type: "clip.update",
-    clipId: clip.id,
-    patch: { ravoscript: `${clip.ravoscript}\n@4:3 E4 ${number % 100} → 1` },
-  };
+  const added = "\n@4:3 E4 → 1".repeat(1 + (number % 7));
+  return { type: "clip.update", clipId: clip.id, patch: { ravoscript: clip.ravoscript + added } };
 }
 
 /** Answers how long it took. */

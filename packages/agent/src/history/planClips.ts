@@ -2,8 +2,10 @@ import {
   CLIP_GROUPS,
   type ClipRecord,
   type ProjectTempo,
+  selectById,
   type Tally,
   threeWay,
+  unchangedSince,
   withSoundingLength,
 } from "@corvane/project-ops";
 import { planEntities, type RestoreStep, type Wanted } from "./planEntities.ts";
@@ -23,10 +25,10 @@ export function planClips({ live, from, to, tally }: RestoreStep, surroundings: 
   const read = (clip: ClipRecord) => withSoundingLength(clip, tempo);
   return planEntities<ClipRecord>(
     {
-      groups: CLIP_GROUPS,
-      live: live.clips.map(read),
+      live: selectById(live.clips, [...Object.keys(from.clips), ...Object.keys(to.clips)]).map(read),
       from: Object.values(from.clips).map(read),
       to: Object.values(to.clips).map(read),
+      isAsRecorded: (current, recorded) => unchangedSince(current, recorded, CLIP_GROUPS),
       merge: (current, expected, target) => {
         const step = mayWriteNotes
           ? ([expected, target] as const)

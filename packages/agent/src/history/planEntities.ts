@@ -1,11 +1,4 @@
-import {
-  type EngineProjectSnapshot,
-  type EntitySnapshots,
-  type FieldGroup,
-  indexById,
-  type Tally,
-  unchangedSince,
-} from "@corvane/project-ops";
+import { type EngineProjectSnapshot, type EntitySnapshots, indexById, type Tally } from "@corvane/project-ops";
 
 /** What is to be restored, and where it is to be counted. */
 export interface RestoreStep {
@@ -20,10 +13,11 @@ export interface RestoreStep {
 export type Wanted<Entity> = Map<string, Entity | null>;
 
 export interface EntityPlan<Entity> {
-  readonly groups: readonly FieldGroup[];
   readonly live: readonly Entity[];
   readonly from: readonly Entity[];
   readonly to: readonly Entity[];
+  /** Whether nobody has changed the entity since it was recorded. */
+  isAsRecorded(current: Entity, recorded: Entity): boolean;
   merge(current: Entity, expected: Entity, target: Entity): Entity;
   /** What is to come back; undefined when it can't. Counts either. */
   recreate(target: Entity): Entity | undefined;
@@ -31,7 +25,7 @@ export interface EntityPlan<Entity> {
 
 /** An entity goes or comes back only whole, and only when nobody has changed it since. */
 export function planEntities<Entity extends { readonly id: string }>(
-  { groups, live, from, to, merge, recreate }: EntityPlan<Entity>,
+  { live, from, to, isAsRecorded, merge, recreate }: EntityPlan<Entity>,
   tally: Tally,
 ): Wanted<Entity> {
   const [present, earlier, later] = [indexById(live), indexById(from), indexById(to)];
@@ -41,10 +35,10 @@ export function planEntities<Entity extends { readonly id: string }>(
     if (current && expected && target) {
       wanted.set(id, merge(current, expected, target));
     } else if (current) {
-      const isAsRecorded = unchangedSince(current, (expected ?? target)!, groups);
-      if (isAsRecorded) tally.restored += 1;
+      const isUnchanged = isAsRecorded(current, (expected ?? target)!);
+      if (isUnchanged) tally.restored += 1;
       else tally.skipped += 1;
-      if (isAsRecorded && expected) wanted.set(id, null);
+      if (isUnchanged && expected) wanted.set(id, null);
     } else if (target && expected) {
       tally.skipped += 1;
     } else if (target) {

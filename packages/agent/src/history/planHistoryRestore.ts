@@ -76,7 +76,7 @@ export function planHistoryRestore(
 
   const { operations, kept } = restoreEntities(live, { project, tracks, clips, automationLanes });
   return {
-    ops: withClipGuards(withoutNeedlessDeletions(operations, live), live.clips),
+    ops: guardClipOps(withoutNeedlessDeletions(operations, live), live.clips),
     restored: Math.max(0, tally.restored - kept.length),
     skipped: tally.skipped + kept.length,
     meterSkipped: tally.meterSkipped,
@@ -99,7 +99,7 @@ function withoutNeedlessDeletions(
 }
 
 /** Each change of a clip expects the version that the one before it leaves. */
-function withClipGuards(operations: readonly ProjectOperation[], clips: readonly ClipRecord[]): ProjectOperation[] {
+function guardClipOps(operations: readonly ProjectOperation[], clips: readonly ClipRecord[]): ProjectOperation[] {
   const versions = new Map(clips.map(({ id, version }) => [id, version]));
   return operations.map((operation) => {
     if (operation.type !== "clip.update" && operation.type !== "clip.delete") return operation;

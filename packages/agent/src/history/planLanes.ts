@@ -4,6 +4,7 @@ import {
   guardedLane,
   LANE_GROUPS,
   threeWay,
+  unchangedSince,
   withLastingTarget,
 } from "@corvane/project-ops";
 import { planEntities, type RestoreStep, type Wanted } from "./planEntities.ts";
@@ -18,10 +19,10 @@ export function planLanes(
   const tracksThen = (side: EntitySnapshots) => [...Object.values(side.tracks), ...live.tracks];
   return planEntities<AutomationLaneRecord>(
     {
-      groups: LANE_GROUPS,
       live: (live.automationLanes ?? []).map((lane) => guardedLane(lane, live.tracks)),
       from: lanesOf(from),
       to: lanesOf(to),
+      isAsRecorded: (current, recorded) => unchangedSince(current, recorded, LANE_GROUPS),
       merge: (current, expected, target) => threeWay(current, expected, target, LANE_GROUPS, tally),
       recreate: ({ id, trackId }) => {
         const hasTrack = trackId === null || trackIds.has(trackId);

@@ -1,11 +1,15 @@
 import {
   type Defaults,
+  type DeviceIdentity,
   indexById,
   normalizeDisplayName,
+  playedInstrument,
   readEffects,
   TRACK_GROUPS,
   type TrackRecord,
   threeWay,
+  unchangedSince,
+  valuesEqual,
   withTrackDefaults,
 } from "@corvane/project-ops";
 import { planEntities, type RestoreStep, type Wanted } from "./planEntities.ts";
@@ -18,20 +22,16 @@ export function planTracks({ live, from, to, tally }: RestoreStep, defaults: Def
   const returning: TrackRecord[] = [];
   const wanted = planEntities<TrackRecord>(
     {
-      groups: TRACK_GROUPS,
       live: live.tracks.map(readTrack),
       from: Object.values(from.tracks).map(readTrack),
       to: Object.values(to.tracks).map(readTrack),
+      isAsRecorded: (current, recorded) => unchangedSince(current, inPlaceOf(current, recorded), TRACK_GROUPS),
       merge: (current, expected, target) => {
-        const { id } = current;
         const merged = threeWay(current, expected, target, PLAIN_GROUPS, tally, defaults);
-        const effects = restoreEffects(
-          present.get(id)?.effects,
-          from.tracks[id]?.effects,
-          to.tracks[id]?.effects,
-          tally,
-        );
-        return { ...merged, effects };
+        const stored = present.get(current.id)!;
+        const [earlier, later] = [from.tracks[current.id], to.tracks[current.id]];
+        const effects = restoreEffects(stored.effects, earlier?.effects, later?.effects, tally);
+        return { ...merged, ...storedInstrument(merged, stored), effects };
       },
       recreate: ({ id }) => {
         returning.push(to.tracks[id]!);
@@ -55,7 +55,19 @@ export function planTracks({ live, from, to, tally }: RestoreStep, defaults: Def
 
 /** What removed effects left behind is no change, nor is a default that is written out. */
 function readTrack(track: TrackRecord): TrackRecord {
-  return { ...withTrackDefaults(track), effects: readEffects(track.effects) };
+  return { ...withTrackDefaults(track), ...playedInstrument(track), effects: readEffects(track.effects) };
+}
+
+/** A track that only made room for others keeps its version: its new place is no change of its own. */
+function inPlaceOf({ version, orderIndex }: TrackRecord, recorded: TrackRecord): TrackRecord {
+  return version === recorded.version ? { ...recorded, orderIndex } : recorded;
+}
+
+/** A track without an instrument gets none where it keeps playing what it does. */
+function storedInstrument({ instrumentId, presetId, deviceKind }: TrackRecord, present: TrackRecord): DeviceIdentity {
+  const restored = { instrumentId, presetId, deviceKind };
+  if (!valuesEqual(restored, playedInstrument(present))) return restored;
+  return { instrumentId: present.instrumentId, presetId: present.presetId, deviceKind: present.deviceKind };
 }
 
 export function trackNameKey({ name }: TrackRecord): string {

@@ -24,8 +24,13 @@ describe("the loop keeps its bars", () => {
 
 describe("a project in another meter", () => {
   const clip = (id: string, ravoscript: string, fields: object = {}) => ({ id, ravoscript, version: 7, ...fields });
-  const project = (timeSignature: string | undefined, clips: object[], fields: object = {}) =>
-    ({ project: { timeSignature, ...fields }, clips: clips as ClipRecord[] }) as EngineProjectSnapshot;
+  const project = (timeSignature: string | undefined, clips: object[], fields: object = {}): EngineProjectSnapshot => ({
+    projectId: "project",
+    revision: 1,
+    project: { id: "project", name: "Song", revision: 1, timeSignature, ...fields },
+    tracks: [],
+    clips: clips as ClipRecord[],
+  });
 
   it("has every note at its beat, and everything else as it was written", () => {
     const text = "// Verse\nN: C4 @2:1 → 2\nla la";

@@ -1,18 +1,30 @@
 // What of an entity counts when two of its states are compared: what a person would notice, however it is stored.
-
 import type { AutomationLaneRecord, ClipRecord, ProjectMetadataRecord, TrackRecord } from "../records.ts";
 import { withTrackDefaults } from "../trackDefaults.ts";
 import { readEffects } from "./effectReading.ts";
 import { withLastingTarget } from "./restoreLanes.ts";
 
-export function guardedTrackFields(track: TrackRecord) {
-  const { instrumentId, presetId, deviceKind, instrumentSource, orderIndex, recordArmed, monitorEnabled } = track;
-  const { name, colorIndex, volume, pan, muted, solo, automationMode } = withTrackDefaults(track);
-  return {
-    ...{ instrumentId, presetId, deviceKind, instrumentSource, orderIndex, recordArmed, monitorEnabled },
-    ...{ name, colorIndex, volume, pan, muted, solo, automationMode },
-    effects: readEffects(track.effects),
-  };
+const GUARDED_TRACK_FIELDS = [
+  "instrumentId",
+  "presetId",
+  "deviceKind",
+  "instrumentSource",
+  "automationMode",
+  "orderIndex",
+  "recordArmed",
+  "monitorEnabled",
+  "name",
+  "colorIndex",
+  "volume",
+  "pan",
+  "muted",
+  "solo",
+] as const satisfies readonly (keyof TrackRecord)[];
+
+export function guardedTrackFields(track: TrackRecord): Partial<TrackRecord> {
+  const complete = withTrackDefaults(track);
+  const fields = GUARDED_TRACK_FIELDS.map((field) => [field, complete[field]]);
+  return { ...Object.fromEntries(fields), effects: readEffects(track.effects) };
 }
 
 export function guardedClipFields(clip: ClipRecord) {

@@ -9,15 +9,16 @@ import { clipsCollide, handOver } from "./freeSlots.ts";
 
 export interface RestoredClips {
   readonly operations: readonly ProjectOperation[];
-  /** All clips as they are then. */
-  readonly clips: readonly ClipRecord[];
+  /** The tracks that hold any of the clips then. */
+  readonly usedTrackIds: ReadonlySet<string>;
   /** Those that couldn't get to their place, or couldn't come back, because others are there. */
   readonly keptIds: readonly string[];
 }
 
 /**
- * Gives clips the state that is wanted of each, new ones included. What others have put in a clip's place stays there:
- * a clip that comes back takes what room is left, one that was to move stays where it is.
+ * Gives clips the state that is wanted of each, new ones included, among those that stand on the same tracks. What others
+ * have put in a clip's place stays there: a clip that comes back takes what room is left, one that was to move stays
+ * where it is.
  */
 export function restoreClips(
   standing: readonly ClipRecord[],
@@ -26,30 +27,31 @@ export function restoreClips(
   tempo: ProjectTempo,
 ): RestoredClips {
   const present = new Map(standing.map((clip) => [clip.id, clip]));
+  const isPresent = ({ id }: ClipRecord) => present.has(id);
   const sounding = wanted.map((clip) => withSoundingLength(clip, tempo));
-  const changes = sounding.filter(({ id }) => present.has(id));
-  const returns = sounding.filter(({ id }) => !present.has(id));
-  const blockedIds = findBlocked(changes, present, trackIds);
-  const places = changes.map((clip) => (blockedIds.has(clip.id) ? keepPlace(clip, present.get(clip.id)!) : clip));
-  const steps = moveClips(numberTakenNames(places, present), present);
-  const operations = steps.flatMap((clip) => {
-    const { ops } = buildClipRestoreOps(clip, present.get(clip.id));
-    present.set(clip.id, clip);
-    return ops;
-  });
+  const blockedIds = findBlocked(sounding.filter(isPresent), present, trackIds);
+  const places = sounding.map((clip) => (blockedIds.has(clip.id) ? keepPlace(clip, present.get(clip.id)!) : clip));
+  const named = numberTakenNames(places, present);
+  const returning = named.filter((clip) => !isPresent(clip));
 
+  const operations: ProjectOperation[] = [];
+  for (const clip of moveClips(named.filter(isPresent), present)) {
+    operations.push(...buildClipRestoreOps(clip, present.get(clip.id)).ops);
+    present.set(clip.id, clip);
+  }
   const keptIds = [...blockedIds];
-  for (const clip of returns) {
-    const fitting = trackIds.has(clip.trackId) && fitIntoFreePart(clip, [...present.values()], tempo);
+  const clipsOn = Map.groupBy(present.values(), ({ trackId }) => trackId);
+  for (const clip of returning) {
+    const others = clipsOn.get(clip.trackId) ?? [];
+    const fitting = trackIds.has(clip.trackId) && fitIntoFreePart(clip, others, tempo);
     if (fitting) {
-      const returned = { ...fitting, name: freeName(fitting, present.values()) };
-      operations.push(...buildClipRestoreOps(returned, undefined).ops);
-      present.set(clip.id, returned);
+      operations.push(...buildClipRestoreOps(fitting, undefined).ops);
+      clipsOn.set(clip.trackId, [...others, fitting]);
     } else {
       keptIds.push(clip.id);
     }
   }
-  return { operations, clips: [...present.values()], keptIds };
+  return { operations, usedTrackIds: new Set(clipsOn.keys()), keptIds };
 }
 
 /** How long an audio clip is follows from the tempo, which may be another than when the clip was recorded here. */

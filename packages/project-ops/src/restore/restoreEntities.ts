@@ -47,32 +47,28 @@ export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntit
   if (wanted.project) attempt(trial, buildProjectRestoreOps(wanted.project, live.project));
   const clearedLanes = clearLanes(trial, wanted.automationLanes);
 
-  const heldTrackIds = new Set([
-    ...heldBy(live.clips, wanted.clips),
-    ...heldBy(live.automationLanes, wanted.automationLanes),
-  ]);
-  const removedTrackIds = new Set(live.tracks.map(({ id }) => id).filter((id) => wanted.tracks.get(id) === null));
-  const goingTrackIds = removedTrackIds.difference(heldTrackIds);
+  const removedTrackIds = live.tracks.map(({ id }) => id).filter((id) => wanted.tracks.get(id) === null);
+  const goingTrackIds = new Set(
+    removedTrackIds.filter(
+      (id) => !isHeld(id, live.clips, wanted.clips) && !isHeld(id, live.automationLanes, wanted.automationLanes),
+    ),
+  );
   const trackRefusals = restoreTracks(trial, statesIn(wanted.tracks), goingTrackIds);
 
   const { tempo } = trial.snapshot.project;
-  const standing = live.clips.filter(({ id }) => wanted.clips.get(id) !== null);
+  const named = live.clips.filter(({ id }) => wanted.clips.has(id));
+  const trackIds = new Set([...named, ...statesIn(wanted.clips)].map(({ trackId }) => trackId));
+  const standing = live.clips.filter(({ id, trackId }) => trackIds.has(trackId) && wanted.clips.get(id) !== null);
   const restored = restoreClips(
     tempo === live.project.tempo ? standing : standing.map((clip) => retimeAudioClipToTempo(clip, tempo)),
     statesIn(wanted.clips),
-    new Set(trial.snapshot.tracks.map(({ id }) => id).filter((id) => !goingTrackIds.has(id))),
+    new Set(trial.snapshot.tracks.map(({ id }) => id)).difference(goingTrackIds),
     tempo,
   );
 
-  const usedTrackIds = new Set([...restored.clips, ...(trial.snapshot.automationLanes ?? [])].map((on) => on.trackId));
-  const emptiedTrackIds = goingTrackIds.difference(usedTrackIds);
-  const goingClips = live.clips.filter(
-    ({ id, trackId }) => !emptiedTrackIds.has(trackId) && wanted.clips.get(id) === null,
-  );
-  trial.operations.push(
-    ...goingClips.flatMap((clip) => buildClipRestoreOps(undefined, clip).ops),
-    ...restored.operations,
-  );
+  const emptiedTrackIds = goingTrackIds.difference(restored.usedTrackIds);
+  const going = named.filter(({ id, trackId }) => wanted.clips.get(id) === null && !emptiedTrackIds.has(trackId));
+  trial.operations.push(...going.flatMap((clip) => buildClipRestoreOps(undefined, clip).ops), ...restored.operations);
   for (const trackId of emptiedTrackIds) attempt(trial, [{ type: "track.delete", trackId }]);
   restoreTrackOrder(
     trial,
@@ -80,7 +76,7 @@ export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntit
   );
 
   const laneRefusals = restoreLanes(trial, statesIn(wanted.automationLanes), clearedLanes);
-  const used = [...removedTrackIds.difference(emptiedTrackIds)];
+  const used = removedTrackIds.filter((id) => !emptiedTrackIds.has(id));
   return {
     operations: trial.operations,
     kept: [
@@ -98,16 +94,16 @@ export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntit
   };
 }
 
-/** The tracks of what is neither to go nor to move elsewhere. */
-function heldBy<Entity extends { readonly id: string; readonly trackId: string | null }>(
+/** Whether anything on the track is neither to go nor to move elsewhere. */
+function isHeld<Entity extends { readonly id: string; readonly trackId: string | null }>(
+  onTrackId: string,
   entities: readonly Entity[] = [],
   wanted: ReadonlyMap<string, Entity | null>,
-): (string | null)[] {
-  const staying = entities.filter(({ id, trackId }) => {
+): boolean {
+  return entities.some(({ id, trackId }) => {
     const state = wanted.get(id);
-    return state === undefined || state?.trackId === trackId;
+    return trackId === onTrackId && (state === undefined || state?.trackId === onTrackId);
   });
-  return staying.map(({ trackId }) => trackId);
 }
 
 function statesIn<State>(wanted: ReadonlyMap<string, State | null>): State[] {

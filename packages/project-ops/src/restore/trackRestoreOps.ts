@@ -106,7 +106,7 @@ function identityRestore(before: TrackRecord, after: TrackRecord): ProjectOperat
 /** Parameter by parameter where that leads to the very same settings, else whole. */
 function sourceRestore(before: TrackRecord, reached: TrackRecord): ProjectOperation[] {
   const { instrumentSource } = before;
-  if (isNormalized(instrumentSource)) {
+  if (normalized(reached.instrumentSource) && valuesEqual(instrumentSource, normalized(instrumentSource))) {
     const changes = buildDeviceDeltaOps(before.id, { ...before, instrumentSource: reached.instrumentSource }, before);
     if (valuesEqual(trackAfter(reached, changes)?.instrumentSource, instrumentSource)) return changes;
   }
@@ -115,12 +115,12 @@ function sourceRestore(before: TrackRecord, reached: TrackRecord): ProjectOperat
   return [{ type: "track.update", trackId: before.id, updates: { ...withoutInstrument, instrumentSource } }];
 }
 
-function isNormalized(source: TrackRecord["instrumentSource"]): boolean {
+/** None for the settings of an older track that hold a sample which tracks may no longer have. */
+function normalized(source: TrackRecord["instrumentSource"]): TrackRecord["instrumentSource"] {
   try {
-    return valuesEqual(source, normalizeTrackInstrumentSource(source));
+    return normalizeTrackInstrumentSource(source);
   } catch (error) {
-    // Older tracks can hold a sample that tracks may no longer have.
-    if (error instanceof UserPresetError) return false;
+    if (error instanceof UserPresetError) return undefined;
     throw error;
   }
 }

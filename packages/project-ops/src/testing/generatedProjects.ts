@@ -2,6 +2,7 @@ import * as fc from "fast-check";
 import { applyProjectOperations, type ProjectMutationResult } from "../engine.ts";
 import { type ProjectOperation, type ProjectOperationType, projectOperationSchemaBase } from "../operationForms.ts";
 import type { EngineProjectSnapshot } from "../records.ts";
+import { clipsCollide } from "../restore/freeSlots.ts";
 import { operationRefusal } from "../restore/refusals.ts";
 import { projectOperationSchema } from "../schema.ts";
 import { testAudioClip } from "./audioClips.ts";
@@ -16,9 +17,9 @@ export const OPERATION_TYPES: readonly ProjectOperationType[] = projectOperation
 /** A wish for a batch: kinds of operations, and what each makes its choices by. */
 export type BatchWish = readonly { readonly type: ProjectOperationType; readonly numbers: readonly number[] }[];
 
-export function batchWishes(maxLength = 6): fc.Arbitrary<BatchWish> {
+export function batchWishes(maxLength = 6, types = OPERATION_TYPES): fc.Arbitrary<BatchWish> {
   const numbers = fc.array(fc.nat({ max: 0xff_ff }), { minLength: 8, maxLength: 24 });
-  return fc.array(fc.record({ type: fc.constantFrom(...OPERATION_TYPES), numbers }), { minLength: 1, maxLength });
+  return fc.array(fc.record({ type: fc.constantFrom(...types), numbers }), { minLength: 1, maxLength });
 }
 
 /** A project with something of everything, edited at random. */
@@ -51,6 +52,11 @@ export function tryOperations(
     if (operationRefusal(error)) return undefined;
     throw error;
   }
+}
+
+/** Whether clips lie over one another, as only a change of tempo or an accepted proposal can leave them. */
+export function hasOverlaps({ clips }: EngineProjectSnapshot): boolean {
+  return clips.some((clip) => clips.some((other) => clipsCollide(clip, other)));
 }
 
 function sketch(): EngineProjectSnapshot {

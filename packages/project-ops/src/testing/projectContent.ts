@@ -1,7 +1,7 @@
 import type { EngineProjectSnapshot, TrackRecord } from "../records.ts";
 import { readEffects } from "../restore/effectReading.ts";
 import { withLastingTarget } from "../restore/restoreLanes.ts";
-import { withTrackDefaults } from "../trackDefaults.ts";
+import { playedInstrument, withTrackDefaults } from "../trackDefaults.ts";
 
 /**
  * What a person made of the project: two snapshots with equal content are the same song. The order in which entities are
@@ -21,7 +21,8 @@ export function projectContent({ project, tracks, clips, automationLanes = [] }:
 function trackContent(track: TrackRecord) {
   const { trackKind = "midi", effects } = track;
   // No operation brings back a track's own text.
-  return { ...withTrackDefaults(track), trackKind, effects: readEffects(effects), ravoscript: "" };
+  const played = { ...withTrackDefaults(track), ...playedInstrument(track), effects: readEffects(effects) };
+  return { ...played, trackKind, ravoscript: "" };
 }
 
 /** Fields that only say when something was written or where it belongs, and proposals, which no operation makes. */

@@ -58,7 +58,6 @@ const clip = { kind: "audioClip", trackId: VOICE_ID, clipId: testId(20), clipNam
 /** A project with a synth and an audio track, and a sound that was generated for it. */
 function openSong(lifecycle?: CatalogLifecycle) {
   const synth = testTrack({
-    trackKind: "midi",
     presetId: PRESET_ID,
     instrumentSource: { synthPatch: { filter: { cutoffHz: 500 } } },
   });

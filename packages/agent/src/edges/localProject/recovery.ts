@@ -1,4 +1,4 @@
-import type { EngineProjectSnapshot } from "@corvane/project-ops";
+import type { EngineProjectSnapshot, MissingFromCloud } from "@corvane/project-ops";
 import { z } from "zod";
 import { channel, idSchema } from "../edge.ts";
 import { type EdgeInput, snapshotSchema } from "./argumentRules.ts";
@@ -38,12 +38,8 @@ export type ResolveConflictInput = EdgeInput<typeof resolveConflictInput>;
 export interface ReseedPreview {
   /** Entries of the log that the service doesn't have. */
   readonly pendingCount: number;
-  /** Ids of what is here and not there, and would be made again. */
-  readonly missing: {
-    readonly tracks: readonly string[];
-    readonly clips: readonly string[];
-    readonly automationLanes: readonly string[];
-  };
+  /** What is here and not there, and would be made again. */
+  readonly missing: MissingFromCloud;
 }
 
 /** What a recovery did with local work, in entries of the log. */

@@ -1,4 +1,4 @@
-import type { ProjectProjectionChange } from "@corvane/project-ops";
+import type { OperationTargetKind, ProjectProjectionChange } from "@corvane/project-ops";
 import { z } from "zod";
 import { channel, confirmedRevisionSchema, idSchema } from "../edge.ts";
 import {
@@ -53,7 +53,7 @@ export type ConfirmOperationInput = EdgeInput<typeof confirmOperationInput>;
 export interface DroppedOperation {
   /** Of an entry without one, the entry's own id. */
   readonly clientOpId: string;
-  readonly entityKinds: readonly ("track" | "clip" | "automationLane" | "effect" | "automationPoint")[];
+  readonly entityKinds: readonly OperationTargetKind[];
 }
 
 export interface ConfirmOperationOutcome extends ProjectedOutcome, ProjectProjectionChange {

@@ -1,0 +1,304 @@
+import {
+  applyProjectOperations,
+  buildHistoryStepBasis,
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  type HistoryStepBasis,
+  type OperationOf,
+  type ProjectOperation,
+  type TrackRecord,
+} from "@corvane/project-ops";
+import { describe, expect, it } from "vitest";
+import { historyMeterOf } from "./historyMeter.ts";
+import type { HistoryDirection } from "./planHistoryRestore.ts";
+import { planRestoreRequest } from "./restoreRequest.ts";
+
+const id = (letter: string, number: number) => `${letter.repeat(8)}-0000-4000-8000-${String(number).padStart(12, "0")}`;
+const [bass, lead, voice] = [id("a", 1), id("a", 2), id("a", 3)];
+const [x, y, z] = [id("c", 1), id("c", 2), id("c", 3)];
+
+const track = (trackId: string, name: string, fields: object = {}): ProjectOperation => ({
+  type: "track.create",
+  track: { id: trackId, name, ...fields },
+});
+const clip = (clipId: string, startBeat: number, fields: Partial<OperationOf<"clip.create">["clip"]> = {}) =>
+  ({ type: "clip.create", clip: { id: clipId, trackId: bass, startBeat, ...fields } }) as const;
+const move = (clipId: string, startBeat: number) => ({ type: "clip.move", clipId, startBeat }) as const;
+const updateTrack = (trackId: string, updates: OperationOf<"track.update">["updates"]) =>
+  ({ type: "track.update", trackId, updates }) as const;
+const updateProject = (updates: OperationOf<"project.update">["updates"]) =>
+  ({ type: "project.update", updates }) as const;
+
+interface Session {
+  readonly now: EngineProjectSnapshot;
+  readonly step: HistoryStepBasis;
+}
+
+/** Someone's edits, and the step that they make in that person's history. */
+function edit(before: EngineProjectSnapshot, ...operations: ProjectOperation[]): Session {
+  const result = applyProjectOperations(before, operations);
+  const affected = {
+    trackIds: result.affectedTrackIds,
+    deletedTrackIds: result.deletedTrackIds,
+    clipIds: result.affectedClipIds,
+    deletedClipIds: result.deletedClipIds,
+    automationLaneIds: result.affectedAutomationLaneIds,
+    deletedAutomationLaneIds: result.deletedAutomationLaneIds,
+    projectUpdated: result.projectUpdated,
+  };
+  const now = result.snapshot;
+  return { now, step: buildHistoryStepBasis(before, now, affected, historyMeterOf(before, now)) };
+}
+
+function restore(direction: HistoryDirection, live: EngineProjectSnapshot, ...bases: HistoryStepBasis[]) {
+  const plan = planRestoreRequest({ bases, direction }, live);
+  const now = plan.ops.length > 0 ? edit(live, ...plan.ops) : undefined;
+  return { ...plan, now: now?.now ?? live, step: now?.step };
+}
+const undo = (live: EngineProjectSnapshot, ...bases: HistoryStepBasis[]) => restore("undo", live, ...bases);
+
+const places = ({ clips }: EngineProjectSnapshot) =>
+  Object.fromEntries(clips.map(({ id: clipId, startBeat, lengthBeats }) => [clipId, [startBeat, lengthBeats]]));
+const clipIn = ({ clips }: EngineProjectSnapshot, clipId: string) =>
+  clips.find((one) => one.id === clipId) as ClipRecord;
+const trackIn = ({ tracks }: EngineProjectSnapshot, trackId: string) =>
+  tracks.find((one) => one.id === trackId) as TrackRecord;
+
+const empty: EngineProjectSnapshot = {
+  projectId: id("b", 1),
+  revision: 0,
+  project: { id: id("b", 1), name: "Song", revision: 0, tempo: 120, timeSignature: "4/4" },
+  tracks: [],
+  clips: [],
+};
+const song = edit(empty, track(bass, "Bass"), track(lead, "Lead"), clip(x, 0), clip(y, 4)).now;
+
+describe("undo", () => {
+  it("takes back what nobody has changed since", () => {
+    const { now, step } = edit(song, updateTrack(bass, { volume: 0.5, pan: 1 }));
+    expect(undo(now, step)).toMatchObject({ restored: 2, skipped: 0, now: { tracks: [{ volume: 0.85, pan: 0 }, {}] } });
+    const later = edit(now, updateTrack(bass, { volume: 0.6 })).now;
+    expect(undo(later, step)).toMatchObject({
+      restored: 1,
+      skipped: 1,
+      now: { tracks: [{ volume: 0.6, pan: 0 }, {}] },
+    });
+    expect(planRestoreRequest({ bases: [], direction: "undo" }, now)).toMatchObject({ ops: [], restored: 0 });
+  });
+
+  it("leaves a new clip that someone has moved", () => {
+    const { now, step } = edit(song, clip(z, 8));
+    expect(undo(edit(now, move(z, 12)).now, step)).toMatchObject({ ops: [], skipped: 1 });
+  });
+
+  it("brings deleted tracks back in their order, with their mixer, clips and lanes", () => {
+    const lane = { trackId: lead, target: { kind: "track", trackId: lead, param: "pan" } as const, points: [] };
+    const before = edit(
+      song,
+      updateTrack(lead, { volume: 0.7 }),
+      { type: "automation.lane.create", lane: { id: "pan", ...lane } },
+      clip(z, 0, { trackId: lead }),
+    ).now;
+    const { now, step } = edit(
+      before,
+      { type: "track.delete", trackId: lead },
+      { type: "track.delete", trackId: bass },
+    );
+    const restored = undo(now, step);
+    expect(restored.ops.slice(0, 3)).toMatchObject([
+      { type: "track.create", track: { id: bass } },
+      { type: "track.create", track: { id: lead } },
+      { type: "track.update", trackId: lead, updates: { volume: 0.7 } },
+    ]);
+    expect(restored).toMatchObject({ skipped: 0, now: { automationLanes: [{ id: "pan" }] } });
+    expect(places(restored.now)).toEqual(places(before));
+
+    const taken = edit(now, track(voice, "lead")).now;
+    // The track, its clip and its lane.
+    expect(undo(taken, step)).toMatchObject({ skipped: 3, now: { tracks: [{ name: "Bass" }, { name: "lead" }] } });
+  });
+
+  it("gives an agent's new track the instrument back that it played by default", () => {
+    const { now, step } = edit(song, {
+      type: "device.assign",
+      trackId: bass,
+      presetId: "Violin",
+      deviceKind: "sampler",
+    });
+    expect(trackIn(undo(now, step).now, bass)).toMatchObject({ presetId: "Sine Wave", deviceKind: "synth" });
+  });
+});
+
+describe("clips that come back", () => {
+  const deleted = edit(song, { type: "clip.delete", clipId: x }, { type: "clip.delete", clipId: y });
+
+  it("take the room and the names that others have left", () => {
+    const { now } = edit(deleted.now, clip(z, 1, { lengthBeats: 2, name: "Clip" }));
+    const restored = undo(now, deleted.step);
+    expect(restored).toMatchObject({ restored: 2, skipped: 0 });
+    expect(places(restored.now)).toEqual({ [z]: [1, 2], [x]: [0, 1], [y]: [4, 4] });
+    expect(clipIn(restored.now, x).name).toBe("Clip 3");
+  });
+
+  it("are skipped alone when there is no room", () => {
+    const restored = undo(edit(deleted.now, clip(z, 0)).now, deleted.step);
+    expect(restored).toMatchObject({ restored: 1, skipped: 1 });
+    expect(places(restored.now)).toEqual({ [z]: [0, 4], [y]: [4, 4] });
+  });
+
+  it("are cut where a faster tempo had laid them over their neighbour", () => {
+    const asset = { assetId: id("d", 1), contentHash: "0".repeat(64), byteLength: 9, durationSeconds: 10 };
+    const state = { version: 1, sourceStartSeconds: 0, sourceDurationSeconds: 2, gainDb: 0, reversed: false } as const;
+    const sound = { trackId: voice, asset, audioState: { ...state, fadeInSeconds: 0, fadeOutSeconds: 0 } };
+    const start = edit(
+      empty,
+      track(voice, "Voice", { trackKind: "audio" }),
+      clip(x, 0, sound),
+      clip(y, 4, sound),
+      updateProject({ tempo: 180 }),
+    ).now;
+    const { now, step } = edit(start, { type: "clip.delete", clipId: x });
+    expect(places(undo(now, step).now)).toEqual({ [x]: [0, 4], [y]: [4, 6] });
+  });
+});
+
+describe("moved clips", () => {
+  it("swap their places again", () => {
+    const { now, step } = edit(song, move(x, 40), move(y, 0), move(x, 4));
+    const restored = undo(now, step);
+    expect(restored).toMatchObject({ restored: 2, skipped: 0 });
+    expect(places(restored.now)).toEqual(places(song));
+  });
+
+  it("stay where they are when others stand in their old place, and so does who wants theirs", () => {
+    const { now, step } = edit(song, move(y, 8), move(x, 4));
+    const restored = undo(edit(now, clip(z, 0)).now, step);
+    expect(restored).toMatchObject({ ops: [], restored: 0, skipped: 2 });
+  });
+
+  it("can still be renamed while a faster tempo lays them over one another", () => {
+    const overlapping = { ...song, clips: song.clips.map((one) => ({ ...one, lengthBeats: 6 })) };
+    const { now, step } = edit(overlapping, { type: "clip.update", clipId: x, patch: { name: "Verse" } });
+    expect(clipIn(undo(now, step).now, x).name).toBe("Clip");
+  });
+
+  it("leave a new track before it goes", () => {
+    const { now, step } = edit(song, track(voice, "Voice"), { type: "clip.transfer", clipId: x, trackId: voice });
+    const undone = undo(now, step);
+    expect([undone.now.tracks.length, clipIn(undone.now, x).trackId]).toEqual([2, bass]);
+    const redone = restore("redo", undone.now, step);
+    expect(clipIn(redone.now, x).trackId).toBe(voice);
+  });
+});
+
+describe("a new track", () => {
+  const { now, step } = edit(song, track(voice, "Voice"), clip(z, 0, { trackId: voice }));
+
+  it.each<[string, ProjectOperation]>([
+    ["added a clip", clip(id("c", 9), 8, { trackId: voice })],
+    ["changed its clip", { type: "clip.update", clipId: z, patch: { ravoscript: "N: C4 @1:1 → 1" } }],
+    [
+      "automated it",
+      {
+        type: "automation.lane.create",
+        lane: { id: "pan", trackId: voice, target: { kind: "track", trackId: voice, param: "pan" }, points: [] },
+      },
+    ],
+  ])("stays when someone else has %s", (_, operation) => {
+    const later = edit(now, operation).now;
+    const restored = undo(later, step);
+    expect(restored.skipped).toBeGreaterThan(0);
+    expect(trackIn(restored.now, voice)).toBeDefined();
+    if (operation.type === "clip.update") expect(clipIn(restored.now, z).ravoscript).not.toBe("");
+  });
+
+  it("goes after it was muted and unmuted, or only made room for another", () => {
+    const muted = edit(now, updateTrack(voice, { muted: true }));
+    const unmuted = undo(muted.now, muted.step).now;
+    expect(undo(unmuted, step).now.tracks).toHaveLength(2);
+    expect(undo(edit(now, track(id("a", 9), "First", { orderIndex: 0 })).now, step).now.tracks).toHaveLength(3);
+  });
+});
+
+describe("effects", () => {
+  const added = edit(song, { type: "effect.add", trackId: bass, kind: "delay", params: { wet: 0.4 } });
+
+  it("come back switched on", () => {
+    const undone = undo(added.now, added.step).now;
+    const redone = restore("redo", undone, added.step).now;
+    expect(trackIn(redone, bass).effects).toEqual(trackIn(added.now, bass).effects);
+  });
+
+  it("go and come back beside those that others have added", () => {
+    const later = edit(added.now, { type: "effect.add", trackId: bass, kind: "eq", index: 0 }).now;
+    const undone = undo(later, added.step);
+    expect(trackIn(undone.now, bass).effects?.insertOrder).toEqual(["eq"]);
+    const redone = restore("redo", undone.now, added.step).now;
+    expect(trackIn(redone, bass).effects).toMatchObject({ insertOrder: ["delay", "eq"], delay: { enabled: true } });
+  });
+
+  it("stay while someone else automates them", () => {
+    const target = { kind: "effectInstance", trackId: bass, effectInstanceId: "delay", param: "wet" } as const;
+    const lane = { id: "wet", trackId: bass, target, points: [] };
+    const later = edit(added.now, { type: "automation.lane.create", lane }, updateTrack(bass, { name: "Sub" })).now;
+    expect(undo(later, added.step)).toMatchObject({ ops: [], skipped: 1 });
+  });
+});
+
+describe("automation", () => {
+  it("of an effect comes back although the effect has moved", () => {
+    const target = { kind: "effectInstance", trackId: bass, effectInstanceId: "delay", param: "wet", slot: 0 } as const;
+    const before = edit(
+      song,
+      { type: "effect.add", trackId: bass, kind: "delay" },
+      { type: "automation.lane.create", lane: { id: "wet", trackId: bass, target, points: [] } },
+    ).now;
+    const { now, step } = edit(before, { type: "automation.lane.delete", laneId: "wet" });
+    const moved = edit(now, { type: "effect.add", trackId: bass, kind: "eq", index: 0 }).now;
+    expect(undo(moved, step)).toMatchObject({ skipped: 0, now: { automationLanes: [{ id: "wet" }] } });
+  });
+
+  it("that no longer fits its track is skipped, and nothing else", () => {
+    const target = { kind: "instrument", trackId: bass, param: "filter.cutoffHz" } as const;
+    const before = edit(
+      song,
+      { type: "device.assign", trackId: bass, presetId: "Saw Wave", deviceKind: "synth" },
+      { type: "automation.lane.create", lane: { id: "cutoff", trackId: bass, target, points: [] } },
+    ).now;
+    const deletion = { type: "automation.lane.delete", laneId: "cutoff" } as const;
+    const { now, step } = edit(before, deletion, updateTrack(bass, { name: "Sub" }));
+    const sampler = { type: "device.assign", trackId: bass, presetId: "Violin", deviceKind: "sampler" } as const;
+    const restored = undo(edit(now, sampler).now, step);
+    expect(restored).toMatchObject({ restored: 1, skipped: 1 });
+    expect(trackIn(restored.now, bass).name).toBe("Bass");
+  });
+});
+
+describe("a change of the time signature", () => {
+  const [atBar2, atBar2InThree] = ["N: C4 @2:1 → 1", "N: C4 @2:2 → 1"];
+  const notes = (clipId: string, ravoscript: string) =>
+    ({ type: "clip.update", clipId, patch: { ravoscript } }) as const;
+  const before = edit(song, notes(x, atBar2)).now;
+  const change = edit(before, updateProject({ timeSignature: "3/4" }), notes(x, atBar2InThree));
+
+  it("is undone with the notes as they were written, and everyone else's in place", () => {
+    const later = edit(change.now, notes(y, atBar2InThree)).now;
+    const restored = undo(later, change.step);
+    expect(restored).toMatchObject({ textMeter: "4/4", finalMeter: "4/4", now: { project: { timeSignature: "4/4" } } });
+    expect([x, y].map((clipId) => clipIn(restored.now, clipId).ravoscript)).toEqual([atBar2, atBar2]);
+    expect(restored.ops.at(-1)).toMatchObject({ clipId: y, patch: { expectedVersion: clipIn(later, y).version } });
+  });
+
+  it("keeps older notes from being written back, but not deleted clips", () => {
+    const typed = edit(before, notes(x, ""));
+    const inThree = updateProject({ timeSignature: "3/4" });
+    expect(undo(edit(typed.now, inThree).now, typed.step)).toMatchObject({ ops: [], meterSkipped: 1 });
+
+    const removal = edit(before, { type: "clip.delete", clipId: x });
+    const restored = undo(edit(removal.now, inThree).now, removal.step);
+    expect(clipIn(restored.now, x).ravoscript).toBe(atBar2InThree);
+    // Nobody knows any more in which meter the notes were written.
+    const meterChange = edit(removal.now, inThree);
+    expect(undo(meterChange.now, removal.step, meterChange.step)).toMatchObject({ meterSkipped: 1 });
+  });
+});

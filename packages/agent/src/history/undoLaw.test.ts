@@ -1,0 +1,90 @@
+import { applyProjectOperations, buildHistoryStepBasis, type EngineProjectSnapshot } from "@corvane/project-ops";
+import { affectedIds } from "@corvane/project-ops/testing/affectedIds.ts";
+import {
+  applyWish,
+  batchWishes,
+  hasOverlaps,
+  OPERATION_TYPES,
+  projects,
+} from "@corvane/project-ops/testing/generatedProjects.ts";
+import { projectContent } from "@corvane/project-ops/testing/projectContent.ts";
+import * as fc from "fast-check";
+import { expect, it } from "vitest";
+import { historyMeterOf } from "./historyMeter.ts";
+import type { HistoryDirection } from "./planHistoryRestore.ts";
+import { planRestoreRequest } from "./restoreRequest.ts";
+
+type Result = ReturnType<typeof applyProjectOperations>;
+
+function stepOf(before: EngineProjectSnapshot, result: Result) {
+  return buildHistoryStepBasis(before, result.snapshot, affectedIds(result), historyMeterOf(before, result.snapshot));
+}
+
+/** The restored project, with what it took; undefined when the plan holds nothing. */
+function restore(live: EngineProjectSnapshot, direction: HistoryDirection, step: ReturnType<typeof stepOf>) {
+  const plan = planRestoreRequest({ bases: [step], direction }, live);
+  const result = plan.ops.length > 0 ? applyProjectOperations(live, plan.ops, { guardPolicy: "latest" }) : undefined;
+  return { snapshot: result?.snapshot ?? live, result, isWhole: plan.skipped + plan.meterSkipped === 0 };
+}
+
+it("undoes and redoes any batch", async () => {
+  await fc.assert(
+    fc.property(projects(), batchWishes(), (before, wish) => {
+      const edited = applyWish(before, wish);
+      if (!edited) return;
+      const step = stepOf(before, edited);
+      const undone = restore(edited.snapshot, "undo", step);
+      // Some instruments can't be taken away again, and where a tempo has laid clips over one another, some are cut.
+      if (!undone.isWhole || hasOverlaps(before) || hasOverlaps(edited.snapshot)) return;
+      expect(projectContent(undone.snapshot)).toEqual(projectContent(before));
+
+      const redone = restore(undone.snapshot, "redo", step);
+      if (redone.isWhole) expect(projectContent(redone.snapshot)).toEqual(projectContent(edited.snapshot));
+      if (!undone.result) return;
+      // The undo is a step as well, and undoing that one is what the user's Redo does.
+      const again = restore(undone.snapshot, "undo", stepOf(edited.snapshot, undone.result));
+      if (again.isWhole) expect(projectContent(again.snapshot)).toEqual(projectContent(edited.snapshot));
+    }),
+    { numRuns: 400 },
+  );
+});
+
+it("leaves what others have changed since as they left it", async () => {
+  // A change of tempo or meter is meant to reach everyone's clips.
+  const types = OPERATION_TYPES.filter((type) => type !== "project.update");
+  await fc.assert(
+    fc.property(projects(), batchWishes(6, types), batchWishes(6, types), (before, wish, othersWish) => {
+      const edited = applyWish(before, wish);
+      const later = edited && applyWish(edited.snapshot, othersWish);
+      if (!later) return;
+      const undone = restore(later.snapshot, "undo", stepOf(before, edited)).snapshot;
+      const [mine, theirs, now] = [edited.snapshot, later.snapshot, undone].map(fieldsOf);
+      for (const [field, value] of theirs!) {
+        if (JSON.stringify(mine!.get(field)) !== JSON.stringify(value))
+          expect([field, now!.get(field)]).toEqual([field, value]);
+      }
+      for (const field of mine!.keys())
+        if (!theirs!.has(field)) expect([field, now!.get(field)]).toEqual([field, undefined]);
+    }),
+    { numRuns: 400 },
+  );
+});
+
+/**
+ * Every field of every entity by its path, but for those that follow from other entities: the order of tracks, crossfades
+ * and the numbers behind names. Effects go whole when the step that added them is undone.
+ */
+function fieldsOf(snapshot: EngineProjectSnapshot): Map<string, unknown> {
+  const { tracks, clips, automationLanes } = projectContent(snapshot);
+  const entities = Object.entries({ ...tracks, ...clips, ...automationLanes });
+  return new Map(
+    entities.flatMap(([id, entity]) =>
+      Object.entries(entity)
+        .filter(([field]) => field !== "orderIndex" && field !== "effects")
+        .map(([field, value]) => {
+          if (field === "audioState") return [`${id}.${field}`, { ...value, crossfadeToNext: undefined }];
+          return [`${id}.${field}`, field === "name" ? value.replace(/( \d+)+$/, "") : value];
+        }),
+    ),
+  );
+}
