@@ -1,6 +1,5 @@
 // Types, lint and import directions, side by side: meant to be run while writing.
 import { spawn } from "node:child_process";
-import { existsSync } from "node:fs";
 import { findForbiddenImports } from "./check-imports.ts";
 
 function run(label: string, command: string, ...args: string[]): Promise<boolean> {
@@ -17,7 +16,7 @@ function run(label: string, command: string, ...args: string[]): Promise<boolean
   });
 }
 
-const projects = ["tsconfig.packages.json", "tsconfig.json", ...(existsSync("page") ? ["tsconfig.page.json"] : [])];
+const projects = ["tsconfig.packages.json", "tsconfig.json", "tsconfig.page.json", "tsconfig.page-tests.json"];
 const results = await Promise.all([
   ...projects.map((project) => run(`Types (${project})`, "tsc", "--project", project)),
   run("Lint", "biome", "check", "--error-on-warnings", "--max-diagnostics=50"),

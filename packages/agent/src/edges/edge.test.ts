@@ -76,7 +76,7 @@ describe("an edge", () => {
       message: "No such project",
       projectId: "p",
     });
-    expect(matchEdgeFailure(failure("OTHER"), thrown)).toBeUndefined();
+    expect(matchEdgeFailure(failure("OTHER"), thrown)).toBeNull();
 
     const undeclared = Object.assign(new Error("busy"), { failure: { code: "BUSY", message: "busy" } });
     await expect(
@@ -89,7 +89,7 @@ describe("an edge", () => {
   it("recognises a reply of another form", async () => {
     const client = createEdgeClient(edge, () => async () => ({ ok: false, error: { code: "NEW", message: "" } }));
     await expect(client.rename({ id: "a" })).rejects.toThrow(EdgeResponseError);
-    await expect(client.rename({ id: "a" })).rejects.toThrow("Invalid test/rename response: ");
+    await expect(client.rename({ id: "a" })).rejects.toThrow("Invalid test/rename response: error: ");
   });
 
   it("asks for authority before anything else", async () => {

@@ -108,3 +108,8 @@ function clockSchema<Clock>(label: string, decode: (value: unknown) => Clock | n
 export function shape<Declared>() {
   return (schema: z.ZodType): z.ZodType<Declared> => schema as z.ZodType<Declared>;
 }
+
+/** A line for each issue: where it is, and what is wrong there. */
+export function issueTexts({ issues }: z.ZodError): string[] {
+  return issues.map(({ path, message }) => `${path.map(String).join(".") || "(root)"}: ${message}`);
+}

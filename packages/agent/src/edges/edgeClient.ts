@@ -8,6 +8,7 @@ import {
   type EdgeEventSpec,
   type EdgeFailure,
   type EdgeFailureSpec,
+  issueTexts,
 } from "./edge.ts";
 
 export type EdgeInvoke = (channel: string, ...args: unknown[]) => Promise<unknown>;
@@ -21,7 +22,7 @@ export class EdgeResponseError extends Error {
   override readonly name = "EdgeResponseError";
 
   constructor(channel: string, error: z.ZodError) {
-    super(`Invalid ${channel} response: ${error.issues.map(({ message }) => message).join("; ")}`);
+    super(`Invalid ${channel} response: ${issueTexts(error).join("; ")}`);
   }
 }
 
@@ -49,10 +50,10 @@ function replySchema({ failures }: AnyEdgeChannel) {
   ]);
 }
 
-/** The failure's value when the error is that failure, else nothing. */
-export function matchEdgeFailure<Value>(spec: EdgeFailureSpec<string, Value>, error: unknown): Value | undefined {
-  if (!(error instanceof EdgeError) || error.failure.code !== spec.code) return undefined;
-  return spec.schema.safeParse(error.failure).data;
+/** The failure's value when the error is that failure, else null. */
+export function matchEdgeFailure<Value>(spec: EdgeFailureSpec<string, Value>, error: unknown): Value | null {
+  if (!(error instanceof EdgeError) || error.failure.code !== spec.code) return null;
+  return spec.schema.safeParse(error.failure).data ?? null;
 }
 
 export function subscribeEdgeEvent<Payload, Unsubscribe>(

@@ -7,6 +7,7 @@ import {
   type EdgeEventSpec,
   type EdgeFailure,
   type EdgeResult,
+  issueTexts,
 } from "./edge.ts";
 
 export type EdgeHandlers<Served extends Edge> = {
@@ -63,7 +64,7 @@ function fillUp(args: readonly unknown[], rule: z.ZodType): unknown[] {
 }
 
 function invalid(error: z.ZodError): EdgeResult {
-  const issues = error.issues.map(({ path, message }) => `${path.map(String).join(".") || "(root)"}: ${message}`);
+  const issues = issueTexts(error);
   return { ok: false, error: { code: "INVALID_REQUEST", message: `Invalid request: ${issues.join("; ")}`, issues } };
 }
 

@@ -222,7 +222,12 @@ function timeline({ tracks, clips }: EngineProjectSnapshot) {
 function columnsAndIndexes({ db }: LocalProjectStore) {
   const names = db.prepare<[], string>("SELECT name FROM sqlite_schema WHERE name NOT LIKE 'sqlite_%' ORDER BY name");
   const columns = db.prepare<[string], string>("SELECT name FROM pragma_table_xinfo(?) ORDER BY name").pluck();
-  return Object.fromEntries(names.pluck().all().map((name) => [name, columns.all(name)]));
+  return Object.fromEntries(
+    names
+      .pluck()
+      .all()
+      .map((name) => [name, columns.all(name)]),
+  );
 }
 
 /** Every row but for the time at which the chats were looked at. */

@@ -48,12 +48,7 @@ const confirmedSong = testSnapshot({ tracks, clips: confirmedTakes }, { tempo: T
 export const shownSong = testSnapshot(
   {
     tracks,
-    clips: [
-      confirmedTakes[0]!,
-      legacyAudioClip(SECOND_TAKE, 8, 5),
-      verse,
-      legacyAudioClip(THIRD_TAKE, 4, 4),
-    ],
+    clips: [confirmedTakes[0]!, legacyAudioClip(SECOND_TAKE, 8, 5), verse, legacyAudioClip(THIRD_TAKE, 4, 4)],
   },
   { tempo: 120 },
 );

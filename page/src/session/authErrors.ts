@@ -1,0 +1,22 @@
+const TRANSIENT = ["rate limit", "network", "fetch failed", "failed to fetch", "timeout"];
+
+const SESSION_IS_GONE = [
+  "invalid refresh token",
+  "refresh token not found",
+  "refresh token has been revoked",
+  "already used",
+  "session not found",
+  "user from sub claim in jwt does not exist",
+];
+
+/** Whether the same request may well succeed in a while. */
+export const isTransientAuthError = (error: Error): boolean =>
+  error.name === "AbortError" || error.name === "TypeError" || says(error, TRANSIENT);
+
+/** Whether the session can't be renewed any more: the user has to sign in again. */
+export const isInvalidRefreshTokenError = (error: Error): boolean => says(error, SESSION_IS_GONE);
+
+export const toError = (thrown: unknown): Error => (thrown instanceof Error ? thrown : new Error(String(thrown)));
+
+const says = ({ message }: Error, texts: readonly string[]): boolean =>
+  texts.some((text) => message.toLowerCase().includes(text));

@@ -1,0 +1,24 @@
+import { pageBuildSettings } from "../buildSettings.ts";
+import { desktopBridge } from "../desktopBridge.ts";
+import type { AuthClient } from "./authClient.ts";
+import type { PlatformAdapter } from "./platformAdapter.ts";
+
+/** The client of the backend that the page was built for; null when there is none, or none can be had. */
+export async function connectAuthClient(
+  { notify }: Pick<PlatformAdapter, "notify">,
+  { backendUrl, backendAnonKey }: Pick<typeof pageBuildSettings, "backendUrl" | "backendAnonKey"> = pageBuildSettings,
+): Promise<AuthClient | null> {
+  const secrets = desktopBridge();
+  if (!backendUrl || !backendAnonKey || !secrets) return null;
+  try {
+    const { createAuthClient } = await import("./createAuthClient.ts");
+    const onNotKept = (reason: string) => {
+      console.warn("[auth] The sign-in can't be kept:", reason);
+      notify("warn", "This computer has no protected storage for your sign-in: you will sign in again at every start.");
+    };
+    return createAuthClient({ backendUrl, backendAnonKey, secrets, onNotKept });
+  } catch (error) {
+    console.error("[AgentExperience] Failed to initialize", error);
+    return null;
+  }
+}

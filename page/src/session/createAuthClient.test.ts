@@ -1,0 +1,138 @@
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { text } from "node:stream/consumers";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { type AuthClientOptions, createAuthClient } from "./createAuthClient.ts";
+
+const USER = { id: "u1", email: "me@example.com" };
+const sessionNumber = (count: number) => ({
+  access_token: `access ${count}`,
+  refresh_token: `refresh ${count}`,
+  expires_at: Date.now() / 1000 + 3600,
+  user: USER,
+});
+
+let backend: Server;
+let backendUrl: string;
+let requests: string[];
+/** What the backend answers next, or the next session. */
+let refusal: { status: number; body: string } | null;
+let isOffline: boolean;
+let stored: Map<string, string | null>;
+
+beforeEach(async () => {
+  [requests, refusal, isOffline, stored] = [[], null, false, new Map()];
+  let count = 0;
+  backend = createServer(async (request, response) => {
+    if (isOffline) return request.socket.destroy();
+    requests.push(`${request.url} ${request.headers["x-ravo-backend-key"]} ${await text(request)}`);
+    count += 1;
+    response.writeHead(refusal?.status ?? 200).end(refusal?.body ?? JSON.stringify(sessionNumber(count)));
+  });
+  await new Promise<void>((resolve) => backend.listen(0, "127.0.0.1", resolve));
+  backendUrl = `http://127.0.0.1:${(backend.address() as AddressInfo).port}/`;
+});
+afterEach(() => {
+  vi.useRealTimers();
+  backend.closeAllConnections();
+  backend.close();
+});
+
+function connect(options: Partial<AuthClientOptions> = {}) {
+  return createAuthClient({
+    backendUrl,
+    backendAnonKey: "key",
+    secrets: {
+      getAuthToken: async () => stored.get("access"),
+      getRefreshToken: async () => stored.get("refresh"),
+      setRefreshToken: async (token) => {
+        stored.set("refresh", token);
+        return { success: true };
+      },
+    },
+    onNotKept: () => {},
+    ...options,
+  });
+}
+
+it("signs in with a one-time code, is still signed in after a restart without network, and signs out", async () => {
+  const first = connect();
+  expect(await first.currentSession()).toEqual({ data: null, error: null });
+  const { data } = await first.verifyCode({ kind: "magiclink", token: "123", email: "me@example.com" });
+  expect(requests).toEqual(['/auth/verify key {"kind":"magiclink","token":"123","email":"me@example.com"}']);
+  expect((await first.currentSession()).data).toBeNull();
+  await first.installSession(data!);
+  expect(JSON.parse(stored.get("refresh")!)).toEqual({ refresh_token: "refresh 1", user: USER });
+
+  stored.set("access", "access 1");
+  isOffline = true;
+  const next = connect();
+  expect((await next.currentSession()).data).toEqual({
+    access_token: "access 1",
+    refresh_token: "refresh 1",
+    user: USER,
+  });
+  expect((await next.refreshSession()).error).toBeInstanceOf(TypeError);
+  isOffline = false;
+  const heard = vi.fn();
+  next.onSessionChange(heard);
+  expect((await next.refreshSession()).data?.access_token).toBe("access 2");
+  expect(heard).toHaveBeenCalledWith("refreshed", expect.objectContaining({ access_token: "access 2" }));
+
+  expect(await next.signOut({ scope: "local" })).toEqual({ error: null });
+  expect(requests.at(-1)).toBe('/auth/sign-out key {"scope":"local"}');
+  expect(heard).toHaveBeenLastCalledWith("signed-out", null);
+  expect(stored.get("refresh")).toBeNull();
+});
+
+it("uses each refresh token once, and lets nobody back in who has signed out meanwhile", async () => {
+  const client = connect();
+  await client.installSession(sessionNumber(0));
+  const answers = await Promise.all([client.refreshSession(), client.refreshSession()]);
+  expect(answers.map(({ data }) => data?.access_token)).toEqual(["access 1", "access 1"]);
+  const late = client.refreshSession();
+  const signedOut = client.signOut({ scope: "local" });
+  expect(await late).toEqual({ data: null, error: null });
+  await signedOut;
+  expect((await client.currentSession()).data).toBeNull();
+});
+
+it("ends a session that can't be renewed, and keeps one that only can't be renewed now", async () => {
+  const client = connect();
+  await client.installSession(sessionNumber(0));
+  refusal = { status: 500, body: "out of order" };
+  expect((await client.refreshSession()).error?.message).toBe("The sign-in service refused the request (500).");
+  expect((await client.currentSession()).data?.access_token).toBe("access 0");
+  refusal = { status: 400, body: '{"error":"Invalid Refresh Token: Already Used"}' };
+  expect((await client.refreshSession()).error?.message).toBe("Invalid Refresh Token: Already Used");
+  expect(await client.currentSession()).toEqual({ data: null, error: null });
+});
+
+it("renews a session by itself before it ends", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const client = connect();
+  await client.installSession(sessionNumber(0));
+  const renewed = new Promise((resolve) => client.onSessionChange((_, session) => resolve(session?.access_token)));
+  await vi.advanceTimersByTimeAsync(3_539_000);
+  expect(requests).toEqual([]);
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(await renewed).toBe("access 1");
+  await client.signOut({ scope: "local" });
+});
+
+it("says once that the sign-in can't be kept, and works until the studio ends", async () => {
+  const onNotKept = vi.fn();
+  const noStorage = async () => Promise.reject(new Error("no keyring"));
+  const client = connect({
+    secrets: {
+      getAuthToken: noStorage,
+      getRefreshToken: noStorage,
+      setRefreshToken: async () => ({ success: false, error: "no keyring" }),
+    },
+    onNotKept,
+  });
+  await client.installSession(sessionNumber(0));
+  expect((await client.refreshSession()).data?.access_token).toBe("access 1");
+  expect(onNotKept.mock.calls).toEqual([["no keyring"]]);
+  await client.signOut({ scope: "local" });
+});

@@ -1,0 +1,161 @@
+import { authSessionSchema, authUserSchema, BACKEND_KEY_HEADER, SESSION_ROUTES } from "@corvane/api-contracts";
+import type { DesktopBridge } from "@corvane/bridge";
+import { clampNumber } from "@corvane/sound-catalog";
+import { z } from "zod";
+import { parseApiErrorPayload } from "../api/errorPayload.ts";
+import { createEventChannel } from "../store/eventChannel.ts";
+import type { AuthClient, AuthClientSession, AuthEvent, SessionAnswer } from "./authClient.ts";
+import { isInvalidRefreshTokenError, toError } from "./authErrors.ts";
+
+const REQUEST_TIMEOUT_MS = 15_000;
+/** A session is renewed so long before it ends. */
+const RENEWAL_MARGIN_MS = 60_000;
+const RENEWAL_RETRY_MS = 30_000;
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+/** The machine's protected storage. The access token is put there by whoever follows the client's sessions. */
+export type SecretStore = Pick<DesktopBridge, "getAuthToken" | "getRefreshToken" | "setRefreshToken">;
+
+export interface AuthClientOptions {
+  backendUrl: string;
+  backendAnonKey: string;
+  secrets: SecretStore;
+  /** Told once: the next start of the studio will find nobody signed in. */
+  onNotKept(reason: string): void;
+}
+
+/** What is kept beside the refresh token, so that the studio also knows its user where there is no network. */
+const keptSessionSchema = z.object({ refresh_token: z.string().min(1), user: authUserSchema });
+
+function readKeptSession(text: string): AuthClientSession | null {
+  try {
+    return keptSessionSchema.parse(JSON.parse(text));
+  } catch {
+    return null;
+  }
+}
+
+export function createAuthClient({ backendUrl, backendAnonKey, secrets, onNotKept }: AuthClientOptions): AuthClient {
+  const changes = createEventChannel<{ event: AuthEvent; session: AuthClientSession | null }>("authSession");
+  let session: AuthClientSession | null = null;
+  let renewing: Promise<SessionAnswer> | null = null;
+  let renewal: ReturnType<typeof setTimeout> | undefined;
+  let isLossTold = false;
+  const restored = restore();
+
+  async function restore(): Promise<void> {
+    try {
+      const [accessToken, kept] = await Promise.all([secrets.getAuthToken(), secrets.getRefreshToken()]);
+      const stored = kept ? readKeptSession(kept) : null;
+      if (!stored) return;
+      session = accessToken ? { ...stored, access_token: accessToken } : stored;
+    } catch (error) {
+      tellLoss(toError(error).message);
+      return;
+    }
+    const renewed = renew();
+    // With a token the studio opens at once, and also without a network.
+    if (!session.access_token) await renewed;
+  }
+
+  function tellLoss(reason: string): void {
+    if (!isLossTold) onNotKept(reason);
+    isLossTold = true;
+  }
+
+  async function keep(): Promise<void> {
+    const kept = session && JSON.stringify({ refresh_token: session.refresh_token, user: session.user });
+    try {
+      const answer = await secrets.setRefreshToken(kept);
+      if (!answer.success && kept) tellLoss(answer.error ?? "");
+    } catch (error) {
+      if (kept) tellLoss(toError(error).message);
+    }
+  }
+
+  function take(event: AuthEvent, next: AuthClientSession | null): void {
+    session = next;
+    void keep();
+    renewLater(next ? (next.expires_at ?? Number.NaN) * 1000 - Date.now() - RENEWAL_MARGIN_MS : null);
+    changes.emit({ event, session: next });
+  }
+
+  function renewLater(delay: number | null): void {
+    clearTimeout(renewal);
+    if (delay !== null) renewal = setTimeout(renew, clampNumber(delay, RENEWAL_RETRY_MS, DAY_MS, DAY_MS));
+  }
+
+  /** One at a time: a refresh token that is used twice ends the session. */
+  function renew(): Promise<SessionAnswer> {
+    renewing ??= renewOnce().finally(() => {
+      renewing = null;
+    });
+    return renewing;
+  }
+
+  async function renewOnce(): Promise<SessionAnswer> {
+    const begun = session;
+    if (!begun) return { data: null, error: null };
+    const answer = await askForSession(SESSION_ROUTES.refresh, { refresh_token: begun.refresh_token });
+    // The user has signed out meanwhile, or somebody else in.
+    if (session !== begun) return { data: session, error: null };
+    if (answer.data) take("refreshed", answer.data);
+    else if (answer.error && isInvalidRefreshTokenError(answer.error)) take("signed-out", null);
+    else renewLater(RENEWAL_RETRY_MS);
+    return answer;
+  }
+
+  async function askForSession(route: string, body: object): Promise<SessionAnswer> {
+    try {
+      const response = await post(route, body);
+      return { data: authSessionSchema.parse(await response.json()), error: null };
+    } catch (error) {
+      return { data: null, error: toError(error) };
+    }
+  }
+
+  async function post(route: string, body: object, accessToken?: string): Promise<Response> {
+    const response = await fetch(`${backendUrl.replace(/\/+$/, "")}${route}`, {
+      method: "POST",
+      headers: {
+        "Content-Type": "application/json",
+        [BACKEND_KEY_HEADER]: backendAnonKey,
+        ...(accessToken && { Authorization: `Bearer ${accessToken}` }),
+      },
+      body: JSON.stringify(body),
+      signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+    });
+    if (response.ok) return response;
+    const { payloadMessage } = parseApiErrorPayload(await response.text());
+    throw new Error(payloadMessage ?? `The sign-in service refused the request (${response.status}).`);
+  }
+
+  return {
+    async currentSession() {
+      await restored;
+      return { data: session, error: null };
+    },
+    onSessionChange: (listener) => changes.on(({ event, session: next }) => listener(event, next)),
+    async refreshSession() {
+      await restored;
+      return renew();
+    },
+    async signOut(options) {
+      await restored;
+      const accessToken = session?.access_token;
+      take("signed-out", null);
+      try {
+        if (accessToken) await post(SESSION_ROUTES.signOut, options, accessToken);
+        return { error: null };
+      } catch (error) {
+        return { error: toError(error) };
+      }
+    },
+    verifyCode: (code) => askForSession(SESSION_ROUTES.verify, code),
+    async installSession(next) {
+      await restored;
+      take("signed-in", next);
+      return { data: next, error: null };
+    },
+  };
+}

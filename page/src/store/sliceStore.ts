@@ -1,0 +1,45 @@
+import { useStore } from "zustand";
+
+export type StoreChange<State> = Partial<State> | ((state: State) => Partial<State>);
+
+/** The page's one store, as a slice of it sees it. */
+export interface RootStore<State> {
+  getState(): State;
+  getInitialState(): State;
+  subscribe(listener: (state: State, previous: State) => void): () => void;
+  /** Merges the change into the state. */
+  setState(change: StoreChange<State>): void;
+}
+
+/** A hook for views, and for everybody else the store itself. */
+export interface SliceStore<State> extends RootStore<State> {
+  (): State;
+  <Selected>(selector: (state: State) => Selected): Selected;
+  /** A hook for each member: `sessionStore.use.projectId()`. */
+  readonly use: MemberHooks<State>;
+}
+
+export type MemberHooks<State> = { readonly [Key in keyof State]: () => State[Key] };
+
+export interface StoreBinding<State> {
+  readonly store: RootStore<State>;
+  readonly use: MemberHooks<State>;
+}
+
+export function bindingTo<State extends object>(store: RootStore<State>, keys: readonly string[]): StoreBinding<State> {
+  const hooks = keys.map((key) => [key, () => useStore(store, (state) => state[key as keyof State])]);
+  return { store, use: Object.fromEntries(hooks) };
+}
+
+/** The binding is looked up on every use: it may come late, and go again. */
+export function createSliceStore<State extends object>(read: () => StoreBinding<State>): SliceStore<State> {
+  const useSelected = (selector = (state: State): unknown => state) => useStore(read().store, selector);
+  const members: RootStore<State> = {
+    getState: () => read().store.getState(),
+    getInitialState: () => read().store.getInitialState(),
+    subscribe: (listener) => read().store.subscribe(listener),
+    setState: (change) => read().store.setState(change),
+  };
+  const accessor = Object.assign(useSelected, members);
+  return Object.defineProperty(accessor, "use", { get: () => read().use }) as unknown as SliceStore<State>;
+}
