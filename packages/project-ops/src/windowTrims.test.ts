@@ -64,6 +64,14 @@ describe("an audio clip's edge", () => {
     );
   });
 
+  it("is never snapped to where nothing would be left of the clip", () => {
+    const shortest = { minimumLengthBeats: 0.01 };
+    const offGrid = { ...clip, startBeat: 20.5 };
+    const fromStart = trimClipStartToBeat(offGrid, 24.4, 120, { ...shortest, snapBeat: Math.ceil });
+    const fromEnd = trimClipEndToBeat(offGrid, 20.6, 120, { ...shortest, snapBeat: Math.floor });
+    for (const { lengthBeats } of [fromStart, fromEnd]) expect(lengthBeats).toBeCloseTo(0.01, 9);
+  });
+
   it("doesn't go before beat 0, nor follow a number that is none", () => {
     const first = testAudioClip(1);
     expect(trimAudioWindowStart(first, 5, 120)).toEqual(window(0, 4, {}));

@@ -30,12 +30,12 @@ export function trimClipStartToBeat(
     ? secondsToAudioBeats(audioSourceHandles(clip).beforeSeconds, tempo)
     : clip.contentOffsetBeats;
   const earliest = Math.max(0, clip.startBeat - hiddenBeats);
-  const latest = endBeat - minimumLengthBeats;
-  const snapped = Math.max(earliest, snapBeat(Math.max(earliest, Math.min(latest, beat))));
-  if (clip.audioState) return trimAudioWindowStart(clip, audioBeatsToSeconds(endBeat - snapped, tempo), tempo);
+  // Also after snapping, which may lead past the clip's end. A clip that is shorter than the minimum can only grow by
+  // what it hides: otherwise its notes would move.
+  const withinReach = (place: number) => Math.max(earliest, Math.min(endBeat - minimumLengthBeats, place));
+  const startBeat = withinReach(snapBeat(withinReach(beat)));
+  if (clip.audioState) return trimAudioWindowStart(clip, audioBeatsToSeconds(endBeat - startBeat, tempo), tempo);
 
-  // A clip that is shorter than the minimum can only grow by what it hides: otherwise its notes would move.
-  const startBeat = Math.max(earliest, Math.min(latest, snapped));
   const contentOffsetBeats = Math.max(0, clip.contentOffsetBeats + startBeat - clip.startBeat);
   return { startBeat, lengthBeats: endBeat - startBeat, contentOffsetBeats, audioState: null };
 }
@@ -47,14 +47,11 @@ export function trimClipEndToBeat(
   tempo: ProjectTempo,
   { minimumLengthBeats, snapBeat = unsnapped }: TrimOptions,
 ): ClipWindow {
-  const { startBeat, lengthBeats, contentOffsetBeats } = clip;
-  const snapped = snapBeat(Math.max(startBeat + minimumLengthBeats, beat));
-  if (clip.audioState) {
-    const latest = startBeat + lengthBeats + secondsToAudioBeats(audioSourceHandles(clip).afterSeconds, tempo);
-    return trimAudioWindowEnd(clip, audioBeatsToSeconds(Math.min(latest, snapped) - startBeat, tempo), tempo);
-  }
-  const newLength = Math.max(minimumLengthBeats, snapped - startBeat);
-  return { startBeat, lengthBeats: newLength, contentOffsetBeats, audioState: null };
+  const { startBeat, contentOffsetBeats } = clip;
+  const endBeat = snapBeat(Math.max(startBeat + minimumLengthBeats, beat));
+  const lengthBeats = Math.max(minimumLengthBeats, endBeat - startBeat);
+  if (clip.audioState) return trimAudioWindowEnd(clip, audioBeatsToSeconds(lengthBeats, tempo), tempo);
+  return { startBeat, lengthBeats, contentOffsetBeats, audioState: null };
 }
 
 function unsnapped(beat: number): number {

@@ -1,3 +1,5 @@
+import { cutText } from "@corvane/sound-catalog";
+
 /**
  * A file, part or instrument name as people and the agent see it: on one line, without invisible characters, and at most
  * `maxChars` UTF-16 code units long.
@@ -7,7 +9,5 @@ export function cleanDisplayText(value: string, maxChars: number): string {
     .replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]+/gu, " ")
     .replace(/ {2,}/g, " ")
     .trim();
-  if (text.length <= maxChars) return text;
-  const splitsCharacter = /[\uD800-\uDBFF]/.test(text[maxChars - 1] ?? "") && /[\uDC00-\uDFFF]/.test(text[maxChars]);
-  return text.slice(0, splitsCharacter ? maxChars - 1 : maxChars).trim();
+  return text.length > maxChars ? cutText(text, maxChars).trim() : text;
 }

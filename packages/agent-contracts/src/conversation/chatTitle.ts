@@ -1,3 +1,5 @@
+import { cutText } from "@corvane/sound-catalog";
+
 /** In UTF-16 code units. */
 export const CHAT_TITLE_MAX_CHARS = 64;
 
@@ -9,5 +11,5 @@ export function isDefaultChatTitle(title: string | null | undefined): boolean {
 
 /** One line without needless blanks, cut to what a title may be long. */
 export function normalizeChatTitle(text: string, maximum = CHAT_TITLE_MAX_CHARS): string {
-  return text.replace(/\s+/g, " ").trim().slice(0, maximum).trim();
+  return cutText(text.replace(/\s+/g, " ").trim(), maximum).trim();
 }

@@ -29,6 +29,7 @@ it("makes one short line of a title", () => {
   expect(normalizeChatTitle("  one  \u00a0 \n\u00a0 two ")).toBe("one two");
   expect(normalizeChatTitle("x".repeat(70))).toHaveLength(64);
   expect(normalizeChatTitle("one two", 4)).toBe("one");
+  expect(normalizeChatTitle("one🎹", 4)).toBe("one");
   expect([" New Chat ", "", undefined, "Song"].map(isDefaultChatTitle)).toEqual([true, true, true, false]);
 });
 

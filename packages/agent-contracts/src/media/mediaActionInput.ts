@@ -1,6 +1,6 @@
 import { textLength } from "@corvane/sound-catalog";
 import { z } from "zod";
-
+import { displayNameSchema, nonnegativeFiniteBeatSchema } from "../structure/fields.ts";
 import { TOOL } from "../toolNames.ts";
 
 export const MEDIA_ACTION_MAX_DISPLAY_NAME_CHARS = 256;
@@ -38,11 +38,8 @@ export const MEDIA_ACTION_FORBIDDEN_PUBLIC_INPUT_KEYS = Object.freeze([
   "formatHint",
 ] as const);
 
-const displayName = z
-  .string()
-  .check(...textLength(0, MEDIA_ACTION_MAX_DISPLAY_NAME_CHARS))
-  .regex(/\S/, "display name must be non-empty after trim");
-const beatPosition = z.number().min(0);
+const displayName = displayNameSchema.check(...textLength(0, MEDIA_ACTION_MAX_DISPLAY_NAME_CHARS));
+const beatPosition = nonnegativeFiniteBeatSchema;
 
 export const quantizationSchema = z.literal([...MEDIA_ACTION_QUANTIZATION_VALUES], {
   error: ({ input }) => (typeof input === "number" ? "quantization must be a supported musical grid value" : undefined),

@@ -1,5 +1,6 @@
 import { textLength } from "@corvane/sound-catalog";
 import { z } from "zod";
+import { displayNameSchema } from "../structure/fields.ts";
 
 export const MIDI_MUTATION_MAX_DISPLAY_NAME_CHARS = 256;
 export const MIDI_MUTATION_MAX_BASE_SNAPSHOT_CHARS = 8192;
@@ -19,10 +20,7 @@ export const MIDI_MUTATION_FORBIDDEN_PUBLIC_INPUT_KEYS = Object.freeze([
   "noteId",
 ] as const);
 
-export const qualifiedNameSchema = z
-  .string()
-  .check(...textLength(0, MIDI_MUTATION_MAX_DISPLAY_NAME_CHARS))
-  .refine((name) => name.trim() !== "", "display name must be non-empty after trim");
+export const qualifiedNameSchema = displayNameSchema.check(...textLength(0, MIDI_MUTATION_MAX_DISPLAY_NAME_CHARS));
 
 /** The opaque token that ties a note edit to the clip state that the model last saw. */
 export const baseSnapshotSchema = z.string().check(...textLength(1, MIDI_MUTATION_MAX_BASE_SNAPSHOT_CHARS));

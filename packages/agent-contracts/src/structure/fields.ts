@@ -10,6 +10,8 @@ export const positiveFiniteBeatSchema = z.number().positive();
 
 export const finiteNumberSchema = z.number();
 
+/** Passed on as it came, with the blanks around it. */
 export const displayNameSchema = z
   .string()
-  .refine((name) => name.trim() !== "", "display name must be non-empty after trim");
+  .refine((name) => name.trim() !== "", "display name must be non-empty after trim")
+  .meta({ pattern: "\\S" });

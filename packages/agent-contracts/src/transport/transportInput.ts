@@ -1,5 +1,6 @@
 import { textLength } from "@corvane/sound-catalog";
 import { z } from "zod";
+import { displayNameSchema, nonnegativeFiniteBeatSchema } from "../structure/fields.ts";
 
 export const TRANSPORT_MAX_DISPLAY_NAME_CHARS = 256;
 
@@ -35,11 +36,8 @@ export const TRANSPORT_COMMAND_FORBIDDEN_PUBLIC_INPUT_KEYS = Object.freeze([
   "heardAudio",
 ] as const);
 
-const displayName = z
-  .string()
-  .check(...textLength(0, TRANSPORT_MAX_DISPLAY_NAME_CHARS))
-  .regex(/\S/, "display name must be non-empty after trim");
-const beatPosition = z.number().min(0);
+const displayName = displayNameSchema.check(...textLength(0, TRANSPORT_MAX_DISPLAY_NAME_CHARS));
+const beatPosition = nonnegativeFiniteBeatSchema;
 
 export const playInputObjectSchema = z.strictObject({
   action: z.literal("play"),

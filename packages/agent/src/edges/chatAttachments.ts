@@ -10,6 +10,7 @@ import {
   readAttachmentRequestSchema,
   uuidText,
 } from "@corvane/agent-contracts";
+import { textLength } from "@corvane/sound-catalog";
 import { z } from "zod";
 import { channel, failure } from "./edge.ts";
 
@@ -96,13 +97,7 @@ export interface ChatAttachmentListeningCopy {
   totalSeconds: number;
 }
 
-const pathSchema = z
-  .string()
-  .min(1)
-  .refine(
-    (path) => path.length <= CHAT_ATTACHMENT_PATH_MAX_LENGTH,
-    `path is longer than ${CHAT_ATTACHMENT_PATH_MAX_LENGTH} characters`,
-  );
+const pathSchema = z.string().check(...textLength(1, CHAT_ATTACHMENT_PATH_MAX_LENGTH));
 const attachmentIdsSchema = z.array(uuidText).min(1).max(CHAT_ATTACHMENT_MAX_PER_MESSAGE);
 
 const midiFileFailures = [

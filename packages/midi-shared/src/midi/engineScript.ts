@@ -1,5 +1,5 @@
-import { isNonEmptyText } from "@corvane/sound-catalog";
 // Clip text to engine notes and back, without loss: what can't come back exactly is refused, never dropped.
+import { isNonEmptyText } from "@corvane/sound-catalog";
 import { parseRavoScript } from "../ravoscript/normalize.ts";
 import { midiToNoteName } from "../ravoscript/noteName.ts";
 import { durationBefore } from "../ravoscript/overlaps.ts";

@@ -1,5 +1,5 @@
-import { isRecord } from "@corvane/sound-catalog";
 // What the operation lists of the agent's two note tools have in common.
+import { isRecord } from "@corvane/sound-catalog";
 import { type MidiEditIssue, type MidiEditResult, midiEditIssue, refuse } from "./editIssue.ts";
 
 export type NamedOperation = Readonly<Record<string, unknown>> & { readonly op: string };

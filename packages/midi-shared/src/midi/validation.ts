@@ -1,6 +1,6 @@
-import { isFiniteNumber, isNonEmptyText, isRecord } from "@corvane/sound-catalog";
 // The rules for every value that a note edit takes. The values come from the agent, so each may be of any type; a rule
 // gives the issues it finds at the given path, and none for a valid value.
+import { isFiniteNumber, isNonEmptyText, isRecord } from "@corvane/sound-catalog";
 import { normalizeEngineTimingBeats } from "../ravoscript/timingGrid.ts";
 import { type MidiEditIssue, type MidiEditIssueCode, midiEditIssue, sortMidiEditIssues } from "./editIssue.ts";
 import { MAX_ENGINE_BEATS, MIN_NOTE_DURATION_BEATS, type NoteOperation } from "./engineTypes.ts";

@@ -21,6 +21,8 @@ test.each([
   [{ masterLevel: null }, "masterLevel"],
   [{ filter: { q: 0.2 } }, "filter.q"],
   [{ lfo1: { syncDivision: "" } }, "lfo1.syncDivision"],
+  // A patch that holds it couldn't be saved: there, too, a length is counted in UTF-16 units.
+  [{ lfo1: { syncDivision: "🎵".repeat(9) } }, "lfo1.syncDivision"],
   [{ oscA: { octave: 0.5 } }, "oscA.octave"],
   [{ oscA: { source: { waveform: "pulse" } } }, "oscA.source.waveform"],
   [{ oscA: { source: { mode: "sample", rootMidiNote: 60.5 } } }, "oscA.source.rootMidiNote"],

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { FILTER_MODES, FILTER_Q_MAX, FILTER_Q_MIN } from "../../effects/effectKinds.ts";
 import { fieldsOf } from "../../effects/fields.ts";
+import { textLength } from "../../textLength.ts";
 import { SYNTH_OSCILLATOR_SAMPLE_IDS } from "../model/curatedSamples.ts";
 import { SYNTH_MOD_DESTINATION_IDS } from "../model/modDestinationTable.ts";
 import { SYNTH_MOD_ROUTE_CAPACITY, SYNTH_MOD_SOURCE_IDS } from "../model/modRoute.ts";
@@ -94,7 +95,7 @@ export const synthLfoParamsUpdateSchema = partial({
   waveform: synthLfoWaveformSchema,
   rateMode: synthLfoRateModeSchema,
   rateHz: between(0.01, 40),
-  syncDivision: z.string().min(1).max(16),
+  syncDivision: z.string().check(...textLength(1, 16)),
   phaseDeg: between(0, 360),
   retrigger: z.boolean(),
   fadeInMs: between(0, 5000),
