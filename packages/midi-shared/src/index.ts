@@ -1,4 +1,5 @@
 export * from "./midi/editIssue.ts";
+export * from "./midi/engineScript.ts";
 export * from "./midi/engineTypes.ts";
 export * from "./midi/fileTimeline.ts";
 export * from "./midi/generalMidiPrograms.ts";
@@ -16,6 +17,7 @@ export * from "./midi/ravoscriptPatch.ts";
 export * from "./midi/readingBudget.ts";
 export * from "./midi/tempoMap.ts";
 export * from "./midi/transformAdapter.ts";
+export * from "./midi/transformOperations.ts";
 export * from "./midi/transforms.ts";
 export * from "./midi/validation.ts";
 export * from "./ravoscript/chordStyle.ts";

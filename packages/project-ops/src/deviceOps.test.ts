@@ -20,17 +20,22 @@ const applyPatch = (patch: Record<string, unknown>) => ({ type: "device.applyPat
 const clearPatch = { type: "device.clearPatch", trackId } as const;
 
 describe("small edits on a preset", () => {
-  it.each(["ravo.synth.factory.lead.01", "Saw Wave"])("leave the rest of %s as it is", (presetId) => {
+  it.each([
+    ["ravo.synth.factory.lead.01"],
+    ["Saw Wave"],
+    ["Saw Wave", { waveform: "square", filterEnabled: true, filterCutoffHz: 900 } as const],
+  ])("leave the rest of %s as it is", (presetId, synthVoice) => {
     const edits: [ProjectOperation, SynthPatchUpdate][] = [
       [setParam("instrument.synth.filter.cutoffHz", 2000), { filter: { cutoffHz: 2000 } }],
       [setParam("instrument.synth.oscB.level", 0.3), { oscB: { level: 0.3 } }],
       [setParam("instrument.synth.oscA.octave", 1), { oscA: { octave: 1 } }],
       [applyPatch({ lfo1: { rateHz: 5 } }), { lfo1: { rateHz: 5 } }],
     ];
-    const preset = defaultSynthPatchForPreset(presetId);
+    const preset = defaultSynthPatchForPreset(presetId, synthVoice);
     const expected = edits.reduce((patch, [, update]) => mergeSynthPatch(patch, update), preset);
     for (const identity of [{ presetId }, { instrumentId: presetId }]) {
-      const { instrumentSource } = change(identity, ...edits.map(([operation]) => operation));
+      const track = { ...identity, instrumentSource: { synthVoice } };
+      const { instrumentSource } = change(track, ...edits.map(([operation]) => operation));
       expect(mergeSynthPatch(preset, instrumentSource?.synthPatch)).toEqual(expected);
     }
   });

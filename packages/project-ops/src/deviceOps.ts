@@ -95,7 +95,10 @@ function changeInstrumentSource(
   let instrumentSource: TrackRecord["instrumentSource"];
   try {
     const update = updateFor(effectiveTrackDeviceKind(track));
-    const presetPatch = defaultSynthPatchForPreset(track.presetId || track.instrumentId);
+    const presetPatch = defaultSynthPatchForPreset(
+      track.presetId || track.instrumentId,
+      track.instrumentSource?.synthVoice,
+    );
     instrumentSource = mergeTrackInstrumentSource(track.instrumentSource, update, presetPatch);
   } catch (error) {
     throw new ProjectOpError((error instanceof Error && error.message) || unexplainedFault, "22023");

@@ -1,4 +1,4 @@
-import type { EffectDescriptor } from "@corvane/agent";
+import type { EffectDescriptor } from "@corvane/agent/audioEngine";
 import { DistortionEffect } from "./distortion/distortionEffect.ts";
 import { CompressorEffect } from "./dynamics/compressorEffect.ts";
 import { LimiterEffect } from "./dynamics/limiterEffect.ts";

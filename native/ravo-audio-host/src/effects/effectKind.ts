@@ -1,4 +1,4 @@
-import type { EffectDescriptor } from "@corvane/agent";
+import type { EffectDescriptor } from "@corvane/agent/audioEngine";
 
 export type EffectKind = EffectDescriptor["kind"];
 

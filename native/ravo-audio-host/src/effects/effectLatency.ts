@@ -1,4 +1,4 @@
-import { EFFECT_KIND_NUMBERS, type EffectDescriptor, effectDelayFrames } from "@corvane/agent";
+import { EFFECT_KIND_NUMBERS, type EffectDescriptor, effectDelayFrames } from "@corvane/agent/audioEngine";
 import { OVERSAMPLING_LATENCY_FRAMES } from "./distortion/oversampledShaper.ts";
 
 /** The most frames that a limiter looks ahead. */

@@ -1,4 +1,4 @@
-import type { EffectDescriptor } from "@corvane/agent";
+import type { EffectDescriptor } from "@corvane/agent/audioEngine";
 import { BLOCK_FRAMES } from "../engine/parts.ts";
 import { copyStretch } from "./copyStretch.ts";
 import type { EffectCore } from "./effectCore.ts";

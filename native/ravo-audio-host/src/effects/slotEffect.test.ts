@@ -1,4 +1,4 @@
-import type { EffectDescriptor } from "@corvane/agent";
+import type { EffectDescriptor } from "@corvane/agent/audioEngine";
 import { EFFECT_PRESET_CATALOG, TRACK_EFFECT_KINDS, type TrackEffectParams } from "@corvane/sound-catalog";
 import { describe, expect, test } from "vitest";
 import { createEffect } from "./createEffect.ts";

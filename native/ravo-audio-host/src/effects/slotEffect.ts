@@ -1,4 +1,4 @@
-import type { EffectDescriptor } from "@corvane/agent";
+import type { EffectDescriptor } from "@corvane/agent/audioEngine";
 import { BLOCK_FRAMES, type Effect } from "../engine/parts.ts";
 import { copyStretch } from "./copyStretch.ts";
 import type { DynamicsMeter } from "./dynamics/dynamicsMeter.ts";

@@ -1,4 +1,4 @@
-import type { DecodedListeningPcm, DecodeListeningPcmOptions } from "@corvane/agent";
+import type { DecodedListeningPcm, DecodeListeningPcmOptions } from "@corvane/agent/audioEngine";
 import { toMono } from "./mixDown.ts";
 import { resample } from "./resample.ts";
 import { openSoundFile } from "./soundFile.ts";

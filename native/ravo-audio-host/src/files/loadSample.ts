@@ -1,4 +1,4 @@
-import type { SampleAssetRegistration } from "@corvane/agent";
+import type { SampleAssetRegistration } from "@corvane/agent/audioEngine";
 import type { SampleBuffer } from "../engine/parts.ts";
 import type { InstrumentSample } from "../sampler/samplerVoice.ts";
 import { sharedChannels } from "./sharedChannels.ts";

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import type { NormalizeSoundOptions } from "@corvane/agent";
+import type { NormalizeSoundOptions } from "@corvane/agent/audioEngine";
 import { SOUND_GENERATION_PROFILE_IDS, trustedGeneratedNormalizationSchema } from "@corvane/sound-catalog";
 import { expect, test } from "vitest";
 import { decibels, levelAt } from "../sampler/testing/sound.ts";

@@ -1,4 +1,4 @@
-import { isPositiveInteger, type NormalizeSoundOptions } from "@corvane/agent";
+import { isPositiveInteger, type NormalizeSoundOptions } from "@corvane/agent/audioEngine";
 import {
   SOUND_GENERATION_BOUNDS,
   SOUND_GENERATION_KINDS,

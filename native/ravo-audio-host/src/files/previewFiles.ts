@@ -1,4 +1,8 @@
-import { isSampleAssetFormat, type PreviewLoadFileOptions, type SidecarPreviewLoadedPayload } from "@corvane/agent";
+import {
+  isSampleAssetFormat,
+  type PreviewLoadFileOptions,
+  type SidecarPreviewLoadedPayload,
+} from "@corvane/agent/audioEngine";
 import { AUDIO_FILE_MAX_BYTES } from "@corvane/agent-contracts";
 import type { SampleBuffer } from "../engine/parts.ts";
 import { loadSampleBuffer } from "./loadSample.ts";

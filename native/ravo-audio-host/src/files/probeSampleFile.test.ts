@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import type { SampleFilePeaks } from "@corvane/agent";
+import type { SampleFilePeaks } from "@corvane/agent/audioEngine";
 import { expect, test } from "vitest";
 import { probeSampleFile } from "./probeSampleFile.ts";
 import { createSoundWriter } from "./soundWriter.ts";

@@ -1,4 +1,4 @@
-import type { ProbedSampleFile, ProbeSampleFileOptions, SampleFilePeaks } from "@corvane/agent";
+import type { ProbedSampleFile, ProbeSampleFileOptions, SampleFilePeaks } from "@corvane/agent/audioEngine";
 import { putFile } from "./putFile.ts";
 import { openSoundFile } from "./soundFile.ts";
 import { damaged, SoundFileError } from "./soundFileError.ts";

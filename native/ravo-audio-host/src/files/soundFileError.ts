@@ -1,4 +1,4 @@
-import type { AudioHostErrorCode } from "@corvane/agent";
+import type { AudioHostErrorCode } from "@corvane/agent/audioEngine";
 
 /** A file that can't be used: the code is for the caller, the message for a person. */
 export class SoundFileError extends Error {

@@ -1,4 +1,4 @@
-import type { SidecarOfflineAnalysisFinding } from "@corvane/agent";
+import type { SidecarOfflineAnalysisFinding } from "@corvane/agent/audioEngine";
 import { AUDIO_EVIDENCE_THRESHOLDS, type SignalEvidence } from "@corvane/agent-contracts";
 
 /** Something in the sound that its maker will hardly have wanted. */

@@ -1,4 +1,4 @@
-import type { SidecarOfflineAnalysisMixTrack } from "@corvane/agent";
+import type { SidecarOfflineAnalysisMixTrack } from "@corvane/agent/audioEngine";
 import { createLevelParts, readLevel } from "./level/levelMeter.ts";
 import { stereoImage } from "./level/stereoImage.ts";
 import { createMeter, type MeasuredRange, type Meter, WHOLE_SOUND } from "./meter.ts";

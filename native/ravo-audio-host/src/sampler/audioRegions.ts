@@ -1,4 +1,4 @@
-import type { PlaybackAudioRegionEvent } from "@corvane/agent";
+import type { PlaybackAudioRegionEvent } from "@corvane/agent/audioEngine";
 import { softEdgeFrames } from "./softEdge.ts";
 
 /** How a region comes in, or how it goes out. */

@@ -1,4 +1,4 @@
-import type { PlaybackAudioRegionEvent } from "@corvane/agent";
+import type { PlaybackAudioRegionEvent } from "@corvane/agent/audioEngine";
 import { expect, test } from "vitest";
 import type { SampleBuffer } from "../engine/parts.ts";
 import { placeAudioRegions } from "./audioRegions.ts";

@@ -4,7 +4,7 @@ import {
   PLAYBACK_PLAN_MIN_PLAYBACK_RATE,
   type PlaybackSamplerEvent,
   type SamplerEnvelope,
-} from "@corvane/agent";
+} from "@corvane/agent/audioEngine";
 import { clampNumber } from "@corvane/sound-catalog";
 import { StateVariableFilter, warpedFrequency } from "../effects/stateVariableFilter.ts";
 import { BLOCK_FRAMES, type SampleBuffer, type Voice } from "../engine/parts.ts";

@@ -1,4 +1,4 @@
-import type { SynthEnvelopeDiagnostics } from "@corvane/agent";
+import type { SynthEnvelopeDiagnostics } from "@corvane/agent/audioEngine";
 
 type Stage = SynthEnvelopeDiagnostics["stage"];
 

@@ -1,4 +1,4 @@
-import type { SynthEnvelopeDiagnostics, SynthModulationDiagnostics } from "@corvane/agent";
+import type { SynthEnvelopeDiagnostics, SynthModulationDiagnostics } from "@corvane/agent/audioEngine";
 import { SYNTH_MOD_DESTINATION_IDS, SYNTH_MOD_SOURCE_IDS } from "@corvane/sound-catalog";
 import type { Envelope } from "./envelope.ts";
 import { AT } from "./parameters.ts";

@@ -1,4 +1,4 @@
-import type { SynthModulationDiagnostics, SynthPatchWire, VoiceScope } from "@corvane/agent";
+import type { SynthModulationDiagnostics, SynthPatchWire, VoiceScope } from "@corvane/agent/audioEngine";
 import { Lfo } from "./lfo.ts";
 import { describeModulation } from "./modulationReadout.ts";
 import { AT, automatedPlace, PARAMETER_COUNT, playedValue } from "./parameters.ts";

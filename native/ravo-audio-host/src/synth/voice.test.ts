@@ -1,4 +1,4 @@
-import type { SynthPatchWire } from "@corvane/agent";
+import type { SynthPatchWire } from "@corvane/agent/audioEngine";
 import { SYNTH_FACTORY_PRESET_CATALOG, type SynthPatchUpdate } from "@corvane/sound-catalog";
 import { expect, test } from "vitest";
 import { BLOCK_FRAMES } from "../engine/parts.ts";

@@ -1,4 +1,4 @@
-import type { VoiceScope } from "@corvane/agent";
+import type { VoiceScope } from "@corvane/agent/audioEngine";
 import { SYNTH_MOD_SOURCE_IDS } from "@corvane/sound-catalog";
 import type { Voice } from "../engine/parts.ts";
 import { Envelope } from "./envelope.ts";

@@ -53,14 +53,14 @@ function changesOf(trackId: string, kind: TrackEffectKind, from: EffectRecord, t
   return [
     ...((from.enabled === true) !== (enabled === true) ? [bypass(trackId, kind, enabled !== true)] : []),
     ...(from.route === route ? [] : routeTo(trackId, kind, route)),
-    ...setParams(trackId, kind, Object.fromEntries(changed)),
+    ...setEffectParams(trackId, kind, Object.fromEntries(changed)),
   ];
 }
 
 function reorderingOf(trackId: string, before: readonly string[], after: readonly string[]): ProjectOperation[] {
   const hasSameCount = new Set(before).size === new Set(after).size;
   if (!hasSameCount || after.length === 0 || valuesEqual(before, after)) return [];
-  return [reorder(trackId, after)];
+  return [reorderEffects(trackId, after)];
 }
 
 function routeTo(trackId: string, kind: TrackEffectKind, route: unknown): ProjectOperation[] {
@@ -72,12 +72,12 @@ function bypass(trackId: string, kind: TrackEffectKind, bypassed: boolean): Proj
   return { type: "effect.setBypass", ...address(trackId, kind), bypassed };
 }
 
-export function setParams(trackId: string, kind: TrackEffectKind, params: EffectRecord): ProjectOperation[] {
+export function setEffectParams(trackId: string, kind: TrackEffectKind, params: EffectRecord): ProjectOperation[] {
   if (Object.keys(params).length === 0) return [];
   return [{ type: "effect.setParams", ...address(trackId, kind), params }];
 }
 
-export function reorder(trackId: string, effectInstanceIds: readonly string[]): ProjectOperation {
+export function reorderEffects(trackId: string, effectInstanceIds: readonly string[]): ProjectOperation {
   return { type: "effect.reorder", trackId, effectInstanceIds };
 }
 

@@ -2,7 +2,7 @@ import type { ProjectOperation } from "../operationForms.ts";
 import type { TrackRecord } from "../records.ts";
 import { valuesEqual } from "../valueEqual.ts";
 import { type InstalledEffects, installedEffects } from "./effectReading.ts";
-import { buildEffectDeltaOps, reorder, setParams } from "./effectRestoreOps.ts";
+import { buildEffectDeltaOps, reorderEffects, setEffectParams } from "./effectRestoreOps.ts";
 import { trackAfter } from "./trackAfter.ts";
 
 /**
@@ -26,7 +26,7 @@ function corrections(trackId: string, reached: InstalledEffects, wanted: Install
     const missing = Object.entries(wanted[kind] ?? {}).filter(
       ([name, value]) => !valuesEqual(reached[kind]?.[name], value),
     );
-    return setParams(trackId, kind, Object.fromEntries(missing));
+    return setEffectParams(trackId, kind, Object.fromEntries(missing));
   });
-  return valuesEqual(reached.insertOrder, insertOrder) ? params : [...params, reorder(trackId, insertOrder)];
+  return valuesEqual(reached.insertOrder, insertOrder) ? params : [...params, reorderEffects(trackId, insertOrder)];
 }

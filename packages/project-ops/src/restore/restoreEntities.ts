@@ -14,7 +14,7 @@ import { restoreClips } from "./restoreClips.ts";
 import { clearLanes, restoreLanes } from "./restoreLanes.ts";
 import { restoreTrackOrder } from "./restoreTrackOrder.ts";
 import { restoreTracks } from "./restoreTracks.ts";
-import { attempt, type Refusal, type Trial } from "./trial.ts";
+import { attemptOperations, type Trial } from "./trial.ts";
 
 /** The states that entities are to get, by id; null for one that is to go. What isn't named stays as it is. */
 export interface WantedEntities {
@@ -44,20 +44,18 @@ export interface KeptEntity {
 export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntities): EntityRestore {
   // Clips are planned by themselves: no track, device or lane depends on them.
   const trial: Trial = { snapshot: { ...live, clips: [] }, operations: [] };
-  if (wanted.project) attempt(trial, buildProjectRestoreOps(wanted.project, live.project));
+  if (wanted.project) attemptOperations(trial, buildProjectRestoreOps(wanted.project, live.project));
   const clearedLanes = clearLanes(trial, wanted.automationLanes);
 
   const removedTrackIds = live.tracks.map(({ id }) => id).filter((id) => wanted.tracks.get(id) === null);
-  const goingTrackIds = new Set(
-    removedTrackIds.filter(
-      (id) => !isHeld(id, live.clips, wanted.clips) && !isHeld(id, live.automationLanes, wanted.automationLanes),
-    ),
-  );
+  const isEmptied = (id: string) =>
+    !isHeld(id, live.clips, wanted.clips) && !isHeld(id, live.automationLanes, wanted.automationLanes);
+  const goingTrackIds = new Set(removedTrackIds.filter(isEmptied));
   const trackRefusals = restoreTracks(trial, statesIn(wanted.tracks), goingTrackIds);
 
   const { tempo } = trial.snapshot.project;
-  const named = live.clips.filter(({ id }) => wanted.clips.has(id));
-  const trackIds = new Set([...named, ...statesIn(wanted.clips)].map(({ trackId }) => trackId));
+  const touched = live.clips.filter(({ id }) => wanted.clips.has(id));
+  const trackIds = new Set([...touched, ...statesIn(wanted.clips)].map(({ trackId }) => trackId));
   const standing = live.clips.filter(({ id, trackId }) => trackIds.has(trackId) && wanted.clips.get(id) !== null);
   const restored = restoreClips(
     tempo === live.project.tempo ? standing : standing.map((clip) => retimeAudioClipToTempo(clip, tempo)),
@@ -66,32 +64,28 @@ export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntit
     tempo,
   );
 
-  const emptiedTrackIds = goingTrackIds.difference(restored.usedTrackIds);
-  const going = named.filter(({ id, trackId }) => wanted.clips.get(id) === null && !emptiedTrackIds.has(trackId));
+  const deletedTrackIds = goingTrackIds.difference(restored.usedTrackIds);
+  const going = touched.filter(({ id, trackId }) => wanted.clips.get(id) === null && !deletedTrackIds.has(trackId));
   trial.operations.push(...going.flatMap((clip) => buildClipRestoreOps(undefined, clip).ops), ...restored.operations);
-  for (const trackId of emptiedTrackIds) attempt(trial, [{ type: "track.delete", trackId }]);
-  restoreTrackOrder(
-    trial,
-    statesIn(wanted.tracks).filter((track) => track.orderIndex !== findTrack(live, track.id)?.orderIndex),
-  );
+  for (const trackId of deletedTrackIds) attemptOperations(trial, [{ type: "track.delete", trackId }]);
+  const isMoved = ({ id, orderIndex }: TrackRecord) => orderIndex !== findTrack(live, id)?.orderIndex;
+  restoreTrackOrder(trial, statesIn(wanted.tracks).filter(isMoved));
 
   const laneRefusals = restoreLanes(trial, statesIn(wanted.automationLanes), clearedLanes);
-  const used = removedTrackIds.filter((id) => !emptiedTrackIds.has(id));
+  const keptTrackIds = removedTrackIds.filter((id) => !deletedTrackIds.has(id));
   return {
     operations: trial.operations,
     kept: [
-      ...keep("track", trackRefusals),
-      ...keep(
-        "track",
-        used.map((id) => ({ id, reason: "The track holds clips or automation of others" })),
-      ),
-      ...keep(
-        "clip",
-        restored.keptIds.map((id) => ({ id, reason: "Other clips are in the place of this clip" })),
-      ),
-      ...keep("automation_lane", laneRefusals),
+      ...trackRefusals.map(({ id, reason }) => kept("track", id, reason)),
+      ...keptTrackIds.map((id) => kept("track", id, "The track holds clips or automation of others")),
+      ...restored.keptIds.map((id) => kept("clip", id, "Other clips are in the place of this clip")),
+      ...laneRefusals.map(({ id, reason }) => kept("automation_lane", id, reason)),
     ],
   };
+}
+
+function kept(entityType: KeptEntity["entityType"], entityId: string, reason: string): KeptEntity {
+  return { entityType, entityId, reason };
 }
 
 /** Whether anything on the track is neither to go nor to move elsewhere. */
@@ -108,8 +102,4 @@ function isHeld<Entity extends { readonly id: string; readonly trackId: string |
 
 function statesIn<State>(wanted: ReadonlyMap<string, State | null>): State[] {
   return [...wanted.values()].filter((state) => state !== null);
-}
-
-function keep(entityType: KeptEntity["entityType"], refusals: readonly Refusal[]): KeptEntity[] {
-  return refusals.map(({ id, reason }) => ({ entityType, entityId: id, reason }));
 }

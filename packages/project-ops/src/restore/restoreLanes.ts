@@ -4,7 +4,7 @@ import type { AutomationLaneRecord, TrackRecord } from "../records.ts";
 import { valuesEqual } from "../valueEqual.ts";
 import { findAutomationLane } from "../workingSnapshot.ts";
 import { buildLaneRestoreOps } from "./laneRestoreOps.ts";
-import { attempt, type Refusal, type Trial } from "./trial.ts";
+import { attemptOperations, type Refusal, type Trial } from "./trial.ts";
 
 /** The lane as it goes on meaning the same when effects change their places. */
 export function withLastingTarget(lane: AutomationLaneRecord, tracks: readonly TrackRecord[]): AutomationLaneRecord {
@@ -28,8 +28,10 @@ export function clearLanes(
     const target = wanted.get(lane.id);
     return target === null || (target && !valuesEqual(target.target, withLastingTarget(lane, tracks).target));
   });
-  for (const { id } of going)
-    attempt(trial, buildLaneRestoreOps(id, undefined, findAutomationLane(trial.snapshot, id)));
+  attemptOperations(
+    trial,
+    going.map(({ id }) => ({ type: "automation.lane.delete", laneId: id })),
+  );
   return going.filter(({ id }) => wanted.get(id) !== null);
 }
 
@@ -42,18 +44,12 @@ export function restoreLanes(
   const refusals = wanted.flatMap((lane) => {
     const present = findAutomationLane(trial.snapshot, lane.id);
     const standing = present && withLastingTarget(present, trial.snapshot.tracks);
-    const refusal = attempt(trial, buildLaneRestoreOps(lane.id, lane, standing));
+    const refusal = attemptOperations(trial, buildLaneRestoreOps(lane.id, lane, standing));
     return refusal ? [{ id: lane.id, reason: refusal.message }] : [];
   });
-  for (const { id } of refusals) {
-    attempt(
-      trial,
-      buildLaneRestoreOps(
-        id,
-        cleared.find((lane) => lane.id === id),
-        undefined,
-      ),
-    );
+  const refusedIds = new Set(refusals.map(({ id }) => id));
+  for (const lane of cleared) {
+    if (refusedIds.has(lane.id)) attemptOperations(trial, [{ type: "automation.lane.create", lane }]);
   }
   return refusals;
 }

@@ -1,6 +1,6 @@
 import type { TrackRecord } from "../records.ts";
 import { findTrack } from "../workingSnapshot.ts";
-import { attempt, type Trial } from "./trial.ts";
+import { attemptOperations, type Trial } from "./trial.ts";
 
 /** Brings the given tracks to their places; the others fill the gaps in the order that they have. */
 export function restoreTrackOrder(trial: Trial, wanted: readonly Pick<TrackRecord, "id" | "orderIndex">[]): void {
@@ -12,6 +12,6 @@ export function restoreTrackOrder(trial: Trial, wanted: readonly Pick<TrackRecor
   // From the front on, so that no later move shifts a track that is in its place.
   for (const [orderIndex, trackId] of order.entries()) {
     if (trial.snapshot.tracks[orderIndex]?.id === trackId) continue;
-    attempt(trial, [{ type: "track.update", trackId, updates: { orderIndex } }]);
+    attemptOperations(trial, [{ type: "track.update", trackId, updates: { orderIndex } }]);
   }
 }

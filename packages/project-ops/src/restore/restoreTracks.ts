@@ -6,7 +6,7 @@ import { freeName, isRenamed, numberTakenNames, sharesName } from "./freeNames.t
 import { handOver } from "./freeSlots.ts";
 import { buildTrackCreateOps } from "./trackCreateOps.ts";
 import { buildTrackRestoreOps } from "./trackRestoreOps.ts";
-import { attempt, type Refusal, type Trial } from "./trial.ts";
+import { attemptOperations, type Refusal, type Trial } from "./trial.ts";
 
 /**
  * Gives tracks the state that is wanted of each but for their order, new ones included. Those that are about to go may
@@ -38,7 +38,7 @@ const PARTS: readonly (readonly (keyof TrackRecord)[])[] = [
 /** Gives the reasons why parts of the track stay as they are. */
 function restoreTrack(trial: Trial, wanted: TrackRecord): string[] {
   if (!findTrack(trial.snapshot, wanted.id)) {
-    const refusal = attempt(trial, buildTrackCreateOps(wanted));
+    const refusal = attemptOperations(trial, buildTrackCreateOps(wanted));
     return refusal ? [refusal.message] : [];
   }
   if (attemptRestore(trial, wanted) === undefined) return [];
@@ -53,5 +53,5 @@ function attemptRestore(trial: Trial, wanted: TrackRecord): string | undefined {
   const present = findTrack(trial.snapshot, wanted.id)!;
   const { orderIndex } = present;
   const restore = buildTrackRestoreOps({ ...withTrackDefaults(wanted), orderIndex }, withTrackDefaults(present));
-  return restore.supported ? attempt(trial, restore.ops)?.message : restore.reason;
+  return restore.supported ? attemptOperations(trial, restore.ops)?.message : restore.reason;
 }

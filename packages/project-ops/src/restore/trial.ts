@@ -17,7 +17,7 @@ export interface Refusal {
 }
 
 /** Adds all of the operations or, when it gives a refusal, none. */
-export function attempt(trial: Trial, operations: readonly ProjectOperation[]): ProjectOpError | undefined {
+export function attemptOperations(trial: Trial, operations: readonly ProjectOperation[]): ProjectOpError | undefined {
   if (operations.length === 0) return undefined;
   try {
     trial.snapshot = applyProjectOperations(trial.snapshot, operations, { guardPolicy: "latest" }).snapshot;

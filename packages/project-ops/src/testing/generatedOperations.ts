@@ -43,7 +43,9 @@ export function makeOperations(
   choices: Choices,
 ): ProjectOperation[] {
   const made = (MAKERS[type] as Maker<ProjectOperationType>)(snapshot, choices);
-  return made ? [{ type, ...made[0] } as ProjectOperation, ...made.slice(1).map((op) => op as ProjectOperation)] : [];
+  if (!made) return [];
+  const [operation, ...others] = made;
+  return [{ type, ...operation } as ProjectOperation, ...others];
 }
 
 const MAKERS: { readonly [Type in ProjectOperationType]: Maker<Type> } = {
@@ -200,7 +202,7 @@ const MAKERS: { readonly [Type in ProjectOperationType]: Maker<Type> } = {
 
   "device.assign": onTrack((_, choices) => choices.pick(DEVICES)),
   "device.setParam": onTrack((track, choices) => {
-    const [[path, value]] = [deviceParam(track, choices)];
+    const [path, value] = deviceParam(track, choices);
     return { path, value };
   }),
   "device.setParams": onTrack((track, choices) => ({

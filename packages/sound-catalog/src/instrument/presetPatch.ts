@@ -1,14 +1,24 @@
 import { copySynthFactoryPresetPatch, isSynthFactoryPresetId } from "../presets/factoryPresets.ts";
 import type { SynthWaveform } from "../synth/model/nameSets.ts";
 import type { SynthPatch } from "../synth/model/synthPatch.ts";
-import { SYNTH_WAVEFORM_VOICE_PARAMS } from "../synth/model/voiceParams.ts";
+import {
+  mergeSynthVoiceParams,
+  SYNTH_WAVEFORM_VOICE_PARAMS,
+  type SynthVoiceParamsUpdate,
+} from "../synth/model/voiceParams.ts";
 import { synthPatchFromLegacyVoiceParams } from "../synth/patch/legacyVoicePatch.ts";
 
-/** What a track on this preset sounds like before anything on it was changed. */
-export function defaultSynthPatchForPreset(presetId: string | null | undefined): SynthPatch {
-  return isSynthFactoryPresetId(presetId)
-    ? copySynthFactoryPresetPatch(presetId)
-    : synthPatchFromLegacyVoiceParams(SYNTH_WAVEFORM_VOICE_PARAMS[syntheticWaveformForPreset(presetId)]);
+/**
+ * What a track on this preset sounds like before its patch was changed. Older tracks may have changed the voice of a
+ * waveform instead: a partial patch lies over that voice, or the first turn of a knob would take it away.
+ */
+export function defaultSynthPatchForPreset(
+  presetId: string | null | undefined,
+  synthVoice?: SynthVoiceParamsUpdate,
+): SynthPatch {
+  if (isSynthFactoryPresetId(presetId)) return copySynthFactoryPresetPatch(presetId);
+  const voice = SYNTH_WAVEFORM_VOICE_PARAMS[syntheticWaveformForPreset(presetId)];
+  return synthPatchFromLegacyVoiceParams(mergeSynthVoiceParams(voice, synthVoice));
 }
 
 /** The waveform that the preset is named for; a sine for every other preset. */

@@ -12,20 +12,15 @@ import {
   type TrackRecord,
 } from "@corvane/project-ops";
 import {
-  copySynthFactoryPresetPatch,
+  defaultSynthPatchForPreset,
   descriptiveGeneratedSampleName,
   type GeneratedAssetProvenance,
   inferDeviceKindFromAssignment,
-  isSynthFactoryPresetId,
   isVersionedSynthPatch,
   mergeSynthPatch,
-  mergeSynthVoiceParams,
   normalizeSynthPatch,
   type ProjectAssetReference,
-  SYNTH_WAVEFORM_VOICE_PARAMS,
   type SynthPatch,
-  syntheticWaveformForPreset,
-  synthPatchFromLegacyVoiceParams,
 } from "@corvane/sound-catalog";
 import { readMutationBasis } from "./preparedMutation.ts";
 import type { LocalProjectStore } from "./store.ts";
@@ -87,10 +82,7 @@ export function effectiveSynthPatchForAssignment(track: TrackRecord): SynthPatch
   const presetId = track.presetId || track.instrumentId;
   const { synthPatch: stored, synthVoice } = track.instrumentSource ?? {};
   if (isVersionedSynthPatch(stored)) return normalizeSynthPatch(stored);
-  const voice = SYNTH_WAVEFORM_VOICE_PARAMS[syntheticWaveformForPreset(presetId)];
-  const baseline = isSynthFactoryPresetId(presetId)
-    ? copySynthFactoryPresetPatch(presetId)
-    : synthPatchFromLegacyVoiceParams(mergeSynthVoiceParams(voice, synthVoice));
+  const baseline = defaultSynthPatchForPreset(presetId, synthVoice);
   return stored ? mergeSynthPatch(baseline, stored) : baseline;
 }
 

@@ -36,5 +36,6 @@ export class PeakHold {
 
   clear(): void {
     this.#recent = this.#before = 0;
+    this.#framesLeft = this.#span;
   }
 }

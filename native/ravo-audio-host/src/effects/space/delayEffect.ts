@@ -1,3 +1,4 @@
+import { BLOCK_FRAMES } from "../../engine/parts.ts";
 import type { EffectCore } from "../effectCore.ts";
 import type { DescriptorOf } from "../effectKind.ts";
 import { Ramps } from "../ramps.ts";
@@ -63,7 +64,7 @@ export class DelayEffect implements EffectCore<DescriptorOf<"delay">> {
     this.#ring.reserve(distance + offset + READ_FRAMES);
     this.#head.moveTo(distance, runs, fadeFrames);
     this.#offsetHead.moveTo(distance + offset, runs, fadeFrames);
-    this.tailFrames = Math.ceil(distance * repeatsUntilSilent(descriptor.feedback)) + offset + READ_FRAMES;
+    this.tailFrames = Math.ceil(distance * repeatsUntilSilent(descriptor.feedback)) + offset + BLOCK_FRAMES;
   }
 
   process(left: Float32Array, right: Float32Array, from: number, to: number): void {

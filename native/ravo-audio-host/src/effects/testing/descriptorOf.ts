@@ -1,4 +1,4 @@
-import type { EffectDescriptor } from "@corvane/agent";
+import type { EffectDescriptor } from "@corvane/agent/audioEngine";
 import { normalizeTrackEffects, type TrackEffectParams } from "@corvane/sound-catalog";
 import type { EffectKind } from "../effectKind.ts";
 

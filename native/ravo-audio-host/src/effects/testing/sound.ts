@@ -1,4 +1,4 @@
-import type { EffectDescriptor } from "@corvane/agent";
+import type { EffectDescriptor } from "@corvane/agent/audioEngine";
 import type { Effect } from "../../engine/parts.ts";
 
 export interface Sound {

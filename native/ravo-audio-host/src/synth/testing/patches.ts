@@ -1,4 +1,4 @@
-import type { SynthPatchWire } from "@corvane/agent";
+import type { SynthPatchWire } from "@corvane/agent/audioEngine";
 import {
   DEFAULT_SYNTH_PATCH,
   mergeSynthPatch,

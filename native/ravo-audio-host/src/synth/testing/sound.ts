@@ -1,4 +1,4 @@
-import type { SynthPatchWire } from "@corvane/agent";
+import type { SynthPatchWire } from "@corvane/agent/audioEngine";
 import { BLOCK_FRAMES, type SampleBuffer } from "../../engine/parts.ts";
 import { SynthTrack } from "../synthTrack.ts";
 import type { SynthNote } from "../voice.ts";

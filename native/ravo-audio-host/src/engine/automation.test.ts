@@ -1,0 +1,216 @@
+import type { PlaybackAutomationLane, PlaybackAutomationTarget, PlaybackPlanTrack } from "@corvane/agent/audioEngine";
+import { describe, expect, test } from "vitest";
+import { descriptorOf } from "../effects/testing/descriptorOf.ts";
+import { preparePlan } from "./plan/preparePlan.ts";
+import { decibels, levelAt, loudestClick, peakBetween } from "./testing/measure.ts";
+import { planOf, region, samplerNote, synthNote, synthProgram, trackOf } from "./testing/plans.ts";
+import { engineWith, listen, RATE, type Sound, start } from "./testing/playing.ts";
+import { humming } from "./testing/samples.ts";
+
+const trackId = "track-1";
+type Points = [timeBeats: number, value: number, curveToNext?: "linear" | "step"][];
+
+function lane(target: PlaybackAutomationTarget, points: Points): PlaybackAutomationLane {
+  return {
+    laneId: `lane-${Object.values(target).join("-").replaceAll(".", "-")}`,
+    trackId: target.kind === "master" ? null : trackId,
+    target,
+    points: points.map(([timeBeats, value, curveToNext]) => ({ timeBeats, value, curveToNext })),
+  };
+}
+
+/** Hums at 220 Hz and half of full scale, unless the track has something else to play. */
+function engineFor(lanes: readonly PlaybackAutomationLane[], track: PlaybackPlanTrack = trackOf(1, [region(1, 0, 8)])) {
+  const engine = engineWith(null);
+  engine.addSample(humming(1, 220, 10));
+  engine.setPlan(preparePlan(planOf([track], { automationLanes: [...lanes] }), RATE));
+  engine.apply(start());
+  return engine;
+}
+
+/** In dB next to the recording, at a moment of the song. A beat lasts half a second. */
+function levelAround({ left }: Sound, beat: number, hz = 220): number {
+  const frame = (beat / 2) * RATE;
+  return decibels(2 * levelAt(left, hz, RATE, Math.max(0, frame - 480), frame + 480));
+}
+
+const volume = { kind: "track", trackId, param: "volume" } as const;
+const master = { kind: "master", param: "gain" } as const;
+
+test.each([volume, master])("$kind levels move in decibels, from point to point", (target) => {
+  const sound = listen(
+    engineFor([
+      lane(target, [
+        [0, 0, "step"],
+        [2, -3, "linear"],
+        [6, -12],
+      ]),
+    ]),
+    4,
+  );
+  for (const [beat, db] of [
+    [0.5, 0],
+    [1.9, 0],
+    [2.1, -3.2],
+    [4, -7.5],
+    [5, -9.75],
+    [7, -12],
+  ]) {
+    expect(levelAround(sound, beat)).toBeCloseTo(db, 0.9);
+  }
+  expect(loudestClick(sound)).toBeLessThan(-60);
+});
+
+test("the lowest level is silence", () => {
+  const sound = listen(
+    engineFor([
+      lane(volume, [
+        [0, 0, "step"],
+        [1, -70],
+      ]),
+    ]),
+    1,
+  );
+  expect(peakBetween(sound, 0.515, 1)).toBe(0);
+});
+
+test("pan goes from side to side at constant power", () => {
+  const { left, right } = listen(
+    engineFor([
+      lane({ kind: "track", trackId, param: "pan" }, [
+        [0, -1],
+        [4, 1],
+      ]),
+    ]),
+    2.2,
+  );
+  const at = (side: Float32Array, beat: number) =>
+    levelAt(side, 220, RATE, (beat / 2) * RATE - 480, (beat / 2) * RATE + 480);
+  expect(at(left, 0.1)).toBeCloseTo(Math.SQRT1_2, 1);
+  expect(at(left, 2)).toBeCloseTo(at(right, 2), 1);
+  expect([at(left, 4.2), at(right, 4.2)]).toEqual([expect.closeTo(0, 2), expect.closeTo(Math.SQRT1_2, 2)]);
+});
+
+test("effects are moved in their own units, frequencies by equal ratios", () => {
+  const effects = [null, descriptorOf("filter", { cutoffHz: 20_000, slopeDbOct: 12 })];
+  const target = { kind: "effect", trackId, slot: 1, param: "cutoffHz" } as const;
+  const track = trackOf(1, [region(1, 0, 8)], { effects });
+  const sound = listen(
+    engineFor(
+      [
+        lane(target, [
+          [0, 55],
+          [8, 3520],
+        ]),
+      ],
+      track,
+    ),
+    4,
+  );
+  // Half way between 55 and 3520 Hz lies 440 Hz, a quarter of it 155.6 Hz.
+  const expected = (cutoff: number) => {
+    const still = trackOf(1, [region(1, 0, 8)], { effects: [descriptorOf("filter", { cutoffHz: cutoff })] });
+    return levelAround(listen(engineFor([], still), 0.6), 1);
+  };
+  expect(levelAround(sound, 2)).toBeCloseTo(expected(155.6), 0);
+  expect(levelAround(sound, 4)).toBeCloseTo(expected(440), 0);
+});
+
+test("what is moved stays so when its effect is replaced, and from one start to the next", () => {
+  const effects = [descriptorOf("reverb", { wet: 1 }), descriptorOf("filter", { mode: "lowpass" })];
+  const lanes = [
+    lane({ kind: "effect", trackId, slot: 0, param: "wet" }, [[0, 0]]),
+    lane({ kind: "effect", trackId, slot: 1, param: "cutoffHz" }, [[0, 20]]),
+  ];
+  const engine = engineFor(lanes, trackOf(1, [region(1, 0, 8)], { effects }));
+  const isLow = () => expect(levelAround(listen(engine, 1), 1)).toBeLessThan(-30);
+  isLow();
+  engine.apply({ type: "set_effect", trackId: 1, slot: 1, effect: null });
+  engine.apply({ type: "set_effect", trackId: 1, slot: 1, effect: effects[1] });
+  isLow();
+  engine.apply({ type: "set_transport", playing: false });
+  listen(engine, 5);
+  engine.apply(start());
+  isLow();
+});
+
+test("how much a track gives to a shared bus can be moved too", () => {
+  const effects = [descriptorOf("delay", { wet: 0, timeSeconds: 0.5, feedback: 0.01, route: "send" })];
+  const target = { kind: "effect", trackId, slot: 0, param: "sendLevel" } as const;
+  const track = trackOf(1, [region(1, 0, 0.5)], { effects });
+  const sound = listen(engineFor([lane(target, [[0, 0.5]])], track), 1);
+  expect(levelAround(sound, 1.5)).toBeCloseTo(-6, 0);
+});
+
+describe("instruments", () => {
+  const saw = synthProgram({
+    masterLevel: 0.5,
+    oscA: { level: 1, source: { mode: "synth", waveformPosition: 2 } },
+    amp: { envelope: { attackMs: 5, sustain: 1 } },
+    filter: { enabled: true, cutoffHz: 18_000 },
+  });
+  const held = trackOf(1, [synthNote(57, 0, 8, 127)], { instrument: saw });
+
+  test("a synthesizer's filter opens", () => {
+    const target = { kind: "instrument", trackId, param: "filter.cutoffHz" } as const;
+    const sound = listen(
+      engineFor(
+        [
+          lane(target, [
+            [0, 100],
+            [4, 6400],
+          ]),
+        ],
+        held,
+      ),
+      2.2,
+    );
+    const plain = listen(engineFor([], held), 2.2);
+    expect(levelAround(sound, 0.5, 2200)).toBeLessThan(levelAround(plain, 0.5, 2200) - 30);
+    expect(levelAround(sound, 4.2, 2200)).toBeCloseTo(levelAround(plain, 4.2, 2200), 0);
+  });
+
+  test.each([7, 10])("controller %d turns the instrument down by its part of 127", (controller) => {
+    const target = { kind: "midi", trackId, controller } as const;
+    const sound = listen(
+      engineFor(
+        [
+          lane(target, [
+            [0, 127, "step"],
+            [2, 63.5],
+          ]),
+        ],
+        held,
+      ),
+      1.5,
+    );
+    expect(levelAround(sound, 2.5) - levelAround(sound, 1.5)).toBeCloseTo(-6, 1);
+  });
+
+  test("a sampler's level", () => {
+    const target = { kind: "instrument", trackId, param: "levelDb" } as const;
+    const track = trackOf(1, [samplerNote(1, 60, 0, 8)]);
+    const sound = listen(
+      engineFor(
+        [
+          lane(target, [
+            [0, 0, "step"],
+            [2, -12],
+          ]),
+        ],
+        track,
+      ),
+      1.5,
+    );
+    expect(levelAround(sound, 2.5) - levelAround(sound, 1.5)).toBeCloseTo(-12, 1);
+  });
+});
+
+test("a level that is no longer automated goes back to the plan's, and one set by hand is heard when it stops", () => {
+  const engine = engineFor([lane(volume, [[0, -20]])]);
+  expect(levelAround(listen(engine, 0.5), 0.5)).toBeCloseTo(-20, 1);
+  engine.apply({ type: "set_track_params", trackId: 1, gain: 0.5 });
+  expect(levelAround(listen(engine, 0.5), 0.5)).toBeCloseTo(-20, 1);
+  engine.setPlan(preparePlan(planOf([trackOf(1, [region(1, 0, 8)], { gain: 0.25 })]), RATE));
+  expect(levelAround(listen(engine, 0.5), 0.5)).toBeCloseTo(-12, 1);
+});

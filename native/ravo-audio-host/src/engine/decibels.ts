@@ -1,0 +1,6 @@
+/** Where faders end; there is nothing below. */
+const FLOOR_DB = -70;
+
+export function faderGain(db: number): number {
+  return db <= FLOOR_DB ? 0 : 10 ** (db / 20);
+}

@@ -1,0 +1,54 @@
+import type { SidecarLoadDiagnostics } from "@corvane/agent/audioEngine";
+import { BLOCK_FRAMES } from "../parts.ts";
+
+/** Some three seconds. */
+const KEPT_BLOCKS = 1024;
+
+type Load = Pick<
+  SidecarLoadDiagnostics,
+  | "overloadCount"
+  | "renderBudgetMs"
+  | "currentProcessMs"
+  | "peakProcessMs"
+  | "p95ProcessMs"
+  | "p99ProcessMs"
+  | "processUtilization"
+>;
+
+/** How long blocks take to make, next to how long they sound. */
+export class LoadMeter {
+  readonly #budgetMs: number;
+  readonly #times = new Float64Array(KEPT_BLOCKS);
+  #count = 0;
+  #peakMs = 0;
+  #overloadCount = 0;
+
+  constructor(sampleRate: number) {
+    this.#budgetMs = (1000 * BLOCK_FRAMES) / sampleRate;
+  }
+
+  add(ms: number): void {
+    this.#times[this.#count++ % KEPT_BLOCKS] = ms;
+    this.#peakMs = Math.max(this.#peakMs, ms);
+    if (ms > this.#budgetMs) this.#overloadCount++;
+  }
+
+  reset(): void {
+    this.#count = this.#peakMs = this.#overloadCount = 0;
+  }
+
+  read(): Load {
+    const times = this.#times.slice(0, Math.min(this.#count, KEPT_BLOCKS)).sort();
+    const slowest = (share: number) => times[Math.ceil(share * times.length) - 1] ?? 0;
+    const mean = times.reduce((sum, ms) => sum + ms, 0) / Math.max(1, times.length);
+    return {
+      overloadCount: this.#overloadCount,
+      renderBudgetMs: this.#budgetMs,
+      currentProcessMs: this.#count > 0 ? this.#times[(this.#count - 1) % KEPT_BLOCKS] : 0,
+      peakProcessMs: this.#peakMs,
+      p95ProcessMs: slowest(0.95),
+      p99ProcessMs: slowest(0.99),
+      processUtilization: Math.min(1, mean / this.#budgetMs),
+    };
+  }
+}

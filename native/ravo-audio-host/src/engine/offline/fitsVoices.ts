@@ -1,0 +1,33 @@
+import type { PlannedSound } from "../plan/plannedNotes.ts";
+import { noteLengths } from "./noteLengths.ts";
+import type { OfflineJob } from "./offlineRun.ts";
+
+/**
+ * Whether all notes find a voice without another one ending early. Only then do tracks sound the same when each is
+ * rendered by itself.
+ */
+export function fitsVoices(job: OfflineJob): boolean {
+  const { maxVoices, maxSynthVoices = maxVoices } = job.config;
+  return mostAtOnce(job, "synth") < maxSynthVoices && mostAtOnce(job, "sampler") < maxVoices;
+}
+
+function mostAtOnce(job: OfflineJob, kind: PlannedSound["kind"]): number {
+  const starts: number[] = [];
+  const ends: number[] = [];
+  for (const track of job.plan?.tracks ?? []) {
+    const { notes } = track;
+    for (const [index, length] of noteLengths(track, job).entries()) {
+      if (notes.palette[notes.sounds[index]].kind !== kind) continue;
+      starts.push(notes.starts[index]);
+      ends.push(notes.starts[index] + length);
+    }
+  }
+  starts.sort((a, b) => a - b);
+  ends.sort((a, b) => a - b);
+  let most = 0;
+  for (let started = 0, ended = 0; started < starts.length; started++) {
+    while (ends[ended] <= starts[started]) ended++;
+    most = Math.max(most, started + 1 - ended);
+  }
+  return most;
+}

@@ -1,0 +1,45 @@
+import type { AudioEngineCommand, AudioEngineConfig } from "@corvane/agent/audioEngine";
+import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
+import { AudioEngine, type EngineOptions } from "../engine.ts";
+import { BLOCK_FRAMES } from "../parts.ts";
+import type { PreparedPlan } from "../plan/preparePlan.ts";
+
+/** What is to be rendered. It can be sent to other threads, which then share the memory of its samples. */
+export interface OfflineJob {
+  readonly config: AudioEngineConfig;
+  readonly plan: PreparedPlan | null;
+  /** Carried out before the first sound. Unless they start the transport, it starts at 0. */
+  readonly commands: readonly AudioEngineCommand[];
+  readonly samples: readonly InstrumentSample[];
+  readonly durationSeconds: number;
+}
+
+/** An engine that plays a job as fast as it can. Whoever runs the same job gets blocks of the same lengths. */
+export class OfflineRun {
+  readonly engine: AudioEngine;
+  /** How many of the job's frames have been made; what follows is its tail. */
+  readonly durationFrames: number;
+  frame = 0;
+  readonly droppedCommands: number;
+
+  constructor(job: OfflineJob, options: EngineOptions = {}) {
+    const { config, plan, commands, samples, durationSeconds } = job;
+    this.engine = new AudioEngine(config, options);
+    this.durationFrames = Math.max(1, Math.round(durationSeconds * config.sampleRate));
+    for (const sample of samples) this.engine.addSample(sample);
+    this.engine.setPlan(plan);
+    this.droppedCommands = commands.filter((command) => !this.engine.apply(command)).length;
+    if (!commands.some(({ type }) => type === "set_transport")) {
+      this.engine.apply({ type: "set_transport", playing: true, positionSeconds: 0 });
+    }
+  }
+
+  /** Makes the next block and answers how many frames it has. */
+  renderBlock(): number {
+    if (this.frame === this.durationFrames) this.engine.playback.finish();
+    const framesLeft = this.durationFrames - this.frame;
+    const frames = this.engine.renderBlock(framesLeft > 0 ? Math.min(framesLeft, BLOCK_FRAMES) : BLOCK_FRAMES);
+    this.frame += frames;
+    return frames;
+  }
+}

@@ -1,0 +1,146 @@
+import { availableParallelism } from "node:os";
+import { resolveSidecarOfflineTailDurationSeconds, type SidecarOfflineTailPolicy } from "@corvane/agent/audioEngine";
+import { BLOCK_FRAMES } from "../parts.ts";
+import type { SoundSink, TrackTap } from "../track/track.ts";
+import { fitsVoices } from "./fitsVoices.ts";
+import { MeasuredOutput } from "./measuredOutput.ts";
+import { type OfflineJob, OfflineRun } from "./offlineRun.ts";
+import { loudFrames, QuietEnd } from "./quietEnd.ts";
+import { shareOut } from "./shareOut.ts";
+import { CHUNK_BLOCKS } from "./trackChunk.ts";
+import { TrackThreads } from "./trackThreads.ts";
+
+export interface OfflineOptions {
+  tailPolicy?: SidecarOfflineTailPolicy;
+  /** One for all, or left and right. */
+  channels?: 1 | 2;
+  /** Hear the sound on its way, from the first frame to the last. */
+  taps?: OfflineTaps;
+  signal?: AbortSignal;
+  /** How many render tracks besides this one; as many as there are cores, if the job is worth it. */
+  threads?: number;
+}
+
+export interface OfflineTaps {
+  master?: SoundSink;
+  /** Reverb, chorus and delay, by the ids of their buses. */
+  buses?: readonly SoundSink[];
+  /** By the engine's numbers. */
+  tracks?: ReadonlyMap<number, Partial<Record<TrackTap, SoundSink>>>;
+}
+
+export interface OfflineResult {
+  frameCount: number;
+  renderDurationSeconds: number;
+  tailDurationSeconds: number;
+  peakOutput: number;
+  rmsOutput: number;
+  tailActiveAtCutoff: boolean;
+  tailWasCut: boolean;
+  appliedCommands: number;
+  droppedCommands: number;
+}
+
+/** So much is made at a time: others who work in this thread wait that long. */
+const PIECE_BLOCKS = 32;
+const PIECES_PER_CHUNK = CHUNK_BLOCKS / PIECE_BLOCKS;
+
+/** What would still be heard this shortly after the end has been cut off. */
+const CUT_FRAMES = 4096;
+
+/** What a thread has to do at least, to save more time than it takes to start. In seconds of all tracks together. */
+const WORTH_A_THREAD = 100;
+
+/**
+ * Renders a job from the start of the timeline, faster than it sounds and to the sample as it would be heard.
+ *
+ * ```ts
+ * const writer = await createSoundWriter(path, options);
+ * const { tailWasCut } = await renderOffline(job, (channels) => writer.write(channels), { tailPolicy });
+ * ```
+ */
+export async function renderOffline(
+  job: OfflineJob,
+  write: (channels: readonly Float32Array[]) => void | Promise<void>,
+  { tailPolicy = {}, channels = 2, taps = {}, signal, threads }: OfflineOptions = {},
+): Promise<OfflineResult> {
+  const groups = groupTracks(job, taps, threads);
+  const elsewhere = new Set(groups.flat());
+  const run = new OfflineRun(job, { plays: (id) => !elsewhere.has(id) });
+  run.engine.output.taps = taps;
+  for (const [id, trackTaps] of taps.tracks ?? []) run.engine.tracks.get(id).taps = trackTaps;
+
+  const { sampleRate } = job.config;
+  const isEffectTail = tailPolicy.mode === "effect_tail";
+  const { durationFrames } = run;
+  const lastFrame = durationFrames + Math.round(resolveSidecarOfflineTailDurationSeconds(tailPolicy) * sampleRate);
+  const output = new MeasuredOutput(write, channels);
+  const tail = new QuietEnd((sound) => output.write(sound));
+  let isCut = false;
+
+  const trackThreads = new TrackThreads(
+    job,
+    groups.map((ids) => ids.map((id) => run.engine.tracks.get(id))),
+  );
+  try {
+    // The file begins with the music, not with the moment that the effects hold it back by.
+    let position = -run.engine.latencyFrames;
+    const isOver = () => isEffectTail && position >= durationFrames && !run.engine.isSounding;
+    for (let piece = 0; position < lastFrame + CUT_FRAMES && !isOver(); piece++) {
+      signal?.throwIfAborted();
+      if (piece % PIECES_PER_CHUNK === 0) await trackThreads.next();
+      const sound = renderPiece(run);
+      const between = (from: number, to: number) =>
+        sound.map((channel) => channel.subarray(Math.max(0, from - position), Math.max(0, to - position)));
+      await output.write(between(0, durationFrames));
+      await tail.write(between(durationFrames, lastFrame));
+      if (!isEffectTail) await tail.flush();
+      if (loudFrames(between(lastFrame, lastFrame + CUT_FRAMES)) > 0) isCut = true;
+      position += sound[0].length;
+      // Whoever else works in this thread gets a turn.
+      await new Promise(setImmediate);
+    }
+  } finally {
+    await trackThreads.stop();
+  }
+
+  return {
+    frameCount: output.frameCount,
+    renderDurationSeconds: durationFrames / sampleRate,
+    tailDurationSeconds: (output.frameCount - durationFrames) / sampleRate,
+    peakOutput: output.peak,
+    rmsOutput: output.rms,
+    tailActiveAtCutoff: isCut,
+    // Who asks for a hard cut wants no tail.
+    tailWasCut: isCut && tailPolicy.mode !== "hard_cut",
+    appliedCommands: job.commands.length - run.droppedCommands,
+    droppedCommands: run.droppedCommands,
+  };
+}
+
+function renderPiece(run: OfflineRun): [left: Float32Array, right: Float32Array] {
+  const left = new Float32Array(PIECE_BLOCKS * BLOCK_FRAMES);
+  const right = new Float32Array(PIECE_BLOCKS * BLOCK_FRAMES);
+  let frames = 0;
+  for (let block = 0; block < PIECE_BLOCKS; block++) {
+    const count = run.renderBlock();
+    left.set(run.engine.output.sound.left.subarray(0, count), frames);
+    right.set(run.engine.output.sound.right.subarray(0, count), frames);
+    frames += count;
+  }
+  return [left.subarray(0, frames), right.subarray(0, frames)];
+}
+
+function groupTracks(job: OfflineJob, taps: OfflineTaps, threads: number | undefined): number[][] {
+  const { plan, durationSeconds } = job;
+  if (!plan) return [];
+  const worthwhile = Math.floor((durationSeconds * plan.tracks.length) / WORTH_A_THREAD);
+  // One core is left for what goes on besides.
+  const wanted = threads ?? Math.min(worthwhile, availableParallelism() - 1);
+  if (wanted < 1 || !fitsVoices(job)) return [];
+  // A sound can be tapped before its fader only where it is made.
+  const isTapped = (id: number) =>
+    taps.tracks?.get(id)?.preFx !== undefined || taps.tracks?.get(id)?.postFx !== undefined;
+  const tracks = plan.tracks.filter(({ id }) => !isTapped(id));
+  return shareOut(tracks, job, wanted);
+}

@@ -1,0 +1,171 @@
+import type { PlanContinuity, SetTransportCommand, SidecarTransportDiagnostics } from "@corvane/agent/audioEngine";
+import { clampNumber } from "@corvane/sound-catalog";
+import { PlanStamps } from "./plan/planStamps.ts";
+import type { PreparedPlan } from "./plan/preparePlan.ts";
+import { steadyTempo } from "./tempoMap.ts";
+import { hushFrames } from "./track/hush.ts";
+import type { TrackList } from "./track/trackList.ts";
+import { Transport } from "./transport.ts";
+
+/** When the transport stops, notes may go on with their release for so long. */
+const RELEASE_SECONDS = 0.2;
+
+/** How long a start waits for its plan. The studio gives up after 3 s. */
+const MAX_PLAN_WAIT_SECONDS = 2.5;
+
+interface AwaitedStart {
+  command: SetTransportCommand;
+  clock: number;
+  isDeferred: boolean;
+}
+
+/** Starts, stops and moves the project that is played. Its times are frames of the engine's clock. */
+export class Playback {
+  readonly transport: Transport;
+  readonly stamps = new PlanStamps();
+  fencedPlayDeferrals = 0;
+  playIntentsDropped = 0;
+  readonly #tracks: TrackList;
+  readonly #sampleRate: number;
+  #hasPlan = false;
+  #start: AwaitedStart | null = null;
+  /** The project's notes are cut then. */
+  #cutClock = Number.POSITIVE_INFINITY;
+  /** Until then, what rang on fades out. */
+  #hushClock = 0;
+  #beatsPerSecond = 0;
+
+  constructor(tracks: TrackList, sampleRate: number) {
+    this.#tracks = tracks;
+    this.#sampleRate = sampleRate;
+    this.transport = new Transport(sampleRate);
+  }
+
+  /** The next frame of the timeline; null while the transport stands still. */
+  get frame(): number | null {
+    return this.transport.isPlaying ? this.transport.frame : null;
+  }
+
+  /** Takes the place of any start that is still awaited. Until its time has come, nothing plays. */
+  start(command: SetTransportCommand, clock: number): void {
+    this.#halt();
+    for (const track of this.#tracks.all) {
+      track.cutProject();
+      track.effects.renew();
+    }
+    this.#place(command);
+    const at = Math.round((command.timeSeconds ?? 0) * this.#sampleRate);
+    this.#start = { command, clock: Math.max(clock, at), isDeferred: false };
+  }
+
+  stop(clock: number): void {
+    // Whoever says it twice doesn't want to wait for longer.
+    const cutClock = Math.min(this.#cutClock, clock + Math.round(RELEASE_SECONDS * this.#sampleRate));
+    this.finish();
+    this.#cutClock = cutClock;
+  }
+
+  /** Comes to the end of what is to be heard: notes go on for as long as their release takes. */
+  finish(): void {
+    this.#halt();
+    for (const track of this.#tracks.all) track.stop();
+  }
+
+  /** Lets nothing ring on. */
+  hush(clock: number): void {
+    let rings = false;
+    for (const track of this.#tracks.all) if (track.hush()) rings = true;
+    if (rings) this.#hushClock = clock + hushFrames(this.#sampleRate);
+  }
+
+  /** Takes over at once, while it plays too. */
+  setPlan(plan: PreparedPlan | null): PlanContinuity {
+    const continuity = { continued: 0, retriggered: 0, released: 0, started: 0 };
+    this.#hasPlan = plan !== null;
+    if (plan) {
+      this.transport.setTempo(plan.tempo);
+      this.#tracks.putFirst(plan.tracks.map(({ id }) => id));
+    }
+    const planned = new Map(plan?.tracks.map((track) => [track.id, track]));
+    for (const track of this.#tracks.all) {
+      if (!track.isLeaving) track.setPlan(planned.get(track.id) ?? null, this.frame, continuity);
+    }
+    this.#tracks.settle();
+    return continuity;
+  }
+
+  /** Does what is due before a block, and says how many frames it may have. */
+  begin(clock: number, frames: number): number {
+    if (clock >= this.#cutClock) {
+      this.#cutClock = Number.POSITIVE_INFINITY;
+      for (const track of this.#tracks.all) track.cutProject();
+    }
+    if (this.#start) this.#begin(this.#start, clock);
+    this.#followTempo();
+    if (this.transport.isPlaying) return Math.min(frames, this.transport.framesToJump);
+    const untilStart = this.#start ? Math.max(this.#start.clock, this.#hushClock) - clock : 0;
+    return untilStart > 0 ? Math.min(frames, untilStart) : frames;
+  }
+
+  end(frames: number): void {
+    if (this.transport.isPlaying && this.transport.advance(frames)) this.#locate();
+  }
+
+  read(): SidecarTransportDiagnostics {
+    const { isPlaying, seconds, beats } = this.transport;
+    return {
+      playing: isPlaying,
+      transportSeconds: seconds,
+      transportBeats: beats,
+      fencedPlayDeferrals: this.fencedPlayDeferrals,
+      playIntentsDropped: this.playIntentsDropped,
+      ...this.stamps.read(),
+    };
+  }
+
+  #halt() {
+    this.transport.isPlaying = false;
+    this.#start = null;
+    this.#cutClock = Number.POSITIVE_INFINITY;
+  }
+
+  #begin(start: AwaitedStart, clock: number) {
+    const { command } = start;
+    if (clock < Math.max(start.clock, this.#hushClock)) return;
+    if (command.planFence && !this.stamps.allows(command.planFence)) {
+      if (!start.isDeferred) this.fencedPlayDeferrals++;
+      start.isDeferred = true;
+      if (clock - start.clock < MAX_PLAN_WAIT_SECONDS * this.#sampleRate) return;
+      this.playIntentsDropped++;
+      this.#start = null;
+      return;
+    }
+    this.#start = null;
+    this.transport.isPlaying = true;
+    this.#locate();
+  }
+
+  #place({ positionBeats, positionSeconds, tempoBpm }: SetTransportCommand) {
+    const { transport } = this;
+    // A plan brings its own tempo.
+    if (!this.#hasPlan && tempoBpm) transport.setTempo(steadyTempo(clampNumber(tempoBpm, 1, 999, 120)));
+    if (positionBeats !== undefined) transport.frame = transport.frameAt(Math.max(0, positionBeats));
+    else if (positionSeconds !== undefined) {
+      transport.frame = Math.round(Math.max(0, positionSeconds) * this.#sampleRate);
+    }
+  }
+
+  #locate() {
+    const { frame, seconds, beats } = this.transport;
+    this.#followTempo();
+    for (const track of this.#tracks.all) track.locate(frame, seconds, beats);
+  }
+
+  /** Only what moves in time with the music needs to know. */
+  #followTempo() {
+    const { beatsPerSecond } = this.transport;
+    if (beatsPerSecond === this.#beatsPerSecond) return;
+    this.#beatsPerSecond = beatsPerSecond;
+    this.#tracks.setTempo(60 * beatsPerSecond);
+  }
+}

@@ -1,0 +1,114 @@
+import { type EffectDescriptor, SIDECAR_ENGINE_MAX_EFFECTS_PER_TRACK } from "@corvane/agent/audioEngine";
+import { effectLatencyFrames } from "../../effects/effectLatency.ts";
+import type { RenderMonitor } from "../load/renderMonitor.ts";
+import type { StereoBlock } from "../stereoBlock.ts";
+import { effectIdentity, InstalledEffect, isSend } from "./installedEffect.ts";
+
+/** Effects that sway, or divide the time by themselves: each start would find them elsewhere. */
+const CLOCKED_KINDS: readonly string[] = ["compressor", "limiter", "chorus", "reverb"];
+
+/** The effects of a track, or of the output, by their slots. */
+export class EffectChain {
+  readonly #sampleRate: number;
+  readonly #monitor: RenderMonitor;
+  /** False where another thread makes the sound: then only the settings are kept. */
+  readonly #isPlayed: boolean;
+  readonly #descriptors: (EffectDescriptor | null)[] = [];
+  /** In the order of their slots. One that leaves stands before the one that takes its place. */
+  #effects: InstalledEffect[] = [];
+
+  constructor(sampleRate: number, monitor: RenderMonitor, isPlayed = true) {
+    this.#sampleRate = sampleRate;
+    this.#monitor = monitor;
+    this.#isPlayed = isPlayed;
+  }
+
+  /** Those that leave are still heard, but nobody needs to know of them. */
+  get effects(): readonly InstalledEffect[] {
+    return this.#effects.filter(({ isLeaving }) => !isLeaving);
+  }
+
+  get slots(): readonly (EffectDescriptor | null)[] {
+    return this.#descriptors;
+  }
+
+  get hasSends(): boolean {
+    return this.#descriptors.some((descriptor) => descriptor !== null && isSend(descriptor));
+  }
+
+  /** What the inserts hold the sound back by. An effect does so when it is switched off, too. */
+  get latencyFrames(): number {
+    let frames = 0;
+    for (const descriptor of this.#descriptors) {
+      if (descriptor) frames += effectLatencyFrames(descriptor, this.#sampleRate);
+    }
+    return frames;
+  }
+
+  get isRinging(): boolean {
+    for (const { effect } of this.#effects) if (effect.isRinging) return true;
+    return false;
+  }
+
+  /** False for a slot that there isn't. In a chain that sounds, effects come and go without a click. */
+  set(slot: number, descriptor: EffectDescriptor | null, isSounding: boolean): boolean {
+    if (!Number.isInteger(slot) || slot < 0 || slot >= SIDECAR_ENGINE_MAX_EFFECTS_PER_TRACK) return false;
+    while (this.#descriptors.length <= slot) this.#descriptors.push(null);
+    const isSame = effectIdentity(descriptor) === effectIdentity(this.#descriptors[slot]);
+    this.#descriptors[slot] = descriptor;
+    if (!this.#isPlayed) return true;
+    const present = this.#at(slot);
+    if (isSame && descriptor) present?.configure(descriptor);
+    else if (!isSame) this.#replace(present, descriptor && this.#create(slot, descriptor), isSounding);
+    return true;
+  }
+
+  automate(slot: number, param: string, value: number | undefined): void {
+    this.#at(slot)?.automate(param, value);
+  }
+
+  /** Brings those that keep a time of their own back to its beginning, unless they can still be heard. */
+  renew(): void {
+    for (const effect of this.#effects) {
+      const { slot, descriptor, isLeaving } = effect;
+      if (isLeaving || !CLOCKED_KINDS.includes(descriptor.kind) || effect.effect.isRinging) continue;
+      this.#replace(effect, this.#create(slot, descriptor), false);
+    }
+  }
+
+  process(block: StereoBlock, from: number, to: number): void {
+    for (const effect of this.#effects) {
+      if (effect.bus === null && !effect.effect.isGone) effect.process(block, from, to);
+    }
+  }
+
+  /** Gives a track's finished sound to the buses that its effects are on. */
+  send(sound: StereoBlock, buses: readonly StereoBlock[], frames: number): void {
+    for (const effect of this.#effects) {
+      if (effect.bus !== null && !effect.effect.isGone) effect.send(sound, buses[effect.bus], frames);
+    }
+  }
+
+  clear(): void {
+    for (const { effect } of this.#effects) effect.clear();
+  }
+
+  #at(slot: number): InstalledEffect | undefined {
+    return this.#effects.find((effect) => effect.slot === slot && !effect.isLeaving);
+  }
+
+  #create(slot: number, descriptor: EffectDescriptor): InstalledEffect {
+    return new InstalledEffect(slot, descriptor, this.#sampleRate, this.#monitor);
+  }
+
+  #replace(present: InstalledEffect | undefined, next: InstalledEffect | null, isSounding: boolean) {
+    if (isSounding) {
+      present?.leave();
+      next?.effect.fadeIn();
+    }
+    const others = this.#effects.filter(
+      (other) => (other !== present || isSounding) && !(other.isLeaving && other.effect.isGone),
+    );
+    this.#effects = (next ? [...others, next] : others).sort((a, b) => a.slot - b.slot);
+  }
+}

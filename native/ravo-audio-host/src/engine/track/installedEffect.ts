@@ -1,0 +1,126 @@
+import type { EffectDescriptor } from "@corvane/agent/audioEngine";
+import { createEffect } from "../../effects/createEffect.ts";
+import { Ramps } from "../../effects/ramps.ts";
+import type { SlotEffect } from "../../effects/slotEffect.ts";
+import { RenderCost, type RenderMonitor } from "../load/renderMonitor.ts";
+import { newStereoBlock, type StereoBlock, silence, soundSum } from "../stereoBlock.ts";
+
+/** A louder or softer send reaches its level in this time. */
+const LEVEL_GLIDE_SECONDS = 0.01;
+
+// What an effect on a bus hears; shared, since effects run one after the other.
+const sent = newStereoBlock();
+
+/** What stays when only an effect's settings change. */
+export function effectIdentity(descriptor: EffectDescriptor | null): string {
+  if (!descriptor) return "";
+  return isSend(descriptor) ? `${descriptor.kind}:send` : descriptor.kind;
+}
+
+/**
+ * An effect in a track's slot, with what automation makes of its settings. On a shared bus each track keeps an effect
+ * of its own, as it is set there: where the settings agree, this sounds as if they shared one.
+ */
+export class InstalledEffect {
+  readonly slot: number;
+  readonly effect: SlotEffect;
+  readonly bus: number | null;
+  descriptor: EffectDescriptor;
+  isLeaving = false;
+  readonly cost = new RenderCost();
+  /** The descriptor with what automation has moved; the same record all along, since it changes while playing. */
+  readonly #settings: EffectDescriptor;
+  readonly #moved: Partial<Record<string, number | string>> = {};
+  readonly #sampleRate: number;
+  readonly #monitor: RenderMonitor;
+  readonly #level = new Ramps(1);
+
+  constructor(slot: number, descriptor: EffectDescriptor, sampleRate: number, monitor: RenderMonitor) {
+    this.#monitor = monitor;
+    this.slot = slot;
+    this.descriptor = descriptor;
+    this.bus = isSend(descriptor) ? descriptor.busId : null;
+    this.#sampleRate = sampleRate;
+    this.#settings = { ...descriptor };
+    this.effect = createEffect(descriptor, sampleRate, this.bus === null ? "insert" : "bus");
+    this.#aimLevel(0);
+  }
+
+  configure(descriptor: EffectDescriptor): void {
+    this.descriptor = descriptor;
+    this.#apply();
+  }
+
+  /** Without a value the descriptor's own holds again. */
+  automate(param: string, value: number | undefined): void {
+    const field = fieldOf(param);
+    if (value === undefined) delete this.#moved[field];
+    else this.#moved[field] = field === "timeMode" ? (value >= 0.5 ? "tape" : "digital") : value;
+    this.#apply();
+  }
+
+  /** Makes room for another one, or for none. */
+  leave(): void {
+    this.isLeaving = true;
+    this.effect.fadeOut();
+  }
+
+  process(block: StereoBlock, from: number, to: number): void {
+    const monitor = this.#monitor;
+    const begun = monitor.isMeasuring ? monitor.now() : 0;
+    this.effect.process(block.left, block.right, from, to);
+    if (monitor.isMeasuring) this.cost.add(monitor.now() - begun);
+    if (Number.isFinite(soundSum(block, from, to))) return;
+    monitor.brokenBlocks++;
+    this.effect.clear();
+    silence(block, from, to);
+  }
+
+  /** Adds to the bus what the effect makes of the track's finished sound. */
+  send(sound: StereoBlock, bus: StereoBlock, frames: number): void {
+    const level = this.#level;
+    for (let from = 0; from < frames; ) {
+      const to = level.corner(from, frames);
+      const step = level.step[0];
+      let gain = level.now[0];
+      for (let frame = from; frame < to; frame++) {
+        gain += step;
+        sent.left[frame] = sound.left[frame] * gain;
+        sent.right[frame] = sound.right[frame] * gain;
+      }
+      level.advance(to - from);
+      from = to;
+    }
+    this.process(sent, 0, frames);
+    for (let frame = 0; frame < frames; frame++) {
+      bus.left[frame] += sent.left[frame];
+      bus.right[frame] += sent.right[frame];
+    }
+  }
+
+  #apply() {
+    const settings = Object.assign(this.#settings, this.descriptor, this.#moved);
+    if (settings.kind === "compressor" && settings.autoMakeup && settings.ratio > 1) {
+      // As the studio works it out for settings that stand still.
+      settings.makeupDb = -settings.thresholdDb * (1 - 1 / settings.ratio) * 0.5;
+    }
+    this.effect.configure(settings);
+    this.#aimLevel(this.effect.isRinging ? LEVEL_GLIDE_SECONDS * this.#sampleRate : 0);
+  }
+
+  #aimLevel(frames: number) {
+    const settings = this.#settings;
+    this.#level.aim(0, "sendLevel" in settings ? settings.wet : 0);
+    this.#level.start(frames);
+  }
+}
+
+export function isSend(descriptor: EffectDescriptor): descriptor is Extract<EffectDescriptor, { busId: number }> {
+  return "route" in descriptor && descriptor.route === "send";
+}
+
+/** Automation names parameters as the studio does. How much goes to a bus is kept where an insert has its mix. */
+function fieldOf(param: string): string {
+  if (param === "cutoffHz") return "frequencyHz";
+  return param === "sendLevel" ? "wet" : param;
+}

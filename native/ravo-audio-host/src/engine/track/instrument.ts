@@ -1,0 +1,262 @@
+import type {
+  SamplerVoiceLayer,
+  SynthModulationDiagnostics,
+  SynthPatchWire,
+  SynthVoiceLayer,
+  VoiceScope,
+} from "@corvane/agent/audioEngine";
+import { clampNumber } from "@corvane/sound-catalog";
+import { Ramps } from "../../effects/ramps.ts";
+import { isSamplerMacro, type SamplerMacro, SamplerMacros } from "../../sampler/samplerMacros.ts";
+import type { InstrumentSample, SamplerLayer } from "../../sampler/samplerVoice.ts";
+import { SynthTrack } from "../../synth/synthTrack.ts";
+import type { SynthVoicePool } from "../../synth/voicePool.ts";
+import type { RenderMonitor } from "../load/renderMonitor.ts";
+import type { PlannedSound } from "../plan/plannedNotes.ts";
+import { type StereoBlock, silence, soundSum } from "../stereoBlock.ts";
+import { frameReached } from "./joinSample.ts";
+import type { PlannedNoteVoices } from "./notePlayer.ts";
+import { RegionPlayer } from "./regionPlayer.ts";
+import { type SampledNotePool, SampledNotes } from "./sampledNotes.ts";
+import { Tone } from "./tone.ts";
+
+/** What the tracks of an engine share. */
+export interface SharedVoices {
+  readonly sampleRate: number;
+  readonly synth: SynthVoicePool;
+  readonly sampled: SampledNotePool;
+  /** Undefined for a sample that isn't there, or not yet: its notes are silent. */
+  readonly findSample: (bufferId: number) => InstrumentSample | undefined;
+  readonly monitor: RenderMonitor;
+  /** Of the music right now. */
+  beatsPerMinute: number;
+}
+
+/** A voice that names no scope belongs to the playing project. */
+export const DEFAULT_SCOPE: VoiceScope = "playback";
+
+const GLIDE_SECONDS = 0.01;
+
+/** All that makes sound on a track. */
+export class Instrument implements PlannedNoteVoices {
+  readonly regions: RegionPlayer;
+  readonly #shared: SharedVoices;
+  readonly #tone: Tone;
+  readonly #notes: SampledNotes;
+  readonly #macros: SamplerMacros;
+  /** What the knobs were set to, for when automation lets go of them. */
+  readonly macroValues = new Map<SamplerMacro, number>();
+  /** Made when it is first needed: most tracks have another instrument. */
+  #synth: SynthTrack | null = null;
+  /** As it was sent last; null while the synthesizer has its default sound. */
+  patch: SynthPatchWire | null = null;
+  /** As it was moved by hand, from 0 to 1. */
+  modWheel = 0;
+  /** Channel volume and expression. */
+  readonly #controllerGains = [1, 1];
+  readonly #gain = new Ramps(1);
+  /** A sample's layer, begun in its middle. */
+  readonly #joined: SamplerLayer = { playbackRate: 1 };
+
+  constructor(shared: SharedVoices) {
+    this.#shared = shared;
+    this.regions = new RegionPlayer(shared.sampleRate, shared.findSample);
+    this.#tone = new Tone(shared.sampleRate);
+    this.#notes = new SampledNotes(shared.sampled);
+    this.#macros = new SamplerMacros(shared.sampleRate);
+    this.#gain.aim(0, 1);
+    this.#gain.start(0);
+  }
+
+  get synth(): SynthTrack {
+    if (!this.#synth) {
+      this.#synth = new SynthTrack(this.#shared.synth);
+      this.followTempo();
+    }
+    return this.#synth;
+  }
+
+  get isSounding(): boolean {
+    return this.countSampled() + this.countSynth() > 0 || this.#tone.isSounding;
+  }
+
+  /** Regions are recordings, too. */
+  countSampled(scope?: VoiceScope): number {
+    return this.#notes.count(scope) + (scope === undefined || scope === DEFAULT_SCOPE ? this.regions.count : 0);
+  }
+
+  countSynth(scope?: VoiceScope): number {
+    return this.#synth?.countVoices(scope) ?? 0;
+  }
+
+  begin(id: number, sound: PlannedSound, framesGone: number): void {
+    if (sound.kind === "synth") {
+      const { frequencyHz, pitchMidi, velocity } = sound;
+      this.#count(
+        this.synth.noteOn({ voiceId: id, voiceScope: DEFAULT_SCOPE, frequencyHz, pitchMidi, velocity, pan: 0 }),
+      );
+      return;
+    }
+    const sample = this.#shared.findSample(sound.bufferId);
+    if (!sample) return;
+    let { layer } = sound;
+    if (framesGone > 0) {
+      const startFrame = frameReached(sample, layer, framesGone, this.#shared.sampleRate);
+      if (startFrame === undefined) return;
+      layer = Object.assign(this.#joined, layer, { startFrame });
+    }
+    this.#count(this.#notes.start(id, DEFAULT_SCOPE, sample, layer, this.#macros));
+  }
+
+  end(id: number, sound: PlannedSound): void {
+    if (sound.kind === "synth") this.#synth?.noteOff(id, DEFAULT_SCOPE);
+    else this.#notes.release(id, DEFAULT_SCOPE);
+  }
+
+  playSample(layer: SamplerVoiceLayer): void {
+    const sample = this.#shared.findSample(layer.bufferId);
+    if (!sample) return;
+    this.#count(this.#notes.start(layer.voiceId, layer.voiceScope ?? DEFAULT_SCOPE, sample, layer, this.#macros));
+  }
+
+  /** A note that is played live brings its own patch. */
+  playSynth(layer: SynthVoiceLayer): void {
+    const pitchMidi = clampNumber(layer.pitchMidi, 0, 127, 69);
+    const note = {
+      voiceId: clampNumber(layer.voiceId, 0, Number.MAX_SAFE_INTEGER, 0),
+      voiceScope: layer.voiceScope ?? DEFAULT_SCOPE,
+      frequencyHz: clampNumber(layer.frequencyHz, 1, 50_000, 440 * 2 ** ((pitchMidi - 69) / 12)),
+      pitchMidi,
+      velocity: clampNumber(layer.velocity, 0, 1, 1),
+      pan: clampNumber(layer.pan, -1, 1, 0),
+    };
+    this.#count(this.synth.noteOn(note, layer));
+  }
+
+  endSample(voiceId: number, scope = DEFAULT_SCOPE): void {
+    this.#notes.release(voiceId, scope);
+  }
+
+  endSynth(voiceId: number, scope = DEFAULT_SCOPE): void {
+    this.#synth?.noteOff(voiceId, scope);
+  }
+
+  releaseSampled(scope?: VoiceScope): void {
+    this.#notes.releaseAll(scope);
+  }
+
+  releaseSynth(scope?: VoiceScope): void {
+    this.#synth?.releaseAll(scope);
+  }
+
+  cutSampled(scope?: VoiceScope): void {
+    this.#notes.cutAll(scope);
+  }
+
+  cutSynth(scope?: VoiceScope): void {
+    this.#synth?.cutAll(scope);
+  }
+
+  setTone(settings: Parameters<Tone["set"]>[0]): void {
+    this.#tone.set(settings);
+  }
+
+  setPatch(patch: SynthPatchWire, rampMs: number): void {
+    this.patch = patch;
+    this.synth.setPatch(patch, clampNumber(rampMs, 0, 1000, 0));
+  }
+
+  /** From 0 to 1. */
+  setModWheel(value: number): void {
+    this.modWheel = clampNumber(value, 0, 1, 0);
+    this.synth.setModWheel(this.modWheel);
+  }
+
+  /** From -1 to 1. */
+  setPitchBend(value: number): void {
+    this.synth.setPitchBend(clampNumber(value, -1, 1, 0));
+  }
+
+  /** One of the sampler's knobs. False for one that it hasn't. */
+  setMacro(param: string, value: number, rampMs: number): boolean {
+    if (!isSamplerMacro(param)) return false;
+    this.macroValues.set(param, value);
+    this.#macros.set(param, value, rampMs);
+    return true;
+  }
+
+  /** Without a value, what was set by hand holds again. */
+  automate(param: string, value: number | undefined): void {
+    if (isSamplerMacro(param))
+      this.#macros.set(param, value ?? this.macroValues.get(param) ?? Number.NaN, 1000 * GLIDE_SECONDS);
+    else this.synth.automate(param, value);
+  }
+
+  /** From 0 to 127, as keyboards send them. */
+  automateController(controller: number, value: number | undefined): void {
+    if (controller === 1) {
+      this.synth.setModWheel(value === undefined ? this.modWheel : value / 127);
+      return;
+    }
+    this.#controllerGains[controller === 7 ? 0 : 1] = value === undefined ? 1 : value / 127;
+    this.#gain.aim(0, this.#controllerGains[0] * this.#controllerGains[1]);
+    this.#gain.start(this.isSounding ? GLIDE_SECONDS * this.#shared.sampleRate : 0);
+  }
+
+  describeModulation(trackId: number): SynthModulationDiagnostics | undefined {
+    return this.#synth?.describeModulation(trackId);
+  }
+
+  followTempo(): void {
+    this.#synth?.setTempo(this.#shared.beatsPerMinute);
+  }
+
+  /** To be called when the transport starts or jumps. */
+  locate(seconds: number, beats: number): void {
+    this.#synth?.locate(seconds, beats);
+  }
+
+  /** Adds its sound to a block of silence. `frame` is that of the timeline; null while the transport stands still. */
+  add(block: StereoBlock, from: number, to: number, frame: number | null): void {
+    if (this.#notes.count() > 0) {
+      this.#notes.add(block, from, to);
+      this.#check(block, from, to);
+    }
+    this.#macros.process(block.left, block.right, from, to);
+    this.#synth?.render(block.left, block.right, from, to);
+    if (frame === null) this.regions.addSounding(block, from, to);
+    else this.regions.add(block, from, to, frame);
+    this.#tone.add(block, from, to);
+    this.#check(block, from, to);
+    this.#turnDown(block, from, to);
+  }
+
+  /** Ends the voices when one of them has gone wrong, since nobody can hear which. */
+  #check(block: StereoBlock, from: number, to: number) {
+    if (Number.isFinite(soundSum(block, from, to))) return;
+    this.#shared.monitor.brokenBlocks++;
+    this.cutSampled();
+    this.cutSynth();
+    silence(block, from, to);
+  }
+
+  #turnDown({ left, right }: StereoBlock, from: number, to: number) {
+    const gain = this.#gain;
+    if (!gain.isMoving && gain.now[0] === 1) return;
+    for (let start = from; start < to; ) {
+      const end = gain.corner(start, to);
+      let level = gain.now[0];
+      for (let frame = start; frame < end; frame++) {
+        level += gain.step[0];
+        left[frame] *= level;
+        right[frame] *= level;
+      }
+      gain.advance(end - start);
+      start = end;
+    }
+  }
+
+  #count(hasVoice: boolean) {
+    if (!hasVoice) this.#shared.monitor.rejectedNotes++;
+  }
+}

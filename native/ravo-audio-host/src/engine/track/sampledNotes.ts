@@ -1,0 +1,141 @@
+import type { VoiceScope } from "@corvane/agent/audioEngine";
+import type { SamplerMacros } from "../../sampler/samplerMacros.ts";
+import { type InstrumentSample, type SamplerLayer, SamplerVoice } from "../../sampler/samplerVoice.ts";
+import type { StereoBlock } from "../stereoBlock.ts";
+
+/** One sample of one note. */
+class SampledNote {
+  readonly voice: SamplerVoice;
+  voiceId = 0;
+  scope: VoiceScope = "playback";
+  isOver = true;
+  isReleased = false;
+  isCut = false;
+  /** Grows with every note that the pool starts. */
+  order = 0;
+
+  constructor(sampleRate: number) {
+    this.voice = new SamplerVoice(sampleRate);
+  }
+
+  release(): void {
+    if (this.isReleased) return;
+    this.isReleased = true;
+    this.voice.release();
+  }
+
+  cut(): void {
+    if (this.isCut) return;
+    this.isReleased = true;
+    this.isCut = true;
+    this.voice.cut();
+  }
+}
+
+/** The voices that all samplers of an engine share. */
+export class SampledNotePool {
+  /** How many notes had to end early for another one. */
+  stolenCount = 0;
+  readonly #limit: number;
+  /** Twice as many as may sound, since a stolen one needs a moment to fade out. */
+  readonly #notes: readonly SampledNote[];
+  #order = 0;
+
+  constructor(limit: number, sampleRate: number) {
+    this.#limit = limit;
+    this.#notes = Array.from({ length: 2 * limit }, () => new SampledNote(sampleRate));
+  }
+
+  /** One that is free; if need be the oldest released note ends for it, or the oldest of all. */
+  take(): SampledNote | undefined {
+    let free: SampledNote | undefined;
+    let oldest: SampledNote | undefined;
+    let sounding = 0;
+    for (const note of this.#notes) {
+      if (note.isOver) free ??= note;
+      if (note.isOver || note.isCut) continue;
+      sounding++;
+      if (!oldest || (note.isReleased === oldest.isReleased ? note.order < oldest.order : note.isReleased))
+        oldest = note;
+    }
+    if (oldest && sounding >= this.#limit) {
+      oldest.cut();
+      this.stolenCount++;
+    }
+    if (free) free.order = ++this.#order;
+    return free;
+  }
+}
+
+/** The notes that a track's sampler plays. */
+export class SampledNotes {
+  readonly #pool: SampledNotePool;
+  /** Only the first ones are in use: a list that shrank and grew would be made anew while playing. */
+  readonly #notes: SampledNote[] = [];
+  #count = 0;
+
+  constructor(pool: SampledNotePool) {
+    this.#pool = pool;
+  }
+
+  /** False when there is no voice for it. */
+  start(
+    voiceId: number,
+    scope: VoiceScope,
+    sample: InstrumentSample,
+    layer: SamplerLayer,
+    macros: SamplerMacros,
+  ): boolean {
+    // Only one of two notes of the same name would get its note-off.
+    this.release(voiceId, scope);
+    const note = this.#pool.take();
+    if (!note) return false;
+    note.voiceId = voiceId;
+    note.scope = scope;
+    note.isOver = note.isReleased = note.isCut = false;
+    note.voice.start(sample, layer, macros);
+    this.#notes[this.#count++] = note;
+    return true;
+  }
+
+  release(voiceId: number, scope: VoiceScope): void {
+    for (let index = 0; index < this.#count; index++) {
+      const note = this.#notes[index];
+      if (note.voiceId === voiceId && note.scope === scope) note.release();
+    }
+  }
+
+  /** All notes, or those of one scope. */
+  releaseAll(scope?: VoiceScope): void {
+    for (let index = 0; index < this.#count; index++) {
+      if (isOfScope(this.#notes[index], scope)) this.#notes[index].release();
+    }
+  }
+
+  /** Ends all notes, or those of one scope, within 5 ms and without a click. */
+  cutAll(scope?: VoiceScope): void {
+    for (let index = 0; index < this.#count; index++) {
+      if (isOfScope(this.#notes[index], scope)) this.#notes[index].cut();
+    }
+  }
+
+  count(scope?: VoiceScope): number {
+    let count = 0;
+    for (let index = 0; index < this.#count; index++) if (isOfScope(this.#notes[index], scope)) count++;
+    return count;
+  }
+
+  add({ left, right }: StereoBlock, from: number, to: number): void {
+    let sounding = 0;
+    for (let index = 0; index < this.#count; index++) {
+      const note = this.#notes[index];
+      note.isOver = !note.voice.render(left, right, from, to);
+      if (!note.isOver) this.#notes[sounding++] = note;
+    }
+    this.#count = sounding;
+  }
+}
+
+function isOfScope(note: SampledNote, scope: VoiceScope | undefined): boolean {
+  return scope === undefined || note.scope === scope;
+}

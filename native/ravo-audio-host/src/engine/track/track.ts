@@ -1,0 +1,321 @@
+import {
+  EFFECT_BUS_IDS,
+  type EffectDescriptor,
+  type PlanContinuity,
+  type PlaybackAutomationTarget,
+  type TrackMixParams,
+  type VoiceScope,
+} from "@corvane/agent/audioEngine";
+import { faderGain } from "../decibels.ts";
+import { LevelMeter } from "../levelMeter.ts";
+import { RenderCost, type RenderMonitor } from "../load/renderMonitor.ts";
+import { NO_NOTES } from "../plan/plannedNotes.ts";
+import type { PlannedTrack } from "../plan/preparePlan.ts";
+import { newStereoBlock, type StereoBlock, silence } from "../stereoBlock.ts";
+import { AlignmentDelay } from "./alignmentDelay.ts";
+import { AUTOMATION_FRAMES, Automation, type MoveParameter } from "./automation.ts";
+import { EffectChain } from "./effectChain.ts";
+import { Fader } from "./fader.ts";
+import { Hush } from "./hush.ts";
+import { effectIdentity } from "./installedEffect.ts";
+import { DEFAULT_SCOPE, Instrument, type SharedVoices } from "./instrument.ts";
+import { NotePlayer } from "./notePlayer.ts";
+import { readEffect } from "./readEffect.ts";
+import { VoiceSchedule } from "./voiceSchedule.ts";
+
+/** Hears a track's sound on its way. */
+export interface SoundSink {
+  write(left: Float32Array, right: Float32Array, from: number, to: number): void;
+}
+
+/** Where it can be heard: before its effects, after them, and as it goes to the output. */
+export type TrackTap = "preFx" | "postFx" | "postFader";
+
+/** A track whose sound has been made by another thread. */
+export interface TrackFeed {
+  readonly isSounding: boolean;
+  read(track: Track, frames: number): void;
+}
+
+/** An instrument with its effects and its fader. */
+export class Track {
+  readonly id: number;
+  readonly instrument: Instrument;
+  readonly effects: EffectChain;
+  readonly fader: Fader;
+  readonly meter: LevelMeter;
+  readonly schedule: VoiceSchedule;
+  /** Of the latest block. */
+  readonly sound = newStereoBlock();
+  /** What it gives to the shared buses, by their ids. Null as long as none of its effects is there. */
+  returns: readonly StereoBlock[] | null = null;
+  taps: Partial<Record<TrackTap, SoundSink>> = {};
+  feed: TrackFeed | null = null;
+  readonly voiceCost = new RenderCost();
+  readonly effectCost = new RenderCost();
+  /** It stands in the mixer, unlike those that only click or audition. */
+  hasMixer = false;
+  /** It has been taken away and only fades out. */
+  isLeaving = false;
+
+  /** False where another thread makes the sound: then only the settings are kept. */
+  readonly #isPlayed: boolean;
+  readonly #monitor: RenderMonitor;
+  readonly #notes: NotePlayer;
+  readonly #automation = new Automation();
+  readonly #delay: AlignmentDelay;
+  readonly #hush: Hush;
+  /** Null until a plan has it for the first time. */
+  #plan: PlannedTrack | null = null;
+
+  constructor(id: number, shared: SharedVoices, isPlayed: boolean) {
+    this.id = id;
+    this.#isPlayed = isPlayed;
+    this.#monitor = shared.monitor;
+    this.instrument = new Instrument(shared);
+    this.effects = new EffectChain(shared.sampleRate, shared.monitor, isPlayed);
+    this.fader = new Fader(shared.sampleRate);
+    this.meter = new LevelMeter(shared.sampleRate);
+    this.schedule = new VoiceSchedule(this.instrument);
+    this.#notes = new NotePlayer(this.instrument);
+    this.#delay = new AlignmentDelay(shared.sampleRate);
+    this.#hush = new Hush(shared.sampleRate);
+  }
+
+  get isSounding(): boolean {
+    if (this.feed) return this.feed.isSounding;
+    const isHeard = this.instrument.isSounding || !this.fader.isSilent || this.#hush.isActive;
+    return isHeard || this.effects.isRinging || this.#delay.isRinging;
+  }
+
+  get isGone(): boolean {
+    return this.isLeaving && !this.#hush.isActive && !this.instrument.isSounding;
+  }
+
+  /** How much longer its effects take than the plan knows. */
+  get unplannedLatency(): number {
+    return this.effects.latencyFrames - (this.#plan?.latencyFrames ?? 0);
+  }
+
+  /** How much later its sound comes out than the transport is. */
+  get latencyFrames(): number {
+    return this.effects.latencyFrames + this.#delay.frames;
+  }
+
+  alignBy(frames: number): void {
+    this.#delay.setFrames((this.#plan?.delayFrames ?? 0) + frames, !this.fader.isSilent);
+  }
+
+  setMix(mix: Partial<TrackMixParams>, rampMs: number, isPlaying: boolean): void {
+    if (!isPlaying) this.#automation.letGo(({ kind }) => kind === "track");
+    this.hasMixer = true;
+    this.fader.set(mix, rampMs);
+  }
+
+  /** False for a slot that there isn't, or an effect. */
+  setEffect(slot: number, effect: unknown, isPlaying: boolean): boolean {
+    const descriptor = readEffect(effect);
+    if (effect && !descriptor) return false;
+    if (!isPlaying) this.#automation.letGo((target) => target.kind === "effect" && target.slot === slot);
+    return this.#installEffect(slot, descriptor);
+  }
+
+  setPatch(patch: Parameters<Instrument["setPatch"]>[0], rampMs: number, isPlaying: boolean): void {
+    if (!isPlaying) this.#automation.letGo(({ kind }) => kind === "instrument");
+    this.instrument.setPatch(patch, rampMs);
+  }
+
+  setMacro(param: string, value: number, rampMs: number, isPlaying: boolean): boolean {
+    if (!isPlaying) this.#automation.letGo((target) => target.kind === "instrument" && target.param === param);
+    return this.instrument.setMacro(param, value, rampMs);
+  }
+
+  /** Cuts samples and regions, of one scope or of all. `frame` is that of the timeline, or null. */
+  cutSampled(scope: VoiceScope | undefined, frame: number | null): void {
+    this.instrument.cutSampled(scope);
+    if (scope !== undefined && scope !== DEFAULT_SCOPE) return;
+    if (frame === null) this.instrument.regions.cutAll();
+    else this.instrument.regions.killAll(frame);
+  }
+
+  /**
+   * Takes over its part of a plan; null when the plan doesn't have it. What was changed live stays: the plan's own
+   * settings count the first time, for an effect or an instrument that is another one now, and for what automation no
+   * longer moves. `frame` is that of the timeline, or null while the transport stands still.
+   */
+  setPlan(plan: PlannedTrack | null, frame: number | null, continuity: PlanContinuity): void {
+    if (plan) this.#takeSettings(plan);
+    if (!this.#isPlayed) return;
+    const released = this.#automation.setCurves(plan?.automation ?? [], (target) => this.#moverOf(target));
+    if (plan) for (const target of released) this.#restore(target, plan);
+    const regions = this.instrument.regions.setRegions(plan?.regions ?? []);
+    continuity.continued += regions.continued;
+    continuity.released += regions.released;
+    this.#notes.setNotes(plan?.notes ?? NO_NOTES, frame, continuity);
+  }
+
+  /** To be called when the transport starts or jumps. */
+  locate(frame: number, seconds: number, beats: number): void {
+    this.#hush.end();
+    this.instrument.regions.cutAll();
+    this.#automation.repeat();
+    this.#automation.moveTo(frame);
+    this.instrument.locate(seconds, beats);
+    this.#notes.locate(frame);
+  }
+
+  /** The project's notes go over to their release; what is left of them soon is to be cut. */
+  stop(): void {
+    this.#notes.endAll();
+    this.instrument.regions.cutAll();
+  }
+
+  cutProject(): void {
+    this.#notes.forget();
+    this.instrument.cutSampled(DEFAULT_SCOPE);
+    this.instrument.cutSynth(DEFAULT_SCOPE);
+    this.instrument.regions.cutAll();
+  }
+
+  /** Lets nothing ring on. False when there is nothing that could. */
+  hush(): boolean {
+    if (!this.effects.isRinging && !this.#delay.isRinging && this.fader.isSilent) return false;
+    this.#hush.begin();
+    return true;
+  }
+
+  leave(): void {
+    this.isLeaving = true;
+    this.schedule.clear();
+    this.cutProject();
+    this.instrument.cutSampled();
+    this.instrument.cutSynth();
+    this.instrument.setTone({ enabled: false });
+    this.hush();
+  }
+
+  /** Makes the next block. `clock` is the engine's own time, `frame` that of the timeline or null while it stands still. */
+  render(frames: number, clock: number, frame: number | null): void {
+    if (!this.#isPlayed) {
+      this.feed?.read(this, frames);
+      this.#tap("postFader", 0, frames);
+      return;
+    }
+    silence(this.sound, 0, frames);
+    if (frame !== null || this.schedule.nextFrame < clock + frames || this.isSounding) {
+      const step = frame !== null && this.#automation.isActive ? AUTOMATION_FRAMES : frames;
+      for (let from = 0; from < frames; from += step) {
+        this.#renderStep(from, Math.min(from + step, frames), clock, frame);
+      }
+      this.#send(frames);
+      if (this.#hush.isActive) this.#fadeAll(frames);
+      this.meter.read(this.sound, frames);
+    } else {
+      for (const bus of this.returns ?? []) silence(bus, 0, frames);
+      this.#tap("preFx", 0, frames);
+      this.#tap("postFx", 0, frames);
+      this.meter.rest(frames);
+    }
+    this.#tap("postFader", 0, frames);
+  }
+
+  #renderStep(from: number, to: number, clock: number, frame: number | null) {
+    const monitor = this.#monitor;
+    const begun = monitor.isMeasuring ? monitor.now() : 0;
+    if (frame !== null) this.#automation.moveTo(frame + from);
+    for (let start = from; start < to; ) {
+      this.schedule.doUntil(clock + start);
+      let end = Math.min(to, this.schedule.nextFrame - clock);
+      if (frame !== null) {
+        this.#notes.play(frame + start);
+        end = Math.min(end, start + this.#notes.framesToNext(frame + start));
+      }
+      this.instrument.add(this.sound, start, end, frame === null ? null : frame + start);
+      start = end;
+    }
+    const sounded = monitor.isMeasuring ? monitor.now() : 0;
+    this.#tap("preFx", from, to);
+    this.effects.process(this.sound, from, to);
+    this.#tap("postFx", from, to);
+    this.#delay.process(this.sound, from, to);
+    this.fader.process(this.sound, from, to);
+    if (!monitor.isMeasuring) return;
+    this.voiceCost.add(sounded - begun);
+    this.effectCost.add(monitor.now() - sounded);
+  }
+
+  #tap(place: TrackTap, from: number, to: number) {
+    this.taps[place]?.write(this.sound.left, this.sound.right, from, to);
+  }
+
+  #send(frames: number) {
+    if (!this.returns) return;
+    for (const bus of this.returns) silence(bus, 0, frames);
+    this.effects.send(this.sound, this.returns, frames);
+  }
+
+  #fadeAll(frames: number) {
+    this.#hush.apply(this.sound, frames);
+    for (const bus of this.returns ?? []) this.#hush.apply(bus, frames);
+    if (!this.#hush.advance(frames)) return;
+    this.effects.clear();
+    this.#delay.clear();
+  }
+
+  #installEffect(slot: number, descriptor: EffectDescriptor | null): boolean {
+    const isInstalled = this.effects.set(slot, descriptor, !this.fader.isSilent || this.effects.isRinging);
+    this.#automation.repeat();
+    if (this.effects.hasSends) this.returns ??= Object.values(EFFECT_BUS_IDS).map(newStereoBlock);
+    return isInstalled;
+  }
+
+  #takeSettings(plan: PlannedTrack) {
+    const before = this.#plan;
+    this.#plan = plan;
+    this.hasMixer = true;
+    if (!before) this.fader.set(plan.mix, 0);
+    if (presetOf(before) !== presetOf(plan)) this.#takePatch(plan);
+    const { slots } = this.effects;
+    for (let slot = 0; slot < Math.max(slots.length, plan.effects.length); slot++) {
+      const effect = readEffect(plan.effects[slot]);
+      const isOther = effectIdentity(effect) !== effectIdentity(slots[slot] ?? null);
+      if (!before || isOther) this.#installEffect(slot, effect);
+    }
+  }
+
+  #takePatch({ instrument }: PlannedTrack) {
+    if (this.#isPlayed && instrument.kind === "synth") this.instrument.setPatch(instrument.patch, 0);
+  }
+
+  #moverOf(target: PlaybackAutomationTarget): MoveParameter {
+    switch (target.kind) {
+      case "track":
+        if (target.param === "pan") return (value) => this.fader.automatePan(value);
+        return (db) => this.fader.automateGain(db === undefined ? undefined : faderGain(db));
+      case "effect":
+        return (value) => this.effects.automate(target.slot, target.param, value);
+      case "instrument":
+        return (value) => this.instrument.automate(target.param, value);
+      case "midi":
+        return (value) => this.instrument.automateController(target.controller, value);
+      default:
+        return () => {};
+    }
+  }
+
+  /** The studio compares a parameter that its curve has let go of with the plan, and sends what differs. */
+  #restore(target: PlaybackAutomationTarget, plan: PlannedTrack) {
+    if (target.kind === "track") {
+      this.fader.set(target.param === "pan" ? { pan: plan.mix.pan } : { gain: plan.mix.gain }, 0);
+    } else if (target.kind === "effect") {
+      this.#installEffect(target.slot, readEffect(plan.effects[target.slot]));
+    } else if (target.kind === "instrument") {
+      this.#takePatch(plan);
+    }
+  }
+}
+
+function presetOf(plan: PlannedTrack | null): string {
+  if (!plan) return "";
+  return plan.instrument.kind === "audio" ? "audio" : `${plan.instrument.kind}:${plan.instrument.presetId}`;
+}

@@ -1,0 +1,72 @@
+import { beatAt, isSameTempo, secondsAt, steadyTempo, type TempoMap, tempoAt } from "./tempoMap.ts";
+
+/** A loop that takes less time would be a tone, and no region could fade out in it. */
+const SHORTEST_LOOP_SECONDS = 0.02;
+
+/** Where on the timeline the project plays. */
+export class Transport {
+  isPlaying = false;
+  /** The next one of the timeline to be heard. */
+  frame = 0;
+  tempo: TempoMap = steadyTempo(120);
+  readonly #sampleRate: number;
+  /** Null for none. */
+  loopBeats: { start: number; end: number } | null = null;
+  #loopStart = 0;
+  #loopEnd = Number.POSITIVE_INFINITY;
+
+  constructor(sampleRate: number) {
+    this.#sampleRate = sampleRate;
+  }
+
+  get seconds(): number {
+    return this.frame / this.#sampleRate;
+  }
+
+  get beats(): number {
+    return beatAt(this.tempo, this.seconds);
+  }
+
+  get beatsPerSecond(): number {
+    return tempoAt(this.tempo, this.seconds).beatsPerSecond;
+  }
+
+  /** Stays at its beat. */
+  setTempo(tempo: TempoMap): void {
+    if (isSameTempo(tempo, this.tempo)) return;
+    const { beats } = this;
+    this.tempo = tempo;
+    this.frame = this.frameAt(beats);
+    this.#layLoop();
+  }
+
+  setLoop(beats: { start: number; end: number } | null): void {
+    this.loopBeats = beats;
+    this.#layLoop();
+  }
+
+  frameAt(beat: number): number {
+    return Math.round(secondsAt(this.tempo, beat) * this.#sampleRate);
+  }
+
+  /** Who started behind the loop is not drawn into it. */
+  get framesToJump(): number {
+    return this.frame < this.#loopEnd ? this.#loopEnd - this.frame : Number.POSITIVE_INFINITY;
+  }
+
+  /** True when it has gone back to the loop's start. */
+  advance(frames: number): boolean {
+    const isAtJump = frames === this.framesToJump;
+    this.frame = isAtJump ? this.#loopStart : this.frame + frames;
+    return isAtJump;
+  }
+
+  #layLoop() {
+    const { start, end } = this.loopBeats ?? { start: 0, end: 0 };
+    this.#loopStart = this.frameAt(start);
+    this.#loopEnd = this.frameAt(end);
+    if (this.#loopEnd - this.#loopStart < SHORTEST_LOOP_SECONDS * this.#sampleRate) {
+      this.#loopEnd = Number.POSITIVE_INFINITY;
+    }
+  }
+}
