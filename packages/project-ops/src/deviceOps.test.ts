@@ -1,4 +1,9 @@
-import { defaultSynthPatchForPreset, mergeSynthPatch, type SynthPatchUpdate } from "@corvane/sound-catalog";
+import {
+  defaultSynthPatchForPreset,
+  mergeSynthPatch,
+  type SynthPatchUpdate,
+  type SynthVoiceParamsUpdate,
+} from "@corvane/sound-catalog";
 import { describe, expect, it, test } from "vitest";
 import { entityVersion } from "./clocks.ts";
 import { applyProjectOperations } from "./engine.ts";
@@ -20,10 +25,10 @@ const applyPatch = (patch: Record<string, unknown>) => ({ type: "device.applyPat
 const clearPatch = { type: "device.clearPatch", trackId } as const;
 
 describe("small edits on a preset", () => {
-  it.each([
+  it.each<[presetId: string, synthVoice?: SynthVoiceParamsUpdate]>([
     ["ravo.synth.factory.lead.01"],
     ["Saw Wave"],
-    ["Saw Wave", { waveform: "square", filterEnabled: true, filterCutoffHz: 900 } as const],
+    ["Saw Wave", { waveform: "square", filterEnabled: true, filterCutoffHz: 900 }],
   ])("leave the rest of %s as it is", (presetId, synthVoice) => {
     const edits: [ProjectOperation, SynthPatchUpdate][] = [
       [setParam("instrument.synth.filter.cutoffHz", 2000), { filter: { cutoffHz: 2000 } }],

@@ -20,6 +20,39 @@ const browser = join(folder, "browser");
 writeFileSync(browser, `#!/bin/sh\nexec "${findBrowser()}" --remote-debugging-port=0 "$@"\n`);
 chmodSync(browser, 0o755);
 
+const root = join(import.meta.dirname, "..", "..", "..");
+const npmStart = () =>
+  timeToPaint("npm", ["--prefix", root, "start"], join(folder, "corvane-studio", "browser"), "http://app.corvaneapp.localhost/");
+
+async function openEmptyPage(): Promise<number> {
+  const server = createServer((_, response) => response.setHeader("Content-Type", "text/html").end("<!doctype html>Empty"));
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const profile = join(folder, "empty");
+  const switches = [`--user-data-dir=${profile}`, `--app=${address}`, "--no-first-run", "--disable-background-networking"];
+  if (isHeadless) switches.push("--headless=new");
+  if (process.getuid?.() === 0) switches.push("--no-sandbox");
+  const duration = await timeToPaint(browser, switches, profile, address);
+  server.close();
+  server.closeAllConnections();
+  return duration;
+}
+
+await npmStart();
+await openEmptyPage();
+const durations = { studio: [] as number[], browser: [] as number[] };
+for (let run = 0; run < RUNS; run += 1) {
+  durations.browser.push(await openEmptyPage());
+  durations.studio.push(await npmStart());
+}
+rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+
+const median = (values: number[]): number => values.toSorted((one, other) => one - other)[values.length >> 1];
+const [studio, alone] = [median(durations.studio), median(durations.browser)];
+console.log(durations);
+console.log(`npm start: ${studio.toFixed(0)} ms, ${(studio / alone).toFixed(2)} of the browser with an empty page (at most ${MOST})`);
+process.exit(studio > MOST * alone ? 1 : 0);
+
 /** Starts the program and answers the time until the page has painted, by the clock that page and bench share. */
 async function timeToPaint(program: string, args: string[], profile: string, page: string): Promise<number> {
   const portFile = join(profile, "DevToolsActivePort");

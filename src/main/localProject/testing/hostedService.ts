@@ -36,7 +36,9 @@ export class HostedService {
     if (baseRevision !== this.snapshot.revision) return { newer: this.snapshot };
     const occurredAt = 1_000_000 + this.snapshot.revision;
     try {
-      this.snapshot = applyProjectOperations(this.snapshot, ops, { now: () => new Date(occurredAt).toISOString() }).snapshot;
+      this.snapshot = applyProjectOperations(this.snapshot, ops, {
+        now: () => new Date(occurredAt).toISOString(),
+      }).snapshot;
     } catch (error) {
       const refusal = operationRefusal(error);
       if (!refusal) throw error;

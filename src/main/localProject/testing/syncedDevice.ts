@@ -1,8 +1,8 @@
 import type { OutboxClaim, RecoveryOutcome, ResolveConflictInput } from "@corvane/agent";
 import type { ProjectOperation } from "@corvane/project-ops";
+import { ConfirmStatusConflictError, confirmOperation } from "../repository/confirmation.ts";
 import { readConflictContext, setConflictContext } from "../repository/conflictContext.ts";
 import { resolveConflict } from "../repository/conflictResolution.ts";
-import { ConfirmStatusConflictError, confirmOperation } from "../repository/confirmation.ts";
 import { applyLocalMutation } from "../repository/localMutation.ts";
 import { hasConflictedOperations } from "../repository/operationLog.ts";
 import {

@@ -3,14 +3,27 @@ import { type ProjectAssetReference, projectAssetReferenceSchema } from "@corvan
 
 /** The bytes of a text column, read with `CAST(… AS BLOB)`, come out of the database several times faster. */
 export function parseStoredSnapshot(json: string | Buffer): EngineProjectSnapshot {
-  return storableSnapshot(JSON.parse(json.toString()));
+  return checkSnapshot(JSON.parse(json.toString()));
 }
 
 /**
- * The snapshot with its versions as clocks. Fails on a version or an asset reference that isn't valid. It is asked before
- * a snapshot is stored too, so that nothing gets in that would keep the project from being opened again.
+ * The snapshot with its versions as clocks. Fails on a version or an asset reference that isn't valid, so that nothing is
+ * stored that would keep the project from being opened again.
  */
 export function storableSnapshot(snapshot: EngineProjectSnapshot): EngineProjectSnapshot {
+  if (storable.has(snapshot)) return snapshot;
+  const tracks = snapshot.tracks.filter((track) => !storable.has(track));
+  const clips = snapshot.clips.filter((clip) => !storable.has(clip));
+  const unknown = { ...snapshot, tracks, clips };
+  if (checkSnapshot(unknown) !== unknown) return checkSnapshot(snapshot);
+  for (const known of [snapshot, ...tracks, ...clips]) storable.add(known);
+  return snapshot;
+}
+
+/** Snapshots and records that were stored: the next snapshot shares most of its records with the last. */
+const storable = new WeakSet<object>();
+
+function checkSnapshot(snapshot: EngineProjectSnapshot): EngineProjectSnapshot {
   assertAssetReferences(snapshot);
   const tracks = withDecodedVersions(snapshot.tracks);
   const clips = withDecodedVersions(snapshot.clips);
