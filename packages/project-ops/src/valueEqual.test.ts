@@ -9,6 +9,7 @@ it.each([
   [undefined, undefined, true],
   [undefined, null, false],
   [{ a: null }, {}, false],
+  [{ toString: null }, { a: null }, false],
   [[1, 2], [2, 1], false],
   ["1", 1, false],
 ])("compares %o and %o as JSON would have them", (left, right, equal) => {

@@ -26,7 +26,8 @@ function sameMembers(left: Members, right: Members): boolean {
   for (const key in left) {
     if (left[key] === undefined) continue;
     count += 1;
-    if (right[key] === undefined || !equalAsJson(left[key], right[key])) return false;
+    // An id such as "toString" would find what every record inherits.
+    if (!Object.hasOwn(right, key) || right[key] === undefined || !equalAsJson(left[key], right[key])) return false;
   }
   for (const key in right) if (right[key] !== undefined) count -= 1;
   return count === 0;
