@@ -20,6 +20,12 @@ const browser = join(folder, "browser");
 writeFileSync(browser, `#!/bin/sh\nexec "${findBrowser()}" --remote-debugging-port=0 "$@"\n`);
 chmodSync(browser, 0o755);
 
+/** The studio's page stands in a frame. */
+const PAINTED = `(({ performance }) => {
+  const [paint] = performance.getEntriesByType("paint");
+  return paint ? performance.timeOrigin + paint.startTime : 0;
+})(frames[0] ?? window)`;
+
 const root = join(import.meta.dirname, "..", "..", "..");
 const npmStart = () =>
   timeToPaint("npm", ["--prefix", root, "start"], join(folder, "corvane-studio", "browser"), "http://app.corvaneapp.localhost/");
@@ -91,12 +97,6 @@ interface Tab {
   url: string;
   webSocketDebuggerUrl: string;
 }
-
-/** The studio's page stands in a frame. */
-const PAINTED = `(({ performance }) => {
-  const [paint] = performance.getEntriesByType("paint");
-  return paint ? performance.timeOrigin + paint.startTime : 0;
-})(frames[0] ?? window)`;
 
 async function evaluate({ webSocketDebuggerUrl }: Tab, expression: string): Promise<number> {
   const socket = new WebSocket(webSocketDebuggerUrl);

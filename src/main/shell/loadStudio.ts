@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import type { Desktop, DesktopApp } from "@corvane/desktop";
 import { followLaunches } from "../launch/followLaunches.ts";
 import { onStartupFailure } from "../startupFailure/index.ts";
@@ -34,6 +35,7 @@ export function loadStudio(program: StudioProgram): boolean {
 /** The page runtime takes its time to start. Meanwhile the studio's own code is loaded, which is not little either. */
 async function openStudio(studio: Studio): Promise<void> {
   try {
+    await setImmediate();
     const { startStudio } = await import("./startStudio.ts");
     await startStudio(studio);
   } catch (error) {

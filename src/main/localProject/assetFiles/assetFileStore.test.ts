@@ -54,6 +54,13 @@ describe("copying a file into a project", () => {
     expect(existsSync(dirname(paths.tempPath))).toBe(false);
   });
 
+  it("may be done by several at the same time", async () => {
+    const { root, paths } = newProject();
+    const tempPaths = Array.from({ length: 20 }, (_, number) => join(root, "temp", `${number}`, "take.wav"));
+    await Promise.all(tempPaths.map((tempPath) => copyIntoCollectedAsset({ ...paths, tempPath })));
+    expect(filesIn(root).map(({ name }) => name)).toEqual([`${HASH}.wav`]);
+  });
+
   it("stores nothing of a source that has changed since it was looked at", async () => {
     const { root, paths } = newProject();
     const content = { contentHash: HASH, byteLength: BYTES.length };

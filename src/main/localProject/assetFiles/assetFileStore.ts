@@ -74,14 +74,8 @@ export async function finalizeTempFile(file: FinalizedFile): Promise<void> {
   }
   await makeAssetDirectory(dirname(finalPath));
   await flushToDisk(tempPath);
-  const partialPath = `${finalPath}.partial-${process.pid}-${Date.now()}`;
-  try {
-    await rename(tempPath, partialPath);
-    await rename(partialPath, finalPath);
-  } catch (error) {
-    await removeQuietly(partialPath);
-    throw error;
-  }
+  // In one step, since others may be bringing the same file to the same place.
+  await rename(tempPath, finalPath);
 }
 
 /** The database remembers the file for good, and the original may be deleted next. */

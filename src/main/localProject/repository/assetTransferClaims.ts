@@ -24,11 +24,19 @@ export interface ClaimedAssetTransfer extends AssetTransfer, Pick<ProjectAsset, 
   readonly generatedProvenanceSource?: GeneratedAssetProvenanceSource;
 }
 
-/** Uploads come first, since edits wait for them. A transfer whose asset isn't ready is passed over. */
+const REFUSED_PROJECT_WAIT_MS = 60_000;
+
+/**
+ * Uploads come first, since edits wait for them. A transfer whose asset isn't ready is passed over. A project that was
+ * refused lets all others go first for a while: it may be another account's, and would be refused for ever.
+ */
 export function claimNextAssetTransfer(store: LocalProjectStore, now: number): ClaimedAssetTransfer | null {
   const due = `COALESCE(transfer.next_attempt_at, 0) <= ?
-    ORDER BY transfer.direction = 'upload' DESC, transfer.created_at`;
-  return claimFirst(store, due, [now], now);
+    ORDER BY transfer.project_id IN (
+        SELECT project_id FROM asset_transfers
+        WHERE state = 'pending' AND last_error = 'auth_required' AND updated_at > ?
+      ), transfer.direction = 'upload' DESC, transfer.created_at`;
+  return claimFirst(store, due, [now, now - REFUSED_PROJECT_WAIT_MS], now);
 }
 
 /** Somebody waits for this asset: its download may be tried before its time. */

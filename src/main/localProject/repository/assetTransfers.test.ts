@@ -108,6 +108,22 @@ describe("claiming a transfer", () => {
     expect(claimNextAssetTransfer(store, 10)?.id).toBe(ready);
   });
 
+  it("isn't held up by a project that the account may not use", () => {
+    const store = openTestStore();
+    const project_id = "another account's";
+    for (const assetId of ["a", "b"]) {
+      insertTestAsset(store, assetId, { project_id });
+      insertTestTransfer(store, assetId, { project_id });
+    }
+    const own = insertUpload(store, "own", { created_at: 9 });
+    const tick = (now: number) => {
+      const claim = claimNextAssetTransfer(store, now)!;
+      if (claim.projectId === project_id) pauseAssetTransferForAuth(store, claim.id, now);
+      return claim.id;
+    };
+    expect([tick(100_000), tick(102_000), tick(104_000)]).toEqual(["upload-a", own, "upload-a"]);
+  });
+
   it("fetches an asset that somebody waits for before its time", () => {
     const store = openTestStore();
     const download = insertDownload(store, "a", { next_attempt_at: 99 });

@@ -1,7 +1,8 @@
 import type { AgentClipPreview } from "@corvane/agent";
+import { normalizeTimeSignature } from "@corvane/midi-shared";
 import type { EngineProjectSnapshot, NormalizedChange } from "@corvane/project-ops";
 import { isRecord } from "@corvane/sound-catalog";
-import { DEFAULT_TIME_SIGNATURE, type OpenClipPreview } from "./clipPreviews.ts";
+import type { OpenClipPreview } from "./clipPreviews.ts";
 
 export interface PreviewedMutation {
   readonly changes: readonly NormalizedChange[];
@@ -16,7 +17,7 @@ export function assignHistoricalClipPreviewMeters<Mutation extends PreviewedMuta
   mutations: readonly Mutation[],
   { project }: EngineProjectSnapshot,
 ): ReadonlyMap<Mutation, AgentClipPreview[]> {
-  let meter = project.timeSignature?.trim() || DEFAULT_TIME_SIGNATURE;
+  let meter = normalizeTimeSignature(project.timeSignature);
   return new Map(
     mutations.map((mutation) => {
       const { clipPreviews: previews, changes } = mutation;
@@ -56,6 +57,6 @@ function timeSignatureIn(project: unknown): unknown {
 }
 
 function readMeter(value: unknown): string | undefined {
-  if (value === null) return DEFAULT_TIME_SIGNATURE;
+  if (value === null) return normalizeTimeSignature(value);
   return typeof value === "string" ? value.trim() || undefined : undefined;
 }

@@ -1,7 +1,6 @@
 import type { AgentClipPreview } from "@corvane/agent";
+import { normalizeTimeSignature } from "@corvane/midi-shared";
 import type { ClipRecord, EntitySnapshots, GuardedProjectInverse, ProjectMetadataRecord } from "@corvane/project-ops";
-
-export const DEFAULT_TIME_SIGNATURE = "4/4";
 
 /** A preview may still lack the meters: most changes don't tell in which one they were made. */
 export type OpenClipPreview = Omit<AgentClipPreview, "beforeTimeSignature" | "afterTimeSignature"> &
@@ -43,5 +42,5 @@ function hasMovedNotes(before: ClipRecord | undefined, after: ClipRecord | undef
 }
 
 function timeSignatureOf(project: ProjectMetadataRecord | undefined): string | undefined {
-  return project && (project.timeSignature || DEFAULT_TIME_SIGNATURE);
+  return project && normalizeTimeSignature(project.timeSignature);
 }

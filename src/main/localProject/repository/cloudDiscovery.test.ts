@@ -1,5 +1,6 @@
 import { expect, it, onTestFinished, vi } from "vitest";
 import { openTestStore } from "../testing/openTestStore.ts";
+import { insertLogEntry } from "../testing/projects.ts";
 import { getCatalogProject } from "./catalogRows.ts";
 import { mergeCloudBackedDiscovery } from "./cloudDiscovery.ts";
 import { createLocalProject } from "./createLocalProject.ts";
@@ -8,10 +9,12 @@ import { getProjectState } from "./projectState.ts";
 
 it("lets a cloud project keep its name and numbers those of this device that have it", () => {
   const store = openTestStore();
-  for (const projectId of ["a", "b", "damaged", "other"]) createLocalProject(store, { projectId });
+  for (const projectId of ["a", "b", "damaged", "other", "torn"]) createLocalProject(store, { projectId });
+  insertLogEntry(store, { projectId: "torn" });
   store.db.exec(`
     UPDATE local_project_catalog SET name = ' Song ' WHERE project_id <> 'other';
     UPDATE project_state SET confirmed_snapshot_json = '{' WHERE project_id = 'damaged';
+    UPDATE project_operation_log SET ops_json = '[';
   `);
   const log = vi.spyOn(console, "debug").mockReturnValue();
   onTestFinished(() => log.mockRestore());
@@ -19,7 +22,7 @@ it("lets a cloud project keep its name and numbers those of this device that hav
   const expected = { lifecycle: "cloud_backed", name: "Song", description: "Loud", remoteRevision: 7, createdAt: 5 };
   expect(mergeCloudBackedDiscovery(store, cloud)).toMatchObject({ ...expected, openedAt: null });
   const names = store.db.prepare("SELECT name FROM local_project_catalog ORDER BY project_id").pluck().all();
-  expect(names).toEqual(["Song (2)", "Song (3)", "Song", "Song (4)", "Untitled 4"]);
+  expect(names).toEqual(["Song (2)", "Song (3)", "Song", "Song (4)", "Untitled 4", "Song (5)"]);
   const state = getProjectState(store, "b");
   expect([state?.confirmedSnapshot.project.name, state?.workingSnapshot.project.name]).toEqual([
     "Song (3)",

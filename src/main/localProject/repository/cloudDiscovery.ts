@@ -1,10 +1,9 @@
 import { getCatalogProject, insertCatalogEntry, listActiveCatalogNames, requireCatalogEntry } from "./catalogRows.ts";
 import { localFirstLifecycleSql } from "./projectLifecycle.ts";
 import { resolveConflictFreeName } from "./projectNames.ts";
-import { writeProjectName } from "./projectRename.ts";
+import { type ProjectNaming, writeProjectName } from "./projectRename.ts";
 import { readProjectState } from "./projectStateRows.ts";
 import type { CatalogEntry } from "./records/catalogEntry.ts";
-import type { ProjectState } from "./records/projectState.ts";
 import { inTransaction, statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 
@@ -69,16 +68,17 @@ function suffixCollidingLocalFirstNames(
   for (const { project_id: collidingId } of colliding) {
     const name = resolveConflictFreeName(cloudName, usedNames);
     usedNames.push(name);
-    writeProjectName(store, { projectId: collidingId, name, state: readableProjectState(store, collidingId), now });
+    writeNameWherePossible(store, { projectId: collidingId, name, now });
   }
 }
 
 /** One damaged project must not keep the others from appearing in the list. */
-function readableProjectState(store: LocalProjectStore, projectId: string): ProjectState | null {
+function writeNameWherePossible(store: LocalProjectStore, naming: Omit<ProjectNaming, "state">): void {
+  const { projectId } = naming;
   try {
-    return readProjectState(store, projectId);
+    inTransaction(store, () => writeProjectName(store, { ...naming, state: readProjectState(store, projectId) }));
   } catch (error) {
     console.debug(`[local-project] left the name in the snapshots of project "${projectId}" as it was:`, error);
-    return null;
+    writeProjectName(store, { ...naming, state: null });
   }
 }

@@ -1,6 +1,7 @@
 import { entityVersion, type ProjectOperation } from "@corvane/project-ops";
 import * as fc from "fast-check";
 import { describe, expect, it } from "vitest";
+import { testAudioClip } from "../testing/audioClips.ts";
 import {
   insertLogEntry,
   PROJECT_ID,
@@ -108,6 +109,22 @@ describe("the requests of one gesture", () => {
     expect(state?.workingSnapshot.clips.map(({ startBeat }) => startBeat)).toEqual([28, 32, 36]);
     expect(loadPendingOperations(store, PROJECT_ID)).toHaveLength(1);
   });
+});
+
+it("keeps the crossfades that a tempo on the way would have broken", () => {
+  const clipWith = (number: number, startBeat: number, audioState: object) => {
+    const clip = testAudioClip(9, { id: testId(number), name: `Take ${number}`, startBeat, lengthBeats: 4 });
+    const window = { sourceStartSeconds: 1, sourceDurationSeconds: 2 };
+    return { ...clip, audioState: { ...clip.audioState!, ...window, ...audioState } };
+  };
+  const crossfadeToNext = { nextClipId: testId(11), durationSeconds: 0.5 };
+  const clips = [clipWith(10, 0, { crossfadeToNext }), clipWith(11, 4, {})];
+  const tracks = [testTrack({ trackKind: "audio" })];
+  const store = openSeededStore("cloud_backed", testSnapshot({ tracks, clips }));
+  const drag = (bpm: number) => applyGesture(store, `${bpm}`, [tempo(bpm)]).state.workingSnapshot.clips;
+  expect(drag(121)[0]?.audioState).not.toHaveProperty("crossfadeToNext");
+  expect(drag(120)).toEqual(clips);
+  expect(loadPendingOperations(store, PROJECT_ID)).toHaveLength(1);
 });
 
 it("gives the same project as one request after the other, whatever they ask for", async () => {

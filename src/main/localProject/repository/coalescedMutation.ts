@@ -1,6 +1,7 @@
 import { historyMeterOf } from "@corvane/agent";
 import {
   buildHistoryStepBasis,
+  type ClipRecord,
   computeWorkingSnapshotChange,
   type EngineProjectSnapshot,
   materializeGeneratedIds,
@@ -135,12 +136,20 @@ function holdSame(merged: EngineProjectSnapshot, apart: EngineProjectSnapshot): 
       const other = others[index];
       return one === other || valuesEqual({ ...one, version: 0 }, { ...other, version: 0 });
     });
+  const clips = apart.clips.map((clip, index) => withCrossfadeOf(merged.clips[index], clip));
   return (
     haveSame(merged.tracks, apart.tracks) &&
-    haveSame(merged.clips, apart.clips) &&
+    haveSame(merged.clips, clips) &&
     valuesEqual(merged.automationLanes, apart.automationLanes) &&
     valuesEqual(merged.project, { ...apart.project, revision: merged.project.revision })
   );
+}
+
+/** Merging keeps a crossfade that only the way broke, such as a tempo that was passed while looking for another. */
+function withCrossfadeOf(merged: ClipRecord | undefined, clip: ClipRecord): ClipRecord {
+  const crossfadeToNext = merged?.audioState?.crossfadeToNext;
+  if (!crossfadeToNext || !clip.audioState || clip.audioState.crossfadeToNext) return clip;
+  return { ...clip, audioState: { ...clip.audioState, crossfadeToNext } };
 }
 
 function recordMerge(

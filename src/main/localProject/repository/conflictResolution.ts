@@ -8,7 +8,7 @@ import { requireProjectState } from "./projectStateRows.ts";
 import {
   cloudConfirmed,
   confirmCommitted,
-  forceLatestPolicy,
+  forceUnsettledLatest,
   settleWorking,
   tryRecovery,
   unchangedProject,
@@ -30,8 +30,9 @@ export function resolveConflict(store: LocalProjectStore, input: ResolveConflict
 function keepLocalTx(store: LocalProjectStore, { projectId, requestKey }: ResolveConflictInput): RecoveryOutcome {
   const before = requireProjectState(store, projectId);
   const { confirmedSnapshot } = before;
-  forceLatestPolicy(store, projectId, "conflict");
   restoreConflictedToPending(store, projectId);
+  // Also those that weren't in conflict: made on top of one that was, they may expect versions that now never come.
+  forceUnsettledLatest(store, projectId);
   recreateMissingFrom(store, before, confirmedSnapshot, `${requestKey}:recreate`, Date.now());
   const settled = settleWorking(store, before, confirmedSnapshot, "Local changes could not be kept");
   clearConflictContext(store, projectId);

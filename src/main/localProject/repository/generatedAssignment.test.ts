@@ -19,6 +19,7 @@ import {
   rollbackUncommittedCollectedAssetAssignment,
 } from "./generatedAssignment.ts";
 import { effectiveSynthPatchForAssignment } from "./generatedAssignmentOps.ts";
+import { applyLocalMutation } from "./localMutation.ts";
 import { requireProjectState } from "./projectStateRows.ts";
 import type { CatalogLifecycle } from "./records/catalogEntry.ts";
 
@@ -175,6 +176,14 @@ describe("a generated sound", () => {
     expect(results.filter(({ idempotent }) => !idempotent)).toHaveLength(1);
     const recorded = store.db.prepare("SELECT asset_id FROM project_assets").pluck().all();
     expect([recorded.length, filesIn("assets")]).toEqual([1, recorded]);
+  });
+
+  it("is answered as taken when another request has seen to it while this one failed", async () => {
+    const { store, assign } = openSong();
+    const late = assign({ sourcePath: "gone" });
+    const ops = [{ type: "project.update", updates: { tempo: 90 } }] as const;
+    applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "job", ops });
+    expect(await late).toMatchObject({ idempotent: true, operation: { clientOpId: "job" } });
   });
 });
 

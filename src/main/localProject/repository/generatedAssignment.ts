@@ -47,8 +47,17 @@ export async function assignCollectedAssetMutation(
   store: LocalProjectStore,
   assignment: GeneratedAssignment,
 ): Promise<LocalMutationResult> {
-  const repeated = answerRepeatedAssignment(store, assignment);
-  if (repeated) return repeated;
+  try {
+    return answerRepeatedAssignment(store, assignment) ?? (await assignNewAsset(store, assignment));
+  } catch (error) {
+    // The same request, made twice, may have got through in the meantime, and have taken the folder away on its way out.
+    const repeated = answerRepeatedAssignment(store, assignment);
+    if (repeated) return repeated;
+    throw error;
+  }
+}
+
+async function assignNewAsset(store: LocalProjectStore, assignment: GeneratedAssignment): Promise<LocalMutationResult> {
   const file = await copyGeneratedFile(store, assignment);
   try {
     const result = inTransaction(

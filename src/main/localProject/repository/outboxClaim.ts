@@ -19,8 +19,11 @@ export function claimNextOutboxEntry(
   const query = statement<JoinedRow>(
     store,
     `${SELECT_JOINED}
-     WHERE outbox.project_id = ? AND outbox.state IN ('pending', 'retrying') AND outbox.tombstone_json IS NULL
-     ORDER BY log.local_sequence, outbox.created_at LIMIT 1`,
+     WHERE outbox.operation_id = (
+       SELECT operation_id FROM sync_outbox AS waiting JOIN project_operation_log ON id = operation_id
+       WHERE waiting.project_id = ? AND state IN ('pending', 'retrying') AND tombstone_json IS NULL
+       ORDER BY local_sequence LIMIT 1
+     )`,
   );
   const row = query.get(projectId);
   if (!row || (row.next_attempt_at ?? 0) > now || !operationDependenciesAreAvailable(store, row.operation_id)) {

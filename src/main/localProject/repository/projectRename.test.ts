@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { openTestStore } from "../testing/openTestStore.ts";
 import { mergeCloudBackedDiscovery } from "./cloudDiscovery.ts";
 import { createLocalProject } from "./createLocalProject.ts";
+import { applyLocalMutation } from "./localMutation.ts";
 import { archiveLocalProject } from "./projectArchive.ts";
 import { renameLocalProject } from "./projectRename.ts";
 import { getProjectState } from "./projectState.ts";
@@ -20,6 +21,18 @@ it("renames the project and its snapshots without counting an edit", () => {
   expect(renameLocalProject(store, { projectId: "song", name: "Taken " }).name).toBe("Taken (2)");
   expect(storedNames(store, "song")).toEqual(["Taken (2)", "Taken (2)"]);
   expect(getProjectState(store, "song")?.workingGeneration).toBe(state.workingGeneration);
+});
+
+it("has the last word over an edit that named the project before", () => {
+  const store = openTestStore();
+  createLocalProject(store, { projectId: "song", name: "Song" });
+  const edit = (clientOpId: string, updates: { name?: string; tempo?: number }) =>
+    applyLocalMutation(store, { projectId: "song", clientOpId, ops: [{ type: "project.update", updates }] });
+  const { workingGeneration } = edit("agent", { name: "Anthem" }).state;
+  renameLocalProject(store, { projectId: "song", name: "Mine" });
+  expect(getProjectState(store, "song")).toMatchObject({ workingGeneration });
+  for (const clientOpId of ["next", "last"]) edit(clientOpId, { tempo: 90 });
+  expect(storedNames(store, "song")).toEqual(["Mine", "Mine"]);
 });
 
 it("refuses what can't have the name", () => {

@@ -1,5 +1,7 @@
-import type { EngineProjectSnapshot } from "@corvane/project-ops";
+import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import { listActiveCatalogNames, requireActiveCatalogEntry, requireCatalogEntry } from "./catalogRows.ts";
+import { loadPendingOperationsForFold } from "./historyFold.ts";
+import { isLocalFirstLifecycle, projectLifecycleTx } from "./projectLifecycle.ts";
 import { resolveAutoProjectName } from "./projectNames.ts";
 import { requireProjectState, updateProjectState } from "./projectStateRows.ts";
 import type { CatalogEntry } from "./records/catalogEntry.ts";
@@ -46,6 +48,22 @@ export function writeProjectName(store: LocalProjectStore, { projectId, name, st
     workingSnapshot: withProjectName(state.workingSnapshot, name),
     updatedAt: now,
   });
+  renameInPendingEdits(store, projectId, name);
+}
+
+/**
+ * An edit, such as one of the agent's, may have named the project too, and would bring that name back with the next
+ * replay. Edits that go to the hosted service stay as they are: there, the new name is to follow as an edit of its own.
+ */
+function renameInPendingEdits(store: LocalProjectStore, projectId: string, name: string): void {
+  if (!isLocalFirstLifecycle(projectLifecycleTx(store, projectId))) return;
+  const rename = (op: ProjectOperation): ProjectOperation =>
+    op.type === "project.update" && op.updates.name !== undefined ? { ...op, updates: { ...op.updates, name } } : op;
+  for (const { id, ops } of loadPendingOperationsForFold(store, projectId)) {
+    const renamed = ops.map(rename);
+    if (renamed.every((op, index) => op === ops[index])) continue;
+    statement(store, "UPDATE project_operation_log SET ops_json = ? WHERE id = ?").run(JSON.stringify(renamed), id);
+  }
 }
 
 function withProjectName(snapshot: EngineProjectSnapshot, name: string): EngineProjectSnapshot {

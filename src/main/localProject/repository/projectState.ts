@@ -6,7 +6,8 @@ import {
   type WorkingGeneration,
   workingContentEquivalent,
 } from "@corvane/project-ops";
-import { hasConflictedOperations, loadPendingOperations } from "./operationLog.ts";
+import { loadPendingOperationsForFold } from "./historyFold.ts";
+import { hasConflictedOperations } from "./operationLog.ts";
 import { readProjectState, writeWorkingSnapshot } from "./projectStateRows.ts";
 import type { LocalProjectOperation } from "./records/operation.ts";
 import type { ProjectState } from "./records/projectState.ts";
@@ -28,7 +29,7 @@ export function getProjectState(store: LocalProjectStore, projectId: string): Pr
 /** Whatever is wrong with a pending entry, the project must still open. */
 function tryRebuild(store: LocalProjectStore, state: ProjectState): EngineProjectSnapshot | null {
   try {
-    return rebuildWorkingSnapshot(state.confirmedSnapshot, loadPendingOperations(store, state.projectId));
+    return rebuildWorkingSnapshot(state.confirmedSnapshot, loadPendingOperationsForFold(store, state.projectId));
   } catch {
     return null;
   }

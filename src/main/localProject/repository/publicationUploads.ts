@@ -1,5 +1,5 @@
 import { findAssetRow } from "./assetRows.ts";
-import { insertUploadTransferTx, resetFailedUploadTransfers } from "./assetUploads.ts";
+import { promoteLocalOnlyAssetUploadsTx } from "./assetUploads.ts";
 import { queueNeededTransfersTx } from "./neededAssets.ts";
 import type { AssetTransferRow } from "./records/assetTransfer.ts";
 import { inTransaction, statement } from "./statement.ts";
@@ -50,25 +50,14 @@ function ensureUpload(store: LocalProjectStore, projectId: string, assetId: stri
   if (asset?.storage_mode !== "collected" || asset.local_state !== "present" || !asset.local_relative_path) {
     return "skipped";
   }
-  statement(
+  const query = statement<Pick<AssetTransferRow, "state">>(
     store,
-    `UPDATE project_assets SET remote_state = 'upload_pending', updated_at = ?
-     WHERE project_id = ? AND asset_id = ? AND remote_state NOT IN ('upload_pending', 'uploading')`,
-  ).run(now, projectId, assetId);
-  const query = statement<AssetTransferRow>(
-    store,
-    "SELECT * FROM asset_transfers WHERE project_id = ? AND asset_id = ? AND direction = 'upload'",
+    "SELECT state FROM asset_transfers WHERE project_id = ? AND asset_id = ? AND direction = 'upload'",
   );
   const upload = query.get(projectId, assetId);
-  if (!upload) {
-    const finalRelativePath = asset.local_relative_path;
-    insertUploadTransferTx(store, { projectId, assetId, tempRelativePath: null, finalRelativePath, now });
-    return "created";
-  }
-  if (upload.state === "pending" || upload.state === "active") return "waiting";
-  // It has ended, one way or another, and the service hasn't got the asset.
-  resetFailedUploadTransfers(store, [upload], now);
-  return "reset";
+  promoteLocalOnlyAssetUploadsTx(store, projectId, [{ assetId, localRelativePath: asset.local_relative_path }], now);
+  if (!upload) return "created";
+  return upload.state === "pending" || upload.state === "active" ? "waiting" : "reset";
 }
 
 /**

@@ -67,13 +67,13 @@ export function confirmCommitted(
   }
 }
 
-/** From now on these entries apply whatever versions there are: the user wants them as they are. */
-export function forceLatestPolicy(store: LocalProjectStore, projectId: string, status: "pending" | "conflict"): void {
+/** From now on the entries that wait apply whatever versions there are: the user wants them as they are. */
+export function forceUnsettledLatest(store: LocalProjectStore, projectId: string): void {
   statement(
     store,
     `UPDATE project_operation_log SET metadata_json = json_set(COALESCE(metadata_json, '{}'), ?, 'latest')
-     WHERE project_id = ? AND status = ?`,
-  ).run(`$.${GUARD_POLICY_METADATA_KEY}`, projectId, status);
+     WHERE project_id = ? AND status = 'pending'`,
+  ).run(`$.${GUARD_POLICY_METADATA_KEY}`, projectId);
 }
 
 export interface SettledProject {

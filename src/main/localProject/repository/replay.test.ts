@@ -31,6 +31,23 @@ it("applies the pending entries at their own times and keeps the revision", () =
   );
 });
 
+it("goes on from the last replay, unless an entry before it has changed", () => {
+  const confirmed = testSnapshot();
+  const replay = (...ops: ProjectOperation[]) => {
+    // Entries are read anew from the database each time.
+    const entries = ops.map((op, index) => entry(index + 1, structuredClone(op)));
+    return rebuildWorkingSnapshot(confirmed, entries);
+  };
+  const [first, second, third] = [90, 100, 110].map(tempo);
+  const named: ProjectOperation = { type: "project.update", updates: { name: "Other" } };
+  const whole = replay(first!, second!);
+  expect(replay(first!, second!)).toBe(whole);
+  expect(replay(first!, second!, third!).project).toMatchObject({ name: "Song", tempo: 110 });
+  expect(replay(named, second!, third!).project).toMatchObject({ name: "Other", tempo: 110 });
+  expect(replay(named).project).toMatchObject({ name: "Other", tempo: 120 });
+  expect(replay()).toEqual(confirmed);
+});
+
 it("stops before the first entry that no longer applies", () => {
   const failing = entry(2, { type: "clip.delete", clipId: testId(77) });
   const entries = [entry(1, tempo(90)), failing, entry(3, tempo(200))];

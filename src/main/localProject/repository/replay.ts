@@ -3,6 +3,7 @@ import {
   type EngineProjectSnapshot,
   type ProjectMutationResult,
   type ProjectOperation,
+  valuesEqual,
 } from "@corvane/project-ops";
 import type { LocalProjectOperation } from "./records/operation.ts";
 
@@ -40,11 +41,36 @@ export function rebuildWorkingSnapshot(
   confirmedSnapshot: EngineProjectSnapshot,
   entries: readonly LocalProjectOperation[],
 ): EngineProjectSnapshot {
-  let snapshot = confirmedSnapshot;
-  for (const { status, ops, operationTime } of entries) {
-    if (status === "pending") snapshot = applyOpsToSnapshot(snapshot, ops, operationTime).snapshot;
-  }
-  return pinSnapshotRevision(snapshot, confirmedSnapshot.revision);
+  const latest = latestReplays.get(confirmedSnapshot);
+  const known = latest && beginsWith(entries, latest.entries) ? latest : { entries: [], snapshot: confirmedSnapshot };
+  const snapshot = entries.slice(known.entries.length).reduce(applyEntry, known.snapshot);
+  const workingSnapshot = pinSnapshotRevision(snapshot, confirmedSnapshot.revision);
+  latestReplays.set(confirmedSnapshot, { entries, snapshot: workingSnapshot });
+  return workingSnapshot;
+}
+
+/**
+ * By confirmed snapshot: the next replay mostly goes on where the last one ended. Who works without a connection for a
+ * day has thousands of entries, which would all be applied again for each new one.
+ */
+const latestReplays = new WeakMap<
+  EngineProjectSnapshot,
+  { readonly entries: readonly LocalProjectOperation[]; readonly snapshot: EngineProjectSnapshot }
+>();
+
+function beginsWith(entries: readonly LocalProjectOperation[], first: readonly LocalProjectOperation[]): boolean {
+  return first.every((known, index) => {
+    const entry = entries[index];
+    const isSame = known.status === entry?.status && known.operationTime === entry.operationTime;
+    return isSame && valuesEqual(known.ops, entry.ops);
+  });
+}
+
+function applyEntry(
+  snapshot: EngineProjectSnapshot,
+  { status, ops, operationTime }: LocalProjectOperation,
+): EngineProjectSnapshot {
+  return status === "pending" ? applyOpsToSnapshot(snapshot, ops, operationTime).snapshot : snapshot;
 }
 
 export interface ReplayResult {
@@ -58,10 +84,11 @@ export function tryReplayPendingOps(
   confirmedSnapshot: EngineProjectSnapshot,
   entries: readonly LocalProjectOperation[],
 ): ReplayResult {
-  let workingSnapshot = pinSnapshotRevision(confirmedSnapshot, confirmedSnapshot.revision);
+  const { revision } = confirmedSnapshot;
+  let workingSnapshot = pinSnapshotRevision(confirmedSnapshot, revision);
   for (const operation of entries) {
     try {
-      workingSnapshot = rebuildWorkingSnapshot(workingSnapshot, [operation]);
+      workingSnapshot = pinSnapshotRevision(applyEntry(workingSnapshot, operation), revision);
     } catch (error) {
       return { workingSnapshot, failed: { operation, message: errorText(error) } };
     }

@@ -8,7 +8,7 @@ import type { ProjectState } from "./records/projectState.ts";
 import {
   cloudConfirmed,
   confirmCommitted,
-  forceLatestPolicy,
+  forceUnsettledLatest,
   settleWorking,
   tryRecovery,
   unchangedProject,
@@ -62,7 +62,7 @@ function reseedTx(
     discardConflictedOperationsTx(store, projectId);
   } else {
     restoreConflictedToPending(store, projectId);
-    if (force) forceLatestPolicy(store, projectId, "pending");
+    if (force) forceUnsettledLatest(store, projectId);
     recreated = recreateMissingFrom(store, before, cloud, `${input.requestKey}:recreate`, now);
   }
   const defaultReason = "Local changes could not be re-applied to the cloud version";

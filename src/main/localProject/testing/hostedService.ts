@@ -3,25 +3,28 @@ import {
   type ConfirmedRevision,
   confirmedRevision,
   type EngineProjectSnapshot,
+  entityVersion,
   operationRefusal,
   type ProjectOperation,
 } from "@corvane/project-ops";
 
-/** An accepted list of operations, which made the revision. */
+/** One revision of the service's history. */
 export interface ServiceEvent {
   readonly revision: ConfirmedRevision;
-  readonly clientOpId: string;
+  readonly clientOpId?: string;
   readonly ops: readonly ProjectOperation[];
+  readonly source: "http";
   readonly occurredAt: number;
+  readonly entityBootstrapSnapshot?: EngineProjectSnapshot;
 }
 
 export type ServiceAnswer =
   | { readonly event: ServiceEvent }
-  /** The request was made on an older revision than this one. */
+  /** The request was made on an older revision than the service has. */
   | { readonly newer: EngineProjectSnapshot }
   | { readonly refusal: string };
 
-/** The hosted service as the store knows it: it numbers the lists of operations that it accepts. */
+/** The hosted service as the store knows it: it numbers the lists of operations that it accepts, each once. */
 export class HostedService {
   snapshot: EngineProjectSnapshot;
   readonly events: ServiceEvent[] = [];
@@ -31,25 +34,46 @@ export class HostedService {
   }
 
   apply(clientOpId: string, baseRevision: number, ops: readonly ProjectOperation[]): ServiceAnswer {
-    const repeated = this.events.find((event) => event.clientOpId === clientOpId);
-    if (repeated) return { event: repeated };
+    const accepted = this.events.find((event) => event.clientOpId === clientOpId);
+    if (accepted) return { event: accepted };
     if (baseRevision !== this.snapshot.revision) return { newer: this.snapshot };
-    const occurredAt = 1_000_000 + this.snapshot.revision;
     try {
-      this.snapshot = applyProjectOperations(this.snapshot, ops, {
-        now: () => new Date(occurredAt).toISOString(),
-      }).snapshot;
+      return { event: this.#record(applyProjectOperations(this.snapshot, ops).snapshot, { clientOpId, ops }) };
     } catch (error) {
       const refusal = operationRefusal(error);
       if (!refusal) throw error;
       return { refusal: refusal.message };
     }
-    const event = { revision: confirmedRevision(this.snapshot.revision), clientOpId, ops, occurredAt };
-    this.events.push(event);
-    return { event };
   }
 
-  listSince(revision: number, limit: number): ServiceEvent[] {
-    return this.events.filter((event) => event.revision > revision).slice(0, limit);
+  /** Hands the project out anew as a whole, some revisions later and with other versions. */
+  renumber(): void {
+    const renumbered = <Entity extends object>(entities: readonly Entity[]) =>
+      entities.map((entity) => ({ ...entity, version: entityVersion(40) }));
+    const { snapshot } = this;
+    const revision = snapshot.revision + 3;
+    const entityBootstrapSnapshot = {
+      ...snapshot,
+      revision,
+      project: { ...snapshot.project, revision },
+      tracks: renumbered(snapshot.tracks),
+      clips: renumbered(snapshot.clips),
+    };
+    this.#record(entityBootstrapSnapshot, { ops: [], entityBootstrapSnapshot });
+  }
+
+  listSince(revision: number): ServiceEvent[] {
+    return this.events.filter((event) => event.revision > revision);
+  }
+
+  #record(
+    snapshot: EngineProjectSnapshot,
+    content: Pick<ServiceEvent, "clientOpId" | "ops" | "entityBootstrapSnapshot">,
+  ): ServiceEvent {
+    const revision = confirmedRevision(snapshot.revision);
+    const event = { ...content, revision, source: "http", occurredAt: 1000 * revision } as const;
+    this.snapshot = snapshot;
+    this.events.push(event);
+    return event;
   }
 }

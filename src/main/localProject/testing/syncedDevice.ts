@@ -1,6 +1,6 @@
-import type { OutboxClaim, RecoveryOutcome, ResolveConflictInput } from "@corvane/agent";
+import type { OutboxClaim, RecoveryOutcome } from "@corvane/agent";
 import type { ProjectOperation } from "@corvane/project-ops";
-import { ConfirmStatusConflictError, confirmOperation } from "../repository/confirmation.ts";
+import { confirmOperation } from "../repository/confirmation.ts";
 import { readConflictContext, setConflictContext } from "../repository/conflictContext.ts";
 import { resolveConflict } from "../repository/conflictResolution.ts";
 import { applyLocalMutation } from "../repository/localMutation.ts";
@@ -16,56 +16,56 @@ import { requireProjectState } from "../repository/projectStateRows.ts";
 import type { ProjectState } from "../repository/records/projectState.ts";
 import { applyRemoteCatchUp } from "../repository/remoteCatchUp.ts";
 import { ConfirmNotContiguousError } from "../repository/remoteHistory.ts";
+import { reseedFromCloud } from "../repository/reseedFromCloud.ts";
 import type { LocalProjectStore } from "../repository/store.ts";
 import type { HostedService, ServiceAnswer, ServiceEvent } from "./hostedService.ts";
-import { PROJECT_ID } from "./projects.ts";
 
-/** A store, and beside it what the studio's page does to keep the project in step with the service. */
+/** One project in a store, with what the studio's page does to keep it in step with the service. */
 export class SyncedDevice {
-  readonly name: string;
-  readonly store: LocalProjectStore;
+  readonly #name: string;
+  readonly #store: LocalProjectStore;
   readonly #service: HostedService;
-  /** What was sent last, with an answer that hasn't arrived. */
+  readonly #projectId: string;
+  /** What was sent, until its answer arrives. */
   #sent: { readonly claim: OutboxClaim; readonly answer: ServiceAnswer } | null = null;
   #requests = 0;
   /** The edits that the store has taken, by their client operation ids. */
   readonly edits: string[] = [];
-  /** Those that were given up, as the user has decided or was told. */
+  /** Those that were given up since, by the user's decision or with word to the user. */
   readonly givenUp: string[] = [];
 
   constructor(name: string, store: LocalProjectStore, service: HostedService) {
-    this.name = name;
-    this.store = store;
+    this.#name = name;
+    this.#store = store;
     this.#service = service;
+    this.#projectId = service.snapshot.projectId;
   }
 
   get state(): ProjectState {
-    return requireProjectState(this.store, PROJECT_ID);
+    return requireProjectState(this.#store, this.#projectId);
   }
 
   get isInConflict(): boolean {
-    return hasConflictedOperations(this.store, PROJECT_ID) || readConflictContext(this.store, PROJECT_ID) !== null;
+    const context = readConflictContext(this.#store, this.#projectId);
+    return context !== null || hasConflictedOperations(this.#store, this.#projectId);
   }
 
   get isInStep(): boolean {
-    const isIdle = listOutboxEntries(this.store, PROJECT_ID).length === 0 && !this.isInConflict;
-    return isIdle && this.state.confirmedRevision === this.#service.snapshot.revision;
+    const { revision } = this.#service.snapshot;
+    return this.#waiting.length === 0 && !this.isInConflict && this.state.confirmedRevision === revision;
   }
 
   edit(ops: readonly ProjectOperation[], guardPolicy?: "latest"): void {
-    const clientOpId = `${this.name} ${++this.#requests}`;
-    applyLocalMutation(this.store, { projectId: PROJECT_ID, clientOpId, ops, guardPolicy });
+    const clientOpId = this.#newId();
+    applyLocalMutation(this.#store, { projectId: this.#projectId, clientOpId, ops, guardPolicy });
     this.edits.push(clientOpId);
   }
 
-  /** The service gets the next entry, and this device waits for its answer. */
   send(): void {
-    if (this.isInConflict) return;
-    const claim = claimNextOutboxEntry(this.store, PROJECT_ID);
+    const claim = this.isInConflict ? null : claimNextOutboxEntry(this.#store, this.#projectId);
     if (!claim) return;
-    const { operation, outbox, confirmedRevision } = claim;
-    const answer = this.#service.apply(outbox.clientOpId, confirmedRevision, operation.ops.map(withoutGuard));
-    this.#sent = { claim, answer };
+    const ops = claim.operation.ops.map(withoutGuard);
+    this.#sent = { claim, answer: this.#service.apply(claim.outbox.clientOpId, claim.confirmedRevision, ops) };
   }
 
   receive(): void {
@@ -74,72 +74,83 @@ export class SyncedDevice {
     const { clientOpId } = claim.outbox;
     this.#sent = null;
     if ("event" in answer) {
-      this.#confirm(answer.event);
+      this.#confirm(clientOpId, answer.event);
     } else if ("refusal" in answer) {
-      this.#block(clientOpId, answer.refusal);
+      markOutboxConflict(this.#store, clientOpId, answer.refusal);
+      const context = { conflictedClientOpIds: [clientOpId], reason: answer.refusal, occurredAt: 1 };
+      setConflictContext(this.#store, this.#projectId, context);
     } else {
       this.catchUp();
-      releaseSyncingOutboxEntry(this.store, clientOpId);
+      releaseSyncingOutboxEntry(this.#store, clientOpId);
     }
   }
 
-  /** The answer is lost, and the entry is sent again later. */
+  /** Whatever the service made of it, the entry is sent again. */
   loseAnswer(): void {
-    if (this.#sent) scheduleOutboxRetry(this.store, this.#sent.claim.outbox.clientOpId, "timeout", 0);
+    if (this.#sent) scheduleOutboxRetry(this.#store, this.#sent.claim.outbox.clientOpId, "timeout", 0);
     this.#sent = null;
   }
 
   restart(): void {
     this.#sent = null;
-    recoverSyncingOutboxToPending(this.store);
+    recoverSyncingOutboxToPending(this.#store);
   }
 
-  catchUp(limit = 1000): void {
-    const operations = this.#service
-      .listSince(this.state.confirmedRevision, limit)
-      .map((event) => ({ ...event, source: "http" as const }));
-    const { droppedOperations = [] } = applyRemoteCatchUp(this.store, { projectId: PROJECT_ID, operations });
-    this.givenUp.push(...droppedOperations.map((dropped) => dropped.clientOpId));
+  catchUp(pageSize?: number): void {
+    const operations = this.#service.listSince(this.state.confirmedRevision).slice(0, pageSize);
+    this.#note(applyRemoteCatchUp(this.#store, { projectId: this.#projectId, operations }));
   }
 
-  resolve(action: ResolveConflictInput["action"]): RecoveryOutcome {
-    const requestKey = `${this.name} ${++this.#requests}`;
-    const request = { projectId: PROJECT_ID, action, requestKey };
-    if (action === "keep-local") {
-      this.catchUp();
-      const outcome = resolveConflict(this.store, request);
-      if (outcome.status === "resolved") {
-        this.givenUp.push(...(outcome.droppedOperations ?? []).map((dropped) => dropped.clientOpId));
-      }
-      return outcome;
-    }
-    this.givenUp.push(...listOutboxEntries(this.store, PROJECT_ID).map(({ outbox }) => outbox.clientOpId));
-    const committed = this.#service.listSince(this.state.confirmedRevision, 1000);
-    return resolveConflict(this.store, { ...request, snapshot: this.#service.snapshot, committed });
+  keepLocal(): RecoveryOutcome {
+    this.catchUp();
+    const request = { projectId: this.#projectId, requestKey: this.#newId() };
+    return this.#note(resolveConflict(this.#store, { ...request, action: "keep-local" }));
   }
 
-  #confirm({ revision, ...event }: ServiceEvent): void {
-    const confirm = () =>
-      confirmOperation(this.store, { ...event, projectId: PROJECT_ID, remoteRevision: revision, source: "http" });
+  restoreCloud(): RecoveryOutcome {
+    this.givenUp.push(...this.#waiting);
+    return resolveConflict(this.#store, { ...this.#cloudCopy(), action: "restore-cloud" });
+  }
+
+  reseed(force: boolean): RecoveryOutcome {
+    return this.#note(reseedFromCloud(this.#store, { ...this.#cloudCopy(), pending: "reapply", force }));
+  }
+
+  #confirm(clientOpId: string, { revision, ops, source }: ServiceEvent): void {
+    const input = { projectId: this.#projectId, clientOpId, remoteRevision: revision, ops, source };
     try {
-      const { droppedOperations = [] } = confirm();
-      this.givenUp.push(...droppedOperations.map((dropped) => dropped.clientOpId));
+      this.#note(confirmOperation(this.#store, input));
     } catch (error) {
-      if (error instanceof ConfirmNotContiguousError) {
-        this.catchUp();
-        confirm();
-      } else if (error instanceof ConfirmStatusConflictError) {
-        this.#block(event.clientOpId, error.message);
-      } else {
-        throw error;
-      }
+      if (!(error instanceof ConfirmNotContiguousError)) throw error;
+      this.catchUp();
+      this.#note(confirmOperation(this.#store, input));
     }
   }
 
-  #block(clientOpId: string, reason: string): void {
-    markOutboxConflict(this.store, clientOpId, reason);
-    const context = { snapshot: this.#service.snapshot, conflictedClientOpIds: [clientOpId], reason, occurredAt: 1 };
-    setConflictContext(this.store, PROJECT_ID, context);
+  #cloudCopy() {
+    return {
+      projectId: this.#projectId,
+      requestKey: this.#newId(),
+      snapshot: this.#service.snapshot,
+      committed: this.#service
+        .listSince(this.state.confirmedRevision)
+        .flatMap(({ clientOpId, revision }) => (clientOpId ? [{ clientOpId, revision }] : [])),
+    };
+  }
+
+  get #waiting(): string[] {
+    return listOutboxEntries(this.#store, this.#projectId).map(({ outbox }) => outbox.clientOpId);
+  }
+
+  #newId(): string {
+    this.#requests += 1;
+    return `${this.#projectId} ${this.#name} ${this.#requests}`;
+  }
+
+  #note<Outcome extends object>(outcome: Outcome): Outcome {
+    const { droppedOperations = [] } = outcome as { droppedOperations?: readonly { readonly clientOpId: string }[] };
+    this.givenUp.push(...droppedOperations.map(({ clientOpId }) => clientOpId));
+    return outcome;
   }
 }
 

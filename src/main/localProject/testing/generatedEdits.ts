@@ -1,0 +1,59 @@
+import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
+import * as fc from "fast-check";
+
+/** What to do, to which of the project's parts, and with which value. */
+export type EditWish = readonly [kind: number, which: number, value: number];
+
+export const editWishes: fc.Arbitrary<EditWish> = fc.tuple(fc.nat(12), fc.nat(5), fc.nat(5));
+
+/**
+ * The edit that is wished for, as long as the project has something to edit. There are few values, so that edits get into
+ * each other's way.
+ */
+export function makeEdit(
+  { tracks, clips, automationLanes = [] }: EngineProjectSnapshot,
+  [kind, which, value]: EditWish,
+  newId: () => string,
+): ProjectOperation | undefined {
+  // Nothing has a remainder of the number zero, so an empty list gives nothing.
+  const track = tracks[which % tracks.length];
+  const clip = clips[which % clips.length];
+  const lane = automationLanes[which % automationLanes.length];
+  const onTrack = track && { trackId: track.id };
+  const onClip = clip && { clipId: clip.id, expectedVersion: clip.version };
+  const startBeat = value * 2;
+  switch (kind) {
+    case 0:
+      return onTrack && { type: "clip.create", clip: { id: newId(), ...onTrack, startBeat, lengthBeats: 2 } };
+    case 1:
+      return onClip && { type: "clip.content.replace", ...onClip, ravoscript: `N: C${value} @1:1 → 1` };
+    case 2:
+      return onClip && { type: "clip.move", ...onClip, startBeat };
+    case 3:
+      return onClip && { type: "clip.split", ...onClip, splitBeat: clip.startBeat + 1, createdClipId: newId() };
+    case 4:
+      return onClip && { type: "clip.delete", ...onClip };
+    case 5: {
+      const ids = { id: newId(), initialClipId: newId() };
+      return { type: "track.create", track: { ...ids, name: `Track ${value}`, ravoscript: "N: C4 @1:1 → 1" } };
+    }
+    case 6:
+      return (
+        onTrack && { type: "track.update", ...onTrack, updates: { name: `Track ${value}`, version: track.version } }
+      );
+    case 7:
+      return onTrack && { type: "track.delete", ...onTrack, expectedVersion: track.version };
+    case 8:
+      return onTrack && { type: "effect.add", ...onTrack, kind: value % 2 ? "delay" : "reverb" };
+    case 9:
+      return onTrack && { type: "effect.setParams", ...onTrack, effectInstanceId: "delay", params: { wet: value / 5 } };
+    case 10:
+      return { type: "automation.lane.create", lane: { id: newId(), trackId: null, target: GAIN, points: [] } };
+    case 11:
+      return lane && { type: "automation.point.add", laneId: lane.id, point: { timeBeats: value, value: 0 } };
+    default:
+      return { type: "project.update", updates: { tempo: 100 + value } };
+  }
+}
+
+const GAIN = { kind: "master", param: "gain" } as const;
