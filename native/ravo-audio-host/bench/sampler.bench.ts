@@ -1,7 +1,8 @@
 // 128 notes of a sampler at once, each pitched, filtered and in a loop. The references are real time, and the bare sums
 // that such notes are made of: for each frame 16 frames of the recording, for both channels.
+
+import { interpolate, kernelFor } from "../src/dsp/interpolation.ts";
 import { BLOCK_FRAMES, type SampleBuffer } from "../src/engine/parts.ts";
-import { interpolate, kernelFor } from "../src/sampler/interpolation.ts";
 import { SamplerMacros } from "../src/sampler/samplerMacros.ts";
 import { SamplerVoice } from "../src/sampler/samplerVoice.ts";
 

@@ -1,10 +1,11 @@
 import type { EffectDescriptor } from "@corvane/agent/audioEngine";
+import { Gain } from "../dsp/gain.ts";
+import { Ramps } from "../dsp/ramps.ts";
 import { BLOCK_FRAMES } from "../engine/parts.ts";
 import { copyStretch } from "./copyStretch.ts";
 import type { EffectCore } from "./effectCore.ts";
 import { MAX_LOOKAHEAD_FRAMES } from "./effectLatency.ts";
 import { LatencyDelay } from "./latencyDelay.ts";
-import { Ramps } from "./ramps.ts";
 
 /** An insert blends its wet sound with the dry one. A shared bus has only the wet, as loud as it was sent there. */
 export type EffectPlace = "insert" | "bus";
@@ -24,6 +25,8 @@ export class EffectPath {
   readonly #dry = new LatencyDelay(MAX_LOOKAHEAD_FRAMES);
   #isOn = false;
   #silentFrames = AT_REST;
+  /** How much of the sound the core gets. */
+  readonly #entry = new Gain();
 
   constructor(core: EffectCore<EffectDescriptor>, place: EffectPlace) {
     this.core = core;
@@ -44,9 +47,16 @@ export class EffectPath {
     return this.#silentFrames < this.core.latencyFrames + (isHeard ? this.core.tailFrames : 0);
   }
 
+  /** Begins to hear a sound that is there already. Let in at once, it would click in every echo to come. */
+  enter(frames: number): void {
+    this.#entry.glideTo(0, 0);
+    this.#entry.glideTo(1, frames);
+  }
+
   /** What nobody hears yet goes where it is wanted at once. */
   configure(descriptor: EffectDescriptor, glideFrames: number, fadeFrames: number): void {
     const { isAtRest } = this;
+    if (this.isBypassed && descriptor.enabled && !isAtRest) this.enter(fadeFrames);
     const tailFrames = this.core.tailFrames;
     this.core.configure(descriptor, isAtRest || this.isBypassed ? 0 : glideFrames);
     this.#dry.frames = this.core.latencyFrames;
@@ -68,9 +78,11 @@ export class EffectPath {
     if (isAllWet) {
       // The dry sound goes along unheard, to be there when it is wanted.
       this.#dry.process(wetLeft, wetRight, 0, to - from);
+      this.#entry.process(left, right, from, to);
       this.core.process(left, right, from, to);
       return;
     }
+    this.#entry.process(wetLeft, wetRight, 0, to - from);
     this.core.process(wetLeft, wetRight, 0, to - from);
     this.#passDry(left, right, from, to);
     for (let start = from; start < to; ) {
@@ -83,6 +95,7 @@ export class EffectPath {
   }
 
   clear(): void {
+    this.#entry.glideTo(1, 0);
     this.core.clear();
     this.#dry.clear();
     this.#silentFrames = AT_REST;

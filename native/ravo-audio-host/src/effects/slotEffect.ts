@@ -1,11 +1,11 @@
 import type { EffectDescriptor } from "@corvane/agent/audioEngine";
+import { Ramps } from "../dsp/ramps.ts";
 import { BLOCK_FRAMES, type Effect } from "../engine/parts.ts";
 import { copyStretch } from "./copyStretch.ts";
 import type { DynamicsMeter } from "./dynamics/dynamicsMeter.ts";
 import type { EffectCore } from "./effectCore.ts";
 import type { EffectKind } from "./effectKind.ts";
 import { EffectPath, type EffectPlace } from "./effectPath.ts";
-import { Ramps } from "./ramps.ts";
 import { SpectrumEffect } from "./spectrum/spectrumEffect.ts";
 import type { SpectrumTap } from "./spectrum/spectrumTap.ts";
 
@@ -123,7 +123,9 @@ export class SlotEffect implements Effect<EffectDescriptor> {
     this.#path = next;
     this.#takeover.aim(SHARE, 0);
     this.#takeover.start(0);
-    this.#warmUpFrames = this.latencyFrames + Math.round(TAKEOVER_SECONDS * this.#sampleRate);
+    const takeoverFrames = Math.round(TAKEOVER_SECONDS * this.#sampleRate);
+    next.enter(takeoverFrames);
+    this.#warmUpFrames = this.latencyFrames + takeoverFrames;
   }
 
   #takeOver(leaving: EffectPath, left: Float32Array, right: Float32Array, from: number, to: number) {

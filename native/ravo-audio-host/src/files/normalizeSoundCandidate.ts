@@ -7,7 +7,7 @@ import {
   type SoundGenerationKind,
   type TrustedGeneratedNormalization,
 } from "@corvane/sound-catalog";
-import { softEdge } from "../sampler/softEdge.ts";
+import { softEdge } from "../dsp/softEdge.ts";
 import { toMono, toStereo } from "./mixDown.ts";
 import { resample } from "./resample.ts";
 import { openSoundFile } from "./soundFile.ts";

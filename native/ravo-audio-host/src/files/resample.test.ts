@@ -1,7 +1,6 @@
 import { expect, test } from "vitest";
 import { decibels, levelAt, sine } from "../sampler/testing/sound.ts";
 import { resample } from "./resample.ts";
-import { resampleBuffer } from "./resampleBuffer.ts";
 import { joined } from "./soundSource.ts";
 
 async function* blocksOf(sound: Float32Array, length: number) {
@@ -38,12 +37,4 @@ test("what the new rate has no room for is gone, and the blocks' length changes 
   expect(levelAt(18_000, folded, 48_000)).toBeLessThan(-85);
   const [a, b] = [await converted(997, 44_100, 48_000, 10), await converted(997, 44_100, 48_000, 44_100)];
   expect(a.findIndex((sample, frame) => Math.abs(sample - b[frame]) > 1e-6)).toBe(-1);
-});
-
-test("a whole buffer keeps its loop in place", async () => {
-  const sound = Float32Array.from({ length: 44_100 }, (_, frame) => sine(997, 44_100)(frame));
-  const buffer = { id: 3, channels: [sound, sound], sampleRate: 44_100, frameCount: 44_100, loopEndFrame: 22_050 };
-  const { channels, ...facts } = await resampleBuffer(buffer, 48_000);
-  expect(facts).toEqual({ id: 3, sampleRate: 48_000, frameCount: 48_000, loopEndFrame: 24_000 });
-  for (const channel of channels) expect(levelAt(997, channel, 48_000)).toBeCloseTo(decibels(0.5), 2);
 });

@@ -1,4 +1,4 @@
-import { createKernel, interpolate } from "../sampler/interpolation.ts";
+import { createKernel, interpolate } from "../dsp/interpolation.ts";
 import { joined } from "./soundSource.ts";
 
 /** Longer and steeper than what a voice can afford while it plays. */

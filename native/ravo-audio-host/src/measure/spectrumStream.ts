@@ -1,4 +1,4 @@
-import { FourierTransform } from "../effects/spectrum/fourierTransform.ts";
+import { FourierTransform } from "../dsp/fourierTransform.ts";
 
 /**
  * Cuts the sound into overlapping windows and hands on the power of each frequency, of both channels together. Where

@@ -1,5 +1,5 @@
 import type { PlaybackAudioRegionEvent } from "@corvane/agent/audioEngine";
-import { softEdgeFrames } from "./softEdge.ts";
+import { softEdgeFrames } from "../dsp/softEdge.ts";
 
 /** How a region comes in, or how it goes out. */
 export interface RegionEdge {

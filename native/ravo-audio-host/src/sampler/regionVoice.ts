@@ -1,8 +1,8 @@
+import { SampleReader } from "../dsp/sampleReader.ts";
+import { softEdge, softEdgeFrames } from "../dsp/softEdge.ts";
 import { BLOCK_FRAMES, type SampleBuffer, type Voice } from "../engine/parts.ts";
 import type { AudioRegion, RegionEdge } from "./audioRegions.ts";
-import { SampleReader } from "./sampleReader.ts";
 import { SoftCut } from "./softCut.ts";
-import { softEdge, softEdgeFrames } from "./softEdge.ts";
 
 /** A recording that is cut where it is no louder than this makes no click, and so keeps its attack: -60 dBFS. */
 const QUIET = 0.001;

@@ -1,6 +1,6 @@
 import { clampNumber } from "@corvane/sound-catalog";
-import { Ramps } from "../effects/ramps.ts";
-import { StateVariableFilter, warpedFrequency } from "../effects/stateVariableFilter.ts";
+import { Gain } from "../dsp/gain.ts";
+import { StateVariableFilter, warpedFrequency } from "../dsp/stateVariableFilter.ts";
 
 /** What the knobs do when they stand at their neutral values: nothing. */
 const NEUTRAL = { levelDb: 0, tone: 0.5, attack: 0.5, release: 0.5, dynamics: 0.5 };
@@ -24,12 +24,11 @@ export function isSamplerMacro(param: string): param is SamplerMacro {
 export class SamplerMacros {
   readonly #values = { ...NEUTRAL };
   readonly #sampleRate: number;
-  readonly #gain = new Ramps(1);
+  readonly #gain = new Gain();
   readonly #tone = new StateVariableFilter();
 
   constructor(sampleRate: number) {
     this.#sampleRate = sampleRate;
-    this.set("levelDb", 0, 0);
   }
 
   set(macro: SamplerMacro, value: number, rampMs: number): void {
@@ -37,10 +36,8 @@ export class SamplerMacros {
     const held = clampNumber(value, min, max, NEUTRAL[macro]);
     this.#values[macro] = held;
     const frames = Math.round((rampMs / 1000) * this.#sampleRate);
-    if (macro === "levelDb") {
-      this.#gain.aim(0, 10 ** (held / 20));
-      this.#gain.start(frames);
-    } else if (macro === "tone") {
+    if (macro === "levelDb") this.#gain.glideTo(10 ** (held / 20), frames);
+    else if (macro === "tone") {
       this.#aimTone(10 ** ((TONE_RANGE_DB * (2 * held - 1)) / 20), frames);
     }
   }
@@ -48,18 +45,7 @@ export class SamplerMacros {
   /** Shapes what the track's voices have added up to. */
   process(left: Float32Array, right: Float32Array, from: number, to: number): void {
     this.#tone.process(left, right, from, to);
-    const gain = this.#gain;
-    if (!gain.isMoving && gain.now[0] === 1) return;
-    for (let start = from; start < to; ) {
-      const end = gain.corner(start, to);
-      for (let frame = start; frame < end; frame++) {
-        const level = gain.now[0] + (frame - start) * gain.step[0];
-        left[frame] *= level;
-        right[frame] *= level;
-      }
-      gain.advance(end - start);
-      start = end;
-    }
+    this.#gain.process(left, right, from, to);
   }
 
   /** In the middle of its way the knob leaves a sample's own attack as it is. */

@@ -6,10 +6,10 @@ import {
   type SamplerEnvelope,
 } from "@corvane/agent/audioEngine";
 import { clampNumber } from "@corvane/sound-catalog";
-import { StateVariableFilter, warpedFrequency } from "../effects/stateVariableFilter.ts";
+import { SampleReader } from "../dsp/sampleReader.ts";
+import { StateVariableFilter, warpedFrequency } from "../dsp/stateVariableFilter.ts";
 import { BLOCK_FRAMES, type SampleBuffer, type Voice } from "../engine/parts.ts";
 import { NoteEnvelope } from "./noteEnvelope.ts";
-import { SampleReader } from "./sampleReader.ts";
 import type { SamplerMacros } from "./samplerMacros.ts";
 import { SoftCut } from "./softCut.ts";
 

@@ -1,4 +1,4 @@
-import { softEdge, softEdgeFrames } from "./softEdge.ts";
+import { softEdge, softEdgeFrames } from "../dsp/softEdge.ts";
 
 /** Ends a sound in the middle. */
 export class SoftCut {

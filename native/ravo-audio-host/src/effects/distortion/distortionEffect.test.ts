@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { FourierTransform } from "../../dsp/fourierTransform.ts";
 import { createEffect } from "../createEffect.ts";
-import { FourierTransform } from "../spectrum/fourierTransform.ts";
 import { descriptorOf } from "../testing/descriptorOf.ts";
 import { levelAt, peakOf, soundOf, through, toDb, tone } from "../testing/sound.ts";
 

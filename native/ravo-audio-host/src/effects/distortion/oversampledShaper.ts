@@ -1,5 +1,5 @@
+import { addTaps, TAPS_AT_ONCE } from "../../dsp/addTaps.ts";
 import { BLOCK_FRAMES } from "../../engine/parts.ts";
-import { addTaps, TAPS_AT_ONCE } from "../addTaps.ts";
 import type { ShapingCurve } from "./shapingCurve.ts";
 
 export const OVERSAMPLING_LATENCY_FRAMES = 6;

@@ -1,8 +1,8 @@
+import { Ramps } from "../../dsp/ramps.ts";
+import { settled } from "../../dsp/settled.ts";
 import { BLOCK_FRAMES } from "../../engine/parts.ts";
 import type { EffectCore } from "../effectCore.ts";
 import type { DescriptorOf } from "../effectKind.ts";
-import { Ramps } from "../ramps.ts";
-import { settled } from "../settled.ts";
 import { dbToGain, gainToDb } from "./decibels.ts";
 import { DynamicsMeter } from "./dynamicsMeter.ts";
 import { PeakHold } from "./peakHold.ts";

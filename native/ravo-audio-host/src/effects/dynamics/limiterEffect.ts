@@ -1,14 +1,14 @@
+import { Ramps } from "../../dsp/ramps.ts";
+import { TRUE_PEAK_DELAY_FRAMES, TruePeaks } from "../../dsp/truePeaks.ts";
 import { BLOCK_FRAMES } from "../../engine/parts.ts";
 import type { EffectCore } from "../effectCore.ts";
 import type { DescriptorOf } from "../effectKind.ts";
 import { effectLatencyFrames, MAX_LOOKAHEAD_FRAMES } from "../effectLatency.ts";
 import { LatencyDelay } from "../latencyDelay.ts";
-import { Ramps } from "../ramps.ts";
 import { dbToGain, gainToDb } from "./decibels.ts";
 import { DynamicsMeter } from "./dynamicsMeter.ts";
 import { PeakHold } from "./peakHold.ts";
 import { RunningMean } from "./runningMean.ts";
-import { TRUE_PEAK_DELAY_FRAMES, TruePeaks } from "./truePeaks.ts";
 
 const THRESHOLD_DB = 0;
 const CEILING_DB = 1;

@@ -1,8 +1,8 @@
+import { Ramps } from "../../dsp/ramps.ts";
+import { SETTLING } from "../../dsp/settled.ts";
 import { BLOCK_FRAMES } from "../../engine/parts.ts";
 import type { EffectCore } from "../effectCore.ts";
 import type { DescriptorOf } from "../effectKind.ts";
-import { Ramps } from "../ramps.ts";
-import { SETTLING } from "../settled.ts";
 import { readBetween } from "./readBetween.ts";
 import { repeatsUntilSilent } from "./repeatsUntilSilent.ts";
 

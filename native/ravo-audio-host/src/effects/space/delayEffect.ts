@@ -1,9 +1,9 @@
+import { Ramps } from "../../dsp/ramps.ts";
+import { SETTLING, settled } from "../../dsp/settled.ts";
+import { warpedFrequency } from "../../dsp/stateVariableFilter.ts";
 import { BLOCK_FRAMES } from "../../engine/parts.ts";
 import type { EffectCore } from "../effectCore.ts";
 import type { DescriptorOf } from "../effectKind.ts";
-import { Ramps } from "../ramps.ts";
-import { SETTLING, settled } from "../settled.ts";
-import { warpedFrequency } from "../stateVariableFilter.ts";
 import { ReadingHead } from "./readingHead.ts";
 import { repeatsUntilSilent } from "./repeatsUntilSilent.ts";
 import { SoundRing } from "./soundRing.ts";

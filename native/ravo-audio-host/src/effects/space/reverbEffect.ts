@@ -1,8 +1,8 @@
+import { Ramps } from "../../dsp/ramps.ts";
+import { StateVariableFilter, warpedFrequency } from "../../dsp/stateVariableFilter.ts";
 import { BLOCK_FRAMES } from "../../engine/parts.ts";
 import type { EffectCore } from "../effectCore.ts";
 import type { DescriptorOf } from "../effectKind.ts";
-import { Ramps } from "../ramps.ts";
-import { StateVariableFilter, warpedFrequency } from "../stateVariableFilter.ts";
 import { Diffuser } from "./diffuser.ts";
 import { ReadingHead } from "./readingHead.ts";
 import { ReverbTank } from "./reverbTank.ts";

@@ -1,5 +1,5 @@
-import { Ramps } from "../ramps.ts";
-import { settled } from "../settled.ts";
+import { Ramps } from "../../dsp/ramps.ts";
+import { settled } from "../../dsp/settled.ts";
 
 // Spread so that few echoes of one line fall together with those of another.
 const LINE_SECONDS = [0.0317, 0.0373, 0.0429, 0.0497, 0.0563, 0.0631, 0.0719, 0.0803];

@@ -1,4 +1,4 @@
-import { FourierTransform } from "./fourierTransform.ts";
+import { FourierTransform } from "../../dsp/fourierTransform.ts";
 
 const BINS = 128;
 const LOWEST_HZ = 40;

@@ -1,6 +1,6 @@
+import { StateVariableFilter, warpedFrequency } from "../../dsp/stateVariableFilter.ts";
 import type { EffectCore } from "../effectCore.ts";
 import type { DescriptorOf } from "../effectKind.ts";
-import { StateVariableFilter, warpedFrequency } from "../stateVariableFilter.ts";
 
 const LOW_HZ = 200;
 const MID_HZ = 1000;

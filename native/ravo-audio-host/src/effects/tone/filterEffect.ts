@@ -1,7 +1,7 @@
 import { FILTER_Q_MAX, FILTER_Q_MIN } from "@corvane/sound-catalog";
+import { StateVariableFilter, warpedFrequency } from "../../dsp/stateVariableFilter.ts";
 import type { EffectCore } from "../effectCore.ts";
 import type { DescriptorOf } from "../effectKind.ts";
-import { StateVariableFilter, warpedFrequency } from "../stateVariableFilter.ts";
 
 // The two qualities that make a flat fourth-order response together; resonance sharpens the second.
 const STEEP_FIRST_Q = 0.541196100146196;

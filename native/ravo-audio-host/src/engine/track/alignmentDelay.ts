@@ -1,4 +1,4 @@
-import { softEdge } from "../../sampler/softEdge.ts";
+import { softEdge } from "../../dsp/softEdge.ts";
 import type { StereoBlock } from "../stereoBlock.ts";
 
 const MAX_SECONDS = 1;

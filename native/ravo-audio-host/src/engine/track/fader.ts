@@ -1,6 +1,6 @@
 import type { TrackMixParams } from "@corvane/agent/audioEngine";
 import { clampNumber } from "@corvane/sound-catalog";
-import { Ramps } from "../../effects/ramps.ts";
+import { Ramps } from "../../dsp/ramps.ts";
 import type { StereoBlock } from "../stereoBlock.ts";
 
 const LEFT = 0;

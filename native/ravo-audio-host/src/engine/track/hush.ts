@@ -1,50 +1,67 @@
-import { softEdge, softEdgeFrames } from "../../sampler/softEdge.ts";
+import { softEdge, softEdgeFrames } from "../../dsp/softEdge.ts";
+import { BLOCK_FRAMES } from "../parts.ts";
 import type { StereoBlock } from "../stereoBlock.ts";
 
 /** The sound falls in one edge and stays away for another, in which voices that were cut end too. */
 const SILENT_EDGES = 2;
-/** Then it comes back, with what is still held. */
-const EDGES = SILENT_EDGES + 1;
 
-/** After so many frames nothing rings on. */
+/** After so many frames nothing rings on, and what is still held is as loud as before. */
 export function hushFrames(sampleRate: number): number {
-  return SILENT_EDGES * softEdgeFrames(sampleRate);
+  return (SILENT_EDGES + 1) * softEdgeFrames(sampleRate) + BLOCK_FRAMES;
 }
 
-/** Silences a sound for a moment, in which all that rings on can be forgotten without a click. */
+/**
+ * Silences a track for a moment, in which all that rings on can be forgotten without a click. The sound falls behind the
+ * effects and comes back in front of them: what enters an empty reverb all at once would click there.
+ */
 export class Hush {
   readonly #edgeFrames: number;
-  #framesLeft = 0;
+  // Since the sound began to fall or to rise; without an end when it does neither.
+  #fallenFrames = Number.POSITIVE_INFINITY;
+  #risenFrames = Number.POSITIVE_INFINITY;
 
   constructor(sampleRate: number) {
     this.#edgeFrames = softEdgeFrames(sampleRate);
   }
 
   get isActive(): boolean {
-    return this.#framesLeft > 0;
+    return this.isFalling || this.isRising;
+  }
+
+  get isFalling(): boolean {
+    return this.#fallenFrames < Number.POSITIVE_INFINITY;
+  }
+
+  get isRising(): boolean {
+    return this.#risenFrames < this.#edgeFrames;
   }
 
   begin(): void {
-    this.#framesLeft = EDGES * this.#edgeFrames;
+    this.#fallenFrames = this.isFalling ? Math.min(this.#fallenFrames, this.#edgeFrames) : 0;
   }
 
-  end(): void {
-    this.#framesLeft = 0;
-  }
-
-  apply({ left, right }: StereoBlock, frames: number): void {
+  fall({ left, right }: StereoBlock, frames: number): void {
     for (let frame = 0; frame < frames; frame++) {
-      const edgesLeft = Math.max(0, this.#framesLeft - frame) / this.#edgeFrames;
-      const level = edgesLeft > 1 ? softEdge(Math.max(0, edgesLeft - SILENT_EDGES)) : softEdge(1 - edgesLeft);
+      const level = softEdge(Math.max(0, 1 - (this.#fallenFrames + frame) / this.#edgeFrames));
       left[frame] *= level;
       right[frame] *= level;
     }
   }
 
-  /** True once: when it has become silent. */
-  advance(frames: number): boolean {
-    const before = this.#framesLeft;
-    this.#framesLeft = Math.max(0, before - frames);
-    return before > this.#edgeFrames && this.#framesLeft <= this.#edgeFrames;
+  /** True when it has been silent for long enough: all that rang on is to be forgotten now. */
+  endFall(frames: number, isHeld: boolean): boolean {
+    this.#fallenFrames += frames;
+    if (this.#fallenFrames < SILENT_EDGES * this.#edgeFrames) return false;
+    this.#fallenFrames = Number.POSITIVE_INFINITY;
+    if (isHeld) this.#risenFrames = 0;
+    return true;
+  }
+
+  rise({ left, right }: StereoBlock, from: number, to: number): void {
+    for (let frame = from; frame < to; frame++) {
+      const level = softEdge(Math.min(1, this.#risenFrames++ / this.#edgeFrames));
+      left[frame] *= level;
+      right[frame] *= level;
+    }
   }
 }

@@ -1,6 +1,6 @@
 import type { EffectDescriptor } from "@corvane/agent/audioEngine";
+import { Ramps } from "../../dsp/ramps.ts";
 import { createEffect } from "../../effects/createEffect.ts";
-import { Ramps } from "../../effects/ramps.ts";
 import type { SlotEffect } from "../../effects/slotEffect.ts";
 import { RenderCost, type RenderMonitor } from "../load/renderMonitor.ts";
 import { newStereoBlock, type StereoBlock, silence, soundSum } from "../stereoBlock.ts";

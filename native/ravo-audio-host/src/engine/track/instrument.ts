@@ -6,7 +6,7 @@ import type {
   VoiceScope,
 } from "@corvane/agent/audioEngine";
 import { clampNumber } from "@corvane/sound-catalog";
-import { Ramps } from "../../effects/ramps.ts";
+import { Gain } from "../../dsp/gain.ts";
 import { isSamplerMacro, type SamplerMacro, SamplerMacros } from "../../sampler/samplerMacros.ts";
 import type { InstrumentSample, SamplerLayer } from "../../sampler/samplerVoice.ts";
 import { SynthTrack } from "../../synth/synthTrack.ts";
@@ -54,7 +54,7 @@ export class Instrument implements PlannedNoteVoices {
   modWheel = 0;
   /** Channel volume and expression. */
   readonly #controllerGains = [1, 1];
-  readonly #gain = new Ramps(1);
+  readonly #gain = new Gain();
   /** A sample's layer, begun in its middle. */
   readonly #joined: SamplerLayer = { playbackRate: 1 };
 
@@ -64,8 +64,6 @@ export class Instrument implements PlannedNoteVoices {
     this.#tone = new Tone(shared.sampleRate);
     this.#notes = new SampledNotes(shared.sampled);
     this.#macros = new SamplerMacros(shared.sampleRate);
-    this.#gain.aim(0, 1);
-    this.#gain.start(0);
   }
 
   get synth(): SynthTrack {
@@ -199,8 +197,8 @@ export class Instrument implements PlannedNoteVoices {
       return;
     }
     this.#controllerGains[controller === 7 ? 0 : 1] = value === undefined ? 1 : value / 127;
-    this.#gain.aim(0, this.#controllerGains[0] * this.#controllerGains[1]);
-    this.#gain.start(this.isSounding ? GLIDE_SECONDS * this.#shared.sampleRate : 0);
+    const level = this.#controllerGains[0] * this.#controllerGains[1];
+    this.#gain.glideTo(level, this.isSounding ? GLIDE_SECONDS * this.#shared.sampleRate : 0);
   }
 
   describeModulation(trackId: number): SynthModulationDiagnostics | undefined {
@@ -228,7 +226,7 @@ export class Instrument implements PlannedNoteVoices {
     else this.regions.add(block, from, to, frame);
     this.#tone.add(block, from, to);
     this.#check(block, from, to);
-    this.#turnDown(block, from, to);
+    this.#gain.process(block.left, block.right, from, to);
   }
 
   /** Ends the voices when one of them has gone wrong, since nobody can hear which. */
@@ -238,22 +236,6 @@ export class Instrument implements PlannedNoteVoices {
     this.cutSampled();
     this.cutSynth();
     silence(block, from, to);
-  }
-
-  #turnDown({ left, right }: StereoBlock, from: number, to: number) {
-    const gain = this.#gain;
-    if (!gain.isMoving && gain.now[0] === 1) return;
-    for (let start = from; start < to; ) {
-      const end = gain.corner(start, to);
-      let level = gain.now[0];
-      for (let frame = start; frame < end; frame++) {
-        level += gain.step[0];
-        left[frame] *= level;
-        right[frame] *= level;
-      }
-      gain.advance(end - start);
-      start = end;
-    }
   }
 
   #count(hasVoice: boolean) {

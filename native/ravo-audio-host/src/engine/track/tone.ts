@@ -1,5 +1,5 @@
 import { clampToneFrequency, clampToneGain, type ToneWaveform } from "@corvane/agent/audioEngine";
-import { Ramps } from "../../effects/ramps.ts";
+import { Ramps } from "../../dsp/ramps.ts";
 import * as stretch from "../../synth/stretch.ts";
 import { WaveformOscillator } from "../../synth/waveformOscillator.ts";
 import type { StereoBlock } from "../stereoBlock.ts";

@@ -156,7 +156,6 @@ export class Track {
 
   /** To be called when the transport starts or jumps. */
   locate(frame: number, seconds: number, beats: number): void {
-    this.#hush.end();
     this.instrument.regions.cutAll();
     this.#automation.repeat();
     this.#automation.moveTo(frame);
@@ -208,7 +207,7 @@ export class Track {
         this.#renderStep(from, Math.min(from + step, frames), clock, frame);
       }
       this.#send(frames);
-      if (this.#hush.isActive) this.#fadeAll(frames);
+      if (this.#hush.isFalling) this.#fadeAll(frames);
       this.meter.read(this.sound, frames);
     } else {
       for (const bus of this.returns ?? []) silence(bus, 0, frames);
@@ -233,6 +232,7 @@ export class Track {
       this.instrument.add(this.sound, start, end, frame === null ? null : frame + start);
       start = end;
     }
+    if (this.#hush.isRising) this.#hush.rise(this.sound, from, to);
     const sounded = monitor.isMeasuring ? monitor.now() : 0;
     this.#tap("preFx", from, to);
     this.effects.process(this.sound, from, to);
@@ -255,9 +255,9 @@ export class Track {
   }
 
   #fadeAll(frames: number) {
-    this.#hush.apply(this.sound, frames);
-    for (const bus of this.returns ?? []) this.#hush.apply(bus, frames);
-    if (!this.#hush.advance(frames)) return;
+    this.#hush.fall(this.sound, frames);
+    for (const bus of this.returns ?? []) this.#hush.fall(bus, frames);
+    if (!this.#hush.endFall(frames, this.instrument.isSounding)) return;
     this.effects.clear();
     this.#delay.clear();
   }

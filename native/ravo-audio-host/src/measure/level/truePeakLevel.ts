@@ -1,4 +1,4 @@
-import { TruePeaks } from "../../effects/dynamics/truePeaks.ts";
+import { TruePeaks } from "../../dsp/truePeaks.ts";
 import { BLOCK_FRAMES } from "../../engine/parts.ts";
 import type { Listener } from "../meter.ts";
 

@@ -1,5 +1,5 @@
-import { BLOCK_FRAMES } from "../../engine/parts.ts";
-import { addTaps, TAPS_AT_ONCE } from "../addTaps.ts";
+import { BLOCK_FRAMES } from "../engine/parts.ts";
+import { addTaps, TAPS_AT_ONCE } from "./addTaps.ts";
 
 /** So many frames pass until enough is known of the sound around a frame. */
 export const TRUE_PEAK_DELAY_FRAMES = 8;

@@ -1,0 +1,37 @@
+import { Ramps } from "./ramps.ts";
+
+/** A level that both channels get, and that changes without a click. */
+export class Gain {
+  readonly #ramp = new Ramps(1);
+
+  constructor() {
+    this.glideTo(1, 0);
+  }
+
+  get isMoving(): boolean {
+    return this.#ramp.isMoving;
+  }
+
+  /** Without any frames, it is there at once. */
+  glideTo(level: number, frames: number): void {
+    this.#ramp.aim(0, level);
+    this.#ramp.start(frames);
+  }
+
+  process(left: Float32Array, right: Float32Array, from: number, to: number): void {
+    const ramp = this.#ramp;
+    if (!ramp.isMoving && ramp.now[0] === 1) return;
+    for (let start = from; start < to; ) {
+      const end = ramp.corner(start, to);
+      const step = ramp.step[0]!;
+      let level = ramp.now[0]!;
+      for (let frame = start; frame < end; frame++) {
+        level += step;
+        left[frame]! *= level;
+        right[frame]! *= level;
+      }
+      ramp.advance(end - start);
+      start = end;
+    }
+  }
+}

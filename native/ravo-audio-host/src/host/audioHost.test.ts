@@ -1,0 +1,163 @@
+import { join } from "node:path";
+import type { AudioEngineCommand, InputCaptureStopPayload, SidecarDiagnostics, SidecarEvent } from "@corvane/agent";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { onsetOf } from "../engine/testing/measure.ts";
+import { planOf, region, synthNote, trackOf } from "../engine/testing/plans.ts";
+import { CONFIG, RATE } from "../engine/testing/playing.ts";
+import { joined } from "../files/soundSource.ts";
+import { writeSound } from "../files/soundWriter.ts";
+import { startAudioHost } from "./audioHost.ts";
+import { until } from "./testing/client.ts";
+import { makeFolders } from "./testing/program.ts";
+import { readLeft } from "./testing/readLeft.ts";
+import { StandInCards } from "./testing/standInCards.ts";
+
+const fence = { rendererEpoch: "page-1", audioGeneration: 1 };
+
+async function hostWith(cards: StandInCards) {
+  vi.spyOn(process.stderr, "write").mockReturnValue(true);
+  const folders = makeFolders();
+  const events: SidecarEvent[] = [];
+  const host = startAudioHost({
+    cards,
+    folders: { samples: [folders.samples], outputs: [folders.outputs], plans: [folders.plans] },
+    isMuted: false,
+    onEvent: (event) => events.push(event),
+    onFailure: (reason) => expect.fail(reason),
+    onShutdown: () => {},
+  });
+  onTestFinished(() => host.stop());
+  const ask = async <Reply = SidecarDiagnostics>(type: string, members = {}) =>
+    (await host.serve(type, members, "req-1")) as Reply;
+  await ask("open_device", { bufferFrames: 256 });
+  await ask("configure", { config: CONFIG });
+  let sequence = 0;
+  const send = (...commands: AudioEngineCommand[]) =>
+    ask("command_batch", { batch: { version: 4, sequence: ++sequence, commands } });
+  const play = async (plan: object) => {
+    await ask("install_playback_plan", { plan, ...fence, sessionId: "session" });
+    await send({ type: "set_transport", playing: true, positionBeats: 0, planFence: fence });
+  };
+  return { ask, send, play, folders, events };
+}
+
+test("what comes out of the card is what a render writes, to the bit", async () => {
+  const cards = new StandInCards(["speakers"]);
+  const { ask, play, folders } = await hostWith(cards);
+  const plan = planOf([trackOf(1, [synthNote(60, 0, 1), synthNote(64, 1, 1), synthNote(67, 2, 1)])]);
+  await play(plan);
+  await until(async () => ((await ask("diagnostics")).transportSeconds ?? 0) > 2);
+  const outputFilePath = join(folders.outputs, "render.wav");
+  await ask("render_offline", { config: CONFIG, durationSeconds: 1.5, playbackPlan: plan, outputFilePath });
+
+  const rendered = await readLeft(outputFilePath);
+  const heard = joined(cards.played);
+  const start = onsetOf(heard) - onsetOf(rendered);
+  const length = 1.4 * RATE;
+  expect(heard.subarray(start, start + length)).toEqual(rendered.subarray(0, length));
+});
+
+test("another device takes the place of one that is gone, and the music goes on", async () => {
+  const cards = new StandInCards(["speakers", "headphones"]);
+  const { ask, play } = await hostWith(cards);
+  const open = { deviceId: "headphones", bufferFrames: 256 };
+  expect(await ask("open_device", open)).toMatchObject({ deviceId: "headphones", deviceName: "headphones" });
+  await ask("open_device", open);
+  expect(cards.opened).toEqual(["speakers", "headphones"]);
+
+  await play(planOf([trackOf(1, [synthNote(60, 0, 600)])]));
+  cards.outputs = ["speakers"];
+  cards.isStuck = true;
+  const lost = await until(async () => {
+    const diagnostics = await ask("diagnostics");
+    return diagnostics.lastError?.code === "device_lost" ? diagnostics : undefined;
+  });
+  expect(lost).toMatchObject({ deviceOpen: true, deviceId: "default", playing: true, bufferFrames: 256 });
+  const { transportSeconds = 0 } = lost;
+  await until(async () => ((await ask("diagnostics")).transportSeconds ?? 0) > transportSeconds + 1);
+
+  // It stays until the one that is wanted is back.
+  await ask("open_device", open);
+  expect(cards.opened).toHaveLength(3);
+  cards.outputs = ["speakers", "headphones"];
+  expect(await ask("open_device", open)).toMatchObject({ deviceId: "headphones" });
+  expect(await ask("diagnostics")).toMatchObject({ lastError: null, playing: true });
+});
+
+test("a device of another rate changes the speed of nothing", async () => {
+  const cards = new StandInCards(["speakers"]);
+  const { ask, send, play } = await hostWith(cards);
+  await send({ type: "set_master", gain: 0.5 });
+  await play(planOf([trackOf(1, [synthNote(69, 0, 600)])]));
+  const opened = await ask("open_device", { sampleRate: 96_000 });
+  expect(opened).toMatchObject({ sampleRate: 96_000, requestedSampleRate: 96_000 });
+  cards.played = [];
+  await until(() => cards.played.length > 1000);
+  const sound = joined(cards.played.slice(-500));
+  const rises = sound.reduce((count, sample, frame) => count + (sample > 0 && sound[frame - 1] <= 0 ? 1 : 0), 0);
+  expect((rises * 96_000) / sound.length).toBeCloseTo(440, -1);
+  expect(await ask("diagnostics")).toMatchObject({ engineSampleRate: 96_000, playing: true, configured: true });
+
+  await send({ type: "reset" });
+  await ask("open_device", { sampleRate: 48_000 });
+  expect(await ask("diagnostics")).toMatchObject({ engineSampleRate: 48_000, playing: false, tracks: [] });
+});
+
+test("a file is listened to beside the project", async () => {
+  const cards = new StandInCards(["speakers"]);
+  const { ask, send, folders } = await hostWith(cards);
+  const absolutePath = join(folders.elsewhere, "tone.wav");
+  const tone = Float32Array.from({ length: RATE / 2 }, (_, frame) => Math.sin(frame / 20) / 2);
+  await writeSound(absolutePath, { container: "wav", encoding: "int16", channels: 1, sampleRate: RATE }, [[tone]]);
+  const file = { previewId: "fb-1", absolutePath, format: "wav", sizeBytes: 1, modifiedMs: 1 };
+  expect(await ask("preview_load_file", file)).toMatchObject({ previewId: "fb-1", durationSeconds: 0.5 });
+  const timing = { tempo: 120, timeSignature: { numerator: 4, denominator: 4 }, quantize: "now", loop: false } as const;
+  expect(await send({ type: "preview_start", previewId: "fb-1", startId: 7, ...timing })).toMatchObject({
+    droppedCommands: 0,
+  });
+  expect((await ask("diagnostics")).preview).toEqual({ startId: 7, state: "playing" });
+  await until(async () => (await ask("diagnostics")).preview?.state === "idle");
+  expect(onsetOf(joined(cards.played), 0.4)).toBeGreaterThan(0);
+});
+
+test("a take lands where it was played", async () => {
+  // The way out and in takes as long as the card's buffer.
+  const cards = new StandInCards(["speakers"], { loopFrames: 256 });
+  const { ask, play, folders } = await hostWith(cards);
+  const absolutePath = join(folders.samples, "click.wav");
+  const click = new Float32Array(RATE);
+  click.fill(0.5, 0, 100);
+  await writeSound(absolutePath, { container: "wav", encoding: "int24", channels: 1, sampleRate: RATE }, [[click]]);
+  await ask("register_sample_asset", { assetId: "click", absolutePath, format: "wav", bufferId: 1, usage: "clip" });
+  const clickSeconds = 4;
+  const plan = planOf([trackOf(1, [region(1, clickSeconds, 1, { allowDeclickIn: false })])]);
+
+  const record = async (recordingOffsetMs: number) => {
+    await play(plan);
+    const begun = await ask<{ transportStartSeconds: number }>("start_input_capture", { recordingOffsetMs });
+    await until(async () => ((await ask("diagnostics")).transportSeconds ?? 0) > clickSeconds + 0.5);
+    const outputFilePath = join(folders.outputs, `take${recordingOffsetMs}.wav`);
+    const take = await ask<InputCaptureStopPayload>("stop_input_capture", { outputFilePath });
+    expect(take).toMatchObject({ ...begun, outputFilePath, timingAvailable: true, channels: 1, sampleRate: RATE });
+    expect(take.transportEndSeconds - take.transportStartSeconds).toBeCloseTo(take.durationSeconds, 6);
+    const sound = await readLeft(outputFilePath);
+    expect(sound).toHaveLength(take.frameCount);
+    return { ...take, clickAt: take.placementBeat! / 2 + onsetOf(sound, 0.1) / RATE };
+  };
+  expect((await record(0)).clickAt).toBeCloseTo(clickSeconds, 4);
+  expect((await record(-20)).clickAt).toBeCloseTo(clickSeconds - 0.02, 4);
+});
+
+test("a take that begins before the music does says so", async () => {
+  const { ask, send, folders } = await hostWith(new StandInCards(["speakers"]));
+  await ask("start_input_capture", { recordingOffsetMs: 0 });
+  const { scheduleClockSeconds = 0 } = await ask("diagnostics");
+  const timeSeconds = scheduleClockSeconds + 2;
+  await send({ type: "set_transport", playing: true, positionBeats: 0, tempoBpm: 120, timeSeconds });
+  await until(async () => (await ask("diagnostics")).playing);
+  const outputFilePath = join(folders.outputs, "take.wav");
+  const take = await ask<InputCaptureStopPayload>("stop_input_capture", { outputFilePath });
+  expect(take.placementBeat).toBeLessThan(-4);
+  expect(take.leadingTrimSeconds).toBeCloseTo(-take.placementBeat! / 2);
+  await expect(ask("stop_input_capture", { outputFilePath })).rejects.toThrow("Nothing is being recorded");
+});

@@ -1,0 +1,14 @@
+import { expect, onTestFinished, test } from "vitest";
+import { newSoundRing, readFrames, writeSound } from "../live/soundRing.ts";
+import { until } from "../testing/client.ts";
+import { openCard } from "./nodeSoundCards.ts";
+
+test("the sound is taken out of the ring, with a sound card or without", async () => {
+  const ring = newSoundRing();
+  const frames = 4800;
+  writeSound(ring, new Float32Array(frames), new Float32Array(frames), frames);
+  const card = await openCard({ type: "none" }, { sampleRate: 44_100, bufferFrames: 256 }, ring);
+  onTestFinished(() => card.close());
+  expect(card).toMatchObject({ sampleRate: 44_100, channels: 2 });
+  await until(() => readFrames(ring) === frames);
+});

@@ -1,0 +1,159 @@
+import type { SoundRing } from "../live/soundRing.ts";
+import type { InputStarted, ProcessorOptions } from "./cardProcessor.ts";
+import { collectGarbage } from "./collectGarbage.ts";
+import type { CardInfo, CardKind, CardRequest, OpenCard, OpenInput, SoundCards } from "./soundCards.ts";
+
+/** What is used of the library, which has the interface of a page's. */
+interface AudioLibrary {
+  AudioContext: new (options: { sampleRate?: number; latencyHint?: number; sinkId?: SinkId }) => AudioContext;
+  AudioWorkletNode: new (context: AudioContext, name: string, options: object) => AudioWorkletNode;
+  mediaDevices: {
+    enumerateDevices(): Promise<{ deviceId: string; label: string; kind: "audioinput" | "audiooutput" }[]>;
+    getUserMedia(wanted: { audio: true | { deviceId: string } }): Promise<unknown>;
+  };
+}
+
+type SinkId = string | { type: "none" };
+
+interface AudioNode {
+  connect(node: AudioNode): void;
+  disconnect(): void;
+}
+
+interface AudioContext {
+  readonly sampleRate: number;
+  readonly outputLatency: number;
+  readonly destination: AudioNode & { maxChannelCount: number };
+  readonly audioWorklet: { addModule(url: string): Promise<void> };
+  createMediaStreamSource(stream: unknown): AudioNode;
+  close(): Promise<void>;
+}
+
+interface AudioWorkletNode extends AudioNode {
+  readonly port: {
+    postMessage(input: SoundRing | null): void;
+    once(event: "message", listener: (started: InputStarted) => void): void;
+  };
+}
+
+interface ListedCard extends CardInfo {
+  /** The library's. */
+  deviceId: string;
+}
+
+/** Not written where it is imported: the package's own types would bring those of a page into the whole project. */
+const LIBRARY: string = "node-web-audio-api";
+const loadLibrary = (): Promise<AudioLibrary> => import(LIBRARY);
+
+/** A microphone that gives nothing for so long gives nothing at all. */
+const INPUT_TIMEOUT_MS = 3000;
+
+export const nodeSoundCards: SoundCards = {
+  async list() {
+    return (await listCards()).map(({ id, kind }) => ({ id, kind }));
+  },
+
+  async open({ id, ...request }, ring) {
+    const card = id === undefined ? undefined : await findCard("output", id);
+    return openCard(card?.deviceId ?? "", request, ring);
+  },
+};
+
+/** Of the library's kind. Without a sink, the sound is taken in bursts and heard by nobody. */
+export async function openCard(
+  sinkId: SinkId,
+  { sampleRate, bufferFrames, isMuted = false }: Omit<CardRequest, "id">,
+  ring: SoundRing,
+): Promise<OpenCard> {
+  const { AudioContext, AudioWorkletNode } = await loadLibrary();
+  // The buffer is named by its length in time, for which the library takes the next power of two.
+  const latencyHint = (bufferFrames - 1) / (sampleRate ?? 48_000);
+  const context = new AudioContext({ sampleRate, latencyHint, sinkId });
+  try {
+    await context.audioWorklet.addModule(processorUrl());
+    const processorOptions: ProcessorOptions = { ring, isMuted };
+    const node = new AudioWorkletNode(context, "card", { outputChannelCount: [2], processorOptions });
+    node.connect(context.destination);
+    return {
+      sampleRate: context.sampleRate,
+      channels: Math.min(2, context.destination.maxChannelCount),
+      get latencySeconds() {
+        return context.outputLatency;
+      },
+      openInput: (id, inputRing) => openInput(context, node, id, inputRing),
+      close: () => context.close(),
+    };
+  } catch (error) {
+    await context.close();
+    throw error;
+  }
+}
+
+/** The library can't load a module from a path on every system, but from a URL that holds its text. */
+function processorUrl(): string {
+  const module = new URL("./cardProcessor.ts", import.meta.url).href;
+  return URL.createObjectURL(new Blob([`import ${JSON.stringify(module)};`]));
+}
+
+async function openInput(
+  context: AudioContext,
+  node: AudioWorkletNode,
+  id: string | undefined,
+  ring: SoundRing,
+): Promise<OpenInput> {
+  const { deviceId } = await findCard("input", id);
+  const { mediaDevices } = await loadLibrary();
+  // On Linux the library ends the whole program when the system's default doesn't work.
+  const audio = id === undefined && process.platform !== "linux" ? true : { deviceId };
+  const source = context.createMediaStreamSource(await mediaDevices.getUserMedia({ audio }));
+  const close = () => {
+    node.port.postMessage(null);
+    source.disconnect();
+    setTimeout(collectGarbage, 100);
+  };
+  const started = Promise.withResolvers<InputStarted>();
+  node.port.once("message", started.resolve);
+  node.port.postMessage(ring);
+  source.connect(node);
+  const timer = setTimeout(() => started.reject(new Error("The audio input gives no sound.")), INPUT_TIMEOUT_MS);
+  try {
+    return { ...(await started.promise), close };
+  } catch (error) {
+    close();
+    throw error;
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** Without an id, the one that the system calls its default, or else the first. */
+async function findCard(kind: CardKind, id: string | undefined): Promise<ListedCard> {
+  const cards = (await listCards()).filter((card) => card.kind === kind);
+  const isWanted = (card: ListedCard) => (id === undefined ? /default/i.test(card.id) : card.id === id);
+  const card = cards.find(isWanted) ?? (id === undefined ? cards[0] : undefined);
+  if (card) return card;
+  throw new Error(id === undefined ? `There is no audio ${kind}.` : `The audio ${kind} "${id}" is not there.`);
+}
+
+async function listCards(): Promise<ListedCard[]> {
+  const { mediaDevices } = await loadLibrary();
+  const cards: ListedCard[] = [];
+  for (const { deviceId, label, kind: libraryKind } of await mediaDevices.enumerateDevices()) {
+    const kind = libraryKind === "audioinput" ? "input" : "output";
+    const name = nameOf(label, kind);
+    if (name === undefined) continue;
+    const twins = cards.filter((card) => card.kind === kind && card.id.replace(/ \(\d+\)$/, "") === name).length;
+    cards.push({ id: twins > 0 ? `${name} (${twins + 1})` : name, kind, deviceId });
+  }
+  return cards;
+}
+
+/** Undefined for what is no device. */
+function nameOf(label: string, kind: CardKind): string | undefined {
+  // Linux lists a place where sound vanishes. It takes any amount at once, and so has no time of its own.
+  if (label.startsWith("Discard all samples")) return undefined;
+  // JACK names its ports by the process, and lists both under each kind.
+  const port = /^cpal_client_\d+_(in|out)(-\d+)?$/.exec(label);
+  if (!port) return label;
+  return port[1] === (kind === "input" ? "in" : "out") ? "JACK" : undefined;
+}

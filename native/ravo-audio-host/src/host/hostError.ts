@@ -1,0 +1,37 @@
+import type { AudioHostError, AudioHostErrorCode } from "@corvane/agent";
+import { SoundFileError } from "../files/soundFileError.ts";
+
+/** Why a request is refused: the code is for the caller, the message for a person. */
+export class HostError extends Error {
+  override readonly name = "HostError";
+  readonly code: string;
+  /** The same request may succeed later, or with other members. */
+  readonly recoverable: boolean;
+
+  constructor(code: AudioHostErrorCode | (string & {}), message: string, recoverable = true) {
+    super(message);
+    this.code = code;
+    this.recoverable = recoverable;
+  }
+}
+
+export function invalidRequest(message: string): HostError {
+  return new HostError("invalid_request", message);
+}
+
+/** As it is sent, to another thread or to the studio. The codes of Node and of the system mean nothing to callers. */
+export function describeError(error: unknown): AudioHostError {
+  const message = error instanceof Error ? error.message : String(error);
+  if (error instanceof HostError) return { code: error.code, message, recoverable: error.recoverable };
+  if (error instanceof SoundFileError) return { code: error.code, message, recoverable: true };
+  return { code: "runtime_error", message, recoverable: false };
+}
+
+/** Turns the plain error of a check into a refusal. */
+export function refuseUnless<Value>(check: () => Value): Value {
+  try {
+    return check();
+  } catch (error) {
+    throw invalidRequest((error as Error).message);
+  }
+}

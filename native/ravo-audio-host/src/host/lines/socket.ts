@@ -1,0 +1,73 @@
+import { timingSafeEqual } from "node:crypto";
+import { chmod, lstat, mkdir } from "node:fs/promises";
+import { createServer, type Socket } from "node:net";
+import { dirname } from "node:path";
+import { isRecord } from "@corvane/sound-catalog";
+
+const WINDOWS_PIPES = "\\\\.\\pipe\\";
+/** The same time that the studio gives to its attempt. */
+const AUTH_TIMEOUT_MS = 10_000;
+const MAX_AUTH_BYTES = 4096;
+
+/** Listens at a path, or at a pipe's bare name on Windows, and passes on who knows the token. */
+export async function listen(place: string, token: string, onConnection: (socket: Socket) => void): Promise<void> {
+  const isPipe = process.platform === "win32";
+  if (!isPipe) await prepareFolder(dirname(place));
+  const server = createServer(async (socket) => {
+    socket.on("error", () => {});
+    if (await authenticate(socket, token)) onConnection(socket);
+  });
+  await new Promise<void>((resolve, reject) => {
+    server.once("error", reject);
+    server.listen(isPipe ? WINDOWS_PIPES + place : place, resolve);
+  });
+  if (!isPipe) await chmod(place, 0o600);
+}
+
+/** Whoever could write there could put a socket of their own in the place of this one. */
+async function prepareFolder(folder: string): Promise<void> {
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  const found = await lstat(folder);
+  const isOurs = found.isDirectory() && found.uid === process.getuid?.();
+  if (!isOurs || (found.mode & 0o022) !== 0) {
+    throw new Error(`The socket's folder "${folder}" is a link, or others may write there.`);
+  }
+}
+
+async function authenticate(socket: Socket, token: string): Promise<boolean> {
+  const line = await readLine(socket);
+  const ok = line !== undefined && holdsToken(line, token);
+  const reply = `${JSON.stringify({ type: "auth", ok })}\n`;
+  if (ok) socket.write(reply);
+  else socket.end(reply);
+  return ok;
+}
+
+/** The first line, and nothing of what follows it. Undefined when none comes. */
+function readLine(socket: Socket): Promise<string | undefined> {
+  const { promise, resolve } = Promise.withResolvers<string | undefined>();
+  let text = Buffer.alloc(0);
+  const timer = setTimeout(() => resolve(undefined), AUTH_TIMEOUT_MS);
+  const read = (chunk: Buffer) => {
+    text = Buffer.concat([text, chunk]);
+    const end = text.indexOf("\n");
+    if (end < 0 && text.length <= MAX_AUTH_BYTES) return;
+    socket.off("data", read).pause();
+    if (end >= 0) socket.unshift(text.subarray(end + 1));
+    resolve(end < 0 ? undefined : text.toString("utf8", 0, end));
+  };
+  socket.on("data", read).on("close", () => resolve(undefined));
+  return promise.finally(() => clearTimeout(timer));
+}
+
+function holdsToken(line: string, token: string): boolean {
+  let auth: unknown;
+  try {
+    auth = JSON.parse(line);
+  } catch {
+    return false;
+  }
+  if (!isRecord(auth) || auth.type !== "auth" || typeof auth.token !== "string") return false;
+  const [given, expected] = [Buffer.from(auth.token), Buffer.from(token)];
+  return given.length === expected.length && timingSafeEqual(given, expected);
+}

@@ -1,0 +1,56 @@
+import { parentPort, receiveMessageOnPort, workerData } from "node:worker_threads";
+import type { AudioEngineConfig } from "@corvane/agent";
+import { describeError } from "../hostError.ts";
+import type { ThreadReply, ThreadRequest } from "../threads/thread.ts";
+import { SOUND_PRIORITY, setThreadPriority } from "../threads/threadPriority.ts";
+import { LiveEngine } from "./liveEngine.ts";
+import { newsCount, type SoundRing, waitForNews } from "./soundRing.ts";
+import { warmUp } from "./warmUp.ts";
+
+export interface EngineThreadData {
+  ring: SoundRing;
+  config: AudioEngineConfig;
+}
+
+/** The studio's displays move smoothly with some fifteen looks a second. */
+const REPORT_MS = 66;
+
+const { ring, config }: EngineThreadData = workerData;
+const now = () => performance.now();
+const live = new LiveEngine(ring, config, now);
+const port = parentPort!;
+const tell = (reply: ThreadReply) => port.postMessage(reply);
+
+setThreadPriority(SOUND_PRIORITY);
+warmUp(config);
+run();
+
+/** Sleeps on the ring's news instead of Node's own loop, which would wake up too late for a buffer of a few ms. */
+function run(): never {
+  let reportedAt = 0;
+  let wasPlaying = false;
+  for (;;) {
+    const seen = newsCount(ring);
+    for (let request = receiveMessageOnPort(port); request; request = receiveMessageOnPort(port)) {
+      answer(request.message);
+    }
+    const isReady = live.play();
+    if (live.isOpen && (now() - reportedAt >= REPORT_MS || live.isPlaying !== wasPlaying)) {
+      reportedAt = now();
+      wasPlaying = live.isPlaying;
+      tell({ news: live.describe() });
+    }
+    if (isReady) waitForNews(ring, seen, live.patienceMs);
+  }
+}
+
+function answer(request: ThreadRequest) {
+  if ("cancel" in request) return;
+  const { id, task, input } = request;
+  try {
+    const serve = live[task as keyof LiveEngine] as (input: unknown) => unknown;
+    tell({ id, answer: serve.call(live, input) });
+  } catch (error) {
+    tell({ id, error: describeError(error) });
+  }
+}

@@ -1,0 +1,89 @@
+import {
+  type AudioEngineConfig,
+  PlanFenceTracker,
+  type PlaybackPlanAppliedPayload,
+  type PlaybackPlanEnvelope,
+  type SidecarPlaybackPlanLifecycleResponsePayload,
+} from "@corvane/agent";
+import type { PreparedPlan } from "../../engine/plan/preparePlan.ts";
+import type { PlanSource } from "../jobs/planSource.ts";
+import type { PlanTasks } from "../jobs/planThread.ts";
+import { logError } from "../log.ts";
+import { Thread } from "../threads/thread.ts";
+import { Turns } from "../turns.ts";
+import type { EngineLink } from "./engineLink.ts";
+
+/**
+ * Brings plans to the engine. A large one takes a while to read, so that is done elsewhere, one after the other. Each is
+ * prepared for a sample rate: with another rate, the plan that plays has to be prepared again.
+ */
+export class LivePlans {
+  /** How often a plan came too late. */
+  supersededCount = 0;
+  readonly #engine: EngineLink;
+  readonly #onApplied: (applied: PlaybackPlanAppliedPayload) => void;
+  readonly #reader = new Thread<PlanTasks>(new URL("../jobs/planThread.ts", import.meta.url));
+  readonly #turns = new Turns();
+  readonly #fences = new PlanFenceTracker();
+  #config: AudioEngineConfig;
+
+  constructor(engine: EngineLink, config: AudioEngineConfig, onApplied: (applied: PlaybackPlanAppliedPayload) => void) {
+    this.#engine = engine;
+    this.#config = config;
+    this.#onApplied = onApplied;
+  }
+
+  install(source: PlanSource, envelope: PlaybackPlanEnvelope): Promise<SidecarPlaybackPlanLifecycleResponsePayload> {
+    return this.#turns.take(async () => {
+      const plan = await this.#reader.ask("read", { source, sampleRate: this.#config.sampleRate });
+      return this.#admit(plan, envelope);
+    });
+  }
+
+  clear(envelope: PlaybackPlanEnvelope): Promise<SidecarPlaybackPlanLifecycleResponsePayload> {
+    return this.#turns.take(async () => this.#admit(null, envelope));
+  }
+
+  /** Nothing that plays or was set gets lost. */
+  configure(config: AudioEngineConfig): Promise<void> {
+    return this.#turns.take(async () => {
+      const { sampleRate, maxVoices, maxSynthVoices } = this.#config;
+      this.#config = config;
+      const isSameRate = config.sampleRate === sampleRate;
+      if (isSameRate && config.maxVoices === maxVoices && config.maxSynthVoices === maxSynthVoices) return;
+      const plan = await this.#reader.ask("prepareAgain", config.sampleRate);
+      await this.#engine.ask("configure", { config, plan });
+    });
+  }
+
+  matchRate(sampleRate: number): Promise<void> {
+    return this.configure({ ...this.#config, sampleRate });
+  }
+
+  async stop(): Promise<void> {
+    await this.#reader.stop();
+  }
+
+  #admit(plan: PreparedPlan | null, envelope: PlaybackPlanEnvelope): SidecarPlaybackPlanLifecycleResponsePayload {
+    const { rendererEpoch, audioGeneration } = envelope;
+    const outcome = this.#fences.admit(envelope);
+    if (outcome === "superseded") {
+      this.supersededCount++;
+      const acceptedAudioGeneration = this.#fences.accepted;
+      return { outcome, rendererEpoch, audioGeneration, acceptedAudioGeneration, revisionId: null };
+    }
+    // The reply goes out first: the studio expects the event after it.
+    this.#apply(plan, envelope).catch((error) => logError(`The plan was not applied: ${error.message}`));
+    return { outcome, rendererEpoch, audioGeneration, revisionId: plan?.revisionId ?? null };
+  }
+
+  async #apply(plan: PreparedPlan | null, { rendererEpoch, audioGeneration, sessionId }: PlaybackPlanEnvelope) {
+    const fence = { rendererEpoch, audioGeneration };
+    const [continuity] = await Promise.all([
+      this.#engine.ask("setPlan", { plan, fence }),
+      this.#reader.ask(plan ? "install" : "clear", undefined),
+    ]);
+    const revisionId = plan?.revisionId ?? null;
+    this.#onApplied({ rendererEpoch, audioGeneration, sessionId, revisionId, continuity });
+  }
+}

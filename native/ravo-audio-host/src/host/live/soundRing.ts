@@ -1,0 +1,126 @@
+// Sound on its way from the engine to the sound card: memory that two threads share, one writing and one reading.
+
+export interface SoundRing {
+  readonly channels: readonly [left: Float32Array, right: Float32Array];
+  /** By the numbers below. */
+  readonly counters: Int32Array;
+}
+
+/** Over a third of a second at any rate. */
+export const RING_FRAMES = 1 << 16;
+
+/** Frames are counted from the ring's making on. After 12 hours the counts begin anew; only differences matter. */
+const WRITTEN = 0;
+const READ = 1;
+const UNDERRUNS = 2;
+/** Rises with everything that the writer may wait for. */
+const NEWS = 3;
+/** 1 while someone writes: then too little sound is a fault. */
+const FED = 4;
+/** Frames that found no room. */
+const MISSING = 5;
+const COUNTERS = 6;
+
+export function newSoundRing(): SoundRing {
+  const channel = () => new Float32Array(new SharedArrayBuffer(RING_FRAMES * Float32Array.BYTES_PER_ELEMENT));
+  return {
+    channels: [channel(), channel()],
+    counters: new Int32Array(new SharedArrayBuffer(COUNTERS * Int32Array.BYTES_PER_ELEMENT)),
+  };
+}
+
+export function writtenFrames({ counters }: SoundRing): number {
+  return Atomics.load(counters, WRITTEN);
+}
+
+export function readFrames({ counters }: SoundRing): number {
+  return Atomics.load(counters, READ);
+}
+
+/** From one count of frames to a later one. */
+export function framesBetween(from: number, to: number): number {
+  return (to - from) | 0;
+}
+
+export function framesAhead(ring: SoundRing): number {
+  return framesBetween(readFrames(ring), writtenFrames(ring));
+}
+
+/** The writer takes care never to be further ahead than the ring is long. */
+export function writeSound(ring: SoundRing, left: Float32Array, right: Float32Array, frames: number): void {
+  const { channels, counters } = ring;
+  const start = writtenFrames(ring);
+  for (let frame = 0; frame < frames; frame++) {
+    const place = (start + frame) & (RING_FRAMES - 1);
+    channels[0][place] = left[frame];
+    channels[1][place] = right[frame];
+  }
+  Atomics.store(counters, WRITTEN, (start + frames) | 0);
+}
+
+/** Gives all that is there. */
+export function takeAll(ring: SoundRing): Float32Array[] {
+  const frames = framesAhead(ring);
+  const taken = ring.channels.map(() => new Float32Array(frames));
+  readSound(ring, taken[0], taken[1]);
+  return taken;
+}
+
+export function noteMissing({ counters }: SoundRing, frames: number): void {
+  Atomics.add(counters, MISSING, frames);
+}
+
+export function missingFrames({ counters }: SoundRing): number {
+  return Atomics.load(counters, MISSING);
+}
+
+/** Fills both channels. Where there is too little, silence follows and an underrun is counted. */
+export function readSound(ring: SoundRing, left: Float32Array, right: Float32Array): void {
+  const { channels } = ring;
+  const start = readFrames(ring);
+  const frames = Math.min(left.length, framesAhead(ring));
+  for (let frame = 0; frame < frames; frame++) {
+    const place = (start + frame) & (RING_FRAMES - 1);
+    left[frame] = channels[0][place];
+    right[frame] = channels[1][place];
+  }
+  left.fill(0, frames);
+  right.fill(0, frames);
+  if (frames < left.length) noteUnderrun(ring);
+  skipSound(ring, frames);
+  tellNews(ring);
+}
+
+export function skipSound(ring: SoundRing, frames: number): void {
+  Atomics.store(ring.counters, READ, (readFrames(ring) + frames) | 0);
+}
+
+export function noteUnderrun({ counters }: SoundRing): void {
+  if (Atomics.load(counters, FED) === 1) Atomics.add(counters, UNDERRUNS, 1);
+}
+
+export function setFed({ counters }: SoundRing, isFed: boolean): void {
+  Atomics.store(counters, FED, isFed ? 1 : 0);
+}
+
+export function underruns({ counters }: SoundRing): number {
+  return Atomics.load(counters, UNDERRUNS);
+}
+
+export function resetUnderruns({ counters }: SoundRing): void {
+  Atomics.store(counters, UNDERRUNS, 0);
+}
+
+export function tellNews({ counters }: SoundRing): void {
+  Atomics.add(counters, NEWS, 1);
+  Atomics.notify(counters, NEWS);
+}
+
+export function newsCount({ counters }: SoundRing): number {
+  return Atomics.load(counters, NEWS);
+}
+
+/** Blocks the thread until there is more news than has been seen, or for so long. */
+export function waitForNews({ counters }: SoundRing, seen: number, maxMs: number): void {
+  Atomics.wait(counters, NEWS, seen, maxMs);
+}

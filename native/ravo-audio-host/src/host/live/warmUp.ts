@@ -1,0 +1,109 @@
+import type {
+  AudioEngineConfig,
+  EffectDescriptor,
+  PlaybackPlan,
+  PlaybackPlanTrack,
+  SynthPatchWire,
+} from "@corvane/agent";
+import { DEFAULT_SYNTH_PATCH, normalizeTrackEffects } from "@corvane/sound-catalog";
+import { AudioEngine } from "../../engine/engine.ts";
+import { preparePlan } from "../../engine/plan/preparePlan.ts";
+import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
+
+/** After so much sound, most of the code has been compiled for speed. */
+const SECONDS = 1.5;
+const SAMPLE_ID = 1;
+
+/**
+ * Plays a little for nobody. Code is slow when it runs for the first time: without this, the first song of 16 tracks
+ * begins with a dropout of 100 ms.
+ */
+export function warmUp(config: AudioEngineConfig): void {
+  const engine = new AudioEngine(config);
+  engine.addSample(noiseSample(config.sampleRate));
+  engine.setPlan(preparePlan(planOf([synthTrack(), samplerTrack(), audioTrack()]), config.sampleRate));
+  engine.apply({ type: "set_transport", playing: true, positionBeats: 0 });
+  while (engine.clock < SECONDS * config.sampleRate) engine.renderBlock();
+  engine.describe();
+}
+
+function planOf(tracks: PlaybackPlanTrack[]): PlaybackPlan {
+  const tempo = { startBeat: 0, bpm: 120, timeSignatureNumerator: 4, timeSignatureDenominator: 4 };
+  return { schemaVersion: 3, engineAbiVersion: 4, revisionId: "warm-up", tempoMap: [tempo], tracks };
+}
+
+function synthTrack(): PlaybackPlanTrack {
+  const { oscA, oscB, filter, amp, lfo1, ...patch } = DEFAULT_SYNTH_PATCH;
+  const source = { mode: "synth", waveformPosition: 2.5 } as const;
+  const wire: SynthPatchWire = {
+    ...patch,
+    patchVersion: 2,
+    gain: 1,
+    oscA: { ...oscA, source, unison: { voices: 3, detuneCents: 10, spread: 0.5 } },
+    oscB: { ...oscB, enabled: true, source },
+    filter: { ...filter, enabled: true },
+    lfo1: { ...lfo1, enabled: true },
+    modMatrix: [{ source: "lfo1", target: "filterCutoff", depth: 0.2 }],
+    ampEnvelope: amp.envelope,
+    velocityToAmp: amp.velocityToAmp,
+  };
+  const notes = chords((pitch) => ({ kind: "synth", frequencyHz: 440 * 2 ** ((pitch - 69) / 12) }) as const);
+  return trackOf(1, { kind: "synth", presetId: "warm-up", patch: wire }, notes);
+}
+
+function samplerTrack(): PlaybackPlanTrack {
+  const notes = chords(
+    (pitch) => ({ kind: "sampler", bufferId: SAMPLE_ID, playbackRate: 2 ** ((pitch - 60) / 12) }) as const,
+  );
+  return trackOf(2, { kind: "sampler", presetId: "warm-up", sampleHandles: [] }, notes);
+}
+
+function audioTrack(): PlaybackPlanTrack {
+  const edges = { fadeInSeconds: 0.1, fadeOutSeconds: 0.1, crossfadeInSeconds: 0, crossfadeOutSeconds: 0 };
+  const place = { timelineStartSeconds: 0, sourceStartSeconds: 0, durationSeconds: SECONDS };
+  const region = { kind: "audioRegion", eventId: "region", key: "region", voiceId: 1, bufferId: SAMPLE_ID } as const;
+  const event = { ...region, ...place, ...edges, gain: 1, reverse: false, allowDeclickIn: true, allowDeclickOut: true };
+  return trackOf(3, { kind: "audio" }, [event]);
+}
+
+function trackOf(
+  engineTrackId: number,
+  instrument: PlaybackPlanTrack["instrument"],
+  events: PlaybackPlanTrack["eventLanes"][number]["events"],
+): PlaybackPlanTrack {
+  const lane = { clipId: "clip", contentOffsetBeats: 0, startBeat: 0, lengthBeats: 4, events };
+  const mix = { gain: 0.5, pan: 0.2, mute: false, solo: false };
+  return { trackId: `${engineTrackId}`, engineTrackId, ...mix, effects: rack(), instrument, eventLanes: [lane] };
+}
+
+/** One effect of each kind. */
+function rack(): EffectDescriptor[] {
+  const { filter, eq, compressor, distortion, limiter, chorus, delay, reverb } = normalizeTrackEffects({});
+  const slot = { enabled: true, rampMs: 0 };
+  const mixed = { ...slot, wet: 0.3, sendLevel: 0.3 };
+  return [
+    { kind: "filter", ...filter, ...slot, frequencyHz: 5000 },
+    { kind: "eq", ...eq, ...slot, lowDb: 3 },
+    { kind: "compressor", ...compressor, ...slot, attackMs: 10, releaseMs: 100 },
+    { kind: "distortion", ...distortion, ...slot, wet: 0.3 },
+    { kind: "limiter", ...limiter, ...slot, thresholdDb: -6 },
+    { kind: "chorus", ...chorus, ...mixed, busId: 1 },
+    { kind: "delay", ...delay, ...mixed, busId: 2 },
+    { kind: "reverb", ...reverb, ...mixed, busId: 0 },
+  ];
+}
+
+/** Four notes at a time, again and again. */
+function chords<Sound extends object>(soundOf: (pitch: number) => Sound) {
+  return Array.from({ length: 24 }, (_, index) => {
+    const pitch = 48 + 5 * (index % 4);
+    const id = { eventId: `note-${index}`, key: `note-${index}`, voiceId: index };
+    return { ...soundOf(pitch), ...id, pitch, startBeats: Math.floor(index / 4) / 2, durationBeats: 0.4, velocity: 90 };
+  });
+}
+
+function noiseSample(sampleRate: number): InstrumentSample {
+  const frameCount = 2 * sampleRate;
+  const channel = Float32Array.from({ length: frameCount }, (_, frame) => Math.sin(frame * frame) / 4);
+  return { id: SAMPLE_ID, channels: [channel, channel], sampleRate, frameCount };
+}

@@ -1,0 +1,32 @@
+import { isFiniteNumber, isNonEmptyText, isRecord } from "@corvane/sound-catalog";
+import { invalidRequest } from "./hostError.ts";
+
+/** What came with a request. Nothing of it has been looked at yet. */
+export type Members = Readonly<Record<string, unknown>>;
+
+export function textMember(members: Members, name: string): string {
+  const value = members[name];
+  if (!isNonEmptyText(value)) throw invalidRequest(`${name} must be a text that is not empty`);
+  return value;
+}
+
+export function numberMember(members: Members, name: string): number {
+  const value = members[name];
+  if (!isFiniteNumber(value)) throw invalidRequest(`${name} must be a finite number`);
+  return value;
+}
+
+export function recordMember(members: Members, name: string): Members {
+  const value = members[name];
+  if (!isRecord(value)) throw invalidRequest(`${name} must be an object`);
+  return value;
+}
+
+/** Undefined when the member is missing; null means the same. */
+export function optional<Value>(
+  read: (members: Members, name: string) => Value,
+  members: Members,
+  name: string,
+): Value | undefined {
+  return members[name] === undefined || members[name] === null ? undefined : read(members, name);
+}

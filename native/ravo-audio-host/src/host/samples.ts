@@ -1,0 +1,129 @@
+import { stat } from "node:fs/promises";
+import { totalmem } from "node:os";
+import { setTimeout } from "node:timers/promises";
+import type { SampleAssetRegistration, SampleAssetRegistrationResult } from "@corvane/agent";
+import type { InstrumentSample } from "../sampler/samplerVoice.ts";
+import { allowedInput } from "./allowedFolders.ts";
+import { HostError } from "./hostError.ts";
+import type { FileThreads } from "./jobs/fileThreads.ts";
+import type { EngineLink } from "./live/engineLink.ts";
+import { logError } from "./log.ts";
+
+interface HeldSample {
+  assetId: string;
+  /** The same file, to be played the same way, has the same one. */
+  fingerprint: string;
+  loading: Promise<InstrumentSample>;
+  abort: AbortController;
+  /** Once it is loaded. */
+  sample?: InstrumentSample;
+}
+
+/** Decoded sound may fill this part of the machine's memory. */
+const MEMORY_SHARE = 0.4;
+
+/** The studio waits for 30 s. A file that takes longer than this is answered for before it is there. */
+const MAX_WAIT_MS = 15_000;
+
+/** The samples that the engine plays, by the ids of their buffers. */
+export class Samples {
+  readonly #held = new Map<number, HeldSample>();
+  readonly #engine: EngineLink;
+  readonly #files: FileThreads;
+  readonly #folders: readonly string[];
+  readonly #maxBytes: number;
+
+  constructor(
+    engine: EngineLink,
+    files: FileThreads,
+    folders: readonly string[],
+    maxBytes: number = MEMORY_SHARE * totalmem(),
+  ) {
+    this.#engine = engine;
+    this.#files = files;
+    this.#folders = folders;
+    this.#maxBytes = maxBytes;
+  }
+
+  /** One that is held already is answered for at once: the studio names all of a project's before each plan. */
+  async register(registration: SampleAssetRegistration): Promise<SampleAssetRegistrationResult> {
+    const { assetId, absolutePath, format, bufferId, channels, sampleRate, frameCount } = registration;
+    const file = await allowedInput(absolutePath, this.#folders);
+    const held = await this.#hold({ ...registration, absolutePath: file });
+    const patience = new AbortController();
+    const isLoaded = await Promise.race([
+      held.loading.then(() => true),
+      setTimeout(MAX_WAIT_MS, false, { signal: patience.signal }),
+    ]).finally(() => patience.abort());
+    return {
+      registered: true,
+      assetId,
+      absolutePath,
+      format,
+      bufferId,
+      decoded: isLoaded,
+      pendingInstall: !isLoaded,
+      ...(channels !== undefined && { channels }),
+      ...(sampleRate !== undefined && { sampleRate }),
+      ...(frameCount !== undefined && { frameCount }),
+    };
+  }
+
+  unregister(assetId: string): void {
+    const held = [...this.#held].filter(([, sample]) => sample.assetId === assetId);
+    if (held.length === 0) throw new HostError("unknown_asset", `There is no sample "${assetId}".`);
+    for (const [bufferId] of held) this.#drop(bufferId);
+  }
+
+  /** All of them, once those that are being loaded are there. */
+  async all(): Promise<InstrumentSample[]> {
+    await Promise.allSettled([...this.#held.values()].map(({ loading }) => loading));
+    return [...this.#held.values()].flatMap(({ sample }) => sample ?? []);
+  }
+
+  async #hold(registration: SampleAssetRegistration): Promise<HeldSample> {
+    const { assetId, absolutePath, bufferId } = registration;
+    const { size, mtimeMs } = await stat(absolutePath);
+    const { sampleRate, loopStartFrame, loopEndFrame } = registration;
+    const fingerprint = JSON.stringify([absolutePath, size, mtimeMs, sampleRate, loopStartFrame, loopEndFrame]);
+    const before = this.#held.get(bufferId);
+    if (before?.fingerprint === fingerprint) {
+      before.assetId = assetId;
+      return before;
+    }
+    before?.abort.abort();
+    const abort = new AbortController();
+    const held: HeldSample = { assetId, fingerprint, abort, loading: this.#load(registration, abort.signal) };
+    this.#held.set(bufferId, held);
+    held.loading.then(
+      (sample) => (held.sample = sample),
+      (error) => {
+        if (this.#held.get(bufferId) !== held) return;
+        this.#drop(bufferId);
+        logError(`The sample "${assetId}" was not loaded: ${error.message}`);
+      },
+    );
+    return held;
+  }
+
+  async #load(registration: SampleAssetRegistration, signal: AbortSignal): Promise<InstrumentSample> {
+    const sample = await this.#files.ask("load", registration, signal);
+    signal.throwIfAborted();
+    const others = [...this.#held].flatMap(([id, held]) => (id !== sample.id && held.sample ? [held.sample] : []));
+    if ([...others, sample].reduce((sum, each) => sum + bytesOf(each), 0) > this.#maxBytes) {
+      throw new HostError("sample_buffer_capacity", "The samples need more memory than there is for them.");
+    }
+    await this.#engine.ask("addSample", sample);
+    return sample;
+  }
+
+  #drop(bufferId: number) {
+    this.#held.get(bufferId)?.abort.abort();
+    this.#held.delete(bufferId);
+    this.#engine.ask("removeSample", bufferId).catch(() => {});
+  }
+}
+
+function bytesOf({ channels }: InstrumentSample): number {
+  return channels.reduce((sum, { byteLength }) => sum + byteLength, 0);
+}
