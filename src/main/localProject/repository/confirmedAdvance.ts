@@ -5,7 +5,7 @@ import {
   type EngineProjectSnapshot,
   type ProjectProjectionChange,
 } from "@corvane/project-ops";
-import { loadPendingOperations } from "./operationLog.ts";
+import { loadPendingOperationsForFold } from "./historyFold.ts";
 import { type RebasedPendingOperations, rebasePendingOperations } from "./pendingRebase.ts";
 import { type ProjectedOutcome, projectedState } from "./projectedOutcome.ts";
 import { generationAfterReplay, retainWorkingSnapshot } from "./projectState.ts";
@@ -80,7 +80,7 @@ export function replayAfterRebase(
   if (conflict) {
     return { workingSnapshot: confirmed, failed: { operation: conflict.entry, message: conflict.reason } };
   }
-  const replay = tryReplayPendingOps(confirmed, loadPendingOperations(store, projectId));
+  const replay = tryReplayPendingOps(confirmed, loadPendingOperationsForFold(store, projectId));
   if (replay.failed || !halt) return replay;
   return { ...replay, failed: { operation: halt.entry, message: halt.reason } };
 }

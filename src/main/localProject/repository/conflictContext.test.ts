@@ -1,7 +1,13 @@
 import { expect, it } from "vitest";
 import { openTestStore } from "../testing/openTestStore.ts";
 import { insertLogEntry, PROJECT_ID, testSnapshot } from "../testing/projects.ts";
-import { clearConflictContext, readConflictContext, writeConflictContext } from "./conflictContext.ts";
+import {
+  blockProjectSync,
+  clearConflictContext,
+  readConflictContext,
+  setConflictContext,
+  writeConflictContext,
+} from "./conflictContext.ts";
 import { clearConflictContextWhenSettled, persistConflict } from "./replayConflict.ts";
 
 const conflict = { conflictedClientOpIds: ["op"], reason: "Clip is gone", occurredAt: 10, snapshot: testSnapshot() };
@@ -29,6 +35,18 @@ it("doesn't lose a sync block to a later conflict or to clearing", () => {
     syncBlocked,
   });
   expect(store.db.prepare("SELECT affected_operation_ids_json FROM project_conflicts").pluck().get()).toBe("[]");
+});
+
+it("blocks a project's sync and keeps what is known of its conflict", () => {
+  const store = openTestStore();
+  const waiting = insertLogEntry(store, { queued: true });
+  insertLogEntry(store, { status: "confirmed" });
+  setConflictContext(store, PROJECT_ID, conflict);
+  blockProjectSync(store, PROJECT_ID, 30);
+  const reason = "cloud history needs repair";
+  expect(readConflictContext(store, PROJECT_ID)).toEqual({ ...conflict, reason, occurredAt: 30, syncBlocked });
+  const affected = store.db.prepare("SELECT affected_operation_ids_json FROM project_conflicts").pluck();
+  expect(affected.get()).toBe(JSON.stringify([waiting]));
 });
 
 it("puts an entry that no longer applies into conflict, in the log and in the outbox", () => {

@@ -2,8 +2,8 @@ import type { EngineProjectSnapshot } from "@corvane/project-ops";
 import { resetFailedUploadTransfers } from "./assetUploads.ts";
 import { listHeldChatAttachmentAssetIds } from "./chatAttachmentHolds.ts";
 import { clearConflictContext } from "./conflictContext.ts";
+import { loadPendingOperationsForFold } from "./historyFold.ts";
 import { scheduleLocalGcCandidates } from "./localAssetGcSchedule.ts";
-import { loadPendingOperations } from "./operationLog.ts";
 import { requireProjectState, writeWorkingSnapshot } from "./projectStateRows.ts";
 import type { AssetTransferRow } from "./records/assetTransfer.ts";
 import type { ProjectState } from "./records/projectState.ts";
@@ -24,7 +24,7 @@ export function restoreConflictedOperationsToPendingTx(store: LocalProjectStore,
   const state = requireProjectState(store, projectId);
   restoreConflictedToPending(store, projectId);
   resetFailedDependenciesForPendingOperations(store, projectId, now);
-  const pending = loadPendingOperations(store, projectId);
+  const pending = loadPendingOperationsForFold(store, projectId);
   const { workingSnapshot, failed } = tryReplayPendingOps(state.confirmedSnapshot, pending);
   if (failed) {
     const reason = failed.message || "pending replay failed";

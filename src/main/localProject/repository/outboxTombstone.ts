@@ -1,5 +1,5 @@
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
-import { loadPendingOperations } from "./operationLog.ts";
+import { loadPendingOperationsForFold } from "./historyFold.ts";
 import { findOutboxByClientOpId } from "./outboxRows.ts";
 import { requireProjectState, writeWorkingSnapshot } from "./projectStateRows.ts";
 import type { OutboxTombstone } from "./records/outboxEntry.ts";
@@ -39,7 +39,7 @@ function withoutClip(
   now: number,
 ): EngineProjectSnapshot | null {
   if (readReplayBasis(store, projectId) === "confirmed") {
-    return rebuildWorkingSnapshot(confirmedSnapshot, loadPendingOperations(store, projectId));
+    return rebuildWorkingSnapshot(confirmedSnapshot, loadPendingOperationsForFold(store, projectId));
   }
   const deletion: ProjectOperation = { type: "clip.delete", clipId };
   try {

@@ -2,7 +2,8 @@ import type { ConflictContext, DroppedOperation, ReseedFromCloudInput } from "@c
 import { confirmedRevision, EMPTY_PROJECT_PROJECTION_CHANGE, type EngineProjectSnapshot } from "@corvane/project-ops";
 import { markOwnOperationConfirmed } from "./acceptedOperations.ts";
 import { GUARD_POLICY_METADATA_KEY } from "./guardPolicy.ts";
-import { findOperationByClientOpId, loadPendingOperations } from "./operationLog.ts";
+import { loadPendingOperationsForFold } from "./historyFold.ts";
+import { findOperationByClientOpId } from "./operationLog.ts";
 import { type PendingRebaseOptions, rebasePendingOperations } from "./pendingRebase.ts";
 import { type ProjectedOutcome, projectedState } from "./projectedOutcome.ts";
 import { generationAfterReplay } from "./projectState.ts";
@@ -96,7 +97,7 @@ export function settleWorking(
   const stopped = rebase.conflict ?? rebase.halt;
   const { workingSnapshot, failed } = stopped
     ? { workingSnapshot: confirmed, failed: { operation: stopped.entry, message: stopped.reason } }
-    : tryReplayPendingOps(confirmed, loadPendingOperations(store, projectId));
+    : tryReplayPendingOps(confirmed, loadPendingOperationsForFold(store, projectId));
   if (failed) throw new RecoveryConflict(conflictOfReplay(confirmed, failed, defaultReason, now));
   const state: ProjectState = {
     projectId,

@@ -85,7 +85,7 @@ function reseedTx(
   };
 }
 
-/** History that is known here would come again, and be taken for what it is not: known, and part of the snapshot. */
+/** The log has the history after an older copy, so a catch-up would pass over it, and its edits would be gone. */
 function assertNotOutdated({ confirmedRevision }: ProjectState, cloud: EngineProjectSnapshot): void {
   if (cloud.revision >= confirmedRevision) return;
   throw new Error(

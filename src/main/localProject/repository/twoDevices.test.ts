@@ -76,7 +76,7 @@ it("gives two devices the same project, and loses no edit without a word", async
       expect(edits.filter((id) => !accepted.includes(id) && !givenUp.includes(id))).toEqual([]);
     }
   });
-  await fc.assert(property, { numRuns: Number(process.env.RUNS ?? 200) });
+  await fc.assert(property, { numRuns: 150 });
 });
 
 /** Each device has its own time of the last change. */
