@@ -1,3 +1,4 @@
+import type { MutationImpact, ReceiptBasis } from "@corvane/agent";
 import {
   type AffectedEntityIds,
   buildGuardedProjectInverse,
@@ -7,8 +8,7 @@ import {
   validateOps,
 } from "@corvane/project-ops";
 import { isRecord } from "@corvane/sound-catalog";
-import type { ReceiptBasis } from "./mutationReceipt.ts";
-import { isChangeList, isWholeSnapshot, type MutationImpact, readGuardedInverse } from "./mutationReceiptForms.ts";
+import { isChangeList, isWholeSnapshot, readGuardedInverse } from "./mutationReceiptForms.ts";
 
 type StoredReceipt = Readonly<Record<string, unknown>>;
 

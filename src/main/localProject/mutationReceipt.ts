@@ -1,31 +1,22 @@
+import type { MutationImpact, ReceiptBasis } from "@corvane/agent";
 import {
   buildGuardedProjectInverse,
   buildNormalizedProjectChanges,
   decodeWorkingGeneration,
   type EngineProjectSnapshot,
   type GuardedProjectInverse,
-  type NormalizedChange,
   type ProjectMutationResult,
   type WorkingGeneration,
 } from "@corvane/project-ops";
 import { isRecord } from "@corvane/sound-catalog";
 import { affectedEntityIds, upgradeLegacyReceipt } from "./legacyMutationReceipt.ts";
-import { isChangeList, type MutationImpact, mutationImpactSchema, readGuardedInverse } from "./mutationReceiptForms.ts";
+import { isChangeList, mutationImpactSchema, readGuardedInverse } from "./mutationReceiptForms.ts";
 
 /** Where an entry of the operation log keeps its receipt, within its metadata. */
 export const LOCAL_MUTATION_RECEIPT_METADATA_KEY = "__localMutationReceipt";
 
 /** What one mutation did, kept for good: it is what repeating, reverting and reviewing the mutation go by. */
 export interface LocalMutationReceipt extends ReceiptBasis, MutationImpact {}
-
-export interface ReceiptBasis {
-  readonly version: 3;
-  /** Both are null in a receipt that an older program wrote. */
-  readonly baseWorkingGeneration: WorkingGeneration | null;
-  readonly resultingWorkingGeneration: WorkingGeneration | null;
-  readonly changes: readonly NormalizedChange[];
-  readonly revert: GuardedProjectInverse;
-}
 
 type Metadata = Readonly<Record<string, unknown>>;
 

@@ -87,8 +87,6 @@ export const mutationImpactSchema = z.object({
   projectUpdated: z.boolean(),
 });
 
-export type MutationImpact = Readonly<z.infer<typeof mutationImpactSchema>>;
-
 export function isChangeList(value: unknown): value is NormalizedChange[] {
   return changesSchema.safeParse(value).success;
 }

@@ -1,7 +1,7 @@
 import { extname } from "node:path";
+import type { ProjectAsset, StoredAssetProvenance } from "@corvane/agent";
 import { discoverProjectAssets, type EngineProjectSnapshot } from "@corvane/project-ops";
 import { redactGeneratedAssetProvenance } from "@corvane/sound-catalog";
-import type { ProjectAsset, StoredAssetProvenance } from "../localProject/repository/records/projectAsset.ts";
 
 export const AUDIO_EXTENSIONS = [".wav", ".wave", ".mp3", ".aiff", ".aif", ".flac", ".ogg", ".oga", ".m4a"];
 

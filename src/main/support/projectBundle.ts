@@ -1,8 +1,8 @@
+import type { ProjectState } from "@corvane/agent";
 import type { PageRequest, PageRequests } from "@corvane/desktop";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
 import { isRecord } from "@corvane/sound-catalog";
 import { assertSafeProjectId } from "../localProject/assetFiles/assetPaths.ts";
-import type { ProjectState } from "../localProject/repository/records/projectState.ts";
 import { FORBIDDEN_CHARACTERS } from "../midiDrag/fileNames.ts";
 import { type BundleAsset, selectAssetsWithinBudget } from "./bundleAssets.ts";
 

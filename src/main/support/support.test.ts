@@ -1,12 +1,12 @@
 import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { ProjectAsset } from "@corvane/agent";
 import type { PageRequest } from "@corvane/desktop";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { initStudioDiagnostics } from "../diagnostics/studioDiagnostics.ts";
 import { seedProjectState } from "../localProject/repository/projectSeed.ts";
 import { getProjectState } from "../localProject/repository/projectState.ts";
-import type { ProjectAsset } from "../localProject/repository/records/projectAsset.ts";
 import { openTestStore } from "../localProject/testing/openTestStore.ts";
 import { PROJECT_ID, testAsset, testClip, testId, testSnapshot } from "../localProject/testing/projects.ts";
 import { setUserDataDirectory } from "../localProject/userDataDirectory.ts";

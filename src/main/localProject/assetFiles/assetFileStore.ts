@@ -3,7 +3,7 @@ import { type BigIntStats, constants, createReadStream, lstatSync } from "node:f
 import { chmod, copyFile, mkdir, open, rename, rm, rmdir } from "node:fs/promises";
 import { dirname, join, parse, resolve, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
-import type { AssetLocalState } from "../repository/records/projectAsset.ts";
+import type { AssetLocalState } from "@corvane/agent";
 import { ASSETS_DIR_NAME, AssetPathError, RENDERS_DIR_NAME, TEMP_DIR_NAME } from "./assetPaths.ts";
 
 export class AssetFileStoreError extends Error {

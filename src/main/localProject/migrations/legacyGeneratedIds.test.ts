@@ -1,6 +1,6 @@
+import type { LocalProjectOperation } from "@corvane/agent";
 import { applyProjectOperations, type ProjectOperation } from "@corvane/project-ops";
 import { expect, it } from "vitest";
-import type { LocalProjectOperation } from "../repository/records/operation.ts";
 import { testId, testSnapshot } from "../testing/projects.ts";
 import { recoverLegacyGeneratedIds } from "./legacyGeneratedIds.ts";
 

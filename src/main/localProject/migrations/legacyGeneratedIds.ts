@@ -1,3 +1,4 @@
+import type { LocalProjectOperation } from "@corvane/agent";
 import {
   type EngineProjectSnapshot,
   locallyCreatedIds,
@@ -5,7 +6,6 @@ import {
   trackCreateSeedsInitialClip,
   workingContentEquivalent,
 } from "@corvane/project-ops";
-import type { LocalProjectOperation } from "../repository/records/operation.ts";
 import { tryReplayPendingOps } from "../repository/replay.ts";
 import type { AssetDurations } from "./assetDurations.ts";
 import { assignIds, collectReferences, type LegacyIdAssignments, type LegacyIdSlot } from "./legacyIdAssignment.ts";

@@ -1,3 +1,4 @@
+import type { OperationMetadata } from "@corvane/agent";
 import type {
   ClipRecord,
   EngineProjectSnapshot,
@@ -7,7 +8,6 @@ import type {
 } from "@corvane/project-ops";
 import { isRecord } from "@corvane/sound-catalog";
 import { LOCAL_MUTATION_RECEIPT_METADATA_KEY } from "../mutationReceipt.ts";
-import type { OperationMetadata } from "../repository/records/operation.ts";
 import { applyOpsToSnapshot } from "../repository/replay.ts";
 import type { AssetDurations } from "./assetDurations.ts";
 import { migrateLegacyAudioSnapshot, migrateLegacyClipRecord } from "./legacyAudioClips.ts";

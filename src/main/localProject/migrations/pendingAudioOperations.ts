@@ -1,3 +1,4 @@
+import type { LocalProjectOperation } from "@corvane/agent";
 import {
   type EngineProjectSnapshot,
   findClip,
@@ -7,7 +8,6 @@ import {
   rescaleAudioWindowForTempo,
   withLatestGuard,
 } from "@corvane/project-ops";
-import type { LocalProjectOperation } from "../repository/records/operation.ts";
 import { applyOpsToSnapshot, pinSnapshotRevision, ReplayGeneratedIdError } from "../repository/replay.ts";
 import type { AssetDurations } from "./assetDurations.ts";
 import { audioWindow, withinBeats } from "./legacyAudioClips.ts";

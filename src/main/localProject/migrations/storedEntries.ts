@@ -1,12 +1,8 @@
+import type { LocalProjectOperation, OperationMetadata } from "@corvane/agent";
 import type { ProjectOperation } from "@corvane/project-ops";
 import { isRecord } from "@corvane/sound-catalog";
 import { LOCAL_MUTATION_RECEIPT_METADATA_KEY } from "../mutationReceipt.ts";
-import {
-  type LocalProjectOperation,
-  type OperationMetadata,
-  type OperationRow,
-  rowToOperation,
-} from "../repository/records/operation.ts";
+import { type OperationRow, rowToOperation } from "../repository/records/operation.ts";
 import { statement } from "../repository/statement.ts";
 import type { LocalProjectStore } from "../repository/store.ts";
 

@@ -1,9 +1,9 @@
+import type { ProjectState } from "@corvane/agent";
 import { snapshotsEquivalent } from "@corvane/project-ops";
 import { upgradeLocalMutationReceiptMetadata } from "../mutationReceipt.ts";
 import { writeSchemaMeta } from "../profileGuard.ts";
 import { loadPendingOperations } from "../repository/operationLog.ts";
 import { requireProjectState, updateProjectState } from "../repository/projectStateRows.ts";
-import type { ProjectState } from "../repository/records/projectState.ts";
 import { pinSnapshotRevision } from "../repository/replay.ts";
 import { setReplayBasis } from "../repository/replayBasis.ts";
 import { inTransaction, statement } from "../repository/statement.ts";

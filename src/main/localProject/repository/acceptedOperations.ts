@@ -1,6 +1,6 @@
+import type { LocalProjectOperation, OperationSource } from "@corvane/agent";
 import type { ConfirmedRevision } from "@corvane/project-ops";
 import { insertClientOperationKey } from "./operationLog.ts";
-import type { LocalProjectOperation, OperationSource } from "./records/operation.ts";
 import { statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

@@ -1,12 +1,17 @@
-import type { AgentRevertCommitted, AgentRevertRequest, AgentRevertResult } from "@corvane/agent";
+import type {
+  AgentRevertCommitted,
+  AgentRevertRequest,
+  AgentRevertResult,
+  LocalMutationResult,
+  OperationMetadata,
+  OperationStatus,
+} from "@corvane/agent";
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import { isRecord } from "@corvane/sound-catalog";
 import type Database from "better-sqlite3";
 import { readLocalMutationReceipt, resolveLocalMutationReceiptInverse } from "../mutationReceipt.ts";
 import { AgentRevertRejectedError, NothingToRevertError } from "./agentRevertError.ts";
 import { AGENT_REVERT_METADATA_KEY, type AgentRevertMetadata, readAgentRevertMetadata } from "./agentRevertMetadata.ts";
-import type { LocalMutationResult } from "./localMutation.ts";
-import type { OperationMetadata, OperationStatus } from "./records/operation.ts";
 import { planRevert, type ResolvedReceipt } from "./revertPlan.ts";
 import { statement } from "./statement.ts";
 import { entitiesOf } from "./touchedEntities.ts";

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { DEFAULT_MAX_ATTEMPTS } from "./records/outboxEntry.ts";
+import { DEFAULT_MAX_ATTEMPTS } from "@corvane/agent";
 import { statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

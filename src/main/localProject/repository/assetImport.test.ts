@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { CatalogLifecycle } from "@corvane/agent";
 import { expect, it } from "vitest";
 import { temporaryDirectory } from "../testing/openTestStore.ts";
 import { PROJECT_ID } from "../testing/projects.ts";
@@ -8,7 +9,6 @@ import { openSeededStore } from "../testing/seededStore.ts";
 import { importCollectedAsset, importReferencedAsset } from "./assetImport.ts";
 import { getProjectAssetSyncSummary } from "./assetSyncSummary.ts";
 import { listProjectAssets } from "./projectAssets.ts";
-import type { CatalogLifecycle } from "./records/catalogEntry.ts";
 import type { LocalProjectStore } from "./store.ts";
 
 const attachment = { attachmentId: "attachment", chatId: "chat", kind: "audio" } as const;

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, rmSync } from "node:fs";
+import type { AssetLocalState, AssetRemoteState, AssetStorageMode, ProjectAsset } from "@corvane/agent";
 import {
   assertRegularFileNotSymlink,
   copyIntoCollectedAsset,
@@ -23,7 +24,6 @@ import {
   insertChatAttachmentDraftTx,
 } from "./chatAttachmentHolds.ts";
 import { projectDefersAssetUploadTx } from "./projectLifecycle.ts";
-import type { AssetLocalState, AssetRemoteState, AssetStorageMode, ProjectAsset } from "./records/projectAsset.ts";
 import { inTransaction, statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

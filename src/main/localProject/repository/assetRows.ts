@@ -1,4 +1,5 @@
-import { type ProjectAsset, type ProjectAssetRow, parseProvenance, rowToProjectAsset } from "./records/projectAsset.ts";
+import type { ProjectAsset } from "@corvane/agent";
+import { type ProjectAssetRow, parseProvenance, rowToProjectAsset } from "./records/projectAsset.ts";
 import { statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

@@ -1,21 +1,6 @@
+import type { ProjectAssetSyncSummary } from "@corvane/agent";
 import { statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
-
-/** How far a project's files are here and on the hosted service. */
-export interface ProjectAssetSyncSummary {
-  readonly projectId: string;
-  /** What the project's own copies take up on this device. */
-  readonly localCollectedBytes: number;
-  readonly localOnlyCount: number;
-  readonly localOnlyBytes: number;
-  readonly cloudReadyCount: number;
-  readonly cloudReadyBytes: number;
-  readonly pendingUploadCount: number;
-  readonly activeUploadCount: number;
-  readonly pendingDownloadCount: number;
-  readonly activeDownloadCount: number;
-  readonly failedTransferCount: number;
-}
 
 export function getProjectAssetSyncSummary(store: LocalProjectStore, projectId: string): ProjectAssetSyncSummary {
   const assets = statement<Pick<ProjectAssetSyncSummary, AssetFigure>>(

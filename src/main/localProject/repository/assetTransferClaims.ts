@@ -1,8 +1,9 @@
+import type { ProjectAsset } from "@corvane/agent";
 import type { GeneratedAssetProvenanceSource } from "@corvane/sound-catalog";
 import { requireAssetRow, withReadableProvenance } from "./assetRows.ts";
 import { provenanceSourceFromObjectKey } from "./provenanceSource.ts";
 import { type AssetTransfer, type AssetTransferRow, rowToAssetTransfer } from "./records/assetTransfer.ts";
-import { type ProjectAsset, type ProjectAssetRow, rowToProjectAsset } from "./records/projectAsset.ts";
+import { type ProjectAssetRow, rowToProjectAsset } from "./records/projectAsset.ts";
 import { inTransaction, statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

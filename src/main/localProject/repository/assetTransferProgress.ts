@@ -1,6 +1,7 @@
+import type { ProjectAsset } from "@corvane/agent";
 import { readChangedAsset } from "./assetRows.ts";
 import type { AssetTransferRow } from "./records/assetTransfer.ts";
-import { type ProjectAsset, parseProvenance } from "./records/projectAsset.ts";
+import { parseProvenance } from "./records/projectAsset.ts";
 import { inTransaction, statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

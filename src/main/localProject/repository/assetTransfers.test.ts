@@ -1,3 +1,4 @@
+import type { CatalogLifecycle } from "@corvane/agent";
 import { redactGeneratedAssetProvenance } from "@corvane/sound-catalog";
 import { describe, expect, it, vi } from "vitest";
 import { assetRow, insertTestAsset, insertTestTransfer, transferRow } from "../testing/assets.ts";
@@ -18,7 +19,6 @@ import { promoteLocalOnlyAssetUploadsTx } from "./assetUploads.ts";
 import { insertOperationAssetDependencies } from "./operationAssetDependencies.ts";
 import { completeAssetUpload } from "./projectAssets.ts";
 import type { AssetTransferRow, AssetTransferState } from "./records/assetTransfer.ts";
-import type { CatalogLifecycle } from "./records/catalogEntry.ts";
 import type { ProjectAssetRow } from "./records/projectAsset.ts";
 import type { LocalProjectStore } from "./store.ts";
 

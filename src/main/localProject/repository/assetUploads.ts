@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
+import { DEFAULT_MAX_ATTEMPTS } from "@corvane/agent";
 import { findAssetRow } from "./assetRows.ts";
 import type { AssetTransferRow } from "./records/assetTransfer.ts";
-import { DEFAULT_MAX_ATTEMPTS } from "./records/outboxEntry.ts";
 import { statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

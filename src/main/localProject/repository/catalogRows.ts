@@ -1,4 +1,5 @@
-import { type CatalogEntry, type CatalogRow, rowToCatalogEntry } from "./records/catalogEntry.ts";
+import type { CatalogEntry } from "@corvane/agent";
+import { type CatalogRow, rowToCatalogEntry } from "./records/catalogEntry.ts";
 import { statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

@@ -1,5 +1,6 @@
+import type { ChatActivityRecord } from "@corvane/agent";
 import { collator } from "@corvane/project-ops";
-import { type ChatActivityRecord, type ChatActivityRow, rowToChatActivity } from "./records/chatActivity.ts";
+import { type ChatActivityRow, rowToChatActivity } from "./records/chatActivity.ts";
 import { statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

@@ -1,5 +1,5 @@
+import { readLastUserMessage } from "@corvane/agent";
 import { runStartOf } from "./chatActivity.ts";
-import { readLastUserMessage } from "./lastUserMessage.ts";
 import type { LocalChatRow } from "./records/localChat.ts";
 import { inTransaction, statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";

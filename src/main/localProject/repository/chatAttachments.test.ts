@@ -1,5 +1,6 @@
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import type { CatalogLifecycle } from "@corvane/agent";
 import { describe, expect, it } from "vitest";
 import { assetRow, insertTestAsset, transferRow } from "../testing/assets.ts";
 import { PROJECT_ID } from "../testing/projects.ts";
@@ -20,7 +21,6 @@ import {
 } from "./chatAttachmentLookup.ts";
 import { releaseChatAttachments } from "./chatAttachmentRelease.ts";
 import { scheduleChatAttachmentUploadsTx } from "./chatAttachmentUploads.ts";
-import type { CatalogLifecycle } from "./records/catalogEntry.ts";
 import type { LocalProjectStore } from "./store.ts";
 
 /** A project with drafts of these attachments at time 0, each with an asset of the same id and its file. */

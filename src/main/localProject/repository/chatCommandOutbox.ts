@@ -1,9 +1,11 @@
 import {
   type ChatCommand,
   type ChatCommandRecord,
-  type ChatCommandRow,
-  rowToChatCommand,
-} from "./records/chatCommand.ts";
+  chatDeleteCommandId,
+  chatPinCommandId,
+  chatRenameCommandId,
+} from "@corvane/agent";
+import { type ChatCommandRow, rowToChatCommand } from "./records/chatCommand.ts";
 import { inTransaction, statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 
@@ -47,10 +49,6 @@ export function enqueueChatDeleteCommandTx(
   const commandId = target.commandId ?? chatDeleteCommandId(target.chatId);
   return enqueueChatCommand(store, { ...target, commandId, commandType: "delete", payload: {} }, now);
 }
-
-export const chatRenameCommandId = (chatId: string) => `rename:${chatId}`;
-export const chatPinCommandId = (chatId: string) => `pin:${chatId}`;
-export const chatDeleteCommandId = (chatId: string) => `delete:${chatId}`;
 
 export type NewChatCommand = ChatCommand & Required<ChatCommandTarget>;
 

@@ -1,9 +1,9 @@
+import type { CatalogEntry } from "@corvane/agent";
 import { getCatalogProject, insertCatalogEntry, listActiveCatalogNames, requireCatalogEntry } from "./catalogRows.ts";
 import { localFirstLifecycleSql } from "./projectLifecycle.ts";
 import { resolveConflictFreeName } from "./projectNames.ts";
 import { type ProjectNaming, writeProjectName } from "./projectRename.ts";
 import { readProjectState } from "./projectStateRows.ts";
-import type { CatalogEntry } from "./records/catalogEntry.ts";
 import { inTransaction, statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

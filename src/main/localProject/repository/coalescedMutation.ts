@@ -1,4 +1,10 @@
-import { historyMeterOf } from "@corvane/agent";
+import {
+  historyMeterOf,
+  type LocalMutationResult,
+  type LocalProjectOperation,
+  type OperationMetadata,
+  type OutboxEntry,
+} from "@corvane/agent";
 import {
   buildHistoryStepBasis,
   type ClipRecord,
@@ -14,7 +20,7 @@ import { toReceiptBasis, withLocalMutationReceipt } from "../mutationReceipt.ts"
 import { COALESCEABLE_OP_TYPES, mergeGestureOperations } from "./coalescedOperations.ts";
 import { readEntryGuardPolicy } from "./guardPolicy.ts";
 import { loadPendingOperationsForFold } from "./historyFold.ts";
-import { applyNewLocalMutationTx, type LocalMutationInput, type LocalMutationResult } from "./localMutation.ts";
+import { applyNewLocalMutationTx, type LocalMutationInput } from "./localMutation.ts";
 import { requiredAssetIdsOf, storeMutatedProject } from "./mutatedProject.ts";
 import { answerRepeatedRequest } from "./mutationRequest.ts";
 import { activePublicationFence, insertClientOperationKey } from "./operationLog.ts";
@@ -22,13 +28,7 @@ import { loadOutboxByOperationId } from "./pendingEntry.ts";
 import { type MutationBasis, type PreparedMutation, prepareMutation } from "./preparedMutation.ts";
 import { projectedState } from "./projectedOutcome.ts";
 import { requireProjectState } from "./projectStateRows.ts";
-import {
-  type LocalProjectOperation,
-  type OperationMetadata,
-  type OperationRow,
-  rowToOperation,
-} from "./records/operation.ts";
-import type { OutboxEntry } from "./records/outboxEntry.ts";
+import { type OperationRow, rowToOperation } from "./records/operation.ts";
 import { mutationImpactOf } from "./repeatedMutation.ts";
 import { applyOpsToSnapshot, rebuildWorkingSnapshot } from "./replay.ts";
 import { readReplayBasis } from "./replayBasis.ts";

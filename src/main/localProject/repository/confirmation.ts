@@ -1,12 +1,11 @@
 import { randomUUID } from "node:crypto";
-import type { ConfirmOperationInput, ConfirmOperationOutcome } from "@corvane/agent";
+import type { ConfirmOperationInput, ConfirmOperationOutcome, OperationStatus } from "@corvane/agent";
 import { EMPTY_PROJECT_PROJECTION_CHANGE, requireConfirmedRevision } from "@corvane/project-ops";
 import { insertAcceptedEntry, markOwnOperationConfirmed } from "./acceptedOperations.ts";
 import { advanceConfirmedSnapshot } from "./confirmedAdvance.ts";
 import { findOperationByClientOpId, nextLocalSequence } from "./operationLog.ts";
 import { projectedState } from "./projectedOutcome.ts";
 import { requireProjectState } from "./projectStateRows.ts";
-import type { OperationStatus } from "./records/operation.ts";
 import { applyAcceptedOps, assertContiguous, takeInRemoteHistory } from "./remoteHistory.ts";
 import type { LocalProjectStore } from "./store.ts";
 

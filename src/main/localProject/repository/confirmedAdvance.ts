@@ -1,4 +1,4 @@
-import type { ConflictContext, DroppedOperation } from "@corvane/agent";
+import type { ConflictContext, DroppedOperation, ProjectedOutcome, ProjectState } from "@corvane/agent";
 import {
   computeWorkingSnapshotChange,
   confirmedRevision,
@@ -7,11 +7,10 @@ import {
 } from "@corvane/project-ops";
 import { loadPendingOperationsForFold } from "./historyFold.ts";
 import { type RebasedPendingOperations, rebasePendingOperations } from "./pendingRebase.ts";
-import { type ProjectedOutcome, projectedState } from "./projectedOutcome.ts";
+import { projectedState } from "./projectedOutcome.ts";
 import { generationAfterReplay, retainWorkingSnapshot } from "./projectState.ts";
 import { writeProjectState } from "./projectStateRows.ts";
 import { reconcileSnapshotAssets } from "./reconcileSnapshotAssets.ts";
-import type { ProjectState } from "./records/projectState.ts";
 import { type ReplayResult, tryReplayPendingOps } from "./replay.ts";
 import { clearReplayBasisWhenSettled, retainsStoredWorkingSnapshot } from "./replayBasis.ts";
 import { clearConflictContextWhenSettled, conflictOfReplay, persistConflict } from "./replayConflict.ts";

@@ -1,3 +1,4 @@
+import type { ProjectState } from "@corvane/agent";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
 import { resetFailedUploadTransfers } from "./assetUploads.ts";
 import { listHeldChatAttachmentAssetIds } from "./chatAttachmentHolds.ts";
@@ -6,7 +7,6 @@ import { loadPendingOperationsForFold } from "./historyFold.ts";
 import { scheduleLocalGcCandidates } from "./localAssetGcSchedule.ts";
 import { requireProjectState, writeWorkingSnapshot } from "./projectStateRows.ts";
 import type { AssetTransferRow } from "./records/assetTransfer.ts";
-import type { ProjectState } from "./records/projectState.ts";
 import { extractAssetIdsFromSnapshot } from "./referencedAssets.ts";
 import { pinSnapshotRevision, tryReplayPendingOps } from "./replay.ts";
 import { inTransaction, statement } from "./statement.ts";

@@ -1,6 +1,7 @@
+import type { CreatedLocalProject } from "@corvane/agent";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
 import { ensureProjectSubdirectories, resolveProjectRoot } from "../assetFiles/assetPaths.ts";
-import { type CreatedLocalProject, generateLocalProjectId, storeNewLocalProject } from "./newLocalProject.ts";
+import { generateLocalProjectId, storeNewLocalProject } from "./newLocalProject.ts";
 import type { LocalProjectStore } from "./store.ts";
 
 export interface CreateLocalProjectInput {

@@ -1,7 +1,8 @@
+import type { CreatedLocalProject } from "@corvane/agent";
 import { ensureProjectSubdirectories, resolveProjectRoot } from "../assetFiles/assetPaths.ts";
 import { requireActiveCatalogEntry } from "./catalogRows.ts";
 import { copyCollectedAssetsForDuplicate } from "./duplicatedAssets.ts";
-import { type CreatedLocalProject, generateLocalProjectId, storeNewLocalProject } from "./newLocalProject.ts";
+import { generateLocalProjectId, storeNewLocalProject } from "./newLocalProject.ts";
 import { remapSnapshotProjectId } from "./projectCopy.ts";
 import { getProjectState } from "./projectState.ts";
 import { extractAssetIdsFromSnapshot } from "./referencedAssets.ts";

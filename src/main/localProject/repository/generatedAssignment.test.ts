@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { CatalogLifecycle } from "@corvane/agent";
 import type { GeneratedAudioTarget } from "@corvane/agent-contracts";
 import {
   copySynthFactoryPresetPatch,
@@ -21,7 +22,6 @@ import {
 import { effectiveSynthPatchForAssignment } from "./generatedAssignmentOps.ts";
 import { applyLocalMutation } from "./localMutation.ts";
 import { requireProjectState } from "./projectStateRows.ts";
-import type { CatalogLifecycle } from "./records/catalogEntry.ts";
 
 const ASSET_ID = testId(9);
 const VOICE_ID = testId(4);

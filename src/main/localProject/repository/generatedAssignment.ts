@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { rmdirSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
+import type { LocalMutationResult, OperationMetadata } from "@corvane/agent";
 import {
   assertRegularFileNotSymlink,
   copyIntoCollectedAsset,
@@ -20,13 +21,12 @@ import { removeUnrecordedFile } from "./assetImport.ts";
 import { findAssetRow } from "./assetRows.ts";
 import { insertUploadTransferTx } from "./assetUploads.ts";
 import { buildGeneratedAssignmentOps, type GeneratedSound } from "./generatedAssignmentOps.ts";
-import { applyNewLocalMutationTx, type LocalMutationResult } from "./localMutation.ts";
+import { applyNewLocalMutationTx } from "./localMutation.ts";
 import { assertValidOperations } from "./mutationRequest.ts";
 import { insertNewProjectAsset } from "./newProjectAsset.ts";
 import { findOperationByClientOpId } from "./operationLog.ts";
 import { updateProjectAssetRemoteState } from "./projectAssets.ts";
 import { projectDefersAssetUploadTx } from "./projectLifecycle.ts";
-import type { OperationMetadata } from "./records/operation.ts";
 import { buildIdempotentLocalMutationResult } from "./repeatedMutation.ts";
 import { inTransaction } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";

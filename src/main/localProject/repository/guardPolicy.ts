@@ -1,4 +1,4 @@
-import type { OperationMetadata } from "./records/operation.ts";
+import type { OperationMetadata } from "@corvane/agent";
 
 /** Whether an entry's expected versions had to match, or stood for whatever versions there were. */
 export type GuardPolicy = "strict" | "latest";

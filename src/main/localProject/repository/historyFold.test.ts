@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import type { CatalogLifecycle } from "@corvane/agent";
 import type { ProjectOperation } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { testAudioClip } from "../testing/audioClips.ts";
@@ -11,7 +12,6 @@ import { applyLocalMutation } from "./localMutation.ts";
 import { seedProjectState } from "./projectSeed.ts";
 import { getProjectState } from "./projectState.ts";
 import { requireProjectState } from "./projectStateRows.ts";
-import type { CatalogLifecycle } from "./records/catalogEntry.ts";
 import { readReplayBasis, setReplayBasis } from "./replayBasis.ts";
 import { close, type LocalProjectStore } from "./store.ts";
 

@@ -1,8 +1,8 @@
+import type { LocalProjectOperation, ProjectState } from "@corvane/agent";
 import { type EngineProjectSnapshot, snapshotsEquivalent, usedProjectAssets } from "@corvane/project-ops";
 import { activePublicationFence } from "./operationLog.ts";
 import { localFirstLifecycleSql } from "./projectLifecycle.ts";
-import { type LocalProjectOperation, type OperationRow, rowToOperation } from "./records/operation.ts";
-import type { ProjectState } from "./records/projectState.ts";
+import { type OperationRow, rowToOperation } from "./records/operation.ts";
 import { extractAssetIdsFromOps } from "./referencedAssets.ts";
 import { pinSnapshotRevision, tryReplayPendingOps } from "./replay.ts";
 import { readReplayBasis, setReplayBasis } from "./replayBasis.ts";

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { rm } from "node:fs/promises";
+import type { CreatedLocalProject } from "@corvane/agent";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
 import { finalizeTempFile } from "../assetFiles/assetFileStore.ts";
 import {
@@ -9,7 +10,7 @@ import {
   resolveRelativeCollectedAssetPath,
 } from "../assetFiles/assetPaths.ts";
 import { freshenImportedSnapshotIds } from "./importedSnapshotIds.ts";
-import { type CreatedLocalProject, storeNewLocalProject } from "./newLocalProject.ts";
+import { storeNewLocalProject } from "./newLocalProject.ts";
 import type { NewProjectAsset } from "./newProjectAsset.ts";
 import { remapSnapshotProjectId } from "./projectCopy.ts";
 import { extractAssetIdsFromSnapshot } from "./referencedAssets.ts";

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import type { CatalogLifecycle, OperationStatus } from "@corvane/agent";
 import { describe, expect, it, vi } from "vitest";
 import { removeClaimedFile, restoreClaimedFile } from "../assetFiles/collectedFileRemoval.ts";
 import { assetRow, insertTestAsset, insertTestTransfer } from "../testing/assets.ts";
@@ -30,8 +31,6 @@ import {
 } from "./localAssetGcSchedule.ts";
 import { updateProjectAssetRemoteState } from "./projectAssets.ts";
 import { requireProjectState, writeWorkingSnapshot } from "./projectStateRows.ts";
-import type { CatalogLifecycle } from "./records/catalogEntry.ts";
-import type { OperationStatus } from "./records/operation.ts";
 import { listProjectIdsForRemoteAssetGc, updateProjectAssetRemoteGcAfter } from "./remoteAssetGc.ts";
 import type { LocalProjectStore } from "./store.ts";
 

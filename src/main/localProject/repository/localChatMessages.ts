@@ -1,12 +1,8 @@
+import type { LocalChatMessages } from "@corvane/agent";
 import { getLocalChatRow } from "./localChats.ts";
 import { parseStoredJson } from "./records/localChat.ts";
 import { inTransaction, statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
-
-/** What a message is made of is the chat's own affair. */
-export interface LocalChatMessages {
-  readonly messages: readonly unknown[];
-}
 
 export function loadLocalChatMessages(store: LocalProjectStore, projectId: string, chatId: string): LocalChatMessages {
   return { messages: loadLocalChatMessagesTx(store, projectId, chatId) };

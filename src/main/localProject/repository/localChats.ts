@@ -1,10 +1,10 @@
 import { randomUUID } from "node:crypto";
+import type { CatalogEntry, ChatMetadata, LocalChat } from "@corvane/agent";
 import { getCatalogProject } from "./catalogRows.ts";
 import { deleteChatActivity } from "./chatActivity.ts";
 import { releaseChatAttachmentsTx } from "./chatAttachmentRelease.ts";
 import { enqueueChatDeleteCommandTx } from "./chatCommandOutbox.ts";
-import type { CatalogEntry } from "./records/catalogEntry.ts";
-import { type ChatMetadata, type LocalChat, type LocalChatRow, rowToLocalChat } from "./records/localChat.ts";
+import { type LocalChatRow, rowToLocalChat } from "./records/localChat.ts";
 import { inTransaction, statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

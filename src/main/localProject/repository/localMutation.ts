@@ -1,23 +1,14 @@
 import { randomUUID } from "node:crypto";
-import { historyMeterOf, withHistoryMeter } from "@corvane/agent";
-import type {
-  ConfirmedRevision,
-  HistoryMeter,
-  HistoryStepBasis,
-  ProjectOperation,
-  WorkingGeneration,
-} from "@corvane/project-ops";
-import { type ReceiptBasis, toReceiptBasis, withLocalMutationReceipt } from "../mutationReceipt.ts";
-import type { MutationImpact } from "../mutationReceiptForms.ts";
+import { historyMeterOf, type LocalMutationResult, type OperationMetadata, withHistoryMeter } from "@corvane/agent";
+import type { ProjectOperation, WorkingGeneration } from "@corvane/project-ops";
+import { toReceiptBasis, withLocalMutationReceipt } from "../mutationReceipt.ts";
 import { GUARD_POLICY_METADATA_KEY } from "./guardPolicy.ts";
 import { requiredAssetIdsOf, storeMutatedProject } from "./mutatedProject.ts";
 import { answerRepeatedRequest } from "./mutationRequest.ts";
 import { nextLocalSequence } from "./operationLog.ts";
 import { insertPendingEntry, type PendingEntry } from "./pendingEntry.ts";
 import { type PreparedMutation, prepareMutation, readMutationBasis } from "./preparedMutation.ts";
-import { type ProjectedOutcome, projectedMutation } from "./projectedOutcome.ts";
-import type { LocalProjectOperation, OperationMetadata } from "./records/operation.ts";
-import type { OutboxEntry } from "./records/outboxEntry.ts";
+import { projectedMutation } from "./projectedOutcome.ts";
 import { mutationImpactOf } from "./repeatedMutation.ts";
 import { inTransaction } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
@@ -32,37 +23,6 @@ export interface LocalMutationInput {
   readonly expectedWorkingGeneration?: WorkingGeneration;
   /** Absent: the versions that the operations expect must match. */
   readonly guardPolicy?: "latest";
-}
-
-/** The step itself, or word that it is the receipt's two sides with this meter. */
-export type MutationStep = HistoryStepBasis | { readonly receipt: true; readonly meter: HistoryMeter };
-
-export interface LocalMutationResult extends ProjectedOutcome, MutationImpact {
-  readonly operation: LocalProjectOperation;
-  /** Absent when a repeated mutation's entry has left the outbox. */
-  readonly outbox?: OutboxEntry;
-  readonly receiptBasis: ReceiptBasis;
-  readonly step?: MutationStep;
-  /** True when the request had been applied before and nothing was written. */
-  readonly idempotent: boolean;
-}
-
-/** What became of an earlier mutation, looked up by its client operation id. */
-export interface LocalMutationReplayRecord extends MutationImpact {
-  readonly projectId: string;
-  readonly clientOpId: string;
-  /** Another id than the requested one when that mutation was merged into a later entry. */
-  readonly canonicalClientOpId: string;
-  readonly localOperationId: string;
-  readonly outboxOperationId?: string;
-  readonly baseConfirmedRevision: ConfirmedRevision;
-  readonly ops: readonly ProjectOperation[];
-  readonly originatingTool?: string;
-  readonly originatingAction?: string;
-  readonly receiptBasis: ReceiptBasis;
-  readonly step?: MutationStep;
-  readonly idempotent: true;
-  readonly locallyApplied: true;
 }
 
 /** Makes one change to a project durable: all of it or, with an error, nothing. */

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import type { ProjectState } from "@corvane/agent";
 import {
   confirmedRevision,
   type EngineProjectSnapshot,
@@ -11,7 +12,6 @@ import {
 import { GUARD_POLICY_METADATA_KEY } from "./guardPolicy.ts";
 import { nextLocalSequence } from "./operationLog.ts";
 import { insertPendingEntry } from "./pendingEntry.ts";
-import type { ProjectState } from "./records/projectState.ts";
 import { readReplayBasis } from "./replayBasis.ts";
 import { statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";

@@ -1,10 +1,9 @@
+import type { LocalProjectOperation, ProjectState } from "@corvane/agent";
 import { extractProjectAssetIdsFromOperations } from "@corvane/project-ops";
 import { foldLocalFirstHistoryTx } from "./historyFold.ts";
 import { insertOperationAssetDependencies } from "./operationAssetDependencies.ts";
 import type { PreparedMutation } from "./preparedMutation.ts";
 import { updateProjectState } from "./projectStateRows.ts";
-import type { LocalProjectOperation } from "./records/operation.ts";
-import type { ProjectState } from "./records/projectState.ts";
 import { recordReferencedAssets } from "./referencedAssetRecords.ts";
 import type { LocalProjectStore } from "./store.ts";
 

@@ -1,6 +1,7 @@
+import type { LocalMutationResult } from "@corvane/agent";
 import { type ProjectOperation, validateOps } from "@corvane/project-ops";
 import { z } from "zod";
-import type { LocalMutationInput, LocalMutationResult } from "./localMutation.ts";
+import type { LocalMutationInput } from "./localMutation.ts";
 import { findOperationByClientOpId } from "./operationLog.ts";
 import { buildIdempotentLocalMutationResult } from "./repeatedMutation.ts";
 import type { LocalProjectStore } from "./store.ts";

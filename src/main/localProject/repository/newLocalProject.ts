@@ -1,19 +1,13 @@
 import { randomUUID } from "node:crypto";
+import type { CreatedLocalProject } from "@corvane/agent";
 import { type EngineProjectSnapshot, ZERO_CONFIRMED_REVISION } from "@corvane/project-ops";
 import { insertCatalogEntry, listActiveCatalogNames, requireCatalogEntry } from "./catalogRows.ts";
 import { insertNewProjectAsset, type NewProjectAsset } from "./newProjectAsset.ts";
 import { resolveAutoProjectName } from "./projectNames.ts";
 import { buildSeedProjectStateRecord } from "./projectSeed.ts";
 import { insertProjectState } from "./projectStateRows.ts";
-import type { CatalogEntry } from "./records/catalogEntry.ts";
-import type { ProjectState } from "./records/projectState.ts";
 import { inTransaction } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
-
-export interface CreatedLocalProject {
-  readonly catalog: CatalogEntry;
-  readonly state: ProjectState;
-}
 
 export interface NewLocalProject {
   readonly projectId: string;

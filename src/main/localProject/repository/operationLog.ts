@@ -1,4 +1,5 @@
-import { type LocalProjectOperation, type OperationRow, rowToOperation } from "./records/operation.ts";
+import type { LocalProjectOperation } from "@corvane/agent";
+import { type OperationRow, rowToOperation } from "./records/operation.ts";
 import { statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

@@ -1,3 +1,4 @@
+import type { CatalogLifecycle } from "@corvane/agent";
 import type { ProjectOperation } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { insertTestAsset } from "../testing/assets.ts";
@@ -11,7 +12,6 @@ import { markOutboxConflict, markOutboxDead, scheduleOutboxRetry } from "./outbo
 import { getOutboxEntry, listOutboxEntries } from "./outboxRows.ts";
 import { markOutboxTombstoned } from "./outboxTombstone.ts";
 import { requireProjectState } from "./projectStateRows.ts";
-import type { CatalogLifecycle } from "./records/catalogEntry.ts";
 import { setReplayBasis } from "./replayBasis.ts";
 import type { LocalProjectStore } from "./store.ts";
 

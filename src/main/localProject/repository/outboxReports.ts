@@ -1,5 +1,5 @@
+import type { OutboxEntry, OutboxState } from "@corvane/agent";
 import { findOutboxByClientOpId } from "./outboxRows.ts";
-import type { OutboxEntry, OutboxState } from "./records/outboxEntry.ts";
 import { inTransaction, statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

@@ -1,5 +1,6 @@
+import type { OutboxJoinRow, OutboxState } from "@corvane/agent";
 import { type OperationRow, rowToOperation } from "./records/operation.ts";
-import { type OutboxJoinRow, type OutboxRow, type OutboxState, rowToOutboxEntry } from "./records/outboxEntry.ts";
+import { type OutboxRow, rowToOutboxEntry } from "./records/outboxEntry.ts";
 import { statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

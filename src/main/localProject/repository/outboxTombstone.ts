@@ -1,9 +1,8 @@
+import type { OutboxTombstone, ProjectState } from "@corvane/agent";
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import { loadPendingOperationsForFold } from "./historyFold.ts";
 import { findOutboxByClientOpId } from "./outboxRows.ts";
 import { requireProjectState, writeWorkingSnapshot } from "./projectStateRows.ts";
-import type { OutboxTombstone } from "./records/outboxEntry.ts";
-import type { ProjectState } from "./records/projectState.ts";
 import { applyOpsToSnapshot, pinSnapshotRevision, rebuildWorkingSnapshot } from "./replay.ts";
 import { readReplayBasis } from "./replayBasis.ts";
 import { inTransaction, statement } from "./statement.ts";

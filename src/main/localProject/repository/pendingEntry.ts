@@ -1,6 +1,6 @@
+import { DEFAULT_MAX_ATTEMPTS, type LocalProjectOperation, type OutboxEntry } from "@corvane/agent";
 import { insertClientOperationKey } from "./operationLog.ts";
-import type { LocalProjectOperation } from "./records/operation.ts";
-import { DEFAULT_MAX_ATTEMPTS, type OutboxEntry, type OutboxRow, rowToOutboxEntry } from "./records/outboxEntry.ts";
+import { type OutboxRow, rowToOutboxEntry } from "./records/outboxEntry.ts";
 import { statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

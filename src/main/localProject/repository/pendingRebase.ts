@@ -1,9 +1,8 @@
-import type { DroppedOperation } from "@corvane/agent";
+import type { DroppedOperation, LocalProjectOperation } from "@corvane/agent";
 import { type EngineProjectSnapshot, type RebaseOutcome, rebasePendingEntries } from "@corvane/project-ops";
 import { readEntryGuardPolicy } from "./guardPolicy.ts";
 import { loadPendingOperations } from "./operationLog.ts";
 import { readProjectState } from "./projectStateRows.ts";
-import type { LocalProjectOperation } from "./records/operation.ts";
 import { applyOpsToSnapshot } from "./replay.ts";
 import { readReplayBasis } from "./replayBasis.ts";
 import { statement } from "./statement.ts";

@@ -1,3 +1,4 @@
+import type { LocalProjectOperation, ProjectState } from "@corvane/agent";
 import {
   type EngineProjectSnapshot,
   materializeGeneratedIds,
@@ -11,8 +12,6 @@ import { buildLocalMutationReceipt, type LocalMutationReceipt } from "../mutatio
 import { loadPendingOperationsForFold } from "./historyFold.ts";
 import { localProjectionBase } from "./projectState.ts";
 import { requireProjectState } from "./projectStateRows.ts";
-import type { LocalProjectOperation } from "./records/operation.ts";
-import type { ProjectState } from "./records/projectState.ts";
 import { applyOpsToSnapshot, pinSnapshotRevision } from "./replay.ts";
 import type { LocalProjectStore } from "./store.ts";
 

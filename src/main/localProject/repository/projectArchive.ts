@@ -1,5 +1,5 @@
+import type { CatalogEntry } from "@corvane/agent";
 import { requireCatalogEntry } from "./catalogRows.ts";
-import type { CatalogEntry } from "./records/catalogEntry.ts";
 import { statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

@@ -1,22 +1,13 @@
+import type { AssetRemoteState, ListedProjectAsset, ProjectAsset } from "@corvane/agent";
 import { findAssetRow, readChangedAsset, requireAssetRow, withReadableProvenance } from "./assetRows.ts";
 import { completeUploadTx } from "./assetUploads.ts";
-import {
-  type AssetRemoteState,
-  type ProjectAsset,
-  type ProjectAssetRow,
-  rowToProjectAsset,
-} from "./records/projectAsset.ts";
+import { type ProjectAssetRow, rowToProjectAsset } from "./records/projectAsset.ts";
 import { inTransaction, statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 
 export function getProjectAsset(store: LocalProjectStore, projectId: string, assetId: string): ProjectAsset | null {
   const row = findAssetRow(store, projectId, assetId);
   return row ? rowToProjectAsset(row) : null;
-}
-
-export interface ListedProjectAsset extends ProjectAsset {
-  /** Whether a chat message or its draft has it attached. */
-  readonly chatAttachment?: true;
 }
 
 /** The oldest first. */

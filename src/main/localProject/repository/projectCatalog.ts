@@ -1,5 +1,6 @@
+import type { CatalogEntry } from "@corvane/agent";
 import { requireActiveCatalogEntry, requireCatalogEntry } from "./catalogRows.ts";
-import { type CatalogEntry, type CatalogRow, rowToCatalogEntry } from "./records/catalogEntry.ts";
+import { type CatalogRow, rowToCatalogEntry } from "./records/catalogEntry.ts";
 import { statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

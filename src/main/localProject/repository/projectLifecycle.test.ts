@@ -1,7 +1,7 @@
+import type { CatalogLifecycle } from "@corvane/agent";
 import { expect, it } from "vitest";
 import { openTestStore } from "../testing/openTestStore.ts";
 import { isCloudOutboxDrainable, projectDefersAssetUploadTx, projectLifecycleTx } from "./projectLifecycle.ts";
-import type { CatalogLifecycle } from "./records/catalogEntry.ts";
 
 it.each<[CatalogLifecycle | null, { defers: boolean; drains: boolean }]>([
   [null, { defers: false, drains: true }],

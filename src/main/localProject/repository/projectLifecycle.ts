@@ -1,4 +1,4 @@
-import type { CatalogEntry, CatalogLifecycle } from "./records/catalogEntry.ts";
+import type { CatalogEntry, CatalogLifecycle } from "@corvane/agent";
 import { statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

@@ -1,11 +1,10 @@
+import type { CatalogEntry, ProjectState } from "@corvane/agent";
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import { listActiveCatalogNames, requireActiveCatalogEntry, requireCatalogEntry } from "./catalogRows.ts";
 import { loadPendingOperationsForFold } from "./historyFold.ts";
 import { isLocalFirstLifecycle, projectLifecycleTx } from "./projectLifecycle.ts";
 import { resolveAutoProjectName } from "./projectNames.ts";
 import { requireProjectState, updateProjectState } from "./projectStateRows.ts";
-import type { CatalogEntry } from "./records/catalogEntry.ts";
-import type { ProjectState } from "./records/projectState.ts";
 import { inTransaction, statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

@@ -1,3 +1,4 @@
+import type { ProjectState } from "@corvane/agent";
 import {
   type ConfirmedRevision,
   confirmedRevision,
@@ -7,7 +8,6 @@ import {
 } from "@corvane/project-ops";
 import { readProjectState, upsertProjectState } from "./projectStateRows.ts";
 import { reconcileSnapshotAssets } from "./reconcileSnapshotAssets.ts";
-import type { ProjectState } from "./records/projectState.ts";
 import { pinSnapshotRevision } from "./replay.ts";
 import { inTransaction, statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";

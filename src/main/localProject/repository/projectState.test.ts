@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import type { ProjectState } from "@corvane/agent";
 import {
   ClockError,
   confirmedRevision,
@@ -26,7 +27,6 @@ import {
   writeProjectState,
   writeWorkingSnapshot,
 } from "./projectStateRows.ts";
-import type { ProjectState } from "./records/projectState.ts";
 import {
   clearReplayBasisWhenSettled,
   readReplayBasis,

@@ -1,3 +1,4 @@
+import type { LocalProjectOperation, ProjectState } from "@corvane/agent";
 import {
   type ConfirmedRevision,
   type EngineProjectSnapshot,
@@ -9,8 +10,6 @@ import {
 import { loadPendingOperationsForFold } from "./historyFold.ts";
 import { hasConflictedOperations } from "./operationLog.ts";
 import { readProjectState, writeWorkingSnapshot } from "./projectStateRows.ts";
-import type { LocalProjectOperation } from "./records/operation.ts";
-import type { ProjectState } from "./records/projectState.ts";
 import { pinSnapshotRevision, rebuildWorkingSnapshot } from "./replay.ts";
 import { readReplayBasis } from "./replayBasis.ts";
 import type { LocalProjectStore } from "./store.ts";

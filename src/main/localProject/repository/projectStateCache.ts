@@ -1,4 +1,4 @@
-import type { ProjectState } from "./records/projectState.ts";
+import type { ProjectState } from "@corvane/agent";
 import { type Connected, statement } from "./statement.ts";
 
 const REMEMBERED_PROJECTS = 4;

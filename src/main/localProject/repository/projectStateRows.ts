@@ -1,5 +1,6 @@
+import type { ProjectState } from "@corvane/agent";
 import { type EngineProjectSnapshot, nextWorkingGeneration } from "@corvane/project-ops";
-import { type ProjectState, type ProjectStateRow, rowToProjectState } from "./records/projectState.ts";
+import { type ProjectStateRow, rowToProjectState } from "./records/projectState.ts";
 import { snapshotJson } from "./records/snapshotJson.ts";
 import { storableSnapshot } from "./records/storedSnapshot.ts";
 import { statement } from "./statement.ts";

@@ -1,22 +1,10 @@
+import type { ProjectedOutcome, ProjectState } from "@corvane/agent";
 import {
   buildProjectProjectionPatch,
   type ProjectProjectionChange,
-  type ProjectProjectionPatch,
   projectionChangeFromMutation,
   type WorkingGeneration,
 } from "@corvane/project-ops";
-import type { ProjectState } from "./records/projectState.ts";
-
-/** How a step left the project, as the page is told of it. */
-export interface ProjectedOutcome {
-  readonly state: ProjectState;
-  readonly transition: {
-    /** Null when the outcome only repeats an earlier one. */
-    readonly baseWorkingGeneration: WorkingGeneration | null;
-    readonly resultingWorkingGeneration: WorkingGeneration;
-  };
-  readonly patch: ProjectProjectionPatch;
-}
 
 export function projectedState(
   state: ProjectState,

@@ -1,8 +1,5 @@
-import {
-  type PublicationAttempt,
-  type PublicationAttemptRow,
-  rowToPublicationAttempt,
-} from "./records/publicationAttempt.ts";
+import type { PublicationAttempt } from "@corvane/agent";
+import { type PublicationAttemptRow, rowToPublicationAttempt } from "./records/publicationAttempt.ts";
 import { statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

@@ -1,3 +1,4 @@
+import type { ProjectState, PublicationAttempt, PublicationCutover } from "@corvane/agent";
 import {
   type ConfirmedRevision,
   type EngineProjectSnapshot,
@@ -14,9 +15,6 @@ import { type PublicationAttemptKey, requirePublicationAttempt, trimmedAttemptId
 import { PUBLICATION_CUTOVER_ATTEMPT_STATES } from "./publicationSteps.ts";
 import { schedulePostFenceLocalOnlyAssetUploadsTx } from "./publicationUploads.ts";
 import { reconcileSnapshotAssets } from "./reconcileSnapshotAssets.ts";
-import type { CatalogEntry } from "./records/catalogEntry.ts";
-import type { ProjectState } from "./records/projectState.ts";
-import type { PublicationAttempt } from "./records/publicationAttempt.ts";
 import { pinSnapshotRevision, rebuildWorkingSnapshot } from "./replay.ts";
 import { setReplayBasis } from "./replayBasis.ts";
 import { inTransaction, statement } from "./statement.ts";
@@ -28,18 +26,6 @@ export interface FinalizePublicationInput extends PublicationAttemptKey {
   /** The fenced snapshot, with the name that the service gave the project. */
   readonly confirmedSnapshot: EngineProjectSnapshot;
   readonly ownerUserId?: string | null;
-}
-
-export interface PublicationCutover {
-  readonly attempt: PublicationAttempt;
-  readonly catalog: CatalogEntry;
-  readonly state: ProjectState;
-  /** True when the attempt had been finalized before and nothing was written. */
-  readonly idempotent: boolean;
-  /** How many operations the published snapshot contains. */
-  readonly absorbedOperationCount: number;
-  /** How many are still to be sent. */
-  readonly pendingPostFenceCount: number;
 }
 
 /** From here on the hosted service has the authoritative revisions. What was edited since the fence stays on top. */

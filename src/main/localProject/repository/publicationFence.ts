@@ -1,3 +1,4 @@
+import type { CatalogLifecycle, PublicationAttempt, PublicationFenceCapture } from "@corvane/agent";
 import { discoverProjectAssets, type EngineProjectSnapshot } from "@corvane/project-ops";
 import { requireActiveCatalogEntry } from "./catalogRows.ts";
 import { nextLocalSequence } from "./operationLog.ts";
@@ -10,18 +11,9 @@ import {
   requirePublicationAttempt,
   trimmedAttemptId,
 } from "./publicationAttempts.ts";
-import type { CatalogLifecycle } from "./records/catalogEntry.ts";
-import type { PublicationAttempt } from "./records/publicationAttempt.ts";
 import { snapshotJson } from "./records/snapshotJson.ts";
 import { inTransaction, statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
-
-export interface PublicationFenceCapture {
-  readonly attempt: PublicationAttempt;
-  readonly catalogLifecycle: "publishing";
-  /** True for an attempt that had begun before, which keeps its fence. */
-  readonly idempotent: boolean;
-}
 
 /** Begins a publication, or goes on with the attempt of that id, also with one that was blocked. */
 export function capturePublicationFence(

@@ -1,8 +1,8 @@
+import type { PublicationAttempt, PublicationAttemptState } from "@corvane/agent";
 import { requireCatalogEntry } from "./catalogRows.ts";
 import { writePublicationLifecycleTx } from "./projectLifecycle.ts";
 import { type PublicationAttemptKey, requirePublicationAttempt, trimmedAttemptId } from "./publicationAttempts.ts";
 import { assertNotEnded } from "./publicationFence.ts";
-import type { PublicationAttempt, PublicationAttemptState } from "./records/publicationAttempt.ts";
 import { inTransaction, statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

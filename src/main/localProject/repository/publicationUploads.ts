@@ -1,3 +1,4 @@
+import type { PublicationUploadPlan } from "@corvane/agent";
 import { findAssetRow } from "./assetRows.ts";
 import { promoteLocalOnlyAssetUploadsTx } from "./assetUploads.ts";
 import { queueNeededTransfersTx } from "./neededAssets.ts";
@@ -8,17 +9,6 @@ import type { LocalProjectStore } from "./store.ts";
 export interface EnsurePublicationAssetUploadsInput {
   readonly projectId: string;
   readonly requiredAssetIds: readonly string[];
-}
-
-/** What became of the assets that a publication needs on the hosted service. */
-export interface PublicationUploadPlan extends EnsurePublicationAssetUploadsInput {
-  /** Waiting for their upload, or in it. */
-  readonly queuedAssetIds: readonly string[];
-  readonly alreadyAvailableAssetIds: readonly string[];
-  /** This device has no file to upload. */
-  readonly skippedAssetIds: readonly string[];
-  readonly createdTransferCount: number;
-  readonly resetTransferCount: number;
 }
 
 export function ensurePublicationAssetUploads(

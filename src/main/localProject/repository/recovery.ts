@@ -1,15 +1,20 @@
-import type { ConflictContext, DroppedOperation, ReseedFromCloudInput } from "@corvane/agent";
+import type {
+  ConflictContext,
+  DroppedOperation,
+  ProjectedOutcome,
+  ProjectState,
+  ReseedFromCloudInput,
+} from "@corvane/agent";
 import { confirmedRevision, EMPTY_PROJECT_PROJECTION_CHANGE, type EngineProjectSnapshot } from "@corvane/project-ops";
 import { markOwnOperationConfirmed } from "./acceptedOperations.ts";
 import { GUARD_POLICY_METADATA_KEY } from "./guardPolicy.ts";
 import { loadPendingOperationsForFold } from "./historyFold.ts";
 import { findOperationByClientOpId } from "./operationLog.ts";
 import { type PendingRebaseOptions, rebasePendingOperations } from "./pendingRebase.ts";
-import { type ProjectedOutcome, projectedState } from "./projectedOutcome.ts";
+import { projectedState } from "./projectedOutcome.ts";
 import { generationAfterReplay } from "./projectState.ts";
 import { requireProjectState, writeProjectState } from "./projectStateRows.ts";
 import { reconcileSnapshotAssets } from "./reconcileSnapshotAssets.ts";
-import type { ProjectState } from "./records/projectState.ts";
 import { storableSnapshot } from "./records/storedSnapshot.ts";
 import { pinSnapshotRevision, tryReplayPendingOps } from "./replay.ts";
 import { setReplayBasis } from "./replayBasis.ts";

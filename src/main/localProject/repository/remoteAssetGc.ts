@@ -1,5 +1,5 @@
+import type { ProjectAsset } from "@corvane/agent";
 import { readChangedAsset } from "./assetRows.ts";
-import type { ProjectAsset } from "./records/projectAsset.ts";
 import { statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

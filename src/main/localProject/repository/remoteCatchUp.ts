@@ -1,5 +1,10 @@
 import { randomUUID } from "node:crypto";
-import type { ApplyRemoteCatchUpInput, RemoteCatchUpOperation, RemoteCatchUpOutcome } from "@corvane/agent";
+import type {
+  ApplyRemoteCatchUpInput,
+  LocalProjectOperation,
+  RemoteCatchUpOperation,
+  RemoteCatchUpOutcome,
+} from "@corvane/agent";
 import {
   type ConfirmedRevision,
   EMPTY_PROJECT_PROJECTION_CHANGE,
@@ -11,7 +16,6 @@ import { advanceConfirmedSnapshot } from "./confirmedAdvance.ts";
 import { findOperationByClientOpId, nextLocalSequence } from "./operationLog.ts";
 import { projectedState } from "./projectedOutcome.ts";
 import { getOrInitializeProjectState } from "./projectSeed.ts";
-import type { LocalProjectOperation } from "./records/operation.ts";
 import { storableSnapshot } from "./records/storedSnapshot.ts";
 import { applyAcceptedOps, assertContiguous, takeInRemoteHistory } from "./remoteHistory.ts";
 import { applyOpsToSnapshot, pinSnapshotRevision } from "./replay.ts";

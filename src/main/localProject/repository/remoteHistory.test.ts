@@ -1,4 +1,4 @@
-import type { RemoteCatchUpOperation } from "@corvane/agent";
+import type { CatalogLifecycle, RemoteCatchUpOperation } from "@corvane/agent";
 import { confirmedRevision, type ProjectOperation, snapshotsEquivalent } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot } from "../testing/projects.ts";
@@ -10,7 +10,6 @@ import { findOperationByClientOpId } from "./operationLog.ts";
 import { getOutboxEntry, listOutboxEntries } from "./outboxRows.ts";
 import { markOutboxTombstoned } from "./outboxTombstone.ts";
 import { requireProjectState } from "./projectStateRows.ts";
-import type { CatalogLifecycle } from "./records/catalogEntry.ts";
 import { applyRemoteCatchUp } from "./remoteCatchUp.ts";
 import { readReplayBasis, setReplayBasis } from "./replayBasis.ts";
 import type { LocalProjectStore } from "./store.ts";

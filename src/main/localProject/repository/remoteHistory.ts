@@ -1,7 +1,7 @@
+import type { CatalogLifecycle } from "@corvane/agent";
 import type { ConfirmedRevision, EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import { blockProjectSync } from "./conflictContext.ts";
 import { isLocalFirstLifecycle, projectLifecycleTx } from "./projectLifecycle.ts";
-import type { CatalogLifecycle } from "./records/catalogEntry.ts";
 import { applyOpsToSnapshot, pinSnapshotRevision, ReplayGeneratedIdError } from "./replay.ts";
 import { inTransaction } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";

@@ -1,13 +1,17 @@
-import { readHistoryMeter } from "@corvane/agent";
+import {
+  type LocalMutationReplayRecord,
+  type LocalMutationResult,
+  type LocalProjectOperation,
+  type MutationImpact,
+  type MutationStep,
+  type OutboxEntry,
+  readHistoryMeter,
+} from "@corvane/agent";
 import { type LocalMutationReceipt, readLocalMutationReceipt, toReceiptBasis } from "../mutationReceipt.ts";
-import type { MutationImpact } from "../mutationReceiptForms.ts";
-import type { LocalMutationReplayRecord, LocalMutationResult, MutationStep } from "./localMutation.ts";
 import { findOperationByClientOpId } from "./operationLog.ts";
 import { loadOutboxByOperationId } from "./pendingEntry.ts";
 import { projectedMutation } from "./projectedOutcome.ts";
 import { requireProjectState } from "./projectStateRows.ts";
-import type { LocalProjectOperation } from "./records/operation.ts";
-import type { OutboxEntry } from "./records/outboxEntry.ts";
 import type { LocalProjectStore } from "./store.ts";
 
 /** The answer to a request that the entry has carried out before, from what was recorded then. */

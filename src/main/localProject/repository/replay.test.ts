@@ -1,7 +1,7 @@
+import type { LocalProjectOperation, OperationStatus } from "@corvane/agent";
 import { confirmedRevision, type ProjectOperation } from "@corvane/project-ops";
 import { expect, it } from "vitest";
 import { testId, testSnapshot } from "../testing/projects.ts";
-import type { LocalProjectOperation, OperationStatus } from "./records/operation.ts";
 import { applyOpsToSnapshot, ReplayGeneratedIdError, rebuildWorkingSnapshot, tryReplayPendingOps } from "./replay.ts";
 
 const tempo = (bpm: number): ProjectOperation => ({ type: "project.update", updates: { tempo: bpm } });

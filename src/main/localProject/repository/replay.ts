@@ -1,3 +1,4 @@
+import type { LocalProjectOperation } from "@corvane/agent";
 import {
   applyProjectOperations,
   type EngineProjectSnapshot,
@@ -5,7 +6,6 @@ import {
   type ProjectOperation,
   valuesEqual,
 } from "@corvane/project-ops";
-import type { LocalProjectOperation } from "./records/operation.ts";
 
 /**
  * Ids that were made up when an operation was first applied are stored with it. One that lacks them would get others at

@@ -1,10 +1,9 @@
-import type { RecoveryOutcome, ReseedFromCloudInput, ReseedPreview } from "@corvane/agent";
+import type { ProjectState, RecoveryOutcome, ReseedFromCloudInput, ReseedPreview } from "@corvane/agent";
 import { computeWorkingSnapshotChange, type EngineProjectSnapshot } from "@corvane/project-ops";
 import { discardConflictedOperationsTx, restoreConflictedToPending } from "./conflictedOperations.ts";
 import { findMissingFromCloud, recreateMissingFrom } from "./missingFromCloudEntry.ts";
 import { projectedState } from "./projectedOutcome.ts";
 import { requireProjectState } from "./projectStateRows.ts";
-import type { ProjectState } from "./records/projectState.ts";
 import {
   cloudConfirmed,
   confirmCommitted,

@@ -1,4 +1,11 @@
-import { type HistoryRestoreRequest, planMeterChangeOps, planRestoreRequest } from "@corvane/agent";
+import {
+  type HistoryRestoreRequest,
+  type OperationMetadata,
+  planMeterChangeOps,
+  planRestoreRequest,
+  type ResolvedCommandOutcome,
+  type ResolvedCommandTally,
+} from "@corvane/agent";
 import {
   type EngineProjectSnapshot,
   extractProjectAssetIdsFromOperations,
@@ -6,15 +13,14 @@ import {
   type ProjectOperation,
 } from "@corvane/project-ops";
 import { isRecord } from "@corvane/sound-catalog";
-import { type LocalMutationResult, recordNewMutation } from "./localMutation.ts";
+import { recordNewMutation } from "./localMutation.ts";
 import { assertValidOperations } from "./mutationRequest.ts";
 import { findOperationByClientOpId } from "./operationLog.ts";
 import { type MutationBasis, type PreparedMutation, prepareMutation, readMutationBasis } from "./preparedMutation.ts";
-import type { OperationMetadata } from "./records/operation.ts";
 import { recordReferencedAssets } from "./referencedAssetRecords.ts";
 import { buildIdempotentLocalMutationResult } from "./repeatedMutation.ts";
 import { inTransaction } from "./statement.ts";
-import type { LocalProjectStore, ResolvedCommandTally } from "./store.ts";
+import type { LocalProjectStore } from "./store.ts";
 
 /** An edit that is said by what it is to achieve: the store finds the operations, on the project as it is by then. */
 export type ResolvedCommand =
@@ -30,11 +36,6 @@ export interface ResolvedCommandRequest {
   readonly projectId: string;
   readonly clientOpId: string;
   readonly command: ResolvedCommand;
-}
-
-export interface ResolvedCommandOutcome extends ResolvedCommandTally {
-  /** Null when there was nothing to do, or it was refused. */
-  readonly applied: LocalMutationResult | null;
 }
 
 /** Where an entry keeps what its command came to, within its metadata. */

@@ -1,4 +1,5 @@
 import { dirname, join } from "node:path";
+import type { RecoveryCounts, ResolvedCommandTally } from "@corvane/agent";
 import Database from "better-sqlite3";
 import { assertProfileNotNewer, LOCAL_PROJECT_DB_VERSION, writeSchemaMeta } from "../profileGuard.ts";
 import { AgentRevertRepository } from "./agentRevertRepository.ts";
@@ -50,21 +51,6 @@ export class LocalProjectStore {
       throw error;
     }
   }
-}
-
-/** What an undo or redo came to: see `applyResolvedCommand`. */
-export interface ResolvedCommandTally {
-  readonly restored: number;
-  readonly skipped: number;
-  readonly meterSkipped: number;
-  readonly rejected?: string;
-}
-
-/** What a recovery did with local work: see `reseedFromCloud`. */
-export interface RecoveryCounts {
-  readonly reapplied: number;
-  readonly recreated: number;
-  readonly discarded: number;
 }
 
 export function getProjectsBaseDir(store: LocalProjectStore): string {

@@ -1,6 +1,5 @@
-import type { RevertedEntity } from "@corvane/agent";
+import type { MutationImpact, RevertedEntity } from "@corvane/agent";
 import type { DeepReadonly } from "@corvane/project-ops";
-import type { MutationImpact } from "../mutationReceiptForms.ts";
 
 type Impact = DeepReadonly<MutationImpact>;
 

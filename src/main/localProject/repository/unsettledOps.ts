@@ -1,5 +1,6 @@
+import type { OperationStatus } from "@corvane/agent";
 import type { ProjectOperation } from "@corvane/project-ops";
-import { type OperationRow, type OperationStatus, rowToOperation } from "./records/operation.ts";
+import { type OperationRow, rowToOperation } from "./records/operation.ts";
 import { statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
 

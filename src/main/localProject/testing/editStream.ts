@@ -1,6 +1,7 @@
+import type { LocalMutationResult } from "@corvane/agent";
 import type { ProjectOperation } from "@corvane/project-ops";
 import { applyCoalescedLocalMutation } from "../repository/coalescedMutation.ts";
-import { applyLocalMutation, type LocalMutationResult } from "../repository/localMutation.ts";
+import { applyLocalMutation } from "../repository/localMutation.ts";
 import type { LocalProjectStore } from "../repository/store.ts";
 import { PROJECT_ID, TRACK_ID, testId } from "./projects.ts";
 

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import type { OperationMetadata, OperationSource, OperationStatus } from "@corvane/agent";
 import {
   type ClipRecord,
   type EngineProjectSnapshot,
@@ -9,7 +10,6 @@ import {
 } from "@corvane/project-ops";
 import type { ProjectAssetReference } from "@corvane/sound-catalog";
 import { insertClientOperationKey, nextLocalSequence } from "../repository/operationLog.ts";
-import type { OperationMetadata, OperationSource, OperationStatus } from "../repository/records/operation.ts";
 import type { LocalProjectStore } from "../repository/store.ts";
 
 /** The same id for the same number: `testId(7)`. */

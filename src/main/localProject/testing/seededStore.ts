@@ -1,6 +1,6 @@
+import type { CatalogLifecycle } from "@corvane/agent";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
 import { seedProjectState } from "../repository/projectSeed.ts";
-import type { CatalogLifecycle } from "../repository/records/catalogEntry.ts";
 import type { LocalProjectStore } from "../repository/store.ts";
 import { openTestStore } from "./openTestStore.ts";
 import { testSnapshot } from "./projects.ts";

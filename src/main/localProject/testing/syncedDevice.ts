@@ -1,4 +1,4 @@
-import type { OutboxClaim, RecoveryOutcome } from "@corvane/agent";
+import type { OutboxClaim, ProjectState, RecoveryOutcome } from "@corvane/agent";
 import type { ProjectOperation } from "@corvane/project-ops";
 import { confirmOperation } from "../repository/confirmation.ts";
 import { readConflictContext, setConflictContext } from "../repository/conflictContext.ts";
@@ -13,7 +13,6 @@ import {
 import { markOutboxConflict, scheduleOutboxRetry } from "../repository/outboxReports.ts";
 import { listOutboxEntries } from "../repository/outboxRows.ts";
 import { requireProjectState } from "../repository/projectStateRows.ts";
-import type { ProjectState } from "../repository/records/projectState.ts";
 import { applyRemoteCatchUp } from "../repository/remoteCatchUp.ts";
 import { ConfirmNotContiguousError } from "../repository/remoteHistory.ts";
 import { reseedFromCloud } from "../repository/reseedFromCloud.ts";

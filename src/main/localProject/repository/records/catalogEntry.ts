@@ -1,25 +1,4 @@
-export type CatalogLifecycle = "local_only" | "publishing" | "publish_blocked" | "cloud_backed" | "archived";
-
-/** A project that this device knows. */
-export interface CatalogEntry {
-  readonly projectId: string;
-  readonly lifecycle: CatalogLifecycle;
-  readonly name: string;
-  readonly description: string | null;
-  readonly ownerUserId: string | null;
-  readonly remoteRevision: number | null;
-  readonly createdAt: number;
-  readonly updatedAt: number;
-  readonly openedAt: number | null;
-  readonly archivedAt: number | null;
-  readonly pendingRemoteDelete: boolean;
-  readonly remoteDeleteCompletedAt: number | null;
-  /** Only in listings, and only for a project with state. */
-  readonly trackCount?: number;
-  /** Only in listings. */
-  readonly chatCount?: number;
-}
-
+import type { CatalogEntry, CatalogLifecycle } from "@corvane/agent";
 export interface CatalogRow {
   readonly project_id: string;
   readonly lifecycle: CatalogLifecycle;

@@ -1,22 +1,4 @@
-/** When a chat was last written in and looked at, and how its latest agent run is doing. */
-export interface ChatActivityRecord {
-  readonly projectId: string;
-  readonly chatId: string;
-  readonly lastUserMessageId: string | null;
-  readonly lastUserMessageAt: number | null;
-  readonly lastUserMessageSnippet: string | null;
-  readonly lastViewedAt: number | null;
-  readonly latestRun: ChatLatestRun | null;
-}
-
-export interface ChatLatestRun {
-  readonly runId: string;
-  readonly lifecycle: "running" | "completed" | "failed" | "canceled" | "interrupted";
-  /** Whether one of its steps waits for the user. */
-  readonly needsApproval: boolean;
-  readonly createdAt: number;
-  readonly terminalAt: number | null;
-}
+import type { ChatActivityRecord, ChatLatestRun } from "@corvane/agent";
 
 interface ChatColumns {
   readonly project_id: string;

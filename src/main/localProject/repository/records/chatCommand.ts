@@ -1,24 +1,6 @@
+import type { ChatCommand, ChatCommandRecord } from "@corvane/agent";
 import { isRecord } from "@corvane/sound-catalog";
 import { parseStoredJson } from "./localChat.ts";
-
-/** A change to a chat of the hosted service. */
-export type ChatCommand =
-  | { readonly commandType: "rename"; readonly payload: { readonly title: string | null } }
-  | { readonly commandType: "pin"; readonly payload: { readonly pinned: boolean } }
-  | { readonly commandType: "delete"; readonly payload: Readonly<Record<string, never>> };
-
-/** One that waits to be sent. */
-export type ChatCommandRecord = ChatCommand & {
-  readonly commandId: string;
-  readonly projectId: string;
-  readonly chatId: string;
-  readonly state: string;
-  readonly attemptCount: number;
-  readonly lastError?: string;
-  readonly createdAt: number;
-  /** Tells the command from one that has taken its place under the same id. */
-  readonly updatedAt: number;
-};
 
 export interface ChatCommandRow {
   readonly command_id: string;

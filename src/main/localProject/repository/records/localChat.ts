@@ -1,18 +1,5 @@
+import type { LocalChat } from "@corvane/agent";
 import { isRecord } from "@corvane/sound-catalog";
-
-export type ChatMetadata = Readonly<Record<string, unknown>>;
-
-/** A chat that is kept on this device. */
-export interface LocalChat {
-  readonly id: string;
-  readonly userId: string;
-  readonly projectId: string;
-  readonly title: string | null;
-  readonly metadata?: ChatMetadata;
-  /** Times as ISO 8601 texts. */
-  readonly createdAt: string;
-  readonly updatedAt: string;
-}
 
 export interface LocalChatRow {
   readonly chat_id: string;

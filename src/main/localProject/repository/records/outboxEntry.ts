@@ -1,38 +1,4 @@
-import type { LocalProjectOperation } from "./operation.ts";
-
-/** "synced" may be asked for but is never stored: the row of a confirmed operation is deleted. */
-export type OutboxState = "pending" | "syncing" | "retrying" | "dead" | "synced" | "conflict" | "tombstoned";
-
-/** After this many failed tries an entry is dead, and a transfer has failed. */
-export const DEFAULT_MAX_ATTEMPTS = 8;
-
-/** An operation that waits for the hosted service. */
-export interface OutboxEntry {
-  readonly operationId: string;
-  readonly projectId: string;
-  readonly clientOpId: string;
-  readonly state: OutboxState;
-  readonly attemptCount: number;
-  readonly maxAttempts: number;
-  readonly lastError?: string;
-  readonly nextAttemptAt?: number;
-  readonly coalesceKey?: string;
-  readonly tombstone?: OutboxTombstone;
-  readonly createdAt: number;
-}
-
-/** The user took back a clip whose creation may already be on its way. */
-export interface OutboxTombstone {
-  readonly kind: "clip.create.cancelled";
-  readonly clipId: string;
-  readonly tombstonedAt: number;
-  readonly remoteCreateAcked?: boolean;
-}
-
-export interface OutboxJoinRow {
-  readonly outbox: OutboxEntry;
-  readonly operation: LocalProjectOperation;
-}
+import type { OutboxEntry, OutboxState } from "@corvane/agent";
 
 export interface OutboxRow {
   readonly operation_id: string;

@@ -1,39 +1,12 @@
-import {
-  type GeneratedAssetProvenance,
-  generatedAssetProvenanceSchema,
-  type RedactedGeneratedAssetProvenance,
-  redactedGeneratedAssetProvenanceSchema,
-} from "@corvane/sound-catalog";
+import type {
+  AssetLocalState,
+  AssetRemoteState,
+  AssetStorageMode,
+  ProjectAsset,
+  StoredAssetProvenance,
+} from "@corvane/agent";
+import { generatedAssetProvenanceSchema, redactedGeneratedAssetProvenanceSchema } from "@corvane/sound-catalog";
 import { z } from "zod";
-
-/** A copy in the project's folder, or a file elsewhere that is used in place. */
-export type AssetStorageMode = "collected" | "referenced";
-export type AssetLocalState = "present" | "missing" | "invalid" | "deleted";
-export type AssetRemoteState = "local_only" | "upload_pending" | "uploading" | "available" | "failed" | "deleted";
-export type StoredAssetProvenance = GeneratedAssetProvenance | RedactedGeneratedAssetProvenance;
-
-/** A media file of a project, with where its bytes are. */
-export interface ProjectAsset {
-  readonly assetId: string;
-  readonly projectId: string;
-  readonly contentHash?: string;
-  readonly byteLength: number;
-  readonly mediaType?: string;
-  readonly durationSeconds?: number;
-  readonly channels?: number;
-  readonly sampleRate?: number;
-  readonly generatedProvenance?: StoredAssetProvenance;
-  readonly storageMode: AssetStorageMode;
-  readonly localRelativePath?: string;
-  readonly externalSourcePath?: string;
-  readonly remoteStorageKey?: string;
-  readonly localState: AssetLocalState;
-  readonly remoteState: AssetRemoteState;
-  readonly localGcAfter?: number;
-  readonly remoteGcAfter?: number;
-  readonly createdAt: number;
-  readonly updatedAt: number;
-}
 
 export interface ProjectAssetRow {
   readonly asset_id: string;

@@ -1,23 +1,6 @@
-import {
-  type ConfirmedRevision,
-  type EngineProjectSnapshot,
-  requireConfirmedRevision,
-  requireWorkingGeneration,
-  type WorkingGeneration,
-} from "@corvane/project-ops";
+import type { ProjectState } from "@corvane/agent";
+import { requireConfirmedRevision, requireWorkingGeneration } from "@corvane/project-ops";
 import { parseStoredSnapshot } from "./storedSnapshot.ts";
-
-export interface ProjectState {
-  readonly projectId: string;
-  /** The last revision that the hosted service confirmed. */
-  readonly confirmedRevision: ConfirmedRevision;
-  readonly confirmedSnapshot: EngineProjectSnapshot;
-  /** What the user sees: the confirmed snapshot with the pending local operations on top. */
-  readonly workingSnapshot: EngineProjectSnapshot;
-  /** Counts the changes of the working snapshot. */
-  readonly workingGeneration: WorkingGeneration;
-  readonly updatedAt: number;
-}
 
 /**
  * Where the working snapshot comes from: the confirmed one and the pending operations, or only from what is stored, since

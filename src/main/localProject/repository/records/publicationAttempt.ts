@@ -1,34 +1,6 @@
-import { type EngineProjectSnapshot, requireWorkingGeneration, type WorkingGeneration } from "@corvane/project-ops";
+import type { PublicationAttempt, PublicationAttemptState } from "@corvane/agent";
+import { requireWorkingGeneration } from "@corvane/project-ops";
 import { parseStoredSnapshot } from "./storedSnapshot.ts";
-
-/** The last two are final. */
-export type PublicationAttemptState = "preparing" | "uploading" | "finalizing" | "blocked" | "finalized" | "cancelled";
-
-/**
- * One try to bring a project to the hosted service. Its fence says what is published: the project as it was when the
- * attempt began. Edits after that are sent once the service has the project.
- */
-export interface PublicationAttempt {
-  readonly attemptId: string;
-  readonly projectId: string;
-  readonly state: PublicationAttemptState;
-  readonly fencedWorkingGeneration: WorkingGeneration;
-  /** The last entry of the log that the fenced snapshot contains. */
-  readonly fencedLocalSequence: number;
-  readonly fencedSnapshot: EngineProjectSnapshot;
-  /** What the fenced snapshot plays. */
-  readonly requiredAssetIds: readonly string[];
-  /** The revision that the service gave the project. */
-  readonly remoteRevision: number | null;
-  /** How often the attempt was blocked. */
-  readonly retryCount: number;
-  readonly lastError: string | null;
-  readonly nextRetryAt: number | null;
-  readonly createdAt: number;
-  readonly updatedAt: number;
-  readonly finalizedAt: number | null;
-  readonly cancelledAt: number | null;
-}
 
 export interface PublicationAttemptRow {
   readonly attempt_id: string;
