@@ -64,7 +64,10 @@ describe("the list of a batch's changes", () => {
     const [track, other] = start.tracks;
     const rewritten = {
       ...start,
-      tracks: [{ ...track!, automationMode: "read" as const, instrumentId: null }, other!],
+      tracks: [
+        { ...track!, automationMode: "read" as const, instrumentId: null, instrumentSource: null as never },
+        other!,
+      ],
       clips: [{ ...start.clips[0]!, asset: null }],
       automationLanes: [{ ...volume, enabled: true }],
     };

@@ -121,10 +121,14 @@ function diffProjectMeta(changes: NormalizedChange[], before: ProjectMetadataRec
   }
 }
 
-/** Goes into records that both sides have; what only one of them has is reported whole, and so is every list. */
-function diffPlainObject(changes: NormalizedChange[], path: string, before: object = {}, after: object = {}): void {
-  for (const key of keysOf(before, after)) {
-    const [old, now] = [before[key], after[key]] as unknown[];
+/**
+ * Goes into records that both sides have; what only one of them has is reported whole, and so is every list. The hosted
+ * service can have written a missing record as null.
+ */
+function diffPlainObject(changes: NormalizedChange[], path: string, before: unknown, after: unknown): void {
+  const [earlier, later] = [isRecord(before) ? before : {}, isRecord(after) ? after : {}];
+  for (const key of keysOf(earlier, later)) {
+    const [old, now] = [earlier[key], later[key]];
     if (isRecord(old) && isRecord(now)) diffPlainObject(changes, `${path}.${key}`, old, now);
     else pushChange(changes, `${path}.${key}`, old, now);
   }

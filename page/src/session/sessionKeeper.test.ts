@@ -129,3 +129,17 @@ it("signs out also when the service can't be told, and whatever is answered late
   expect(await late).toBeNull();
   expect([state.getState().session, getAuthenticatedUserId()]).toEqual([null, null]);
 });
+
+it("leaves alone who signs in while the service is still being told of the last user", async () => {
+  const client = createClient(session("one"));
+  const { logout, state } = await start(client);
+  const slow = Promise.withResolvers<{ error: null }>();
+  client.signOut.mockReturnValueOnce(slow.promise);
+  const loggedOut = logout();
+  expect(state.getState().session).toBeNull();
+  client.report("signed-in", session("two"));
+  slow.resolve({ error: null });
+  await loggedOut;
+  expect(state.getState().session?.access_token).toBe("access two");
+  expect(adapter.setAuthToken.mock.calls).toEqual([[null], ["access two"]]);
+});

@@ -146,8 +146,10 @@ export function createSessionKeeper(): SessionKeeper {
       return running;
     },
     async logout() {
-      const answer = await client?.signOut({ scope: "local" });
+      const told = client?.signOut({ scope: "local" });
+      // Not after the answer: it can take long, and somebody else may have signed in by then.
       await clear().catch(logFailure("clear local session during logout"));
+      const answer = await told;
       if (answer?.error) throw answer.error;
     },
   };

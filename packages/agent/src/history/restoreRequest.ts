@@ -68,7 +68,8 @@ function relabelUnrestoredClips(
     .flatMap(({ id, version, ravoscript }): ProjectOperation[] => {
       const inNewMeter = reencode(ravoscript, liveMeter, meter);
       if (inNewMeter === ravoscript) return [];
-      // What the step left in the one meter can be the very text that it found in the other.
+      // What the step left in the one meter can be the very text that it found in the other. It is written all the same:
+      // so the clip belongs to the undo, which is to be taken back as exactly.
       const isAsFound = meter === plan.textMeter && leftByStep[id]?.ravoscript === ravoscript;
       const patch = { ravoscript: isAsFound ? ravoscript : inNewMeter, expectedVersion: version };
       return [{ type: "clip.update", clipId: id, patch }];

@@ -21,8 +21,8 @@ function stepOf(before: EngineProjectSnapshot, result: Result) {
 }
 
 /** The restored project, with what it took; undefined when the plan holds nothing. */
-function restore(live: EngineProjectSnapshot, direction: HistoryDirection, step: ReturnType<typeof stepOf>) {
-  const plan = planRestoreRequest({ bases: [step], direction }, live);
+function restore(live: EngineProjectSnapshot, direction: HistoryDirection, ...bases: ReturnType<typeof stepOf>[]) {
+  const plan = planRestoreRequest({ bases, direction }, live);
   const result = plan.ops.length > 0 ? applyProjectOperations(live, plan.ops, { guardPolicy: "latest" }) : undefined;
   return { snapshot: result?.snapshot ?? live, result, isWhole: plan.skipped + plan.meterSkipped === 0 };
 }
@@ -49,32 +49,35 @@ it("undoes and redoes any batch", async () => {
   );
 });
 
-it("leaves what others have changed since as they left it", async () => {
+it("leaves what others have changed since, or between the steps of one gesture", async () => {
   // A change of tempo or meter is meant to reach everyone's clips.
   const types = OPERATION_TYPES.filter((type) => type !== "project.update");
+  const wishes = fc.tuple(batchWishes(6, types), batchWishes(6, types), fc.option(batchWishes(3, types)));
   await fc.assert(
-    fc.property(projects(), batchWishes(6, types), batchWishes(6, types), (before, wish, othersWish) => {
+    fc.property(projects(), wishes, (before, [wish, othersWish, lastWish]) => {
       const edited = applyWish(before, wish);
       const later = edited && applyWish(edited.snapshot, othersWish);
       if (!later) return;
-      const undone = restore(later.snapshot, "undo", stepOf(before, edited)).snapshot;
-      const [mine, theirs, now] = [edited.snapshot, later.snapshot, undone].map(fieldsOf);
-      for (const [field, value] of theirs!) {
-        if (JSON.stringify(mine!.get(field)) !== JSON.stringify(value))
-          expect([field, now!.get(field)]).toEqual([field, value]);
+      const last = lastWish ? applyWish(later.snapshot, lastWish) : undefined;
+      const steps = [stepOf(before, edited), ...(last ? [stepOf(later.snapshot, last)] : [])];
+      const live = last?.snapshot ?? later.snapshot;
+      const undone = restore(live, "undo", ...steps).snapshot;
+      const [mine, theirs, left, now] = [edited.snapshot, later.snapshot, live, undone].map(fieldsOf);
+      for (const field of new Set([...mine!.keys(), ...theirs!.keys()])) {
+        const value = theirs!.get(field);
+        const isTheirs = mine!.get(field) !== value && left!.get(field) === value;
+        if (isTheirs) expect([field, now!.get(field)]).toEqual([field, value]);
       }
-      for (const field of mine!.keys())
-        if (!theirs!.has(field)) expect([field, now!.get(field)]).toEqual([field, undefined]);
     }),
     { numRuns: 400 },
   );
 });
 
 /**
- * Every field of every entity by its path, but for those that follow from other entities: the order of tracks, crossfades
- * and the numbers behind names. Effects go whole when the step that added them is undone.
+ * Every field of every entity by its path, as JSON, but for those that follow from other entities: the order of tracks,
+ * crossfades and the numbers behind names. Effects go whole when the step that added them is undone.
  */
-function fieldsOf(snapshot: EngineProjectSnapshot): Map<string, unknown> {
+function fieldsOf(snapshot: EngineProjectSnapshot): Map<string, string> {
   const { tracks, clips, automationLanes } = projectContent(snapshot);
   const entities = Object.entries({ ...tracks, ...clips, ...automationLanes });
   return new Map(
@@ -82,8 +85,8 @@ function fieldsOf(snapshot: EngineProjectSnapshot): Map<string, unknown> {
       Object.entries(entity)
         .filter(([field]) => field !== "orderIndex" && field !== "effects")
         .map(([field, value]) => {
-          if (field === "audioState") return [`${id}.${field}`, { ...value, crossfadeToNext: undefined }];
-          return [`${id}.${field}`, field === "name" ? value.replace(/( \d+)+$/, "") : value];
+          const own = field === "audioState" ? { ...value, crossfadeToNext: undefined } : value;
+          return [`${id}.${field}`, JSON.stringify(field === "name" ? value.replace(/( \d+)+$/, "") : own)];
         }),
     ),
   );

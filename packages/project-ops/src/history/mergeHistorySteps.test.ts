@@ -47,6 +47,13 @@ describe("steps that are undone together", () => {
     );
     expect(merged).toMatchObject({ before: { name: "A", pan: 0 }, after: { name: "A", pan: 1 } });
     expect([merged.before?.effects, merged.after?.effects]).toEqual([effects(0).effects, effects(2).effects]);
+
+    // Else undoing them would delete a track that someone else works on, or bring one back without that work.
+    const volumes = { mine: { volume: 0.5 }, theirs: { volume: 0.9 } };
+    const created = merge(step(null, volumes.mine), step(volumes.theirs, { ...volumes.theirs, name: "Bass" }));
+    expect(created).toMatchObject({ before: undefined, after: { name: "Bass", volume: 0.5 } });
+    const deleted = merge(step(volumes.mine, { ...volumes.mine, name: "Bass" }), step(volumes.theirs, null));
+    expect(deleted).toMatchObject({ before: { name: "Track 1", volume: 0.9 }, after: undefined });
   });
 
   it("have a meter as long as none of them changes it", () => {

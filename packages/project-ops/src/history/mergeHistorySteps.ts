@@ -79,16 +79,15 @@ export function mergeVersions<Entity extends object>(
   groups: readonly FieldGroup[],
   defaults: Defaults = {},
 ): Version<Entity> {
-  const before = versions[0]?.before;
-  const after = versions.at(-1)?.after;
-  if (!before || !after) return { before, after };
-
-  let merged = { before, after };
+  let { before } = versions[0] ?? {};
+  let { after } = versions.at(-1) ?? {};
+  // Also of an entity that came or went with the steps: deleting it, or bringing it back, must not undo others' changes.
   for (const group of groups) {
-    const sides = group.isDeep ? mergeDeep(versions, group) : mergeGroup(versions, group, before, defaults);
-    merged = { before: withFields(merged.before, sides.before), after: withFields(merged.after, sides.after) };
+    const sides = group.isDeep ? mergeDeep(versions, group) : mergeGroup(versions, group, defaults);
+    before &&= withFields(before, sides.before);
+    after &&= withFields(after, sides.after);
   }
-  return merged;
+  return { before, after };
 }
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -97,13 +96,12 @@ type Sides = { readonly before: Fields; readonly after: Fields };
 function mergeGroup<Entity extends object>(
   versions: readonly Version<Entity>[],
   group: FieldGroup,
-  first: Entity,
   defaults: Defaults,
 ): Sides {
   const fieldsOf = (entity: Entity | undefined) =>
     entity ? Object.fromEntries(group.fields.map((field) => [field, fieldOf(entity, field)])) : {};
   const changers = versions.filter((version) => changedGroup(version, group, defaults));
-  if (changers.length === 0) return { before: {}, after: fieldsOf(first) };
+  if (changers.length === 0) return { before: {}, after: fieldsOf(versions[0]?.before) };
   return { before: fieldsOf(changers[0]?.before), after: fieldsOf(changers.at(-1)?.after) };
 }
 
