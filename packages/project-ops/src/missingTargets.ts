@@ -53,6 +53,19 @@ export function missingTargets(
   });
 }
 
+/** Those of the operations that lack nothing, once the others are left out. */
+export function withoutMissingTargets(
+  snapshot: EngineProjectSnapshot,
+  operations: readonly ProjectOperation[],
+): ProjectOperation[] {
+  const created = new Set<string>();
+  return operations.filter((operation) => {
+    const lacksNothing = targetsOf(operation).every((target) => created.has(target.id) || exists(snapshot, target));
+    if (lacksNothing) for (const id of createdIds(operation)) created.add(id);
+    return lacksNothing;
+  });
+}
+
 export function exists(snapshot: EngineProjectSnapshot, target: OperationTarget): boolean {
   switch (target.kind) {
     case "track":

@@ -63,18 +63,58 @@ describe("an entry that takes the latest versions", () => {
     expect(rebase(deleted, [entry, { policy: "latest", ops: [creation] }]).halt).toEqual(halt);
   });
 
+  it("goes on with what is left of its targets", () => {
+    const creation: ProjectOperation = { type: "clip.create", clip: { id: uuid("c", 9), trackId: uuid("a", 1) } };
+    const copying: ProjectOperation = { type: "clip.duplicate", sourceClipId: uuid("c", 1), newClipId: uuid("c", 8) };
+    const onCopy: ProjectOperation = { type: "clip.move", clipId: uuid("c", 8), startBeat: 4 };
+    const entry: Entry = { policy: "latest", ops: [copying, onCopy, creation] };
+    const later: Entry = { policy: "latest", ops: [onCopy] };
+    expect(rebase(testSnapshot(), [entry, later])).toEqual({
+      rewritten: [{ entry, ops: [creation] }],
+      dropped: [entry, later].map((each) => ({ entry: each, entityKinds: ["clip"] })),
+    });
+  });
+
   it("keeps the notes of a new track that can't be made for now", () => {
-    const track = { id: uuid("a", 9), name: "Track 1", initialClipId: uuid("c", 9) };
-    const creation: Entry = { policy: "latest", ops: [{ type: "track.create", track }] };
-    const conflicted = rebase(before, [creation]);
-    expect(conflicted.halt?.reason).toMatch("Display name already exists");
-    expect(rebase(before, [rename("latest", 9)], { conflictedOps: creation.ops }).dropped).toEqual([]);
+    const track = { id: uuid("a", 9), name: "Track 9", initialClipId: uuid("c", 9) };
+    const conflictedOps: ProjectOperation[] = [{ type: "track.create", track }];
+    expect(rebase(before, [rename("latest", 9)], { conflictedOps })).toMatchObject({ dropped: [], halt: {} });
+  });
+
+  const [trackId, clipId, newId] = [uuid("a", 1), uuid("c", 1), uuid("c", 9)];
+  it.each<[ProjectOperation, name: string]>([
+    [{ type: "track.create", track: { id: newId, name: "Track 2" } }, "Track 2 2"],
+    [{ type: "track.update", trackId, updates: { name: "Track 2" } }, "Track 2 2"],
+    [
+      {
+        type: "track.duplicate",
+        sourceTrackId: trackId,
+        newTrackId: newId,
+        name: "track 2",
+        clipIds: { [clipId]: newId },
+      },
+      "track 2 2",
+    ],
+    [{ type: "clip.create", clip: { id: newId, trackId, name: "Clip 1", startBeat: 8 } }, "Clip 1 2"],
+    [{ type: "clip.update", clipId: uuid("c", 2), patch: { trackId } }, "Clip 1 2"],
+    [{ type: "clip.move", clipId: uuid("c", 2), trackId, startBeat: 8 }, "Clip 1 2"],
+    [{ type: "clip.duplicate", sourceClipId: clipId, newClipId: newId, startBeat: 8, name: "Clip 1" }, "Clip 1 2"],
+    [{ type: "clip.split", clipId, splitBeat: 2, createdClipId: newId, rightClipName: "Clip 1" }, "Clip 1 2"],
+  ])("puts a number after a name that others have given away: $type", (operation, name) => {
+    const clips = [testClip(1), testClip(2, { trackId: uuid("a", 2), name: "Clip 1" })];
+    const confirmed = testSnapshot({ tracks: [testTrack(1), testTrack(2)], clips });
+    const tempo: ProjectOperation = { type: "project.update", updates: { tempo: 90 } };
+    const { rewritten } = rebase(confirmed, [{ policy: "latest", ops: [tempo, operation] }]);
+    const { tracks, clips: after } = applyProjectOperations(confirmed, rewritten[0]!.ops).snapshot;
+    expect([...tracks, ...after].map((each) => each.name)).toContain(name);
   });
 });
 
 describe("an entry that insists on its versions", () => {
   it("stops where others were first", () => {
     const strict = rename("strict");
+    const naming: Entry = { policy: "strict", ops: [{ type: "track.create", track: { name: "Track 1" } }] };
+    expect(rebase(before, [naming]).halt?.reason).toMatch("Display name already exists");
     const version = { entry: strict, reason: "clip version conflict: expected 1, found 7." };
     expect(rebase(testSnapshot({ clips: [clipAt(7)] }), [strict]).halt).toEqual(version);
     expect(rebase(testSnapshot(), [strict]).halt).toEqual({ entry: strict, reason: "Clip not found" });

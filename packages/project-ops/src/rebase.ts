@@ -1,8 +1,9 @@
 import { compareGuardedEntities } from "./guards.ts";
-import { remotelyDeletedTargetKinds } from "./missingTargets.ts";
+import { remotelyDeletedTargetKinds, withoutMissingTargets } from "./missingTargets.ts";
 import type { ProjectOperation } from "./operationForms.ts";
 import { locallyCreatedIds, type OperationTargetKind } from "./operationTargets.ts";
 import type { EngineProjectSnapshot } from "./records.ts";
+import { applyWithFreeNames } from "./takenNames.ts";
 import { valuesEqual } from "./valueEqual.ts";
 
 /** A batch that waits to be sent. */
@@ -29,8 +30,9 @@ export interface RebaseOptions<Entry extends RebasedEntry> {
 }
 
 export interface RebaseOutcome<Entry> {
-  /** Entries that hold other expected versions now. */
+  /** Entries that hold other operations now: with other expected versions, or with a number after a name. */
   readonly rewritten: readonly { readonly entry: Entry; readonly ops: readonly ProjectOperation[] }[];
+  /** Entries whose targets are gone. One that still has others is rewritten too, and goes on with those. */
   readonly dropped: readonly { readonly entry: Entry; readonly entityKinds: readonly OperationTargetKind[] }[];
   /** The entry at which it ended, since others changed what that one expects to be unchanged. */
   readonly conflict?: StoppedEntry<Entry>;
@@ -54,32 +56,53 @@ export function rebasePendingEntries<Entry extends RebasedEntry>(
   const { policyOf, apply, canDrop, conflictedOps = [], storedWorking } = options;
   const rewritten: { entry: Entry; ops: readonly ProjectOperation[] }[] = [];
   const dropped: { entry: Entry; entityKinds: readonly OperationTargetKind[] }[] = [];
-  const remaining = new Set(entries);
+  const remaining = new Map(entries.map((entry) => [entry, entry.ops]));
   let snapshot = confirmed;
 
   for (const entry of entries) {
     const mode = guardMode(entry, confirmed, options);
     if (mode === "conflict") return { rewritten, dropped, conflict: { entry, reason: RENUMBERED_ENTITY_CHANGED } };
-    try {
-      const applied = apply(snapshot, entry, mode);
-      if (mode === "latest" && !valuesEqual(applied.appliedOps, entry.ops)) {
-        rewritten.push({ entry, ops: applied.appliedOps });
-      }
-      snapshot = applied.snapshot;
-    } catch (error) {
-      const ownOps = [...remaining].flatMap(({ ops }) => ops);
+    let attempt = tryEntry(snapshot, entry, mode, apply);
+    if ("reason" in attempt) {
+      const ownOps = [...remaining.values()].flat();
       const facts = { confirmed, createdIds: locallyCreatedIds([...ownOps, ...conflictedOps]), storedWorking };
       // Not by the mode: an entry that insisted on its versions is never given up without asking.
       const entityKinds = policyOf(entry) === "latest" ? remotelyDeletedTargetKinds(snapshot, entry.ops, facts) : [];
       if (entityKinds.length === 0 || !canDrop(entry)) {
-        const reason = error instanceof Error ? error.message : String(error);
-        return { rewritten, dropped, halt: { entry, reason } };
+        return { rewritten, dropped, halt: { entry, reason: attempt.reason } };
       }
       dropped.push({ entry, entityKinds });
-      remaining.delete(entry);
+      // A drag of ten clips goes on with nine.
+      const ops = withoutMissingTargets(snapshot, entry.ops);
+      if (ops.length > 0) attempt = tryEntry(snapshot, { ...entry, ops }, mode, apply);
     }
+    if ("reason" in attempt) {
+      remaining.delete(entry);
+      continue;
+    }
+    const { appliedOps } = attempt;
+    if (mode === "latest" && !valuesEqual(appliedOps, entry.ops)) {
+      rewritten.push({ entry, ops: appliedOps });
+      remaining.set(entry, appliedOps);
+    }
+    snapshot = attempt.snapshot;
   }
   return { rewritten, dropped };
+}
+
+/** Answers why, if the entry doesn't apply. */
+function tryEntry<Entry extends RebasedEntry>(
+  snapshot: EngineProjectSnapshot,
+  entry: Entry,
+  mode: "strict" | "latest",
+  apply: RebaseOptions<Entry>["apply"],
+): ReturnType<typeof apply> | { readonly reason: string } {
+  try {
+    if (mode === "strict") return apply(snapshot, entry, mode);
+    return applyWithFreeNames(entry.ops, (ops) => apply(snapshot, { ...entry, ops }, mode));
+  } catch (error) {
+    return { reason: error instanceof Error ? error.message : String(error) };
+  }
 }
 
 export function guardMode<Entry extends RebasedEntry>(

@@ -21,6 +21,21 @@ export function markOwnOperationConfirmed(
   statement(store, "DELETE FROM sync_outbox WHERE operation_id = ?").run(operationId);
 }
 
+/**
+ * Whether the confirmed snapshot has the entry, accepted at the given revision, since a whole snapshot was taken over that
+ * had it. Every other revision that came after the entry was made has left one of its own in the log.
+ */
+export function cameWithSnapshot(
+  store: LocalProjectStore,
+  { projectId, baseRevision }: LocalProjectOperation,
+  revision: ConfirmedRevision,
+  confirmed: ConfirmedRevision,
+): boolean {
+  if (revision <= baseRevision || revision > confirmed) return false;
+  const query = statement(store, "SELECT 1 FROM project_operation_log WHERE project_id = ? AND remote_revision = ?");
+  return query.get(projectId, revision) === undefined;
+}
+
 /** Adds an entry to the log that the hosted service has already. */
 export function insertAcceptedEntry(
   store: LocalProjectStore,

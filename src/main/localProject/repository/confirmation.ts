@@ -1,12 +1,13 @@
 import { randomUUID } from "node:crypto";
 import type { ConfirmOperationInput, ConfirmOperationOutcome, OperationStatus } from "@corvane/agent";
 import { EMPTY_PROJECT_PROJECTION_CHANGE, requireConfirmedRevision } from "@corvane/project-ops";
-import { insertAcceptedEntry, markOwnOperationConfirmed } from "./acceptedOperations.ts";
+import { cameWithSnapshot, insertAcceptedEntry, markOwnOperationConfirmed } from "./acceptedOperations.ts";
 import { advanceConfirmedSnapshot } from "./confirmedAdvance.ts";
 import { findOperationByClientOpId, nextLocalSequence } from "./operationLog.ts";
 import { projectedState } from "./projectedOutcome.ts";
 import { requireProjectState } from "./projectStateRows.ts";
 import { applyAcceptedOps, assertContiguous, takeInRemoteHistory } from "./remoteHistory.ts";
+import { carryReplayOver } from "./replay.ts";
 import type { LocalProjectStore } from "./store.ts";
 
 /** What was sent can't be confirmed: it has been taken back since, or is another device's. */
@@ -27,21 +28,28 @@ export function confirmOperation(store: LocalProjectStore, input: ConfirmOperati
 }
 
 export function confirmOperationTx(store: LocalProjectStore, input: ConfirmOperationInput): ConfirmOperationOutcome {
-  const { projectId, clientOpId, remoteRevision, source, metadata } = input;
+  const { projectId, clientOpId, remoteRevision, ops, source, metadata } = input;
   const before = requireProjectState(store, projectId);
   const entry = findOperationByClientOpId(store, projectId, clientOpId);
   if (entry?.status === "confirmed") {
     const change = EMPTY_PROJECT_PROJECTION_CHANGE;
     return { ...projectedState(before, before.workingGeneration, change), ...change, duplicate: true };
   }
-  if (entry?.status === "remote" || entry?.status === "tombstoned") throw new ConfirmStatusConflictError(entry.status);
-  assertContiguous(before.confirmedRevision, remoteRevision);
+  // The answer may be late: then the entry only has to go from the local work, where it would count a second time.
+  const isTakenIn = entry !== null && cameWithSnapshot(store, entry, remoteRevision, before.confirmedRevision);
+  if (!isTakenIn) {
+    if (entry?.status === "remote" || entry?.status === "tombstoned") {
+      throw new ConfirmStatusConflictError(entry.status);
+    }
+    assertContiguous(before.confirmedRevision, remoteRevision);
+  }
 
   const now = Date.now();
-  const ops = input.ops.length > 0 ? input.ops : (entry?.ops ?? []);
-  const operationTime = entry?.operationTime ?? now;
-  const confirmedSnapshot = applyAcceptedOps(before.confirmedSnapshot, ops, operationTime, remoteRevision);
+  const confirmedSnapshot = isTakenIn
+    ? before.confirmedSnapshot
+    : applyAcceptedOps(before.confirmedSnapshot, { revision: remoteRevision, ops, occurredAt: now }, entry);
   if (entry) {
+    carryReplayOver(before.confirmedSnapshot, confirmedSnapshot, entry);
     markOwnOperationConfirmed(store, entry.id, remoteRevision, source, now);
   } else {
     insertAcceptedEntry(store, {
@@ -56,7 +64,7 @@ export function confirmOperationTx(store: LocalProjectStore, input: ConfirmOpera
       ops,
       metadata,
       createdAt: now,
-      operationTime,
+      operationTime: now,
     });
   }
   const defaultReason = "Replay failed after operation confirmation";

@@ -11,7 +11,7 @@ import { projectedState } from "./projectedOutcome.ts";
 import { generationAfterReplay, retainWorkingSnapshot } from "./projectState.ts";
 import { writeProjectState } from "./projectStateRows.ts";
 import { reconcileSnapshotAssets } from "./reconcileSnapshotAssets.ts";
-import { type ReplayResult, tryReplayPendingOps } from "./replay.ts";
+import { type ReplayResult, rebuildWorkingSnapshot, tryReplayPendingOps } from "./replay.ts";
 import { clearReplayBasisWhenSettled, retainsStoredWorkingSnapshot } from "./replayBasis.ts";
 import { clearConflictContextWhenSettled, conflictOfReplay, persistConflict } from "./replayConflict.ts";
 import type { LocalProjectStore } from "./store.ts";
@@ -44,8 +44,7 @@ export function advanceConfirmedSnapshot(
 ): { readonly project: AdvancedProject; readonly replayConflict?: ConflictContext } {
   const { projectId } = before;
   const now = Date.now();
-  const rebase = rebasePendingOperations(store, projectId, confirmedSnapshot, { previousConfirmed });
-  const { workingSnapshot, failed } = replayAfterRebase(store, projectId, confirmedSnapshot, rebase);
+  const { workingSnapshot, failed, dropped } = carryPendingOver(store, projectId, confirmedSnapshot, previousConfirmed);
   const replayConflict = failed && conflictOfReplay(confirmedSnapshot, failed, defaultReason, now);
   if (failed && replayConflict) persistConflict(store, projectId, replayConflict, failed.operation.id);
 
@@ -65,9 +64,31 @@ export function advanceConfirmedSnapshot(
   const project = {
     ...projectedState(state, before.workingGeneration, change),
     ...change,
-    ...(rebase.dropped.length > 0 && { droppedOperations: rebase.dropped }),
+    ...(dropped.length > 0 && { droppedOperations: dropped }),
   };
   return { project, ...(replayConflict && { replayConflict }) };
+}
+
+/**
+ * Mostly the entries apply as they are, and a rebase would only find that out: after a day without a connection there are
+ * thousands, and each confirmation comes by here. Versions that match tell nothing when they were given anew.
+ */
+function carryPendingOver(
+  store: LocalProjectStore,
+  projectId: string,
+  confirmed: EngineProjectSnapshot,
+  previousConfirmed: EngineProjectSnapshot | undefined,
+): ReplayResult & Pick<RebasedPendingOperations, "dropped"> {
+  if (!previousConfirmed) {
+    try {
+      const pending = loadPendingOperationsForFold(store, projectId);
+      return { workingSnapshot: rebuildWorkingSnapshot(confirmed, pending), dropped: [] };
+    } catch {
+      // One of them doesn't: what to do about it is the rebase's to say.
+    }
+  }
+  const rebase = rebasePendingOperations(store, projectId, confirmed, { previousConfirmed });
+  return { ...replayAfterRebase(store, projectId, confirmed, rebase), dropped: rebase.dropped };
 }
 
 export function replayAfterRebase(

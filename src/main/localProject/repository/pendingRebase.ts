@@ -42,7 +42,9 @@ export function rebasePendingOperations(
   for (const { entry, ops } of rewritten) {
     statement(store, "UPDATE project_operation_log SET ops_json = ? WHERE id = ?").run(JSON.stringify(ops), entry.id);
   }
+  const goingOn = new Set(rewritten.map(({ entry }) => entry));
   for (const { entry } of dropped) {
+    if (goingOn.has(entry)) continue;
     statement(store, "UPDATE project_operation_log SET status = 'tombstoned' WHERE id = ?").run(entry.id);
     statement(store, "DELETE FROM sync_outbox WHERE operation_id = ?").run(entry.id);
   }

@@ -109,6 +109,12 @@ describe("a project that starts anew from the hosted service's copy", () => {
     expect(getProjectState(store, PROJECT_ID)?.workingSnapshot).toEqual(cloudAt(12));
   });
 
+  it("doesn't make again what an accepted edit has deleted", () => {
+    const store = openWith({ type: "clip.delete", clipId: clip.id });
+    const outcome = reseed(store, { snapshot: cloudAt(12, []), committed: [{ clientOpId: "a", revision: 12 }] });
+    expect(outcome).toMatchObject({ reapplied: 0, recreated: 0, state: { workingSnapshot: { clips: [] } } });
+  });
+
   it("keeps an accepted edit that the copy doesn't have yet", () => {
     const store = openWith(tempo(90));
     reseed(store, { committed: [{ clientOpId: "a", revision: 13 }] });

@@ -96,8 +96,9 @@ export function applyRemoteOperation(
   const known = clientOpId ? findOperationByClientOpId(store, projectId, clientOpId) : null;
   if (known && !isUnsettled(known)) return { snapshot: pinSnapshotRevision(confirmed, revision), isOwn: false };
 
-  const base = isBootstrap(operation) ? storableSnapshot(entityBootstrapSnapshot!) : confirmed;
-  const snapshot = applyAcceptedOps(base, ops, known?.operationTime ?? occurredAt, revision);
+  const snapshot = isBootstrap(operation)
+    ? pinSnapshotRevision(storableSnapshot(entityBootstrapSnapshot!), revision)
+    : applyAcceptedOps(confirmed, { revision, ops, occurredAt }, known);
   if (known) markOwnOperationConfirmed(store, known.id, revision, source, occurredAt);
   else insertRemoteOperation(store, projectId, { ...operation, occurredAt }, confirmedRevision);
   return { snapshot, isOwn: known !== null };

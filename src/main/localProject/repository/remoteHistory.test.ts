@@ -97,6 +97,46 @@ describe("a confirmation", () => {
   });
 });
 
+describe("a whole project that has an edit whose answer is still on its way", () => {
+  const create: ProjectOperation = { type: "clip.create", clip: { id: testId(60), trackId: TRACK_ID, startBeat: 8 } };
+
+  /** It has all but "c" at revision 9, and doesn't say so. */
+  function openTakenOver(): LocalProjectStore {
+    const store = openWith(create, deletion, tempo(90));
+    const clips = [testClip({ id: testId(60), startBeat: 8 })];
+    catchUp(store, remote(9, [], { entityBootstrapSnapshot: testSnapshot({ revision: 9, clips }) }));
+    expect(readConflictContext(store, PROJECT_ID)?.reason).toMatch("Clip already exists");
+    return store;
+  }
+
+  it("has it confirmed when the answer comes, and the others wait on", () => {
+    const store = openTakenOver();
+    const { state, duplicate } = confirm(store, "a", 6);
+    expect(duplicate).toBe(false);
+    expect(state).toMatchObject({ confirmedRevision: 9, confirmedSnapshot: { revision: 9, project: { tempo: 120 } } });
+    expect(state.workingSnapshot).toMatchObject({ project: { tempo: 90 }, clips: [{ id: testId(60) }] });
+    expect(readConflictContext(store, PROJECT_ID)).toBeNull();
+    // The deletion had nothing left to delete, and was given up.
+    expect(statusOf(store, "b")).toBe("tombstoned");
+    confirm(store, "b", 7);
+    expect(["a", "b", "c"].map((id) => statusOf(store, id))).toEqual(["confirmed", "confirmed", "pending"]);
+  });
+
+  it("takes no other answer for late", () => {
+    const store = openTakenOver();
+    const before = storedRows(store);
+    // Before the edit was made, another's revision, and an edit of nobody's.
+    for (const [id, revision] of [
+      ["a", 5],
+      ["a", 9],
+      ["new", 6],
+    ] as const) {
+      expect(() => confirm(store, id, revision)).toThrow(`${revision} is not contiguous after confirmed revision 9`);
+    }
+    expect(storedRows(store)).toEqual(before);
+  });
+});
+
 describe("a catch-up", () => {
   it("puts waiting edits on top of what others did", () => {
     const store = openWith(rename("Mine"));
@@ -122,7 +162,7 @@ describe("a catch-up", () => {
     const outcome = catchUp(
       store,
       remote(6, [create(testId(60))], { clientOpId: "a" }),
-      remote(7, [rename("B")], { clientOpId: "b" }),
+      remote(7, [], { clientOpId: "b" }),
       remote(8, [create(testId(60))], { clientOpId: "a" }),
     );
     expect(outcome).toMatchObject({
@@ -130,7 +170,7 @@ describe("a catch-up", () => {
       confirmedClientOpIds: ["a", "b"],
       state: { confirmedRevision: 8 },
     });
-    expect(outcome.state.workingSnapshot.clips).toHaveLength(2);
+    expect(outcome.state.workingSnapshot.clips).toMatchObject([{ name: "B" }, { id: testId(60) }]);
     expect(listOutboxEntries(store, PROJECT_ID)).toEqual([]);
   });
 
@@ -157,11 +197,22 @@ describe("a catch-up", () => {
   });
 
   it("gives up an edit of what others have deleted, and says so", () => {
-    const store = openWith(rename("Mine"), tempo(90));
+    const store = openWith(rename("Mine"));
+    const both = { projectId: PROJECT_ID, clientOpId: "both", ops: [rename("Mine too"), tempo(90)] };
+    applyLocalMutation(store, { ...both, guardPolicy: "latest" });
     const outcome = catchUp(store, remote(6, [deletion]));
-    expect(outcome.droppedOperations).toEqual([{ clientOpId: "a", entityKinds: ["clip"] }]);
+    const dropped = ["a", "both"].map((clientOpId) => ({ clientOpId, entityKinds: ["clip"] }));
+    expect(outcome.droppedOperations).toEqual(dropped);
     expect(outcome.state.workingSnapshot).toMatchObject({ project: { tempo: 90 }, clips: [] });
     expect([statusOf(store, "a"), getOutboxEntry(store, "a")]).toEqual(["tombstoned", null]);
+    expect(getOutboxEntry(store, "both")?.operation).toMatchObject({ status: "pending", ops: [tempo(90)] });
+  });
+
+  it("keeps both of two tracks that were given the same name", () => {
+    const create = (id: string): ProjectOperation => ({ type: "track.create", track: { id, name: "Track 2" } });
+    const store = openWith(create(testId(70)));
+    const { state } = catchUp(store, remote(6, [create(testId(80))]));
+    expect(state.workingSnapshot.tracks.map(({ name }) => name)).toEqual(["Track", "Track 2", "Track 2 2"]);
   });
 
   it("leaves a gap out as a whole", () => {

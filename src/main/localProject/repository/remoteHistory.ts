@@ -1,4 +1,4 @@
-import type { CatalogLifecycle } from "@corvane/agent";
+import type { CatalogLifecycle, LocalProjectOperation } from "@corvane/agent";
 import type { ConfirmedRevision, EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import { blockProjectSync } from "./conflictContext.ts";
 import { isLocalFirstLifecycle, projectLifecycleTx } from "./projectLifecycle.ts";
@@ -53,13 +53,23 @@ export function assertContiguous(confirmed: ConfirmedRevision, remote: Confirmed
   if (remote !== confirmed + 1) throw new ConfirmNotContiguousError(confirmed, remote);
 }
 
-/** The service has accepted the operations, so no version that they expect can stand against them. */
+export interface AcceptedOps {
+  readonly revision: ConfirmedRevision;
+  readonly ops: readonly ProjectOperation[];
+  readonly occurredAt: number;
+}
+
+/**
+ * The service has accepted the operations, so no version that they expect can stand against them. It need not repeat those
+ * that it was sent: the given entry, if this device made one, has them.
+ */
 export function applyAcceptedOps(
   snapshot: EngineProjectSnapshot,
-  ops: readonly ProjectOperation[],
-  operationTime: number,
-  revision: ConfirmedRevision,
+  { revision, ops, occurredAt }: AcceptedOps,
+  own: LocalProjectOperation | null,
 ): EngineProjectSnapshot {
-  const next = ops.length > 0 ? applyOpsToSnapshot(snapshot, ops, operationTime, "latest").snapshot : snapshot;
-  return pinSnapshotRevision(next, revision);
+  const accepted = ops.length > 0 ? ops : (own?.ops ?? []);
+  if (accepted.length === 0) return pinSnapshotRevision(snapshot, revision);
+  const applied = applyOpsToSnapshot(snapshot, accepted, own?.operationTime ?? occurredAt, "latest");
+  return pinSnapshotRevision(applied.snapshot, revision);
 }

@@ -2,7 +2,14 @@ import type { LocalProjectOperation, OperationStatus } from "@corvane/agent";
 import { confirmedRevision, type ProjectOperation } from "@corvane/project-ops";
 import { expect, it } from "vitest";
 import { testId, testSnapshot } from "../testing/projects.ts";
-import { applyOpsToSnapshot, ReplayGeneratedIdError, rebuildWorkingSnapshot, tryReplayPendingOps } from "./replay.ts";
+import {
+  applyOpsToSnapshot,
+  carryReplayOver,
+  pinSnapshotRevision,
+  ReplayGeneratedIdError,
+  rebuildWorkingSnapshot,
+  tryReplayPendingOps,
+} from "./replay.ts";
 
 const tempo = (bpm: number): ProjectOperation => ({ type: "project.update", updates: { tempo: bpm } });
 
@@ -46,6 +53,18 @@ it("goes on from the last replay, unless an entry before it has changed", () => 
   expect(replay(named, second!, third!).project).toMatchObject({ name: "Other", tempo: 110 });
   expect(replay(named).project).toMatchObject({ name: "Other", tempo: 120 });
   expect(replay()).toEqual(confirmed);
+});
+
+it("goes on when the first entry was confirmed, and only then", () => {
+  const confirmed = testSnapshot();
+  const [first, second] = [entry(1, tempo(90)), entry(2, tempo(100))];
+  const whole = rebuildWorkingSnapshot(confirmed, [first, second]);
+  const taken = pinSnapshotRevision(applyOpsToSnapshot(confirmed, first.ops, first.operationTime).snapshot, 6);
+  carryReplayOver(confirmed, taken, first);
+  expect(rebuildWorkingSnapshot(taken, [second]).tracks).toBe(whole.tracks);
+  const others = testSnapshot({ revision: 6 }, { name: "Other" });
+  carryReplayOver(confirmed, others, first);
+  expect(rebuildWorkingSnapshot(others, [second]).project).toMatchObject({ name: "Other", tempo: 100, revision: 6 });
 });
 
 it("stops before the first entry that no longer applies", () => {

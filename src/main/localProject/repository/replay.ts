@@ -4,6 +4,7 @@ import {
   type EngineProjectSnapshot,
   type ProjectMutationResult,
   type ProjectOperation,
+  snapshotsEquivalent,
   valuesEqual,
 } from "@corvane/project-ops";
 
@@ -57,6 +58,20 @@ const latestReplays = new WeakMap<
   EngineProjectSnapshot,
   { readonly entries: readonly LocalProjectOperation[]; readonly snapshot: EngineProjectSnapshot }
 >();
+
+/** When all that a later confirmed snapshot has more is the first entry, the replay of the others stands. */
+export function carryReplayOver(
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  first: LocalProjectOperation,
+): void {
+  const latest = latestReplays.get(before);
+  if (!latest || !beginsWith(latest.entries, [first])) return;
+  const { revision } = after;
+  if (!snapshotsEquivalent(pinSnapshotRevision(applyEntry(before, first), revision), after)) return;
+  const snapshot = pinSnapshotRevision(latest.snapshot, revision);
+  latestReplays.set(after, { entries: latest.entries.slice(1), snapshot });
+}
 
 function beginsWith(entries: readonly LocalProjectOperation[], first: readonly LocalProjectOperation[]): boolean {
   return first.every((known, index) => {

@@ -53,16 +53,19 @@ function reseedTx(
   assertNotOutdated(before, cloud);
 
   const now = Date.now();
-  confirmCommitted(store, cloud, input.committed ?? [], now);
+  const committed = input.committed ?? [];
   let discarded = 0;
   let recreated = 0;
   if (input.pending === "discard") {
+    confirmCommitted(store, cloud, committed, now);
     discarded = countUnsettledEntries(store, projectId);
     discardConflictedOperationsTx(store, projectId);
   } else {
     restoreConflictedToPending(store, projectId);
-    if (force) forceUnsettledLatest(store, projectId);
+    // While what the service has accepted still counts as waiting: what that has deleted isn't lost.
     recreated = recreateMissingFrom(store, before, cloud, `${input.requestKey}:recreate`, now);
+    confirmCommitted(store, cloud, committed, now);
+    if (force) forceUnsettledLatest(store, projectId);
   }
   const defaultReason = "Local changes could not be re-applied to the cloud version";
   const { state, dropped } = settleWorking(store, before, cloud, defaultReason, {

@@ -7,6 +7,7 @@ import { openTestStore } from "../testing/openTestStore.ts";
 import { testClip, testId, testSnapshot } from "../testing/projects.ts";
 import { SyncedDevice } from "../testing/syncedDevice.ts";
 import { seedProjectState } from "./projectSeed.ts";
+import { getProjectState } from "./projectState.ts";
 
 type Step = (device: SyncedDevice, service: HostedService) => unknown;
 
@@ -26,6 +27,7 @@ const steps: fc.Arbitrary<Step> = fc.oneof(
       (device) => device.reseed(false),
       (device) => device.reseed(true),
       (_, service) => service.renumber(),
+      (device) => device.takeOver(),
     ),
   },
 );
@@ -57,7 +59,12 @@ it("gives two devices the same project, and loses no edit without a word", async
       seedProjectState(store, seed);
       return new SyncedDevice(`device ${index}`, store, service);
     });
-    for (const [index, step] of story) step(devices[index]!, service);
+    for (const [index, step] of story) {
+      step(devices[index]!, service);
+      // What is stored needs no repair: it is what a replay of the waiting edits gives.
+      const { workingGeneration } = devices[index]!.state;
+      expect(getProjectState(stores[index]!, seed.projectId)).toMatchObject({ workingGeneration });
+    }
 
     for (let round = 0; !devices.every(({ isInStep }) => isInStep); round += 1) {
       if (round > 100) throw new Error("The devices never come to rest");
@@ -77,7 +84,7 @@ it("gives two devices the same project, and loses no edit without a word", async
     }
   });
   await fc.assert(property, { numRuns: 150 });
-});
+}, 60_000);
 
 /** Each device has its own time of the last change. */
 function contentOf({ project, ...rest }: EngineProjectSnapshot) {

@@ -100,6 +100,13 @@ export class SyncedDevice {
     this.#note(applyRemoteCatchUp(this.#store, { projectId: this.#projectId, operations }));
   }
 
+  /** The service hands out the whole project, ahead of all that this device hasn't taken in yet. */
+  takeOver(): void {
+    this.#service.renumber();
+    const operations = this.#service.events.slice(-1);
+    this.#note(applyRemoteCatchUp(this.#store, { projectId: this.#projectId, operations }));
+  }
+
   keepLocal(): RecoveryOutcome {
     this.catchUp();
     const request = { projectId: this.#projectId, requestKey: this.#newId() };
