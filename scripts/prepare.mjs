@@ -1,10 +1,10 @@
 // The first step of `npm start` and `npm test`. It runs before anything is installed, on whatever Node the machine
-// has, so it is plain JavaScript and uses nothing but Node itself. Then it hands over to the script that it is given, on
-// the Node that was just installed: a shell would go on with the one that it found first.
-import { spawnSync } from "node:child_process";
-import { existsSync, statSync } from "node:fs";
-import { dirname, join } from "node:path";
-import { fileURLToPath } from "node:url";
+// has, so it is plain JavaScript and uses nothing but Node itself. Then it goes on with the script that it is given.
+import { spawn, spawnSync } from "node:child_process";
+import { existsSync, realpathSync, statSync } from "node:fs";
+import module from "node:module";
+import { dirname, join, resolve } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
 import { findBrowser } from "../desktop/src/findBrowser.mjs";
 
 process.chdir(join(dirname(fileURLToPath(import.meta.url)), ".."));
@@ -17,7 +17,27 @@ if (!findBrowser()) installBrowser();
 
 const [script, ...args] = process.argv.slice(2);
 const node = join("node_modules", "node", "bin", process.platform === "win32" ? "node.exe" : "node");
-process.exit(spawnSync(node, [script, ...args], { stdio: "inherit" }).status ?? 1);
+if (realpathSync(node) === realpathSync(process.execPath)) await goOn();
+else goOnWith(node);
+
+async function goOn() {
+  process.argv = [process.execPath, resolve(script), ...args];
+  // Halves the time that the studio's own code takes to load, from the second start on.
+  module.enableCompileCache(join("node_modules", ".cache", "compiled"));
+  await import(pathToFileURL(script).href);
+}
+
+/**
+ * The shell that began with another Node would stay with it, also when the project's own has been installed meanwhile.
+ * @param {string} program
+ */
+function goOnWith(program) {
+  const child = spawn(program, [script, ...args], { stdio: "inherit" });
+  // The terminal sends these to both, and the script may have something to end first.
+  for (const signal of ["SIGINT", "SIGHUP"]) process.on(signal, () => {});
+  process.on("SIGTERM", () => child.kill());
+  child.on("exit", (code) => process.exit(code ?? 1));
+}
 
 function isInstalled() {
   const installed = "node_modules/.package-lock.json";

@@ -1,6 +1,5 @@
 // Builds the page when its sources have changed, and then becomes the studio.
 import { existsSync } from "node:fs";
-import { enableCompileCache } from "node:module";
 import { join, resolve } from "node:path";
 import { buildPage } from "./buildPage.ts";
 
@@ -16,6 +15,4 @@ const args = process.argv.slice(2).map((arg) => {
 });
 process.argv.splice(2, args.length, ...args);
 
-// Halves the time that the studio's own code takes to load, from the second start on.
-enableCompileCache(join("node_modules", ".cache", "compiled"));
 await import("../src/main/main.ts");

@@ -32,6 +32,8 @@ export interface ApplicationIdentity {
   exit?: (code: number) => void;
 }
 
+const SAME_SIGNAL_MS = 500;
+
 export function createApplication(identity: ApplicationIdentity, around: ApplicationSurroundings): Application {
   const events = createAnnouncer<AppEvents>();
   const launcher: Launcher = { program: process.execPath, args: process.argv.slice(1, 2) };
@@ -61,9 +63,10 @@ export function createApplication(identity: ApplicationIdentity, around: Applica
     isReady: () => isReady,
     requestSingleInstanceLock() {
       lock ??= takeInstanceLock(identity.userData, launchArgs(identity.args), (args) => {
-        events.emit("second-instance", args);
+        if (isEnding || events.ask("second-instance", args)) return false;
         // There a second launch is a click on the application's icon.
         if (process.platform === "darwin") events.emit("activate");
+        return true;
       });
       if (lock) getReady().catch(() => {});
       return lock !== undefined;
@@ -90,21 +93,29 @@ export function createApplication(identity: ApplicationIdentity, around: Applica
   }
 
   async function end() {
-    // A window that holds on to its content holds the application, and so does a listener.
-    if (!(await around.closeWindows()) || events.ask("will-quit")) {
-      isEnding = false;
-      return;
+    try {
+      // A window that holds on to its content holds the application, and so does a listener.
+      if (!(await around.closeWindows()) || events.ask("will-quit")) {
+        isEnding = false;
+        return;
+      }
+      await around.end();
+    } catch (error) {
+      // Without its windows the application would go on where nobody sees it.
+      console.error("[desktop] Something failed while the application ended:", error);
     }
-    await around.end();
     app.exit(0);
   }
 
   /** Ctrl+C in the terminal, or the end of the session: the same as quitting; whoever insists isn't held up. */
   function heedSignals() {
+    let firstAt = 0;
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
-      process.once(signal, () => {
-        process.once(signal, () => app.exit(1));
-        quit();
+      process.on(signal, () => {
+        firstAt ||= performance.now();
+        // npm passes on what the terminal has sent to everybody.
+        if (performance.now() - firstAt > SAME_SIGNAL_MS) app.exit(1);
+        else quit();
       });
     }
   }

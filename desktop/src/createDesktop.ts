@@ -17,6 +17,7 @@ import { createPermissionDesk } from "./permissions.ts";
 import { createCredentialStorage } from "./system/credentials.ts";
 import { openWithSystem } from "./system/opener.ts";
 import { findSystemDialogs, NO_SYSTEM_DIALOGS } from "./system/systemDialogs.ts";
+import { setCursorScreenPoint } from "./system/warpCursor.ts";
 import { createWindowKeeper } from "./windowKeeper.ts";
 
 export interface DesktopOptions {
@@ -74,6 +75,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
     onFrame(control) {
       if (!dialogWindows.has(control)) control.seat.tellFrame("menu", menu.lines());
     },
+    isRemembered: (control) => !dialogWindows.has(control),
     onClosed(control) {
       if (!dialogWindows.delete(control)) application.windowClosed(windows().length);
     },
@@ -130,7 +132,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
       title: box.title ?? options.name,
       background: "#11100f",
       frame: "system",
-      bridgeScript: "",
+      bridgeScript: () => "",
     });
     dialogWindows.add(control);
     return new Promise((resolve) => {
@@ -211,8 +213,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
       primary: () => keeper.displays()[0],
       all: keeper.displays,
       pointer: keeper.pointer,
-      // Windows speaks to a process that says nothing of its resolution, as Node doesn't, in the browser's own units.
-      toPhysical: (point) => point,
+      movePointer: setCursorScreenPoint,
     },
     credentials: createCredentialStorage(options.name),
     system: {
@@ -224,6 +225,10 @@ export function createDesktop(options: DesktopOptions): Desktop {
       },
       openFile: (path) => openWithSystem(resolve(path)),
     },
+    showAhead(page) {
+      if (application.hasStarted()) throw new Error("A page is shown ahead before the application starts.");
+      keeper.showAhead(page);
+    },
     createWindow(windowOptions) {
       const control = keeper.create(windowOptions);
       application.announcePage(control.window.page);
@@ -232,6 +237,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
     windows,
     focusedWindow,
     pageLink: keeper.pageLink,
+    engineVersion: async () => (await (await keeper.browser())?.ask("Browser.getVersion"))?.product ?? null,
   };
 }
 

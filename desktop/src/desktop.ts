@@ -28,7 +28,12 @@ export interface Desktop {
     /** Answers the reason when the file couldn't be opened, else an empty text. */
     openFile(path: string): Promise<string>;
   };
-  /** The window is not shown before `show`. */
+  /**
+   * Shows a page while the application still starts; only before the single-instance lock is asked for. It belongs to the
+   * first window, if that loads the same address, and what it asks waits until then.
+   */
+  showAhead(page: FirstPage): void;
+  /** The window is not shown before `show`, except for the first: the browser starts with it. */
   createWindow(options: WindowOptions): DesktopWindow;
   windows(): DesktopWindow[];
   focusedWindow(): DesktopWindow | null;
@@ -37,13 +42,15 @@ export interface Desktop {
    * machine. Null where windows are shown.
    */
   pageLink(): string | null;
+  /** Name and version of what shows the windows, such as "Chrome/143.0.7499.4"; null where that is any browser. */
+  engineVersion(): Promise<string | null>;
 }
 
 export type DesktopPath = "userData" | "temp" | "documents" | "home" | "resources" | "crashDumps";
 
 export type AppEvents = {
-  /** A later launch that handed over to this one. */
-  "second-instance": [args: string[]];
+  /** A later launch that hands over to this one. Prevented, it waits until this one has ended, and then starts. */
+  "second-instance": [event: Preventable, args: string[]];
   "open-url": [event: Preventable, url: string];
   "open-file": [event: Preventable, path: string];
   "window-all-closed": [];
@@ -90,10 +97,14 @@ export interface WindowOptions {
   /** Where the macOS window buttons stand in a hidden title bar. */
   windowButtons?: { x: number; y: number };
   /**
-   * The text of a classic script that runs before the page's own, on every load. It finds the road to the main process
-   * in the variable `desktopChannel` (see `PageChannel`); values that it needs from here are written into its text.
+   * Answers the text of a classic script that runs before the page's own, on every load. It finds the road to the main
+   * process in the variable `desktopChannel` (see `PageChannel`); values that it needs from here are written into it.
    */
-  bridgeScript: string;
+  bridgeScript(): string;
+}
+
+export interface FirstPage extends Pick<WindowOptions, "title" | "background" | "bridgeScript"> {
+  address: string;
 }
 
 export type WindowEvents = {
@@ -287,8 +298,8 @@ export interface DesktopDisplays {
   primary(): Display;
   all(): Display[];
   pointer(): { x: number; y: number };
-  /** Physical pixels on Windows, where the system's cursor calls want them; the same point elsewhere. */
-  toPhysical(point: { x: number; y: number }): { x: number; y: number };
+  /** False where the system lets nobody move it. */
+  movePointer(point: { x: number; y: number }): boolean;
 }
 
 export interface CredentialStorage {

@@ -70,6 +70,20 @@ describe("a window and the end of things", () => {
     expect(await studio.quit()).toBe(0);
   });
 
+  it("ends although something fails on the way", async () => {
+    const studio = await startStudio("<h1>Studio</h1>");
+    const printed = vi.spyOn(console, "error").mockReturnValue();
+    studio.desktop.app.on("will-quit", () => {
+      throw new Error("disk full");
+    });
+    expect(await studio.quit()).toBe(0);
+    expect(printed).toHaveBeenCalledWith(
+      expect.stringContaining("while the application ended"),
+      new Error("disk full"),
+    );
+    printed.mockRestore();
+  });
+
   it("tells when the page's process has ended, and shows the page again", async () => {
     const studio = await startStudio("<h1>Studio</h1>");
     const crashed = new Promise((resolve) => studio.window.page.once("crashed", resolve));
@@ -103,7 +117,7 @@ describe("a window and the end of things", () => {
       title: "",
       background: "#000000",
       frame: "system",
-      bridgeScript: "",
+      bridgeScript: () => "",
     });
     await next.page.load("testapp://app/");
     expect(next.page.address()).toBe("testapp://app/");

@@ -10,12 +10,14 @@ export interface WindowSurroundings {
   /** None where the page is shown by a browser that isn't ours. */
   browser: Promise<BrowserProcess> | null;
   isHeadless: boolean;
-  /** Opens a tab in a window of its own. It shows the page already, or waits to be told where that is. */
+  /** Opens a tab in a window of its own. What it shows may be another page yet. */
   openTab(
     browser: BrowserProcess,
     seat: PageSeat,
     isHidden: boolean,
   ): Promise<{ targetId: string; showsPage: boolean }>;
+  /** From now on the window can reach its page. */
+  onTab(showsPage: boolean): void;
   isOnDisplay(bounds: Rectangle): boolean;
   onClosed(): void;
 }
@@ -93,6 +95,7 @@ export function createDesktopWindow(
       const { windowId, bounds: opened } = await browser.ask("Browser.getWindowForTarget", { targetId });
       tab = { browser, targetId, session, windowId };
       seat.showIn(tabOf(browser, targetId, session), showsPage);
+      around.onTab(showsPage);
       if (!isHidden) await place(rectangleOf(opened), opened.windowState);
     } catch (error) {
       // The browser ended meanwhile, which closes the window by itself.
@@ -103,11 +106,14 @@ export function createDesktopWindow(
   async function place(opened: Rectangle, openedState: WindowState) {
     announcedState = openedState;
     hasBeenNormal = openedState === "normal";
+    // Where it stands until then isn't where it was put.
+    settledAt = Number.POSITIVE_INFINITY;
     if (openedState === "normal" && !isSame(opened, normalBounds) && around.isOnDisplay(normalBounds)) {
       await setBounds(boundsFor(normalBounds));
     }
-    if (openedState !== state) await setState(state);
-    else setTimeout(refresh, SETTLE_MS);
+    if (openedState !== state) return setState(state);
+    settledAt = performance.now() + SETTLE_MS;
+    setTimeout(refresh, SETTLE_MS + 10);
   }
 
   const setBounds = async (next: object) => {

@@ -20,14 +20,21 @@ export function readScreenMemory(file: string): ScreenMemory {
   return { displays: [], window: null };
 }
 
-export const writeScreenMemory = (file: string, memory: ScreenMemory): void =>
-  writeFileSync(file, JSON.stringify(memory));
+export function writeScreenMemory(file: string, memory: ScreenMemory): void {
+  try {
+    writeFileSync(file, JSON.stringify(memory));
+  } catch {
+    // A disk that is full or gone is no reason to keep a window from closing.
+  }
+}
 
 const isRectangle = ({ x, y, width, height }: Rectangle): boolean => [x, y, width, height].every(Number.isFinite);
 
-/** The primary display comes first. */
-export async function askDisplays(browser: BrowserProcess, session: string): Promise<Display[]> {
-  const { screenInfos } = await browser.ask("Emulation.getScreenInfos", {}, session);
+/** Only a page can be asked. The primary display comes first. */
+export async function askDisplays(browser: BrowserProcess, targetId: string): Promise<Display[]> {
+  const { sessionId } = await browser.ask("Target.attachToTarget", { targetId, flatten: true });
+  const { screenInfos } = await browser.ask("Emulation.getScreenInfos", {}, sessionId);
+  void browser.ask("Target.detachFromTarget", { sessionId }).catch(() => {});
   return (screenInfos as ScreenInfo[])
     .sort((one, other) => Number(other.isPrimary) - Number(one.isPrimary))
     .map((screen) => ({
@@ -40,20 +47,6 @@ type ScreenInfo = { isPrimary: boolean } & Record<
   "left" | "top" | "width" | "height" | "availLeft" | "availTop" | "availWidth" | "availHeight",
   number
 >;
-
-/** Only a page can be asked, so a minimized one is opened for a moment. */
-export async function askDisplaysWithoutWindow(browser: BrowserProcess): Promise<Display[]> {
-  const { targetId } = await browser.ask("Target.createTarget", {
-    url: "about:blank",
-    newWindow: true,
-    background: true,
-    windowState: "minimized",
-  });
-  const { sessionId } = await browser.ask("Target.attachToTarget", { targetId, flatten: true });
-  const displays = await askDisplays(browser, sessionId);
-  await browser.ask("Target.closeTarget", { targetId });
-  return displays;
-}
 
 /** Enough of the rectangle to be seen and taken hold of. */
 export const isOnDisplay = (displays: Display[], { x, y, width, height }: Rectangle): boolean =>

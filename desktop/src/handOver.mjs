@@ -1,13 +1,13 @@
 // Gives the arguments on standard input to the instance that listens on the given socket. Code 0 says that it has them,
-// code 3 that nobody listens; a living instance that doesn't answer must not be taken for a dead one.
+// code 3 that nobody listens, or no longer; a living instance that doesn't answer must not be taken for a dead one.
 import { connect } from "node:net";
 
 const socket = connect(process.argv[2]);
 let answer = "";
 socket.setTimeout(Number(process.argv[3]), () => process.exit(1));
 /** @param {NodeJS.ErrnoException} error */
-const fail = ({ code }) => process.exit(code === "ECONNREFUSED" || code === "ENOENT" ? 3 : 1);
+const fail = ({ code = "" }) => process.exit(["ECONNREFUSED", "ENOENT", "ECONNRESET", "EPIPE"].includes(code) ? 3 : 1);
 socket.on("error", fail);
 socket.on("data", (data) => (answer += data));
-socket.on("end", () => process.exit(answer === "taken" ? 0 : 1));
+socket.on("end", () => process.exit(answer === "taken" ? 0 : 3));
 process.stdin.pipe(socket);

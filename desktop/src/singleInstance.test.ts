@@ -15,10 +15,10 @@ function folderFor(): string {
 }
 
 /** Another process that takes the lock and keeps it, or says that it didn't get it. */
-function otherInstance(folder: string, args: string[]) {
+function otherInstance(folder: string, args: string[], takesLaunches = true) {
   const module = JSON.stringify(new URL("./singleInstance.ts", import.meta.url).href);
   const program = `import { takeInstanceLock } from ${module};
-    const lock = takeInstanceLock(${JSON.stringify(folder)}, ${JSON.stringify(args)}, () => {});
+    const lock = takeInstanceLock(${JSON.stringify(folder)}, ${JSON.stringify(args)}, () => ${takesLaunches});
     console.log(lock ? "first" : "second");
     if (lock) setInterval(() => {}, 1000);`;
   const child = spawn(process.execPath, ["--input-type=module", "--eval", program], {
@@ -32,7 +32,7 @@ function otherInstance(folder: string, args: string[]) {
 
 it("hands a later launch's arguments to the running instance", async () => {
   const folder = folderFor();
-  const heard = vi.fn();
+  const heard = vi.fn(() => true);
   const lock = takeInstanceLock(folder, [], heard);
   const args = ["/music/søng.corbundle", "--flag", "studio://project/1?a=b c"];
   expect(await otherInstance(folder, args).verdict).toBe("second");
@@ -55,12 +55,24 @@ it("takes the place of a killed instance, and only one does", async () => {
   expect(verdicts.toSorted()).toEqual(["first", "second", "second", "second"]);
 });
 
+it("waits for an instance that is about to end, and then takes its place", async () => {
+  const folder = folderFor();
+  const ending = otherInstance(folder, [], false);
+  expect(await ending.verdict).toBe("first");
+  const next = otherInstance(folder, []);
+  const isWaiting = new Promise((resolve) => setTimeout(resolve, 500, "waiting"));
+  expect(await Promise.race([next.verdict, isWaiting])).toBe("waiting");
+  ending.child.kill();
+  expect(await next.verdict).toBe("first");
+  next.child.kill();
+});
+
 it("doesn't touch a running instance that is too busy to answer", async () => {
   const folder = folderFor();
   const busy = otherInstance(folder, []);
   expect(await busy.verdict).toBe("first");
   busy.child.kill("SIGSTOP");
-  expect(() => takeInstanceLock(folder, [], () => {}, 300)).toThrow("already running");
+  expect(() => takeInstanceLock(folder, [], () => true, 300)).toThrow("already running");
   busy.child.kill("SIGCONT");
   expect(await otherInstance(folder, []).verdict).toBe("second");
   busy.child.kill();

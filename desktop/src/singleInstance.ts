@@ -15,12 +15,13 @@ const NOBODY_THERE = 3;
 
 /**
  * Makes this process the one that owns the folder, by the socket on which it then hears of later launches. When another
- * owns it already, that one gets the arguments, and there is no lock.
+ * owns it already, that one gets the arguments, and there is no lock; unless it doesn't take them, because it is about to
+ * end: then this one waits for its place.
  */
 export function takeInstanceLock(
   folder: string,
   args: string[],
-  onLaunch: (args: string[]) => void,
+  onLaunch: (args: string[]) => boolean,
   answerTimeoutMs = 10_000,
 ): InstanceLock | undefined {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -42,14 +43,14 @@ export function takeInstanceLock(
 }
 
 /** Undefined when the place is taken: by a living process, or by what a killed one left. */
-function listen(folder: string, onLaunch: (args: string[]) => void): Server | undefined {
+function listen(folder: string, onLaunch: (args: string[]) => boolean): Server | undefined {
   const server = createServer({ allowHalfOpen: true }, (socket) => {
     const parts: Buffer[] = [];
     socket.on("error", () => {});
     socket.on("data", (data) => parts.push(data));
     socket.on("end", () => {
-      socket.end("taken");
-      onLaunch(JSON.parse(Buffer.concat(parts).toString()));
+      // Unanswered, the other one hears when this process has ended.
+      if (onLaunch(JSON.parse(Buffer.concat(parts).toString()))) socket.end("taken");
     });
   });
   server.on("error", () => {});

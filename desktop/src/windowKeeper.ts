@@ -1,17 +1,19 @@
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
+import type { WebSocket } from "ws";
 import { type BrowserEvent, type BrowserOptions, type BrowserProcess, startBrowser } from "./browser/browserProcess.ts";
 import type { SyncAnswer, SyncQuestion } from "./channel/messages.ts";
 import { messageOf } from "./channel/serveChannel.ts";
 import { decodeCopy, encodeCopy } from "./channel/structuredCopy.ts";
-import type { Display, WindowOptions } from "./desktop.ts";
+import type { Display, FirstPage, WindowOptions } from "./desktop.ts";
 import { createDesktopWindow, type WindowControl, type WindowSurroundings } from "./desktopWindow.ts";
-import { askDisplays, askDisplaysWithoutWindow, isOnDisplay, readScreenMemory, writeScreenMemory } from "./displays.ts";
-import { classicScript } from "./page/classicScript.ts";
-import { blankDocument, type FrameLook, frameDocument } from "./page/frameDocument.ts";
+import { askDisplays, isOnDisplay, readScreenMemory, writeScreenMemory } from "./displays.ts";
+import { type FrameLook, frameDocument } from "./page/frameDocument.ts";
 import { toSchemeAddress, toWebAddress, webHost } from "./page/pageAddress.ts";
+import { frameStart, pageScript } from "./page/pageScripts.ts";
 import { createPageSeat, type PageSurroundings } from "./page/pageSeat.ts";
 import { type PageServer, type PageServerOptions, startPageServer } from "./page/pageServer.ts";
+import { createTabOpenings } from "./tabOpenings.ts";
 
 export type ShownBy = "display" | "headless" | "any browser";
 
@@ -24,15 +26,19 @@ export interface WindowKeeperOptions {
   schemes: PageServerOptions["schemes"];
   changeHeaders: PageServerOptions["changeHeaders"];
   keepFile: PageServerOptions["keepFile"];
-  page: Omit<PageSurroundings, "toSchemeAddress" | "linkTo" | "onReport" | "onFrame">;
+  page: Omit<PageSurroundings, "toSchemeAddress" | "frameAddress" | "onReport" | "onFrame">;
   /** A browser has started, and knows nothing yet. */
   onBrowser(): void;
   onFrame(control: WindowControl): void;
+  /** Whether the next window is to stand where this one did. */
+  isRemembered(control: WindowControl): boolean;
   onClosed(control: WindowControl): void;
 }
 
 export interface WindowKeeper {
-  /** Starts what takes long; windows can be created before it is done. */
+  /** Has a page shown before there is a window for it. */
+  showAhead(page: FirstPage): void;
+  /** Done when the browser stands, with the page that was shown ahead. */
   start(): Promise<void>;
   create(options: WindowOptions): WindowControl;
   all(): WindowControl[];
@@ -43,37 +49,28 @@ export interface WindowKeeper {
   stop(): Promise<void>;
 }
 
-const FRAME_SCRIPT = [
-  "channel/structuredCopy.ts",
-  "channel/openChannel.browser.ts",
-  "page/menuBar.browser.ts",
-  "page/messageBox.browser.ts",
-  "page/fileChooser.browser.ts",
-  "page/frame.browser.ts",
-];
-const PAGE_SCRIPT = [
-  "channel/structuredCopy.ts",
-  "channel/openChannel.browser.ts",
-  "page/pageGuards.browser.ts",
-  "page/filePaths.browser.ts",
-  "page/fileDrag.browser.ts",
-  "page/pageOrders.browser.ts",
-  "page/page.browser.ts",
-];
-
-const OPEN_TIMEOUT_MS = 20_000;
 const PROFILE_TIMEOUT_MS = 5000;
+/** A page that takes longer doesn't hold up the application. */
+const PAGE_AHEAD_TIMEOUT_MS = 1000;
 const HEADLESS_SCREEN = { x: 0, y: 0, width: 1920, height: 1080 };
 const HEADLESS_DISPLAY: Display = { bounds: HEADLESS_SCREEN, workArea: HEADLESS_SCREEN };
 
 const PLAIN: FrameLook = { title: "", background: "#11100f" };
+
+/** The id of the first window's page. */
+const FIRST = "1";
 
 /** Keeps the windows, the browser that shows them and the server that they load from. */
 export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
   const memoryFile = join(options.profile, "screen.json");
   const memory = readScreenMemory(memoryFile);
   const controls = new Map<string, WindowControl>();
-  const openings = new Map<string, (targetId: string) => void>();
+  const openings = createTabOpenings();
+  /** Of pages whose window doesn't know its tab yet, by their ids. */
+  const earlySockets = new Map<string, { role: string; socket: WebSocket }[]>();
+  const pageStands = Promise.withResolvers<void>();
+  let pageAhead: FirstPage | null = null;
+  let createdBefore = 0;
   let pointer = { x: 0, y: 0 };
   let server: PageServer;
   let serverStart: Promise<PageServer> | null = null;
@@ -82,23 +79,31 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
 
   const controlOfTarget = (targetId: string) =>
     [...controls.values()].find((control) => control.tab()?.targetId === targetId);
-  const lookOf = (pageId = ""): FrameLook => {
-    const control = controls.get(pageId);
-    return control ? { title: control.title(), background: control.options.background } : PLAIN;
-  };
+  const aheadOf = (pageId: string) => (pageId === FIRST ? pageAhead : null);
 
   const startServer = () =>
     (serverStart ??= startPageServer({
       ...options,
       isRedirectPrevented: (address) => [...controls.values()].some(({ seat }) => seat.isRedirectPrevented(address)),
-      frameDocument: (pageId, address) => frameDocument(lookOf(pageId), pageId ?? "", address),
-      // Everybody on the machine may ask for this one, so it says nothing of what the window has become since.
-      blankDocument: (pageId = "") => blankDocument(controls.get(pageId)?.options ?? PLAIN),
-      script: (role) => (role === "frame" ? frameScript() : pageScript([...controls.values()])),
+      frameDocument: (pageId) => frameDocument(controls.get(pageId)?.options ?? aheadOf(pageId) ?? PLAIN),
+      async whenWanted(pageId) {
+        // By then our browser has the secret.
+        await browserStart?.catch(() => {});
+        await openings.whenFilled(pageId);
+      },
+      frameScript(pageId) {
+        const address = controls.get(pageId)?.seat.address() ?? aheadOf(pageId)?.address;
+        return frameStart(address === undefined ? undefined : { id: pageId, address: shownAddress(address) });
+      },
+      pageScript: scriptForPages,
       acceptSocket(socket, role, pageId) {
         const control = controls.get(pageId);
-        if (control) control.seat.acceptSocket(role, socket);
-        else socket.close();
+        if (control && (control.tab() || options.shownBy === "any browser")) control.seat.acceptSocket(role, socket);
+        else if (control || aheadOf(pageId)) {
+          socket.pause();
+          earlySockets.set(pageId, [...(earlySockets.get(pageId) ?? []), { role, socket }]);
+          if (role === "page") pageStands.resolve();
+        } else socket.close();
       },
       async answerSync(pageId, question) {
         const [channel, args, at] = decodeCopy(question) as SyncQuestion;
@@ -116,24 +121,32 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
       },
     }).then((started) => (server = started)));
 
-  async function launchBrowser(): Promise<BrowserProcess> {
-    const { port } = await startServer();
-    const hosts = [...options.schemes.keys()].map((scheme) => `MAP ${webHost(scheme)}:80 127.0.0.1:${port}`);
-    const switches = new Map([...options.switches, ["host-resolver-rules", hosts.join(", ")] as const]);
+  /** The browser comes with a window for that page: opened later, it would take as long again. */
+  async function launchBrowser(pageId: string): Promise<BrowserProcess> {
+    const opening = openings.expect(pageId);
+    if (aheadOf(pageId)) opening.fill();
+    const { port, cookie } = await startServer();
+    const hosts = [...options.schemes.keys()].map((scheme) => webHost(scheme));
+    const rules = hosts.map((host) => `MAP ${host}:80 127.0.0.1:${port}`);
+    const switches = new Map([...options.switches, ["host-resolver-rules", rules.join(", ")] as const]);
     if (options.shownBy === "headless")
       switches.set("screen-info", `{${HEADLESS_SCREEN.width}x${HEADLESS_SCREEN.height}}`);
     if (options.shownBy === "display") for (const [name, value] of placeSwitches()) switches.set(name, value);
-    const starting = startFreeBrowser({
+    const cookies = hosts.map((host) => ({ ...cookie, url: `http://${host}/`, httpOnly: true, sameSite: "Strict" }));
+    const browserOptions = {
       program: programToStart(),
       profile: options.profile,
       isHeadless: options.shownBy === "headless",
       switches,
+      firstPage: frameAddress(pageId, aheadOf(pageId)?.address),
       onEvent,
-    });
-    joinScripts();
+    };
+    const starting = startFreeBrowser(browserOptions, (browser) => browser.ask("Storage.setCookies", { cookies }));
+    prepareAnswers();
     const browser = await starting;
     browser.ended.then((reason) => {
       browserStart = null;
+      openings.clear();
       if (isStopping) return;
       for (const control of controls.values()) {
         if (reason) control.seat.announceCrash(reason);
@@ -141,6 +154,19 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
       }
     });
     return browser;
+  }
+
+  /** Loads what the first answers need, for which there is time while the browser starts. */
+  function prepareAnswers() {
+    frameDocument(PLAIN);
+    scriptForPages();
+    new Response();
+  }
+
+  function scriptForPages(): string {
+    const scripts = new Map(pageAhead && [[FIRST, pageAhead.bridgeScript()]]);
+    for (const [id, control] of controls) scripts.set(id, control.options.bridgeScript());
+    return pageScript(scripts);
   }
 
   function programToStart(): string {
@@ -157,10 +183,10 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
     yield ["window-size", `${bounds.width},${bounds.height}`];
   }
 
-  const browser = () => {
+  const browser = (pageId = String(createdBefore + 1)) => {
     if (options.shownBy === "any browser") return null;
     if (!browserStart) {
-      const start = launchBrowser();
+      const start = launchBrowser(pageId);
       start.then(options.onBrowser).catch(() => {});
       browserStart = start;
     }
@@ -171,8 +197,11 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
     const { method, params, sessionId } = event;
     if (sessionId) {
       [...controls.values()].find((control) => control.tab()?.session === sessionId)?.seat.takeEvent(event);
-    } else if (method === "Target.targetDestroyed") controlOfTarget(params.targetId)?.end();
-    else if (method === "Target.targetCrashed") {
+    } else if (method === "Target.targetDestroyed") {
+      // Who closes it before its window can take it gets another.
+      openings.forget(params.targetId);
+      controlOfTarget(params.targetId)?.end();
+    } else if (method === "Target.targetCrashed") {
       controlOfTarget(params.targetId)?.seat.announceCrash(`The page's process has ended (${params.status}).`);
     } else if (method === "Target.targetCreated" || method === "Target.targetInfoChanged")
       meetTarget(params.targetInfo);
@@ -183,11 +212,7 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
     if (type !== "page" || controlOfTarget(targetId) || !url || url === "about:blank" || url.startsWith("devtools:"))
       return;
     const pageId = /\/\.desktop\/start\?page=(\d+)$/.exec(url)?.[1];
-    if (pageId) {
-      openings.get(pageId)?.(targetId);
-      openings.delete(pageId);
-      return;
-    }
+    if (pageId) return openings.meet(pageId, targetId);
     if (toSchemeAddress(url) !== url) return;
     void browser()
       ?.then((current) => current.ask("Target.closeTarget", { targetId }))
@@ -198,64 +223,92 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
 
   const openTab: WindowSurroundings["openTab"] = async (current, seat, isHidden) => {
     const pageId = String(seat.page.id);
-    if (options.shownBy === "headless" || isHidden) {
+    const address = seat.page.address();
+    let opening = openings.get(pageId);
+    if (!opening && (options.shownBy === "headless" || isHidden)) {
       const { width, height } = controls.get(pageId)!.window.normalBounds();
       const place = isHidden ? { background: true, windowState: "minimized" } : { width, height };
-      const url = linkTo(pageId, seat.page.address());
+      const url = frameAddress(pageId, address);
       const { targetId } = await current.ask("Target.createTarget", { url, newWindow: true, ...place });
       return { targetId, showsPage: true };
     }
-    const opened = Promise.withResolvers<string>();
-    openings.set(pageId, opened.resolve);
-    void current.ended.then((reason) => opened.reject(new Error(reason ?? "The browser has ended.")));
-    void setTimeout(OPEN_TIMEOUT_MS, null, { ref: false }).then(() =>
-      opened.reject(new Error("The browser opens no window.")),
-    );
-    // Everybody on the machine can read a program's arguments, so the link goes to the tab once it is there.
-    const [firstScheme] = options.schemes.keys();
-    current.openWindow(`http://${webHost(firstScheme)}/.desktop/start?page=${pageId}`);
-    return { targetId: await opened.promise, showsPage: false };
+    if (!opening) {
+      opening = openings.expect(pageId);
+      current.openWindow(frameAddress(pageId, address));
+    }
+    opening.fill();
+    const targetId = await opening.tabIn(current);
+    openings.forget(targetId);
+    const shown = aheadOf(pageId)?.address ?? address;
+    pageAhead = null;
+    return { targetId, showsPage: shown === address };
   };
+
+  /** The page's window knows its tab from now on; what the page has said before counts if it is the right page. */
+  function settleSockets(control: WindowControl, isRightPage: boolean) {
+    const pageId = String(control.window.page.id);
+    for (const { role, socket } of earlySockets.get(pageId) ?? []) {
+      if (isRightPage) control.seat.acceptSocket(role, socket);
+      else socket.close();
+      socket.resume();
+    }
+    earlySockets.delete(pageId);
+  }
 
   async function learnDisplays(control: WindowControl) {
     const [current, tab] = [await browser(), control.tab()];
-    if (current && tab) memory.displays = await askDisplays(current, tab.session);
+    if (current && tab) memory.displays = await askDisplays(current, tab.targetId);
   }
 
   function remember(control: WindowControl) {
-    if (options.shownBy !== "display") return;
+    if (options.shownBy !== "display" || !options.isRemembered(control)) return;
     memory.window = { bounds: control.window.normalBounds(), isMaximized: control.window.isMaximized() };
     writeScreenMemory(memoryFile, memory);
   }
 
   return {
+    showAhead(page) {
+      if (options.shownBy !== "any browser") pageAhead = page;
+    },
     async start() {
       if (options.shownBy === "any browser") return void (await startServer());
       programToStart();
-      const started = browser()!;
+      const current = await browser()!;
+      const opening = openings.get(FIRST);
       if (options.shownBy === "headless") memory.displays = [HEADLESS_DISPLAY];
-      if (memory.displays.length === 0) memory.displays = await askDisplaysWithoutWindow(await started);
+      else if (opening) memory.displays = await askDisplays(current, await opening.tabIn(current));
+      if (pageAhead) {
+        await Promise.race([
+          pageStands.promise,
+          current.ended,
+          setTimeout(PAGE_AHEAD_TIMEOUT_MS, null, { ref: false }),
+        ]);
+      }
     },
     create(windowOptions) {
+      createdBefore += 1;
+      const pageId = createdBefore;
       const control: WindowControl = createDesktopWindow(
         windowOptions,
         {
-          browser: browser(),
+          browser: browser(String(pageId)),
           isHeadless: options.shownBy === "headless",
           openTab,
+          onTab: (showsPage) => settleSockets(control, showsPage),
           isOnDisplay: (bounds) => isOnDisplay(memory.displays, bounds),
           onClosed() {
             remember(control);
-            controls.delete(String(control.window.page.id));
+            controls.delete(String(pageId));
             options.onClosed(control);
           },
         },
         (open) =>
           createPageSeat(
+            pageId,
             {
               ...options.page,
               toSchemeAddress,
-              linkTo: (pageId, address) => linkTo(pageId, address),
+              frameAddress: (address) => frameAddress(String(pageId), address),
               onReport: (report) => control.takeReport(report),
               onFrame() {
                 control.seat.tellFrame("title", control.title());
@@ -266,7 +319,7 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
             open,
           ),
       );
-      controls.set(String(control.window.page.id), control);
+      controls.set(String(pageId), control);
       return control;
     },
     all: () => [...controls.values()],
@@ -276,7 +329,7 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
     pageLink() {
       const control = [...controls.values()].find(({ seat }) => seat.address() !== null);
       return options.shownBy === "any browser" && control
-        ? linkTo(String(control.window.page.id), control.seat.address()!)
+        ? frameAddress(String(control.window.page.id), control.seat.address()!)
         : null;
     },
     async stop() {
@@ -292,38 +345,32 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
     return options.shownBy === "any browser" ? server.port : undefined;
   }
 
-  function linkTo(pageId: string, address: string): string {
-    const shown = toWebAddress(address, options.schemes.keys(), webPort());
+  function shownAddress(address: string): string {
+    return toWebAddress(address, options.schemes.keys(), webPort()) ?? address;
+  }
+
+  /** Where a browser finds the page in its frame. Both have to be on the same host to reach each other. */
+  function frameAddress(pageId: string, address = ""): string {
     const [firstScheme] = options.schemes.keys();
+    const shown = toWebAddress(address, options.schemes.keys(), webPort());
     const host = shown ? new URL(shown).host : webHost(firstScheme, webPort());
-    return server.link(pageId, host, shown ? shown.slice(new URL(shown).origin.length) : address);
+    return options.shownBy === "any browser" ? server.link(pageId, host) : server.address(pageId, host);
   }
 }
 
 /** The browser of a launch that has just ended may take a moment to go. */
-async function startFreeBrowser(options: BrowserOptions): Promise<BrowserProcess> {
+async function startFreeBrowser(
+  options: BrowserOptions,
+  prepare: (browser: BrowserProcess) => Promise<unknown>,
+): Promise<BrowserProcess> {
   for (const giveUpAt = Date.now() + PROFILE_TIMEOUT_MS; ; ) {
     const browser = startBrowser(options);
     try {
-      await browser.ask("Target.setDiscoverTargets", { discover: true });
+      await Promise.all([browser.ask("Target.setDiscoverTargets", { discover: true }), prepare(browser)]);
       return browser;
     } catch (error) {
       if (!browser.gaveWay() || Date.now() > giveUpAt) throw error;
       await setTimeout(100);
     }
   }
-}
-
-let scripts: { frame: string; page: string } | undefined;
-
-/** Takes a moment, which is there while the browser starts. */
-const joinScripts = () => (scripts ??= { frame: classicScript(FRAME_SCRIPT), page: classicScript(PAGE_SCRIPT) });
-
-const frameScript = (): string => `(() => {\n${joinScripts().frame}\nstartFrame();\n})()`;
-
-function pageScript(controls: WindowControl[]): string {
-  const bridges = controls.map(
-    ({ window, options }) => `${window.page.id}: (desktopChannel) => {\n${options.bridgeScript}\n}`,
-  );
-  return `(() => {\n${joinScripts().page}\nstartPage({\n${bridges.join(",\n")}\n});\n})()`;
 }

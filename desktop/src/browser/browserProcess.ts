@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
 
 export interface BrowserProcess {
@@ -27,6 +27,8 @@ export interface BrowserOptions {
   profile: string;
   isHeadless: boolean;
   switches: Map<string, string | undefined>;
+  /** Shown in a window from the start; without it there is none at first. */
+  firstPage?: string;
   onEvent(event: BrowserEvent): void;
 }
 
@@ -53,10 +55,11 @@ const STOP_TIMEOUT_MS = 3000;
 const GAVE_WAY = new Set<number | null>([0, 21]);
 
 /**
- * Starts the browser without a window. Its commands go over two pipes that only this process holds; when they break,
+ * Starts the browser. Its commands go over two pipes that only this process holds; when they break,
  * the browser ends itself, so it never outlives the application.
  */
-export function startBrowser({ program, profile, isHeadless, switches, onEvent }: BrowserOptions): BrowserProcess {
+export function startBrowser(options: BrowserOptions): BrowserProcess {
+  const { program, profile, isHeadless, switches, firstPage, onEvent } = options;
   // Chromium refuses its sandbox to root, and only to root.
   const asRoot = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
   // "test-type" keeps away the bar that warns of switches such as the one that says where the page's host is.
@@ -66,7 +69,8 @@ export function startBrowser({ program, profile, isHeadless, switches, onEvent }
     [
       ...ownArgs,
       "--remote-debugging-pipe",
-      "--no-startup-window",
+      // It stays when its last window closes: the application may want another.
+      ...(firstPage ? ["--keep-alive-for-test", `--app=${firstPage}`] : ["--no-startup-window"]),
       ...(isHeadless ? ["--headless=new", "--mute-audio"] : []),
       ...switchArgs(switches),
     ],
@@ -108,9 +112,15 @@ export function startBrowser({ program, profile, isHeadless, switches, onEvent }
     });
   });
   const endNow = () => void child.kill("SIGKILL");
-  const endWithProcess = () => void child.kill("SIGTERM");
+  const messengers = new Set<ChildProcess>();
+  const endWithProcess = () => {
+    for (const one of [child, ...messengers]) one.kill("SIGTERM");
+  };
   process.on("exit", endWithProcess);
-  void ended.then(() => process.off("exit", endWithProcess));
+  void ended.then(() => {
+    process.off("exit", endWithProcess);
+    endWithProcess();
+  });
 
   const ask: BrowserProcess["ask"] = (method, params = {}, sessionId = undefined) =>
     new Promise((resolve, reject) => {
@@ -124,9 +134,14 @@ export function startBrowser({ program, profile, isHeadless, switches, onEvent }
     ask,
     ended,
     gaveWay: () => !hasAnswered && GAVE_WAY.has(child.exitCode),
-    // A second start with the same profile hands its window to the running browser and ends.
-    openWindow: (address) =>
-      void spawn(program, [...ownArgs, `--app=${address}`], { stdio: "ignore" }).on("error", () => {}),
+    // A second start with the same profile hands its window to the running browser and ends. Were that just ending, it
+    // would become a browser of its own, which nobody knows.
+    openWindow(address) {
+      if (child.exitCode !== null || child.signalCode) return;
+      const messenger = spawn(program, [...ownArgs, `--app=${address}`], { stdio: "ignore" });
+      messengers.add(messenger);
+      messenger.on("error", () => {}).on("exit", () => messengers.delete(messenger));
+    },
     async stop() {
       const timer = setTimeout(endNow, STOP_TIMEOUT_MS);
       ask("Browser.close").catch(() => {});

@@ -5,14 +5,15 @@ const COOKIE = "desktop-key";
 
 /**
  * Who may speak to the page server. Every program and every web page on the machine can reach its port, so a request
- * has to carry this launch's secret. A link brings in a key that works once; in exchange the browser gets the secret as
- * a cookie that no script can read and no other site's request carries.
+ * has to carry this launch's secret, in a cookie that no script can read and no other site's request carries. Our own
+ * browser is given it when it starts; any other gets it in exchange for a link's key, which works once.
  */
 export interface Admission {
   /** A key for one opening of that page. */
   issueKey(pageId: string): string;
   /** The page that the key opens; none for a key that is unknown or used. */
   redeemKey(key: string | null): string | undefined;
+  cookie: { name: string; value: string };
   cookieHeader: string;
   hasSecret(request: IncomingMessage): boolean;
 }
@@ -31,6 +32,7 @@ export function createAdmission(): Admission {
       keys.delete(key ?? "");
       return pageId;
     },
+    cookie: { name: COOKIE, value: secret },
     cookieHeader: `${COOKIE}=${secret}; Path=/; HttpOnly; SameSite=Strict`,
     hasSecret: (request) => cookiesOf(request).some((value) => isSame(value, secret)),
   };

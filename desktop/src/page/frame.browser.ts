@@ -10,10 +10,12 @@ import { askMessage } from "./messageBox.browser.ts";
  * The document around the studio's page. It draws the menu bar and the dialogs, so that the page below has a viewport of
  * its own and nothing of the layer in its tree.
  */
-export function startFrame() {
-  const { page, address } = document.documentElement.dataset;
-  const pageId = page || sessionStorage.getItem("desktop-page") || "";
-  sessionStorage.setItem("desktop-page", pageId);
+export function startFrame(page?: string, address = location.href) {
+  // Everything else has time while the page is on its way.
+  const content = address ? showContent(address, () => channel.send("desktop:loaded")) : document.body;
+  // A window's name outlasts a reload.
+  const pageId = page ?? window.name;
+  window.name = pageId;
   const channel = openChannel("frame", pageId);
   const menuBar = createMenuBar((line, viaAccelerator) => {
     (content as HTMLIFrameElement).contentWindow?.focus();
@@ -23,9 +25,8 @@ export function startFrame() {
   const door: FrameDoor = { pageId, heldFiles: new Map(), dragField, pageCorner: null, takeKey: menuBar.takeKey };
   Object.assign(window, { desktopFrame: door });
 
-  const content = address ? showContent(address, () => channel.send("desktop:loaded")) : document.body;
-  // The link that opened this document works only once; a reload has to ask for the page itself.
-  history.replaceState(null, "", address?.startsWith(origin) ? address : "/");
+  // What opened this document doesn't do so again; a reload has to ask for the page itself.
+  history.replaceState(null, "", address.startsWith(origin) ? address : "/");
 
   channel.on("move", (target) => location.replace(target as string));
   channel.on("title", (title) => (document.title = title as string));

@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import { frameModule, inlineScript } from "./pageScripts.ts";
 
 const STYLE = readFileSync(new URL("./frame.css", import.meta.url), "utf8");
 
@@ -8,20 +9,12 @@ export interface FrameLook {
   background: string;
 }
 
-/** The document around a page. Without a page's id it is a reload, and the frame remembers whose it is. */
-export function frameDocument({ title, background }: FrameLook, pageId: string, address: string): string {
-  const tone = isLight(background) ? "light" : "dark";
-  return `<!doctype html>
-<html class="${tone}" data-page="${escapeHtml(pageId)}" data-address="${escapeHtml(address)}">
+/** The document around a page, up to the script that starts it. Everybody on the machine may see this much. */
+export const frameDocument = ({ title, background }: FrameLook): string => `<!doctype html>
+<html class="${isLight(background) ? "light" : "dark"}">
 <meta charset="utf-8"><title>${escapeHtml(title)}</title>
 <style>${STYLE}body { background: ${escapeHtml(background)} }</style>
-<body><script src="/.desktop/frame.js"></script></body>
-</html>`;
-}
-
-/** What a new window shows until its page comes. */
-export const blankDocument = ({ title, background }: FrameLook): string =>
-  `<!doctype html><title>${escapeHtml(title)}</title><style>html { background: ${escapeHtml(background)} }</style>`;
+<body>${inlineScript(frameModule())}`;
 
 const escapeHtml = (text: string): string =>
   text.replaceAll(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);

@@ -13,8 +13,8 @@ export interface PageSurroundings {
   desk: RequestDesk;
   /** Turns what a browser calls an address into what the application calls it. */
   toSchemeAddress(address: string): string;
-  /** A link that opens the frame of this page, once, with that address inside. */
-  linkTo(pageId: string, address: string): string;
+  /** What opens the frame of this page when it is to show that address. */
+  frameAddress(address: string): string;
   isPermitted(kind: "check" | "request", permission: string, page: DesktopPage): Promise<boolean>;
   /** What the frame wants to know for itself, such as the content of a folder. */
   answerFrame(channel: string, args: unknown[]): unknown;
@@ -52,11 +52,8 @@ export interface PageSeat {
   destroy(): void;
 }
 
-let seatsBefore = 0;
-
 /** `open` is called when nothing shows the page yet. It answers false when that waits for a person with a link. */
-export function createPageSeat(around: PageSurroundings, open: () => boolean): PageSeat {
-  const id = ++seatsBefore;
+export function createPageSeat(id: number, around: PageSurroundings, open: () => boolean): PageSeat {
   const events = createAnnouncer<PageEvents>();
   const questions = new Map<number, { resolve(answer: unknown): void; reject(error: Error): void }>();
   const framedListeners: (() => void)[] = [];
@@ -101,9 +98,9 @@ export function createPageSeat(around: PageSurroundings, open: () => boolean): P
 
   function show() {
     if (address === null) return;
-    const link = around.linkTo(String(id), address);
-    if (tab) void tab.ask("Page.navigate", { url: link }).catch(() => {});
-    else frame?.send("move", link);
+    const url = around.frameAddress(address);
+    if (tab) void tab.ask("Page.navigate", { url }).catch(() => {});
+    else frame?.send("move", url);
   }
 
   function runEdit(action: NativeEdit) {

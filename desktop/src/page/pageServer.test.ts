@@ -1,4 +1,6 @@
+import { once } from "node:events";
 import { get, type IncomingHttpHeaders, type RequestOptions } from "node:http";
+import { connect } from "node:net";
 import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { type PageServer, startPageServer } from "./pageServer.ts";
@@ -34,15 +36,16 @@ describe("who may speak to the page server", () => {
       schemes: new Map([["testapp", async ({ url }) => new Response(`notes of ${url}`)]]),
       changeHeaders: (headers) => headers,
       isRedirectPrevented: () => false,
-      frameDocument: (pageId, address) => `frame of ${pageId} with ${address}`,
-      blankDocument: () => "",
-      script: () => "",
+      frameDocument: (pageId) => `frame of ${pageId}`,
+      whenWanted: async () => {},
+      frameScript: () => "",
+      pageScript: () => "",
       acceptSocket,
       answerSync: async () => new Uint8Array(),
       keepFile: async () => "",
     });
-    const opened = await ask(pathOf(server.link("7", HOST, "/clips")), { cookie: "" });
-    expect(opened.body).toBe(`frame of 7 with http://${HOST}/clips`);
+    const opened = await ask(pathOf(server.link("7", HOST)), { cookie: "" });
+    expect(opened.body).toContain("frame of 7");
     const [setCookie] = opened.headers["set-cookie"]!;
     expect(setCookie).toMatch(/; HttpOnly; SameSite=Strict$/);
     cookie = setCookie.split(";")[0];
@@ -57,7 +60,7 @@ describe("who may speak to the page server", () => {
   });
 
   it("opens with a link only once", async () => {
-    const path = pathOf(server.link("7", HOST, "/"));
+    const path = pathOf(server.link("7", HOST));
     expect((await ask(path, { cookie: "" })).status).toBe(200);
     expect((await ask(path)).status).toBe(403);
     expect((await ask("/.desktop/open?key=guess")).status).toBe(403);
@@ -82,6 +85,20 @@ describe("who may speak to the page server", () => {
     };
     expect((await ask("/.desktop/channel?role=page&page=7", { ...upgrade, ...headers })).status).toBe(403);
     expect(acceptSocket).not.toHaveBeenCalled();
+  });
+
+  it("survives who asks for nonsense, and who hangs up on the answer", async () => {
+    expect((await ask("*")).status).toBe(400);
+    expect((await ask("http://[/")).status).toBe(400);
+    for (let attempt = 0; attempt < 20; attempt += 1) {
+      const socket = connect(server.port, "127.0.0.1");
+      await once(socket, "connect");
+      socket.write(
+        "GET /.desktop/channel?page=7 HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n",
+      );
+      socket.resetAndDestroy();
+    }
+    expect((await ask("/")).status).toBe(200);
   });
 
   it("accepts the page's own socket, and none without an origin", async () => {

@@ -1,4 +1,4 @@
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { Readable } from "node:stream";
 import { buffer } from "node:stream/consumers";
@@ -7,15 +7,18 @@ import type { ReadableStream } from "node:stream/web";
 import type { WebSocket } from "ws";
 import { createAdmission, isForeignOrigin } from "./admission.ts";
 import { schemeOfHost, toWebAddress } from "./pageAddress.ts";
+import { inlineScript } from "./pageScripts.ts";
 
 export interface PageServerOptions {
   schemes: Map<string, (request: Request) => Promise<Response>>;
   changeHeaders(headers: Record<string, string>): Record<string, string>;
   /** Whether a redirect of a page is held back. */
   isRedirectPrevented(address: string): boolean;
-  frameDocument(pageId: string | undefined, address: string): string;
-  blankDocument(pageId: string | undefined): string;
-  script(role: string): string;
+  frameDocument(pageId: string): string;
+  /** Done when the document may get its script, which answers only who has the secret. */
+  whenWanted(pageId: string): Promise<void>;
+  frameScript(pageId: string): string;
+  pageScript(): string;
   acceptSocket(socket: WebSocket, role: string, pageId: string): void;
   answerSync(pageId: string, question: Uint8Array): Promise<Uint8Array>;
   /** Keeps a file that a browser handed over without its path. */
@@ -24,10 +27,17 @@ export interface PageServerOptions {
 
 export interface PageServer {
   port: number;
-  /** The address, on the host that stands for the scheme, which opens the page once. */
-  link(pageId: string, host: string, path: string): string;
+  /** What a browser has to send in order to be answered. */
+  cookie: { name: string; value: string };
+  /** Opens the page, in a browser that has the cookie. */
+  address(pageId: string, host: string): string;
+  /** Opens the page in any browser, once. */
+  link(pageId: string, host: string): string;
   close(): void;
 }
+
+// Imported, the module would bring all of `fetch` along, for which the browser would have to wait.
+const { createServer } = process.getBuiltinModule("node:http");
 
 const OWN_PATH = "/.desktop/";
 
@@ -52,37 +62,46 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
   async function respond(request: IncomingMessage, response: ServerResponse) {
     const scheme = schemeOf(request);
     if (!scheme) return sendText(response, 403, "Unknown host");
-    const url = new URL(`http://${request.headers.host}${request.url}`);
+    const url = request.url?.startsWith("/") ? URL.parse(`http://${request.headers.host}${request.url}`) : null;
+    if (!url) return sendText(response, 400, "Bad address");
 
-    if (url.pathname === `${OWN_PATH}start`)
-      return sendDocument(response, options.blankDocument(url.searchParams.get("page") ?? undefined));
+    if (url.pathname === `${OWN_PATH}start`) {
+      return sendFrame(response, url.searchParams.get("page") ?? "");
+    }
     if (url.pathname === `${OWN_PATH}open`) {
       const pageId = admission.redeemKey(url.searchParams.get("key"));
       if (!pageId) return sendText(response, 403, "This link has been used. Start the studio again for a new one.");
       response.setHeader("Set-Cookie", admission.cookieHeader);
-      const address = url.searchParams.get("to") ?? "/";
-      return sendDocument(
-        response,
-        options.frameDocument(pageId, address.startsWith("/") ? url.origin + address : address),
-      );
+      return sendFrame(response, pageId);
     }
     if (isForeignOrigin(request)) return sendText(response, 403, "Foreign origin");
     if (!admission.hasSecret(request)) return sendText(response, 403, "Open the studio with the link that it printed");
 
     if (url.pathname.startsWith(OWN_PATH)) return respondOwn(url, request, response);
     if (request.headers["sec-fetch-dest"] === "document") {
-      return sendDocument(response, options.frameDocument(undefined, url.href));
+      return sendFrame(response, "");
     }
     return respondFromScheme(scheme, request, response);
+  }
+
+  async function sendFrame(response: ServerResponse, pageId: string) {
+    response.writeHead(200, {
+      "Content-Type": "text/html; charset=utf-8",
+      "Cache-Control": "no-store",
+      "Referrer-Policy": "same-origin",
+      "Content-Security-Policy": "frame-ancestors 'none'",
+    });
+    response.write(options.frameDocument(pageId));
+    await options.whenWanted(pageId);
+    response.end(`<script src="${OWN_PATH}frame.js?page=${encodeURIComponent(pageId)}"></script>`);
   }
 
   async function respondOwn(url: URL, request: IncomingMessage, response: ServerResponse) {
     const pageId = url.searchParams.get("page") ?? "";
     switch (`${request.method} ${url.pathname.slice(OWN_PATH.length)}`) {
       case "GET frame.js":
-      case "GET page.js":
-        response.writeHead(200, { "Content-Type": "text/javascript; charset=utf-8", "Cache-Control": "no-cache" });
-        return response.end(options.script(url.pathname.slice(OWN_PATH.length, -".js".length)));
+        response.writeHead(200, { "Content-Type": "text/javascript; charset=utf-8", "Cache-Control": "no-store" });
+        return response.end(options.frameScript(pageId));
       case "POST sync":
         return response.end(await options.answerSync(pageId, await buffer(request)));
       case "POST file":
@@ -102,8 +121,13 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
       if (isNavigation(request) && options.isRedirectPrevented(target)) return response.writeHead(204).end();
       headers.location = toWebAddress(target, options.schemes.keys(), usedPort(request)) ?? target;
     }
-    if (isPage) delete headers["content-length"];
-    const body = isPage ? Buffer.from(withPageScript(await answer.text())) : answer.body;
+    if (isPage) {
+      delete headers["content-length"];
+      headers["content-type"] = "text/html; charset=utf-8";
+    }
+    const body = isPage
+      ? Buffer.from(withScript(await answer.text(), inlineScript(options.pageScript())))
+      : answer.body;
     response.writeHead(answer.status, answer.statusText || undefined, options.changeHeaders(headers));
     if (!body || body instanceof Buffer) return response.end(body ?? undefined);
     // A page that goes away in the middle is no failure.
@@ -115,6 +139,8 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
     ({ WebSocketServer }) => new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 2 ** 30 }),
   );
   server.on("upgrade", async (request, socket, head) => {
+    // Node leaves the socket to its listener, and a peer that hangs up must not end the application.
+    socket.on("error", () => {});
     const isOwn = schemeOf(request) && request.headers.origin && !isForeignOrigin(request);
     if (!isOwn || !admission.hasSecret(request) || !request.url?.startsWith(`${OWN_PATH}channel?`)) {
       return socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
@@ -127,8 +153,9 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
 
   return {
     port,
-    link: (pageId, host, path) =>
-      `http://${host}${OWN_PATH}open?${new URLSearchParams({ key: admission.issueKey(pageId), to: path })}`,
+    cookie: admission.cookie,
+    address: (pageId, host) => `http://${host}${OWN_PATH}start?page=${pageId}`,
+    link: (pageId, host) => `http://${host}${OWN_PATH}open?key=${admission.issueKey(pageId)}`,
     close() {
       server.close();
       server.closeAllConnections();
@@ -151,22 +178,11 @@ function webRequest(address: string, request: IncomingMessage): Request {
   });
 }
 
-/** As the first script of the document, so that it runs before the page's own. */
-function withPageScript(html: string): string {
-  const script = `<script src="${OWN_PATH}page.js"></script>`;
+/** As the first one of the document, so that it runs before the page's own. */
+function withScript(html: string, script: string): string {
   const head = /<head(\s[^>]*)?>/i.exec(html) ?? /<!doctype[^>]*>/i.exec(html);
   const place = head ? head.index + head[0].length : 0;
   return html.slice(0, place) + script + html.slice(place);
-}
-
-function sendDocument(response: ServerResponse, html: string) {
-  response.writeHead(200, {
-    "Content-Type": "text/html; charset=utf-8",
-    "Cache-Control": "no-store",
-    "Referrer-Policy": "same-origin",
-    "Content-Security-Policy": "frame-ancestors 'none'",
-  });
-  response.end(html);
 }
 
 function sendText(response: ServerResponse, status: number, text: string) {

@@ -14,8 +14,6 @@ export interface TestStudio {
   quit(): Promise<number>;
 }
 
-export const BRIDGE = "window.channel = desktopChannel;";
-
 const folders: string[] = [];
 
 export function temporaryFolder(): string {
@@ -57,7 +55,7 @@ export async function startStudio(
     title: "Test Studio",
     background: "#11100f",
     frame: "system",
-    bridgeScript: BRIDGE,
+    bridgeScript: () => "window.channel = desktopChannel;",
   });
   prepare(desktop);
   await window.page.load("testapp://app/");

@@ -1,5 +1,6 @@
 // A song of 16 tracks with synthesizers, samplers, recordings and effects, rendered to the end of its last echo. The
 // reference is how long it sounds.
+import { fileURLToPath } from "node:url";
 import { descriptorOf } from "../src/effects/testing/descriptorOf.ts";
 import { renderOffline } from "../src/engine/offline/renderOffline.ts";
 import { preparePlan } from "../src/engine/plan/preparePlan.ts";
@@ -19,6 +20,9 @@ const job = {
   samples,
   durationSeconds: SECONDS,
 };
+
+// As the program's launcher has it: otherwise much of the time would go into compiling for each thread.
+process.env.NODE_COMPILE_CACHE ??= fileURLToPath(new URL("../../../node_modules/.cache/compiled", import.meta.url));
 
 const start = performance.now();
 await renderOffline(job, () => {}, { tailPolicy: { mode: "effect_tail" } });

@@ -45,3 +45,4 @@ export * from "./preferences/preferenceId.ts";
 export * from "./preferences/sidebar.ts";
 export * from "./preferences/theme.ts";
 export * from "./preferences/typography.ts";
+export * from "./whatsNew/releaseNotes.ts";

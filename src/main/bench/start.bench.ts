@@ -1,5 +1,6 @@
 // How long the studio takes from `npm start` to its page's first paint, against the same browser opening an empty page.
-// The first start builds and installs what is missing, so the second one counts.
+// The first start builds and installs what is missing, so the second one counts. Without a display, a virtual one (Xvfb)
+// takes its place; where there is none either, both stay unseen, and the ratio says less: nothing opens a window then.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
@@ -7,36 +8,58 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { Readable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
-import { findBrowser } from "../../../desktop/src/findBrowser.mjs";
+import { findBrowser } from "@corvane/desktop";
 
 const MOST = 2;
-const RUNS = 7;
-const isHeadless = !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY;
-
-const folder = mkdtempSync(join(tmpdir(), "start-bench-"));
-const browser = join(folder, "browser");
-// Both open the same program, which lets itself be asked when it has painted.
-writeFileSync(browser, `#!/bin/sh\nexec "${findBrowser()}" --remote-debugging-port=0 "$@"\n`);
-chmodSync(browser, 0o755);
+const RUNS = 9;
 
 /** The studio's page stands in a frame. */
-const PAINTED = `(({ performance }) => {
+const PAINTED_AT = `(({ performance }) => {
   const [paint] = performance.getEntriesByType("paint");
   return paint ? performance.timeOrigin + paint.startTime : 0;
 })(frames[0] ?? window)`;
 
 const root = join(import.meta.dirname, "..", "..", "..");
-const npmStart = () =>
-  timeToPaint("npm", ["--prefix", root, "start"], join(folder, "corvane-studio", "browser"), "http://app.corvaneapp.localhost/");
+const folder = mkdtempSync(join(tmpdir(), "start-bench-"));
+const display = process.env.DISPLAY || process.env.WAYLAND_DISPLAY ? null : await startVirtualDisplay();
+const isSeen = Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+
+// Both open this program, so that both can be asked when they have painted.
+const browser = join(folder, "browser");
+writeFileSync(browser, `#!/bin/sh\nexec "${findBrowser()}" --remote-debugging-port=0 "$@"\n`);
+chmodSync(browser, 0o755);
+
+await startStudio();
+await openEmptyPage();
+const durations = { studio: [] as number[], browser: [] as number[] };
+for (let run = 0; run < RUNS; run += 1) {
+  durations.browser.push(await openEmptyPage());
+  durations.studio.push(await startStudio());
+}
+display?.kill();
+rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+
+const median = (values: number[]): number => values.toSorted((one, other) => one - other)[values.length >> 1];
+const [studio, alone] = [median(durations.studio), median(durations.browser)];
+const ratio = studio / alone;
+const limit = isSeen ? `at most ${MOST}` : "unseen";
+console.log(`npm start: ${studio.toFixed(0)} ms, ${ratio.toFixed(2)} of the browser with an empty page (${limit})`);
+process.exit(isSeen && ratio > MOST ? 1 : 0);
+
+function startStudio(): Promise<number> {
+  const profile = join(folder, "corvane-studio", "browser");
+  return timeToPaint("npm", ["--prefix", root, "start"], profile, "http://app.corvaneapp.localhost/");
+}
 
 async function openEmptyPage(): Promise<number> {
-  const server = createServer((_, response) => response.setHeader("Content-Type", "text/html").end("<!doctype html>Empty"));
+  const server = createServer((_, response) => response.setHeader("Content-Type", "text/html").end("<!doctype html>."));
   await once(server.listen(0, "127.0.0.1"), "listening");
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
   const profile = join(folder, "empty");
-  const switches = [`--user-data-dir=${profile}`, `--app=${address}`, "--no-first-run", "--disable-background-networking"];
-  if (isHeadless) switches.push("--headless=new");
+  const switches = [`--user-data-dir=${profile}`, `--app=${address}`, "--start-maximized", "--no-first-run"];
+  if (!isSeen) switches.push("--headless=new");
   if (process.getuid?.() === 0) switches.push("--no-sandbox");
   const duration = await timeToPaint(browser, switches, profile, address);
   server.close();
@@ -44,52 +67,35 @@ async function openEmptyPage(): Promise<number> {
   return duration;
 }
 
-await npmStart();
-await openEmptyPage();
-const durations = { studio: [] as number[], browser: [] as number[] };
-for (let run = 0; run < RUNS; run += 1) {
-  durations.browser.push(await openEmptyPage());
-  durations.studio.push(await npmStart());
-}
-rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-
-const median = (values: number[]): number => values.toSorted((one, other) => one - other)[values.length >> 1];
-const [studio, alone] = [median(durations.studio), median(durations.browser)];
-console.log(durations);
-console.log(`npm start: ${studio.toFixed(0)} ms, ${(studio / alone).toFixed(2)} of the browser with an empty page (at most ${MOST})`);
-process.exit(studio > MOST * alone ? 1 : 0);
-
-/** Starts the program and answers the time until the page has painted, by the clock that page and bench share. */
+/** Starts the program, and ends it once the page has painted. */
 async function timeToPaint(program: string, args: string[], profile: string, page: string): Promise<number> {
   const portFile = join(profile, "DevToolsActivePort");
   rmSync(portFile, { force: true });
+  const own = { RAVO_CHROMIUM_PATH: browser, XDG_DATA_HOME: folder, ...(isSeen ? {} : { RAVO_DRIVER_HIDDEN: "1" }) };
   const start = Date.now();
-  const env = {
-    ...process.env,
-    RAVO_CHROMIUM_PATH: browser,
-    XDG_DATA_HOME: folder,
-    ...(isHeadless ? { RAVO_DRIVER_HIDDEN: "1" } : {}),
-  };
-  const child = spawn(program, args, { detached: true, env, stdio: "ignore" });
-  const painted = await firstPaint(portFile, page);
-  process.kill(-child.pid!, "SIGTERM");
-  await once(child, "exit");
-  return painted - start;
+  const group = -spawn(program, args, { detached: true, env: { ...process.env, ...own }, stdio: "ignore" }).pid!;
+  const paintedAt = await firstPaint(portFile, page);
+  process.kill(group, "SIGTERM");
+  // npm doesn't wait for what it has started.
+  while (isRunning(group)) await pause(50);
+  return paintedAt - start;
 }
 
 async function firstPaint(portFile: string, page: string): Promise<number> {
-  for (;;) {
-    await pause(300);
+  for (const giveUpAt = Date.now() + 60_000; Date.now() < giveUpAt; ) {
+    // Asking takes time from the start that is measured.
+    await pause(500);
     try {
       const port = readFileSync(portFile, "utf8").split("\n")[0];
       const tabs = (await (await fetch(`http://127.0.0.1:${port}/json/list`)).json()) as Tab[];
       const tab = tabs.find(({ type, url }) => type === "page" && url.startsWith(page));
-      const painted = tab && (await evaluate(tab, PAINTED));
-      if (painted) return painted;
+      const paintedAt = tab && (await evaluate(tab, PAINTED_AT));
+      if (paintedAt) return paintedAt;
     } catch {
       // Not there yet.
     }
   }
+  throw new Error(`No page has been painted at ${page}`);
 }
 
 interface Tab {
@@ -102,7 +108,30 @@ async function evaluate({ webSocketDebuggerUrl }: Tab, expression: string): Prom
   const socket = new WebSocket(webSocketDebuggerUrl);
   await once(socket, "open");
   socket.send(JSON.stringify({ id: 1, method: "Runtime.evaluate", params: { expression } }));
-  const [{ data }] = (await once(socket, "message")) as [MessageEvent<string>];
+  const [{ data }] = (await once(socket, "message")) as [{ data: string }];
   socket.close();
   return JSON.parse(data).result.result.value;
+}
+
+function isRunning(group: number): boolean {
+  try {
+    return process.kill(group, 0);
+  } catch {
+    return false;
+  }
+}
+
+/** From now on it is the display of every program started here. */
+async function startVirtualDisplay() {
+  const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1600x1000x24"], {
+    stdio: ["ignore", "ignore", "ignore", "pipe"],
+  });
+  try {
+    await once(server, "spawn");
+    const [number] = await once(server.stdio[3] as Readable, "data");
+    process.env.DISPLAY = `:${String(number).trim()}`;
+    return server;
+  } catch {
+    return null;
+  }
 }

@@ -1,4 +1,3 @@
 export * from "./elementCenter.ts";
 export * from "./registerCursorIpc.ts";
 export * from "./thirdPartyNotices.ts";
-export * from "./warpCursor.ts";

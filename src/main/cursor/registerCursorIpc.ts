@@ -1,20 +1,16 @@
 import type { Desktop, PageRequest } from "@corvane/desktop";
 import { isRecord } from "@corvane/sound-catalog";
-import { type Point, resolveElementCenterScreenPoint } from "./elementCenter.ts";
-import { setCursorScreenPoint } from "./warpCursor.ts";
+import { resolveElementCenterScreenPoint } from "./elementCenter.ts";
 
 type CursorSurroundings = Pick<Desktop, "requests" | "windows" | "displays">;
 
 export type CursorAnswer = { success: true } | { success: false; error: string };
 
 /** When the drag of a knob ends, the pointer goes back to the knob. The page stands still until it is there. */
-export function registerCursorIpc(
-  desktop: CursorSurroundings,
-  movePointer: (point: Point) => boolean = setCursorScreenPoint,
-): void {
+export function registerCursorIpc(desktop: CursorSurroundings): void {
   desktop.requests.handleSync("cursor/centerOnElement", (request, input) => {
     try {
-      return handleCenterCursorOnElement(request, input, desktop, movePointer);
+      return handleCenterCursorOnElement(request, input, desktop);
     } catch (error) {
       console.error("[cursor/centerOnElement] Failed to move cursor:", error);
       return failed(error instanceof Error ? error.message : String(error));
@@ -26,7 +22,6 @@ export function handleCenterCursorOnElement(
   { sender }: PageRequest,
   input: unknown,
   { windows, displays }: CursorSurroundings,
-  movePointer: (point: Point) => boolean,
 ): CursorAnswer {
   const window = windows().find(({ page }) => page === sender);
   if (!window || window.isDestroyed()) return failed("Window not found");
@@ -43,8 +38,7 @@ export function handleCenterCursorOnElement(
     pointer: x === undefined || y === undefined ? null : { x, y },
     screenPointer: displays.pointer(),
   });
-  const hasMoved = movePointer(displays.toPhysical(target));
-  return hasMoved ? { success: true } : failed("Cursor warp unavailable on this platform");
+  return displays.movePointer(target) ? { success: true } : failed("Cursor warp unavailable on this platform");
 }
 
 const failed = (error: string): CursorAnswer => ({ success: false, error });

@@ -10,6 +10,7 @@ const link = (name: string) => `zuruvoravevuru://project/${name}`;
 const app = new EventEmitter();
 const comeForward = vi.fn();
 let window: DesktopWindow | null = null;
+let isClosing = false;
 
 function openWindow() {
   const page = Object.assign(new EventEmitter(), { send: vi.fn() });
@@ -41,7 +42,13 @@ beforeEach(async () => {
 });
 
 const start = (...args: string[]) =>
-  followLaunches({ app: app as unknown as DesktopApp, args, getMainWindow: () => window, comeForward });
+  followLaunches({
+    app: app as unknown as DesktopApp,
+    args,
+    getMainWindow: () => window,
+    comeForward,
+    isClosing: () => isClosing,
+  });
 
 describe("links", () => {
   it("wait for the window's page, which also finds each once in its request", async () => {
@@ -63,8 +70,9 @@ describe("links", () => {
   it("go to the page at once when it is there, and bring it forward", () => {
     start();
     const page = openWindow();
-    app.emit("second-instance", [link("a")]);
     const event = { preventDefault: vi.fn() };
+    app.emit("second-instance", event, [link("a")]);
+    expect(event.preventDefault).not.toHaveBeenCalled();
     app.emit("open-url", event, link("b"));
     expect(page.send.mock.calls).toEqual([
       ["deep-link", link("a")],
@@ -72,6 +80,17 @@ describe("links", () => {
     ]);
     expect(event.preventDefault).toHaveBeenCalledOnce();
     expect(comeForward).toHaveBeenCalledTimes(2);
+  });
+
+  it("are left to the next studio when this one is closing", async () => {
+    start();
+    isClosing = true;
+    const event = { preventDefault: vi.fn() };
+    app.emit("second-instance", event, [link("a"), "/song.corbundle"]);
+    isClosing = false;
+    expect(event.preventDefault).toHaveBeenCalledOnce();
+    expect(await ask("get-request")).toEqual({ projectUrls: [] });
+    expect(await ask("has-project-file")).toBe(false);
   });
 
   it("are remembered up to the last eight", async () => {

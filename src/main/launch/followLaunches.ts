@@ -10,10 +10,12 @@ export interface LaunchSurroundings {
   getMainWindow: () => DesktopWindow | null;
   /** Brings the window to the user, and opens one where there is none. */
   comeForward: () => void;
+  /** Whether the studio is on its way out, and can take nothing in any more. */
+  isClosing: () => boolean;
 }
 
 /** Takes in the links and project files that the studio is opened with, now and as long as it runs. */
-export function followLaunches({ app, args, getMainWindow, comeForward }: LaunchSurroundings): void {
+export function followLaunches({ app, args, getMainWindow, comeForward, isClosing }: LaunchSurroundings): void {
   function takeArguments(launchArgs: string[]): void {
     const hasProjectFile = noteLaunchArguments(launchArgs);
     for (const url of extractProtocolUrls(launchArgs)) enqueueDeepLink(url, getMainWindow());
@@ -21,7 +23,8 @@ export function followLaunches({ app, args, getMainWindow, comeForward }: Launch
   }
 
   takeArguments(args);
-  app.on("second-instance", (laterArgs) => {
+  app.on("second-instance", (event, laterArgs) => {
+    if (isClosing()) return event.preventDefault();
     takeArguments(laterArgs);
     comeForward();
   });

@@ -1,13 +1,13 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { bridgeScript } from "@corvane/bridge/script";
 import { createDesktop, type Desktop, type DesktopWindow, debugPage } from "@corvane/desktop";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { installApplicationMenu, registerAppMenuIpc, sendMenuCommand, targetMenuWindow } from "../appMenu/index.ts";
 import { registerCursorIpc } from "../cursor/index.ts";
 import { setUserDataDirectory } from "../localProject/userDataDirectory.ts";
 import { registerMidiFileIpc } from "../midiDrag/index.ts";
+import { bridgeScript } from "../shell/bridgeScript.ts";
 import { assertTrustedRendererSender, isTrustedRendererWebContents } from "../shell/trustedSender.ts";
 import { registerUserPreferencesIpc } from "../userPreferences/index.ts";
 import { followLaunches, registerAuthIpc } from "./index.ts";
@@ -50,7 +50,7 @@ beforeAll(async () => {
   registerCursorIpc(desktop);
   const dragFolder = { directory: join(userData, "drags"), noteTemporaryFile() {} };
   registerMidiFileIpc({ desktop, getMainWindow, dragFolder, ...trust });
-  followLaunches({ app: desktop.app, args, getMainWindow, comeForward() {} });
+  followLaunches({ app: desktop.app, args, getMainWindow, comeForward() {}, isClosing: () => false });
   desktop.app.requestSingleInstanceLock();
   await desktop.app.whenReady();
   window = desktop.createWindow({
@@ -59,7 +59,7 @@ beforeAll(async () => {
     title: "Corvane Studio",
     background: "#11100f",
     frame: "system",
-    bridgeScript: bridgeScript({ platform: "linux", featureFlagsOverride: "a,b", debugMidiPermissions: false }),
+    bridgeScript: () => bridgeScript({ platform: "linux", featureFlagsOverride: "a,b", debugMidiPermissions: false }),
   });
   installApplicationMenu(
     desktop,

@@ -1,6 +1,6 @@
+import type { CatalogEntry } from "@corvane/agent";
 import type { PageRequest, PageRequests } from "@corvane/desktop";
 import { isRecord } from "@corvane/sound-catalog";
-import type { CatalogEntry } from "../localProject/repository/records/catalogEntry.ts";
 import { hasProjectFile, takeProjectFile, takeProjectUrls } from "./launchIntent.ts";
 
 export interface ProjectFileImport {

@@ -86,6 +86,9 @@ it("starts, serves its page, hears of later launches, quits in order and comes b
   await first.shown();
   expect(await first.inPage("corvaneDesktop.getAppVersion()")).toBe("1.2.3");
   expect(await first.inPage("corvaneDesktop.getProfileStatus()")).toEqual({ locked: false });
+  expect(await first.inPage("corvaneDesktop.getSupportRuntimeInfo()")).toMatchObject({
+    engineVersion: expect.stringMatching(/^\w+\/\d+\./),
+  });
   expect(await first.inPage(`corvaneDesktop.writeClipboardText("")`)).toEqual({ success: false });
   expect(await first.inPage("corvaneDesktop.updates.getState()")).toMatchObject({ channel: "stable" });
   expect(await first.inPage("corvaneDesktop.userPresets.list()")).toEqual({ ok: true, value: [] });

@@ -1,13 +1,16 @@
-import { setImmediate } from "node:timers/promises";
 import type { Desktop, DesktopApp } from "@corvane/desktop";
 import { followLaunches } from "../launch/followLaunches.ts";
 import { onStartupFailure } from "../startupFailure/index.ts";
 import { ignoreBrokenStdio } from "./brokenStdio.ts";
 import { comeForward } from "./comeForward.ts";
 import { configureFeatureFlagOverride, muteDriverWebContents } from "./driverMode.ts";
+import { getBundledRendererIndex, pageDirectory } from "./pageFiles.ts";
 import { RENDERER_PROTOCOLS } from "./pageOrigin.ts";
 import { installPermissionGuards } from "./permissionGuards.ts";
+import { registerRendererProtocolHandler } from "./rendererProtocol.ts";
+import { installQuitHandling } from "./shutdown.ts";
 import { createStudio, type Studio, type StudioProgram } from "./studio.ts";
+import { studioPage } from "./studioPage.ts";
 
 /**
  * What can't wait until the page runtime has started. Answers false when the studio runs already: it has then been told
@@ -22,22 +25,29 @@ export function loadStudio(program: StudioProgram): boolean {
   if (featureFlagsOverride) console.info(`[feature-flags] RAVO_FEATURE_FLAGS forces on: ${featureFlagsOverride}`);
   muteDriverWebContents(app, driverMode);
   declarePageSchemes(desktop);
+  showPageAhead(program, featureFlagsOverride);
 
   return runAsPrimaryInstance(app, () => {
     const studio = createStudio(program, featureFlagsOverride);
     const { getMainWindow } = studio;
     installPermissionGuards(desktop.profile, getMainWindow);
-    followLaunches({ app, args, getMainWindow, comeForward: () => comeForward(studio) });
+    followLaunches({
+      app,
+      args,
+      getMainWindow,
+      comeForward: () => comeForward(studio),
+      isClosing: () => studio.shutdownInFlight !== null,
+    });
+    installQuitHandling(studio);
     void openStudio(studio);
   });
 }
 
-/** The page runtime takes its time to start. Meanwhile the studio's own code is loaded, which is not little either. */
 async function openStudio(studio: Studio): Promise<void> {
   try {
-    await setImmediate();
+    await studio.desktop.app.whenReady();
     const { startStudio } = await import("./startStudio.ts");
-    await startStudio(studio);
+    if (!studio.shutdownInFlight) await startStudio(studio);
   } catch (error) {
     // Who ends the studio while it starts leaves it no window to open.
     if (studio.shutdownInFlight) return;
@@ -61,16 +71,31 @@ function declarePageSchemes({ schemes }: Desktop): void {
   }
 }
 
+/** The page needs the studio's own code only once it is there, so it doesn't wait for that. */
+function showPageAhead({ desktop, builtFiles }: StudioProgram, featureFlagsOverride: string): void {
+  desktop.profile.onResponseHeaders((headers) => ({ ...headers, "X-Content-Type-Options": "nosniff" }));
+  registerRendererProtocolHandler(desktop.schemes, pageDirectory(builtFiles));
+  if (getBundledRendererIndex(builtFiles)) desktop.showAhead(studioPage(featureFlagsOverride));
+}
+
 /** Answers whether this is the one instance; any other ends at once. */
 export function runAsPrimaryInstance(
   app: Pick<DesktopApp, "requestSingleInstanceLock" | "exit">,
   start: () => void,
 ): boolean {
-  if (!app.requestSingleInstanceLock()) {
+  const isPrimary = isPrimaryInstance(app);
+  if (isPrimary) start();
+  return isPrimary;
+}
+
+function isPrimaryInstance(app: Pick<DesktopApp, "requestSingleInstanceLock" | "exit">): boolean {
+  try {
+    if (app.requestSingleInstanceLock()) return true;
     console.info("Corvane Studio is running already, and was told of this launch.");
     app.exit(0);
-    return false;
+  } catch (error) {
+    console.error(error instanceof Error ? error.message : error);
+    app.exit(1);
   }
-  start();
-  return true;
+  return false;
 }

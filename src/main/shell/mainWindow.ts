@@ -1,12 +1,10 @@
-import { bridgeScript } from "@corvane/bridge/script";
-import type { DesktopWindow, WindowOptions } from "@corvane/desktop";
+import type { DesktopWindow, FirstPage, WindowOptions } from "@corvane/desktop";
 import { attachStudioWindowDiagnostics } from "../diagnostics/index.ts";
 import { keepRendererOnAppOrigin, openAllowedExternalUrl } from "./outsideLinks.ts";
 import { getBundledRendererIndex, missingPageDocument, missingPageMessage } from "./pageFiles.ts";
-import { RENDERER_ORIGINS } from "./pageOrigin.ts";
-import { DEBUG_MIDI_PERMISSIONS } from "./permissionGuards.ts";
 import { presentWhenReady } from "./presentWindow.ts";
-import { PRODUCT_NAME, type Studio } from "./studio.ts";
+import type { Studio } from "./studio.ts";
+import { studioPage, WINDOW_BACKGROUND } from "./studioPage.ts";
 import { trackWindowBounds } from "./trackWindowBounds.ts";
 import { asksToOpenAgain } from "./windowCrash.ts";
 import {
@@ -18,8 +16,6 @@ import {
 } from "./windowPlacement.ts";
 import { MAIN_WINDOW_STATE_KEY, readSavedWindowState, windowStateFilePath } from "./windowStateFile.ts";
 
-const WINDOW_BACKGROUND = "#11100F";
-
 /** Whoever opens the page where nothing can be shown has a window of their own for it. */
 const PLACED_BY_OTHERS: WindowPlacement = {
   bounds: { x: 0, y: 0, width: DEFAULT_WINDOW_WIDTH, height: DEFAULT_WINDOW_HEIGHT },
@@ -30,20 +26,14 @@ const PLACED_BY_OTHERS: WindowPlacement = {
 export function createMainWindow(studio: Studio): DesktopWindow {
   if (studio.mainWindow && !studio.mainWindow.isDestroyed()) return studio.mainWindow;
   const { desktop, driverMode } = studio;
-  const address = pageAddress(studio);
+  const { address, ...look } = pageToShow(studio);
   const stateFile = windowStateFilePath(desktop.app.path("userData"));
   const { bounds, maximized } = findPlacement(studio, stateFile);
 
   const window = desktop.createWindow({
     bounds,
     minimumSize: windowSizeConstraints(bounds),
-    title: PRODUCT_NAME,
-    background: WINDOW_BACKGROUND,
-    bridgeScript: bridgeScript({
-      platform: process.platform,
-      featureFlagsOverride: studio.featureFlagsOverride,
-      debugMidiPermissions: DEBUG_MIDI_PERMISSIONS,
-    }),
+    ...look,
     ...frameOf(process.platform),
   });
   studio.mainWindow = window;
@@ -59,16 +49,17 @@ export function createMainWindow(studio: Studio): DesktopWindow {
 }
 
 /** Fails in a build for users when there is no page: said before there is a window, that ends in a dialog. */
-function pageAddress({ builtFiles, buildMode }: Studio): string {
+function pageToShow({ builtFiles, buildMode, featureFlagsOverride }: Studio): FirstPage {
   const index = getBundledRendererIndex(builtFiles);
+  const page = studioPage(featureFlagsOverride);
   if (index) {
     console.info("[ravo-desktop] Loading the studio page:", index);
-    return `${RENDERER_ORIGINS[0]}/`;
+    return page;
   }
   const message = missingPageMessage(builtFiles);
   if (buildMode === "production") throw new Error(message);
   console.error("[ravo-desktop]", message);
-  return missingPageDocument(message, WINDOW_BACKGROUND);
+  return { ...page, address: missingPageDocument(message, WINDOW_BACKGROUND) };
 }
 
 function findPlacement({ desktop }: Studio, stateFile: string): WindowPlacement {
@@ -130,5 +121,4 @@ function guardPage({ desktop }: Studio, { page }: DesktopWindow): void {
   page.on("redirect", (event, target, isMainFrame) => {
     if (isMainFrame) keepRendererOnAppOrigin(event, target, open);
   });
-  desktop.profile.onResponseHeaders((headers) => ({ ...headers, "X-Content-Type-Options": "nosniff" }));
 }

@@ -1,10 +1,15 @@
 import { registerAppMenuIpc } from "../appMenu/index.ts";
 import { registerCursorIpc, registerThirdPartyNoticesIpc } from "../cursor/index.ts";
-import { getLocalProjectRepository, getProfileStatus, registerLocalProjectIpc } from "../localProject/index.ts";
+import {
+  closeLocalProjectRepository,
+  getLocalProjectRepository,
+  getProfileStatus,
+  registerLocalProjectIpc,
+} from "../localProject/index.ts";
 import { registerMidiFileIpc } from "../midiDrag/index.ts";
 import { registerSupportDiagnosticBundleIpc, registerSupportRuntimeInfoIpc } from "../support/index.ts";
 import { registerUserPreferencesIpc } from "../userPreferences/index.ts";
-import { registerUserPresetIpc } from "../userPresets/index.ts";
+import { closeUserPresetRepository, registerUserPresetIpc } from "../userPresets/index.ts";
 import { registerWhatsNewIpc } from "../whatsNew/index.ts";
 import { registerClipboardChannel } from "./clipboardChannel.ts";
 import { openDiagnosticBridge } from "./diagnosticForwarding.ts";
@@ -98,12 +103,18 @@ const REGISTRATIONS: readonly Registration[] = [
   {
     name: "local project",
     when: "unlocked profile",
-    register: ({ desktop }) => registerLocalProjectIpc({ desktop, ...TRUST }),
+    register({ desktop, openRepositories }) {
+      openRepositories.add(closeLocalProjectRepository);
+      registerLocalProjectIpc({ desktop, ...TRUST });
+    },
   },
   {
     name: "user presets",
     when: "unlocked profile",
-    register: ({ desktop, getMainWindow }) => registerUserPresetIpc({ desktop, getMainWindow, ...TRUST }),
+    register({ desktop, getMainWindow, openRepositories }) {
+      openRepositories.add(closeUserPresetRepository);
+      registerUserPresetIpc({ desktop, getMainWindow, ...TRUST });
+    },
   },
   { name: "local project repository", when: "unlocked profile", register: getLocalProjectRepository },
 ];

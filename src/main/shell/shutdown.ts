@@ -1,6 +1,3 @@
-import { emitStudioDiagnostic, reportShutdownStepTimeout } from "../diagnostics/index.ts";
-import { closeLocalProjectRepository } from "../localProject/index.ts";
-import { closeUserPresetRepository } from "../userPresets/index.ts";
 import { SHUTDOWN_STEPS, type Studio } from "./studio.ts";
 import { removeTemporaryDragFiles } from "./temporaryDragFiles.ts";
 import { flushTrackedWindowStates } from "./trackWindowBounds.ts";
@@ -25,7 +22,7 @@ export function installQuitHandling(studio: Studio): void {
     void prepareShutdown(studio).then(() => app.quit());
   });
   app.on("will-quit", () => {
-    closeRepositories();
+    closeRepositories(studio);
     removeTemporaryDragFiles();
   });
 }
@@ -41,7 +38,7 @@ async function takeDown(studio: Studio): Promise<void> {
     const work = studio.shutdownWork.get(step);
     if (work) await runShutdownStep(step, work, { onTimeout: reportTimeout });
   }
-  closeRepositories();
+  closeRepositories(studio);
   studio.isShutdownPrepared = true;
 }
 
@@ -72,7 +69,8 @@ export async function runShutdownStep(
   }
 }
 
-function reportTimeout(step: string): void {
+async function reportTimeout(step: string): Promise<void> {
+  const { emitStudioDiagnostic, reportShutdownStepTimeout } = await import("../diagnostics/index.ts");
   emitStudioDiagnostic({
     event: "runtime.exception",
     service: "ravo-desktop",
@@ -83,8 +81,8 @@ function reportTimeout(step: string): void {
 }
 
 /** Closing twice does nothing, and a database that can't be closed must not keep the studio from ending. */
-function closeRepositories(): void {
-  for (const close of [closeLocalProjectRepository, closeUserPresetRepository]) {
+function closeRepositories({ openRepositories }: Studio): void {
+  for (const close of openRepositories) {
     try {
       close();
     } catch (error) {

@@ -14,11 +14,9 @@ import {
 import { initUpdates } from "../updates/index.ts";
 import { showPageLink } from "./comeForward.ts";
 import { createMainWindow } from "./mainWindow.ts";
-import { pageDirectory } from "./pageFiles.ts";
 import { registrationsFor } from "./registrations.ts";
-import { registerRendererProtocolHandler } from "./rendererProtocol.ts";
 import { startCrashReports, startRuntimeDiagnostics } from "./runtimeDiagnostics.ts";
-import { installQuitHandling, prepareShutdown } from "./shutdown.ts";
+import { prepareShutdown } from "./shutdown.ts";
 import type { Studio } from "./studio.ts";
 import { installStudioMenu } from "./studioMenu.ts";
 import { assertTrustedRendererSender } from "./trustedSender.ts";
@@ -30,9 +28,7 @@ export async function startStudio(studio: Studio): Promise<void> {
   setUserDataDirectory(app.path("userData"));
   startCrashReports(studio);
   for (const { register } of registrationsFor("at load")) register(studio);
-  installQuitHandling(studio);
 
-  await app.whenReady();
   if (driverMode.hidden) app.hideDockIcon();
   startRuntimeDiagnostics(app);
   bindDesktopObservabilityInstallationId(await getInstallationId());
@@ -40,8 +36,9 @@ export async function startStudio(studio: Studio): Promise<void> {
   for (const { register } of registrationsFor("always")) await register(studio);
   if (!profile.locked) for (const { register } of registrationsFor("unlocked profile")) await register(studio);
 
+  // Who has ended the studio meanwhile wants no window any more.
+  if (studio.shutdownInFlight) return;
   registerDesktopProtocolHandler(app);
-  registerRendererProtocolHandler(desktop.schemes, pageDirectory(studio.builtFiles));
   const window = createMainWindow(studio);
   if (!profile.locked) window.once("ready-to-show", foldLocalHistory);
   studio.reopenWindow = () => {

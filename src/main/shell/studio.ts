@@ -44,6 +44,8 @@ export interface Studio extends StudioProgram {
   isRecovering: boolean;
   /** What a part of the studio has to do in a step; a step that nothing needs is left out. */
   readonly shutdownWork: Map<ShutdownStep, () => unknown>;
+  /** Closes each database that the studio may have opened. */
+  readonly openRepositories: Set<() => void>;
   /** The running shutdown, shared by everybody who asks for one. */
   shutdownInFlight: Promise<void> | null;
   isShutdownPrepared: boolean;
@@ -59,6 +61,7 @@ export function createStudio(program: StudioProgram, featureFlagsOverride = ""):
     isPageRunning: false,
     isRecovering: false,
     shutdownWork: new Map(),
+    openRepositories: new Set(),
     shutdownInFlight: null,
     isShutdownPrepared: false,
   };

@@ -1,6 +1,5 @@
 import { mkdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { z } from "zod";
 import { replaceFile } from "../userPreferences/replaceFile.ts";
 import type { SavedWindowState } from "./windowPlacement.ts";
 
@@ -9,15 +8,6 @@ export const MAIN_WINDOW_STATE_KEY = "main";
 interface WindowStateDocument {
   windows: Record<string, SavedWindowState>;
 }
-
-const savedWindowStateSchema = z.object({
-  x: z.number(),
-  y: z.number(),
-  width: z.number().positive(),
-  height: z.number().positive(),
-  maximized: z.boolean(),
-});
-const documentSchema = z.object({ windows: z.record(z.string(), z.unknown()) });
 
 const documents = new Map<string, WindowStateDocument>();
 
@@ -57,9 +47,9 @@ function readDocument(file: string): WindowStateDocument {
 
 /** Keeps the records that make sense. */
 export function parseWindowStateDocument(content: unknown): WindowStateDocument {
-  const document = documentSchema.safeParse(content);
+  const records = (content as Partial<WindowStateDocument> | null)?.windows;
   const windows: WindowStateDocument["windows"] = {};
-  for (const [key, record] of Object.entries(document.data?.windows ?? {})) {
+  for (const [key, record] of Array.isArray(records) ? [] : Object.entries(records ?? {})) {
     const state = parseSavedWindowState(record);
     if (state && key !== "") windows[key] = state;
   }
@@ -67,5 +57,7 @@ export function parseWindowStateDocument(content: unknown): WindowStateDocument 
 }
 
 export function parseSavedWindowState(record: unknown): SavedWindowState | null {
-  return savedWindowStateSchema.safeParse(record).data ?? null;
+  const { x, y, width, height, maximized } = (record ?? {}) as SavedWindowState;
+  const isPlace = [x, y, width, height].every(Number.isFinite) && width > 0 && height > 0;
+  return isPlace && typeof maximized === "boolean" ? { x, y, width, height, maximized } : null;
 }

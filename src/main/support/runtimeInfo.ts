@@ -21,10 +21,10 @@ export interface SupportRuntimeFacts extends Omit<SupportRuntimeInfo, "updateCha
 }
 
 export function registerSupportRuntimeInfoIpc({
-  desktop: { app, requests },
+  desktop: { app, requests, engineVersion },
   assertTrustedSender,
 }: {
-  desktop: Pick<Desktop, "app" | "requests">;
+  desktop: Pick<Desktop, "app" | "requests" | "engineVersion">;
   assertTrustedSender: (request: PageRequest) => void;
 }): void {
   requests.handle("support/runtime-info", async (request) => {
@@ -35,6 +35,7 @@ export function registerSupportRuntimeInfoIpc({
       updateUrl: resolveUpdateUrl(app),
       chosenChannel: getCurrentUpdateChannel(),
       shellVersion: process.versions.node,
+      engineVersion: (await engineVersion().catch(() => null)) ?? undefined,
       installationId: await getInstallationId(),
       os: process.platform,
       arch: process.arch,

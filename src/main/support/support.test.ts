@@ -47,13 +47,17 @@ describe("the runtime information", () => {
   it("tells which studio runs where", async () => {
     const app = { version: "1.2.0", isPackaged: false, path: () => folder };
     const ask = serve(({ requests, ...rest }) =>
-      registerSupportRuntimeInfoIpc({ desktop: { app, requests } as never, ...rest }),
+      registerSupportRuntimeInfoIpc({
+        desktop: { app, requests, engineVersion: async () => "Browser/1.2" } as never,
+        ...rest,
+      }),
     );
     expect(await ask()).toEqual({
       version: "1.2.0",
       isPackaged: false,
       updateChannel: "dev",
       shellVersion: process.versions.node,
+      engineVersion: "Browser/1.2",
       installationId: expect.stringMatching(/^[0-9a-f-]{36}$/),
       os: process.platform,
       arch: process.arch,

@@ -17,6 +17,8 @@ export class FourierTransform {
 
   transform(real: Float64Array, imaginary: Float64Array): void {
     const { size } = this;
+    const cosines = this.#cosines;
+    const sines = this.#sines;
     for (let index = 0; index < size; index++) {
       const other = this.#order[index]!;
       if (other > index) {
@@ -29,14 +31,18 @@ export class FourierTransform {
       for (let start = 0; start < size; start += 2 * half) {
         for (let low = start, turn = 0; low < start + half; low++, turn += stride) {
           const high = low + half;
-          const cosine = this.#cosines[turn]!;
-          const sine = this.#sines[turn]!;
-          const turnedReal = real[high]! * cosine - imaginary[high]! * sine;
-          const turnedImaginary = real[high]! * sine + imaginary[high]! * cosine;
-          real[high] = real[low]! - turnedReal;
-          imaginary[high] = imaginary[low]! - turnedImaginary;
-          real[low]! += turnedReal;
-          imaginary[low]! += turnedImaginary;
+          const cosine = cosines[turn]!;
+          const sine = sines[turn]!;
+          const highReal = real[high]!;
+          const highImaginary = imaginary[high]!;
+          const turnedReal = highReal * cosine - highImaginary * sine;
+          const turnedImaginary = highReal * sine + highImaginary * cosine;
+          const lowReal = real[low]!;
+          const lowImaginary = imaginary[low]!;
+          real[high] = lowReal - turnedReal;
+          imaginary[high] = lowImaginary - turnedImaginary;
+          real[low] = lowReal + turnedReal;
+          imaginary[low] = lowImaginary + turnedImaginary;
         }
       }
     }

@@ -38,7 +38,7 @@ export function kernelFor(step: number): Kernel {
 export function createKernel(taps: number, cutoff: number, phases: number, beta = KAISER_BETA): Kernel {
   const half = taps / 2;
   const weights = new Float32Array(taps * (phases + 1));
-  for (let phase = 0; phase <= phases; phase++) {
+  for (let phase = 0; phase <= phases / 2; phase++) {
     const row = weights.subarray(phase * taps, (phase + 1) * taps);
     let sum = 0;
     for (let tap = 0; tap < taps; tap++) {
@@ -47,6 +47,8 @@ export function createKernel(taps: number, cutoff: number, phases: number, beta 
       sum += row[tap];
     }
     for (let tap = 0; tap < taps; tap++) row[tap] /= sum;
+    // As far from the next frame as this phase is from the one before it.
+    weights.set(row.toReversed(), (phases - phase) * taps);
   }
   return { taps, phases, weights };
 }

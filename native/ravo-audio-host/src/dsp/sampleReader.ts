@@ -19,7 +19,7 @@ export class SampleReader {
   #right: Float32Array = SILENCE;
   #step = 1;
   #kernel: Kernel = kernelFor(1);
-  #reach = 0;
+  #reach = this.#kernel.taps / 2;
   #loopStart = 0;
   /** 0 when there is no loop. */
   #loopEnd = 0;
@@ -35,21 +35,26 @@ export class SampleReader {
     this.position = position;
     this.#left = buffer.channels[0];
     this.#right = buffer.channels[1] ?? buffer.channels[0];
-    this.#step = step;
-    this.#kernel = kernelFor(step);
-    this.#reach = this.#kernel.taps / 2;
+    this.setStep(step);
     this.#openLoop(loopStart, Math.min(loopEnd, this.#left.length));
   }
 
+  setStep(step: number): void {
+    if (step === this.#step) return;
+    this.#step = step;
+    this.#kernel = kernelFor(step);
+    this.#reach = this.#kernel.taps / 2;
+  }
+
   /** False once the recording has ended. */
-  read(left: Float32Array, right: Float32Array, frames: number): boolean {
-    for (let done = 0; done < frames; ) {
+  read(left: Float32Array, right: Float32Array, from: number, to: number): boolean {
+    for (let start = from; start < to; ) {
       this.#goRound();
       const recorded = this.#framesAsRecorded();
-      const end = Math.min(frames, done + (recorded > 0 ? recorded : this.#framesInWindow()));
-      if (recorded > 0) this.#fill(left, right, done, end, this.#left, this.#right, 0);
-      else this.#fill(left, right, done, end, windowLeft, windowRight, this.#openWindow(end - done));
-      done = end;
+      const end = Math.min(to, start + (recorded > 0 ? recorded : this.#framesInWindow()));
+      if (recorded > 0) this.#fill(left, right, start, end, this.#left, this.#right, 0);
+      else this.#fill(left, right, start, end, windowLeft, windowRight, this.#openWindow(end - start));
+      start = end;
     }
     return this.#loopEnd > 0 || this.position < this.#left.length + this.#reach;
   }

@@ -1,3 +1,5 @@
+import { powerOfTwoFrom } from "../dsp/powerOfTwo.ts";
+
 /** Holds both channels back by a fixed, short time. */
 export class LatencyDelay {
   frames = 0;
@@ -7,7 +9,7 @@ export class LatencyDelay {
   #position = 0;
 
   constructor(maxFrames: number) {
-    const size = 2 ** Math.ceil(Math.log2(maxFrames + 1));
+    const size = powerOfTwoFrom(maxFrames + 1);
     this.#left = new Float32Array(size);
     this.#right = new Float32Array(size);
     this.#mask = size - 1;

@@ -1,10 +1,11 @@
 import type { EffectDescriptor } from "@corvane/agent/audioEngine";
 import { EFFECT_PRESET_CATALOG, TRACK_EFFECT_KINDS, type TrackEffectParams } from "@corvane/sound-catalog";
 import { describe, expect, test } from "vitest";
+import { decibels, peakOf, rmsOf } from "../dsp/testing/levels.ts";
 import { createEffect } from "./createEffect.ts";
 import type { EffectKind } from "./effectKind.ts";
 import { descriptorOf } from "./testing/descriptorOf.ts";
-import { noise, peakOf, rmsOf, type Sound, soundOf, through, toDb, tone } from "./testing/sound.ts";
+import { noise, type Sound, soundOf, through, tone } from "./testing/sound.ts";
 
 const RATE = 48000;
 
@@ -116,6 +117,7 @@ test.each([
   change("delay", { wet: 1, timeSeconds: 0.1 }, { wet: 1, timeSeconds: 0.333, mode: "pingPong", stereoOffsetMs: 70 }),
   change("delay", { wet: 1, timeMode: "tape" }, { wet: 1, timeMode: "tape", timeSeconds: 0.1 }),
   change("delay", { wet: 1 }, { wet: 1, enabled: false }),
+  change("delay", { wet: 1, enabled: false }, { wet: 1 }),
   change("reverb", { wet: 1 }, { wet: 1, size: 0.5, preDelayMs: 100, decaySeconds: 10, width: 2, dampingHz: 500 }),
 ])("a $kind goes from $from to $to without a click", ({ kind, from, to }) => {
   const effect = createEffect(descriptorOf(kind, from), RATE);
@@ -124,6 +126,20 @@ test.each([
     if (frame === changedAt) effect.configure(descriptorOf(kind, to));
   });
   expect(clicksDb(output, changedAt - 100)).toBeLessThan(-60);
+});
+
+test("a delay that joins a sounding chain makes no click of the moment when it came", () => {
+  const delay = createEffect(descriptorOf("delay", { wet: 0.5, timeSeconds: 0.1 }), RATE);
+  delay.fadeIn();
+  expect(
+    clicksDb(
+      through(
+        delay,
+        soundOf(RATE, (frame) => tone(100, RATE)(frame + 120)),
+      ),
+      300,
+    ),
+  ).toBeLessThan(-60);
 });
 
 test("an effect joins and leaves a sounding chain without a click, though it delays the sound", () => {
@@ -143,7 +159,7 @@ test("an effect joins and leaves a sounding chain without a click, though it del
 function clicksDb(sound: Sound, from: number): number {
   const highpass = createEffect(descriptorOf("filter", { mode: "highpass", cutoffHz: 3000, slopeDbOct: 24 }), RATE);
   const { left, right } = through(highpass, sound);
-  return toDb(Math.max(peakOf(left, from), peakOf(right, from)));
+  return decibels(Math.max(peakOf(left, from), peakOf(right, from)));
 }
 
 const presets = TRACK_EFFECT_KINDS.flatMap((kind) =>
@@ -160,8 +176,8 @@ test.each(presets.filter(({ name }) => name !== "Flat"))("the $kind preset $name
   const output = through(createEffect(descriptorOf(kind, params), RATE), input);
   expect(output.left.every(Number.isFinite)).toBe(true);
   expect(peakOf(output.left)).toBeLessThan(2);
-  expect(Math.abs(toDb(rmsOf(output.left) / rmsOf(input.left)))).toBeLessThan(8);
-  expect(toDb(rmsOf(difference(output, input).left) / rmsOf(input.left))).toBeGreaterThan(-40);
+  expect(Math.abs(decibels(rmsOf(output.left) / rmsOf(input.left)))).toBeLessThan(8);
+  expect(decibels(rmsOf(difference(output, input).left) / rmsOf(input.left))).toBeGreaterThan(-40);
 });
 
 function difference(one: Sound, other: Sound): Sound {

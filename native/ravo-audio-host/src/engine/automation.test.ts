@@ -1,8 +1,9 @@
 import type { PlaybackAutomationLane, PlaybackAutomationTarget, PlaybackPlanTrack } from "@corvane/agent/audioEngine";
 import { describe, expect, test } from "vitest";
+import { decibels } from "../dsp/testing/levels.ts";
 import { descriptorOf } from "../effects/testing/descriptorOf.ts";
 import { preparePlan } from "./plan/preparePlan.ts";
-import { decibels, levelAt, loudestClick, peakBetween } from "./testing/measure.ts";
+import { levelAt, loudestClick, peakBetween } from "./testing/measure.ts";
 import { planOf, region, samplerNote, synthNote, synthProgram, trackOf } from "./testing/plans.ts";
 import { engineWith, listen, RATE, type Sound, start } from "./testing/playing.ts";
 import { humming } from "./testing/samples.ts";
@@ -140,6 +141,12 @@ test("how much a track gives to a shared bus can be moved too", () => {
   const track = trackOf(1, [region(1, 0, 0.5)], { effects });
   const sound = listen(engineFor([lane(target, [[0, 0.5]])], track), 1);
   expect(levelAround(sound, 1.5)).toBeCloseTo(-6, 0);
+
+  const opened = lane(target, [
+    [0, 0, "step"],
+    [1.001, 1],
+  ]);
+  expect(loudestClick(listen(engineFor([opened], trackOf(1, [region(1, 0, 8)], { effects })), 1.5))).toBeLessThan(-60);
 });
 
 describe("instruments", () => {

@@ -28,6 +28,17 @@ describe("notes that are played live", () => {
     expect(peakBetween(listen(engine, 0.2), 0.1, 0.2)).toBe(0);
   });
 
+  test("can bring their sample with them, as it comes out of a line of text", () => {
+    const engine = engineWith(null);
+    const wave = Float32Array.from({ length: 2000 }, (_, frame) => 0.5 * Math.sin(frame / 10));
+    const buffer = { id: 7, usage: "instrument", channels: [wave], sampleRate: RATE, frameCount: 2000 };
+    const sent = JSON.parse(JSON.stringify({ type: "register_sample_buffer", buffer }));
+    expect(engine.apply(sent)).toBe(true);
+    engine.apply({ type: "note_on", layer: sampleOn(1, { bufferId: 7 }) });
+    expect(peakBetween(listen(engine, 0.05), 0.01, 0.03)).toBeCloseTo(0.5 * Math.SQRT1_2, 2);
+    expect(engine.apply({ ...sent, buffer: { ...buffer, channels: [{ 0: "no sound" }] } })).toBe(false);
+  });
+
   test("end by themselves when they say how long they last", () => {
     const engine = engineWith(null);
     engine.addSample(humming(1, 220, 10));
@@ -137,6 +148,16 @@ describe("the transport", () => {
     engine.apply(start(0, { timeSeconds: 0.5 }));
     engine.apply({ type: "set_transport", playing: false });
     expect(peakBetween(listen(engine, 1), 0, 1)).toBe(0);
+  });
+
+  test("stands where it was stopped, unless the stop says otherwise", () => {
+    const engine = humEngine();
+    engine.apply(start(2));
+    listen(engine, 0.5);
+    engine.apply({ type: "set_transport", playing: false });
+    expect(engine.describe().transportBeats).toBeCloseTo(3);
+    engine.apply({ type: "set_transport", playing: false, positionSeconds: 2 });
+    expect(engine.describe()).toMatchObject({ playing: false, transportSeconds: 2 });
   });
 
   test("loops to the frame", () => {

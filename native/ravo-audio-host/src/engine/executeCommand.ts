@@ -36,7 +36,7 @@ export function executeCommand(engine: AudioEngine, command: AudioEngineCommand,
         playback.start(command, clock);
         output.effects.renew();
       } else {
-        playback.stop(clock);
+        playback.stop(clock, command);
         if (command.resetTails) engine.kill("all", "playback", true);
       }
       return true;

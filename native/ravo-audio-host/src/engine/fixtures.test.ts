@@ -6,8 +6,9 @@ import {
   playbackPlanSimpleSynthClip,
 } from "@corvane/agent/audioEngine";
 import { expect, test } from "vitest";
+import { decibels } from "../dsp/testing/levels.ts";
 import { synthOn } from "./testing/commands.ts";
-import { decibels, levelAt, onsetOf, peakBetween } from "./testing/measure.ts";
+import { levelAt, onsetOf, peakBetween } from "./testing/measure.ts";
 import { engineWith, listen, RATE, start } from "./testing/playing.ts";
 import { humming } from "./testing/samples.ts";
 

@@ -7,7 +7,8 @@ export function inlineSample(buffer: InlineSample): InstrumentSample | null {
   const { id, channels, sampleRate, loopStartFrame, loopEndFrame } = buffer;
   const isPlayable = sampleRate >= SIDECAR_ENGINE_MIN_SAMPLE_RATE && sampleRate <= SIDECAR_ENGINE_MAX_SAMPLE_RATE;
   if (!isPlayable || !Array.isArray(channels)) return null;
-  const lists = channels.slice(0, 2).map((channel: ArrayLike<number>) => Array.from(channel, Number));
+  // Typed arrays, such as the page has, come out of JSON as records of numbered fields.
+  const lists = channels.slice(0, 2).map((channel) => Object.values(channel ?? {}).map(Number));
   const frameCount = Math.min(...lists.map((samples) => samples.length));
   if (lists.length === 0 || frameCount === 0 || !lists.flat().every(Number.isFinite)) return null;
   return {

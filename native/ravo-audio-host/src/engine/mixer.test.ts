@@ -1,8 +1,9 @@
 import type { PlaybackPlanTrack, TrackMixParams } from "@corvane/agent/audioEngine";
 import { describe, expect, test } from "vitest";
+import { decibels } from "../dsp/testing/levels.ts";
 import { descriptorOf } from "../effects/testing/descriptorOf.ts";
 import { preparePlan } from "./plan/preparePlan.ts";
-import { decibels, levelAt, loudestClick, onsetOf, peakBetween } from "./testing/measure.ts";
+import { levelAt, loudestClick, onsetOf, peakBetween } from "./testing/measure.ts";
 import { planOf, region, trackOf } from "./testing/plans.ts";
 import { engineWith, listen, RATE, type Sound, start } from "./testing/playing.ts";
 import { clickAt, humming } from "./testing/samples.ts";

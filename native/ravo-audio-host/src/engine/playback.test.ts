@@ -1,7 +1,10 @@
 import type { AudioEngineCommand, PlaybackPlan } from "@corvane/agent/audioEngine";
 import { describe, expect, test } from "vitest";
+import { descriptorOf } from "../effects/testing/descriptorOf.ts";
+import type { InstrumentSample } from "../sampler/samplerVoice.ts";
 import type { AudioEngine } from "./engine.ts";
 import { preparePlan } from "./plan/preparePlan.ts";
+import { synthOn } from "./testing/commands.ts";
 import { firstDifference, joined, loudestClick, peakBetween } from "./testing/measure.ts";
 import { planOf, region, samplerNote, synthNote, synthProgram, trackOf } from "./testing/plans.ts";
 import { engineWith, listen, RATE, start } from "./testing/playing.ts";
@@ -9,14 +12,19 @@ import { humming, sampleOf } from "./testing/samples.ts";
 
 const stop: AudioEngineCommand = { type: "set_transport", playing: false };
 
+const hall = descriptorOf("reverb", { wet: 0.3 });
+const echoes = descriptorOf("delay", { wet: 0.3, timeSeconds: 0.2, route: "send" });
+
 /** A synthesizer, a sampler and a recording, all of them low and soft, so that any click stands out. */
 function softPlan(pitch = 45): PlaybackPlan {
   const envelope = { delayMs: 0, attackMs: 20, holdMs: 0, decayMs: 0, sustain: 1, releaseMs: 500 };
   const pad = synthProgram({ amp: { envelope: { attackMs: 20, sustain: 1, releaseMs: 2000 } }, masterLevel: 0.3 });
   return planOf([
-    trackOf(1, [synthNote(pitch, 0, 3), synthNote(pitch + 7, 2, 6)], { instrument: pad }),
+    trackOf(1, [synthNote(pitch, 0, 3), synthNote(pitch + 7, 2, 6)], { instrument: pad, effects: [hall] }),
     trackOf(2, [samplerNote(1, 60, 0, 8, { envelope, gain: 0.3 }), samplerNote(1, 55, 3, 1, { envelope, gain: 0.3 })]),
-    trackOf(3, [region(1, 0, 4, { gain: 0.5 }), region(1, 4, 4, { gain: 0.5, sourceStartSeconds: 4 })]),
+    trackOf(3, [region(1, 0, 4, { gain: 0.5 }), region(1, 4, 4, { gain: 0.5, sourceStartSeconds: 4 })], {
+      effects: [echoes],
+    }),
   ]);
 }
 
@@ -52,6 +60,8 @@ describe("while it plays", () => {
     ["taking another plan", (engine) => engine.setPlan(preparePlan(softPlan(47), RATE))],
     ["losing its plan", (engine) => engine.setPlan(null)],
     ["stopping", (engine) => engine.apply(stop)],
+    ["stopping the echoes too", (engine) => engine.apply({ ...stop, resetTails: true })],
+    ["getting another effect", (engine) => engine.apply({ type: "set_effect", trackId: 3, slot: 1, effect: hall })],
     ["killing everything", (engine) => engine.apply({ type: "kill_sampler_voices", resetTails: true })],
     ["resetting", (engine) => engine.apply({ type: "reset" })],
   ])("%s makes no click and leaves no note behind", (_, disturb) => {
@@ -67,6 +77,17 @@ describe("while it plays", () => {
     expect(playedVoices(engine)).toBe(0);
     expect(engine.describe().playing).toBe(false);
   });
+});
+
+test("a key that is held while the rest is killed goes on without a click in its echoes", () => {
+  const engine = engineWith(null);
+  engine.apply({ type: "set_effect", trackId: 1, slot: 0, effect: { ...echoes, route: "insert" } as typeof echoes });
+  engine.apply(synthOn(1, 45));
+  const before = listen(engine, 0.4713);
+  engine.apply({ type: "kill_synth_voices", voiceScope: "playback", resetTails: true });
+  const after = listen(engine, 0.5);
+  expect(peakBetween(after, 0.02, 0.1)).toBeGreaterThan(0.05);
+  expect(loudestClick(joined(before, after))).toBeLessThan(-60);
 });
 
 describe("a plan that takes over while another one plays", () => {
@@ -109,11 +130,14 @@ describe("a plan that takes over while another one plays", () => {
   });
 });
 
-test("playing that begins in the middle of a recorded note goes on from there", () => {
-  const rising = sampleOf(1, 8, (seconds) => 0.1 * seconds);
+test("playing that begins in the middle of a recorded note goes on from there, without a click", () => {
   const envelope = { delayMs: 0, attackMs: 0, holdMs: 0, decayMs: 0, sustain: 1, releaseMs: 0 };
-  const engine = engineWith(planOf([trackOf(1, [samplerNote(1, 60, 0, 8, { envelope, gain: 1 })])]));
-  engine.addSample(rising);
-  engine.apply(start(4));
-  expect(listen(engine, 0.5).left[0.25 * RATE]).toBeCloseTo(0.225, 4);
+  const heard = (sample: InstrumentSample) => {
+    const engine = engineWith(planOf([trackOf(1, [samplerNote(1, 60, 0, 8, { envelope, gain: 1 })])]));
+    engine.addSample(sample);
+    engine.apply(start(4.003));
+    return listen(engine, 0.5);
+  };
+  expect(heard(sampleOf(1, 8, (seconds) => 0.1 * seconds)).left[0.25 * RATE]).toBeCloseTo(0.225, 3);
+  expect(loudestClick(joined(listen(engineWith(null), 0.01), heard(humming(1, 90, 8))))).toBeLessThan(-60);
 });

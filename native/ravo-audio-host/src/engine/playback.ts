@@ -58,10 +58,12 @@ export class Playback {
     this.#start = { command, clock: Math.max(clock, at), isDeferred: false };
   }
 
-  stop(clock: number): void {
+  /** A command may name where the next start is to go on from. */
+  stop(clock: number, command?: SetTransportCommand): void {
     // Whoever says it twice doesn't want to wait for longer.
     const cutClock = Math.min(this.#cutClock, clock + Math.round(RELEASE_SECONDS * this.#sampleRate));
     this.finish();
+    if (command) this.#place(command);
     this.#cutClock = cutClock;
   }
 

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { decibels, levelAt, sine } from "../sampler/testing/sound.ts";
+import { decibels } from "../dsp/testing/levels.ts";
+import { levelAt, sine } from "../sampler/testing/sound.ts";
 import { resample } from "./resample.ts";
 import { joined } from "./soundSource.ts";
 

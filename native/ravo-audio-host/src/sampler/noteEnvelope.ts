@@ -1,4 +1,5 @@
 import { clampNumber } from "@corvane/sound-catalog";
+import { SOFT_START_MS, softStart } from "../dsp/softStart.ts";
 
 /** What is left of a fall's way at its end, before that is taken off too: -60 dB. */
 const FALL_END = 0.001;
@@ -11,10 +12,16 @@ export class NoteEnvelope {
   readonly #framesPerMs: number;
   #stage: "attack" | "hold" | "decay" | "sustain" | "release" | "over" = "over";
   #framesLeft = 0;
-  #level = 0;
-  // They make each frame's level from the one before it.
+  /** Once a fall has reached its speed, it goes on for so long. */
+  #steadyFrames = 0;
+  #steadyFactor = 1;
+  /** The level is so much above its base. Each frame multiplies the height and adds to it. */
+  #base = 0;
+  #height = 0;
   #factor = 1;
-  #offset = 0;
+  #step = 0;
+  /** Makes a fall faster from frame to frame. */
+  #bend = 1;
   #holdFrames = 0;
   #decayFrames = 0;
   #sustain = 1;
@@ -34,9 +41,8 @@ export class NoteEnvelope {
     this.#decayFrames = this.#frames(decayMs);
     this.#sustain = clampNumber(sustain, 0, 1, 1);
     this.#releaseFrames = Math.max(this.#frames(releaseMs), this.#frames(SHORTEST_RELEASE_MS));
-    this.#level = 0;
     this.#stage = "attack";
-    this.#riseTo(1, this.#frames(attackMs));
+    this.#rise(this.#frames(attackMs));
   }
 
   release(): void {
@@ -51,16 +57,20 @@ export class NoteEnvelope {
       while (this.#framesLeft === 0) this.#enterNextStage();
       const end = Math.min(frames, frame + this.#framesLeft);
       this.#framesLeft -= end - frame;
-      let level = this.#level;
+      let height = this.#height;
+      let factor = this.#factor;
       for (; frame < end; frame++) {
-        levels[frame] = level;
-        level = level * this.#factor + this.#offset;
+        levels[frame] = this.#base + height;
+        height = height * factor + this.#step;
+        factor *= this.#bend;
       }
-      this.#level = level;
+      this.#height = height;
+      this.#factor = factor;
     }
   }
 
   #enterNextStage() {
+    if (this.#steadyFrames > 0) return this.#keepFalling();
     switch (this.#stage) {
       case "attack":
         this.#stage = "hold";
@@ -78,23 +88,40 @@ export class NoteEnvelope {
   }
 
   #stayAt(level: number, frames: number) {
-    this.#level = level;
-    this.#factor = 1;
-    this.#offset = 0;
-    this.#framesLeft = frames;
+    this.#go(level, 0, 0, frames);
   }
 
-  #riseTo(goal: number, frames: number) {
-    this.#factor = 1;
-    this.#offset = (goal - this.#level) / frames;
-    this.#framesLeft = frames;
+  #rise(frames: number) {
+    this.#go(0, 0, 1 / frames, frames);
   }
 
   #fallTo(goal: number, frames: number) {
-    const limit = goal - ((this.#level - goal) * FALL_END) / (1 - FALL_END);
-    this.#factor = FALL_END ** (1 / frames);
-    this.#offset = limit * (1 - this.#factor);
+    const level = this.#base + this.#height;
+    const base = goal - ((level - goal) * FALL_END) / (1 - FALL_END);
+    const softFrames = Math.min(frames, Math.round(SOFT_START_MS * this.#framesPerMs));
+    const logarithm = Math.log(FALL_END) / (softStart(frames / this.#framesPerMs) * this.#framesPerMs);
+    this.#go(base, level - base, 0, softFrames);
+    this.#bend = Math.exp(logarithm / (SOFT_START_MS * this.#framesPerMs));
+    this.#factor = Math.sqrt(this.#bend);
+    this.#steadyFrames = frames - softFrames;
+    this.#steadyFactor = Math.exp(logarithm);
+  }
+
+  #keepFalling() {
+    this.#framesLeft = this.#steadyFrames;
+    this.#steadyFrames = 0;
+    this.#factor = this.#steadyFactor;
+    this.#bend = 1;
+  }
+
+  #go(base: number, height: number, step: number, frames: number) {
+    this.#base = base;
+    this.#height = height;
+    this.#step = step;
+    this.#factor = 1;
+    this.#bend = 1;
     this.#framesLeft = frames;
+    this.#steadyFrames = 0;
   }
 
   #frames(ms: number): number {

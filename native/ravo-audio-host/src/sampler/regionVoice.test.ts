@@ -1,9 +1,11 @@
 import type { PlaybackAudioRegionEvent } from "@corvane/agent/audioEngine";
 import { expect, test } from "vitest";
+import { clickIn, decibels, rmsOf } from "../dsp/testing/levels.ts";
 import type { SampleBuffer } from "../engine/parts.ts";
+
 import { placeAudioRegions } from "./audioRegions.ts";
 import { RegionVoice } from "./regionVoice.ts";
-import { clickLevel, decibels, levelAt, RATE, recording, rms, sine } from "./testing/sound.ts";
+import { clickLevel, levelAt, RATE, recording, sine } from "./testing/sound.ts";
 
 function region(fields: Partial<PlaybackAudioRegionEvent> = {}): PlaybackAudioRegionEvent {
   return {
@@ -82,7 +84,7 @@ test.each([44_100, 48_000, 96_000])(
 
     const crossfaded = track(halves(0.2, sampleRate), [tone], 2.5);
     for (let start = RATE; start < 1.5 * RATE; start += 480) {
-      const level = decibels(rms(crossfaded.subarray(start, start + 4800)));
+      const level = decibels(rmsOf(crossfaded.subarray(start, start + 4800)));
       expect(Math.abs(level - decibels(0.5 * Math.SQRT1_2))).toBeLessThan(0.05);
     }
   },
@@ -93,7 +95,7 @@ test("a crossfade of two recordings keeps their power", () => {
   const [first, second] = halves(0.5, RATE);
   const sound = track([first, { ...second, bufferId: 2 }], tones, 2.5);
   for (let start = 0.5 * RATE; start < 2 * RATE; start += 4800) {
-    const level = decibels(rms(sound.subarray(start, start + 4800)));
+    const level = decibels(rmsOf(sound.subarray(start, start + 4800)));
     expect(Math.abs(level - decibels(0.5 * Math.SQRT1_2))).toBeLessThan(0.2);
   }
 });
@@ -107,7 +109,7 @@ test("where the halves differ in gain, it slides from one to the other without a
   const sound = track(events, [recording(5 * RATE, sine(997))], 2);
   expect(clickLevel(sound.subarray(10))).toBeLessThan(-75);
   const seam = Math.round(1.2345678 * RATE);
-  expect(decibels(rms(sound.subarray(seam - 100, seam + 100)))).toBeGreaterThan(-12);
+  expect(decibels(rmsOf(sound.subarray(seam - 100, seam + 100)))).toBeGreaterThan(-12);
 });
 
 test("playing may start anywhere, and edges are softened only where that is allowed and something is cut", () => {
@@ -117,6 +119,9 @@ test("playing may start anywhere, and edges are softened only where that is allo
   }
   const cut = { timelineStartSeconds: 0.1, sourceStartSeconds: 0.1005, durationSeconds: 0.5 };
   expect(clickLevel(track([region(cut)], [tone], 1))).toBeLessThan(-75);
+  // Where a wave passes through zero, it is cut as well.
+  const cutAtZero = track([region({ ...cut, sourceStartSeconds: 0.1 })], [tone], 1);
+  expect(clickIn(cutAtZero, 0, cutAtZero.length)).toBeLessThan(-60);
   expect(clickLevel(track([region({ ...cut, allowDeclickIn: false })], [tone], 1))).toBeGreaterThan(-40);
 
   const drum = recording(RATE, (frame) => (1 - frame / RATE) * Math.cos(frame / 10));

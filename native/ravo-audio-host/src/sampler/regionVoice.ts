@@ -4,7 +4,7 @@ import { BLOCK_FRAMES, type SampleBuffer, type Voice } from "../engine/parts.ts"
 import type { AudioRegion, RegionEdge } from "./audioRegions.ts";
 import { SoftCut } from "./softCut.ts";
 
-/** A recording that is cut where it is no louder than this makes no click, and so keeps its attack: -60 dBFS. */
+/** Nobody misses what is no louder than this: -60 dBFS. */
 const QUIET = 0.001;
 
 // One voice renders at a time, so all of them work on the same few arrays.
@@ -46,9 +46,11 @@ export class RegionVoice implements Voice {
     this.#origin = (step === 1 ? Math.round(origin) : origin) - (event.reverse ? 1 : 0);
     this.#reader.open(buffer, 0, step);
     this.#cut.reset();
-    const beginsQuietly = region.gainBefore === 0 && this.#isQuietAt(buffer, startFrame);
-    this.#fadeInFrames = fadeIn.shape === "soft" && beginsQuietly ? 0 : fadeIn.frames;
-    this.#fadeOutFrames = fadeOut.shape === "soft" && this.#isQuietAt(buffer, endFrame - 1) ? 0 : fadeOut.frames;
+    // A sound that begins or ends with its region isn't cut, and keeps its attack.
+    const isWholeAtStart = region.gainBefore === 0 && this.#isQuiet(buffer, startFrame - fadeIn.frames, startFrame);
+    const isWholeAtEnd = this.#isQuiet(buffer, endFrame, endFrame + fadeOut.frames);
+    this.#fadeInFrames = fadeIn.shape === "soft" && isWholeAtStart ? 0 : fadeIn.frames;
+    this.#fadeOutFrames = fadeOut.shape === "soft" && isWholeAtEnd ? 0 : fadeOut.frames;
   }
 
   /** Plays a region from the frame of the timeline at which the transport starts, or to which it has jumped. */
@@ -69,7 +71,7 @@ export class RegionVoice implements Voice {
       // Backwards, the stretch is read from its other end.
       const isReversed = this.#step < 0;
       this.#reader.position = this.#placeAt(isReversed ? this.#frame + frames - 1 : this.#frame);
-      this.#reader.read(left, right, frames);
+      this.#reader.read(left, right, 0, frames);
       for (let frame = 0; frame < frames; frame++) {
         const read = isReversed ? frames - 1 - frame : frame;
         outputLeft[start + frame] += left[read] * levels[frame];
@@ -93,11 +95,16 @@ export class RegionVoice implements Voice {
     return this.#origin + frame * this.#step;
   }
 
-  /** Beyond its ends a recording is silent; there it wasn't cut but begins and ends by itself. */
-  #isQuietAt({ channels, frameCount }: SampleBuffer, frame: number): boolean {
-    const place = Math.round(this.#placeAt(frame));
-    if (place <= 0 || place >= frameCount - 1) return true;
-    return Math.abs(channels[0][place]) <= QUIET && Math.abs((channels[1] ?? channels[0])[place]) <= QUIET;
+  /** Beyond its ends a recording is silent. */
+  #isQuiet({ channels, frameCount }: SampleBuffer, from: number, to: number): boolean {
+    for (let frame = from; frame < to; frame++) {
+      const place = Math.round(this.#placeAt(frame));
+      if (place < 0 || place >= frameCount) continue;
+      for (let channel = 0; channel < channels.length; channel++) {
+        if (Math.abs(channels[channel][place]) > QUIET) return false;
+      }
+    }
+    return true;
   }
 
   #fillLevels(region: AudioRegion, frames: number) {

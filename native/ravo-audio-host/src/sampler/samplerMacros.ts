@@ -48,6 +48,11 @@ export class SamplerMacros {
     this.#gain.process(left, right, from, to);
   }
 
+  /** Forgets what it has heard. */
+  clear(): void {
+    this.#tone.clear();
+  }
+
   /** In the middle of its way the knob leaves a sample's own attack as it is. */
   attackMs(ownMs: number): number {
     return turnedTime(this.#values.attack, ownMs, LONGEST_ATTACK_MS);

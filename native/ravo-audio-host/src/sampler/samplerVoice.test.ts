@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
+import { clickIn, decibels, rmsOf } from "../dsp/testing/levels.ts";
+
 import { SamplerMacros } from "./samplerMacros.ts";
 import { type InstrumentSample, type SamplerLayer, SamplerVoice } from "./samplerVoice.ts";
-import { clickLevel, decibels, levelAt, pitchOf, play, RATE, recording, rms, sine } from "./testing/sound.ts";
+import { clickLevel, levelAt, pitchOf, play, RATE, recording, sine } from "./testing/sound.ts";
 
 const PLAIN = { delayMs: 0, attackMs: 0, holdMs: 0, decayMs: 0, sustain: 1, releaseMs: 100 };
 /** A mono sample in the middle goes to each side at -3 dB; these tests measure the left one. */
@@ -66,7 +68,7 @@ test.each([
   expect(end).toBe(3 * RATE);
   expect(clickLevel(left.subarray(100))).toBeLessThan(-75);
   const last = left.subarray(2 * RATE);
-  expect(decibels(rms(last))).toBeCloseTo(decibels(0.5 * MIDDLE * Math.SQRT1_2), 0);
+  expect(decibels(rmsOf(last))).toBeCloseTo(decibels(0.5 * MIDDLE * Math.SQRT1_2), 0);
 });
 
 test("layers may count frames at another rate than the sample's; without a loop of their own they have the sample's", () => {
@@ -95,6 +97,14 @@ test("the envelope keeps its times, and a held note lets go by itself", () => {
   expect(at(400)).toBeLessThan(0.05);
   expect(at(501)).toBe(0);
   expect(end / RATE).toBeCloseTo(0.5, 2);
+});
+
+test.each([0, 5, 20])("a note that ends within %d ms makes no click", (releaseMs) => {
+  const voice = started(recording(RATE, sine(100)), { envelope: { ...PLAIN, releaseMs } });
+  const held = play(voice, 9731).left;
+  voice.release();
+  const sound = Float32Array.of(...held, ...play(voice, 5000).left);
+  expect(clickIn(sound, 9000, sound.length)).toBeLessThan(-70);
 });
 
 test("cut, a voice is silent within 5 ms and makes no click; started again, it sounds as before", () => {

@@ -23,6 +23,8 @@ export type SamplerLayer = Pick<
   /** From 0 to 127. */
   velocity?: number;
   holdDurationMs?: number;
+  /** It begins in the middle of its note, where a fast attack would click. */
+  isJoined?: boolean;
 };
 
 export interface InstrumentSample extends SampleBuffer {
@@ -39,6 +41,8 @@ const PLAIN_ENVELOPE: SamplerEnvelope = {
   sustain: 1,
   releaseMs: 1000,
 };
+
+const SHORTEST_JOINED_ATTACK_MS = 5;
 
 /** A filter that opens wider has nothing to take away. */
 const OPEN_FILTER = 0.45;
@@ -77,8 +81,9 @@ export class SamplerVoice implements Voice {
     const { envelope = PLAIN_ENVELOPE } = layer;
     this.#openSample(sample, layer);
     this.#openFilter(layer);
+    const attackMs = macros.attackMs(envelope.attackMs);
     this.#envelope.start(
-      macros.attackMs(envelope.attackMs),
+      layer.isJoined ? Math.max(attackMs, SHORTEST_JOINED_ATTACK_MS) : attackMs,
       envelope.holdMs,
       envelope.decayMs,
       envelope.sustain,
@@ -117,7 +122,7 @@ export class SamplerVoice implements Voice {
   }
 
   #add(outputLeft: Float32Array, outputRight: Float32Array, start: number, frames: number) {
-    const isRecorded = this.#reader.read(left, right, frames);
+    const isRecorded = this.#reader.read(left, right, 0, frames);
     this.#filter.process(left, right, 0, frames);
     this.#envelope.fill(levels, frames);
     this.#cut.apply(levels, frames);

@@ -1,4 +1,5 @@
 import type { SynthEnvelopeDiagnostics } from "@corvane/agent/audioEngine";
+import { softStart } from "../dsp/softStart.ts";
 
 type Stage = SynthEnvelopeDiagnostics["stage"];
 
@@ -12,7 +13,7 @@ export interface EnvelopePlaces {
 }
 
 const SHORTEST_ATTACK_MS = 0.5;
-/** A shorter fall would be heard as a click. It takes this time and begins and ends gently; so does a cut. */
+/** A shorter fall would be heard as a click. A cut takes no longer. */
 const SHORTEST_FALL_MS = 4.5;
 /** How many straight lines stand for a fall at least. */
 const LINES = 16;
@@ -103,11 +104,11 @@ export class Envelope {
       case "attack":
         return this.progress;
       case "decay":
-        return sustain + (1 - sustain) * this.#fall(this.#places.decay);
+        return sustain + (1 - sustain) * this.#fall();
       case "sustain":
         return sustain;
       case "release":
-        return this.#releasedFrom * this.#fall(this.#places.release);
+        return this.#releasedFrom * this.#fall();
       default:
         return 0;
     }
@@ -130,10 +131,9 @@ export class Envelope {
   }
 
   /** From 1 at the stage's beginning to 0 at its end. */
-  #fall(duration: number): number {
-    if (this.#isCut || this.#settings[duration] < SHORTEST_FALL_MS)
-      return 0.5 + 0.5 * Math.cos(Math.PI * this.progress);
-    return (Math.exp(-STEEPNESS * this.progress) - STEEP_END) / (1 - STEEP_END);
+  #fall(): number {
+    const ms = this.#stageFrames() / this.#framesPerMs;
+    return (Math.exp((-STEEPNESS * softStart(this.progress * ms)) / softStart(ms)) - STEEP_END) / (1 - STEEP_END);
   }
 
   #enter(stage: Stage) {

@@ -1,7 +1,8 @@
 import { FILTER_MODES, type SynthPatchUpdate } from "@corvane/sound-catalog";
 import { expect, test } from "vitest";
+import { decibels, peakOf } from "../dsp/testing/levels.ts";
 import { patchWith } from "./testing/patches.ts";
-import { frequencyOf, peakOf, play, toDecibels } from "./testing/sound.ts";
+import { frequencyOf, play } from "./testing/sound.ts";
 import { spectrumOf } from "./testing/spectrum.ts";
 
 const SAW: SynthPatchUpdate = {
@@ -20,7 +21,7 @@ function drawn(mode: string, frequency: number, cutoffHz: number, q: number, sam
     bandpass: ratio / q,
     notch: Math.abs(1 - ratio ** 2),
   };
-  return toDecibels(magnitudes[mode] / size);
+  return decibels(magnitudes[mode] / size);
 }
 
 test.each(FILTER_MODES)("the %s changes each partial as its curve says", (mode) => {
@@ -40,7 +41,7 @@ test.each(FILTER_MODES)("the %s changes each partial as its curve says", (mode) 
         const frequency = partial * frequencyOf(pitchMidi);
         const bin = Math.round((frequency * 2 * open.length) / sampleRate);
         const curve = drawn(mode, frequency, cutoffHz, q, sampleRate);
-        if (curve > -50) expect(Math.abs(toDecibels(filtered[bin] / open[bin]) - curve)).toBeLessThan(0.1);
+        if (curve > -50) expect(Math.abs(decibels(filtered[bin] / open[bin]) - curve)).toBeLessThan(0.1);
       }
     }
   }

@@ -1,7 +1,8 @@
 import type { SynthOscillatorSampleSource, SynthPatchUpdate } from "@corvane/sound-catalog";
 import { expect, test } from "vitest";
+import { decibels, peakOf } from "../dsp/testing/levels.ts";
 import { CURATED_BUFFER_IDS, patchWith } from "./testing/patches.ts";
-import { frequencyOf, type Played, peakOf, play, recording, toDecibels } from "./testing/sound.ts";
+import { frequencyOf, type Played, play, recording } from "./testing/sound.ts";
 import { frequencyNear, spectrumOf } from "./testing/spectrum.ts";
 
 const FULL: SynthPatchUpdate = { masterLevel: 1, amp: { envelope: { attackMs: 0, sustain: 1, releaseMs: 200 } } };
@@ -59,7 +60,7 @@ test("a recording that is played faster folds nothing back", () => {
   const high = { id: pluck.id, channels: [tone], sampleRate: 44100, frameCount };
   // An octave up, 16 kHz would come out at 32 kHz and be heard at 16 kHz again.
   const spectrum = spectrumOf(play(patchWith(sampler()), { pitchMidi: 72, seconds: 0.4, samples: [high] }).left);
-  expect(toDecibels(Math.max(...spectrum))).toBeLessThan(-60);
+  expect(decibels(Math.max(...spectrum))).toBeLessThan(-60);
 });
 
 test("without its recording an oscillator is silent, and the others still sound", () => {

@@ -1,5 +1,12 @@
+import { SampleReader } from "../dsp/sampleReader.ts";
 import type { SampleBuffer } from "../engine/parts.ts";
-import { Resampler } from "./resampler.ts";
+import * as stretch from "./stretch.ts";
+
+const middle = stretch.middle;
+const side = stretch.side;
+
+const left = new Float32Array(stretch.STRETCH_FRAMES);
+const right = new Float32Array(stretch.STRETCH_FRAMES);
 
 /** Where the recording's settings lie in the list that they are read from; times in milliseconds. */
 export interface SamplePlaces {
@@ -11,6 +18,8 @@ export interface SamplePlaces {
 
 /** A recording never breaks off faster. */
 const SHORTEST_FADE_OUT_MS = 1;
+/** A moving pitch climbs in stairs of this length, which are too small to be heard. */
+const STAIR_FRAMES = 16;
 
 /** Plays a part of a recording, once. */
 export class SampleOscillator {
@@ -21,8 +30,11 @@ export class SampleOscillator {
   readonly #settings: Float64Array;
   readonly #places: SamplePlaces;
   readonly #sampleRate: number;
-  readonly #resampler = new Resampler();
+  readonly #reader = new SampleReader();
   #buffer: SampleBuffer | undefined;
+  /** Frames of the recording for each one of the output, and the level, as they are now. */
+  #step = 1;
+  #level = 0;
   #isReleased = false;
   #framesPlayed = 0;
   #framesSinceRelease = 0;
@@ -40,9 +52,9 @@ export class SampleOscillator {
     this.#framesPlayed = 0;
     this.#framesSinceRelease = 0;
     if (!buffer) return;
-    this.#resampler.position = (startMs / 1000) * buffer.sampleRate;
-    this.#aim(buffer, 0);
-    this.#resampler.start();
+    this.#step = this.#stepOf(buffer);
+    this.#reader.open(buffer, (startMs / 1000) * buffer.sampleRate, this.#step);
+    this.#level = this.level * this.#fade(buffer, 0);
   }
 
   release() {
@@ -51,27 +63,44 @@ export class SampleOscillator {
 
   /** True from the start when there is no recording. */
   get isDone(): boolean {
-    return this.#buffer === undefined || this.#resampler.position >= this.#endFrame(this.#buffer);
+    return this.#buffer === undefined || this.#reader.position >= this.#endFrame(this.#buffer);
   }
 
   /** Adds its sound to the stretch. */
   add(frames: number) {
     const buffer = this.#buffer;
     if (!buffer || this.isDone) return;
-    this.#aim(buffer, frames);
-    this.#resampler.add(buffer.channels, frames);
-  }
-
-  #aim(buffer: SampleBuffer, frames: number) {
-    const resampler = this.#resampler;
-    resampler.rate = (this.speed * buffer.sampleRate) / this.#sampleRate;
     this.#framesPlayed += frames;
     if (this.#isReleased) this.#framesSinceRelease += frames;
-    resampler.level = this.level * this.#fade((this.#endFrame(buffer) - resampler.position) / resampler.rate - frames);
+    const levelChange = (this.level * this.#fade(buffer, frames) - this.#level) / frames;
+    this.#read(this.#stepOf(buffer), frames);
+    let level = this.#level;
+    for (let frame = 0; frame < frames; frame++) {
+      level += levelChange;
+      middle[frame] += (level / 2) * (left[frame] + right[frame]);
+      side[frame] += (level / 2) * (left[frame] - right[frame]);
+    }
+    this.#level = level;
   }
 
-  /** How much the fades leave of the level. */
-  #fade(framesLeft: number): number {
+  #read(step: number, frames: number) {
+    const climb = (step - this.#step) / frames;
+    const stair = climb === 0 ? frames : STAIR_FRAMES;
+    for (let from = 0; from < frames; from += stair) {
+      const to = Math.min(from + stair, frames);
+      this.#reader.setStep(this.#step + (climb * (from + to)) / 2);
+      this.#reader.read(left, right, from, to);
+    }
+    this.#step = step;
+  }
+
+  #stepOf(buffer: SampleBuffer): number {
+    return (this.speed * buffer.sampleRate) / this.#sampleRate;
+  }
+
+  /** How much the fades leave of the level after so many more frames. */
+  #fade(buffer: SampleBuffer, frames: number): number {
+    const framesLeft = (this.#endFrame(buffer) - this.#reader.position) / this.#stepOf(buffer) - frames;
     const framesPerMs = this.#sampleRate / 1000;
     const { fadeIn, fadeOut, endsWithNote } = this.#places;
     const fadeInFrames = framesPerMs * this.#settings[fadeIn];

@@ -1,8 +1,9 @@
 import { SYNTH_MOD_DESTINATION_IDS, SYNTH_MOD_SOURCE_IDS, type SynthPatchUpdate } from "@corvane/sound-catalog";
 import { expect, test } from "vitest";
+import { clickIn, peakOf } from "../dsp/testing/levels.ts";
 import { SynthTrack } from "./synthTrack.ts";
 import { CURATED_BUFFER_IDS, patchWith } from "./testing/patches.ts";
-import { clickIn, frequencyOf, noteAt, peakOf, placeOf, recording, render, type Stereo } from "./testing/sound.ts";
+import { frequencyOf, noteAt, placeOf, recording, render, type Stereo } from "./testing/sound.ts";
 import { frequencyNear } from "./testing/spectrum.ts";
 import { SynthVoicePool } from "./voicePool.ts";
 
@@ -85,9 +86,9 @@ test("each note ends with its own note-off, and only with that", () => {
   expect([track.countVoices(), track.countVoices("monitor")]).toEqual([1, 0]);
 });
 
-test("a cut is silent within 5 ms, and neither it nor the shortest release clicks", () => {
-  for (const end of ["cutAll", "releaseAll"] as const) {
-    const { track } = trackWith({ amp: { envelope: { releaseMs: 0 } } });
+test("a cut is silent within 5 ms, and neither it nor a short release clicks", () => {
+  for (const [end, releaseMs] of [["cutAll", 0] as const, ["releaseAll", 0] as const, ["releaseAll", 5] as const]) {
+    const { track } = trackWith({ amp: { envelope: { releaseMs } } });
     track.noteOn(noteAt(45));
     const { left } = during(track, () => track[end]());
     expect(peakOf(left, 12032 + 240)).toBe(0);

@@ -1,9 +1,10 @@
 import type { SynthPatchWire } from "@corvane/agent/audioEngine";
 import { SYNTH_FACTORY_PRESET_CATALOG, type SynthPatchUpdate } from "@corvane/sound-catalog";
 import { expect, test } from "vitest";
+import { decibels, peakOf } from "../dsp/testing/levels.ts";
 import { BLOCK_FRAMES } from "../engine/parts.ts";
 import { CURATED_BUFFER_IDS, engineForm, patchWith } from "./testing/patches.ts";
-import { difference, frequencyOf, peakOf, placeOf, play, recording, toDecibels } from "./testing/sound.ts";
+import { difference, frequencyOf, placeOf, play, recording } from "./testing/sound.ts";
 import { frequencyNear, spectrumOf } from "./testing/spectrum.ts";
 
 const FULL: SynthPatchUpdate = { oscA: { level: 1 }, masterLevel: 1, amp: { envelope: { attackMs: 0, sustain: 1 } } };
@@ -29,8 +30,17 @@ test.each([44100, 48000])("a high saw holds nothing but its partials at %i Hz", 
       if (distance < 5) partials = Math.max(partials, spectrum[bin]);
       else others = Math.max(others, spectrum[bin]);
     }
-    expect(toDecibels(others / partials)).toBeLessThan(-80);
+    expect(decibels(others / partials)).toBeLessThan(-80);
   }
+});
+
+test("what can be heard of the noise is as loud at every rate", () => {
+  const patch = patchWith(FULL, { oscA: { enabled: false }, noise: { enabled: true, level: 1 } });
+  const heard = [48000, 96000].map((sampleRate) => {
+    const spectrum = spectrumOf(play(patch, { seconds: 1.5, sampleRate }).left);
+    return Math.hypot(...spectrum.subarray(0, (20000 * 2 * spectrum.length) / sampleRate));
+  });
+  expect(decibels(heard[1] / heard[0])).toBeCloseTo(0, 0);
 });
 
 test("the amplitude follows its envelope to a block", () => {
@@ -95,8 +105,8 @@ test("every factory preset sounds, and is silent after its release", () => {
       samples,
     });
     expect([...left, ...right].every(Number.isFinite), name).toBe(true);
-    expect(toDecibels(peakOf(left)), name).toBeGreaterThan(-30);
-    expect(toDecibels(peakOf(left)), name).toBeLessThan(-6);
+    expect(decibels(peakOf(left)), name).toBeGreaterThan(-30);
+    expect(decibels(peakOf(left)), name).toBeLessThan(-6);
     expect(peakOf(left, Math.round(end * 48000)), name).toBe(0);
   }
 });

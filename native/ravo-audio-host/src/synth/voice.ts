@@ -28,6 +28,7 @@ const middle = stretch.middle;
 const side = stretch.side;
 
 const MIDDLE_C = 60;
+const USUAL_SAMPLE_RATE = 48_000;
 /** How far the filter closes for the softest note when it follows the velocity in full. */
 const VELOCITY_OCTAVES = 4;
 const LOWEST_CUTOFF = Math.log2(20);
@@ -74,6 +75,8 @@ export class SynthVoice implements Voice {
   readonly #noise = new Noise();
   readonly filter: Filter;
   readonly #sampleRate: number;
+  /** At a higher rate noise reaches higher, and what can be heard of it would be less. */
+  readonly #noiseShare: number;
 
   // What left and right were multiplied by in the latest frame.
   #left = 0;
@@ -86,6 +89,7 @@ export class SynthVoice implements Voice {
     const { settings } = this;
     const { amounts } = this.modulation;
     this.#sampleRate = sampleRate;
+    this.#noiseShare = Math.sqrt(sampleRate / USUAL_SAMPLE_RATE);
     this.amp = new Envelope(settings, AMP_PLACES, sampleRate);
     this.env2 = new Envelope(settings, ENV2_PLACES, sampleRate);
     this.env3 = new Envelope(settings, ENV3_PLACES, sampleRate);
@@ -214,7 +218,7 @@ export class SynthVoice implements Voice {
     }
     this.#sub.shape = settings[subShape];
     this.#sub.level = settings[subOn] * settings[subLevel];
-    this.#noise.level = settings[noiseOn] * settings[noiseLevel];
+    this.#noise.level = settings[noiseOn] * settings[noiseLevel] * this.#noiseShare;
     filter.cutoff = this.cutoff;
     filter.resonance = settings[filterQ];
     filter.input = settings[filterInput];

@@ -1,3 +1,5 @@
+import { FourierTransform } from "../dsp/fourierTransform.ts";
+
 // One cycle of each plain waveform, once for every number of partials that a pitch leaves room for: a note then holds
 // none above half the sample rate, and nothing folds back.
 
@@ -18,8 +20,7 @@ const MAX_PARTIALS = 1024;
 const TABLES_PER_OCTAVE = 4;
 /** A straight line between two samples is true to -80 dB when there are this many to a cycle of the highest partial. */
 const SAMPLES_PER_PARTIAL = 16;
-const MIN_SAMPLES = 2048;
-const MAX_SAMPLES = MAX_PARTIALS * SAMPLES_PER_PARTIAL;
+const CYCLE_LENGTHS = [2048, 4096, 8192, MAX_PARTIALS * SAMPLES_PER_PARTIAL];
 
 /** The amplitude of each partial, all of them sines: blending two waveforms then cancels nothing. */
 const WAVEFORMS: readonly ((partial: number) => number)[] = [
@@ -42,10 +43,7 @@ const TABLE_BY_ROOM = Uint8Array.from({ length: MAX_PARTIALS + 1 }, (_, room) =>
     PARTIAL_COUNTS.findLastIndex((count) => count <= room),
   ),
 );
-const FINEST_SINE = Float64Array.from({ length: MAX_SAMPLES }, (_, index) =>
-  Math.sin((2 * Math.PI * index) / MAX_SAMPLES),
-);
-
+const TRANSFORMS = CYCLE_LENGTHS.map((size) => new FourierTransform(size));
 const CYCLES = WAVEFORMS.map(drawCycles);
 const ALL_CYCLES = [...new Set(CYCLES.flat())];
 
@@ -63,41 +61,34 @@ export function wavetable(waveform: number, room: number): Wavetable {
 
 /** A cycle for each count of partials; the same one again where no partial has been added. */
 function drawCycles(amplitude: (partial: number) => number): Float64Array[] {
-  const cycles: Float64Array[] = [];
-  let drawn = 0;
-  for (const count of PARTIAL_COUNTS) {
-    const before = cycles.at(-1);
-    let partial = drawn + 1;
-    while (partial < count && amplitude(partial) === 0) partial++;
-    drawn = count;
-    if (before && amplitude(partial) === 0) {
-      cycles.push(before);
-      continue;
-    }
-    const size = Math.max(MIN_SAMPLES, 2 ** Math.ceil(Math.log2(count * SAMPLES_PER_PARTIAL)));
-    const grows = size !== before?.length;
-    const cycle = grows ? new Float64Array(size) : before.slice();
-    for (partial = grows ? 1 : partial; partial <= count; partial++) addPartial(cycle, partial, amplitude(partial));
-    cycles.push(cycle);
-  }
-  return cycles;
+  const drawn = new Map<number, Float64Array>();
+  return PARTIAL_COUNTS.map((count) => {
+    let highest = count;
+    while (amplitude(highest) === 0) highest--;
+    const cycle = drawn.get(highest) ?? drawCycle(amplitude, highest);
+    drawn.set(highest, cycle);
+    return cycle;
+  });
 }
 
-function addPartial(cycle: Float64Array, partial: number, amplitude: number) {
-  if (amplitude === 0) return;
-  const stride = partial * (MAX_SAMPLES / cycle.length);
-  for (let index = 0; index < cycle.length; index++) {
-    cycle[index] += amplitude * FINEST_SINE[(index * stride) & (MAX_SAMPLES - 1)];
-  }
+function drawCycle(amplitude: (partial: number) => number, highest: number): Float64Array {
+  const transform = TRANSFORMS.find(({ size }) => size >= highest * SAMPLES_PER_PARTIAL)!;
+  const cycle = new Float64Array(transform.size);
+  const partials = new Float64Array(transform.size);
+  for (let partial = 1; partial <= highest; partial++) partials[partial] = amplitude(partial);
+  // Of imaginary partials the real part is made of sines.
+  transform.transform(cycle, partials);
+  return cycle;
 }
 
 function store(cycle: Float64Array): Wavetable {
-  const bits = Math.log2(cycle.length);
+  const { length } = cycle;
+  const bits = Math.log2(length);
   const start = end;
-  cycle.forEach((sample, index) => {
-    const next = cycle[(index + 1) & (cycle.length - 1)];
-    WAVETABLES[end++] = sample;
-    WAVETABLES[end++] = (next - sample) / 2 ** (32 - bits);
-  });
+  for (let index = 0; index < length; index++) {
+    WAVETABLES[start + 2 * index] = cycle[index];
+    WAVETABLES[start + 2 * index + 1] = (cycle[(index + 1) & (length - 1)] - cycle[index]) / 2 ** (32 - bits);
+  }
+  end += 2 * length;
   return { start, shift: 31 - bits, fraction: 2 ** (32 - bits) - 1 };
 }

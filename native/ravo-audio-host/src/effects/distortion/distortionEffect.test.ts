@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 import { FourierTransform } from "../../dsp/fourierTransform.ts";
+import { decibels, peakOf } from "../../dsp/testing/levels.ts";
 import { createEffect } from "../createEffect.ts";
 import { descriptorOf } from "../testing/descriptorOf.ts";
-import { levelAt, peakOf, soundOf, through, toDb, tone } from "../testing/sound.ts";
+import { levelAt, soundOf, through, tone } from "../testing/sound.ts";
 
 const RATE = 48000;
 const CURVES = [0, 1, 2, 3];
@@ -24,7 +25,7 @@ function falseTonesDb(params: Parameters<typeof descriptorOf<"distortion">>[1], 
   const imaginary = new Float64Array(size);
   new FourierTransform(size).transform(real, imaginary);
   const levels = real.subarray(0, (20000 * size) / RATE).map((value, line) => Math.hypot(value, imaginary[line]!));
-  return toDb(Math.max(...levels.filter((_, line) => line % turns !== 0)) / levels[turns]!);
+  return decibels(Math.max(...levels.filter((_, line) => line % turns !== 0)) / levels[turns]!);
 }
 
 test.each(CURVES)("curve %i adds overtones with the drive, not loudness", (curve) => {
@@ -51,7 +52,7 @@ test("quality 1 comes exactly 6 frames later, so that dry and wet stay together"
 test("tone darkens and output scales the wet sound", () => {
   const highs = (params: object) => {
     const distortion = createEffect(descriptorOf("distortion", { wet: 1, amount: 0, ...params }), RATE);
-    return toDb(levelAt(through(distortion, soundOf(RATE, tone(8000, RATE, 0.01))).left, 8000, RATE, RATE / 2));
+    return decibels(levelAt(through(distortion, soundOf(RATE, tone(8000, RATE, 0.01))).left, 8000, RATE, RATE / 2));
   };
   expect(highs({ toneHz: 8000 }) - highs({ toneHz: 1000 })).toBeGreaterThan(12);
   expect(highs({ outputDb: 6 }) - highs({ outputDb: 0 })).toBeCloseTo(6, 1);

@@ -1,14 +1,15 @@
 import { expect, test } from "vitest";
+import { decibels } from "../../dsp/testing/levels.ts";
 import { createEffect } from "../createEffect.ts";
 import { descriptorOf } from "../testing/descriptorOf.ts";
-import { levelAt, soundOf, through, toDb, tone } from "../testing/sound.ts";
+import { levelAt, soundOf, through, tone } from "../testing/sound.ts";
 
 const RATE = 48000;
 
 function reductionOf(params: Parameters<typeof descriptorOf<"compressor">>[1], levelDb: number, hz = 1000) {
   const compressor = createEffect(descriptorOf("compressor", params), RATE);
   const output = through(compressor, soundOf(RATE, tone(hz, RATE, 10 ** (levelDb / 20))));
-  return { reduction: levelDb - toDb(levelAt(output.left, hz, RATE, RATE / 2)), meter: compressor.meter! };
+  return { reduction: levelDb - decibels(levelAt(output.left, hz, RATE, RATE / 2)), meter: compressor.meter! };
 }
 
 test.each([
@@ -43,7 +44,7 @@ test.each([
   const [loud, quiet] = [RATE / 2, 1.5 * RATE];
   const input = soundOf(3 * RATE, (frame) => (frame % 2 ? 1 : -1) * (frame >= loud && frame < quiet ? 0.5 : 0.05));
   const output = through(createEffect(descriptorOf("compressor", params), RATE), input);
-  const reductionAt = (frame: number) => -toDb(output.left[frame]! / input.left[frame]!);
+  const reductionAt = (frame: number) => -decibels(output.left[frame]! / input.left[frame]!);
   const full = reductionAt(quiet - 1);
   const attacked = input.left.findIndex((_, frame) => frame >= loud && reductionAt(frame) > full * (1 - 1 / Math.E));
   const released = input.left.findIndex((_, frame) => frame >= quiet && reductionAt(frame) < full / Math.E);

@@ -120,15 +120,21 @@ export class CompressorEffect implements EffectCore<DescriptorOf<"compressor">> 
     let makeup = now[MAKEUP]!;
     let reduction = this.#reductionDb;
     let most = this.#mostReducedDb;
+    const isMoving = this.#ramps.isMoving;
+    let heard = -1;
+    let wanted = 0;
     for (let frame = from, level = firstLevel; frame < to; frame++, level++) {
       threshold += step[THRESHOLD]!;
       slope += step[SLOPE]!;
       knee += step[KNEE]!;
       makeup += step[MAKEUP]!;
-      const intoKnee = gainToDb(levels[level]!) - threshold + knee / 2;
-      let wanted = 0;
-      if (intoKnee >= knee) wanted = slope * (intoKnee - knee / 2);
-      else if (intoKnee > 0) wanted = (slope * intoKnee ** 2) / (2 * knee);
+      // A held peak asks for the same all along.
+      if (isMoving || levels[level]! !== heard) {
+        heard = levels[level]!;
+        const intoKnee = gainToDb(heard) - threshold + knee / 2;
+        if (intoKnee >= knee) wanted = slope * (intoKnee - knee / 2);
+        else wanted = intoKnee > 0 ? (slope * intoKnee ** 2) / (2 * knee) : 0;
+      }
       reduction += (wanted > reduction ? this.#attack : this.#release) * (wanted - reduction);
       if (reduction > most) most = reduction;
       const gain = dbToGain(makeup - reduction);

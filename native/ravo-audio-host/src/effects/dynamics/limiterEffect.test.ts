@@ -1,7 +1,8 @@
 import { describe, expect, test } from "vitest";
+import { decibels, peakOf } from "../../dsp/testing/levels.ts";
 import { createEffect } from "../createEffect.ts";
 import { descriptorOf } from "../testing/descriptorOf.ts";
-import { noise, peakOf, soundOf, through, toDb, tone } from "../testing/sound.ts";
+import { noise, soundOf, through, tone } from "../testing/sound.ts";
 
 const RATE = 48000;
 
@@ -42,9 +43,9 @@ describe.each([0, 1] as const)("in mode %i", (mode) => {
     const { left } = through(limiter, input);
     const late = limiter.latencyFrames;
     const off = left.map((sample, frame) => (frame > RATE / 2 ? sample - 0.2 * input.left[frame - late]! : 0));
-    expect(toDb(peakOf(off))).toBeLessThan(-70);
-    expect(limiter.meter!.gainReductionDb).toBeCloseTo(toDb(0.5) + 20, 1);
-    expect(limiter.meter!.inputDb).toBeCloseTo(toDb(0.5), 1);
+    expect(decibels(peakOf(off))).toBeLessThan(-70);
+    expect(limiter.meter!.gainReductionDb).toBeCloseTo(decibels(0.5) + 20, 1);
+    expect(limiter.meter!.inputDb).toBeCloseTo(decibels(0.5), 1);
   });
 });
 
@@ -52,7 +53,7 @@ test("mode 1 keeps to the ceiling between the samples too", () => {
   for (const name of ["peaks between the samples", "a square wave", "a loud chord"]) {
     const limiter = createEffect(descriptorOf("limiter", { mode: 1, thresholdDb: -1, ceilingDb: -0.3 }), RATE);
     const { left } = through(limiter, soundOf(RATE / 8, hostile[name]!));
-    expect(toDb(truePeakOf(left)), name).toBeLessThan(-0.3 + 0.1);
+    expect(decibels(truePeakOf(left)), name).toBeLessThan(-0.3 + 0.1);
   }
 });
 

@@ -126,17 +126,20 @@ export class LimiterEffect implements EffectCore<DescriptorOf<"limiter">> {
     let threshold = now[THRESHOLD_DB]!;
     let ceiling = now[CEILING_DB]!;
     let gain = this.#gain;
+    const release = this.#release;
+    const isMoving = this.#ramps.isMoving;
+    let heard = -1;
+    let wanted = 1;
     for (let frame = from; frame < to; frame++) {
       threshold += step[THRESHOLD_DB]!;
       ceiling += step[CEILING_DB]!;
-      gain += this.#release * (1 - gain);
-      const over = gainToDb(gains[frame]!) - threshold;
-      if (over > 0) {
-        const room = ceiling - threshold;
-        const reduction = over < 2 * room ? over ** 2 / (4 * room) : over - room;
-        const wanted = dbToGain(-reduction);
-        if (wanted < gain) gain = wanted;
+      gain += release * (1 - gain);
+      // A held peak asks for the same all along.
+      if (isMoving || gains[frame]! !== heard) {
+        heard = gains[frame]!;
+        wanted = wantedGain(gainToDb(heard) - threshold, ceiling - threshold);
       }
+      if (wanted < gain) gain = wanted;
       gains[frame] = gain;
     }
     this.#gain = gain > 0.9999999 ? 1 : gain;
@@ -156,6 +159,12 @@ export class LimiterEffect implements EffectCore<DescriptorOf<"limiter">> {
     }
     this.#lowestGain = lowest;
   }
+}
+
+/** For a peak so many decibels over the threshold, with so much room up to the ceiling. */
+function wantedGain(over: number, room: number): number {
+  if (over <= 0) return 1;
+  return dbToGain(over < 2 * room ? -(over ** 2) / (4 * room) : room - over);
 }
 
 /** The highest value that a sample can take without passing the ceiling. */

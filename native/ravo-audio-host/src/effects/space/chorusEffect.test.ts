@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
+import { decibels, rmsOf } from "../../dsp/testing/levels.ts";
 import { createEffect } from "../createEffect.ts";
 import { descriptorOf } from "../testing/descriptorOf.ts";
-import { noise, rmsOf, soundOf, through, toDb } from "../testing/sound.ts";
+import { noise, soundOf, through } from "../testing/sound.ts";
 
 const RATE = 48000;
 const CLICK_FRAMES = 1600;
@@ -56,6 +57,6 @@ test("stays about as loud whatever comes back", () => {
     const random = noise();
     const chorus = createEffect(descriptorOf("chorus", { wet: 1, feedback }), RATE);
     const { left } = through(chorus, soundOf(2 * RATE, random));
-    expect(Math.abs(toDb(rmsOf(left, RATE) * Math.sqrt(3))), `feedback ${feedback}`).toBeLessThan(7);
+    expect(Math.abs(decibels(rmsOf(left, RATE) * Math.sqrt(3))), `feedback ${feedback}`).toBeLessThan(7);
   }
 });

@@ -1,3 +1,4 @@
+import { powerOfTwoFrom } from "../../dsp/powerOfTwo.ts";
 import { Ramps } from "../../dsp/ramps.ts";
 import { SETTLING } from "../../dsp/settled.ts";
 import { BLOCK_FRAMES } from "../../engine/parts.ts";
@@ -47,7 +48,7 @@ export class ChorusEffect implements EffectCore<DescriptorOf<"chorus">> {
   constructor(sampleRate: number) {
     this.#sampleRate = sampleRate;
     const frames = (MAX_DELAY_SECONDS + MAX_SWING_SECONDS) * sampleRate + MIN_DELAY_FRAMES + BLOCK_FRAMES;
-    const size = 2 ** Math.ceil(Math.log2(frames));
+    const size = powerOfTwoFrom(frames);
     this.#left = new Float32Array(size);
     this.#right = new Float32Array(size);
     this.#mask = size - 1;
@@ -104,15 +105,18 @@ export class ChorusEffect implements EffectCore<DescriptorOf<"chorus">> {
     const { now, step } = this.#ramps;
     const turnSine = Math.sin(this.#anglePerFrame);
     const turnCosine = Math.cos(this.#anglePerFrame);
+    const swingStep = step[SWING]!;
+    const sideSineStep = step[SIDE_SINE]!;
+    const sideCosineStep = step[SIDE_COSINE]!;
     let sine = Math.sin(this.#angle);
     let cosine = Math.cos(this.#angle);
     let swing = now[SWING]!;
     let sideSine = now[SIDE_SINE]!;
     let sideCosine = now[SIDE_COSINE]!;
     for (let index = 0; index < count; index++) {
-      swing += step[SWING]!;
-      sideSine += step[SIDE_SINE]!;
-      sideCosine += step[SIDE_COSINE]!;
+      swing += swingStep;
+      sideSine += sideSineStep;
+      sideCosine += sideCosineStep;
       const turned = sine * turnCosine + cosine * turnSine;
       cosine = cosine * turnCosine - sine * turnSine;
       sine = turned;
@@ -127,33 +131,45 @@ export class ChorusEffect implements EffectCore<DescriptorOf<"chorus">> {
   /** Takes in the sound, along with what the first voice gives back, and leaves that voice's share in its place. */
   #feed(ring: Float32Array, swing: Swing, sound: Float32Array, from: number, to: number) {
     const { now, step } = this.#ramps;
+    const { sines } = swing;
     const mask = this.#mask;
+    const baseStep = step[BASE]!;
+    const feedbackStep = step[FEEDBACK]!;
+    const shareStep = -step[THIRD_VOICE]! / 6;
     let base = now[BASE]!;
     let feedback = now[FEEDBACK]!;
-    let third = now[THIRD_VOICE]!;
+    let share = 1 / 2 - now[THIRD_VOICE]! / 6;
     for (let frame = from, index = 0, at = this.#position; frame < to; frame++, index++, at++) {
-      base += step[BASE]!;
-      feedback += step[FEEDBACK]!;
-      third += step[THIRD_VOICE]!;
-      const voice = readBetween(ring, mask, at - base - swing.sines[index]!);
+      base += baseStep;
+      feedback += feedbackStep;
+      share += shareStep;
+      const voice = readBetween(ring, mask, at - base - sines[index]!);
       // The more goes round, the less comes in, so that the whole stays as loud.
       const input = Math.sqrt(1 - feedback * feedback);
       ring[at & mask] = input * sound[frame]! + feedback * voice + SETTLING - SETTLING;
-      sound[frame] = voice * (1 / 2 - third / 6);
+      sound[frame] = share * voice;
     }
   }
 
-  #addVoice(voice: Voice, ring: Float32Array, swing: Swing, sound: Float32Array, from: number, to: number) {
+  #addVoice(
+    { sine, cosine, isOfThree }: Voice,
+    ring: Float32Array,
+    swing: Swing,
+    sound: Float32Array,
+    from: number,
+    to: number,
+  ) {
     const { now, step } = this.#ramps;
+    const { sines, cosines } = swing;
     const mask = this.#mask;
+    const baseStep = step[BASE]!;
+    const shareStep = isOfThree ? step[THIRD_VOICE]! / 3 : -step[THIRD_VOICE]! / 2;
     let base = now[BASE]!;
-    let third = now[THIRD_VOICE]!;
+    let share = isOfThree ? now[THIRD_VOICE]! / 3 : (1 - now[THIRD_VOICE]!) / 2;
     for (let frame = from, index = 0, at = this.#position; frame < to; frame++, index++, at++) {
-      base += step[BASE]!;
-      third += step[THIRD_VOICE]!;
-      const swung = voice.cosine * swing.sines[index]! + voice.sine * swing.cosines[index]!;
-      const share = voice.isOfThree ? third / 3 : (1 - third) / 2;
-      sound[frame]! += share * readBetween(ring, mask, at - base - swung);
+      base += baseStep;
+      share += shareStep;
+      sound[frame]! += share * readBetween(ring, mask, at - base - cosine * sines[index]! - sine * cosines[index]!);
     }
   }
 }

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
+import { decibels, peakOf, rmsOf } from "../../dsp/testing/levels.ts";
 import { createEffect } from "../createEffect.ts";
 import { descriptorOf } from "../testing/descriptorOf.ts";
-import { levelAt, noise, peakOf, rmsOf, soundOf, through, toDb, tone } from "../testing/sound.ts";
+import { levelAt, noise, soundOf, through, tone } from "../testing/sound.ts";
 
 const RATE = 48000;
 
@@ -44,11 +45,11 @@ test("each echo keeps as much of the one before as the feedback says, and loses 
   );
   const fallOf = (hz: number, echo: number) => {
     const levels = [echo, echo + 1].map((at) => levelAt(left, hz, RATE, at * 9600, at * 9600 + 4800));
-    return toDb(levels[1]! / levels[0]!);
+    return decibels(levels[1]! / levels[0]!);
   };
-  expect(fallOf(300, 1)).toBeCloseTo(toDb(0.7), 0.5);
-  expect(fallOf(300, 3)).toBeCloseTo(toDb(0.7), 0.5);
-  expect(fallOf(6000, 1)).toBeLessThan(toDb(0.7) - 8);
+  expect(fallOf(300, 1)).toBeCloseTo(decibels(0.7), 0.5);
+  expect(fallOf(300, 3)).toBeCloseTo(decibels(0.7), 0.5);
+  expect(fallOf(6000, 1)).toBeLessThan(decibels(0.7) - 8);
 });
 
 test("keeps time with a slow song, where a whole note lasts longer than two seconds", () => {

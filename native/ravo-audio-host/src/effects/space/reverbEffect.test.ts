@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
+import { decibels, peakOf, rmsOf } from "../../dsp/testing/levels.ts";
 import { createEffect } from "../createEffect.ts";
 import { descriptorOf } from "../testing/descriptorOf.ts";
-import { noise, peakOf, rmsOf, soundOf, through, toDb, tone } from "../testing/sound.ts";
+import { noise, soundOf, through, tone } from "../testing/sound.ts";
 
 const RATE = 48000;
 
@@ -63,7 +64,7 @@ test("leaves out the lows, and is as wide as asked", () => {
     const { left } = through(reverb({ lowCutHz }), soundOf(2 * RATE, tone(60, RATE)));
     return rmsOf(left, RATE);
   };
-  expect(toDb(lows(1000) / lows(20))).toBeLessThan(-30);
+  expect(decibels(lows(1000) / lows(20))).toBeLessThan(-30);
 
   const random = noise();
   const sound = soundOf(2 * RATE, random);
@@ -73,7 +74,7 @@ test("leaves out the lows, and is as wide as asked", () => {
       left.map((sample, frame) => (sample - right[frame]!) / 2),
       RATE,
     );
-    return { side, all: toDb(Math.hypot(rmsOf(left, RATE), rmsOf(right, RATE))) };
+    return { side, all: decibels(Math.hypot(rmsOf(left, RATE), rmsOf(right, RATE))) };
   });
   expect(levels[0]!.side).toBe(0);
   expect(levels[2]!.side).toBeGreaterThan(levels[1]!.side * 1.1);
@@ -84,7 +85,7 @@ test("a steady sound is about as loud wet as dry, whatever the decay", () => {
   for (const decaySeconds of [0.3, 1.5, 5]) {
     const random = noise();
     const { left } = through(reverb({ decaySeconds, lowCutHz: 20 }), soundOf(6 * RATE, random, noise(2)));
-    expect(Math.abs(toDb(rmsOf(left, 5 * RATE) * Math.sqrt(3))), `${decaySeconds} s`).toBeLessThan(6);
+    expect(Math.abs(decibels(rmsOf(left, 5 * RATE) * Math.sqrt(3))), `${decaySeconds} s`).toBeLessThan(6);
   }
 });
 

@@ -1,3 +1,4 @@
+import { powerOfTwoFrom } from "../../dsp/powerOfTwo.ts";
 import { Ramps } from "../../dsp/ramps.ts";
 import { settled } from "../../dsp/settled.ts";
 
@@ -57,7 +58,7 @@ export class ReverbTank {
   constructor(sampleRate: number) {
     this.#sampleRate = sampleRate;
     this.longestFrames = Math.ceil((LINE_SECONDS.at(-1)! * MAX_SIZE + SWAY_SECONDS) * sampleRate) + 2;
-    this.#lineFrames = 2 ** Math.ceil(Math.log2(this.longestFrames + STRETCH_FRAMES));
+    this.#lineFrames = powerOfTwoFrom(this.longestFrames + STRETCH_FRAMES);
     this.#ring = new Float32Array(LINES * this.#lineFrames);
   }
 

@@ -1,4 +1,6 @@
-const FIRST_SIZE = 2 ** 12;
+import { powerOfTwoFrom } from "../../dsp/powerOfTwo.ts";
+
+const FIRST_SIZE = 4096;
 const FADE_FRAMES = 512;
 
 /**
@@ -13,7 +15,7 @@ export class SoundRing {
   position = 0;
 
   constructor(maxFrames: number) {
-    const size = Math.max(FIRST_SIZE, 2 ** Math.ceil(Math.log2(maxFrames)));
+    const size = Math.max(FIRST_SIZE, powerOfTwoFrom(maxFrames));
     this.left = new Float32Array(size);
     this.right = new Float32Array(size);
   }

@@ -1,4 +1,5 @@
 import { FourierTransform } from "../../dsp/fourierTransform.ts";
+import { powerOfTwoFrom } from "../../dsp/powerOfTwo.ts";
 
 const BINS = 128;
 const LOWEST_HZ = 40;
@@ -25,7 +26,7 @@ export class SpectrumTap {
   #hasNews = false;
 
   constructor(sampleRate: number) {
-    const size = 2 ** Math.ceil(Math.log2(WINDOW_SECONDS * sampleRate));
+    const size = powerOfTwoFrom(WINDOW_SECONDS * sampleRate);
     this.#left = new Float32Array(size);
     this.#right = new Float32Array(size);
     this.#real = new Float64Array(size);

@@ -1,5 +1,8 @@
 import type { EffectDescriptor } from "@corvane/agent/audioEngine";
+import { decibels } from "../../dsp/testing/levels.ts";
 import type { Effect } from "../../engine/parts.ts";
+
+export { peakOf } from "../../dsp/testing/levels.ts";
 
 export interface Sound {
   left: Float32Array;
@@ -56,22 +59,6 @@ export function levelAt(sound: Float32Array, hz: number, sampleRate: number, fro
   return (2 * Math.hypot(real, imaginary)) / weights;
 }
 
-export function peakOf(sound: Float32Array, from = 0, to = sound.length): number {
-  let peak = 0;
-  for (let frame = from; frame < to; frame++) peak = Math.max(peak, Math.abs(sound[frame]!));
-  return peak;
-}
-
-export function rmsOf(sound: Float32Array, from = 0, to = sound.length): number {
-  let power = 0;
-  for (let frame = from; frame < to; frame++) power += sound[frame]! ** 2;
-  return Math.sqrt(power / (to - from));
-}
-
-export function toDb(gain: number): number {
-  return 20 * Math.log10(gain);
-}
-
 /** What an effect does to the frequencies from 20 Hz to 20 kHz, by its answer to a single click. */
 export function responseDb(effect: Effect<EffectDescriptor>, sampleRate: number): { hz: number; db: number }[] {
   const answer = through(
@@ -87,6 +74,6 @@ export function responseDb(effect: Effect<EffectDescriptor>, sampleRate: number)
       real += answer[frame]! * Math.cos(angle);
       imaginary += answer[frame]! * Math.sin(angle);
     }
-    return { hz, db: toDb(Math.hypot(real, imaginary)) };
+    return { hz, db: decibels(Math.hypot(real, imaginary)) };
   });
 }

@@ -1,3 +1,4 @@
+import { mostAtOnce } from "../plan/mostAtOnce.ts";
 import type { PlannedSound } from "../plan/plannedNotes.ts";
 import { noteLengths } from "./noteLengths.ts";
 import type { OfflineJob } from "./offlineRun.ts";
@@ -8,10 +9,10 @@ import type { OfflineJob } from "./offlineRun.ts";
  */
 export function fitsVoices(job: OfflineJob): boolean {
   const { maxVoices, maxSynthVoices = maxVoices } = job.config;
-  return mostAtOnce(job, "synth") < maxSynthVoices && mostAtOnce(job, "sampler") < maxVoices;
+  return mostNotes(job, "synth") < maxSynthVoices && mostNotes(job, "sampler") < maxVoices;
 }
 
-function mostAtOnce(job: OfflineJob, kind: PlannedSound["kind"]): number {
+function mostNotes(job: OfflineJob, kind: PlannedSound["kind"]): number {
   const starts: number[] = [];
   const ends: number[] = [];
   for (const track of job.plan?.tracks ?? []) {
@@ -22,12 +23,5 @@ function mostAtOnce(job: OfflineJob, kind: PlannedSound["kind"]): number {
       ends.push(notes.starts[index] + length);
     }
   }
-  starts.sort((a, b) => a - b);
-  ends.sort((a, b) => a - b);
-  let most = 0;
-  for (let started = 0, ended = 0; started < starts.length; started++) {
-    while (ends[ended] <= starts[started]) ended++;
-    most = Math.max(most, started + 1 - ended);
-  }
-  return most;
+  return mostAtOnce(Float64Array.from(starts), Float64Array.from(ends));
 }

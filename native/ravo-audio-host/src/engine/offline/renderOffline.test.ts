@@ -1,7 +1,8 @@
 import type { AudioEngineCommand } from "@corvane/agent/audioEngine";
 import { expect, test } from "vitest";
+import { peakOf } from "../../dsp/testing/levels.ts";
 import { descriptorOf } from "../../effects/testing/descriptorOf.ts";
-import { levelAt, peakOf } from "../../effects/testing/sound.ts";
+import { levelAt } from "../../effects/testing/sound.ts";
 import { preparePlan } from "../plan/preparePlan.ts";
 import { firstDifference, onsetOf, part } from "../testing/measure.ts";
 import { planOf, region, trackOf } from "../testing/plans.ts";

@@ -1,4 +1,5 @@
-import { clickIn, peakOf, toDecibels } from "../../synth/testing/sound.ts";
+import { clickIn, peakOf } from "../../dsp/testing/levels.ts";
+
 import { RATE, type Sound } from "./playing.ts";
 
 export { levelAt } from "../../effects/testing/sound.ts";
@@ -11,10 +12,6 @@ export function peakBetween({ left, right }: Sound, from: number, to: number): n
 /** Of a sound that has nothing above 5 kHz: the loudest that is there nevertheless, in dBFS. */
 export function loudestClick({ left, right }: Sound): number {
   return Math.max(clickIn(left, 0, left.length), clickIn(right, 0, right.length));
-}
-
-export function decibels(gain: number): number {
-  return toDecibels(gain);
 }
 
 /** The first frame that can be heard. */

@@ -1,3 +1,4 @@
+import { powerOfTwoFrom } from "../../dsp/powerOfTwo.ts";
 import { softEdge } from "../../dsp/softEdge.ts";
 import type { StereoBlock } from "../stereoBlock.ts";
 
@@ -73,7 +74,7 @@ export class AlignmentDelay {
   #reserve(frames: number) {
     const length = this.#left.length;
     if (frames <= length) return;
-    const longer = 2 ** Math.ceil(Math.log2(frames));
+    const longer = powerOfTwoFrom(frames);
     const move = (from: Float32Array) => {
       const to = new Float32Array(longer);
       for (let back = 1; back <= length; back++) {

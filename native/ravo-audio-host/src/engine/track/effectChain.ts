@@ -58,13 +58,13 @@ export class EffectChain {
     this.#descriptors[slot] = descriptor;
     if (!this.#isPlayed) return true;
     const present = this.#at(slot);
-    if (isSame && descriptor) present?.configure(descriptor);
+    if (isSame && descriptor) present?.configure(descriptor, isSounding);
     else if (!isSame) this.#replace(present, descriptor && this.#create(slot, descriptor), isSounding);
     return true;
   }
 
-  automate(slot: number, param: string, value: number | undefined): void {
-    this.#at(slot)?.automate(param, value);
+  automate(slot: number, param: string, value: number | undefined, isSounding: boolean): void {
+    this.#at(slot)?.automate(param, value, isSounding);
   }
 
   /** Brings those that keep a time of their own back to its beginning, unless they can still be heard. */

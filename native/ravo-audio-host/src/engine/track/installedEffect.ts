@@ -1,9 +1,10 @@
 import type { EffectDescriptor } from "@corvane/agent/audioEngine";
-import { Ramps } from "../../dsp/ramps.ts";
+import { Gain } from "../../dsp/gain.ts";
+import { copyStretch } from "../../effects/copyStretch.ts";
 import { createEffect } from "../../effects/createEffect.ts";
 import type { SlotEffect } from "../../effects/slotEffect.ts";
 import { RenderCost, type RenderMonitor } from "../load/renderMonitor.ts";
-import { newStereoBlock, type StereoBlock, silence, soundSum } from "../stereoBlock.ts";
+import { addSound, newStereoBlock, type StereoBlock, silence } from "../stereoBlock.ts";
 
 /** A louder or softer send reaches its level in this time. */
 const LEVEL_GLIDE_SECONDS = 0.01;
@@ -33,7 +34,7 @@ export class InstalledEffect {
   readonly #moved: Partial<Record<string, number | string>> = {};
   readonly #sampleRate: number;
   readonly #monitor: RenderMonitor;
-  readonly #level = new Ramps(1);
+  readonly #level = new Gain();
 
   constructor(slot: number, descriptor: EffectDescriptor, sampleRate: number, monitor: RenderMonitor) {
     this.#monitor = monitor;
@@ -46,17 +47,17 @@ export class InstalledEffect {
     this.#aimLevel(0);
   }
 
-  configure(descriptor: EffectDescriptor): void {
+  configure(descriptor: EffectDescriptor, isSounding: boolean): void {
     this.descriptor = descriptor;
-    this.#apply();
+    this.#apply(isSounding);
   }
 
   /** Without a value the descriptor's own holds again. */
-  automate(param: string, value: number | undefined): void {
+  automate(param: string, value: number | undefined, isSounding: boolean): void {
     const field = fieldOf(param);
     if (value === undefined) delete this.#moved[field];
     else this.#moved[field] = field === "timeMode" ? (value >= 0.5 ? "tape" : "digital") : value;
-    this.#apply();
+    this.#apply(isSounding);
   }
 
   /** Makes room for another one, or for none. */
@@ -70,7 +71,8 @@ export class InstalledEffect {
     const begun = monitor.isMeasuring ? monitor.now() : 0;
     this.effect.process(block.left, block.right, from, to);
     if (monitor.isMeasuring) this.cost.add(monitor.now() - begun);
-    if (Number.isFinite(soundSum(block, from, to))) return;
+    // What has once gone wrong goes round in an effect, so the last frame tells.
+    if (Number.isFinite(block.left[to - 1] + block.right[to - 1])) return;
     monitor.brokenBlocks++;
     this.effect.clear();
     silence(block, from, to);
@@ -78,40 +80,25 @@ export class InstalledEffect {
 
   /** Adds to the bus what the effect makes of the track's finished sound. */
   send(sound: StereoBlock, bus: StereoBlock, frames: number): void {
-    const level = this.#level;
-    for (let from = 0; from < frames; ) {
-      const to = level.corner(from, frames);
-      const step = level.step[0];
-      let gain = level.now[0];
-      for (let frame = from; frame < to; frame++) {
-        gain += step;
-        sent.left[frame] = sound.left[frame] * gain;
-        sent.right[frame] = sound.right[frame] * gain;
-      }
-      level.advance(to - from);
-      from = to;
-    }
+    copyStretch(sound.left, sound.right, 0, frames, sent.left, sent.right);
+    this.#level.process(sent.left, sent.right, 0, frames);
     this.process(sent, 0, frames);
-    for (let frame = 0; frame < frames; frame++) {
-      bus.left[frame] += sent.left[frame];
-      bus.right[frame] += sent.right[frame];
-    }
+    addSound(bus, sent, frames);
   }
 
-  #apply() {
+  #apply(isSounding: boolean) {
     const settings = Object.assign(this.#settings, this.descriptor, this.#moved);
     if (settings.kind === "compressor" && settings.autoMakeup && settings.ratio > 1) {
       // As the studio works it out for settings that stand still.
       settings.makeupDb = -settings.thresholdDb * (1 - 1 / settings.ratio) * 0.5;
     }
     this.effect.configure(settings);
-    this.#aimLevel(this.effect.isRinging ? LEVEL_GLIDE_SECONDS * this.#sampleRate : 0);
+    this.#aimLevel(isSounding ? LEVEL_GLIDE_SECONDS * this.#sampleRate : 0);
   }
 
   #aimLevel(frames: number) {
     const settings = this.#settings;
-    this.#level.aim(0, "sendLevel" in settings ? settings.wet : 0);
-    this.#level.start(frames);
+    this.#level.glideTo("sendLevel" in settings ? settings.wet : 0, frames);
   }
 }
 

@@ -56,7 +56,7 @@ export class Instrument implements PlannedNoteVoices {
   readonly #controllerGains = [1, 1];
   readonly #gain = new Gain();
   /** A sample's layer, begun in its middle. */
-  readonly #joined: SamplerLayer = { playbackRate: 1 };
+  readonly #joined: SamplerLayer = { playbackRate: 1, isJoined: true };
 
   constructor(shared: SharedVoices) {
     this.#shared = shared;
@@ -216,10 +216,7 @@ export class Instrument implements PlannedNoteVoices {
 
   /** Adds its sound to a block of silence. `frame` is that of the timeline; null while the transport stands still. */
   add(block: StereoBlock, from: number, to: number, frame: number | null): void {
-    if (this.#notes.count() > 0) {
-      this.#notes.add(block, from, to);
-      this.#check(block, from, to);
-    }
+    this.#notes.add(block, from, to);
     this.#macros.process(block.left, block.right, from, to);
     this.#synth?.render(block.left, block.right, from, to);
     if (frame === null) this.regions.addSounding(block, from, to);
@@ -235,6 +232,7 @@ export class Instrument implements PlannedNoteVoices {
     this.#shared.monitor.brokenBlocks++;
     this.cutSampled();
     this.cutSynth();
+    this.#macros.clear();
     silence(block, from, to);
   }
 

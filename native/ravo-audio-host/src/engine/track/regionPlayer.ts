@@ -1,6 +1,7 @@
 import type { AudioRegion, RegionEdge } from "../../sampler/audioRegions.ts";
 import { RegionVoice } from "../../sampler/regionVoice.ts";
 import type { SampleBuffer } from "../parts.ts";
+import { mostAtOnce } from "../plan/mostAtOnce.ts";
 import type { StereoBlock } from "../stereoBlock.ts";
 
 interface RegionNote {
@@ -42,7 +43,11 @@ export class RegionPlayer {
       result[note.region ? "continued" : "released"]++;
     }
     // Twice as many as sound together, since one that was cut needs a moment to fade out.
-    const missing = 2 * (mostAtOnce(regions) + 1) - this.#notes.length;
+    const most = mostAtOnce(
+      Float64Array.from(regions, ({ startFrame }) => startFrame),
+      Float64Array.from(regions, ({ endFrame }) => endFrame),
+    );
+    const missing = 2 * (most + 1) - this.#notes.length;
     if (regions.length > 0 && missing > 0) {
       this.#notes = [...this.#notes, ...Array.from({ length: missing }, () => newRegionNote(this.#sampleRate))];
     }
@@ -143,13 +148,4 @@ function isSameRegion(one: AudioRegion, other: AudioRegion): boolean {
 
 function isSameEdge(one: RegionEdge, other: RegionEdge): boolean {
   return one.frames === other.frames && one.shape === other.shape;
-}
-
-function mostAtOnce(regions: readonly AudioRegion[]): number {
-  let most = 0;
-  for (const [index, { startFrame }] of regions.entries()) {
-    const sounding = regions.slice(0, index + 1).filter(({ endFrame }) => endFrame > startFrame);
-    most = Math.max(most, sounding.length);
-  }
-  return most;
 }

@@ -293,7 +293,7 @@ export class Track {
         if (target.param === "pan") return (value) => this.fader.automatePan(value);
         return (db) => this.fader.automateGain(db === undefined ? undefined : faderGain(db));
       case "effect":
-        return (value) => this.effects.automate(target.slot, target.param, value);
+        return (value) => this.effects.automate(target.slot, target.param, value, !this.fader.isSilent);
       case "instrument":
         return (value) => this.instrument.automate(target.param, value);
       case "midi":

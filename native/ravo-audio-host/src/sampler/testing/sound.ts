@@ -1,3 +1,4 @@
+import { decibels } from "../../dsp/testing/levels.ts";
 import { BLOCK_FRAMES, type SampleBuffer, type Voice } from "../../engine/parts.ts";
 
 // Recordings made of formulas, and what a voice makes of them.
@@ -66,14 +67,6 @@ export function pitchOf(sound: Float32Array, near: number, sampleRate = RATE): n
   });
   const turned = Math.atan2(Math.sin(phases[1] - phases[0]), Math.cos(phases[1] - phases[0]));
   return near + (turned * sampleRate) / (2 * Math.PI * half);
-}
-
-export function rms(sound: Float32Array): number {
-  return Math.sqrt(sound.reduce((sum, sample) => sum + sample * sample, 0) / sound.length);
-}
-
-export function decibels(gain: number): number {
-  return 20 * Math.log10(Math.max(gain, 1e-10));
 }
 
 /** The loudest of what lies far above the sound's own pitch: a click, if there is one. */

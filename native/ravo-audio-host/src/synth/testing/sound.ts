@@ -1,4 +1,5 @@
 import type { SynthPatchWire } from "@corvane/agent/audioEngine";
+import { peakOf } from "../../dsp/testing/levels.ts";
 import { BLOCK_FRAMES, type SampleBuffer } from "../../engine/parts.ts";
 import { SynthTrack } from "../synthTrack.ts";
 import type { SynthNote } from "../voice.ts";
@@ -76,32 +77,4 @@ export function difference(a: Stereo, b: Stereo): number {
 export function placeOf({ left, right }: Stereo, from: number, to: number): number {
   const power = (channel: Float32Array) => channel.subarray(from, to).reduce((sum, value) => sum + value * value, 0);
   return (4 / Math.PI) * Math.atan2(Math.sqrt(power(right)), Math.sqrt(power(left))) - 1;
-}
-
-export function peakOf(sound: Float32Array, from = 0, to = sound.length): number {
-  let peak = 0;
-  for (let frame = Math.round(from); frame < Math.round(to); frame++) peak = Math.max(peak, Math.abs(sound[frame]));
-  return peak;
-}
-
-/** What a sound of low partials must not hold: the peak, in dBFS, of all that lies above 5 kHz. */
-export function clickIn(sound: Float32Array, from: number, to: number): number {
-  let click = 0;
-  for (let frame = Math.max(from, 0); frame < Math.min(to, sound.length - HIGH_PASS.length); frame++) {
-    let sum = 0;
-    for (let tap = 0; tap < HIGH_PASS.length; tap++) sum += HIGH_PASS[tap] * sound[frame + tap];
-    click = Math.max(click, Math.abs(sum));
-  }
-  return toDecibels(click);
-}
-
-const HIGH_PASS = Float64Array.from({ length: 255 }, (_, tap) => {
-  const x = tap - 127;
-  const cutoff = 5000 / 24000;
-  const fade = 0.42 + 0.5 * Math.cos((Math.PI * x) / 128) + 0.08 * Math.cos((2 * Math.PI * x) / 128);
-  return x === 0 ? 1 - cutoff : -fade * (Math.sin(Math.PI * cutoff * x) / (Math.PI * x));
-});
-
-export function toDecibels(level: number): number {
-  return 20 * Math.log10(Math.max(level, 1e-12));
 }

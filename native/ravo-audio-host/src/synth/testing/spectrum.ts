@@ -1,3 +1,5 @@
+import { FourierTransform } from "../../dsp/fourierTransform.ts";
+
 /** The strength of each frequency, a sine of level 1 being 1; bin i is at i · sampleRate / length. */
 export function spectrumOf(sound: Float32Array): Float64Array {
   const size = 2 ** Math.floor(Math.log2(sound.length));
@@ -9,7 +11,7 @@ export function spectrumOf(sound: Float32Array): Float64Array {
     real[index] = sound[index] * fade;
     weight += fade;
   }
-  transform(real, imaginary);
+  new FourierTransform(size).transform(real, imaginary);
   return Float64Array.from({ length: size / 2 }, (_, bin) => (2 * Math.hypot(real[bin], imaginary[bin])) / weight);
 }
 
@@ -17,35 +19,6 @@ export function spectrumOf(sound: Float32Array): Float64Array {
 function windowAt(x: number): number {
   const turn = 2 * Math.PI * x;
   return 0.35875 - 0.48829 * Math.cos(turn) + 0.14128 * Math.cos(2 * turn) - 0.01168 * Math.cos(3 * turn);
-}
-
-function transform(real: Float64Array, imaginary: Float64Array) {
-  const size = real.length;
-  for (let index = 1, mirrored = 0; index < size; index++) {
-    let bit = size >> 1;
-    for (; mirrored & bit; bit >>= 1) mirrored ^= bit;
-    mirrored ^= bit;
-    if (index < mirrored) {
-      [real[index], real[mirrored]] = [real[mirrored], real[index]];
-      [imaginary[index], imaginary[mirrored]] = [imaginary[mirrored], imaginary[index]];
-    }
-  }
-  for (let span = 2; span <= size; span *= 2) {
-    for (let offset = 0; offset < span / 2; offset++) {
-      const angle = (-2 * Math.PI * offset) / span;
-      const cosine = Math.cos(angle);
-      const sine = Math.sin(angle);
-      for (let low = offset; low < size; low += span) {
-        const high = low + span / 2;
-        const re = real[high] * cosine - imaginary[high] * sine;
-        const im = real[high] * sine + imaginary[high] * cosine;
-        real[high] = real[low] - re;
-        imaginary[high] = imaginary[low] - im;
-        real[low] += re;
-        imaginary[low] += im;
-      }
-    }
-  }
 }
 
 /** The frequency of the partial next to a guess, exact to a thousandth of a cent. */

@@ -1,5 +1,9 @@
 import { createRequire } from "node:module";
-import type { Point } from "./elementCenter.ts";
+
+interface Point {
+  x: number;
+  y: number;
+}
 
 export type WarpCursor = (point: Point) => void;
 
@@ -14,7 +18,10 @@ interface Koffi {
 /** Undefined before the first use; what couldn't be loaded then isn't tried again. */
 let warpCursor: WarpCursor | null | undefined;
 
-/** Puts the system's pointer there, in physical pixels; answers false where that can't be done. */
+/**
+ * Puts the system's pointer there; answers false where that can't be done. Windows speaks to a process that says nothing
+ * of its resolution, as Node doesn't, in the browser's own units.
+ */
 export function setCursorScreenPoint(point: Point): boolean {
   if (warpCursor === undefined) warpCursor = loadWarpCursor(process.platform, createRequire(import.meta.url));
   if (!warpCursor) return false;

@@ -2,11 +2,19 @@ import { readFileSync } from "node:fs";
 import { createRequire, stripTypeScriptTypes } from "node:module";
 import { resolve } from "node:path";
 
+const joined = new Map<string, string>();
+
 /**
  * A module, with everything that it imports, as one expression whose value is what it exports. A document's first script
  * can't be a module: those wait until the document has been read.
  */
 export function joinModules(entry: string): string {
+  const text = joined.get(entry) ?? join(entry);
+  joined.set(entry, text);
+  return text;
+}
+
+function join(entry: string): string {
   const names = new Map<string, string>();
   const modules: string[] = [];
 

@@ -1,11 +1,11 @@
-import { join } from "node:path";
-import { joinModules } from "./joinModules.ts";
-import type { BridgeStart } from "./startBridge.ts";
+import { fileURLToPath } from "node:url";
+import type { BridgeStart } from "@corvane/bridge/start";
+import { joinModules } from "@corvane/desktop";
 
 /** The text of the script that gives the studio's page its bridge; it finds its road in `desktopChannel`. */
 export function bridgeScript(start: BridgeStart): string {
   try {
-    const modules = joinModules(join(import.meta.dirname, "startBridge.ts"));
+    const modules = joinModules(fileURLToPath(import.meta.resolve("@corvane/bridge/start")));
     return `${modules}.startBridge(desktopChannel, ${JSON.stringify(start)});`;
   } catch (error) {
     console.error("[ravo-desktop] Failed to load the page bridge:", error);

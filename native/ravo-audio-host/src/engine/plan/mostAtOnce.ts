@@ -1,0 +1,11 @@
+/** How many of these stretches there are at one moment at most. One that begins where another ends has its place. */
+export function mostAtOnce(starts: Float64Array, ends: Float64Array): number {
+  const begun = starts.toSorted();
+  const over = ends.toSorted();
+  let most = 0;
+  for (let started = 0, ended = 0; started < begun.length; started++) {
+    while (over[ended] <= begun[started]) ended++;
+    most = Math.max(most, started + 1 - ended);
+  }
+  return most;
+}
