@@ -17,13 +17,15 @@ if (!findBrowser()) installBrowser();
 
 const [script, ...args] = process.argv.slice(2);
 const node = join("node_modules", "node", "bin", process.platform === "win32" ? "node.exe" : "node");
+// Halves the time that the studio's own code takes to load, from the second start on.
+const compiled = join("node_modules", ".cache", "compiled");
+if (!existsSync(node)) stop('The studio\'s own Node.js is missing. Delete the folder "node_modules" and try again.');
 if (realpathSync(node) === realpathSync(process.execPath)) await goOn();
 else goOnWith(node);
 
 async function goOn() {
   process.argv = [process.execPath, resolve(script), ...args];
-  // Halves the time that the studio's own code takes to load, from the second start on.
-  module.enableCompileCache(join("node_modules", ".cache", "compiled"));
+  module.enableCompileCache(compiled);
   await import(pathToFileURL(script).href);
 }
 
@@ -32,7 +34,8 @@ async function goOn() {
  * @param {string} program
  */
 function goOnWith(program) {
-  const child = spawn(program, [script, ...args], { stdio: "inherit" });
+  const env = { ...process.env, NODE_COMPILE_CACHE: resolve(compiled) };
+  const child = spawn(program, [script, ...args], { stdio: "inherit", env });
   // The terminal sends these to both, and the script may have something to end first.
   for (const signal of ["SIGINT", "SIGHUP"]) process.on(signal, () => {});
   process.on("SIGTERM", () => child.kill());

@@ -37,5 +37,5 @@ const durations = [await median(`channel.invoke("take", bytes)`, 9), await media
 report("5 MB to the main process", durations[0]);
 report("5 MB to the page", durations[1]);
 await studio.quit();
-removeTemporaryFolders();
+await removeTemporaryFolders();
 process.exit(Math.max(...durations) > MOST_MS ? 1 : 0);

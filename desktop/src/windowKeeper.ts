@@ -121,10 +121,10 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
       },
     }).then((started) => (server = started)));
 
-  /** The browser comes with a window for that page: opened later, it would take as long again. */
-  async function launchBrowser(pageId: string): Promise<BrowserProcess> {
-    const opening = openings.expect(pageId);
-    if (aheadOf(pageId)) opening.fill();
+  /** At the start it comes with the first window: opened later, that would take as long again. */
+  async function launchBrowser(isStart: boolean): Promise<BrowserProcess> {
+    const opening = isStart ? openings.expect(FIRST) : null;
+    if (pageAhead) opening?.fill();
     const { port, cookie } = await startServer();
     const hosts = [...options.schemes.keys()].map((scheme) => webHost(scheme));
     const rules = hosts.map((host) => `MAP ${host}:80 127.0.0.1:${port}`);
@@ -138,7 +138,7 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
       profile: options.profile,
       isHeadless: options.shownBy === "headless",
       switches,
-      firstPage: frameAddress(pageId, aheadOf(pageId)?.address),
+      firstPage: isStart ? frameAddress(FIRST, pageAhead?.address) : undefined,
       onEvent,
     };
     const starting = startFreeBrowser(browserOptions, (browser) => browser.ask("Storage.setCookies", { cookies }));
@@ -183,10 +183,10 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
     yield ["window-size", `${bounds.width},${bounds.height}`];
   }
 
-  const browser = (pageId = String(createdBefore + 1)) => {
+  const browser = (isStart = false) => {
     if (options.shownBy === "any browser") return null;
     if (!browserStart) {
-      const start = launchBrowser(pageId);
+      const start = launchBrowser(isStart);
       start.then(options.onBrowser).catch(() => {});
       browserStart = start;
     }
@@ -273,7 +273,7 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
     async start() {
       if (options.shownBy === "any browser") return void (await startServer());
       programToStart();
-      const current = await browser()!;
+      const current = await browser(true)!;
       const opening = openings.get(FIRST);
       if (options.shownBy === "headless") memory.displays = [HEADLESS_DISPLAY];
       else if (opening) memory.displays = await askDisplays(current, await opening.tabIn(current));
@@ -291,7 +291,7 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
       const control: WindowControl = createDesktopWindow(
         windowOptions,
         {
-          browser: browser(String(pageId)),
+          browser: browser(),
           isHeadless: options.shownBy === "headless",
           openTab,
           onTab: (showsPage) => settleSockets(control, showsPage),

@@ -27,7 +27,10 @@ export interface BrowserOptions {
   profile: string;
   isHeadless: boolean;
   switches: Map<string, string | undefined>;
-  /** Shown in a window from the start; without it there is none at first. */
+  /**
+   * Shown in a window from the start; without it there is none at first. The browser ends with its last window when it
+   * came with one.
+   */
   firstPage?: string;
   onEvent(event: BrowserEvent): void;
 }
@@ -49,6 +52,8 @@ const QUIET = {
   "disable-features": "Translate,MediaRouter,OptimizationHints,HttpsUpgrades,AutofillServerCommunication",
 };
 
+/** The first start on a slow disk takes its time. */
+const START_TIMEOUT_MS = 60_000;
 const STOP_TIMEOUT_MS = 3000;
 
 /** The exit codes of a browser that finds its profile in use: with a window to hand over, and without. */
@@ -69,8 +74,7 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
     [
       ...ownArgs,
       "--remote-debugging-pipe",
-      // It stays when its last window closes: the application may want another.
-      ...(firstPage ? ["--keep-alive-for-test", `--app=${firstPage}`] : ["--no-startup-window"]),
+      firstPage ? `--app=${firstPage}` : "--no-startup-window",
       ...(isHeadless ? ["--headless=new", "--mute-audio"] : []),
       ...switchArgs(switches),
     ],
@@ -86,8 +90,10 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
   let complaints = "";
   let hasAnswered = false;
 
+  const giveUp = setTimeout(() => child.kill("SIGKILL"), START_TIMEOUT_MS);
   readMessages(child.stdio[4] as Readable, (message) => {
     hasAnswered = true;
+    clearTimeout(giveUp);
     if (!message.id) return onEvent(message as BrowserEvent);
     const command = waiting.get(message.id);
     waiting.delete(message.id);
@@ -99,6 +105,7 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
 
   const ended = new Promise<string | null>((resolve) => {
     const end = (reason: string | null) => {
+      clearTimeout(giveUp);
       for (const { reject } of waiting.values()) reject(new Error(reason ?? "The browser has ended."));
       waiting.clear();
       resolve(reason);

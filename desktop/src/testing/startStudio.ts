@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { createDesktop, type DesktopOptions } from "../createDesktop.ts";
 import type { Desktop, DesktopWindow } from "../desktop.ts";
 import { debugPage } from "../page/debugPage.ts";
@@ -22,8 +23,15 @@ export function temporaryFolder(): string {
   return folder;
 }
 
-export function removeTemporaryFolders(): void {
-  for (const folder of folders.splice(0)) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+export async function removeTemporaryFolders(): Promise<void> {
+  const remove = () => {
+    for (const folder of folders) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  };
+  remove();
+  // A browser that has ended may have helpers which still write something down.
+  await setTimeout(300);
+  remove();
+  folders.length = 0;
 }
 
 /** An application with one page, shown by the real browser on no display. */
