@@ -1,6 +1,6 @@
+import { releaseNotesUrl } from "@corvane/agent";
 import type { Desktop, DesktopWindow } from "@corvane/desktop";
 import type { PreferenceStore } from "../userPreferences/preferenceStore.ts";
-import { releaseNotesUrl } from "../whatsNew/releaseNotes.ts";
 import type { RunningSystem } from "./releaseSupport.ts";
 import { applyUpdateChannel, type UpdateChannel } from "./updateChannel.ts";
 import type { UpdateEvent } from "./updateEvent.ts";

@@ -1,5 +1,4 @@
 export * from "./registerWhatsNewIpc.ts";
-export * from "./releaseNotes.ts";
 export * from "./siteAddress.ts";
 export * from "./whatsNewContent.ts";
 export * from "./whatsNewDocuments.ts";

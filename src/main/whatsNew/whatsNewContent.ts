@@ -1,4 +1,4 @@
-import { releaseNotesUrl } from "./releaseNotes.ts";
+import { releaseNotesUrl } from "@corvane/agent";
 import { decodeReleaseNote, decodeSpotlight, type WhatsNewSpotlight } from "./whatsNewDocuments.ts";
 
 const FETCH_TIMEOUT_MS = 5000;

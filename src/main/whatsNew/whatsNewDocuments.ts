@@ -1,5 +1,5 @@
+import { MAX_WHATS_NEW_HIGHLIGHTS } from "@corvane/agent";
 import { z } from "zod";
-import { MAX_WHATS_NEW_HIGHLIGHTS } from "./releaseNotes.ts";
 import { resolveSiteUrl } from "./siteAddress.ts";
 
 const address = z.string().min(1);
