@@ -1,1 +1,2 @@
+// A program: it is started by its launcher, and nothing is imported from it.
 export {};

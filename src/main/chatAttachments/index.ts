@@ -1,0 +1,3 @@
+// Without the worker's own script: it begins its task as soon as it is loaded.
+export * from "./midiSummary.ts";
+export * from "./midiWorkerMessages.ts";
