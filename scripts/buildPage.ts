@@ -3,7 +3,7 @@ import { existsSync, readdirSync, statSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 
 /** Where the page's own code lies, and what it is built with. */
-const SOURCES = ["page", "playback", "chat", "workspace", "bridge", "packages", "package-lock.json"];
+const SOURCES = ["page", "playback", "editors", "chat", "workspace", "bridge", "packages", "package-lock.json"];
 const BUILT_PAGE = "dist/renderer";
 const ENTRY_FILE = `${BUILT_PAGE}/index.html`;
 
@@ -14,7 +14,15 @@ export function buildPage(): void {
   console.log("Building the studio's page.");
   const start = new Date();
   const vite = join("node_modules", "vite", "bin", "vite.js");
-  const args = ["build", "page", "--outDir", join(process.cwd(), BUILT_PAGE), "--emptyOutDir", "--logLevel", "warn"];
+  const args = [
+    "build",
+    "workspace",
+    "--outDir",
+    join(process.cwd(), BUILT_PAGE),
+    "--emptyOutDir",
+    "--logLevel",
+    "warn",
+  ];
   const { status } = spawnSync(process.execPath, [vite, ...args], { stdio: "inherit" });
   if (status !== 0) {
     console.error("The studio's page could not be built; Vite says why above.");

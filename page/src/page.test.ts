@@ -8,6 +8,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 
 const PAGE = join(import.meta.dirname, "..");
+const WORKSPACE = join(PAGE, "..", "workspace");
 const STUDIO = join(PAGE, "..", "src", "main", "shell", "testing", "drivenStudio.ts");
 
 let folder: string;
@@ -29,7 +30,7 @@ async function open(root: string) {
   const outDir = join(built, "renderer");
   await build({
     root,
-    configFile: join(PAGE, "vite.config.ts"),
+    configFile: join(WORKSPACE, "vite.config.ts"),
     logLevel: "warn",
     build: { outDir, emptyOutDir: true },
   });
@@ -64,7 +65,7 @@ async function open(root: string) {
 }
 
 it("shows the studio's name, its version and how many projects there are", async () => {
-  const page = await open(PAGE);
+  const page = await open(WORKSPACE);
   await page.shows("document.body.innerText.trim().split(/\\n+/)", [
     "Corvane Studio",
     "Version 1.2.3",

@@ -1,6 +1,5 @@
 import { apiContracts, type ProjectLayoutSnapshot, type ProviderKeyProvider } from "@corvane/api-contracts";
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
-import { clampTempoBpm } from "../tempo.ts";
 import { normalizeProjectSyncEvent, omitNullUpdatedAt } from "./absentFields.ts";
 import type {
   AccountSettingsPatch,
@@ -10,6 +9,7 @@ import type {
   TelemetryEvent,
 } from "./requestBodies.ts";
 import { type RequestSettings, ServiceTransport } from "./serviceTransport.ts";
+import { clampTempoBpm } from "./tempo.ts";
 
 const { projects, publication, chats, account, telemetry, support } = apiContracts;
 

@@ -1,5 +1,5 @@
 import { createDiagnosticEvent, type DiagnosticEventInput, sanitizeExceptionName } from "@corvane/diagnostics";
-import { desktopBridge } from "../desktopBridge.ts";
+import { desktopBridge } from "../desktop/desktopBridge.ts";
 
 export const PAGE_SERVICE = "ravo-agent";
 

@@ -1,4 +1,4 @@
-import { pageBuildSettings } from "../buildSettings.ts";
+import { pageBuildSettings } from "../desktop/buildSettings.ts";
 import { serializeLogValue } from "./logText.ts";
 
 const RANKS = { debug: 10, info: 20, warn: 30, error: 40 };

@@ -1,5 +1,5 @@
-import { pageBuildSettings } from "../buildSettings.ts";
-import { desktopBridge } from "../desktopBridge.ts";
+import { pageBuildSettings } from "../desktop/buildSettings.ts";
+import { desktopBridge } from "../desktop/desktopBridge.ts";
 import type { AuthClient } from "./authClient.ts";
 import type { PlatformAdapter } from "./platformAdapter.ts";
 

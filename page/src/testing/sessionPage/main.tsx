@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { createRoot } from "react-dom/client";
 import { ApiBootstrap } from "../../api/ApiBootstrap.tsx";
 import { getAgentApiService } from "../../api/agentApiServiceHolder.ts";
-import { pageBuildSettings } from "../../buildSettings.ts";
+import { pageBuildSettings } from "../../desktop/buildSettings.ts";
 import { AuthProvider, useAuth } from "../../session/AuthProvider.tsx";
 import type { AuthClient } from "../../session/authClient.ts";
 import { connectAuthClient } from "../../session/connectAuthClient.ts";

@@ -1,5 +1,5 @@
+import { desktopBridge } from "@corvane/page/desktop";
 import { useEffect, useState } from "react";
-import { desktopBridge } from "../desktopBridge.ts";
 
 export function StartPage() {
   return (

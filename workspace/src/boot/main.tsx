@@ -1,5 +1,5 @@
+import { desktopBridge } from "@corvane/page/desktop";
 import { createRoot } from "react-dom/client";
-import { desktopBridge } from "../desktopBridge.ts";
 import { StartPage } from "./StartPage.tsx";
 
 // The studio waits for this answer before it ends. This page holds nothing that could get lost.

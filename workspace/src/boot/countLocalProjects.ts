@@ -1,5 +1,5 @@
 import { catalogChannels, createEdgeClient } from "@corvane/agent";
-import { desktopBridge } from "../desktopBridge.ts";
+import { desktopBridge } from "@corvane/page/desktop";
 
 /** As the database on this device has them. */
 export async function countLocalProjects(): Promise<number> {

@@ -1,0 +1,12 @@
+export * from "./ApiBootstrap.tsx";
+export * from "./absentFields.ts";
+export * from "./agentApiError.ts";
+export * from "./agentApiService.ts";
+export * from "./agentApiServiceHolder.ts";
+export * from "./contractReports.ts";
+export * from "./errorPayload.ts";
+export * from "./readContractResponse.ts";
+export type * from "./requestBodies.ts";
+export * from "./serviceTransport.ts";
+export * from "./studioCompatibility.ts";
+export * from "./tempo.ts";

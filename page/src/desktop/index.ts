@@ -1,0 +1,2 @@
+export * from "./buildSettings.ts";
+export * from "./desktopBridge.ts";

@@ -1,0 +1,2 @@
+export * from "./logText.ts";
+export * from "./pageLogger.ts";

@@ -1,0 +1,10 @@
+export * from "./AuthProvider.tsx";
+export type * from "./authClient.ts";
+export * from "./authErrors.ts";
+export * from "./authenticatedUser.ts";
+export * from "./catalogSlice.ts";
+export * from "./connectAuthClient.ts";
+export * from "./initializationSlice.ts";
+export type * from "./platformAdapter.ts";
+export * from "./sessionKeeper.ts";
+export * from "./sessionSlice.ts";

@@ -1,0 +1,33 @@
+import type { AudioHostError, SidecarEventLine, SidecarRequest } from "@corvane/agent";
+
+/** An answer as the page gets it; events come the same way. */
+export type SidecarMessage = SidecarSuccessResponse | SidecarErrorResponse | SidecarEventLine;
+
+export interface SidecarSuccessResponse {
+  id: string;
+  ok: true;
+  /** That of the request. */
+  type: string;
+  payload: unknown;
+}
+
+export interface SidecarErrorResponse {
+  id: string;
+  ok: false;
+  type: "error";
+  error: AudioHostError;
+}
+
+export type SidecarTransportChannel = "message" | "diagnostics" | "error" | "close";
+
+/** The road from the page to an audio host: the one that the main process keeps, or one inside the page. */
+export interface SidecarTransport {
+  on(channel: SidecarTransportChannel, listener: (value: unknown) => void): void;
+  off(channel: SidecarTransportChannel, listener: (value: unknown) => void): void;
+  /** Done once the request is handed over. Answers arrive later, as messages. */
+  send(request: SidecarRequest): Promise<void>;
+  close(): Promise<void>;
+}
+
+/** What every operation of the host's client answers: a refusal is an answer, too. */
+export type SidecarRpcResult<Payload = unknown> = { ok: true; payload: Payload } | { ok: false; error: AudioHostError };
