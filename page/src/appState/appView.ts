@@ -1,0 +1,74 @@
+import type { AudioGeneration } from "@corvane/project-ops";
+import { createEventChannel } from "../store/eventChannel.ts";
+import { currentAudioGeneration } from "./audioProjection.ts";
+import { type AppState, appStorePort } from "./ports.ts";
+import { getProjectReplica, subscribeProjectReplica } from "./projectReplica.ts";
+import type { ProjectReplicaState } from "./projectView.ts";
+
+/** The page's state and the open project in one: what editors read. */
+export type AppView = AppState &
+  Omit<ProjectReplicaState, "session"> & {
+    readonly audioGeneration: AudioGeneration;
+  };
+
+interface BuiltView {
+  readonly appState: AppState;
+  readonly replica: ProjectReplicaState;
+  readonly view: AppView;
+}
+
+let latest: BuiltView | null = null;
+
+/** The same object for as long as nothing in it has changed. */
+export function getAppView(): AppView {
+  const appState = appStorePort.read().getState();
+  const replica = getProjectReplica();
+  const audioGeneration = currentAudioGeneration();
+  if (latest?.appState !== appState || latest.replica !== replica || latest.view.audioGeneration !== audioGeneration) {
+    const { session, ...project } = replica;
+    latest = { appState, replica, view: { ...appState, ...project, audioGeneration } };
+  }
+  return latest.view;
+}
+
+export const readAppView = getAppView;
+
+let openBatches = 0;
+const heldBack = new Set<() => void>();
+
+/** Who follows the app view hears of all the changes in it once, when the outermost batch has ended. */
+export function batchAppViewUpdates<Result>(update: () => Result): Result {
+  openBatches += 1;
+  try {
+    return update();
+  } finally {
+    openBatches -= 1;
+    if (openBatches === 0) deliver();
+  }
+}
+
+function deliver(): void {
+  for (const notify of heldBack) {
+    heldBack.delete(notify);
+    notify();
+  }
+}
+
+export function subscribeAppViewChanges(listener: () => void): () => void {
+  // A channel for each: a listener that fails is reported, and keeps no other from hearing.
+  const channel = createEventChannel("appView");
+  channel.on(listener);
+  const notify = () => channel.emit();
+  const hear = () => {
+    if (openBatches > 0) heldBack.add(notify);
+    else notify();
+  };
+  const unsubscribes = [appStorePort.read().subscribe(hear), subscribeProjectReplica(hear)];
+  return () => {
+    for (const unsubscribe of unsubscribes) unsubscribe();
+    heldBack.delete(notify);
+  };
+}
+
+export const subscribeAppView = (listener: (view: AppView) => void): (() => void) =>
+  subscribeAppViewChanges(() => listener(getAppView()));

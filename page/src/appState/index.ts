@@ -1,0 +1,18 @@
+export * from "./appView.ts";
+export * from "./audioClipWindows.ts";
+export * from "./audioProjection.ts";
+export * from "./compositionSettings.ts";
+export * from "./compositionSlice.ts";
+export * from "./detailView.ts";
+export * from "./instrumentDisplayId.ts";
+export * from "./panelLayout.ts";
+export * from "./playbackAssetReport.ts";
+export * from "./ports.ts";
+export type * from "./projectList.ts";
+export * from "./projectMetadataPublisher.ts";
+export * from "./projectReplica.ts";
+export type * from "./projectView.ts";
+export * from "./selectionRepair.ts";
+export * from "./selectionSlice.ts";
+export * from "./shellSlice.ts";
+export * from "./trackSelection.ts";

@@ -1,0 +1,3 @@
+export * from "./FeatureFlagsHost.tsx";
+export * from "./featureFlagOverrides.ts";
+export * from "./featureFlagsSlice.ts";

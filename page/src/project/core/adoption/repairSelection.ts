@@ -1,0 +1,42 @@
+import { type AppView, getAppView } from "../../../appState/appView.ts";
+import {
+  clipContentChanged,
+  reselectTrackInProject,
+  trackClipListChanged,
+  trackInstrumentChanged,
+} from "../../../appState/selectionRepair.ts";
+import { focusTrackAndClip } from "../../../appState/selectionSlice.ts";
+import type { AdoptionSource } from "./adoptionSummary.ts";
+
+/** The editors look anew at what was selected, if it changed under them, and let go of what is no longer there. */
+export function repairSelectionAfterAdoption(
+  projectId: string,
+  source: AdoptionSource,
+  before: AppView,
+  after: AppView,
+  forceSelection: boolean,
+): void {
+  const { trackId, activeClipId } = before;
+  const [oldTrack, track] = [before, after].map(({ entities }) => entities.tracks.get(trackId));
+  const [oldClip, clip] = [before, after].map(({ entities }) => entities.clips.get(activeClipId ?? ""));
+  const select = (clipId: string | null) => focusTrackAndClip(getAppView(), { trackId, activeClipId: clipId });
+  const clipChanged = clip !== undefined && clipContentChanged(oldClip, clip);
+
+  if (source !== "authoritative") {
+    if ((oldClip && !clip) || (oldTrack && !track)) {
+      if (track) select(null);
+      else reselectTrackInProject(projectId);
+    } else if (clipChanged) select(activeClipId);
+    return;
+  }
+
+  const trackChanged = trackInstrumentChanged(oldTrack, track);
+  if (clip) {
+    if (forceSelection || clipChanged || trackChanged) select(activeClipId);
+  } else if (track) {
+    const listChanged = trackClipListChanged(before.lists, after.lists, trackId);
+    if (forceSelection || activeClipId || trackChanged || listChanged) select(null);
+  } else {
+    reselectTrackInProject(projectId);
+  }
+}

@@ -1,0 +1,348 @@
+import { entityVersion, type ProjectOperation } from "@corvane/project-ops";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { getAppView } from "../../appState/appView.ts";
+import { bindAudioProjectionSink } from "../../appState/audioProjection.ts";
+import { transportPort } from "../../appState/ports.ts";
+import type { StampedProjectionChange } from "../../appState/projectView.ts";
+import { selectionStore } from "../../appState/selectionSlice.ts";
+import { onProjectAdoption, type ProjectAdoptionSummary } from "./adoption/adoptionSummary.ts";
+import { rereadWorkingState } from "./adoption/adoptTransition.ts";
+import { startLegacySixEightMigration } from "./adoption/legacySixEight.ts";
+import { closeProjectProjection } from "./adoption/publishProjection.ts";
+import { getCatalogProject } from "./catalog/catalogClient.ts";
+import { submitClipDelete, submitClipScriptUpdate, submitClipUpdate } from "./commands/clipCommands.ts";
+import { commitProjectSettingDraft, stageProjectSettingDraft } from "./commands/projectSettingDrafts.ts";
+import { updateProject } from "./commands/updateProject.ts";
+import { markProjectDeleting } from "./deletionMarks.ts";
+import { getHistoryAvailability } from "./history/historyAvailability.ts";
+import { beginHistoryGesture } from "./history/historyGesture.ts";
+import { currentHistory } from "./history/undoHistory.ts";
+import { requireAcceptedChange } from "./mutations/mutationOutcome.ts";
+import { submitPlannedProjectMutation } from "./mutations/submitPlannedProjectMutation.ts";
+import { commitProjectMutation, submitProjectMutation } from "./mutations/submitProjectMutation.ts";
+import { changeProjectMeter, submitResolvedCommand } from "./mutations/submitResolvedCommand.ts";
+import { getWorkingAppView } from "./projection/workingAppView.ts";
+import {
+  acceptedSessionState,
+  type ProjectSession,
+  pendingSessionIntents,
+  startProjectSession,
+} from "./projectSession.ts";
+import { requireLocalProjectBridge } from "./store/localProjectBridge.ts";
+import { getOpQueueStore } from "./store/opQueueStore.ts";
+import { openProject, openStudioPage, type StudioPage } from "./testing/openStudioPage.ts";
+import { testClip, testId, testProject, testTrack } from "./testing/projects.ts";
+
+let page: StudioPage;
+let projectNumber = 100_000;
+let session: ProjectSession;
+let projectId: string;
+const [BASS, DRUMS, VERSE, CHORUS, FILL] = [1, 2, 11, 12, 21].map(testId);
+const VERSION = entityVersion(1);
+
+beforeAll(async () => {
+  page = await openStudioPage();
+});
+afterAll(() => page.close());
+
+async function open(project = {}, verse = "N: C4 @2:1 → 1") {
+  projectNumber += 1;
+  projectId = testId(projectNumber);
+  const clips = [
+    testClip(11, 1, { ravoscript: verse, lengthBeats: 8 }),
+    testClip(12, 1, { startBeat: 8 }),
+    testClip(21, 2),
+  ];
+  session = await openProject(testProject(projectId, [testTrack(1), testTrack(2)], clips, project));
+}
+beforeEach(() => open());
+afterEach(() => {
+  page.intercept(null);
+  closeProjectProjection(projectId, { wasActive: true });
+  vi.restoreAllMocks();
+});
+
+const clip = (id: string) => getAppView().entities.clips.get(id);
+const storedClip = async (id: string) =>
+  (await requireLocalProjectBridge().getProjectState(projectId))?.workingSnapshot.clips.find((each) => each.id === id);
+const rename = (name: string, requestKey?: string) =>
+  submitClipUpdate(projectId, VERSE, VERSION, { name }, { requestKey, history: { label: "arrangement" } });
+const APPLY = "localproject/apply-local-mutation";
+
+describe("an edit", () => {
+  it("is shown at once, stored when it is answered, and leaves everything else untouched", async () => {
+    const heard: ProjectAdoptionSummary[] = [];
+    const sounded: StampedProjectionChange[] = [];
+    const stops = [
+      onProjectAdoption((summary) => heard.push(summary)),
+      bindAudioProjectionSink({ apply: (change) => sounded.push(change) }),
+    ];
+    const before = getAppView();
+    const edit = submitClipUpdate(projectId, VERSE, VERSION, { startBeat: 20 }, { history: { label: "arrangement" } });
+    expect(clip(VERSE)?.startBeat).toBe(20);
+    expect(getAppView().lists.clipsByTrack.get(BASS)).toEqual([CHORUS, VERSE]);
+    expect(getWorkingAppView().entities.clips.get(VERSE)?.startBeat).toBe(0);
+    expect(heard).toEqual([]);
+
+    const outcome = requireAcceptedChange(await edit);
+    for (const stop of stops) stop();
+    expect(outcome).toMatchObject({
+      adoption: "adopted",
+      receipt: { affected: { clipIds: [VERSE] }, idempotent: false },
+    });
+    expect(await storedClip(VERSE)).toMatchObject({ startBeat: 20, version: 2 });
+    const after = getAppView();
+    expect(clip(VERSE)).toMatchObject({ startBeat: 20, version: 2 });
+    expect(getWorkingAppView()).toBe(after);
+    expect(heard).toMatchObject([{ source: "transition", playableClipIds: [VERSE], trackListChanged: false }]);
+    expect(sounded.map(({ geometry }) => geometry)).toEqual([{ clipIds: [VERSE], trackListChanged: false }]);
+    for (const part of ["tracks", "automationLanes"] as const) expect(after.entities[part]).toBe(before.entities[part]);
+    expect(clip(FILL)).toBe(before.entities.clips.get(FILL));
+    expect(after.lists.clipsByTrack.get(DRUMS)).toBe(before.lists.clipsByTrack.get(DRUMS));
+    expect(page.diagnostics.at(-1)).toMatchObject({ event: "project.mutation.committed", context: { projectId } });
+    expect(getHistoryAvailability()).toMatchObject({ canUndo: true, canRedo: false });
+    expect(getOpQueueStore().listAll(["pending"]).at(-1)).toMatchObject({ projectId, clientOpId: outcome.requestKey });
+  });
+
+  it("keeps what a later one does, and is gone when the store refuses it", async () => {
+    const [first, second, refused] = [
+      rename("one"),
+      submitClipUpdate(projectId, VERSE, VERSION, { name: "two", startBeat: 20 }),
+      submitClipUpdate(projectId, CHORUS, VERSION, { startBeat: 21 }, { history: { label: "arrangement" } }),
+    ];
+    expect([clip(VERSE)?.name, clip(CHORUS)?.startBeat]).toEqual(["two", 21]);
+    await first;
+    expect(clip(VERSE)).toMatchObject({ name: "two", startBeat: 20, version: 2 });
+    await second;
+    expect(await refused).toMatchObject({
+      status: "rejected",
+      error: { message: expect.stringContaining("overlaps") },
+    });
+    expect(clip(CHORUS)?.startBeat).toBe(8);
+    expect(pendingSessionIntents(session)).toEqual([]);
+    expect(currentHistory()?.undo).toHaveLength(1);
+  });
+
+  it("is written once, whichever answers are lost", async () => {
+    const lose = (count: number, lookup?: () => Promise<unknown>) => {
+      let lost = 0;
+      page.intercept(async (channel, _, send) => {
+        if (channel.includes("get-local-mutation") && lookup) return lookup();
+        const reply = await send();
+        if (channel !== APPLY || lost === count) return reply;
+        lost += 1;
+        throw new Error("The bridge broke");
+      });
+    };
+    const version = async () => (await storedClip(VERSE))?.version;
+    lose(1);
+    expect(await rename("one")).toMatchObject({
+      status: "accepted",
+      receipt: { idempotent: true },
+      adoption: "reread",
+    });
+    expect([clip(VERSE)?.name, await version()]).toEqual(["one", 2]);
+    lose(2);
+    expect(await rename("two")).toMatchObject({ status: "accepted", adoption: "reread", step: { meter: {} } });
+    expect([clip(VERSE)?.name, await version()]).toEqual(["two", 3]);
+    lose(2, () => Promise.reject(new Error("again")));
+    expect(await rename("three")).toMatchObject({ status: "unknown", error: { message: "The bridge broke" } });
+    await vi.waitFor(() => expect(clip(VERSE)?.name).toBe("three"));
+    expect(currentHistory()?.undo.map(({ steps }) => steps[0].status)).toEqual(["accepted", "accepted", "unknown"]);
+    await expect(commitProjectMutation({ projectId, ops: [], requestKey: "key" })).rejects.toThrow(
+      "Could not confirm whether project change key was saved",
+    );
+  });
+
+  it("tells an agent that the project moved on, and is planned anew once", async () => {
+    const ops: ProjectOperation[] = [{ type: "clip.update", clipId: VERSE, patch: { name: "planned" } }];
+    await expect(
+      commitProjectMutation({ projectId, ops, expectedWorkingGeneration: 7 as never }),
+    ).rejects.toMatchObject({ message: "Working generation conflict: expected 7, found 1", code: "REVISION_CONFLICT" });
+
+    const moveOn = (clientOpId: string) =>
+      requireLocalProjectBridge().applyLocalMutation({
+        projectId,
+        clientOpId,
+        ops: [{ type: "project.update", updates: { tempo: 90 } }],
+      });
+    const names: (string | undefined)[] = [];
+    const plan = (
+      _: unknown,
+      { clips, metadata }: { clips: ReadonlyMap<string, { name: string }>; metadata: { tempo?: number | null } | null },
+    ) => {
+      names.push(`${clips.get(VERSE)?.name} at ${metadata?.tempo}`);
+      return { ops, intent: { clips: { [VERSE]: { name: "planned" } } } };
+    };
+    await moveOn("a");
+    expect(await submitPlannedProjectMutation(projectId, plan)).toMatchObject({
+      outcome: { status: "accepted" },
+      plan: { ops },
+    });
+    expect(names).toEqual(["Clip 11 at 120", "Clip 11 at 90"]);
+    expect(clip(VERSE)?.name).toBe("planned");
+
+    let round = 0;
+    const { outcome } = await submitPlannedProjectMutation(projectId, () => {
+      round += 1;
+      void moveOn(`b${round}`);
+      return { ops };
+    });
+    expect([round, outcome.status]).toEqual([2, "rejected"]);
+  });
+
+  it("of another project than the open one is stored, and changes nothing that is shown", async () => {
+    const edited = projectId;
+    const other = testId(99);
+    startProjectSession(other);
+    const shown = getAppView().entities;
+    expect(await rename("elsewhere")).toMatchObject({ status: "accepted", adoption: "dropped" });
+    expect((await storedClip(VERSE))?.name).toBe("elsewhere");
+    expect(getAppView().entities).toBe(shown);
+    closeProjectProjection(other, { wasActive: true });
+    projectId = edited;
+  });
+});
+
+describe("notes written while another change is being stored", () => {
+  it("stay at their beats when that changes the meter", async () => {
+    const script = "N: C4 @2:1 → 1\nN: E4 @2:3 → 1";
+    const [meter, edit, paste] = [
+      changeProjectMeter("3/4"),
+      submitClipScriptUpdate(projectId, VERSE, { ravoscript: script, expectedVersion: VERSION }),
+      submitProjectMutation({
+        projectId,
+        ops: [
+          { type: "clip.create", clip: { id: testId(13), trackId: BASS, startBeat: 12, ravoscript: "N: C4 @2:1 → 1" } },
+        ],
+      }),
+    ];
+    expect(await meter).toMatchObject({ status: "accepted", applied: true });
+    await Promise.all([edit, paste]);
+    expect(clip(VERSE)?.ravoscript).toBe("N: C4 @2:2 → 1\nN: E4 @3:1 → 1");
+    expect(clip(testId(13))?.ravoscript).toBe("N: C4 @2:2 → 1");
+    expect(transportPort.read().read().loopEnd).toBe(12);
+  });
+
+  it("join what the agent writes in the same clip", async () => {
+    const agentText = "N: C4 @2:1 → 1\nN: G4 @1:1 → 1";
+    const [agent, edit] = [
+      submitProjectMutation({
+        projectId,
+        ops: [{ type: "clip.update", clipId: VERSE, patch: { ravoscript: agentText } }],
+      }),
+      submitClipScriptUpdate(projectId, VERSE, { ravoscript: "N: C4 @2:2 → 1", expectedVersion: VERSION }),
+    ];
+    await Promise.all([agent, edit]);
+    expect(clip(VERSE)?.ravoscript.split("\n").sort()).toEqual(["N: C4 @2:2 → 1", "N: G4 @1:1 → 1"]);
+  });
+});
+
+it("follows the store over a gap with one more read, and refuses what is older", async () => {
+  const edit = (clientOpId: string, tempo: number) =>
+    requireLocalProjectBridge().applyLocalMutation({
+      projectId,
+      clientOpId,
+      ops: [{ type: "project.update", updates: { tempo } }],
+    });
+  await edit("a", 80);
+  const { clips } = getAppView().entities;
+  page.calls.length = 0;
+  expect(await rename("after a gap")).toMatchObject({ adoption: "reread" });
+  expect(page.calls).toEqual(["apply-local-mutation", "get-project-state"]);
+  expect(getAppView().activeCompositionSettings.tempo).toBe(80);
+  expect(clip(FILL)).toBe(clips.get(FILL));
+
+  page.calls.length = 0;
+  await Promise.all([1, 2, 3, 4].map(() => rereadWorkingState(session)));
+  expect(page.calls).toEqual(["get-project-state", "get-project-state"]);
+  expect(acceptedSessionState(session)?.workingGeneration).toBe(3);
+});
+
+it("selects anew what an edit took from under the editors, and keeps a deleted project closed", async () => {
+  selectionStore.getState().switchClip(VERSE);
+  await submitClipDelete(projectId, VERSE, VERSION);
+  expect(selectionStore.getState()).toMatchObject({ trackId: BASS, activeClipId: CHORUS });
+
+  closeProjectProjection(projectId, { wasActive: true });
+  expect(getAppView()).toMatchObject({ entities: { clips: new Map() }, confirmedRevision: 0 });
+  await open();
+  const late = rename("late");
+  markProjectDeleting(projectId);
+  const root = getAppView().projectId;
+  await late;
+  expect(getAppView().projectId).toBe(root);
+});
+
+it("hears a setting while it is moved, and writes it once if it is another one in the end", async () => {
+  stageProjectSettingDraft(projectId, "tempo", { tempo: 100 });
+  expect(transportPort.read().read().tempo).toBe(100);
+  page.calls.length = 0;
+  const saved = commitProjectSettingDraft(projectId, "tempo", { history: { label: "project" } });
+  expect(transportPort.read().read().tempo).toBe(100);
+  expect(await saved).toMatchObject({ status: "accepted" });
+  stageProjectSettingDraft(projectId, "tempo", { tempo: 100 });
+  expect(commitProjectSettingDraft(projectId, "tempo")).toBeNull();
+  expect(page.calls).toEqual(["apply-coalesced-local-mutation"]);
+});
+
+it("gives a project the name that the store took, and says when a setting is refused", async () => {
+  const bridge = requireLocalProjectBridge();
+  const [{ catalog: song }] = [
+    await bridge.createLocalProject({ name: "Song" }),
+    await bridge.createLocalProject({ name: "Taken" }),
+  ];
+  projectId = song.projectId;
+  session = startProjectSession(projectId);
+  await rereadWorkingState(session);
+  page.calls.length = 0;
+  await updateProject(projectId, { name: " Taken ", tempo: 90, timeSignature: "3/4", arrangementTrackHeights: {} });
+  const { name } = (await getCatalogProject(projectId)) ?? {};
+  expect(name).not.toBe("Taken");
+  expect(getAppView().projectName).toBe(name);
+  expect(page.calls).not.toContain("apply-local-mutation");
+  expect(getAppView().activeCompositionSettings).toMatchObject({ tempo: 90, timeSignature: "3/4" });
+
+  vi.spyOn(console, "error").mockReturnValue();
+  await expect(updateProject(projectId, { tempo: 90.5 })).rejects.toThrow();
+});
+
+it("leaves no trace of a command that had nothing to do", async () => {
+  const command = { kind: "meter.change", timeSignature: "4/4" } as const;
+  const intent = { metadata: { timeSignature: "4/4" } };
+  const result = await submitResolvedCommand({
+    projectId,
+    requestKey: testId(5),
+    command,
+    intent,
+    history: { label: "meter" },
+  });
+  expect(result).toMatchObject({ status: "accepted", applied: false, createdClipIds: [], step: null });
+  expect([currentHistory()?.undo, pendingSessionIntents(session)]).toEqual([[], []]);
+});
+
+it("undoes the changes of one gesture as one", async () => {
+  const gesture = beginHistoryGesture("mixer");
+  const release = gesture.reserve();
+  const setVolume = (trackId: string) =>
+    submitProjectMutation({
+      projectId,
+      ops: [{ type: "track.update", trackId, updates: { volume: 0.5 } }],
+      history: { label: "mixer", gesture },
+    });
+  await Promise.all([BASS, DRUMS].map(setVolume));
+  release();
+  gesture.seal();
+  expect(currentHistory()?.undo.map(({ steps }) => steps.map(({ status }) => status))).toEqual([
+    ["accepted", "accepted"],
+  ]);
+  expect(currentHistory()?.undo[0].steps[0].basis?.before.tracks[BASS]).not.toHaveProperty("volume", 0.5);
+});
+
+it("rewrites clips from the time of six beats in a bar of 6/8, once", async () => {
+  const stop = startLegacySixEightMigration();
+  await open({ timeSignature: "6/8" }, "N: C4 @1:4 → 1");
+  await vi.waitFor(async () => expect((await storedClip(VERSE))?.ravoscript).toBe("N: C4 @2:1 → 1"));
+  await vi.waitFor(() => expect(clip(VERSE)?.version).toBe(2));
+  stop();
+});

@@ -1,0 +1,57 @@
+import { useSyncExternalStore } from "react";
+import { createEventChannel } from "../../../store/eventChannel.ts";
+import { onProjectSessionChange } from "../projectSession.ts";
+import { currentHistory, type HistoryEntry, type HistoryScope } from "./undoHistory.ts";
+
+export interface HistoryAvailability {
+  readonly canUndo: boolean;
+  readonly canRedo: boolean;
+  /** Whose notes have edits to undo or redo: editors undo what was done in them. */
+  readonly undoScopes: readonly HistoryScope[];
+  readonly redoScopes: readonly HistoryScope[];
+}
+
+const changed = createEventChannel("historyAvailability");
+let availability = computeAvailability();
+
+export const getHistoryAvailability = (): HistoryAvailability => availability;
+export const onHistoryAvailability = changed.on;
+
+export function useHistoryAvailability(): HistoryAvailability {
+  return useSyncExternalStore(onHistoryAvailability, getHistoryAvailability);
+}
+
+export function publishHistoryAvailability(): void {
+  recomputeHistoryAvailability();
+  changed.emit();
+}
+
+export function recomputeHistoryAvailability(): void {
+  availability = computeAvailability();
+}
+
+onProjectSessionChange(publishHistoryAvailability);
+
+function computeAvailability(): HistoryAvailability {
+  const { undo = [], redo = [] } = currentHistory() ?? {};
+  return {
+    canUndo: undo.length > 0,
+    canRedo: redo.length > 0,
+    undoScopes: noteScopes(undo),
+    redoScopes: noteScopes(redo),
+  };
+}
+
+function noteScopes(entries: readonly HistoryEntry[]): HistoryScope[] {
+  return entries.flatMap(({ label, scope }) => (label === "note-edit" && scope ? [scope] : []));
+}
+
+/** Without a clip, only edits of the track's own notes count. */
+export function historyScopeMatches(
+  scopes: readonly HistoryScope[],
+  { trackId, clipId }: { readonly trackId?: string | null; readonly clipId?: string | null },
+): boolean {
+  return scopes.some((scope) =>
+    clipId ? scope.clipId === clipId : scope.clipId === null && scope.trackId === trackId,
+  );
+}

@@ -1,0 +1,89 @@
+import { currentProjectSession } from "../projectSession.ts";
+import { publishHistoryAvailability } from "./historyAvailability.ts";
+import {
+  dropHistoryEntry,
+  type GestureState,
+  type HistoryLabel,
+  type HistoryScope,
+  historyForSession,
+  type UndoHistory,
+} from "./undoHistory.ts";
+
+/** One interaction whose changes are undone as one: a drag, a burst of edits. */
+export interface HistoryGesture {
+  readonly label: HistoryLabel;
+  readonly scope: HistoryScope | null;
+  /** Keeps the gesture open for a change that is still to come, until what it answers is called. */
+  reserve(): () => void;
+  /** Ends the gesture. What comes late still joins it, unless it is discarded. */
+  seal(discard?: boolean): void;
+}
+
+const states = new WeakMap<HistoryGesture, GestureState>();
+
+export const gestureStateOf = (gesture: HistoryGesture): GestureState | undefined => states.get(gesture);
+
+export const isGestureActive = ({ sealed, reservations }: GestureState): boolean => !sealed || reservations > 0;
+
+export function beginHistoryGesture(label: HistoryLabel, scope: HistoryScope | null = null): HistoryGesture {
+  const session = currentProjectSession();
+  const history = session && historyForSession(session);
+  const state: GestureState = {
+    history,
+    label,
+    scope,
+    entry: null,
+    sealed: false,
+    discarded: false,
+    reservations: 0,
+  };
+  history?.gestures.add(state);
+  const gesture: HistoryGesture = {
+    label,
+    scope,
+    reserve() {
+      state.reservations += 1;
+      history?.gestures.add(state);
+      let isHeld = true;
+      return () => {
+        if (!isHeld) return;
+        isHeld = false;
+        state.reservations -= 1;
+        if (history) settleHistoryGestures(history);
+      };
+    },
+    seal(discard = false) {
+      if (state.sealed) return;
+      state.sealed = true;
+      state.discarded = discard;
+      if (!history) return;
+      if (discard && state.entry) dropHistoryEntry(history, state.entry);
+      settleHistoryGestures(history);
+    },
+  };
+  states.set(gesture, state);
+  return gesture;
+}
+
+/** Lets go of the gestures that have ended, and wakes who waited for that. */
+export function settleHistoryGestures(history: UndoHistory): void {
+  for (const gesture of history.gestures) {
+    if (isGestureActive(gesture)) continue;
+    history.gestures.delete(gesture);
+    if (gesture.entry?.steps.length === 0) dropHistoryEntry(history, gesture.entry);
+  }
+  if (history.gestures.size === 0) {
+    const waiters = history.idleWaiters;
+    history.idleWaiters = [];
+    for (const wake of waiters) wake();
+  }
+  publishHistoryAvailability();
+}
+
+/** Ends when no gesture can still add to what would be undone. */
+export function waitForHistoryIdle(history: UndoHistory): Promise<void> {
+  if (history.gestures.size === 0) return Promise.resolve();
+  return new Promise((resolve) => {
+    history.idleWaiters = [...history.idleWaiters, resolve];
+  });
+}

@@ -1,0 +1,11 @@
+import { createEventChannel } from "../../../store/eventChannel.ts";
+
+/** What the user is to know about an undo or a redo. */
+export interface HistoryNotice {
+  readonly type: "info" | "warn" | "error";
+  readonly message: string;
+}
+
+const notices = createEventChannel<HistoryNotice>("historyNotice");
+export const postHistoryNotice = notices.emit;
+export const onHistoryNotice = notices.on;

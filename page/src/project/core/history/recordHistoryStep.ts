@@ -1,0 +1,105 @@
+import type { HistoryStepBasis } from "@corvane/project-ops";
+import type { ProjectSession } from "../projectSession.ts";
+import { publishHistoryAvailability, recomputeHistoryAvailability } from "./historyAvailability.ts";
+import { gestureStateOf, type HistoryGesture, isGestureActive } from "./historyGesture.ts";
+import {
+  dropHistoryEntry,
+  type HistoryEntry,
+  type HistoryLabel,
+  type HistoryScope,
+  type HistoryStep,
+  historyForSession,
+  pushUndoEntry,
+  type UndoHistory,
+} from "./undoHistory.ts";
+
+/** Where a change goes in the undo history. */
+export interface HistoryOptions {
+  readonly label: HistoryLabel;
+  readonly scope?: HistoryScope | null;
+  readonly gesture?: HistoryGesture;
+}
+
+/** What became of a change, as far as undoing it goes. */
+export type HistoryOutcome =
+  { readonly status: "accepted"; readonly step: HistoryStepBasis | null } | { readonly status: "rejected" | "unknown" };
+
+/** Notes that a change is being made. Answers how to say what became of it; null when no history is kept for it. */
+export function recordHistoryStep(
+  session: ProjectSession,
+  requestKey: string,
+  options: HistoryOptions,
+): ((outcome: HistoryOutcome) => void) | null {
+  const history = historyForSession(session);
+  if (!history) return null;
+  const { undo, redo } = history;
+  const gesture = options.gesture && gestureStateOf(options.gesture);
+  const gestureEntry = gesture?.entry;
+  const entry = entryForHistoryRequest(history, options);
+  if (!entry) return null;
+
+  const { promise: settled, resolve: complete } = Promise.withResolvers<void>();
+  const step: HistoryStep = { requestKey, status: "pending", basis: null, settled };
+  entry.steps = [...entry.steps, step];
+  try {
+    publishHistoryAvailability();
+  } catch (error) {
+    removeStep(entry, step);
+    Object.assign(history, { undo, redo });
+    if (gesture && gestureEntry !== undefined) gesture.entry = gestureEntry;
+    recomputeHistoryAvailability();
+    complete();
+    throw error;
+  }
+  history.recordedSteps += 1;
+
+  let isOpen = true;
+  return (outcome) => {
+    if (!isOpen) return;
+    isOpen = false;
+    try {
+      settleHistoryStep(history, entry, step, outcome);
+    } finally {
+      complete();
+    }
+  };
+}
+
+function entryForHistoryRequest(
+  history: UndoHistory,
+  { label, scope = null, gesture: handle }: HistoryOptions,
+): HistoryEntry | null {
+  const gesture = handle && gestureStateOf(handle);
+  if (gesture?.history === history) {
+    if (gesture.discarded) return null;
+    if (!gesture.entry) {
+      const entry = { label: gesture.label, scope: gesture.scope, steps: [], pending: null, owner: gesture };
+      gesture.entry = pushUndoEntry(history, entry);
+    }
+    if (history.undo.includes(gesture.entry)) return gesture.entry;
+  }
+  return pushUndoEntry(history, { label, scope, steps: [], pending: null });
+}
+
+function settleHistoryStep(
+  history: UndoHistory,
+  entry: HistoryEntry,
+  step: HistoryStep,
+  outcome: HistoryOutcome,
+): void {
+  if (outcome.status === "accepted") {
+    step.status = outcome.step ? "accepted" : "lost";
+    step.basis = outcome.step;
+  } else if (outcome.status === "unknown") {
+    step.status = "unknown";
+  } else {
+    removeStep(entry, step);
+    const mayGrow = entry.owner && isGestureActive(entry.owner);
+    if (entry.steps.length === 0 && !mayGrow) dropHistoryEntry(history, entry);
+  }
+  publishHistoryAvailability();
+}
+
+function removeStep(entry: HistoryEntry, step: HistoryStep): void {
+  entry.steps = entry.steps.filter((each) => each !== step);
+}

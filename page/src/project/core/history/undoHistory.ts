@@ -1,0 +1,110 @@
+import type { HistoryDirection, HistoryRestoreRequest } from "@corvane/agent";
+import type { HistoryStepBasis } from "@corvane/project-ops";
+import { currentProjectSession, onProjectSessionChange, type ProjectSession } from "../projectSession.ts";
+
+/** What the user did, as the menu names it. */
+export type HistoryLabel = "mixer" | "device" | "note-edit" | "arrangement" | "project" | "meter" | "automation";
+
+/** Whose notes were edited: a clip's, or with null those of the track itself. */
+export interface HistoryScope {
+  readonly trackId: string;
+  readonly clipId: string | null;
+}
+
+/** What one press of Undo takes back. */
+export interface HistoryEntry {
+  readonly label: HistoryLabel;
+  readonly scope: HistoryScope | null;
+  /** In the order in which they were made. */
+  steps: readonly HistoryStep[];
+  pending: PendingRestore | null;
+  readonly owner?: GestureState;
+}
+
+/** The undo or redo of an entry that is under way. If its end isn't known, the very same request is sent again. */
+export interface PendingRestore {
+  readonly direction: HistoryDirection;
+  readonly requestKey: string;
+  readonly request: HistoryRestoreRequest;
+}
+
+export interface GestureState {
+  readonly history: UndoHistory | null;
+  readonly label: HistoryLabel;
+  readonly scope: HistoryScope | null;
+  entry: HistoryEntry | null;
+  sealed: boolean;
+  discarded: boolean;
+  /** How many changes are still to come. */
+  reservations: number;
+}
+
+/** One change of the project. */
+export interface HistoryStep {
+  /** The change's client operation id. */
+  readonly requestKey: string;
+  /** "lost": it is stored, but the store can't say any more what it was. "unknown": nobody knows whether it is stored. */
+  status: "pending" | "accepted" | "lost" | "unknown";
+  basis: HistoryStepBasis | null;
+  /** Ends when the change has its outcome. */
+  readonly settled: Promise<void>;
+}
+
+/** What can be undone and redone in the open project. The last entry of each list is the next. */
+export interface UndoHistory {
+  readonly session: ProjectSession;
+  undo: readonly HistoryEntry[];
+  redo: readonly HistoryEntry[];
+  /** Gestures that may still make steps. */
+  readonly gestures: Set<GestureState>;
+  idleWaiters: readonly (() => void)[];
+  /** The last of the undo and redo runs that wait for each other. */
+  queue: Promise<unknown>;
+  /**
+   * How many steps were recorded. An undo or redo that waited while this rose is not wanted any more: whoever edits
+   * after holding the key too long would otherwise lose the edit, and what can be redone.
+   */
+  recordedSteps: number;
+}
+
+let current: UndoHistory | null = null;
+
+export const currentHistory = (): UndoHistory | null => current;
+
+export function historyForSession(session: ProjectSession): UndoHistory | null {
+  if (current?.session.sessionId === session.sessionId) return current;
+  if (currentProjectSession()?.sessionId !== session.sessionId) return null;
+  current = newHistory(session);
+  return current;
+}
+
+onProjectSessionChange((session) => {
+  current = session && newHistory(session);
+});
+
+function newHistory(session: ProjectSession): UndoHistory {
+  return {
+    session,
+    undo: [],
+    redo: [],
+    gestures: new Set(),
+    idleWaiters: [],
+    queue: Promise.resolve(),
+    recordedSteps: 0,
+  };
+}
+
+export function pushUndoEntry(history: UndoHistory, entry: HistoryEntry): HistoryEntry {
+  history.undo = [...history.undo, entry];
+  history.redo = [];
+  return entry;
+}
+
+export function dropHistoryEntry(history: UndoHistory, entry: HistoryEntry): void {
+  history.undo = history.undo.filter((each) => each !== entry);
+  history.redo = history.redo.filter((each) => each !== entry);
+}
+
+export function replaceEntrySteps(entry: HistoryEntry, requestKey: string, basis: HistoryStepBasis): void {
+  entry.steps = [{ requestKey, status: "accepted", basis, settled: Promise.resolve() }];
+}

@@ -1,0 +1,39 @@
+import { pageLogger } from "../../../log/pageLogger.ts";
+import { createCurrentValue } from "../../../store/currentValue.ts";
+import { type AdoptionOutcome, adoptProjectTransition } from "../adoption/adoptTransition.ts";
+import { renderSessionIntents } from "../adoption/publishProjection.ts";
+import { type ProjectSession, retireAcceptedIntent, sessionRereadInFlight } from "../projectSession.ts";
+import { type AppliedMutation, durableReceiptOfApplied } from "../store/mutationReceipt.ts";
+import { rememberOutboxEntry } from "../store/opQueueStore.ts";
+import { reportMutationStored } from "./mutationDiagnostics.ts";
+import { type AcceptedMutation, historyStepBasisOf } from "./mutationOutcome.ts";
+import { rereadAfterUncertainty, scheduleReread } from "./shownIntent.ts";
+
+/** Wakes whoever brings a project's changes to the hosted service. */
+export const outboxDrain = createCurrentValue<(projectId: string) => void>();
+
+/** Lets the page follow a change that the store has. Whatever goes wrong here, the change stays stored. */
+export async function adoptAppliedMutation(
+  session: ProjectSession,
+  requestKey: string,
+  reply: AppliedMutation,
+): Promise<AcceptedMutation> {
+  rememberOutboxEntry(reply);
+  outboxDrain.current()?.(reply.operation.projectId);
+  const receipt = durableReceiptOfApplied(reply, requestKey);
+  reportMutationStored(receipt);
+
+  let adoption: AdoptionOutcome = "reread";
+  try {
+    retireAcceptedIntent(session, requestKey);
+    adoption = adoptProjectTransition(session, reply.transition, reply.patch);
+    if (adoption === "reread") await sessionRereadInFlight(session);
+    if (adoption === "dropped") await rereadAfterUncertainty(session);
+    if (adoption !== "adopted") renderSessionIntents(session);
+  } catch (error) {
+    pageLogger.warn("[projectClient] adoption failed after a durable commit; re-reading", error);
+    scheduleReread(session);
+  }
+  const step = historyStepBasisOf(receipt, reply.step);
+  return { status: "accepted", requestKey, receipt, step, adoption };
+}

@@ -1,0 +1,77 @@
+import { normalizeRavoScript } from "@corvane/midi-shared";
+
+/**
+ * A clip's text with the lines that two people have changed in it, each without knowing of the other. Where both changed
+ * the same line, mine holds.
+ */
+export function mergeNotes(base: string, mine: string, theirs: string, meter: string): string {
+  if (theirs === base || theirs === mine) return mine;
+  if (mine === base) return theirs;
+  const lines = { base: linesOf(base), mine: linesOf(mine), theirs: linesOf(theirs) };
+  const added = without(lines.mine, lines.base);
+  const removed = without(lines.base, lines.mine);
+  const replaced = replacementsOf(lines.base, lines.theirs);
+  const goes = countLines([...removed, ...removed.flatMap((line) => replaced.get(line) ?? [])]);
+
+  const merged: string[] = [];
+  for (const line of lines.theirs) {
+    if (!take(goes, line)) merged.push(line);
+    // What I put in the place of a line stands where that was.
+    else merged.push(...added.splice(0, 1));
+  }
+  const lastLine = merged.findLastIndex((line) => line.trim() !== "");
+  merged.splice(lastLine + 1, 0, ...added);
+  return normalizeRavoScript(merged.join("\n"), meter);
+}
+
+function linesOf(text: string): string[] {
+  return text.split(/\r?\n/);
+}
+
+/** Each of the others takes away one that is equal. */
+function without(lines: readonly string[], others: readonly string[]): string[] {
+  const counts = countLines(others);
+  return lines.filter((line) => !take(counts, line));
+}
+
+function countLines(lines: readonly string[]): Map<string, number> {
+  const counts = new Map<string, number>();
+  for (const line of lines) counts.set(line, (counts.get(line) ?? 0) + 1);
+  return counts;
+}
+
+function take(counts: Map<string, number>, line: string): boolean {
+  const count = counts.get(line) ?? 0;
+  if (count > 0) counts.set(line, count - 1);
+  return count > 0;
+}
+
+/**
+ * What became of single lines: of those between two that stayed, when as many are there as before. Where lines came or
+ * went too, nobody can say which is which.
+ */
+function replacementsOf(before: readonly string[], after: readonly string[]): ReadonlyMap<string, string> {
+  const [earlier, later] = [gapsBetween(before, after), gapsBetween(after, before)];
+  const replaced = new Map<string, string>();
+  if (earlier.kept.join("\n") !== later.kept.join("\n")) return replaced;
+  for (const [index, gap] of earlier.gaps.entries()) {
+    const next = later.gaps[index] ?? [];
+    if (gap.length !== next.length) continue;
+    for (const [place, line] of gap.entries()) replaced.set(line, next[place]!);
+  }
+  return replaced;
+}
+
+/** The lines that the others have too, and what stands before, between and after them. */
+function gapsBetween(lines: readonly string[], others: readonly string[]) {
+  const counts = countLines(others);
+  const kept: string[] = [];
+  const gaps: string[][] = [[]];
+  for (const line of lines) {
+    if (take(counts, line)) {
+      kept.push(line);
+      gaps.push([]);
+    } else gaps.at(-1)!.push(line);
+  }
+  return { kept, gaps };
+}

@@ -1,0 +1,31 @@
+import type { IntentPatch } from "../changeIntent.ts";
+import { type HistoryOptions, type HistoryOutcome, recordHistoryStep } from "../history/recordHistoryStep.ts";
+import type { ProjectSession } from "../projectSession.ts";
+import { serializeSessionMutation } from "./sessionChain.ts";
+import { abandonSessionIntent, showIntent } from "./shownIntent.ts";
+
+interface Submission {
+  readonly session: ProjectSession;
+  readonly requestKey: string;
+  /** Shown from now until the change has its outcome. */
+  readonly intent?: IntentPatch;
+  readonly history?: HistoryOptions;
+}
+
+/** What all changes have in common: their place in the undo history, what is shown meanwhile, and their turn. */
+export async function submitChange<Result extends { readonly outcome: HistoryOutcome }>(
+  { session, requestKey, intent, history }: Submission,
+  attempt: () => Promise<Result>,
+): Promise<Result> {
+  const settle = history && recordHistoryStep(session, requestKey, history);
+  try {
+    if (intent) showIntent(session, requestKey, intent);
+    const result = await serializeSessionMutation(session, attempt);
+    settle?.(result.outcome);
+    return result;
+  } catch (error) {
+    abandonSessionIntent(session, requestKey);
+    settle?.({ status: "unknown" });
+    throw error;
+  }
+}

@@ -1,0 +1,53 @@
+import { matchEdgeFailure, workingGenerationConflict } from "@corvane/agent";
+import type { ProjectOperation } from "@corvane/project-ops";
+import { getAppView } from "../../../appState/appView.ts";
+import type { IntentPatch } from "../changeIntent.ts";
+import type { HistoryOptions } from "../history/recordHistoryStep.ts";
+import { projectSessionFor } from "../projectSession.ts";
+import type { ProjectMutationReceipt } from "../store/mutationReceipt.ts";
+import { assertWorkingGenerationMatches } from "../store/workingGenerationConflict.ts";
+import { type DurableMutation, runDurableMutation } from "./durableMutation.ts";
+import { ProjectCommitUnknownError } from "./mutationErrors.ts";
+import type { ProjectMutationOutcome } from "./mutationOutcome.ts";
+import { carryTextsOver, rememberShownTexts } from "./queuedTexts.ts";
+import { submitChange } from "./submitChange.ts";
+
+export interface ProjectMutationInput extends DurableMutation {
+  /** The change's client operation id. A repeated request carries the same one and is applied once. */
+  readonly requestKey?: string;
+  /** What is shown until the store has answered. */
+  readonly intent?: IntentPatch;
+  readonly history?: HistoryOptions;
+}
+
+export type ProjectMutationOptions = Omit<ProjectMutationInput, "projectId" | "ops" | "intent">;
+
+/** Changes the project: shown at once, stored when this ends. Fails only over what nobody foresaw. */
+export async function submitProjectMutation(input: ProjectMutationInput): Promise<ProjectMutationOutcome> {
+  const { requestKey = crypto.randomUUID(), intent, history, ...mutation } = input;
+  const session = projectSessionFor(input.projectId, getAppView().projectId);
+  const shown = mutation.expectedWorkingGeneration === undefined ? rememberShownTexts(session, mutation.ops) : null;
+  const { outcome } = await submitChange({ session, requestKey, intent, history }, async () => {
+    const ops = shown ? carryTextsOver(session, mutation.ops, shown) : mutation.ops;
+    return { outcome: await runDurableMutation(session, { ...mutation, ops }, requestKey) };
+  });
+  return outcome;
+}
+
+export const submitProjectOps = (
+  projectId: string,
+  ops: readonly ProjectOperation[],
+  intent: IntentPatch | undefined,
+  options: ProjectMutationOptions = {},
+): Promise<ProjectMutationOutcome> => submitProjectMutation({ ...options, projectId, ops, intent });
+
+/** For whoever needs the change to be stored: everything else is an error. */
+export async function commitProjectMutation(input: ProjectMutationInput): Promise<ProjectMutationReceipt> {
+  const outcome = await submitProjectMutation(input);
+  if (outcome.status === "accepted") return outcome.receipt;
+  const { status, requestKey, error } = outcome;
+  if (status === "unknown") throw new ProjectCommitUnknownError(requestKey, error);
+  const conflict = matchEdgeFailure(workingGenerationConflict, error);
+  if (conflict) assertWorkingGenerationMatches(conflict.expected, conflict.actual);
+  throw error;
+}

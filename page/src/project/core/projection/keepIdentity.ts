@@ -1,0 +1,17 @@
+import { valuesEqual } from "@corvane/project-ops";
+
+// Views and caches look only at whether something is the very same: what holds the same has to stay it.
+
+export const keepEqual = <Value>(before: Value | undefined, now: Value): Value =>
+  before !== undefined && valuesEqual(before, now) ? before : now;
+
+export const sameIfEqual = (before: readonly string[], now: readonly string[]): readonly string[] =>
+  before.length === now.length && before.every((id, index) => id === now[index]) ? before : now;
+
+export function keepSameMap<Value>(
+  before: ReadonlyMap<string, Value> | undefined,
+  now: ReadonlyMap<string, Value>,
+): ReadonlyMap<string, Value> {
+  const isSame = before?.size === now.size && now.entries().every(([id, value]) => before.get(id) === value);
+  return before && isSame ? before : now;
+}

@@ -1,0 +1,45 @@
+import type { ClipRecord } from "@corvane/project-ops";
+import { previewFieldsOf, withPrevious } from "./previousFields.ts";
+
+/** The store's record, with what it leaves out as it was. An empty text is one: notes can be deleted. */
+export function projectClipRecord(record: ClipRecord, previous?: ClipRecord): ClipRecord {
+  const { id, trackId, name, version, startBeat, lengthBeats } = record;
+  const had = withPrevious(record, previous);
+  return {
+    id,
+    trackId,
+    name,
+    version,
+    startBeat,
+    lengthBeats,
+    ravoscript: had("ravoscript") ?? "",
+    contentOffsetBeats: had("contentOffsetBeats") ?? 0,
+    createdAt: had("createdAt"),
+    updatedAt: had("updatedAt"),
+    ...previewFieldsOf(had),
+    asset: had("asset") ?? null,
+    audioState: had("audioState") ?? null,
+  };
+}
+
+/** As they follow each other on the timeline. Each id counts once, and only while its clip exists. */
+export function orderTrackClipIds(
+  clipIds: Iterable<string>,
+  clips: ReadonlyMap<string, Pick<ClipRecord, "startBeat" | "createdAt">>,
+): string[] {
+  return [...new Set(clipIds)]
+    .filter((id) => clips.has(id))
+    .sort((a, b) => {
+      const [first, second] = [clips.get(a)!, clips.get(b)!];
+      return (
+        first.startBeat - second.startBeat ||
+        compareText(first.createdAt ?? "", second.createdAt ?? "") ||
+        compareText(a, b)
+      );
+    });
+}
+
+export function compareText(a: string, b: string): number {
+  if (a === b) return 0;
+  return a < b ? -1 : 1;
+}

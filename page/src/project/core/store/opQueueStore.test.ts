@@ -1,0 +1,65 @@
+import { confirmedRevision } from "@corvane/project-ops";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { openProject, openStudioPage, type StudioPage } from "../testing/openStudioPage.ts";
+import { testId, testProject, testTrack } from "../testing/projects.ts";
+import { requireLocalProjectBridge } from "./localProjectBridge.ts";
+import { getOpQueueStore, readConflictContextRecord } from "./opQueueStore.ts";
+
+let page: StudioPage;
+beforeAll(async () => {
+  page = await openStudioPage();
+});
+afterAll(() => page.close());
+
+it("follows the store's outbox, and takes up again all that was given up", async () => {
+  const projectId = testId(900);
+  await openProject(testProject(projectId, [testTrack(1)], []));
+  for (const [index, clientOpId] of ["a", "b", "c"].entries()) {
+    const ops = [{ type: "project.update", updates: { tempo: 90 + index } } as const];
+    const metadata = { __originatingTool: " edit_project " };
+    await requireLocalProjectBridge().applyLocalMutation({ projectId, clientOpId, ops, metadata });
+  }
+  const queue = getOpQueueStore();
+  const states = async () =>
+    (await queue.listByProject(projectId)).map(({ clientOpId, state }) => `${clientOpId} ${state}`);
+
+  const claimed = await queue.claimNext(projectId);
+  expect(claimed).toMatchObject({
+    clientOpId: "a",
+    state: "syncing",
+    confirmedRevisionAtClaim: 5,
+    originatingTool: "edit_project",
+  });
+  await queue.scheduleRetry("a", "offline", Date.now() + 60_000);
+  const retried = await queue.getEntry("a");
+  expect(retried).toMatchObject({ state: "retrying", attemptCount: 1, confirmedRevisionAtClaim: undefined });
+  (retried!.ops as unknown[]).pop();
+  expect((await queue.getEntry("a"))?.ops).toHaveLength(1);
+
+  await queue.markDead("a", "no");
+  await queue.markConflict("b", "no");
+  expect((await queue.listByProject(projectId, ["conflict"])).map(({ clientOpId }) => clientOpId)).toEqual(["b"]);
+  await queue.resetToPending("a");
+  expect(await states()).toEqual(["a pending", "b pending", "c pending"]);
+
+  const confirmation = {
+    projectId,
+    clientOpId: "a",
+    remoteRevision: confirmedRevision(6),
+    ops: [],
+    source: "http",
+  } as const;
+  await requireLocalProjectBridge().confirmOperation(confirmation);
+  page.calls.length = 0;
+  queue.markSynced("a", confirmedRevision(6));
+  queue.markSynced("unknown", confirmedRevision(6));
+  expect(page.calls).toEqual([]);
+  expect(queue.listAll(["synced"])).toMatchObject([{ clientOpId: "a", remoteRevision: 6 }]);
+  expect((await states()).sort()).toEqual(["a synced", "b pending", "c pending"]);
+});
+
+it("reads a conflict without its snapshot when that is broken", () => {
+  const context = { conflictedClientOpIds: ["a"], reason: "why", occurredAt: 1 };
+  expect(readConflictContextRecord({ ...context, snapshot: 3 })).toEqual({ ...context, snapshot: undefined });
+  expect([readConflictContextRecord(null), readConflictContextRecord({ reason: 3 })]).toEqual([null, null]);
+});

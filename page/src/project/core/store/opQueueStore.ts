@@ -1,0 +1,218 @@
+import {
+  type ConflictContext,
+  type OutboxClaim,
+  type OutboxJoinRow,
+  type OutboxState,
+  type OutboxTombstone,
+  storedConflictContextSchema,
+} from "@corvane/agent";
+import type { ConfirmedRevision } from "@corvane/project-ops";
+import { getLocalProjectBridge, type LocalProjectBridge } from "./localProjectBridge.ts";
+import { ACTIVE_OUTBOX_STATES, claimedEntryOf, type OpQueueEntry, opQueueEntryOf } from "./opQueueEntry.ts";
+
+type States = readonly OutboxState[];
+
+/**
+ * The page's copy of what waits for the hosted service. The store has the truth: it is changed first, and the copy only
+ * once that has succeeded.
+ */
+export class DesktopOpQueueStore {
+  readonly #bridge: LocalProjectBridge;
+  /** By client operation id. */
+  readonly #entries = new Map<string, OpQueueEntry>();
+
+  constructor(bridge: LocalProjectBridge) {
+    this.#bridge = bridge;
+  }
+
+  rememberEntry(outbox: OutboxJoinRow["outbox"], operation: OutboxJoinRow["operation"]): OpQueueEntry {
+    return this.#remember(opQueueEntryOf({ outbox, operation }));
+  }
+
+  rememberClaim(claim: OutboxClaim): OpQueueEntry {
+    return this.#remember(claimedEntryOf(claim));
+  }
+
+  warmOutboxFromDurable(projectId: string): Promise<void> {
+    return this.refreshDurableEntries(projectId);
+  }
+
+  async resyncProject(projectId: string): Promise<void> {
+    this.#forget((entry) => entry.projectId === projectId);
+    await this.refreshDurableEntries(projectId);
+  }
+
+  async refreshDurableEntries(projectId: string, states?: States): Promise<void> {
+    const rows = await this.#bridge.listOutboxEntries(projectId);
+    const entries = rows.map(opQueueEntryOf);
+    for (const entry of entries.filter(isIn(states))) this.#remember(entry);
+    this.pruneStaleActiveCacheEntries(projectId, new Set(entries.map(({ clientOpId }) => clientOpId)));
+  }
+
+  /** What the store no longer lists has been confirmed or given up; what ended here keeps its last word. */
+  pruneStaleActiveCacheEntries(projectId: string, listedClientOpIds: ReadonlySet<string>): void {
+    const isActive = isIn(ACTIVE_OUTBOX_STATES);
+    this.#forget(
+      (entry) => entry.projectId === projectId && isActive(entry) && !listedClientOpIds.has(entry.clientOpId),
+    );
+  }
+
+  async enqueue(): Promise<never> {
+    throw new Error("Desktop outbox enqueue is handled by applyLocalMutation; use durableProjectMutation instead");
+  }
+
+  async upsertPendingByCoalesceKey(): Promise<never> {
+    throw new Error(
+      "Desktop coalesced enqueue is handled by applyCoalescedLocalMutation; use durableProjectMutation instead",
+    );
+  }
+
+  async claimNext(projectId: string, now?: number): Promise<OpQueueEntry | null> {
+    const claim = await this.#bridge.claimNextOutboxEntry(projectId, now);
+    return claim && this.rememberClaim(claim);
+  }
+
+  /** The store knows already, since it was told by the confirmation. */
+  markSynced(clientOpId: string, revision: ConfirmedRevision): void {
+    const { remoteRevision } = this.#entries.get(clientOpId) ?? {};
+    this.#change(clientOpId, {
+      state: "synced",
+      remoteRevision: remoteRevision !== undefined && remoteRevision > revision ? remoteRevision : revision,
+      lastError: undefined,
+      nextAttemptAt: undefined,
+    });
+  }
+
+  async scheduleRetry(clientOpId: string, error: string, nextAttemptAt: number): Promise<void> {
+    await this.#bridge.scheduleOutboxRetry(clientOpId, error, nextAttemptAt);
+    const attemptCount = (this.#entries.get(clientOpId)?.attemptCount ?? 0) + 1;
+    this.#change(clientOpId, { state: "retrying", lastError: error, nextAttemptAt, attemptCount });
+  }
+
+  async markDead(clientOpId: string, error: string): Promise<void> {
+    await this.#bridge.markOutboxDead(clientOpId, error);
+    this.#change(clientOpId, { state: "dead", lastError: error });
+  }
+
+  async markConflict(clientOpId: string, error: string): Promise<void> {
+    await this.#bridge.markOutboxConflict(clientOpId, error);
+    this.#change(clientOpId, { state: "conflict", lastError: error });
+  }
+
+  async markTombstoned(clientOpId: string, tombstone: OutboxTombstone): Promise<void> {
+    await this.#bridge.markOutboxTombstoned(clientOpId, tombstone);
+    this.#change(clientOpId, { state: "tombstoned", tombstone });
+  }
+
+  async releaseSyncing(clientOpId: string): Promise<void> {
+    await this.#bridge.releaseSyncingOutboxEntry(clientOpId);
+  }
+
+  /** What was given up is taken up again for the whole project: one entry alone couldn't be sent before the others. */
+  async resetToPending(clientOpId: string): Promise<void> {
+    const entry = await this.getEntry(clientOpId);
+    if (!entry) return;
+    const wasGivenUp = isIn(["conflict", "dead"]);
+    if (!wasGivenUp(entry)) {
+      await this.#bridge.releaseSyncingOutboxEntry(clientOpId);
+      this.#change(clientOpId, { state: "pending" });
+      return;
+    }
+    const { projectId } = entry;
+    await this.#bridge.restoreConflictedOperationsToPending(projectId);
+    this.#forget((each) => each.projectId === projectId && wasGivenUp(each));
+    await this.refreshDurableEntries(projectId);
+  }
+
+  recoverSyncingToPending(): Promise<number> {
+    return this.#bridge.recoverSyncingOutboxToPending();
+  }
+
+  async listByProject(projectId: string, states?: States): Promise<OpQueueEntry[]> {
+    await this.refreshDurableEntries(projectId, states);
+    return this.listAll(states).filter((entry) => entry.projectId === projectId);
+  }
+
+  listAll(states?: States): OpQueueEntry[] {
+    return [...this.#entries.values()].filter(isIn(states)).map(copyOf);
+  }
+
+  async getEntry(clientOpId: string): Promise<OpQueueEntry | null> {
+    const known = this.#entries.get(clientOpId);
+    if (known) return copyOf(known);
+    const row = await this.#bridge.getOutboxEntry(clientOpId);
+    return row && copyOf(this.rememberEntry(row.outbox, row.operation));
+  }
+
+  async getConflictContext(projectId: string): Promise<ConflictContext | null> {
+    return readConflictContextRecord(await this.#bridge.getConflictContext(projectId));
+  }
+
+  setConflictContext(projectId: string, context: ConflictContext): Promise<void> {
+    return this.#bridge.setConflictContext(projectId, context);
+  }
+
+  clearConflict(projectId: string): Promise<void> {
+    return this.#bridge.clearConflict(projectId);
+  }
+
+  async abandonConflictedEntries(projectId: string): Promise<void> {
+    await this.#bridge.discardConflictedOperations(projectId);
+    await this.resyncProject(projectId);
+  }
+
+  #remember(entry: OpQueueEntry): OpQueueEntry {
+    this.#entries.set(entry.clientOpId, entry);
+    return entry;
+  }
+
+  /** Every change of state outdates what the entry was last sent on. */
+  #change(clientOpId: string, change: Partial<OpQueueEntry>): void {
+    const entry = this.#entries.get(clientOpId);
+    if (entry) this.#entries.set(clientOpId, { ...entry, ...change, confirmedRevisionAtClaim: undefined });
+  }
+
+  #forget(isObsolete: (entry: OpQueueEntry) => boolean): void {
+    for (const [clientOpId, entry] of this.#entries) if (isObsolete(entry)) this.#entries.delete(clientOpId);
+  }
+}
+
+/** The context was stored, maybe by an older program: its reason is worth having without its snapshot too. */
+export function readConflictContextRecord(record: unknown): ConflictContext | null {
+  return (storedConflictContextSchema.safeParse(record).data as ConflictContext | undefined) ?? null;
+}
+
+/** No states mean all. */
+function isIn(states: States = []): (entry: OpQueueEntry) => boolean {
+  return ({ state }) => states.length === 0 || states.includes(state);
+}
+
+const copyOf = (entry: OpQueueEntry): OpQueueEntry => ({ ...entry, ops: structuredClone(entry.ops) });
+
+let opQueueStore: DesktopOpQueueStore | null = null;
+
+export function initOpQueueStore(): DesktopOpQueueStore {
+  const bridge = getLocalProjectBridge();
+  if (!bridge) throw new Error("Desktop local project repository is not available");
+  opQueueStore = new DesktopOpQueueStore(bridge);
+  return opQueueStore;
+}
+
+export function getOpQueueStore(): DesktopOpQueueStore {
+  if (!opQueueStore) throw new Error("Op queue store is not initialized");
+  return opQueueStore;
+}
+
+/** A change that is stored isn't undone by there being no copy yet. */
+export function rememberOutboxEntry({ outbox, operation }: Partial<OutboxJoinRow>): void {
+  if (outbox && operation) opQueueStore?.rememberEntry(outbox, operation);
+}
+
+export const listOpQueueEntries = (projectId: string, states?: States): Promise<OpQueueEntry[]> =>
+  getOpQueueStore().listByProject(projectId, states);
+
+export const readProjectConflictContext = (projectId: string): Promise<ConflictContext | null> =>
+  getOpQueueStore().getConflictContext(projectId);
+
+export const writeProjectConflictContext = (projectId: string, context: ConflictContext): Promise<void> =>
+  getOpQueueStore().setConflictContext(projectId, context);

@@ -1,0 +1,3 @@
+export * from "./postAgentAnalytics.ts";
+export * from "./telemetryTracker.ts";
+export * from "./usageClock.ts";
