@@ -1,0 +1,3 @@
+export * from "./scriptedModel.ts";
+export * from "./serviceProgram.ts";
+export * from "./studio.ts";

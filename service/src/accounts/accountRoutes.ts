@@ -1,0 +1,135 @@
+import { setTimeout } from "node:timers/promises";
+import { SESSION_ROUTES } from "@corvane/api-contracts";
+import { uuidSchema } from "@corvane/project-ops";
+import { z } from "zod";
+import { Refusal } from "../http/refusal.ts";
+import { checked, readJson } from "../http/requestBody.ts";
+import { type Handler, type Route, route } from "../http/router.ts";
+import type { ServiceDatabase } from "../store/openDatabase.ts";
+import { createConfirmationKeys } from "./confirmationKeys.ts";
+import { createHandshakes, requestIsOver } from "./handshakes.ts";
+import { isSameSecret } from "./secrets.ts";
+import { beginSession, endSession, refreshSession } from "./sessions.ts";
+import type { ForUsers } from "./signedIn.ts";
+import { sendSignInPage } from "./signInPage.ts";
+import { localAccount } from "./users.ts";
+
+const HANDSHAKE = "/api/desktop-login/handshake";
+const WRONG_PASSWORD_MS = 1000;
+
+const secret = z.string().min(1).max(512);
+/** The studio may name the account that its projects belong to. */
+const localBody = z.object({ userId: uuidSchema.optional() });
+
+export interface AccountSettings {
+  readonly ownerKey: string;
+  /** With it a sign-in can be confirmed from another computer. */
+  readonly password?: string;
+}
+
+export function accountRoutes(
+  db: ServiceDatabase,
+  forUsers: ForUsers,
+  { ownerKey, password }: AccountSettings,
+  onSessionEnded: (sessionId: string) => void,
+): Route[] {
+  const handshakes = createHandshakes();
+  const keys = createConfirmationKeys();
+  let lastGuess: Promise<unknown> = Promise.resolve();
+
+  const forOwner =
+    (handle: Handler): Handler =>
+    (ask) => {
+      const given = ask.request.headers["x-ravo-owner-key"];
+      if (typeof given !== "string" || !isSameSecret(given, ownerKey)) {
+        throw new Refusal(403, "OWNER_KEY_REQUIRED", "Only the owner of the service's data can do this.");
+      }
+      return handle(ask);
+    };
+
+  /** One guess after the other, so that guessing takes for ever. */
+  async function checkPassword(given: string): Promise<void> {
+    const guess = lastGuess.then(async () => {
+      if (password && isSameSecret(given, password)) return;
+      await setTimeout(WRONG_PASSWORD_MS);
+      throw new Refusal(403, "WRONG_PASSWORD", "The password isn't right. Please try again.");
+    });
+    lastGuess = guess.catch(() => {});
+    await guess;
+  }
+
+  return [
+    route(
+      "POST /local/session",
+      forOwner(async ({ request }) => {
+        const { userId } = await readJson(request, localBody);
+        const { refresh_token, user } = beginSession(db, localAccount(db, userId));
+        return { refresh_token, user };
+      }),
+    ),
+    route(
+      "POST /local/confirmation",
+      forOwner(async ({ request }) => {
+        const { userId } = await readJson(request, localBody);
+        return { key: keys.issue(localAccount(db, userId).id) };
+      }),
+    ),
+
+    route(`POST ${HANDSHAKE}`, async ({ request }) => {
+      const { deviceLabel } = await readJson(request, z.object({ deviceLabel: z.string().max(200).nullish() }));
+      const handshake = handshakes.begin(deviceLabel ?? undefined);
+      return { ...handshake, confirmUrl: `http://${request.headers.host}/desktop-login/${handshake.handshakeId}` };
+    }),
+    route(`GET ${HANDSHAKE}/:id`, ({ params, query }) =>
+      handshakes.status(params.id, checked(secret, query.get("secret"))),
+    ),
+    route(`DELETE ${HANDSHAKE}/:id`, ({ params, query }) => {
+      handshakes.end(params.id, checked(secret, query.get("secret")));
+      return { ok: true };
+    }),
+    route("GET /desktop-login/:id", ({ params, response }) => {
+      // The id becomes part of the page's script.
+      sendSignInPage(response, checked(uuidSchema, params.id), password !== undefined);
+      return undefined;
+    }),
+    route("POST /desktop-login/:id", async ({ request, params }) => {
+      const confirmation = await readJson(
+        request,
+        z.union([z.object({ key: secret }), z.object({ password: secret })]),
+      );
+      if (!handshakes.isWaiting(params.id)) throw requestIsOver();
+      if ("password" in confirmation) {
+        await checkPassword(confirmation.password);
+        handshakes.confirm(params.id, localAccount(db));
+        return { ok: true };
+      }
+      const userId = keys.use(confirmation.key);
+      if (!userId)
+        throw new Refusal(403, "KEY_USED", "This page can't be used any more. Please begin again in the studio.");
+      handshakes.confirm(params.id, localAccount(db, userId));
+      return { ok: true };
+    }),
+
+    route(`POST ${SESSION_ROUTES.verify}`, async ({ request }) => {
+      const code = await readJson(
+        request,
+        z.object({ kind: z.literal("magiclink"), token: secret, email: z.string() }),
+      );
+      const user = handshakes.useCode(code.token, code.email);
+      if (!user) throw new Refusal(403, "CODE_INVALID", "The sign-in code isn't valid any more. Please try again.");
+      return beginSession(db, user);
+    }),
+    route(`POST ${SESSION_ROUTES.refresh}`, async ({ request }) => {
+      const { refresh_token } = await readJson(request, z.object({ refresh_token: secret }));
+      return refreshSession(db, refresh_token);
+    }),
+    route(
+      `POST ${SESSION_ROUTES.signOut}`,
+      forUsers(({ sessionId }) => {
+        endSession(db, sessionId);
+        onSessionEnded(sessionId);
+        return { ok: true };
+      }),
+    ),
+  ];
+}

@@ -1,0 +1,90 @@
+import { randomUUID } from "node:crypto";
+import type { AuthUser } from "@corvane/api-contracts";
+import { Refusal } from "../http/refusal.ts";
+import { type ServiceDatabase, statement } from "../store/openDatabase.ts";
+import { hashOf, newSecret } from "./secrets.ts";
+
+const HOUR_MS = 60 * 60 * 1000;
+const ACCESS_MS = HOUR_MS;
+const REFRESH_MS = 90 * 24 * HOUR_MS;
+
+export interface IssuedSession {
+  readonly access_token: string;
+  readonly refresh_token: string;
+  /** In seconds since 1970. */
+  readonly expires_at: number;
+  readonly user: AuthUser;
+}
+
+export interface SignedIn {
+  readonly userId: string;
+  readonly sessionId: string;
+}
+
+export function beginSession(db: ServiceDatabase, user: AuthUser): IssuedSession {
+  return db.transaction(() => {
+    const sessionId = randomUUID();
+    const now = Date.now();
+    statement(db, "INSERT INTO sessions (id, user_id, created_at) VALUES (?, ?, ?)").run(sessionId, user.id, now);
+    return issueTokens(db, sessionId, user, null);
+  })();
+}
+
+/**
+ * A refresh token holds until its successor is used. If the answer that brought the successor was lost on its way, the
+ * studio asks again with the old one, and must not be signed out for it.
+ */
+export function refreshSession(db: ServiceDatabase, refreshToken: string): IssuedSession {
+  return db.transaction(() => {
+    const hash = hashOf(refreshToken);
+    const found = statement<{ session_id: string; predecessor: string | null; id: string; email: string }>(
+      db,
+      `SELECT session_id, predecessor, users.id, email
+       FROM session_tokens JOIN sessions ON sessions.id = session_id JOIN users ON users.id = user_id
+       WHERE hash = ? AND kind = 'refresh' AND expires_at > ?`,
+    ).get(hash, Date.now());
+    if (!found) throw new Refusal(400, "INVALID_REFRESH_TOKEN", "Invalid Refresh Token: Already Used");
+    if (found.predecessor) {
+      const used = "DELETE FROM session_tokens WHERE kind = 'refresh' AND (hash = ? OR predecessor = ? AND hash <> ?)";
+      statement(db, used).run(found.predecessor, found.predecessor, hash);
+    }
+    return issueTokens(db, found.session_id, { id: found.id, email: found.email }, hash);
+  })();
+}
+
+export function findSession(db: ServiceDatabase, accessToken: string): SignedIn | undefined {
+  return statement<SignedIn>(
+    db,
+    `SELECT user_id AS userId, session_id AS sessionId
+     FROM session_tokens JOIN sessions ON sessions.id = session_id
+     WHERE hash = ? AND kind = 'access' AND expires_at > ?`,
+  ).get(hashOf(accessToken), Date.now());
+}
+
+export function endSession(db: ServiceDatabase, sessionId: string): void {
+  statement(db, "DELETE FROM sessions WHERE id = ?").run(sessionId);
+}
+
+export function forgetExpiredSessions(db: ServiceDatabase): void {
+  statement(db, "DELETE FROM session_tokens WHERE expires_at <= ?").run(Date.now());
+  statement(db, "DELETE FROM sessions WHERE id NOT IN (SELECT session_id FROM session_tokens)").run();
+}
+
+function issueTokens(
+  db: ServiceDatabase,
+  sessionId: string,
+  user: AuthUser,
+  predecessor: string | null,
+): IssuedSession {
+  const [accessToken, refreshToken] = [newSecret(), newSecret()];
+  const now = Date.now();
+  const insert = statement(db, "INSERT INTO session_tokens VALUES (?, ?, ?, ?, ?)");
+  insert.run(hashOf(accessToken), sessionId, "access", null, now + ACCESS_MS);
+  insert.run(hashOf(refreshToken), sessionId, "refresh", predecessor, now + REFRESH_MS);
+  return {
+    access_token: accessToken,
+    refresh_token: refreshToken,
+    expires_at: Math.floor((now + ACCESS_MS) / 1000),
+    user,
+  };
+}

@@ -1,0 +1,65 @@
+import { randomUUID } from "node:crypto";
+import { notFound } from "../http/refusal.ts";
+import { type ServiceDatabase, statement } from "../store/openDatabase.ts";
+
+export interface ChatRow {
+  readonly id: string;
+  readonly user_id: string;
+  readonly project_id: string;
+  readonly title: string | null;
+  readonly metadata: string;
+  readonly messages: string;
+  readonly created_at: number;
+  readonly updated_at: number;
+}
+
+export interface NewChat {
+  readonly projectId: string;
+  readonly title?: string | null;
+}
+
+export function createChat(db: ServiceDatabase, userId: string, { projectId, title = null }: NewChat): object {
+  const now = Date.now();
+  const chat = statement<ChatRow>(
+    db,
+    `INSERT INTO chats (id, user_id, project_id, title, created_at, updated_at)
+     VALUES (?, ?, ?, ?, ?, ?) RETURNING *`,
+  ).get(randomUUID(), userId, projectId, title, now, now)!;
+  return chatRecordOf(chat);
+}
+
+export const findChat = (db: ServiceDatabase, userId: string, chatId: string): ChatRow | undefined =>
+  statement<ChatRow>(db, "SELECT * FROM chats WHERE id = ? AND user_id = ?").get(chatId, userId);
+
+export function ownChat(db: ServiceDatabase, userId: string, chatId: string): ChatRow {
+  const chat = findChat(db, userId, chatId);
+  if (!chat) throw notFound("This chat");
+  return chat;
+}
+
+export const chatRecordOf = (chat: ChatRow): object => ({
+  id: chat.id,
+  userId: chat.user_id,
+  projectId: chat.project_id,
+  title: chat.title,
+  metadata: JSON.parse(chat.metadata),
+  createdAt: new Date(chat.created_at).toISOString(),
+  updatedAt: new Date(chat.updated_at).toISOString(),
+});
+
+export interface ChatChange {
+  readonly title?: string | null;
+  readonly metadata?: object;
+  readonly messages?: readonly unknown[];
+}
+
+/** The metadata are merged key by key, since a pin and a task list are each written alone. */
+export function changeChat(db: ServiceDatabase, chat: ChatRow, { title, metadata, messages }: ChatChange): void {
+  statement(db, "UPDATE chats SET title = ?, metadata = ?, messages = ?, updated_at = ? WHERE id = ?").run(
+    title === undefined ? chat.title : title,
+    metadata ? JSON.stringify({ ...JSON.parse(chat.metadata), ...metadata }) : chat.metadata,
+    messages ? JSON.stringify(messages) : chat.messages,
+    Date.now(),
+    chat.id,
+  );
+}

@@ -1,0 +1,55 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import type { Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import { isLoopback } from "./callers.ts";
+
+const DEFAULT_PORT = 8787;
+
+const portFileIn = (dataFolder: string): string => join(dataFolder, "port");
+
+/** Where this computer reaches the service: always under the same name, if it can. */
+export const addressAt = (host: string, port: number): string =>
+  `http://${isLoopback(host) || ["0.0.0.0", "::"].includes(host) ? "127.0.0.1" : host}:${port}`;
+
+/** The port of the service that works, or worked last, in the folder. */
+export function readHeldPort(dataFolder: string): number | undefined {
+  try {
+    return Number(readFileSync(portFileIn(dataFolder), "utf8")) || undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/**
+ * Listens on the wanted port, or on the one of last time. Studios find their stored samples by the service's address, so a
+ * free port that was taken once is kept.
+ */
+export async function listenAsBefore(
+  server: Server,
+  dataFolder: string,
+  host: string,
+  wanted: number | undefined,
+): Promise<number> {
+  const ports = wanted === undefined ? [readHeldPort(dataFolder) ?? DEFAULT_PORT, 0] : [wanted];
+  for (const port of ports) {
+    try {
+      const taken = await listenOn(server, host, port);
+      writeFileSync(portFileIn(dataFolder), String(taken));
+      return taken;
+    } catch (error) {
+      if (port === ports.at(-1) || (error as NodeJS.ErrnoException).code !== "EADDRINUSE") throw error;
+    }
+  }
+  throw new Error("There is no free port for the service.");
+}
+
+function listenOn(server: Server, host: string, port: number): Promise<number> {
+  return new Promise((resolve, reject) => {
+    server.once("error", reject);
+    server.listen(port, host, () => {
+      server.off("error", reject);
+      resolve((server.address() as AddressInfo).port);
+    });
+  });
+}

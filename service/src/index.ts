@@ -1,0 +1,2 @@
+export * from "./serviceSettings.ts";
+export * from "./startService.ts";

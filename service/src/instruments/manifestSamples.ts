@@ -1,0 +1,167 @@
+import { type BasicPreset, type BasicSample, GeneratorTypes } from "spessasynth_core";
+import {
+  generatorValue,
+  isSet,
+  type PlayedNote,
+  unplayedValue,
+  velocityDepth,
+  type ZonePair,
+} from "./zoneGenerators.ts";
+
+/** One sample of an instrument as the studio's sampler reads it: everything about it lies side by side. */
+export interface ManifestSample {
+  readonly path: string;
+  readonly presetId: string;
+  readonly noteName: string;
+  readonly midiNote: number;
+  readonly keyLow: number;
+  readonly keyHigh: number;
+  readonly velocityLow: number;
+  readonly velocityHigh: number;
+  readonly sampleRate?: number;
+  readonly loopMode?: "forward";
+  readonly loopSource?: "sf2";
+  readonly loopStartFrame?: number;
+  readonly loopEndFrame?: number;
+  /** The generators, by their names in the manifest. */
+  readonly [generator: string]: unknown;
+}
+
+interface Range {
+  readonly min: number;
+  readonly max: number;
+}
+
+/** A filter that follows the velocity is written as steps, since the manifest has one value a sample. */
+const VELOCITY_STEP = 32;
+const AUDIBLE_CENTS = 1000;
+/** Past this the filter takes nothing away that anybody hears. */
+const OPEN_FILTER_HZ = 18_000;
+const NOTE_NAMES = ["C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"];
+
+export const noteName = (key: number): string => `${NOTE_NAMES[key % 12]}${Math.floor(key / 12) - 1}`;
+
+export function presetSamples(
+  preset: BasicPreset,
+  presetId: string,
+  pathOf: (sample: BasicSample) => string,
+): ManifestSample[] {
+  return preset.zones.flatMap((presetZone) => {
+    const { instrument } = presetZone;
+    return instrument.zones.flatMap((zone) => {
+      const keys = shared(presetZone.keyRange, zone.keyRange);
+      const velocities = shared(presetZone.velRange, zone.velRange);
+      if (!keys || !velocities) return [];
+      const zones: ZonePair = { preset: [preset.globalZone, presetZone], instrument: [instrument.globalZone, zone] };
+      const common = { path: pathOf(zone.sample), presetId, keyLow: keys.min, keyHigh: keys.max };
+      return velocitySteps(zones, velocities).map(({ min, max }) => {
+        const note = { key: Math.round((keys.min + keys.max) / 2), velocity: Math.round((min + max) / 2) };
+        return {
+          ...common,
+          velocityLow: min,
+          velocityHigh: max,
+          ...pitchAndLoop(zones, zone.sample, note),
+          ...sound(zones, note),
+        };
+      });
+    });
+  });
+}
+
+/** A range of −1 means "from 0". */
+function shared(one: Range, other: Range): Range | undefined {
+  const [min, max] = [Math.max(0, one.min, other.min), Math.min(one.max, other.max)];
+  return min <= max ? { min, max } : undefined;
+}
+
+function velocitySteps(zones: ZonePair, { min, max }: Range): Range[] {
+  const depth =
+    velocityDepth(zones, GeneratorTypes.initialFilterFc) + velocityDepth(zones, GeneratorTypes.modEnvToFilterFc);
+  if (depth < AUDIBLE_CENTS) return [{ min, max }];
+  const count = Math.ceil((max - min + 1) / VELOCITY_STEP);
+  const at = (step: number) => min + Math.round(((max - min + 1) * step) / count);
+  return Array.from({ length: count }, (_, step) => ({ min: at(step), max: at(step + 1) - 1 }));
+}
+
+function pitchAndLoop(zones: ZonePair, sample: BasicSample, note: PlayedNote) {
+  const value = (name: keyof typeof GeneratorTypes) => generatorValue(zones, GeneratorTypes[name], note);
+  const root = value("overridingRootKey");
+  const midiNote = root >= 0 ? root : sample.originalKey;
+  const fineTune = value("fineTune") + sample.pitchCorrection;
+  const isLooped = (value("sampleModes") & 1) === 1;
+  return {
+    midiNote,
+    noteName: noteName(midiNote),
+    sampleRate: sample.sampleRate,
+    ...(isLooped && {
+      loopMode: "forward" as const,
+      loopSource: "sf2" as const,
+      loopStartFrame: sample.loopStart + value("startloopAddrsOffset") + 32768 * value("startloopAddrsCoarseOffset"),
+      loopEndFrame: sample.loopEnd + value("endloopAddrsOffset") + 32768 * value("endloopAddrsCoarseOffset"),
+    }),
+    ...given({ coarseTune: value("coarseTune"), fineTune }, 0),
+    ...given({ scaleTuning: value("scaleTuning") }, 100),
+  };
+}
+
+function sound(zones: ZonePair, note: PlayedNote) {
+  const value = (name: keyof typeof GeneratorTypes) => generatorValue(zones, GeneratorTypes[name], note);
+  const followKey = (time: number, name: "keyNumToVolEnvHold" | "keyNumToVolEnvDecay") =>
+    time + (60 - note.key) * value(name);
+  const filterCutoffHz = 8.176 * 2 ** ((value("initialFilterFc") + envelopeBrightness(zones, note)) / 1200);
+  return {
+    ...given(
+      {
+        // How loud a velocity is, the sampler knows by itself.
+        initialAttenuation: unplayedValue(zones, GeneratorTypes.initialAttenuation),
+        pan: value("pan") / 500,
+        exclusiveClass: value("exclusiveClass"),
+        volEnvSustain: value("sustainVolEnv"),
+        reverbSend: value("reverbEffectsSend") / 10,
+        chorusSend: value("chorusEffectsSend") / 10,
+      },
+      0,
+    ),
+    ...given(
+      {
+        volEnvDelay: value("delayVolEnv"),
+        volEnvAttack: value("attackVolEnv"),
+        volEnvHold: followKey(value("holdVolEnv"), "keyNumToVolEnvHold"),
+        volEnvDecay: followKey(value("decayVolEnv"), "keyNumToVolEnvDecay"),
+      },
+      -12000,
+    ),
+    // Without one the sampler takes a whole second.
+    volEnvRelease: rounded(value("releaseVolEnv")),
+    ...(filterCutoffHz < OPEN_FILTER_HZ && {
+      filterCutoffHz: rounded(filterCutoffHz),
+      filterQDb: rounded(Math.max(0, value("initialFilterQ")) / 10),
+    }),
+  };
+}
+
+/**
+ * Many sounds open their filter at the start of a note and close it slowly. The sampler's filter stands still, so it gets
+ * the mean of the first half second, in which a note gets its character.
+ */
+function envelopeBrightness(zones: ZonePair, note: PlayedNote): number {
+  if (!isSet(zones, GeneratorTypes.modEnvToFilterFc)) return 0;
+  const value = (name: keyof typeof GeneratorTypes) => generatorValue(zones, GeneratorTypes[name], note);
+  const sustain = 1 - Math.min(1000, Math.max(0, value("sustainModEnv"))) / 1000;
+  const decaySeconds = 2 ** (value("decayModEnv") / 1200);
+  const heard = 0.5;
+  const fallSeconds = decaySeconds * (1 - sustain);
+  const mean =
+    fallSeconds >= heard
+      ? 1 - heard / (2 * decaySeconds)
+      : (fallSeconds * ((1 + sustain) / 2) + (heard - fallSeconds) * sustain) / heard;
+  return value("modEnvToFilterFc") * mean;
+}
+
+/** The values that differ from what the sampler takes by itself. */
+function given(values: Record<string, number>, usual: number): Record<string, number> {
+  const entries = Object.entries(values).map(([name, value]) => [name, rounded(value)] as const);
+  return Object.fromEntries(entries.filter(([, value]) => value !== usual));
+}
+
+const rounded = (value: number): number => Math.round(value * 100) / 100;

@@ -1,0 +1,158 @@
+import { randomUUID } from "node:crypto";
+import type { ServerResponse } from "node:http";
+import {
+  CONTEXT_COMPACTED_HEADER,
+  chatTurnAudioSchema,
+  EFFORT_LEVELS,
+  firstUserMessageText,
+  isDefaultChatTitle,
+  modelAcceptsAudioInput,
+} from "@corvane/agent-contracts";
+import { AGENT_PRESET_IDS, apiContracts } from "@corvane/api-contracts";
+import { isRecord } from "@corvane/sound-catalog";
+import { pipeUIMessageStreamToResponse, streamText, toUIMessageStream, type UIMessage } from "ai";
+import { z } from "zod";
+import type { ForUsers } from "../accounts/signedIn.ts";
+import { changeChat, findChat } from "../chats/chatRows.ts";
+import { notFound } from "../http/refusal.ts";
+import { MIB, readJson } from "../http/requestBody.ts";
+import { contractRoute, type Route, route } from "../http/router.ts";
+import { readUserSettings } from "../settings/userSettings.ts";
+import type { ServiceDatabase } from "../store/openDatabase.ts";
+import type { ChosenModel, ModelChooser } from "./chooseModel.ts";
+import { createCompactor } from "./compaction.ts";
+import { modelMessagesOf } from "./conversation.ts";
+import { describePresets } from "./modelPresets.ts";
+import { OFFERED_TOOLS, TOOL_INPUT_REPAIRS } from "./offeredTools.ts";
+import { describeModelFailure } from "./providerErrors.ts";
+import { summarizeConversation, titleOf } from "./smallQuestions.ts";
+import { SYSTEM_PROMPT } from "./systemPrompt.ts";
+
+const MAX_CHAT_BYTES = 96 * MIB;
+/** Long thinking sends nothing, and a silent connection may be cut. */
+const KEEP_ALIVE_MS = 15_000;
+
+const messageSchema = z.custom<UIMessage>(
+  (value) =>
+    isRecord(value) &&
+    typeof value.id === "string" &&
+    ["user", "assistant", "system"].includes(value.role as string) &&
+    Array.isArray(value.parts) &&
+    value.parts.every((part) => isRecord(part) && typeof part.type === "string"),
+  "expected a chat message",
+);
+
+const chatSchema = z.object({
+  chatId: z.string(),
+  messages: z.array(messageSchema).min(1),
+  clientContext: z.record(z.string(), z.unknown()).optional(),
+  model: z.string().optional(),
+  reasoningEffort: z.enum(EFFORT_LEVELS).optional(),
+  effortPreset: z.enum(AGENT_PRESET_IDS).optional(),
+  persistenceMode: z.enum(["client", "server"]).default("server"),
+  turnAudio: chatTurnAudioSchema.optional(),
+});
+
+/** The agent's answers. */
+export function modelRoutes(db: ServiceDatabase, models: ModelChooser, forUsers: ForUsers): Route[] {
+  const compactor = createCompactor();
+
+  /** The chat that the service keeps; nothing for one that the studio keeps itself. */
+  const keptChat = (userId: string, { persistenceMode, chatId }: z.infer<typeof chatSchema>) =>
+    persistenceMode === "server" ? findChat(db, userId, chatId) : undefined;
+
+  function keepMessages(userId: string, chatId: string, messages: readonly UIMessage[]): void {
+    const chat = findChat(db, userId, chatId);
+    if (chat) changeChat(db, chat, { messages });
+  }
+
+  async function giveTitle(userId: string, chatId: string, model: ChosenModel): Promise<void> {
+    const chat = findChat(db, userId, chatId);
+    if (!chat || !isDefaultChatTitle(chat.title)) return;
+    try {
+      const title = await titleOf(model, firstUserMessageText(JSON.parse(chat.messages)));
+      const present = findChat(db, userId, chatId);
+      if (title && present && isDefaultChatTitle(present.title)) changeChat(db, present, { title });
+    } catch (error) {
+      console.warn("A chat got no title:", describeModelFailure(error).error);
+    }
+  }
+
+  return [
+    route(
+      "POST /agent/chat",
+      forUsers(async ({ request, response, userId }) => {
+        const asked = await readJson(request, chatSchema, MAX_CHAT_BYTES);
+        const { chatId } = asked;
+        const isKept = keptChat(userId, asked) !== undefined;
+        if (isKept) keepMessages(userId, chatId, asked.messages);
+        const chosen = await models.choose(userId, asked, readUserSettings(db, userId));
+        const stopped = abortOnClose(response);
+        const { messages, isCompacted } = await compactor
+          .compact(chatId, chosen.id, asked.messages, (text) => summarizeConversation(chosen, text))
+          .catch((error) => {
+            console.warn("A long chat couldn't be condensed:", describeModelFailure(error).error);
+            return { messages: asked.messages, isCompacted: false };
+          });
+        const turnAudio = modelAcceptsAudioInput(chosen.id) ? (asked.turnAudio ?? []) : [];
+
+        const answer = streamText({
+          model: chosen.model,
+          // Marked for the provider that keeps only what it is told to keep; the others do so by themselves.
+          instructions: { role: "system", content: SYSTEM_PROMPT, providerOptions: KEEP_THIS },
+          messages: await modelMessagesOf(messages, { clientContext: asked.clientContext, turnAudio }),
+          tools: OFFERED_TOOLS,
+          experimental_refineToolInput: TOOL_INPUT_REPAIRS,
+          ...(chosen.effort && { reasoning: chosen.effort }),
+          providerOptions: { openai: { promptCacheKey: chatId }, anthropic: KEEP_THIS.anthropic },
+          maxRetries: 1,
+          abortSignal: stopped,
+          onError: ({ error }) => console.warn("The model failed:", describeModelFailure(error).code),
+        });
+        await pipeUIMessageStreamToResponse({
+          response,
+          keepAliveMs: KEEP_ALIVE_MS,
+          headers: isCompacted ? { [CONTEXT_COMPACTED_HEADER]: "true" } : {},
+          stream: toUIMessageStream({
+            stream: answer.stream,
+            tools: OFFERED_TOOLS,
+            originalMessages: [...messages],
+            generateMessageId: randomUUID,
+            messageMetadata: ({ part }) =>
+              part.type === "start" ? { agentModel: chosen.id, agentEffort: chosen.effort } : undefined,
+            onError: (error) => JSON.stringify(describeModelFailure(error)),
+            // Of its own wrong call the model has to hear what was wrong.
+            redactToolErrors: false,
+            onEnd: ({ messages: whole }) => {
+              if (!isKept) return;
+              keepMessages(userId, chatId, whole);
+              void giveTitle(userId, chatId, chosen);
+            },
+          }),
+        });
+        return undefined;
+      }),
+    ),
+
+    contractRoute(
+      apiContracts.account.modelPresets,
+      forUsers(async ({ userId }) => {
+        const settings = readUserSettings(db, userId);
+        const usable = models.usableProviders(userId, settings);
+        const localModel = await models.localModelName();
+        if (!localModel && usable.length === 0) throw notFound("A model");
+        return describePresets(usable, settings, localModel);
+      }),
+    ),
+  ];
+}
+
+const KEEP_THIS = { anthropic: { cacheControl: { type: "ephemeral" } } };
+
+function abortOnClose(response: ServerResponse): AbortSignal {
+  const controller = new AbortController();
+  response.on("close", () => {
+    if (!response.writableFinished) controller.abort();
+  });
+  return controller.signal;
+}

@@ -1,0 +1,111 @@
+import { canonicalModelId, type EffortLevel, resolveModelEffort } from "@corvane/agent-contracts";
+import type { AgentPresetId, ProviderKeyProvider } from "@corvane/api-contracts";
+import type { LanguageModel } from "ai";
+import { Refusal } from "../http/refusal.ts";
+import type { LocalModel } from "../serviceSettings.ts";
+import type { ProviderKeys } from "../settings/providerKeys.ts";
+import type { UserSettings } from "../settings/userSettings.ts";
+import { presetChoice } from "./modelPresets.ts";
+
+/** What a request to the agent says about the model: one by name, or a preset, or nothing. */
+export interface ModelWish {
+  readonly model?: string;
+  readonly reasoningEffort?: EffortLevel;
+  readonly effortPreset?: AgentPresetId;
+}
+
+export interface ChosenModel {
+  readonly model: LanguageModel;
+  /** As the studio calls it. */
+  readonly id: string;
+  readonly effort?: EffortLevel;
+}
+
+export const PROVIDER_NAMES: Readonly<Record<ProviderKeyProvider, string>> = {
+  openai: "OpenAI",
+  anthropic: "Anthropic",
+  google: "Google",
+};
+
+export interface ModelChooser {
+  choose(userId: string, wish: ModelWish, settings: UserSettings | null): Promise<ChosenModel>;
+  /** The providers whose key is there and switched on. */
+  usableProviders(userId: string, settings: UserSettings | null): ProviderKeyProvider[];
+  /** The name of the local server's model, where there is such a server. */
+  localModelName(): Promise<string | undefined>;
+}
+
+export function createModelChooser(keys: ProviderKeys, local: LocalModel | undefined): ModelChooser {
+  let localName = local?.model;
+
+  async function localModelName(): Promise<string | undefined> {
+    if (!local) return undefined;
+    localName ??= await firstListedModel(local);
+    return localName;
+  }
+
+  const usableProviders = (userId: string, settings: UserSettings | null) =>
+    keys.providers(userId).filter((provider) => settings?.[`byok_${provider}_enabled`]);
+
+  return {
+    localModelName,
+    usableProviders,
+    async choose(userId, { model, reasoningEffort, effortPreset }, settings) {
+      if (local) {
+        const name = (await localModelName()) ?? "";
+        const { createOpenAICompatible } = await import("@ai-sdk/openai-compatible");
+        const { baseUrl: baseURL, apiKey } = local;
+        return { model: createOpenAICompatible({ name: "local", baseURL, apiKey })(name), id: `local/${name}` };
+      }
+      const usable = usableProviders(userId, settings);
+      if (usable.length === 0) throw noKey(keys.providers(userId));
+      const choice = model
+        ? { model: canonicalModelId(model), effort: reasoningEffort }
+        : presetChoice(effortPreset, usable, settings);
+      const provider = usable.find((each) => choice.model.startsWith(`${each}/`));
+      if (!provider) {
+        const names = usable.map((each) => PROVIDER_NAMES[each]).join(" or ");
+        throw new Refusal(400, "BYOK_MODEL_NOT_FOUND", `Choose a model of ${names}.`);
+      }
+      const apiKey = await keys.read(userId, provider);
+      if (!apiKey) throw noKey([]);
+      return {
+        model: await providerModel(provider, apiKey, choice.model.slice(provider.length + 1)),
+        id: choice.model,
+        effort: resolveModelEffort(choice.model, choice.effort),
+      };
+    },
+  };
+}
+
+function noKey(switchedOff: readonly ProviderKeyProvider[]): Refusal {
+  const text = switchedOff[0]
+    ? `Switch on your ${PROVIDER_NAMES[switchedOff[0]]} key in Settings, Models.`
+    : "Enter a key in Settings, Models, or set RAVO_MODEL_BASE_URL.";
+  return new Refusal(400, "BYOK_AUTH_FAILED", text);
+}
+
+/** Only the provider that is asked is loaded. */
+async function providerModel(provider: ProviderKeyProvider, apiKey: string, name: string): Promise<LanguageModel> {
+  switch (provider) {
+    case "openai":
+      return (await import("@ai-sdk/openai")).createOpenAI({ apiKey })(name);
+    case "anthropic":
+      return (await import("@ai-sdk/anthropic")).createAnthropic({ apiKey })(name.replaceAll(".", "-"));
+    case "google":
+      return (await import("@ai-sdk/google")).createGoogleGenerativeAI({ apiKey })(name);
+  }
+}
+
+async function firstListedModel({ baseUrl, apiKey }: LocalModel): Promise<string> {
+  try {
+    const answer = await fetch(`${baseUrl.replace(/\/+$/, "")}/models`, {
+      headers: apiKey ? { Authorization: `Bearer ${apiKey}` } : {},
+      signal: AbortSignal.timeout(10_000),
+    });
+    const { data } = (await answer.json()) as { data: { id: string }[] };
+    return data[0].id;
+  } catch {
+    throw new Refusal(400, "MODEL_PROVIDER_ERROR", `No model answers at ${baseUrl}. Is its server running?`);
+  }
+}

@@ -1,0 +1,80 @@
+import { randomUUID } from "node:crypto";
+import {
+  AUTO_COMPACT_MIN_MESSAGES,
+  contextWindowTokens,
+  estimateContext,
+  estimateMessageTokens,
+  isNearContextLimit,
+  isRealUserMessage,
+  messagePartToTextLines,
+  SYSTEM_PROMPT_TOKEN_ESTIMATE,
+} from "@corvane/agent-contracts";
+import type { UIMessage } from "ai";
+
+/** So much of the window the newest messages may keep. */
+const KEPT_SHARE = 0.3;
+const MAX_TOOL_FIELD_CHARS = 400;
+const MAX_HELD_SUMMARIES = 100;
+
+export interface CompactedChat {
+  readonly messages: readonly UIMessage[];
+  /** The conversation has been condensed just now. */
+  readonly isCompacted: boolean;
+}
+
+type Summarize = (conversation: string) => Promise<string>;
+
+/** Long conversations, with their older part put into a summary before the model's limit is reached. */
+export interface Compactor {
+  compact(chatId: string, model: string, messages: readonly UIMessage[], summarize: Summarize): Promise<CompactedChat>;
+}
+
+export function createCompactor(): Compactor {
+  /** A studio that keeps a chat itself sends it whole each time. */
+  const summaries = new Map<string, { readonly lastId: string; readonly summary: UIMessage }>();
+
+  function withHeldSummary(chatId: string, messages: readonly UIMessage[]): readonly UIMessage[] {
+    const held = summaries.get(chatId);
+    const index = held ? messages.findIndex(({ id }) => id === held.lastId) : -1;
+    return held && index >= 0 ? [held.summary, ...messages.slice(index + 1)] : messages;
+  }
+
+  return {
+    async compact(chatId, model, given, summarize) {
+      const messages = withHeldSummary(chatId, given);
+      const window = contextWindowTokens(model);
+      const estimate = estimateContext({ messages, systemPromptTokens: SYSTEM_PROMPT_TOKEN_ESTIMATE });
+      const first = firstKept(messages, window * KEPT_SHARE);
+      const isDue = messages.length > AUTO_COMPACT_MIN_MESSAGES && isNearContextLimit(estimate, window);
+      if (!isDue || first <= 0) return { messages, isCompacted: false };
+
+      const older = messages.slice(0, first);
+      const text = await summarize(older.map(textOf).join("\n\n"));
+      const summary: UIMessage = {
+        id: `summary-${randomUUID()}`,
+        role: "user",
+        metadata: { isCompactionSummary: true },
+        parts: [{ type: "text", text: `Summary of the conversation so far:\n${text}` }],
+      };
+      summaries.delete(chatId);
+      summaries.set(chatId, { lastId: older.at(-1)!.id, summary });
+      if (summaries.size > MAX_HELD_SUMMARIES) summaries.delete(summaries.keys().next().value!);
+      return { messages: [summary, ...messages.slice(first)], isCompacted: true };
+    },
+  };
+}
+
+/** A turn is kept whole, and the newest one always. */
+function firstKept(messages: readonly UIMessage[], maxTokens: number): number {
+  let kept = messages.findLastIndex(isRealUserMessage);
+  let tokens = 0;
+  for (let index = messages.length - 1; index >= 0; index--) {
+    tokens += estimateMessageTokens(messages[index]);
+    if (tokens > maxTokens) break;
+    if (isRealUserMessage(messages[index])) kept = Math.min(kept, index);
+  }
+  return kept;
+}
+
+const textOf = ({ role, parts }: UIMessage): string =>
+  `${role}: ${parts.flatMap((part) => messagePartToTextLines(part, { maxToolFieldChars: MAX_TOOL_FIELD_CHARS })).join("\n")}`;

@@ -1,0 +1,63 @@
+import {
+  type ChatTurnAudioEntry,
+  chatAttachmentPartAgentText,
+  isCompactionSummaryMessage,
+  isSteerGuidanceMessage,
+} from "@corvane/agent-contracts";
+import { convertToModelMessages, type FilePart, type ModelMessage, type TextPart, type UIMessage } from "ai";
+import { OFFERED_TOOLS } from "./offeredTools.ts";
+
+export interface TurnFacts {
+  /** What the studio shows, as it was when the turn began. */
+  readonly clientContext?: object;
+  /** Attached sounds, for models that can listen. */
+  readonly turnAudio: readonly ChatTurnAudioEntry[];
+}
+
+/**
+ * The conversation as a model takes it. The studio's state stands in the message that began the turn: so it stays in its
+ * place while the turn goes on, and all that comes before can be kept by the provider.
+ */
+export async function modelMessagesOf(
+  messages: readonly UIMessage[],
+  { clientContext, turnAudio }: TurnFacts,
+): Promise<ModelMessage[]> {
+  const asked = messages.findLast(
+    (message) => message.role === "user" && !isSteerGuidanceMessage(message) && !isCompactionSummaryMessage(message),
+  );
+  const converted: ModelMessage[] = [];
+  for (const message of messages) {
+    // What the service itself tells the model comes from nobody else.
+    if (message.role === "system") continue;
+    const own = await convertToModelMessages([message], {
+      tools: OFFERED_TOOLS,
+      ignoreIncompleteToolCalls: true,
+      convertDataPart: (part) => {
+        const text = chatAttachmentPartAgentText(part);
+        return text ? { type: "text", text } : undefined;
+      },
+    });
+    converted.push(...(message === asked ? own.map((each) => withFacts(each, clientContext, turnAudio)) : own));
+  }
+  return converted.filter(({ content }) => content.length > 0);
+}
+
+function withFacts(
+  message: ModelMessage,
+  clientContext: object | undefined,
+  turnAudio: readonly ChatTurnAudioEntry[],
+): ModelMessage {
+  if (message.role !== "user") return message;
+  const { content } = message;
+  const said = typeof content === "string" ? [{ type: "text", text: content } satisfies TextPart] : content;
+  const state: TextPart[] = clientContext
+    ? [
+        {
+          type: "text",
+          text: `<studio-state>\n${JSON.stringify(clientContext).replaceAll("<", "\\u003c")}\n</studio-state>`,
+        },
+      ]
+    : [];
+  const sounds = turnAudio.map(({ data, mediaType }): FilePart => ({ type: "file", data, mediaType }));
+  return { ...message, content: [...state, ...said, ...sounds] };
+}

@@ -1,0 +1,52 @@
+import { APICallError, LoadAPIKeyError, RetryError } from "ai";
+import { Refusal } from "../http/refusal.ts";
+
+/** What the studio is told of a failed answer: a sentence of this service's own, and a code that it knows. */
+export interface ModelFailure {
+  readonly error: string;
+  readonly code: string;
+}
+
+const CONTEXT_FULL = /context.{0,20}(length|window|size)|prompt is too long|too many tokens|maximum.{0,20}tokens/i;
+const NO_CREDIT = /insufficient_quota|quota|billing|credit balance|payment/i;
+const NO_MODEL = /model.{0,80}(not.{0,5}(found|exist|available|enabled|supported)|does not exist)|model_not_found/i;
+
+/**
+ * A provider's own words are never passed on: they can hold parts of the key or of the conversation, and "unauthorized"
+ * would read as if the user's sign-in had ended.
+ */
+export function describeModelFailure(thrown: unknown): ModelFailure {
+  const error = RetryError.isInstance(thrown) ? thrown.lastError : thrown;
+  if (error instanceof Refusal) return { error: error.message, code: error.code };
+  if (LoadAPIKeyError.isInstance(error)) return KEY_REFUSED;
+  if (!APICallError.isInstance(error)) return UNKNOWN;
+  const { statusCode, responseBody = "", message } = error;
+  const text = `${message} ${responseBody}`;
+  if (CONTEXT_FULL.test(text)) {
+    return { code: "CONTEXT_WINDOW_EXCEEDED", error: "The conversation is too long for this model." };
+  }
+  if (statusCode === 402 || (statusCode !== 200 && NO_CREDIT.test(text))) {
+    const reason = "Your account at the model's provider has no credit left. Check its billing page.";
+    return { code: "BYOK_BILLING_REQUIRED", error: reason };
+  }
+  if (statusCode === 404 || NO_MODEL.test(text)) {
+    return { code: "BYOK_MODEL_NOT_FOUND", error: "The provider doesn't offer this model to you. Choose another one." };
+  }
+  if (statusCode === 401 || statusCode === 403) return KEY_REFUSED;
+  if (statusCode === 429) {
+    return {
+      code: "MODEL_PROVIDER_RATE_LIMIT",
+      error: "The model's provider asks for a pause. Try again in a minute.",
+    };
+  }
+  return UNKNOWN;
+}
+
+const KEY_REFUSED: ModelFailure = {
+  code: "BYOK_AUTH_FAILED",
+  error: "The model's provider refused your key. Check it in Settings, Models.",
+};
+const UNKNOWN: ModelFailure = {
+  code: "MODEL_PROVIDER_ERROR",
+  error: "The model's provider couldn't answer. Please try again.",
+};

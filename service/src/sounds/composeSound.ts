@@ -1,0 +1,177 @@
+import {
+  copySynthFactoryPresetPatch,
+  DEFAULT_SYNTH_PATCH,
+  mergeSynthPatch,
+  type OneShotGenerationRequest,
+  SYNTH_FACTORY_BASS_SUB_ID,
+  SYNTH_FACTORY_FX_NOISE_ID,
+  SYNTH_FACTORY_KEYS_POLY_ID,
+  SYNTH_FACTORY_LEAD_DETUNED_ID,
+  SYNTH_FACTORY_PAD_WIDE_ID,
+  SYNTH_FACTORY_PLUCK_FILTER_ID,
+  type SynthPatch,
+  type SynthPatchUpdate,
+} from "@corvane/sound-catalog";
+import type { Part } from "./offlineRenderer.ts";
+import { type SynthNote, synthPart } from "./synthPart.ts";
+
+type Category = OneShotGenerationRequest["category"];
+
+/** A sound for words: the words choose the patch, and the music around it the notes. */
+export interface WantedSound {
+  readonly prompt: string;
+  readonly category?: Category;
+  readonly seconds: number;
+  /** A single note of this pitch; without one, a phrase that fits the music. */
+  readonly note?: number;
+  readonly tempoBpm: number;
+  readonly beatsPerBar: number;
+  /** Such as "F# minor". */
+  readonly key?: string;
+  /** From 0 to 1: the same words give another phrase. */
+  readonly chance: number;
+}
+
+const PRESETS: Readonly<Record<Category, string>> = {
+  bass: SYNTH_FACTORY_BASS_SUB_ID,
+  lead: SYNTH_FACTORY_LEAD_DETUNED_ID,
+  pad: SYNTH_FACTORY_PAD_WIDE_ID,
+  pluck: SYNTH_FACTORY_PLUCK_FILTER_ID,
+  keys: SYNTH_FACTORY_KEYS_POLY_ID,
+  fx: SYNTH_FACTORY_FX_NOISE_ID,
+};
+export const CATEGORY_NOTES: Readonly<Record<Category, number>> = {
+  bass: 36,
+  lead: 72,
+  pad: 60,
+  pluck: 60,
+  keys: 60,
+  fx: 60,
+};
+
+const CATEGORY_WORDS: readonly (readonly [RegExp, Category])[] = [
+  [/bass|sub|808/i, "bass"],
+  [/pad|string|choir|ambient|drone|chord/i, "pad"],
+  [/pluck|arp|harp|guitar|marimba/i, "pluck"],
+  [/piano|keys|organ|rhodes|bell/i, "keys"],
+  [/riser|sweep|noise|impact|wind|whoosh|fx|vinyl|crackle/i, "fx"],
+];
+const DRUM_WORDS = /drum|beat|kick|snare|hat|clap|percussion|groove|break/i;
+
+const COLOURS: readonly (readonly [RegExp, SynthPatchUpdate])[] = [
+  [/dark|warm|soft|mellow|muffled|lo-?fi/i, { filter: { enabled: true, cutoffHz: 900 } }],
+  [/bright|sharp|crisp|airy|glass/i, { filter: { enabled: true, cutoffHz: 9000 } }],
+  [/wide|huge|thick|lush|super/i, { oscA: { unison: { voices: 4, detuneCents: 16, spread: 0.8 } } }],
+  [/noisy|dusty|breath|grit|dirty/i, { noise: { enabled: true, level: 0.12 } }],
+  [/slow|swell|evolving|gentle/i, { amp: { envelope: { attackMs: 700 } } }],
+  [/short|tight|staccato|punchy/i, { amp: { envelope: { decayMs: 180, sustain: 0, releaseMs: 80 } } }],
+];
+
+export function composeSound(wanted: WantedSound): Part[] {
+  const { prompt, seconds, note, chance } = wanted;
+  if (note === undefined && DRUM_WORDS.test(prompt)) return drumBeat(wanted);
+  const category = wanted.category ?? CATEGORY_WORDS.find(([words]) => words.test(prompt))?.[1] ?? "lead";
+  const patch = COLOURS.filter(([words]) => words.test(prompt)).reduce(
+    (made, [, colour]) => mergeSynthPatch(made, colour),
+    copySynthFactoryPresetPatch(PRESETS[category]),
+  );
+  if (note !== undefined) return [synthPart(patch, [{ pitch: note, startSeconds: 0, seconds: seconds * 0.8 }])];
+  return [synthPart(patch, phrase(wanted, category, Math.floor(chance * PROGRESSIONS.length)))];
+}
+
+const MAJOR = [0, 2, 4, 5, 7, 9, 11];
+const MINOR = [0, 2, 3, 5, 7, 8, 10];
+const NOTES = ["C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"];
+const FLATS: Readonly<Record<string, string>> = { Db: "C#", Eb: "D#", Gb: "F#", Ab: "G#", Bb: "A#" };
+/** By steps of the scale, a chord a bar. */
+const PROGRESSIONS = [
+  [0, 5, 3, 4],
+  [0, 3, 5, 4],
+  [0, 4, 5, 3],
+  [0, 2, 3, 4],
+];
+
+function phrase(
+  { tempoBpm, beatsPerBar, key = "", seconds }: WantedSound,
+  category: Category,
+  choice: number,
+): SynthNote[] {
+  const beat = 60 / tempoBpm;
+  const [, name = "A", quality = ""] = /^([A-G](?:#|b)?)\s*(.*)$/.exec(key.trim()) ?? [];
+  const scale = /^(m(?!aj)|min)/i.test(quality) || key === "" ? MINOR : MAJOR;
+  const root = CATEGORY_NOTES[category] + NOTES.indexOf(FLATS[name] ?? name) - (category === "lead" ? 12 : 0);
+  const pitch = (step: number) => root + scale[step % 7] + 12 * Math.floor(step / 7);
+  const bars = Math.ceil(seconds / (beat * beatsPerBar));
+  return Array.from({ length: bars }, (_, bar) => {
+    const step = PROGRESSIONS[choice][bar % 4];
+    const start = bar * beatsPerBar * beat;
+    if (category === "pad" || category === "keys" || category === "fx") {
+      const held = beatsPerBar * beat * 0.97;
+      return [0, 2, 4].map((third) => ({
+        pitch: pitch(step + third),
+        startSeconds: start,
+        seconds: held,
+        velocity: 85,
+      }));
+    }
+    return Array.from({ length: beatsPerBar * 2 }, (_, eighth) => ({
+      pitch: category === "bass" ? pitch(step) : pitch(step + [0, 2, 4, 7, 4, 2][eighth % 6]),
+      startSeconds: start + (eighth * beat) / 2,
+      seconds: beat * 0.42,
+      velocity: eighth % 2 === 0 ? 105 : 80,
+    }));
+  })
+    .flat()
+    .filter(({ startSeconds }) => startSeconds < seconds);
+}
+
+const struck = (change: SynthPatchUpdate, decayMs: number): SynthPatch =>
+  mergeSynthPatch(DEFAULT_SYNTH_PATCH, {
+    ...change,
+    amp: { envelope: { attackMs: 1, decayMs, sustain: 0, releaseMs: 40 } },
+    env2: { envelope: { attackMs: 0, decayMs: 60, sustain: 0, releaseMs: 20 } },
+  });
+
+const KICK = struck({ modMatrix: [{ source: "env2", target: "oscAPitch", depth: 1 }], masterLevel: 0.5 }, 260);
+const SNARE = struck({ noise: { enabled: true, level: 0.7 }, oscA: { level: 0.3 }, masterLevel: 0.25 }, 160);
+const HAT = struck(
+  {
+    oscA: { enabled: false },
+    noise: { enabled: true, level: 0.6 },
+    filter: { enabled: true, mode: "highpass", cutoffHz: 7000 },
+    masterLevel: 0.15,
+  },
+  45,
+);
+
+function drumBeat({ prompt, seconds, tempoBpm, beatsPerBar, chance }: WantedSound): Part[] {
+  const beat = 60 / tempoBpm;
+  const only = ["kick", "snare", "hat"].filter((name) => prompt.toLowerCase().includes(name));
+  const hits = (pitch: number, isHit: (eighth: number) => boolean) =>
+    Array.from({ length: Math.ceil((seconds / beat) * 2) }, (_, eighth) => eighth)
+      .filter((eighth) => isHit(eighth % (beatsPerBar * 2)))
+      .map((eighth) => ({
+        pitch,
+        startSeconds: (eighth * beat) / 2,
+        seconds: 0.2,
+        velocity: eighth % 2 === 0 ? 110 : 85,
+      }))
+      .filter(({ startSeconds }) => startSeconds < seconds);
+  const offbeat = chance < 0.5 ? 5 : 3;
+  const parts = {
+    kick: synthPart(
+      KICK,
+      hits(33, (eighth) => eighth === 0 || eighth === 4 || eighth === offbeat),
+    ),
+    snare: synthPart(
+      SNARE,
+      hits(55, (eighth) => eighth % 4 === 2),
+    ),
+    hat: synthPart(
+      HAT,
+      hits(60, () => true),
+    ),
+  };
+  const all = Object.entries(parts);
+  return (only.length > 0 ? all.filter(([name]) => only.includes(name)) : all).map(([, part]) => part);
+}
