@@ -1,0 +1,84 @@
+import { join } from "node:path";
+import type { DesktopDialogs, FileFilter } from "@corvane/desktop";
+import { ExportDestinationError, reportTrustedExportError } from "./exportErrors.ts";
+import { sanitizeExportDisplayName } from "./exportNames.ts";
+import { TrustedExportDestination } from "./trustedExportDestination.ts";
+
+export interface DirectoryChooserOptions {
+  title?: string;
+  buttonLabel?: string;
+  defaultFolderName?: string;
+  /** Where the dialog begins. */
+  documentsPath?: string;
+}
+
+export interface FileChooserOptions {
+  title?: string;
+  buttonLabel?: string;
+  defaultFileName: string;
+  filters?: FileFilter[];
+  documentsPath?: string;
+}
+
+/** Asks the user where to. The answer is null when they have thought better of it. */
+export interface ExportDestinationChooser {
+  chooseDirectory(options: DirectoryChooserOptions): Promise<TrustedExportDestination | null>;
+  chooseFile(options: FileChooserOptions): Promise<TrustedExportDestination | null>;
+}
+
+type Dialogs = Pick<DesktopDialogs, "openFiles" | "saveFile">;
+
+export function createDialogDestinationChooser(dialogs: Dialogs, documentsPath?: string): ExportDestinationChooser {
+  return {
+    chooseDirectory: (options) => chooseExportDirectory(dialogs, { documentsPath, ...options }),
+    chooseFile: (options) => chooseExportFile(dialogs, { documentsPath, ...options }),
+  };
+}
+
+export async function chooseExportDirectory(
+  dialogs: Dialogs,
+  {
+    title = "Choose export folder",
+    buttonLabel = "Export Here",
+    defaultFolderName,
+    documentsPath,
+  }: DirectoryChooserOptions,
+): Promise<TrustedExportDestination | null> {
+  const name = sanitizeExportDisplayName(defaultFolderName, "Corvane Export");
+  const [picked] = await ask("directory-chooser", () =>
+    dialogs.openFiles({
+      title,
+      button: buttonLabel,
+      startPath: documentsPath === undefined ? undefined : join(documentsPath, name),
+      kind: "folder",
+      canCreateFolder: true,
+    }),
+  );
+  return picked ? TrustedExportDestination.adoptUserSelectedPath(picked, "directory") : null;
+}
+
+export async function chooseExportFile(
+  dialogs: Dialogs,
+  { title = "Export file", buttonLabel = "Export", defaultFileName, filters, documentsPath }: FileChooserOptions,
+): Promise<TrustedExportDestination | null> {
+  const name = sanitizeExportDisplayName(defaultFileName, "export.bin");
+  if (name.includes("..")) throw new ExportDestinationError("The default export file name is invalid.");
+  const picked = await ask("file-chooser", () =>
+    dialogs.saveFile({
+      title,
+      button: buttonLabel,
+      startPath: documentsPath === undefined ? name : join(documentsPath, name),
+      filters,
+    }),
+  );
+  return picked ? TrustedExportDestination.adoptUserSelectedPath(picked, "file") : null;
+}
+
+async function ask<Answer>(context: string, show: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await show();
+  } catch (error) {
+    reportTrustedExportError(context, error);
+    throw new ExportDestinationError("The export destination could not be selected.", "invalid_path", error);
+  }
+}

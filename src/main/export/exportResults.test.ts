@@ -1,0 +1,50 @@
+import { expect, it } from "vitest";
+import { ExportTransactionRecoveryError } from "./exportErrors.ts";
+import { exportFailure, exportRecovery } from "./exportResults.ts";
+
+const blocker = (code: string) => ({ code, message: "/home/me/secret.wav" });
+
+it.each([
+  [["READINESS_REVISION_MISMATCH"], "Export readiness is stale for the requested project revision."],
+  [["EMPTY_ARRANGEMENT"], "Export is blocked by readiness checks."],
+  [["READINESS_MISSING", "UNKNOWN"], "Export is blocked by readiness checks."],
+])("says why an export with %j is blocked, and no more", (codes, message) => {
+  const failure = exportFailure("mix", "readiness_blocked", { blockers: codes.map(blocker) });
+  expect(failure.message).toBe(message);
+  expect(failure.blockers!.map(({ code }) => code)).toEqual(codes);
+  expect(JSON.stringify(failure)).not.toContain("secret");
+});
+
+it("names missing sounds in a fixed order, if their ids may be shown", () => {
+  const missingAssetIds = ["b", "_", "A", "0", "-", "a.b", "a b", "x".repeat(129)];
+  expect(exportFailure("midi", "asset_failed", { missingAssetIds })).toEqual({
+    status: "failure",
+    kind: "midi",
+    code: "asset_failed",
+    message: "A required export asset could not be processed.",
+    missingAssetIds: ["-", "0", "A", "_", "b"],
+  });
+});
+
+it("tells the log, and the user, what an export has left behind", () => {
+  const preservedOriginals = [{ fileName: "a.wav", keptAs: ".x/backup-0" }];
+  const kept = "The original a.wav was kept as .x/backup-0 in the export folder.";
+  const error = new ExportTransactionRecoveryError([{ fileName: "b.wav", byteLength: 1 }], {
+    preservedOriginals,
+    destinationsLeftInPlace: ["c", "d"],
+  });
+  expect(error.message).toBe(`Export rollback was incomplete. ${kept} c, d was left in place.`);
+  expect(new ExportTransactionRecoveryError([]).message).toBe(
+    "Export rollback was incomplete. It may require recovery.",
+  );
+  const destination = { kind: "directory", displayName: "Songs" } as const;
+  expect(exportRecovery("stems", destination, error)).toEqual({
+    status: "partial",
+    kind: "stems",
+    code: "rollback_incomplete",
+    message: "Export rollback was incomplete and may require recovery.",
+    destination,
+    files: [{ fileName: "b.wav", byteLength: 1 }],
+    recovery: { preservedOriginals, destinationsLeftInPlace: ["c", "d"] },
+  });
+});

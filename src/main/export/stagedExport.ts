@@ -1,0 +1,63 @@
+import type { FileHandle } from "node:fs/promises";
+import { basename, relative, sep } from "node:path";
+import type { ExportFileIdentity } from "./exactFile.ts";
+import type { Boundary, PinnedFolder } from "./stagingFolder.ts";
+
+/** One output: first whole in the staging folder, then under its name. */
+export interface StagedExportFile {
+  readonly fileName: string;
+  readonly byteLength: number;
+  readonly targetPath: string;
+  readonly stagingPath: string;
+  readonly stagedIdentity: ExportFileIdentity & { readonly sha256: string };
+  promotion:
+    | { status: "staged" }
+    | {
+        status: "promoted";
+        /** The placed file has all its bytes. */
+        complete: boolean;
+        match: ExportFileIdentity;
+        /** Proves, as long as it is open, which file we have placed. */
+        owner: FileHandle | null;
+      };
+  /** What stood at the target before. */
+  backup:
+    | { status: "none" }
+    | { status: "moved"; path: string; match: ExportFileIdentity }
+    /** It is back; what is at `path` is a second link or the source of the copy. */
+    | { status: "restored"; path: string };
+}
+
+/** What a transaction is about, for its way forward and for its way back. */
+export interface StagedExport {
+  readonly kind: "directory" | "file";
+  readonly boundary: Boundary;
+  readonly staging: PinnedFolder;
+  /** The folder that the user chose wasn't there. */
+  readonly rootCreated: boolean;
+  readonly fileIdsSurviveMove: boolean;
+  readonly files: StagedExportFile[];
+}
+
+/** With the folder's own separators replaced, for people. */
+export function relativeName({ boundary }: StagedExport, path: string): string {
+  return relative(boundary.path, path).replaceAll(sep, "/");
+}
+
+export const originalName = ({ targetPath }: StagedExportFile): string => basename(targetPath);
+
+/** Where a moved file gets another number, only its content tells it from others. */
+export const afterMoveIn =
+  ({ fileIdsSurviveMove }: StagedExport) =>
+  (identity: ExportFileIdentity): ExportFileIdentity =>
+    fileIdsSurviveMove ? identity : { ...identity, ino: null };
+
+/** After this nobody can prove any more which files we have placed. */
+export async function releaseOwners({ files }: StagedExport): Promise<void> {
+  for (const { promotion } of files) {
+    if (promotion.status !== "promoted" || !promotion.owner) continue;
+    const { owner } = promotion;
+    promotion.owner = null;
+    await owner.close().catch(() => {});
+  }
+}

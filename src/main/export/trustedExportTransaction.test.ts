@@ -1,0 +1,167 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { link } from "node:fs/promises";
+import { join } from "node:path";
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
+import { ExportServiceError, type ExportTransactionRecoveryError } from "./exportErrors.ts";
+import { probeFileIdsSurviveMove } from "./stagingFolder.ts";
+import { TrustedExportDestination } from "./trustedExportDestination.ts";
+
+vi.mock("node:fs/promises", async (load) => {
+  const files = await load<typeof import("node:fs/promises")>();
+  return { ...files, link: vi.fn(files.link) };
+});
+vi.mock("./stagingFolder.ts", async (load) => {
+  const staging = await load<typeof import("./stagingFolder.ts")>();
+  return { ...staging, probeFileIdsSurviveMove: vi.fn(staging.probeFileIdsSurviveMove) };
+});
+
+const { adoptUserSelectedPath } = TrustedExportDestination;
+const bytes = (text: string) => new TextEncoder().encode(text);
+const failWith = (code: string) => () => Promise.reject(Object.assign(new Error(code), { code }));
+const realLink = vi.mocked(link).getMockImplementation()!;
+
+let folder: string;
+const contents = () =>
+  Object.fromEntries(readdirSync(folder).map((name) => [name, readFileSync(join(folder, name), "utf8")]));
+
+beforeEach(() => {
+  folder = join(temporaryDirectory(), "Songs");
+  mkdirSync(folder);
+  vi.spyOn(console, "error").mockReturnValue();
+  vi.mocked(link).mockReset().mockImplementation(realLink);
+});
+
+describe.each([
+  ["with links", true, true],
+  ["without links", false, true],
+  ["that numbers moved files anew", true, false],
+  ["with neither", false, false],
+])("on a file system %s", (_kind, hasLinks, keepsIds) => {
+  beforeEach(() => {
+    if (!hasLinks) vi.mocked(link).mockImplementation(failWith("EPERM"));
+    if (!keepsIds) vi.mocked(probeFileIdsSurviveMove).mockResolvedValueOnce(false);
+  });
+
+  it("puts all files beside what is there", async () => {
+    writeFileSync(join(folder, "Drums.mid"), "mine");
+    const files = await adoptUserSelectedPath(folder, "directory").runTransaction(async (transaction) => {
+      for (const name of ["Drums.mid", "Bass.mid", "bass.mid"]) {
+        await transaction.stageBytes(transaction.allocateUniqueFileName(name), bytes(name));
+      }
+      expect(readdirSync(folder)).toEqual([expect.stringMatching(/^\.ravo-export-transaction-/), "Drums.mid"]);
+    });
+    expect(files).toEqual([
+      { fileName: "Drums (2).mid", byteLength: 9 },
+      { fileName: "Bass.mid", byteLength: 8 },
+      { fileName: "bass (2).mid", byteLength: 8 },
+    ]);
+    expect(contents()).toEqual({
+      "Drums.mid": "mine",
+      "Drums (2).mid": "Drums.mid",
+      "Bass.mid": "Bass.mid",
+      "bass (2).mid": "bass.mid",
+    });
+    expect(statSync(join(folder, "Bass.mid")).mode & 0o777).toBe(0o600);
+  });
+
+  it("replaces the chosen file only by a whole one", async () => {
+    const path = join(folder, "Song.wav");
+    writeFileSync(path, "the old one");
+    const destination = adoptUserSelectedPath(path, "file");
+    const stage = (text: string) =>
+      destination.runTransaction((transaction) => transaction.stageBytes("other.wav", bytes(text)));
+
+    const place = vi.mocked(link).getMockImplementation()!;
+    vi.mocked(link).mockImplementationOnce(failWith("EIO"));
+    await expect(stage("lost")).rejects.toThrow("The export could not be promoted.");
+    expect(contents()).toEqual({ "Song.wav": "the old one" });
+
+    vi.mocked(link).mockImplementation(place);
+    if (!keepsIds) vi.mocked(probeFileIdsSurviveMove).mockResolvedValueOnce(false);
+    expect(await stage("the new one")).toEqual([{ fileName: "Song.wav", byteLength: 11 }]);
+    expect(contents()).toEqual({ "Song.wav": "the new one" });
+  });
+
+  it("takes everything back when somebody else has taken a name", async () => {
+    const run = adoptUserSelectedPath(folder, "directory").runTransaction(async (transaction) => {
+      for (const name of ["a", "b"])
+        await transaction.stageBytes(transaction.allocateUniqueFileName(name), bytes(name));
+      symlinkSync("nowhere", join(folder, "b"));
+    });
+    await expect(run).rejects.toThrow("The export could not be promoted.");
+    expect(readdirSync(folder)).toEqual(["b"]);
+  });
+});
+
+describe("what can't be undone", () => {
+  it("is left alone when the folder is another one by now, and said", async () => {
+    const moved = `${folder} moved`;
+    const run = adoptUserSelectedPath(folder, "directory").runTransaction(async (transaction) => {
+      await transaction.stageBytes("a", bytes("a"));
+      renameSync(folder, moved);
+      mkdirSync(folder);
+    });
+    await expect(run).rejects.toMatchObject({
+      name: "ExportTransactionRecoveryError",
+      remainingFiles: [],
+      cause: { message: "The selected export destination changed during export." },
+    });
+    expect(readdirSync(folder)).toEqual([]);
+    expect(readdirSync(moved)).toHaveLength(1);
+  });
+
+  it("is never somebody else's file, nor an original", async () => {
+    const path = join(folder, "Song.wav");
+    writeFileSync(path, "the old one");
+    vi.mocked(link).mockImplementationOnce(async (from, to) => {
+      await realLink(from, to);
+      // Another program saves under the same name at this very moment.
+      rmSync(to);
+      writeFileSync(to, "another one");
+    });
+    const run = adoptUserSelectedPath(path, "file").runTransaction((transaction) =>
+      transaction.stageBytes("", bytes("the new one")),
+    );
+    const error: ExportTransactionRecoveryError = await run.catch((reason) => reason);
+    expect(error.destinationsLeftInPlace).toEqual(["Song.wav"]);
+    expect(error.preservedOriginals).toEqual([{ fileName: "Song.wav", keptAs: expect.stringMatching(/\/backup-0$/) }]);
+    expect(readFileSync(path, "utf8")).toBe("another one");
+    expect(readFileSync(join(folder, error.preservedOriginals[0].keptAs), "utf8")).toBe("the old one");
+  });
+});
+
+it("passes on why nothing could be made, and leaves nothing behind", async () => {
+  const fresh = join(folder, "New");
+  const failure = new ExportServiceError("The render is too short.", "render_failed");
+  const run = adoptUserSelectedPath(fresh, "directory").runTransaction(async (transaction) => {
+    await transaction.stageBytes("a", bytes("a"));
+    await transaction.stageFile("b", async (writer) => {
+      await writer.write(bytes("half"));
+      throw failure;
+    });
+  });
+  await expect(run).rejects.toBe(failure);
+  expect(existsSync(fresh)).toBe(false);
+
+  const missing = adoptUserSelectedPath(join(fresh, "deeper"), "directory").beginTransaction();
+  await expect(missing).rejects.toThrow("The export transaction could not be created.");
+});
+
+it("ends once", async () => {
+  const transaction = await adoptUserSelectedPath(folder, "directory").beginTransaction();
+  expect(await transaction.commit()).toEqual([]);
+  await transaction.rollback();
+  await expect(transaction.commit()).rejects.toThrow("The export transaction is no longer writable.");
+  expect(readdirSync(folder)).toEqual([]);
+});

@@ -1,0 +1,273 @@
+import { createHash, randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
+import { lstat, mkdir, open, realpath, rename, rmdir, unlink } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import {
+  type ExportFileIdentity,
+  fileMatches,
+  readExactRegularFile,
+  verifyExactRegularFile,
+  writeFully,
+} from "./exactFile.ts";
+import {
+  ExportDestinationError,
+  type ExportedFile,
+  ExportServiceError,
+  ExportTransactionRecoveryError,
+  reportTrustedExportError,
+} from "./exportErrors.ts";
+import { assertBatchFileName, sanitizeExportDisplayName, splitFileName } from "./exportNames.ts";
+import { placeNoReplace } from "./placeFile.ts";
+import { rollBackExport } from "./rollBackExport.ts";
+import { afterMoveIn, releaseOwners, type StagedExport, type StagedExportFile } from "./stagedExport.ts";
+import {
+  isPathInside,
+  isSameBoundary,
+  isStillPinned,
+  pinFolder,
+  probeFileIdsSurviveMove,
+  removeProbeLeftovers,
+  unlinkOwnedStagingPath,
+} from "./stagingFolder.ts";
+import type { TrustedExportDestination } from "./trustedExportDestination.ts";
+
+const FIRST_COUNTER = 2;
+const COUNTER_LIMIT = 9999;
+
+/** What a producer writes to. */
+export interface ExportByteWriter {
+  readonly byteLength: number;
+  /** Has taken every byte when it ends. */
+  write(chunk: Uint8Array): Promise<void>;
+}
+
+export type ExportProducer = (writer: ExportByteWriter) => Promise<unknown>;
+
+type TransactionState = "open" | "committing" | "committed" | "rolled_back" | "recovery_required";
+
+/**
+ * Writes the files of one export to where the user wants them. They come all or not at all, and what is there already is
+ * never damaged: the files are made in a hidden folder beside, and get their names when all are whole.
+ */
+export class TrustedExportTransaction {
+  readonly #destination: TrustedExportDestination;
+  readonly #work: StagedExport;
+  /** In lower case, since many systems don't tell the cases apart. */
+  readonly #reservedNames = new Set<string>();
+  #state: TransactionState = "open";
+
+  private constructor(destination: TrustedExportDestination, work: StagedExport) {
+    this.#destination = destination;
+    this.#work = work;
+  }
+
+  static async create(destination: TrustedExportDestination): Promise<TrustedExportTransaction> {
+    return new TrustedExportTransaction(destination, await openStaging(destination));
+  }
+
+  /** A name that nothing has, with a number where the wanted one is taken. */
+  allocateUniqueFileName(wanted: string): string {
+    this.#assertOpen();
+    const { base, extension } = splitFileName(sanitizeExportDisplayName(assertBatchFileName(wanted), "export"));
+    const isTaken = (name: string) =>
+      this.#reservedNames.has(name.toLowerCase()) || existsSync(this.#destination.resolveConfinedPath(name));
+
+    let name = base + extension;
+    for (let counter = FIRST_COUNTER; isTaken(name); counter++) {
+      if (counter === COUNTER_LIMIT) {
+        throw new ExportDestinationError("No collision-free export file name is available.", "write_failed");
+      }
+      name = `${base} (${counter})${extension}`;
+    }
+    this.#reservedNames.add(name.toLowerCase());
+    return name;
+  }
+
+  stageBytes(fileName: string, bytes: Uint8Array): Promise<ExportedFile> {
+    return this.stageFile(fileName, (writer) => writer.write(bytes));
+  }
+
+  /** A chosen file keeps its own name, whatever the given one. */
+  async stageFile(wantedName: string, produce: ExportProducer): Promise<ExportedFile> {
+    this.#assertOpen();
+    await this.#assertBoundaryIdentity();
+    const { kind, staging, files } = this.#work;
+    if (kind === "file" && files.length > 0) {
+      throw new ExportDestinationError("A file destination accepts one transaction output.", "write_failed");
+    }
+    const chosen = this.#destination.getAbsolutePathForTransaction();
+    const fileName = kind === "file" ? basename(chosen) : assertBatchFileName(wantedName);
+    const targetPath = kind === "file" ? chosen : this.#destination.resolveConfinedPath(fileName);
+    const stagingPath = join(staging.path, `stage-${files.length}`);
+    try {
+      const stagedIdentity = await writeStagedFile(stagingPath, produce);
+      const { byteLength } = stagedIdentity;
+      files.push({
+        fileName,
+        byteLength,
+        targetPath,
+        stagingPath,
+        stagedIdentity,
+        promotion: { status: "staged" },
+        backup: { status: "none" },
+      });
+      return { fileName, byteLength };
+    } catch (error) {
+      await unlinkOwnedStagingPath(staging.path, stagingPath);
+      if (error instanceof ExportDestinationError || error instanceof ExportServiceError) throw error;
+      throw new ExportDestinationError("The export could not be staged.", "write_failed", error);
+    }
+  }
+
+  async commit(): Promise<ExportedFile[]> {
+    this.#assertOpen();
+    this.#state = "committing";
+    const { files } = this.#work;
+    try {
+      await this.#assertBoundaryIdentity();
+      for (const [index, file] of files.entries()) await this.#promote(file, index);
+      for (const file of files) {
+        if (file.backup.status === "moved") await unlink(file.backup.path);
+        file.backup = { status: "none" };
+      }
+    } catch (error) {
+      await this.#rollBack(error);
+      if (error instanceof ExportDestinationError) throw error;
+      throw new ExportDestinationError("The export could not be promoted.", "write_failed", error);
+    }
+    await releaseOwners(this.#work);
+    this.#state = "committed";
+    await removeStaging(this.#work.staging.path);
+    return files.map(({ fileName, byteLength }) => ({ fileName, byteLength }));
+  }
+
+  async rollback(): Promise<void> {
+    if (this.#state !== "committed" && this.#state !== "rolled_back") await this.#rollBack();
+  }
+
+  async #rollBack(cause?: unknown) {
+    const { complete, remainingFiles, ...recovery } = await rollBackExport(this.#work);
+    this.#state = complete ? "rolled_back" : "recovery_required";
+    if (!complete) throw new ExportTransactionRecoveryError(remainingFiles, { ...recovery, cause });
+  }
+
+  async #promote(file: StagedExportFile, index: number) {
+    const { stagingPath, stagedIdentity, targetPath } = file;
+    await verifyExactRegularFile(stagingPath, stagedIdentity, "The staged export target is unsafe.");
+    if (this.#work.kind === "file" && existsSync(targetPath)) await this.#moveAside(file, index);
+    await placeNoReplace({
+      from: stagingPath,
+      source: stagedIdentity,
+      to: targetPath,
+      afterMove: afterMoveIn(this.#work),
+      claim: (placed) => {
+        file.promotion = { status: "promoted", ...placed };
+      },
+      message: "The promoted export target is unsafe.",
+    });
+    await unlink(stagingPath);
+  }
+
+  /** The file that the user wants replaced stays whole until the new one has its name. */
+  async #moveAside(file: StagedExportFile, index: number) {
+    const { staging, fileIdsSurviveMove } = this.#work;
+    const unsafe = "The selected export target is unsafe.";
+    const status = await lstat(file.targetPath, { bigint: true });
+    if (!status.isFile()) throw new ExportDestinationError(unsafe);
+    const { dev, ino, size } = status;
+    let original: ExportFileIdentity = { dev, ino, byteLength: Number(size), sha256: null };
+    if (!fileIdsSurviveMove) {
+      original = { ...original, sha256: await readExactRegularFile(file.targetPath, original, unsafe) };
+    }
+    const path = join(staging.path, `backup-${index}`);
+    await rename(file.targetPath, path);
+    const match = afterMoveIn(this.#work)(original);
+    file.backup = { status: "moved", path, match };
+    if (!(await fileMatches(path, match))) throw new ExportDestinationError("The promoted export target is unsafe.");
+  }
+
+  #assertOpen() {
+    if (this.#state === "open") return;
+    throw new ExportDestinationError("The export transaction is no longer writable.", "write_failed");
+  }
+
+  async #assertBoundaryIdentity() {
+    if (!(await isSameBoundary(this.#work.boundary))) {
+      throw new ExportDestinationError("The selected export destination changed during export.");
+    }
+    if (!(await isStillPinned(this.#work.staging))) {
+      throw new ExportDestinationError("The export transaction staging area changed during export.");
+    }
+  }
+}
+
+async function openStaging(destination: TrustedExportDestination): Promise<StagedExport> {
+  const { kind } = destination;
+  const chosen = destination.getAbsolutePathForTransaction();
+  const root = kind === "directory" ? chosen : dirname(chosen);
+  const stagingPath = join(root, `.ravo-export-transaction-${randomUUID()}`);
+  const made: string[] = [];
+  const make = async (path: string, mode?: number) => {
+    await mkdir(path, { mode });
+    made.unshift(path);
+  };
+  try {
+    const rootCreated = kind === "directory" && !existsSync(root);
+    if (rootCreated) await make(root);
+    const pinned = await pinFolder(root, "The selected export destination is unsafe.");
+    if (!isPathInside(root, stagingPath)) {
+      throw new ExportDestinationError("The export transaction escaped its destination.", "traversal");
+    }
+    await make(stagingPath, 0o700);
+    const staging = await pinFolder(stagingPath, "The export transaction staging area is unsafe.");
+    const boundary = { ...pinned, realPath: await realpath(root) };
+    const fileIdsSurviveMove = await probeFileIdsSurviveMove(stagingPath);
+    return { kind, boundary, staging, rootCreated, fileIdsSurviveMove, files: [] };
+  } catch (error) {
+    for (const path of made) await rmdir(path).catch(() => {});
+    if (error instanceof ExportDestinationError) throw error;
+    throw new ExportDestinationError("The export transaction could not be created.", "write_failed", error);
+  }
+}
+
+/** The file is read back before anybody relies on it. */
+async function writeStagedFile(path: string, produce: ExportProducer): Promise<StagedExportFile["stagedIdentity"]> {
+  const failure = "Staged export file failed verification";
+  const file = await open(path, "wx", 0o600);
+  const hash = createHash("sha256");
+  let byteLength = 0;
+  let identity: StagedExportFile["stagedIdentity"];
+  try {
+    await produce({
+      get byteLength() {
+        return byteLength;
+      },
+      async write(chunk) {
+        if (!(chunk instanceof Uint8Array)) throw new Error("Export producer returned a non-byte chunk");
+        await writeFully(file, chunk);
+        hash.update(chunk);
+        byteLength += chunk.length;
+      },
+    });
+    await file.sync();
+    const status = await file.stat({ bigint: true });
+    if (!status.isFile() || status.size !== BigInt(byteLength)) throw new Error(failure);
+    identity = { dev: status.dev, ino: status.ino, byteLength, sha256: hash.digest("hex") };
+  } finally {
+    await file.close().catch(() => {});
+  }
+  await verifyExactRegularFile(path, identity, failure);
+  return identity;
+}
+
+/** What can't be removed stays, hidden and empty: the export itself has succeeded. */
+async function removeStaging(path: string): Promise<void> {
+  await removeProbeLeftovers(path);
+  for (const context of ["transaction-staging-cleanup", "transaction-staging-cleanup-retry"]) {
+    try {
+      return await rmdir(path);
+    } catch (error) {
+      reportTrustedExportError(context, error);
+    }
+  }
+}
