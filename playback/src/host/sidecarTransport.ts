@@ -1,4 +1,13 @@
-import type { AudioHostError, SidecarEventLine, SidecarRequest } from "@corvane/agent";
+import type {
+  AudioHostError,
+  PlaybackPlan,
+  PlaybackPlanEnvelope,
+  SIDECAR_COMMAND_TYPES,
+  SidecarAnalyzeOfflineRequest,
+  SidecarEventLine,
+  SidecarRenderOfflineRequest,
+  SidecarRequests,
+} from "@corvane/agent";
 
 /** An answer as the page gets it; events come the same way. */
 export type SidecarMessage = SidecarSuccessResponse | SidecarErrorResponse | SidecarEventLine;
@@ -25,9 +34,29 @@ export interface SidecarTransport {
   on(channel: SidecarTransportChannel, listener: (value: unknown) => void): void;
   off(channel: SidecarTransportChannel, listener: (value: unknown) => void): void;
   /** Done once the request is handed over. Answers arrive later, as messages. */
-  send(request: SidecarRequest): Promise<void>;
+  send(request: PageRequest): Promise<void>;
   close(): Promise<void>;
 }
 
 /** What every operation of the host's client answers: a refusal is an answer, too. */
 export type SidecarRpcResult<Payload = unknown> = { ok: true; payload: Payload } | { ok: false; error: AudioHostError };
+
+/** Plans and setups leave the page whole; it is the main process that puts the long ones into files. */
+interface WholeMembers {
+  install_playback_plan: { plan: PlaybackPlan } & PlaybackPlanEnvelope;
+  replace_playback_plan: { plan: PlaybackPlan } & PlaybackPlanEnvelope;
+  render_offline: SidecarRenderOfflineRequest;
+  analyze_offline: SidecarAnalyzeOfflineRequest;
+}
+
+/** The requests that the page may make. */
+export type PageRequestType = (typeof SIDECAR_COMMAND_TYPES)[number];
+
+/** What a request holds beside its id and type. */
+export type PageRequestMembers<Type extends PageRequestType> = Type extends keyof WholeMembers
+  ? WholeMembers[Type]
+  : SidecarRequests[Type]["members"];
+
+export type PageRequest<Type extends PageRequestType = PageRequestType> = {
+  [Each in Type]: { id: string; type: Each } & PageRequestMembers<Each>;
+}[Type];
