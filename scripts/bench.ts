@@ -3,13 +3,13 @@ import { spawnSync } from "node:child_process";
 import { globSync } from "node:fs";
 
 const only = process.argv.slice(2);
-const files = globSync("{packages/*,desktop,src/main,page,native/*}/bench/*.bench.ts")
+const files = globSync("{packages/*,desktop,src/main,page,service,native/*}/bench/*.bench.ts")
   .filter((file) => only.every((word) => file.includes(word)))
   .sort();
 
-let status = 0;
-for (const file of files) {
+const missed = files.filter((file) => {
   console.log(`\n${file}`);
-  status ||= spawnSync(process.execPath, ["--expose-gc", file], { stdio: "inherit" }).status ?? 1;
-}
-process.exit(status);
+  return spawnSync(process.execPath, ["--expose-gc", file], { stdio: "inherit" }).status !== 0;
+});
+if (missed.length) console.error(`\nMissed their limits:\n${missed.join("\n")}`);
+process.exit(missed.length ? 1 : 0);

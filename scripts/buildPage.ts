@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { existsSync, readdirSync, statSync, utimesSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, statSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 
 /** Where the page's own code lies, and what it is built with. */
@@ -12,6 +12,8 @@ export function buildPage(): void {
   const builtAt = existsSync(ENTRY_FILE) ? statSync(ENTRY_FILE).mtimeMs : 0;
   if (newestChange(SOURCES.filter(existsSync)) <= builtAt) return;
   console.log("Building the studio's page.");
+  // Vite makes this folder while it builds, which would look like a change of the sources at the next start.
+  mkdirSync("workspace/node_modules", { recursive: true });
   const start = new Date();
   const vite = join("node_modules", "vite", "bin", "vite.js");
   const args = [

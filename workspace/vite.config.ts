@@ -1,6 +1,10 @@
+import { fileURLToPath } from "node:url";
+
 export default {
   // The page's files are found beside it, wherever they are served from.
   base: "./",
+  // The script that colours the window before anything else is there.
+  publicDir: fileURLToPath(new URL("../page/src/theme/firstPaint", import.meta.url)),
   envPrefix: ["RAVO_", "LOG_LEVEL"],
   build: {
     modulePreload: { polyfill: false },

@@ -1,17 +1,19 @@
-import type { SidecarEventLine } from "@corvane/agent";
+import type { PlainEdges, SidecarEventLine } from "@corvane/agent";
 import type { PageChannel, Unsubscribe } from "./pageChannel.ts";
+import { createPlainClient, onPlainEvent } from "./plainClient.ts";
 
 export type AudioSidecarEventHandler = (event: SidecarEventLine) => void;
 
 /** The audio host's events come only while somebody listens, and once for everybody who does. */
-export function audioSidecarEvents(road: PageChannel) {
+export function audioSidecarEvents(road: PageChannel, edges: PlainEdges) {
+  const { subscribeEvents, unsubscribeEvents } = createPlainClient(road, edges.audioSidecarSubscriptionEdge);
   const handlers = new Set<AudioSidecarEventHandler>();
   let stopListening: Unsubscribe | undefined;
 
-  function deliver(event: unknown): void {
+  function deliver(event: SidecarEventLine): void {
     for (const handler of [...handlers]) {
       try {
-        handler(event as SidecarEventLine);
+        handler(event);
       } catch (error) {
         console.error("[ravo-desktop] A listener of the audio host's events failed:", error);
       }
@@ -21,15 +23,15 @@ export function audioSidecarEvents(road: PageChannel) {
   return function subscribeAudioSidecarEvents(handler: AudioSidecarEventHandler): Unsubscribe {
     handlers.add(handler);
     if (!stopListening) {
-      void road.invoke("audio-sidecar/subscribe-events").catch(() => {});
-      stopListening = road.on("audio-sidecar/event", deliver);
+      void subscribeEvents().catch(() => {});
+      stopListening = onPlainEvent(road, edges.audioSidecarEvents.event, deliver);
     }
     return () => {
       handlers.delete(handler);
       if (handlers.size > 0 || !stopListening) return;
       stopListening();
       stopListening = undefined;
-      void road.invoke("audio-sidecar/unsubscribe-events").catch(() => {});
+      void unsubscribeEvents().catch(() => {});
     };
   };
 }

@@ -1,3 +1,4 @@
+import * as edges from "@corvane/agent";
 import { createDiagnosticEvent, type DiagnosticEvent } from "@corvane/diagnostics";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { createDesktopBridge } from "./createDesktopBridge.ts";
@@ -23,7 +24,11 @@ let bridge: ReturnType<typeof createDesktopBridge>;
 beforeEach(() => {
   vi.clearAllMocks();
   listeners.clear();
-  bridge = createDesktopBridge(road, { platform: "linux", featureFlagsOverride: "clips-view" });
+  bridge = createDesktopBridge(road, edges, {
+    platform: "linux",
+    featureFlagsOverride: "clips-view",
+    addresses: {} as never,
+  });
 });
 
 describe("channel families", () => {

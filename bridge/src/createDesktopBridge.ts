@@ -1,5 +1,5 @@
-import type { LastOpenProjectRecord, MachinePreferences } from "@corvane/agent";
-import { audioSidecarMembers } from "./audioSidecar.ts";
+import type { ElementBounds, PlainEdges, PlainEvent, WindowAnswer } from "@corvane/agent";
+import { audioSidecarEvents } from "./audioSidecarEvents.ts";
 import {
   appMenuChannelPrefix,
   chatAttachmentsChannelPrefix,
@@ -10,7 +10,8 @@ import {
 } from "./channelFamilies.ts";
 import { createBridgeDiagnosticChannel } from "./diagnosticChannel.ts";
 import { midiFileMembers } from "./midiFiles.ts";
-import type { PageChannel, Unsubscribe } from "./pageChannel.ts";
+import type { PageChannel } from "./pageChannel.ts";
+import { createPlainClient, onPlainEvent } from "./plainClient.ts";
 import { supportMembers } from "./supportMembers.ts";
 
 /** What the page learns of the process that it runs for. */
@@ -19,84 +20,76 @@ export interface BridgeSettings {
   platform: string;
   /** Feature flags that a developer forces on; empty in an installed studio. */
   featureFlagsOverride: string;
+  addresses: StudioAddresses;
 }
 
-/** An element's rectangle and the pointer, both in the page's coordinates. */
-export interface ElementBounds {
-  left: number;
-  top: number;
-  width: number;
-  height: number;
-  pointerX?: number;
-  pointerY?: number;
+/** An empty text is not set: then the page knows the address by itself, or there is none. */
+export interface StudioAddresses {
+  /** The hosted service: its requests, its chat and its live connection. */
+  serviceBaseUrl: string;
+  /** Where sessions are begun and renewed, and the public key with which the studio introduces itself there. */
+  backendUrl: string;
+  backendAnonKey: string;
+  /** Where a sign-in is confirmed in the user's browser. */
+  desktopSignInSiteUrl: string;
+  /** The makers' web site. */
+  siteUrl: string;
+  /** Ends in "/instruments/". */
+  instrumentsRemoteBase: string;
 }
 
-export type ProfileStatus =
-  { locked: false } | { locked: true; storedDbVersion: number; lastAppVersion: string | null };
+/** Everything that the studio's page can ask of the main process, made of the channels that both sides share. */
+export function createDesktopBridge(
+  road: PageChannel,
+  edges: PlainEdges,
+  { platform, featureFlagsOverride, addresses }: BridgeSettings,
+) {
+  const listen =
+    <Payload>(event: PlainEvent<Payload>) =>
+    (handler: (payload: Payload) => void) =>
+      onPlainEvent(road, event, handler);
 
-/** Whether a secret was kept in the system's protected storage; if not, the user is told why. */
-export type SecretAnswer = { success: true } | { success: false; error?: string };
-
-/**
- * Everything that the studio's page can ask of the main process. Where no type says more, the records belong to the part
- * of the studio that answers.
- */
-export function createDesktopBridge(road: PageChannel, { platform, featureFlagsOverride }: BridgeSettings) {
-  const invoke = <Answer = unknown>(channel: string, ...args: unknown[]) =>
-    road.invoke(channel, ...args) as Promise<Answer>;
-  const listen = <Payload = unknown>(channel: string, handler: (payload: Payload) => void): Unsubscribe =>
-    road.on(channel, (payload) => handler(payload as Payload));
-
-  const midiFiles = midiFileMembers(road);
+  const identity = createPlainClient(road, edges.identityEdge);
+  const auth = createPlainClient(road, edges.authEdge);
+  const window = createPlainClient(road, edges.windowEdge);
+  const midiFiles = midiFileMembers(road, edges);
 
   return {
     isDesktop: true,
     featureFlagsOverride,
     platform,
-    diagnostics: createBridgeDiagnosticChannel(road),
+    addresses,
+    diagnostics: createBridgeDiagnosticChannel(road, edges),
     dragMidiFileSync: midiFiles.dragMidiFileSync,
-    getAuthToken: () => invoke<string | null | undefined>("get-auth-token"),
-    setAuthToken: (token: string | null) => invoke<SecretAnswer>("set-auth-token", token),
-    getRefreshToken: () => invoke<string | null | undefined>("get-refresh-token"),
-    setRefreshToken: (token: string | null) => invoke<SecretAnswer>("set-refresh-token", token),
-    getInstallationId: async () => textOrNothing(await invoke("get-installation-id")),
-    getAppVersion: async () => textOrNothing(await invoke("app/getVersion").catch(() => undefined)),
-    openThirdPartyNotices: () => invoke<{ success: boolean; error?: string }>("app/open-third-party-notices"),
-    ...supportMembers(road),
+    ...auth,
+    getInstallationId: async () => textOrNothing(await auth.getInstallationId()),
+    getAppVersion: async () => textOrNothing(await identity.getAppVersion().catch(() => undefined)),
+    openThirdPartyNotices: createPlainClient(road, edges.noticesEdge).openThirdPartyNotices,
+    ...supportMembers(road, edges),
 
     setWindowTitle: (title: string) =>
-      invoke<{ success: boolean; error?: string }>(
-        "window/setTitle",
-        typeof title === "string" && title.trim() ? title : "Corvane Studio",
-      ),
-    centerCursorOnElement: ({ left, top, width, height, pointerX, pointerY }: ElementBounds) =>
-      road.callSync("cursor/centerOnElement", { left, top, width, height, pointerX, pointerY }) as {
-        success: boolean;
-        error?: string;
-      },
+      window.setTitle(typeof title === "string" && title.trim() ? title : "Corvane Studio"),
+    centerCursorOnElement: ({ left, top, width, height, pointerX, pointerY }: ElementBounds) => {
+      const bounds = { left, top, width, height, pointerX, pointerY };
+      return road.callSync(edges.cursorSyncEdge.centerOnElement.name, bounds) as WindowAnswer;
+    },
     exportMidiFiles: midiFiles.exportMidiFiles,
-    onDeepLink: (handler: (url: string) => void) => listen("deep-link", handler),
+    onDeepLink: listen(edges.launchEvents.deepLink),
     onFullscreenChange: (handler: (isFullscreen: boolean) => void) =>
-      listen<{ isFullscreen?: boolean }>("window/fullscreen", (payload) => handler(payload?.isFullscreen === true)),
-    windowMinimize: () => invoke<void>("window/minimize"),
-    windowToggleMaximize: () => invoke<{ isMaximized: boolean }>("window/toggleMaximize"),
-    windowClose: () => invoke<void>("window/close"),
+      listen(edges.windowEvents.fullscreen)((payload) => handler(payload?.isFullscreen === true)),
+    windowMinimize: window.minimize,
+    windowToggleMaximize: window.toggleMaximize,
+    windowClose: window.close,
     onMaximizedChange: (handler: (isMaximized: boolean) => void) =>
-      listen<{ isMaximized?: boolean }>("window/maximized", (payload) => handler(payload?.isMaximized === true)),
-    writeClipboardText: (text: string) => invoke<{ success: boolean }>("app/clipboard-write-text", text),
+      listen(edges.windowEvents.maximized)((payload) => handler(payload?.isMaximized === true)),
+    writeClipboardText: createPlainClient(road, edges.clipboardEdge).writeText,
 
-    updates: {
-      onEvent: (handler: (event: unknown) => void) => listen("updates:event", handler),
-      getState: () => invoke("updates/get-state"),
-      checkForUpdates: () => invoke<void>("updates/check"),
-      setChannel: (channel: string) => invoke("updates/set-channel", channel),
-      restart: () => invoke<void>("updates/restart"),
-    },
+    updates: { onEvent: listen(edges.updatesEvents.event), ...createPlainClient(road, edges.updatesEdge) },
     whatsNew: {
-      load: () => invoke("whats-new/load"),
-      onOpen: (handler: () => void) => listen("whats-new/open", () => handler()),
+      ...createPlainClient(road, edges.whatsNewEdge),
+      onOpen: (handler: () => void) => listen(edges.whatsNewEvents.open)(() => handler()),
     },
-    getProfileStatus: () => invoke<ProfileStatus>("app/profile-status"),
+    getProfileStatus: identity.getProfileStatus,
     appMenu: {
       invoke: familyInvoke(road, appMenuChannelPrefix, "an app-menu"),
       on: familyEvents(road, appMenuChannelPrefix, "an app-menu"),
@@ -114,69 +107,31 @@ export function createDesktopBridge(road: PageChannel, { platform, featureFlagsO
     },
     /** The studio ends once the handler has: nothing that it saves is lost. */
     onFlushPendingSync: (handler: () => unknown) =>
-      listen("app/flush-pending-sync", async () => {
+      listen(edges.lifecycleEvents.flushPendingSync)(async () => {
         try {
           await handler();
         } catch (error) {
           console.error("[ravo-desktop] flush-pending-sync handler failed:", error);
         }
-        road.send("app/flush-pending-sync-done");
+        road.send(edges.pageMessages.pendingSyncFlushed.name);
       }),
 
-    audioImport: {
-      pickAndImport: (input: object) => invoke("audio-import/pick-and-import", input),
-      readPeakCache: (input: object) => invoke("audio-import/read-peak-cache", input),
-      scheduleUnreferencedAssetGc: (input: object) => invoke("audio-import/schedule-unreferenced-asset-gc", input),
-    },
-    audioRecording: {
-      startCapture: (input: object) => invoke("audio-recording/start-capture", input),
-      stopCapture: () => invoke("audio-recording/stop-capture"),
-      commitClip: (input: object) => invoke("audio-recording/commit-clip", input),
-    },
-    projectBundle: {
-      importWithChooser: (input: object) => invoke("project-bundle/import-with-chooser", input),
-    },
+    audioImport: createPlainClient(road, edges.audioImportEdge),
+    audioRecording: createPlainClient(road, edges.audioRecordingEdge),
+    projectBundle: createPlainClient(road, edges.projectBundleEdge),
     mediaExport: {
-      runWithChooser: (input: object) => invoke("media-export/run-with-chooser", input),
-      cancel: (input: object) => invoke("media-export/cancel", input),
-      onProgress: (handler: (progress: unknown) => void) => listen("media-export/progress", handler),
+      ...createPlainClient(road, edges.mediaExportEdge),
+      onProgress: listen(edges.mediaExportEvents.progress),
     },
-    userPreferences: {
-      /** As stored; nothing before the first start has stored any. */
-      get: () => invoke("user-preferences/get"),
-      set: (patch: Partial<MachinePreferences>) => invoke<MachinePreferences>("user-preferences/set", patch),
-      getLastOpenProject: (userId: string) =>
-        invoke<LastOpenProjectRecord | null>("user-preferences/get-last-project", userId),
-      setLastOpenProject: (userId: string, value: LastOpenProjectRecord | null) =>
-        invoke<void>("user-preferences/set-last-project", userId, value),
-    },
+    userPreferences: createPlainClient(road, edges.userPreferencesEdge),
     launch: {
-      getRequest: () => invoke<{ projectUrls: string[] }>("launch/get-request"),
-      hasProjectFile: () => invoke<boolean>("launch/has-project-file"),
-      takeProjectFile: (input: { ownerUserId?: string }) => invoke("launch/take-project-file", input),
-      onProjectFile: (handler: () => void) => listen("launch/project-file", () => handler()),
+      ...createPlainClient(road, edges.launchEdge),
+      onProjectFile: (handler: () => void) => listen(edges.launchEvents.projectFile)(() => handler()),
     },
 
-    audioSidecar: audioSidecarMembers(road),
-    generatedAudio: {
-      generate: (input: object) => invoke("generated-audio/generate", input),
-      generateAudio: (input: object) => invoke("generated-audio/generate-audio", input),
-      promote: (input: object) => invoke("generated-audio/promote", input),
-      cancel: (input: object) => invoke("generated-audio/cancel", input),
-    },
-    userPresets: {
-      list: (deviceKind: string) => invoke("userPresets/list", deviceKind),
-      get: (id: string) => invoke("userPresets/get", id),
-      save: (input: object) => invoke("userPresets/save", input),
-      overwrite: (id: string, input: object) => invoke("userPresets/overwrite", id, input),
-      rename: (id: string, name: string) => invoke("userPresets/rename", id, name),
-      duplicate: (id: string) => invoke("userPresets/duplicate", id),
-      delete: (id: string) => invoke("userPresets/delete", id),
-      materializeForProject: (id: string, projectId: string) =>
-        invoke("userPresets/materializeForProject", id, projectId),
-      exportPreset: (id: string) => invoke("userPresets/export", id),
-      importPreset: () => invoke("userPresets/import"),
-    },
+    audioSidecar: { ...createPlainClient(road, edges.audioSidecarEdge), onEvent: audioSidecarEvents(road, edges) },
+    generatedAudio: createPlainClient(road, edges.generatedAudioEdge),
+    userPresets: createPlainClient(road, edges.userPresetsEdge),
   };
 }
 

@@ -4,7 +4,5 @@ export * from "./createDesktopBridge.ts";
 export * from "./cryptoPolyfill.ts";
 export * from "./diagnosticChannel.ts";
 export * from "./mediaDevices.ts";
-export type * from "./midiFiles.ts";
 export type * from "./pageChannel.ts";
 export * from "./startBridge.ts";
-export type { SupportProjectBundle } from "./supportMembers.ts";

@@ -1,22 +1,15 @@
+import type { MidiDragResult, MidiExportResult, MidiFile, PlainEdges } from "@corvane/agent";
 import type { PageChannel } from "./pageChannel.ts";
-
-export interface MidiFile {
-  fileName: string;
-  bytes: Uint8Array;
-}
-
-export type MidiExportResult =
-  { success: true; count: number; destination: string } | { success: false; cancelled?: boolean; error?: string };
-
-export type MidiDragResult = { success: true; filePath: string } | { success: false; error: string };
+import { createPlainClient } from "./plainClient.ts";
 
 /** The ways of the page's MIDI files out of the window. */
-export function midiFileMembers(road: PageChannel) {
+export function midiFileMembers(road: PageChannel, { midiFilesEdge, midiDragSyncEdge }: PlainEdges) {
+  const { exportFiles } = createPlainClient(road, midiFilesEdge);
   return {
     /** Only while a drag begins; the answer comes before the browser goes on with it. */
     dragMidiFileSync(fileName: string, bytes: Uint8Array): MidiDragResult {
       try {
-        return road.callSync("drag-midi-file-sync", { fileName, bytes: ownBytes(bytes) }) as MidiDragResult;
+        return road.callSync(midiDragSyncEdge.dragFile.name, { fileName, bytes: ownBytes(bytes) }) as MidiDragResult;
       } catch (error) {
         return { success: false, error: textOf(error) };
       }
@@ -24,10 +17,10 @@ export function midiFileMembers(road: PageChannel) {
     async exportMidiFiles(files: MidiFile[], options?: { defaultFolderName?: string }): Promise<MidiExportResult> {
       try {
         const sent = Array.isArray(files) ? files : [];
-        return (await road.invoke("export-midi-files", {
+        return await exportFiles({
           files: sent.map(({ fileName, bytes }) => ({ fileName, bytes: ownBytes(bytes) })),
           defaultFolderName: options?.defaultFolderName,
-        })) as MidiExportResult;
+        });
       } catch (error) {
         return { success: false, error: textOf(error) };
       }

@@ -1,3 +1,4 @@
+import type { PlainEdges } from "@corvane/agent";
 import { type BridgeSettings, createDesktopBridge, type DesktopBridge } from "./createDesktopBridge.ts";
 import { ensureCryptoPolyfillForTarget } from "./cryptoPolyfill.ts";
 import { lockMediaDevices } from "./mediaDevices.ts";
@@ -14,14 +15,20 @@ export interface BridgeStart extends BridgeSettings {
 }
 
 /** Runs before the page's own scripts. Whatever fails here, the page still loads. */
-export function startBridge(road: PageChannel, { debugMidiPermissions, ...settings }: BridgeStart): void {
+export function startBridge(
+  road: PageChannel,
+  edges: PlainEdges,
+  { debugMidiPermissions, ...settings }: BridgeStart,
+): void {
   try {
     lockMediaDevices(navigator);
     ensureCryptoPolyfillForTarget(globalThis, crypto);
     if (debugMidiPermissions) {
-      road.on("debug/midi-permission", (decision) => console.info("[main->renderer] MIDI permission", decision));
+      road.on(edges.debugEvents.midiPermission.name, (decision) =>
+        console.info("[main->renderer] MIDI permission", decision),
+      );
     }
-    const bridge = createDesktopBridge(road, settings);
+    const bridge = createDesktopBridge(road, edges, settings);
     Object.values(bridge).forEach(Object.freeze);
     Object.defineProperty(globalThis, "corvaneDesktop", { value: Object.freeze(bridge), enumerable: true });
   } catch (error) {

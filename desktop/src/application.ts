@@ -3,7 +3,7 @@ import { homedir, tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { createAnnouncer } from "./announcer.ts";
 import type { AppEvents, DesktopApp, DesktopPage, DesktopPath } from "./desktop.ts";
-import { type InstanceLock, takeInstanceLock } from "./singleInstance.ts";
+import { type InstanceLock, type LaunchAnswer, takeInstanceLock } from "./singleInstance.ts";
 import { documentsFolder } from "./system/places.ts";
 import { claimScheme, type Launcher, ownsScheme } from "./system/schemeOwner.ts";
 
@@ -13,11 +13,14 @@ export interface ApplicationSurroundings {
   /** False when a window refused to be closed. */
   closeWindows(): Promise<boolean>;
   end(): Promise<void>;
+  pageLink(): string | null;
 }
 
 export interface Application {
   app: DesktopApp;
   hasStarted(): boolean;
+  /** What the instance that runs already has answered to this launch. */
+  answerOfOther(): LaunchAnswer | null;
   windowClosed(left: number): void;
   announcePage(page: DesktopPage): void;
 }
@@ -40,7 +43,7 @@ export function createApplication(identity: ApplicationIdentity, around: Applica
   let ready: Promise<void> | null = null;
   let isReady = false;
   let isEnding = false;
-  let lock: InstanceLock | undefined;
+  let place: InstanceLock | LaunchAnswer | undefined;
 
   /** The browser needs a moment, in which the application goes on with its own start. */
   function getReady(): Promise<void> {
@@ -62,14 +65,15 @@ export function createApplication(identity: ApplicationIdentity, around: Applica
     whenReady: getReady,
     isReady: () => isReady,
     requestSingleInstanceLock() {
-      lock ??= takeInstanceLock(identity.userData, launchArgs(identity.args), (args) => {
-        if (isEnding || events.ask("second-instance", args)) return false;
+      place ??= takeInstanceLock(identity.userData, launchArgs(identity.args), (args) => {
+        if (isEnding || events.ask("second-instance", args)) return null;
         // There a second launch is a click on the application's icon.
         if (process.platform === "darwin") events.emit("activate");
-        return true;
+        return { pageLink: around.pageLink() };
       });
-      if (lock) getReady().catch(() => {});
-      return lock !== undefined;
+      if (!("release" in place)) return false;
+      getReady().catch(() => {});
+      return true;
     },
     setPageSwitch(name, value) {
       if (ready) throw new Error("Page switches are set before the application starts its page runtime.");
@@ -79,7 +83,7 @@ export function createApplication(identity: ApplicationIdentity, around: Applica
     claimScheme: (scheme, by = launcher) => claimScheme(scheme, identity.name, by),
     quit,
     exit(code) {
-      lock?.release();
+      if (place && "release" in place) place.release();
       (identity.exit ?? process.exit)(code);
     },
     // The dock shows the browser's icon, which is the browser's own affair.
@@ -123,6 +127,7 @@ export function createApplication(identity: ApplicationIdentity, around: Applica
   return {
     app,
     hasStarted: () => ready !== null,
+    answerOfOther: () => (place && "pageLink" in place ? place : null),
     windowClosed(left) {
       if (left === 0 && !isEnding) events.emit("window-all-closed");
     },

@@ -5,6 +5,7 @@ import { homedir, tmpdir } from "node:os";
 import { basename, join, resolve } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { createApplication } from "./application.ts";
+import { openPage } from "./browser/openPage.ts";
 import { createRequestDesk } from "./channel/requests.ts";
 import { createClipboard } from "./clipboard.ts";
 import type { Desktop, DesktopWindow, MenuRole, MessageBox } from "./desktop.ts";
@@ -43,7 +44,6 @@ export interface DesktopOptions {
  * shows its window.
  */
 export function createDesktop(options: DesktopOptions): Desktop {
-  const shownBy = options.isHeadless ? "headless" : hasDisplay() ? "display" : "any browser";
   const schemes = new Map<string, (request: Request) => Promise<Response>>();
   const switches = new Map<string, string | undefined>();
   const desk = createRequestDesk();
@@ -57,7 +57,8 @@ export function createDesktop(options: DesktopOptions): Desktop {
     () => [...schemes.keys()].map((scheme) => `http://${webHost(scheme)}`),
   );
   const keeper = createWindowKeeper({
-    shownBy,
+    name: options.name,
+    shownBy: options.isHeadless ? "headless" : hasDisplay() ? "display" : "any browser",
     program: findBrowser(),
     profile: join(options.userData, "browser"),
     switches,
@@ -92,6 +93,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
   const application = createApplication(options, {
     switches,
     start: keeper.start,
+    pageLink: keeper.pageLink,
     closeWindows: async () => (await Promise.all(controls().map((control) => control.close()))).every(Boolean),
     async end() {
       await keeper.stop();
@@ -106,7 +108,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
   });
   const dialogs = createDialogs({
     answer: options.answerDialog,
-    system: shownBy === "display" ? findSystemDialogs() : NO_SYSTEM_DIALOGS,
+    system: () => (keeper.shownBy() === "display" ? findSystemDialogs() : NO_SYSTEM_DIALOGS),
     home: homedir(),
     seatFor: (window) => controlFor(window)?.seat,
     askInOwnWindow,
@@ -118,8 +120,14 @@ export function createDesktop(options: DesktopOptions): Desktop {
     return request(...args);
   }
 
+  /** A browser that is just ending with its last window takes a new one along, so there is a second attempt. */
   async function askInOwnWindow(box: MessageBox): Promise<number | undefined> {
-    if (shownBy !== "display") return undefined;
+    if (keeper.shownBy() !== "display") return undefined;
+    return (await askInNewWindow(box)) ?? askInNewWindow(box);
+  }
+
+  /** Undefined when the box was never seen. */
+  async function askInNewWindow(box: MessageBox): Promise<number | undefined> {
     const size = { width: 520, height: 320 };
     const { workArea } = keeper.displays()[0] ?? { workArea: { x: 0, y: 0, width: 1280, height: 800 } };
     const control = keeper.create({
@@ -137,9 +145,11 @@ export function createDesktop(options: DesktopOptions): Desktop {
     dialogWindows.add(control);
     return new Promise((resolve) => {
       const cancelled = box.cancelButton ?? box.buttons.length - 1;
-      control.window.on("closed", () => resolve(cancelled));
+      let isSeen = false;
+      control.window.on("closed", () => resolve(isSeen ? cancelled : undefined));
       control.window.page.on("crashed", () => resolve(undefined));
       control.seat.onceFramed(async () => {
+        isSeen = true;
         resolve((await control.seat.askFrame("ask-message", box).catch(() => cancelled)) as number);
         control.window.close();
       });
@@ -219,9 +229,12 @@ export function createDesktop(options: DesktopOptions): Desktop {
     system: {
       async openUrl(url) {
         const seat = controlFor()?.seat;
-        if (shownBy === "any browser" && seat) return seat.tellFrame("open-window", url);
+        if (keeper.shownBy() === "any browser" && seat) return seat.tellFrame("open-window", url);
         const fault = await openWithSystem(url);
-        if (fault) throw new Error(fault);
+        if (!fault) return;
+        const program = findBrowser();
+        if (!program || !/^https?:/.test(url)) throw new Error(fault);
+        await openPage(program, join(options.userData, "web"), url);
       },
       openFile: (path) => openWithSystem(resolve(path)),
     },
@@ -236,7 +249,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
     },
     windows,
     focusedWindow,
-    pageLink: keeper.pageLink,
+    pageLink: () => application.answerOfOther()?.pageLink ?? keeper.pageLink(),
     engineVersion: async () => (await (await keeper.browser())?.ask("Browser.getVersion"))?.product ?? null,
   };
 }

@@ -39,7 +39,7 @@ export interface Desktop {
   focusedWindow(): DesktopWindow | null;
   /**
    * Where there is no display to open a window on: a link that opens the window's page, once, in any browser on this
-   * machine. Null where windows are shown.
+   * machine. Null where windows are shown. A launch without the single-instance lock has the running instance's.
    */
   pageLink(): string | null;
   /** Name and version of what shows the windows, such as "Chrome/143.0.7499.4"; null where that is any browser. */
@@ -146,6 +146,8 @@ export type NativeEdit = "undo" | "redo" | "cut" | "copy" | "paste" | "selectAll
 
 export type PageEvents = {
   "load-finished": [];
+  /** The document has been closed or left, and hears nothing any more. */
+  gone: [];
   "new-window": [url: string];
   navigate: [event: Preventable, url: string];
   redirect: [event: Preventable, url: string, isMainFrame: boolean];

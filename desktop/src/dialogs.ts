@@ -10,7 +10,7 @@ export type DialogAnswerer = (question: { message: MessageBox } | { files: FileQ
 
 export interface DialogSurroundings {
   answer?: DialogAnswerer;
-  system: SystemDialogs;
+  system(): SystemDialogs;
   home: string;
   /** The frame of that window, else of any; none when no page is shown. */
   seatFor(window?: DesktopWindow | null): PageSeat | undefined;
@@ -28,7 +28,7 @@ export function createDialogs(around: DialogSurroundings): DesktopDialogs {
         ?.askFrame("ask-message", box)
         .catch(() => undefined)) ??
       (await around.askInOwnWindow(box)) ??
-      (await around.system.message(box));
+      (await around.system().message(box));
     if (typeof chosen === "number") return chosen;
     console.error([...new Set([box.title, box.message, box.detail])].filter(Boolean).join("\n\n"));
     return box.cancelButton ?? box.buttons.length - 1;
@@ -38,7 +38,7 @@ export function createDialogs(around: DialogSurroundings): DesktopDialogs {
     const answer = await around.answer?.({ files: question });
     if (Array.isArray(answer)) return answer;
     const chosen =
-      (await around.system.files(question)) ??
+      (await around.system().files(question)) ??
       (await around
         .seatFor(window)
         ?.askFrame("ask-files", question)

@@ -1,5 +1,5 @@
-// Gives the arguments on standard input to the instance that listens on the given socket. Code 0 says that it has them,
-// code 3 that nobody listens, or no longer; a living instance that doesn't answer must not be taken for a dead one.
+// Gives the arguments on standard input to the instance that listens on the given socket, and prints its answer. Code 3
+// says that nobody listens, or no longer; a living instance that doesn't answer must not be taken for a dead one.
 import { connect } from "node:net";
 
 const socket = connect(process.argv[2]);
@@ -9,5 +9,8 @@ socket.setTimeout(Number(process.argv[3]), () => process.exit(1));
 const fail = ({ code = "" }) => process.exit(["ECONNREFUSED", "ENOENT", "ECONNRESET", "EPIPE"].includes(code) ? 3 : 1);
 socket.on("error", fail);
 socket.on("data", (data) => (answer += data));
-socket.on("end", () => process.exit(answer === "taken" ? 0 : 3));
+socket.on("end", () => {
+  if (!answer) process.exit(3);
+  process.stdout.write(answer, () => process.exit(0));
+});
 process.stdin.pipe(socket);

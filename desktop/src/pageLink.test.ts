@@ -22,6 +22,8 @@ it.skipIf(process.platform !== "linux")("opens in any browser with a link that w
   studio.desktop.requests.handle("echo", (_, ...words) => words);
   studio.desktop.requests.onMessage("picked", (_, path) => picked(path));
   const link = studio.desktop.pageLink()!;
+  const gone = vi.fn();
+  studio.window.page.on("gone", gone);
 
   const browser = startBrowser({
     program: findBrowser()!,
@@ -36,12 +38,28 @@ it.skipIf(process.platform !== "linux")("opens in any browser with a link that w
     return (method: string, parameters: object) => browser.ask(method, parameters, sessionId);
   };
   const shows = (ask: typeof browser.ask, expression: string, text: string) =>
-    vi.waitFor(async () => expect((await ask("Runtime.evaluate", { expression })).result.value).toContain(text), 5000);
+    vi.waitFor(
+      async () => expect((await ask("Runtime.evaluate", { expression })).result.value).toContain(text),
+      15_000,
+    );
 
   const tab = await open(link);
   await shows(tab, "frames[0].document.title", "hello");
   expect(studio.window.page.address()).toBe("testapp://app/");
   await shows(await open(link), "document.body.textContent", "This link has been used");
+  expect(gone).not.toHaveBeenCalled();
+
+  // Another tab takes over, and a reload of it stays; a page of another port gets neither the studio nor its place.
+  const address = new URL("/", link).href;
+  await tab("Page.navigate", { url: "about:blank" });
+  await vi.waitFor(() => expect(gone).toHaveBeenCalled());
+  const other = await open(address);
+  await shows(other, "frames[0].document.title", "hello");
+  await other("Page.reload", {});
+  await shows(other, "frames[0].document.title", "hello");
+  await tab("Page.navigate", { url: address });
+  await shows(tab, "frames[0].document.title", "hello");
+  await shows(other, "document.body.textContent", "opened in another tab");
 
   // That browser keeps a file's path to itself, so the application gets a copy.
   const file = join(temporaryFolder(), "tåke.wav");

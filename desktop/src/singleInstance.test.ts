@@ -1,8 +1,10 @@
 import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { mkdirSync } from "node:fs";
+import { connect } from "node:net";
 import { join } from "node:path";
 import { afterAll, expect, it, vi } from "vitest";
-import { takeInstanceLock } from "./singleInstance.ts";
+import { type InstanceLock, takeInstanceLock } from "./singleInstance.ts";
 import { removeTemporaryFolders, temporaryFolder } from "./testing/startStudio.ts";
 
 afterAll(removeTemporaryFolders);
@@ -18,9 +20,9 @@ function folderFor(): string {
 function otherInstance(folder: string, args: string[], takesLaunches = true) {
   const module = JSON.stringify(new URL("./singleInstance.ts", import.meta.url).href);
   const program = `import { takeInstanceLock } from ${module};
-    const lock = takeInstanceLock(${JSON.stringify(folder)}, ${JSON.stringify(args)}, () => ${takesLaunches});
-    console.log(lock ? "first" : "second");
-    if (lock) setInterval(() => {}, 1000);`;
+    const lock = takeInstanceLock(${JSON.stringify(folder)}, ${JSON.stringify(args)}, () => ${takesLaunches ? "({ pageLink: null })" : null});
+    console.log(lock.release ? "first" : "second, " + lock.pageLink);
+    if (lock.release) setInterval(() => {}, 1000);`;
   const child = spawn(process.execPath, ["--input-type=module", "--eval", program], {
     stdio: ["ignore", "pipe", "inherit"],
   });
@@ -32,12 +34,21 @@ function otherInstance(folder: string, args: string[], takesLaunches = true) {
 
 it("hands a later launch's arguments to the running instance", async () => {
   const folder = folderFor();
-  const heard = vi.fn(() => true);
-  const lock = takeInstanceLock(folder, [], heard);
+  const heard = vi.fn(() => ({ pageLink: "http://studio/?key=1" }));
+  const lock = takeInstanceLock(folder, [], heard) as InstanceLock;
   const args = ["/music/søng.corbundle", "--flag", "studio://project/1?a=b c"];
-  expect(await otherInstance(folder, args).verdict).toBe("second");
+  // Whoever is interrupted while it hands over, or has lost its way, is no launch.
+  for (const text of ["", "null", '["half']) {
+    const before = process.cwd();
+    process.chdir(folder);
+    const stranger = connect("instance").on("error", () => {});
+    process.chdir(before);
+    stranger.end(text);
+    await once(stranger, "close");
+  }
+  expect(await otherInstance(folder, args).verdict).toBe("second, http://studio/?key=1");
   expect(heard).toHaveBeenCalledExactlyOnceWith(args);
-  lock?.release();
+  lock.release();
   const next = otherInstance(folder, []);
   expect(await next.verdict).toBe("first");
   next.child.kill();
@@ -52,7 +63,7 @@ it("takes the place of a killed instance, and only one does", async () => {
   const heirs = [1, 2, 3, 4].map((heir) => otherInstance(folder, [String(heir)]));
   const verdicts = await Promise.all(heirs.map(({ verdict }) => verdict));
   for (const { child } of heirs) child.kill();
-  expect(verdicts.toSorted()).toEqual(["first", "second", "second", "second"]);
+  expect(verdicts.toSorted()).toEqual(["first", "second, null", "second, null", "second, null"]);
 });
 
 it("waits for an instance that is about to end, and then takes its place", async () => {
@@ -72,8 +83,8 @@ it("doesn't touch a running instance that is too busy to answer", async () => {
   const busy = otherInstance(folder, []);
   expect(await busy.verdict).toBe("first");
   busy.child.kill("SIGSTOP");
-  expect(() => takeInstanceLock(folder, [], () => true, 300)).toThrow("already running");
+  expect(() => takeInstanceLock(folder, [], () => null, 300)).toThrow("already running");
   busy.child.kill("SIGCONT");
-  expect(await otherInstance(folder, []).verdict).toBe("second");
+  expect(await otherInstance(folder, []).verdict).toBe("second, null");
   busy.child.kill();
 });

@@ -8,6 +8,12 @@ export interface InstanceLock {
   release(): void;
 }
 
+/** What the running instance says to a later launch. */
+export interface LaunchAnswer {
+  /** Opens its page, where it has no window. */
+  pageLink: string | null;
+}
+
 const SOCKET = "instance";
 const CLEARING = "instance.clearing";
 /** The exit code of handOver.mjs for a socket that no process listens on. */
@@ -15,25 +21,27 @@ const NOBODY_THERE = 3;
 
 /**
  * Makes this process the one that owns the folder, by the socket on which it then hears of later launches. When another
- * owns it already, that one gets the arguments, and there is no lock; unless it doesn't take them, because it is about to
- * end: then this one waits for its place.
+ * owns it already, that one gets the arguments, and its answer is returned; unless it doesn't take them, because it is
+ * about to end: then this one waits for its place.
  */
 export function takeInstanceLock(
   folder: string,
   args: string[],
-  onLaunch: (args: string[]) => boolean,
+  onLaunch: (args: string[]) => LaunchAnswer | null,
   answerTimeoutMs = 10_000,
-): InstanceLock | undefined {
+): InstanceLock | LaunchAnswer {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const isTaken = () => handOver(folder, args, answerTimeoutMs) === "taken";
+  const ask = () => handOver(folder, args, answerTimeoutMs);
   for (;;) {
     const server = listen(folder, onLaunch);
     if (server) return { release: () => release(server, folder) };
-    if (isTaken()) return undefined;
+    const answer = ask();
+    if (answer) return answer;
     // A killed instance left its socket. Of several launches that find it, one at a time looks again and clears it away.
     if (enterClearing(folder)) {
       try {
-        if (isTaken()) return undefined;
+        const lateAnswer = ask();
+        if (lateAnswer) return lateAnswer;
         rmSync(join(folder, SOCKET), { force: true });
       } finally {
         rmSync(join(folder, CLEARING), { recursive: true, force: true });
@@ -43,14 +51,18 @@ export function takeInstanceLock(
 }
 
 /** Undefined when the place is taken: by a living process, or by what a killed one left. */
-function listen(folder: string, onLaunch: (args: string[]) => boolean): Server | undefined {
+function listen(folder: string, onLaunch: (args: string[]) => LaunchAnswer | null): Server | undefined {
   const server = createServer({ allowHalfOpen: true }, (socket) => {
     const parts: Buffer[] = [];
     socket.on("error", () => {});
     socket.on("data", (data) => parts.push(data));
     socket.on("end", () => {
+      const args = readArgs(Buffer.concat(parts).toString());
+      // Whoever was interrupted in the middle of it, and what else may speak to this socket.
+      if (!args) return socket.destroy();
       // Unanswered, the other one hears when this process has ended.
-      if (onLaunch(JSON.parse(Buffer.concat(parts).toString()))) socket.end("taken");
+      const answer = onLaunch(args);
+      if (answer) socket.end(JSON.stringify(answer));
     });
   });
   server.on("error", () => {});
@@ -61,16 +73,25 @@ function listen(folder: string, onLaunch: (args: string[]) => boolean): Server |
   return server;
 }
 
+function readArgs(text: string): string[] | null {
+  try {
+    const args: unknown = JSON.parse(text);
+    return Array.isArray(args) && args.every((arg) => typeof arg === "string") ? args : null;
+  } catch {
+    return null;
+  }
+}
+
 /** Another process does it, because this one has to know before it goes on. */
-function handOver(folder: string, args: string[], timeoutMs: number): "taken" | "nobody there" {
+function handOver(folder: string, args: string[], timeoutMs: number): LaunchAnswer | null {
   const program = fileURLToPath(new URL("./handOver.mjs", import.meta.url));
-  const { status } = spawnSync(process.execPath, [program, socketPath(folder), String(timeoutMs)], {
+  const { status, stdout } = spawnSync(process.execPath, [program, socketPath(folder), String(timeoutMs)], {
     cwd: folder,
     input: JSON.stringify(args),
     windowsHide: true,
   });
-  if (status === 0) return "taken";
-  if (status === NOBODY_THERE) return "nobody there";
+  if (status === 0) return JSON.parse(stdout.toString());
+  if (status === NOBODY_THERE) return null;
   throw new Error("The application is already running, but it doesn't answer. End it first, then start it again.");
 }
 

@@ -8,9 +8,9 @@ import { decodeCopy, encodeCopy } from "./channel/structuredCopy.ts";
 import type { Display, FirstPage, WindowOptions } from "./desktop.ts";
 import { createDesktopWindow, type WindowControl, type WindowSurroundings } from "./desktopWindow.ts";
 import { askDisplays, isOnDisplay, readScreenMemory, writeScreenMemory } from "./displays.ts";
-import { type FrameLook, frameDocument } from "./page/frameDocument.ts";
+import { type FrameLook, firstDocument, frameDocument } from "./page/frameDocument.ts";
 import { toSchemeAddress, toWebAddress, webHost } from "./page/pageAddress.ts";
-import { frameStart, pageScript } from "./page/pageScripts.ts";
+import { pageScript } from "./page/pageScripts.ts";
 import { createPageSeat, type PageSurroundings } from "./page/pageSeat.ts";
 import { type PageServer, type PageServerOptions, startPageServer } from "./page/pageServer.ts";
 import { createTabOpenings } from "./tabOpenings.ts";
@@ -18,6 +18,8 @@ import { createTabOpenings } from "./tabOpenings.ts";
 export type ShownBy = "display" | "headless" | "any browser";
 
 export interface WindowKeeperOptions {
+  /** Of the application. */
+  name: string;
   shownBy: ShownBy;
   program: string | undefined;
   /** The browser's folder, which also holds what pages store. */
@@ -36,6 +38,8 @@ export interface WindowKeeperOptions {
 }
 
 export interface WindowKeeper {
+  /** What was asked for, unless there turned out to be no display. */
+  shownBy(): ShownBy;
   /** Has a page shown before there is a window for it. */
   showAhead(page: FirstPage): void;
   /** Done when the browser stands, with the page that was shown ahead. */
@@ -55,13 +59,17 @@ const PAGE_AHEAD_TIMEOUT_MS = 1000;
 const HEADLESS_SCREEN = { x: 0, y: 0, width: 1920, height: 1080 };
 const HEADLESS_DISPLAY: Display = { bounds: HEADLESS_SCREEN, workArea: HEADLESS_SCREEN };
 
-const PLAIN: FrameLook = { title: "", background: "#11100f" };
+/** What the browser complains of when it finds none. */
+const NO_DISPLAY = /\$DISPLAY|platform failed to initialize/i;
 
 /** The id of the first window's page. */
 const FIRST = "1";
 
 /** Keeps the windows, the browser that shows them and the server that they load from. */
 export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
+  let { shownBy } = options;
+  /** Of a window that nothing is known of yet. */
+  const plain: FrameLook = { title: options.name, background: "#11100f" };
   const memoryFile = join(options.profile, "screen.json");
   const memory = readScreenMemory(memoryFile);
   const controls = new Map<string, WindowControl>();
@@ -85,20 +93,23 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
     (serverStart ??= startPageServer({
       ...options,
       isRedirectPrevented: (address) => [...controls.values()].some(({ seat }) => seat.isRedirectPrevented(address)),
-      frameDocument: (pageId) => frameDocument(controls.get(pageId)?.options ?? aheadOf(pageId) ?? PLAIN),
+      hasOwnBrowser: () => shownBy !== "any browser",
+      frameDocument: (pageId, nonce) => frameDocument(controls.get(pageId)?.options ?? aheadOf(pageId) ?? plain, nonce),
       async whenWanted(pageId) {
         // By then our browser has the secret.
         await browserStart?.catch(() => {});
         await openings.whenFilled(pageId);
       },
-      frameScript(pageId) {
+      frameStart(pageId) {
         const address = controls.get(pageId)?.seat.address() ?? aheadOf(pageId)?.address;
-        return frameStart(address === undefined ? undefined : { id: pageId, address: shownAddress(address) });
+        if (address !== undefined) return { id: pageId, address: shownAddress(address) };
+        const [first] = controls.keys();
+        return first === undefined ? undefined : { id: first };
       },
       pageScript: scriptForPages,
       acceptSocket(socket, role, pageId) {
         const control = controls.get(pageId);
-        if (control && (control.tab() || options.shownBy === "any browser")) control.seat.acceptSocket(role, socket);
+        if (control && (control.tab() || shownBy === "any browser")) control.seat.acceptSocket(role, socket);
         else if (control || aheadOf(pageId)) {
           socket.pause();
           earlySockets.set(pageId, [...(earlySockets.get(pageId) ?? []), { role, socket }]);
@@ -129,16 +140,15 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
     const hosts = [...options.schemes.keys()].map((scheme) => webHost(scheme));
     const rules = hosts.map((host) => `MAP ${host}:80 127.0.0.1:${port}`);
     const switches = new Map([...options.switches, ["host-resolver-rules", rules.join(", ")] as const]);
-    if (options.shownBy === "headless")
-      switches.set("screen-info", `{${HEADLESS_SCREEN.width}x${HEADLESS_SCREEN.height}}`);
-    if (options.shownBy === "display") for (const [name, value] of placeSwitches()) switches.set(name, value);
+    if (shownBy === "headless") switches.set("screen-info", `{${HEADLESS_SCREEN.width}x${HEADLESS_SCREEN.height}}`);
+    if (shownBy === "display") for (const [name, value] of placeSwitches()) switches.set(name, value);
     const cookies = hosts.map((host) => ({ ...cookie, url: `http://${host}/`, httpOnly: true, sameSite: "Strict" }));
     const browserOptions = {
       program: programToStart(),
       profile: options.profile,
-      isHeadless: options.shownBy === "headless",
+      isHeadless: shownBy === "headless",
       switches,
-      firstPage: isStart ? frameAddress(FIRST, pageAhead?.address) : undefined,
+      firstPage: isStart ? firstAddress() : undefined,
       onEvent,
     };
     const starting = startFreeBrowser(browserOptions, (browser) => browser.ask("Storage.setCookies", { cookies }));
@@ -156,9 +166,23 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
     return browser;
   }
 
+  /** None where the display that the environment names isn't there: then a person opens the page with a link. */
+  async function startOnDisplay(): Promise<BrowserProcess | null> {
+    try {
+      return await browser(true);
+    } catch (error) {
+      if (shownBy !== "display" || !NO_DISPLAY.test(messageOf(error))) throw error;
+      shownBy = "any browser";
+      browserStart = null;
+      pageAhead = null;
+      openings.clear();
+      return null;
+    }
+  }
+
   /** Loads what the first answers need, for which there is time while the browser starts. */
   function prepareAnswers() {
-    frameDocument(PLAIN);
+    frameDocument(plain, "");
     scriptForPages();
     new Response();
   }
@@ -184,7 +208,7 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
   }
 
   const browser = (isStart = false) => {
-    if (options.shownBy === "any browser") return null;
+    if (shownBy === "any browser") return null;
     if (!browserStart) {
       const start = launchBrowser(isStart);
       start.then(options.onBrowser).catch(() => {});
@@ -209,8 +233,7 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
 
   /** A tab that is none of ours was opened by the browser's own commands; its address goes where new windows go. */
   function meetTarget({ type, url, targetId }: { type: string; url: string; targetId: string }) {
-    if (type !== "page" || controlOfTarget(targetId) || !url || url === "about:blank" || url.startsWith("devtools:"))
-      return;
+    if (type !== "page" || controlOfTarget(targetId) || !url || /^(about:blank$|data:|devtools:)/.test(url)) return;
     const pageId = /\/\.desktop\/start\?page=(\d+)$/.exec(url)?.[1];
     if (pageId) return openings.meet(pageId, targetId);
     if (toSchemeAddress(url) !== url) return;
@@ -225,7 +248,7 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
     const pageId = String(seat.page.id);
     const address = seat.page.address();
     let opening = openings.get(pageId);
-    if (!opening && (options.shownBy === "headless" || isHidden)) {
+    if (!opening && (shownBy === "headless" || isHidden)) {
       const { width, height } = controls.get(pageId)!.window.normalBounds();
       const place = isHidden ? { background: true, windowState: "minimized" } : { width, height };
       const url = frameAddress(pageId, address);
@@ -261,21 +284,23 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
   }
 
   function remember(control: WindowControl) {
-    if (options.shownBy !== "display" || !options.isRemembered(control)) return;
+    if (shownBy !== "display" || !options.isRemembered(control)) return;
     memory.window = { bounds: control.window.normalBounds(), isMaximized: control.window.isMaximized() };
     writeScreenMemory(memoryFile, memory);
   }
 
   return {
+    shownBy: () => shownBy,
     showAhead(page) {
-      if (options.shownBy !== "any browser") pageAhead = page;
+      if (shownBy !== "any browser") pageAhead = page;
     },
     async start() {
-      if (options.shownBy === "any browser") return void (await startServer());
+      if (shownBy === "any browser") return void (await startServer());
       programToStart();
-      const current = await browser(true)!;
+      const current = await startOnDisplay();
+      if (!current) return;
       const opening = openings.get(FIRST);
-      if (options.shownBy === "headless") memory.displays = [HEADLESS_DISPLAY];
+      if (shownBy === "headless") memory.displays = [HEADLESS_DISPLAY];
       else if (opening) memory.displays = await askDisplays(current, await opening.tabIn(current));
       if (pageAhead) {
         await Promise.race([
@@ -292,7 +317,7 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
         windowOptions,
         {
           browser: browser(),
-          isHeadless: options.shownBy === "headless",
+          isHeadless: shownBy === "headless",
           openTab,
           onTab: (showsPage) => settleSockets(control, showsPage),
           isOnDisplay: (bounds) => isOnDisplay(memory.displays, bounds),
@@ -323,12 +348,12 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
       return control;
     },
     all: () => [...controls.values()],
-    displays: () => memory.displays,
+    displays: () => (shownBy === "any browser" ? [] : memory.displays),
     pointer: () => pointer,
     browser,
     pageLink() {
       const control = [...controls.values()].find(({ seat }) => seat.address() !== null);
-      return options.shownBy === "any browser" && control
+      return shownBy === "any browser" && control
         ? frameAddress(String(control.window.page.id), control.seat.address()!)
         : null;
     },
@@ -342,11 +367,20 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
 
   /** Our own browser is told where the page's host is; any other needs the port in the address. */
   function webPort(): number | undefined {
-    return options.shownBy === "any browser" ? server.port : undefined;
+    return shownBy === "any browser" ? server.port : undefined;
   }
 
   function shownAddress(address: string): string {
     return toWebAddress(address, options.schemes.keys(), webPort()) ?? address;
+  }
+
+  /**
+   * What the browser starts with. It fills its window white and names it by its address until the first document comes,
+   * so that is one which needs nobody to answer: the window looks as it will, and goes on from there.
+   */
+  function firstAddress(): string {
+    const target = frameAddress(FIRST, pageAhead?.address);
+    return shownBy === "display" ? firstDocument(pageAhead ?? plain, target) : target;
   }
 
   /** Where a browser finds the page in its frame. Both have to be on the same host to reach each other. */
@@ -354,7 +388,7 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
     const [firstScheme] = options.schemes.keys();
     const shown = toWebAddress(address, options.schemes.keys(), webPort());
     const host = shown ? new URL(shown).host : webHost(firstScheme, webPort());
-    return options.shownBy === "any browser" ? server.link(pageId, host) : server.address(pageId, host);
+    return shownBy === "any browser" ? server.link(pageId, host) : server.address(pageId, host);
   }
 }
 

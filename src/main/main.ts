@@ -30,5 +30,5 @@ loadStudio({
   buildMode: process.env.NODE_ENV,
   builtFiles: join(root, "dist"),
   crashReportEndpoint: process.env.RAVO_CRASH_REPORT_DSN,
-  siteUrl: process.env.RAVO_SITE_URL ?? "",
+  serviceProgram: process.env.RAVO_LOCAL_SERVICE,
 });

@@ -38,6 +38,10 @@ export interface BrowserOptions {
 // A studio needs none of what a browser does beside showing pages, and a closed network must not hold it up.
 const QUIET = {
   "disable-background-networking": undefined,
+  // A minimized studio still plays: its clicks, lights and recordings are timed by the page.
+  "disable-background-timer-throttling": undefined,
+  "disable-backgrounding-occluded-windows": undefined,
+  "disable-renderer-backgrounding": undefined,
   "disable-component-update": undefined,
   "disable-default-apps": undefined,
   "disable-extensions": undefined,
@@ -65,10 +69,8 @@ const GAVE_WAY = new Set<number | null>([0, 21]);
  */
 export function startBrowser(options: BrowserOptions): BrowserProcess {
   const { program, profile, isHeadless, switches, firstPage, onEvent } = options;
-  // Chromium refuses its sandbox to root, and only to root.
-  const asRoot = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
   // "test-type" keeps away the bar that warns of switches such as the one that says where the page's host is.
-  const ownArgs = [`--user-data-dir=${profile}`, "--test-type", ...asRoot];
+  const ownArgs = [`--user-data-dir=${profile}`, "--test-type", ...asRoot()];
   const child = spawn(
     program,
     [
@@ -157,6 +159,9 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
     },
   };
 }
+
+/** Chromium refuses its sandbox to root, and only to root. */
+export const asRoot = (): string[] => (process.getuid?.() === 0 ? ["--no-sandbox"] : []);
 
 function switchArgs(switches: Map<string, string | undefined>): string[] {
   const all = new Map<string, string | undefined>(Object.entries(QUIET));

@@ -9,9 +9,8 @@ export type ToDocument =
 
 /** A request for which the page stands still. The pointer's place on the screen comes with it. */
 export type SyncQuestion = [channel: string, args: unknown[], pointer: { x: number; y: number } | null];
-/** With the answer comes the file that the application wants the user to drag out of the window. */
-export type SyncAnswer =
-  [kind: "answer", value: unknown, draggedFile: string | null] | [kind: "failure", message: string];
+/** With the answer comes whether the application wants the user to drag a file out of the window. */
+export type SyncAnswer = [kind: "answer", value: unknown, hasDraggedFile: boolean] | [kind: "failure", message: string];
 
 /** Channels with this beginning are the layer's own; everything else belongs to the application. */
 export const OWN_CHANNEL = "desktop:";

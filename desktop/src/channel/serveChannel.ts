@@ -28,19 +28,26 @@ export function serveChannel(socket: WebSocket, { answer, receive }: DocumentHan
   const receiveMessage = async (channel: string, payload: unknown[]) => receive(channel, payload);
 
   socket.on("message", (data: Buffer) => {
-    let message: FromDocument;
-    try {
-      message = decodeCopy(data) as FromDocument;
-    } catch {
-      // Nothing that this layer's own script sent.
-      return socket.close();
-    }
+    const message = readMessage(data);
+    // Nothing that this layer's own script sent.
+    if (!message) return socket.close();
     if (message[0] === "call") void answerCall(message[1], message[2], message[3]);
     else void receiveMessage(message[1], message[2]);
   });
   socket.on("error", () => socket.terminate());
 
   return { send: (channel, ...payload) => void post(["event", channel, payload]), close: () => socket.close() };
+}
+
+function readMessage(data: Buffer): FromDocument | null {
+  try {
+    const message = decodeCopy(data) as FromDocument;
+    const [kind, ...rest] = message;
+    const [channel, args] = kind === "call" ? rest.slice(1) : rest;
+    return (kind === "call" || kind === "send") && typeof channel === "string" && Array.isArray(args) ? message : null;
+  } catch {
+    return null;
+  }
 }
 
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

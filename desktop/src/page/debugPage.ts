@@ -10,6 +10,9 @@ export interface PageDebugger {
 
 export const pageTabs = new WeakMap<DesktopPage, PageTab>();
 
+/** The scripts of each document run in a context of their own; here they are by the documents' frames. */
+const pageContexts = new WeakMap<DesktopPage, Map<string, number>>();
+
 /** For tests: acts on the page as a person does, and looks into it. The page has to be shown by our own browser. */
 export function debugPage(page: DesktopPage): PageDebugger {
   const tab = pageTabs.get(page);
@@ -17,11 +20,21 @@ export function debugPage(page: DesktopPage): PageDebugger {
   return {
     ask: tab.ask,
     async evaluate(expression) {
-      const inPage = `frames[0].eval(${JSON.stringify(expression)})`;
-      const parameters = { expression: inPage, awaitPromise: true, returnByValue: true, userGesture: true };
+      const { frameTree } = await tab.ask("Page.getFrameTree");
+      const contextId = pageContexts.get(page)?.get(frameTree.childFrames?.[0].frame.id);
+      if (contextId === undefined) throw new Error("The page isn't there yet.");
+      const parameters = { expression, contextId, awaitPromise: true, returnByValue: true, userGesture: true };
       const { result, exceptionDetails } = await tab.ask("Runtime.evaluate", parameters);
       if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
       return result.value;
     },
   };
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: the protocol's events are described by its own documentation.
+export function noteContext(page: DesktopPage, method: string, params: any): void {
+  if (method !== "Runtime.executionContextCreated") return;
+  const { id, auxData } = params.context;
+  const contexts = pageContexts.get(page) ?? new Map<string, number>();
+  if (auxData?.isDefault) pageContexts.set(page, contexts.set(auxData.frameId, id));
 }

@@ -8,18 +8,18 @@ import { listenLast } from "./pageGuards.browser.ts";
  * pointer's button is still down.
  */
 export function dragFilesOut(channel: DocumentChannel, frame: FrameDoor) {
-  let path: string | null = null;
+  let isWanted = false;
   let file: File | null = null;
   let isReleased = false;
   let isPressedAgain = false;
-  channel.onFileDrag((wanted) => {
-    path = wanted;
+  channel.onFileDrag(() => {
+    isWanted = true;
   });
 
-  async function beginAnew(wanted: string, { clientX, clientY }: DragEvent) {
+  async function beginAnew({ clientX, clientY }: DragEvent) {
     isReleased = false;
     isPressedAgain = false;
-    await channel.invoke("desktop:hold-file", wanted);
+    await channel.invoke("desktop:hold-file");
     if (isReleased) return;
     file = frame.dragField.files?.[0] ?? null;
     const { x, y } = frameElement!.getBoundingClientRect();
@@ -29,10 +29,10 @@ export function dragFilesOut(channel: DocumentChannel, frame: FrameDoor) {
   }
 
   listenLast("dragstart", (event) => {
-    if (!path) return;
+    if (!isWanted) return;
     event.preventDefault();
-    beginAnew(path, event).catch(reportError);
-    path = null;
+    beginAnew(event).catch(reportError);
+    isWanted = false;
   });
   addEventListener(
     "dragstart",

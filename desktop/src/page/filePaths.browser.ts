@@ -17,7 +17,9 @@ export function knowFilePaths(channel: DocumentChannel, frame: FrameDoor): (file
       | string[]
       | null;
     frame.heldFiles.delete(request);
-    await Promise.all(files.map(async (file, index) => paths.set(file, found ? found[index] : await handOver(file))));
+    await Promise.all(
+      files.map(async (file, index) => paths.set(file, found ? found[index] : await handOver(file, frame.pageKey))),
+    );
   }
 
   async function holdDrop(event: DragEvent) {
@@ -51,10 +53,10 @@ export function knowFilePaths(channel: DocumentChannel, frame: FrameDoor): (file
 }
 
 /** Any other browser keeps paths to itself: there the application gets a copy of the file. */
-async function handOver(file: File): Promise<string> {
+async function handOver(file: File, pageKey: string): Promise<string> {
   try {
     const address = `/.desktop/file?${new URLSearchParams({ name: file.name })}`;
-    const answer = await fetch(address, { method: "POST", body: file });
+    const answer = await fetch(address, { method: "POST", headers: { "x-desktop-page-key": pageKey }, body: file });
     return answer.ok ? await answer.text() : "";
   } catch {
     return "";

@@ -2,27 +2,40 @@ import { openChannel } from "../channel/openChannel.browser.ts";
 import type { MessageBox } from "../desktop.ts";
 import { askForFiles } from "./fileChooser.browser.ts";
 import type { FrameDoor } from "./frameDoor.browser.ts";
-import type { FileQuestion, MenuLine, WindowReport } from "./frameMessages.ts";
+import type { FileQuestion, MenuLine, PageStart, WindowReport } from "./frameMessages.ts";
 import { createMenuBar } from "./menuBar.browser.ts";
 import { askMessage } from "./messageBox.browser.ts";
+
+const PAGE_KEY = "desktop:page-key";
+
+/** For reloads, and for other tabs. Only documents of this very address, port included, find it there. */
+export const keepPageKey = (key: string): void => localStorage.setItem(PAGE_KEY, key);
 
 /**
  * The document around the studio's page. It draws the menu bar and the dialogs, so that the page below has a viewport of
  * its own and nothing of the layer in its tree.
  */
-export function startFrame(page?: string, address = location.href) {
+export function startFrame(page: PageStart | null, pageKey = localStorage.getItem(PAGE_KEY) ?? "") {
+  const address = page?.address ?? location.href;
   // Everything else has time while the page is on its way.
   const content = address ? showContent(address, () => channel.send("desktop:loaded")) : document.body;
   // A window's name outlasts a reload.
-  const pageId = page ?? window.name;
+  const pageId = (page?.address === undefined && window.name) || (page?.id ?? "");
   window.name = pageId;
-  const channel = openChannel("frame", pageId);
+  const channel = openChannel("frame", pageId, pageKey);
   const menuBar = createMenuBar((line, viaAccelerator) => {
     (content as HTMLIFrameElement).contentWindow?.focus();
     channel.send("desktop:choose", line.id, viaAccelerator);
   });
   const dragField = Object.assign(document.createElement("input"), { type: "file" });
-  const door: FrameDoor = { pageId, heldFiles: new Map(), dragField, pageCorner: null, takeKey: menuBar.takeKey };
+  const door: FrameDoor = {
+    pageId,
+    pageKey,
+    heldFiles: new Map(),
+    dragField,
+    pageCorner: null,
+    takeKey: menuBar.takeKey,
+  };
   Object.assign(window, { desktopFrame: door });
 
   // What opened this document doesn't do so again; a reload has to ask for the page itself.

@@ -10,11 +10,18 @@ export interface FrameLook {
 }
 
 /** The document around a page, up to the script that starts it. Everybody on the machine may see this much. */
-export const frameDocument = ({ title, background }: FrameLook): string => `<!doctype html>
+export const frameDocument = ({ title, background }: FrameLook, nonce: string): string => `<!doctype html>
 <html class="${isLight(background) ? "light" : "dark"}">
 <meta charset="utf-8"><title>${escapeHtml(title)}</title>
 <style>${STYLE}body { background: ${escapeHtml(background)} }</style>
-<body>${inlineScript(frameModule())}`;
+<body>${inlineScript(frameModule(), nonce)}`;
+
+/** The address of a document that looks like the window and gives way to the one at the target. */
+export const firstDocument = ({ title, background }: FrameLook, target: string): string =>
+  `data:text/html,${encodeURIComponent(
+    `<title>${escapeHtml(title)}</title><body style="background:${escapeHtml(background)}">` +
+      `<script>location.replace(${JSON.stringify(target)})</script>`,
+  )}`;
 
 const escapeHtml = (text: string): string =>
   text.replaceAll(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);

@@ -1,6 +1,7 @@
 /** What a frame offers to the page inside it. */
 export interface FrameDoor {
   pageId: string;
+  pageKey: string;
   /** Files whose paths the main process is looking up, by request. */
   heldFiles: Map<number, File[]>;
   /** Holds the file that is being dragged out. */

@@ -37,3 +37,9 @@ export interface WindowReport {
   zoom: number;
   hasFocus: boolean;
 }
+
+/** The page that a frame is to show. Without an address it is a reload, or another tab: the frame shows its own. */
+export interface PageStart {
+  id: string;
+  address?: string;
+}

@@ -11,8 +11,8 @@ export function startPage(bridgeScripts: Record<string, (channel: PageChannel) =
   const frame = parent as typeof parent & { desktopFrame?: FrameDoor };
   if (parent === self || parent !== top || !frame.desktopFrame) return;
   const door = frame.desktopFrame;
-  const { pageId } = door;
-  const channel = openChannel("page", pageId);
+  const { pageId, pageKey } = door;
+  const channel = openChannel("page", pageId, pageKey);
   const filePath = knowFilePaths(channel, door);
   guardPage(channel, door);
   obeyOrders(channel);

@@ -4,11 +4,7 @@ import { joinModules } from "./joinModules.ts";
 const moduleHere = (name: string): string => joinModules(join(import.meta.dirname, name));
 
 /** What the frame around a page does; it waits for `startFrame`. */
-export const frameModule = (): string => `const { startFrame } = ${moduleHere("frame.browser.ts")};`;
-
-/** Without a page it is a reload, and the frame knows what it showed. */
-export const frameStart = (page?: { id: string; address: string }): string =>
-  `startFrame(${page ? [page.id, page.address].map((text) => JSON.stringify(text)).join(", ") : ""});`;
+export const frameModule = (): string => `const { startFrame, keepPageKey } = ${moduleHere("frame.browser.ts")};`;
 
 /** What runs before a page's own scripts, with the bridge scripts of all pages by their ids. */
 export function pageScript(bridgeScripts: Iterable<[id: string, script: string]>): string {
@@ -17,5 +13,5 @@ export function pageScript(bridgeScripts: Iterable<[id: string, script: string]>
 }
 
 /** A script within a document, which needs no request of its own. */
-export const inlineScript = (text: string): string =>
-  `<script>${text.replaceAll(/<(?=\/script|!--)/gi, "\\x3c")}</script>`;
+export const inlineScript = (text: string, nonce: string): string =>
+  `<script nonce="${nonce}">${text.replaceAll(/<(?=\/script|!--)/gi, "\\x3c")}</script>`;

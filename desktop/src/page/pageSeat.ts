@@ -5,7 +5,7 @@ import { OWN_CHANNEL } from "../channel/messages.ts";
 import type { RequestDesk } from "../channel/requests.ts";
 import { type DocumentPeer, serveChannel } from "../channel/serveChannel.ts";
 import type { ConsoleLevel, DesktopPage, NativeEdit, PageEvents } from "../desktop.ts";
-import { pageTabs } from "./debugPage.ts";
+import { noteContext, pageTabs } from "./debugPage.ts";
 import { holdFile, pressAgain } from "./fileDrag.ts";
 import type { WindowReport } from "./frameMessages.ts";
 
@@ -45,7 +45,7 @@ export interface PageSeat {
   /** Fails when the frame goes before it has answered. */
   askFrame(channel: string, question: unknown): Promise<unknown>;
   isRedirectPrevented(address: string): boolean;
-  answerSync(channel: string, args: unknown[]): Promise<{ value: unknown; draggedFile: string | null }>;
+  answerSync(channel: string, args: unknown[]): Promise<{ value: unknown; draggedFile: boolean }>;
   failLoads(reason: string): void;
   announceCrash(reason: string): void;
   announceNewWindow(address: string): void;
@@ -55,7 +55,7 @@ export interface PageSeat {
 /** `open` is called when nothing shows the page yet. It answers false when that waits for a person with a link. */
 export function createPageSeat(id: number, around: PageSurroundings, open: () => boolean): PageSeat {
   const events = createAnnouncer<PageEvents>();
-  const questions = new Map<number, { resolve(answer: unknown): void; reject(error: Error): void }>();
+  const questions = new Map<number, { channel: string; resolve(answer: unknown): void; reject(error: Error): void }>();
   const framedListeners: (() => void)[] = [];
   const loads: { resolve(): void; reject(error: Error): void }[] = [];
   let askedBefore = 0;
@@ -67,6 +67,9 @@ export function createPageSeat(id: number, around: PageSurroundings, open: () =>
   let isMuted = false;
   let isDestroyed = false;
   let drag: { path: string | null } | null = null;
+  /** What the application wants to be dragged out, until the page has it. A page can ask for no other file. */
+  let fileToHold: string | null = null;
+  let isFileHeld = false;
 
   const page: DesktopPage = {
     ...events,
@@ -127,8 +130,18 @@ export function createPageSeat(id: number, around: PageSurroundings, open: () =>
     },
     "check-permission": (permission: string) => around.isPermitted("check", permission, page),
     "request-permission": (permission: string) => around.isPermitted("request", permission, page),
-    "hold-file": (path: string) => tab && holdFile(tab, path),
-    "press-again": (x: number, y: number) => tab && pressAgain(tab, x, y),
+    async "hold-file"() {
+      const path = fileToHold;
+      fileToHold = null;
+      if (!tab || path === null) return;
+      await holdFile(tab, path);
+      isFileHeld = true;
+    },
+    async "press-again"(x: number, y: number) {
+      if (!tab || !isFileHeld) return;
+      isFileHeld = false;
+      await pressAgain(tab, x, y);
+    },
     "file-paths": (request: number, count: number) => tab && filePaths(tab, request, count),
   };
   const frameChannels: Record<string, (...args: never[]) => unknown> = {
@@ -146,11 +159,16 @@ export function createPageSeat(id: number, around: PageSurroundings, open: () =>
   function acceptFrame(socket: WebSocket) {
     frame?.close();
     const peer = serveChannel(socket, {
-      answer: (channel, args) => around.answerFrame(channel.slice(OWN_CHANNEL.length), args),
+      answer(channel, args) {
+        // Folders are shown to who chooses a file in them, and to nobody else.
+        const isChoosing = [...questions.values()].some((question) => question.channel === "ask-files");
+        if (!isChoosing) throw new Error("No file is being chosen.");
+        return around.answerFrame(channel.slice(OWN_CHANNEL.length), args);
+      },
       receive(channel, payload) {
         const name = channel.slice(OWN_CHANNEL.length);
-        if (name in frameChannels) frameChannels[name](...(payload as never[]));
-        else around.answerFrame(name, payload);
+        if (Object.hasOwn(frameChannels, name)) frameChannels[name](...(payload as never[]));
+        else if (name === "choose") around.answerFrame(name, payload);
       },
     });
     frame = peer;
@@ -165,7 +183,11 @@ export function createPageSeat(id: number, around: PageSurroundings, open: () =>
   }
 
   function acceptContent(socket: WebSocket) {
-    content?.close();
+    if (content) {
+      content.close();
+      // Its end comes later than the next document, which isn't the one that goes.
+      events.emit("gone");
+    }
     const peer = serveChannel(socket, {
       answer: (channel, args) =>
         channel.startsWith(OWN_CHANNEL)
@@ -179,7 +201,9 @@ export function createPageSeat(id: number, around: PageSurroundings, open: () =>
     content = peer;
     if (isMuted) peer.send(`${OWN_CHANNEL}mute`, true);
     socket.on("close", () => {
-      if (content === peer) content = null;
+      if (content !== peer) return;
+      content = null;
+      events.emit("gone");
     });
   }
 
@@ -193,6 +217,7 @@ export function createPageSeat(id: number, around: PageSurroundings, open: () =>
       if (!showsPage) show();
     },
     takeEvent({ method, params }) {
+      noteContext(page, method, params);
       if (method === "Console.messageAdded") announceConsole(params.message);
       if (method === "Log.entryAdded") announceConsole({ ...params.entry, line: params.entry.lineNumber });
       if (method === "Runtime.exceptionThrown") {
@@ -207,7 +232,7 @@ export function createPageSeat(id: number, around: PageSurroundings, open: () =>
     askFrame: (channel, question) =>
       new Promise((resolve, reject) => {
         if (!frame) return reject(new Error("The window shows no page."));
-        questions.set(++askedBefore, { resolve, reject });
+        questions.set(++askedBefore, { channel, resolve, reject });
         frame.send(channel, askedBefore, question);
       }),
     isRedirectPrevented: (target) => events.ask("redirect", target, true),
@@ -216,7 +241,8 @@ export function createPageSeat(id: number, around: PageSurroundings, open: () =>
       drag = own;
       try {
         const value = await around.desk.answerSync(page, channel, args);
-        return { value, draggedFile: own.path };
+        fileToHold = own.path;
+        return { value, draggedFile: own.path !== null };
       } finally {
         drag = null;
       }

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { Readable } from "node:stream";
@@ -6,6 +7,8 @@ import { pipeline } from "node:stream/promises";
 import type { ReadableStream } from "node:stream/web";
 import type { WebSocket } from "ws";
 import { createAdmission, isForeignOrigin } from "./admission.ts";
+import { allowInlineScripts, FRAME_POLICY } from "./contentPolicy.ts";
+import type { PageStart } from "./frameMessages.ts";
 import { schemeOfHost, toWebAddress } from "./pageAddress.ts";
 import { inlineScript } from "./pageScripts.ts";
 
@@ -14,10 +17,13 @@ export interface PageServerOptions {
   changeHeaders(headers: Record<string, string>): Record<string, string>;
   /** Whether a redirect of a page is held back. */
   isRedirectPrevented(address: string): boolean;
-  frameDocument(pageId: string): string;
+  /** Whether our own browser shows the pages. Any other opens them only with a link. */
+  hasOwnBrowser(): boolean;
+  frameDocument(pageId: string, nonce: string): string;
   /** Done when the document may get its script, which answers only who has the secret. */
   whenWanted(pageId: string): Promise<void>;
-  frameScript(pageId: string): string;
+  /** What starts the frame; the page that a window names, else the one that there is. */
+  frameStart(pageId: string): PageStart | undefined;
   pageScript(): string;
   acceptSocket(socket: WebSocket, role: string, pageId: string): void;
   answerSync(pageId: string, question: Uint8Array): Promise<Uint8Array>;
@@ -28,7 +34,7 @@ export interface PageServerOptions {
 export interface PageServer {
   port: number;
   /** What a browser has to send in order to be answered. */
-  cookie: { name: string; value: string };
+  cookie: { name: string; value: string; expires: number };
   /** Opens the page, in a browser that has the cookie. */
   address(pageId: string, host: string): string;
   /** Opens the page in any browser, once. */
@@ -65,14 +71,14 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
     const url = request.url?.startsWith("/") ? URL.parse(`http://${request.headers.host}${request.url}`) : null;
     if (!url) return sendText(response, 400, "Bad address");
 
-    if (url.pathname === `${OWN_PATH}start`) {
+    if (url.pathname === `${OWN_PATH}start` && options.hasOwnBrowser()) {
       return sendFrame(response, url.searchParams.get("page") ?? "");
     }
     if (url.pathname === `${OWN_PATH}open`) {
       const pageId = admission.redeemKey(url.searchParams.get("key"));
       if (!pageId) return sendText(response, 403, "This link has been used. Start the studio again for a new one.");
       response.setHeader("Set-Cookie", admission.cookieHeader);
-      return sendFrame(response, pageId);
+      return sendFrame(response, pageId, admission.pageKey);
     }
     if (isForeignOrigin(request)) return sendText(response, 403, "Foreign origin");
     if (!admission.hasSecret(request)) return sendText(response, 403, "Open the studio with the link that it printed");
@@ -84,30 +90,42 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
     return respondFromScheme(scheme, request, response);
   }
 
-  async function sendFrame(response: ServerResponse, pageId: string) {
+  /** A page key comes along only with what a link opened: who has no more than the cookie isn't told. */
+  async function sendFrame(response: ServerResponse, pageId: string, pageKey?: string) {
+    const nonce = randomUUID();
     response.writeHead(200, {
       "Content-Type": "text/html; charset=utf-8",
       "Cache-Control": "no-store",
       "Referrer-Policy": "same-origin",
-      "Content-Security-Policy": "frame-ancestors 'none'",
+      "Content-Security-Policy": allowInlineScripts(FRAME_POLICY, nonce),
     });
-    response.write(options.frameDocument(pageId));
+    response.write(options.frameDocument(pageId, nonce));
     await options.whenWanted(pageId);
+    if (pageKey) response.write(inlineScript(`keepPageKey(${JSON.stringify(pageKey)});`, nonce));
     response.end(`<script src="${OWN_PATH}frame.js?page=${encodeURIComponent(pageId)}"></script>`);
   }
 
   async function respondOwn(url: URL, request: IncomingMessage, response: ServerResponse) {
     const pageId = url.searchParams.get("page") ?? "";
+    if (request.method === "POST" && !admission.hasPageKey(request)) return sendText(response, 403, "No page key");
     switch (`${request.method} ${url.pathname.slice(OWN_PATH.length)}`) {
       case "GET frame.js":
         response.writeHead(200, { "Content-Type": "text/javascript; charset=utf-8", "Cache-Control": "no-store" });
-        return response.end(options.frameScript(pageId));
+        return response.end(frameScript(pageId));
+      case "POST ticket":
+        return response.end(admission.issueTicket());
       case "POST sync":
         return response.end(await options.answerSync(pageId, await buffer(request)));
       case "POST file":
         return response.end(await options.keepFile(url.searchParams.get("name") ?? "", request));
     }
     return sendText(response, 404, "Not found");
+  }
+
+  /** Our own browser goes nowhere but here, so there the cookie is enough to be told the key. */
+  function frameScript(pageId: string): string {
+    const args = [options.frameStart(pageId) ?? null, ...(options.hasOwnBrowser() ? [admission.pageKey] : [])];
+    return `startFrame(${args.map((arg) => JSON.stringify(arg)).join(", ")});`;
   }
 
   async function respondFromScheme(scheme: string, request: IncomingMessage, response: ServerResponse) {
@@ -125,10 +143,14 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
       delete headers["content-length"];
       headers["content-type"] = "text/html; charset=utf-8";
     }
+    const nonce = randomUUID();
     const body = isPage
-      ? Buffer.from(withScript(await answer.text(), inlineScript(options.pageScript())))
+      ? Buffer.from(withScript(withNonce(await answer.text(), nonce), inlineScript(options.pageScript(), nonce)))
       : answer.body;
-    response.writeHead(answer.status, answer.statusText || undefined, options.changeHeaders(headers));
+    const changed = options.changeHeaders(headers);
+    const policy = changed["content-security-policy"];
+    if (isPage && policy) changed["content-security-policy"] = allowInlineScripts(policy, nonce);
+    response.writeHead(answer.status, answer.statusText || undefined, changed);
     if (!body || body instanceof Buffer) return response.end(body ?? undefined);
     // A page that goes away in the middle is no failure.
     await pipeline(Readable.fromWeb(body as ReadableStream), response).catch(() => {});
@@ -146,6 +168,9 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
       return socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
     }
     const parameters = new URLSearchParams(request.url.slice(request.url.indexOf("?")));
+    if (!admission.redeemTicket(parameters.get("ticket"))) {
+      return socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
+    }
     (await sockets).handleUpgrade(request, socket, head, (accepted) =>
       options.acceptSocket(accepted, parameters.get("role") ?? "", parameters.get("page") ?? ""),
     );
@@ -177,6 +202,10 @@ function webRequest(address: string, request: IncomingMessage): Request {
     ...(hasBody ? { body: Readable.toWeb(request) as ReadableStream, duplex: "half" } : {}),
   });
 }
+
+/** The document's own scripts run, and none that somebody has got into it later. */
+const withNonce = (html: string, nonce: string): string =>
+  html.replaceAll(/<script(?![^>]*\ssrc=)/gi, `<script nonce="${nonce}"`);
 
 /** As the first one of the document, so that it runs before the page's own. */
 function withScript(html: string, script: string): string {

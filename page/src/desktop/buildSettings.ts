@@ -1,10 +1,12 @@
 /// <reference types="vite/types/importMeta.d.ts" />
 
+import { desktopBridge } from "./desktopBridge.ts";
+
 /**
  * What was settled when the page was built: read from the environment and from ".env" files beside the page's
  * "index.html". Nothing here is secret, since every copy of the page carries it. An empty text is not set.
  */
-export const pageBuildSettings = Object.freeze({
+const builtSettings = {
   basePath: import.meta.env?.BASE_URL ?? "./",
   isDevelopment: import.meta.env?.DEV ?? false,
   mode: import.meta.env?.MODE ?? "production",
@@ -30,7 +32,12 @@ export const pageBuildSettings = Object.freeze({
   sampleUrlVerification: text(import.meta.env?.RAVO_VERIFY_SAMPLE_URLS),
   /** "legacy" or "sf2-fluid-compat". */
   samplerGainModel: text(import.meta.env?.RAVO_SAMPLER_GAIN_MODEL),
-});
+};
+
+/** The studio knows the addresses of this start: one built page serves any of them. */
+const addresses = Object.entries(desktopBridge()?.addresses ?? {}).filter(([, address]) => address);
+
+export const pageBuildSettings = Object.freeze({ ...builtSettings, ...Object.fromEntries(addresses) });
 
 function text(value: unknown): string {
   return typeof value === "string" ? value.trim() : "";

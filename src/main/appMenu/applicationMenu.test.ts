@@ -130,3 +130,14 @@ describe("the page's state of the menu", () => {
     expect(edit.mock.calls).toEqual([["paste"]]);
   });
 });
+
+it("offers nothing that would do nothing", () => {
+  const helpFor = (siteUrl: string, state = {}) =>
+    buildApplicationMenuTemplate({ platform: "linux", packaged: true, siteUrl }, handlers, () => state).at(-1)!
+      .submenu!;
+  const manual = (siteUrl: string) => helpFor(siteUrl).find(({ id }) => id === "help-user-manual")?.visible;
+  expect([manual(""), manual("https://site.example")]).toEqual([false, true]);
+  // A page that has said nothing of its commands doesn't run them either, so the desktop shows its own panel.
+  const about = (state: object) => helpFor("", state).at(-1)?.role;
+  expect([about({}), about({ "edit.undo": { enabled: true } })]).toEqual(["about", undefined]);
+});

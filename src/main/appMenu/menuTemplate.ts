@@ -28,6 +28,7 @@ export function buildApplicationMenuTemplate(
   const onMac = (...items: MenuItem[]) => (isMac ? items : []);
   const elsewhere = (...items: MenuItem[]) => (isMac ? [] : items);
   const section = (name: string) => commandItems(name, rows, readState(), sendCommand);
+  const openPage = (path: string) => () => openUrl(siteUrl + path);
   const updates: MenuItem = { id: "check-for-updates", label: "Check for Updates…", click: checkForUpdates };
 
   return [
@@ -81,11 +82,13 @@ export function buildApplicationMenuTemplate(
       role: "help",
       label: "Help",
       submenu: [
-        { id: "help-user-manual", label: "User Manual", click: () => openUrl(`${siteUrl}/docs`) },
+        // Where no web site is set, there is nothing to open.
+        { id: "help-user-manual", label: "User Manual", visible: siteUrl !== "", click: openPage("/docs") },
         {
           id: "help-keyboard-shortcuts",
           label: "Keyboard Shortcuts",
-          click: () => openUrl(`${siteUrl}/docs/shortcuts`),
+          visible: siteUrl !== "",
+          click: openPage("/docs/shortcuts"),
         },
         { id: "help-whats-new", label: "What's New", click: showWhatsNew },
         ...section("help.support"),
@@ -114,6 +117,8 @@ export function commandItems(
       checked: checkbox && state[id]?.checked === true,
       visible: flag === null || state[id]?.visible === true,
       enabled: !stateful || (id in state && state[id].enabled !== false),
+      // A page that has said nothing yet can't show it either.
+      ...(id === "app.about" && Object.keys(state).length === 0 && { role: "about" }),
       click: ({ viaAccelerator }) => sendCommand({ id, viaAccelerator }),
     }));
 }

@@ -4,9 +4,10 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ProjectOperation } from "@corvane/project-ops";
-import { applyLocalMutation } from "../localProject/repository/localMutation.ts";
+import { applyLocalMutation } from "../localProject/repository/edits/localMutation.ts";
+import { close, openStore } from "../localProject/repository/openStore.ts";
 import { seedProjectState } from "../localProject/repository/projectSeed.ts";
-import { close, LocalProjectStore } from "../localProject/repository/store.ts";
+import type { LocalProjectStore } from "../localProject/repository/store.ts";
 import { largeProject } from "../localProject/testing/largeProject.ts";
 
 const MAX_RATIO = 3;
@@ -15,7 +16,7 @@ const EDITS = 1000;
 
 const directory = mkdtempSync(join(tmpdir(), "corvane-bench-"));
 const { projectId, tracks, clips } = largeProject();
-const [store, bare] = [openStore("edited.db"), openStore("bare.db")];
+const [store, bare] = [openProject("edited.db"), openProject("bare.db")];
 
 // In turns, so that whatever else the machine does falls on both alike.
 const times = Array.from({ length: WARM_UP + EDITS }, (_, number) => {
@@ -31,8 +32,8 @@ const ratios = [compare("median", 0.5), compare("95th percentile", 0.95)];
 process.exit(Math.max(...ratios) > MAX_RATIO ? 1 : 0);
 
 /** A project that lives on this device only: with each edit, the one before is settled. */
-function openStore(name: string): LocalProjectStore {
-  const opened = new LocalProjectStore(join(directory, name));
+function openProject(name: string): LocalProjectStore {
+  const opened = openStore(join(directory, name));
   opened.db
     .prepare(
       `INSERT INTO local_project_catalog (project_id, lifecycle, name, created_at, updated_at)

@@ -3,9 +3,9 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { close, openStore } from "../localProject/repository/openStore.ts";
 import { seedProjectState } from "../localProject/repository/projectSeed.ts";
 import { getProjectState } from "../localProject/repository/projectState.ts";
-import { close, LocalProjectStore } from "../localProject/repository/store.ts";
 import { largeProject } from "../localProject/testing/largeProject.ts";
 import { insertLogEntry } from "../localProject/testing/projects.ts";
 
@@ -21,7 +21,7 @@ const times = Array.from({ length: 60 }, () => {
   const start = performance.now();
   for (const text of texts) JSON.parse(text);
   const parsed = performance.now();
-  const store = new LocalProjectStore(dbPath);
+  const store = openStore(dbPath);
   getProjectState(store, projectId);
   const opened = performance.now();
   store.db.close();
@@ -41,7 +41,7 @@ process.exit(ratio > MAX_RATIO ? 1 : 0);
 /** With one edit that is still pending, as a project usually has. */
 function storeLargeProject() {
   const project = largeProject();
-  const store = new LocalProjectStore(dbPath);
+  const store = openStore(dbPath);
   seedProjectState(store, project);
   const clipId = project.clips[1000]!.id;
   insertLogEntry(store, { ops: [{ type: "clip.update", clipId, patch: { name: "Chorus" } }] });
@@ -51,7 +51,7 @@ function storeLargeProject() {
 }
 
 function readTexts(): string[] {
-  const store = new LocalProjectStore(dbPath);
+  const store = openStore(dbPath);
   const query = store.db.prepare<[], string[]>(
     "SELECT confirmed_snapshot_json, working_snapshot_json FROM project_state",
   );

@@ -15,7 +15,7 @@ function center(input: unknown, sender: unknown = page) {
     windows: () => [window],
     displays: { pointer: () => ({ x: 700, y: 400 }), movePointer },
   };
-  registerCursorIpc(desktop as unknown as Desktop);
+  registerCursorIpc(desktop as unknown as Desktop, { assertTrustedSender() {} });
   return handler({ sender }, input);
 }
 

@@ -1,3 +1,4 @@
+import { cursorSyncEdge, registerPlainEdge } from "@corvane/agent";
 import type { Desktop, PageRequest } from "@corvane/desktop";
 import { isRecord } from "@corvane/sound-catalog";
 import { resolveElementCenterScreenPoint } from "./elementCenter.ts";
@@ -7,15 +8,23 @@ type CursorSurroundings = Pick<Desktop, "requests" | "windows" | "displays">;
 export type CursorAnswer = { success: true } | { success: false; error: string };
 
 /** When the drag of a knob ends, the pointer goes back to the knob. The page stands still until it is there. */
-export function registerCursorIpc(desktop: CursorSurroundings): void {
-  desktop.requests.handleSync("cursor/centerOnElement", (request, input) => {
-    try {
-      return handleCenterCursorOnElement(request, input, desktop);
-    } catch (error) {
-      console.error("[cursor/centerOnElement] Failed to move cursor:", error);
-      return failed(error instanceof Error ? error.message : String(error));
-    }
-  });
+export function registerCursorIpc(
+  desktop: CursorSurroundings,
+  { assertTrustedSender }: { assertTrustedSender: (request: PageRequest) => void },
+): void {
+  registerPlainEdge(
+    { handle: desktop.requests.handleSync },
+    cursorSyncEdge,
+    { centerOnElement: (request, input) => handleCenterCursorOnElement(request, input, desktop) },
+    {
+      assertTrustedSender,
+      openToAll: ["centerOnElement"],
+      answerFailure(error) {
+        console.error("[cursor/centerOnElement] Failed to move cursor:", error);
+        return failed(error instanceof Error ? error.message : String(error));
+      },
+    },
+  );
 }
 
 export function handleCenterCursorOnElement(

@@ -1,16 +1,22 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { DesktopPage } from "@corvane/desktop";
 import { expect, it, vi } from "vitest";
-import { openThirdPartyNotices } from "./thirdPartyNotices.ts";
+import { registerThirdPartyNoticesIpc } from "./thirdPartyNotices.ts";
 
 it("opens the notices of the installed studio, or says why not", async () => {
   const resources = mkdtempSync(join(tmpdir(), "notices-test-"));
   const openFile = vi.fn(async () => "");
-  const desktop = { app: { isPackaged: true, path: () => resources }, system: { openFile } } as never;
-  const open = (sender: DesktopPage | null = {} as DesktopPage) =>
-    openThirdPartyNotices({ sender }, { desktop, isTrustedSender: (page) => page !== null });
+  let open = async (_sender: object | null = {}): Promise<unknown> => undefined;
+  const handle = (_: string, handler: (request: object) => Promise<unknown>) => {
+    open = async (sender = {}) => handler({ sender });
+  };
+  registerThirdPartyNoticesIpc({
+    desktop: { app: { isPackaged: true, path: () => resources }, system: { openFile }, requests: { handle } } as never,
+    assertTrustedSender({ sender }) {
+      if (!sender) throw new Error("Untrusted");
+    },
+  });
 
   expect(await open(null)).toEqual({ success: false, error: "untrusted_sender" });
   expect(await open()).toEqual({ success: false, error: "notices_missing" });

@@ -1,23 +1,28 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { noticesEdge, registerPlainEdge } from "@corvane/agent";
 import type { Desktop, PageRequest } from "@corvane/desktop";
 
 export interface ThirdPartyNoticesOptions {
   desktop: Pick<Desktop, "app" | "requests" | "system">;
-  isTrustedSender: (sender: PageRequest["sender"]) => boolean;
+  assertTrustedSender: (request: PageRequest) => void;
 }
 
 export type ThirdPartyNoticesAnswer = { success: true } | { success: false; error: string };
 
-export function registerThirdPartyNoticesIpc(options: ThirdPartyNoticesOptions): void {
-  options.desktop.requests.handle("app/open-third-party-notices", (request) => openThirdPartyNotices(request, options));
+export function registerThirdPartyNoticesIpc({ desktop, assertTrustedSender }: ThirdPartyNoticesOptions): void {
+  registerPlainEdge(
+    desktop.requests,
+    noticesEdge,
+    { openThirdPartyNotices: () => openThirdPartyNotices(desktop) },
+    { assertTrustedSender, refusals: { openThirdPartyNotices: { success: false, error: "untrusted_sender" } } },
+  );
 }
 
-export async function openThirdPartyNotices(
-  { sender }: PageRequest,
-  { desktop: { app, system }, isTrustedSender }: ThirdPartyNoticesOptions,
-): Promise<ThirdPartyNoticesAnswer> {
-  if (!isTrustedSender(sender)) return { success: false, error: "untrusted_sender" };
+async function openThirdPartyNotices({
+  app,
+  system,
+}: ThirdPartyNoticesOptions["desktop"]): Promise<ThirdPartyNoticesAnswer> {
   const path = resolveThirdPartyNoticesPath(app);
   if (!existsSync(path)) return { success: false, error: "notices_missing" };
   const error = await system.openFile(path);

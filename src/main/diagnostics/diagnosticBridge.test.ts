@@ -12,7 +12,7 @@ import {
   disablePackagedDiagnosticEnvironment,
   resolveDevelopmentDiagnosticConfig,
 } from "./developmentDiagnostics.ts";
-import { DIAGNOSTIC_EVENT_CHANNEL, registerDiagnosticBridge } from "./diagnosticBridge.ts";
+import { registerDiagnosticBridge } from "./diagnosticBridge.ts";
 import {
   consumeDriverProducerHandoff,
   MAX_HANDOFF_BYTES,
@@ -38,7 +38,7 @@ describe("events from the page", () => {
     registerDiagnosticBridge({
       requests: {
         onMessage(channel, listener) {
-          expect(channel).toBe(DIAGNOSTIC_EVENT_CHANNEL);
+          expect(channel).toBe("diagnostics/event");
           receive = listener;
         },
       },

@@ -1,8 +1,7 @@
+import { pageMessages } from "@corvane/agent";
 import type { PageRequest, PageRequests } from "@corvane/desktop";
 import { type DiagnosticEvent, parseDiagnosticEvent, safeParseDiagnosticEvent } from "@corvane/diagnostics";
 import type { DevelopmentDiagnosticConfig } from "./developmentDiagnostics.ts";
-
-export const DIAGNOSTIC_EVENT_CHANNEL = "diagnostics/event";
 
 const FORWARD_TIMEOUT_MS = 2000;
 
@@ -19,7 +18,7 @@ export function registerDiagnosticBridge({
   config: DevelopmentDiagnosticConfig | null;
   onEvent: (event: DiagnosticEvent) => void;
 }): void {
-  requests.onMessage(DIAGNOSTIC_EVENT_CHANNEL, ({ sender }, payload) => {
+  requests.onMessage(pageMessages.diagnostic.name, ({ sender }, payload) => {
     if (!isTrustedSender(sender)) return;
     const result = safeParseDiagnosticEvent(payload);
     if (!result.success) return;

@@ -31,15 +31,16 @@ async function start(credentials = createStorage(new Map())) {
   vi.resetModules();
   const { setUserDataDirectory } = await import("../localProject/userDataDirectory.ts");
   const { registerAuthIpc } = await import("./registerAuthIpc.ts");
+  const { createSignInSecrets } = await import("./signInSecrets.ts");
   setUserDataDirectory(folder);
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   const onAuthToken = vi.fn();
   registerAuthIpc({
-    desktop: {
-      requests: { handle: (name: string, handler: never) => handlers.set(name, handler) } as never,
-      credentials,
+    requests: { handle: (name, handler) => void handlers.set(name, handler as never) },
+    secrets: createSignInSecrets(credentials, folder),
+    assertTrustedSender({ sender }) {
+      if (!sender) throw new Error("Untrusted");
     },
-    isTrustedSender: (sender) => sender !== null,
     onAuthToken,
   });
   return {
@@ -132,13 +133,13 @@ describe("the secrets of a sign-in", () => {
   });
 
   it("are no stranger's business", async () => {
-    const entries = new Map([["authToken", "access"]]);
+    const entries = new Map([[`authToken of ${folder}`, "access"]]);
     const { askAsStranger, onAuthToken } = await start(createStorage(entries));
     expect(await askAsStranger("get-auth-token")).toBeNull();
     expect(await askAsStranger("get-refresh-token")).toBeNull();
     expect(await askAsStranger("set-auth-token", "mine")).toEqual({ success: false });
     expect(await askAsStranger("set-refresh-token", "mine")).toEqual({ success: false });
-    expect(entries).toEqual(new Map([["authToken", "access"]]));
+    expect(entries).toEqual(new Map([[`authToken of ${folder}`, "access"]]));
     expect(onAuthToken).not.toHaveBeenCalled();
   });
 });

@@ -1,6 +1,7 @@
 import type { DesktopWindow } from "@corvane/desktop";
 import { describeDesktopProtocolUrl, extractProtocolUrls } from "../shell/desktopProtocol.ts";
 import { noteProtocolUrl } from "./launchIntent.ts";
+import { tellPage } from "./tellPage.ts";
 
 /** Links that came while there was no window to send them to. */
 const pendingDeepLinkUrls: string[] = [];
@@ -10,7 +11,7 @@ export function enqueueDeepLink(url: string, mainWindow: DesktopWindow | null): 
   if (extractProtocolUrls([url]).length === 0) return;
   noteProtocolUrl(url);
   console.info("[deep-link] Received URL:", describeDesktopProtocolUrl(url));
-  if (mainWindow) mainWindow.page.send("deep-link", url);
+  if (mainWindow) sendDeepLink(mainWindow, url);
   else pendingDeepLinkUrls.push(url);
 }
 
@@ -18,6 +19,9 @@ export function enqueueDeepLink(url: string, mainWindow: DesktopWindow | null): 
 export function flushPendingDeepLinks(mainWindow: DesktopWindow): void {
   for (const url of pendingDeepLinkUrls.splice(0)) {
     console.info("[deep-link] Flushing queued URL to renderer:", describeDesktopProtocolUrl(url));
-    mainWindow.page.send("deep-link", url);
+    sendDeepLink(mainWindow, url);
   }
 }
+
+const sendDeepLink = (window: DesktopWindow, url: string): void =>
+  void tellPage(window, (page, { launchEvents, sendPlainEvent }) => sendPlainEvent(page, launchEvents.deepLink, url));

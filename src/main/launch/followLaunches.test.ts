@@ -55,11 +55,13 @@ describe("links", () => {
     start(link("a"), "--flag", "https://example.org/", `${link("b")}?claim=secret`, link("a"));
     const page = openWindow();
     page.emit("load-finished");
-    expect(page.send.mock.calls).toEqual([
-      ["deep-link", link("a")],
-      ["deep-link", `${link("b")}?claim=secret`],
-      ["deep-link", link("a")],
-    ]);
+    await vi.waitFor(() =>
+      expect(page.send.mock.calls).toEqual([
+        ["deep-link", link("a")],
+        ["deep-link", `${link("b")}?claim=secret`],
+        ["deep-link", link("a")],
+      ]),
+    );
     page.emit("load-finished");
     expect(page.send).toHaveBeenCalledTimes(3);
     expect(await ask("get-request")).toEqual({ projectUrls: [link("a"), `${link("b")}?claim=secret`] });
@@ -67,17 +69,19 @@ describe("links", () => {
     expect(JSON.stringify(vi.mocked(console.info).mock.calls)).not.toContain("secret");
   });
 
-  it("go to the page at once when it is there, and bring it forward", () => {
+  it("go to the page at once when it is there, and bring it forward", async () => {
     start();
     const page = openWindow();
     const event = { preventDefault: vi.fn() };
     app.emit("second-instance", event, [link("a")]);
     expect(event.preventDefault).not.toHaveBeenCalled();
     app.emit("open-url", event, link("b"));
-    expect(page.send.mock.calls).toEqual([
-      ["deep-link", link("a")],
-      ["deep-link", link("b")],
-    ]);
+    await vi.waitFor(() =>
+      expect(page.send.mock.calls).toEqual([
+        ["deep-link", link("a")],
+        ["deep-link", link("b")],
+      ]),
+    );
     expect(event.preventDefault).toHaveBeenCalledOnce();
     expect(comeForward).toHaveBeenCalledTimes(2);
   });
@@ -119,7 +123,7 @@ describe("project files", () => {
     const page = openWindow();
     app.emit("open-file", { preventDefault() {} }, "/second.corbundle");
     app.emit("open-file", { preventDefault() {} }, "/notes.txt");
-    expect(page.send.mock.calls).toEqual([["launch/project-file"]]);
+    await vi.waitFor(() => expect(page.send.mock.calls).toEqual([["launch/project-file"]]));
     expect(comeForward).toHaveBeenCalledTimes(2);
 
     importProjectFile.mockResolvedValueOnce({ projectId: "new" });

@@ -2,6 +2,7 @@ import type { Desktop, DesktopWindow } from "@corvane/desktop";
 import { extractProtocolUrls } from "../shell/desktopProtocol.ts";
 import { enqueueDeepLink, flushPendingDeepLinks } from "./deepLinks.ts";
 import { noteLaunchArguments, noteProjectFile } from "./launchIntent.ts";
+import { tellPage } from "./tellPage.ts";
 
 export interface LaunchSurroundings {
   app: Desktop["app"];
@@ -47,5 +48,5 @@ export function followLaunches({ app, args, getMainWindow, comeForward, isClosin
 }
 
 function notifyLaunchProjectFile(mainWindow: DesktopWindow | null): void {
-  mainWindow?.page.send("launch/project-file");
+  void tellPage(mainWindow, (page, { launchEvents, sendPlainEvent }) => sendPlainEvent(page, launchEvents.projectFile));
 }

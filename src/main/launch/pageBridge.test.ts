@@ -7,10 +7,11 @@ import { installApplicationMenu, registerAppMenuIpc, sendMenuCommand, targetMenu
 import { registerCursorIpc } from "../cursor/index.ts";
 import { setUserDataDirectory } from "../localProject/userDataDirectory.ts";
 import { registerMidiFileIpc } from "../midiDrag/index.ts";
+import { studioAddresses } from "../shell/addresses.ts";
 import { bridgeScript } from "../shell/bridgeScript.ts";
 import { assertTrustedRendererSender, isTrustedRendererWebContents } from "../shell/trustedSender.ts";
 import { registerUserPreferencesIpc } from "../userPreferences/index.ts";
-import { followLaunches, registerAuthIpc } from "./index.ts";
+import { createSignInSecrets, followLaunches, registerAuthIpc } from "./index.ts";
 
 // The page's side and the main process's, with the real browser between them.
 
@@ -46,8 +47,9 @@ beforeAll(async () => {
   const trust = { assertTrustedSender: assertTrustedRendererSender, isTrustedSender: isTrustedRendererWebContents };
   registerUserPreferencesIpc({ requests: desktop.requests, ...trust });
   registerAppMenuIpc({ requests: desktop.requests, ...trust });
-  registerAuthIpc({ desktop, onAuthToken() {}, ...trust });
-  registerCursorIpc(desktop);
+  const secrets = createSignInSecrets(desktop.credentials, userData);
+  registerAuthIpc({ requests: desktop.requests, secrets, onAuthToken() {}, ...trust });
+  registerCursorIpc(desktop, trust);
   const dragFolder = { directory: join(userData, "drags"), noteTemporaryFile() {} };
   registerMidiFileIpc({ desktop, getMainWindow, dragFolder, ...trust });
   followLaunches({ app: desktop.app, args, getMainWindow, comeForward() {}, isClosing: () => false });
@@ -59,7 +61,13 @@ beforeAll(async () => {
     title: "Corvane Studio",
     background: "#11100f",
     frame: "system",
-    bridgeScript: () => bridgeScript({ platform: "linux", featureFlagsOverride: "a,b", debugMidiPermissions: false }),
+    bridgeScript: () =>
+      bridgeScript({
+        platform: "linux",
+        featureFlagsOverride: "a,b",
+        addresses: studioAddresses(false, {}, null),
+        debugMidiPermissions: false,
+      }),
   });
   installApplicationMenu(
     desktop,

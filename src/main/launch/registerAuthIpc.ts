@@ -1,19 +1,18 @@
-import type { Desktop, PageRequest } from "@corvane/desktop";
+import { authEdge, registerPlainEdge, type SecretAnswer } from "@corvane/agent";
+import type { PageRequest, PageRequests } from "@corvane/desktop";
 import { getInstallationId } from "./installationId.ts";
-import { AUTH_TOKEN, createSignInSecrets, REFRESH_TOKEN } from "./signInSecrets.ts";
+import { AUTH_TOKEN, REFRESH_TOKEN, type SignInSecrets } from "./signInSecrets.ts";
 
 export interface AuthChannelsOptions {
-  desktop: Pick<Desktop, "requests" | "credentials">;
-  isTrustedSender: (sender: PageRequest["sender"]) => boolean;
+  requests: Pick<PageRequests, "handle">;
+  secrets: SignInSecrets;
+  assertTrustedSender: (request: PageRequest) => void;
   /** Is told of every sign-in and sign-out, whether or not it can be kept. */
   onAuthToken: (token: string | null) => void;
 }
 
-export function registerAuthIpc({ desktop, isTrustedSender, onAuthToken }: AuthChannelsOptions): void {
-  const { requests, credentials } = desktop;
-  const secrets = createSignInSecrets(credentials);
-
-  async function keep(name: string, secret: string | null): Promise<{ success: boolean; error?: string }> {
+export function registerAuthIpc({ requests, secrets, assertTrustedSender, onAuthToken }: AuthChannelsOptions): void {
+  async function keep(name: string, secret: string | null): Promise<SecretAnswer> {
     try {
       await secrets.write(name, secret);
       return { success: true };
@@ -24,17 +23,30 @@ export function registerAuthIpc({ desktop, isTrustedSender, onAuthToken }: AuthC
     }
   }
 
-  requests.handle("get-auth-token", ({ sender }) => (isTrustedSender(sender) ? secrets.read(AUTH_TOKEN) : null));
-  requests.handle("set-auth-token", ({ sender }, value) => {
-    if (!isTrustedSender(sender)) return { success: false };
-    onAuthToken(secretOf(value));
-    return keep(AUTH_TOKEN, secretOf(value));
-  });
-  requests.handle("get-refresh-token", ({ sender }) => (isTrustedSender(sender) ? secrets.read(REFRESH_TOKEN) : null));
-  requests.handle("set-refresh-token", ({ sender }, value) =>
-    isTrustedSender(sender) ? keep(REFRESH_TOKEN, secretOf(value)) : { success: false },
+  registerPlainEdge(
+    requests,
+    authEdge,
+    {
+      getAuthToken: () => secrets.read(AUTH_TOKEN),
+      setAuthToken(_, value) {
+        onAuthToken(secretOf(value));
+        return keep(AUTH_TOKEN, secretOf(value));
+      },
+      getRefreshToken: () => secrets.read(REFRESH_TOKEN),
+      setRefreshToken: (_, value) => keep(REFRESH_TOKEN, secretOf(value)),
+      getInstallationId,
+    },
+    {
+      assertTrustedSender,
+      openToAll: ["getInstallationId"],
+      refusals: {
+        getAuthToken: null,
+        getRefreshToken: null,
+        setAuthToken: { success: false },
+        setRefreshToken: { success: false },
+      },
+    },
   );
-  requests.handle("get-installation-id", getInstallationId);
 }
 
 const secretOf = (value: unknown): string | null => (typeof value === "string" && value !== "" ? value : null);

@@ -1,4 +1,4 @@
-import type { CatalogEntry } from "@corvane/agent";
+import { type CatalogEntry, launchEdge, type ProjectFileImportFailure, registerPlainEdge } from "@corvane/agent";
 import type { PageRequest, PageRequests } from "@corvane/desktop";
 import { isRecord } from "@corvane/sound-catalog";
 import { hasProjectFile, takeProjectFile, takeProjectUrls } from "./launchIntent.ts";
@@ -7,12 +7,6 @@ export interface ProjectFileImport {
   filePath: string;
   userDataPath: string;
   ownerUserId: string | null;
-}
-
-export interface ProjectFileImportFailure {
-  status: "failure";
-  code: "invalid_bundle" | "unsupported_version" | "asset_failed" | "import_failed";
-  message: string;
 }
 
 export interface LaunchChannelsOptions {
@@ -29,25 +23,25 @@ export interface LaunchChannelsOptions {
 export function registerLaunchIpc(options: LaunchChannelsOptions): void {
   const { requests, assertTrustedSender, getUserDataPath, importProjectFile, importFailureOf } = options;
 
-  requests.handle("launch/get-request", (request) => {
-    assertTrustedSender(request);
-    return { projectUrls: takeProjectUrls() };
-  });
-  requests.handle("launch/has-project-file", (request) => {
-    assertTrustedSender(request);
-    return hasProjectFile();
-  });
-  requests.handle("launch/take-project-file", async (request, input) => {
-    assertTrustedSender(request);
-    const filePath = takeProjectFile();
-    if (filePath === undefined) return { status: "none" };
-    try {
-      const file = { filePath, userDataPath: getUserDataPath(), ownerUserId: ownerOf(input) };
-      return { status: "success", catalog: await importProjectFile(file) };
-    } catch (error) {
-      return importFailureOf(error);
-    }
-  });
+  registerPlainEdge(
+    requests,
+    launchEdge,
+    {
+      getRequest: () => ({ projectUrls: takeProjectUrls() }),
+      hasProjectFile,
+      async takeProjectFile(_, input) {
+        const filePath = takeProjectFile();
+        if (filePath === undefined) return { status: "none" };
+        try {
+          const file = { filePath, userDataPath: getUserDataPath(), ownerUserId: ownerOf(input) };
+          return { status: "success", catalog: await importProjectFile(file) };
+        } catch (error) {
+          return importFailureOf(error);
+        }
+      },
+    },
+    { assertTrustedSender },
+  );
 }
 
 function ownerOf(input: unknown): string | null {

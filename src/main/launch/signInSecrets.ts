@@ -11,16 +11,22 @@ export interface SignInSecrets {
   write(name: string, secret: string | null): Promise<void>;
 }
 
-/** Secrets are kept in the system's protected storage or not at all, never in a file. */
-export function createSignInSecrets(storage: CredentialStorage): SignInSecrets {
+/**
+ * Secrets are kept in the system's protected storage or not at all, never in a file. They are named by the folder of the
+ * studio's data: two studios that shared a refresh token would sign each other out.
+ */
+export function createSignInSecrets(storage: CredentialStorage, userData: string): SignInSecrets {
+  const placeOf = (name: string) => `${name} of ${userData}`;
   const written = new Map<string, string | null>();
   let lastWrite: Promise<void> = Promise.resolve();
   return {
-    read: async (name) => (written.has(name) ? written.get(name) : await storage.get(name)) ?? undefined,
+    read: async (name) => (written.has(name) ? written.get(name) : await storage.get(placeOf(name))) ?? undefined,
     write(name, secret) {
       written.set(name, secret);
       // In the order in which they were asked for: a sign-out must not be overtaken by the sign-in before it.
-      const write = lastWrite.then(() => (secret === null ? storage.delete(name) : storage.set(name, secret)));
+      const write = lastWrite.then(() =>
+        secret === null ? storage.delete(placeOf(name)) : storage.set(placeOf(name), secret),
+      );
       lastWrite = write.catch(() => {});
       return write;
     },

@@ -1,3 +1,4 @@
+import { midiDragSyncEdge, midiFilesEdge, registerPlainEdge } from "@corvane/agent";
 import type { Desktop, DesktopWindow, PageRequest } from "@corvane/desktop";
 import { type DragFolder, dragMidiFile } from "./dragMidiFile.ts";
 import { exportMidiFiles } from "./exportMidiFiles.ts";
@@ -13,27 +14,28 @@ export interface MidiFileChannelsOptions {
 export function registerMidiFileIpc(options: MidiFileChannelsOptions): void {
   const { desktop, assertTrustedSender, getMainWindow, dragFolder } = options;
 
-  desktop.requests.handle("export-midi-files", async (request, input) => {
-    try {
-      assertTrustedSender(request);
-      return await exportMidiFiles(input, desktop, getMainWindow());
-    } catch (error) {
-      return failureOf("[export-midi-files] Error:", error);
-    }
-  });
+  const rules = { assertTrustedSender, answerFailure };
 
-  // The page stands still until this has answered.
-  desktop.requests.handleSync("drag-midi-file-sync", (request, input) => {
-    try {
-      assertTrustedSender(request);
-      return { success: true, filePath: dragMidiFile(input, request.sender!, dragFolder) };
-    } catch (error) {
-      return failureOf("[drag-midi-file-sync] Error:", error);
-    }
-  });
+  registerPlainEdge(
+    desktop.requests,
+    midiFilesEdge,
+    { exportFiles: (_, input) => exportMidiFiles(input, desktop, getMainWindow()) },
+    rules,
+  );
+  registerPlainEdge(
+    { handle: desktop.requests.handleSync },
+    midiDragSyncEdge,
+    {
+      dragFile: (request, input) => ({
+        success: true,
+        filePath: dragMidiFile(input, request.sender!, dragFolder),
+      }),
+    },
+    rules,
+  );
 }
 
-function failureOf(label: string, error: unknown): { success: false; error: string } {
-  console.error(label, error);
+function answerFailure(error: unknown, channel: string): { success: false; error: string } {
+  console.error(`[${channel}] Error:`, error);
   return { success: false, error: error instanceof Error ? error.message : String(error) };
 }

@@ -1,6 +1,6 @@
 import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Database from "better-sqlite3";
@@ -31,8 +31,9 @@ afterEach(async () => {
 });
 
 /** The real application in a process of its own, as on a machine without display, message bus or key ring. */
-function launch(args: string[] = [], shownBy = "headless browser") {
-  const { DISPLAY: _, WAYLAND_DISPLAY: __, DBUS_SESSION_BUS_ADDRESS: ___, ...env } = process.env;
+function launch(args: string[] = [], shownBy = "headless browser", more: NodeJS.ProcessEnv = {}) {
+  const { DISPLAY: _, WAYLAND_DISPLAY: __, DBUS_SESSION_BUS_ADDRESS: ___, ...inherited } = process.env;
+  const env = { ...inherited, ...more };
   const program = join(import.meta.dirname, "testing", "drivenStudio.ts");
   const child = fork(program, [shownBy, join(folder, "data"), join(folder, "built"), ...args], {
     env,
@@ -103,6 +104,8 @@ it("starts, serves its page, hears of later launches, quits in order and comes b
   const heard = ["zuruvoravevuru://project/one", "zuruvoravevuru://project/two", "project file"];
   await vi.waitFor(async () => expect(await first.inPage("heard")).toEqual(heard));
   expect(await first.quit(), first.output()).toBe(0);
+  // Nobody has set an update feed, so there is nothing to say of one.
+  expect(first.output()).not.toContain("[updates]");
 
   const next = launch();
   await next.shown();
@@ -116,11 +119,23 @@ it.skipIf(process.platform !== "linux")(
   "prints a link where there is no display, and another one when it is started again",
   async () => {
     const link = /^ {2}http:\/\/app\.corvaneapp\.localhost:\d+\S+$/gm;
-    const studio = launch([], "any browser");
+    // An earlier session had a display, and its window a place there.
+    const placement = { windows: { main: { x: 7, y: 8, width: 1000, height: 700, maximized: false } } };
+    const area = { x: 0, y: 0, width: 1400, height: 900 };
+    mkdirSync(join(folder, "data", "browser"), { recursive: true });
+    writeFileSync(join(folder, "data", "window-state.json"), JSON.stringify(placement));
+    const screen = { displays: [{ bounds: area, workArea: area }], window: null };
+    writeFileSync(join(folder, "data", "browser", "screen.json"), JSON.stringify(screen));
+
+    // The environment names a display that isn't there.
+    const studio = launch([], "any browser", { DISPLAY: ":4711" });
     await vi.waitFor(() => expect(studio.output().match(link)).toHaveLength(1), 20_000);
-    expect(await launch([], "any browser").ended).toBe(0);
-    await vi.waitFor(() => expect(new Set(studio.output().match(link)).size).toBe(2));
+    const second = launch([], "any browser");
+    expect(await second.ended).toBe(0);
+    expect(second.output().match(link)).toHaveLength(1);
+    expect(studio.output()).not.toContain(second.output().match(link)![0]);
     expect(await studio.quit(), studio.output()).toBe(0);
+    expect(JSON.parse(readFileSync(join(folder, "data", "window-state.json"), "utf8"))).toEqual(placement);
   },
   60_000,
 );

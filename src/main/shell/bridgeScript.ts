@@ -1,4 +1,5 @@
 import { fileURLToPath } from "node:url";
+import * as edges from "@corvane/agent/channels";
 import type { BridgeStart } from "@corvane/bridge/start";
 import { joinModules } from "@corvane/desktop";
 
@@ -6,7 +7,7 @@ import { joinModules } from "@corvane/desktop";
 export function bridgeScript(start: BridgeStart): string {
   try {
     const modules = joinModules(fileURLToPath(import.meta.resolve("@corvane/bridge/start")));
-    return `${modules}.startBridge(desktopChannel, ${JSON.stringify(start)});`;
+    return `${modules}.startBridge(desktopChannel, ${JSON.stringify(edges)}, ${JSON.stringify(start)});`;
   } catch (error) {
     console.error("[ravo-desktop] Failed to load the page bridge:", error);
     return "";

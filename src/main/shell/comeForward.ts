@@ -1,3 +1,4 @@
+import type { Desktop } from "@corvane/desktop";
 import type { Studio } from "./studio.ts";
 
 /** Someone has called for the studio from outside, by starting it again or by opening a file or a link. */
@@ -5,7 +6,6 @@ export function comeForward(studio: Studio): void {
   // On macOS the studio outlives its window. What came in waits for a page, so there has to be one.
   if (!studio.mainWindow) studio.reopenWindow?.();
   else focusMainWindow(studio);
-  showPageLink(studio);
 }
 
 export function focusMainWindow({ mainWindow }: Studio): void {
@@ -14,11 +14,11 @@ export function focusMainWindow({ mainWindow }: Studio): void {
 }
 
 /** Where no window can be opened, the page is opened by whoever reads this. */
-export function showPageLink({ desktop }: Studio): void {
-  const link = desktop.pageLink();
+export function showPageLink({ pageLink }: Pick<Desktop, "pageLink">): void {
+  const link = pageLink();
   if (!link) return;
   console.info(
     "There is no display here to open a window on. This link opens the studio in a browser on this machine, once:\n\n" +
-      `  ${link}\n\nTo get another link here, start the studio once more. Ctrl+C ends it.`,
+      `  ${link}\n\nFor another link, start the studio once more.`,
   );
 }

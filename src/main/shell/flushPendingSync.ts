@@ -1,3 +1,4 @@
+import { lifecycleEvents, pageMessages, sendPlainEvent } from "@corvane/agent";
 import type { Studio } from "./studio.ts";
 
 export const FLUSH_PENDING_SYNC_TIMEOUT_MS = 5000;
@@ -9,11 +10,13 @@ export function requestRendererFlushPendingSync({ desktop, mainWindow, isPageRun
   return new Promise((resolve) => {
     const finish = () => {
       clearTimeout(timer);
-      desktop.requests.offMessage("app/flush-pending-sync-done", finish);
+      window.page.off("gone", finish);
+      desktop.requests.offMessage(pageMessages.pendingSyncFlushed.name, finish);
       resolve();
     };
     const timer = setTimeout(finish, FLUSH_PENDING_SYNC_TIMEOUT_MS);
-    desktop.requests.onMessage("app/flush-pending-sync-done", finish);
-    window.page.send("app/flush-pending-sync");
+    desktop.requests.onMessage(pageMessages.pendingSyncFlushed.name, finish);
+    window.page.once("gone", finish);
+    sendPlainEvent(window.page, lifecycleEvents.flushPendingSync);
   });
 }

@@ -1,15 +1,18 @@
+import { join } from "node:path";
 import type { Desktop, DesktopApp } from "@corvane/desktop";
 import { followLaunches } from "../launch/followLaunches.ts";
 import { onStartupFailure } from "../startupFailure/index.ts";
+import { pagePolicy, studioAddresses } from "./addresses.ts";
 import { ignoreBrokenStdio } from "./brokenStdio.ts";
-import { comeForward } from "./comeForward.ts";
+import { comeForward, showPageLink } from "./comeForward.ts";
 import { configureFeatureFlagOverride, muteDriverWebContents } from "./driverMode.ts";
+import { createLocalService } from "./localService.ts";
 import { getBundledRendererIndex, pageDirectory } from "./pageFiles.ts";
 import { RENDERER_PROTOCOLS } from "./pageOrigin.ts";
 import { installPermissionGuards } from "./permissionGuards.ts";
 import { registerRendererProtocolHandler } from "./rendererProtocol.ts";
 import { installQuitHandling } from "./shutdown.ts";
-import { createStudio, type Studio, type StudioProgram } from "./studio.ts";
+import { createStudio, type Studio, type StudioProgram, type StudioSurroundings } from "./studio.ts";
 import { studioPage } from "./studioPage.ts";
 
 /**
@@ -25,10 +28,13 @@ export function loadStudio(program: StudioProgram): boolean {
   if (featureFlagsOverride) console.info(`[feature-flags] RAVO_FEATURE_FLAGS forces on: ${featureFlagsOverride}`);
   muteDriverWebContents(app, driverMode);
   declarePageSchemes(desktop);
-  showPageAhead(program, featureFlagsOverride);
+  const surroundings = findSurroundings(program, featureFlagsOverride);
+  showPageAhead(program, surroundings);
 
-  return runAsPrimaryInstance(app, () => {
-    const studio = createStudio(program, featureFlagsOverride);
+  return runAsPrimaryInstance(desktop, () => {
+    const studio = createStudio(program, surroundings);
+    // The page has been told of the address of last time.
+    studio.localService?.start(() => studio.mainWindow?.page.reload());
     const { getMainWindow } = studio;
     installPermissionGuards(desktop.profile, getMainWindow);
     followLaunches({
@@ -56,6 +62,20 @@ async function openStudio(studio: Studio): Promise<void> {
   }
 }
 
+function findSurroundings(
+  { desktop: { app }, serviceProgram }: StudioProgram,
+  featureFlagsOverride: string,
+): StudioSurroundings {
+  const localService = serviceProgram
+    ? createLocalService(serviceProgram, join(app.path("userData"), "service"))
+    : null;
+  return {
+    featureFlagsOverride,
+    localService,
+    addresses: () => studioAddresses(app.isPackaged, process.env, localService?.address() ?? null),
+  };
+}
+
 /** Sound comes in and goes out through the audio host; the page plays without a click, and hears MIDI. */
 function setPageSwitches(app: DesktopApp): void {
   app.setPageSwitch("disable-features", "MediaDevices,GetUserMedia");
@@ -72,26 +92,35 @@ function declarePageSchemes({ schemes }: Desktop): void {
 }
 
 /** The page needs the studio's own code only once it is there, so it doesn't wait for that. */
-function showPageAhead({ desktop, builtFiles }: StudioProgram, featureFlagsOverride: string): void {
-  desktop.profile.onResponseHeaders((headers) => ({ ...headers, "X-Content-Type-Options": "nosniff" }));
+function showPageAhead(
+  { desktop, builtFiles }: StudioProgram,
+  { featureFlagsOverride, addresses }: StudioSurroundings,
+): void {
+  desktop.profile.onResponseHeaders((headers) => ({
+    ...headers,
+    "content-security-policy": pagePolicy(addresses()),
+    "x-content-type-options": "nosniff",
+  }));
   registerRendererProtocolHandler(desktop.schemes, pageDirectory(builtFiles));
-  if (getBundledRendererIndex(builtFiles)) desktop.showAhead(studioPage(featureFlagsOverride));
+  if (getBundledRendererIndex(builtFiles)) desktop.showAhead(studioPage(featureFlagsOverride, addresses));
 }
 
+type LaunchedDesktop = Pick<Desktop, "pageLink"> & {
+  app: Pick<DesktopApp, "requestSingleInstanceLock" | "exit">;
+};
+
 /** Answers whether this is the one instance; any other ends at once. */
-export function runAsPrimaryInstance(
-  app: Pick<DesktopApp, "requestSingleInstanceLock" | "exit">,
-  start: () => void,
-): boolean {
-  const isPrimary = isPrimaryInstance(app);
+export function runAsPrimaryInstance(desktop: LaunchedDesktop, start: () => void): boolean {
+  const isPrimary = isPrimaryInstance(desktop);
   if (isPrimary) start();
   return isPrimary;
 }
 
-function isPrimaryInstance(app: Pick<DesktopApp, "requestSingleInstanceLock" | "exit">): boolean {
+function isPrimaryInstance({ app, pageLink }: LaunchedDesktop): boolean {
   try {
     if (app.requestSingleInstanceLock()) return true;
     console.info("Corvane Studio is running already, and was told of this launch.");
+    showPageLink({ pageLink });
     app.exit(0);
   } catch (error) {
     console.error(error instanceof Error ? error.message : error);

@@ -1,5 +1,7 @@
+import { type PlainEvent, sendPlainEvent, windowEvents } from "@corvane/agent";
 import type { DesktopWindow, FirstPage, WindowOptions } from "@corvane/desktop";
 import { attachStudioWindowDiagnostics } from "../diagnostics/index.ts";
+import { withConfirmationKey } from "../launch/localSignIn.ts";
 import { keepRendererOnAppOrigin, openAllowedExternalUrl } from "./outsideLinks.ts";
 import { getBundledRendererIndex, missingPageDocument, missingPageMessage } from "./pageFiles.ts";
 import { presentWhenReady } from "./presentWindow.ts";
@@ -39,7 +41,9 @@ export function createMainWindow(studio: Studio): DesktopWindow {
   studio.mainWindow = window;
   attachStudioWindowDiagnostics(window.page);
   followWindow(studio, window);
-  if (!driverMode.hidden) trackWindowBounds(window, stateFile, MAIN_WINDOW_STATE_KEY, bounds);
+  // The window of another browser is no place for the next one of ours.
+  const isPlaced = !driverMode.hidden && desktop.displays.all().length > 0;
+  if (isPlaced) trackWindowBounds(window, stateFile, MAIN_WINDOW_STATE_KEY, bounds);
   presentWhenReady(window, maximized, driverMode.hidden);
   guardPage(studio, window);
   window.page.load(address).catch((error) => {
@@ -49,9 +53,9 @@ export function createMainWindow(studio: Studio): DesktopWindow {
 }
 
 /** Fails in a build for users when there is no page: said before there is a window, that ends in a dialog. */
-function pageToShow({ builtFiles, buildMode, featureFlagsOverride }: Studio): FirstPage {
+function pageToShow({ builtFiles, buildMode, featureFlagsOverride, addresses }: Studio): FirstPage {
   const index = getBundledRendererIndex(builtFiles);
-  const page = studioPage(featureFlagsOverride);
+  const page = studioPage(featureFlagsOverride, addresses);
   if (index) {
     console.info("[ravo-desktop] Loading the studio page:", index);
     return page;
@@ -77,7 +81,7 @@ function frameOf(platform: NodeJS.Platform): Pick<WindowOptions, "frame" | "wind
 
 /** Keeps the page informed of its window, and the studio of both. */
 function followWindow(studio: Studio, window: DesktopWindow): void {
-  const sendMaximized = (isMaximized: boolean) => send(window, "window/maximized", { isMaximized });
+  const sendMaximized = (isMaximized: boolean) => send(window, windowEvents.maximized, { isMaximized });
   window.on("maximize", () => sendMaximized(true));
   window.on("unmaximize", () => sendMaximized(false));
   window.on("enter-full-screen", () => sendFullscreenState(window, true));
@@ -87,6 +91,7 @@ function followWindow(studio: Studio, window: DesktopWindow): void {
     sendFullscreenState(window, window.isFullScreen());
     sendMaximized(window.isMaximized());
   });
+  window.page.on("gone", () => (studio.isPageRunning = false));
   window.page.on("crashed", (reason) => void recover(studio, window, reason));
   window.on("closed", () => {
     studio.mainWindow = null;
@@ -95,11 +100,15 @@ function followWindow(studio: Studio, window: DesktopWindow): void {
 }
 
 export function sendFullscreenState(window: DesktopWindow | null, isFullscreen: boolean): void {
-  send(window, "window/fullscreen", { isFullscreen });
+  send(window, windowEvents.fullscreen, { isFullscreen });
 }
 
-function send(window: DesktopWindow | null, channel: string, payload: object): void {
-  if (window && !window.isDestroyed()) window.page.send(channel, payload);
+function send<Payload extends object>(
+  window: DesktopWindow | null,
+  event: PlainEvent<Payload>,
+  payload: Payload,
+): void {
+  if (window && !window.isDestroyed()) sendPlainEvent<object>(window.page, event, payload);
 }
 
 async function recover(studio: Studio, window: DesktopWindow, reason: string): Promise<void> {
@@ -114,8 +123,9 @@ async function recover(studio: Studio, window: DesktopWindow, reason: string): P
   else window.page.reload();
 }
 
-function guardPage({ desktop }: Studio, { page }: DesktopWindow): void {
-  const open = desktop.system.openUrl;
+function guardPage({ desktop, localService }: Studio, { page }: DesktopWindow): void {
+  const open = async (url: string) =>
+    desktop.system.openUrl(localService ? await withConfirmationKey(url, localService) : url);
   page.on("new-window", (target) => void openAllowedExternalUrl(target, open));
   page.on("navigate", (event, target) => keepRendererOnAppOrigin(event, target, open));
   page.on("redirect", (event, target, isMainFrame) => {

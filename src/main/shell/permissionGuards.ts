@@ -1,9 +1,9 @@
 import type { DesktopWindow, PageProfile, PermissionQuestion } from "@corvane/desktop";
+import { tellPage } from "../launch/tellPage.ts";
 import { isDesktopRendererOrigin } from "./pageOrigin.ts";
 
 /** Says why the page got no MIDI, also on the page's own console. */
 export const DEBUG_MIDI_PERMISSIONS = process.env.RAVO_DEBUG_MIDI_PERMISSIONS === "1";
-export const DEBUG_MIDI_PERMISSION_CHANNEL = "debug/midi-permission";
 
 /** Sound and pictures come in through the audio host alone. */
 const DENIED_DEVICES = ["microphone", "camera", "media", "audioCapture", "videoCapture", "desktopCapture"];
@@ -65,5 +65,9 @@ function logMidiDecision(
     mainWindowUrl: mainWindow?.page.address() ?? null,
   };
   console.info(`[permissions:${tag}]`, record);
-  if (DEBUG_MIDI_PERMISSIONS) mainWindow?.page.send(DEBUG_MIDI_PERMISSION_CHANNEL, { tag, ...record });
+  if (DEBUG_MIDI_PERMISSIONS) {
+    void tellPage(mainWindow, (page, { debugEvents, sendPlainEvent }) =>
+      sendPlainEvent(page, debugEvents.midiPermission, { tag, ...record }),
+    );
+  }
 }

@@ -1,9 +1,9 @@
 import { registerAppMenuIpc } from "../appMenu/index.ts";
+import { registerAudioSidecarIpc, shutdownAudioSidecarService } from "../audioSidecar/index.ts";
 import { registerCursorIpc, registerThirdPartyNoticesIpc } from "../cursor/index.ts";
 import {
   closeLocalProjectRepository,
   getLocalProjectRepository,
-  getProfileStatus,
   registerLocalProjectIpc,
 } from "../localProject/index.ts";
 import { registerMidiFileIpc } from "../midiDrag/index.ts";
@@ -14,6 +14,7 @@ import { registerWhatsNewIpc } from "../whatsNew/index.ts";
 import { registerClipboardChannel } from "./clipboardChannel.ts";
 import { openDiagnosticBridge } from "./diagnosticForwarding.ts";
 import { requestRendererFlushPendingSync } from "./flushPendingSync.ts";
+import { registerIdentityChannels } from "./identityChannels.ts";
 import { registerSignIn } from "./signIn.ts";
 import type { Studio } from "./studio.ts";
 import { noteTemporaryDragFile, TEMPORARY_DRAG_DIRECTORY } from "./temporaryDragFiles.ts";
@@ -38,12 +39,12 @@ const TRUST = { assertTrustedSender: assertTrustedRendererSender, isTrustedSende
  */
 const REGISTRATIONS: readonly Registration[] = [
   {
-    name: "application version",
+    name: "version and profile",
     when: "at load",
-    register: ({ desktop }) => desktop.requests.handle("app/getVersion", () => desktop.app.version),
+    register: registerIdentityChannels,
   },
   { name: "window", when: "at load", register: registerWindowChannels },
-  { name: "pointer", when: "at load", register: ({ desktop }) => registerCursorIpc(desktop) },
+  { name: "pointer", when: "at load", register: ({ desktop }) => registerCursorIpc(desktop, TRUST) },
   {
     name: "application menu",
     when: "at load",
@@ -63,11 +64,6 @@ const REGISTRATIONS: readonly Registration[] = [
   },
   { name: "sign-in", when: "at load", register: registerSignIn },
   {
-    name: "profile status",
-    when: "at load",
-    register: ({ desktop }) => desktop.requests.handle("app/profile-status", getProfileStatus),
-  },
-  {
     name: "pending sync",
     when: "at load",
     register: (studio) => studio.shutdownWork.set("flush pending sync", () => requestRendererFlushPendingSync(studio)),
@@ -83,6 +79,14 @@ const REGISTRATIONS: readonly Registration[] = [
     name: "support diagnostic bundle",
     when: "always",
     register: ({ desktop }) => registerSupportDiagnosticBundleIpc({ requests: desktop.requests, ...TRUST }),
+  },
+  {
+    name: "audio host",
+    when: "always",
+    register({ desktop, shutdownWork }) {
+      registerAudioSidecarIpc({ desktop, ...TRUST });
+      shutdownWork.set("stop audio sidecar", shutdownAudioSidecarService);
+    },
   },
   {
     name: "user preferences",

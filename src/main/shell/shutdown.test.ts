@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { requestRendererFlushPendingSync } from "./flushPendingSync.ts";
 import { installQuitHandling } from "./shutdown.ts";
 import { createStudio, SHUTDOWN_STEPS, type StudioProgram } from "./studio.ts";
+import { BARE_SURROUNDINGS } from "./testing/bareSurroundings.ts";
 
 const error = vi.spyOn(console, "error");
 beforeEach(() => {
@@ -29,7 +30,7 @@ function quittingStudio() {
     offMessage: messages.off.bind(messages),
   };
   const desktop = { app: Object.assign(app, { quit }), requests, focusedWindow: () => null };
-  const studio = createStudio({ desktop: desktop as unknown as Desktop } as StudioProgram);
+  const studio = createStudio({ desktop: desktop as unknown as Desktop } as StudioProgram, BARE_SURROUNDINGS);
   installQuitHandling(studio);
   return { studio, log, quit, messages };
 }
@@ -64,7 +65,8 @@ it("waits for what the page still holds, but not for ever, and not for a page th
   expect(ended).toHaveBeenCalledTimes(1);
 
   const send = vi.fn();
-  Object.assign(studio, { mainWindow: { isDestroyed: () => false, page: { send } }, isPageRunning: true });
+  const page = Object.assign(new EventEmitter(), { send });
+  Object.assign(studio, { mainWindow: { isDestroyed: () => false, page }, isPageRunning: true });
   flush();
   expect(send).toHaveBeenCalledWith("app/flush-pending-sync");
   await vi.advanceTimersByTimeAsync(4_999);
@@ -76,5 +78,10 @@ it("waits for what the page still holds, but not for ever, and not for a page th
   flush();
   await vi.advanceTimersByTimeAsync(5_000);
   expect(ended).toHaveBeenCalledTimes(3);
-  expect(messages.listenerCount("app/flush-pending-sync-done")).toBe(0);
+
+  flush();
+  page.emit("gone");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(ended).toHaveBeenCalledTimes(4);
+  expect([messages.listenerCount("app/flush-pending-sync-done"), page.listenerCount("gone")]).toEqual([0, 0]);
 });

@@ -39,6 +39,7 @@ async function takeDown(studio: Studio): Promise<void> {
     if (work) await runShutdownStep(step, work, { onTimeout: reportTimeout });
   }
   closeRepositories(studio);
+  await studio.localService?.stop();
   studio.isShutdownPrepared = true;
 }
 

@@ -1,17 +1,22 @@
 import { getAssetApiClient, setUpAssetApi } from "../assets/index.ts";
-import { AUTH_TOKEN, registerAuthIpc } from "../launch/index.ts";
+import { AUTH_TOKEN, createLocalSignIn, createSignInSecrets, registerAuthIpc } from "../launch/index.ts";
 import type { Studio } from "./studio.ts";
-import { isTrustedRendererWebContents } from "./trustedSender.ts";
+import { assertTrustedRendererSender } from "./trustedSender.ts";
 
 /** The page signs the user in. The main process calls the hosted service with the same token. */
-export function registerSignIn({ desktop }: Studio): void {
+export function registerSignIn({ desktop, localService, addresses }: Studio): void {
+  const secrets = localService
+    ? createLocalSignIn(localService)
+    : createSignInSecrets(desktop.credentials, desktop.app.path("userData"));
   setUpAssetApi({
     isPackaged: desktop.app.isPackaged,
-    readStoredToken: () => desktop.credentials.get(AUTH_TOKEN),
+    environment: { RAVO_API_BASE_URL: addresses().serviceBaseUrl },
+    readStoredToken: async () => (await secrets.read(AUTH_TOKEN)) ?? null,
   });
   registerAuthIpc({
-    desktop,
-    isTrustedSender: isTrustedRendererWebContents,
+    requests: desktop.requests,
+    secrets,
+    assertTrustedSender: assertTrustedRendererSender,
     onAuthToken: (token) => getAssetApiClient().setAuthToken(token),
   });
 }

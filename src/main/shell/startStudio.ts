@@ -41,13 +41,15 @@ export async function startStudio(studio: Studio): Promise<void> {
   registerDesktopProtocolHandler(app);
   const window = createMainWindow(studio);
   if (!profile.locked) window.once("ready-to-show", foldLocalHistory);
+  // The page came before its window, and may have been told of an address that the service has lost since.
+  if (studio.localService?.hasMoved()) window.page.once("load-finished", window.page.reload);
   studio.reopenWindow = () => {
     if (!studio.shutdownInFlight) createMainWindow(studio);
   };
   if (process.platform === "darwin") app.on("activate", studio.reopenWindow);
   installStudioMenu(studio);
   followUpdates(studio);
-  showPageLink(studio);
+  showPageLink(desktop);
 }
 
 /** Looks for updates from now on; nobody waits for it. */

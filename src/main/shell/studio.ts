@@ -1,5 +1,7 @@
+import type { StudioAddresses } from "@corvane/bridge";
 import type { Desktop, DesktopWindow } from "@corvane/desktop";
 import type { DriverMode } from "./driverMode.ts";
+import type { LocalService } from "./localService.ts";
 
 /** The title of the window until the page sets another one. */
 export const PRODUCT_NAME = "Corvane Studio";
@@ -25,14 +27,23 @@ export interface StudioProgram {
   readonly builtFiles: string;
   /** Where crash reports go; without it there are none. */
   readonly crashReportEndpoint: string | undefined;
-  /** The makers' web site; empty where none is set. */
-  readonly siteUrl: string;
+  /** The hosted service in small, as a program; none where another service is named. */
+  readonly serviceProgram?: string;
+}
+
+/** What the page is told of, and so is settled before anything else. */
+export interface StudioSurroundings {
+  /** Feature flags that a developer forces on in the page. */
+  readonly featureFlagsOverride: string;
+  readonly localService: LocalService | null;
+  /** They may change once: when the local service has found its port taken. */
+  readonly addresses: () => StudioAddresses;
 }
 
 /** What there is one of while the studio runs. Everything that registers with the shell is given it. */
-export interface Studio extends StudioProgram {
-  /** Feature flags that a developer forces on in the page. */
-  readonly featureFlagsOverride: string;
+export interface Studio extends StudioProgram, StudioSurroundings {
+  /** The makers' web site; empty where none is set. */
+  readonly siteUrl: string;
   mainWindow: DesktopWindow | null;
   /** For whoever looks later: by then the user may have closed the window and opened another. */
   readonly getMainWindow: () => DesktopWindow | null;
@@ -51,10 +62,11 @@ export interface Studio extends StudioProgram {
   isShutdownPrepared: boolean;
 }
 
-export function createStudio(program: StudioProgram, featureFlagsOverride = ""): Studio {
+export function createStudio(program: StudioProgram, surroundings: StudioSurroundings): Studio {
   const studio: Studio = {
     ...program,
-    featureFlagsOverride,
+    ...surroundings,
+    siteUrl: surroundings.addresses().siteUrl,
     mainWindow: null,
     getMainWindow: () => studio.mainWindow,
     reopenWindow: null,

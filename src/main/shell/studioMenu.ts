@@ -1,3 +1,4 @@
+import { sendPlainEvent, whatsNewEvents } from "@corvane/agent";
 import { installApplicationMenu, sendMenuCommand, targetMenuWindow } from "../appMenu/index.ts";
 import { requestManualDesktopUpdateCheck } from "../updates/index.ts";
 import { openAllowedExternalUrl } from "./outsideLinks.ts";
@@ -9,7 +10,10 @@ export function installStudioMenu({ desktop, siteUrl, getMainWindow }: Studio): 
   const handlers = {
     sendCommand: (command: Parameters<typeof sendMenuCommand>[1]) => sendMenuCommand(targetWindow(), command),
     checkForUpdates: () => void requestManualDesktopUpdateCheck({ notify: true }),
-    showWhatsNew: () => targetWindow()?.page.send("whats-new/open"),
+    showWhatsNew() {
+      const window = targetWindow();
+      if (window) sendPlainEvent(window.page, whatsNewEvents.open);
+    },
     openUrl: (url: string) => void openAllowedExternalUrl(url, desktop.system.openUrl),
   };
   installApplicationMenu(desktop, handlers, { packaged: desktop.app.isPackaged, siteUrl });

@@ -1,15 +1,26 @@
+import { registerPlainEdge, type WindowAnswer, windowEdge } from "@corvane/agent";
 import { PRODUCT_NAME, type Studio } from "./studio.ts";
+import { assertTrustedRendererSender } from "./trustedSender.ts";
 
 /** What the page asks of its window. */
 export function registerWindowChannels(studio: Studio): void {
-  const { requests } = studio.desktop;
-  requests.handle("window/setTitle", (_request, title) => setTitle(studio, title));
-  requests.handle("window/minimize", () => studio.mainWindow?.minimize());
-  requests.handle("window/close", () => studio.mainWindow?.close());
-  requests.handle("window/toggleMaximize", () => toggleMaximize(studio));
+  registerPlainEdge(
+    studio.desktop.requests,
+    windowEdge,
+    {
+      setTitle: (_, title) => setTitle(studio, title),
+      minimize: () => studio.mainWindow?.minimize(),
+      close: () => studio.mainWindow?.close(),
+      toggleMaximize: () => toggleMaximize(studio),
+    },
+    {
+      assertTrustedSender: assertTrustedRendererSender,
+      openToAll: ["setTitle", "minimize", "close", "toggleMaximize"],
+    },
+  );
 }
 
-function setTitle({ mainWindow }: Studio, title: unknown): { success: boolean; error?: string } {
+function setTitle({ mainWindow }: Studio, title: unknown): WindowAnswer {
   if (!mainWindow) return { success: false };
   try {
     mainWindow.setTitle((typeof title === "string" && title.trim()) || PRODUCT_NAME);

@@ -52,22 +52,10 @@ describe("a start that has failed", () => {
     expect(await fail(0)).toEqual({ boxes: [box], exits: [1] });
   });
 
-  it("may be mended by a newer release", async () => {
+  it("offers no release that this build can't install", async () => {
     const feed = await startJsonServer({ "/latest.json": { version: "1.3.0" } });
     vi.stubEnv("UPDATE_URL", feed.url);
-    const offer = {
-      buttons: ["Install Update and Restart", "Quit"],
-      detail:
-        `${WHAT_FAILED("no room", folder)}\n\nCorvane Studio 1.3.0 is available and may fix this. Install it now? ` +
-        "Corvane Studio downloads the update, then restarts.",
-    };
-    const refusal = {
-      detail:
-        `${WHAT_FAILED("no room", folder)}\n\nCorvane Studio 1.3.0 could not be installed (This build is updated by ` +
-        "its package). Download the latest version from site.example.",
-    };
-    expect(await fail(1)).toMatchObject({ boxes: [offer], exits: [1] });
-    expect(await fail(0)).toMatchObject({ boxes: [offer, refusal], exits: [1] });
+    expect(await fail(0)).toMatchObject({ boxes: [{ buttons: ["OK"] }], exits: [1] });
   });
 
   it("is no reason to end a studio that has its window", async () => {
@@ -86,6 +74,26 @@ describe("the way out", () => {
     showErrorBox: vi.fn(async () => {}),
     quit: vi.fn(),
     ...changed,
+  });
+
+  it("may be a newer release, or the reason why that can't be installed", async () => {
+    const install = async () => {
+      throw new Error("no network");
+    };
+    const given = steps({ siteUrl: "https://site.example/", findUpdate: async () => ({ version: "1.3.0", install }) });
+    await handleStartupFailure(new Error("no room"), given);
+    const title = "Corvane Studio could not start";
+    expect(given.askToInstallUpdate).toHaveBeenCalledWith(
+      title,
+      `${WHAT_FAILED("no room", "/data")}\n\nCorvane Studio 1.3.0 is available and may fix this. Install it now? ` +
+        "Corvane Studio downloads the update, then restarts.",
+    );
+    expect(given.showErrorBox).toHaveBeenCalledWith(
+      title,
+      `${WHAT_FAILED("no room", "/data")}\n\nCorvane Studio 1.3.0 could not be installed (no network). ` +
+        "Download the latest version from site.example.",
+    );
+    expect(given.quit).toHaveBeenCalledOnce();
   });
 
   it("doesn't wait for an update that isn't found in time", async () => {

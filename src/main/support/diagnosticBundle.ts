@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { diagnosticBundleEdge, registerPlainEdge } from "@corvane/agent";
 import type { PageRequest, PageRequests } from "@corvane/desktop";
 import { type CrashDumpSummary, listCrashDumpSummaries } from "../diagnostics/crashDumps.ts";
 import {
@@ -24,10 +25,8 @@ export function registerSupportDiagnosticBundleIpc({
   requests: Pick<PageRequests, "handle">;
   assertTrustedSender: (request: PageRequest) => void;
 }): void {
-  requests.handle("support/diagnostic-bundle", (request) => {
-    assertTrustedSender(request);
-    return collectSupportDiagnosticBundle();
-  });
+  const getDiagnosticBundle = () => collectSupportDiagnosticBundle();
+  registerPlainEdge(requests, diagnosticBundleEdge, { getDiagnosticBundle }, { assertTrustedSender });
 }
 
 /** What this run has logged, and its newest crash. Empty before the log exists. */

@@ -1,4 +1,4 @@
-import type { ProjectState } from "@corvane/agent";
+import { type ProjectState, registerPlainEdge, type SupportProjectBundle, supportProjectEdge } from "@corvane/agent";
 import type { PageRequest, PageRequests } from "@corvane/desktop";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
 import { isRecord } from "@corvane/sound-catalog";
@@ -7,14 +7,6 @@ import { FORBIDDEN_CHARACTERS } from "../midiDrag/fileNames.ts";
 import { type BundleAsset, selectAssetsWithinBudget } from "./bundleAssets.ts";
 
 export const MAX_SUPPORT_PROJECT_BUNDLE_BYTES = 8 * 1024 * 1024;
-
-export interface SupportProjectBundle {
-  fileName: string;
-  contentBase64: string;
-  byteLength: number;
-  /** Assets that would have made the bundle too large. */
-  omittedAssetCount: number;
-}
 
 type BundleContent = [snapshot: EngineProjectSnapshot, assets: readonly BundleAsset[], projectName: string];
 
@@ -35,11 +27,11 @@ export function registerSupportProjectBundleIpc({
   requests: Pick<PageRequests, "handle">;
   assertTrustedSender: (request: PageRequest) => void;
 }): void {
-  requests.handle("support/project-bundle", async (request, input) => {
-    assertTrustedSender(request);
+  const getProjectBundle = async (_: PageRequest, input: unknown) => {
     const projectId = isRecord(input) && typeof input.projectId === "string" ? input.projectId.trim() : "";
     return projectId ? collectSupportProjectBundle(projectId, sources) : undefined;
-  });
+  };
+  registerPlainEdge(requests, supportProjectEdge, { getProjectBundle }, { assertTrustedSender });
 }
 
 /** The project as its user sees it, to look for a fault in. A report goes out without it rather than not at all. */

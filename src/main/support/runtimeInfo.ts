@@ -1,19 +1,7 @@
+import { registerPlainEdge, runtimeInfoEdge, type SupportRuntimeInfo, type UpdateChannel } from "@corvane/agent";
 import type { Desktop, PageRequest } from "@corvane/desktop";
 import { getInstallationId } from "../launch/installationId.ts";
-import { getCurrentUpdateChannel, resolveUpdateUrl, type UpdateChannel } from "../updates/index.ts";
-
-export interface SupportRuntimeInfo {
-  version: string;
-  isPackaged: boolean;
-  updateChannel: "dev" | UpdateChannel;
-  /** Of what the studio's own process runs on. */
-  shellVersion?: string;
-  /** Of the browser that shows the page. */
-  engineVersion?: string;
-  installationId?: string;
-  os?: string;
-  arch?: string;
-}
+import { getCurrentUpdateChannel, resolveUpdateUrl } from "../updates/index.ts";
 
 export interface SupportRuntimeFacts extends Omit<SupportRuntimeInfo, "updateChannel"> {
   updateUrl: string | null;
@@ -27,9 +15,8 @@ export function registerSupportRuntimeInfoIpc({
   desktop: Pick<Desktop, "app" | "requests" | "engineVersion">;
   assertTrustedSender: (request: PageRequest) => void;
 }): void {
-  requests.handle("support/runtime-info", async (request) => {
-    assertTrustedSender(request);
-    return collectSupportRuntimeInfo({
+  const getRuntimeInfo = async () =>
+    collectSupportRuntimeInfo({
       version: app.version,
       isPackaged: app.isPackaged,
       updateUrl: resolveUpdateUrl(app),
@@ -40,7 +27,7 @@ export function registerSupportRuntimeInfoIpc({
       os: process.platform,
       arch: process.arch,
     });
-  });
+  registerPlainEdge(requests, runtimeInfoEdge, { getRuntimeInfo }, { assertTrustedSender });
 }
 
 /** What isn't known is left out. */

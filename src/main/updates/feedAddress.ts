@@ -1,9 +1,10 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import type { UpdateChannel } from "@corvane/agent";
 import type { DesktopApp } from "@corvane/desktop";
-import type { UpdateChannel } from "./updateChannel.ts";
 
-const LOCAL_FEED_URL = "http://127.0.0.1:8080";
+/** Where a run from source looks when nobody has set a feed. There mostly is none, which is worth no word. */
+export const LOCAL_FEED_URL = "http://127.0.0.1:8080";
 
 type Build = Pick<DesktopApp, "isPackaged" | "path">;
 
@@ -13,10 +14,7 @@ export function resolveUpdateUrl(app: Build, environment: NodeJS.ProcessEnv = pr
     if (environment.UPDATE_URL) console.warn("[updates] Ignoring UPDATE_URL in packaged app; using bundled feed");
     return safeFeed(readPackagedUpdateConfig(app)?.url);
   }
-  const url = environment.UPDATE_URL || readDevelopmentFeed();
-  if (url) return url;
-  console.warn(`[updates] No update feed is set; looking for one at ${LOCAL_FEED_URL}`);
-  return LOCAL_FEED_URL;
+  return environment.UPDATE_URL || readDevelopmentFeed() || LOCAL_FEED_URL;
 }
 
 /** On any other road, whoever sits on it could hand the studio a release of their own. */

@@ -1,14 +1,9 @@
 import { EventEmitter } from "node:events";
+import type { ReleaseInfo } from "@corvane/agent";
 import { z } from "zod";
 import { compareVersions } from "./compareVersions.ts";
 import { type RunningSystem, requiredMacOSForUpdate, thisSystem } from "./releaseSupport.ts";
-import {
-  type FeedChannel,
-  type ReleaseInfo,
-  UpdatedByPackageError,
-  type Updater,
-  type UpdaterEvents,
-} from "./updater.ts";
+import { type FeedChannel, UpdatedByPackageError, type Updater, type UpdaterEvents } from "./updater.ts";
 
 const FEED_TIMEOUT_MS = 30_000;
 
@@ -38,6 +33,7 @@ export function createFeedUpdater(runningVersion: string, system: RunningSystem 
   }
 
   const updater: Updater = {
+    canInstall: false,
     on: (event, listener) => void events.on(event, listener as never),
     once: (event, listener) => void events.once(event, listener as never),
     off: (event, listener) => void events.off(event, listener as never),

@@ -1,6 +1,8 @@
+import type { ReleaseInfo, UpdateEvent } from "@corvane/agent";
+import { LOCAL_FEED_URL } from "./feedAddress.ts";
 import { requiredMacOSForUpdate } from "./releaseSupport.ts";
-import { isMissingFeedError, normalizeDownloadProgress, type UpdateEvent } from "./updateEvent.ts";
-import { type ReleaseInfo, UpdatedByPackageError } from "./updater.ts";
+import { isMissingFeedError, normalizeDownloadProgress } from "./updateEvent.ts";
+import { UpdatedByPackageError } from "./updater.ts";
 import { sendUpdateEvent, type UpdateService } from "./updateService.ts";
 
 /** Turns what the updater reports into what the page is told. */
@@ -31,13 +33,13 @@ export function followUpdater(service: UpdateService): void {
   });
 }
 
-function eventOfFailure(error: Error, { event, manualChecks }: UpdateService): UpdateEvent {
+function eventOfFailure(error: Error, { event, manualChecks, feedUrl }: UpdateService): UpdateEvent {
   // Told also when nobody has asked: it is the only way to learn of the release.
   if (error instanceof UpdatedByPackageError && event.status === "AVAILABLE") {
     const { info } = event;
     return { status: "ERROR", info, error: `Corvane Studio ${info.version} is available. ${error.message}.` };
   }
   if (manualChecks > 0 && !isMissingFeedError(error.message)) return { status: "ERROR", error: error.message };
-  console.warn("[updates] Background update error:", error.message);
+  if (feedUrl !== LOCAL_FEED_URL) console.warn("[updates] Background update error:", error.message);
   return { status: "IDLE" };
 }

@@ -1,3 +1,4 @@
+import type { UpdateChannel } from "@corvane/agent";
 import type { PageRequest } from "@corvane/desktop";
 import { getProfileStatus } from "../localProject/profileGuard.ts";
 import { createLazyPreferenceStore } from "../userPreferences/preferenceStore.ts";
@@ -5,7 +6,7 @@ import { resolvePackagedUpdateChannel, resolveUpdateUrl } from "./feedAddress.ts
 import { createFeedUpdater } from "./feedUpdater.ts";
 import { followUpdater } from "./followUpdater.ts";
 import { installUpdateSupportCheck, thisSystem, updateSupportDbVersion } from "./releaseSupport.ts";
-import { loadUpdateChannel, type UpdateChannel } from "./updateChannel.ts";
+import { loadUpdateChannel } from "./updateChannel.ts";
 import { registerUpdateChannels } from "./updateChannels.ts";
 import { checkAndShowResult, requestDesktopUpdateCheck } from "./updateChecks.ts";
 import type { Updater } from "./updater.ts";

@@ -1,5 +1,5 @@
+import type { UpdateEvent } from "@corvane/agent";
 import type { Desktop, MessageBox } from "@corvane/desktop";
-import type { UpdateEvent } from "./updateEvent.ts";
 
 type CheckResult = Pick<MessageBox, "type" | "message" | "detail">;
 

@@ -1,6 +1,7 @@
 import { release as kernelRelease } from "node:os";
+import type { ReleaseInfo } from "@corvane/agent";
 import { LOCAL_PROJECT_DB_VERSION, type ProfileStatus } from "../localProject/profileGuard.ts";
-import type { ReleaseInfo, Updater } from "./updater.ts";
+import type { Updater } from "./updater.ts";
 
 /** The system that a release would have to run on. */
 export interface RunningSystem {

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { DesktopApp } from "@corvane/desktop";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { createFeedUpdater } from "./feedUpdater.ts";
 import { findStartupRecoveryUpdate, handOffToInstaller, recoveryUpdateChannel } from "./startupRecovery.ts";
 import { startJsonServer } from "./testing/jsonServer.ts";
 import { testUpdater } from "./testing/testUpdater.ts";
@@ -28,17 +29,18 @@ const failedApp = () =>
     quit: vi.fn(),
   }) as unknown as DesktopApp;
 
-it("finds the release of the chosen channel, and says that its package has to be installed", async () => {
+it("finds the release of the chosen channel, and none where this build can't install it", async () => {
   const feed = await startJsonServer({
     "/latest.json": { version: "1.2.0" },
     "/nightly.json": { version: "1.3.0-nightly.1" },
   });
   vi.stubEnv("UPDATE_URL", feed.url);
-  expect(await findStartupRecoveryUpdate({ app: failedApp() })).toBeNull();
+  const find = (canInstall: boolean) =>
+    findStartupRecoveryUpdate({ app: failedApp(), updater: { ...createFeedUpdater("1.2.0"), canInstall } });
+  expect(await find(true)).toBeNull();
   writeFileSync(join(folder, "update-channel.json"), '{ "channel": "nightly" }');
-  const update = await findStartupRecoveryUpdate({ app: failedApp() });
-  expect(update?.version).toBe("1.3.0-nightly.1");
-  await expect(update?.install()).rejects.toThrow("This build is updated by its package");
+  expect((await find(true))?.version).toBe("1.3.0-nightly.1");
+  expect(await find(false)).toBeNull();
 });
 
 it("doesn't wait for a data folder that doesn't answer", async () => {

@@ -1,18 +1,13 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import type { UpdateChannel } from "@corvane/agent";
 import type { DesktopApp, Preventable } from "@corvane/desktop";
 import { getProfileStatus } from "../localProject/profileGuard.ts";
 import { resolvePackagedUpdateChannel, resolveUpdateUrl } from "./feedAddress.ts";
 import { createFeedUpdater } from "./feedUpdater.ts";
 import { installUpdateSupportCheck, updateSupportDbVersion } from "./releaseSupport.ts";
 import { RESTART_QUIT_FALLBACK_MS } from "./restartIntoUpdate.ts";
-import {
-  applyUpdateChannel,
-  CHANNEL_KEY,
-  isUpdateChannel,
-  UPDATE_CHANNEL_STORE_FILE,
-  type UpdateChannel,
-} from "./updateChannel.ts";
+import { applyUpdateChannel, CHANNEL_KEY, isUpdateChannel, UPDATE_CHANNEL_STORE_FILE } from "./updateChannel.ts";
 import type { Updater } from "./updater.ts";
 
 export const STARTUP_RECOVERY_CHANNEL_READ_TIMEOUT_MS = 2000;
@@ -39,6 +34,7 @@ export async function findStartupRecoveryUpdate(
   options: StartupRecoveryOptions,
 ): Promise<StartupRecoveryUpdate | null> {
   const { app, updater = createFeedUpdater(app.version), platform = process.platform } = options;
+  if (!updater.canInstall) return null;
   const url = resolveUpdateUrl(app);
   if (!url) return null;
   updater.configure({ url, automatic: false });

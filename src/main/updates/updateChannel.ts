@@ -1,7 +1,6 @@
+import type { UpdateChannel } from "@corvane/agent";
 import type { PreferenceStore } from "../userPreferences/preferenceStore.ts";
 import type { Updater } from "./updater.ts";
-
-export type UpdateChannel = "stable" | "nightly";
 
 /** In the user-data directory. */
 export const UPDATE_CHANNEL_STORE_FILE = "update-channel.json";

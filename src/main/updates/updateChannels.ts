@@ -1,27 +1,28 @@
+import { registerPlainEdge, type UpdateSnapshot, updatesEdge } from "@corvane/agent";
 import type { PageRequest } from "@corvane/desktop";
 import { restartIntoUpdate } from "./restartIntoUpdate.ts";
 import { CHANNEL_KEY, isUpdateChannel } from "./updateChannel.ts";
 import { requestDesktopUpdateCheck } from "./updateChecks.ts";
-import { getUpdateSnapshot, type UpdateService, type UpdateSnapshot, useChannel } from "./updateService.ts";
+import { getUpdateSnapshot, type UpdateService, useChannel } from "./updateService.ts";
 
 export function registerUpdateChannels(
   service: UpdateService,
   assertTrustedSender: (request: PageRequest) => void,
 ): void {
-  const { requests } = service.desktop;
-  requests.handle("updates/get-state", async () => {
-    await service.channelLoaded;
-    return getUpdateSnapshot(service);
-  });
-  requests.handle("updates/check", () => requestDesktopUpdateCheck(service, { manual: true }));
-  requests.handle("updates/set-channel", async (request, channel) => {
-    assertTrustedSender(request);
-    return setChannel(service, channel);
-  });
-  requests.handle("updates/restart", async (request) => {
-    assertTrustedSender(request);
-    await restartIntoUpdate(service);
-  });
+  registerPlainEdge(
+    service.desktop.requests,
+    updatesEdge,
+    {
+      async getState() {
+        await service.channelLoaded;
+        return getUpdateSnapshot(service);
+      },
+      checkForUpdates: () => requestDesktopUpdateCheck(service, { manual: true }),
+      setChannel: (_, channel) => setChannel(service, channel),
+      restart: () => restartIntoUpdate(service),
+    },
+    { assertTrustedSender, openToAll: ["getState", "checkForUpdates"] },
+  );
 }
 
 async function setChannel(service: UpdateService, channel: unknown): Promise<UpdateSnapshot> {

@@ -1,3 +1,4 @@
+import { LOCAL_FEED_URL } from "./feedAddress.ts";
 import { manualCheckFailure, manualCheckResult, showCheckResult } from "./manualCheckResult.ts";
 import { isMissingFeedError } from "./updateEvent.ts";
 import type { UpdateService } from "./updateService.ts";
@@ -15,7 +16,7 @@ export async function requestDesktopUpdateCheck(service: UpdateService, { manual
     await service.updater.check();
   } catch (error) {
     const { message } = error as Error;
-    console.warn("[updates] Check failed:", message);
+    if (manual || service.feedUrl !== LOCAL_FEED_URL) console.warn("[updates] Check failed:", message);
     if (manual && !isMissingFeedError(message)) throw error;
   } finally {
     if (manual) service.manualChecks -= 1;

@@ -1,13 +1,4 @@
-import type { DownloadProgress, ReleaseInfo } from "./updater.ts";
-
-/** How the update stands, as the page is told. */
-export type UpdateEvent =
-  | { readonly status: "IDLE" | "CHECKING" }
-  | { readonly status: "AVAILABLE" | "READY"; readonly info: ReleaseInfo }
-  | { readonly status: "DOWNLOADING"; readonly progress: DownloadProgress }
-  /** With `info` it is no failure: the release was found, and has to be installed from outside the studio. */
-  | { readonly status: "ERROR"; readonly error: string; readonly info?: ReleaseInfo }
-  | { readonly status: "UNSUPPORTED_OS"; readonly info: ReleaseInfo; readonly minimumMacOS: string };
+import type { DownloadProgress } from "@corvane/agent";
 
 export function normalizeDownloadProgress(progress: DownloadProgress): DownloadProgress {
   return { ...progress, percent: percentOf(progress) };

@@ -1,9 +1,15 @@
-import { releaseNotesUrl } from "@corvane/agent";
+import {
+  releaseNotesUrl,
+  sendPlainEvent,
+  type UpdateChannel,
+  type UpdateEvent,
+  type UpdateSnapshot,
+  updatesEvents,
+} from "@corvane/agent";
 import type { Desktop, DesktopWindow } from "@corvane/desktop";
 import type { PreferenceStore } from "../userPreferences/preferenceStore.ts";
 import type { RunningSystem } from "./releaseSupport.ts";
-import { applyUpdateChannel, type UpdateChannel } from "./updateChannel.ts";
-import type { UpdateEvent } from "./updateEvent.ts";
+import { applyUpdateChannel } from "./updateChannel.ts";
 import type { Updater } from "./updater.ts";
 
 /** What there is one of while the studio keeps itself up to date. */
@@ -31,12 +37,6 @@ export interface UpdateService {
   restarting: Promise<void> | null;
 }
 
-export interface UpdateSnapshot {
-  event: UpdateEvent;
-  channel: UpdateChannel;
-  releaseNotesUrl?: string;
-}
-
 export function getUpdateSnapshot({ event, channel, siteUrl, desktop }: UpdateService): UpdateSnapshot {
   const notes = releaseNotesUrl(siteUrl, desktop.app.version);
   return { event, channel, ...(notes && { releaseNotesUrl: notes }) };
@@ -55,7 +55,7 @@ export function sendUpdateEvent(service: UpdateService, event: UpdateEvent): voi
   const window = service.getMainWindow();
   if (!window || window.isDestroyed()) return;
   try {
-    window.page.send("updates:event", event);
+    sendPlainEvent(window.page, updatesEvents.event, event);
   } catch (error) {
     console.error("[updates] Failed to send update event:", error);
   }

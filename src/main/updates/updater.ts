@@ -1,21 +1,5 @@
+import type { DownloadProgress, ReleaseInfo } from "@corvane/agent";
 import type { Emitter } from "@corvane/desktop";
-
-/** What the feed says of a release. What isn't named here passes through untouched. */
-export interface ReleaseInfo {
-  readonly version: string;
-  /** The version of the local database that the release can open. */
-  readonly dbVersion?: unknown;
-  /** The oldest macOS that the release runs on, by the version of its kernel. */
-  readonly minimumSystemVersion?: string;
-  readonly [field: string]: unknown;
-}
-
-export interface DownloadProgress {
-  readonly percent?: number;
-  readonly transferred?: number;
-  readonly total?: number;
-  readonly [field: string]: unknown;
-}
 
 export type UpdaterEvents = {
   checking: [];
@@ -33,6 +17,8 @@ export type FeedChannel = "latest" | "nightly";
 
 /** Finds, downloads and installs releases. No release older than the running build is ever offered. */
 export interface Updater extends Emitter<UpdaterEvents> {
+  /** False for a build that some package of the system updates. */
+  readonly canInstall: boolean;
   /** Automatic: a release is downloaded as soon as it is found, and installed at the latest when the studio ends. */
   configure(feed: { url: string; automatic: boolean }): void;
   setChannel(channel: FeedChannel): void;

@@ -1,3 +1,4 @@
+import { registerPlainEdge, userPreferencesEdge } from "@corvane/agent";
 import type { PageRequest, PageRequests } from "@corvane/desktop";
 import {
   getLastOpenProject,
@@ -13,13 +14,15 @@ export function registerUserPreferencesIpc({
   requests: Pick<PageRequests, "handle">;
   assertTrustedSender: (request: PageRequest) => void;
 }): void {
-  const handle = (channel: string, answer: (...args: unknown[]) => unknown) =>
-    requests.handle(channel, (request, ...args) => {
-      assertTrustedSender(request);
-      return answer(...args);
-    });
-  handle("user-preferences/get", getStoredMachinePreferences);
-  handle("user-preferences/set", setMachinePreferences);
-  handle("user-preferences/get-last-project", getLastOpenProject);
-  handle("user-preferences/set-last-project", setLastOpenProject);
+  registerPlainEdge(
+    requests,
+    userPreferencesEdge,
+    {
+      get: getStoredMachinePreferences,
+      set: (_, patch) => setMachinePreferences(patch),
+      getLastOpenProject: (_, userId) => getLastOpenProject(userId),
+      setLastOpenProject: (_, userId, value) => setLastOpenProject(userId, value),
+    },
+    { assertTrustedSender },
+  );
 }

@@ -1,11 +1,8 @@
-import { UserPresetError, type UserPresetErrorCode } from "@corvane/sound-catalog";
+import type { UserPresetChannelResult } from "@corvane/agent";
+import { UserPresetError } from "@corvane/sound-catalog";
 import { z } from "zod";
 
 /** What every preset channel answers: none ever rejects the page's call. */
-export type UserPresetChannelResult<Value = unknown> =
-  | { readonly ok: true; readonly value?: Value }
-  | { readonly ok: false; readonly code: UserPresetErrorCode; readonly message: string };
-
 export async function wrap<Value>(operation: () => Value): Promise<UserPresetChannelResult<Awaited<Value>>> {
   try {
     return { ok: true, value: await operation() };

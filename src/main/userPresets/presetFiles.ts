@@ -1,14 +1,12 @@
 import { readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
+import type { PresetExportAnswer, PresetImportAnswer } from "@corvane/agent";
 import type { Desktop, DesktopWindow } from "@corvane/desktop";
-import { USER_PRESET_FILE_EXTENSION, type UserPresetEnvelope } from "@corvane/sound-catalog";
+import { USER_PRESET_FILE_EXTENSION } from "@corvane/sound-catalog";
 import { replaceFile } from "../userPreferences/index.ts";
 import { getUserPresetRepository } from "./openUserPresets.ts";
 
 const PRESET_FILES = [{ name: "Corvane preset", extensions: [USER_PRESET_FILE_EXTENSION] }];
-
-export type PresetExportAnswer = { canceled: true } | { canceled: false; fileName: string };
-export type PresetImportAnswer = { canceled: true } | { canceled: false; envelope: UserPresetEnvelope };
 
 /** A preset that can't be exported fails before the user is asked where to. */
 export async function exportPreset(

@@ -1,3 +1,4 @@
+import { registerWrappedEdge, userPresetsEdge } from "@corvane/agent";
 import type { Desktop, DesktopWindow, PageRequest } from "@corvane/desktop";
 import { isUserPresetId, USER_PRESET_DEVICE_KIND, UserPresetError } from "@corvane/sound-catalog";
 import { applyPresetToProject } from "./applyPresetToProject.ts";
@@ -19,40 +20,39 @@ export function registerUserPresetIpc({
   getMainWindow,
   assertTrustedSender,
 }: UserPresetChannelsOptions): void {
-  const handle = (name: string, answer: (...args: unknown[]) => unknown) =>
-    desktop.requests.handle(`userPresets/${name}`, (request, ...args) =>
-      wrap(() => {
-        assertTrustedSender(request);
-        return answer(...args);
-      }),
-    );
+  registerWrappedEdge(
+    desktop.requests,
+    userPresetsEdge,
+    {
+      list(_, deviceKind = USER_PRESET_DEVICE_KIND) {
+        if (deviceKind === USER_PRESET_DEVICE_KIND) return getUserPresetRepository().list();
+        throw new UserPresetError("UNSUPPORTED_DEVICE", `Unsupported user preset device kind: ${deviceKind}`);
+      },
+      get: (_, id) => (isUserPresetId(id) ? getUserPresetRepository().get(id) : null),
+      save: (_, input) => getUserPresetRepository().save(readPresetInput(input)),
+      overwrite: (_, id, input) =>
+        withPreset(id, (known) => getUserPresetRepository().overwrite(known, readPresetInput(input))),
+      rename(_, id, name) {
+        if (isUserPresetId(id) && typeof name === "string") return getUserPresetRepository().rename(id, name);
+        throw new UserPresetError("NOT_FOUND", "Invalid user preset rename.");
+      },
+      duplicate: (_, id) => withPreset(id, (known) => getUserPresetRepository().duplicate(known)),
+      delete: (_, id) => withPreset(id, (known) => getUserPresetRepository().delete(known)),
+      async materializeForProject(_, id, projectId) {
+        if (!isUserPresetId(id) || typeof projectId !== "string" || projectId === "") {
+          throw new UserPresetError("NOT_FOUND", "User preset apply requires a user preset id and project id.");
+        }
+        return leakScan(await applyPresetToProject(id, projectId));
+      },
+      exportPreset: (_, id) => withPreset(id, (known) => exportPreset(known, desktop, getMainWindow())),
+      importPreset: async () => leakScan(await importPreset(desktop, getMainWindow())),
+    },
+    { assertTrustedSender, wrap },
+  );
+}
 
-  /** Who asks for something that can't be a preset doesn't open the library. */
-  const handlePreset = (name: string, answer: (id: string, ...args: unknown[]) => unknown) =>
-    handle(name, (id, ...args) => {
-      if (isUserPresetId(id)) return answer(id, ...args);
-      throw new UserPresetError("NOT_FOUND", `Unknown user preset: ${id}`);
-    });
-
-  handle("list", (deviceKind = USER_PRESET_DEVICE_KIND) => {
-    if (deviceKind === USER_PRESET_DEVICE_KIND) return getUserPresetRepository().list();
-    throw new UserPresetError("UNSUPPORTED_DEVICE", `Unsupported user preset device kind: ${deviceKind}`);
-  });
-  handle("get", (id) => (isUserPresetId(id) ? getUserPresetRepository().get(id) : null));
-  handle("save", (input) => getUserPresetRepository().save(readPresetInput(input)));
-  handlePreset("overwrite", (id, input) => getUserPresetRepository().overwrite(id, readPresetInput(input)));
-  handle("rename", (id, name) => {
-    if (isUserPresetId(id) && typeof name === "string") return getUserPresetRepository().rename(id, name);
-    throw new UserPresetError("NOT_FOUND", "Invalid user preset rename.");
-  });
-  handlePreset("duplicate", (id) => getUserPresetRepository().duplicate(id));
-  handlePreset("delete", (id) => getUserPresetRepository().delete(id));
-  handle("materializeForProject", async (id, projectId) => {
-    if (!isUserPresetId(id) || typeof projectId !== "string" || projectId === "") {
-      throw new UserPresetError("NOT_FOUND", "User preset apply requires a user preset id and project id.");
-    }
-    return leakScan(await applyPresetToProject(id, projectId));
-  });
-  handlePreset("export", (id) => exportPreset(id, desktop, getMainWindow()));
-  handle("import", async () => leakScan(await importPreset(desktop, getMainWindow())));
+/** Who asks for something that can't be a preset doesn't open the library. */
+function withPreset<Result>(id: unknown, work: (id: string) => Result): Result {
+  if (isUserPresetId(id)) return work(id);
+  throw new UserPresetError("NOT_FOUND", `Unknown user preset: ${id}`);
 }

@@ -1,3 +1,4 @@
+import { registerPlainEdge, whatsNewEdge } from "@corvane/agent";
 import type { Desktop, PageRequest } from "@corvane/desktop";
 import { developmentBaseUrlOverride, resolveWhatsNewBaseUrl } from "./siteAddress.ts";
 import { loadWhatsNewContent } from "./whatsNewContent.ts";
@@ -11,12 +12,12 @@ export interface WhatsNewChannelOptions {
 
 export function registerWhatsNewIpc({ desktop, assertTrustedSender, siteUrl }: WhatsNewChannelOptions): void {
   const { app, requests } = desktop;
-  requests.handle("whats-new/load", (request) => {
-    assertTrustedSender(request);
+  const load = () => {
     const developmentUrl = developmentBaseUrlOverride(app);
     return loadWhatsNewContent(app.version, {
       baseUrl: resolveWhatsNewBaseUrl(siteUrl, developmentUrl),
       previewInDevelopment: developmentUrl !== undefined,
     });
-  });
+  };
+  registerPlainEdge(requests, whatsNewEdge, { load }, { assertTrustedSender });
 }

@@ -1,18 +1,7 @@
-import { releaseNotesUrl } from "@corvane/agent";
-import { decodeReleaseNote, decodeSpotlight, type WhatsNewSpotlight } from "./whatsNewDocuments.ts";
+import { releaseNotesUrl, type WhatsNewContent } from "@corvane/agent";
+import { decodeReleaseNote, decodeSpotlight } from "./whatsNewDocuments.ts";
 
 const FETCH_TIMEOUT_MS = 5000;
-
-/** What a user is told after an update. */
-export interface WhatsNewContent {
-  version: string;
-  spotlight: WhatsNewSpotlight | null;
-  highlights: string[];
-  /** Empty where no web site is set. */
-  releaseNotesUrl: string;
-  /** Shown even to who has seen this version. */
-  previewInDevelopment: boolean;
-}
 
 export interface WhatsNewOptions {
   /** Of the web site, without a slash at its end. */

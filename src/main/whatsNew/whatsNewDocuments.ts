@@ -1,4 +1,4 @@
-import { MAX_WHATS_NEW_HIGHLIGHTS } from "@corvane/agent";
+import { MAX_WHATS_NEW_HIGHLIGHTS, type WhatsNewSpotlight } from "@corvane/agent";
 import { z } from "zod";
 import { resolveSiteUrl } from "./siteAddress.ts";
 
@@ -22,13 +22,6 @@ export const spotlightSchema = z.object({
   url: address,
   slides: z.array(slideSchema).min(1).max(3),
 });
-
-export type WhatsNewSlide = z.infer<typeof slideSchema>;
-
-export interface WhatsNewSpotlight {
-  changelogUrl: string;
-  slides: WhatsNewSlide[];
-}
 
 export interface ReleaseNote {
   highlights: string[];

@@ -1,12 +1,14 @@
 import { desktopBridge } from "@corvane/page/desktop";
 import { useEffect, useState } from "react";
+import "./startPage.css";
 
 export function StartPage() {
   return (
-    <>
+    <main className="start-page">
+      <h1>Corvane Studio</h1>
       <Line ask={describeVersion} />
       <Line ask={describeLocalProjects} />
-    </>
+    </main>
   );
 }
 

@@ -1,8 +1,13 @@
 import { type AppView, getAppView } from "../../appState/appView.ts";
 import type { EditorTarget } from "../../appState/selectionSlice.ts";
 import { defineStoreSlice } from "../../store/storeSlice.ts";
-import { noteProjectionPort, type ScriptCommit } from "./noteProjectionPort.ts";
+import { trackProjectedNotes } from "./notes/clipNotes.ts";
+import { projectRavoScriptToNotesWithId } from "./notes/projectScript.ts";
+import { buildScriptRevision } from "./notes/scriptRevision.ts";
+import { getActiveTimeSignature } from "./notes/viewMeter.ts";
 import type { ProjectedNote, ScriptRevision } from "./projectedNote.ts";
+import { type ScriptCommit, scriptCommitPort } from "./scriptCommitPort.ts";
+import { readTargetScript, resolveEditorTarget } from "./selectors/editorTarget.ts";
 
 /** A target as it was taken at one moment; what is taken later is another session, even of the same clip. */
 export type EditorSessionTarget = EditorTarget & { readonly sessionId: string };
@@ -44,12 +49,11 @@ export const { slice: projectionSlice, store: projectionStore } = defineStoreSli
       projectionVersion: 0,
 
       captureEditorSessionTarget(preferred) {
-        const target = noteProjectionPort.read().resolveEditorTarget(getAppView(), preferred);
+        const target = resolveEditorTarget(getAppView(), preferred);
         return target && { ...target, sessionId: crypto.randomUUID() };
       },
 
       getActiveScript(preferred) {
-        const { resolveEditorTarget, readTargetScript } = noteProjectionPort.read();
         const view = getAppView();
         return readTargetScript(view, resolveEditorTarget(view, preferred));
       },
@@ -57,7 +61,7 @@ export const { slice: projectionSlice, store: projectionStore } = defineStoreSli
       getProjectionSnapshot(preferred) {
         const view = getAppView();
         const { entityId, script } = scriptToShow(view, preferred);
-        const timeSignature = view.activeCompositionSettings.timeSignature || "4/4";
+        const timeSignature = getActiveTimeSignature(view);
         if (
           latest?.snapshot.revision.entityId !== entityId ||
           latest.snapshot.activeScript !== script ||
@@ -68,8 +72,7 @@ export const { slice: projectionSlice, store: projectionStore } = defineStoreSli
         return latest.snapshot;
       },
 
-      getProjectedNotesForTrack: (trackId) =>
-        trackId ? noteProjectionPort.read().trackProjectedNotes(getAppView(), trackId) : NO_NOTES,
+      getProjectedNotesForTrack: (trackId) => (trackId ? trackProjectedNotes(getAppView(), trackId) : NO_NOTES),
 
       refreshProjection() {
         latest = null;
@@ -81,13 +84,12 @@ export const { slice: projectionSlice, store: projectionStore } = defineStoreSli
         latest = null;
       },
 
-      commitActiveScript: (...edit) => noteProjectionPort.read().commitActiveScript(...edit),
+      commitActiveScript: (...edit) => scriptCommitPort.read().commitActiveScript(...edit),
     };
   },
 );
 
 function scriptToShow(view: AppView, preferred: EditorTarget | undefined): { entityId: string; script: string } {
-  const { resolveEditorTarget, readTargetScript } = noteProjectionPort.read();
   const target = resolveEditorTarget(view, preferred);
   const { clips, tracks } = view.entities;
   const isClip = target?.kind === "clip";
@@ -97,7 +99,6 @@ function scriptToShow(view: AppView, preferred: EditorTarget | undefined): { ent
 }
 
 function projectSnapshot(entityId: string, script: string, timeSignature: string): ProjectionSnapshot {
-  const { projectRavoScriptToNotesWithId, buildScriptRevision } = noteProjectionPort.read();
   const notes = projectRavoScriptToNotesWithId(script, entityId, timeSignature);
   return { notes, activeScript: script, revision: buildScriptRevision(entityId, script, notes) };
 }

@@ -54,5 +54,5 @@ loadStudio({
   buildMode: undefined,
   builtFiles,
   crashReportEndpoint: undefined,
-  siteUrl: "",
+  serviceProgram: process.env.RAVO_LOCAL_SERVICE,
 });

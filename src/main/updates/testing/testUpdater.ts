@@ -6,6 +6,7 @@ import type { Updater, UpdaterEvents } from "../updater.ts";
 export function testUpdater() {
   const events = new EventEmitter<UpdaterEvents>();
   const updater = {
+    canInstall: true,
     on: events.on.bind(events) as Updater["on"],
     once: events.once.bind(events) as Updater["once"],
     off: events.off.bind(events) as Updater["off"],

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { channel, idSchema } from "../edge.ts";
 import type { EdgeInput } from "./argumentRules.ts";
 import type { ProjectState } from "./projectState.ts";
+import type { DroppedOperation } from "./sync.ts";
 
 export type CatalogLifecycle = "local_only" | "publishing" | "publish_blocked" | "cloud_backed" | "archived";
 
@@ -30,6 +31,13 @@ export interface CreatedLocalProject {
   readonly state: ProjectState;
 }
 
+export interface DuplicatedLocalProject extends CreatedLocalProject {
+  /** Local work that the copy lacks, since it can't be applied any more. Absent when there is none. */
+  readonly droppedOperations?: readonly DroppedOperation[];
+  /** The names of the sounds that the copy can't play, since neither this device nor the hosted service has them. */
+  readonly missingSounds?: readonly string[];
+}
+
 export const createLocalProjectInput = z.object({
   name: z.string().optional(),
   description: z.string().nullish(),
@@ -52,6 +60,11 @@ export const duplicateLocalProjectInput = z.object({
   name: z.string().optional(),
   newProjectId: idSchema.optional(),
   ownerUserId: z.string().optional(),
+  /**
+   * For a project in conflict: the copy is what the hosted service has with all local work on top, also what is in conflict
+   * and what the user therefore doesn't see any more.
+   */
+  withAllLocalWork: z.boolean().optional(),
 });
 
 export const renameLocalProjectInput = z.object({ projectId: idSchema, name: z.string() });
@@ -78,7 +91,7 @@ export const catalogChannels = {
     name: "localproject/rename-local-project",
     args: z.tuple([renameLocalProjectInput]),
   }),
-  duplicateLocalProject: channel<[input: EdgeInput<typeof duplicateLocalProjectInput>], CreatedLocalProject>({
+  duplicateLocalProject: channel<[input: EdgeInput<typeof duplicateLocalProjectInput>], DuplicatedLocalProject>({
     name: "localproject/duplicate-local-project",
     args: z.tuple([duplicateLocalProjectInput]),
   }),

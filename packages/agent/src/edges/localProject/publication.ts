@@ -68,6 +68,9 @@ export interface PublicationCutover {
 
 export const attemptKey = z.object({ projectId: idSchema, attemptId: idSchema });
 
+/** `serviceCancelled`: the hosted service has said so. An attempt that it may have finalized can't do without. */
+export const cancelInput = attemptKey.extend({ serviceCancelled: z.boolean().optional() });
+
 export const markBlockedInput = attemptKey.extend({ error: z.string(), nextRetryAt: z.number().nullish() });
 
 export const updateStateInput = attemptKey.extend({ state: z.enum(["preparing", "uploading", "finalizing"]) });
@@ -99,9 +102,9 @@ export const publicationChannels = {
     name: "localproject/mark-publication-attempt-blocked",
     args: z.tuple([markBlockedInput]),
   }),
-  cancelPublicationAttempt: channel<[attempt: EdgeInput<typeof attemptKey>], PublicationAttempt>({
+  cancelPublicationAttempt: channel<[input: EdgeInput<typeof cancelInput>], PublicationAttempt>({
     name: "localproject/cancel-publication-attempt",
-    args: z.tuple([attemptKey]),
+    args: z.tuple([cancelInput]),
   }),
   updatePublicationAttemptState: channel<[input: EdgeInput<typeof updateStateInput>], PublicationAttempt>({
     name: "localproject/update-publication-attempt-state",

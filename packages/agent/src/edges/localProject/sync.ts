@@ -56,15 +56,23 @@ export interface DroppedOperation {
   readonly entityKinds: readonly OperationTargetKind[];
 }
 
+/** One that another device had deleted, and that is back because of a clip that was made on it here. */
+export interface ReturnedTrack {
+  readonly trackId: string;
+  readonly name: string;
+}
+
 export interface ConfirmOperationOutcome extends ProjectedOutcome, ProjectProjectionChange {
   /** True when the operation had been confirmed before and nothing was written. */
   readonly duplicate: boolean;
   readonly droppedOperations?: readonly DroppedOperation[];
+  readonly returnedTracks?: readonly ReturnedTrack[];
 }
 
 export interface RemoteCatchUpOutcome extends ProjectedOutcome, ProjectProjectionChange {
   readonly appliedCount: number;
   readonly droppedOperations?: readonly DroppedOperation[];
+  readonly returnedTracks?: readonly ReturnedTrack[];
   /** Operations of this device that were among the service's. */
   readonly confirmedClientOpIds?: readonly string[];
   /** Why local work couldn't be carried over. */

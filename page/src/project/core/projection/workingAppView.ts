@@ -1,5 +1,7 @@
 import { type AppView, getAppView } from "../../../appState/appView.ts";
-import { noteProjectionPort } from "../../read/noteProjectionPort.ts";
+import { trackProjectedNotes } from "../../read/notes/clipNotes.ts";
+import { projectRavoScriptToNotesWithId } from "../../read/notes/projectScript.ts";
+import { buildScriptRevision } from "../../read/notes/scriptRevision.ts";
 import type { ProjectedNote } from "../../read/projectedNote.ts";
 import type { ProjectionState } from "../../read/projectionSlice.ts";
 import { acceptedSessionState, currentProjectSession, pendingSessionIntents } from "../projectSession.ts";
@@ -37,12 +39,11 @@ function noteAccessorsOf(view: AppView): NoteAccessors {
   const activeScript = clip?.ravoscript ?? entities.tracks.get(trackId)?.ravoscript ?? "";
   const timeSignature = view.activeCompositionSettings.timeSignature || "4/4";
   const notesOf = (id: string | null | undefined): readonly ProjectedNote[] =>
-    id ? noteProjectionPort.read().trackProjectedNotes(view, id) : [];
+    id ? trackProjectedNotes(view, id) : [];
   return {
     getProjectedNotesForTrack: notesOf,
     getActiveScript: () => activeScript,
     getProjectionSnapshot() {
-      const { projectRavoScriptToNotesWithId, buildScriptRevision } = noteProjectionPort.read();
       const clipNotes = clip && projectRavoScriptToNotesWithId(activeScript, clip.id, timeSignature);
       return {
         notes: clipNotes ?? notesOf(trackId),

@@ -1,0 +1,74 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
+import { getAppView } from "../../appState/appView.ts";
+import { closeProjectProjection } from "../core/adoption/publishProjection.ts";
+import { submitClipUpdate } from "../core/commands/clipCommands.ts";
+import { openProject, openStudioPage, type StudioPage } from "../core/testing/openStudioPage.ts";
+import { testClip, testId, testProject, testTrack } from "../core/testing/projects.ts";
+import { type AgentRevert, forgetAgentRevertIntents, queueAgentRevert } from "./agentRevert.ts";
+
+const VERSE = testId(11);
+const REVERT = "localproject/revert-agent-mutations";
+
+let page: StudioPage;
+let projectId: string;
+let projectNumber = 500_000;
+
+beforeAll(async () => {
+  page = await openStudioPage();
+});
+afterAll(() => page.close());
+beforeEach(async () => {
+  projectNumber += 1;
+  projectId = testId(projectNumber);
+  await openProject(testProject(projectId, [testTrack(1)], [testClip(11, 1)]));
+});
+afterEach(() => {
+  page.intercept(null);
+  closeProjectProjection(projectId, { wasActive: true });
+});
+
+const verse = () => getAppView().entities.clips.get(VERSE)!;
+async function rename(name: string) {
+  const { requestKey } = await submitClipUpdate(projectId, VERSE, verse().version, { name });
+  return requestKey;
+}
+const revert = (receipt: string, options: Partial<AgentRevert> = {}) =>
+  queueAgentRevert({ projectId, receiptReferences: [receipt], mode: "guarded", forceOnConflict: false, ...options });
+
+/** The requests on their way; the first answers get lost. */
+function watchRequests(lostAnswers = 0) {
+  const sent: { clientOpId: string; mode: string }[] = [];
+  page.intercept(async (channel, args, send) => {
+    const reply = await send();
+    if (channel !== REVERT) return reply;
+    sent.push(args[0] as (typeof sent)[number]);
+    if (sent.length <= lostAnswers) throw new Error("The answer was lost");
+    return reply;
+  });
+  return sent;
+}
+
+it("takes a change back once, also when the answer was lost", async () => {
+  const sent = watchRequests(1);
+  const receipt = await rename("theirs");
+  const first = await revert(receipt);
+  expect([first.status, verse().name]).toEqual(["unknown", "theirs"]);
+  expect(await revert(receipt)).toMatchObject({ status: "reverted", intentKey: first.intentKey });
+  expect(new Set(sent.map(({ clientOpId }) => clientOpId)).size).toBe(1);
+  expect(verse()).toMatchObject({ name: "Clip 11", version: 3 });
+
+  forgetAgentRevertIntents(projectId);
+  expect((await revert(receipt)).intentKey).not.toBe(first.intentKey);
+});
+
+it("stops where the user has edited since, unless it is to go on", async () => {
+  const receipt = await rename("theirs");
+  await rename("mine");
+  expect(await revert(receipt)).toMatchObject({ status: "conflict", result: { conflicts: [{ entityId: VERSE }] } });
+  expect(verse().name).toBe("mine");
+  const sent = watchRequests();
+  const { status, intentKey } = await revert(receipt, { forceOnConflict: true });
+  expect([status, verse().name]).toEqual(["reverted", "Clip 11"]);
+  expect(sent.map(({ clientOpId }) => clientOpId)).toEqual([intentKey, `${intentKey}:force`]);
+  expect(await revert("unknown")).toMatchObject({ status: "rejected" });
+});

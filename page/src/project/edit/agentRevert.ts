@@ -1,0 +1,118 @@
+import {
+  type AgentRevertCommitted,
+  type AgentRevertConflict,
+  type AgentRevertMode,
+  type AgentRevertResult,
+  EdgeError,
+} from "@corvane/agent";
+import { pageLogger } from "../../log/pageLogger.ts";
+import { adoptMutationResult, refreshWorkingProjection } from "../core/adoption/adoptTransition.ts";
+import { sessionForProject } from "../core/projectSession.ts";
+import { getLocalProjectBridge } from "../core/store/localProjectBridge.ts";
+
+export interface AgentRevert {
+  readonly projectId: string;
+  /** The changes to take back, the newest first. */
+  readonly receiptReferences: readonly string[];
+  readonly mode: AgentRevertMode;
+  /** That of an earlier try whose outcome is unknown: the store then does it once. */
+  readonly intentKey?: string;
+  /** Takes the changes back even where the user has edited since. */
+  readonly forceOnConflict: boolean;
+}
+
+type RevertOutcome =
+  | { readonly status: "reverted"; readonly result: AgentRevertCommitted }
+  | { readonly status: "conflict"; readonly result: AgentRevertConflict }
+  | { readonly status: "retired"; readonly clientOpId: string }
+  /** "rejected": nothing was done. "unknown": nobody can say. */
+  | { readonly status: "rejected" | "unknown"; readonly error: unknown };
+
+export type AgentRevertOutcome = RevertOutcome & { readonly intentKey: string };
+
+const KEY_SEPARATOR = "\0";
+
+/** By project and changes: the key under which they were asked to be taken back last. */
+const agentRevertIntentKeys = new Map<string, string>();
+
+/** Takes back what the agent has done, one request of a project after the other. */
+export async function queueAgentRevert(revert: AgentRevert): Promise<AgentRevertOutcome> {
+  const revertKey = [revert.projectId, ...revert.receiptReferences].join(KEY_SEPARATOR);
+  const intentKey = revert.intentKey ?? agentRevertIntentKeys.get(revertKey) ?? crypto.randomUUID();
+  const outcome = await attemptAgentRevert(revert, revertKey, intentKey);
+  if (outcome.status !== "retired") return outcome;
+  agentRevertIntentKeys.delete(revertKey);
+  return attemptAgentRevert(revert, revertKey, crypto.randomUUID());
+}
+
+/** For after a conflict with the hosted service: the store begins anew, and so do the reverts. */
+export function forgetAgentRevertIntents(projectId: string): void {
+  for (const key of agentRevertIntentKeys.keys()) {
+    if (key.startsWith(projectId + KEY_SEPARATOR)) agentRevertIntentKeys.delete(key);
+  }
+}
+
+/** Lets the page follow a revert that was part of something else. */
+export async function refreshAfterRevert(projectId: string): Promise<void> {
+  const session = sessionForProject(projectId);
+  if (session) await refreshWorkingProjection(session, "revert");
+}
+
+async function attemptAgentRevert(
+  revert: AgentRevert,
+  revertKey: string,
+  intentKey: string,
+): Promise<AgentRevertOutcome> {
+  agentRevertIntentKeys.set(revertKey, intentKey);
+  const send = (mode: AgentRevertMode) =>
+    serializeAgentRevert(revert.projectId, () => runAgentRevert(revert, mode, intentKey));
+  let outcome = await send(revert.mode);
+  if (outcome.status === "conflict" && revert.forceOnConflict) outcome = await send("force");
+  if (outcome.status === "rejected") agentRevertIntentKeys.delete(revertKey);
+  return { ...outcome, intentKey };
+}
+
+const agentRevertChains = new Map<string, Promise<unknown>>();
+
+function serializeAgentRevert<Result>(projectId: string, run: () => Promise<Result>): Promise<Result> {
+  const result = (agentRevertChains.get(projectId) ?? Promise.resolve()).then(run);
+  const tail = result
+    .catch(() => {})
+    .finally(() => {
+      if (agentRevertChains.get(projectId) === tail) agentRevertChains.delete(projectId);
+    });
+  agentRevertChains.set(projectId, tail);
+  return result;
+}
+
+async function runAgentRevert(
+  { projectId, receiptReferences }: AgentRevert,
+  mode: AgentRevertMode,
+  intentKey: string,
+): Promise<RevertOutcome> {
+  const bridge = getLocalProjectBridge();
+  if (!bridge) return { status: "rejected", error: new Error("Agent reverts need the desktop project store") };
+  let result: AgentRevertResult;
+  try {
+    result = await bridge.revertAgentMutations({
+      projectId,
+      canonicalReceiptReferences: [...receiptReferences],
+      clientOpId: mode === "force" ? `${intentKey}:force` : intentKey,
+      mode,
+    });
+  } catch (error) {
+    return { status: error instanceof EdgeError ? "rejected" : "unknown", error };
+  }
+  if (result.status === "retired") return result;
+  if (result.status === "conflict") return { status: "conflict", result };
+  // The store has it, whatever goes wrong with showing it.
+  await followRevert(projectId, result).catch((error) =>
+    pageLogger.error("[projectClient] following an agent revert failed", error),
+  );
+  return { status: "reverted", result };
+}
+
+async function followRevert(projectId: string, { transition, patch }: AgentRevertCommitted): Promise<void> {
+  if (transition && patch) await adoptMutationResult(sessionForProject(projectId), { transition, patch });
+  else await refreshAfterRevert(projectId);
+}

@@ -1,0 +1,55 @@
+// What an undo will probably do, to be shown before the store has worked out what it really does.
+
+import { type HistoryRestoreRequest, planRestoreRequest } from "@corvane/agent";
+import type { EngineProjectSnapshot, ProjectMetadataRecord, ProjectOperation, TrackRecord } from "@corvane/project-ops";
+import { pageLogger } from "../../log/pageLogger.ts";
+import type { IntentPatch } from "../core/changeIntent.ts";
+import { previewClipPatchFromOps } from "../core/commands/previewClipPatch.ts";
+import type { AcceptedWorkingState } from "../core/projection/acceptedWorkingState.ts";
+import { acceptedSessionState, type ProjectSession } from "../core/projectSession.ts";
+
+export function planOptimisticRestore(session: ProjectSession, request: HistoryRestoreRequest): IntentPatch {
+  const accepted = acceptedSessionState(session);
+  if (!accepted) return {};
+  try {
+    return intentFromRestoreOps(planRestoreRequest(request, snapshotOf(session.projectId, accepted)).ops);
+  } catch (error) {
+    pageLogger.debug("[projectClient] an undo can't be shown before it is done", error);
+    return {};
+  }
+}
+
+function snapshotOf(projectId: string, accepted: AcceptedWorkingState): EngineProjectSnapshot {
+  const { confirmedRevision: revision, metadata, trackOrder, tracks, clips, automationLanes } = accepted;
+  return {
+    projectId,
+    revision,
+    project: metadata ?? { id: projectId, name: "", revision },
+    tracks: trackOrder.flatMap((id) => tracks.get(id) ?? []),
+    clips: [...clips.values()],
+    automationLanes: [...automationLanes.values()],
+  };
+}
+
+export function intentFromRestoreOps(operations: readonly ProjectOperation[]): IntentPatch {
+  const tracks: Record<string, Partial<TrackRecord>> = {};
+  let metadata: Partial<ProjectMetadataRecord> = {};
+  for (const operation of operations) {
+    if (operation.type === "track.update") {
+      const { version, instrumentId, presetId, ...updates } = operation.updates;
+      tracks[operation.trackId] = {
+        ...tracks[operation.trackId],
+        ...(updates as Partial<TrackRecord>),
+        ...(presetId && { presetId }),
+      };
+    } else if (operation.type === "project.update") {
+      const { name, description, tags, ...settings } = operation.updates;
+      metadata = { ...metadata, ...settings };
+    }
+  }
+  return {
+    clips: previewClipPatchFromOps(operations),
+    tracks,
+    ...(Object.keys(metadata).length > 0 && { metadata }),
+  };
+}

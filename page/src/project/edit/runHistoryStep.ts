@@ -1,0 +1,170 @@
+import type { HistoryDirection } from "@corvane/agent";
+import type { HistoryStepBasis } from "@corvane/project-ops";
+import { createEventChannel } from "../../store/eventChannel.ts";
+import { publishHistoryAvailability } from "../core/history/historyAvailability.ts";
+import { postHistoryNotice } from "../core/history/historyNotice.ts";
+import {
+  currentHistory,
+  dropHistoryEntry,
+  type HistoryEntry,
+  type HistoryLabel,
+  type HistoryScope,
+  type PendingRestore,
+  replaceEntrySteps,
+  type UndoHistory,
+} from "../core/history/undoHistory.ts";
+import { historyStepOfReplay } from "../core/mutations/mutationOutcome.ts";
+import { type AcceptedCommand, submitResolvedCommand } from "../core/mutations/submitResolvedCommand.ts";
+import { requireLocalProjectBridge } from "../core/store/localProjectBridge.ts";
+import { DEFAULT_TRACK_VOLUME } from "../read/selectors/trackRecords.ts";
+import { historyText, tellHistory } from "./historyTexts.ts";
+import { planOptimisticRestore } from "./optimisticRestore.ts";
+
+/** An undo or redo that has changed the project. */
+export interface HistoryApplied {
+  readonly label: HistoryLabel;
+  readonly scope: HistoryScope | null;
+  readonly direction: HistoryDirection;
+  readonly createdClipIds: readonly string[];
+}
+
+const historyApplied = createEventChannel<HistoryApplied>("historyApplied");
+export const onHistoryApplied = historyApplied.on;
+
+/** Undoes or redoes one entry. "skip": there was nothing in it to do, and the next one is due. */
+export async function runHistoryStep(
+  history: UndoHistory,
+  entry: HistoryEntry,
+  direction: HistoryDirection,
+): Promise<"done" | "skip"> {
+  const { recordedSteps } = history;
+  const prepared = await prepareHistoryRestore(history, entry, direction);
+  // Whoever has gone on editing meanwhile doesn't want it any more.
+  if (currentHistory() !== history || history.recordedSteps !== recordedSteps) return "done";
+  if (prepared === "empty") {
+    moveEntry(history, entry, direction);
+    return "skip";
+  }
+  if (prepared === "lost") {
+    dropEntry(history, entry);
+    tellHistory("warn", "lost", direction);
+    return "done";
+  }
+  if (prepared === "blocked") {
+    tellHistory("error", "blocked", direction);
+    return "done";
+  }
+
+  // Until it has an outcome, each further try is the same request: the store carries it out once.
+  entry.pending = prepared;
+  const { requestKey, request } = prepared;
+  const result = await submitResolvedCommand({
+    projectId: history.session.projectId,
+    requestKey,
+    command: { kind: "history.restore", ...request, bases: [...request.bases] },
+    intent: planOptimisticRestore(history.session, request),
+  });
+  if (result.status === "unknown") {
+    tellHistory("error", "unknown", direction);
+    return "done";
+  }
+  entry.pending = null;
+  if (result.status !== "accepted") return refuse(history, entry, direction, messageOf(result.error));
+  if (result.rejected) return refuse(history, entry, direction, result.rejected);
+  return result.applied
+    ? settleApplied(history, entry, direction, result)
+    : settleEmpty(history, entry, direction, result);
+}
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : "");
+
+function refuse(history: UndoHistory, entry: HistoryEntry, direction: HistoryDirection, reason: string): "done" {
+  dropEntry(history, entry);
+  postHistoryNotice({ type: "error", message: reason || historyText("rejected", direction) });
+  return "done";
+}
+
+type Preparation = PendingRestore | "empty" | "lost" | "blocked";
+
+async function prepareHistoryRestore(
+  { session }: UndoHistory,
+  entry: HistoryEntry,
+  direction: HistoryDirection,
+): Promise<Preparation> {
+  if (entry.pending?.direction === direction) return entry.pending;
+  await Promise.all(entry.steps.map(({ settled }) => settled));
+  await resolveUnknownHistorySteps(session.projectId, entry);
+  if (entry.steps.some(({ status }) => status === "unknown")) return "blocked";
+  if (entry.steps.some(({ status, basis }) => status === "lost" || (status === "accepted" && !basis))) return "lost";
+  const bases = entry.steps.flatMap(({ basis }) => basis ?? []);
+  if (bases.length === 0) return "empty";
+  const defaults = { track: { volume: DEFAULT_TRACK_VOLUME } };
+  return { direction, requestKey: crypto.randomUUID(), request: { bases, direction, defaults } };
+}
+
+/** Asks the store for changes of which nobody could say whether they were saved. */
+async function resolveUnknownHistorySteps(projectId: string, entry: HistoryEntry): Promise<void> {
+  for (const step of entry.steps) {
+    if (step.status !== "unknown") continue;
+    const record = await requireLocalProjectBridge()
+      .getLocalMutationByClientOpId(projectId, step.requestKey)
+      .catch(() => undefined);
+    if (record === null) {
+      entry.steps = entry.steps.filter((each) => each !== step);
+    } else if (record) {
+      step.basis = historyStepOfReplay(record);
+      step.status = step.basis ? "accepted" : "lost";
+    }
+  }
+}
+
+function settleApplied(
+  history: UndoHistory,
+  entry: HistoryEntry,
+  direction: HistoryDirection,
+  { requestKey, step, skipped, meterSkipped, createdClipIds }: AcceptedCommand,
+): "done" {
+  if (step) {
+    // Kept as the change that it takes back, so that a redo and the undo after it follow the same rules.
+    replaceEntrySteps(entry, requestKey, direction === "undo" ? swapSides(step) : step);
+    moveEntry(history, entry, direction);
+  } else {
+    dropEntry(history, entry);
+  }
+  if (meterSkipped > 0) tellHistory("info", "meter", direction);
+  else if (skipped > 0) tellHistory("info", "partial", direction);
+  if (!step) tellHistory("warn", "noRecord", direction);
+  historyApplied.emit({ label: entry.label, scope: entry.scope, direction, createdClipIds });
+  return "done";
+}
+
+function settleEmpty(
+  history: UndoHistory,
+  entry: HistoryEntry,
+  direction: HistoryDirection,
+  { skipped, meterSkipped }: AcceptedCommand,
+): "done" | "skip" {
+  dropEntry(history, entry);
+  if (skipped === 0 && meterSkipped === 0) return "skip";
+  tellHistory("warn", meterSkipped > 0 ? "meter" : "nothing", direction);
+  return "done";
+}
+
+const swapSides = ({ before, after, meter }: HistoryStepBasis): HistoryStepBasis => ({
+  before: after,
+  after: before,
+  ...(meter && { meter: { before: meter.after, after: meter.before } }),
+});
+
+function moveEntry(history: UndoHistory, entry: HistoryEntry, direction: HistoryDirection): void {
+  const without = (entries: readonly HistoryEntry[]) => entries.filter((each) => each !== entry);
+  const [undo, redo] = [without(history.undo), without(history.redo)];
+  history.undo = direction === "undo" ? undo : [...undo, entry];
+  history.redo = direction === "undo" ? [...redo, entry] : redo;
+  publishHistoryAvailability();
+}
+
+function dropEntry(history: UndoHistory, entry: HistoryEntry): void {
+  dropHistoryEntry(history, entry);
+  publishHistoryAvailability();
+}

@@ -1,0 +1,203 @@
+import type { HistoryDirection } from "@corvane/agent";
+import { entityVersion } from "@corvane/project-ops";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { getAppView } from "../../appState/appView.ts";
+import { closeProjectProjection } from "../core/adoption/publishProjection.ts";
+import { submitClipUpdate } from "../core/commands/clipCommands.ts";
+import { beginHistoryGesture } from "../core/history/historyGesture.ts";
+import { type HistoryNotice, onHistoryNotice } from "../core/history/historyNotice.ts";
+import { currentHistory, type HistoryScope } from "../core/history/undoHistory.ts";
+import { openProject, openStudioPage, type StudioPage } from "../core/testing/openStudioPage.ts";
+import { testClip, testId, testProject, testTrack } from "../core/testing/projects.ts";
+import { type HistoryApplied, onHistoryApplied } from "./runHistoryStep.ts";
+import { redoLastChange, undoLastChange } from "./undoRedo.ts";
+
+const [VERSE, CHORUS] = [11, 12].map(testId);
+const RESTORE = "localproject/apply-resolved-command";
+
+let page: StudioPage;
+let projectId: string;
+let projectNumber = 400_000;
+let notices: HistoryNotice[];
+let applied: HistoryApplied[];
+
+beforeAll(async () => {
+  page = await openStudioPage();
+  onHistoryNotice((notice) => notices.push(notice));
+  onHistoryApplied((event) => applied.push(event));
+});
+afterAll(() => page.close());
+beforeEach(async () => {
+  [notices, applied] = [[], []];
+  projectNumber += 1;
+  projectId = testId(projectNumber);
+  await openProject(testProject(projectId, [testTrack(1)], [testClip(11, 1), testClip(12, 1, { startBeat: 8 })]));
+});
+afterEach(() => {
+  page.intercept(null);
+  closeProjectProjection(projectId, { wasActive: true });
+});
+
+const name = (id = VERSE) => getAppView().entities.clips.get(id)?.name;
+const edit = (fields: object, clipId = VERSE, scope?: HistoryScope) => {
+  const { version } = getAppView().entities.clips.get(clipId)!;
+  const history = scope ? ({ label: "note-edit", scope } as const) : ({ label: "arrangement" } as const);
+  return submitClipUpdate(projectId, clipId, version, fields, { history });
+};
+const rename = (to: string) => edit({ name: to });
+const stacks = () => [currentHistory()?.undo.length, currentHistory()?.redo.length];
+
+describe("undo and redo", () => {
+  it("take one change after the other, show it at once, and lead back", async () => {
+    await rename("one");
+    await rename("two");
+    const presses = [undoLastChange(), undoLastChange()];
+    await presses[0];
+    expect([name(), stacks()]).toEqual(["one", [1, 1]]);
+    await presses[1];
+    expect([name(), stacks()]).toEqual(["Clip 11", [0, 2]]);
+    await redoLastChange();
+    await redoLastChange();
+    await undoLastChange();
+    expect([name(), stacks()]).toEqual(["one", [1, 1]]);
+    expect(applied.map(({ direction }) => direction)).toEqual(["undo", "undo", "redo", "redo", "undo"]);
+    expect(notices).toEqual([]);
+
+    let shown: string | undefined;
+    page.intercept((channel, _, send) => {
+      if (channel === RESTORE) shown = name();
+      return send();
+    });
+    await redoLastChange();
+    expect(shown).toBe("two");
+  });
+
+  it("keep to the notes of the clip that is asked for", async () => {
+    const trackId = testId(1);
+    await edit({ ravoscript: "N: C4 @1:1 → 1" }, VERSE, { trackId, clipId: VERSE });
+    await edit({ ravoscript: "N: D4 @1:1 → 1" }, CHORUS, { trackId, clipId: CHORUS });
+    await rename("one");
+    await undoLastChange({ trackId, clipId: VERSE });
+    const { clips } = getAppView().entities;
+    expect([clips.get(VERSE)?.ravoscript, clips.get(CHORUS)?.ravoscript, name()]).toEqual([
+      "",
+      "N: D4 @1:1 → 1",
+      "one",
+    ]);
+    await undoLastChange({ trackId, clipId: null });
+    expect(stacks()).toEqual([2, 1]);
+  });
+
+  it("keep what was edited again since, and go on where nothing is left to do", async () => {
+    await rename("one");
+    await edit({ startBeat: 20 });
+    const others = (fields: object) =>
+      submitClipUpdate(projectId, VERSE, getAppView().entities.clips.get(VERSE)!.version, fields);
+    await others({ startBeat: 0 });
+    // The move has been taken back by hand: the press goes on to the name.
+    await undoLastChange();
+    expect([name(), stacks(), notices]).toEqual(["Clip 11", [0, 1], []]);
+
+    await edit({ name: "three", startBeat: 20 });
+    await others({ name: "theirs" });
+    await undoLastChange();
+    expect(getAppView().entities.clips.get(VERSE)).toMatchObject({ name: "theirs", startBeat: 0 });
+    await rename("four");
+    await others({ name: "hers" });
+    await undoLastChange();
+    expect(notices).toEqual([
+      { type: "info", message: "Undo kept the parts that were edited again since." },
+      { type: "warn", message: "Nothing was undone: those changes were edited again since." },
+    ]);
+  });
+
+  it("stop when something is edited while more of them wait", async () => {
+    for (const each of ["one", "two", "three"]) await rename(each);
+    const presses = [undoLastChange(), undoLastChange(), undoLastChange()];
+    await presses[0];
+    expect(name()).toBe("two");
+    const mine = rename("mine");
+    await Promise.all([...presses, mine]);
+    expect([name(), stacks()]).toEqual(["mine", [3, 0]]);
+    await undoLastChange();
+    expect(name()).toBe("two");
+  });
+
+  it("wait for a drag that is under way, and then take all of it back", async () => {
+    const gesture = beginHistoryGesture("arrangement");
+    const undone = undoLastChange();
+    const move = (startBeat: number) =>
+      submitClipUpdate(
+        projectId,
+        VERSE,
+        entityVersion(1),
+        { startBeat },
+        { history: { label: "arrangement", gesture } },
+      );
+    await move(20);
+    await move(21);
+    gesture.seal();
+    await undone;
+    expect([getAppView().entities.clips.get(VERSE)?.startBeat, stacks()]).toEqual([0, [0, 1]]);
+  });
+
+  it("send the same request again until its end is known", async () => {
+    await rename("one");
+    const keys: unknown[] = [];
+    let isBroken = true;
+    page.intercept(async (channel, args, send) => {
+      if (channel !== RESTORE) return send();
+      keys.push((args[0] as { clientOpId: string }).clientOpId);
+      const reply = await send();
+      if (isBroken) throw new Error("The answer was lost");
+      return reply;
+    });
+    await undoLastChange();
+    expect([stacks(), notices]).toEqual([
+      [1, 0],
+      [{ type: "error", message: "Could not confirm the undo was saved. Try Undo again." }],
+    ]);
+    isBroken = false;
+    await undoLastChange();
+    expect(new Set(keys).size).toBe(1);
+    expect([name(), stacks()]).toEqual(["Clip 11", [0, 1]]);
+  });
+
+  it("look up a change that may not have been saved", async () => {
+    await rename("one");
+    const lose = (isWritten: boolean) =>
+      page.intercept(async (channel, _, send) => {
+        if (channel.includes("resolved")) return send();
+        if (isWritten) await send();
+        throw new Error("The bridge broke");
+      });
+    lose(false);
+    await rename("never saved");
+    lose(true);
+    await undoLastChange();
+    expect(notices).toEqual([
+      { type: "error", message: "Could not confirm an earlier change was saved. Try Undo again." },
+    ]);
+    page.intercept(null);
+    // It never was: the press takes back the one before.
+    await undoLastChange();
+    expect([name(), stacks()]).toEqual(["Clip 11", [0, 2]]);
+  });
+
+  it("say why the store refuses", async () => {
+    const directions: HistoryDirection[] = ["undo", "redo"];
+    for (const direction of directions) {
+      await rename(direction);
+      if (direction === "redo") await undoLastChange();
+      page.intercept(async (channel, _, send) => {
+        const reply = (await send()) as { data: object };
+        return channel === RESTORE
+          ? { ok: true, data: { ...reply.data, applied: null, rejected: `No ${direction}` } }
+          : reply;
+      });
+      await (direction === "undo" ? undoLastChange() : redoLastChange());
+      page.intercept(null);
+    }
+    expect(notices.map(({ message }) => message)).toEqual(["No undo", "No redo"]);
+  });
+});

@@ -1,0 +1,53 @@
+import { importMidiFileToRavoScript } from "@corvane/midi-shared";
+import { parseMidi } from "midi-file";
+import { expect, it } from "vitest";
+import { importedTrackBaseName, sanitizeFileBaseName } from "./fileNames.ts";
+import { midiImportLayout, midiImportTrackParts } from "./importLayout.ts";
+import { notesToMidiFile } from "./notesToMidiFile.ts";
+
+it("writes notes so that they are read again on their beats, at the project's tempo", async () => {
+  const bytes = notesToMidiFile(
+    [
+      { pitch: 60, startBeats: 1.5, durationBeats: 0.5, velocity: 200 },
+      { pitch: 60, start_time: 1, duration: 0.5, velocity: 0.6 * 127 },
+      { pitch: 64, startBeats: 0, durationBeats: 4 },
+    ],
+    97,
+  );
+  const { tempo, tracks } = await importMidiFileToRavoScript(bytes);
+  expect(Math.round(tempo)).toBe(97);
+  expect(tracks.map(({ ravoscript }) => ravoscript.split("\n"))).toEqual([
+    ["N: E4 @1:1 → 4 ~127", "N: C4 @1:2 → 0.5 ~76", "N: C4 @1:2.5 → 0.5 ~127"],
+  ]);
+
+  const empty = parseMidi(notesToMidiFile([]));
+  expect(empty.tracks.map((events) => events.map(({ type }) => type))).toEqual([["setTempo", "endOfTrack"]]);
+});
+
+it.each([
+  ["  My \n song: take <2>. ", "Track", "My song take 2"],
+  ["a . .", "Track", "a . "],
+  ['<>:"/\\|?*', " Track 3 ", "Track 3"],
+  ["...", "  ", "file"],
+  [null, "Track", "Track"],
+])("makes of %j, or else %j, the file name %j", (name, fallback, expected) =>
+  expect(sanitizeFileBaseName(name, fallback)).toBe(expected),
+);
+
+it("names tracks after the file that they come from", () => {
+  const names = ["Take.MIDI", "mix.final.wav", "v1.2", ".mid"];
+  expect(names.map(importedTrackBaseName)).toEqual(["Take", "mix.final", "v1.2", "Imported Track"]);
+
+  const file = {
+    tracks: [
+      { name: " Bass ", ravoscript: "a", noteCount: 1 },
+      { name: " ", ravoscript: "b", noteCount: 1 },
+    ],
+    merged: { ravoscript: "ab" },
+  };
+  expect(midiImportTrackParts(midiImportLayout(file, true), "Song")).toEqual([
+    { name: "Bass", ravoscript: "a" },
+    { name: "Song – Part 2", ravoscript: "b" },
+  ]);
+  expect(midiImportTrackParts(midiImportLayout(file, false), "Song")).toEqual([{ name: "Song", ravoscript: "ab" }]);
+});

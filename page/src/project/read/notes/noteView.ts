@@ -1,0 +1,87 @@
+import type { NoteValues } from "../projectedNote.ts";
+import { type BeatSpan, type ClipWindow, clipContentSpan, clipToTimelineBeat } from "./clipWindow.ts";
+
+/** However little of a note the window leaves, it is heard. */
+export const MIN_PERFORMED_NOTE_BEATS = 1 / 64;
+
+export interface SourceNoteView<Note> {
+  readonly policy: "source";
+  readonly window: ClipWindow;
+  readonly span: BeatSpan;
+  readonly notes: readonly Note[];
+}
+
+export interface VisibleNoteView<Note> {
+  readonly policy: "visible";
+  readonly window: ClipWindow;
+  readonly span: BeatSpan;
+  readonly pitchRange: { readonly min: number; readonly max: number } | null;
+  readonly notes: readonly Note[];
+}
+
+export interface PerformedNoteView<Note> {
+  readonly policy: "performed";
+  readonly window: ClipWindow;
+  readonly notes: readonly Note[];
+}
+
+/** A clip's notes as they are written, drawn or played. */
+export type NoteView<Note> = SourceNoteView<Note> | VisibleNoteView<Note> | PerformedNoteView<Note>;
+
+export const sourceClipNotes = <Note extends NoteValues>(
+  window: ClipWindow,
+  notes: readonly Note[],
+): SourceNoteView<Note> => ({ policy: "source", window, span: clipContentSpan(window), notes: [...notes] });
+
+export function visibleClipNotes<Note extends NoteValues>(
+  window: ClipWindow,
+  notes: readonly Note[],
+): VisibleNoteView<Note> {
+  const span = clipContentSpan(window);
+  const visible = cutNotes(notes, span, 0);
+  return { policy: "visible", window, span, pitchRange: pitchRangeOf(visible), notes: visible };
+}
+
+export const performedClipNotes = <Note extends NoteValues>(
+  window: ClipWindow,
+  notes: readonly Note[],
+): PerformedNoteView<Note> => ({
+  policy: "performed",
+  window,
+  notes: cutNotes(notes, clipContentSpan(window), MIN_PERFORMED_NOTE_BEATS),
+});
+
+export const toTimelineNotes = <Note extends NoteValues>({ window, notes }: NoteView<Note>): readonly Note[] =>
+  placeNotes(window, notes);
+
+/** Counted from the clip's left edge. */
+export const toClipLocalNotes = <Note extends NoteValues>({ window, notes }: NoteView<Note>): readonly Note[] =>
+  placeNotes({ ...window, startBeat: 0 }, notes);
+
+const placeNotes = <Note extends NoteValues>(window: ClipWindow, notes: readonly Note[]): readonly Note[] =>
+  notes.map((note) => ({ ...note, startBeats: clipToTimelineBeat(window, note.startBeats) }));
+
+function cutNotes<Note extends NoteValues>(
+  notes: readonly Note[],
+  { startBeats: from, endBeats: to }: BeatSpan,
+  shortest: number,
+): readonly Note[] {
+  if (to <= from) return [];
+  return notes.flatMap((note) => {
+    const end = note.startBeats + note.durationBeats;
+    if (end <= from || note.startBeats >= to) return [];
+    if (note.startBeats >= from && end <= to && note.durationBeats >= shortest) return [note];
+    const startBeats = Math.max(note.startBeats, from);
+    return [{ ...note, startBeats, durationBeats: Math.max(Math.min(end, to) - startBeats, shortest) }];
+  });
+}
+
+function pitchRangeOf(notes: readonly NoteValues[]): VisibleNoteView<unknown>["pitchRange"] {
+  if (notes.length === 0) return null;
+  let [min, max] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
+  for (const { pitch } of notes) {
+    min = Math.min(min, pitch);
+    max = Math.max(max, pitch);
+  }
+  return { min, max };
+}

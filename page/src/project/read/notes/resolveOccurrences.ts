@@ -1,0 +1,48 @@
+import type { NoteOccurrence, ScriptRevision } from "../projectedNote.ts";
+import { type LostReason, OccurrenceResolver } from "./occurrenceResolver.ts";
+import type { NoteAddress } from "./scriptRevision.ts";
+
+export type StaleReason = "entity-changed" | LostReason;
+
+export type OccurrenceResolution =
+  | { readonly ok: true; readonly line: number }
+  | { readonly ok: false; readonly reason: StaleReason; readonly occurrence: NoteOccurrence };
+
+/** Why an edit is refused as a whole: the notes that it is about can't all be found again. */
+export interface StaleOccurrences {
+  readonly kind: "stale-occurrence";
+  readonly reason: StaleReason;
+  readonly unresolved: readonly NoteOccurrence[];
+}
+
+/** Where the notes stand in the text as it is by now. */
+export function resolveOccurrences(
+  addresses: readonly NoteAddress[],
+  current: ScriptRevision,
+): readonly OccurrenceResolution[] {
+  const resolvers = new Map<ScriptRevision, OccurrenceResolver>();
+  return addresses.map(({ revision, occurrence }) => {
+    if (revision.entityId !== current.entityId) return { ok: false, reason: "entity-changed", occurrence };
+    if (revision === current || revision.source === current.source) return { ok: true, line: occurrence.line };
+    const resolver = resolvers.get(revision) ?? new OccurrenceResolver(revision, current);
+    resolvers.set(revision, resolver);
+    const found = resolver.resolve(occurrence);
+    return typeof found === "number" ? { ok: true, line: found } : { ok: false, reason: found, occurrence };
+  });
+}
+
+const REASONS: readonly StaleReason[] = ["entity-changed", "occurrence-missing", "ambiguous"];
+
+export function resolveOccurrenceLines(
+  addresses: readonly NoteAddress[],
+  current: ScriptRevision,
+): { readonly ok: true; readonly lines: readonly number[] } | { readonly ok: false; readonly stale: StaleOccurrences } {
+  const resolutions = resolveOccurrences(addresses, current);
+  const failures = resolutions.filter((resolution) => !resolution.ok);
+  const reason = REASONS.find((each) => failures.some((failure) => failure.reason === each));
+  if (reason) {
+    const unresolved = failures.map(({ occurrence }) => occurrence);
+    return { ok: false, stale: { kind: "stale-occurrence", reason, unresolved } };
+  }
+  return { ok: true, lines: resolutions.flatMap((resolution) => (resolution.ok ? [resolution.line] : [])) };
+}

@@ -1,0 +1,26 @@
+import { valuesEqual } from "@corvane/project-ops";
+import { isRecord } from "@corvane/sound-catalog";
+
+type Fields = Readonly<Record<string, unknown>>;
+
+/** Half of one sound and half of another is none. */
+const WHOLE_FIELDS = new Set(["asset", "samplerSample", "sampleRef", "lastSampleSource"]);
+
+/** What `theirs` becomes when the change from `before` to `mine` is made in it. */
+export function carryChange<Value>(before: Value, mine: Value, theirs: Value): Value {
+  if (valuesEqual(before, mine)) return theirs;
+  if (valuesEqual(before, theirs) || !isRecord(mine) || !isRecord(theirs)) return mine;
+  const from: Fields = isRecord(before) ? before : {};
+  // What was turned belongs to a waveform or a sample: when that has been replaced, there is nothing left to turn.
+  if (isSoundSource(mine) && isSoundSource(theirs) && mine.mode !== theirs.mode) {
+    return from.mode === mine.mode ? theirs : mine;
+  }
+  const keys = new Set([...Object.keys(theirs), ...Object.keys(mine)]);
+  const members = Array.from(keys, (key) => [key, carryMember(key, from[key], mine[key], theirs[key])] as const);
+  return Object.fromEntries(members.filter(([, value]) => value !== undefined)) as Value;
+}
+
+const carryMember = (key: string, before: unknown, mine: unknown, theirs: unknown): unknown =>
+  WHOLE_FIELDS.has(key) && !valuesEqual(before, mine) ? mine : carryChange(before, mine, theirs);
+
+const isSoundSource = ({ mode }: Fields): boolean => mode === "synth" || mode === "sample";

@@ -1,0 +1,103 @@
+import {
+  buildDeviceDeltaOps,
+  deviceChangeOrphansAutomationTarget,
+  type ProjectOperation,
+  type TrackRecord,
+  valuesEqual,
+} from "@corvane/project-ops";
+import { combineTrackInstrumentSourceUpdates, pickDefined } from "@corvane/sound-catalog";
+import type { InstrumentOfTrack } from "../../../appState/instrumentDisplayId.ts";
+import type { ProjectEntities } from "../../../appState/projectView.ts";
+import { pageLogger } from "../../../log/pageLogger.ts";
+import { trackInstrumentOf } from "../selectors/trackRecords.ts";
+import { carryChange } from "./carryChange.ts";
+import { type DeviceUpdates, resolveInstrumentChange } from "./instrumentChange.ts";
+import { NOTHING_TO_WRITE, type ParameterChange, type ParameterDomainAdapter } from "./parameterDomain.ts";
+import { requestPlaybackRefresh } from "./parameterRuntime.ts";
+
+export const deviceParameters: ParameterDomainAdapter<"device"> = {
+  label: "Device",
+  captureDurable: trackInstrumentOf,
+  mergePreview: combineDeviceUpdates,
+  applyUpdates: (value, updates) => ({ ...value, ...resolveInstrumentChange(value, updates) }),
+  planCommit(track, change, { automationLanes }) {
+    const now = trackInstrumentOf(track);
+    const device = deviceWithChange(now, change);
+    const ops = buildDeviceDeltaOps(track.id, now, device);
+    if (ops.length === 0) return NOTHING_TO_WRITE;
+    const changed = Object.entries(device).filter(
+      ([field, value]) => !valuesEqual(value, now[field as keyof InstrumentOfTrack]),
+    );
+    return {
+      ops: [...orphanedAutomationLaneDeletes(track, device, automationLanes), ...ops],
+      fields: pickDefined(Object.fromEntries(changed)),
+    };
+  },
+  async play(runtime, trackId, value) {
+    try {
+      const hasNewInstrument = await runtime.applyDeviceRuntime(trackId, value);
+      if (hasNewInstrument) await requestPlaybackRefresh({ reason: "preset-preview", instrumentTrackIds: [trackId] });
+    } catch (error) {
+      pageLogger.error("[ParameterInteraction] Instrument apply failed", error);
+    }
+  },
+};
+
+function combineDeviceUpdates(older: DeviceUpdates, newer: DeviceUpdates): DeviceUpdates {
+  const [first, second] = [older.instrumentSource, newer.instrumentSource];
+  const merged = { ...older, ...newer };
+  if (!first || !second) return { ...merged, ...(first && { instrumentSource: second ?? first }) };
+  if (typeof first !== "function" && typeof second !== "function") {
+    return { ...merged, instrumentSource: combineTrackInstrumentSourceUpdates(first, second) };
+  }
+  return {
+    ...merged,
+    instrumentSource(device) {
+      const [one, other] = [first, second].map((update) => (typeof update === "function" ? update(device) : update));
+      return combineTrackInstrumentSourceUpdates(one!, other!);
+    },
+  };
+}
+
+/** The device as it is by now, with what was turned at it. Turning a knob never brings an instrument back. */
+function deviceWithChange(
+  now: InstrumentOfTrack,
+  { before, value }: ParameterChange<InstrumentOfTrack>,
+): InstrumentOfTrack {
+  const turned = carryChange(before.instrumentSource, value.instrumentSource, now.instrumentSource);
+  const isChosen = !isSameDevice(before, value);
+  if (!isChosen && isSameDevice(before, now)) return { ...now, instrumentSource: turned };
+  // Its level and tone are the track's whatever it plays, while a patch, pads and a sample belong to one instrument.
+  const device = isChosen ? value : now;
+  return { ...device, instrumentSource: { ...device.instrumentSource, ...macrosOf(turned) } };
+}
+
+function isSameDevice(one: InstrumentOfTrack, other: InstrumentOfTrack): boolean {
+  return (["presetId", "instrumentId", "deviceKind"] as const).every(
+    (field) => (one[field] ?? null) === (other[field] ?? null),
+  );
+}
+
+function macrosOf({
+  levelDb,
+  tone,
+  attack,
+  release,
+  dynamics,
+}: NonNullable<InstrumentOfTrack["instrumentSource"]> = {}) {
+  return pickDefined({ levelDb, tone, attack, release, dynamics });
+}
+
+/** The store refuses a device without the parameters that lanes automate: they go first. */
+function orphanedAutomationLaneDeletes(
+  track: TrackRecord,
+  { deviceKind }: InstrumentOfTrack,
+  lanes: ProjectEntities["automationLanes"],
+): ProjectOperation[] {
+  if (!deviceKind || deviceKind === track.deviceKind) return [];
+  return Array.from(lanes.values()).flatMap(({ id: laneId, trackId, target }) =>
+    trackId === track.id && deviceChangeOrphansAutomationTarget(target, deviceKind, track.trackKind)
+      ? [{ type: "automation.lane.delete", laneId }]
+      : [],
+  );
+}

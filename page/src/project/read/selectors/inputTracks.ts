@@ -1,0 +1,24 @@
+import type { AppView } from "../../../appState/appView.ts";
+import type { TracksView } from "./projectMembership.ts";
+
+type InputView = TracksView & Pick<AppView, "trackId">;
+
+export const listRecordArmedTrackIds = (view: TracksView): readonly string[] => tracksWith(view, "recordArmed");
+
+/** The tracks that are played live: those that record, else the selected one, else those that are monitored. */
+export function resolveInputTrackIds(view: InputView): readonly string[] {
+  const armed = listRecordArmedTrackIds(view);
+  if (armed.length > 0) return armed;
+  return projectTrackIds(view).includes(view.trackId) ? [view.trackId] : tracksWith(view, "monitorEnabled");
+}
+
+export function resolvePrimaryInputTrackId(view: InputView): string | null {
+  const trackIds = resolveInputTrackIds(view);
+  return trackIds.includes(view.trackId) ? view.trackId : (trackIds[0] ?? null);
+}
+
+const tracksWith = (view: TracksView, flag: "recordArmed" | "monitorEnabled"): readonly string[] =>
+  projectTrackIds(view).filter((id) => view.entities.tracks.get(id)?.[flag] === true);
+
+const projectTrackIds = ({ projectId, lists }: TracksView): readonly string[] =>
+  lists.tracksByProject.get(projectId) ?? [];

@@ -1,0 +1,50 @@
+import { type AppView, batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
+import { restoreTrackSelection, selectSingleTrack } from "../../../appState/selectionRepair.ts";
+import { selectionStore } from "../../../appState/selectionSlice.ts";
+import {
+  clickTrackSelection,
+  normalizeTrackSelection,
+  type SelectionModifiers,
+  type TrackListSelection,
+} from "../../../appState/trackSelection.ts";
+
+type SelectionView = Pick<AppView, "projectId" | "lists" | "trackId" | "selectedTrackIds" | "trackSelectionAnchorId">;
+
+export function trackSelectionSnapshot(view: SelectionView = getAppView()): TrackListSelection {
+  return {
+    orderedTrackIds: view.lists.tracksByProject.get(view.projectId) ?? [],
+    selectedTrackIds: view.selectedTrackIds,
+    focusedTrackId: view.trackId || null,
+    anchorId: view.trackSelectionAnchorId,
+  };
+}
+
+export const selectedTrackIdsOf = (view: SelectionView): readonly string[] =>
+  normalizeTrackSelection(trackSelectionSnapshot(view)).selectedTrackIds;
+
+export const getSelectedTrackIds = (): readonly string[] => selectedTrackIdsOf(getAppView());
+
+/** Selects the track alone. */
+export function selectTrack(trackId: string): void {
+  batchAppViewUpdates(() => {
+    selectSingleTrack(trackId);
+    selectionStore.getState().switchTrack(trackId);
+  });
+}
+
+export function clickSelectTrack(trackId: string, modifiers: SelectionModifiers = {}): void {
+  const before = trackSelectionSnapshot();
+  const { selectedTrackIds, anchorId, focusedTrackId } = clickTrackSelection(before, trackId, modifiers);
+  batchAppViewUpdates(() => {
+    restoreTrackSelection({ selectedTrackIds, anchorId });
+    if (focusedTrackId !== before.focusedTrackId) selectionStore.getState().switchTrack(focusedTrackId);
+  });
+}
+
+/** The tracks that a gesture on this one moves: all that are selected with it. One outside the selection is selected. */
+export function resolveGestureTrackIds(trackId: string): readonly string[] {
+  const selected = getSelectedTrackIds();
+  if (selected.includes(trackId)) return selected;
+  selectTrack(trackId);
+  return [trackId];
+}

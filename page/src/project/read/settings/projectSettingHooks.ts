@@ -1,0 +1,67 @@
+import { useMemo } from "react";
+import { pageLogger } from "../../../log/pageLogger.ts";
+import {
+  commitProjectSettingDraft,
+  discardProjectSettingDraft,
+  stageProjectSettingDraft,
+} from "../../core/commands/projectSettingDrafts.ts";
+import { type ProjectSettings, queueProjectMetadataUpdate } from "../../core/commands/queueProjectMetadataUpdate.ts";
+import { type ClipWindow, clipBeatToTimelineBeat } from "../notes/clipWindow.ts";
+
+type Setting<Name extends keyof ProjectSettings> = NonNullable<ProjectSettings[Name]>;
+
+export interface ProjectSettingsUpdater {
+  queueUpdate(updates: ProjectSettings): void;
+  queueTempoUpdate(tempo: Setting<"tempo">): void;
+  queueKeyUpdate(key: Setting<"key">): void;
+  queueScaleUpdate(scale: Setting<"scale">): void;
+  queueQuantizationUpdate(quantization: Setting<"quantization">): void;
+  queueLoopEnabledUpdate(loopEnabled: Setting<"loopEnabled">): void;
+}
+
+const HISTORY = { history: { label: "project" } } as const;
+
+/** Null when no project is open. */
+export const useProjectSettingsUpdater = (projectId: string | null | undefined): ProjectSettingsUpdater | null =>
+  useMemo(() => (projectId ? projectSettingsUpdater(projectId) : null), [projectId]);
+
+export function projectSettingsUpdater(projectId: string): ProjectSettingsUpdater {
+  const queueUpdate = (updates: ProjectSettings) => {
+    queueProjectMetadataUpdate(projectId, updates, HISTORY).catch(reportUnsaved);
+  };
+  return {
+    queueUpdate,
+    queueTempoUpdate: (tempo) => queueUpdate({ tempo }),
+    queueKeyUpdate: (key) => queueUpdate({ key }),
+    queueScaleUpdate: (scale) => queueUpdate({ scale }),
+    queueQuantizationUpdate: (quantization) => queueUpdate({ quantization }),
+    queueLoopEnabledUpdate: (loopEnabled) => queueUpdate({ loopEnabled }),
+  };
+}
+
+export interface LoopRegionHandlers {
+  onLoopChange(startBeat: number, endBeat: number): void;
+  onLoopChangeEnd(): void;
+  onLoopChangeCancel(): void;
+}
+
+const SHORTEST_LOOP_BEATS = 1;
+
+/** For dragging the loop. With a clip's window, the beats are those of the clip's notes. */
+export const useLoopRegionHandlers = (projectId: string, window?: ClipWindow): LoopRegionHandlers =>
+  useMemo(() => loopRegionHandlers(projectId, window), [projectId, window]);
+
+export function loopRegionHandlers(projectId: string, window?: ClipWindow): LoopRegionHandlers {
+  const toTimeline = (beat: number) => (window ? clipBeatToTimelineBeat(window, beat) : beat);
+  return {
+    onLoopChange(startBeat, endBeat) {
+      const loopStart = toTimeline(startBeat);
+      const loopEnd = Math.max(toTimeline(endBeat), loopStart + SHORTEST_LOOP_BEATS);
+      stageProjectSettingDraft(projectId, "loop", { loopStart, loopEnd });
+    },
+    onLoopChangeEnd: () => void commitProjectSettingDraft(projectId, "loop", HISTORY)?.catch(reportUnsaved),
+    onLoopChangeCancel: () => discardProjectSettingDraft(projectId, "loop"),
+  };
+}
+
+const reportUnsaved = (error: unknown) => pageLogger.error("[projectClient] project settings were not saved", error);

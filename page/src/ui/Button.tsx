@@ -1,0 +1,66 @@
+import type { ComponentProps, MouseEvent } from "react";
+import { Icon, Spinner } from "./Icon.tsx";
+import type { IconName } from "./iconShapes.ts";
+
+const VARIANT_CLASSES = {
+  primary: "primary",
+  secondary: "",
+  destructive: "danger",
+  ghost: "quiet",
+  pill: "primary",
+  text: "quiet",
+  "destructive-pill": "danger",
+} as const;
+
+const SIZE_CLASSES = { bar: "", toolbar: "tool", row: "small" } as const;
+
+export type ButtonVariant = keyof typeof VARIANT_CLASSES;
+/** 28, 24 and 20 px high. */
+export type ControlSize = keyof typeof SIZE_CLASSES;
+
+/** For elements that look like a button but are something else, such as the trigger of a native list. */
+export function buttonClassName(variant: ButtonVariant = "secondary", size: ControlSize = "bar"): string {
+  return `btn ${VARIANT_CLASSES[variant]} ${SIZE_CLASSES[size]}`;
+}
+
+export interface ButtonProps extends ComponentProps<"button"> {
+  readonly variant?: ButtonVariant;
+  readonly size?: ControlSize;
+  readonly icon?: IconName;
+  /** What it was pressed for still runs: it shows a spinner and can't be pressed again. */
+  readonly isBusy?: boolean;
+}
+
+export function Button({ variant, size, icon, isBusy = false, className = "", children, ...rest }: ButtonProps) {
+  // Not "disabled", which would take the focus away from who pressed it.
+  const busy = isBusy && { "aria-busy": true, "aria-disabled": true, onClick: preventDefault };
+  return (
+    <button type="button" {...rest} {...busy} className={`${buttonClassName(variant, size)} ${className}`}>
+      {isBusy ? <Spinner /> : icon && <Icon name={icon} size={14} />}
+      {children}
+    </button>
+  );
+}
+
+const preventDefault = (event: MouseEvent) => event.preventDefault();
+
+export interface IconButtonProps extends Omit<ComponentProps<"button">, "children"> {
+  readonly icon: IconName;
+  /** Its name for assistive technology; also its tooltip, unless `title` says more. */
+  readonly label: string;
+  readonly size?: ControlSize;
+}
+
+export function IconButton({ icon, label, size = "bar", className = "", ...rest }: IconButtonProps) {
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      title={label}
+      {...rest}
+      className={`icon-btn ${SIZE_CLASSES[size]} ${className}`}
+    >
+      <Icon name={icon} size={size === "row" ? 14 : 16} />
+    </button>
+  );
+}

@@ -1,0 +1,183 @@
+// What a person sees and does, in the real browser.
+import type { Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { type Gallery, openGallery } from "../testing/openGallery.ts";
+
+let gallery: Gallery;
+let page: Page;
+beforeAll(async () => {
+  gallery = await openGallery();
+  page = await gallery.open("studio");
+}, 60_000);
+afterAll(() => gallery?.close());
+afterEach(() => page.reload());
+
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const chosen = () => page.getByTestId("chosen").textContent();
+/** Who has the focus: its role and its name. */
+const focused = () =>
+  page.evaluate(() => {
+    const { activeElement: element } = document;
+    return `${element?.role ?? element?.localName} ${element?.ariaLabel ?? element?.textContent}`;
+  });
+
+test("a gesture ends once, gives clicks to what lies inside, and is cancelled by Escape", async () => {
+  const note = page.getByTestId("note");
+  await note.scrollIntoViewIfNeeded();
+  const { x, y } = (await note.boundingBox())!;
+  const { mouse } = page;
+  const log = () => page.getByTestId("gestures").textContent();
+  const movedBy = async () => (await note.boundingBox())!.x - x;
+
+  await mouse.move(x + 20, y + 10);
+  await mouse.down();
+  await mouse.move(x + 60, y + 10, { steps: 4 });
+  // Released outside the window.
+  await mouse.move(x + 60, -20);
+  await mouse.up();
+  expect([await log(), await movedBy()]).toEqual(["begin end", 40]);
+
+  await mouse.move(x + 60, y + 10);
+  await mouse.down();
+  await mouse.move(x + 200, y + 10, { steps: 4 });
+  await page.keyboard.press("Escape");
+  await mouse.move(x + 220, y + 10);
+  await mouse.up();
+  expect([await log(), await movedBy()]).toEqual(["begin end begin cancel", 40]);
+
+  await mouse.click(x + 60, y + 10);
+  expect(await log()).toBe("begin end begin cancel begin end click");
+});
+
+test("the frame loop runs only while something moves", async () => {
+  const frames = async () => Number(await page.getByTestId("playhead").getAttribute("data-frames"));
+  await button("Play").click();
+  await expect.poll(frames).toBeGreaterThan(3);
+  await button("Play").click();
+  const stopped = await frames();
+  await page.waitForTimeout(100);
+  expect(await frames()).toBe(stopped);
+});
+
+test("a context menu works by keyboard alone and hands the focus back", async () => {
+  const { keyboard } = page;
+  const menu = page.getByRole("menu", { name: "Track" });
+  await button("Context menu").focus();
+  await keyboard.press("Enter");
+  expect(await focused()).toBe("menu Track");
+  await keyboard.press("ArrowUp");
+  expect(await focused()).toBe("menuitem Delete");
+  // Past the disabled row, and round.
+  await keyboard.press("ArrowUp");
+  expect(await focused()).toBe("menuitem Rename");
+  await keyboard.press("Space");
+  expect([await chosen(), await menu.isVisible(), await focused()]).toEqual(["Rename", false, "button Context menu"]);
+
+  await keyboard.press("Enter");
+  await keyboard.press("Escape");
+  expect([await menu.isVisible(), await focused()]).toEqual([false, "button Context menu"]);
+
+  await page.mouse.click(1430, 400, { button: "right" });
+  await button("Context menu").click({ button: "right" });
+  await page.mouse.click(5, 5);
+  expect(await menu.isVisible()).toBe(false);
+});
+
+test("a submenu opens beside its row, and waits for the pointer to come back", async () => {
+  const row = page.getByRole("menuitem", { name: "Change color" });
+  const submenu = page.getByRole("menu", { name: "Change color" });
+  await row.focus();
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.press("ArrowDown");
+  expect(await focused()).toBe("menuitem Red");
+  await page.keyboard.press("ArrowLeft");
+  expect([await submenu.count(), await focused()]).toEqual([0, "menuitem Change color"]);
+
+  await row.hover();
+  const [rowBox, submenuBox] = [(await row.boundingBox())!, (await submenu.boundingBox())!];
+  await page.waitForTimeout(200);
+  expect(submenuBox.x).toBeGreaterThanOrEqual(rowBox.x + rowBox.width);
+  await page.mouse.move(5, 5);
+  await submenu.hover();
+  await page.waitForTimeout(250);
+  expect(await submenu.count()).toBe(1);
+  await page.mouse.move(5, 5);
+  await expect.poll(() => submenu.count()).toBe(0);
+});
+
+test("a dropdown tells only of a new choice", async () => {
+  const grid = button("Grid");
+  await grid.click();
+  expect(await focused()).toBe("listbox Grid");
+  await page.keyboard.press("Home");
+  await page.keyboard.press("Enter");
+  expect([await grid.textContent(), await focused()]).toEqual(["1/4", "button Grid"]);
+  await grid.click();
+  await page.getByRole("option", { name: "Triplets" }).click();
+  expect([await grid.textContent(), await chosen()]).toEqual(["1/4", "Triplets"]);
+});
+
+test("a dialog keeps the focus inside, and Escape closes it", async () => {
+  await button("Open dialog").click();
+  const dialog = page.getByRole("dialog", { name: "Remove effect?" });
+  expect(await focused()).toBe("button Keep effect");
+  const seen = new Set<string>();
+  for (let press = 0; press < 6; press += 1) {
+    await page.keyboard.press(press < 4 ? "Tab" : "Shift+Tab");
+    seen.add(await focused());
+  }
+  expect([...seen].sort()).toEqual([
+    "button Close",
+    "button Keep effect",
+    "button Remove effect",
+    "checkbox Don’t show again",
+  ]);
+  await page.keyboard.press("Escape");
+  expect([await dialog.count(), await focused()]).toEqual([0, "button Open dialog"]);
+});
+
+test("arrow keys choose in a segmented control, past what is disabled", async () => {
+  await page.getByRole("radio", { name: "Changes" }).click();
+  await page.keyboard.press("ArrowRight");
+  expect(await focused()).toBe("radio Clip");
+  await page.keyboard.press("ArrowDown");
+  expect(await focused()).toBe("radio Arrange");
+  expect(await page.getByRole("radio", { name: "Arrange" }).getAttribute("aria-checked")).toBe("true");
+  await page.keyboard.press("Tab");
+  expect(await focused()).toBe("radio LP");
+});
+
+test("a title becomes a tooltip with key caps, and is back on its element afterwards", async () => {
+  const tooltip = page.getByTestId("hover-tooltip");
+  const undo = page.getByLabel("Undo (⌘Z)").first();
+  await undo.hover();
+  await tooltip.waitFor();
+  expect(await tooltip.locator("kbd").allTextContents()).toEqual(["⌘", "Z"]);
+  expect(await undo.getAttribute("title")).toBeNull();
+
+  // A disabled button can say why. The next tooltip comes at once.
+  await page.getByRole("button", { name: "Undo turn" }).last().hover();
+  expect(await tooltip.textContent()).toBe("Select notes first");
+  expect(await undo.getAttribute("title")).toBe("Undo (⌘Z)");
+
+  await page.mouse.down();
+  expect(await tooltip.count()).toBe(0);
+  await page.mouse.up();
+});
+
+test("the theme follows the system while that is chosen, and its picture shows the stored one first", async () => {
+  const shown = () =>
+    page.evaluate(() => [
+      document.documentElement.dataset.agentThemeId,
+      getComputedStyle(document.body).backgroundColor,
+    ]);
+  await page.getByRole("radio", { name: "System theme (follows OS)" }).click();
+  await page.emulateMedia({ colorScheme: "dark" });
+  await expect.poll(shown).toEqual(["studio", "rgb(17, 16, 15)"]);
+  await page.emulateMedia({ colorScheme: "light" });
+  await expect.poll(shown).toEqual(["paper", "rgb(236, 236, 234)"]);
+  await page.keyboard.press("ArrowLeft");
+  expect(await shown()).toEqual(["high-contrast-light", "rgb(255, 255, 255)"]);
+  await page.emulateMedia({ colorScheme: "dark" });
+  expect(await shown()).toEqual(["high-contrast-light", "rgb(255, 255, 255)"]);
+});

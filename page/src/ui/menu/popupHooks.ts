@@ -1,0 +1,146 @@
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import { useEscapeKey } from "../modal/escape.ts";
+import { focusCheckedOrFirstMenuItem, handleMenuKeyNavigation } from "./menuItems.ts";
+import { clampPopupPosition, POPUP_GAP_PX } from "./popupPlacement.ts";
+
+type ElementRef = RefObject<HTMLElement | null>;
+
+export interface MenuPanelKeyboardOptions {
+  readonly isOpen: boolean;
+  readonly panelRef: ElementRef;
+  readonly triggerRef: ElementRef;
+  readonly onClose: () => void;
+}
+
+/** The keys of a menu that a button opens. `onKeyDown` belongs on the panel. */
+export function useMenuPanelKeyboard({ isOpen, panelRef, triggerRef, onClose }: MenuPanelKeyboardOptions) {
+  useEffect(() => {
+    if (isOpen) focusCheckedOrFirstMenuItem(panelRef.current);
+  }, [isOpen, panelRef]);
+
+  /** Also for after a choice. */
+  function closeAndRestoreFocus() {
+    onClose();
+    triggerRef.current?.focus();
+  }
+  function onKeyDown(event: KeyboardEvent<HTMLElement>) {
+    if (event.key !== "Escape") return void handleMenuKeyNavigation(event);
+    // Otherwise what lies below the menu would close too.
+    event.stopPropagation();
+    closeAndRestoreFocus();
+  }
+  return { onKeyDown, closeAndRestoreFocus };
+}
+
+export interface AnchorPoint {
+  readonly x: number;
+  readonly y: number;
+}
+
+/** The style that places a popup at a point of the window, inside its edges. The popup gets the focus. */
+export function useAnchoredMenuPosition(popupRef: ElementRef, anchor: AnchorPoint | null): CSSProperties {
+  const [position, setPosition] = useState<{ left: number; top: number } | null>(null);
+  const x = anchor?.x;
+  const y = anchor?.y;
+  useLayoutEffect(() => {
+    const popup = popupRef.current;
+    if (!popup || x === undefined || y === undefined) return setPosition(null);
+    // The layout's size, because the box is still growing.
+    const { width, height } = popup.getBoundingClientRect();
+    setPosition(
+      clampPopupPosition({
+        x,
+        y,
+        width: popup.offsetWidth || width,
+        height: popup.offsetHeight || height,
+        viewportWidth: window.innerWidth,
+        viewportHeight: window.innerHeight,
+      }),
+    );
+  }, [popupRef, x, y]);
+  // What is invisible can't take the focus.
+  useLayoutEffect(() => {
+    if (position) popupRef.current?.focus({ preventScroll: true });
+  }, [popupRef, position]);
+
+  if (!anchor) return { display: "none" };
+  return position ?? { left: anchor.x, top: anchor.y, visibility: "hidden" };
+}
+
+/** Places a panel under its trigger, and keeps it there while the page scrolls. */
+export function usePopoverPosition(isOpen: boolean, minimumWidth: number) {
+  const triggerRef = useRef<HTMLButtonElement>(null);
+  const panelRef = useRef<HTMLDivElement>(null);
+  const [position, setPosition] = useState({ top: 0, left: 0, width: minimumWidth });
+  const [reposition] = useState(() => () => {
+    const trigger = triggerRef.current?.getBoundingClientRect();
+    if (!trigger) return;
+    const { bottom, left, width } = trigger;
+    setPosition({ top: bottom + POPUP_GAP_PX, left, width: Math.max(minimumWidth, width) });
+  });
+  useLayoutEffect(() => {
+    if (!isOpen) return undefined;
+    reposition();
+    panelRef.current?.focus({ preventScroll: true });
+    window.addEventListener("scroll", reposition, { capture: true });
+    window.addEventListener("resize", reposition);
+    return () => {
+      window.removeEventListener("scroll", reposition, { capture: true });
+      window.removeEventListener("resize", reposition);
+    };
+  }, [isOpen, reposition]);
+  return { triggerRef, panelRef, ...position, reposition };
+}
+
+/** Closes on Escape, and on a press outside all the elements. */
+export function useDismissOnOutsidePress(isOpen: boolean, onClose: () => void, elements: readonly ElementRef[]): void {
+  useEscapeKey(onClose, { when: isOpen });
+  const latest = useRef({ onClose, elements });
+  useEffect(() => {
+    latest.current = { onClose, elements };
+  });
+  useEffect(() => {
+    if (!isOpen) return undefined;
+    const onPress = (event: PointerEvent) => {
+      const inside = latest.current.elements.flatMap(({ current }) => current ?? []);
+      if (!isInsideAny(event.target as Element, inside)) latest.current.onClose();
+    };
+    window.addEventListener("pointerdown", onPress, { capture: true });
+    return () => window.removeEventListener("pointerdown", onPress, { capture: true });
+  }, [isOpen]);
+}
+
+/** A popup that was opened from inside lies elsewhere on the page, behind all the elements, and counts as inside too. */
+function isInsideAny(target: Element, elements: readonly HTMLElement[]): boolean {
+  if (elements.some((element) => element.contains(target))) return true;
+  const popup = target.closest(".popup");
+  return (
+    popup !== null &&
+    elements.every((element) => element.compareDocumentPosition(popup) & Node.DOCUMENT_POSITION_FOLLOWING)
+  );
+}
+
+/** While open, remembers who had the focus, and hands it back unless somebody else has it by then. */
+export function useReturnFocus(isOpen: boolean, panelRef: ElementRef): void {
+  // Read while rendering: when the panel is there, something in it may have taken the focus already.
+  const before = useRef<Element | null>(null);
+  if (isOpen) before.current ??= document.activeElement;
+  useLayoutEffect(() => {
+    if (!isOpen) return undefined;
+    const panel = panelRef.current;
+    return () => {
+      const { activeElement } = document;
+      const isFree = !activeElement || activeElement === document.body || panel?.contains(activeElement);
+      if (isFree && before.current instanceof HTMLElement) before.current.focus({ preventScroll: true });
+      before.current = null;
+    };
+  }, [isOpen, panelRef]);
+}

@@ -1,0 +1,55 @@
+import "./values.css";
+import { type KeyboardEvent, useRef } from "react";
+
+export interface ExactEntryProps {
+  readonly label: string;
+  readonly value: number;
+  readonly min: number;
+  readonly max: number;
+  readonly step: number;
+  /** A number within the range, other than the one that is there. */
+  readonly onCommit: (value: number) => void;
+  readonly onClose: () => void;
+}
+
+/** Takes the place of a value while it is typed. Stands in the focusable control that the value belongs to. */
+export function ExactEntry({ label, value, min, max, step, onCommit, onClose }: ExactEntryProps) {
+  // The field also loses the focus because it closes.
+  const isDone = useRef(false);
+
+  function close(input: HTMLInputElement, commits: boolean) {
+    if (isDone.current) return;
+    isDone.current = true;
+    // An empty field, or one with anything but a number in it, has none.
+    const typed = Math.min(max, Math.max(min, input.valueAsNumber));
+    onClose();
+    if (commits && Number.isFinite(typed) && typed !== value) onCommit(typed);
+  }
+  function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
+    event.stopPropagation();
+    if (event.key !== "Enter" && event.key !== "Escape") return;
+    event.preventDefault();
+    const input = event.currentTarget;
+    close(input, event.key === "Enter");
+    input.parentElement?.closest<HTMLElement>("[tabindex]")?.focus({ preventScroll: true });
+  }
+  return (
+    <input
+      ref={selectAll}
+      type="number"
+      className="exact-entry"
+      aria-label={`Set ${label}`}
+      min={min}
+      max={max}
+      step={step}
+      defaultValue={value}
+      onKeyDown={onKeyDown}
+      onBlur={(event) => close(event.currentTarget, true)}
+    />
+  );
+}
+
+function selectAll(input: HTMLInputElement | null) {
+  input?.focus({ preventScroll: true });
+  input?.select();
+}

@@ -1,0 +1,62 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { createLocalSignIn, withConfirmationKey } from "../launch/localSignIn.ts";
+import { REFRESH_TOKEN } from "../launch/signInSecrets.ts";
+import { pagePolicy, studioAddresses } from "./addresses.ts";
+import { createLocalService } from "./localService.ts";
+
+const PROGRAM = join(import.meta.dirname, "..", "..", "..", "service", "src", "main.ts");
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "local-service-test-"));
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+it("signs the user in from the start, and no more after a sign-out", async () => {
+  const service = createLocalService(PROGRAM, folder);
+  const preferences = new Map<string, unknown>();
+  const openStore = async () => preferences;
+  service.start(() => {});
+  const signIn = createLocalSignIn(service, openStore);
+
+  const first = JSON.parse((await signIn.read(REFRESH_TOKEN))!);
+  const renewed = await fetch(`${service.address()}/auth/refresh`, {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify({ refresh_token: first.refresh_token }),
+  });
+  expect(await renewed.json()).toMatchObject({ access_token: expect.any(String), user: { id: first.user.id } });
+
+  const handshake = await fetch(`${service.address()}/api/desktop-login/handshake`, { method: "POST", body: "{}" });
+  const { confirmUrl } = (await handshake.json()) as { confirmUrl: string };
+  expect(await withConfirmationKey(confirmUrl, service, openStore)).toMatch(/\/desktop-login\/[^#]+#key=.{20,}$/);
+  expect(await withConfirmationKey("https://site.example/desktop-login/1", service, openStore)).not.toContain("key");
+
+  await signIn.write(REFRESH_TOKEN, null);
+  expect(await createLocalSignIn(service, openStore).read(REFRESH_TOKEN)).toBeUndefined();
+  await signIn.write(REFRESH_TOKEN, "signed in again");
+  expect(JSON.parse((await createLocalSignIn(service, openStore).read(REFRESH_TOKEN))!).user).toEqual(first.user);
+  await service.stop();
+}, 30_000);
+
+it("says where everything is, and lets the page speak to nobody else", () => {
+  const local = studioAddresses(false, { RAVO_SITE_URL: "https://site.example/" }, "http://127.0.0.1:8787");
+  expect(local).toEqual({
+    serviceBaseUrl: "http://127.0.0.1:8787",
+    backendUrl: "http://127.0.0.1:8787",
+    backendAnonKey: "studio",
+    desktopSignInSiteUrl: "http://127.0.0.1:8787",
+    siteUrl: "https://site.example",
+    instrumentsRemoteBase: "http://127.0.0.1:8787/instruments/",
+  });
+  expect(pagePolicy(local)).toContain(
+    "connect-src 'self' blob: data: http://127.0.0.1:8787 https://site.example ws://127.0.0.1:8787 wss://site.example;",
+  );
+  const named = { AGENT_API_BASE_URL: "https://first.example/", RAVO_API_BASE_URL: "https://second.example" };
+  expect(studioAddresses(false, named, null).instrumentsRemoteBase).toBe("https://first.example/instruments/");
+  // No variable leads the sign-in of an installed studio elsewhere.
+  expect(new Set(Object.values(studioAddresses(true, named, null)))).toEqual(new Set([""]));
+});
