@@ -1,8 +1,13 @@
-import { type ApiContract, buildContractPath, type ContractPathOptions } from "@corvane/api-contracts";
+import { type ApiContract, apiContracts, buildContractPath, type ContractPathOptions } from "@corvane/api-contracts";
 import { AgentApiError, apiErrorMessage } from "./agentApiError.ts";
 import { parseApiErrorPayload } from "./errorPayload.ts";
 import { readContractResponse } from "./readContractResponse.ts";
 import { handleStudioUpdateRequiredResponse } from "./studioCompatibility.ts";
+
+/** A service that doesn't answer must not hold up whoever asks: on a dead network that would be minutes. */
+const REQUEST_TIMEOUT_MS = 30_000;
+/** For what carries files or a whole project. */
+const LARGE_REQUEST_TIMEOUT_MS = 120_000;
 
 /** Who asks the service, and from which studio. */
 export type ServiceSettings = [
@@ -112,8 +117,14 @@ export class ServiceTransport {
   /** An access token that has run out is renewed once. */
   async #send(contract: ApiContract, options: ContractPathOptions, settings: Request): Promise<Response> {
     const path = buildContractPath(contract, options);
+    const isLarge = contract === apiContracts.publication.finalize || settings.body instanceof FormData;
     const attempt = () =>
-      fetch(`${this.#baseUrl}${path}`, { ...settings, method: contract.method, headers: this.#headersFor(settings) });
+      fetch(`${this.#baseUrl}${path}`, {
+        ...settings,
+        method: contract.method,
+        headers: this.#headersFor(settings),
+        signal: AbortSignal.timeout(isLarge ? LARGE_REQUEST_TIMEOUT_MS : REQUEST_TIMEOUT_MS),
+      });
     const response = await attempt();
     if (response.status !== 401 || !this.#refreshSession) return this.requireOk(response);
     await this.refreshAuthSession();

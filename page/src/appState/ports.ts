@@ -27,9 +27,17 @@ export interface ProjectTransport extends LoopRange {
   readonly masterVolumeDb: number;
 }
 
+/** What the user's settings settle of it. */
+export interface TransportSettings {
+  readonly monitorEnabled: boolean;
+  readonly countInEnabled: boolean;
+  readonly metronomeEnabled: boolean;
+  readonly returnPlayheadOnStop: boolean;
+}
+
 export interface TransportPort {
   read(): ProjectTransport;
-  apply(change: Partial<ProjectTransport>): void;
+  apply(change: Partial<ProjectTransport & TransportSettings>): void;
 }
 
 export const transportPort = defineStorePort<TransportPort>("transport", "page/agentStore");

@@ -1,3 +1,4 @@
 export * from "./postAgentAnalytics.ts";
 export * from "./telemetryTracker.ts";
+export * from "./trackProjectOpened.ts";
 export * from "./usageClock.ts";

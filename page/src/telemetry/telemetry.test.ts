@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, type MockInstance, vi } from "vitest
 import { createAgentApiService } from "../api/agentApiServiceHolder.ts";
 import type { TelemetryEvent } from "../api/requestBodies.ts";
 import { memoryStorage } from "../appState/testing/memoryStorage.ts";
+import { keyboardRouterState } from "../keyboard/index.ts";
 import { TelemetryTracker } from "./telemetryTracker.ts";
 import { telemetryStorePort } from "./usageClock.ts";
 
@@ -23,6 +24,7 @@ beforeEach(() => {
   storage = memoryStorage();
   vi.stubGlobal("localStorage", storage);
   vi.stubGlobal("window", new EventTarget());
+  vi.stubGlobal("Element", class {});
   vi.stubGlobal("document", Object.assign(new EventTarget(), { hidden: false }));
   vi.stubGlobal("navigator", { userAgent: "test", sendBeacon });
   transport = { isPlaying: false, recordingStatus: "idle" };
@@ -30,6 +32,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   tracker.dispose();
+  keyboardRouterState.uninstall?.();
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
   vi.useRealTimers();

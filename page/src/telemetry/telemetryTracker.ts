@@ -1,4 +1,5 @@
 import { currentAgentApiService, getAgentApiService } from "../api/agentApiServiceHolder.ts";
+import { onKeyObserved } from "../keyboard/index.ts";
 import { errorMessageOf } from "../log/logText.ts";
 import { pageLogger } from "../log/pageLogger.ts";
 import { createTelemetryQueue } from "./telemetryQueue.ts";
@@ -139,9 +140,11 @@ export class TelemetryTracker {
     window.addEventListener("focus", () => clock.setFocused(true), { signal });
     window.addEventListener("blur", () => clock.setFocused(false), { signal });
     // Capturing, since an editor may keep what it has handled to itself.
-    for (const activity of ["pointerdown", "mousemove", "wheel", "touchstart", "keydown"]) {
+    for (const activity of ["pointerdown", "mousemove", "wheel", "touchstart"]) {
       window.addEventListener(activity, () => clock.interact(), { signal, passive: true, capture: true });
     }
+    const stopObservingKeys = onKeyObserved(() => clock.interact());
+    signal.addEventListener("abort", stopObservingKeys);
   }
 }
 

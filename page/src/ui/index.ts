@@ -25,3 +25,4 @@ export * from "./shortcuts/shortcutHelp.ts";
 export * from "./shortcuts/splitKeycaps.ts";
 export * from "./Toggles.tsx";
 export * from "./tooltip/HoverTooltipLayer.tsx";
+export * from "./values/index.ts";

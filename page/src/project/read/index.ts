@@ -35,3 +35,6 @@ export * from "./selectors/trackListSelection.ts";
 export * from "./selectors/trackRecords.ts";
 export * from "./settings/faderTaper.ts";
 export * from "./settings/projectSettingHooks.ts";
+export * from "./midiFiles/fileNames.ts";
+export * from "./midiFiles/importLayout.ts";
+export * from "./midiFiles/notesToMidiFile.ts";

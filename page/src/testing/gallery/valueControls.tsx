@@ -1,5 +1,6 @@
 // biome-ignore-all lint/a11y/useSemanticElements: the matrix is laid out as a grid, not as a table.
 import { type ReactNode, useRef, useState } from "react";
+import { trackColorHex } from "../../theme/index.ts";
 import {
   ATTACK_SCALE,
   ControlBar,
@@ -39,7 +40,7 @@ export function RackValues() {
   const [attack, setAttack] = useState(0.3);
   const [gain, setGain] = useState(0.72);
   const [mode, setMode] = useState(0);
-  const common = { accent: "rgb(var(--track))", enabled: true };
+  const common = { accent: trackColorHex(2), enabled: true };
   return (
     <div style={{ width: 280 }}>
       <div style={{ display: "grid", gridTemplateColumns: "repeat(3, 1fr)", gap: "4px 0", margin: "0 -8px" }}>

@@ -105,7 +105,8 @@ export function ModMatrixCell(props: ModMatrixCellProps) {
       onDoubleClick={disabled ? undefined : props.onClear}
       onKeyDown={onKeyDown}
     >
-      {shown === null ? <i className="empty-dot" /> : <Depth depth={shown} />}
+      {shown !== null && <Depth depth={shown} />}
+      {shown === null && !disabled && <i className="empty-dot" />}
       {hasWarning && (
         <Warning text={warning} action={props.warningAction ?? "Switch on"} onResolve={props.onResolveWarning} />
       )}

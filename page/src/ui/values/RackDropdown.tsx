@@ -58,7 +58,6 @@ export function RackDropdown<Value extends string | number>(props: RackDropdownP
     else choose(activeIndex);
   }
 
-  const style = { "--accent": accent } as CSSProperties;
   return (
     <>
       <button
@@ -72,7 +71,7 @@ export function RackDropdown<Value extends string | number>(props: RackDropdownP
           .filter(Boolean)
           .join(", ")}
         className={`scrub choice ring-in ${automationActive ? "automated" : ""}`}
-        style={style}
+        style={{ "--accent": accent } as CSSProperties}
         onClick={isOpen ? closeAndRestoreFocus : open}
         onKeyDown={onButtonKey}
       >
@@ -91,7 +90,7 @@ export function RackDropdown<Value extends string | number>(props: RackDropdownP
             aria-label={ariaLabel}
             aria-activedescendant={`${id}${activeIndex}`}
             className={`${MENU_PANEL_CLASS} popup scroll`}
-            style={{ ...style, top, left, width, maxHeight: `calc(100vh - ${top}px - 10px)` }}
+            style={{ top, left, width, maxHeight: `calc(100vh - ${top}px - 10px)` }}
             onKeyDown={onListKey}
           >
             {options.map((option, index) => (
@@ -108,7 +107,9 @@ export function RackDropdown<Value extends string | number>(props: RackDropdownP
               >
                 <span className="cut">{option.label}</span>
                 {option.value === value && (
-                  <Icon name="check" size={14} className={`${MENU_TRAILING_ICON_CLASS} in-accent`} />
+                  <span className={MENU_TRAILING_ICON_CLASS} style={{ color: accent }}>
+                    <Icon name="check" size={14} />
+                  </span>
                 )}
               </button>
             ))}

@@ -31,6 +31,7 @@ export function LevelSwitch({ label, enabled, level, onToggle, onLevelChange }: 
       <ParamValueControl
         label={label}
         ariaLabel={`${label} level`}
+        centered
         value={percent}
         min={0}
         max={100}

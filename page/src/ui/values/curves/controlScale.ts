@@ -28,10 +28,13 @@ export function resolveControlScale(
 
 export const FILTER_CUTOFF_MIN_HZ = 20;
 export const FILTER_CUTOFF_MAX_HZ = 18_000;
+const CUTOFF_RATIO = FILTER_CUTOFF_MAX_HZ / FILTER_CUTOFF_MIN_HZ;
 
 /** The cutoff as automation and the arrow keys count it: its own range, from end to end. */
-export const cutoffFromPosition = (position: number): number => 20 * 900 ** clamp01(position);
-export const cutoffToPosition = (hz: number): number => clamp01(Math.log(hz / 20) / Math.log(900));
+export const cutoffFromPosition = (position: number): number =>
+  FILTER_CUTOFF_MIN_HZ * CUTOFF_RATIO ** clamp01(position);
+export const cutoffToPosition = (hz: number): number =>
+  clamp01(Math.log(hz / FILTER_CUTOFF_MIN_HZ) / Math.log(CUTOFF_RATIO));
 
 /** The frequencies of a display: the three decades from 20 Hz to 20 kHz, a little more than a cutoff can reach. */
 export const displayFrequencyFromPosition = (position: number): number => 20 * 1000 ** clamp01(position);

@@ -1,0 +1,3 @@
+export * from "./instrumentSound.ts";
+export * from "./keysAndScales.ts";
+export * from "./metersAndGrids.ts";

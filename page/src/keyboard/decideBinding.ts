@@ -1,0 +1,36 @@
+import type { AppCommand, CommandSource } from "@corvane/agent";
+import { isEditableTarget } from "./focusedElement.ts";
+import { escapeHandlers, type KeyboardScope, keyboardCommandContext, keyboardRouterState } from "./routerState.ts";
+
+export interface CommandCall {
+  readonly source: CommandSource;
+  readonly target: EventTarget | null;
+  readonly scope: KeyboardScope | null;
+  /** The key is held, and reports itself again. */
+  readonly isRepeat: boolean;
+}
+
+/** Whether a command may run now. "native" leaves the editing to the browser, since it is a text that is edited. */
+export function decideBinding(command: AppCommand, call: CommandCall): "reject" | "native" | "run" {
+  if (command.flag && !keyboardCommandContext.current()?.isFlagEnabled(command.flag)) return "reject";
+  if (shouldUseNativeEdit(command, call)) return "native";
+  return isAdmitted(command, call) && command.enabled?.() !== false ? "run" : "reject";
+}
+
+function shouldUseNativeEdit({ native }: AppCommand, { source, target }: CommandCall): boolean {
+  if (!native) return false;
+  if (isEditableTarget(target)) return true;
+  if (["cut", "copy", "paste"].includes(native) && window.getSelection()?.toString()) return true;
+  // A click on the menu takes the focus away from the text that it is meant for.
+  return source !== "key" && isEditableTarget(keyboardRouterState.lastEditable);
+}
+
+function isAdmitted(command: AppCommand, { source, target, scope, isRepeat }: CommandCall): boolean {
+  if (!scope) return source !== "key" && command.signedOut === "allowed";
+  if (source === "menu" || source === "ui") return true;
+  if (command.scope !== "app" && (isModalOpen() || !scope[command.scope])) return false;
+  if (command.typing !== "allowed" && isEditableTarget(target)) return false;
+  return !isRepeat || command.repeat !== false;
+}
+
+export const isModalOpen = () => escapeHandlers.entries().some(({ value }) => value.modal);

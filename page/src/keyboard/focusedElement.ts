@@ -1,0 +1,51 @@
+const EDITABLE = "[contenteditable=''], [contenteditable='true'], input, textarea, select";
+
+/** Whether keys pressed there are meant as text or for a form's field. */
+export function isEditableTarget(target: unknown): target is Element {
+  if (!(target instanceof Element) || !target.isConnected) return false;
+  return (target as HTMLElement).isContentEditable || target.closest(EDITABLE) !== null;
+}
+
+const ROLES = ["button", "link", "tab", "switch", "checkbox", "radio", "option", "treeitem"];
+const PRESSABLE = `button, a[href], summary, [role^=menuitem], ${ROLES.map((role) => `[role=${role}]`).join(", ")}`;
+
+let focused: Element | null = null;
+let isReachedByKeyboard = false;
+
+/**
+ * Whether Enter and Space belong to the control that has the focus. After a click they stay the studio's, since the
+ * clicked button keeps the focus without anybody meaning it. With Shift, Space plays from everywhere.
+ */
+export function isPressOfFocusedControl({ key, shiftKey, ctrlKey, altKey, metaKey, target }: KeyboardEvent): boolean {
+  if ((key !== "Enter" && key !== " ") || shiftKey || ctrlKey || altKey || metaKey) return false;
+  return isReachedByKeyboard && target === focused && focused!.matches(PRESSABLE);
+}
+
+/** Follows how the focus got where it is. */
+export function trackFocusSource(signal: AbortSignal): void {
+  const options = { capture: true, signal };
+  window.addEventListener(
+    "focusin",
+    ({ target }) => {
+      // The window coming back focuses the same element again.
+      if (target === focused) return;
+      focused = target as Element;
+      isReachedByKeyboard = document.documentElement.dataset.focusSource === "keyboard";
+    },
+    options,
+  );
+  window.addEventListener(
+    "focusout",
+    ({ target }) => {
+      if (document.activeElement !== target) focused = null;
+    },
+    options,
+  );
+  window.addEventListener(
+    "pointerdown",
+    () => {
+      isReachedByKeyboard = false;
+    },
+    options,
+  );
+}

@@ -1,0 +1,201 @@
+// Real keys in the real browser: which of them the browser handles by itself is half of the rules.
+import { join } from "node:path";
+import type { AppCommand, CommandId } from "@corvane/agent";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { build, type Rolldown } from "vite";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type * as keyboardModule from "./index.ts";
+
+const FIND_BROWSER = join(import.meta.dirname, "..", "..", "..", "desktop", "src", "findBrowser.mjs");
+
+declare const keyboard: typeof keyboardModule;
+declare const log: string[];
+
+let browser: Browser;
+let page: Page;
+let script: string;
+
+beforeAll(async () => {
+  const lib = { entry: join(import.meta.dirname, "index.ts"), formats: ["iife" as const], name: "keyboard" };
+  const built = await build({ configFile: false, logLevel: "warn", build: { lib, write: false, minify: false } });
+  script = (built as Rolldown.RolldownOutput[])[0]!.output[0].code;
+  const { findBrowser } = await import(FIND_BROWSER);
+  browser = await chromium.launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
+}, 60_000);
+afterAll(() => browser?.close());
+
+beforeEach(async () => {
+  await page?.close();
+  page = await browser.newPage();
+  page.setDefaultTimeout(5000);
+  await page.setContent(
+    `<button onclick="log.push('Mute')">Mute</button> <button onclick="log.push('Solo')">Solo</button>
+    <div role="menuitem" tabindex="-1" onkeydown="log.push('menu item')">Rename</div> <input> <p>Words</p>`,
+  );
+  await page.addScriptTag({ content: script });
+  await page.evaluate(bindCommands);
+});
+
+/** Runs in the page. Every command writes its id and its source into the log. */
+function bindCommands() {
+  const lines: string[] = [];
+  const command = (id: CommandId, rest: Partial<AppCommand>): AppCommand => ({
+    id,
+    label: id,
+    keys: [],
+    scope: "workspace",
+    feature: "projects",
+    run: ({ source }) => void lines.push(`${id} ${source}`),
+    ...rest,
+  });
+  const failing = () => Promise.reject(new Error("The disk is full"));
+  const hold = () => {
+    lines.push("begin");
+    return () => void lines.push("end");
+  };
+  const commands = [
+    command("app.about", { scope: "app", signedOut: "allowed" }),
+    command("app.settings", { keys: ["Mod+,", "X", "nonsense"], scope: "app", typing: "allowed" }),
+    command("audio.import", { keys: ["I"], run: failing }),
+    command("edit.copy", { keys: ["Mod+C"], native: "copy", surfaces: { arrangement: "" } }),
+    command("edit.insert", { keys: ["Enter"], repeat: false }),
+    command("edit.undo", { keys: ["Mod+Z"], enabled: () => !lines.includes("undone") }),
+    command("export.mix", { keys: ["M"], flag: "mixing" }),
+    command("transport.play-stop", { keys: ["Space", "Shift+Space"], scope: "app", repeat: false, preempt: true }),
+    command("transport.record", { keys: ["R"], run: hold }),
+    command("view.show-mix", { keys: ["X"], scope: "editors" }),
+  ];
+  const scope = { workspace: true, editors: true, focusTarget: "arrangement" as const };
+  Object.assign(globalThis, { log: lines, scope });
+  keyboard.bindKeyboardCommandContext({
+    bindings: Object.fromEntries(commands.map((each) => [each.id, each])),
+    readScope: () => (globalThis as unknown as { scope: typeof scope }).scope,
+    isFlagEnabled: () => false,
+    context: {
+      navigateToProject: async () => {},
+      notify: (tone, message) => void lines.push(`${tone}: ${message}`),
+      nativeEdit: async (action) => void lines.push(`native ${action}`),
+    },
+  });
+  // The workspace marks this, so that only who uses the keyboard sees where the focus is.
+  const mark = (source: string) => {
+    document.documentElement.dataset.focusSource = source;
+  };
+  addEventListener("pointerdown", () => mark("pointer"), { capture: true });
+  keyboard.onKeyObserved(({ key }) => /^(?:Tab|Arrow.*|Home|End)$/.test(key) && mark("keyboard"));
+}
+
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+const takeLog = () => page.evaluate(() => log.splice(0));
+const dispatch = (id: CommandId, source?: "menu" | "menu-accelerator") =>
+  page.evaluate(([each, from]) => keyboard.dispatchCommand(each!, from), [id, source] as const);
+
+test("a key runs the command that fits best, and none that may not run", async () => {
+  await press("x", "m", "Control+z", "i");
+  expect(await takeLog()).toEqual(["view.show-mix key", "edit.undo key", "warning: The disk is full"]);
+  await page.evaluate(() => void Object.assign(globalThis, { scope: { workspace: true, editors: false } }));
+  await page.evaluate(() => void log.push("undone"));
+  await press("x", "Control+z", "Control+Shift+z");
+  expect(await takeLog()).toEqual(["undone", "app.settings key"]);
+
+  await page.evaluate(() => void Object.assign(globalThis, { scope: null }));
+  await press("x", "Space");
+  expect([await dispatch("app.about", "menu"), await dispatch("app.settings", "menu")]).toEqual([true, false]);
+  expect(await takeLog()).toEqual(["app.about menu"]);
+});
+
+test("the focused editor comes first, and may pass", async () => {
+  const remove = await page.evaluateHandle(() => {
+    let answers = 0;
+    const copy = () => (answers++ ? "pass" : void log.push("clip copied"));
+    return keyboard.registerFocusSurface("arrangement", { current: { "edit.copy": copy } });
+  });
+  await press("Control+c", "Control+c");
+  await remove.evaluate((each) => each());
+  expect([await dispatch("edit.copy"), await takeLog()]).toEqual([
+    true,
+    ["clip copied", "edit.copy key", "edit.copy ui"],
+  ]);
+});
+
+test("text is edited by the browser", async () => {
+  const input = page.getByRole("textbox");
+  await input.focus();
+  await press("i", "Space", "r", "Control+c", "Control+,");
+  expect([await input.inputValue(), await takeLog()]).toEqual(["i r", ["app.settings key"]]);
+  // The press on the menu has taken the focus from the field.
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  expect(await dispatch("edit.copy", "menu")).toBe(true);
+  await page.getByRole("button", { name: "Mute" }).focus();
+  await dispatch("edit.copy", "menu");
+  await page.getByText("Words").selectText();
+  await dispatch("edit.copy", "menu");
+  await press("Control+c");
+  expect(await takeLog()).toEqual(["native copy", "edit.copy menu", "native copy"]);
+});
+
+test("Enter and Space press a button that was reached by keyboard, and play after a click", async () => {
+  await press("Tab", "Enter", "Space", "Shift+Space");
+  expect(await takeLog()).toEqual(["Mute", "Mute", "transport.play-stop key"]);
+  await page.getByRole("button", { name: "Mute" }).click();
+  // What the arrows move isn't the focus.
+  await press("ArrowDown", "Space", "Enter");
+  expect(await takeLog()).toEqual(["Mute", "transport.play-stop key", "edit.insert key"]);
+  await press("Tab", "Space");
+  expect(await takeLog()).toEqual(["Solo"]);
+  // The menu moves the focus by itself.
+  await press("ArrowDown");
+  await page.getByRole("menuitem").focus();
+  await press("Space");
+  expect(await takeLog()).toEqual(["menu item"]);
+});
+
+test("Escape closes the newest layer, and below a dialog only the application's shortcuts work", async () => {
+  await page.evaluate(() => {
+    keyboard.pushEscapeHandler(() => void log.push("below"));
+    const close = () => {
+      log.push("dialog");
+      remove();
+    };
+    const remove = keyboard.pushEscapeHandler(close, { modal: true });
+  });
+  await press("Control+z", "Space", "Escape", "Escape", "Control+z");
+  expect(await takeLog()).toEqual(["transport.play-stop key", "dialog", "below", "edit.undo key"]);
+});
+
+test("what a key begins ends with it, also when the window goes away meanwhile", async () => {
+  await page.keyboard.down("r");
+  expect(await takeLog()).toEqual(["begin"]);
+  await page.keyboard.up("r");
+  await page.keyboard.down("r");
+  await page.evaluate(() => void dispatchEvent(new Event("blur")));
+  await page.keyboard.up("r");
+  expect(await takeLog()).toEqual(["end", "begin", "end"]);
+  expect([await dispatch("transport.record"), await takeLog()]).toEqual([true, ["begin", "end"]]);
+  // A held key reports itself again.
+  await page.keyboard.down("Space");
+  await page.keyboard.down("Space");
+  expect(await takeLog()).toEqual(["transport.play-stop key"]);
+});
+
+test("an instrument takes keys before they are shortcuts", async () => {
+  await page.evaluate(() => {
+    const onKeyDown = ({ key }: KeyboardEvent) => key === "x" && log.push("note") > 0;
+    const current = { onKeyDown, onKeyUp: () => void log.push("up"), onReleaseAll: () => void log.push("silence") };
+    keyboard.registerKeyHandler({ current });
+    dispatchEvent(new Event("blur"));
+  });
+  await press("x", "Control+z");
+  expect(await takeLog()).toEqual(["silence", "note", "up", "edit.undo key", "up", "up"]);
+});
+
+test("no shortcut runs while a character is put together", async () => {
+  await page.evaluate(() => {
+    for (const composing of [{ isComposing: true }, { keyCode: 229 }, {}]) {
+      document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "x", bubbles: true, ...composing }));
+    }
+  });
+  expect(await takeLog()).toEqual(["view.show-mix key"]);
+});

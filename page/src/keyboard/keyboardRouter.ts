@@ -1,0 +1,157 @@
+import type { AppCommand, CommandSurface } from "@corvane/agent";
+import { decideBinding, isModalOpen } from "./decideBinding.ts";
+import { isEditableTarget, isPressOfFocusedControl, trackFocusSource } from "./focusedElement.ts";
+import { type KeyChord, parseKeyChord } from "./keyChord.ts";
+import { matchesKeyChord } from "./matchKeyChord.ts";
+import {
+  escapeHandlers,
+  type FocusSurfaceOverrides,
+  type KeyboardCommandContext,
+  type KeyboardScope,
+  type KeyHandler,
+  keyboardCommandContext,
+  keyboardRouterState,
+  keyHandlers,
+  type Latest,
+  observedKeys,
+} from "./routerState.ts";
+import { findOverride, runCommandBinding } from "./runCommand.ts";
+
+// Each of these answers how to take back what it was given.
+
+export const bindKeyboardCommandContext = installing((context: KeyboardCommandContext) =>
+  keyboardCommandContext.bind(context),
+);
+
+/** Escape goes to the newest handler only. While a modal one is there, only the whole application's shortcuts work. */
+export const pushEscapeHandler = installing((onEscape: () => void, { modal = false }: { modal?: boolean } = {}) =>
+  escapeHandlers.push({ onEscape, modal }),
+);
+
+/** Keys without Command, Control or Alt go to the newest handler before they are shortcuts. */
+export const registerKeyHandler = installing((handler: Latest<KeyHandler>) => keyHandlers.add(handler));
+
+export const registerFocusSurface = installing((surface: CommandSurface, overrides: Latest<FocusSurfaceOverrides>) =>
+  keyboardRouterState.focusSurfaces[surface].add(overrides),
+);
+
+/** Hears every key that goes down, before anybody else and also in text fields. */
+export const onKeyObserved = installing((listener: (event: KeyboardEvent) => void) => observedKeys.on(listener));
+
+function installing<Args extends unknown[]>(register: (...args: Args) => () => void) {
+  return (...args: Args): (() => void) => {
+    installKeyboardRouter();
+    return register(...args);
+  };
+}
+
+/** Listens to the window's keys, once for the life of the page. */
+export function installKeyboardRouter(): void {
+  if (keyboardRouterState.uninstall) return;
+  const listening = new AbortController();
+  keyboardRouterState.uninstall = () => {
+    listening.abort();
+    keyboardRouterState.uninstall = null;
+  };
+  const { signal } = listening;
+  // First, since an observer may be what tells where the focus comes from.
+  window.addEventListener("keydown", handleKeyDownCapture, { capture: true, signal });
+  window.addEventListener("keydown", handleKeyDown, { signal });
+  window.addEventListener("keyup", handleKeyUp, { signal });
+  window.addEventListener("blur", releaseAllHeldKeys, { signal });
+  document.addEventListener("visibilitychange", () => document.hidden && releaseAllHeldKeys(), { signal });
+  window.addEventListener("focusin", ({ target }) => rememberEditable(target), { signal });
+  trackFocusSource(signal);
+}
+
+function handleKeyDownCapture(event: KeyboardEvent) {
+  observedKeys.emit(event);
+  routeKeyEvent(event, { isPreempting: true });
+}
+
+function handleKeyDown(event: KeyboardEvent) {
+  if (event.defaultPrevented || isComposing(event)) return;
+  const newest = event.key === "Escape" && escapeHandlers.entries().at(-1);
+  if (newest) {
+    event.preventDefault();
+    newest.value.onEscape();
+  } else if (isForKeyHandlers(event) && keyHandlers.snapshot().at(-1)?.current.onKeyDown(event)) {
+    event.preventDefault();
+  } else {
+    routeKeyEvent(event, { isPreempting: false });
+  }
+}
+
+const isForKeyHandlers = ({ metaKey, ctrlKey, altKey, target }: KeyboardEvent) =>
+  !metaKey && !ctrlKey && !altKey && !isModalOpen() && !isEditableTarget(target);
+
+function handleKeyUp(event: KeyboardEvent) {
+  keyHandlers.snapshot().at(-1)?.current.onKeyUp?.(event);
+  release(event.code);
+}
+
+export function releaseAllHeldKeys(): void {
+  for (const code of [...keyboardRouterState.pendingReleases.keys()]) release(code);
+  for (const { current } of keyHandlers.snapshot()) current.onReleaseAll?.();
+}
+
+function release(code: string) {
+  const { pendingReleases } = keyboardRouterState;
+  const action = pendingReleases.get(code);
+  pendingReleases.delete(code);
+  action?.();
+}
+
+function rememberEditable(target: EventTarget | null) {
+  keyboardRouterState.lastEditable = isEditableTarget(target) ? target : null;
+}
+
+/** Runs the first command of this key that wants to. Preempting ones come before the page's own controls. */
+function routeKeyEvent(event: KeyboardEvent, { isPreempting }: { isPreempting: boolean }) {
+  const bound = keyboardCommandContext.current();
+  if (!bound || isComposing(event) || isPressOfFocusedControl(event)) return;
+  const scope = bound.readScope();
+  const call = { source: "key", target: event.target, scope, isRepeat: event.repeat } as const;
+  for (const command of findCandidates(event, bound, scope, isPreempting)) {
+    const decision = decideBinding(command, call);
+    if (decision === "native") return;
+    if (decision === "reject") continue;
+    // What the same key has begun before would otherwise never end.
+    release(event.code);
+    const outcome = runCommandBinding(command, bound, "key", scope);
+    if (outcome === "pass") continue;
+    event.preventDefault();
+    if (isPreempting) event.stopPropagation();
+    if (typeof outcome === "function") keyboardRouterState.pendingReleases.set(event.code, outcome);
+    return;
+  }
+}
+
+function findCandidates(
+  event: KeyboardEvent,
+  { bindings }: KeyboardCommandContext,
+  scope: KeyboardScope | null,
+  isPreempting: boolean,
+): AppCommand[] {
+  const priority = (command: AppCommand) =>
+    findOverride(command, scope) ? SURFACE_OVERRIDE_PRIORITY : COMMAND_SCOPE_PRIORITY[command.scope];
+  return Object.values(bindings)
+    .filter((command) => (command.preempt ?? false) === isPreempting)
+    .filter((command) => chordsOf(command).some((chord) => matchesKeyChord(event, chord, keyboardRouterState.platform)))
+    .sort((one, other) => priority(other) - priority(one));
+}
+
+/** Where the same key means several things, the narrower one is meant. */
+const COMMAND_SCOPE_PRIORITY = { app: 0, workspace: 1, editors: 2 } as const;
+const SURFACE_OVERRIDE_PRIORITY = 3;
+
+const parsedChords = new WeakMap<AppCommand, readonly KeyChord[]>();
+
+function chordsOf(command: AppCommand): readonly KeyChord[] {
+  const chords = parsedChords.get(command) ?? command.keys.flatMap((text) => parseKeyChord(text) ?? []);
+  parsedChords.set(command, chords);
+  return chords;
+}
+
+/** The keys belong to the character that an input method is putting together. */
+const isComposing = (event: KeyboardEvent) => event.isComposing || event.keyCode === 229;

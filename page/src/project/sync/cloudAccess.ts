@@ -1,0 +1,39 @@
+import { describeApiError } from "../../api/agentApiError.ts";
+import { currentAgentApiService } from "../../api/agentApiServiceHolder.ts";
+
+/** "denied": the project is gone, or somebody else's. "offline": the hosted service can't be asked now. */
+export type CloudAccess = "allowed" | "denied" | "offline";
+
+export interface CloudProjectAccess {
+  readonly access: CloudAccess;
+  /** Of a project that may be opened. */
+  readonly project?: { readonly id: string; readonly name: string; readonly userId: string };
+}
+
+/** A project that is on this device isn't kept from its user for longer. */
+const KNOWN_PROJECT_PATIENCE_MS = 3000;
+
+/** Whether the hosted service lets the user open a project, asked before it is opened. */
+export async function askForCloudAccess(
+  projectId: string,
+  userId: string,
+  { isOnThisDevice }: { readonly isOnThisDevice: boolean },
+): Promise<CloudProjectAccess> {
+  const answer = ask(projectId, userId);
+  return isOnThisDevice ? Promise.race([answer, offlineAfter(KNOWN_PROJECT_PATIENCE_MS)]) : answer;
+}
+
+async function ask(projectId: string, userId: string): Promise<CloudProjectAccess> {
+  const service = currentAgentApiService();
+  if (!service) return { access: "offline" };
+  try {
+    const project = await service.getProject(projectId);
+    return project.userId === userId ? { access: "allowed", project } : { access: "denied" };
+  } catch (error) {
+    const { status } = describeApiError(error);
+    return { access: status === 403 || status === 404 ? "denied" : "offline" };
+  }
+}
+
+const offlineAfter = (ms: number): Promise<CloudProjectAccess> =>
+  new Promise((resolve) => setTimeout(() => resolve({ access: "offline" }), ms));

@@ -1,0 +1,59 @@
+import { confirmedRevision, type ProjectSyncEvent } from "@corvane/project-ops";
+import { applyRemoteProjectEvents, type RemoteEventsOutcome } from "../outbox/applyRemoteProjectEvents.ts";
+import { handleRemoteApplyConflict, handleReplayConflict, resumeAfterResolvedConflict } from "./conflicts.ts";
+import { localConfirmedRevision, type ProjectSync } from "./projectSync.ts";
+import { listHistory } from "./remoteHistory.ts";
+import { blockProjectSync, isGeneratedIdsRefusal, isProjectSyncBlocked } from "./syncBlock.ts";
+
+export interface CatchUpResult {
+  readonly status: "caught_up" | "blocked" | "failed" | "replay_conflict";
+  /** Edits of this device that the service turned out to have. */
+  readonly confirmedClientOpIds: readonly string[];
+}
+
+/** Takes in what the service has and this device hasn't. Fails when the service can't be asked. */
+export async function catchUpFromConfirmed(sync: ProjectSync, projectId: string): Promise<CatchUpResult> {
+  const confirmedClientOpIds: string[] = [];
+  const endAs = (status: CatchUpResult["status"]): CatchUpResult => ({ status, confirmedClientOpIds });
+  if (await isProjectSyncBlocked(sync, projectId)) return endAs("blocked");
+  const from = (await localConfirmedRevision(projectId)) ?? 0;
+  for await (const events of listHistory(sync.cloud, projectId, from)) {
+    let outcome: RemoteEventsOutcome;
+    try {
+      outcome = await applyRemoteProjectEvents(projectId, events);
+    } catch (error) {
+      if (isGeneratedIdsRefusal(error)) {
+        await blockProjectSync(sync, projectId, error);
+        return endAs("blocked");
+      }
+      await handleRemoteApplyConflict(sync, projectId, error);
+      return endAs("failed");
+    }
+    confirmedClientOpIds.push(...outcome.confirmedClientOpIds);
+    await settleConfirmedOwnEntries(sync, projectId, outcome.confirmedClientOpIds, events);
+    if (outcome.status === "replay_conflict") {
+      await handleReplayConflict(sync, projectId, outcome.replayConflict);
+      return endAs("replay_conflict");
+    }
+  }
+  return endAs("caught_up");
+}
+
+/** Null when the service can't be asked. */
+export const reconcileByCatchUp = (sync: ProjectSync, projectId: string): Promise<CatchUpResult | null> =>
+  catchUpFromConfirmed(sync, projectId).catch(() => null);
+
+async function settleConfirmedOwnEntries(
+  sync: ProjectSync,
+  projectId: string,
+  clientOpIds: readonly string[],
+  events: readonly ProjectSyncEvent[],
+): Promise<void> {
+  const givenUp = new Set(sync.store.listAll(["conflict", "dead"]).map(({ clientOpId }) => clientOpId));
+  for (const clientOpId of clientOpIds) {
+    const event = events.find((each) => each.clientOpId === clientOpId);
+    if (event) sync.store.markSynced(clientOpId, confirmedRevision(event.revision));
+    sync.resolveEntry(clientOpId, "synced", event);
+  }
+  if (clientOpIds.some((clientOpId) => givenUp.has(clientOpId))) await resumeAfterResolvedConflict(sync, projectId);
+}

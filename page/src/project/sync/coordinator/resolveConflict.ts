@@ -1,0 +1,60 @@
+import type { ResolveConflictInput } from "@corvane/agent";
+import { postHistoryNotice } from "../../core/history/historyNotice.ts";
+import { requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
+import { adoptSyncedWork } from "../outbox/adoptSyncedWork.ts";
+import { countedChanges, reportRebasedWork } from "../outbox/rebasedWork.ts";
+import { catchUpFromConfirmed } from "./catchUp.ts";
+import { listCommittedEntries } from "./committedEntries.ts";
+import { isLocalCopyNewer, LOCAL_COPY_IS_NEWER } from "./newerLocalCopy.ts";
+import type { ProjectSync } from "./projectSync.ts";
+import { type SyncRecovery, settleRecoveredProject } from "./repair.ts";
+
+type Resolution = Pick<ResolveConflictInput, "snapshot" | "committed">;
+
+/**
+ * Settles a conflict as the user has decided. With a `requestKey` that ends with ":force", local edits that can't be applied
+ * are given up, and only those.
+ */
+export async function resolveConflict(
+  sync: ProjectSync,
+  projectId: string,
+  action: ResolveConflictInput["action"],
+  { requestKey }: Pick<ResolveConflictInput, "requestKey">,
+): Promise<SyncRecovery> {
+  const { store, autoRecoveredRevisions } = sync;
+  if (await isLocalCopyNewer(projectId)) return { status: "unavailable", reason: LOCAL_COPY_IS_NEWER };
+  let resolution: Resolution = {};
+  if (action === "restore-cloud") {
+    resolution = await cloudVersion(sync, projectId);
+  } else if ((await catchUpFromConfirmed(sync, projectId)).status === "blocked") {
+    const conflict = await store.getConflictContext(projectId);
+    if (conflict?.syncBlocked) return { status: "conflict", conflict };
+  }
+
+  const conflicted = await store.listByProject(projectId, ["conflict"]);
+  const outcome = await requireLocalProjectBridge().resolveConflict({ projectId, action, requestKey, ...resolution });
+  if (outcome.status === "conflict") await store.setConflictContext(projectId, outcome.conflict);
+  if (outcome.status !== "resolved") return outcome;
+  if (requestKey.endsWith(":force")) tellGivenUp(outcome.droppedOperations?.length ?? 0);
+  else await reportRebasedWork(projectId, outcome);
+  await adoptSyncedWork(projectId, outcome);
+  for (const { clientOpId } of conflicted) autoRecoveredRevisions.delete(clientOpId);
+  await settleRecoveredProject(sync, projectId);
+  return outcome;
+}
+
+/** Where the service can't be reached, what it had when the conflict came up. */
+async function cloudVersion(sync: ProjectSync, projectId: string): Promise<Resolution> {
+  const snapshot = await sync.cloud
+    .snapshot(projectId)
+    .catch(async () => (await sync.store.getConflictContext(projectId))?.snapshot);
+  if (!snapshot) return {};
+  const committed = await listCommittedEntries(sync, projectId, snapshot.revision);
+  return { snapshot, ...(committed.length > 0 && { committed }) };
+}
+
+function tellGivenUp(count: number): void {
+  if (count === 0) return;
+  const message = `${countedChanges(count)} no longer fitted the cloud version and ${count === 1 ? "was" : "were"} given up`;
+  postHistoryNotice({ type: "warn", message });
+}

@@ -1,0 +1,173 @@
+import { type EngineProjectSnapshot, type ProjectOperation, stableStringify } from "@corvane/project-ops";
+import * as fc from "fast-check";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import {
+  type ServiceProgram,
+  type Studio,
+  signInStudio,
+  startServiceProgram,
+  stopServiceProgram,
+} from "../../api/service/testing/index.ts";
+import { type EditWish, editWishes, makeEdit } from "./testing/generatedEdits.ts";
+import { openSyncStudio, type SyncStudio } from "./testing/studio.ts";
+
+let service: ServiceProgram;
+let account: Studio;
+let desk: SyncStudio;
+let laptop: SyncStudio;
+beforeAll(async () => {
+  for (const level of ["debug", "info", "warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
+  service = await startServiceProgram();
+  account = await signInStudio(service);
+  [desk, laptop] = [await openSyncStudio(service), await openSyncStudio(service)];
+});
+afterAll(async () => {
+  await Promise.all([desk.close(), laptop.close()]);
+  await stopServiceProgram(service);
+});
+
+async function openTogether(ops: readonly ProjectOperation[] = []): Promise<string> {
+  const { id, revision } = await account.api.getProject((await account.api.createProject("Song")).id);
+  if (ops.length > 0) {
+    await account.api.applyProjectOps(id, { clientOpId: crypto.randomUUID(), baseRevision: revision, ops });
+  }
+  await Promise.all([desk, laptop].map((studio) => openIn(studio, id)));
+  return id;
+}
+
+async function openIn({ page }: SyncStudio, projectId: string): Promise<void> {
+  await page.open(projectId);
+  await page.boot();
+}
+
+const addTrack = (name: string): ProjectOperation => ({
+  type: "track.create",
+  track: { id: crypto.randomUUID(), name },
+});
+const names = ({ page }: SyncStudio) =>
+  page
+    .shownTracks()
+    .map(({ name }) => name)
+    .sort();
+
+it("shows each what the other does, at once and after a time without a connection", async () => {
+  await openTogether();
+  await desk.page.edit([addTrack("Bass")]);
+  await vi.waitFor(() => expect(names(laptop)).toEqual(["Bass"]));
+
+  laptop.network.set("down");
+  await laptop.page.edit([addTrack("Lead")]);
+  await desk.page.edit([addTrack("Drums")]);
+  expect(names(laptop)).toEqual(["Bass", "Lead"]);
+  laptop.network.set("up");
+  await laptop.page.boot();
+  for (const studio of [desk, laptop]) {
+    await vi.waitFor(() => expect(names(studio)).toEqual(["Bass", "Drums", "Lead"]));
+  }
+});
+
+type Step =
+  | { readonly kind: "edit"; readonly wish: EditWish }
+  | { readonly kind: "network"; readonly state: "up" | "down" | "deaf" }
+  | { readonly kind: "restart" | "boot" }
+  | { readonly kind: "wait"; readonly ms: number };
+
+const steps: fc.Arbitrary<Step> = fc.oneof(
+  { weight: 12, arbitrary: editWishes.map((wish): Step => ({ kind: "edit", wish })) },
+  {
+    weight: 3,
+    arbitrary: fc.constantFrom("up", "down", "deaf").map((state): Step => ({ kind: "network", state })),
+  },
+  { weight: 3, arbitrary: fc.integer({ min: 1, max: 40 }).map((ms): Step => ({ kind: "wait", ms })) },
+  { weight: 2, arbitrary: fc.constant<Step>({ kind: "boot" }) },
+  { weight: 1, arbitrary: fc.constant<Step>({ kind: "restart" }) },
+);
+
+async function take(studio: SyncStudio, projectId: string, step: Step, accepted: ProjectOperation[]): Promise<void> {
+  switch (step.kind) {
+    case "edit": {
+      const state = await studio.page.storedState();
+      const operation = state && makeEdit(state.workingSnapshot, step.wish);
+      if (operation && (await studio.page.edit([operation])).status === "accepted") accepted.push(operation);
+      break;
+    }
+    case "network":
+      studio.network.set(step.state);
+      break;
+    case "wait":
+      await new Promise((resolve) => setTimeout(resolve, step.ms));
+      break;
+    case "boot":
+      studio.page.boot().catch(() => {});
+      break;
+    case "restart":
+      await studio.restart();
+      await studio.page.open(projectId);
+      studio.page.boot().catch(() => {});
+  }
+}
+
+/** Until both have sent everything and have all that the service has. */
+async function comeToRest(projectId: string): Promise<EngineProjectSnapshot> {
+  for (let round = 0; round < 100; round += 1) {
+    for (const { page, network } of [desk, laptop]) {
+      network.set("up");
+      const c = await page.conflict(); if (c) { (await import("node:fs")).appendFileSync("/tmp/page-sync/conflicts.log", JSON.stringify({ r: c.reason, ids: c.conflictedClientOpIds.length, b: c.syncBlocked }) + "\n"); await page.keepLocal(); }
+      await page.boot().catch(() => {});
+    }
+    const snapshot = await account.api.getProjectSnapshot(projectId);
+    const inStep = await Promise.all([desk, laptop].map(({ page }) => page.isInStep(snapshot)));
+    if (inStep.every(Boolean)) return snapshot;
+  }
+  throw new Error("The studios never come to rest");
+}
+
+/** Without what says when something was written, which each side notes for itself. */
+const contentOf = ({ project, tracks, clips }: EngineProjectSnapshot) => {
+  const untimed = (entities: readonly object[]) =>
+    entities.map((entity) => stableStringify({ ...entity, createdAt: null, updatedAt: null })).sort();
+  return { project: untimed([project]), tracks: untimed(tracks), clips: untimed(clips) };
+};
+
+/** What the user sees of it. */
+const seenOf = ({ tracks, clips }: Pick<EngineProjectSnapshot, "tracks" | "clips">) =>
+  [
+    ...tracks.map(({ id, name, orderIndex }) => `${id} ${orderIndex} ${name}`),
+    ...clips.map(({ id, trackId, startBeat, ravoscript }) => `${id} ${trackId} ${startBeat} ${ravoscript}`),
+  ].sort();
+
+const NUM_RUNS = Number(process.env.SYNC_RUNS ?? 4);
+
+it(
+  "gives two studios the same project, whatever connections and pages are lost in between",
+  async () => {
+    const stories = fc.array(fc.tuple(fc.nat(1), steps), { minLength: 10, maxLength: 40, size: "max" });
+    const property = fc.asyncProperty(stories, async (story) => {
+      const trackId = crypto.randomUUID();
+      const projectId = await openTogether([
+        { type: "track.create", track: { id: trackId, name: "Bass" } },
+        ...[0, 8].map((startBeat): ProjectOperation => {
+          return {
+            type: "clip.create",
+            clip: { id: crypto.randomUUID(), trackId, name: `Clip at ${startBeat}`, startBeat },
+          };
+        }),
+      ]);
+      const accepted: ProjectOperation[] = [];
+      for (const [index, step] of story) await take([desk, laptop][index], projectId, step, accepted);
+      const snapshot = await comeToRest(projectId);
+      for (const { page } of [desk, laptop]) {
+        const state = await page.storedState();
+        expect(contentOf(state!.workingSnapshot)).toEqual(contentOf(snapshot));
+        const shown = () => seenOf({ tracks: page.shownTracks(), clips: page.shownClips() });
+        await vi.waitFor(() => expect(shown()).toEqual(seenOf(snapshot)));
+      }
+      const deleted = new Set(accepted.flatMap((each) => (each.type === "track.delete" ? each.trackId : [])));
+      const made = accepted.flatMap((each) => (each.type === "track.create" ? (each.track.id ?? []) : []));
+      const present = new Set(snapshot.tracks.map(({ id }) => id));
+      expect(made.filter((id) => !present.has(id) && !deleted.has(id))).toEqual([]);
+    });
+    await fc.assert(property, { numRuns: NUM_RUNS, endOnFailure: true });
+  },
+  NUM_RUNS * 60_000,
+);

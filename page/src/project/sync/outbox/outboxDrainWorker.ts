@@ -1,0 +1,337 @@
+import {
+  type ConfirmedRevision,
+  type EngineProjectSnapshot,
+  type ProjectMetadataRecord,
+  type ProjectSyncEvent,
+  withoutGuardVersion,
+} from "@corvane/project-ops";
+import { describeApiError } from "../../../api/agentApiError.ts";
+import { getAgentApiService } from "../../../api/agentApiServiceHolder.ts";
+import { errorMessageOf } from "../../../log/logText.ts";
+import { pageLogger } from "../../../log/pageLogger.ts";
+import { createEventChannel } from "../../../store/eventChannel.ts";
+import { telemetryTracker } from "../../../telemetry/telemetryTracker.ts";
+import {
+  buildSyncConflictAttributes,
+  emitSyncConflictDiagnostic,
+} from "../../core/diagnostics/syncConflictDiagnostic.ts";
+import { requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
+import { ACTIVE_OUTBOX_STATES, type OpQueueEntry } from "../../core/store/opQueueEntry.ts";
+import type { DesktopOpQueueStore } from "../../core/store/opQueueStore.ts";
+import { conflictSnapshotOf } from "../conflictSnapshot.ts";
+import { isOffline } from "../network.ts";
+import { createProjectQueue } from "../projectQueue.ts";
+import type { ApplyOpsRequest } from "../realtime/realtimeMessages.ts";
+import { canSendFor, findWaitingEntry, hasDurableBlock } from "./cloudOutbox.ts";
+import { confirmProjectEvent, type EventConfirmation } from "./confirmProjectEvent.ts";
+import { outboxRetryDelayMs } from "./retryDelay.ts";
+import { isServiceUnreachable, mayHaveBeenAccepted } from "./sendFailure.ts";
+
+export type ProjectSyncState = "synced" | "offline" | "conflict" | "dead" | "syncing";
+
+export interface ProjectSyncStatus {
+  readonly projectId: string;
+  readonly status: ProjectSyncState;
+  /** How many edits are still to reach the hosted service. */
+  readonly pendingCount: number;
+}
+
+export interface EntryResolution {
+  readonly clientOpId: string;
+  /** "queued": it goes out again later, or at once on a newer base. */
+  readonly result: "synced" | "queued" | "conflict";
+  readonly event?: ProjectSyncEvent;
+}
+
+/** An edit that can't be sent on, with what the hosted service has, as far as that is known. */
+export interface SyncConflict {
+  readonly projectId: string;
+  readonly clientOpId: string;
+  readonly snapshot: EngineProjectSnapshot | null;
+  readonly reason: string;
+}
+
+export interface RevisionConflict extends SyncConflict {
+  readonly snapshot: EngineProjectSnapshot;
+  readonly baseRevision: ConfirmedRevision;
+}
+
+/**
+ * "in_conflict": what others have made doesn't fit another edit that waits, and the user has to decide.
+ * "unreachable": the service was gone in the middle of it.
+ */
+export type RecoveryFromConflict = "resolved" | "unresolved" | "in_conflict" | "unreachable";
+
+export interface OutboxDrainPorts {
+  readonly store: DesktopOpQueueStore;
+  applyHttp(projectId: string, request: ApplyOpsRequest): Promise<ProjectSyncEvent>;
+  /** What the hosted service has by now; null when that can't be learned. */
+  fetchSnapshot(projectId: string): Promise<EngineProjectSnapshot | null>;
+  /** Puts the edit on top of what others have made. */
+  recoverRevisionConflict(conflict: RevisionConflict): Promise<RecoveryFromConflict>;
+  /** Null when the hosted service can't be asked. */
+  reconcileByCatchUp(projectId: string): Promise<{ readonly confirmedClientOpIds: readonly string[] } | null>;
+  /** A conflict was found that the store has noted by itself. */
+  announceBlock(projectId: string): Promise<void>;
+}
+
+const COUNTED_STATES = [...ACTIVE_OUTBOX_STATES, "conflict", "dead"] as const;
+
+/** Whether the next entry can go out after this one. */
+type Next = "continue" | "stop";
+
+/** Brings the edits of this device to the hosted service: of each project one at a time, in their order. */
+export class OutboxDrainWorker {
+  readonly #ports: OutboxDrainPorts;
+  readonly #inOrder = createProjectQueue();
+  /** Passes that haven't begun: they will see all that is asked for until then. */
+  readonly #waitingPasses = new Map<string, Promise<void>>();
+  readonly #pausedProjects = new Set<string>();
+  readonly #retryWakeTimers = new Map<string, ReturnType<typeof setTimeout>>();
+  /** How often in a row the service couldn't be reached for a project. */
+  readonly #unreachableTries = new Map<string, number>();
+  readonly #statuses = createEventChannel<ProjectSyncStatus>("projectSyncStatus");
+  readonly #resolutions = createEventChannel<EntryResolution>("outboxEntryResolved");
+  readonly #conflictListeners = new Set<(conflict: SyncConflict) => unknown>();
+
+  readonly onStatus = this.#statuses.on;
+  readonly onEntryResolved = this.#resolutions.on;
+
+  constructor(ports: OutboxDrainPorts) {
+    this.#ports = ports;
+  }
+
+  /** The worker goes on once all listeners have ended. */
+  onConflict(listener: (conflict: SyncConflict) => unknown): () => void {
+    this.#conflictListeners.add(listener);
+    return () => this.#conflictListeners.delete(listener);
+  }
+
+  /** Ends when all that could be sent has been. With `flush`, a paused project at least reports how it stands. */
+  drainProject(projectId: string, { flush = false }: { readonly flush?: boolean } = {}): Promise<void> {
+    if (this.isPaused(projectId) && !flush) return Promise.resolve();
+    const waiting = this.#waitingPasses.get(projectId);
+    if (waiting) return waiting;
+    const pass = this.#inOrder(projectId, () => {
+      this.#waitingPasses.delete(projectId);
+      return this.#drainProjectLoop(projectId);
+    });
+    this.#waitingPasses.set(projectId, pass);
+    return pass;
+  }
+
+  async flushAll(): Promise<void> {
+    const projectIds = new Set(this.#ports.store.listAll(ACTIVE_OUTBOX_STATES).map(({ projectId }) => projectId));
+    await Promise.all([...projectIds].map((projectId) => this.drainProject(projectId, { flush: true })));
+  }
+
+  pauseProject(projectId: string): void {
+    this.#pausedProjects.add(projectId);
+    this.#cancelRetryWake(projectId);
+  }
+
+  resumeProject(projectId: string): void {
+    this.#pausedProjects.delete(projectId);
+    this.#drainInBackground(projectId);
+  }
+
+  isPaused(projectId: string): boolean {
+    return this.#pausedProjects.has(projectId);
+  }
+
+  scheduleRetryWakeForProject(projectId: string): void {
+    const due = this.#ports.store
+      .listAll(["retrying"])
+      .filter((entry) => entry.projectId === projectId)
+      .flatMap(({ nextAttemptAt }) => nextAttemptAt ?? []);
+    if (due.length > 0) this.#scheduleRetryWake(projectId, Math.min(...due));
+  }
+
+  /** The project's record on the hosted service, as far as it can be had. */
+  async fetchProjectForConflict(projectId: string): Promise<ProjectMetadataRecord | undefined> {
+    try {
+      return (await getAgentApiService().getProject(projectId)) as ProjectMetadataRecord;
+    } catch {
+      return undefined;
+    }
+  }
+
+  async #drainProjectLoop(projectId: string): Promise<void> {
+    while (!isOffline() && !this.isPaused(projectId) && (await canSendFor(projectId))) {
+      if (await hasDurableBlock(projectId)) {
+        this.pauseProject(projectId);
+        await this.#ports.announceBlock(projectId);
+        break;
+      }
+      const entry = await this.#ports.store.claimNext(projectId, Date.now());
+      if (!entry) {
+        // The store may have given entries up that could never have been sent.
+        if (this.#countEntries(projectId).pendingCount > 0) await this.#ports.store.refreshDurableEntries(projectId);
+        break;
+      }
+      this.#emitStatus(projectId);
+      if ((await this.#sendEntry(entry)) === "stop") break;
+    }
+    this.#emitStatus(projectId);
+  }
+
+  async #sendEntry(entry: OpQueueEntry): Promise<Next> {
+    const { projectId, clientOpId, confirmedRevisionAtClaim: baseRevision } = entry;
+    if (baseRevision === undefined) throw new Error(`Claimed outbox entry ${clientOpId} has no confirmed revision`);
+    let event: ProjectSyncEvent;
+    try {
+      event = await this.#ports.applyHttp(projectId, { clientOpId, baseRevision, ops: opsForSend(entry) });
+    } catch (error) {
+      const snapshot = conflictSnapshotOf(error);
+      const reason = errorMessageOf(error, "The change could not be sent");
+      if (snapshot) {
+        return this.#handleRevisionConflict(entry, { projectId, clientOpId, snapshot, reason, baseRevision });
+      }
+      if (isServiceUnreachable(error)) return this.#sendAgainLater(entry);
+      return this.#handleFailedSend(entry, error, reason);
+    }
+    this.#unreachableTries.delete(projectId);
+    return this.#settleAnswer(entry, event);
+  }
+
+  async #settleAnswer(entry: OpQueueEntry, event: ProjectSyncEvent): Promise<Next> {
+    const { projectId, clientOpId } = entry;
+    let confirmation: EventConfirmation = await confirmProjectEvent(event);
+    if (confirmation.status === "not_contiguous") {
+      const caughtUp = await this.#ports.reconcileByCatchUp(projectId);
+      // The same edit gets the same answer again, when what is missing can be had.
+      if (!caughtUp) return this.#sendAgainLater(entry);
+      confirmation = await confirmProjectEvent(event);
+    }
+    if ("message" in confirmation) {
+      if (await this.#isSettledByCatchUp(entry)) return "continue";
+      await this.#blockEntry({ projectId, clientOpId, snapshot: null, reason: confirmation.message });
+      return "stop";
+    }
+    this.#resolutions.emit({ clientOpId, result: "synced", event });
+    return "continue";
+  }
+
+  async #handleRevisionConflict(entry: OpQueueEntry, conflict: RevisionConflict): Promise<Next> {
+    const { projectId, clientOpId, snapshot, reason, baseRevision } = conflict;
+    const localState = await requireLocalProjectBridge()
+      .getProjectState(projectId)
+      .catch(() => null);
+    const attributes = { entry, message: reason, baseRevision, serverSnapshot: snapshot, localState };
+    emitSyncConflictDiagnostic({ projectId, clientOpId }, buildSyncConflictAttributes(attributes));
+    if (await this.#isSettledByCatchUp(entry)) return "continue";
+    switch (await this.#ports.recoverRevisionConflict(conflict)) {
+      case "resolved":
+        this.#resolutions.emit({ clientOpId, result: "queued" });
+        return "continue";
+      case "unreachable":
+        return this.#sendAgainLater(entry);
+      case "in_conflict":
+        this.#resolutions.emit({ clientOpId, result: "queued" });
+        return "stop";
+      case "unresolved":
+        await this.#blockEntry(conflict);
+        return "stop";
+    }
+  }
+
+  /** The service has refused the edit, or failed over it. */
+  async #handleFailedSend(entry: OpQueueEntry, error: unknown, reason: string): Promise<Next> {
+    const { projectId, clientOpId } = entry;
+    const attemptCount = entry.attemptCount + 1;
+    const isLastAttempt = attemptCount >= entry.maxAttempts;
+    if ((isLastAttempt || mayHaveBeenAccepted(error)) && (await this.#isSettledByCatchUp(entry))) return "continue";
+    if (!(await findWaitingEntry(entry))) return "stop";
+
+    const { status: httpStatus = null, name: errorClass = "Error" } = describeApiError(error);
+    const failure = { clientOpId, httpStatus, errorClass, opTypes: entry.ops.map(({ type }) => type ?? "unknown") };
+    if (isLastAttempt) {
+      telemetryTracker.track("sync_dead", projectId, { ...failure, reason });
+      await this.#blockEntry({ projectId, clientOpId, snapshot: null, reason });
+      return "stop";
+    }
+    const nextAttemptAt = Date.now() + outboxRetryDelayMs(attemptCount);
+    telemetryTracker.track("sync_retry", projectId, { ...failure, attemptCount, nextAttemptAt });
+    await this.#ports.store.scheduleRetry(clientOpId, reason, nextAttemptAt);
+    this.#scheduleRetryWake(projectId, nextAttemptAt);
+    this.#resolutions.emit({ clientOpId, result: "queued" });
+    return "stop";
+  }
+
+  /** The hosted service has said nothing about the edit, so that uses up none of its tries. */
+  async #sendAgainLater({ projectId, clientOpId }: OpQueueEntry): Promise<Next> {
+    await this.#ports.store.releaseSyncing(clientOpId);
+    const tries = (this.#unreachableTries.get(projectId) ?? 0) + 1;
+    this.#unreachableTries.set(projectId, tries);
+    this.#scheduleRetryWake(projectId, Date.now() + outboxRetryDelayMs(tries));
+    this.#resolutions.emit({ clientOpId, result: "queued" });
+    return "stop";
+  }
+
+  /**
+   * Whether there is nothing left to do about the edit. The service may have taken it although its answer said otherwise, or
+   * never came; or what others have made has put an end to its waiting.
+   */
+  async #isSettledByCatchUp(entry: OpQueueEntry): Promise<boolean> {
+    const caughtUp = await this.#ports.reconcileByCatchUp(entry.projectId);
+    if (!caughtUp) return false;
+    const isConfirmed = caughtUp.confirmedClientOpIds.includes(entry.clientOpId);
+    if (isConfirmed) this.#resolutions.emit({ clientOpId: entry.clientOpId, result: "synced" });
+    return isConfirmed || (await findWaitingEntry(entry)) === null;
+  }
+
+  async #blockEntry(conflict: SyncConflict): Promise<void> {
+    const { projectId, clientOpId, reason } = conflict;
+    await this.#ports.store.markConflict(clientOpId, reason);
+    telemetryTracker.track("sync_conflict", projectId, { clientOpId, reason });
+    this.pauseProject(projectId);
+    const snapshot = conflict.snapshot ?? (await this.#ports.fetchSnapshot(projectId));
+    const told = { projectId, clientOpId, snapshot, reason };
+    await Promise.all([...this.#conflictListeners].map((listener) => listener(told)));
+    this.#resolutions.emit({ clientOpId, result: "conflict" });
+  }
+
+  #emitStatus(projectId: string): void {
+    const { pendingCount, conflictCount, deadCount } = this.#countEntries(projectId);
+    const state = (): ProjectSyncState => {
+      if (isOffline()) return "offline";
+      if (conflictCount > 0 || this.isPaused(projectId)) return "conflict";
+      if (deadCount > 0) return "dead";
+      return pendingCount > 0 ? "syncing" : "synced";
+    };
+    this.#statuses.emit({ projectId, status: state(), pendingCount });
+  }
+
+  #countEntries(projectId: string) {
+    const entries = this.#ports.store.listAll(COUNTED_STATES).filter((entry) => entry.projectId === projectId);
+    const count = (states: readonly OpQueueEntry["state"][]) =>
+      entries.filter(({ state }) => states.includes(state)).length;
+    return {
+      pendingCount: count(ACTIVE_OUTBOX_STATES),
+      conflictCount: count(["conflict"]),
+      deadCount: count(["dead"]),
+    };
+  }
+
+  /** For what nobody waits for. The next pass begins normally after one that failed. */
+  #drainInBackground(projectId: string): void {
+    this.drainProject(projectId).catch((error) => pageLogger.warn("[OutboxDrainWorker] A pass failed", error));
+  }
+
+  #scheduleRetryWake(projectId: string, time: number): void {
+    this.#cancelRetryWake(projectId);
+    const wake = () => {
+      this.#retryWakeTimers.delete(projectId);
+      this.#drainInBackground(projectId);
+    };
+    this.#retryWakeTimers.set(projectId, setTimeout(wake, Math.max(0, time - Date.now())));
+  }
+
+  #cancelRetryWake(projectId: string): void {
+    clearTimeout(this.#retryWakeTimers.get(projectId));
+    this.#retryWakeTimers.delete(projectId);
+  }
+}
+
+/** The base revision alone guards an edit at the hosted service. */
+export const opsForSend = ({ ops }: Pick<OpQueueEntry, "ops">): OpQueueEntry["ops"] => ops.map(withoutGuardVersion);

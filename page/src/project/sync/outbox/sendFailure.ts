@@ -1,0 +1,14 @@
+import { AgentApiContractError, describeApiError } from "../../../api/agentApiError.ts";
+
+/** Signed out, too old, too busy, or something on the way there that is out of order. */
+const PASSING_STATUSES = [401, 426, 429, 502, 503, 504];
+
+/** Whether the hosted service has said nothing about the edit itself: the network is gone, or the service is. */
+export function isServiceUnreachable(error: unknown): boolean {
+  const { status } = describeApiError(error);
+  return status === undefined || PASSING_STATUSES.includes(status);
+}
+
+/** Whether the hosted service may have taken the edit although it didn't say so. */
+export const mayHaveBeenAccepted = (error: unknown): boolean =>
+  error instanceof AgentApiContractError || (describeApiError(error).status ?? 0) >= 500;

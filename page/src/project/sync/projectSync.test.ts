@@ -1,0 +1,224 @@
+import type { ProjectOperation, ProjectSyncEvent } from "@corvane/project-ops";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import {
+  type ServiceProgram,
+  type Studio,
+  signInStudio,
+  startServiceProgram,
+  stopServiceProgram,
+} from "../../api/service/testing/index.ts";
+import { describeCloudMissing } from "./coordinator/cloudMissing.ts";
+import { listHistory } from "./coordinator/remoteHistory.ts";
+import type { SyncCloud } from "./coordinator/syncCloud.ts";
+import type { ProjectSyncStatus } from "./outbox/outboxDrainWorker.ts";
+import { outboxRetryDelayMs } from "./outbox/retryDelay.ts";
+import { openSyncStudio, type SyncStudio } from "./testing/studio.ts";
+
+let service: ServiceProgram;
+let account: Studio;
+let studio: SyncStudio;
+let projectId: string;
+/** Answers in the service's place while they are set. */
+let refuseEdit: (() => string | null) | null = null;
+let changeHistory: ((event: ProjectSyncEvent) => ProjectSyncEvent) | null = null;
+
+beforeAll(async () => {
+  for (const level of ["debug", "info", "warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
+  service = await startServiceProgram();
+  account = await signInStudio(service);
+  studio = await openSyncStudio(service, {
+    standIn: (real) => ({
+      async applyOps(...edit) {
+        const refusal = refuseEdit?.();
+        if (refusal) throw new Error(refusal);
+        return real.applyOps(...edit);
+      },
+      async listSince(...range) {
+        const events = await real.listSince(...range);
+        return changeHistory ? events.map(changeHistory) : events;
+      },
+    }),
+  });
+});
+afterAll(async () => {
+  await studio.close();
+  await stopServiceProgram(service);
+});
+beforeEach(async () => {
+  projectId = await openNewProject();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  [refuseEdit, changeHistory] = [null, null];
+  studio.network.set("up");
+});
+
+async function openNewProject(): Promise<string> {
+  const { id, name } = await account.api.createProject("Song");
+  await studio.page.bridge().mergeCloudBackedDiscovery({ projectId: id, name, ownerUserId: account.user.id });
+  await studio.page.open(id);
+  await studio.page.boot();
+  return id;
+}
+
+const addTrack = (name: string): ProjectOperation => ({
+  type: "track.create",
+  track: { id: crypto.randomUUID(), name },
+});
+const onService = async (id = projectId) => (await account.api.getProjectSnapshot(id)).tracks.map(({ name }) => name);
+const onPage = () => studio.page.shownTracks().map(({ name }) => name);
+
+/** As another device does. */
+async function editElsewhere(...ops: ProjectOperation[]): Promise<void> {
+  const { revision: baseRevision } = await account.api.getProject(projectId);
+  await account.api.applyProjectOps(projectId, { clientOpId: crypto.randomUUID(), baseRevision, ops });
+}
+
+describe("an edit that the service doesn't take", () => {
+  beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] }));
+  /** Lets the page's clock run until it has come to that. */
+  async function until(isSo: () => boolean | Promise<boolean>): Promise<void> {
+    while (!(await isSo())) await vi.advanceTimersByTimeAsync(250);
+  }
+
+  it.each(["fetch failed", "API request failed (503)", "API request failed (401)"])(
+    "since it can't be reached (%s) is sent until it can",
+    async (refusal) => {
+      let tries = 0;
+      refuseEdit = () => (++tries > 12 ? null : refusal);
+      await studio.page.edit([addTrack("Bass")]);
+      await until(async () => (await onService()).length > 0);
+      expect([tries, await studio.page.conflict()]).toEqual([13, null]);
+    },
+  );
+
+  it("is the user's to decide on after the eighth refusal", async () => {
+    const statuses: ProjectSyncStatus[] = [];
+    studio.page.coordinator.worker.onStatus((status) => statuses.push(status));
+    const refusal = vi.fn(() => "API request failed (500)");
+    refuseEdit = refusal;
+    await studio.page.edit([addTrack("Bass")]);
+    await until(async () => (await studio.page.conflict()) !== null);
+    expect(refusal).toHaveBeenCalledTimes(8);
+    expect([1, 2, 3, 4, 5, 6, 7].map(outboxRetryDelayMs)).toEqual([1000, 2000, 4000, 8000, 16_000, 30_000, 30_000]);
+    expect(await studio.page.conflict()).toMatchObject({
+      reason: "API request failed (500)",
+      snapshot: { projectId, tracks: [] },
+      project: { name: expect.any(String) },
+    });
+    refuseEdit = null;
+    await studio.page.coordinator.worker.drainProject(projectId);
+    expect(await onService()).toEqual([]);
+    await studio.page.keepLocal();
+    await until(() => statuses.at(-1)?.status === "synced");
+    expect(await onService()).toEqual(["Bass"]);
+    expect(statuses.at(-1)).toEqual({ projectId, status: "synced", pendingCount: 0 });
+  });
+});
+
+it("sends the edits of projects that aren't open, but not another user's", async () => {
+  const refusal = vi.fn(() => "fetch failed");
+  refuseEdit = refusal;
+  await studio.page.edit([addTrack("On the train")]);
+  await vi.waitFor(() => expect(refusal).toHaveBeenCalled());
+  refuseEdit = null;
+  const edited = projectId;
+  await openNewProject();
+  const projects = await studio.page.bridge().listCatalogProjects();
+  studio.page.signIn("somebody else");
+  await studio.page.coordinator.sendWaitingEdits(projects);
+  await studio.page.coordinator.worker.drainProject(edited);
+  expect(await onService(edited)).toEqual([]);
+  studio.page.signIn(account.user.id);
+  await studio.page.coordinator.sendWaitingEdits(projects);
+  await vi.waitFor(async () => expect(await onService(edited)).toEqual(["On the train"]));
+});
+
+describe("a history that can't be replayed here", () => {
+  const withoutIds = (event: ProjectSyncEvent): ProjectSyncEvent => ({
+    ...event,
+    operations: event.operations.map((op) => (op.type === "track.create" ? { ...op, track: { name: "?" } } : op)),
+  });
+
+  async function missOneEdit(): Promise<void> {
+    studio.network.set("down");
+    await editElsewhere(addTrack("Theirs"));
+    changeHistory = withoutIds;
+  }
+
+  it("is replaced by the service's copy without a word when nothing is at stake", async () => {
+    await missOneEdit();
+    studio.network.set("up");
+    await studio.page.boot();
+    await vi.waitFor(() => expect(onPage()).toEqual(["Theirs"]));
+    await vi.waitFor(async () => expect(await studio.page.conflict()).toBeNull());
+  });
+
+  it("waits for the user when there is local work, which is then put on top", async () => {
+    await missOneEdit();
+    await studio.page.edit([addTrack("Mine")]);
+    studio.network.set("up");
+    await studio.page.boot();
+    const { coordinator, notices } = studio.page;
+    expect(await coordinator.isProjectSyncBlocked(projectId)).toBe(true);
+    expect(await coordinator.resolveConflict(projectId, "keep-local", { requestKey: "a" })).toMatchObject({
+      status: "conflict",
+      conflict: { syncBlocked: "cloud_history_needs_repair" },
+    });
+    expect((await coordinator.previewBlockedRepair(projectId)).preview.pendingCount).toBe(1);
+    for (const _ of ["first", "repeated"]) {
+      const repair = await coordinator.repairBlockedProject(projectId, "reapply", { requestKey: "b", escalate: true });
+      expect(repair).toMatchObject({ status: "applied", reapplied: 1 });
+    }
+    expect(notices.filter((notice) => notice === "Sync repaired, 1 local change re-applied")).toHaveLength(1);
+    await vi.waitFor(async () => expect((await onService()).sort()).toEqual(["Mine", "Theirs"]));
+    expect(onPage().sort()).toEqual(["Mine", "Theirs"]);
+  });
+});
+
+it("offers no way out by the service's copy when that has gone", async () => {
+  expect(await studio.page.coordinator.isLocalCopyNewer(projectId)).toBe(false);
+  await account.api.deleteProject(projectId);
+  expect(await studio.page.coordinator.isLocalCopyNewer(projectId)).toBe(true);
+  for (const action of ["keep-local", "restore-cloud"] as const) {
+    const answer = await studio.page.coordinator.resolveConflict(projectId, action, { requestKey: action });
+    expect(answer).toEqual({ status: "unavailable", reason: "This device has the newer copy." });
+  }
+});
+
+it("lets a project that is on this device open although the service doesn't answer", async () => {
+  const ask = (userId = account.user.id) => studio.page.askForCloudAccess(projectId, userId, { isOnThisDevice: true });
+  expect(await ask()).toMatchObject({ access: "allowed", project: { id: projectId } });
+  expect(await ask("somebody else")).toEqual({ access: "denied" });
+  studio.network.set("silent");
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const answer = ask();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(await answer).toEqual({ access: "offline" });
+});
+
+it("reads a long history page by page", async () => {
+  const asked: number[] = [];
+  const cloud = {
+    async listSince(_: string, from: number, limit: number) {
+      asked.push(from);
+      return Array.from({ length: Math.min(limit, 2500 - from) }, (_, index) => ({ revision: from + index + 1 }));
+    },
+  } as unknown as SyncCloud;
+  const lengths: number[] = [];
+  for await (const { length } of listHistory(cloud, "p", 0)) lengths.push(length);
+  expect([asked, lengths]).toEqual([
+    [0, 1000, 2000],
+    [1000, 1000, 500],
+  ]);
+});
+
+it.each([
+  [[0, 0, 0], null],
+  [[2, 1, 0], "The cloud copy is missing 2 tracks and 1 clip that are on this device"],
+  [[0, 0, 1], "The cloud copy is missing 1 automation lane that is on this device"],
+  [[1, 2, 3], "The cloud copy is missing 1 track, 2 clips and 3 automation lanes that are on this device"],
+])("says of %j missing tracks, clips and lanes: %s", ([tracks, clips, lanes], text) => {
+  const ids = (count: number) => Array<string>(count).fill("id");
+  expect(describeCloudMissing({ tracks: ids(tracks), clips: ids(clips), automationLanes: ids(lanes) })).toBe(text);
+});

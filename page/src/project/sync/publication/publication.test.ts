@@ -1,0 +1,127 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import {
+  type ServiceProgram,
+  type Studio,
+  signInStudio,
+  startServiceProgram,
+  stopServiceProgram,
+} from "../../../api/service/testing/index.ts";
+import { openSyncStudio, type SyncStudio } from "../testing/studio.ts";
+import type { ProjectPublicationCoordinator } from "./publicationCoordinator.ts";
+
+let service: ServiceProgram;
+let account: Studio;
+let studio: SyncStudio;
+let publications: ProjectPublicationCoordinator;
+let projectId: string;
+const ASSET = "5a929c5a-aa34-4a6f-81cc-e747c9393d3a";
+
+beforeAll(async () => {
+  for (const level of ["debug", "info", "warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
+  service = await startServiceProgram();
+  account = await signInStudio(service);
+  studio = await openSyncStudio(service);
+  publications = studio.page.publications()!;
+});
+afterAll(async () => {
+  await studio.close();
+  await stopServiceProgram(service);
+});
+beforeEach(async () => {
+  const { catalog } = await studio.page.bridge().createLocalProject({ ownerUserId: account.user.id });
+  projectId = catalog.projectId;
+  await studio.page.open(projectId);
+  await addTrack("Bass");
+});
+afterEach(() => {
+  studio.intercept = null;
+  studio.network.set("up");
+});
+
+const addTrack = (name: string) =>
+  studio.page.edit([{ type: "track.create", track: { id: crypto.randomUUID(), name } }]);
+const published = async () => (await account.api.getProjectSnapshot(projectId)).tracks.map(({ name }) => name);
+const lifecycle = async () => (await studio.page.bridge().getCatalogProject(projectId))?.lifecycle;
+
+/** Runs something at the moment in which the page has called the store so. */
+function after(channel: string, act: () => void): void {
+  studio.intercept = async (called, _, send) => {
+    const reply = await send();
+    if (called === `localproject/${channel}`) act();
+    return reply;
+  };
+}
+
+it("brings a project to the service, and what is edited meanwhile after it", async () => {
+  after("capture-publication-fence", () => void addTrack("Meanwhile"));
+  const result = await publications.startOrResumePublication({ projectId });
+  expect(result).toMatchObject({ outcome: "finalized", localCutover: { catalog: { lifecycle: "cloud_backed" } } });
+  expect(await published()).toEqual(["Bass"]);
+  await studio.page.boot();
+  await vi.waitFor(async () => expect(await published()).toEqual(["Bass", "Meanwhile"]));
+  expect(await publications.resumePublicationAfterUploads({ projectId })).toBeNull();
+});
+
+it("learns of a success whose answer was lost, and doesn't take it back", async () => {
+  after("update-publication-attempt-state", () => studio.network.set("deaf"));
+  await expect(publications.startOrResumePublication({ projectId })).rejects.toThrow();
+  await expect(publications.cancelActivePublication({ projectId })).rejects.toThrow(
+    "The project may be published already: without the hosted service, that can't be cancelled",
+  );
+  expect(await lifecycle()).toBe("publishing");
+  studio.network.set("up");
+  await expect(publications.cancelActivePublication({ projectId })).rejects.toMatchObject({ status: 409 });
+  studio.page.signIn("somebody else");
+  expect(await publications.recoverPublicationUploadAttempts()).toEqual([]);
+  studio.page.signIn(account.user.id);
+  const [{ resume }] = await publications.recoverPublicationUploadAttempts();
+  expect(resume).toMatchObject({ projectId, outcome: "recovered_finalized" });
+  expect([await lifecycle(), await published()]).toEqual(["cloud_backed", ["Bass"]]);
+});
+
+it("begins anew once the project no longer plays what held it up", async () => {
+  // The first fence holds a sound that this device doesn't have.
+  let firstAttemptId: string | null = null;
+  studio.intercept = async (channel, _, send) => {
+    const reply = (await send()) as { data: { attempt: { attemptId: string; requiredAssetIds: string[] } } };
+    if (channel !== "localproject/capture-publication-fence") return reply;
+    const { attempt } = reply.data;
+    firstAttemptId ??= attempt.attemptId;
+    if (attempt.attemptId === firstAttemptId) attempt.requiredAssetIds = [ASSET];
+    return reply;
+  };
+  const message = `Asset ${ASSET} is referenced by the project but has no local catalog record.`;
+  expect(await publications.startOrResumePublication({ projectId })).toMatchObject({
+    outcome: "blocked",
+    blockingError: message,
+    assetIssues: [{ assetId: ASSET, code: "missing" }],
+    attempt: { state: "blocked", lastError: message },
+  });
+  expect(await publications.resumePublicationAfterUploads({ projectId })).toBeNull();
+  const retried = await publications.startOrResumePublication({ projectId });
+  expect(retried).toMatchObject({ outcome: "finalized" });
+  expect(retried.attemptId).not.toBe(firstAttemptId);
+});
+
+it("is taken back without a network as long as it can't have happened", async () => {
+  after("capture-publication-fence", () => studio.network.set("down"));
+  await expect(publications.startOrResumePublication({ projectId })).rejects.toThrow();
+  studio.intercept = async (channel, _, send) => {
+    const reply = (await send()) as { data: { requiredAssetIds?: string[] } };
+    if (channel === "localproject/get-current-publication-attempt") reply.data.requiredAssetIds = [ASSET];
+    return reply;
+  };
+  const upload = { projectId, assetId: ASSET, direction: "upload", bytesTransferred: 0, byteLength: 9 } as const;
+  const failed = await publications.blockPublicationOnFailedUpload({ ...upload, transferState: "failed" });
+  expect([failed?.attempt.lastError, await lifecycle()]).toEqual(["Audio upload failed", "publish_blocked"]);
+  studio.intercept = null;
+  expect(await publications.cancelActivePublication({ projectId })).toMatchObject({
+    outcome: "cancelled",
+    serverCleanup: { succeeded: false },
+  });
+  expect(await lifecycle()).toBe("local_only");
+  expect(await publications.cancelActivePublication({ projectId })).toEqual({
+    outcome: "no_active_attempt",
+    projectId,
+  });
+});

@@ -1,0 +1,74 @@
+import type { EngineProjectSnapshot } from "@corvane/project-ops";
+import { selectionStore } from "../../../appState/selectionSlice.ts";
+import { shellStore } from "../../../appState/shellSlice.ts";
+import { singleTrackSelection } from "../../../appState/trackSelection.ts";
+import type { PublicationIssueCode } from "./publicationAssets.ts";
+import type { PublicationBlock } from "./publicationGuidance.ts";
+import { isLocalIssue, localIssueCodeOfText, primaryPublicationIssueCode } from "./publicationIssueTexts.ts";
+
+/** Where the user can do something about the sound that holds a publication up. */
+export type PublicationFixTarget =
+  | {
+      readonly kind: "clip";
+      readonly assetId: string;
+      readonly clipId: string;
+      readonly trackId: string;
+      readonly startBeat: number;
+    }
+  | { readonly kind: "workspace"; readonly assetId: string };
+
+export interface PublicationFixLink {
+  readonly label: string;
+  readonly tooltip: string;
+  readonly target: PublicationFixTarget;
+}
+
+/** Without the project's snapshot, the link leads to the workspace only. */
+export function publicationFixLink({
+  snapshot,
+  ...block
+}: PublicationBlock & { readonly snapshot?: EngineProjectSnapshot | null }): PublicationFixLink | null {
+  const blocking = blockingAsset(block);
+  if (!blocking) return null;
+  const { assetId, code } = blocking;
+  const clip = snapshot?.clips.find(({ asset }) => asset?.assetId === assetId);
+  if (!clip) {
+    const tooltip = "Open the project workspace to fix the affected audio";
+    return { label: "Open workspace", tooltip, target: { kind: "workspace", assetId } };
+  }
+  const { id: clipId, trackId, startBeat } = clip;
+  const target: PublicationFixTarget = { kind: "clip", assetId, clipId, trackId, startBeat };
+  return code === "referenced_only"
+    ? { label: "Open audio clip", tooltip: "Select the audio clip that still needs collecting", target }
+    : { label: "Open clip", tooltip: "Select the audio clip that references this file", target };
+}
+
+const NAMED_ASSET = /\basset\s+([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})/i;
+
+function blockingAsset({
+  assetIssues = [],
+  publicationError,
+}: PublicationBlock): { readonly assetId: string; readonly code: PublicationIssueCode } | null {
+  const local = assetIssues.filter(isLocalIssue);
+  const primary = primaryPublicationIssueCode(local);
+  const issue = local.find(({ code }) => code === primary);
+  if (issue) return issue;
+  const error = publicationError ?? "";
+  const assetId = NAMED_ASSET.exec(error)?.[1];
+  const code = localIssueCodeOfText(error);
+  return assetId && code ? { assetId, code } : null;
+}
+
+export function navigateToPublicationFix(target: PublicationFixTarget): void {
+  const { setRightPanelOpen, setRightPanelTab, setWorkspaceFocusTarget } = shellStore.getState();
+  setRightPanelOpen(true);
+  setRightPanelTab("workspace");
+  setWorkspaceFocusTarget("arrangement");
+  if (target.kind === "workspace") return;
+  const { trackId, clipId, startBeat } = target;
+  const { setTrackListSelection, switchTrack, switchClip, setArrangementCursor } = selectionStore.getState();
+  setTrackListSelection(singleTrackSelection(trackId));
+  switchTrack(trackId);
+  switchClip(clipId);
+  setArrangementCursor({ trackId, beat: startBeat });
+}

@@ -1,0 +1,122 @@
+import { PROVIDER_KEY_PROVIDERS, type ProviderKeyProvider } from "@corvane/api-contracts";
+import { useEffect, useState } from "react";
+import type { AgentApiService } from "../../api/agentApiService.ts";
+import { getAgentApiService, whenAgentApiServiceReady } from "../../api/agentApiServiceHolder.ts";
+import { errorMessageOf } from "../../log/logText.ts";
+import { useAuth } from "../../session/AuthProvider.tsx";
+import { usePlatformAdapter } from "../../ui/platformAdapter.ts";
+import { useLatest } from "../../ui/values/useLatest.ts";
+import { useUserSettingsActions } from "../UserSettingsProvider.tsx";
+
+export const PROVIDER_KEY_LABELS: Readonly<Record<ProviderKeyProvider, string>> = {
+  openai: "OpenAI",
+  anthropic: "Anthropic",
+  google: "Google (Gemini)",
+};
+
+/** The setting that has requests to the provider made with the user's own key. */
+export const BYOK_SETTING_KEYS = {
+  openai: "byok_openai_enabled",
+  anthropic: "byok_anthropic_enabled",
+  google: "byok_google_enabled",
+} as const satisfies Readonly<Record<ProviderKeyProvider, string>>;
+
+/** Whether there is a key, and how it ends. The key itself never comes back. */
+export type ProviderKeyStatus = Awaited<ReturnType<AgentApiService["getProviderKeys"]>>["keys"][number];
+type ForProviders<Value> = Readonly<Record<ProviderKeyProvider, Value>>;
+
+const forProviders = <Value>(value: Value) =>
+  Object.fromEntries(PROVIDER_KEY_PROVIDERS.map((provider) => [provider, value])) as ForProviders<Value>;
+
+const START = {
+  providerKeys: [] as readonly ProviderKeyStatus[],
+  /** What was typed and not saved yet. */
+  providerKeyInputs: forProviders(""),
+  providerKeyBusy: forProviders(false),
+  providerKeyLoading: false,
+  /** Of whatever went wrong last. */
+  providerKeyError: null as string | null,
+  providerKeysExpanded: false,
+};
+
+/** The user's own keys for the providers of models, for as long as the settings page is there. */
+export type ProviderKeysState = ReturnType<typeof useProviderKeys>;
+
+export function useProviderKeys() {
+  const { notify } = usePlatformAdapter();
+  const { updateUserSettings } = useUserSettingsActions();
+  const { authUser, isAuthenticated } = useAuth();
+  const [state, setState] = useState(START);
+  const change = (values: Partial<typeof START>) => setState((before) => ({ ...before, ...values }));
+  const setFor = <Key extends "providerKeyInputs" | "providerKeyBusy">(
+    key: Key,
+    provider: ProviderKeyProvider,
+    value: (typeof START)[Key][ProviderKeyProvider],
+  ) => setState((before) => ({ ...before, [key]: { ...before[key], [provider]: value } }));
+
+  const userId = isAuthenticated ? (authUser?.id ?? "") : null;
+  // An answer that comes after the user has changed is about somebody else's keys.
+  const latestUserId = useLatest(userId);
+
+  async function loadProviderKeys(): Promise<void> {
+    const asked = latestUserId.current;
+    if (asked === null) return change({ providerKeys: [], providerKeyError: null, providerKeyLoading: false });
+    const changeUnlessLate = (values: Partial<typeof START>) => asked === latestUserId.current && change(values);
+    change({ providerKeyLoading: true, providerKeyError: null });
+    try {
+      const service = await whenAgentApiServiceReady();
+      changeUnlessLate({ providerKeys: (await service.getProviderKeys()).keys });
+    } catch (error) {
+      changeUnlessLate({ providerKeyError: errorMessageOf(error, "Unable to load provider keys.") });
+    } finally {
+      changeUnlessLate({ providerKeyLoading: false });
+    }
+  }
+
+  // Again for another user only, not at every render.
+  useEffect(() => void loadProviderKeys(), [userId]);
+
+  /** Answers are told as notices too, since the page may be left meanwhile. */
+  async function run(provider: ProviderKeyProvider, done: string, failed: string, work: () => Promise<void>) {
+    setFor("providerKeyBusy", provider, true);
+    change({ providerKeyError: null });
+    try {
+      await work();
+      await loadProviderKeys();
+      notify("info", `${PROVIDER_KEY_LABELS[provider]} key ${done}.`);
+    } catch (error) {
+      const message = errorMessageOf(error, failed);
+      change({ providerKeyError: message });
+      notify("error", message);
+    } finally {
+      setFor("providerKeyBusy", provider, false);
+    }
+  }
+
+  return {
+    ...state,
+    providerKeyMap: new Map(state.providerKeys.map((status) => [status.provider, status])),
+    hasStoredProviderKeys: state.providerKeys.some(({ configured }) => configured),
+    providerLabel: PROVIDER_KEY_LABELS,
+    setProviderKeysExpanded: (providerKeysExpanded: boolean) => change({ providerKeysExpanded }),
+    setProviderKeyError: (providerKeyError: string | null) => change({ providerKeyError }),
+    loadProviderKeys,
+    handleProviderKeyInput: (provider: ProviderKeyProvider, text: string) =>
+      setFor("providerKeyInputs", provider, text),
+
+    async handleSaveProviderKey(provider: ProviderKeyProvider): Promise<void> {
+      const key = state.providerKeyInputs[provider].trim();
+      if (!key) return;
+      await run(provider, "saved", "Unable to save provider key.", async () => {
+        await getAgentApiService().updateProviderKey(provider, key);
+        setFor("providerKeyInputs", provider, "");
+      });
+    },
+
+    handleDeleteProviderKey: (provider: ProviderKeyProvider): Promise<void> =>
+      run(provider, "removed", "Unable to remove provider key.", async () => {
+        await getAgentApiService().deleteProviderKey(provider);
+        updateUserSettings({ [BYOK_SETTING_KEYS[provider]]: false });
+      }),
+  };
+}

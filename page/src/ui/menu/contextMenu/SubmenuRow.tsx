@@ -1,0 +1,53 @@
+import { type KeyboardEvent, useRef } from "react";
+import { menuItemClassName } from "../menuClasses.ts";
+import { type ContextMenuRowProps, describeContextMenuItem, RowContent } from "./ContextMenuRow.tsx";
+import { ContextSubmenu } from "./ContextSubmenu.tsx";
+import type { OpenSubmenu } from "./useOpenSubmenu.ts";
+
+export interface SubmenuRowProps extends ContextMenuRowProps {
+  readonly submenus: OpenSubmenu;
+}
+
+export function SubmenuRow({ item, hasIcons, onSelect, submenus }: SubmenuRowProps) {
+  const row = useRef<HTMLButtonElement>(null);
+  const isOpen = submenus.open?.id === item.id;
+  const hover = {
+    onPointerEnter: () => submenus.show(item.id),
+    onPointerLeave: () => submenus.hideSoon(item.id),
+  };
+
+  function openWithKey(event: KeyboardEvent) {
+    if (event.key !== "ArrowRight" || item.disabled) return;
+    event.preventDefault();
+    event.stopPropagation();
+    submenus.show(item.id, { takesFocus: true });
+  }
+
+  return (
+    <>
+      <button
+        {...describeContextMenuItem(item)}
+        {...hover}
+        ref={row}
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        className={menuItemClassName({ tone: item.danger ? "danger" : "default", active: isOpen })}
+        onClick={() => !item.disabled && submenus.show(item.id)}
+        onKeyDown={openWithKey}
+      >
+        <RowContent item={item} hasIcons={hasIcons} />
+      </button>
+      {isOpen && (
+        <ContextSubmenu
+          {...hover}
+          label={item.label}
+          items={item.submenu ?? []}
+          parent={row}
+          takesFocus={submenus.open?.takesFocus === true}
+          onSelect={onSelect}
+          onClose={submenus.hide}
+        />
+      )}
+    </>
+  );
+}

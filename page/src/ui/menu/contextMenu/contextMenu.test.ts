@@ -1,0 +1,89 @@
+import type { Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { openSettingsHarness, type SettingsHarness } from "../../../settings/testing/openSettingsPage.ts";
+
+let harness: SettingsHarness;
+let page: Page;
+beforeAll(async () => {
+  harness = await openSettingsHarness();
+}, 60_000);
+afterAll(() => harness?.close());
+beforeEach(async () => {
+  page = await harness.open({ hash: "#menu" });
+});
+afterEach(() => page.close());
+
+const area = (id: string) => page.locator(`[data-area=${id}]`);
+const menu = () => page.getByTestId("workspace-context-menu");
+const submenu = () => page.locator("[data-workspace-context-submenu=true]");
+const item = (name: string) => page.getByRole("menuitem", { name, exact: true });
+const chosen = () => page.getByTestId("chosen").textContent();
+const focused = () => page.evaluate(() => document.activeElement?.textContent || document.activeElement?.ariaLabel);
+
+async function openTracksMenu(position = { x: 100, y: 100 }) {
+  await area("tracks").click();
+  await area("tracks").click({ button: "right", position });
+  await page.locator("[data-testid=workspace-context-menu][data-positioned=true]").waitFor();
+}
+
+test("an area's own items are there only while the user is in it", async () => {
+  await area("tracks").click({ button: "right" });
+  expect(await menu().getByRole("group").count()).toBe(1);
+  expect(await item("Undo Ctrl+Z").getAttribute("aria-disabled")).toBe("true");
+  await page.mouse.click(1400, 800);
+  expect(await menu().count()).toBe(0);
+  await openTracksMenu();
+  expect(await menu().getByRole("group", { name: "Rhodes" }).getByRole("menuitem").count()).toBe(6);
+});
+
+test("it works by keyboard alone", async () => {
+  const { keyboard } = page;
+  await openTracksMenu();
+  for (const key of ["ArrowUp", "ArrowRight", "ArrowDown"]) await keyboard.press(key);
+  expect(await focused()).toBe("Hide detail panel");
+  await keyboard.press("ArrowLeft");
+  expect([await focused(), await submenu().count()]).toEqual(["Workspace view", 0]);
+  await keyboard.press("Home");
+  await keyboard.press("ArrowDown");
+  await keyboard.press("Enter");
+  expect([await chosen(), await menu().count()]).toEqual(["rename", 0]);
+  await openTracksMenu();
+  await keyboard.press("Escape");
+  expect(await menu().count()).toBe(0);
+});
+
+test("submenus follow the pointer, and an item that does nothing leaves the menu open", async () => {
+  await openTracksMenu();
+  await item("Does nothing").click();
+  await item("More").hover();
+  // Its row is disabled, but one may look.
+  expect(await submenu().textContent()).toBe("Inner");
+  await item("Color").hover();
+  await page.getByRole("menuitemradio", { name: "Color 5" }).hover();
+  await page.waitForTimeout(200);
+  await page.getByRole("menuitemradio", { name: "Color 5" }).click();
+  expect([await chosen(), await menu().count()]).toEqual(["color 5", 0]);
+  await openTracksMenu();
+  await item("Color").hover();
+  await item("Rename").hover();
+  await expect.poll(() => submenu().count()).toBe(0);
+});
+
+test("menus stay inside the window", async () => {
+  await area("workspace").click({ button: "right", position: { x: 600, y: 890 } });
+  const box = async (each = menu()) => {
+    await page.waitForTimeout(200);
+    return (await each.boundingBox())!;
+  };
+  const { x, y, width, height } = await box();
+  expect([x + width, y + height]).toEqual([1430, 890]);
+  await item("Workspace view").hover();
+  const inner = await box(submenu());
+  expect(inner.x + inner.width).toBeLessThanOrEqual(x + 4);
+  await item("Show changes panel").click();
+  expect(
+    await page.evaluate(
+      "(({ rightPanelOpen, rightPanelTab }) => [rightPanelOpen, rightPanelTab])(probe.store.getState())",
+    ),
+  ).toEqual([true, "diffs"]);
+});

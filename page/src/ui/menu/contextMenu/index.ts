@@ -1,0 +1,2 @@
+export type * from "./contextMenuItems.ts";
+export * from "./WorkspaceContextMenuProvider.tsx";

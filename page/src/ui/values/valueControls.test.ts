@@ -1,0 +1,181 @@
+// Numbers as a hand, a wheel and a keyboard change them, in the real browser.
+import type { Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { type Gallery, openGallery } from "../../testing/openGallery.ts";
+
+let gallery: Gallery;
+let page: Page;
+beforeAll(async () => {
+  gallery = await openGallery();
+  page = await gallery.open("studio");
+}, 60_000);
+afterAll(() => gallery?.close());
+beforeEach(async () => void (await page.reload()));
+
+const log = async (name: string) => (await page.getByTestId(`${name}-log`).textContent())!.split(" ");
+const spinner = (name: string) => page.getByRole("spinbutton", { name, exact: true });
+const nextFrame = () => page.evaluate(() => new Promise((resolve) => requestAnimationFrame(resolve)));
+
+/** Presses in the middle and moves, without letting go. */
+async function drag(control: Locator, ...steps: readonly { x?: number; y?: number }[]) {
+  await control.scrollIntoViewIfNeeded();
+  const { x, y, width, height } = (await control.boundingBox())!;
+  await page.mouse.move(x + width / 2, y + height / 2);
+  await page.mouse.down();
+  for (const step of steps) {
+    await page.mouse.move(x + width / 2 + (step.x ?? 0), y + height / 2 + (step.y ?? 0));
+    await nextFrame();
+  }
+}
+
+test("a drag of a rack value ends with its last change, and a cancelled one puts the value back", async () => {
+  const attack = page.getByRole("slider", { name: "Compressor attack" });
+  await drag(attack, { y: -3 }, { y: -20 }, { y: -40 });
+  await page.mouse.up();
+  expect(await log("rack")).toEqual(["start", "0.3", "0.4", "0.5", "0.5", "end", "0.5"]);
+  expect(await attack.getAttribute("aria-valuetext")).toBe("50 ms");
+
+  await drag(attack, { y: -60 });
+  await page.keyboard.press("Escape");
+  await page.mouse.up();
+  expect((await log("rack")).slice(7)).toEqual(["start", "0.5", "0.8", "0.5", "end", "0.5"]);
+});
+
+test("a click opens a field to type in, a double click resets, and a disabled value does nothing", async () => {
+  const attack = page.getByRole("slider", { name: "Compressor attack" });
+  const entry = page.getByRole("spinbutton", { name: "Set Compressor attack" });
+  await attack.click();
+  expect(await entry.count()).toBe(0);
+  await page.keyboard.press("Escape");
+  await entry.waitFor();
+  expect(await entry.inputValue()).toBe("30");
+  await page.keyboard.type("150");
+  await page.keyboard.press("Enter");
+  expect(await attack.getAttribute("aria-valuetext")).toBe("100 ms");
+  // The keyboard goes on where it was.
+  await page.keyboard.press("ArrowDown");
+  expect(await attack.getAttribute("aria-valuetext")).toBe("95 ms");
+
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Delete");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("7");
+  await page.keyboard.press("Escape");
+  expect(await attack.getAttribute("aria-valuetext")).toBe("95 ms");
+
+  await attack.dblclick();
+  await page.waitForTimeout(250);
+  expect([await attack.getAttribute("aria-valuetext"), await entry.count()]).toEqual(["50 ms", 0]);
+
+  const damping = page.getByRole("slider", { name: "Reverb damping" });
+  await damping.click({ force: true });
+  await page.waitForTimeout(250);
+  expect([await damping.getAttribute("tabindex"), await page.getByLabel("Set Reverb damping").count()]).toEqual([
+    null,
+    0,
+  ]);
+});
+
+test("the wheel turns a value and leaves the page where it is", async () => {
+  const attack = page.getByRole("slider", { name: "Compressor attack" });
+  await page.setViewportSize({ width: 1440, height: 500 });
+  await attack.hover();
+  const scrolled = () => page.evaluate(() => document.scrollingElement!.scrollTop + document.body.scrollTop);
+  const before = await scrolled();
+  await page.mouse.wheel(0, 100);
+  await expect.poll(() => attack.getAttribute("aria-valuetext")).toBe("20 ms");
+  expect(await scrolled()).toBe(before);
+  expect(await log("rack")).toEqual(["start", "0.3", "0.2", "end", "0.2"]);
+  await page.setViewportSize({ width: 1440, height: 900 });
+});
+
+test("every change of an instrument's value is one gesture of its track", async () => {
+  await drag(spinner("Fine"), { y: -13 }, { y: -23 });
+  await page.mouse.up();
+  expect(await log("instrument")).toEqual(["begin", "fine", "14", "fine", "24", "fine", "24", "commit"]);
+
+  await spinner("Oct").press("ArrowUp");
+  await drag(spinner("Sub level"), { y: -23 });
+  await page.keyboard.press("Escape");
+  await page.mouse.up();
+  expect((await log("instrument")).slice(8)).toEqual([
+    "begin",
+    "octave",
+    "1",
+    "commit",
+    "begin",
+    "sub",
+    "0.45",
+    "cancel",
+  ]);
+});
+
+test("the morph slider snaps to plain waves, unless Shift is held", async () => {
+  const slider = page.getByRole("slider", { name: "Waveform morph position" });
+  const segment = (await slider.boundingBox())!.width / 4;
+  // Pressed between triangle and saw.
+  await drag(slider, { x: 0.55 * segment });
+  expect(await page.evaluate(() => getComputedStyle(document.body).cursor)).toBe("none");
+  await page.mouse.up();
+  expect([await slider.getAttribute("aria-valuenow"), await slider.getAttribute("aria-valuetext")]).toEqual([
+    "2",
+    "Saw",
+  ]);
+  expect((await log("instrument")).slice(-3)).toEqual(["shape", "2", "commit"]);
+  expect(await page.evaluate(() => getComputedStyle(document.body).cursor)).not.toBe("none");
+
+  await page.keyboard.down("Shift");
+  await drag(slider, { x: 0.55 * segment });
+  await page.keyboard.up("Shift");
+  await page.mouse.up();
+  expect(Number(await slider.getAttribute("aria-valuenow"))).toBeCloseTo(2.05, 1);
+});
+
+test("a cell of the matrix is dragged, stepped and cleared", async () => {
+  const cell = (name: string) => page.getByRole("gridcell", { name });
+  await drag(cell("LFO 1 to"), { y: -4 });
+  await page.mouse.up();
+  expect(await cell("LFO 1 to").getAttribute("aria-label")).toBe("LFO 1 to Filter Cutoff, +4%");
+  await drag(cell("LFO 1 to"), { y: -20 }, { y: 4 });
+  await page.mouse.up();
+  expect(await cell("LFO 1 to").getAttribute("aria-label")).toBe("LFO 1 to Filter Cutoff");
+  expect((await log("matrix")).slice(-2)).toEqual(["0", "clear"]);
+
+  await cell("LFO 2 to").press("Shift+ArrowDown");
+  await cell("LFO 2 to").dblclick();
+  await cell("LFO 3 to").getByRole("button", { name: "Filter is bypassed. Switch on" }).click();
+  await cell("LFO 3 to").click({ modifiers: ["Alt"], position: { x: 5, y: 5 } });
+  expect((await log("matrix")).slice(-4)).toEqual(["0.34", "clear", "resolve", "clear"]);
+});
+
+test("a choice of the rack works by keyboard and tells only of a new one", async () => {
+  const mode = page.getByRole("button", { name: "Delay mode" });
+  const list = page.getByRole("listbox", { name: "Delay mode" });
+  await mode.press("ArrowDown");
+  for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
+  expect([await log("rack"), await list.count()]).toEqual([["mode", "1"], 0]);
+  expect(await mode.evaluate((element) => element === document.activeElement)).toBe(true);
+
+  await page.keyboard.press("Enter");
+  await page.getByRole("option", { name: "Ping-Pong" }).click();
+  await mode.click();
+  await page.keyboard.press("Escape");
+  expect([await log("rack"), await list.count()]).toEqual([["mode", "1"], 0]);
+  expect(await page.getByRole("button", { name: "Route" }).isDisabled()).toBe(true);
+});
+
+test("a popup stays at its button, and an inspector's list gives numbers", async () => {
+  const button = page.getByRole("button", { name: "Choose instrument" });
+  await button.click();
+  const popup = page.getByTestId("anchored");
+  await page.mouse.wheel(0, -60);
+  const gap = async () => {
+    const [above, below] = [await popup.boundingBox(), await button.boundingBox()].sort((a, b) => a!.y - b!.y);
+    return below!.y - above!.y - above!.height;
+  };
+  await expect.poll(gap).toBeCloseTo(4, 0);
+
+  await page.getByRole("combobox", { name: "Grid size" }).selectOption("1/4");
+  expect(await page.getByTestId("grid").textContent()).toBe("1");
+});

@@ -1,0 +1,229 @@
+import { type ServiceProgram, startServiceProgram, stopServiceProgram } from "@corvane/page/api/service/testing";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { type LibraryBrowser, openLibraryBrowser } from "../testing/openLibraryPage.ts";
+
+let browser: LibraryBrowser;
+beforeAll(async () => {
+  browser = await openLibraryBrowser();
+}, 60_000);
+afterAll(() => browser.close());
+
+const recordsOf = (page: Page) =>
+  page.evaluate(async () => {
+    await library.instrumentInstallService.hydrate();
+    return library.instrumentInstallService.getAllInstallRecords();
+  });
+
+describe("with the instruments of the hosted service", () => {
+  let service: ServiceProgram;
+  beforeAll(async () => {
+    service = await startServiceProgram();
+    await fetch(`${service.url}/instruments/manifest.json`);
+  }, 60_000);
+  afterAll(() => stopServiceProgram(service));
+
+  const open = async (context?: Parameters<LibraryBrowser["open"]>[1]) => {
+    const page = await browser.open(`${service.url}/instruments/`, context);
+    // These the service plays first, which takes it a minute.
+    await page.route(/og-multisampled|rendered/, (route) =>
+      route.fulfill({ body: "RIFF", headers: { "access-control-allow-origin": "*" } }),
+    );
+    return page;
+  };
+
+  it("installs the starter pack by itself, goes on after it was closed, and plays without a network", async () => {
+    const first = await open();
+    await first.evaluate(async () => {
+      const { instrumentInstallService: installs } = library;
+      await installs.seedStarterPackIfNeeded();
+      while (installs.getStatus("FeltPiano") !== "installing") await new Promise((resolve) => setTimeout(resolve));
+    });
+    const context = first.context();
+    await first.close();
+
+    const second = await open(context);
+    expect((await recordsOf(second)).map(({ instrumentId, status }) => [instrumentId, status])).toEqual([
+      ["AcousticDrumKit", "installed"],
+      ["AcousticGuitar", "installed"],
+      ["BassGuitar", "installed"],
+      ["ElectricGuitar", "installed"],
+      ["ElectricPiano", "installed"],
+      ["ElectronicDrumsKit", "installed"],
+    ]);
+    const queue = await second.evaluate(async () => {
+      const { instrumentInstallService: installs } = library;
+      await installs.seedStarterPackIfNeeded();
+      const waiting = installs.getStarterPackQueue();
+      await new Promise<void>((resolve) =>
+        installs.subscribe(() => {
+          if (!installs.isStarterPackDownloading()) resolve();
+        }),
+      );
+      return waiting;
+    });
+    expect(queue).toEqual(["FeltPiano", "GrandPiano", "Lofi", "SquareSaw", "StringEnsemble2", "WidePad", "WidePluck"]);
+    const records = await recordsOf(second);
+    expect(records.map(({ status }) => status)).toEqual(Array(13).fill("installed"));
+    expect(records.find(({ instrumentId }) => instrumentId === "GrandPiano")).toMatchObject({
+      bytesStored: 15_050_738,
+      sampleCount: 144,
+      presetSourceMetadata: {
+        "GrandPiano:default": { summary: "Piano · 902 samples · C0–C8 · 44.1 kHz · Mono · 14.4 MB" },
+      },
+    });
+    await second.close();
+
+    await context.setOffline(true);
+    const third = await open(context);
+    const played = await third.evaluate(async () => {
+      const { instrumentInstallService: installs, instrumentLibrary } = library;
+      await installs.hydrate();
+      await installs.verifyDownloadedInstalls();
+      await instrumentLibrary.loadInstrument("GrandPiano");
+      const { url } = instrumentLibrary.getSamples("GrandPiano")[0];
+      const { duration } = await library.fetchInstalledSampleBuffer("GrandPiano", url);
+      return { duration, failure: library.getLastManifestFailure()?.reason };
+    });
+    expect(played).toEqual({ duration: expect.closeTo(12.2, 1), failure: "network_error" });
+    expect((await recordsOf(third)).map(({ status }) => status)).toEqual(Array(13).fill("installed"));
+    await context.close();
+  }, 120_000);
+
+  it("removes an instrument's files, but none that another one plays too", async () => {
+    const page = await open();
+    const left = await page.evaluate(async () => {
+      const { instrumentInstallService: installs } = library;
+      const files = async () => (await (await caches.open("ravo-instruments-cache")).keys()).length;
+      await installs.install("StringEnsemble2");
+      await installs.install("ElectricGuitar");
+      const alone = await files();
+      await installs.install("StarTheme");
+      await installs.uninstall("StarTheme");
+      const shared = (await files()) - alone;
+      await installs.verifyDownloadedInstalls();
+      const statuses = installs.getAllInstallRecords().map(({ status }) => status);
+      await installs.uninstallAllDownloaded();
+      return [shared, statuses, await files(), installs.getAllInstallRecords().length];
+    });
+    expect(left).toEqual([0, ["installed", "installed"], 0, 0]);
+    await page.context().close();
+  }, 60_000);
+});
+
+describe("with a library of one's own", () => {
+  const BASE = "http://library.test/instruments/";
+  const PATHS = ["Odd/C#4 & more+.wav", "Odd/C%235.wav", "Odd/50%.wav"];
+
+  /** Answers a file when the test lets it, with what the test wants. */
+  async function open(answer: (file: string, request: number) => Promise<number> | number) {
+    const page = await browser.open(BASE);
+    const asked: string[] = [];
+    const headers = { "access-control-allow-origin": "*" };
+    await page.route(`${BASE}**`, async (route) => {
+      const file = route.request().url().slice(BASE.length);
+      if (file.startsWith("manifest.json")) {
+        const samples = PATHS.map((path, index) => ({ path, midiNote: 60 + index }));
+        return route.fulfill({ headers, json: { version: 4, instruments: [{ id: "Odd", samples }] } });
+      }
+      asked.push(file);
+      const status = await answer(file, asked.filter((each) => each === file).length);
+      await route.fulfill({ headers, status, body: "12345" }).catch(() => {});
+    });
+    return { page, asked };
+  }
+
+  it("asks for files by their names, whatever is in them, and again for those that fail", async () => {
+    const { page, asked } = await open((file, request) => (file.includes("50") && request < 3 ? 503 : 200));
+    const [record, served] = await page.evaluate(async (paths) => {
+      const { instrumentInstallService: installs } = library;
+      await installs.install("Odd");
+      const record = installs.getInstallRecord("Odd");
+      // As they lie in the library, and as addresses have them.
+      const forms = [...paths, "Odd/C%234%20%26%20more%2B.wav"];
+      const files = await Promise.all(forms.map((path) => installs.fetchInstalledSample("Odd", path)));
+      return [record, files.map(({ ok }) => ok)] as const;
+    }, PATHS);
+    expect(record).toMatchObject({ status: "installed", bytesStored: 15, sampleCount: 3 });
+    expect(served).toEqual([true, true, true, true]);
+    const fifty = "Odd/50%25.wav";
+    expect(asked.toSorted()).toEqual([fifty, fifty, fifty, "Odd/C%234%20%26%20more%2B.wav", "Odd/C%235.wav"]);
+    await page.context().close();
+  }, 30_000);
+
+  it("says which files an install failed for, and repairs one whose files have gone", async () => {
+    let status = 404;
+    const { page, asked } = await open((file) => (file.includes("50") ? status : 200));
+    const failed = await page.evaluate(async () => {
+      const { instrumentInstallService: installs } = library;
+      const message = await installs.install("Odd").catch((error: Error) => error.message);
+      return [message, installs.getInstallRecord("Odd")?.status, installs.getInstallRecord("Odd")?.error];
+    });
+    const message = `Failed to prefetch 1/3 samples for Odd: ${BASE}Odd/50%.wav (Failed to fetch ${BASE}Odd/50%.wav: 404)`;
+    expect(failed).toEqual([message, "failed", message]);
+
+    status = 200;
+    asked.length = 0;
+    const repaired = await page.evaluate(async () => {
+      const { instrumentInstallService: installs } = library;
+      await installs.install("Odd");
+      const cache = await caches.open("ravo-instruments-cache");
+      await cache.delete((await cache.keys())[0]);
+      await installs.verifyDownloadedInstalls();
+      const { status, error } = installs.getInstallRecord("Odd")!;
+      const refusal = await installs
+        .fetchInstalledSample("Odd", "Odd/C%235.wav")
+        .catch((reason: Error) => reason.message);
+      await installs.install("Odd", { forceDownload: true });
+      return [status, error, refusal, installs.getInstallRecord("Odd")?.bytesStored];
+    });
+    expect(repaired).toEqual(["needs_repair", "Cached samples are missing", "Instrument not installed: Odd", 15]);
+    // The one that had failed, and the one that had gone.
+    expect(asked).toHaveLength(2);
+    await page.context().close();
+  }, 30_000);
+
+  it("downloads once for all who want it, and stops only when nobody does any more", async () => {
+    let release = () => {};
+    const held = new Promise<number>((resolve) => {
+      release = () => resolve(200);
+    });
+    const { page, asked } = await open(() => held);
+    const outcome = page.evaluate(async () => {
+      const { instrumentInstallService: installs } = library;
+      const messageOf = (error: Error) => `${error.name}: ${error.message}`;
+      const statuses: string[] = [];
+      installs.subscribe(() => statuses.push(installs.getStatus("Odd")));
+      const start = async (signal?: AbortSignal) => {
+        const result = installs.install("Odd", { signal }).then(() => "installed", messageOf);
+        while (installs.getStatus("Odd") !== "installing") await new Promise((resolve) => setTimeout(resolve));
+        await new Promise((resolve) => setTimeout(resolve, 50));
+        return { result };
+      };
+
+      const only = new AbortController();
+      const cancelled = await start(only.signal);
+      only.abort();
+      const afterCancel = installs.getAllInstallRecords().length;
+      // The next one begins while the first still ends.
+      const one = new AbortController();
+      const [first, second] = [await start(one.signal), await start()];
+      one.abort();
+      const results = [await cancelled.result, await first.result, installs.getStatus("Odd")];
+      console.log("release");
+      return [afterCancel, ...results, await second.result, [...new Set(statuses)]];
+    });
+    await page.waitForEvent("console", (message) => message.text() === "release");
+    release();
+    expect(await outcome).toEqual([
+      0,
+      "AbortError: Install aborted",
+      "AbortError: Install aborted",
+      "installing",
+      "installed",
+      ["installing", "not_installed", "installed"],
+    ]);
+    expect(asked).toHaveLength(2 * PATHS.length);
+    await page.context().close();
+  }, 30_000);
+});

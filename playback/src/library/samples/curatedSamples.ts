@@ -1,0 +1,30 @@
+import type { SynthCuratedSource } from "@corvane/sound-catalog";
+import { localInstrumentBaseUrl, remoteSampleUrl } from "../manifest/instrumentAddresses.ts";
+import { cachedSampleResponse } from "./sampleCache.ts";
+
+/** The file of a sample that an oscillator can play: downloaded before, or beside the page, or else from the library. */
+export async function fetchCuratedSynthSampleBytes({
+  asset: { relativePath },
+}: {
+  readonly asset: Pick<SynthCuratedSource["asset"], "relativePath">;
+}): Promise<Uint8Array<ArrayBuffer> | undefined> {
+  const local = localInstrumentBaseUrl();
+  const places = [
+    () => cachedSampleResponse(relativePath),
+    () => fetch(local + relativePath),
+    () => fetch(local + relativePath.replace(/^og-multisampled\//, "")),
+    () => fetch(remoteSampleUrl(relativePath)),
+  ];
+  for (const read of places) {
+    const bytes = await read().then(bytesOf, () => undefined);
+    if (bytes) return bytes;
+  }
+  return undefined;
+}
+
+/** A missing file is also answered with a body. */
+async function bytesOf(response: Response | undefined): Promise<Uint8Array<ArrayBuffer> | undefined> {
+  if (!response?.ok) return undefined;
+  const bytes = await response.bytes();
+  return bytes.length > 0 ? bytes : undefined;
+}

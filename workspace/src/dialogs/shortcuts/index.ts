@@ -1,0 +1,2 @@
+export * from "./KeyboardShortcutsDialog.tsx";
+export * from "./KeyboardShortcutsHelp.tsx";

@@ -1,0 +1,2 @@
+export { currentChatSource } from "./collectSupportSnapshot.ts";
+export * from "./SupportReportDialog.tsx";

@@ -1,0 +1,28 @@
+import type { ReactNode } from "react";
+import { BrandMark } from "./BrandMark.tsx";
+import "./gate.css";
+
+export interface GateProps {
+  readonly title: string;
+  readonly text?: ReactNode;
+  /** What can be done: buttons one below the other. */
+  readonly children?: ReactNode;
+  readonly note?: ReactNode;
+  readonly footer?: ReactNode;
+}
+
+/** A whole window with one thing in it. The heading always stands at the same height, so that only what is below changes. */
+export function Gate({ title, text, children, note, footer }: GateProps) {
+  return (
+    <div className="gate">
+      <main>
+        <BrandMark className="gate-mark" />
+        <h1>{title}</h1>
+        {text && <p>{text}</p>}
+        <div className="gate-actions">{children}</div>
+        {note && <p className="label">{note}</p>}
+      </main>
+      {footer && <footer>{footer}</footer>}
+    </div>
+  );
+}

@@ -1,0 +1,88 @@
+// Signs in as a user does: in the studio, and in the browser on the page of the hosted service.
+import { join } from "node:path";
+import { type ServiceProgram, startServiceProgram, stopServiceProgram } from "@corvane/page/api/service/testing";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { buildTestPage, type TestPages } from "./testing/openTestPage.ts";
+
+declare const opened: string[];
+declare const linkHandlers: ((address: string) => void)[];
+
+let service: ServiceProgram;
+let pages: TestPages;
+beforeAll(async () => {
+  [service, pages] = await Promise.all([
+    startServiceProgram(),
+    buildTestPage(join(import.meta.dirname, "testing", "signInPage")),
+  ]);
+}, 60_000);
+afterAll(async () => {
+  await pages?.close();
+  if (service) await stopServiceProgram(service);
+});
+
+const openStudio = () =>
+  pages.open(
+    "studio",
+    (url) => {
+      const addresses = { serviceBaseUrl: url, backendUrl: url, backendAnonKey: "key", siteUrl: url };
+      const handlers: ((address: string) => void)[] = [];
+      Object.assign(globalThis, {
+        linkHandlers: handlers,
+        corvaneDesktop: {
+          addresses,
+          getAuthToken: async () => undefined,
+          getRefreshToken: async () => undefined,
+          setRefreshToken: async () => ({ success: true }),
+          onDeepLink: (handler: (address: string) => void) => {
+            handlers.push(handler);
+            return () => handlers.splice(handlers.indexOf(handler), 1);
+          },
+        },
+      });
+    },
+    service.url,
+  );
+
+const takeOpened = (page: Page) => page.evaluate(() => opened.splice(0));
+
+test("the user allows the sign-in in the browser, and the studio opens", async () => {
+  const studio = await openStudio();
+  await studio.getByRole("button", { name: "Create one" }).click();
+  await studio.getByRole("button", { name: "Sign in with browser" }).click();
+  await studio.getByText("Waiting for your browser…").waitFor();
+  const [signUp, confirmUrl] = await takeOpened(studio);
+  expect(signUp).toBe(`${service.url}/signup`);
+  await studio.getByRole("button", { name: "Open browser again" }).click();
+  expect(await takeOpened(studio)).toEqual([confirmUrl]);
+
+  // The main process adds the key when it opens the address.
+  const { key } = await service.askAsOwner<{ key: string }>("/local/confirmation");
+  const browser = await studio.context().newPage();
+  await browser.goto(`${confirmUrl}#key=${key}`);
+  await browser.getByRole("button", { name: "Allow this computer" }).click();
+  await browser.getByText("You are signed in.").waitFor();
+
+  await studio.evaluate(
+    (id) => linkHandlers.at(-1)!(`zuruvoravevuru://auth?handshake=${id}`),
+    new URL(confirmUrl!).pathname.split("/").at(-1),
+  );
+  await studio.getByText("Signed in as").waitFor();
+});
+
+test("the user cancels, starts over, and learns what went wrong", async () => {
+  const studio = await openStudio();
+  await studio.getByRole("button", { name: "Sign in with browser" }).click();
+  await studio.getByRole("button", { name: "Cancel" }).click();
+  await studio.getByRole("button", { name: "Sign in with browser" }).click();
+  const [cancelled] = await takeOpened(studio);
+  const { key } = await service.askAsOwner<{ key: string }>("/local/confirmation");
+  expect((await fetch(cancelled!, { method: "POST", body: JSON.stringify({ key }) })).status).toBe(404);
+
+  await studio.getByText("Waiting for your browser…").waitFor();
+  await studio.context().setOffline(true);
+  expect(await studio.getByRole("alert").textContent()).toBe("Failed to fetch");
+  await studio.context().setOffline(false);
+  await studio.getByRole("button", { name: "Start over" }).click();
+  await studio.getByText("Waiting for your browser…").waitFor();
+});

@@ -1,0 +1,3 @@
+export * from "./AuthScreen.tsx";
+export * from "./BrandMark.tsx";
+export * from "./Gate.tsx";
