@@ -12,6 +12,7 @@ import {
 import { currentInsertOrder } from "./effectTrackProjection.ts";
 import { ProjectOpError } from "./errors.ts";
 import type { AutomationLaneRecord, EngineProjectSnapshot, TrackRecord } from "./records.ts";
+import { isAudioTrack } from "./trackKind.ts";
 import { findTrack } from "./workingSnapshot.ts";
 
 type Target = AutomationLaneRecord["target"];
@@ -57,8 +58,8 @@ export function findLaneByTarget(
 }
 
 /** By the kind that the track states: one that a preset merely implies could change unseen. */
-export function hostsInstrumentAutomation(track: Pick<TrackRecord, "deviceKind" | "trackKind">): boolean {
-  return track.trackKind !== "audio" && isInstrumentAutomationHostDeviceKind(track.deviceKind);
+function hostsInstrumentAutomation(track: Pick<TrackRecord, "deviceKind" | "trackKind">): boolean {
+  return !isAudioTrack(track) && isInstrumentAutomationHostDeviceKind(track.deviceKind);
 }
 
 export function isInstrumentAutomationHostDeviceKind(kind: DeviceKind | undefined): kind is "synth" | "sampler" {
@@ -75,7 +76,19 @@ export function assertInstrumentMidiAutomationTrack(
   throw new ProjectOpError("Instrument automation requires a synth or sampler track", "P0001");
 }
 
-/** Whether the project has what the lane's target names. */
+/** Whether the project has what the lane moves. */
+export function hasAutomationTarget(snapshot: EngineProjectSnapshot, lane: AutomationLaneRecord): boolean {
+  try {
+    assertInstrumentMidiAutomationTrack(snapshot, lane);
+    validateAutomationLaneForProject(snapshot, lane);
+    return true;
+  } catch (error) {
+    if (error instanceof ProjectOpError) return false;
+    throw error;
+  }
+}
+
+/** Refuses a lane whose target the project doesn't have. */
 export function validateAutomationLaneForProject(snapshot: EngineProjectSnapshot, lane: AutomationLaneRecord): void {
   const { target } = lane;
   if (target.kind === "master") return;

@@ -18,6 +18,8 @@ import {
 import { ProjectOpError } from "./errors.ts";
 import { assertExpectedVersion } from "./guards.ts";
 import type { OperationOf } from "./operationForms.ts";
+import { CLIP_CONTENT, clipContent } from "./recordFields/clipFields.ts";
+import { pickPresent } from "./recordFields/fieldTable.ts";
 import type { ClipRecord } from "./records.ts";
 import { type SplitRejection, splitWindow } from "./windowEdits.ts";
 import { appendUnique, findClip, findTrack, replaceClip, type WorkingSnapshot } from "./workingSnapshot.ts";
@@ -49,7 +51,7 @@ export function applyClipCreate(
       ? firstAvailableDisplayName(DEFAULT_CLIP_NAME, clipNamesOnTrack(snapshot, trackId))
       : requireUniqueClipName(snapshot, trackId, given.name).display;
 
-  addClip(snapshot, { id, trackId, name, ravoscript, startBeat, ...window });
+  addClip(snapshot, { ...given, name, ravoscript, startBeat, ...window });
   appendUnique(affectedTrackIds, trackId);
   appendUnique(affectedClipIds, id);
 }
@@ -64,7 +66,8 @@ export function applySharedClipMutation(
   const patch: OperationOf<"clip.update">["patch"] = op.type === "clip.update" ? op.patch : op;
   const clip = requireClip(snapshot, op.clipId, patch.expectedVersion);
 
-  const { trackId = clip.trackId, ravoscript = clip.ravoscript, startBeat = clip.startBeat } = patch;
+  const content = pickPresent(patch, CLIP_CONTENT);
+  const { trackId, ravoscript } = { ...clip, ...content };
   const newName = patch.name === undefined ? undefined : requireUniqueClipName(snapshot, trackId, patch.name, clip.id);
   const track = findTrack(snapshot, trackId);
   const formerTrack = findTrack(snapshot, clip.trackId);
@@ -86,10 +89,8 @@ export function applySharedClipMutation(
 
   const changed: ClipRecord = {
     ...clip,
-    trackId,
+    ...content,
     name: newName?.display ?? clip.name,
-    ravoscript,
-    startBeat,
     ...window,
     version: nextEntityVersion(clip.version),
   };
@@ -134,7 +135,7 @@ export function applyClipSplit(
   affectedClipIds: string[],
 ): void {
   const clip = requireClip(snapshot, op.clipId, op.expectedVersion);
-  const { trackId, ravoscript, asset } = clip;
+  const { trackId, asset } = clip;
   const audioState = clip.audioState && asset ? clampAudioClipState(clip.audioState, asset) : null;
   const minimumPieceBeats = audioState ? 0 : MIN_CLIP_LENGTH_BEATS;
   const pieces = splitWindow({ ...clip, audioState }, op.splitBeat, snapshot.project.tempo, { minimumPieceBeats });
@@ -154,7 +155,7 @@ export function applyClipSplit(
     ...(left.audioState && { audioState: left.audioState }),
     version: nextEntityVersion(clip.version),
   });
-  addClip(snapshot, { id: op.createdClipId, trackId, name, ravoscript, asset, ...right });
+  addClip(snapshot, { ...clipContent(clip), id: op.createdClipId, name, ...right });
   appendUnique(affectedTrackIds, trackId);
   appendUnique(affectedClipIds, clip.id);
   appendUnique(affectedClipIds, op.createdClipId);
@@ -176,13 +177,11 @@ export function applyClipDuplicate(
   assertCompatibleTrackKinds(sourceTrack, track);
 
   const copy = {
+    ...clipContent(source),
     id: op.newClipId,
     trackId,
-    ravoscript: source.ravoscript,
     startBeat,
-    lengthBeats: source.lengthBeats,
     contentOffsetBeats: source.audioState ? 0 : source.contentOffsetBeats,
-    asset: source.asset,
     audioState: cloneAudioStateWithoutCrossfade(source.audioState),
   };
   assertClipMatchesTrackKind(track, copy);

@@ -1,6 +1,7 @@
 // What every clip of a project keeps to, whichever operation made it so.
 import { ProjectOpError } from "./errors.ts";
 import type { ClipRecord, EngineProjectSnapshot, TrackRecord } from "./records.ts";
+import { isAudioTrack } from "./trackKind.ts";
 
 export const MIN_CLIP_LENGTH_BEATS = 0.25;
 
@@ -27,15 +28,14 @@ export function assertClipHasRoom(
 }
 
 export function assertClipMatchesTrackKind(
-  { trackKind }: Pick<TrackRecord, "trackKind">,
+  track: Pick<TrackRecord, "trackKind">,
   { ravoscript, asset, audioState }: Pick<ClipRecord, "ravoscript" | "asset" | "audioState">,
 ): void {
-  const fault =
-    trackKind !== "audio"
-      ? (asset || audioState) && "MIDI track clips cannot have an asset or audioState"
-      : !asset || !audioState
-        ? "Audio track clips require an asset and audioState"
-        : ravoscript !== "" && "Audio track clips must have empty ravoscript";
+  const fault = !isAudioTrack(track)
+    ? (asset || audioState) && "MIDI track clips cannot have an asset or audioState"
+    : !asset || !audioState
+      ? "Audio track clips require an asset and audioState"
+      : ravoscript !== "" && "Audio track clips must have empty ravoscript";
   if (fault) throw new ProjectOpError(fault, "P0001");
 }
 
@@ -43,6 +43,6 @@ export function assertCompatibleTrackKinds(
   source: Pick<TrackRecord, "trackKind">,
   target: Pick<TrackRecord, "trackKind">,
 ): void {
-  if ((source.trackKind === "audio") === (target.trackKind === "audio")) return;
+  if (isAudioTrack(source) === isAudioTrack(target)) return;
   throw new ProjectOpError("Cannot transfer clips across track kinds", "P0001");
 }

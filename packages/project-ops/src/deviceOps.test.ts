@@ -1,12 +1,14 @@
 import {
   defaultSynthPatchForPreset,
   mergeSynthPatch,
+  SYNTH_CONTINUOUS_PATHS,
   type SynthPatchUpdate,
   type SynthVoiceParamsUpdate,
 } from "@corvane/sound-catalog";
 import { describe, expect, it, test } from "vitest";
 import { entityVersion } from "./clocks.ts";
 import { applyProjectOperations } from "./engine.ts";
+import { trackInstrumentSourceSchema } from "./instrumentSourceForm.ts";
 import type { ProjectOperation } from "./operationForms.ts";
 import type { TrackRecord } from "./records.ts";
 import { testLane } from "./testing/lane.ts";
@@ -53,6 +55,23 @@ test("macros are brought into their range, and each edit makes a version", () =>
     params: { "instrument.sampler.tone": 0.1, "instrument.sampler.attack": 0.2 },
   });
   expect(track).toMatchObject({ version: 3, instrumentSource: { ...macros, levelDb: 24, tone: 0.1, attack: 0.2 } });
+});
+
+test("a synth's parameters are stored so that an operation can write them back", () => {
+  for (const path of SYNTH_CONTINUOUS_PATHS) {
+    for (const value of [-1e9, 1e9]) {
+      const [set, map] = [
+        setParam(path, value),
+        { type: "device.setParams", trackId, params: { [path]: value } } as const,
+      ];
+      const [{ instrumentSource }, withMap] = [
+        change({ deviceKind: "synth" }, set),
+        change({ deviceKind: "synth" }, map),
+      ];
+      expect(trackInstrumentSourceSchema.safeParse(instrumentSource).error).toBeUndefined();
+      expect(withMap.instrumentSource).toEqual(instrumentSource);
+    }
+  }
 });
 
 test("a patch is changed, replaced and removed", () => {

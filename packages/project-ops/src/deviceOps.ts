@@ -1,6 +1,7 @@
 import {
   type DeviceKind,
   defaultSynthPatchForPreset,
+  lookupInstrumentParamSpec,
   mergeTrackInstrumentSource,
   pickDefined,
   type TrackInstrumentSourceUpdate,
@@ -23,6 +24,7 @@ import type { OperationOf } from "./operationForms.ts";
 import type { EngineProjectSnapshot, TrackRecord } from "./records.ts";
 import type { assertTrackUpdateDoesNotOrphanInstrumentMidiAutomation } from "./trackAutomation.ts";
 import { requireTrack, storeChangedTrack } from "./trackChange.ts";
+import { isAudioTrack } from "./trackKind.ts";
 import type { WorkingSnapshot } from "./workingSnapshot.ts";
 
 export function applyDeviceAssign(
@@ -50,7 +52,7 @@ export function applyDeviceSetParam(
 ): void {
   changeInstrumentSource(snapshot, trackId, affectedTrackIds, "Invalid device parameter", (deviceKind) => {
     assertPathsMatchDeviceKind([path], deviceKind);
-    return deviceParameterPathToSourceUpdate(path, value);
+    return deviceParameterPathToSourceUpdate(path, valueInRange(path, value));
   });
 }
 
@@ -61,8 +63,16 @@ export function applyDeviceSetParams(
 ): void {
   changeInstrumentSource(snapshot, trackId, affectedTrackIds, "Invalid device parameters", (deviceKind) => {
     assertPathsMatchDeviceKind(Object.keys(params), deviceKind);
-    return deviceParameterMapToSourceUpdate(params);
+    const inRange = Object.entries(params).map(([path, value]) => [path, valueInRange(path, value)]);
+    return deviceParameterMapToSourceUpdate(Object.fromEntries(inRange));
   });
+}
+
+/** A track that keeps only changes to its preset keeps them as they come, and no operation could write back a wrong one. */
+function valueInRange(path: string, value: number): number {
+  const [, deviceKind, ...param] = path.split(".");
+  const spec = lookupInstrumentParamSpec(deviceKind as DeviceKind, param.join("."));
+  return spec && Number.isFinite(value) ? Math.min(Math.max(value, spec.min), spec.max) : value;
 }
 
 export function applyDeviceApplyPatch(
@@ -108,7 +118,7 @@ function changeInstrumentSource(
 
 export function requireInstrumentDeviceTrack(snapshot: EngineProjectSnapshot, trackId: string): TrackRecord {
   const track = requireTrack(snapshot, trackId);
-  if (track.trackKind !== "audio") return track;
+  if (!isAudioTrack(track)) return track;
   throw new ProjectOpError(
     "Audio tracks do not support instrument device operations; target a MIDI track instead.",
     "22023",

@@ -55,7 +55,7 @@ export interface ProjectOperationOptions {
   readonly guardPolicy?: "latest";
 }
 
-export interface ProjectMutationResult extends Readonly<TouchedIds> {
+export interface ProjectMutationResult extends TouchedIds<string[]> {
   readonly snapshot: EngineProjectSnapshot;
   /** With the guards that were applied. */
   readonly appliedOps: readonly ProjectOperation[];
@@ -106,7 +106,7 @@ interface Batch {
   readonly snapshot: WorkingSnapshot;
   readonly now: () => string;
   readonly generateId: () => string;
-  readonly ids: TouchedIds;
+  readonly ids: { -readonly [List in keyof TouchedIds]: string[] };
 }
 
 function applyOperation({ snapshot, now, generateId, ids }: Batch, op: ProjectOperation) {
@@ -199,6 +199,7 @@ function applyOperation({ snapshot, now, generateId, ids }: Batch, op: ProjectOp
       return applyEffectSetParams(snapshot, op, tracks);
 
     default:
+      op satisfies never;
       throw unsupportedOperation((op as { type?: unknown }).type);
   }
 }

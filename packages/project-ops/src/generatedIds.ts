@@ -1,4 +1,5 @@
 import type { OperationOf, ProjectOperation } from "./operationForms.ts";
+import { isAudioTrack } from "./trackKind.ts";
 
 /**
  * The operations with every id that applying them would make up. Only these are stored, so that each later replay
@@ -11,7 +12,7 @@ export function materializeGeneratedIds(
   return operations.map((operation) => {
     if (operation.type !== "track.create") return operation;
     const { track } = operation;
-    const lacksClipId = !track.initialClipId && track.trackKind !== "audio" && trackCreateSeedsInitialClip(track);
+    const lacksClipId = !track.initialClipId && !isAudioTrack(track) && trackCreateSeedsInitialClip(track);
     if (track.id && !lacksClipId) return operation;
     const id = track.id ?? generateId();
     return { ...operation, track: { ...track, id, ...(lacksClipId && { initialClipId: generateId() }) } };

@@ -1,11 +1,10 @@
 import * as fc from "fast-check";
 import { describe, expect, it } from "vitest";
 import { applyProjectOperations } from "./engine.ts";
-import { buildGuardedProjectInverse } from "./guardedInverse.ts";
+import { affectedEntityIds, buildGuardedProjectInverse } from "./guardedInverse.ts";
 import type { ProjectOperation } from "./operationForms.ts";
 import type { EngineProjectSnapshot } from "./records.ts";
 import { validateOps } from "./schema.ts";
-import { affectedIds } from "./testing/affectedIds.ts";
 import { applyWish, batchWishes, hasOverlaps, projects } from "./testing/generatedProjects.ts";
 import { testLane } from "./testing/lane.ts";
 import { testClip, testSnapshot, testTrack, uuid } from "./testing/project.ts";
@@ -17,7 +16,10 @@ const volume = testLane("volume", { kind: "track", trackId: first, param: "volum
 
 function invert(before: EngineProjectSnapshot, ...operations: ProjectOperation[]) {
   const result = applyProjectOperations(before, operations);
-  return { after: result.snapshot, inverse: buildGuardedProjectInverse(before, result.snapshot, affectedIds(result)) };
+  return {
+    after: result.snapshot,
+    inverse: buildGuardedProjectInverse(before, result.snapshot, affectedEntityIds(result)),
+  };
 }
 
 /** The kinds of the operations that take the batch back, once they have done so. */
@@ -34,7 +36,7 @@ it("takes any batch back that it says it can", async () => {
     fc.property(projects(), batchWishes(), (before, wish) => {
       const result = applyWish(before, wish);
       if (!result) return;
-      const { supported, inverseOps } = buildGuardedProjectInverse(before, result.snapshot, affectedIds(result));
+      const { supported, inverseOps } = buildGuardedProjectInverse(before, result.snapshot, affectedEntityIds(result));
       if (!supported || inverseOps.length === 0) return;
       expect(() => validateOps(inverseOps)).not.toThrow();
       const { snapshot } = applyProjectOperations(result.snapshot, inverseOps);

@@ -12,8 +12,9 @@ import type {
 import { restoreEntities } from "./restore/restoreEntities.ts";
 import { withLastingTarget } from "./restore/restoreLanes.ts";
 import { projectOperationSchema } from "./schema.ts";
+import type { TouchedIds } from "./workingSnapshot.ts";
 
-/** What a batch touched; a list that is absent is empty. */
+/** What a batch touched, in the form in which its inverse and its history step are asked for. An absent list is empty. */
 export interface AffectedEntityIds {
   readonly trackIds?: readonly string[];
   readonly deletedTrackIds?: readonly string[];
@@ -22,6 +23,18 @@ export interface AffectedEntityIds {
   readonly automationLaneIds?: readonly string[];
   readonly deletedAutomationLaneIds?: readonly string[];
   readonly projectUpdated?: boolean;
+}
+
+export function affectedEntityIds(touched: TouchedIds & { readonly projectUpdated: boolean }): AffectedEntityIds {
+  return {
+    trackIds: touched.affectedTrackIds,
+    deletedTrackIds: touched.deletedTrackIds,
+    clipIds: touched.affectedClipIds,
+    deletedClipIds: touched.deletedClipIds,
+    automationLaneIds: touched.affectedAutomationLaneIds,
+    deletedAutomationLaneIds: touched.deletedAutomationLaneIds,
+    projectUpdated: touched.projectUpdated,
+  };
 }
 
 /** The touched entities that exist on one side of a batch, by id. */

@@ -1,10 +1,9 @@
 import * as fc from "fast-check";
 import { describe, expect, it } from "vitest";
 import { applyProjectOperations } from "./engine.ts";
-import { buildGuardedProjectInverse, type GuardedProjectInverse } from "./guardedInverse.ts";
+import { affectedEntityIds, buildGuardedProjectInverse, type GuardedProjectInverse } from "./guardedInverse.ts";
 import { findGuardedInverseConflicts } from "./guardedInverseConflicts.ts";
 import type { ProjectOperation } from "./operationForms.ts";
-import { affectedIds } from "./testing/affectedIds.ts";
 import { applyWish, batchWishes, hasOverlaps, projects } from "./testing/generatedProjects.ts";
 import { testLane } from "./testing/lane.ts";
 import { testClip, testSnapshot, testTrack, uuid } from "./testing/project.ts";
@@ -17,7 +16,11 @@ const project = testSnapshot({ tracks: [testTrack(1)], clips: [testClip(1)] });
 /** What stands against taking the agent's batch back once the user has done something. */
 function conflictsAfter(agent: ProjectOperation[], ...user: ProjectOperation[]) {
   const result = applyProjectOperations(project, agent);
-  const { beforeSnapshots, afterSnapshots } = buildGuardedProjectInverse(project, result.snapshot, affectedIds(result));
+  const { beforeSnapshots, afterSnapshots } = buildGuardedProjectInverse(
+    project,
+    result.snapshot,
+    affectedEntityIds(result),
+  );
   const live = applyProjectOperations(result.snapshot, user).snapshot;
   return findGuardedInverseConflicts(live, afterSnapshots, beforeSnapshots).map((conflict) => Object.values(conflict));
 }
@@ -81,7 +84,7 @@ it("finds none between batches that are taken back one after the other", async (
         const result = applyWish(before, wish);
         if (!result) return [];
         live = result.snapshot;
-        return [{ ...buildGuardedProjectInverse(before, live, affectedIds(result)), before }];
+        return [{ ...buildGuardedProjectInverse(before, live, affectedEntityIds(result)), before }];
       });
       for (const { before, supported, inverseOps, beforeSnapshots, afterSnapshots } of batches.toReversed()) {
         if (!supported || hasOverlaps(before)) return;

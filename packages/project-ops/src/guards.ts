@@ -58,6 +58,21 @@ export function withGuardVersion(operation: ProjectOperation, version: EntityVer
   return "expectedVersion" in operation ? { ...operation, expectedVersion: version } : operation;
 }
 
+/** The operation for whatever version there is. */
+export function withoutGuardVersion(operation: ProjectOperation): ProjectOperation {
+  if (operation.type === "clip.update") {
+    const { expectedVersion, ...patch } = operation.patch;
+    return { ...operation, patch };
+  }
+  if (operation.type === "track.update") {
+    const { version, ...updates } = operation.updates;
+    return { ...operation, updates };
+  }
+  if (!("expectedVersion" in operation)) return operation;
+  const { expectedVersion, ...unguarded } = operation;
+  return unguarded;
+}
+
 /** The operation as if its maker had seen the snapshot. */
 export function withLatestGuard(snapshot: EngineProjectSnapshot, operation: ProjectOperation): ProjectOperation {
   const guard = guardOf(operation);

@@ -1,4 +1,5 @@
-import type { EntitySnapshots } from "./guardedInverse.ts";
+import { type AffectedEntityIds, type EntitySnapshots, entitySnapshotsOf } from "./guardedInverse.ts";
+import type { EngineProjectSnapshot } from "./records.ts";
 
 /** The project's time signature, as canonical text, on either side of a step. */
 export interface HistoryMeter {
@@ -11,4 +12,14 @@ export interface HistoryStepBasis {
   readonly before: EntitySnapshots;
   readonly after: EntitySnapshots;
   readonly meter?: HistoryMeter;
+}
+
+/** The step that leads from the one snapshot to the other, given what it touched. */
+export function buildHistoryStepBasis(
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  affected: AffectedEntityIds,
+  meter: HistoryMeter,
+): HistoryStepBasis {
+  return { before: entitySnapshotsOf(before, affected), after: entitySnapshotsOf(after, affected), meter };
 }

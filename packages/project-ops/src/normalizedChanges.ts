@@ -2,6 +2,9 @@
 import { DEFAULT_AUTOMATION_RECORDING_MODE, isRecord, pickDefined } from "@corvane/sound-catalog";
 import { collator } from "./collation.ts";
 import { indexById } from "./projection.ts";
+import { CLIP_CONTENT } from "./recordFields/clipFields.ts";
+import { LANE_CONTENT } from "./recordFields/laneFields.ts";
+import { TRACK_CONTENT } from "./recordFields/trackFields.ts";
 import type {
   AutomationLaneRecord,
   ClipRecord,
@@ -56,25 +59,14 @@ function without<Entity>(entities: readonly Entity[] = [], others: readonly Enti
   return entities.filter((entity) => !shared.has(entity));
 }
 
-const TRACK_FIELDS = [
-  "name",
-  "instrumentId",
-  "presetId",
-  "deviceKind",
-  "trackKind",
-  "colorIndex",
-  "volume",
-  "pan",
-  "muted",
-  "solo",
-  "version",
-  "orderIndex",
-  "recordArmed",
-  "monitorEnabled",
-] as const satisfies readonly (keyof TrackRecord)[];
+/** What stands in a track as one value. */
+const PLAIN_TRACK_FIELDS = TRACK_CONTENT.filter(
+  (field) => field !== "effects" && field !== "instrumentSource" && field !== "automationMode",
+);
 
 function diffTrack(changes: NormalizedChange[], path: string, before: TrackRecord, after: TrackRecord): void {
-  for (const field of TRACK_FIELDS) pushChange(changes, `${path}.${field}`, before[field], after[field]);
+  for (const field of [...PLAIN_TRACK_FIELDS, "trackKind", "version"] as const)
+    pushChange(changes, `${path}.${field}`, before[field], after[field]);
   const mode = (track: TrackRecord) => track.automationMode ?? DEFAULT_AUTOMATION_RECORDING_MODE;
   pushChange(changes, `${path}.automationMode`, mode(before), mode(after));
 
@@ -87,20 +79,10 @@ function diffTrack(changes: NormalizedChange[], path: string, before: TrackRecor
   diffPlainObject(changes, `${path}.instrumentSource`, before.instrumentSource, after.instrumentSource);
 }
 
-const CLIP_FIELDS = [
-  "name",
-  "trackId",
-  "ravoscript",
-  "version",
-  "startBeat",
-  "lengthBeats",
-  "contentOffsetBeats",
-] as const satisfies readonly (keyof ClipRecord)[];
-
 function diffClip(changes: NormalizedChange[], path: string, before: ClipRecord, after: ClipRecord): void {
-  for (const field of CLIP_FIELDS) pushChange(changes, `${path}.${field}`, before[field], after[field]);
-  pushChange(changes, `${path}.asset`, before.asset ?? null, after.asset ?? null);
-  pushChange(changes, `${path}.audioState`, before.audioState ?? null, after.audioState ?? null);
+  pushChange(changes, `${path}.version`, before.version, after.version);
+  for (const field of CLIP_CONTENT)
+    pushChange(changes, `${path}.${field}`, before[field] ?? null, after[field] ?? null);
 }
 
 function diffLane(
@@ -109,9 +91,9 @@ function diffLane(
   before: AutomationLaneRecord,
   after: AutomationLaneRecord,
 ): void {
-  pushChange(changes, `${path}.enabled`, before.enabled ?? true, after.enabled ?? true);
-  for (const field of ["target", "points", "trackId"] as const) {
-    pushChange(changes, `${path}.${field}`, before[field], after[field]);
+  const [earlier, later] = [before, after].map((lane) => ({ ...lane, enabled: lane.enabled ?? true }));
+  for (const field of [...LANE_CONTENT, "trackId"] as const) {
+    pushChange(changes, `${path}.${field}`, earlier![field], later![field]);
   }
 }
 

@@ -24,12 +24,14 @@ const DRIFT_MESSAGE = "unknown enumeration value";
  * value is parsed once more, with these texts counted as faults.
  */
 export function findEnumDrift(schema: z.ZodType, value: unknown): PropertyKey[][] {
+  // A schema can read another answer on its way, and ask the same of that one.
+  const isWithinAnother = countsDriftAsFault;
   countsDriftAsFault = true;
   try {
     const issues = schema.safeParse(value).error?.issues ?? [];
     return issues.filter(({ message }) => message === DRIFT_MESSAGE).map(({ path }) => path);
   } finally {
-    countsDriftAsFault = false;
+    countsDriftAsFault = isWithinAnother;
   }
 }
 

@@ -3,15 +3,13 @@ import {
   automationCurveSchema,
   automationLaneSchema,
   automationPointSchema,
-  projectAssetReferenceSchema,
   TIME_EFFECT_ROUTES,
   TRACK_EFFECT_KINDS,
   trackEffectKindSchema,
 } from "@corvane/sound-catalog";
 import { z } from "zod";
-import { audioClipStateV1Schema } from "./audioClipState.ts";
 import { devicePatchToSourceUpdate, isWritableDeviceParameterPath } from "./deviceParams.ts";
-import { listOf, wholeFromZero, wholeNumber } from "./fields.ts";
+import { listOf, wholeFromZero } from "./fields.ts";
 import {
   automationLaneIdSchema,
   automationRecordingModeSchema,
@@ -20,10 +18,16 @@ import {
   entityVersionSchema,
   uuidSchema,
 } from "./identifiers.ts";
+import { filledText, formsOf } from "./recordFields/fieldTable.ts";
+import { PROJECT_FIELDS } from "./recordFields/projectFields.ts";
 import type { DeepReadonly } from "./records.ts";
-import { projectClipPatchSchema, projectTrackCreateSchema, projectTrackUpdateSchema } from "./writeForms.ts";
+import {
+  projectClipCreateSchema,
+  projectClipPatchSchema,
+  projectTrackCreateSchema,
+  projectTrackUpdateSchema,
+} from "./writeForms.ts";
 
-const filledText = z.string().min(1);
 const fromZero = z.number().nonnegative();
 const aboveZero = z.number().positive();
 const expectedVersion = entityVersionSchema.optional();
@@ -49,17 +53,7 @@ export const deviceApplyPatchRecordSchema = namedValues(z.unknown()).superRefine
 /** Each kind's fields by themselves. */
 export const projectOperationSchemaBase = z.discriminatedUnion("type", [
   operation("clip.create", {
-    clip: z.strictObject({
-      id: uuidSchema,
-      trackId: uuidSchema,
-      name: filledText.optional(),
-      ravoscript: z.string().optional(),
-      startBeat: fromZero.optional(),
-      lengthBeats: aboveZero.optional(),
-      contentOffsetBeats: fromZero.optional(),
-      asset: projectAssetReferenceSchema.optional(),
-      audioState: audioClipStateV1Schema.optional(),
-    }),
+    clip: projectClipCreateSchema,
   }),
   operation("clip.move", {
     clipId: uuidSchema,
@@ -128,22 +122,7 @@ export const projectOperationSchemaBase = z.discriminatedUnion("type", [
   }),
 
   operation("project.update", {
-    updates: z
-      .strictObject({
-        name: filledText,
-        description: z.string().nullable(),
-        tags: z.array(z.string()).nullable(),
-        tempo: wholeNumber.nullable(),
-        key: z.string().nullable(),
-        scale: z.string().nullable(),
-        timeSignature: z.string().nullable(),
-        loopStart: z.number().nullable(),
-        loopEnd: z.number().nullable(),
-        loopEnabled: z.boolean().nullable(),
-        masterVolumeDb: z.number().nullable(),
-        quantization: z.number().nullable(),
-      })
-      .partial(),
+    updates: z.strictObject(formsOf(PROJECT_FIELDS, "update")).partial(),
   }),
 
   operation("automation.lane.create", { lane: automationLaneSchema }),

@@ -88,7 +88,7 @@ export function locallyCreatedIds(operations: readonly ProjectOperation[]): Set<
   return new Set(operations.flatMap(createdIds));
 }
 
-export function effectId(trackId: string, effectInstanceId: string): string {
+function effectId(trackId: string, effectInstanceId: string): string {
   return `${trackId}\0${effectInstanceId}`;
 }
 

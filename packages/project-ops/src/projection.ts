@@ -9,7 +9,7 @@ import type {
 import type { TouchedIds } from "./workingSnapshot.ts";
 
 /** What of a project's working snapshot became different. */
-export interface ProjectProjectionChange extends DeepReadonlyIds {
+export interface ProjectProjectionChange extends TouchedIds {
   /** False when nothing that the page shows changed; every list is then empty. */
   readonly workingProjectionChanged: boolean;
   /** The whole state was replaced: whoever follows it reads it anew instead of applying the patch. */
@@ -18,8 +18,6 @@ export interface ProjectProjectionChange extends DeepReadonlyIds {
   /** The tracks whose list of clips is sent again. */
   readonly clipOrderTrackIds: readonly string[];
 }
-
-type DeepReadonlyIds = { readonly [List in keyof TouchedIds]: readonly string[] };
 
 /** Brings the page's view of a project from one working generation to the next, with whole records only. */
 export interface ProjectProjectionPatch extends ProjectProjectionChange {
@@ -86,7 +84,7 @@ export function buildProjectProjectionPatch(
 
 /** Takes the engine's word for what a mutation touched. */
 export function projectionChangeFromMutation(
-  impact: DeepReadonlyIds & { readonly projectUpdated: boolean },
+  impact: TouchedIds & { readonly projectUpdated: boolean },
 ): ProjectProjectionChange {
   const ids = {
     affectedTrackIds: [...impact.affectedTrackIds],

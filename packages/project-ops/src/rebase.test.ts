@@ -110,6 +110,24 @@ describe("an entry that takes the latest versions", () => {
   });
 });
 
+it("renames a hundred clips in little more than a hundred steps", () => {
+  const clips = (letter: "c" | "d", firstBeat: number) =>
+    Array.from({ length: 100 }, (_, number): ProjectOperation => {
+      const clip = { id: uuid(letter, number), trackId: uuid("a", 1), name: `Take ${number}` };
+      return { type: "clip.create", clip: { ...clip, startBeat: firstBeat + number * 4 } };
+    });
+  const { snapshot: confirmed } = applyProjectOperations(testSnapshot(), clips("c", 0));
+  let applied = 0;
+  const { rewritten } = rebase(confirmed, [{ policy: "latest", ops: clips("d", 400) }], {
+    apply: (snapshot, { ops }) => {
+      applied += ops.length;
+      return applyProjectOperations(snapshot, ops);
+    },
+  });
+  expect(rewritten[0]?.ops[99]).toMatchObject({ clip: { name: "Take 99 2" } });
+  expect(applied).toBe(100 + 200 + 100);
+});
+
 describe("an entry that insists on its versions", () => {
   it("stops where others were first", () => {
     const strict = rename("strict");

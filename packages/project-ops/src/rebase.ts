@@ -99,7 +99,7 @@ function tryEntry<Entry extends RebasedEntry>(
 ): ReturnType<typeof apply> | { readonly reason: string } {
   try {
     if (mode === "strict") return apply(snapshot, entry, mode);
-    return applyWithFreeNames(entry.ops, (ops) => apply(snapshot, { ...entry, ops }, mode));
+    return applyWithFreeNames(snapshot, entry.ops, (reached, ops) => apply(reached, { ...entry, ops }, mode));
   } catch (error) {
     return { reason: error instanceof Error ? error.message : String(error) };
   }

@@ -1,11 +1,14 @@
 // How the lists and records that the studio page holds, or gets from elsewhere, become the records of a snapshot.
 import { clampMasterVolumeDb } from "./projectSettings.ts";
+import { CLIP_FIELDS } from "./recordFields/clipFields.ts";
+import { fieldNames, pickPresent } from "./recordFields/fieldTable.ts";
+import { PROJECT_FIELDS } from "./recordFields/projectFields.ts";
+import { TRACK_FIELDS } from "./recordFields/trackFields.ts";
 import type {
   AutomationLaneRecord,
   ClipRecord,
   EngineProjectSnapshot,
   ProjectMetadataRecord,
-  ProvisionalPreview,
   TrackRecord,
 } from "./records.ts";
 
@@ -39,76 +42,27 @@ export function buildProjectRecord(
   source?: Partial<ProjectMetadataRecord> | null,
 ): ProjectMetadataRecord {
   return {
+    ...pickPresent(source ?? {}, fieldNames(PROJECT_FIELDS)),
     id: projectId,
     name: source?.name ?? "",
     revision: source?.revision ?? revision,
-    ...pickPresent(source ?? {}, [
-      "description",
-      "tags",
-      "tempo",
-      "key",
-      "scale",
-      "timeSignature",
-      "loopStart",
-      "loopEnd",
-      "loopEnabled",
-      "masterVolumeDb",
-      "quantization",
-      "updatedAt",
-    ]),
   };
 }
 
 export function buildTrackRecord(track: GivenTrack, projectId: string, position = 0): TrackRecord {
+  const { instrumentId, ...given } = pickPresent(track, fieldNames(TRACK_FIELDS));
   return {
-    id: track.id,
-    name: track.name,
-    ravoscript: track.ravoscript,
-    version: track.version,
-    projectId: track.projectId ?? projectId,
-    orderIndex: track.orderIndex ?? position,
-    recordArmed: track.recordArmed ?? false,
-    monitorEnabled: track.monitorEnabled ?? false,
-    ...copyOptionalTrackFields(track),
-  };
-}
-
-function copyOptionalTrackFields(track: GivenTrack): Partial<TrackRecord> {
-  return {
-    ...pickPresent(track, [
-      "deviceKind",
-      "trackKind",
-      "colorIndex",
-      "volume",
-      "pan",
-      "muted",
-      "solo",
-      "effects",
-      "instrumentSource",
-      "presetId",
-      "automationMode",
-      ...PROVISIONAL_FIELDS,
-    ]),
-    ...(typeof track.instrumentId === "string" && { instrumentId: track.instrumentId }),
+    projectId,
+    orderIndex: position,
+    recordArmed: false,
+    monitorEnabled: false,
+    ...given,
+    ...(typeof instrumentId === "string" && { instrumentId }),
   };
 }
 
 export function buildClipRecord(clip: ClipRecord): ClipRecord {
-  return {
-    id: clip.id,
-    trackId: clip.trackId,
-    name: clip.name,
-    ravoscript: clip.ravoscript,
-    version: clip.version,
-    startBeat: clip.startBeat,
-    lengthBeats: clip.lengthBeats,
-    contentOffsetBeats: clip.contentOffsetBeats,
-    ...copyOptionalClipFields(clip),
-  };
-}
-
-function copyOptionalClipFields(clip: ClipRecord): Partial<ClipRecord> {
-  return pickPresent(clip, ["createdAt", "updatedAt", ...PROVISIONAL_FIELDS, "asset", "audioState"]);
+  return pickPresent(clip, fieldNames(CLIP_FIELDS));
 }
 
 /** The cloud's side of a sync conflict, as it is kept until the user decides. */
@@ -159,22 +113,4 @@ export function projectRecordToCompositionSettings(
     ...(timeSignature != null && { timeSignature }),
     ...(quantization != null && { quantization }),
   };
-}
-
-const PROVISIONAL_FIELDS = [
-  "provisionalRavoscript",
-  "provisionalBaseVersion",
-  "provisionalPatchId",
-  "provisionalCreatedAt",
-  "provisionalAddedLines",
-  "provisionalRemovedLines",
-] as const satisfies readonly (keyof ProvisionalPreview)[];
-
-/** Null is present, for it says that there is nothing. */
-function pickPresent<Source extends object, Field extends keyof Source>(
-  source: Source,
-  fields: readonly Field[],
-): Pick<Source, Field> {
-  const present = fields.filter((field) => source[field] !== undefined).map((field) => [field, source[field]]);
-  return Object.fromEntries(present);
 }

@@ -26,6 +26,9 @@ const entityVersionWireSchema = z.unknown().transform((value, context): EntityVe
   return z.NEVER;
 });
 
+/** A field without a form would be dropped on its way. */
+type WireForms<Entity> = { readonly [Field in keyof Required<Entity>]: z.ZodType };
+
 export const provisionalWireFields = {
   provisionalRavoscript: optionalText,
   provisionalBaseVersion: optionalNumber,
@@ -57,7 +60,7 @@ export const trackRecordWireSchema = z.object({
   instrumentSource: domainPayload<TrackInstrumentSettings>("a TrackInstrumentSource").optional(),
   automationMode: openEnum(AUTOMATION_RECORDING_MODES).optional(),
   ...provisionalWireFields,
-}) satisfies z.ZodType<TrackRecord>;
+} satisfies WireForms<TrackRecord>) satisfies z.ZodType<TrackRecord>;
 
 export const clipRecordWireSchema = z.object({
   id: z.string(),
@@ -73,7 +76,7 @@ export const clipRecordWireSchema = z.object({
   createdAt: z.string().optional(),
   updatedAt: z.string().optional(),
   ...provisionalWireFields,
-}) satisfies z.ZodType<ClipRecord>;
+} satisfies WireForms<ClipRecord>) satisfies z.ZodType<ClipRecord>;
 
 export const projectMetadataRecordWireSchema = z.object({
   id: z.string(),
@@ -91,7 +94,7 @@ export const projectMetadataRecordWireSchema = z.object({
   masterVolumeDb: optionalNumber,
   quantization: optionalNumber,
   updatedAt: optionalText,
-}) satisfies z.ZodType<ProjectMetadataRecord>;
+} satisfies WireForms<ProjectMetadataRecord>) satisfies z.ZodType<ProjectMetadataRecord>;
 
 export const chatRecordWireSchema = z.object({
   id: z.string(),

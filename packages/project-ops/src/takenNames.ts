@@ -1,39 +1,50 @@
 import { ProjectOpError } from "./errors.ts";
 import type { ProjectOperation } from "./operationForms.ts";
+import type { EngineProjectSnapshot } from "./records.ts";
+
+type Apply<Applied> = (snapshot: EngineProjectSnapshot, operations: readonly ProjectOperation[]) => Applied;
 
 /**
  * Applies operations whose names others may have given away in the meantime: two devices that each add a track both call
  * it "Track 2", and neither track should be lost for that. The name of the one that comes later gets a number.
  */
-export function applyWithFreeNames<Applied>(
+export function applyWithFreeNames<Applied extends { readonly snapshot: EngineProjectSnapshot }>(
+  snapshot: EngineProjectSnapshot,
   operations: readonly ProjectOperation[],
-  apply: (operations: readonly ProjectOperation[]) => Applied,
+  apply: Apply<Applied>,
 ): Applied {
   try {
-    return apply(operations);
+    return apply(snapshot, operations);
   } catch (error) {
-    const freeName = error instanceof ProjectOpError ? error.suggestion : undefined;
-    if (freeName === undefined) throw error;
-    const refused = findRefused(operations, apply);
-    const renamed = withName(operations[refused]!, freeName);
-    if (!renamed) throw error;
-    return applyWithFreeNames(operations.with(refused, renamed), apply);
+    if (suggestionIn(error) === undefined) throw error;
+    return apply(snapshot, withFreeNames(snapshot, operations, apply));
   }
 }
 
-/** They apply in order: it is the last of the fewest that fail. */
-function findRefused(
+/** Each is tried on what those before it leave, so that a hundred taken names take no longer than a hundred edits. */
+function withFreeNames(
+  snapshot: EngineProjectSnapshot,
   operations: readonly ProjectOperation[],
-  apply: (operations: readonly ProjectOperation[]) => unknown,
-): number {
-  return operations.findIndex((_, index) => {
+  apply: Apply<{ readonly snapshot: EngineProjectSnapshot }>,
+): ProjectOperation[] {
+  let reached = snapshot;
+  return operations.map((given) => {
+    let operation = given;
     try {
-      apply(operations.slice(0, index + 1));
-      return false;
-    } catch {
-      return true;
+      reached = apply(reached, [operation]).snapshot;
+    } catch (error) {
+      const freeName = suggestionIn(error);
+      const renamed = freeName === undefined ? undefined : withName(operation, freeName);
+      if (!renamed) throw error;
+      operation = renamed;
+      reached = apply(reached, [operation]).snapshot;
     }
+    return operation;
   });
+}
+
+function suggestionIn(error: unknown): string | undefined {
+  return error instanceof ProjectOpError ? error.suggestion : undefined;
 }
 
 /** The operation with another name for what it names or moves to where the name is taken. */

@@ -5,6 +5,9 @@ import { requireClipCopyIds, requireLaneCopyIds } from "./copyIds.ts";
 import { firstAvailableDisplayName, requireUniqueTrackName, trackNames } from "./displayNames.ts";
 import { assertExpectedVersion } from "./guards.ts";
 import type { OperationOf } from "./operationForms.ts";
+import { clipContent } from "./recordFields/clipFields.ts";
+import { pickPresent } from "./recordFields/fieldTable.ts";
+import { TRACK_CONTENT } from "./recordFields/trackFields.ts";
 import type { AutomationLaneRecord, ClipRecord, TrackRecord } from "./records.ts";
 import { assertNewTrackId, requireTrack } from "./trackChange.ts";
 import { insertTrackAtOrderIndex } from "./trackOrder.ts";
@@ -47,10 +50,10 @@ export function applyTrackDuplicate(
     snapshot.clips.push(copyClip(clip, { id, trackId: newTrackId, name: copiedName }));
     appendUnique(affectedClipIds, id);
   }
-  for (const { id: sourceLaneId, target, points, enabled } of lanes) {
-    const id = laneIds.get(sourceLaneId)!;
-    const copiedTarget = rewriteAutomationTargetTrackId(target, sourceTrackId, newTrackId);
-    allLanes.push(pickDefined({ id, trackId: newTrackId, target: copiedTarget, points, enabled }));
+  for (const lane of lanes) {
+    const id = laneIds.get(lane.id)!;
+    const target = rewriteAutomationTargetTrackId(lane.target, sourceTrackId, newTrackId);
+    allLanes.push({ ...lane, id, trackId: newTrackId, target });
     appendUnique(affectedAutomationLaneIds, id);
   }
 }
@@ -60,37 +63,27 @@ function copyTrack(
   source: TrackRecord,
   place: Pick<TrackRecord, "id" | "projectId" | "name" | "orderIndex">,
 ): TrackRecord {
+  const { ravoscript, trackKind, effects = {}, instrumentSource = {} } = source;
   return pickDefined({
+    ...pickPresent(source, TRACK_CONTENT),
     ...place,
-    ravoscript: source.ravoscript,
+    ravoscript,
     version: entityVersion(1),
     recordArmed: false,
     monitorEnabled: false,
-    instrumentId: source.instrumentId,
-    presetId: source.presetId,
-    deviceKind: source.deviceKind,
-    trackKind: source.trackKind,
-    colorIndex: source.colorIndex,
-    volume: source.volume,
-    pan: source.pan,
-    muted: source.muted,
-    solo: source.solo,
-    effects: source.effects ?? {},
-    instrumentSource: source.instrumentSource ?? {},
-    automationMode: source.automationMode,
+    trackKind,
+    effects,
+    instrumentSource,
   });
 }
 
 function copyClip(source: ClipRecord, place: Pick<ClipRecord, "id" | "trackId" | "name">): ClipRecord {
   const audioState = cloneAudioStateWithoutCrossfade(source.audioState);
   return pickDefined({
+    ...clipContent(source),
     ...place,
-    ravoscript: source.ravoscript,
     version: entityVersion(1),
-    startBeat: source.startBeat,
-    lengthBeats: source.lengthBeats,
     contentOffsetBeats: audioState ? 0 : source.contentOffsetBeats,
-    asset: source.asset ?? undefined,
     audioState,
   });
 }

@@ -11,7 +11,7 @@ import { ProjectOpError } from "./errors.ts";
 import { trackCreateSeedsInitialClip } from "./generatedIds.ts";
 import { assertExpectedVersion } from "./guards.ts";
 import type { OperationOf } from "./operationForms.ts";
-import type { TrackKind, TrackRecord } from "./records.ts";
+import type { TrackRecord } from "./records.ts";
 import {
   assertTrackUpdateDoesNotOrphanEffectAutomation,
   assertTrackUpdateDoesNotOrphanInstrumentMidiAutomation,
@@ -19,6 +19,7 @@ import {
   migrateLegacySlotAutomationBeforeTopology,
 } from "./trackAutomation.ts";
 import { assertNewTrackId, requireTrack, storeChangedTrack } from "./trackChange.ts";
+import { isAudioTrack, resolveTrackKind } from "./trackKind.ts";
 import { insertTrackAtOrderIndex, normalizeTrackOrder } from "./trackOrder.ts";
 import { appendUnique, findClip, type WorkingSnapshot } from "./workingSnapshot.ts";
 
@@ -35,7 +36,9 @@ export function applyTrackCreate(
 ): void {
   const id = given.id ?? generateId();
   assertNewTrackId(snapshot, id);
+  const { initialClipId, initialClipLengthBars, ...content } = given;
   const created: TrackRecord = pickDefined({
+    ...content,
     id,
     projectId: snapshot.projectId,
     name: requireUniqueTrackName(snapshot, given.name).display,
@@ -46,18 +49,16 @@ export function applyTrackCreate(
     monitorEnabled: given.monitorEnabled ?? false,
     instrumentId: resolveInstrumentId(given.instrumentId, given.presetId, undefined),
     presetId: given.presetId || undefined,
-    deviceKind: given.deviceKind,
     trackKind: resolveTrackKind(given.trackKind, undefined),
     colorIndex: given.colorIndex ?? 0,
     effects: given.effects ?? { insertOrder: [] },
     instrumentSource: given.instrumentSource ?? {},
-    automationMode: given.automationMode,
   });
   const track = keepOneSamplerSource(created, dropDrumPadsOnKitChange(created, created), false);
   insertTrackAtOrderIndex(snapshot, track, track.orderIndex, affectedTrackIds);
   appendUnique(affectedTrackIds, id);
 
-  if (track.trackKind === "audio" || !trackCreateSeedsInitialClip(given)) return;
+  if (isAudioTrack(track) || !trackCreateSeedsInitialClip(given)) return;
   const clipId = given.initialClipId ?? generateId();
   if (findClip(snapshot, clipId)) throw new ProjectOpError(`Clip already exists: ${clipId}`, "P0001");
   snapshot.clips.push({
@@ -132,11 +133,6 @@ export function applyTrackReorder(
   const track = requireTrack(snapshot, trackId);
   assertExpectedVersion("track", expectedVersion, track.version);
   moveTrack(snapshot, track, toIndex, affectedTrackIds);
-}
-
-/** A track's kind is fixed for its life. */
-export function resolveTrackKind(value: TrackKind | undefined, current: TrackKind | undefined): TrackKind {
-  return value || current || "midi";
 }
 
 function moveTrack(snapshot: WorkingSnapshot, track: TrackRecord, toIndex: number, affectedTrackIds: string[]): void {

@@ -32,13 +32,13 @@ export function beginWorkingSnapshot(snapshot: EngineProjectSnapshot): WorkingSn
 }
 
 /** What a batch touched. Each list holds an id once, in the order in which the ids came. */
-export interface TouchedIds {
-  affectedTrackIds: string[];
-  affectedClipIds: string[];
-  affectedAutomationLaneIds: string[];
-  deletedClipIds: string[];
-  deletedTrackIds: string[];
-  deletedAutomationLaneIds: string[];
+export interface TouchedIds<List = readonly string[]> {
+  readonly affectedTrackIds: List;
+  readonly affectedClipIds: List;
+  readonly affectedAutomationLaneIds: List;
+  readonly deletedClipIds: List;
+  readonly deletedTrackIds: List;
+  readonly deletedAutomationLaneIds: List;
 }
 
 export function appendUnique(ids: string[], id: string): void {

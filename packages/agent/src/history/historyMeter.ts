@@ -1,4 +1,4 @@
-import { parseMeterInfo } from "@corvane/midi-shared";
+import { parseMeterInfo, reencodeRavoscriptForTimeSignature } from "@corvane/midi-shared";
 import type { EngineProjectSnapshot, HistoryMeter } from "@corvane/project-ops";
 import { isRecord } from "@corvane/sound-catalog";
 
@@ -28,4 +28,10 @@ export function readHistoryMeter(metadata: Metadata | undefined): HistoryMeter |
   if (!isRecord(stored)) return undefined;
   const { before, after } = stored;
   return typeof before === "string" && typeof after === "string" ? { before, after } : undefined;
+}
+
+/** The notes as they are written in another meter, each at its beat. */
+export function reencodeNotes(ravoscript: string, from: string, to: string): string {
+  const hasNotes = from !== to && ravoscript.trim() !== "";
+  return hasNotes ? reencodeRavoscriptForTimeSignature(ravoscript, from, to) : ravoscript;
 }

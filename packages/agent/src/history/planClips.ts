@@ -1,14 +1,7 @@
-import {
-  CLIP_GROUPS,
-  type ClipRecord,
-  type ProjectTempo,
-  selectById,
-  type Tally,
-  threeWay,
-  unchangedSince,
-  withSoundingLength,
-} from "@corvane/project-ops";
+import { type ClipRecord, type ProjectTempo, selectById, withSoundingLength } from "@corvane/project-ops";
+import { CLIP_GROUPS, unchangedSince } from "./fieldGroups.ts";
 import { planEntities, type RestoreStep, type Wanted } from "./planEntities.ts";
+import { type Tally, threeWay } from "./threeWay.ts";
 
 /** What the project has by the time when clips are restored. */
 export interface ClipSurroundings {

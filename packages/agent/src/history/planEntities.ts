@@ -1,4 +1,5 @@
-import { type EngineProjectSnapshot, type EntitySnapshots, indexById, type Tally } from "@corvane/project-ops";
+import { type EngineProjectSnapshot, type EntitySnapshots, indexById } from "@corvane/project-ops";
+import type { Tally } from "./threeWay.ts";
 
 /** What is to be restored, and where it is to be counted. */
 export interface RestoreStep {

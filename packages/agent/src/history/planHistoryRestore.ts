@@ -1,20 +1,19 @@
 import {
   type ClipRecord,
   type EngineProjectSnapshot,
-  HISTORY_RESTORE_DEFAULTS,
   type HistoryStepBasis,
   indexById,
+  type KeptEntity,
   nextEntityVersion,
-  PROJECT_GROUPS,
   type ProjectOperation,
   restoreEntities,
-  type Tally,
-  threeWay,
   withGuardVersion,
 } from "@corvane/project-ops";
+import { HISTORY_RESTORE_DEFAULTS, PROJECT_GROUPS } from "./fieldGroups.ts";
 import { planClips } from "./planClips.ts";
 import { planLanes } from "./planLanes.ts";
 import { planTracks } from "./planTracks.ts";
+import { type Tally, threeWay } from "./threeWay.ts";
 
 export type HistoryDirection = "undo" | "redo";
 
@@ -37,6 +36,8 @@ export interface HistoryRestorePlan extends Readonly<Tally> {
   readonly textMeter?: string;
   /** The time signature that the project will have. */
   readonly finalMeter?: string;
+  /** What of the skipped couldn't be put back, though nobody has changed it. */
+  readonly kept: readonly KeptEntity[];
 }
 
 /**
@@ -82,6 +83,7 @@ export function planHistoryRestore(
     meterSkipped: tally.meterSkipped,
     ...(textMeter !== undefined && { textMeter }),
     ...(finalMeter !== undefined && { finalMeter }),
+    kept,
   };
 }
 

@@ -1,13 +1,7 @@
-import {
-  type AutomationLaneRecord,
-  type EntitySnapshots,
-  guardedLane,
-  LANE_GROUPS,
-  threeWay,
-  unchangedSince,
-  withLastingTarget,
-} from "@corvane/project-ops";
+import { type AutomationLaneRecord, type EntitySnapshots, guardedLane, withLastingTarget } from "@corvane/project-ops";
+import { LANE_GROUPS, unchangedSince } from "./fieldGroups.ts";
 import { planEntities, type RestoreStep, type Wanted } from "./planEntities.ts";
+import { threeWay } from "./threeWay.ts";
 
 export function planLanes(
   { live, from, to, tally }: RestoreStep,

@@ -1,19 +1,17 @@
 import {
-  type Defaults,
   type DeviceIdentity,
   indexById,
   normalizeDisplayName,
   playedInstrument,
   readEffects,
-  TRACK_GROUPS,
   type TrackRecord,
-  threeWay,
-  unchangedSince,
   valuesEqual,
   withTrackDefaults,
 } from "@corvane/project-ops";
+import { type Defaults, TRACK_GROUPS, unchangedSince } from "./fieldGroups.ts";
 import { planEntities, type RestoreStep, type Wanted } from "./planEntities.ts";
 import { restoreEffects } from "./restoreEffects.ts";
+import { threeWay } from "./threeWay.ts";
 
 const PLAIN_GROUPS = TRACK_GROUPS.filter(({ isDeep }) => !isDeep);
 

@@ -1,4 +1,5 @@
-import { type InstalledEffects, type Tally, valuesEqual } from "@corvane/project-ops";
+import { type InstalledEffects, valuesEqual } from "@corvane/project-ops";
+import type { Tally } from "./threeWay.ts";
 
 interface EffectStep {
   readonly from: InstalledEffects;

@@ -1,12 +1,6 @@
-import {
-  type InstalledEffects,
-  readEffects,
-  type Tally,
-  type TrackRecord,
-  threeWayNested,
-  valuesEqual,
-} from "@corvane/project-ops";
+import { type InstalledEffects, readEffects, type TrackRecord, valuesEqual } from "@corvane/project-ops";
 import { onPresentChain } from "./presentEffectChain.ts";
+import { type Tally, threeWayNested } from "./threeWay.ts";
 
 type Effects = TrackRecord["effects"];
 

@@ -1,4 +1,5 @@
 import {
+  affectedEntityIds,
   applyProjectOperations,
   buildHistoryStepBasis,
   type ClipRecord,
@@ -37,17 +38,8 @@ interface Session {
 /** Someone's edits, and the step that they make in that person's history. */
 function edit(before: EngineProjectSnapshot, ...operations: ProjectOperation[]): Session {
   const result = applyProjectOperations(before, operations);
-  const affected = {
-    trackIds: result.affectedTrackIds,
-    deletedTrackIds: result.deletedTrackIds,
-    clipIds: result.affectedClipIds,
-    deletedClipIds: result.deletedClipIds,
-    automationLaneIds: result.affectedAutomationLaneIds,
-    deletedAutomationLaneIds: result.deletedAutomationLaneIds,
-    projectUpdated: result.projectUpdated,
-  };
   const now = result.snapshot;
-  return { now, step: buildHistoryStepBasis(before, now, affected, historyMeterOf(before, now)) };
+  return { now, step: buildHistoryStepBasis(before, now, affectedEntityIds(result), historyMeterOf(before, now)) };
 }
 
 function restore(direction: HistoryDirection, live: EngineProjectSnapshot, ...bases: HistoryStepBasis[]) {
@@ -191,6 +183,61 @@ describe("moved clips", () => {
   });
 });
 
+describe("the steps of one gesture", () => {
+  const resize = (clipId: string, lengthBeats: number) => ({ type: "clip.resize", clipId, lengthBeats }) as const;
+
+  it("are taken back only as far as nobody else came between them", () => {
+    const first = edit(song, resize(y, 3));
+    const last = edit(edit(first.now, move(y, 12)).now, resize(y, 2));
+    expect(places(undo(last.now, first.step, last.step).now)).toEqual({ [x]: [0, 4], [y]: [12, 3] });
+
+    const alone = edit(first.now, move(y, 12));
+    expect(places(undo(alone.now, first.step, alone.step).now)).toEqual(places(song));
+  });
+
+  it("take a track back to its first place although others were added before it", () => {
+    const first = edit(song, { type: "track.reorder", trackId: bass, toIndex: 1 });
+    const theirs = edit(first.now, track(voice, "Voice", { orderIndex: 0 }));
+    const last = edit(theirs.now, { type: "track.reorder", trackId: bass, toIndex: 1 });
+    const { tracks } = undo(last.now, first.step, last.step).now;
+    expect(tracks.map(({ name }) => name)).toEqual(["Bass", "Lead", "Voice"]);
+  });
+
+  it.each<[string, ProjectOperation]>([
+    ["resized", resize(z, 2)],
+    ["split", { type: "clip.split", clipId: z, splitBeat: 10, createdClipId: id("c", 9) }],
+  ])("keep a new clip that someone else has %s", (_, operation) => {
+    const first = edit(song, clip(z, 8));
+    const last = edit(edit(first.now, operation).now, move(z, 20));
+    expect(undo(last.now, first.step, last.step)).toMatchObject({ ops: [], skipped: 1 });
+  });
+
+  it("leave the effects and the automation that others have added", () => {
+    const effect = (kind: "delay" | "eq" | "chorus" | "reverb") =>
+      ({ type: "effect.add", trackId: bass, kind }) as const;
+    const reorder = (...effectInstanceIds: string[]) =>
+      ({ type: "effect.reorder", trackId: bass, effectInstanceIds }) as const;
+    const orderIn = ({ now }: Pick<Session, "now">) => trackIn(now, bass).effects?.insertOrder;
+
+    const delay = edit(song, effect("delay"));
+    const ordered = edit(edit(delay.now, effect("eq")).now, reorder("eq", "delay"));
+    expect(orderIn(undo(ordered.now, delay.step, ordered.step))).toEqual(["eq"]);
+
+    const two = edit(song, effect("chorus"), effect("delay")).now;
+    const reordered = edit(two, reorder("delay", "chorus"));
+    const lane = {
+      id: "wet",
+      trackId: bass,
+      target: { kind: "effect", trackId: bass, slot: 0, param: "wet" },
+    } as const;
+    const drawn = edit(reordered.now, { type: "automation.lane.create", lane: { ...lane, points: [] } });
+    const reverb = edit(drawn.now, effect("reverb"));
+    const undone = undo(reverb.now, reordered.step, reverb.step);
+    expect(orderIn(undone)).toEqual(["chorus", "delay"]);
+    expect(undone.now.automationLanes).toMatchObject([{ id: "wet", target: { effectInstanceId: "delay" } }]);
+  });
+});
+
 describe("a new track", () => {
   const { now, step } = edit(song, track(voice, "Voice"), clip(z, 0, { trackId: voice }));
 
@@ -287,6 +334,14 @@ describe("a change of the time signature", () => {
     expect(restored).toMatchObject({ textMeter: "4/4", finalMeter: "4/4", now: { project: { timeSignature: "4/4" } } });
     expect([x, y].map((clipId) => clipIn(restored.now, clipId).ravoscript)).toEqual([atBar2, atBar2]);
     expect(restored.ops.at(-1)).toMatchObject({ clipId: y, patch: { expectedVersion: clipIn(later, y).version } });
+  });
+
+  it("that came with an imported clip leaves the clip's notes in place when that one stays", () => {
+    const imported = edit(song, updateProject({ timeSignature: "3/4" }), clip(z, 8, { ravoscript: atBar2 }));
+    const renamed = edit(imported.now, { type: "clip.update", clipId: z, patch: { name: "Theirs" } }).now;
+    const restored = undo(renamed, imported.step);
+    // The second bar's first beat is the fourth beat.
+    expect(clipIn(restored.now, z).ravoscript).toBe("N: C4 @1:4 → 1");
   });
 
   it("keeps older notes from being written back, but not deleted clips", () => {

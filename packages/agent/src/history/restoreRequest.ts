@@ -1,20 +1,7 @@
-import { metersEquivalent, parseMeterInfo, reencodeRavoscriptForTimeSignature } from "@corvane/midi-shared";
-import {
-  applyProjectOperations,
-  type EngineProjectSnapshot,
-  type EntitySnapshots,
-  type HistoryStepBasis,
-  indexById,
-  mergeHistorySteps,
-  type ProjectOperation,
-} from "@corvane/project-ops";
-import { normalizeHistoryMeter } from "./historyMeter.ts";
-import {
-  type HistoryDefaults,
-  type HistoryDirection,
-  type HistoryRestorePlan,
-  planHistoryRestore,
-} from "./planHistoryRestore.ts";
+import type { EngineProjectSnapshot, HistoryStepBasis } from "@corvane/project-ops";
+import { mergeHistorySteps } from "./mergeHistorySteps.ts";
+import type { HistoryDefaults, HistoryDirection, HistoryRestorePlan } from "./planHistoryRestore.ts";
+import { planStepRestore } from "./planStepRestore.ts";
 
 export interface HistoryRestoreRequest {
   /** The steps of one gesture, the oldest first. */
@@ -23,70 +10,12 @@ export interface HistoryRestoreRequest {
   readonly defaults?: HistoryDefaults;
 }
 
-const EMPTY_PLAN: HistoryRestorePlan = { ops: [], restored: 0, skipped: 0, meterSkipped: 0 };
+const EMPTY_PLAN: HistoryRestorePlan = { ops: [], restored: 0, skipped: 0, meterSkipped: 0, kept: [] };
 
-/** The operations that undo or redo a whole gesture, with every clip's notes in the meter that the project then has. */
+/** The operations that undo or redo a whole gesture. */
 export function planRestoreRequest(
   { bases, direction, defaults }: HistoryRestoreRequest,
   live: EngineProjectSnapshot,
 ): HistoryRestorePlan {
-  if (bases.length === 0) return EMPTY_PLAN;
-  const basis = mergeHistorySteps(bases);
-  const plan = planHistoryRestore(basis, direction, live, { defaults, meterOf: normalizeHistoryMeter });
-  return relabelUnrestoredClips(relabelCreatedClips(plan), live, direction === "undo" ? basis.after : basis.before);
-}
-
-/** Clips come back with their notes as the step knew them. */
-function relabelCreatedClips(plan: HistoryRestorePlan): HistoryRestorePlan {
-  const { textMeter, finalMeter } = plan;
-  if (textMeter === undefined || finalMeter === undefined || areEquivalent(textMeter, finalMeter)) return plan;
-  const ops = plan.ops.map((op): ProjectOperation => {
-    if (op.type !== "clip.create" || !op.clip.ravoscript) return op;
-    return { ...op, clip: { ...op.clip, ravoscript: reencode(op.clip.ravoscript, textMeter, finalMeter) } };
-  });
-  return { ...plan, ops };
-}
-
-/** Clips that the plan leaves alone keep their notes where they are when it changes the meter. */
-function relabelUnrestoredClips(
-  plan: HistoryRestorePlan,
-  live: EngineProjectSnapshot,
-  { clips: leftByStep }: EntitySnapshots,
-): HistoryRestorePlan {
-  const liveMeter = normalizeHistoryMeter(live.project.timeSignature);
-  const meter = writtenMeter(plan.ops);
-  if (meter === undefined || areEquivalent(meter, liveMeter)) return plan;
-
-  const written = new Set(
-    plan.ops.map((op) => (op.type === "clip.update" && op.patch.ravoscript !== undefined ? op.clipId : undefined)),
-  );
-  const clips = indexById(live.clips);
-  // Asked of the engine, for a clip can also go with its track, or leave it before.
-  const { snapshot } = applyProjectOperations(live, plan.ops, { guardPolicy: "latest" });
-  const relabelled = snapshot.clips
-    .filter(({ id }) => clips.has(id) && !written.has(id))
-    .flatMap(({ id, version, ravoscript }): ProjectOperation[] => {
-      const inNewMeter = reencode(ravoscript, liveMeter, meter);
-      if (inNewMeter === ravoscript) return [];
-      // What the step left in the one meter can be the very text that it found in the other. It is written all the same:
-      // so the clip belongs to the undo, which is to be taken back as exactly.
-      const isAsFound = meter === plan.textMeter && leftByStep[id]?.ravoscript === ravoscript;
-      const patch = { ravoscript: isAsFound ? ravoscript : inNewMeter, expectedVersion: version };
-      return [{ type: "clip.update", clipId: id, patch }];
-    });
-  return { ...plan, ops: [...plan.ops, ...relabelled] };
-}
-
-/** The meter that the operations bring, if they bring one. */
-function writtenMeter(operations: readonly ProjectOperation[]): string | undefined {
-  const update = operations.find((op) => op.type === "project.update" && op.updates.timeSignature !== undefined);
-  return update?.type === "project.update" ? normalizeHistoryMeter(update.updates.timeSignature) : undefined;
-}
-
-function areEquivalent(meter: string, other: string): boolean {
-  return metersEquivalent(parseMeterInfo(meter), parseMeterInfo(other));
-}
-
-function reencode(ravoscript: string, from: string, to: string): string {
-  return ravoscript.trim() === "" ? ravoscript : reencodeRavoscriptForTimeSignature(ravoscript, from, to);
+  return bases.length === 0 ? EMPTY_PLAN : planStepRestore(mergeHistorySteps(bases), direction, live, defaults);
 }

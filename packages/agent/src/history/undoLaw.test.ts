@@ -1,5 +1,10 @@
-import { applyProjectOperations, buildHistoryStepBasis, type EngineProjectSnapshot } from "@corvane/project-ops";
-import { affectedIds } from "@corvane/project-ops/testing/affectedIds.ts";
+import {
+  affectedEntityIds,
+  applyProjectOperations,
+  buildHistoryStepBasis,
+  currentInsertOrder,
+  type EngineProjectSnapshot,
+} from "@corvane/project-ops";
 import {
   applyWish,
   batchWishes,
@@ -17,7 +22,12 @@ import { planRestoreRequest } from "./restoreRequest.ts";
 type Result = ReturnType<typeof applyProjectOperations>;
 
 function stepOf(before: EngineProjectSnapshot, result: Result) {
-  return buildHistoryStepBasis(before, result.snapshot, affectedIds(result), historyMeterOf(before, result.snapshot));
+  return buildHistoryStepBasis(
+    before,
+    result.snapshot,
+    affectedEntityIds(result),
+    historyMeterOf(before, result.snapshot),
+  );
 }
 
 /** The restored project, with what it took; undefined when the plan holds nothing. */
@@ -75,19 +85,25 @@ it("leaves what others have changed since, or between the steps of one gesture",
 
 /**
  * Every field of every entity by its path, as JSON, but for those that follow from other entities: the order of tracks,
- * crossfades and the numbers behind names. Effects go whole when the step that added them is undone.
+ * crossfades and the numbers behind names. Of effects only which there are, since they go whole when the step that added
+ * them is undone.
  */
 function fieldsOf(snapshot: EngineProjectSnapshot): Map<string, string> {
   const { tracks, clips, automationLanes } = projectContent(snapshot);
+  const effects = snapshot.tracks.flatMap((track) =>
+    currentInsertOrder(track).map((kind) => [`${track.id}.effects.${kind}`, "true"] as const),
+  );
   const entities = Object.entries({ ...tracks, ...clips, ...automationLanes });
-  return new Map(
-    entities.flatMap(([id, entity]) =>
+  return new Map([
+    ...effects,
+    ...entities.flatMap(([id, entity]) =>
       Object.entries(entity)
         .filter(([field]) => field !== "orderIndex" && field !== "effects")
         .map(([field, value]) => {
           const own = field === "audioState" ? { ...value, crossfadeToNext: undefined } : value;
-          return [`${id}.${field}`, JSON.stringify(field === "name" ? value.replace(/( \d+)+$/, "") : own)];
+          const text = JSON.stringify(field === "name" ? value.replace(/( \d+)+$/, "") : own);
+          return [`${id}.${field}`, text] as const;
         }),
     ),
-  );
+  ]);
 }

@@ -1,4 +1,5 @@
 import type { ProjectOperation } from "../operationForms.ts";
+import { CLIP_CONTENT, clipContent } from "../recordFields/clipFields.ts";
 import type { ClipRecord } from "../records.ts";
 import { valuesEqual } from "../valueEqual.ts";
 
@@ -14,29 +15,9 @@ export function buildClipRestoreOps(before: ClipRecord | undefined, after: ClipR
 
 function clipRestore(before: ClipRecord | undefined, after: ClipRecord | undefined): ProjectOperation[] {
   if (!before) return after ? [{ type: "clip.delete", clipId: after.id }] : [];
-  if (!after) return [recreation(before)];
-  const patch = Object.fromEntries([
-    ...(["name", "ravoscript", "startBeat", "lengthBeats", "trackId", "contentOffsetBeats"] as const)
-      .filter((field) => before[field] !== after[field])
-      .map((field) => [field, before[field]]),
-    ...(["asset", "audioState"] as const)
-      .filter((field) => !valuesEqual(before[field] ?? null, after[field] ?? null))
-      .map((field) => [field, before[field] ?? null]),
-  ]);
-  return Object.keys(patch).length > 0 ? [{ type: "clip.update", clipId: before.id, patch }] : [];
-}
-
-function recreation({
-  id,
-  trackId,
-  name,
-  ravoscript,
-  startBeat,
-  lengthBeats,
-  contentOffsetBeats,
-  asset,
-  audioState,
-}: ClipRecord): ProjectOperation {
-  const clip = { id, trackId, name, ravoscript, startBeat, lengthBeats, contentOffsetBeats };
-  return { type: "clip.create", clip: { ...clip, ...(asset && { asset }), ...(audioState && { audioState }) } };
+  if (!after) return [{ type: "clip.create", clip: { id: before.id, ...clipContent(before) } }];
+  const patch = CLIP_CONTENT.filter((field) => !valuesEqual(before[field] ?? null, after[field] ?? null)).map(
+    (field) => [field, before[field] ?? null],
+  );
+  return patch.length > 0 ? [{ type: "clip.update", clipId: before.id, patch: Object.fromEntries(patch) }] : [];
 }

@@ -1,36 +1,18 @@
 // What of an entity counts when two of its states are compared: what a person would notice, however it is stored.
+import { CLIP_CONTENT } from "../recordFields/clipFields.ts";
+import { pickPresent } from "../recordFields/fieldTable.ts";
+import { TRACK_CONTENT } from "../recordFields/trackFields.ts";
 import type { AutomationLaneRecord, ClipRecord, ProjectMetadataRecord, TrackRecord } from "../records.ts";
 import { withTrackDefaults } from "../trackDefaults.ts";
 import { readEffects } from "./effectReading.ts";
 import { withLastingTarget } from "./restoreLanes.ts";
 
-const GUARDED_TRACK_FIELDS = [
-  "instrumentId",
-  "presetId",
-  "deviceKind",
-  "instrumentSource",
-  "automationMode",
-  "orderIndex",
-  "recordArmed",
-  "monitorEnabled",
-  "name",
-  "colorIndex",
-  "volume",
-  "pan",
-  "muted",
-  "solo",
-] as const satisfies readonly (keyof TrackRecord)[];
-
 export function guardedTrackFields(track: TrackRecord): Partial<TrackRecord> {
-  const complete = withTrackDefaults(track);
-  const fields = GUARDED_TRACK_FIELDS.map((field) => [field, complete[field]]);
-  return { ...Object.fromEntries(fields), effects: readEffects(track.effects) };
+  return { ...pickPresent(withTrackDefaults(track), TRACK_CONTENT), effects: readEffects(track.effects) };
 }
 
-export function guardedClipFields(clip: ClipRecord) {
-  const { id, trackId, name, ravoscript, startBeat, lengthBeats, contentOffsetBeats } = clip;
-  const { asset = null, audioState = null } = clip;
-  return { id, trackId, name, ravoscript, startBeat, lengthBeats, contentOffsetBeats, asset, audioState };
+export function guardedClipFields(clip: ClipRecord): Partial<ClipRecord> {
+  return { id: clip.id, ...Object.fromEntries(CLIP_CONTENT.map((field) => [field, clip[field] ?? null])) };
 }
 
 /** A setting that was taken back to none is null, where one that was never made is missing. */

@@ -29,3 +29,21 @@ it("lets one of them step aside", () => {
     ["Clip 2", 0],
   ]);
 });
+
+it("lets one step aside for each pair, with a thousand clips to exchange", () => {
+  const numbers = Array.from({ length: 1000 }, (_, number) => number);
+  const clips = (turn: number) => numbers.map((number) => at(number, (number ^ turn) * 4));
+  let asked = 0;
+  const steps = handOver(
+    clips(1),
+    clips(0),
+    (clip, other) => {
+      asked += 1;
+      return clipsCollide(clip, other);
+    },
+    (clip) => ({ ...clip, startBeat: 10_000 + clip.startBeat }),
+  );
+  expect(steps).toHaveLength(1500);
+  // Once for every two clips, and once for each that moves.
+  expect(asked).toBeLessThan(3 * 1000 ** 2);
+});

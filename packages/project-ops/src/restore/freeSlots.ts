@@ -31,32 +31,8 @@ export function orderIntoFreeSlots<Thing extends Placed>(
   standing: readonly Thing[],
   collide: Collide<Thing>,
 ): Thing[] {
-  const { free, blocked } = findFreeOrder(wanted, standing, collide);
-  return [...free, ...blocked];
-}
-
-function findFreeOrder<Thing extends Placed>(
-  wanted: readonly Thing[],
-  standing: readonly Thing[],
-  collide: Collide<Thing>,
-): { readonly free: readonly Thing[]; readonly blocked: readonly Thing[] } {
-  const standingOn = Map.groupBy(standing, ({ trackId }) => trackId);
-  const blockersOf = (thing: Thing) => standingOn.get(thing.trackId)?.filter((other) => collide(thing, other)) ?? [];
-  const blockerIds = new Map(wanted.map((thing) => [thing, new Set(blockersOf(thing).map(({ id }) => id))]));
-
-  const free: Thing[] = [];
-  for (;;) {
-    const ready = [...blockerIds.keys()].filter((thing) => blockerIds.get(thing)?.size === 0);
-    if (ready.length === 0) return { free, blocked: [...blockerIds.keys()] };
-    for (const thing of ready) {
-      blockerIds.delete(thing);
-      for (const [other, ids] of blockerIds) {
-        if (other.trackId === thing.trackId && collide(other, thing)) ids.add(thing.id);
-        else ids.delete(thing.id);
-      }
-    }
-    free.push(...ready);
-  }
+  const queue = new Queue(wanted, standing, collide);
+  return [...queue.takeFree(), ...queue.waiting];
 }
 
 /**
@@ -69,23 +45,80 @@ export function handOver<Thing extends Placed>(
   collide: Collide<Thing>,
   stepAside: (thing: Thing, wayOf: Thing, everything: readonly Thing[]) => Thing,
 ): Thing[] {
-  const places = new Map(standing.map((thing) => [thing.id, thing]));
+  const queue = new Queue(wanted, standing, collide);
   const steps: Thing[] = [];
-  const take = (thing: Thing) => {
-    places.set(thing.id, thing);
-    steps.push(thing);
-  };
-
-  let waiting = wanted;
-  while (waiting.length > 0) {
-    const { free, blocked } = findFreeOrder(waiting, [...places.values()], collide);
-    free.forEach(take);
-    const [first] = blocked;
-    if (first) {
-      const inTheWay = [...places.values()].filter((other) => other.trackId === first.trackId && collide(first, other));
-      for (const other of inTheWay) take(stepAside(other, first, [...places.values(), ...blocked]));
+  for (;;) {
+    steps.push(...queue.takeFree());
+    if (queue.waiting.length === 0) return steps;
+    for (const { blocker, wayOf } of queue.findKnots()) {
+      const aside = stepAside(blocker, wayOf, [...queue.places.values(), ...queue.waiting]);
+      queue.place(aside);
+      steps.push(aside);
     }
-    waiting = blocked;
   }
-  return steps;
+}
+
+/** Who still waits for a place, and for whom. Two exchanged tracks have a thousand clips, so nobody is asked twice. */
+class Queue<Thing extends Placed> {
+  readonly places: Map<string, Thing>;
+  readonly #collide: Collide<Thing>;
+  readonly #blockerIds: Map<Thing, Set<string>>;
+  readonly #waitingFor: Map<string | undefined, Set<Thing>>;
+
+  constructor(wanted: readonly Thing[], standing: readonly Thing[], collide: Collide<Thing>) {
+    this.places = new Map(standing.map((thing) => [thing.id, thing]));
+    this.#collide = collide;
+    this.#waitingFor = new Map(
+      [...Map.groupBy(wanted, ({ trackId }) => trackId)].map(([trackId, things]) => [trackId, new Set(things)]),
+    );
+    const standingOn = Map.groupBy(standing, ({ trackId }) => trackId);
+    const blockersOf = (thing: Thing) => (standingOn.get(thing.trackId) ?? []).filter((other) => collide(thing, other));
+    this.#blockerIds = new Map(wanted.map((thing) => [thing, new Set(blockersOf(thing).map(({ id }) => id))]));
+  }
+
+  get waiting(): readonly Thing[] {
+    return [...this.#blockerIds.keys()];
+  }
+
+  takeFree(): Thing[] {
+    const taken: Thing[] = [];
+    for (;;) {
+      const ready = this.waiting.filter((thing) => this.#blockerIds.get(thing)?.size === 0);
+      if (ready.length === 0) return taken;
+      for (const thing of ready) {
+        this.#blockerIds.delete(thing);
+        this.#waitingFor.get(thing.trackId)?.delete(thing);
+        this.place(thing);
+      }
+      taken.push(...ready);
+    }
+  }
+
+  place(thing: Thing): void {
+    const leftTrackId = this.places.get(thing.id)?.trackId;
+    this.places.set(thing.id, thing);
+    for (const other of this.#waitingFor.get(leftTrackId) ?? []) this.#blockerIds.get(other)?.delete(thing.id);
+    for (const other of this.#waitingFor.get(thing.trackId) ?? []) {
+      if (this.#collide(other, thing)) this.#blockerIds.get(other)?.add(thing.id);
+    }
+  }
+
+  /** Who has to step aside: one for every circle of those that wait for one another, and whoever never goes. */
+  findKnots(): { readonly blocker: Thing; readonly wayOf: Thing }[] {
+    const waiting = new Map(this.waiting.map((thing) => [thing.id, thing]));
+    const firstBlockerId = (thing: Thing) => this.#blockerIds.get(thing)!.values().next().value!;
+    const starts = new Map<string, string>();
+    const knots = new Map<string, Thing>();
+    for (const [start, first] of waiting) {
+      let thing = first;
+      while (!starts.has(thing.id)) {
+        starts.set(thing.id, start);
+        const blocker = waiting.get(firstBlockerId(thing));
+        if (!blocker) knots.set(firstBlockerId(thing), thing);
+        else if (starts.get(blocker.id) === start) knots.set(firstBlockerId(blocker), blocker);
+        thing = blocker ?? thing;
+      }
+    }
+    return [...knots].map(([id, wayOf]) => ({ blocker: this.places.get(id)!, wayOf }));
+  }
 }

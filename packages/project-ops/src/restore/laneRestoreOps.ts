@@ -1,6 +1,10 @@
 import type { ProjectOperation } from "../operationForms.ts";
+import { LANE_CONTENT } from "../recordFields/laneFields.ts";
 import type { AutomationLaneRecord } from "../records.ts";
 import { valuesEqual } from "../valueEqual.ts";
+
+/** What operations can change of a lane that is there. */
+const CHANGEABLE: ReadonlySet<keyof AutomationLaneRecord> = new Set(["points", "enabled"]);
 
 /** The operations that take a lane back from `after` to `before`, either of which may not exist. */
 export function buildLaneRestoreOps(
@@ -12,7 +16,10 @@ export function buildLaneRestoreOps(
   if (!before) return after ? [deletion] : [];
   const creation: ProjectOperation = { type: "automation.lane.create", lane: before };
   if (!after) return [creation];
-  if (!valuesEqual(before.target, after.target)) return [deletion, creation];
+  const mustBeReplaced = LANE_CONTENT.some(
+    (field) => !CHANGEABLE.has(field) && !valuesEqual(before[field], after[field]),
+  );
+  if (mustBeReplaced) return [deletion, creation];
 
   const { points, enabled = true } = before;
   return [

@@ -14,7 +14,7 @@ import { restoreClips } from "./restoreClips.ts";
 import { clearLanes, restoreLanes } from "./restoreLanes.ts";
 import { restoreTrackOrder } from "./restoreTrackOrder.ts";
 import { restoreTracks } from "./restoreTracks.ts";
-import { attemptOperations, type Trial } from "./trial.ts";
+import { attemptOperations, type Refusal, type Trial } from "./trial.ts";
 
 /** The states that entities are to get, by id; null for one that is to go. What isn't named stays as it is. */
 export interface WantedEntities {
@@ -71,7 +71,8 @@ export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntit
   const isMoved = ({ id, orderIndex }: TrackRecord) => orderIndex !== findTrack(live, id)?.orderIndex;
   restoreTrackOrder(trial, statesIn(wanted.tracks).filter(isMoved));
 
-  const laneRefusals = restoreLanes(trial, statesIn(wanted.automationLanes), clearedLanes);
+  const { refusals: laneRefusals, lostIds } = restoreLanes(trial, statesIn(wanted.automationLanes), clearedLanes);
+  if (lostIds.length > 0) return withLanesLeft(live, wanted, lostIds, laneRefusals);
   const keptTrackIds = removedTrackIds.filter((id) => !deletedTrackIds.has(id));
   return {
     operations: trial.operations,
@@ -82,6 +83,19 @@ export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntit
       ...laneRefusals.map(({ id, reason }) => kept("automation_lane", id, reason)),
     ],
   };
+}
+
+/** What can't be put back isn't taken away: the lanes stay, and with them what they move. */
+function withLanesLeft(
+  live: EngineProjectSnapshot,
+  wanted: WantedEntities,
+  laneIds: readonly string[],
+  refusals: readonly Refusal[],
+): EntityRestore {
+  const others = [...wanted.automationLanes].filter(([id]) => !laneIds.includes(id));
+  const restore = restoreEntities(live, { ...wanted, automationLanes: new Map(others) });
+  const left = refusals.filter(({ id }) => laneIds.includes(id));
+  return { ...restore, kept: [...restore.kept, ...left.map(({ id, reason }) => kept("automation_lane", id, reason))] };
 }
 
 function kept(entityType: KeptEntity["entityType"], entityId: string, reason: string): KeptEntity {

@@ -32,7 +32,13 @@ export function clearLanes(
     trial,
     going.map(({ id }) => ({ type: "automation.lane.delete", laneId: id })),
   );
-  return going.filter(({ id }) => wanted.get(id) !== null);
+  return going.filter(({ id }) => wanted.get(id) !== null).map((lane) => withLastingTarget(lane, tracks));
+}
+
+export interface RestoredLanes {
+  readonly refusals: readonly Refusal[];
+  /** The cleared lanes that can neither get to their new parameter nor back to their old one. */
+  readonly lostIds: readonly string[];
 }
 
 /** Gives lanes the state that is wanted of each, new ones included, once the tracks have their devices and effects. */
@@ -40,7 +46,7 @@ export function restoreLanes(
   trial: Trial,
   wanted: readonly AutomationLaneRecord[],
   cleared: readonly AutomationLaneRecord[],
-): Refusal[] {
+): RestoredLanes {
   const refusals = wanted.flatMap((lane) => {
     const present = findAutomationLane(trial.snapshot, lane.id);
     const standing = present && withLastingTarget(present, trial.snapshot.tracks);
@@ -48,8 +54,8 @@ export function restoreLanes(
     return refusal ? [{ id: lane.id, reason: refusal.message }] : [];
   });
   const refusedIds = new Set(refusals.map(({ id }) => id));
-  for (const lane of cleared) {
-    if (refusedIds.has(lane.id)) attemptOperations(trial, [{ type: "automation.lane.create", lane }]);
-  }
-  return refusals;
+  const lost = cleared.filter(
+    (lane) => refusedIds.has(lane.id) && attemptOperations(trial, [{ type: "automation.lane.create", lane }]),
+  );
+  return { refusals, lostIds: lost.map(({ id }) => id) };
 }

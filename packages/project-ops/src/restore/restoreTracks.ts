@@ -1,4 +1,5 @@
 import { indexById } from "../projection.ts";
+import { trackFieldsRestoredBy } from "../recordFields/trackFields.ts";
 import type { TrackRecord } from "../records.ts";
 import { withTrackDefaults } from "../trackDefaults.ts";
 import { findTrack } from "../workingSnapshot.ts";
@@ -28,12 +29,7 @@ export function restoreTracks(trial: Trial, wanted: readonly TrackRecord[], goin
 }
 
 /** What of a track can be restored when the rest can't. */
-const PARTS: readonly (readonly (keyof TrackRecord)[])[] = [
-  ["automationMode"],
-  ["instrumentId", "presetId", "deviceKind", "instrumentSource"],
-  ["effects"],
-  ["name", "recordArmed", "monitorEnabled", "colorIndex", "volume", "pan", "muted", "solo"],
-];
+const PARTS = (["automationMode", "device", "effects", undefined] as const).map(trackFieldsRestoredBy);
 
 /** Gives the reasons why parts of the track stay as they are. */
 function restoreTrack(trial: Trial, wanted: TrackRecord): string[] {

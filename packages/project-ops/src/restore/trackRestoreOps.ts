@@ -5,7 +5,9 @@ import {
   UserPresetError,
 } from "@corvane/sound-catalog";
 import type { ProjectOperation } from "../operationForms.ts";
+import { trackFieldsRestoredBy } from "../recordFields/trackFields.ts";
 import type { TrackRecord } from "../records.ts";
+import { isAudioTrack } from "../trackKind.ts";
 import { valuesEqual } from "../valueEqual.ts";
 import { buildDeviceDeltaOps, namedIdentity } from "./deviceRestoreOps.ts";
 import { installedEffects } from "./effectReading.ts";
@@ -99,7 +101,7 @@ function identityRestore(before: TrackRecord, after: TrackRecord): ProjectOperat
   }
   const identity = namedIdentity(before);
   // An audio track takes no device, but it may have come with the name of one.
-  if (before.trackKind === "audio") return { type: "track.update", trackId, updates: identity };
+  if (isAudioTrack(before)) return { type: "track.update", trackId, updates: identity };
   return { type: "device.assign", trackId, ...identity };
 }
 
@@ -125,11 +127,12 @@ function normalized(source: TrackRecord["instrumentSource"]): TrackRecord["instr
   }
 }
 
-const ALWAYS_THERE = ["name", "orderIndex", "recordArmed", "monitorEnabled"] as const;
-const OPTIONAL = ["colorIndex", "volume", "pan", "muted", "solo"] as const;
+const PLAIN_FIELDS = [...trackFieldsRestoredBy(), ...trackFieldsRestoredBy("order")];
 
+/** What the track didn't have before can't be taken away again. */
 function changedFields(before: TrackRecord, after: TrackRecord): Partial<TrackRecord> {
-  const fields = [...ALWAYS_THERE, ...OPTIONAL.filter((field) => before[field] !== undefined)];
-  const changed = fields.filter((field) => before[field] !== after[field]);
+  const changed = PLAIN_FIELDS.filter(
+    (field) => before[field] !== undefined && !valuesEqual(before[field], after[field]),
+  );
   return Object.fromEntries(changed.map((field) => [field, before[field]]));
 }

@@ -1,21 +1,14 @@
 import type { ClipRecord } from "@corvane/project-ops";
-import { previewFieldsOf, withPrevious } from "./previousFields.ts";
+import { previewFieldsOf, withoutAbsentFields, withPrevious } from "./previousFields.ts";
 
 /** The store's record, with what it leaves out as it was. An empty text is one: notes can be deleted. */
 export function projectClipRecord(record: ClipRecord, previous?: ClipRecord): ClipRecord {
-  const { id, trackId, name, version, startBeat, lengthBeats } = record;
   const had = withPrevious(record, previous);
   return {
-    id,
-    trackId,
-    name,
-    version,
-    startBeat,
-    lengthBeats,
+    ...previous,
+    ...withoutAbsentFields(record),
     ravoscript: had("ravoscript") ?? "",
     contentOffsetBeats: had("contentOffsetBeats") ?? 0,
-    createdAt: had("createdAt"),
-    updatedAt: had("updatedAt"),
     ...previewFieldsOf(had),
     asset: had("asset") ?? null,
     audioState: had("audioState") ?? null,

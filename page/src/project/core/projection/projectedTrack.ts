@@ -1,7 +1,7 @@
 import type { TrackRecord } from "@corvane/project-ops";
 import { inferDeviceKindFromAssignment } from "@corvane/sound-catalog";
 import { instrumentBaseId, normalizeInstrumentDisplayId } from "../../../appState/instrumentDisplayId.ts";
-import { previewFieldsOf, withPrevious } from "./previousFields.ts";
+import { previewFieldsOf, withoutAbsentFields, withPrevious } from "./previousFields.ts";
 
 /** The store's record, with its instrument named in the one way in which the page knows it. */
 export function projectTrackWithInstrument(
@@ -41,10 +41,4 @@ export function projectTrackRecord(
     projectId: had("projectId") ?? projectId,
     ...previewFieldsOf(had),
   };
-}
-
-function withoutAbsentFields(record: TrackRecord): TrackRecord {
-  return Object.fromEntries(
-    Object.entries(record).filter(([, value]) => value !== undefined),
-  ) as unknown as TrackRecord;
 }

@@ -1,7 +1,6 @@
+import type { HistoryMeter, HistoryStepBasis, TrackRecord } from "@corvane/project-ops";
+import { testTrack } from "@corvane/project-ops/testing/project.ts";
 import { describe, expect, it } from "vitest";
-import type { HistoryMeter, HistoryStepBasis } from "../historyStep.ts";
-import type { TrackRecord } from "../records.ts";
-import { testTrack } from "../testing/project.ts";
 import { mergeHistorySteps } from "./mergeHistorySteps.ts";
 
 const inFour = { before: "4/4", after: "4/4" };

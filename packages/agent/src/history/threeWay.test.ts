@@ -1,6 +1,6 @@
+import type { TrackRecord } from "@corvane/project-ops";
+import { testTrack } from "@corvane/project-ops/testing/project.ts";
 import { describe, expect, it } from "vitest";
-import type { TrackRecord } from "../records.ts";
-import { testTrack } from "../testing/project.ts";
 import { TRACK_GROUPS } from "./fieldGroups.ts";
 import { type Tally, threeWay } from "./threeWay.ts";
 

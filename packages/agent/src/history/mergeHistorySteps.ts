@@ -1,7 +1,13 @@
-import type { EntitySnapshots } from "../guardedInverse.ts";
-import type { HistoryMeter, HistoryStepBasis } from "../historyStep.ts";
+import {
+  type EntitySnapshots,
+  type HistoryMeter,
+  type HistoryStepBasis,
+  withLastingTarget,
+} from "@corvane/project-ops";
+import { isRecord } from "@corvane/sound-catalog";
 import {
   CLIP_GROUPS,
+  changedGroup,
   type Defaults,
   type FieldGroup,
   fieldOf,
@@ -11,15 +17,10 @@ import {
   PROJECT_GROUPS,
   same,
   TRACK_GROUPS,
+  type Version,
   withFields,
 } from "./fieldGroups.ts";
 import { type LeafWrite, leafKeys, nestedLeaves, writeLeaves } from "./historyLeaves.ts";
-
-/** One entity on both sides of a step; a side on which it didn't exist is absent. */
-export interface Version<Entity> {
-  readonly before?: Entity | undefined;
-  readonly after?: Entity | undefined;
-}
 
 /**
  * One step that does what all of them did, the oldest first. What someone else did between them isn't part of it.
@@ -28,7 +29,7 @@ export function mergeHistorySteps(steps: readonly HistoryStepBasis[]): HistorySt
   const { track, project } = HISTORY_RESTORE_DEFAULTS;
   const tracks = mergeEntities(steps, ({ tracks }) => tracks, TRACK_GROUPS, track);
   const clips = mergeEntities(steps, ({ clips }) => clips, CLIP_GROUPS);
-  const automationLanes = mergeEntities(steps, ({ automationLanes }) => automationLanes, LANE_GROUPS);
+  const automationLanes = mergeEntities(steps, lanesOf, LANE_GROUPS);
   const projects = steps
     .map(({ before, after }) => ({ before: before.project, after: after.project }))
     .filter((version) => version.before && version.after);
@@ -41,6 +42,12 @@ export function mergeHistorySteps(steps: readonly HistoryStepBasis[]): HistorySt
   });
   const meter = uniformMeter(steps);
   return { before: side("before"), after: side("after"), ...(meter && { meter }) };
+}
+
+/** An older lane names its effect by the place that this has at the time, which another of the steps may change. */
+function lanesOf({ tracks, automationLanes }: EntitySnapshots): EntitySnapshots["automationLanes"] {
+  const lanes = Object.entries(automationLanes);
+  return Object.fromEntries(lanes.map(([id, lane]) => [id, withLastingTarget(lane, Object.values(tracks))]));
 }
 
 /** Notes can't be put back under steps that were written in different meters. */
@@ -79,15 +86,25 @@ export function mergeVersions<Entity extends object>(
   groups: readonly FieldGroup[],
   defaults: Defaults = {},
 ): Version<Entity> {
-  let { before } = versions[0] ?? {};
-  let { after } = versions.at(-1) ?? {};
+  const own = ownVersions(versions);
+  let { before } = own[0] ?? {};
+  let { after } = own.at(-1) ?? {};
   // Also of an entity that came or went with the steps: deleting it, or bringing it back, must not undo others' changes.
   for (const group of groups) {
-    const sides = group.isDeep ? mergeDeep(versions, group) : mergeGroup(versions, group, defaults);
+    const sides = group.isDeep ? mergeDeep(own, group) : mergeGroup(own, group, defaults);
     before &&= withFields(before, sides.before);
     after &&= withFields(after, sides.after);
   }
   return { before, after };
+}
+
+/** Those since someone else last deleted the entity or brought it back. */
+function ownVersions<Entity>(versions: readonly Version<Entity>[]): readonly Version<Entity>[] {
+  const isThere = (entity: Entity | undefined) => entity !== undefined;
+  const start = versions.findLastIndex(
+    ({ before }, index) => index > 0 && isThere(before) !== isThere(versions[index - 1]!.after),
+  );
+  return versions.slice(Math.max(0, start));
 }
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -102,12 +119,35 @@ function mergeGroup<Entity extends object>(
     entity ? Object.fromEntries(group.fields.map((field) => [field, fieldOf(entity, field)])) : {};
   const changers = versions.filter((version) => changedGroup(version, group, defaults));
   if (changers.length === 0) return { before: {}, after: fieldsOf(versions[0]?.before) };
-  return { before: fieldsOf(changers[0]?.before), after: fieldsOf(changers.at(-1)?.after) };
+  const run = uninterrupted(changers, isCreated(versions), ({ after }, { before }) => {
+    if (!after || !before) return true;
+    const madeRoom = group.isShared && versionOf(after) === versionOf(before);
+    return madeRoom || same(groupValue(after, group, defaults), groupValue(before, group, defaults));
+  });
+  return { before: fieldsOf(run[0]?.before), after: fieldsOf(run.at(-1)?.after) };
 }
 
-/** Coming into being and going away change everything. */
-export function changedGroup({ before, after }: Version<object>, group: FieldGroup, defaults: Defaults = {}): boolean {
-  return !before || !after || !same(groupValue(before, group, defaults), groupValue(after, group, defaults));
+function versionOf(entity: object): unknown {
+  return fieldOf(entity, "version");
+}
+
+function isCreated([first]: readonly Version<unknown>[]): boolean {
+  return first !== undefined && first.before === undefined;
+}
+
+/**
+ * The last changes of a value that nobody else came between, for only these can be taken back. What the steps have
+ * created keeps the first ones: it then shows that someone else has worked on it, and isn't deleted.
+ */
+function uninterrupted<Change>(
+  changes: readonly Change[],
+  isNew: boolean,
+  follow: (earlier: Change, later: Change) => boolean,
+): readonly Change[] {
+  const isInterruption = (change: Change, index: number) => index > 0 && !follow(changes[index - 1]!, change);
+  if (!isNew) return changes.slice(Math.max(0, changes.findLastIndex(isInterruption)));
+  const end = changes.findIndex(isInterruption);
+  return end < 0 ? changes : changes.slice(0, end);
 }
 
 function mergeDeep<Entity extends object>(versions: readonly Version<Entity>[], { fields }: FieldGroup): Sides {
@@ -117,12 +157,41 @@ function mergeDeep<Entity extends object>(versions: readonly Version<Entity>[], 
     after: after && fieldOf(after, field),
     isOnBothSides: before !== undefined && after !== undefined,
   }));
-  const merged = mergeNestedLeaves(values);
-  return { before: { [field]: merged.before }, after: { [field]: merged.after } };
+  const merged = mergeNestedLeaves(values, isCreated(versions));
+  const before = isCreated(versions) ? merged.before : withOwnMembers(merged.before, values);
+  return { before: { [field]: before }, after: { [field]: merged.after } };
+}
+
+/**
+ * The earlier state with the effects in its order that the steps had found, but for those of others. The order is one
+ * value: where it is taken back to is after the others' last change, with effects in it that the steps may have added.
+ */
+function withOwnMembers(merged: unknown, versions: readonly Version<unknown>[]): unknown {
+  const orders = versions.map(({ before, after }) => ({ before: orderOf(before), after: orderOf(after) }));
+  const order = [...orderOf(merged)];
+  for (const kind of new Set(orders.flatMap(({ before, after }) => [...before, ...after]))) {
+    const changers = orders.filter(({ before, after }) => before.includes(kind) !== after.includes(kind));
+    // Whoever adds what others have removed, or the other way round, takes back only that.
+    const [first] = uninterrupted(
+      changers,
+      false,
+      ({ after }, { before }) => after.includes(kind) === before.includes(kind),
+    );
+    const place = order.indexOf(kind);
+    const earlierPlace = first?.before.indexOf(kind) ?? place;
+    if (place >= 0 && earlierPlace < 0) order.splice(place, 1);
+    if (place < 0 && earlierPlace >= 0) order.splice(earlierPlace, 0, kind);
+  }
+  return isRecord(merged) && merged.insertOrder ? { ...merged, insertOrder: order } : merged;
+}
+
+function orderOf(effects: unknown): readonly unknown[] {
+  return isRecord(effects) && Array.isArray(effects.insertOrder) ? effects.insertOrder : [];
 }
 
 export function mergeNestedLeaves(
   versions: readonly (Version<unknown> & { readonly isOnBothSides: boolean })[],
+  isNew = false,
 ): Version<unknown> {
   const sides = versions.map(({ before, after, isOnBothSides }) => ({
     before: nestedLeaves(before),
@@ -137,10 +206,11 @@ export function mergeNestedLeaves(
     );
     if (changers.length === 0) {
       afterWrites.push([leaf, sides[0]?.before.get(leaf)]);
-    } else {
-      beforeWrites.push([leaf, changers[0]?.before.get(leaf)]);
-      afterWrites.push([leaf, changers.at(-1)?.after.get(leaf)]);
+      continue;
     }
+    const run = uninterrupted(changers, isNew, ({ after }, { before }) => same(after.get(leaf), before.get(leaf)));
+    beforeWrites.push([leaf, run[0]?.before.get(leaf)]);
+    afterWrites.push([leaf, run.at(-1)?.after.get(leaf)]);
   }
   return {
     before: writeLeaves(versions[0]?.before, beforeWrites),

@@ -1,53 +1,27 @@
 // Undo compares and restores the fields of an entity in groups: what belongs together is never half restored.
-import { valuesEqual } from "../valueEqual.ts";
+import { CLIP_FIELDS, contentOf, LANE_CONTENT, PROJECT_FIELDS, TRACK_FIELDS, valuesEqual } from "@corvane/project-ops";
 
 export interface FieldGroup {
   readonly fields: readonly string[];
   /** The one field holds a record whose parts are compared and restored one by one. */
   readonly isDeep?: true;
+  /** Other entities can shift the value. That is no change of this one, and its version stays as it was. */
+  readonly isShared?: true;
 }
 
-export const TRACK_GROUPS: readonly FieldGroup[] = [
-  { fields: ["name"] },
-  { fields: ["instrumentId", "presetId", "deviceKind"] },
-  { fields: ["instrumentSource"] },
-  { fields: ["effects"], isDeep: true },
-  { fields: ["automationMode"] },
-  { fields: ["colorIndex"] },
-  { fields: ["volume"] },
-  { fields: ["pan"] },
-  { fields: ["muted"] },
-  { fields: ["solo"] },
-  { fields: ["orderIndex"] },
-  { fields: ["recordArmed"] },
-  { fields: ["monitorEnabled"] },
-];
+export const TRACK_GROUPS: readonly FieldGroup[] = groupsOf(TRACK_FIELDS).map((group) => {
+  const [field] = group.fields;
+  if (field === "effects") return { ...group, isDeep: true };
+  return field === "orderIndex" ? { ...group, isShared: true } : group;
+});
+export const CLIP_GROUPS = groupsOf(CLIP_FIELDS);
+export const PROJECT_GROUPS = groupsOf(PROJECT_FIELDS);
+export const LANE_GROUPS: readonly FieldGroup[] = LANE_CONTENT.map((field) => ({ fields: [field] }));
 
-export const CLIP_GROUPS: readonly FieldGroup[] = [
-  { fields: ["name"] },
-  { fields: ["ravoscript"] },
-  { fields: ["trackId"] },
-  { fields: ["startBeat", "lengthBeats", "contentOffsetBeats", "asset", "audioState"] },
-];
-
-export const PROJECT_GROUPS: readonly FieldGroup[] = [
-  { fields: ["name"] },
-  { fields: ["description"] },
-  { fields: ["tags"] },
-  { fields: ["tempo"] },
-  { fields: ["key", "scale"] },
-  { fields: ["timeSignature"] },
-  { fields: ["loopStart", "loopEnd"] },
-  { fields: ["loopEnabled"] },
-  { fields: ["masterVolumeDb"] },
-  { fields: ["quantization"] },
-];
-
-export const LANE_GROUPS: readonly FieldGroup[] = [
-  { fields: ["target"] },
-  { fields: ["points"] },
-  { fields: ["enabled"] },
-];
+function groupsOf(table: object): readonly FieldGroup[] {
+  const groups = Map.groupBy(contentOf(table), ([field, { group = field }]) => group);
+  return [...groups.values()].map((members) => ({ fields: members.map(([field]) => field) }));
+}
 
 export type Defaults = Readonly<Record<string, unknown>>;
 
@@ -64,6 +38,17 @@ export function groupValue(entity: object, { fields }: FieldGroup, defaults: Def
 /** Absent and null are the same. */
 export function same(left: unknown, right: unknown): boolean {
   return valuesEqual(left ?? null, right ?? null);
+}
+
+/** One entity on both sides of a step; a side on which it didn't exist is absent. */
+export interface Version<Entity> {
+  readonly before?: Entity | undefined;
+  readonly after?: Entity | undefined;
+}
+
+/** Coming into being and going away change everything. */
+export function changedGroup({ before, after }: Version<object>, group: FieldGroup, defaults: Defaults = {}): boolean {
+  return !before || !after || !same(groupValue(before, group, defaults), groupValue(after, group, defaults));
 }
 
 /** Whether the entity still is as expected, so that deleting it would take nothing of anyone else's. */

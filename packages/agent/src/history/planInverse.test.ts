@@ -1,0 +1,150 @@
+import {
+  affectedEntityIds,
+  applyProjectOperations,
+  buildGuardedProjectInverse,
+  type EngineProjectSnapshot,
+  operationRefusal,
+  type ProjectOperation,
+  validateOps,
+} from "@corvane/project-ops";
+import { applyWish, batchWishes, hasOverlaps, projects } from "@corvane/project-ops/testing/generatedProjects.ts";
+import { testLane } from "@corvane/project-ops/testing/lane.ts";
+import { testClip, testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
+import { projectContent } from "@corvane/project-ops/testing/projectContent.ts";
+import * as fc from "fast-check";
+import { describe, expect, it } from "vitest";
+import { planMeterChangeOps } from "../meter/meterChangePlan.ts";
+import { historyMeterOf } from "./historyMeter.ts";
+import { planInverseOn } from "./planInverse.ts";
+
+const [bass, lead, pad] = [uuid("a", 1), uuid("a", 2), uuid("a", 3)];
+const [x, y, z] = [uuid("c", 1), uuid("c", 2), uuid("c", 3)];
+const song = testSnapshot({
+  tracks: [testTrack(1), testTrack(2)],
+  clips: [testClip(1, { ravoscript: "N: C4 @1:4 → 1" }), testClip(2)],
+});
+
+const after = (snapshot: EngineProjectSnapshot, ...operations: readonly ProjectOperation[]) =>
+  operations.length > 0 ? applyProjectOperations(snapshot, operations).snapshot : snapshot;
+const updateClip = (clipId: string, patch: object): ProjectOperation => ({ type: "clip.update", clipId, patch });
+const deleteClip = (clipId: string): ProjectOperation => ({ type: "clip.delete", clipId });
+const createClip = (id: string, startBeat: number, fields: object = {}): ProjectOperation => ({
+  type: "clip.create",
+  clip: { id, trackId: bass, startBeat, ...fields },
+});
+
+/** What becomes of the project when the agent's batch is taken back after the user's. */
+function takeBack(agents: readonly ProjectOperation[], users: (edited: EngineProjectSnapshot) => ProjectOperation[]) {
+  const result = applyProjectOperations(song, agents);
+  const inverse = buildGuardedProjectInverse(song, result.snapshot, affectedEntityIds(result));
+  const live = after(result.snapshot, ...users(result.snapshot));
+  const plan = planInverseOn(live, inverse, { meter: historyMeterOf(song, result.snapshot) });
+  expect(projectContent(after(live, ...plan.operations))).toEqual(projectContent(plan.snapshot));
+  return { ...plan, live };
+}
+
+const clipsOf = ({ clips }: EngineProjectSnapshot) =>
+  Object.fromEntries(clips.map((clip) => [clip.id, [clip.name, clip.startBeat, clip.lengthBeats]]));
+
+describe("taking a batch back", () => {
+  it("finds a name and a place for a clip whose own are used by now", () => {
+    const { snapshot } = takeBack([deleteClip(x)], () => [createClip(z, 2, { name: "Clip 1", lengthBeats: 2 })]);
+    expect(clipsOf(snapshot)).toEqual({ [x]: ["Clip 1 2", 0, 2], [y]: ["Clip 2", 4, 4], [z]: ["Clip 1", 2, 2] });
+  });
+
+  it("says when there is no place, and takes nothing back by halves", () => {
+    expect(() => takeBack([deleteClip(x), updateClip(y, { name: "Verse" })], () => [createClip(z, 0)])).toThrow(
+      "Other clips are in the place of this clip",
+    );
+  });
+
+  it("leaves out what others have deleted", () => {
+    const twoClips = [createClip(z, 8), createClip(uuid("c", 4), 12)];
+    expect(clipsOf(takeBack(twoClips, () => [deleteClip(z)]).snapshot)).toEqual(clipsOf(song));
+    const both = takeBack(twoClips, () => [deleteClip(z), deleteClip(uuid("c", 4))]);
+    expect(both).toMatchObject({ operations: [], snapshot: both.live });
+
+    const onBothTracks = [
+      createClip(z, 0, { trackId: lead }),
+      updateClip(x, { trackId: lead, startBeat: 8 }),
+      updateClip(y, { name: "Verse" }),
+    ];
+    const { snapshot } = takeBack(onBothTracks, () => [{ type: "track.delete", trackId: lead }]);
+    expect(clipsOf(snapshot)).toEqual({ [y]: ["Clip 2", 4, 4] });
+
+    const delay = { type: "effect.add", trackId: bass, kind: "delay" } as const;
+    const lane = testLane("wet", { kind: "effectInstance", trackId: bass, effectInstanceId: "delay", param: "wet" });
+    const edited = after(song, delay, { type: "automation.lane.create", lane });
+    const deletion = applyProjectOperations(edited, [{ type: "automation.lane.delete", laneId: "wet" }]);
+    const inverse = buildGuardedProjectInverse(edited, deletion.snapshot, affectedEntityIds(deletion));
+    const withoutDelay = after(deletion.snapshot, { type: "effect.remove", trackId: bass, effectInstanceId: "delay" });
+    expect(planInverseOn(withoutDelay, inverse).operations).toEqual([]);
+  });
+
+  it("overwrites what others have made of the same values, and nothing else of theirs", () => {
+    const agents: ProjectOperation[] = [
+      updateClip(x, { name: "Verse" }),
+      createClip(z, 8),
+      { type: "track.update", trackId: bass, updates: { volume: 0.2 } },
+      { type: "effect.add", trackId: lead, kind: "delay" },
+    ];
+    const { snapshot } = takeBack(agents, () => [
+      deleteClip(z),
+      updateClip(x, { name: "Mine", startBeat: 20 }),
+      { type: "track.update", trackId: bass, updates: { volume: 0.3, pan: 1 } },
+      { type: "effect.add", trackId: lead, kind: "reverb" },
+      { type: "effect.setParams", trackId: lead, effectInstanceId: "delay", params: { wet: 1 } },
+    ]);
+    expect(clipsOf(snapshot)).toEqual({ [x]: ["Clip 1", 20, 4], [y]: ["Clip 2", 4, 4] });
+    expect(snapshot.tracks).toMatchObject([{ volume: 0.85, pan: 1 }, { effects: { insertOrder: ["reverb"] } }]);
+  });
+
+  it("deletes a new track with all that others have put on it", () => {
+    const agents: ProjectOperation[] = [{ type: "track.create", track: { id: pad, name: "Pad" } }, createClip(z, 8)];
+    const volume = testLane("volume", { kind: "track", trackId: pad, param: "volume" });
+    const { snapshot } = takeBack(agents, () => [
+      deleteClip(z),
+      createClip(uuid("c", 4), 0, { trackId: pad }),
+      { type: "automation.lane.create", lane: volume },
+    ]);
+    expect(projectContent(snapshot)).toEqual(projectContent(song));
+  });
+
+  it("brings notes back to their beats when the meter is another by now", () => {
+    const toThreeFour = (live: EngineProjectSnapshot) => planMeterChangeOps(live, "3/4");
+    const textOf = ({ clips }: EngineProjectSnapshot) => clips.find(({ id }) => id === x)?.ravoscript;
+    // The fourth beat is the second bar's first in 3/4.
+    expect(textOf(takeBack([deleteClip(x)], toThreeFour).snapshot)).toBe("N: C4 @2:1 → 1");
+    expect(textOf(takeBack([updateClip(x, { ravoscript: "" })], toThreeFour).snapshot)).toBe("N: C4 @2:1 → 1");
+
+    const added = createClip(z, 8, { ravoscript: "N: C4 @2:1 → 1" });
+    const { snapshot } = takeBack(planMeterChangeOps(song, "3/4"), () => [added]);
+    expect(snapshot.project.timeSignature).toBe("4/4");
+    expect(snapshot.clips.map(({ ravoscript }) => ravoscript)).toEqual(["N: C4 @1:4 → 1", "", "N: C4 @1:4 → 1"]);
+  });
+});
+
+it("takes any batch back, whatever others have done since, or says why not", async () => {
+  await fc.assert(
+    fc.property(projects(), batchWishes(), fc.option(batchWishes()), (before, wish, othersWish) => {
+      const edited = applyWish(before, wish);
+      if (!edited) return;
+      const inverse = buildGuardedProjectInverse(before, edited.snapshot, affectedEntityIds(edited));
+      if (!inverse.supported) return;
+      const live = (othersWish && applyWish(edited.snapshot, othersWish)?.snapshot) ?? edited.snapshot;
+      const meter = historyMeterOf(before, edited.snapshot);
+      // Without the recorded operations, everything is planned anew.
+      for (const recorded of [inverse, { ...inverse, inverseOps: [deleteClip(uuid("f", 1))] }]) {
+        try {
+          const { operations, snapshot } = planInverseOn(live, recorded, { meter });
+          if (operations.length > 0) validateOps(operations);
+          const isWhole = live === edited.snapshot && !hasOverlaps(before) && !hasOverlaps(live);
+          if (isWhole) expect(projectContent(snapshot)).toEqual(projectContent(before));
+        } catch (error) {
+          if (!operationRefusal(error) || live === edited.snapshot) throw error;
+        }
+      }
+    }),
+    { numRuns: 300 },
+  );
+});

@@ -1,0 +1,73 @@
+import {
+  applyProjectOperations,
+  type EngineProjectSnapshot,
+  type GuardedProjectInverse,
+  type HistoryMeter,
+  hasAutomationTarget,
+  operationRefusal,
+  ProjectOpError,
+  type ProjectOperation,
+  withoutGuardVersion,
+} from "@corvane/project-ops";
+import { normalizeHistoryMeter } from "./historyMeter.ts";
+import { planStepRestore } from "./planStepRestore.ts";
+import { stepOnPresent } from "./stepOnPresent.ts";
+
+export interface InversePlan {
+  /** None when nothing is left to take back. They expect no versions, so that they can be joined with others. */
+  readonly operations: readonly ProjectOperation[];
+  /** The project after them. */
+  readonly snapshot: EngineProjectSnapshot;
+}
+
+export interface InverseOptions {
+  /** The meter on the two sides of the batch, where it is known. */
+  readonly meter?: HistoryMeter | undefined;
+  /** The time at which the operations are tried, as ISO 8601 text. */
+  readonly now?: () => string;
+}
+
+/**
+ * Takes back what a batch did, also where others have changed it since: whoever minds that asks
+ * `findGuardedInverseConflicts` first. A name that is taken by now gets a number, a clip takes the room that is left, and
+ * what others have deleted stays deleted. Fails with the reason when something can't be put back.
+ */
+export function planInverseOn(
+  live: EngineProjectSnapshot,
+  inverse: GuardedProjectInverse,
+  { meter: recordedMeter, now }: InverseOptions = {},
+): InversePlan {
+  const liveMeter = normalizeHistoryMeter(live.project.timeSignature);
+  const meter = meterOf(inverse) ?? recordedMeter ?? { before: liveMeter, after: liveMeter };
+  const apply = (operations: readonly ProjectOperation[]): InversePlan => {
+    if (operations.length === 0) return { operations, snapshot: live };
+    return { operations, snapshot: applyProjectOperations(live, operations, now && { now }).snapshot };
+  };
+
+  // Notes mean something else in another meter, and the recorded operations know only the one of their time.
+  if (meter.before === liveMeter && meter.after === liveMeter) {
+    try {
+      return apply(inverse.inverseOps);
+    } catch (error) {
+      if (!operationRefusal(error)) throw error;
+    }
+  }
+
+  const step = stepOnPresent(live, inverse.beforeSnapshots, inverse.afterSnapshots, meter);
+  const { ops, kept } = planStepRestore(step, "undo", live);
+  const plan = apply(ops.map(withoutGuardVersion));
+  const { automationLanes } = step.before;
+  // Automation goes with the effect or the device that it moved.
+  const refused = kept.find(
+    ({ entityType, entityId }) =>
+      entityType !== "automation_lane" || hasAutomationTarget(plan.snapshot, automationLanes[entityId]!),
+  );
+  if (refused) throw new ProjectOpError(refused.reason, "P0001");
+  return plan;
+}
+
+function meterOf({ beforeSnapshots, afterSnapshots }: GuardedProjectInverse): HistoryMeter | undefined {
+  const [before, after] = [beforeSnapshots.project, afterSnapshots.project];
+  if (!before || !after) return undefined;
+  return { before: normalizeHistoryMeter(before.timeSignature), after: normalizeHistoryMeter(after.timeSignature) };
+}
