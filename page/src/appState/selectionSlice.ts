@@ -1,3 +1,4 @@
+import { normalizeTimeSignature } from "@corvane/midi-shared";
 import type { ClipRecord } from "@corvane/project-ops";
 import { pageLogger } from "../log/pageLogger.ts";
 import { defineStoreSlice } from "../store/storeSlice.ts";
@@ -24,6 +25,13 @@ export interface ClipboardClip
   readonly audioState: NonNullable<ClipRecord["audioState"]> | null;
 }
 
+/** Where it was copied counts: its notes are written in that project's meter, and its recording lies there. */
+export interface CopiedClip {
+  readonly clip: ClipboardClip;
+  readonly projectId: string;
+  readonly timeSignature: string;
+}
+
 /** What is selected in the track list. */
 export interface SelectedTracks {
   readonly selectedTrackIds: readonly string[];
@@ -38,7 +46,7 @@ export interface SelectionState {
   selectedTrackIds: readonly string[];
   trackSelectionAnchorId: string | null;
   arrangementCursor: ArrangementCursor | null;
-  arrangementClipboard: { readonly clip: ClipboardClip } | null;
+  arrangementClipboard: CopiedClip | null;
   /** Without a clip, the active one stays; it goes when no track is given. */
   setTrack(trackId: string, clipId?: string | null): void;
   setEditorTarget(target: EditorTarget | null): void;
@@ -77,8 +85,11 @@ export const { slice: selectionSlice, store: selectionStore } = defineStoreSlice
     setArrangementCursor: (arrangementCursor) => set({ arrangementCursor }),
 
     copyClipToArrangementClipboard(clipId) {
-      const clip = getAppView().entities.clips.get(clipId);
-      if (clip) set({ arrangementClipboard: { clip: clipboardClip(clip) } });
+      const { entities, projectId, activeCompositionSettings } = getAppView();
+      const clip = entities.clips.get(clipId);
+      if (!clip) return;
+      const timeSignature = normalizeTimeSignature(activeCompositionSettings.timeSignature);
+      set({ arrangementClipboard: { clip: clipboardClip(clip), projectId, timeSignature } });
     },
 
     switchClip(clipId) {

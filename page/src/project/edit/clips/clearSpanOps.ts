@@ -1,0 +1,21 @@
+import { audioWindowLengthBeats, buildClearSpanOps, type ClipRecord } from "@corvane/project-ops";
+import { activeTempo, inActiveMeter, trackClips } from "./clipEditContext.ts";
+
+type PlacedClip = Pick<ClipRecord, "id" | "trackId" | "name" | "startBeat" | "lengthBeats" | "audioState">;
+
+/** Makes room for a clip: what lies where it will be is cut, split or deleted. */
+export function clearSpanOps({ id, trackId, name, startBeat, lengthBeats, audioState }: PlacedClip) {
+  const tempo = activeTempo();
+  const span = {
+    trackId,
+    startBeat,
+    lengthBeats: audioState ? audioWindowLengthBeats(audioState, tempo) : lengthBeats,
+  };
+  return buildClearSpanOps(trackClips(trackId), span, {
+    tempo,
+    normalize: inActiveMeter,
+    createClipId: () => crypto.randomUUID(),
+    excludeClipId: id,
+    reservedNames: [name],
+  });
+}

@@ -1,0 +1,24 @@
+// What clip edits are measured in: the open project's tempo and meter.
+
+import { normalizeRavoScript } from "@corvane/midi-shared";
+import { type ClipRecord, finiteOr, normalizeAudioProjectTempo } from "@corvane/project-ops";
+import { getAppView } from "../../../appState/appView.ts";
+import { getActiveTimeSignature } from "../../read/notes/viewMeter.ts";
+import { listTrackClips } from "../../read/selectors/projectMembership.ts";
+
+/** The engine keeps shorter ones too, but nobody makes them by hand. */
+export const SHORTEST_MIDI_CLIP_BEATS = 1;
+
+export const activeTempo = (): number => normalizeAudioProjectTempo(getAppView().activeCompositionSettings.tempo);
+
+/** As clips keep their text. */
+export const inActiveMeter = (ravoscript: string): string =>
+  normalizeRavoScript(ravoscript, getActiveTimeSignature(getAppView()));
+
+/** A beat of the timeline, which begins at 0. */
+export const finiteBeat = (beat: number | null | undefined, fallback = 0): number =>
+  Math.max(0, finiteOr(beat, fallback));
+
+export const trackClips = (trackId: string): readonly ClipRecord[] => listTrackClips(getAppView(), trackId);
+
+export const clipNamesOf = (trackId: string): readonly string[] => trackClips(trackId).map(({ name }) => name);

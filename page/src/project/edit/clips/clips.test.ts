@@ -1,0 +1,259 @@
+import { entityVersion } from "@corvane/project-ops";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { getAppView } from "../../../appState/appView.ts";
+import { compositionStore } from "../../../appState/compositionSlice.ts";
+import { selectionStore } from "../../../appState/selectionSlice.ts";
+import { closeProjectProjection } from "../../core/adoption/publishProjection.ts";
+import { beginHistoryGesture } from "../../core/history/historyGesture.ts";
+import { currentHistory } from "../../core/history/undoHistory.ts";
+import { openProject, openStudioPage, type StudioPage } from "../../core/testing/openStudioPage.ts";
+import { testClip, testId, testProject, testTrack } from "../../core/testing/projects.ts";
+import { projectionStore } from "../../read/projectionSlice.ts";
+import { selectTrack } from "../../read/selectors/trackListSelection.ts";
+import { undoLastChange } from "../undoRedo.ts";
+import { applyClipUpdate } from "./applyClipUpdate.ts";
+import { commitClipScript, writeClipScript } from "./commitClipScript.ts";
+import { cutClip, duplicateClip, pasteClip } from "./copyClip.ts";
+import { createMidiClip } from "./createMidiClip.ts";
+import { deleteClip } from "./deleteClip.ts";
+import { ensureEditableClip } from "./ensureEditableClip.ts";
+import { splitClip } from "./splitClip.ts";
+
+const [BASS, KEYS, VOICE] = [1, 2, 3].map(testId);
+const [VERSE, CHORUS, TAKE] = [11, 12, 13].map(testId);
+const asset = {
+  assetId: "voice",
+  contentHash: "a".repeat(64),
+  byteLength: 1000,
+  mediaType: "audio/wav",
+  durationSeconds: 4,
+  channels: 1,
+  sampleRate: 48_000,
+};
+const audioState = {
+  version: 1,
+  sourceStartSeconds: 0,
+  sourceDurationSeconds: 4,
+  gainDb: 0,
+  reversed: false,
+  fadeInSeconds: 0,
+  fadeOutSeconds: 1,
+} as const;
+
+let page: StudioPage;
+let projectId: string;
+let projectNumber = 710_000;
+
+beforeAll(async () => {
+  page = await openStudioPage();
+});
+afterAll(() => page.close());
+
+async function open(
+  clips = [testClip(11, 1, { name: "Verse 2" }), testClip(12, 1, { name: "Verse 3", startBeat: 4 })],
+) {
+  projectNumber += 1;
+  projectId = testId(projectNumber);
+  const tracks = [testTrack(1), testTrack(2), testTrack(3, { trackKind: "audio" })];
+  await openProject(testProject(projectId, tracks, clips));
+  page.calls.length = 0;
+}
+beforeEach(() => open());
+afterEach(() => {
+  page.intercept(null);
+  compositionStore.getState().setCompositionSettings({ timeSignature: "4/4", defaultEmptyClipBars: 4 });
+  closeProjectProjection(projectId, { wasActive: true });
+  selectionStore.setState({ arrangementClipboard: null, arrangementCursor: null, activeClipId: null, trackId: "" });
+});
+
+const clip = (id: string) => getAppView().entities.clips.get(id);
+const onTrack = (trackId: string) =>
+  getAppView()
+    .lists.clipsByTrack.get(trackId)!
+    .map((id) => [clip(id)!.name, clip(id)!.startBeat, clip(id)!.lengthBeats]);
+const switchClip = (id: string | null) => selectionStore.getState().switchClip(id);
+const setCursor = (trackId: string, beat: number) => selectionStore.getState().setArrangementCursor({ trackId, beat });
+const cursor = () => getAppView().arrangementCursor;
+const refuse = () =>
+  page.intercept(async () => ({ ok: false, error: { code: "INVALID_REQUEST", message: "No", issues: [] } }));
+
+describe("a new clip", () => {
+  it("is as long as the user has chosen, or as its notes need", async () => {
+    compositionStore.getState().setCompositionSettings({ timeSignature: "3/4" });
+    expect((await createMidiClip(KEYS, { startBeat: -3 })).lengthBeats).toBe(12);
+    compositionStore.getState().setCompositionSettings({ timeSignature: "4/4", defaultEmptyClipBars: 2 });
+    const long = await createMidiClip(KEYS, { ravoscript: "N: C4 @3:4 → 2", startBeat: 12 });
+    expect([long.name, long.lengthBeats]).toEqual(["Clip 2", 16]);
+    expect([cursor(), getAppView().activeClipId]).toEqual([{ trackId: KEYS, beat: 12 }, long.id]);
+    await undoLastChange();
+    expect(onTrack(KEYS)).toEqual([["Clip", 0, 12]]);
+  });
+
+  it("lets go of the place that it isn't given", async () => {
+    await expect(createMidiClip(BASS, { startBeat: 2 })).rejects.toThrow("Clip overlaps an existing clip");
+    expect(getAppView().activeClipId).toBe(VERSE);
+  });
+
+  it("of a take leaves open what is open, and is undone with the rest of the take", async () => {
+    switchClip(VERSE);
+    setCursor(BASS, 1);
+    const gesture = beginHistoryGesture("note-edit", { trackId: BASS, clipId: CHORUS });
+    await writeClipScript(CHORUS, "N: C4 @1:1 → 1", { gesture });
+    await createMidiClip(BASS, { ravoscript: "N: D4 @1:1 → 1", startBeat: 8 }, { gesture, inBackground: true });
+    gesture.seal();
+    expect([getAppView().activeClipId, cursor()?.beat, onTrack(BASS).length]).toEqual([VERSE, 1, 3]);
+    await undoLastChange();
+    expect([clip(CHORUS)?.ravoscript, onTrack(BASS).length]).toEqual(["", 2]);
+  });
+
+  it("is made only for a track that has none to edit", async () => {
+    await expect(ensureEditableClip(BASS, { reason: "manual" })).rejects.toThrow("Select a clip before editing");
+    expect(await ensureEditableClip(BASS, { reason: "manual", preferredClipId: CHORUS })).toMatchObject({ id: CHORUS });
+    expect(await ensureEditableClip(BASS, { reason: "manual" })).toMatchObject({ id: CHORUS });
+    const made = await ensureEditableClip(KEYS, { reason: "generation", initialStartBeat: 4 });
+    expect(made).toMatchObject({ name: "Track 2 Clip", startBeat: 4, lengthBeats: 16 });
+    switchClip(null);
+    expect(await ensureEditableClip(KEYS, { reason: "manual" })).toMatchObject({ id: made.id });
+  });
+});
+
+describe("a copy", () => {
+  it("lies right behind its source, and takes the place of what was there", async () => {
+    const copy = await duplicateClip(VERSE);
+    expect(copy.name).toBe("Verse 4");
+    expect(onTrack(BASS)).toEqual([
+      ["Verse 2", 0, 4],
+      ["Verse 4", 4, 4],
+    ]);
+    await undoLastChange();
+    expect(onTrack(BASS)[1]).toEqual(["Verse 3", 4, 4]);
+  });
+
+  it("never takes the place of what it was copied from", async () => {
+    expect(await pasteClip()).toBeNull();
+    switchClip(CHORUS);
+    setCursor(BASS, 5);
+    selectionStore.getState().copyClipToArrangementClipboard(CHORUS);
+    await pasteClip();
+    await pasteClip();
+    expect(onTrack(BASS).map(([, start]) => start)).toEqual([0, 4, 8, 12]);
+    setCursor(BASS, 20.5);
+    expect((await pasteClip())?.startBeat).toBe(20.5);
+    expect((await pasteClip({ trackId: KEYS, beat: -1 }))?.startBeat).toBe(0);
+  });
+
+  it("has its notes where they were, also in another meter and another project", async () => {
+    await writeClipScript(VERSE, "N: C4 @2:1 → 1");
+    selectionStore.getState().copyClipToArrangementClipboard(VERSE);
+    const { clip: copied } = selectionStore.getState().arrangementClipboard!;
+    selectionStore.setState({ arrangementClipboard: { clip: copied, projectId, timeSignature: "4/4" } as never });
+    setCursor(testId(99), 3);
+    closeProjectProjection(projectId, { wasActive: true });
+    await open([]);
+    compositionStore.getState().setCompositionSettings({ timeSignature: "3/4" });
+    await expect(pasteClip()).rejects.toThrow("Select a track before pasting a clip.");
+    selectTrack(KEYS);
+    expect(await pasteClip()).toMatchObject({ trackId: KEYS, startBeat: 0, ravoscript: "N: C4 @2:2 → 1" });
+
+    const recording = { ...copied, asset, audioState };
+    selectionStore.setState({ arrangementClipboard: { clip: recording, projectId: testId(1) } as never });
+    await expect(pasteClip({ trackId: VOICE })).rejects.toThrow("can't be pasted into another project");
+  });
+});
+
+describe("a clip that is moved", () => {
+  it("writes what differs, and nothing when nothing does", async () => {
+    expect(await applyClipUpdate(VERSE, { startBeat: 0, name: "Verse 2" })).toBe(clip(VERSE));
+    expect(page.calls).toEqual([]);
+    await expect(applyClipUpdate(VERSE, { startBeat: 2 })).rejects.toThrow("Clip overlaps an existing clip");
+    await applyClipUpdate(VERSE, { startBeat: 2, version: entityVersion(1) }, { overwrite: true });
+    expect(onTrack(BASS)).toEqual([
+      ["Verse 2", 2, 4],
+      ["Verse 3", 6, 2],
+    ]);
+    expect(cursor()).toEqual({ trackId: BASS, beat: 2 });
+    await undoLastChange();
+    expect(onTrack(BASS)[1]).toEqual(["Verse 3", 4, 4]);
+  });
+
+  it("goes to a track that has one of its name", async () => {
+    await createMidiClip(KEYS, { name: "Verse 2" });
+    await applyClipUpdate(VERSE, { trackId: KEYS, startBeat: 16 });
+    expect(onTrack(KEYS)).toEqual([
+      ["Verse 2", 0, 16],
+      ["Verse 3", 16, 4],
+    ]);
+  });
+
+  it("grows with its notes, but not one that was cropped or cut short", async () => {
+    closeProjectProjection(projectId, { wasActive: true });
+    await open([
+      testClip(11, 1, { ravoscript: "N: C4 @1:1 → 1" }),
+      testClip(12, 2, { ravoscript: "N: C4 @2:1 → 1" }),
+      testClip(13, 1, { startBeat: 20, lengthBeats: 0.5 }),
+      testClip(14, 1, { startBeat: 20.5 }),
+    ]);
+    const notes = { ravoscript: "N: C4 @1:1 → 1\nN: D4 @3:2 → 1" };
+    expect((await applyClipUpdate(VERSE, notes)).lengthBeats).toBe(12);
+    expect((await applyClipUpdate(CHORUS, notes)).lengthBeats).toBe(4);
+    expect((await applyClipUpdate(TAKE, { name: "Short" })).lengthBeats).toBe(0.5);
+  });
+});
+
+describe("a clip that goes", () => {
+  it("leaves its track in focus, and is opened again when it stays", async () => {
+    switchClip(VERSE);
+    await cutClip(VERSE);
+    const { trackId, activeClipId, arrangementClipboard } = getAppView();
+    expect([trackId, activeClipId, arrangementClipboard?.clip.name]).toEqual([BASS, null, "Verse 2"]);
+    await deleteClip(VERSE);
+
+    switchClip(CHORUS);
+    refuse();
+    const deletion = deleteClip(CHORUS);
+    expect(getAppView().activeClipId).toBeNull();
+    await expect(deletion).rejects.toThrow("No");
+    expect(getAppView().activeClipId).toBe(CHORUS);
+  });
+
+  it("becomes two where it is split", async () => {
+    await expect(splitClip(VERSE, 0.5)).rejects.toThrow("Split point must leave at least one beat on both sides");
+    const { leftClip, rightClip } = await splitClip(VERSE, 3);
+    expect([leftClip.lengthBeats, rightClip.name, rightClip.contentOffsetBeats]).toEqual([3, "Verse 2 2", 3]);
+    expect(getAppView().activeClipId).toBe(rightClip.id);
+    await undoLastChange();
+    expect(onTrack(BASS)[0]).toEqual(["Verse 2", 0, 4]);
+    refuse();
+    await expect(splitClip(VERSE, 2)).rejects.toThrow("No");
+    expect(getAppView().activeClipId).toBe(VERSE);
+  });
+});
+
+describe("notes", () => {
+  it("go to the clip that is open, and can be undone there", async () => {
+    const warn = vi.spyOn(console, "warn").mockReturnValue();
+    selectTrack(BASS);
+    projectionStore.getState().commitActiveScript("N: C4 @1:1 → 1");
+    expect(warn.mock.calls.join()).toContain("[projectionSlice] commitActiveScript requires a clip target");
+    expect(page.calls).toEqual([]);
+
+    switchClip(VERSE);
+    projectionStore.getState().commitActiveScript((text) => `${text}N: C4 @1:1 → 1`, undefined, 6);
+    expect(clip(VERSE)).toMatchObject({ ravoscript: "N: C4 @1:1 → 1", lengthBeats: 6 });
+    await undoLastChange({ trackId: BASS, clipId: VERSE });
+    expect(clip(VERSE)).toMatchObject({ ravoscript: "", lengthBeats: 4 });
+    await writeClipScript(CHORUS, "N: C4 @1:1 → 1");
+    expect(currentHistory()?.undo).toEqual([]);
+  });
+
+  it("are reported when they can't be sent", async () => {
+    const error = vi.spyOn(console, "error").mockReturnValue();
+    const broken = vi.spyOn(crypto, "randomUUID").mockImplementation(() => {
+      throw new Error("No keys");
+    });
+    commitClipScript(VERSE, "N: C4 @1:1 → 1");
+    await vi.waitFor(() => expect(error.mock.calls.join()).toContain("[clips] Note edit commit failed:"));
+    broken.mockRestore();
+    expect(page.diagnostics.at(-1)).toMatchObject({ error: { code: "NOTE_EDIT_COMMIT_FAILED" } });
+  });
+});

@@ -1,0 +1,27 @@
+import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
+import { selectionStore } from "../../../appState/selectionSlice.ts";
+import { submitClipDelete } from "../../core/commands/clipCommands.ts";
+import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
+import { requireOpenProjectId } from "../openEntities.ts";
+import { activateClip, isActiveClip } from "./openClip.ts";
+
+/** Does nothing when there is no such clip any more. Fails when the store refuses. */
+export async function deleteClip(clipId: string): Promise<void> {
+  const clip = getAppView().entities.clips.get(clipId);
+  if (!clip) return;
+  const wasActive = isActiveClip(clipId);
+  const history = { label: "arrangement" } as const;
+  const submission = submitClipDelete(requireOpenProjectId(), clipId, clip.version, { history });
+  if (wasActive) {
+    batchAppViewUpdates(() => {
+      selectionStore.getState().setTrack(clip.trackId, null);
+      activateClip(null);
+    });
+  }
+  try {
+    requireAcceptedChange(await submission);
+  } catch (error) {
+    if (wasActive) activateClip(clipId);
+    throw error;
+  }
+}

@@ -1,0 +1,40 @@
+import type { ClipRecord } from "@corvane/project-ops";
+import { getAppView } from "../../../appState/appView.ts";
+import { listTrackClipIds } from "../../read/selectors/projectMembership.ts";
+import { requireClip, requireTrack } from "../openEntities.ts";
+import { createMidiClip } from "./createMidiClip.ts";
+import { activateClip } from "./openClip.ts";
+
+export interface EditableClipRequest {
+  /** A clip that is made for generated notes is named after its track. */
+  readonly reason: "generation" | "manual";
+  readonly preferredClipId?: string | null;
+  readonly initialRavoscript?: string;
+  readonly initialStartBeat?: number;
+}
+
+/** Opens the clip that notes for the track go to; an empty track gets one. */
+export async function ensureEditableClip(
+  trackId: string,
+  { reason, preferredClipId, initialRavoscript, initialStartBeat }: EditableClipRequest,
+): Promise<ClipRecord> {
+  const track = requireTrack(trackId);
+  const view = getAppView();
+  const { clips } = view.entities;
+  const active = clips.get(view.activeClipId ?? "");
+  const chosen = clips.get(preferredClipId ?? "") ?? (active?.trackId === trackId ? active : undefined);
+  const [onlyClipId, ...others] = listTrackClipIds(view, trackId);
+  if (!chosen && others.length > 0) throw new Error("Select a clip before editing this track.");
+
+  const clipId = chosen?.id ?? onlyClipId;
+  if (clipId !== undefined) {
+    const clip = requireClip(clipId);
+    activateClip(clipId);
+    return clip;
+  }
+  return createMidiClip(trackId, {
+    ravoscript: initialRavoscript,
+    startBeat: initialStartBeat,
+    ...(reason === "generation" && { name: `${track.name} Clip` }),
+  });
+}

@@ -1,0 +1,33 @@
+import { type ClipRecord, finiteOr, MIN_CLIP_LENGTH_BEATS } from "@corvane/project-ops";
+
+const MAX_CLIP_BEAT = Number.MAX_SAFE_INTEGER;
+
+export interface WantedPlace {
+  readonly preferredStartBeat?: number;
+  readonly lengthBeats: number;
+  /** The clips of the track. */
+  readonly existingClips: readonly Pick<ClipRecord, "startBeat" | "lengthBeats">[];
+}
+
+/** The first beat from the preferred one on where the clip overlaps no other. */
+export function findFreeClipStart({ preferredStartBeat, lengthBeats, existingClips }: WantedPlace): number {
+  const length = withinRange(Math.max(MIN_CLIP_LENGTH_BEATS, finiteOr(lengthBeats, MIN_CLIP_LENGTH_BEATS)));
+  const occupied = existingClips
+    .filter((clip) => Number.isFinite(clip.startBeat) && Number.isFinite(clip.lengthBeats) && clip.lengthBeats > 0)
+    .map((clip) => ({ start: Math.max(0, clip.startBeat), end: withinRange(clip.startBeat + clip.lengthBeats) }))
+    .sort((a, b) => a.start - b.start);
+
+  let start = withinRange(Math.max(0, finiteOr(preferredStartBeat, 0)));
+  for (const clip of occupied) {
+    if (clip.end <= start) continue;
+    if (withinRange(start + length) <= clip.start) break;
+    start = clip.end;
+  }
+  withinRange(start + length);
+  return start;
+}
+
+function withinRange(beat: number): number {
+  if (beat > MAX_CLIP_BEAT) throw new Error("Clip placement exceeds the supported beat range");
+  return beat;
+}

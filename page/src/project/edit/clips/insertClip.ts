@@ -1,0 +1,42 @@
+import type { ClipRecord } from "@corvane/project-ops";
+import { getAppView } from "../../../appState/appView.ts";
+import { type NewClip, submitClipCreate } from "../../core/commands/clipCommands.ts";
+import { FIRST_VERSION } from "../../core/commands/previewClipPatch.ts";
+import type { HistoryGesture } from "../../core/history/historyGesture.ts";
+import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
+import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
+import { clearSpanOps } from "./clearSpanOps.ts";
+import { firstOtherClipId, isActiveClip, openClip, reopenInsteadOf } from "./openClip.ts";
+
+export interface InsertOptions {
+  /** Makes room for the clip; otherwise one that lies there is a reason to refuse. */
+  readonly overwrite?: boolean;
+  /** Undoes the clip together with what else belongs to the gesture. */
+  readonly gesture?: HistoryGesture;
+  /** A UUID. Whoever may have to ask again after a restart asks with the same one, and gets one clip. */
+  readonly requestKey?: string;
+  /** Leaves open what is open: a take may fill several clips, and the user edits one of them. */
+  readonly inBackground?: boolean;
+}
+
+/** Places a clip and opens it at once. Fails when the store refuses it. */
+export async function insertClip(
+  clip: NewClip,
+  { overwrite = false, gesture, requestKey, inBackground = false }: InsertOptions = {},
+): Promise<ClipRecord> {
+  const projectId = requireOpenProjectId();
+  const history = { label: "arrangement", gesture } as const;
+  const leadingOps = overwrite ? clearSpanOps(clip) : [];
+  const submission = submitClipCreate(projectId, clip, { requestKey, history }, leadingOps);
+  if (!inBackground) openClip(clip);
+  try {
+    requireAcceptedChange(await submission);
+  } catch (error) {
+    if (!inBackground && isStillOpen(projectId)) {
+      reopenInsteadOf(clip.id, firstOtherClipId(clip.trackId, clip.id));
+    }
+    throw error;
+  }
+  if (isActiveClip(clip.id)) openClip(clip);
+  return getAppView().entities.clips.get(clip.id) ?? { ...clip, version: FIRST_VERSION };
+}

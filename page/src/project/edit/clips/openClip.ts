@@ -1,0 +1,29 @@
+import type { ClipRecord } from "@corvane/project-ops";
+import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
+import { selectionStore } from "../../../appState/selectionSlice.ts";
+import { listTrackClipIds } from "../../read/selectors/projectMembership.ts";
+
+type ClipPlace = Pick<ClipRecord, "id" | "trackId" | "startBeat">;
+
+export const isActiveClip = (clipId: string): boolean => getAppView().activeClipId === clipId;
+
+export const activateClip = (clipId: string | null): void => selectionStore.getState().switchClip(clipId);
+
+export const placeCursorAt = ({ trackId, startBeat: beat }: Omit<ClipPlace, "id">): void =>
+  selectionStore.getState().setArrangementCursor({ trackId, beat });
+
+/** Opens the clip in the editors and puts the arrangement's cursor at its start. */
+export const openClip = (clip: ClipPlace): void =>
+  batchAppViewUpdates(() => {
+    placeCursorAt(clip);
+    activateClip(clip.id);
+  });
+
+/** After a clip that was open will not be there: another one is, unless the user has opened something else meanwhile. */
+export function reopenInsteadOf(refusedClipId: string, clipId: string | null): void {
+  const { activeClipId } = getAppView();
+  if (activeClipId === null || activeClipId === refusedClipId) activateClip(clipId);
+}
+
+export const firstOtherClipId = (trackId: string, clipId: string): string | null =>
+  listTrackClipIds(getAppView(), trackId).find((id) => id !== clipId) ?? null;

@@ -1,0 +1,65 @@
+import {
+  AUDIO_CLIP_TIME_EPSILON_SECONDS,
+  type ClipRecord,
+  clampAudioClipState,
+  firstAvailableDisplayName,
+  secondsToAudioBeats,
+  splitWindow,
+} from "@corvane/project-ops";
+import { getAppView } from "../../../appState/appView.ts";
+import { submitClipSplit } from "../../core/commands/clipCommands.ts";
+import { FIRST_VERSION } from "../../core/commands/previewClipPatch.ts";
+import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
+import { isStillOpen, requireClip, requireOpenProjectId } from "../openEntities.ts";
+import { activeTempo, clipNamesOf, finiteBeat, SHORTEST_MIDI_CLIP_BEATS } from "./clipEditContext.ts";
+import { openClip, placeCursorAt, reopenInsteadOf } from "./openClip.ts";
+
+export interface SplitPieces {
+  readonly leftClip: ClipRecord;
+  readonly rightClip: ClipRecord;
+}
+
+/** The left piece stays the clip that it was, the right one is new and opened at once. */
+export async function splitClip(clipId: string, beat: number): Promise<SplitPieces> {
+  const clip = requireClip(clipId);
+  const projectId = requireOpenProjectId();
+  const splitBeat = finiteBeat(beat, clip.startBeat);
+  const { left, right } = cutWindow(clip, splitBeat);
+  const rightClip = {
+    ...clip,
+    ...right,
+    id: crypto.randomUUID(),
+    name: firstAvailableDisplayName(clip.name, clipNamesOf(clip.trackId)),
+    version: FIRST_VERSION,
+  };
+  const submission = submitClipSplit(
+    projectId,
+    { clipId, expectedVersion: clip.version, splitBeat, left, right: rightClip, rightClipName: rightClip.name },
+    { history: { label: "arrangement" } },
+  );
+  openClip(rightClip);
+  try {
+    requireAcceptedChange(await submission);
+  } catch (error) {
+    reopenInsteadOf(rightClip.id, clipId);
+    throw error;
+  }
+  if (isStillOpen(projectId)) placeCursorAt(rightClip);
+  const { clips } = getAppView().entities;
+  return { leftClip: clips.get(clipId) ?? { ...clip, ...left }, rightClip: clips.get(rightClip.id) ?? rightClip };
+}
+
+function cutWindow(clip: ClipRecord, splitBeat: number) {
+  const tempo = activeTempo();
+  const audioState = clip.audioState && clampAudioClipState(clip.audioState, clip.asset);
+  const minimumPieceBeats = audioState
+    ? secondsToAudioBeats(AUDIO_CLIP_TIME_EPSILON_SECONDS, tempo)
+    : SHORTEST_MIDI_CLIP_BEATS;
+  const split = splitWindow({ ...clip, audioState }, splitBeat, tempo, { minimumPieceBeats });
+  if (split.ok) return split;
+  throw new Error(
+    audioState
+      ? "Split point must fall inside the selected audio source range."
+      : "Split point must leave at least one beat on both sides of the clip.",
+  );
+}

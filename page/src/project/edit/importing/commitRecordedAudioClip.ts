@@ -1,0 +1,104 @@
+import { EMPTY_RAVOSCRIPT } from "@corvane/midi-shared";
+import {
+  createAudioClipState,
+  finiteOr,
+  firstAvailableDisplayName,
+  isAudioTrack,
+  secondsToAudioBeats,
+} from "@corvane/project-ops";
+import { clampTempoBpm } from "../../../api/tempo.ts";
+import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
+import { focusTrackAndClip } from "../../../appState/selectionSlice.ts";
+import { submitClipCreate } from "../../core/commands/clipCommands.ts";
+import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
+import { selectTrack } from "../../read/selectors/trackListSelection.ts";
+import { clearSpanOps } from "../clips/clearSpanOps.ts";
+import { clipNamesOf } from "../clips/clipEditContext.ts";
+import { activateClip, openClip } from "../clips/openClip.ts";
+import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
+import { type ImportedAudio, toClipAssetReference } from "./importedContent.ts";
+
+export interface PlacedAudioClip {
+  readonly trackId: string;
+  readonly clipId: string;
+}
+
+export interface RecordedAudio {
+  /**
+   * A take was played there and then: it makes room for itself, and an undo brings back what it covers. A file can go
+   * elsewhere, and is refused where a clip lies.
+   */
+  readonly kind: "take" | "file";
+  readonly trackId: string;
+  readonly importResult: ImportedAudio;
+  readonly startBeat?: number;
+  /** What of the sound comes before the clip. It stays in the file, as does what comes after the duration. */
+  readonly sourceOffsetSeconds?: number;
+  readonly sourceDurationSeconds?: number;
+  /** A UUID. Whoever may have to ask again after a restart asks with the same one, and gets one clip. */
+  readonly requestKey?: string;
+  readonly onSuccess?: (placed: PlacedAudioClip) => void;
+}
+
+/** Makes a clip of a recorded or imported sound, and opens it at once. Fails when the store refuses it. */
+export async function commitRecordedAudioClip({
+  kind,
+  trackId,
+  importResult,
+  startBeat = 0,
+  sourceOffsetSeconds,
+  sourceDurationSeconds,
+  requestKey = crypto.randomUUID(),
+  onSuccess,
+}: RecordedAudio): Promise<PlacedAudioClip> {
+  const projectId = requireOpenProjectId();
+  const { entities, trackId: focusedTrackId, activeClipId, activeCompositionSettings } = getAppView();
+  const track = entities.tracks.get(trackId);
+  if (!track || !isAudioTrack(track)) throw new Error("Select an audio track before committing an audio clip");
+  const offset = Math.max(0, finiteOr(sourceOffsetSeconds, 0));
+  const available = importResult.durationSeconds - offset;
+  const duration = Math.min(available, finiteOr(sourceDurationSeconds, available));
+  if (!(duration > 0)) throw new Error("The recorded audio ends before the start of the timeline");
+
+  const asset = toClipAssetReference(importResult);
+  // The same request makes the same clip.
+  const clipId = requestKey;
+  const clip = {
+    id: clipId,
+    trackId,
+    name: firstAvailableDisplayName(importResult.clipName, clipNamesOf(trackId)),
+    ravoscript: EMPTY_RAVOSCRIPT,
+    startBeat,
+    lengthBeats: durationSecondsToBeats(duration, clampTempoBpm(activeCompositionSettings.tempo)),
+    contentOffsetBeats: 0,
+    asset,
+    audioState: { ...createAudioClipState(asset), sourceStartSeconds: offset, sourceDurationSeconds: duration },
+  };
+  const isTake = kind === "take";
+  const history = isTake ? ({ label: "arrangement" } as const) : undefined;
+  const submission = submitClipCreate(projectId, clip, { requestKey, history }, isTake ? clearSpanOps(clip) : []);
+  openClip(clip);
+  try {
+    requireAcceptedChange(await submission);
+  } catch (error) {
+    const { activeClipId: openClipId } = getAppView();
+    if (isStillOpen(projectId) && (openClipId === null || openClipId === clipId)) {
+      focusTrackAndClip(getAppView(), { trackId: focusedTrackId, activeClipId });
+    }
+    throw error;
+  }
+  if (isStillOpen(projectId)) {
+    batchAppViewUpdates(() => {
+      selectTrack(trackId);
+      activateClip(clipId);
+    });
+  }
+  const placed = { trackId, clipId };
+  onSuccess?.(placed);
+  return placed;
+}
+
+const SHORTEST_RECORDED_CLIP_BEATS = 1;
+
+export const durationSecondsToBeats = (seconds: number, tempo: number): number =>
+  Math.max(SHORTEST_RECORDED_CLIP_BEATS, secondsToAudioBeats(seconds, tempo));

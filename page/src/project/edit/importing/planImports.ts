@@ -1,0 +1,86 @@
+// Where the parts of a MIDI file, or a sound, go.
+
+import type { MeterOrUnits } from "@corvane/midi-shared";
+import type { MidiImportPart } from "../../read/midiFiles/importLayout.ts";
+import type { ImportOpsBuilder } from "./ImportOpsBuilder.ts";
+import type { ImportedAudio } from "./importedContent.ts";
+
+interface NewTrackDestination {
+  readonly kind: "new-track";
+  readonly belowTrackId?: string | null;
+}
+
+interface TrackDestination {
+  readonly kind: "into-track";
+  readonly trackId: string;
+}
+
+export type MidiDestination =
+  | NewTrackDestination
+  | TrackDestination
+  /** Takes the place of everything on the track. */
+  | { readonly kind: "overwrite"; readonly trackId: string };
+
+export interface MidiPartsImport {
+  readonly parts: readonly MidiImportPart[];
+  readonly destination: MidiDestination;
+  readonly startBeat?: number;
+  readonly encodedMeter?: MeterOrUnits;
+}
+
+export interface PlacedPart {
+  readonly trackId: string;
+  readonly trackName: string;
+  readonly clipId: string;
+  readonly clipName: string;
+}
+
+/** One part goes to the track that is asked for, each of the others to a new one below it. */
+export function planMidiImport(
+  builder: ImportOpsBuilder,
+  { parts, destination, startBeat = 0, encodedMeter }: MidiPartsImport,
+): readonly PlacedPart[] {
+  const place = (trackId: string, trackName: string, name: string, { ravoscript }: MidiImportPart): PlacedPart => {
+    const clip = builder.place(trackId, startBeat, { kind: "midi", name, ravoscript, encodedMeter });
+    return { trackId, trackName, clipId: clip.clipId, clipName: clip.name };
+  };
+  const placeOnNewTracks = (each: readonly MidiImportPart[], belowTrackId: string | null | undefined) =>
+    builder
+      .addTracks(
+        each.map(({ name }) => ({ trackKind: "midi", name })),
+        belowTrackId,
+      )
+      .map(({ trackId, name }, index) => place(trackId, name, name, each[index]!));
+
+  if (destination.kind === "new-track") return placeOnNewTracks(parts, destination.belowTrackId);
+  const [first, ...others] = parts;
+  if (!first) throw new Error("No MIDI parts to import");
+  const { kind, trackId } = destination;
+  if (kind === "into-track") {
+    const placed = place(trackId, builder.existingTrackName(trackId), first.name, first);
+    return [placed, ...placeOnNewTracks(others, trackId)];
+  }
+  builder.clearTrack(trackId);
+  const trackName = builder.renameTrack(trackId, first.name);
+  return [place(trackId, trackName, trackName, first), ...placeOnNewTracks(others, trackId)];
+}
+
+export interface AudioFileImport {
+  readonly asset: ImportedAudio;
+  readonly startBeat: number;
+  /** Of the new track, if there is to be one. */
+  readonly trackName: string;
+  readonly destination: NewTrackDestination | TrackDestination;
+}
+
+export function planAudioImport(
+  builder: ImportOpsBuilder,
+  { asset, startBeat, trackName, destination }: AudioFileImport,
+): PlacedPart {
+  const track =
+    destination.kind === "into-track"
+      ? { trackId: destination.trackId, name: builder.existingTrackName(destination.trackId) }
+      : builder.addTracks([{ trackKind: "audio", name: trackName }], destination.belowTrackId)[0]!;
+  const { clipId, name: clipName } = builder.place(track.trackId, startBeat, { kind: "audio", asset });
+  return { trackId: track.trackId, trackName: track.name, clipId, clipName };
+}

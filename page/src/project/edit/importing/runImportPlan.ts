@@ -1,0 +1,81 @@
+import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
+import { submitPlannedProjectMutation } from "../../core/mutations/submitPlannedProjectMutation.ts";
+import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
+import { showTrackWithClip } from "../tracks/trackFocus.ts";
+import { ImportOpsBuilder, type NewTrackSpec } from "./ImportOpsBuilder.ts";
+import { type ImportBasis, importBasisOf } from "./importBasis.ts";
+import type { ImportContent } from "./importedContent.ts";
+import type { ImportTiming } from "./importTiming.ts";
+import { type MidiPartsImport, planMidiImport } from "./planImports.ts";
+
+export interface ImportedClips {
+  /** Those of the first clip. */
+  readonly trackId: string;
+  readonly clipId: string;
+  /** All that the import has filled, the first clip's track before the others. */
+  readonly trackIds: readonly string[];
+  readonly clipIds: readonly string[];
+}
+
+/**
+ * Imports everything or, with an error, nothing; one undo takes it back. If the project moves on meanwhile, the plan is
+ * asked for a second time: it begins with a new builder, and does nothing else.
+ */
+export async function runImportPlan(plan: (basis: ImportBasis) => ImportOpsBuilder): Promise<ImportedClips> {
+  const projectId = requireOpenProjectId();
+  const { outcome, plan: planned } = await submitPlannedProjectMutation(
+    projectId,
+    (session, accepted) => {
+      const { ops, intent, primary, trackIds, clipIds } = plan(importBasisOf(session, accepted));
+      if (!primary) throw new Error("Nothing to import");
+      return { ops, intent, primary, trackIds, clipIds };
+    },
+    { label: "arrangement" },
+  );
+  requireAcceptedChange(outcome);
+  const { primary, trackIds, clipIds } = planned!;
+  const { trackId, clipId } = primary;
+  if (isStillOpen(projectId)) showTrackWithClip(trackId, clipId);
+  return { trackId, clipId, trackIds: [trackId, ...trackIds.filter((id) => id !== trackId)], clipIds };
+}
+
+export interface TracksAndClipsPlan {
+  /** The project takes it over. */
+  readonly timing?: ImportTiming | null;
+  readonly newTracks: readonly (NewTrackSpec & { readonly key: string })[];
+  readonly insertAfterTrackId?: string | null;
+  readonly clips: readonly {
+    readonly track:
+      | { readonly kind: "existing"; readonly trackId: string }
+      | { readonly kind: "new"; readonly key: string };
+    readonly startBeat: number;
+    readonly content: ImportContent;
+  }[];
+}
+
+export const importTracksAndClips = (plan: (basis: ImportBasis) => TracksAndClipsPlan): Promise<ImportedClips> =>
+  runImportPlan((basis) => {
+    const { timing, newTracks, insertAfterTrackId, clips } = plan(basis);
+    const builder = new ImportOpsBuilder(basis, timing);
+    const added = builder.addTracks(newTracks, insertAfterTrackId);
+    const trackIdsByKey = new Map(newTracks.map(({ key }, index) => [key, added[index]!.trackId]));
+    for (const { track, startBeat, content } of clips) {
+      const trackId = track.kind === "existing" ? track.trackId : trackIdsByKey.get(track.key);
+      if (!trackId) throw new Error("An imported clip refers to a track that is not in the import");
+      builder.place(trackId, startBeat, content);
+    }
+    return builder;
+  });
+
+export interface MidiPartsRequest extends MidiPartsImport {
+  readonly timing: ImportTiming | null;
+}
+
+export async function importMidiParts({ timing, ...request }: MidiPartsRequest): Promise<ImportedClips> {
+  if (request.parts.length === 0) throw new Error("No MIDI parts to import");
+  return runImportPlan((basis) => {
+    const builder = new ImportOpsBuilder(basis, timing);
+    planMidiImport(builder, request);
+    return builder;
+  });
+}

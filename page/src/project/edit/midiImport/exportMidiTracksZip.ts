@@ -1,0 +1,34 @@
+import { zipSync } from "fflate";
+import { sanitizeFileBaseName } from "../../read/midiFiles/fileNames.ts";
+import { type MidiFileNote, notesToMidiFile } from "../../read/midiFiles/notesToMidiFile.ts";
+
+export interface ExportedMidiTrack {
+  readonly name: string;
+  readonly notes: readonly MidiFileNote[];
+}
+
+/** One MIDI file for each track. Null without tracks. */
+export function exportMidiTracksZip(
+  tracks: readonly ExportedMidiTrack[],
+  tempo: number | undefined,
+  projectName: string,
+): { readonly blob: Blob; readonly fileName: string } | null {
+  if (tracks.length === 0) return null;
+  const takenNames = new Set<string>();
+  const files = tracks.map(({ name, notes }, index): [string, Uint8Array] => {
+    const fileName = freeFileName(sanitizeFileBaseName(name, `Track ${index + 1}`), takenNames);
+    return [`${fileName}.mid`, notesToMidiFile(notes, tempo)];
+  });
+  return {
+    blob: new Blob([zipSync(Object.fromEntries(files))], { type: "application/zip" }),
+    fileName: `${sanitizeFileBaseName(projectName, "Corvane Project")}.zip`,
+  };
+}
+
+/** Some systems take "Bass" and "bass" for the same file. */
+function freeFileName(base: string, takenNames: Set<string>): string {
+  let name = base;
+  for (let number = 2; takenNames.has(name.toLowerCase()); number++) name = `${base} (${number})`;
+  takenNames.add(name.toLowerCase());
+  return name;
+}

@@ -1,0 +1,165 @@
+import { MIDI_FILE_MAX_BYTES } from "@corvane/agent-contracts";
+import { importMidiFileToRavoScript, type MidiFileImport, resolveMeter } from "@corvane/midi-shared";
+import { isAudioTrack } from "@corvane/project-ops";
+import { type ReactNode, useEffect, useState } from "react";
+import { clampTempoBpm } from "../../../api/tempo.ts";
+import { getAppView } from "../../../appState/appView.ts";
+import { errorMessageOf } from "../../../log/logText.ts";
+import { pageLogger } from "../../../log/pageLogger.ts";
+import { telemetryTracker } from "../../../telemetry/telemetryTracker.ts";
+import { importedTrackBaseName } from "../../read/midiFiles/fileNames.ts";
+import { midiImportLayout, midiImportTrackParts } from "../../read/midiFiles/importLayout.ts";
+import { getActiveTimeSignature } from "../../read/notes/viewMeter.ts";
+import { projectHasContent } from "../../read/selectors/projectMembership.ts";
+import { importMidiParts } from "../importing/runImportPlan.ts";
+import { isStillOpen } from "../openEntities.ts";
+import {
+  decideMidiImportPrompt,
+  decideMidiImportTiming,
+  type MidiImportDestinationPreference,
+  type MidiImportSplitPreference,
+  trackHasContent,
+} from "./decideMidiImport.ts";
+import { type MidiImportDecisionOptions, useMidiImportDecision } from "./useMidiImportDecision.tsx";
+
+export interface MidiUploadOptions extends MidiImportDecisionOptions {
+  readonly destinationPreference?: MidiImportDestinationPreference;
+  readonly splitPreference?: MidiImportSplitPreference;
+  readonly onSuccess?: (trackId: string) => void;
+  readonly onError?: (error: Error) => void;
+}
+
+export interface MidiUpload {
+  readonly uploadMidi: (file: File | null | undefined) => Promise<void>;
+  readonly isUploading: boolean;
+  readonly error: string | null;
+  readonly clearError: () => void;
+  /** For the view to show. */
+  readonly importDialog: ReactNode;
+}
+
+const ERROR_SHOWN_MS = 5000;
+const FAILED = "Failed to upload MIDI file.";
+
+/** Imports a MIDI file that the user has picked into the open project. */
+export function useMidiUpload({
+  destinationPreference = "ask",
+  splitPreference = "ask",
+  onRemember,
+  onSuccess,
+  onError,
+}: MidiUploadOptions): MidiUpload {
+  const { decide, dialog } = useMidiImportDecision({ onRemember });
+  const [isUploading, setIsUploading] = useState(false);
+  const [error, setError] = useState<Error | null>(null);
+  useEffect(() => {
+    if (!error) return;
+    const timer = setTimeout(() => setError(null), ERROR_SHOWN_MS);
+    return () => clearTimeout(timer);
+  }, [error]);
+
+  function report(text: string) {
+    const reported = new Error(text);
+    setError(reported);
+    onError?.(reported);
+  }
+
+  async function uploadMidi(file: File | null | undefined): Promise<void> {
+    if (!file) return;
+    if (!isMidiFile(file)) {
+      pageLogger.warn("[useMidiUpload] Invalid file type:", file.type);
+      return report("Please upload a .mid file.");
+    }
+    if (file.size > MIDI_FILE_MAX_BYTES) {
+      pageLogger.warn("[useMidiUpload] File too large:", file.size);
+      return report("MIDI file is too large (max 10MB).");
+    }
+    setError(null);
+    let midi: MidiFileImport;
+    try {
+      midi = await importMidiFileToRavoScript(file);
+    } catch (error) {
+      pageLogger.error("[useMidiUpload] Failed to parse MIDI file:", error);
+      return report(/bad midi file/i.test(errorMessageOf(error, "")) ? "Error: Bad MIDI File" : FAILED);
+    }
+    if (!getAppView().projectId) return report("No project selected.");
+    try {
+      const trackId = await importIntoOpenProject(file.name, midi);
+      if (trackId) onSuccess?.(trackId);
+    } catch (error) {
+      pageLogger.error("[useMidiUpload] Failed to upload MIDI file:", error);
+      report(FAILED);
+    }
+  }
+
+  /** Null when the user cancels. */
+  async function importIntoOpenProject(fileName: string, midi: MidiFileImport): Promise<string | null> {
+    const view = getAppView();
+    const { projectId } = view;
+    const selectedTrack = view.entities.tracks.get(view.trackId);
+    const partCount = midi.tracks.length;
+    const fileTiming = { tempo: clampTempoBpm(midi.tempo), timeSignature: midi.timeSignature };
+    const projectTiming = {
+      tempo: view.activeCompositionSettings.tempo,
+      timeSignature: getActiveTimeSignature(view),
+    };
+    const prompt = decideMidiImportPrompt({
+      selectedTrack: selectedTrack
+        ? {
+            id: selectedTrack.id,
+            isAudio: isAudioTrack(selectedTrack),
+            hasContent: trackHasContent(view, selectedTrack.id),
+          }
+        : null,
+      preference: destinationPreference,
+      splitPreference,
+      partCount,
+      timing: decideMidiImportTiming({ fileTiming, projectTiming, projectHasContent: projectHasContent(view) }),
+    });
+    const baseName = importedTrackBaseName(fileName);
+    const decision = await decide(prompt, {
+      ...prompt,
+      fileName: baseName,
+      selectedTrackName: selectedTrack?.name ?? null,
+      partCount,
+      fileTiming,
+      projectTiming,
+    });
+    if (!decision) return null;
+    if (!isStillOpen(projectId)) throw new Error("Another project was opened before the import began");
+
+    setIsUploading(true);
+    try {
+      const parts = midiImportTrackParts(midiImportLayout(midi, decision.split), baseName);
+      const { trackId, trackIds } = await importMidiParts({
+        parts,
+        encodedMeter: resolveMeter(midi.timeSignature),
+        destination:
+          decision.destination === "overwrite" && selectedTrack
+            ? { kind: "overwrite", trackId: selectedTrack.id }
+            : { kind: "new-track", belowTrackId: selectedTrack?.id ?? null },
+        timing: decision.applyFileTiming ? fileTiming : null,
+      });
+      const trackName = getAppView().entities.tracks.get(trackId)?.name ?? baseName;
+      pageLogger.info("[useMidiUpload] Successfully imported MIDI file:", trackName);
+      const lines = parts.flatMap(({ ravoscript }) => ravoscript.split("\n"));
+      const noteCount = lines.filter((line) => line.trim() !== "").length;
+      telemetryTracker.track("midi_import", projectId, { trackId, noteCount, fileName, trackCount: trackIds.length });
+      return trackId;
+    } finally {
+      setIsUploading(false);
+    }
+  }
+
+  return {
+    uploadMidi,
+    isUploading,
+    error: error?.message ?? null,
+    clearError: () => setError(null),
+    importDialog: dialog,
+  };
+}
+
+const MIDI_TYPES = ["audio/midi", "audio/mid"];
+
+const isMidiFile = ({ name, type }: File): boolean => /\.mid$/i.test(name) || MIDI_TYPES.includes(type);

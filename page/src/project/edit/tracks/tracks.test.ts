@@ -1,0 +1,167 @@
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { getAppView } from "../../../appState/appView.ts";
+import { restoreTrackSelection, selectSingleTrack } from "../../../appState/selectionRepair.ts";
+import { closeProjectProjection } from "../../core/adoption/publishProjection.ts";
+import { currentHistory } from "../../core/history/undoHistory.ts";
+import { openProject, openStudioPage, type StudioPage } from "../../core/testing/openStudioPage.ts";
+import { testClip, testId, testProject, testTrack } from "../../core/testing/projects.ts";
+import { selectTrack } from "../../read/selectors/trackListSelection.ts";
+import { undoLastChange } from "../undoRedo.ts";
+import { persistTransportStopModes, setTrackAutomationMode } from "./automationModes.ts";
+import { createAudioTrack, createMidiTrack } from "./createTrack.ts";
+import { deleteTrack } from "./deleteTrack.ts";
+import { duplicateTrack } from "./duplicateTrack.ts";
+import { clearRecordArms, setTrackRecordArmed, toggleTrackRecordArm } from "./recordArming.ts";
+import { updateTrack } from "./updateTrack.ts";
+
+const [BASS, KEYS, LEAD] = [1, 2, 3].map(testId);
+const lane = {
+  id: "lane",
+  trackId: BASS,
+  target: { kind: "track", trackId: BASS, param: "volume" },
+  points: [{ timeBeats: 0, value: 0.5, curveToNext: "linear" }],
+  enabled: true,
+} as const;
+
+let page: StudioPage;
+let projectId: string;
+let projectNumber = 700_000;
+
+beforeAll(async () => {
+  page = await openStudioPage();
+});
+afterAll(() => page.close());
+beforeEach(async () => {
+  projectNumber += 1;
+  projectId = testId(projectNumber);
+  const tracks = [
+    testTrack(1, { name: "Bass", orderIndex: 0, recordArmed: true, automationMode: "write" }),
+    testTrack(2, { name: "Track 3", orderIndex: 1, recordArmed: true, automationMode: "latch" }),
+    testTrack(3, { name: "Audio 2", orderIndex: 2, trackKind: "audio", automationMode: "read" }),
+  ];
+  const clips = [testClip(11, 1), testClip(12, 1, { startBeat: 8 })];
+  await openProject({ ...testProject(projectId, tracks, clips), automationLanes: [lane] });
+  page.calls.length = 0;
+});
+afterEach(() => {
+  page.intercept(null);
+  closeProjectProjection(projectId, { wasActive: true });
+});
+
+const track = (id: string) => getAppView().entities.tracks.get(id);
+const trackNames = () =>
+  getAppView()
+    .lists.tracksByProject.get(projectId)!
+    .map((id) => track(id)!.name);
+const focus = () => {
+  const { trackId, activeClipId, selectedTrackIds, projectLoading } = getAppView();
+  return { trackId, activeClipId, selectedTrackIds, projectLoading };
+};
+/** Lets the store refuse whatever comes next. */
+const refuse = () =>
+  page.intercept(async () => ({ ok: false, error: { code: "INVALID_REQUEST", message: "No", issues: [] } }));
+
+describe("new tracks", () => {
+  it("go on counting, stand empty and play at once", async () => {
+    const midi = await createMidiTrack("Track 1");
+    expect(midi).toMatchObject({ name: "Track 4", presetId: "Sine Wave", deviceKind: "synth" });
+    expect(midi.colorIndex).toBeGreaterThan(0);
+    expect(await createAudioTrack()).toMatchObject({ name: "Audio 3", trackKind: "audio" });
+    expect((await createMidiTrack("Bass")).name).toBe("Bass 1");
+    expect(trackNames()).toEqual(["Bass", "Track 3", "Audio 2", "Track 4", "Audio 3", "Bass 1"]);
+    expect(getAppView().lists.clipsByTrack.get(midi.id) ?? []).toEqual([]);
+    expect(currentHistory()?.undo).toEqual([]);
+  });
+
+  it("are copies with all that the original has", async () => {
+    const copy = await duplicateTrack(BASS);
+    expect(trackNames()).toEqual(["Bass", "Bass 2", "Track 3", "Audio 2"]);
+    const { lists } = getAppView();
+    expect(lists.clipsByTrack.get(copy.id)).toHaveLength(2);
+    expect(lists.automationLanesByTrack.get(copy.id)).toHaveLength(1);
+    expect(focus()).toMatchObject({ trackId: copy.id, selectedTrackIds: [copy.id], projectLoading: false });
+    await undoLastChange();
+    expect(trackNames()).toEqual(["Bass", "Track 3", "Audio 2"]);
+  });
+});
+
+describe("a track that is changed", () => {
+  it("keeps its name its own", async () => {
+    await updateTrack(KEYS, { name: "  Organ " });
+    expect(track(KEYS)?.name).toBe("Organ");
+    page.calls.length = 0;
+    await expect(updateTrack(KEYS, { name: " Bass" })).rejects.toThrow("Track name already exists: Bass");
+    await expect(updateTrack(KEYS, { name: " " })).rejects.toThrow("Track name cannot be empty");
+    await expect(updateTrack("gone", {})).rejects.toThrow("Track not found: gone");
+    expect(page.calls).toEqual([]);
+  });
+
+  it("gets the whole of an instrument, and keeps its other effects", async () => {
+    await updateTrack(KEYS, { presetId: "Rhodes" });
+    expect(track(KEYS)).toMatchObject({ presetId: "WarmRhodes:default", instrumentId: "WarmRhodes" });
+    await updateTrack(KEYS, { effects: { reverb: { enabled: true } } });
+    await updateTrack(KEYS, { effects: { delay: { enabled: true } } });
+    expect(track(KEYS)?.effects?.insertOrder).toEqual(["reverb", "delay"]);
+    expect(focus().projectLoading).toBe(false);
+  });
+});
+
+describe("a deleted track", () => {
+  it("hands its place to the nearest that is selected, and comes back with all that it had", async () => {
+    selectTrack(BASS);
+    restoreTrackSelection({ selectedTrackIds: [BASS, KEYS, LEAD], anchorId: BASS });
+    const deletion = deleteTrack(BASS);
+    expect(focus()).toEqual({
+      trackId: KEYS,
+      activeClipId: null,
+      selectedTrackIds: [KEYS, LEAD],
+      projectLoading: true,
+    });
+    await deletion;
+    expect(getAppView().entities.clips.size).toBe(0);
+    await undoLastChange();
+    expect(trackNames()).toEqual(["Bass", "Track 3", "Audio 2"]);
+    const { clips, automationLanes } = getAppView().entities;
+    expect([clips.size, automationLanes.size]).toEqual([2, 1]);
+
+    selectTrack(LEAD);
+    await deleteTrack(LEAD);
+    expect(focus()).toMatchObject({ trackId: BASS, selectedTrackIds: [BASS] });
+  });
+
+  it("is selected again when the store keeps it", async () => {
+    selectTrack(KEYS);
+    const before = focus();
+    refuse();
+    const deletion = deleteTrack(KEYS);
+    expect(focus().trackId).toBe(BASS);
+    await expect(deletion).rejects.toThrow("No");
+    expect(focus()).toEqual({ ...before, projectLoading: false });
+  });
+});
+
+describe("recording", () => {
+  it("arms tracks one by one, and disarms them together", async () => {
+    selectSingleTrack(null);
+    await toggleTrackRecordArm(BASS);
+    await setTrackRecordArmed(BASS, false);
+    await setTrackRecordArmed(null, true);
+    expect([track(BASS)?.recordArmed, page.calls.length]).toEqual([false, 1]);
+    await toggleTrackRecordArm(BASS);
+    await clearRecordArms();
+    await clearRecordArms();
+    expect([track(BASS)?.recordArmed, track(KEYS)?.recordArmed, page.calls.length]).toEqual([false, false, 3]);
+  });
+
+  it("of automation stops writing with the transport", async () => {
+    await setTrackAutomationMode(LEAD, "read");
+    expect(page.calls).toEqual([]);
+    await persistTransportStopModes();
+    await persistTransportStopModes();
+    expect([BASS, KEYS, LEAD].map((id) => track(id)?.automationMode)).toEqual(["touch", "touch", "read"]);
+    expect(page.calls).toHaveLength(1);
+    refuse();
+    await setTrackAutomationMode(BASS, "write").catch(() => {});
+    await expect(persistTransportStopModes()).resolves.toBeUndefined();
+  });
+});

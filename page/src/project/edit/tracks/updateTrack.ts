@@ -1,0 +1,76 @@
+import type { OperationOf, TrackRecord } from "@corvane/project-ops";
+import {
+  mergeTrackEffects,
+  mergeTrackInstrumentSource,
+  type TrackEffectsUpdate,
+  type TrackInstrumentSourceUpdate,
+} from "@corvane/sound-catalog";
+import { getAppView } from "../../../appState/appView.ts";
+import { focusTrackAndClip } from "../../../appState/selectionSlice.ts";
+import { pageLogger } from "../../../log/pageLogger.ts";
+import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
+import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
+import { resolveInstrumentAssignment } from "../../read/parameters/instrumentChange.ts";
+import { listProjectTracks } from "../../read/selectors/projectMembership.ts";
+import { isStillOpen, requireTrack } from "../openEntities.ts";
+import { whileProjectLoads } from "./trackFocus.ts";
+
+type StoredUpdates = OperationOf<"track.update">["updates"];
+
+export interface TrackUpdate extends Omit<StoredUpdates, "effects" | "instrumentSource"> {
+  readonly effects?: TrackEffectsUpdate;
+  readonly instrumentSource?: TrackInstrumentSourceUpdate;
+}
+
+/** Changes a track's settings. Fails when the store refuses. */
+export async function updateTrack(trackId: string, update: TrackUpdate): Promise<void> {
+  const track = requireTrack(trackId);
+  const { projectId } = getAppView();
+  const updates = storedUpdates(track, update);
+  const { version, ...shown } = updates;
+  await whileProjectLoads(projectId, async () => {
+    const submission = submitProjectOps(projectId, [{ type: "track.update", trackId, updates }], {
+      tracks: { [trackId]: shown as Partial<TrackRecord> },
+    });
+    // The editors show the track's instrument by its name.
+    focusTrackAndClip(getAppView());
+    const outcome = await submission;
+    if (isStillOpen(projectId)) focusTrackAndClip(getAppView());
+    requireAcceptedChange(outcome);
+  });
+}
+
+/** Does nothing when there is no such track any more. */
+export async function setTrackColor(trackId: string, colorIndex: number): Promise<void> {
+  if (!getAppView().entities.tracks.has(trackId)) return;
+  try {
+    await updateTrack(trackId, { colorIndex });
+  } catch (error) {
+    pageLogger.debug("[tracks] The track keeps its colour:", error);
+  }
+}
+
+function storedUpdates(track: TrackRecord, { name, effects, instrumentSource, ...update }: TrackUpdate): StoredUpdates {
+  const assignsInstrument = update.presetId !== undefined || update.instrumentId !== undefined;
+  const instrumentId = update.presetId || update.instrumentId || track.presetId || track.instrumentId;
+  return {
+    ...update,
+    ...(name !== undefined && { name: freeTrackName(track, name) }),
+    ...(assignsInstrument && resolveInstrumentAssignment(instrumentId, update.deviceKind)),
+    // What comes with an instrument is the whole chain.
+    ...(effects && {
+      effects: (assignsInstrument ? effects : mergeTrackEffects(track.effects, effects)) as StoredUpdates["effects"],
+    }),
+    ...(instrumentSource && {
+      instrumentSource: mergeTrackInstrumentSource(track.instrumentSource, instrumentSource),
+    }),
+  };
+}
+
+function freeTrackName(track: TrackRecord, given: string): string {
+  const name = given.trim();
+  if (!name) throw new Error("Track name cannot be empty");
+  const isTaken = listProjectTracks(getAppView()).some((other) => other.id !== track.id && other.name === name);
+  if (isTaken) throw new Error(`Track name already exists: ${name}`);
+  return name;
+}
