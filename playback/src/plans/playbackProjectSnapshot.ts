@@ -1,7 +1,15 @@
 import type { AudioClipStateV1, AutomationLaneRecord, ClipRecord, DeepReadonly } from "@corvane/project-ops";
-import type { TrackEffects, TrackInstrumentSource } from "@corvane/sound-catalog";
+import {
+  type InstalledTrackEffects,
+  isRecord,
+  type ProjectAssetReference,
+  type TrackInstrumentSource,
+} from "@corvane/sound-catalog";
 
-/** The project as it is to be heard, at one moment: nothing in it changes while a plan, an export or a measurement is made of it. */
+/**
+ * The project as it is to be heard, at one moment: nothing in it changes while a plan, an export or a measurement is
+ * made of it. What is as it was in an earlier snapshot is the same object, so that what was built of it can be kept.
+ */
 export interface PlaybackProjectSnapshot {
   readonly projectId: string;
   readonly audioGeneration: number;
@@ -26,7 +34,7 @@ export interface PlaybackTrackRecord {
   /** The instrument as it is shown, "GrandPiano:default". */
   readonly presetId: string;
   readonly instrumentSource: DeepReadonly<TrackInstrumentSource>;
-  readonly effects: DeepReadonly<TrackEffects>;
+  readonly effects: DeepReadonly<InstalledTrackEffects>;
   readonly isAudioTrack: boolean;
   /** The fader's position. */
   readonly volume: number;
@@ -40,15 +48,17 @@ export interface PlaybackClipRecord extends Pick<ClipRecord, "startBeat" | "leng
   readonly name: string;
   readonly trackId: string;
   readonly ravoscript: string | null;
-  readonly asset: DeepReadonly<NonNullable<ClipRecord["asset"]>> | null;
-  readonly audioState: DeepReadonly<AudioClipStateV1> | null;
+  readonly asset: ProjectAssetReference | null;
+  readonly audioState: AudioClipStateV1 | null;
+  /** Null as well where the asset doesn't tell its sample rate. */
   readonly assetRegion: PlaybackAssetRegion | null;
 }
 
-/** Which part of a recording sounds; its builder says more of it. */
-export interface PlaybackAssetRegion {
-  readonly sourceStartSeconds: number;
-  readonly sourceDurationSeconds: number;
+/** The frames of a recording that a clip plays. */
+export interface PlaybackAssetRegion extends Pick<ProjectAssetReference, "assetId" | "contentHash"> {
+  readonly sampleRate: number;
+  readonly sourceStartFrame: number;
+  readonly sourceEndFrame: number;
 }
 
 export interface PlaybackAutomationLaneRecord extends Pick<AutomationLaneRecord, "target" | "points"> {
@@ -57,3 +67,10 @@ export interface PlaybackAutomationLaneRecord extends Pick<AutomationLaneRecord,
   readonly trackId: string | null;
   readonly enabled: boolean;
 }
+
+export const isPlaybackProjectSnapshot = (value: unknown): value is PlaybackProjectSnapshot =>
+  isRecord(value) &&
+  Array.isArray(value.trackIds) &&
+  isRecord(value.tracksById) &&
+  isRecord(value.clipsByTrack) &&
+  typeof value.timeSignature === "string";

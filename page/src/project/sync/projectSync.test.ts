@@ -12,7 +12,7 @@ import { listHistory } from "./coordinator/remoteHistory.ts";
 import type { SyncCloud } from "./coordinator/syncCloud.ts";
 import type { ProjectSyncStatus } from "./outbox/outboxDrainWorker.ts";
 import { outboxRetryDelayMs } from "./outbox/retryDelay.ts";
-import { openSyncStudio, type SyncStudio } from "./testing/studio.ts";
+import { openSyncStudio, STUDIO_START_TIMEOUT_MS, type SyncStudio } from "./testing/studio.ts";
 
 let service: ServiceProgram;
 let account: Studio;
@@ -39,7 +39,7 @@ beforeAll(async () => {
       },
     }),
   });
-});
+}, STUDIO_START_TIMEOUT_MS);
 afterAll(async () => {
   await studio.close();
   await stopServiceProgram(service);

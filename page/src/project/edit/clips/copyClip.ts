@@ -1,7 +1,7 @@
 import { normalizeHistoryMeter, reencodeNotes } from "@corvane/agent";
 import { type ClipRecord, cloneAudioStateWithoutCrossfade, nextCopyDisplayName } from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
-import { selectionStore } from "../../../appState/selectionSlice.ts";
+import { type ClipboardClip, selectionStore } from "../../../appState/selectionSlice.ts";
 import type { NewClip } from "../../core/commands/clipCommands.ts";
 import { getActiveTimeSignature } from "../../read/notes/viewMeter.ts";
 import { requireClip } from "../openEntities.ts";
@@ -32,7 +32,7 @@ export async function pasteClip({ trackId: givenTrackId, beat }: PastePlace = {}
   if (!copied) return null;
   const { clip, projectId, timeSignature } = copied;
   const view = getAppView();
-  if (clip.asset && projectId !== undefined && projectId !== view.projectId) {
+  if (clip.asset && projectId !== view.projectId) {
     throw new Error(
       "A recording can't be pasted into another project. Export its track there, and import the audio file here.",
     );
@@ -43,7 +43,7 @@ export async function pasteClip({ trackId: givenTrackId, beat }: PastePlace = {}
   if (!trackId) throw new Error("Select a track before pasting a clip.");
 
   const meter = getActiveTimeSignature(view);
-  const ravoscript = reencodeNotes(clip.ravoscript, normalizeHistoryMeter(timeSignature ?? meter), meter);
+  const ravoscript = reencodeNotes(clip.ravoscript, normalizeHistoryMeter(timeSignature), meter);
   const startBeat = finiteBeat(beat ?? (cursor && behindOpenClip(cursor)), clip.startBeat);
   return insertClip(copyOf(clip, { trackId, startBeat, ravoscript }), { overwrite: true });
 }

@@ -6,7 +6,7 @@ import {
   startServiceProgram,
   stopServiceProgram,
 } from "../../../api/service/testing/index.ts";
-import { openSyncStudio, type SyncStudio } from "../testing/studio.ts";
+import { openSyncStudio, STUDIO_START_TIMEOUT_MS, type SyncStudio } from "../testing/studio.ts";
 import type { ProjectPublicationCoordinator } from "./publicationCoordinator.ts";
 
 let service: ServiceProgram;
@@ -22,7 +22,7 @@ beforeAll(async () => {
   account = await signInStudio(service);
   studio = await openSyncStudio(service);
   publications = studio.page.publications()!;
-});
+}, STUDIO_START_TIMEOUT_MS);
 afterAll(async () => {
   await studio.close();
   await stopServiceProgram(service);

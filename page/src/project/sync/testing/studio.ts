@@ -16,6 +16,9 @@ export interface SyncStudio {
   close(): Promise<void>;
 }
 
+/** Beginning a studio loads the whole page anew, which takes a while on a busy machine. */
+export const STUDIO_START_TIMEOUT_MS = 60_000;
+
 export async function openSyncStudio(
   service: ServiceProgram,
   { standIn }: Pick<PageSettings, "standIn"> = {},
@@ -32,10 +35,6 @@ export async function openSyncStudio(
   async function startPage(): Promise<Pick<SyncStudio, "page" | "network">> {
     const network = await openStudioNetwork(service.url);
     let isRunning = true;
-    endPage = () => {
-      isRunning = false;
-      network.close();
-    };
     const whileRunning = <Answer>(answer: Promise<Answer>): Promise<Answer> =>
       new Promise((resolve, reject) => {
         answer.then(
@@ -52,10 +51,13 @@ export async function openSyncStudio(
     vi.doMock("../../../desktop/desktopBridge.ts", () => ({ desktopBridge: () => ({ localProject }) }));
     const { startSyncedPage } = await import("./syncedPage.ts");
     const { refreshSession } = auth;
-    return {
-      page: startSyncedPage({ serviceUrl: network.url, userId: user.id, token, refreshSession, standIn }),
-      network,
+    const page = startSyncedPage({ serviceUrl: network.url, userId: user.id, token, refreshSession, standIn });
+    endPage = () => {
+      isRunning = false;
+      network.close();
+      page.client.disconnect();
     };
+    return { page, network };
   }
 
   const studio: SyncStudio = {

@@ -1,0 +1,101 @@
+import {
+  type PlaybackEventLane,
+  type PlaybackPlan,
+  type SidecarAnalyzeOfflineRequest,
+  sanitizePlanId,
+} from "@corvane/agent";
+import { type ClipRecord, cloneAudioStateWithoutCrossfade } from "@corvane/project-ops";
+import { AudioAnalysisPortError } from "../../host/analysis/audioAnalysisPortError.ts";
+import type { DesktopAudioAnalysisPort } from "../../host/analysis/desktopAudioAnalysisPort.ts";
+import type { PlaybackProjectSnapshot } from "../playbackProjectSnapshot.ts";
+import { buildPlaybackProjectSnapshot, type PlaybackProjectState } from "../project/buildPlaybackProjectSnapshot.ts";
+import { readSharedMultiTrackPlayer, type SharedMultiTrackPlayer } from "../sharedMultiTrackPlayer.ts";
+
+type RenderRequest = Pick<SidecarAnalyzeOfflineRequest, "config" | "setupBatch" | "playbackPlan">;
+type IsCurrent = () => boolean;
+
+/** What it takes to render a project for a measurement. */
+export interface AnalysisRendering<Request extends RenderRequest> {
+  readonly audioAnalysisPort: Pick<DesktopAudioAnalysisPort, "analyze">;
+  buildAnalysisRenderRequest(input: {
+    readonly project: PlaybackProjectSnapshot;
+    readonly player: SharedMultiTrackPlayer;
+    readonly isCurrent: IsCurrent;
+  }): Promise<Request>;
+  /** Lets the host hold the recordings until they are released. */
+  leaseAnalysisResources(
+    request: Request,
+    isCurrent: IsCurrent,
+  ): Promise<{ readonly playbackPlan: PlaybackPlan; release(): Promise<unknown> }>;
+}
+
+/** The highest sample of what a clip plays of its recording, in dBFS, without the clip's own gain; null for silence. */
+export async function analyzeSelectedSourcePeak<Request extends RenderRequest>(
+  state: PlaybackProjectState,
+  clip: ClipRecord,
+  rendering: AnalysisRendering<Request>,
+  isCurrent: IsCurrent = () => true,
+): Promise<number | null> {
+  const assertCurrent = () => {
+    if (!isCurrent()) throw new AudioAnalysisPortError("AUDIO_ANALYSIS_CANCELED", "Peak Normalize was canceled.");
+  };
+  assertCurrent();
+  const project = buildPlaybackProjectSnapshot(withSourceAlone(state, clip));
+  const region = project.clipsByTrack[clip.trackId]?.[0]?.assetRegion;
+  if (!region) throw targetNotFound("Peak Normalize requires a registered editable audio clip.");
+  const player = readSharedMultiTrackPlayer();
+  if (!player) {
+    const message = "Peak Normalize requires the initialized project audio engine.";
+    throw new AudioAnalysisPortError("AUDIO_ANALYSIS_FAILED", message, { retryable: true });
+  }
+  const request = await rendering.buildAnalysisRenderRequest({ project, player, isCurrent });
+  assertCurrent();
+
+  const { playbackPlan, release } = await rendering.leaseAnalysisResources(request, isCurrent);
+  try {
+    assertCurrent();
+    const { config, setupBatch } = request;
+    const target = { kind: "clip", trackId: clip.trackId, clipId: sanitizePlanId(clip.id, "clip") } as const;
+    const rangeEndSeconds = (region.sourceEndFrame - region.sourceStartFrame) / region.sampleRate;
+    const result = await rendering.audioAnalysisPort.analyze(
+      { config, setupBatch, playbackPlan: withHardEdges(playbackPlan), target, rangeStartSeconds: 0, rangeEndSeconds },
+      { isCurrent },
+    );
+    assertCurrent();
+    if (result.kind === "clip") return result.content.level.samplePeak.value;
+    throw new AudioAnalysisPortError("AUDIO_RESULT_INVALID", "Peak Normalize analysis returned the wrong target kind.");
+  } finally {
+    await release();
+  }
+}
+
+const targetNotFound = (message: string) => new AudioAnalysisPortError("AUDIO_TARGET_NOT_FOUND", message);
+
+/** At the song's start, for the host renders all that comes before a range, and measures nothing late in a long song. */
+function withSourceAlone(state: PlaybackProjectState, clip: ClipRecord): PlaybackProjectState {
+  const audioState = cloneAudioStateWithoutCrossfade(clip.audioState);
+  if (!audioState) throw targetNotFound("Peak Normalize requires an editable audio clip.");
+  const source = {
+    ...clip,
+    startBeat: 0,
+    audioState: { ...audioState, gainDb: 0, fadeInSeconds: 0, fadeOutSeconds: 0 },
+  };
+  return {
+    ...state,
+    entities: { ...state.entities, clips: new Map([[clip.id, source]]) },
+    lists: { ...state.lists, clipsByTrack: new Map([[clip.trackId, [clip.id]]]) },
+  } as PlaybackProjectState;
+}
+
+/** What the host softens at a clip's ends may be its loudest part. */
+const withHardEdges = (plan: PlaybackPlan): PlaybackPlan => ({
+  ...plan,
+  tracks: plan.tracks.map((track) => ({ ...track, eventLanes: track.eventLanes.map(withoutDeclick) })),
+});
+
+const withoutDeclick = (lane: PlaybackEventLane): PlaybackEventLane => ({
+  ...lane,
+  events: lane.events.map((event) =>
+    event.kind === "audioRegion" ? { ...event, allowDeclickIn: false, allowDeclickOut: false } : event,
+  ),
+});

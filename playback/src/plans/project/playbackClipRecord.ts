@@ -1,0 +1,30 @@
+import { resolveAudioClipTiming } from "@corvane/page/appState";
+import { audioClipWindow } from "@corvane/page/project/read";
+import type { ClipRecord } from "@corvane/project-ops";
+import { deepFreeze } from "@corvane/sound-catalog";
+import type { PlaybackAssetRegion, PlaybackClipRecord } from "../playbackProjectSnapshot.ts";
+import { rememberPerOwner } from "../rememberPerOwner.ts";
+
+export const playbackClipRecord = rememberPerOwner((clip: ClipRecord, tempoBpm: number): PlaybackClipRecord => {
+  const { id, name, trackId, startBeat, lengthBeats, contentOffsetBeats, ravoscript, asset, audioState } = clip;
+  return deepFreeze({
+    clipId: id,
+    name: name.trim() || id,
+    trackId,
+    startBeat,
+    lengthBeats,
+    contentOffsetBeats,
+    ravoscript: ravoscript ?? null,
+    asset: asset?.assetId && asset.contentHash ? { ...asset } : null,
+    audioState: structuredClone(audioState ?? null),
+    assetRegion: assetRegionOf(clip, tempoBpm),
+  });
+});
+
+function assetRegionOf(clip: ClipRecord, tempoBpm: number): PlaybackAssetRegion | null {
+  const window = audioClipWindow(clip, tempoBpm);
+  if (!window?.asset.assetId || !window.asset.contentHash || !window.asset.sampleRate) return null;
+  const { assetId, contentHash, sampleRate } = window.asset;
+  const { startFrame, endFrame } = resolveAudioClipTiming(window);
+  return { assetId, contentHash, sampleRate, sourceStartFrame: startFrame, sourceEndFrame: endFrame };
+}
