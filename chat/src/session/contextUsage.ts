@@ -1,0 +1,75 @@
+import {
+  AUTO_COMPACT_MIN_MESSAGES,
+  availableHistoryTokens,
+  CONTEXT_NEAR_LIMIT_PERCENT,
+  CONTEXT_RESERVED_TOKENS,
+  CONTEXT_WINDOW_TOKENS,
+  estimateMessageTokens,
+  estimateTokens,
+  percentOfWindow,
+  RESPONSE_BUDGET_TOKENS,
+  SYSTEM_PROMPT_TOKEN_ESTIMATE,
+} from "@corvane/agent-contracts";
+import { useMemo } from "react";
+import type { ChatMessage } from "./chatMessage.ts";
+
+export const CONTEXT_WARNING_PERCENT = 60;
+
+/** How full the model's context is, as the composer shows it. */
+export interface ChatContextUsage {
+  readonly contextWindow: number;
+  readonly estimatedTokens: number;
+  /** Of what the conversation itself may fill. */
+  readonly percent: number;
+  readonly isFull: boolean;
+  readonly isWarning: boolean;
+  readonly canAutoCompact: boolean;
+}
+
+export function estimateChatContextUsage(
+  historyTokens: number,
+  messageCount: number,
+  pendingInput = "",
+): ChatContextUsage {
+  const conversation = historyTokens + estimateTokens(pendingInput);
+  const estimatedTokens =
+    conversation + CONTEXT_RESERVED_TOKENS + SYSTEM_PROMPT_TOKEN_ESTIMATE + RESPONSE_BUDGET_TOKENS;
+  const available = availableHistoryTokens(CONTEXT_WINDOW_TOKENS, SYSTEM_PROMPT_TOKEN_ESTIMATE);
+  const percent = percentOfWindow(conversation, available);
+  const fillLevel = percentOfWindow(estimatedTokens, CONTEXT_WINDOW_TOKENS);
+  return {
+    contextWindow: CONTEXT_WINDOW_TOKENS,
+    estimatedTokens,
+    percent,
+    isFull: fillLevel === 100,
+    isWarning: fillLevel >= CONTEXT_WARNING_PERCENT,
+    canAutoCompact: percent >= CONTEXT_NEAR_LIMIT_PERCENT && messageCount > AUTO_COMPACT_MIN_MESSAGES,
+  };
+}
+
+/** Messages are never changed in place, so each is estimated once. */
+const estimates = new WeakMap<object, number>();
+
+export function estimateMessagesTokens(messages: unknown): number {
+  if (!Array.isArray(messages)) return 0;
+  return messages.reduce<number>((sum, message) => sum + tokensOf(message), 0);
+}
+
+function tokensOf(message: unknown): number {
+  if (typeof message !== "object" || message === null) return 0;
+  const known = estimates.get(message);
+  if (known !== undefined) return known;
+  const tokens = estimateMessageTokens(message);
+  estimates.set(message, tokens);
+  return tokens;
+}
+
+export const useChatContextUsage = (messages: readonly ChatMessage[], pendingInput: string): ChatContextUsage =>
+  useMemo(
+    () => estimateChatContextUsage(estimateMessagesTokens(messages), messages.length, pendingInput),
+    [messages, pendingInput],
+  );
+
+/** However few messages it has: for a request that is about to be sent. */
+export const shouldAutoCompactChat = (messages: unknown, pendingInput: string): boolean =>
+  estimateChatContextUsage(estimateMessagesTokens(messages), 0, pendingInput).percent >= CONTEXT_NEAR_LIMIT_PERCENT;

@@ -1,0 +1,67 @@
+import { type ProjectMutationReceipt, WorkingGenerationConflictError } from "@corvane/page/project/core";
+import { workingGeneration } from "@corvane/project-ops";
+import { expect, it, vi } from "vitest";
+import type { AgentRunRecorder } from "../runs/agentRunRecorder.ts";
+import { createAgentRunToolPort } from "./agentRunToolPort.ts";
+import type { ProjectToolPort } from "./projectToolPort.ts";
+
+const receipt = { clientOpId: "call" } as ProjectMutationReceipt;
+const request = {
+  operations: [{ type: "project.update" as const, updates: { tempo: 99 } }],
+  expectedWorkingGeneration: workingGeneration(3),
+  clientOpId: "call",
+};
+
+function setUp(toolName: string, port: Partial<ProjectToolPort>, ledger: Partial<AgentRunRecorder> = {}) {
+  const recorder = {
+    createOperation: vi.fn(),
+    recordCommittedOperation: vi.fn(async () => {}),
+    cancelOperation: vi.fn(async () => {}),
+    ...ledger,
+  };
+  const options = { port: port as ProjectToolPort, recorder: recorder as unknown as AgentRunRecorder, toolName };
+  return { ...createAgentRunToolPort({ ...options, runId: "run", stepId: "call" }), recorder };
+}
+
+it("brings a recording home when the project was edited in the meantime, and leaves other conflicts to the agent", async () => {
+  const present = workingGeneration(4);
+  const port = {
+    getWorkingGeneration: () => present,
+    replayProjectMutation: async () => null,
+    applyProjectOperations: vi.fn(async ({ expectedWorkingGeneration }) => {
+      if (expectedWorkingGeneration === present) return receipt;
+      throw new WorkingGenerationConflictError(expectedWorkingGeneration, present);
+    }),
+  };
+  const recording = setUp("request_media_action", port);
+  expect(await recording.applyProjectOperations(request)).toBe(receipt);
+  expect(recording.recorder.createOperation).toHaveBeenCalledOnce();
+  expect(port.applyProjectOperations.mock.calls.map(([sent]) => sent.clientOpId)).toEqual(["call", "call"]);
+
+  const edit = setUp("edit_project", port);
+  await expect(edit.applyProjectOperations(request)).rejects.toThrow(WorkingGenerationConflictError);
+  expect(edit.recorder.cancelOperation).toHaveBeenCalledOnce();
+});
+
+it("never calls a change a failure that stands", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const isFull = async () => {
+    throw new Error("The disk is full");
+  };
+  const unrecorded = setUp(
+    "edit_project",
+    { applyProjectOperations: async () => receipt },
+    { recordCommittedOperation: isFull },
+  );
+  expect(await unrecorded.applyProjectOperations(request)).toBe(receipt);
+
+  const answerLost = { applyProjectOperations: isFull, replayProjectMutation: async () => receipt };
+  const found = setUp("edit_project", answerLost);
+  expect(await found.applyProjectOperations(request)).toBe(receipt);
+  expect(found.recorder.recordCommittedOperation).toHaveBeenCalledOnce();
+
+  // Nobody can say, so the ledger keeps it open.
+  const unknown = setUp("edit_project", { applyProjectOperations: isFull, replayProjectMutation: isFull });
+  await expect(unknown.applyProjectOperations(request)).rejects.toThrow("The disk is full");
+  expect(unknown.recorder.cancelOperation).not.toHaveBeenCalled();
+});

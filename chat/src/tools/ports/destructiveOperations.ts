@@ -1,0 +1,72 @@
+import type { ProjectOperation } from "@corvane/project-ops";
+import type { ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
+
+/** Why a change needs the user's word, in the words of the question. */
+export interface DestructiveOperationClassification {
+  readonly kind: "track_delete" | "time_signature_clip_rewrite";
+  readonly summary: string;
+  /** A line for each thing that is lost or rewritten. */
+  readonly details: readonly string[];
+}
+
+/** Null for a change that the agent may make by itself. */
+export function classifyDestructiveOperations(
+  operations: readonly ProjectOperation[],
+): DestructiveOperationClassification | null {
+  const trackIds = operations.flatMap((operation) => (operation.type === "track.delete" ? [operation.trackId] : []));
+  if (trackIds.length > 0) {
+    return {
+      kind: "track_delete",
+      summary: `Delete ${counted(trackIds, "track")}?`,
+      details: trackIds.map((trackId) => `Delete track ${trackId}`),
+    };
+  }
+
+  const meterChange = operations.find(
+    (operation) => operation.type === "project.update" && Object.hasOwn(operation.updates, "timeSignature"),
+  );
+  const clipIds = operations.flatMap((operation) => (rewritesClip(operation) ? [operation.clipId] : []));
+  if (meterChange?.type !== "project.update" || clipIds.length === 0) return null;
+  return {
+    kind: "time_signature_clip_rewrite",
+    summary: `Change time signature and rewrite ${counted(clipIds, "existing clip")}?`,
+    details: [
+      `Set time signature to ${meterChange.updates.timeSignature || "the proposed value"}`,
+      ...clipIds.map((clipId) => `Rewrite clip ${clipId}`),
+    ],
+  };
+}
+
+const rewritesClip = (
+  operation: ProjectOperation,
+): operation is Extract<ProjectOperation, { type: "clip.content.replace" | "clip.update" }> =>
+  operation.type === "clip.content.replace" ||
+  (operation.type === "clip.update" && operation.patch.ravoscript !== undefined);
+
+const counted = (items: readonly unknown[], noun: string): string =>
+  `${items.length} ${noun}${items.length === 1 ? "" : "s"}`;
+
+const REJECTED_MESSAGE = "Change rejected. No project changes were made.";
+
+export class DestructiveOperationRejectedError extends Error {
+  override readonly name = "DestructiveOperationRejectedError";
+
+  constructor() {
+    super(REJECTED_MESSAGE);
+  }
+}
+
+export const isDestructiveOperationRejectedError = (error: unknown): error is DestructiveOperationRejectedError =>
+  error instanceof DestructiveOperationRejectedError;
+
+export const destructiveRejectedToolResult = (runId?: string, stepId?: string): ToolResultEnvelope => ({
+  status: "failure",
+  data: { mutated: false },
+  ...(runId && { runId }),
+  ...(stepId && { stepId }),
+  affected: [],
+  changes: [],
+  warnings: [],
+  error: { code: "DESTRUCTIVE_OPERATION_REJECTED", message: REJECTED_MESSAGE, retryable: false },
+  revert: { supported: false, reason: "No project mutation was committed." },
+});

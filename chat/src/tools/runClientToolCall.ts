@@ -1,0 +1,106 @@
+import {
+  type ChatAttachmentData,
+  getToolDefinition,
+  resolveToolStrategy,
+  type ToolCallVariant,
+} from "@corvane/agent-contracts";
+import { pageLogger } from "@corvane/page/log";
+import type { ToolCallDescriptor, ToolRunContext } from "./clientTool.ts";
+import { getClientToolEntry } from "./clientToolRegistry.ts";
+import type { ReplaceTaskList } from "./coordination/taskListWriter.ts";
+import type { AgentRunRecorder } from "./runs/agentRunRecorder.ts";
+import { resolveToolVariant, type ToolCall } from "./toolCalls.ts";
+import { isToolCanceledError } from "./toolCancellation.ts";
+import { type ToolStrategyContext, toolStrategyRunners } from "./toolStrategyRunners.ts";
+
+/** The request that a tool call came with. */
+export interface ToolInvocation {
+  readonly token: number;
+  readonly chatId: string | null;
+  readonly cancelled: boolean;
+  /** At the moment of asking. */
+  readonly isCurrent: () => boolean;
+}
+
+/** What a chat's session gives each of its calls. */
+export interface ToolExecutionContext extends ToolStrategyContext {
+  readonly invocation: ToolInvocation;
+  readonly runId?: string;
+  readonly runRecorder?: AgentRunRecorder;
+  readonly mutationAction?: string;
+  readonly clientContext?: unknown;
+  readonly replaceTaskList?: ReplaceTaskList;
+  readonly onSideEffect?: (effect: unknown) => void;
+  readonly chatAttachment?: (attachmentId: string) => ChatAttachmentData | null;
+}
+
+export interface ToolExecutionResult {
+  readonly output?: unknown;
+  /** Whether the output is to be written into the conversation now. */
+  readonly toolResultSent: boolean;
+  /** The user is to be asked first. */
+  readonly deferred?: { readonly kind: string; readonly input: unknown };
+}
+
+const NOTHING: ToolExecutionResult = Object.freeze({ toolResultSent: false });
+const send = (output: unknown): ToolExecutionResult => ({ output, toolResultSent: true });
+
+export async function runClientToolCall(call: ToolCall, context: ToolExecutionContext): Promise<ToolExecutionResult> {
+  const { toolCallId, toolName, input } = call;
+  const { isCurrent } = context.invocation;
+  if (call.dynamic) return NOTHING;
+  const entry = getClientToolEntry(toolName);
+  const definition = getToolDefinition(toolName);
+  if (!entry || !definition) {
+    return isCurrent() ? send({ status: "failure", error: `Unsupported tool: ${toolName}` }) : NOTHING;
+  }
+
+  const { runId } = context;
+  const descriptor: ToolCallDescriptor = {
+    toolCallId,
+    ...(toolCallId && { stepId: toolCallId }),
+    ...(runId && { runId }),
+    input,
+  };
+  const { results } = entry;
+  const { variant: resolved, failure } = resolveToolVariant(call);
+  if (!isCurrent()) {
+    if (failure) pageLogger.debug("[AgentToolExecutor] A canceled call had an invalid input:", failure.error);
+    return send(results.canceled(descriptor, resolved));
+  }
+  const variant: ToolCallVariant = resolved ?? { kind: "default", input };
+  try {
+    if (failure) throw failure.error;
+    const body = typeof entry.run === "function" ? entry.run : entry.run[variant.kind]!;
+    const runner = toolStrategyRunners[resolveToolStrategy(definition, variant)];
+    const runContext = buildToolRunContext(call, context, runner.commit(context, toolName));
+    const outcome = await runner.run(context, () => body(variant.input, runContext));
+    if (entry.awaits) return { toolResultSent: false, deferred: { kind: definition.name, input: outcome } };
+    return send(results.fromRun ? results.fromRun(outcome, descriptor, variant) : outcome);
+  } catch (error) {
+    const isFailure = !isToolCanceledError(error) && (results.staleFailure === "failed" || isCurrent());
+    return send(isFailure ? results.failed(error, descriptor, resolved) : results.canceled(descriptor, resolved));
+  }
+}
+
+function buildToolRunContext(
+  { toolCallId }: ToolCall,
+  context: ToolExecutionContext,
+  commit: ToolRunContext["commit"],
+): ToolRunContext {
+  const { runId, projectId, port, clientContext, replaceTaskList, invocation } = context;
+  return {
+    callId: toolCallId,
+    ...(toolCallId && { stepId: toolCallId, clientOpId: toolCallId }),
+    ...(runId && { runId }),
+    chatId: invocation.chatId,
+    projectId,
+    port,
+    clientContext,
+    ...(replaceTaskList && { replaceTaskList }),
+    chatAttachment: (attachmentId) => context.chatAttachment?.(attachmentId) ?? null,
+    onSideEffect: (effect) => context.onSideEffect?.(effect),
+    isCurrent: invocation.isCurrent,
+    commit,
+  };
+}

@@ -1,0 +1,296 @@
+import type {
+  AgentRun,
+  AgentRunLifecycle,
+  AgentRunOperation,
+  AgentRunStep,
+  AgentRunStepLifecycle,
+  CreateAgentRunInput,
+  CreateAgentRunOperationInput,
+  CreateAgentRunStepInput,
+  UpdateAgentRunInput,
+} from "@corvane/agent";
+import type { LocalProjectBridge, ProjectMutationReceipt } from "@corvane/page/project/core";
+import type { WorkingGeneration } from "@corvane/project-ops";
+import { isRecord, pickDefined } from "@corvane/sound-catalog";
+import type { DestructiveOperationClassification } from "../ports/destructiveOperations.ts";
+import {
+  getOperationConfirmationRegistry,
+  type OperationConfirmationRegistry,
+  type OperationDecision,
+} from "../ports/operationConfirmations.ts";
+import type { ProjectToolPort } from "../ports/projectToolPort.ts";
+import { RunActivities } from "./runActivities.ts";
+
+export type AgentRunStore = Pick<
+  LocalProjectBridge,
+  | "createAgentRun"
+  | "updateAgentRun"
+  | "listNonterminalAgentRuns"
+  | "createAgentRunStep"
+  | "updateAgentRunStep"
+  | "listAgentRunSteps"
+  | "createAgentRunOperation"
+  | "updateAgentRunOperation"
+  | "listAgentRunOperations"
+>;
+
+export const STEP_TERMINAL_LIFECYCLES: ReadonlySet<AgentRunStepLifecycle> = new Set([
+  "succeeded",
+  "failed",
+  "canceled",
+  "interrupted",
+  "conflict",
+]);
+
+type RunEnd = Pick<UpdateAgentRunInput, "assistantMessageId" | "endingWorkingGeneration">;
+
+/** Puts the result of a change that did land into the conversation; answers whether that worked. */
+export type SettleReconciledStep = (
+  run: AgentRun,
+  step: AgentRunStep,
+  receipt: ProjectMutationReceipt,
+) => Promise<boolean>;
+
+/** Writes down what the agent does: its runs, their tool calls, and the operations of those. */
+export class AgentRunRecorder {
+  readonly #store: AgentRunStore;
+  readonly #confirmations: OperationConfirmationRegistry;
+  readonly #activities = new RunActivities();
+  /** By run id, the latest creation of a step: two calls that start together need two ordinals. */
+  readonly #stepCreations = new Map<string, Promise<unknown>>();
+  /** By run id, the project of each run that this page works on. */
+  readonly #ownRuns = new Map<string, string>();
+
+  constructor(store: AgentRunStore, confirmations = getOperationConfirmationRegistry()) {
+    this.#store = store;
+    this.#confirmations = confirmations;
+  }
+
+  async createRun(input: CreateAgentRunInput): Promise<void> {
+    this.noteOwnRun(input);
+    await this.#store.createAgentRun(input);
+  }
+
+  /** For a run that the store has created along with something else: it is at work, and no leftover to be closed. */
+  noteOwnRun({ runId, projectId }: Pick<AgentRun, "runId" | "projectId">): void {
+    this.#ownRuns.set(runId, projectId);
+  }
+
+  async linkAssistantMessage(runId: string, assistantMessageId: string): Promise<void> {
+    await this.#store.updateAgentRun({ runId, assistantMessageId });
+  }
+
+  /** The run isn't ended before the operation that this answers has been called. */
+  beginStepActivity = (runId: string): (() => void) => this.#activities.begin(runId);
+
+  async createStep(input: CreateAgentRunStepInput): Promise<AgentRunStep> {
+    const { stepId } = await this.#store.createAgentRunStep(input);
+    return this.#store.updateAgentRunStep({ stepId, lifecycle: "running" });
+  }
+
+  createNextStep(input: Omit<CreateAgentRunStepInput, "ordinal" | "attempt">): Promise<AgentRunStep> {
+    const { runId } = input;
+    const earlier = this.#stepCreations.get(runId) ?? Promise.resolve();
+    const creation = earlier
+      .catch(() => {})
+      .then(async () => {
+        const steps = await this.#store.listAgentRunSteps(runId);
+        const ordinal = Math.max(-1, ...steps.map((step) => step.ordinal)) + 1;
+        return this.createStep({ ...input, ordinal, attempt: 1 });
+      })
+      .finally(() => {
+        if (this.#stepCreations.get(runId) === creation) this.#stepCreations.delete(runId);
+      });
+    this.#stepCreations.set(runId, creation);
+    return creation;
+  }
+
+  createOperation = (input: CreateAgentRunOperationInput): Promise<AgentRunOperation> =>
+    this.#store.createAgentRunOperation(input);
+
+  async requestOperationConfirmation(
+    { operationId, runId, stepId, payloadFingerprint }: AgentRunOperation,
+    classification: DestructiveOperationClassification,
+    isCurrent: () => boolean,
+  ): Promise<OperationDecision> {
+    await this.#store.updateAgentRunStep({ stepId, lifecycle: "awaiting_confirmation" });
+    if (!isCurrent()) return "canceled";
+    const projectId = this.#ownRuns.get(runId);
+    return this.#confirmations.request({
+      ...(projectId && { projectId }),
+      ...{ operationId, runId, stepId, payloadFingerprint, classification },
+    });
+  }
+
+  async approveOperationConfirmation(operationId: string, stepId: string): Promise<void> {
+    await this.#store.updateAgentRunOperation({ operationId, confirmationState: "approved" });
+    await this.#resumeStep(stepId);
+  }
+
+  async rejectOperationConfirmation(operationId: string, stepId: string): Promise<void> {
+    await this.#store.updateAgentRunOperation({
+      operationId,
+      lifecycle: "rejected",
+      confirmationState: "rejected",
+    });
+    await this.#resumeStep(stepId);
+  }
+
+  async cancelOperationConfirmation(operationId: string, stepId: string): Promise<void> {
+    await this.#store.updateAgentRunOperation({
+      operationId,
+      lifecycle: "canceled",
+      confirmationState: "canceled",
+    });
+    await this.#resumeStep(stepId);
+  }
+
+  async recordCommittedOperation(
+    operationId: string,
+    stepId: string,
+    receipt: ProjectMutationReceipt,
+    lifecycle: "committed" | "reconciled" = "committed",
+  ): Promise<void> {
+    const receiptReference = receiptReferenceOf(receipt);
+    await this.#store.updateAgentRunOperation({ operationId, lifecycle, receiptReference });
+    await this.#store.updateAgentRunStep({
+      stepId,
+      ...pickDefined({ outputWorkingGeneration: receipt.resultingWorkingGeneration }),
+      affectedEntityReferences: toAffectedEntityReferences(receipt),
+    });
+  }
+
+  async cancelOperation(operationId: string): Promise<void> {
+    await this.#store.updateAgentRunOperation({ operationId, lifecycle: "canceled" });
+  }
+
+  /** Without a generation when the project has been left in the meantime. */
+  async finishStep(stepId: string, output: unknown, outputWorkingGeneration?: WorkingGeneration): Promise<void> {
+    const lifecycle = lifecycleOfOutput(output);
+    await this.#store.updateAgentRunStep({ stepId, lifecycle, ...pickDefined({ outputWorkingGeneration }) });
+  }
+
+  /** Closes a step whose tool threw. One whose operation may still have landed is left to the run's end. */
+  async failStep(stepId: string, summary: string): Promise<void> {
+    for (const { runId } of await this.#store.listNonterminalAgentRuns()) {
+      const step = (await this.#store.listAgentRunSteps(runId)).find((each) => each.stepId === stepId);
+      if (!step) continue;
+      if (STEP_TERMINAL_LIFECYCLES.has(step.lifecycle)) return;
+      const operations = await this.#store.listAgentRunOperations(runId);
+      if (operations.some((each) => each.stepId === stepId && each.lifecycle === "prepared")) return;
+      const lifecycle = step.lifecycle === "pending" ? "canceled" : "failed";
+      await this.#store.updateAgentRunStep({ stepId, lifecycle, summary });
+      return;
+    }
+  }
+
+  async recordSettlement(stepId: string, settlementState: "attached" | "retryable_failure"): Promise<void> {
+    await this.#store.updateAgentRunStep({ stepId, settlementState });
+  }
+
+  /** A run with a result that the conversation lacks stays open, to be closed as interrupted later. */
+  async completeRun({ runId, ...end }: { readonly runId: string } & RunEnd): Promise<void> {
+    await this.#activities.ended(runId);
+    if (!(await this.#isOpen(runId))) return;
+    const steps = await this.#store.listAgentRunSteps(runId);
+    if (steps.every(({ settlementState }) => settlementState === "attached")) {
+      await this.#store.updateAgentRun({ runId, ...pickDefined(end), lifecycle: "completed" });
+    }
+  }
+
+  failRun = (runId: string, end: RunEnd = {}) => this.#endRun(runId, "failed", end);
+  cancelRun = (runId: string, end: RunEnd = {}) => this.#endRun(runId, "canceled", end);
+
+  /** Closes what earlier pages left open, and brings the results of changes that did land into the conversation. */
+  async reconcileProject(projectId: string, port: ProjectToolPort, settle?: SettleReconciledStep): Promise<void> {
+    const runs = await this.#store.listNonterminalAgentRuns(projectId);
+    for (const run of runs.toSorted((a, b) => a.createdAt - b.createdAt)) {
+      if (!this.#ownRuns.has(run.runId)) await this.#reconcileRun(run, port, settle);
+    }
+  }
+
+  async #reconcileRun(run: AgentRun, port: ProjectToolPort, settle?: SettleReconciledStep): Promise<void> {
+    const { runId } = run;
+    this.#confirmations.cancelRun(runId);
+    const receipts = new Map<string, ProjectMutationReceipt>();
+    for (const operation of await this.#store.listAgentRunOperations(runId)) {
+      const { operationId, stepId, lifecycle, idempotencyKey } = operation;
+      if (lifecycle !== "prepared" && lifecycle !== "committed") continue;
+      const receipt = await port.replayProjectMutation?.(idempotencyKey);
+      if (receipt) receipts.set(stepId, receipt);
+      if (lifecycle === "committed") continue;
+      if (receipt) await this.recordCommittedOperation(operationId, stepId, receipt, "reconciled");
+      else await this.#cancelPrepared(operation);
+    }
+    for (const step of await this.#store.listAgentRunSteps(runId)) {
+      const { stepId, lifecycle } = step;
+      const receipt = receipts.get(stepId);
+      if (receipt && settle && step.settlementState !== "attached") {
+        const isAttached = await settle(run, step, receipt);
+        await this.recordSettlement(stepId, isAttached ? "attached" : "retryable_failure");
+      }
+      if (STEP_TERMINAL_LIFECYCLES.has(lifecycle)) continue;
+      await this.#store.updateAgentRunStep({
+        stepId,
+        lifecycle: "interrupted",
+        ...pickDefined({ outputWorkingGeneration: receipt?.resultingWorkingGeneration }),
+        ...(receipt && { affectedEntityReferences: toAffectedEntityReferences(receipt) }),
+      });
+    }
+    const endingWorkingGeneration = port.getWorkingGeneration();
+    await this.#store.updateAgentRun({ runId, lifecycle: "interrupted", endingWorkingGeneration });
+  }
+
+  async #endRun(runId: string, lifecycle: Extract<AgentRunLifecycle, "failed" | "canceled">, end: RunEnd) {
+    // First: a tool that waits for the user's word is an activity that would otherwise never end.
+    this.#confirmations.cancelRun(runId);
+    await this.#activities.ended(runId);
+    if (!(await this.#isOpen(runId))) return;
+    for (const operation of await this.#store.listAgentRunOperations(runId)) {
+      if (operation.lifecycle === "prepared") await this.#cancelPrepared(operation);
+    }
+    for (const { stepId, lifecycle: present } of await this.#store.listAgentRunSteps(runId)) {
+      if (STEP_TERMINAL_LIFECYCLES.has(present)) continue;
+      await this.#store.updateAgentRunStep({ stepId, lifecycle: present === "pending" ? "canceled" : lifecycle });
+    }
+    await this.#store.updateAgentRun({ runId, ...pickDefined(end), lifecycle });
+  }
+
+  async #cancelPrepared({ operationId, confirmationState }: AgentRunOperation): Promise<void> {
+    await this.#store.updateAgentRunOperation({
+      operationId,
+      lifecycle: "canceled",
+      ...(confirmationState === "pending" && { confirmationState: "canceled" }),
+    });
+  }
+
+  async #resumeStep(stepId: string): Promise<void> {
+    await this.#store.updateAgentRunStep({ stepId, lifecycle: "running" });
+  }
+
+  async #isOpen(runId: string): Promise<boolean> {
+    return (await this.#store.listNonterminalAgentRuns()).some((run) => run.runId === runId);
+  }
+}
+
+function lifecycleOfOutput(output: unknown): AgentRunStepLifecycle {
+  const status = isRecord(output) ? output.status : undefined;
+  if (status === "canceled" || status === "cancelled" || status === "aborted") return "canceled";
+  return status === "failure" || status === "error" ? "failed" : "succeeded";
+}
+
+export const receiptReferenceOf = ({ canonicalClientOpId, clientOpId }: ProjectMutationReceipt): string =>
+  canonicalClientOpId || clientOpId;
+
+/** "track:<id>" and its like, for everything that the change touched. */
+export function toAffectedEntityReferences({ projectId, affected }: ProjectMutationReceipt): string[] {
+  const { trackIds, clipIds, automationLaneIds } = affected;
+  const { deletedTrackIds, deletedClipIds, deletedAutomationLaneIds } = affected;
+  const references = [
+    ...[...trackIds, ...deletedTrackIds].map((id) => `track:${id}`),
+    ...[...clipIds, ...deletedClipIds].map((id) => `clip:${id}`),
+    ...[...automationLaneIds, ...deletedAutomationLaneIds].map((id) => `automation_lane:${id}`),
+    ...(affected.projectUpdated ? [`project:${projectId}`] : []),
+  ];
+  return [...new Set(references)].sort();
+}

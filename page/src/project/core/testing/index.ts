@@ -1,0 +1,2 @@
+export * from "./openStudioPage.ts";
+export * from "./projects.ts";
