@@ -34,6 +34,8 @@ export * from "./edges/servePlainEdge.ts";
 export * from "./history/index.ts";
 export * from "./meter/loopBounds.ts";
 export * from "./meter/meterChangePlan.ts";
+export * from "./notes/mergedNotes.ts";
+export * from "./notes/writtenNotes.ts";
 export * from "./preferences/choice.ts";
 export * from "./preferences/effectColors.ts";
 export * from "./preferences/lastOpenProject.ts";

@@ -6,11 +6,11 @@ import {
   replayGeneratedIds,
   workingGenerationConflict,
 } from "@corvane/agent";
-import { AgentRevertRejectedError } from "./repository/agentRevertError.ts";
-import { ConfirmStatusConflictError } from "./repository/confirmation.ts";
-import { ConfirmNotContiguousError } from "./repository/remoteHistory.ts";
+import { AgentRevertRejectedError } from "./repository/agent/agentRevertError.ts";
+import { LocalWorkingGenerationConflictError } from "./repository/edits/workingGenerationConflict.ts";
 import { ReplayGeneratedIdError } from "./repository/replay.ts";
-import { LocalWorkingGenerationConflictError } from "./repository/workingGenerationConflict.ts";
+import { ConfirmStatusConflictError } from "./repository/sync/confirmation.ts";
+import { ConfirmNotContiguousError } from "./repository/sync/remoteHistory.ts";
 
 /** What the page is told of an error of the store that it can do something about; nothing for any other. */
 export function localProjectFailureOf(error: unknown): EdgeFailure | undefined {

@@ -1,11 +1,13 @@
 import {
   type AssetTransferConfiguration,
   type EdgeHandlers,
+  type LocalProjectOperation,
   localProjectEdge,
   type ServeEdgeCall,
   serveEdge,
 } from "@corvane/agent";
 import { localProjectFailureOf } from "./localProjectFailures.ts";
+import { LOCAL_MUTATION_RECEIPT_METADATA_KEY } from "./mutationReceipt.ts";
 import { withoutProjectState } from "./repository/projectedOutcome.ts";
 import type { SqliteLocalProjectRepository } from "./sqliteLocalProjectRepository.ts";
 import { PAGE_OPERATIONS } from "./storeOperations.ts";
@@ -31,7 +33,7 @@ export function createLocalProjectHandlers(
     ...forwardToRepository(getRepository),
     async applyResolvedCommand(request) {
       const { applied, ...tally } = await getRepository().applyResolvedCommand(request);
-      return { applied: applied && withoutProjectState(applied), ...tally };
+      return { applied: applied && forPage(applied), ...tally };
     },
     configureAssetTransfers,
   };
@@ -45,12 +47,25 @@ const ANSWERED_WITHOUT_STATE: readonly string[] = [
   "confirmOperation",
 ] satisfies (keyof typeof PAGE_OPERATIONS)[];
 
+interface PageAnswer {
+  readonly state: unknown;
+  readonly operation?: LocalProjectOperation;
+}
+
+/** The receipt comes as its basis already: a change of tempo or of many clips would be sent twice. */
+function forPage<Answer extends PageAnswer>(answer: Answer): Omit<Answer, "state"> {
+  const { operation } = answer;
+  if (!operation?.metadata) return withoutProjectState(answer);
+  const { [LOCAL_MUTATION_RECEIPT_METADATA_KEY]: _, ...metadata } = operation.metadata;
+  return withoutProjectState({ ...answer, operation: { ...operation, metadata } });
+}
+
 function forwardToRepository(getRepository: GetRepository) {
   const handlers = Object.keys(PAGE_OPERATIONS).map((method) => {
     const call = async (...args: unknown[]) => {
       const repository = getRepository() as unknown as Record<string, (...args: unknown[]) => Promise<unknown>>;
       const answer = await repository[method](...args);
-      return ANSWERED_WITHOUT_STATE.includes(method) ? withoutProjectState(answer as { state: unknown }) : answer;
+      return ANSWERED_WITHOUT_STATE.includes(method) ? forPage(answer as PageAnswer) : answer;
     };
     return [method, call];
   });

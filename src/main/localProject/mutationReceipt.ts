@@ -1,11 +1,15 @@
 import type { MutationImpact, ReceiptBasis } from "@corvane/agent";
 import {
+  type AffectedEntityIds,
   buildGuardedProjectInverse,
   buildNormalizedProjectChanges,
+  type ClipRecord,
   decodeWorkingGeneration,
   type EngineProjectSnapshot,
   type GuardedProjectInverse,
   type ProjectMutationResult,
+  retimeAudioClipToTempo,
+  valuesEqual,
   type WorkingGeneration,
 } from "@corvane/project-ops";
 import { isRecord } from "@corvane/sound-catalog";
@@ -27,14 +31,37 @@ export function buildLocalMutationReceipt(
   generations: { readonly base: WorkingGeneration; readonly resulting: WorkingGeneration },
 ): LocalMutationReceipt {
   const impact = mutationImpactOf(result);
+  const retimed = retimedClips(before, result.snapshot);
+  const clips = before.clips.map((clip) => retimed.get(clip.id) ?? clip);
   return {
     version: 3,
     baseWorkingGeneration: generations.base,
     resultingWorkingGeneration: generations.resulting,
-    changes: buildNormalizedProjectChanges(before, result.snapshot),
-    revert: buildGuardedProjectInverse(before, result.snapshot, affectedEntityIds(impact)),
+    changes: buildNormalizedProjectChanges({ ...before, clips }, result.snapshot),
+    revert: buildGuardedProjectInverse(before, result.snapshot, changedEntityIds(impact, retimed)),
     ...impact,
   };
+}
+
+/** What a mutation touched, but for the clips that only followed the tempo: they follow it back by themselves. */
+export function changedEntityIds(impact: MutationImpact, retimed: ReadonlyMap<string, ClipRecord>): AffectedEntityIds {
+  const ids = affectedEntityIds(impact);
+  return { ...ids, clipIds: ids.clipIds?.filter((id) => !retimed.has(id)) };
+}
+
+/** The audio clips to which nothing happened but another tempo, as they are after it. A song may have hundreds of them. */
+export function retimedClips(
+  before: EngineProjectSnapshot,
+  { project: { tempo }, clips }: EngineProjectSnapshot,
+): ReadonlyMap<string, ClipRecord> {
+  if (before.project.tempo === tempo) return new Map();
+  const earlier = new Map(before.clips.map((clip) => [clip.id, clip]));
+  const retimed = clips.filter((clip) => {
+    const known = earlier.get(clip.id);
+    if (!clip.audioState || !known || known === clip) return false;
+    return valuesEqual({ ...retimeAudioClipToTempo(known, tempo), version: clip.version }, clip);
+  });
+  return new Map(retimed.map((clip) => [clip.id, clip]));
 }
 
 /** The receipt in an entry's metadata, in its present form whatever program wrote it; null when none can be read. */

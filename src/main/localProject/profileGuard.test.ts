@@ -4,7 +4,7 @@ import Database from "better-sqlite3";
 import { afterEach, describe, expect, it } from "vitest";
 import { closeLocalProjectRepository, getLocalProjectRepository } from "./localProjectRepository.ts";
 import { checkLocalProfile, getProfileStatus, ProfileTooNewError, readSchemaMeta } from "./profileGuard.ts";
-import { LocalProjectStore } from "./repository/store.ts";
+import { openStore } from "./repository/openStore.ts";
 import { temporaryDirectory } from "./testing/openTestStore.ts";
 import { setUserDataDirectory } from "./userDataDirectory.ts";
 
@@ -59,7 +59,7 @@ describe("the profile guard", () => {
     const message =
       "This profile was written by Corvane Studio 9.0.0 (database version 21); this build supports up to 20.";
     expect(() => getLocalProjectRepository()).toThrow(new ProfileTooNewError(21, "9.0.0"));
-    expect(() => new LocalProjectStore(dbPath)).toThrow(message);
+    expect(() => openStore(dbPath)).toThrow(message);
     const db = new Database(dbPath);
     expect(tableNames(db)).toEqual(["schema_meta"]);
     expect(readSchemaMeta(db, "last_app_version")).toBe("9.0.0");

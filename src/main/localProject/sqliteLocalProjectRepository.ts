@@ -1,15 +1,21 @@
-import { close, getProjectsBaseDir, LocalProjectStore, type LocalProjectStoreOptions } from "./repository/store.ts";
+import { close, type LocalProjectStoreOptions, openStore } from "./repository/openStore.ts";
+import { type FetchAsset, getProjectsBaseDir, type LocalProjectStore } from "./repository/store.ts";
 import { PAGE_OPERATIONS, SERVICE_OPERATIONS } from "./storeOperations.ts";
 
 class OpenRepository {
   readonly store: LocalProjectStore;
 
   constructor(dbPath: string, options?: LocalProjectStoreOptions) {
-    this.store = new LocalProjectStore(dbPath, options);
+    this.store = openStore(dbPath, options);
   }
 
   getProjectsBaseDir(): string {
     return getProjectsBaseDir(this.store);
+  }
+
+  /** For what can't go on without an asset's file. */
+  fetchAssetsWith(fetchAsset: FetchAsset): void {
+    this.store.fetchAsset = fetchAsset;
   }
 
   close(): void {

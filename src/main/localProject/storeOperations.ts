@@ -1,5 +1,4 @@
-import { adoptRemoteChatAttachment } from "./repository/adoptedChatAttachment.ts";
-import { revertAgentMutations } from "./repository/agentReverts.ts";
+import { revertAgentMutations } from "./repository/agent/agentReverts.ts";
 import {
   createAgentRun,
   createAgentRunOperation,
@@ -11,11 +10,13 @@ import {
   updateAgentRun,
   updateAgentRunOperation,
   updateAgentRunStep,
-} from "./repository/agentRuns.ts";
-import { importCollectedAsset, importReferencedAsset } from "./repository/assetImport.ts";
-import { collectReferencedAssetIds } from "./repository/assetReferences.ts";
-import { getProjectAssetSyncSummary } from "./repository/assetSyncSummary.ts";
-import { claimAssetDownload, claimNextAssetTransfer } from "./repository/assetTransferClaims.ts";
+} from "./repository/agent/agentRuns.ts";
+import { prepareHistoricalMessageEdit } from "./repository/agent/historicalMessageEdit.ts";
+import { listRunChangeSummary } from "./repository/agent/runChanges.ts";
+import { importCollectedAsset, importReferencedAsset } from "./repository/assets/assetImport.ts";
+import { collectReferencedAssetIds } from "./repository/assets/assetReferences.ts";
+import { getProjectAssetSyncSummary } from "./repository/assets/assetSyncSummary.ts";
+import { claimAssetDownload, claimNextAssetTransfer } from "./repository/assets/assetTransferClaims.ts";
 import {
   completeAssetDownload,
   pauseAssetTransferForAuth,
@@ -23,90 +24,30 @@ import {
   retryAssetTransfer,
   updateAssetTransferProgress,
   updateAssetTransferUploadUrl,
-} from "./repository/assetTransferProgress.ts";
+} from "./repository/assets/assetTransferProgress.ts";
 import {
   recoverActiveAssetTransfers,
   repairObsoleteProvenanceConstraintTransfers,
-} from "./repository/assetTransferRecovery.ts";
-import { getCatalogProject } from "./repository/catalogRows.ts";
-import {
-  deleteChatActivity,
-  deleteProjectChatActivity,
-  listChatActivity,
-  markChatViewed,
-  recordChatUserMessage,
-} from "./repository/chatActivity.ts";
-import { bindChatAttachments, unbindChatAttachments } from "./repository/chatAttachmentBinding.ts";
-import { discardChatAttachment, listHeldChatAttachmentAssetIds } from "./repository/chatAttachmentHolds.ts";
-import {
-  chatAttachmentAvailability,
-  chatAttachmentProjectIsCloudBacked,
-  lookupChatAttachmentHold,
-} from "./repository/chatAttachmentLookup.ts";
-import { releaseChatAttachments } from "./repository/chatAttachmentRelease.ts";
-import {
-  confirmChatCommand,
-  enqueueChatDeleteCommand,
-  enqueueChatPinCommand,
-  enqueueChatRenameCommand,
-  listPendingChatCommands,
-} from "./repository/chatCommandOutbox.ts";
-import { mergeCloudBackedDiscovery } from "./repository/cloudDiscovery.ts";
-import { applyCoalescedLocalMutation } from "./repository/coalescedMutation.ts";
-import { confirmOperation } from "./repository/confirmation.ts";
-import { clearConflict, getConflictContext, setConflictContext } from "./repository/conflictContext.ts";
-import {
-  discardConflictedOperations,
-  restoreConflictedOperationsToPending,
-} from "./repository/conflictedOperations.ts";
-import { resolveConflict } from "./repository/conflictResolution.ts";
-import { createLocalProject } from "./repository/createLocalProject.ts";
-import { duplicateLocalProject } from "./repository/duplicateLocalProject.ts";
+} from "./repository/assets/assetTransferRecovery.ts";
 import {
   assignCollectedAssetMutation,
   rollbackUncommittedCollectedAssetAssignment,
-} from "./repository/generatedAssignment.ts";
-import { buildGeneratedAssignmentOps } from "./repository/generatedAssignmentOps.ts";
-import { prepareHistoricalMessageEdit } from "./repository/historicalMessageEdit.ts";
-import { foldLocalFirstBacklog, listLocalFirstFoldCandidates } from "./repository/historyFoldPass.ts";
-import { importLocalProject } from "./repository/importLocalProject.ts";
+} from "./repository/assets/generatedAssignment.ts";
+import { buildGeneratedAssignmentOps } from "./repository/assets/generatedAssignmentOps.ts";
 import {
   claimNextLocalAssetGcCandidate,
   completeLocalAssetGc,
   recoverInterruptedLocalAssetGcClaims,
   releaseLocalAssetGcClaim,
-} from "./repository/localAssetGcClaims.ts";
+} from "./repository/assets/localAssetGcClaims.ts";
 import {
   reconcileLocalAssetGc,
   scheduleLocalGcCandidates,
   scheduleUnreferencedAssetGc,
   syncLocalAssetGcSchedules,
   unscheduleLocalGcCandidates,
-} from "./repository/localAssetGcSchedule.ts";
-import { loadLocalChatMessages, saveLocalChatMessages } from "./repository/localChatMessages.ts";
-import {
-  createLocalChat,
-  deleteLocalChat,
-  getLocalChat,
-  listLocalChats,
-  updateLocalChat,
-} from "./repository/localChats.ts";
-import { applyLocalMutation } from "./repository/localMutation.ts";
-import { getOperationAssetDependencies } from "./repository/operationAssetDependencies.ts";
-import { hasPendingLocalWork } from "./repository/operationLog.ts";
-import {
-  claimNextOutboxEntry,
-  recoverSyncingOutboxToPending,
-  releaseSyncingOutboxEntry,
-} from "./repository/outboxClaim.ts";
-import { markOutboxConflict, markOutboxDead, scheduleOutboxRetry } from "./repository/outboxReports.ts";
-import { getOutboxEntry, listOutboxEntries } from "./repository/outboxRows.ts";
-import { markOutboxTombstoned } from "./repository/outboxTombstone.ts";
-import {
-  archiveLocalProject,
-  markArchivedCloudDeleteCompleted,
-  reopenLocalProject,
-} from "./repository/projectArchive.ts";
+} from "./repository/assets/localAssetGcSchedule.ts";
+import { getOperationAssetDependencies } from "./repository/assets/operationAssetDependencies.ts";
 import {
   completeAssetUpload,
   findPresentCollectedAssetByContentHash,
@@ -114,30 +55,89 @@ import {
   listProjectAssets,
   markProjectAssetInvalid,
   updateProjectAssetRemoteState,
-} from "./repository/projectAssets.ts";
-import { listCatalogProjects, recordProjectOpened } from "./repository/projectCatalog.ts";
-import { renameLocalProject } from "./repository/projectRename.ts";
+} from "./repository/assets/projectAssets.ts";
+import { listProjectIdsForRemoteAssetGc, updateProjectAssetRemoteGcAfter } from "./repository/assets/remoteAssetGc.ts";
+import { adoptRemoteChatAttachment } from "./repository/chats/adoptedChatAttachment.ts";
+import {
+  deleteChatActivity,
+  deleteProjectChatActivity,
+  listChatActivity,
+  markChatViewed,
+  recordChatUserMessage,
+} from "./repository/chats/chatActivity.ts";
+import { bindChatAttachments, unbindChatAttachments } from "./repository/chats/chatAttachmentBinding.ts";
+import { discardChatAttachment, listHeldChatAttachmentAssetIds } from "./repository/chats/chatAttachmentHolds.ts";
+import {
+  chatAttachmentAvailability,
+  chatAttachmentProjectIsCloudBacked,
+  lookupChatAttachmentHold,
+} from "./repository/chats/chatAttachmentLookup.ts";
+import { releaseChatAttachments } from "./repository/chats/chatAttachmentRelease.ts";
+import {
+  confirmChatCommand,
+  enqueueChatDeleteCommand,
+  enqueueChatPinCommand,
+  enqueueChatRenameCommand,
+  listPendingChatCommands,
+} from "./repository/chats/chatCommandOutbox.ts";
+import { loadLocalChatMessages, saveLocalChatMessages } from "./repository/chats/localChatMessages.ts";
+import {
+  createLocalChat,
+  deleteLocalChat,
+  getLocalChat,
+  listLocalChats,
+  updateLocalChat,
+} from "./repository/chats/localChats.ts";
+import { applyCoalescedLocalMutation } from "./repository/edits/coalescedMutation.ts";
+import { foldLocalFirstBacklog, listLocalFirstFoldCandidates } from "./repository/edits/historyFoldPass.ts";
+import { applyLocalMutation } from "./repository/edits/localMutation.ts";
+import { getLocalMutationByClientOpId } from "./repository/edits/repeatedMutation.ts";
+import { applyResolvedCommand } from "./repository/edits/resolvedCommand.ts";
+import { hasPendingLocalWork } from "./repository/operationLog.ts";
 import { seedProjectState, seedProjectStateIfAbsent } from "./repository/projectSeed.ts";
 import { getProjectState } from "./repository/projectState.ts";
+import { getCatalogProject } from "./repository/projects/catalogRows.ts";
+import { mergeCloudBackedDiscovery } from "./repository/projects/cloudDiscovery.ts";
+import { createLocalProject } from "./repository/projects/createLocalProject.ts";
+import { duplicateLocalProject } from "./repository/projects/duplicateLocalProject.ts";
+import { importLocalProject } from "./repository/projects/importLocalProject.ts";
+import {
+  archiveLocalProject,
+  markArchivedCloudDeleteCompleted,
+  reopenLocalProject,
+} from "./repository/projects/projectArchive.ts";
+import { listCatalogProjects, recordProjectOpened } from "./repository/projects/projectCatalog.ts";
+import { renameLocalProject } from "./repository/projects/projectRename.ts";
 import {
   getCurrentPublicationAttempt,
   getPublicationAttempt,
   listPendingPublicationAttempts,
-} from "./repository/publicationAttempts.ts";
-import { finalizePublicationLocally } from "./repository/publicationCutover.ts";
-import { capturePublicationFence } from "./repository/publicationFence.ts";
+} from "./repository/publication/publicationAttempts.ts";
+import { finalizePublicationLocally } from "./repository/publication/publicationCutover.ts";
+import { capturePublicationFence } from "./repository/publication/publicationFence.ts";
 import {
   cancelPublicationAttempt,
   markPublicationAttemptBlocked,
   updatePublicationAttemptState,
-} from "./repository/publicationSteps.ts";
-import { ensurePublicationAssetUploads } from "./repository/publicationUploads.ts";
-import { listProjectIdsForRemoteAssetGc, updateProjectAssetRemoteGcAfter } from "./repository/remoteAssetGc.ts";
-import { applyRemoteCatchUp } from "./repository/remoteCatchUp.ts";
-import { getLocalMutationByClientOpId } from "./repository/repeatedMutation.ts";
-import { previewReseed, reseedFromCloud } from "./repository/reseedFromCloud.ts";
-import { applyResolvedCommand } from "./repository/resolvedCommand.ts";
-import { listRunChangeSummary } from "./repository/runChanges.ts";
+} from "./repository/publication/publicationSteps.ts";
+import { ensurePublicationAssetUploads } from "./repository/publication/publicationUploads.ts";
+import { confirmOperation } from "./repository/sync/confirmation.ts";
+import { clearConflict, getConflictContext, setConflictContext } from "./repository/sync/conflictContext.ts";
+import {
+  discardConflictedOperations,
+  restoreConflictedOperationsToPending,
+} from "./repository/sync/conflictedOperations.ts";
+import { resolveConflict } from "./repository/sync/conflictResolution.ts";
+import {
+  claimNextOutboxEntry,
+  recoverSyncingOutboxToPending,
+  releaseSyncingOutboxEntry,
+} from "./repository/sync/outboxClaim.ts";
+import { markOutboxConflict, markOutboxDead, scheduleOutboxRetry } from "./repository/sync/outboxReports.ts";
+import { getOutboxEntry, listOutboxEntries } from "./repository/sync/outboxRows.ts";
+import { markOutboxTombstoned } from "./repository/sync/outboxTombstone.ts";
+import { applyRemoteCatchUp } from "./repository/sync/remoteCatchUp.ts";
+import { previewReseed, reseedFromCloud } from "./repository/sync/reseedFromCloud.ts";
 
 // What the store can do for others: each operation is a method of the repository.
 

@@ -1,7 +1,6 @@
 import { lstatSync, mkdirSync, renameSync, rmdirSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { dirname, posix } from "node:path";
-import type { LocalAssetGcClaim, LocalGcFileOutcome } from "../repository/localAssetGcClaims.ts";
 import { AssetFileStoreError, assertNoSymlinkInExistingPath } from "./assetFileStore.ts";
 import {
   ASSETS_DIR_NAME,
@@ -11,7 +10,14 @@ import {
   TEMP_DIR_NAME,
 } from "./assetPaths.ts";
 
-type ClaimedFile = Pick<LocalAssetGcClaim, "claimId" | "localRelativePath">;
+interface ClaimedFile {
+  readonly claimId: string;
+  /** Empty when the asset has none. */
+  readonly localRelativePath: string;
+}
+
+/** How the file was found. */
+export type LocalGcFileOutcome = "deleted" | "already_missing";
 
 /**
  * Deletes the file of a claimed asset once `complete` has gone through. Until then it only lies aside, and it comes back

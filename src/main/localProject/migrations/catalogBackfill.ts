@@ -1,4 +1,4 @@
-import { insertCatalogEntry } from "../repository/catalogRows.ts";
+import { insertCatalogEntry } from "../repository/projects/catalogRows.ts";
 import { statement } from "../repository/statement.ts";
 import type { LocalProjectStore } from "../repository/store.ts";
 

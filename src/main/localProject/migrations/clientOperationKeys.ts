@@ -1,5 +1,5 @@
 import { isRecord } from "@corvane/sound-catalog";
-import { COALESCED_CLIENT_OP_IDS_METADATA_KEY } from "../repository/coalescedMutation.ts";
+import { COALESCED_CLIENT_OP_IDS_METADATA_KEY } from "../repository/edits/coalescedMutation.ts";
 import { insertClientOperationKey } from "../repository/operationLog.ts";
 import { inTransaction, statement } from "../repository/statement.ts";
 import type { LocalProjectStore } from "../repository/store.ts";

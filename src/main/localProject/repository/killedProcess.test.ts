@@ -9,8 +9,8 @@ import { editNumber } from "../testing/editStream.ts";
 import { openTestStore } from "../testing/openTestStore.ts";
 import { PROJECT_ID, testClip, testId, testSnapshot } from "../testing/projects.ts";
 import { openSeededStore } from "../testing/seededStore.ts";
+import { close } from "./openStore.ts";
 import { getProjectState } from "./projectState.ts";
-import { close } from "./store.ts";
 
 const KILLS = 5;
 const editor = fileURLToPath(new URL("../testing/editUntilKilled.ts", import.meta.url));

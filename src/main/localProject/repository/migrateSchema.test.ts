@@ -20,15 +20,16 @@ import {
 import { readLocalMutationReceipt } from "../mutationReceipt.ts";
 import { readSchemaMeta } from "../profileGuard.ts";
 import { openTestStore } from "../testing/openTestStore.ts";
-import { getCatalogProject } from "./catalogRows.ts";
-import { listChatActivity } from "./chatActivity.ts";
-import { restoreConflictedOperationsToPending } from "./conflictedOperations.ts";
+import { listChatActivity } from "./chats/chatActivity.ts";
+import { close } from "./openStore.ts";
 import { findOperationByClientOpId, loadPendingOperations } from "./operationLog.ts";
 import { getProjectState } from "./projectState.ts";
 import { requireProjectState } from "./projectStateRows.ts";
-import { getPublicationAttempt } from "./publicationAttempts.ts";
+import { getCatalogProject } from "./projects/catalogRows.ts";
+import { getPublicationAttempt } from "./publication/publicationAttempts.ts";
 import { applyOpsToSnapshot } from "./replay.ts";
-import { close, type LocalProjectStore } from "./store.ts";
+import type { LocalProjectStore } from "./store.ts";
+import { restoreConflictedOperationsToPending } from "./sync/conflictedOperations.ts";
 
 const info = vi.spyOn(console, "info").mockReturnValue();
 beforeEach(() => {

@@ -5,7 +5,7 @@ import { addLaterColumns, addOperationTimeColumn, addReplayBasisColumn } from ".
 import { summarizeV16MigrationReport, type V16MigrationReport } from "../migrations/v16MigrationReport.ts";
 import { migrateWorkingProjectionsV16 } from "../migrations/workingProjections.ts";
 import { LOCAL_PROJECT_DB_VERSION, readSchemaMeta } from "../profileGuard.ts";
-import { backfillChatActivityV17 } from "./chatActivityBackfill.ts";
+import { backfillChatActivityV17 } from "./chats/chatActivityBackfill.ts";
 import type { LocalProjectStore } from "./store.ts";
 
 /**

@@ -12,6 +12,11 @@ export function loadPendingOperations(store: LocalProjectStore, projectId: strin
   return query.all(projectId).map(rowToOperation);
 }
 
+/** The same without their metadata, which replaying doesn't need. */
+export function loadPendingOperationsForFold(store: LocalProjectStore, projectId: string): LocalProjectOperation[] {
+  return store.pendingOperations.load(projectId);
+}
+
 export function nextLocalSequence(store: LocalProjectStore, projectId: string): number {
   const query = statement<{ newest: number | null }>(
     store,

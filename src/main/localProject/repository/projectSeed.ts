@@ -6,8 +6,8 @@ import {
   INITIAL_WORKING_GENERATION,
   ZERO_CONFIRMED_REVISION,
 } from "@corvane/project-ops";
+import { reconcileSnapshotAssets } from "./assets/reconcileSnapshotAssets.ts";
 import { readProjectState, upsertProjectState } from "./projectStateRows.ts";
-import { reconcileSnapshotAssets } from "./reconcileSnapshotAssets.ts";
 import { pinSnapshotRevision } from "./replay.ts";
 import { inTransaction, statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";

@@ -19,6 +19,7 @@ import {
   testSnapshot,
   testTrack,
 } from "../testing/projects.ts";
+import { close } from "./openStore.ts";
 import { getOrInitializeProjectState, seedProjectState, seedProjectStateIfAbsent } from "./projectSeed.ts";
 import { generationAfterReplay, getProjectState, localProjectionBase, retainWorkingSnapshot } from "./projectState.ts";
 import {
@@ -34,7 +35,7 @@ import {
   setReplayBasis,
 } from "./replayBasis.ts";
 import { inTransaction } from "./statement.ts";
-import { close, type LocalProjectStore } from "./store.ts";
+import type { LocalProjectStore } from "./store.ts";
 
 const tempo = (bpm: number): ProjectOperation => ({ type: "project.update", updates: { tempo: bpm } });
 const tempoOf = (state: ProjectState | null) => state?.workingSnapshot.project.tempo;

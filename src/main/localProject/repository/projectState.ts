@@ -7,8 +7,7 @@ import {
   type WorkingGeneration,
   workingContentEquivalent,
 } from "@corvane/project-ops";
-import { loadPendingOperationsForFold } from "./historyFold.ts";
-import { hasConflictedOperations } from "./operationLog.ts";
+import { hasConflictedOperations, loadPendingOperationsForFold } from "./operationLog.ts";
 import { readProjectState, writeWorkingSnapshot } from "./projectStateRows.ts";
 import { pinSnapshotRevision, rebuildWorkingSnapshot } from "./replay.ts";
 import { readReplayBasis } from "./replayBasis.ts";

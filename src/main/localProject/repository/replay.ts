@@ -7,6 +7,7 @@ import {
   snapshotsEquivalent,
   valuesEqual,
 } from "@corvane/project-ops";
+import { placeBeside } from "./besideReplay.ts";
 
 /**
  * Ids that were made up when an operation was first applied are stored with it. One that lacks them would get others at
@@ -73,9 +74,26 @@ export function carryReplayOver(
   latestReplays.set(after, { entries: latest.entries.slice(1), snapshot });
 }
 
+/** When others have only worked beside the entries, their replay need not be done again. */
+export function moveReplay(
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  entries: readonly LocalProjectOperation[],
+): void {
+  const latest = latestReplays.get(before);
+  if (!latest || latest.entries.length !== entries.length || !beginsWith(entries, latest.entries)) return;
+  const snapshot = placeBeside(before, after, entries, latest.snapshot);
+  if (snapshot) latestReplays.set(after, { entries, snapshot });
+}
+
+export function hasReplay(confirmed: EngineProjectSnapshot): boolean {
+  return latestReplays.has(confirmed);
+}
+
 function beginsWith(entries: readonly LocalProjectOperation[], first: readonly LocalProjectOperation[]): boolean {
   return first.every((known, index) => {
     const entry = entries[index];
+    if (known === entry) return true;
     const isSame = known.status === entry?.status && known.operationTime === entry.operationTime;
     return isSame && valuesEqual(known.ops, entry.ops);
   });

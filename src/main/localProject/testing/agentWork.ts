@@ -1,5 +1,5 @@
 import type { ProjectOperation } from "@corvane/project-ops";
-import { applyLocalMutation } from "../repository/localMutation.ts";
+import { applyLocalMutation } from "../repository/edits/localMutation.ts";
 import type { LocalProjectStore } from "../repository/store.ts";
 import { PROJECT_ID } from "./projects.ts";
 

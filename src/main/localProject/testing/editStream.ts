@@ -1,7 +1,7 @@
 import type { LocalMutationResult } from "@corvane/agent";
 import type { ProjectOperation } from "@corvane/project-ops";
-import { applyCoalescedLocalMutation } from "../repository/coalescedMutation.ts";
-import { applyLocalMutation } from "../repository/localMutation.ts";
+import { applyCoalescedLocalMutation } from "../repository/edits/coalescedMutation.ts";
+import { applyLocalMutation } from "../repository/edits/localMutation.ts";
 import type { LocalProjectStore } from "../repository/store.ts";
 import { PROJECT_ID, TRACK_ID, testId } from "./projects.ts";
 

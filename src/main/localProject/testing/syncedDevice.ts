@@ -1,22 +1,23 @@
 import type { OutboxClaim, ProjectState, RecoveryOutcome } from "@corvane/agent";
 import type { ProjectOperation } from "@corvane/project-ops";
-import { confirmOperation } from "../repository/confirmation.ts";
-import { readConflictContext, setConflictContext } from "../repository/conflictContext.ts";
-import { resolveConflict } from "../repository/conflictResolution.ts";
-import { applyLocalMutation } from "../repository/localMutation.ts";
+import { applyLocalMutation } from "../repository/edits/localMutation.ts";
+import { applyResolvedCommand } from "../repository/edits/resolvedCommand.ts";
 import { hasConflictedOperations } from "../repository/operationLog.ts";
+import { requireProjectState } from "../repository/projectStateRows.ts";
+import type { LocalProjectStore } from "../repository/store.ts";
+import { confirmOperation } from "../repository/sync/confirmation.ts";
+import { readConflictContext, setConflictContext } from "../repository/sync/conflictContext.ts";
+import { resolveConflict } from "../repository/sync/conflictResolution.ts";
 import {
   claimNextOutboxEntry,
   recoverSyncingOutboxToPending,
   releaseSyncingOutboxEntry,
-} from "../repository/outboxClaim.ts";
-import { markOutboxConflict, scheduleOutboxRetry } from "../repository/outboxReports.ts";
-import { listOutboxEntries } from "../repository/outboxRows.ts";
-import { requireProjectState } from "../repository/projectStateRows.ts";
-import { applyRemoteCatchUp } from "../repository/remoteCatchUp.ts";
-import { ConfirmNotContiguousError } from "../repository/remoteHistory.ts";
-import { reseedFromCloud } from "../repository/reseedFromCloud.ts";
-import type { LocalProjectStore } from "../repository/store.ts";
+} from "../repository/sync/outboxClaim.ts";
+import { markOutboxConflict, scheduleOutboxRetry } from "../repository/sync/outboxReports.ts";
+import { listOutboxEntries } from "../repository/sync/outboxRows.ts";
+import { applyRemoteCatchUp } from "../repository/sync/remoteCatchUp.ts";
+import { ConfirmNotContiguousError } from "../repository/sync/remoteHistory.ts";
+import { reseedFromCloud } from "../repository/sync/reseedFromCloud.ts";
 import type { HostedService, ServiceAnswer, ServiceEvent } from "./hostedService.ts";
 
 /** One project in a store, with what the studio's page does to keep it in step with the service. */
@@ -58,6 +59,13 @@ export class SyncedDevice {
     const clientOpId = this.#newId();
     applyLocalMutation(this.#store, { projectId: this.#projectId, clientOpId, ops, guardPolicy });
     this.edits.push(clientOpId);
+  }
+
+  changeMeter(timeSignature: string): void {
+    const clientOpId = this.#newId();
+    const command = { kind: "meter.change", timeSignature } as const;
+    const { applied } = applyResolvedCommand(this.#store, { projectId: this.#projectId, clientOpId, command });
+    if (applied) this.edits.push(clientOpId);
   }
 
   send(): void {

@@ -48,8 +48,8 @@ export interface SidecarRequests {
   install_playback_plan: Exchange<PlaybackPlanMembers, SidecarPlaybackPlanLifecycleResponsePayload>;
   replace_playback_plan: Exchange<PlaybackPlanMembers, SidecarPlaybackPlanLifecycleResponsePayload>;
   clear_playback_plan: Exchange<PlaybackPlanEnvelope, SidecarPlaybackPlanLifecycleResponsePayload>;
-  render_offline: Exchange<WithPlanFile<SidecarRenderOfflineRequest>, SidecarRenderOfflineResponse>;
-  analyze_offline: Exchange<WithPlanFile<SidecarAnalyzeOfflineRequest>, SidecarOfflineAnalysisResult>;
+  render_offline: Exchange<WithFiles<SidecarRenderOfflineRequest>, SidecarRenderOfflineResponse>;
+  analyze_offline: Exchange<WithFiles<SidecarAnalyzeOfflineRequest>, SidecarOfflineAnalysisResult>;
   probe_sample_file: Exchange<ProbeSampleFileOptions, ProbedSampleFile>;
   preview_load_file: Exchange<PreviewLoadFileOptions, SidecarPreviewLoadedPayload>;
   normalize_sound_candidate: Exchange<NormalizeSoundOptions, TrustedGeneratedNormalization>;
@@ -77,5 +77,10 @@ export type SidecarReply<Type extends SidecarRequestType> = SidecarRequests[Type
 export type PlaybackPlanMembers = PlaybackPlanEnvelope &
   ({ plan: PlaybackPlan; planFilePath?: undefined } | { planFilePath: string; plan?: undefined });
 
-type WithPlanFile<Request extends { playbackPlan?: PlaybackPlan }> =
-  Request | (Omit<Request, "playbackPlan"> & { playbackPlan?: undefined; playbackPlanFilePath: string });
+/** So do the plan and the setup batch of a render or an analysis. */
+type WithFiles<Request extends { playbackPlan?: PlaybackPlan; setupBatch?: AudioEngineCommandBatch }> = Omit<
+  Request,
+  "playbackPlan" | "setupBatch"
+> &
+  (Pick<Request, "playbackPlan"> | { playbackPlan?: undefined; playbackPlanFilePath: string }) &
+  (Pick<Request, "setupBatch"> | { setupBatch?: undefined; setupBatchFilePath: string });

@@ -1,10 +1,9 @@
-import { normalizeHistoryMeter, reencodeNotes } from "@corvane/agent";
+import { mergeNotes, normalizeHistoryMeter, notesWrittenBy, reencodeNotes, withNotes } from "@corvane/agent";
 import { normalizeRavoScript } from "@corvane/midi-shared";
 import type { ProjectOperation } from "@corvane/project-ops";
 import { getProjectReplica } from "../../../appState/projectReplica.ts";
 import { sessionMetadata } from "../adoption/projectMetadata.ts";
 import { acceptedSessionState, type ProjectSession } from "../projectSession.ts";
-import { mergeNotes } from "./mergedNotes.ts";
 
 /** The texts that the user had before them when they edited, and the meter in which these were written. */
 interface ShownTexts {
@@ -18,7 +17,7 @@ export function rememberShownTexts(
   operations: readonly ProjectOperation[],
 ): ShownTexts | null {
   const metadata = sessionMetadata(session);
-  const written = operations.flatMap((operation) => writtenText(operation) ?? []);
+  const written = operations.flatMap((operation) => notesWrittenBy(operation) ?? []);
   // Whoever sets the meter has written the texts in the new one.
   if (!metadata || written.length === 0 || operations.some(setsMeter)) return null;
   const { clips } = getProjectReplica().entities;
@@ -47,7 +46,7 @@ export function carryTextsOver(
   const present = new Map(Array.from(base.keys(), (id) => [id, accepted.clips.get(id)?.ravoscript]));
 
   return operations.map((operation) => {
-    const written = writtenText(operation);
+    const written = notesWrittenBy(operation);
     if (!written) return operation;
     const { clipId = "", text } = written;
     const [before, now] = [base.get(clipId), present.get(clipId)];
@@ -55,39 +54,9 @@ export function carryTextsOver(
     const carried = before === undefined || now === undefined ? mine : mergeNotes(inMeter(before), mine, now, meter);
     base.set(clipId, text);
     present.set(clipId, carried);
-    return carried === text ? operation : withText(operation, carried);
+    return carried === text ? operation : withNotes(operation, carried);
   });
 }
 
 const setsMeter = (operation: ProjectOperation): boolean =>
   operation.type === "project.update" && operation.updates.timeSignature !== undefined;
-
-function writtenText(op: ProjectOperation): { readonly clipId?: string; readonly text: string } | null {
-  switch (op.type) {
-    case "clip.update":
-      return op.patch.ravoscript === undefined ? null : { clipId: op.clipId, text: op.patch.ravoscript };
-    case "clip.content.replace":
-      return { clipId: op.clipId, text: op.ravoscript };
-    case "clip.create":
-      return op.clip.ravoscript ? { clipId: op.clip.id, text: op.clip.ravoscript } : null;
-    case "track.create":
-      return op.track.ravoscript ? { clipId: op.track.initialClipId, text: op.track.ravoscript } : null;
-    default:
-      return null;
-  }
-}
-
-function withText(op: ProjectOperation, ravoscript: string): ProjectOperation {
-  switch (op.type) {
-    case "clip.update":
-      return { ...op, patch: { ...op.patch, ravoscript } };
-    case "clip.content.replace":
-      return { ...op, ravoscript };
-    case "clip.create":
-      return { ...op, clip: { ...op.clip, ravoscript } };
-    case "track.create":
-      return { ...op, track: { ...op.track, ravoscript } };
-    default:
-      return op;
-  }
-}

@@ -1,6 +1,6 @@
 // Opens the database that it is given. Kills itself at the statement that is the nth to contain a text, if one is given.
 import Database from "better-sqlite3";
-import { LocalProjectStore } from "../../repository/store.ts";
+import { openStore } from "../../repository/openStore.ts";
 
 const [dbPath, text, times] = process.argv.slice(2) as [string, string?, string?];
 const { prepare } = Database.prototype;
@@ -10,4 +10,4 @@ Database.prototype.prepare = function (this: Database.Database, sql: string) {
   if (left === 0) process.kill(process.pid, "SIGKILL");
   return prepare.call(this, sql);
 } as typeof prepare;
-new LocalProjectStore(dbPath);
+openStore(dbPath);

@@ -7,7 +7,7 @@ import {
   AGENT_RUN_OPERATION_LIFECYCLES,
   AGENT_RUN_SETTLEMENT_STATES,
   AGENT_RUN_STEP_LIFECYCLES,
-} from "../agentRunLifecycles.ts";
+} from "../agent/agentRunLifecycles.ts";
 import { decodeBooleanInteger, decodeEnum, decodeStringArray } from "./columns.ts";
 import { assertFingerprint, decodeOperationPayload } from "./operationPayload.ts";
 

@@ -1,0 +1,32 @@
+import { expect, it } from "vitest";
+import { mergeNotes } from "./mergedNotes.ts";
+
+const text = (...notes: string[]) => notes.map((note) => `N: ${note} → 1`).join("\n");
+const [c, d, e] = ["C4 @1:1", "D4 @1:2", "E4 @1:3"] as const;
+const melody = Array.from({ length: 8 }, (_, bar) => `G4 @${bar + 2}:1`);
+
+it.each<[string, string[], string[], string[]]>([
+  [
+    "a note that I moved, beside a melody of somebody else",
+    ["C4 @1:4", d],
+    [c, d, ...melody],
+    ["C4 @1:4", d, ...melody],
+  ],
+  ["what each of us added", [c, d, "A4 @1:4"], [c, d, ...melody], [c, d, ...melody, "A4 @1:4"]],
+  ["what each of us deleted", [d], [c], []],
+  ["a note that we both moved", ["C4 @2:1", d], ["C4 @3:1", d], ["C4 @2:1", d]],
+  ["a note that I deleted and somebody else moved", [d], ["C4 @3:1", d], [d]],
+  [
+    "the new text of somebody else, where I changed one note of the old",
+    ["C4 @2:1", d],
+    melody,
+    [...melody, "C4 @2:1"],
+  ],
+  ["the same change, made twice", [c, e], [c, e], [c, e]],
+])("keeps %s", (_, mine, theirs, merged) => {
+  expect(mergeNotes(text(c, d), text(...mine), text(...theirs), "4/4")).toBe(text(...merged));
+});
+
+it("lets no two notes of one pitch sound over each other", () => {
+  expect(mergeNotes("", "N: C4 @1:1 → 4", "N: C4 @1:3 → 1", "4/4")).toBe("N: C4 @1:1 → 4");
+});

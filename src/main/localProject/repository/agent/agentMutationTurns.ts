@@ -1,0 +1,124 @@
+import { type AgentMutationTurn, readHistoryMeter } from "@corvane/agent";
+import type { EngineProjectSnapshot, HistoryMeter } from "@corvane/project-ops";
+import { isRecord } from "@corvane/sound-catalog";
+import {
+  type LocalMutationReceipt,
+  readLocalMutationReceipt,
+  resolveLocalMutationReceiptInverse,
+} from "../../mutationReceipt.ts";
+import { decodeEntityReferences } from "../records/agentRun.ts";
+import { type Connected, statement } from "../statement.ts";
+import { assignHistoricalClipPreviewMeters, type PreviewedMutation } from "./clipPreviewMeters.ts";
+import { buildClipPreviews } from "./clipPreviews.ts";
+import { COMMITTED_AGENT_CHANGES } from "./committedAgentChanges.ts";
+import { judgeReverts } from "./revertOutlook.ts";
+import type { RevertibleReceipt } from "./stagedInverse.ts";
+
+/** What the agent changed, message by message, the newest first, with whether each change can still be taken back. */
+export function listMutationTurns(
+  connected: Connected,
+  projectId: string,
+  currentSnapshot: EngineProjectSnapshot,
+  reverted: ReadonlySet<string>,
+): AgentMutationTurn[] {
+  const turns = Map.groupBy(readChanges(connected, projectId), ({ row }) => row.assistant_message_id);
+  const newestFirst = new Map(Array.from(turns, ([messageId, changes]) => [messageId, sortNewestFirst(changes)]));
+  const previews = assignHistoricalClipPreviewMeters([...newestFirst.values()].flat(), currentSnapshot);
+  const now = Date.now();
+  return Array.from(turns, ([assistantMessageId, changes]) => {
+    const outlooks = judgeReverts(newestFirst.get(assistantMessageId)!, currentSnapshot, reverted, now);
+    const [{ row: newest }] = changes as [AgentChange];
+    return {
+      assistantMessageId,
+      terminalAt: newest.terminal_at,
+      runId: newest.run_id,
+      mutations: changes.map((change) => ({
+        receiptReference: change.reference,
+        ordinal: change.row.ordinal,
+        toolName: change.row.tool_name,
+        ...(change.row.mutation_action && { action: change.row.mutation_action }),
+        baseWorkingGeneration: change.receipt.baseWorkingGeneration,
+        resultingWorkingGeneration: change.receipt.resultingWorkingGeneration,
+        affectedEntityReferences: decodeEntityReferences(change.row.affected_entity_references_json),
+        changes: change.changes,
+        clipPreviews: previews.get(change)!,
+        ...outlooks.get(change.reference)!,
+      })),
+    };
+  });
+}
+
+interface ChangeRow {
+  readonly assistant_message_id: string;
+  readonly run_id: string;
+  readonly terminal_at: number;
+  readonly ordinal: number;
+  readonly tool_name: string;
+  readonly mutation_action: string | null;
+  readonly affected_entity_references_json: string;
+  readonly receipt_reference: string;
+  readonly local_sequence: number;
+  readonly metadata_json: string | null;
+}
+
+interface AgentChange extends RevertibleReceipt, PreviewedMutation {
+  readonly row: ChangeRow;
+  readonly receipt: LocalMutationReceipt;
+}
+
+/** Of the runs that have come to an end, the last one first, each in the order of its steps. */
+function readChanges(connected: Connected, projectId: string): AgentChange[] {
+  const query = statement<ChangeRow>(
+    connected,
+    `SELECT run.assistant_message_id, run.run_id, run.terminal_at, step.ordinal, step.tool_name, step.mutation_action,
+       step.affected_entity_references_json, operation.receipt_reference, log.local_sequence, log.metadata_json
+     ${COMMITTED_AGENT_CHANGES} AND run.assistant_message_id <> '' AND run.terminal_at IS NOT NULL
+     ORDER BY run.terminal_at DESC, run.run_id DESC, step.ordinal, step.attempt`,
+  );
+  const skipped: string[] = [];
+  const changes = query.all(projectId).flatMap((row) => {
+    const listable = readListableMutationReceipt(row.metadata_json);
+    if (typeof listable === "string") {
+      skipped.push(`${row.receipt_reference}: ${listable}`);
+      return [];
+    }
+    const { receipt, meter } = listable;
+    const inverse = resolveLocalMutationReceiptInverse(receipt);
+    const { changes } = receipt;
+    return {
+      row,
+      receipt,
+      reference: row.receipt_reference,
+      inverse,
+      ...(meter && { meter }),
+      changes,
+      clipPreviews: buildClipPreviews(inverse),
+    };
+  });
+  if (skipped.length > 0) {
+    console.warn(`[local-project] Skipping ${skipped.length} unreadable mutation receipt(s): ${skipped.join("; ")}`);
+  }
+  return changes;
+}
+
+interface ListableMutation {
+  readonly receipt: LocalMutationReceipt;
+  readonly meter?: HistoryMeter | undefined;
+}
+
+/** The receipt, or why there is none to show. */
+function readListableMutationReceipt(json: string | null): ListableMutation | string {
+  let metadata: unknown;
+  try {
+    metadata = json && JSON.parse(json);
+  } catch {
+    return "metadata is not valid JSON";
+  }
+  if (!isRecord(metadata)) return "metadata is not an object";
+  const receipt = readLocalMutationReceipt(metadata);
+  return receipt ? { receipt, meter: readHistoryMeter(metadata) } : "receipt failed validation";
+}
+
+function sortNewestFirst(changes: readonly AgentChange[]): AgentChange[] {
+  return changes.toSorted((a, b) => b.row.local_sequence - a.row.local_sequence);
+}

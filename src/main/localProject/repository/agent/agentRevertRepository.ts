@@ -1,0 +1,158 @@
+import {
+  type AgentRevertCommitted,
+  type AgentRevertRequest,
+  type AgentRevertResult,
+  type LocalMutationResult,
+  type MutationImpact,
+  type OperationMetadata,
+  type OperationStatus,
+  readHistoryMeter,
+} from "@corvane/agent";
+import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
+import { isRecord } from "@corvane/sound-catalog";
+import type Database from "better-sqlite3";
+import { readLocalMutationReceipt, resolveLocalMutationReceiptInverse } from "../../mutationReceipt.ts";
+import { playLostSound } from "../edits/lostSounds.ts";
+import { statement } from "../statement.ts";
+import { AgentRevertRejectedError } from "./agentRevertError.ts";
+import { AGENT_REVERT_METADATA_KEY, type AgentRevertMetadata, readAgentRevertMetadata } from "./agentRevertMetadata.ts";
+import { planRevert, type ResolvedReceipt } from "./revertPlan.ts";
+import { entitiesOf } from "./touchedEntities.ts";
+
+/** Applies the operations as a new mutation under the request's client operation id. There may be none. */
+export type CommitRevert = (
+  operations: readonly ProjectOperation[],
+  metadata: OperationMetadata,
+) => Pick<LocalMutationResult, "transition" | "patch" | "operation"> & MutationImpact;
+
+/** The entry in the operation log that a client operation id leads to. */
+export interface ReceiptRow {
+  readonly id: string;
+  readonly client_op_id: string | null;
+  readonly local_sequence: number;
+  readonly metadata_json: string | null;
+  readonly status: OperationStatus;
+  readonly is_queued: number;
+}
+
+/** Takes back what the agent did. Like `AgentRunRepository`, it prepares no statement before its first use. */
+export class AgentRevertRepository {
+  readonly db: Database.Database;
+
+  constructor(db: Database.Database) {
+    this.db = db;
+  }
+
+  /** Works on the live snapshot, within the transaction in which that was read. */
+  execute(request: AgentRevertRequest, live: EngineProjectSnapshot, commit: CommitRevert): AgentRevertResult {
+    this.validateInput(request);
+    const { projectId, clientOpId, canonicalReceiptReferences: references, mode } = request;
+    const earlier = this.findReceiptRow(projectId, clientOpId);
+    if (earlier?.status === "tombstoned") return { status: "retired", clientOpId };
+    if (earlier) return this.replay(earlier, request);
+
+    const receipts = references.map((reference) => this.resolveReceipt(projectId, reference));
+    if (receipts.some(({ localSequence }, index) => localSequence <= (receipts[index + 1]?.localSequence ?? 0))) {
+      throw new AgentRevertRejectedError("Agent revert receipts must be ordered newest-first");
+    }
+    const plan = planRevert(live, receipts, request);
+    if (plan.status === "conflict") return plan;
+    if (playLostSound(this, live, plan.operations)) {
+      throw new AgentRevertRejectedError("A recording that this would bring back has been deleted");
+    }
+
+    const metadata: AgentRevertMetadata = { version: 1, canonicalReceiptReferences: references, mode };
+    const result = commit(plan.operations, { [AGENT_REVERT_METADATA_KEY]: metadata });
+    return {
+      status: "reverted",
+      revertedReceiptReferences: references,
+      affectedEntities: entitiesOf(projectId, result),
+      resultingWorkingGeneration: result.transition.resultingWorkingGeneration,
+      localOperationId: result.operation.id,
+      forced: mode === "force",
+      idempotent: false,
+      transition: result.transition,
+      patch: result.patch,
+    };
+  }
+
+  /** An earlier revert that still holds, by its client operation id. */
+  replayByKey(projectId: string, clientOpId: string): AgentRevertCommitted | null {
+    const row = this.findReceiptRow(projectId, clientOpId);
+    if (!row || row.status === "tombstoned") return null;
+    const revert = readAgentRevertMetadata(parseMetadata(row));
+    return revert && this.replay(row, { ...revert, projectId, clientOpId });
+  }
+
+  validateInput({ projectId, clientOpId, canonicalReceiptReferences: references, mode }: AgentRevertRequest): void {
+    const fault =
+      (!projectId && "Agent revert projectId is required") ||
+      (!clientOpId && "Agent revert clientOpId is required") ||
+      (mode !== "guarded" && mode !== "force" && `Invalid agent revert mode: ${mode}`) ||
+      (references.length === 0 && "Agent revert requires at least one canonical receipt reference") ||
+      ((new Set(references).size < references.length || references.includes("")) &&
+        "Agent revert receipt references must be unique and non-empty");
+    if (fault) throw new AgentRevertRejectedError(fault);
+  }
+
+  resolveReceipt(projectId: string, reference: string): ResolvedReceipt {
+    const row = this.findReceiptRow(projectId, reference);
+    if (!row) throw new AgentRevertRejectedError(`Mutation receipt not found: ${reference}`);
+    // The entry holds more than this one change: others were merged with it.
+    if (row.client_op_id !== reference) {
+      throw new AgentRevertRejectedError(`Mutation receipt reference is not canonical: ${reference}`);
+    }
+    const metadata = parseMetadata(row);
+    const receipt = readLocalMutationReceipt(metadata);
+    if (!receipt) throw new AgentRevertRejectedError(`Mutation receipt is unavailable: ${reference}`);
+    const inverse = resolveLocalMutationReceiptInverse(receipt);
+    const meter = readHistoryMeter(metadata);
+    return { reference, localSequence: row.local_sequence, receipt, inverse, ...(meter && { meter }) };
+  }
+
+  /** The answer to a revert that was made before, if this is the same one. */
+  replay(row: ReceiptRow, request: AgentRevertRequest): AgentRevertCommitted {
+    const { projectId, clientOpId, canonicalReceiptReferences: references, mode } = request;
+    if (!row.is_queued && row.status !== "confirmed") {
+      const name = row.client_op_id ?? row.id;
+      throw new AgentRevertRejectedError(`Missing sync outbox for existing clientOpId "${name}"`);
+    }
+    const metadata = parseMetadata(row);
+    const revert = readAgentRevertMetadata(metadata);
+    if (revert?.mode !== mode || !haveSameOrder(revert.canonicalReceiptReferences, references)) {
+      throw new AgentRevertRejectedError(`Client operation ID already belongs to another mutation: ${clientOpId}`);
+    }
+    const receipt = readLocalMutationReceipt(metadata);
+    if (!receipt) throw new AgentRevertRejectedError(`Agent revert receipt is unavailable: ${clientOpId}`);
+    return {
+      status: "reverted",
+      revertedReceiptReferences: references,
+      affectedEntities: entitiesOf(projectId, receipt),
+      resultingWorkingGeneration: receipt.resultingWorkingGeneration,
+      localOperationId: row.id,
+      forced: mode === "force",
+      idempotent: true,
+    };
+  }
+
+  findReceiptRow(projectId: string, clientOpId: string): ReceiptRow | undefined {
+    const query = statement<ReceiptRow>(
+      this,
+      `SELECT log.id, log.client_op_id, log.local_sequence, log.metadata_json, log.status,
+         EXISTS (SELECT 1 FROM sync_outbox WHERE operation_id = log.id) AS is_queued
+       FROM client_operation_keys AS key JOIN project_operation_log AS log ON log.id = key.operation_id
+       WHERE key.project_id = ? AND key.client_op_id = ?`,
+    );
+    return query.get(projectId, clientOpId);
+  }
+}
+
+function parseMetadata({ metadata_json: json }: ReceiptRow): OperationMetadata {
+  const metadata = json === null ? {} : JSON.parse(json);
+  if (!isRecord(metadata)) throw new AgentRevertRejectedError("Invalid local mutation metadata");
+  return metadata;
+}
+
+function haveSameOrder(some: readonly string[], others: readonly string[]): boolean {
+  return some.length === others.length && some.every((one, index) => one === others[index]);
+}

@@ -1,0 +1,255 @@
+import type { AgentRevertMode } from "@corvane/agent";
+import type { ProjectOperation } from "@corvane/project-ops";
+import { DEFAULT_SYNTH_PATCH, normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
+import { describe, expect, it } from "vitest";
+import { testAudioClip } from "../../testing/audioClips.ts";
+import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { openSeededStore, storedRows } from "../../testing/seededStore.ts";
+import { applyCoalescedLocalMutation } from "../edits/coalescedMutation.ts";
+import { applyLocalMutation } from "../edits/localMutation.ts";
+import { requireProjectState } from "../projectStateRows.ts";
+import { claimNextOutboxEntry } from "../sync/outboxClaim.ts";
+import { AgentRevertRejectedError } from "./agentRevertError.ts";
+import { revertAgentMutations } from "./agentReverts.ts";
+import { listRevertedReceiptReferences } from "./committedAgentChanges.ts";
+
+const CLIP_ID = testId(3);
+const LEAD_ID = testId(4);
+const NEW_TRACK_ID = testId(50);
+
+const rename = (name: string, trackId = TRACK_ID): ProjectOperation => ({
+  type: "track.update",
+  trackId,
+  updates: { name },
+});
+const tempo = (bpm: number): ProjectOperation => ({ type: "project.update", updates: { tempo: bpm } });
+const write = (ravoscript: string): ProjectOperation => ({
+  type: "clip.update",
+  clipId: CLIP_ID,
+  patch: { ravoscript },
+});
+const moveTo = (trackId: string): ProjectOperation => ({ type: "clip.update", clipId: CLIP_ID, patch: { trackId } });
+const createTrack: ProjectOperation = {
+  type: "track.create",
+  track: {
+    id: NEW_TRACK_ID,
+    name: "Pad",
+    trackKind: "midi",
+    deviceKind: "synth",
+    instrumentId: "Saw Wave",
+    instrumentSource: normalizeTrackInstrumentSource({ synthPatch: DEFAULT_SYNTH_PATCH }),
+  },
+};
+
+/** A project with a bass that has a clip, and a lead. */
+function openSong() {
+  const tracks = [testTrack({ name: "Bass" }), testTrack({ id: LEAD_ID, name: "Lead", orderIndex: 1 })];
+  const store = openSeededStore("cloud_backed", testSnapshot({ tracks, clips: [testClip()] }));
+  return {
+    store,
+    apply: (clientOpId: string, ...ops: readonly ProjectOperation[]) =>
+      applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId, ops }),
+    revert: (references: readonly string[], mode: AgentRevertMode = "guarded", clientOpId = `revert-${mode}`) =>
+      revertAgentMutations(store, { projectId: PROJECT_ID, clientOpId, canonicalReceiptReferences: references, mode }),
+    /** All that a person sees of the project. */
+    look() {
+      const { project, tracks, clips } = requireProjectState(store, PROJECT_ID).workingSnapshot;
+      return {
+        tempo: project.tempo,
+        tracks: tracks.map(({ id, name }) => [id, name]),
+        clips: clips.map(({ trackId, ravoscript, startBeat }) => ({ trackId, ravoscript, startBeat })),
+      };
+    },
+  };
+}
+
+describe("taking the agent's changes back", () => {
+  it("leaves what the user has done since", () => {
+    const { apply, revert, look } = openSong();
+    const before = look();
+    apply("notes", write("N: C4 @1:1 → 1"));
+    apply("track", createTrack);
+    apply("move", moveTo(NEW_TRACK_ID), rename("Low", TRACK_ID));
+    apply("user", tempo(90), rename("Solo", LEAD_ID));
+
+    const reverted = revert(["move", "track", "notes"]);
+    expect(look()).toEqual({
+      ...before,
+      tempo: 90,
+      tracks: [
+        [TRACK_ID, "Bass"],
+        [LEAD_ID, "Solo"],
+      ],
+    });
+    expect(reverted).toMatchObject({
+      status: "reverted",
+      revertedReceiptReferences: ["move", "track", "notes"],
+      affectedEntities: expect.arrayContaining([{ entityType: "clip", entityId: CLIP_ID }]),
+      resultingWorkingGeneration: 6,
+      forced: false,
+      idempotent: false,
+      transition: { baseWorkingGeneration: 5, resultingWorkingGeneration: 6 },
+      patch: { deletedTrackIds: [NEW_TRACK_ID] },
+    });
+
+    const { transition, patch, ...answer } = reverted as Record<string, unknown>;
+    expect(revert(["move", "track", "notes"])).toEqual({ ...answer, idempotent: true });
+    expect(() => revert(["move"])).toThrow("Client operation ID already belongs to another mutation: revert-guarded");
+  });
+
+  it("stops at what the user has changed since, unless it is forced", () => {
+    const { store, apply, revert, look } = openSong();
+    const before = look();
+    apply("names", rename("Solo", LEAD_ID));
+    apply("notes", write("N: C4 @1:1 → 1"));
+    apply("user", rename("Mine", LEAD_ID));
+    const rows = storedRows(store);
+    const lead = { entityType: "track", entityId: LEAD_ID };
+    expect(revert(["notes", "names"])).toEqual({
+      status: "conflict",
+      receiptReference: "names",
+      conflicts: [lead],
+      affectedEntities: [{ entityType: "track", entityId: TRACK_ID }, { entityType: "clip", entityId: CLIP_ID }, lead],
+    });
+    expect(storedRows(store)).toEqual(rows);
+    expect(revert(["notes", "names"], "force")).toMatchObject({ status: "reverted", forced: true });
+    expect(look()).toEqual(before);
+  });
+
+  it("isn't held up by a change that changed nothing", () => {
+    const { store, apply, revert, look } = openSong();
+    const before = look();
+    apply("notes", write("N: C4 @1:1 → 1"));
+    apply("same", tempo(120));
+    apply("user", { type: "project.update", updates: { key: "D" } });
+    expect(revert(["same", "notes"])).toMatchObject({ status: "reverted" });
+    expect(look()).toEqual(before);
+
+    const { workingGeneration } = requireProjectState(store, PROJECT_ID);
+    const nothing = { status: "reverted", affectedEntities: [], resultingWorkingGeneration: workingGeneration };
+    expect(revert(["same"], "force")).toMatchObject(nothing);
+    expect(revert(["same"], "force")).toMatchObject({ ...nothing, idempotent: true });
+    expect(claimNextOutboxEntry(store, PROJECT_ID)?.outbox.clientOpId).toBe("notes");
+  });
+
+  it("takes back what is left when the user has deleted some of it, and then the rest", () => {
+    const { store, apply, revert, look } = openSong();
+    const before = look();
+    const clip = (number: number): ProjectOperation => ({
+      type: "clip.create",
+      clip: { id: testId(number), trackId: TRACK_ID, startBeat: number },
+    });
+    apply("clips", clip(60), clip(70));
+    apply("track", createTrack);
+    apply("user", { type: "clip.delete", clipId: testId(60) }, { type: "track.delete", trackId: NEW_TRACK_ID });
+    expect(revert(["track", "clips"])).toMatchObject({ status: "conflict", receiptReference: "track" });
+    expect(revert(["track", "clips"], "force")).toMatchObject({ status: "reverted" });
+    expect(look()).toEqual(before);
+    expect(revert(["track"], "force", "again")).toMatchObject({ status: "reverted", affectedEntities: [] });
+    expect(listRevertedReceiptReferences(store, PROJECT_ID)).toEqual(new Set(["track", "clips"]));
+  });
+
+  it("brings a deleted clip back where its name and part of its place are used again", () => {
+    const { apply, revert, look } = openSong();
+    apply("delete", { type: "clip.delete", clipId: CLIP_ID });
+    apply("user", {
+      type: "clip.create",
+      clip: { id: testId(60), trackId: TRACK_ID, name: "Clip", startBeat: 2, lengthBeats: 4 },
+    });
+    expect(revert(["delete"])).toMatchObject({ status: "reverted" });
+    expect(
+      look()
+        .clips.map(({ startBeat }) => startBeat)
+        .sort(),
+    ).toEqual([0, 2]);
+  });
+
+  it("says so when a recording that it would bring back is gone", () => {
+    const tracks = [testTrack({ trackKind: "audio" })];
+    const store = openSeededStore("cloud_backed", testSnapshot({ tracks, clips: [testAudioClip(9)] }));
+    const request = { projectId: PROJECT_ID, clientOpId: "revert", mode: "force" } as const;
+    const ops: ProjectOperation[] = [{ type: "clip.delete", clipId: CLIP_ID }];
+    applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "delete", ops });
+    store.db.exec("UPDATE project_assets SET local_state = 'deleted', remote_state = 'deleted'");
+    const revert = () => revertAgentMutations(store, { ...request, canonicalReceiptReferences: ["delete"] });
+    expect(revert).toThrow(new AgentRevertRejectedError("A recording that this would bring back has been deleted"));
+    store.db.exec("UPDATE project_assets SET remote_state = 'available'");
+    expect(revert()).toMatchObject({ status: "reverted" });
+  });
+
+  it("deletes a new track with all that can't be taken back by itself", () => {
+    const { apply, revert, look } = openSong();
+    const before = look();
+    apply("track", createTrack);
+    apply("level", { type: "device.setParam", trackId: NEW_TRACK_ID, path: "instrument.synth.oscA.level", value: 0.3 });
+    const drums = { instrumentId: "Tr808", presetId: "Tr808:default", deviceKind: "drums" } as const;
+    apply("drums", { type: "device.assign", trackId: NEW_TRACK_ID, ...drums });
+    apply("notes", write("N: C4 @1:1 → 1"));
+
+    expect(() => revert(["drums"])).toThrow(
+      /^This step cannot be undone automatically\. Cannot inverse device\.assign/,
+    );
+    expect(revert(["notes", "drums", "level", "track"])).toMatchObject({ status: "reverted" });
+    expect(look()).toEqual(before);
+  });
+
+  it("deletes a new track that the user works on only when it is forced", () => {
+    const { apply, revert, look } = openSong();
+    const before = look();
+    apply("track", createTrack);
+    const clip = { id: testId(60), trackId: NEW_TRACK_ID };
+    apply("drums", { type: "device.assign", trackId: NEW_TRACK_ID, instrumentId: "Tr808", presetId: "Tr808:default" });
+    apply("user", { type: "clip.create", clip });
+    expect(revert(["drums", "track"])).toMatchObject({
+      status: "conflict",
+      receiptReference: "track",
+      conflicts: [{ entityType: "clip", entityId: clip.id }],
+    });
+    expect(revert(["drums", "track"], "force")).toMatchObject({ status: "reverted" });
+    expect(look()).toEqual(before);
+  });
+
+  it("is over for good when the revert was discarded", () => {
+    const { store, apply, revert, look } = openSong();
+    apply("names", rename("Low"));
+    revert(["names"]);
+    store.db.exec("UPDATE project_operation_log SET status = 'tombstoned' WHERE client_op_id = 'revert-guarded'");
+    const present = look();
+    expect(revert(["names"])).toEqual({ status: "retired", clientOpId: "revert-guarded" });
+    expect(store.agentReverts.replayByKey(PROJECT_ID, "revert-guarded")).toBeNull();
+    expect(look()).toEqual(present);
+  });
+
+  it("refuses what it can't make sense of", () => {
+    const { store, apply, revert } = openSong();
+    apply("names", rename("Low"));
+    apply("notes", write("N: C4 @1:1 → 1"));
+    for (const [clientOpId, bpm] of [
+      ["drag", 90],
+      ["drag-on", 95],
+    ] as const) {
+      applyCoalescedLocalMutation(store, {
+        projectId: PROJECT_ID,
+        clientOpId,
+        ops: [tempo(bpm)],
+        coalesceKey: "tempo",
+      });
+    }
+    apply("damaged", rename("Deep"));
+    store.db.exec("UPDATE project_operation_log SET metadata_json = '{}' WHERE client_op_id = 'damaged'");
+    const rows = storedRows(store);
+    for (const [references, message] of [
+      [[], "Agent revert requires at least one canonical receipt reference"],
+      [["names", "names"], "Agent revert receipt references must be unique and non-empty"],
+      [["names", ""], "Agent revert receipt references must be unique and non-empty"],
+      [["names", "notes"], "Agent revert receipts must be ordered newest-first"],
+      [["none"], "Mutation receipt not found: none"],
+      [["drag-on"], "Mutation receipt reference is not canonical: drag-on"],
+      [["damaged"], "Mutation receipt is unavailable: damaged"],
+    ] as const) {
+      expect(() => revert(references)).toThrow(new AgentRevertRejectedError(message));
+    }
+    expect(() => revert(["names"], "guarded", "notes")).toThrow("already belongs to another mutation: notes");
+    expect(storedRows(store)).toEqual(rows);
+  });
+});

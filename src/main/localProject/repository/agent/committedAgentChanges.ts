@@ -1,0 +1,53 @@
+import { type Connected, statement } from "../statement.ts";
+import { AGENT_REVERT_METADATA_KEY, readAgentRevertMetadata } from "./agentRevertMetadata.ts";
+
+/**
+ * A project's agent changes that were applied and haven't been dropped since, each with its run, its step, its operation
+ * and its entry in the operation log.
+ */
+export const COMMITTED_AGENT_CHANGES = `
+  FROM agent_runs AS run
+  JOIN agent_run_steps AS step ON step.run_id = run.run_id
+  JOIN agent_run_operations AS operation ON operation.operation_id = step.operation_id
+  JOIN client_operation_keys AS key
+    ON key.project_id = run.project_id AND key.client_op_id = operation.receipt_reference
+  JOIN project_operation_log AS log ON log.id = key.operation_id
+  WHERE run.project_id = ? AND operation.lifecycle IN ('committed', 'reconciled')
+    AND log.status IN ('pending', 'confirmed')`;
+
+/** Of the changes made while the agent wrote one of the messages, the newest first. */
+export function listCommittedReceiptReferences(
+  connected: Connected,
+  projectId: string,
+  assistantMessageIds: readonly string[],
+): string[] {
+  const query = statement<{ receipt_reference: string }>(
+    connected,
+    `SELECT DISTINCT operation.receipt_reference, log.local_sequence ${COMMITTED_AGENT_CHANGES}
+       AND run.assistant_message_id IN (SELECT value FROM json_each(?))
+     ORDER BY log.local_sequence DESC`,
+  );
+  return query.all(projectId, JSON.stringify(assistantMessageIds)).map((row) => row.receipt_reference);
+}
+
+/** What the reverts that still hold have taken back. */
+export function listRevertedReceiptReferences(connected: Connected, projectId: string): Set<string> {
+  // Each entry's metadata holds its receipt too, which is large: only the few words about the revert leave the database.
+  const query = statement<{ id: string; revert_json: string | null; is_json: number }>(
+    connected,
+    `SELECT id, json_valid(metadata_json) AS is_json,
+       CASE WHEN json_valid(metadata_json) THEN metadata_json -> '$.${AGENT_REVERT_METADATA_KEY}' END AS revert_json
+     FROM project_operation_log
+     WHERE project_id = ? AND status IN ('pending', 'confirmed')
+       AND instr(metadata_json, '"${AGENT_REVERT_METADATA_KEY}"') > 0`,
+  );
+  const rows = query.all(projectId);
+  const damaged = rows.filter((row) => !row.is_json).map(({ id }) => id);
+  if (damaged.length > 0) {
+    console.warn(`[local-project] Skipping ${damaged.length} unreadable revert record(s): ${damaged.join("; ")}`);
+  }
+  const reverts = rows.flatMap(({ revert_json: json }) =>
+    json ? [{ [AGENT_REVERT_METADATA_KEY]: JSON.parse(json) }] : [],
+  );
+  return new Set(reverts.flatMap((metadata) => readAgentRevertMetadata(metadata)?.canonicalReceiptReferences ?? []));
+}

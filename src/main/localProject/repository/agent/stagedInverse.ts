@@ -1,0 +1,119 @@
+import { type AgentRevertMode, planInverseOn } from "@corvane/agent";
+import {
+  type EngineProjectSnapshot,
+  type EntitySnapshots,
+  findGuardedInverseConflicts,
+  type GuardedInverseConflict,
+  type GuardedProjectInverse,
+  type HistoryMeter,
+  type ProjectOperation,
+} from "@corvane/project-ops";
+
+export type StagedInverse =
+  | {
+      readonly status: "staged";
+      readonly snapshot: EngineProjectSnapshot;
+      /** What makes it of the given one; none for what goes only with its track. */
+      readonly operations: readonly ProjectOperation[];
+    }
+  | { readonly status: "conflict"; readonly conflicts: readonly GuardedInverseConflict[] };
+
+/**
+ * Tries what the project is without a mutation. Only what `findReceiptsUndoneByTrackDelete` names may have no supported
+ * inverse. A refusal of the engine is thrown.
+ */
+export function stageReceiptInverse(
+  snapshot: EngineProjectSnapshot,
+  { inverse, meter }: RevertibleReceipt,
+  mode: AgentRevertMode,
+  time: number,
+): StagedInverse {
+  // A mutation that changed nothing leaves nothing to take back, whatever others have done since.
+  if (inverse.supported && inverse.inverseOps.length === 0) return { status: "staged", snapshot, operations: [] };
+  const { beforeSnapshots, afterSnapshots } = inverse;
+  const conflicts = mode === "guarded" ? findGuardedInverseConflicts(snapshot, afterSnapshots, beforeSnapshots) : [];
+  if (conflicts.length > 0) return { status: "conflict", conflicts };
+  if (!inverse.supported) return { status: "staged", snapshot: withEntitiesBefore(snapshot, inverse), operations: [] };
+  const now = new Date(time).toISOString();
+  return { status: "staged", ...planInverseOn(snapshot, inverse, { meter, now: () => now }) };
+}
+
+function withEntitiesBefore(
+  snapshot: EngineProjectSnapshot,
+  { beforeSnapshots: before, afterSnapshots: after }: GuardedProjectInverse,
+): EngineProjectSnapshot {
+  const { tracks, clips, automationLanes } = snapshot;
+  return {
+    ...snapshot,
+    tracks: restored(tracks, before.tracks, after.tracks),
+    clips: restored(clips, before.clips, after.clips),
+    ...(automationLanes && {
+      automationLanes: restored(automationLanes, before.automationLanes, after.automationLanes),
+    }),
+  };
+}
+
+type ById<Entity> = Readonly<Record<string, Entity>>;
+
+function restored<Entity extends { readonly id: string }>(
+  live: readonly Entity[],
+  before: ById<Entity>,
+  after: ById<Entity>,
+): Entity[] {
+  return live.flatMap((entity) => {
+    if (!Object.hasOwn(after, entity.id)) return [entity];
+    return Object.hasOwn(before, entity.id) ? [before[entity.id]!] : [];
+  });
+}
+
+export interface RevertibleReceipt {
+  readonly reference: string;
+  readonly inverse: GuardedProjectInverse;
+  /** Of the project on either side of the mutation, where that is known. */
+  readonly meter?: HistoryMeter;
+}
+
+/**
+ * The mutations that have no supported inverse and need none, since they only worked on tracks that others of the list
+ * created: who takes those back deletes the tracks with everything on them. Goes from each one's reference to those of
+ * the others. The list is given with the newest first.
+ */
+export function findReceiptsUndoneByTrackDelete(
+  receipts: readonly RevertibleReceipt[],
+): ReadonlyMap<string, readonly string[]> {
+  const creators = new Map<string | null, string>();
+  const undone = new Map<string, readonly string[]>();
+  for (const { reference, inverse } of receipts.toReversed()) {
+    if (inverse.supported) {
+      const { beforeSnapshots: before, afterSnapshots: after } = inverse;
+      for (const trackId of missingIn(before.tracks, after.tracks)) creators.set(trackId, reference);
+    } else if (!changesProjectOrRemoves(inverse)) {
+      const touched = touchedTrackIds(inverse).map((trackId) => creators.get(trackId));
+      const found = touched.filter((creator) => creator !== undefined);
+      if (touched.length > 0 && found.length === touched.length) undone.set(reference, [...new Set(found)]);
+    }
+  }
+  return undone;
+}
+
+function changesProjectOrRemoves({ beforeSnapshots: before, afterSnapshots: after }: GuardedProjectInverse): boolean {
+  return (
+    after.project !== undefined ||
+    missingIn(after.tracks, before.tracks).length > 0 ||
+    missingIn(after.clips, before.clips).length > 0 ||
+    missingIn(after.automationLanes, before.automationLanes).length > 0
+  );
+}
+
+/** With a null for automation that is on no track. */
+function touchedTrackIds({ beforeSnapshots, afterSnapshots }: GuardedProjectInverse): (string | null)[] {
+  const trackIdsOf = ({ tracks, clips, automationLanes }: EntitySnapshots) => [
+    ...Object.keys(tracks),
+    ...[...Object.values(clips), ...Object.values(automationLanes)].map(({ trackId }) => trackId),
+  ];
+  return [...new Set([...trackIdsOf(beforeSnapshots), ...trackIdsOf(afterSnapshots)])];
+}
+
+function missingIn(some: ById<unknown>, others: ById<unknown>): string[] {
+  return Object.keys(others).filter((id) => !Object.hasOwn(some, id));
+}

@@ -1,0 +1,115 @@
+import type {
+  AudioClipGeneratedAudioTarget,
+  GeneratedAudioTarget,
+  SynthOscillatorGeneratedAudioTarget,
+} from "@corvane/agent-contracts";
+import {
+  audioWindowLengthBeats,
+  findTrack,
+  migrateLegacyAudioClipState,
+  type ProjectOperation,
+  type ProjectTempo,
+  type TrackRecord,
+} from "@corvane/project-ops";
+import {
+  defaultSynthPatchForPreset,
+  descriptiveGeneratedSampleName,
+  type GeneratedAssetProvenance,
+  inferDeviceKindFromAssignment,
+  isVersionedSynthPatch,
+  mergeSynthPatch,
+  normalizeSynthPatch,
+  type ProjectAssetReference,
+  type SynthPatch,
+} from "@corvane/sound-catalog";
+import { readMutationBasis } from "../edits/preparedMutation.ts";
+import type { LocalProjectStore } from "../store.ts";
+
+/** A generated sound and the place in the project that it is for. */
+export interface GeneratedSound {
+  readonly projectId: string;
+  readonly asset: ProjectAssetReference;
+  readonly provenance: GeneratedAssetProvenance;
+  readonly target: GeneratedAudioTarget;
+  /** For an oscillator: the note at which the sound has its own pitch. */
+  readonly rootMidiNote?: number;
+  /** For a clip. */
+  readonly lengthBeats?: number;
+}
+
+/** What puts the sound to use in the project as it is now. */
+export function buildGeneratedAssignmentOps(store: LocalProjectStore, sound: GeneratedSound): ProjectOperation[] {
+  const { target } = sound;
+  const { snapshot } = readMutationBasis(store, sound.projectId);
+  const track = findTrack(snapshot, target.trackId);
+  if (!track) throw new Error(`Track not found: ${target.trackId}`);
+  return target.kind === "synthOscillator"
+    ? [playOnOscillator(track, sound, target)]
+    : [placeClip(track, sound, target, snapshot.project.tempo)];
+}
+
+function playOnOscillator(
+  track: TrackRecord,
+  { asset, provenance, rootMidiNote = 60 }: GeneratedSound,
+  { oscillator }: SynthOscillatorGeneratedAudioTarget,
+): ProjectOperation {
+  const { trackKind = "midi", presetId, instrumentId } = track;
+  const deviceKind =
+    track.deviceKind ?? inferDeviceKindFromAssignment({ presetId, instrumentId: instrumentId || "Sine Wave" });
+  if (trackKind !== "midi" || deviceKind !== "synth") {
+    throw new Error("Generated one-shot target is no longer a Synth track");
+  }
+  const patch = effectiveSynthPatchForAssignment(track);
+  const { lastSampleSource, ...settings } = patch[oscillator];
+  const displayName = descriptiveGeneratedSampleName(provenance.prompt);
+  const source = {
+    mode: "sample",
+    sampleRef: { kind: "projectAsset", asset, ...(displayName && { displayName }) },
+    rootMidiNote,
+    pitchTracking: true,
+    playbackMode: "oneShot",
+  } as const;
+  const synthPatch = { ...patch, [oscillator]: { ...settings, source } };
+  return {
+    type: "track.update",
+    trackId: track.id,
+    updates: { instrumentSource: { ...track.instrumentSource, synthPatch } },
+  };
+}
+
+/** All that the track's synthesizer plays now, whatever of it is stored. */
+export function effectiveSynthPatchForAssignment(track: TrackRecord): SynthPatch {
+  const presetId = track.presetId || track.instrumentId;
+  const { synthPatch: stored, synthVoice } = track.instrumentSource ?? {};
+  if (isVersionedSynthPatch(stored)) return normalizeSynthPatch(stored);
+  const baseline = defaultSynthPatchForPreset(presetId, synthVoice);
+  return stored ? mergeSynthPatch(baseline, stored) : baseline;
+}
+
+function placeClip(
+  track: TrackRecord,
+  { asset, lengthBeats }: GeneratedSound,
+  { clipId, clipName, startBeat }: AudioClipGeneratedAudioTarget,
+  tempo: ProjectTempo,
+): ProjectOperation {
+  if (track.trackKind !== "audio") throw new Error("Audio candidate acceptance requires an audio track");
+  if (lengthBeats === undefined || !Number.isFinite(lengthBeats)) {
+    throw new Error("Audio candidate assignment requires lengthBeats");
+  }
+  const audioState = migrateLegacyAudioClipState({ asset, contentOffsetBeats: 0, lengthBeats }, tempo);
+  if (!audioState) throw new Error("Audio candidate assignment could not resolve source-time state");
+  return {
+    type: "clip.create",
+    clip: {
+      id: clipId,
+      trackId: track.id,
+      name: clipName,
+      ravoscript: "",
+      startBeat,
+      lengthBeats: audioWindowLengthBeats(audioState, tempo),
+      contentOffsetBeats: 0,
+      asset,
+      audioState,
+    },
+  };
+}

@@ -1,0 +1,104 @@
+import type { LocalProjectOperation } from "@corvane/agent";
+import {
+  confirmedRevision,
+  type EngineProjectSnapshot,
+  materializeGeneratedIds,
+  type ProjectOperation,
+  snapshotsEquivalent,
+} from "@corvane/project-ops";
+import * as fc from "fast-check";
+import { expect, it } from "vitest";
+import { testAudioClip } from "../testing/audioClips.ts";
+import { type EditWish, editWishes, makeEdit } from "../testing/generatedEdits.ts";
+import { PROJECT_ID, testClip, testId, testSnapshot, testTrack } from "../testing/projects.ts";
+import { placeBeside } from "./besideReplay.ts";
+import { applyOpsToSnapshot, pinSnapshotRevision } from "./replay.ts";
+
+const numbers = [0, 1, 2, 3];
+/** The last track has recordings, whose length follows the tempo. */
+const song = testSnapshot({
+  tracks: numbers.map((index) =>
+    testTrack({
+      id: testId(10 + index),
+      name: `Part ${index}`,
+      orderIndex: index,
+      trackKind: index === 3 ? "audio" : "midi",
+    }),
+  ),
+  clips: numbers.flatMap((index) =>
+    [0, 1].map((place) => {
+      const id = testId(20 + 2 * index + place);
+      const fields = { id, trackId: testId(10 + index), name: `Clip ${place}`, startBeat: 20 + 40 * place };
+      return index === 3 ? testAudioClip(9, fields) : testClip(fields);
+    }),
+  ),
+  automationLanes: numbers.map((index) => ({
+    id: `lane ${index}`,
+    trackId: testId(10 + index),
+    target: { kind: "track", trackId: testId(10 + index), param: "volume" },
+    points: [],
+  })),
+});
+
+let ids = 1000;
+
+/** Each wish made true on what the ones before it leave; those that can't be are passed over. */
+function edit(start: EngineProjectSnapshot, wishes: readonly EditWish[]) {
+  let snapshot = start;
+  const made = wishes.flatMap((wish): ProjectOperation[] => {
+    const wished = makeEdit(snapshot, wish, () => testId(++ids));
+    try {
+      const ops = wished ? materializeGeneratedIds([wished]) : [];
+      if (ops.length > 0) snapshot = applyOpsToSnapshot(snapshot, ops, ids).snapshot;
+      return [...ops];
+    } catch {
+      return [];
+    }
+  });
+  return { snapshot, made };
+}
+
+const replay = (start: EngineProjectSnapshot, entries: readonly LocalProjectOperation[]) =>
+  entries.reduce(
+    (snapshot, { ops, operationTime }) => applyOpsToSnapshot(snapshot, ops, operationTime).snapshot,
+    start,
+  );
+
+it("gives what a replay gives, wherever it answers at all", async () => {
+  let answers = 0;
+  const wishes = fc.array(editWishes, { minLength: 1, maxLength: 4 });
+  const property = fc.property(wishes, wishes, (mine, theirs) => {
+    const entries = edit(song, mine).made.map(
+      (op, index): LocalProjectOperation => ({
+        id: `${index}`,
+        projectId: PROJECT_ID,
+        localSequence: index,
+        baseRevision: confirmedRevision(5),
+        source: "local",
+        status: "pending",
+        ops: [op],
+        createdAt: index,
+        operationTime: index,
+      }),
+    );
+    const confirmed = pinSnapshotRevision(edit(song, theirs).snapshot, 6);
+    const placed = placeBeside(song, confirmed, entries, pinSnapshotRevision(replay(song, entries), 5));
+    if (!placed) return;
+    answers += 1;
+    expect(snapshotsEquivalent(placed, pinSnapshotRevision(replay(confirmed, entries), 6))).toBe(true);
+  });
+  await fc.assert(property, { numRuns: 3000, examples });
+  expect(answers).toBeGreaterThan(100);
+});
+
+/** Two names for one track, of which the other device has taken the first; and a tempo, which recordings elsewhere follow. */
+const examples: [EditWish[], EditWish[]][] = [
+  [
+    [
+      [6, 0, 0],
+      [6, 0, 1],
+    ],
+    [[6, 1, 0]],
+  ],
+  [[[12, 0, 5]], [[6, 1, 0]]],
+];

@@ -1,0 +1,163 @@
+import { join } from "node:path";
+import type { LocalMutationResult } from "@corvane/agent";
+import type { HistoryStepBasis, ProjectOperation } from "@corvane/project-ops";
+import { describe, expect, it } from "vitest";
+import { testAudioClip } from "../../testing/audioClips.ts";
+import { openTestStore } from "../../testing/openTestStore.ts";
+import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { openSeededStore, storedRows } from "../../testing/seededStore.ts";
+import { close } from "../openStore.ts";
+import type { LocalProjectStore } from "../store.ts";
+import { applyLocalMutation } from "./localMutation.ts";
+import { applyResolvedCommand, REMEMBERED_OUTCOMES, type ResolvedCommand } from "./resolvedCommand.ts";
+import { readTally } from "./resolvedCommandTally.ts";
+
+const tempo = (bpm: number): ProjectOperation => ({ type: "project.update", updates: { tempo: bpm } });
+const edit = (store: LocalProjectStore, clientOpId: string, ...ops: ProjectOperation[]) =>
+  applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId, ops });
+const command = (store: LocalProjectStore, clientOpId: string, given: ResolvedCommand) =>
+  applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId, command: given });
+
+/** As the page keeps it for its undo. */
+function basisOf({ step, receiptBasis }: LocalMutationResult): HistoryStepBasis {
+  if (!step || !("receipt" in step)) return step as HistoryStepBasis;
+  return { before: receiptBasis.revert.beforeSnapshots, after: receiptBasis.revert.afterSnapshots, meter: step.meter };
+}
+
+const undo = (...results: LocalMutationResult[]): ResolvedCommand => ({
+  kind: "history.restore",
+  direction: "undo",
+  bases: results.map(basisOf),
+});
+
+describe("an undo", () => {
+  it("is one more edit, and answers alike when it is asked again, also after a restart", () => {
+    const store = openSeededStore("local_only");
+    const done = edit(store, "edit", tempo(99));
+    const { applied, ...tally } = command(store, "undo", undo(done));
+    expect(tally).toEqual({ restored: 1, skipped: 0, meterSkipped: 0 });
+    expect(applied).toMatchObject({ idempotent: false, state: { workingGeneration: 3 } });
+    expect(applied?.state.workingSnapshot.project.tempo).toBe(120);
+
+    close(store);
+    const later = openTestStore(join(store.db.name, ".."));
+    const repeated = command(later, "undo", undo(done));
+    expect(repeated).toMatchObject({ ...tally, applied: { idempotent: true, operation: applied?.operation } });
+  });
+
+  it("writes nothing when there is nothing to take back, and remembers that", () => {
+    const store = openSeededStore();
+    const done = edit(store, "edit", tempo(99));
+    edit(store, "back", tempo(120));
+    const before = storedRows(store);
+    const expected = { applied: null, restored: 1, skipped: 0, meterSkipped: 0 };
+    expect(command(store, "undo", undo(done))).toEqual(expected);
+    expect(storedRows(store)).toEqual(before);
+    edit(store, "again", tempo(99));
+    expect(command(store, "undo", undo(done))).toEqual(expected);
+  });
+
+  it("ends with an answer when the automation that it would bring back has no parameter any more", () => {
+    const tracks = [testTrack({ deviceKind: "synth", presetId: "Saw Wave", instrumentId: "Saw Wave" })];
+    const target = { kind: "instrument", trackId: TRACK_ID, param: "filter.cutoffHz" } as const;
+    const automationLanes = [{ id: "cutoff", trackId: TRACK_ID, target, points: [] }];
+    const store = openSeededStore("local_only", testSnapshot({ tracks, automationLanes }));
+    const done = edit(store, "delete", { type: "automation.lane.delete", laneId: "cutoff" });
+    edit(store, "sampler", { type: "track.update", trackId: TRACK_ID, updates: { deviceKind: "sampler" } });
+    expect(command(store, "undo", undo(done))).toMatchObject({ applied: null, restored: 0, skipped: 1 });
+    expect(command(store, "undo 2", undo(edit(store, "tempo", tempo(99))))).toMatchObject({ restored: 1 });
+  });
+
+  it("brings back a clip whose recording the project has no record of", () => {
+    const clips = [testAudioClip(9)];
+    const tracks = [testTrack({ trackKind: "audio" })];
+    const store = openSeededStore("local_only", testSnapshot({ tracks, clips }));
+    store.db.exec("DELETE FROM asset_transfers; DELETE FROM project_assets");
+    const done = edit(store, "delete", { type: "clip.delete", clipId: clips[0]!.id });
+    for (const bpm of [98, 99]) edit(store, `tempo ${bpm}`, tempo(bpm));
+    expect(command(store, "undo", undo(done)).applied?.state.workingSnapshot.clips).toMatchObject([
+      { id: clips[0]!.id, asset: clips[0]!.asset },
+    ]);
+  });
+
+  it("leaves out a clip whose recording has been deleted, here and on the service", () => {
+    const crossfadeToNext = { nextClipId: testId(30), durationSeconds: 0.5 };
+    const first = testAudioClip(9);
+    const clips = [
+      { ...first, audioState: { ...first.audioState!, sourceDurationSeconds: 3, crossfadeToNext }, lengthBeats: 6 },
+      testAudioClip(10, { id: testId(30), name: "Lost", startBeat: 6 }),
+    ];
+    const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips }));
+    const done = edit(
+      store,
+      "delete",
+      ...clips.map(({ id }): ProjectOperation => ({ type: "clip.delete", clipId: id })),
+    );
+    const gone = "UPDATE project_assets SET local_state = 'deleted', remote_state = 'deleted' WHERE asset_id = ?";
+    store.db.prepare(gone).run(testId(10));
+    const { applied, ...tally } = command(store, "undo", undo(done));
+    expect(tally).toEqual({ restored: 1, skipped: 1, meterSkipped: 0 });
+    expect(applied?.state.workingSnapshot.clips.map(({ name }) => name)).toEqual(["Clip"]);
+  });
+});
+
+describe("a change of meter", () => {
+  it("keeps the notes where they are and does what follows it", () => {
+    const clips = [testClip({ ravoscript: "N: C4 @2:1 → 1" })];
+    const store = openSeededStore("cloud_backed", testSnapshot({ clips }, { loopStart: 4, loopEnd: 12 }));
+    const outcome = command(store, "3/4", { kind: "meter.change", timeSignature: "3/4", followedBy: [tempo(99)] });
+    expect(outcome).toMatchObject({
+      restored: 1,
+      applied: {
+        state: {
+          workingSnapshot: {
+            project: { timeSignature: "3/4", loopStart: 3, loopEnd: 9, tempo: 99 },
+            clips: [{ ravoscript: "N: C4 @2:2 → 1" }],
+          },
+        },
+      },
+    });
+    const same: ResolvedCommand = { kind: "meter.change", timeSignature: "3/8" };
+    expect(command(store, "3/8", same)).toEqual({ applied: null, restored: 0, skipped: 0, meterSkipped: 0 });
+  });
+
+  const target = { kind: "instrument", trackId: TRACK_ID, param: "filter.cutoffHz" } as const;
+  it.each<[string, ProjectOperation, string]>([
+    ["the engine", { type: "clip.delete", clipId: testId(70) }, "Clip not found"],
+    [
+      "the sound catalog",
+      { type: "automation.lane.create", lane: { id: "lane", trackId: TRACK_ID, target, points: [] } },
+      "automation target is outside the ParamSpec allowlist",
+    ],
+  ])("that %s refuses changes nothing, and is refused again", (_, operation, rejected) => {
+    const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack({ deviceKind: "sampler" })] }));
+    const before = storedRows(store);
+    const change: ResolvedCommand = { kind: "meter.change", timeSignature: "3/4", followedBy: [operation] };
+    const refused = { applied: null, restored: 0, skipped: 1, meterSkipped: 0, rejected };
+    for (const _ of [1, 2]) expect(command(store, "change", change)).toEqual(refused);
+    expect(storedRows(store)).toEqual(before);
+  });
+
+  it("takes no operations that aren't valid", () => {
+    const followedBy = [{ type: "clip.delete" }] as never;
+    const change: ResolvedCommand = { kind: "meter.change", timeSignature: "3/4", followedBy };
+    expect(() => command(openSeededStore(), "change", change)).toThrow("Invalid project operations: 0.clipId");
+  });
+
+  it("is forgotten after a thousand others", () => {
+    const store = openSeededStore();
+    const nothing: ResolvedCommand = { kind: "meter.change", timeSignature: "4/4" };
+    for (let number = 0; number <= REMEMBERED_OUTCOMES; number += 1) command(store, `${number}`, nothing);
+    expect(store.resolvedCommandOutcomes.size).toBe(REMEMBERED_OUTCOMES);
+    expect(store.resolvedCommandOutcomes.has(`${PROJECT_ID}:0`)).toBe(false);
+  });
+});
+
+it("reads a stored tally, whatever is there", () => {
+  expect(readTally({ __resolvedCommand: { restored: 2, skipped: "1" } })).toEqual({
+    restored: 2,
+    skipped: 0,
+    meterSkipped: 0,
+  });
+  expect(readTally(undefined)).toEqual({ restored: 0, skipped: 0, meterSkipped: 0 });
+});

@@ -1,0 +1,124 @@
+import {
+  type HistoryRestoreRequest,
+  planMeterChangeOps,
+  planRestoreRequest,
+  type ResolvedCommandOutcome,
+  type ResolvedCommandTally,
+} from "@corvane/agent";
+import {
+  type EngineProjectSnapshot,
+  extractProjectAssetIdsFromOperations,
+  operationRefusal,
+  type ProjectOperation,
+} from "@corvane/project-ops";
+import { recordReferencedAssets } from "../assets/referencedAssetRecords.ts";
+import { findOperationByClientOpId } from "../operationLog.ts";
+import { withFreeProjectName } from "../projects/projectRename.ts";
+import { inTransaction } from "../statement.ts";
+import type { LocalProjectStore } from "../store.ts";
+import { recordNewMutation } from "./localMutation.ts";
+import { withoutLostClips } from "./lostSounds.ts";
+import { assertValidOperations } from "./mutationRequest.ts";
+import { type MutationBasis, type PreparedMutation, prepareMutation, readMutationBasis } from "./preparedMutation.ts";
+import { buildIdempotentLocalMutationResult } from "./repeatedMutation.ts";
+import { RESOLVED_COMMAND_METADATA_KEY, readTally } from "./resolvedCommandTally.ts";
+
+/** An edit that is said by what it is to achieve: the store finds the operations, on the project as it is by then. */
+export type ResolvedCommand =
+  | ({ readonly kind: "history.restore" } & HistoryRestoreRequest)
+  | {
+      readonly kind: "meter.change";
+      readonly timeSignature: string;
+      /** To be applied after the change, as part of it. */
+      readonly followedBy?: readonly ProjectOperation[];
+    };
+
+export interface ResolvedCommandRequest {
+  readonly projectId: string;
+  readonly clientOpId: string;
+  readonly command: ResolvedCommand;
+}
+
+export const REMEMBERED_OUTCOMES = 1000;
+
+/** A repeated command gets the answer that it got before, also when that was a refusal. */
+export function applyResolvedCommand(
+  store: LocalProjectStore,
+  request: ResolvedCommandRequest,
+): ResolvedCommandOutcome {
+  const { projectId, clientOpId, command } = request;
+  return inTransaction(store, () => {
+    const existing = findOperationByClientOpId(store, projectId, clientOpId);
+    if (existing) {
+      const applied = buildIdempotentLocalMutationResult(store, existing, clientOpId);
+      return { applied, ...readTally(existing.metadata) };
+    }
+    const key = `${projectId}:${clientOpId}`;
+    const remembered = store.resolvedCommandOutcomes.get(key);
+    if (remembered) return { applied: null, ...remembered };
+
+    if (command.kind === "meter.change") assertValidOperations(command.followedBy ?? []);
+    const { tally, mutation } = resolveCommand(store, command, readMutationBasis(store, projectId));
+    if (!mutation) {
+      rememberOutcome(store, key, tally);
+      return { applied: null, ...tally };
+    }
+    if (command.kind === "history.restore") recordRestoredAssets(store, mutation);
+    const metadata = { [RESOLVED_COMMAND_METADATA_KEY]: tally };
+    const applied = recordNewMutation(store, mutation, { projectId, clientOpId, metadata, guardPolicy: "latest" });
+    return { applied, ...tally };
+  });
+}
+
+interface Resolution {
+  readonly tally: ResolvedCommandTally;
+  /** Absent when there is nothing to store. */
+  readonly mutation?: PreparedMutation;
+}
+
+/** A refusal is an answer like any other: a request that fails would be sent again and again, and block all later ones. */
+function resolveCommand(store: LocalProjectStore, command: ResolvedCommand, basis: MutationBasis): Resolution {
+  let planned = NOTHING_DONE;
+  try {
+    const { ops: plannedOps, restored, skipped, meterSkipped } = planCommand(store, command, basis.snapshot);
+    const ops = withFreeProjectName(store, basis.state.projectId, plannedOps);
+    planned = { restored, skipped, meterSkipped };
+    if (ops.length === 0) return { tally: planned };
+    return { tally: planned, mutation: prepareMutation(basis, { ops, guardPolicy: "latest" }) };
+  } catch (error) {
+    const refusal = operationRefusal(error);
+    if (!refusal) throw error;
+    const { restored, skipped, meterSkipped } = planned;
+    return { tally: { restored: 0, skipped: restored + skipped, meterSkipped, rejected: refusal.message } };
+  }
+}
+
+const NOTHING_DONE: ResolvedCommandTally = { restored: 0, skipped: 0, meterSkipped: 0 };
+
+function planCommand(
+  store: LocalProjectStore,
+  command: ResolvedCommand,
+  live: EngineProjectSnapshot,
+): ResolvedCommandTally & { readonly ops: readonly ProjectOperation[] } {
+  if (command.kind === "history.restore") {
+    const { step, lostCount } = withoutLostClips(store, live, command);
+    const plan = planRestoreRequest(step, live);
+    return { ...plan, skipped: plan.skipped + lostCount };
+  }
+  const ops = [...planMeterChangeOps(live, command.timeSignature), ...(command.followedBy ?? [])];
+  return { ...NOTHING_DONE, ops, restored: ops.length > 0 ? 1 : 0 };
+}
+
+/** What comes back was part of the project, so its assets are known even if nothing else plays them any more. */
+function recordRestoredAssets(store: LocalProjectStore, { appliedOps, workingSnapshot, now }: PreparedMutation): void {
+  recordReferencedAssets(store, workingSnapshot, extractProjectAssetIdsFromOperations(appliedOps), now);
+}
+
+function rememberOutcome(store: LocalProjectStore, key: string, tally: ResolvedCommandTally): void {
+  const { resolvedCommandOutcomes: outcomes } = store;
+  outcomes.set(key, tally);
+  for (const oldest of outcomes.keys()) {
+    if (outcomes.size <= REMEMBERED_OUTCOMES) break;
+    outcomes.delete(oldest);
+  }
+}

@@ -1,0 +1,16 @@
+import type { OperationMetadata, ResolvedCommandTally } from "@corvane/agent";
+import { isRecord } from "@corvane/sound-catalog";
+
+/** Where an entry keeps what its command came to, within its metadata. */
+export const RESOLVED_COMMAND_METADATA_KEY = "__resolvedCommand";
+
+export function readTally(metadata: OperationMetadata | undefined): ResolvedCommandTally {
+  const stored = metadata?.[RESOLVED_COMMAND_METADATA_KEY];
+  const tally = isRecord(stored) ? stored : {};
+  const count = (value: unknown) => (typeof value === "number" ? value : 0);
+  return {
+    restored: count(tally.restored),
+    skipped: count(tally.skipped),
+    meterSkipped: count(tally.meterSkipped),
+  };
+}

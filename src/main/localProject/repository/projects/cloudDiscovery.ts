@@ -1,0 +1,84 @@
+import type { CatalogEntry } from "@corvane/agent";
+import { readProjectState } from "../projectStateRows.ts";
+import { inTransaction, statement } from "../statement.ts";
+import type { LocalProjectStore } from "../store.ts";
+import { getCatalogProject, insertCatalogEntry, listActiveCatalogNames, requireCatalogEntry } from "./catalogRows.ts";
+import { localFirstLifecycleSql } from "./projectLifecycle.ts";
+import { resolveConflictFreeName } from "./projectNames.ts";
+import { type ProjectNaming, writeProjectName } from "./projectRename.ts";
+
+/** A project as the hosted service lists it. What is absent or null leaves what is known here. */
+export interface MergeCloudBackedDiscoveryInput {
+  readonly projectId: string;
+  readonly name: string;
+  readonly description?: string | null;
+  readonly ownerUserId?: string | null;
+  readonly remoteRevision?: number | null;
+  readonly updatedAt?: number;
+}
+
+/** The service has no say over a project that is archived here, or that this device holds all there is of. */
+export function mergeCloudBackedDiscovery(
+  store: LocalProjectStore,
+  input: MergeCloudBackedDiscoveryInput,
+): CatalogEntry {
+  const { projectId, updatedAt = Date.now() } = input;
+  const name = input.name.trim();
+  return inTransaction(store, () => {
+    const known = getCatalogProject(store, projectId);
+    if (known && known.lifecycle !== "cloud_backed") return known;
+    const details = {
+      name,
+      description: input.description ?? known?.description ?? null,
+      ownerUserId: input.ownerUserId ?? known?.ownerUserId ?? null,
+      remoteRevision: input.remoteRevision ?? known?.remoteRevision ?? null,
+      updatedAt,
+    };
+    if (known) {
+      statement(
+        store,
+        `UPDATE local_project_catalog SET name = @name, description = @description, owner_user_id = @ownerUserId,
+           remote_revision = @remoteRevision, updated_at = @updatedAt
+         WHERE project_id = @projectId`,
+      ).run({ ...details, projectId });
+    } else {
+      const entry = { ...details, projectId, lifecycle: "cloud_backed", createdAt: updatedAt, openedAt: null } as const;
+      insertCatalogEntry(store, entry);
+    }
+    if (name !== "") suffixCollidingLocalFirstNames(store, projectId, name, updatedAt);
+    return requireCatalogEntry(store, projectId);
+  });
+}
+
+/** The cloud project keeps its name, and those of this device that are called the same get numbers. */
+function suffixCollidingLocalFirstNames(
+  store: LocalProjectStore,
+  projectId: string,
+  cloudName: string,
+  now: number,
+): void {
+  const query = statement<{ project_id: string; name: string }>(
+    store,
+    `SELECT project_id, name FROM local_project_catalog
+     WHERE project_id <> ? AND ${localFirstLifecycleSql("lifecycle")} ORDER BY created_at, project_id`,
+  );
+  const colliding = query.all(projectId).filter(({ name }) => name.trim() === cloudName);
+  if (colliding.length === 0) return;
+  const usedNames = listActiveCatalogNames(store);
+  for (const { project_id: collidingId } of colliding) {
+    const name = resolveConflictFreeName(cloudName, usedNames);
+    usedNames.push(name);
+    writeNameWherePossible(store, { projectId: collidingId, name, now });
+  }
+}
+
+/** One damaged project must not keep the others from appearing in the list. */
+function writeNameWherePossible(store: LocalProjectStore, naming: Omit<ProjectNaming, "state">): void {
+  const { projectId } = naming;
+  try {
+    inTransaction(store, () => writeProjectName(store, { ...naming, state: readProjectState(store, projectId) }));
+  } catch (error) {
+    console.debug(`[local-project] left the name in the snapshots of project "${projectId}" as it was:`, error);
+    writeProjectName(store, { ...naming, state: null });
+  }
+}

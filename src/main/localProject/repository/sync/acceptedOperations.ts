@@ -1,0 +1,64 @@
+import type { LocalProjectOperation, OperationSource } from "@corvane/agent";
+import type { ConfirmedRevision } from "@corvane/project-ops";
+import { insertClientOperationKey } from "../operationLog.ts";
+import { statement } from "../statement.ts";
+import type { LocalProjectStore } from "../store.ts";
+
+// How the log holds what the hosted service has accepted, within the transaction that takes it in.
+
+export function markOwnOperationConfirmed(
+  store: LocalProjectStore,
+  operationId: string,
+  remoteRevision: ConfirmedRevision,
+  source: OperationSource,
+  confirmedAt: number,
+): void {
+  statement(
+    store,
+    `UPDATE project_operation_log SET status = 'confirmed', remote_revision = ?, source = ?, confirmed_at = ?
+     WHERE id = ?`,
+  ).run(remoteRevision, source, confirmedAt, operationId);
+  statement(store, "DELETE FROM sync_outbox WHERE operation_id = ?").run(operationId);
+}
+
+/**
+ * Whether the confirmed snapshot has the entry, accepted at the given revision, since a whole snapshot was taken over that
+ * had it. Every other revision that came after the entry was made has left one of its own in the log.
+ */
+export function cameWithSnapshot(
+  store: LocalProjectStore,
+  { projectId, baseRevision }: LocalProjectOperation,
+  revision: ConfirmedRevision,
+  confirmed: ConfirmedRevision,
+): boolean {
+  if (revision <= baseRevision || revision > confirmed) return false;
+  const query = statement(store, "SELECT 1 FROM project_operation_log WHERE project_id = ? AND remote_revision = ?");
+  return query.get(projectId, revision) === undefined;
+}
+
+/** Adds an entry to the log that isn't to be sent: the hosted service has it already, or it changes nothing. */
+export function insertSettledEntry(store: LocalProjectStore, entry: LocalProjectOperation): void {
+  const { id, projectId, clientOpId, createdAt } = entry;
+  statement(
+    store,
+    `INSERT INTO project_operation_log (
+       id, project_id, local_sequence, client_op_id, base_revision, remote_revision, source, status, ops_json,
+       metadata_json, created_at, operation_time, confirmed_at
+     ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+  ).run(
+    id,
+    projectId,
+    entry.localSequence,
+    clientOpId ?? null,
+    entry.baseRevision,
+    entry.remoteRevision ?? null,
+    entry.source,
+    entry.status,
+    JSON.stringify(entry.ops),
+    entry.metadata ? JSON.stringify(entry.metadata) : null,
+    createdAt,
+    entry.operationTime,
+    createdAt,
+  );
+  if (clientOpId) insertClientOperationKey(store, projectId, clientOpId, id, createdAt);
+}

@@ -1,0 +1,159 @@
+import type { RemoteCatchUpOperation } from "@corvane/agent";
+import { parseRavoScript } from "@corvane/midi-shared";
+import { confirmedRevision, type ProjectOperation } from "@corvane/project-ops";
+import { describe, expect, it } from "vitest";
+import { testAudioClip } from "../../testing/audioClips.ts";
+import { PROJECT_ID, TRACK_ID, testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { openSeededStore } from "../../testing/seededStore.ts";
+import { applyCoalescedLocalMutation } from "../edits/coalescedMutation.ts";
+import { applyLocalMutation } from "../edits/localMutation.ts";
+import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
+import { getProjectState } from "../projectState.ts";
+import type { LocalProjectStore } from "../store.ts";
+import { getOutboxEntry, listOutboxEntries } from "./outboxRows.ts";
+import { applyRemoteCatchUp } from "./remoteCatchUp.ts";
+
+const clipId = testClip().id;
+const write = (ravoscript: string, id = clipId): ProjectOperation => ({
+  type: "clip.update",
+  clipId: id,
+  patch: { ravoscript },
+});
+const newClip = (number: number, ravoscript: string): ProjectOperation => ({
+  type: "clip.create",
+  clip: {
+    id: testId(number),
+    trackId: TRACK_ID,
+    name: `Clip ${number}`,
+    ravoscript,
+    startBeat: number,
+    lengthBeats: 8,
+  },
+});
+
+/** With notes at beats 0 and 4. */
+const openSong = () =>
+  openSeededStore(
+    "cloud_backed",
+    testSnapshot({ clips: [testClip({ ravoscript: "N: C4 @1:1 → 1\nN: C4 @2:1 → 1" })] }),
+  );
+
+const edit = (store: LocalProjectStore, clientOpId: string, ...ops: ProjectOperation[]) =>
+  applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId, ops, guardPolicy: "latest" });
+const changeMeter = (store: LocalProjectStore, timeSignature: string) =>
+  applyResolvedCommand(store, {
+    projectId: PROJECT_ID,
+    clientOpId: timeSignature,
+    command: { kind: "meter.change", timeSignature },
+  });
+
+/** What another device has done in the meantime, each list a revision. */
+function catchUp(store: LocalProjectStore, ...remote: ProjectOperation[][]) {
+  const { confirmedRevision: revision } = getProjectState(store, PROJECT_ID)!;
+  const operations = remote.map(
+    (ops, index): RemoteCatchUpOperation => ({
+      revision: confirmedRevision(revision + 1 + index),
+      ops,
+      source: "http",
+    }),
+  );
+  return applyRemoteCatchUp(store, { projectId: PROJECT_ID, operations });
+}
+
+/** Where the notes sound, clip by clip, in beats from the clip's start. */
+function beats(store: LocalProjectStore) {
+  const { project, clips } = getProjectState(store, PROJECT_ID)!.workingSnapshot;
+  const startsOf = (text: string) =>
+    parseRavoScript(text, project.timeSignature ?? "4/4").notes.map((note) => note.startBeats);
+  return { meter: project.timeSignature, clips: clips.map(({ ravoscript }) => startsOf(ravoscript)) };
+}
+
+describe("notes that wait to be sent", () => {
+  it("don't take away what others have written in the same clip", () => {
+    const store = openSong();
+    edit(store, "move", write("N: C4 @1:2 → 1\nN: C4 @2:1 → 1"));
+    edit(store, "add", write("N: C4 @1:2 → 1\nN: C4 @2:1 → 1\nN: D4 @2:2 → 1"));
+    catchUp(store, [write("N: C4 @1:1 → 1\nN: C4 @2:1 → 1\nN: G4 @3:1 → 1")]);
+    expect(beats(store).clips).toEqual([[1, 4, 5, 8]]);
+    catchUp(store, [write("N: C4 @1:1 → 1\nN: C4 @2:1 → 1\nN: G4 @3:1 → 1\nN: G4 @4:1 → 1")]);
+    expect(beats(store).clips).toEqual([[1, 4, 5, 8, 12]]);
+    const sent = listOutboxEntries(store, PROJECT_ID).map(({ operation }) => JSON.stringify(operation.ops));
+    expect(sent.every((ops) => ops.includes("G4 @4:1"))).toBe(true);
+  });
+
+  it("stay where they are when others change the meter, and change it back", () => {
+    const store = openSong();
+    edit(store, "new", newClip(20, "N: C4 @2:3 → 1"));
+    const typed = { projectId: PROJECT_ID, guardPolicy: "latest", coalesceKey: "clip" } as const;
+    for (const beat of [3, 4]) {
+      const ops = [write(`N: C4 @1:1 → 1\nN: C4 @2:${beat} → 1`)];
+      applyCoalescedLocalMutation(store, { ...typed, clientOpId: `typed ${beat}`, ops });
+    }
+    const mine = [[0, 7], [6]];
+    expect(beats(store)).toEqual({ meter: "4/4", clips: mine });
+    const inThree = [
+      { type: "project.update", updates: { timeSignature: "3/4" } },
+      write("N: C4 @1:1 → 1\nN: C4 @2:2 → 1"),
+    ];
+    catchUp(store, inThree as ProjectOperation[]);
+    expect(beats(store)).toEqual({ meter: "3/4", clips: mine });
+    const inFour = [
+      { type: "project.update", updates: { timeSignature: "4/4" } },
+      write("N: C4 @1:1 → 1\nN: C4 @2:1 → 1"),
+    ];
+    catchUp(store, inFour as ProjectOperation[]);
+    expect(beats(store)).toEqual({ meter: "4/4", clips: mine });
+  });
+});
+
+it("plans a change of meter that waits anew, with what others have written since", () => {
+  const store = openSong();
+  changeMeter(store, "3/4");
+  edit(store, "later", newClip(30, "N: C4 @2:1 → 1"));
+  const outcome = catchUp(store, [write("N: C4 @1:1 → 1\nN: G4 @2:3 → 1")], [newClip(20, "N: C4 @2:1 → 1")]);
+  expect(outcome).not.toHaveProperty("replayConflict");
+  expect(beats(store)).toEqual({ meter: "3/4", clips: [[0, 6], [4], [3]] });
+});
+
+describe("a take on a track that another device has deleted", () => {
+  const asset = testAsset(9, { durationSeconds: 4 });
+  const take: ProjectOperation = {
+    type: "clip.create",
+    clip: {
+      id: testId(60),
+      trackId: TRACK_ID,
+      name: "Take",
+      startBeat: 2,
+      asset,
+      audioState: testAudioClip(9).audioState!,
+    },
+  };
+
+  it("is kept, and the track comes back for it, empty but for that", () => {
+    const tracks = [
+      testTrack({ name: "Voice", trackKind: "audio" }),
+      testTrack({ id: testId(4), name: "Other", orderIndex: 1 }),
+    ];
+    const store = openSeededStore("cloud_backed", testSnapshot({ tracks, clips: [testAudioClip(8)] }));
+    store.db.exec(`INSERT INTO project_assets (
+      asset_id, project_id, content_hash, byte_length, storage_mode, local_relative_path, local_state, remote_state, created_at, updated_at
+    ) VALUES ('${asset.assetId}', '${PROJECT_ID}', '${asset.contentHash}', 1000, 'collected', 'assets/a', 'present', 'available', 1, 1)`);
+    // Recording makes room for itself first.
+    edit(store, "take", { type: "clip.delete", clipId }, take);
+    edit(store, "name", { type: "clip.update", clipId: testId(60), patch: { name: "Best" } });
+    const remote: ProjectOperation[] = [
+      { type: "track.delete", trackId: TRACK_ID },
+      { type: "track.update", trackId: testId(4), updates: { name: "Voice" } },
+    ];
+    const outcome = catchUp(store, remote);
+    expect(outcome.returnedTracks).toEqual([{ trackId: TRACK_ID, name: "Voice 2" }]);
+    expect(outcome).not.toHaveProperty("droppedOperations");
+    const { tracks: present, clips } = getProjectState(store, PROJECT_ID)!.workingSnapshot;
+    expect(present.map(({ name, trackKind }) => [name, trackKind])).toContainEqual(["Voice 2", "audio"]);
+    expect(clips).toMatchObject([{ name: "Best", trackId: TRACK_ID }]);
+    expect(getOutboxEntry(store, "take")?.operation.ops.map(({ type }) => type)).toEqual([
+      "track.create",
+      "clip.create",
+    ]);
+  });
+});

@@ -1,0 +1,132 @@
+import {
+  mergeNotes,
+  normalizeHistoryMeter,
+  notesWrittenBy,
+  type OperationMetadata,
+  planMeterChangeOps,
+  readHistoryMeter,
+  reencodeNotes,
+  withNotes,
+} from "@corvane/agent";
+import type {
+  ClipRecord,
+  EngineProjectSnapshot,
+  EntitySnapshots,
+  HistoryMeter,
+  ProjectOperation,
+} from "@corvane/project-ops";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { RESOLVED_COMMAND_METADATA_KEY } from "../edits/resolvedCommandTally.ts";
+
+/**
+ * Where an entry that others may be merged into keeps the meter of its notes, within its metadata. All others have that in
+ * their history meter.
+ */
+export const NOTES_METER_METADATA_KEY = "__notesMeter";
+
+export interface WaitingEntry {
+  readonly ops: readonly ProjectOperation[];
+  readonly metadata?: OperationMetadata;
+}
+
+/**
+ * The entry's operations as they are to be applied to the project as it is now. An operation writes a clip's whole text, in
+ * the meter of its time: others may have written in the clip since, or changed the meter.
+ */
+export function carryNotesOver(
+  live: EngineProjectSnapshot,
+  { ops, metadata }: WaitingEntry,
+): readonly ProjectOperation[] {
+  if (!ops.some((op) => notesWrittenBy(op) || setsMeter(op))) return ops;
+  const made = readNotesMade(metadata);
+  if (!made) return ops;
+  const { before, after } = made.meter;
+  const changesMeter = before !== after;
+  // Whoever sets only the time signature means to leave the texts alone.
+  if (changesMeter && !metadata?.[RESOLVED_COMMAND_METADATA_KEY]) return ops;
+
+  const liveMeter = normalizeHistoryMeter(live.project.timeSignature);
+  const meter = changesMeter ? after : liveMeter;
+  const liveClips = new Map(live.clips.map((clip) => [clip.id, clip]));
+  const carried = (clipId: string) => {
+    const [base, mine] = [made.before[clipId], made.after[clipId]];
+    const theirs = liveClips.get(clipId);
+    if (!mine) return undefined;
+    const text = reencodeNotes(mine.ravoscript, after, meter);
+    if (!base || !theirs) return text;
+    const baseText = reencodeNotes(base.ravoscript, before, meter);
+    return mergeNotes(baseText, text, reencodeNotes(theirs.ravoscript, liveMeter, meter), meter);
+  };
+  const relabelled = changesMeter ? planMeterChangeOps(live, meter) : [];
+  const own = new Set(ops.flatMap((op) => ("clipId" in op && op.clipId) || []));
+  return ops.flatMap((op): readonly ProjectOperation[] => {
+    if (changesMeter && setsMeter(op)) return [withPlannedLoop(op, relabelled), ...relabelled.filter(isOfOther(own))];
+    const written = notesWrittenBy(op);
+    const text = written?.clipId ? carried(written.clipId) : undefined;
+    return [text === undefined || text === written?.text ? op : withNotes(op, text)];
+  });
+}
+
+/** Whether the waiting operations can't be applied to the new project just as they are. */
+export function mustCarryNotesOver(
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  operations: readonly ProjectOperation[],
+): boolean {
+  const written = new Set(operations.flatMap((op) => notesWrittenBy(op)?.clipId ?? []));
+  const areRelabelled = operations.some(setsMeter);
+  if (written.size === 0 && !areRelabelled) return false;
+  if (normalizeHistoryMeter(before.project.timeSignature) !== normalizeHistoryMeter(after.project.timeSignature))
+    return true;
+  const known = new Map(before.clips.map((clip) => [clip.id, clip]));
+  return after.clips.some((clip) => {
+    const earlier = known.get(clip.id);
+    if (earlier === clip || !(areRelabelled || written.has(clip.id))) return false;
+    return (earlier?.ravoscript ?? "") !== clip.ravoscript;
+  });
+}
+
+interface NotesMade {
+  readonly meter: HistoryMeter;
+  readonly before: Readonly<Record<string, ClipRecord>>;
+  readonly after: Readonly<Record<string, ClipRecord>>;
+}
+
+/** The texts on either side of the entry, as its receipt has them; nothing for an entry without one. */
+function readNotesMade(metadata: OperationMetadata | undefined): NotesMade | undefined {
+  const receipt = readLocalMutationReceipt(metadata);
+  if (!receipt) return undefined;
+  const { beforeSnapshots: before, afterSnapshots: after } = receipt.revert;
+  const meter = meterOfSides(before, after) ?? readHistoryMeter(metadata) ?? readNotesMeter(metadata);
+  return meter && { meter, before: before.clips, after: after.clips };
+}
+
+function meterOfSides(
+  { project: before }: EntitySnapshots,
+  { project: after }: EntitySnapshots,
+): HistoryMeter | undefined {
+  if (!before || !after) return undefined;
+  return { before: normalizeHistoryMeter(before.timeSignature), after: normalizeHistoryMeter(after.timeSignature) };
+}
+
+function readNotesMeter(metadata: OperationMetadata | undefined): HistoryMeter | undefined {
+  const meter = metadata?.[NOTES_METER_METADATA_KEY];
+  return typeof meter === "string" ? { before: meter, after: meter } : undefined;
+}
+
+type ProjectUpdate = Extract<ProjectOperation, { type: "project.update" }>;
+
+function setsMeter(op: ProjectOperation): op is ProjectUpdate {
+  return op.type === "project.update" && op.updates.timeSignature !== undefined;
+}
+
+/** The loop keeps its bars, whichever they are by now. */
+function withPlannedLoop(op: ProjectUpdate, planned: readonly ProjectOperation[]): ProjectUpdate {
+  const { loopStart, loopEnd, ...updates } = op.updates;
+  const [update] = planned;
+  return { ...op, updates: { ...updates, ...(update?.type === "project.update" && update.updates) } };
+}
+
+function isOfOther(clipIds: ReadonlySet<string>) {
+  return (op: ProjectOperation) => op.type === "clip.update" && !clipIds.has(op.clipId);
+}

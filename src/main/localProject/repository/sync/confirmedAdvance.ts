@@ -1,0 +1,129 @@
+import type {
+  ConflictContext,
+  DroppedOperation,
+  LocalProjectOperation,
+  ProjectedOutcome,
+  ProjectState,
+  ReturnedTrack,
+} from "@corvane/agent";
+import {
+  computeWorkingSnapshotChange,
+  confirmedRevision,
+  type EngineProjectSnapshot,
+  type ProjectProjectionChange,
+} from "@corvane/project-ops";
+import { reconcileSnapshotAssets } from "../assets/reconcileSnapshotAssets.ts";
+import { loadPendingOperationsForFold } from "../operationLog.ts";
+import { projectedState } from "../projectedOutcome.ts";
+import { generationAfterReplay, retainWorkingSnapshot } from "../projectState.ts";
+import { writeProjectState } from "../projectStateRows.ts";
+import { hasReplay, moveReplay, type ReplayResult, rebuildWorkingSnapshot, tryReplayPendingOps } from "../replay.ts";
+import { clearReplayBasisWhenSettled, retainsStoredWorkingSnapshot } from "../replayBasis.ts";
+import type { LocalProjectStore } from "../store.ts";
+import { mustCarryNotesOver } from "./carriedNotes.ts";
+import { type RebasedPendingOperations, rebasePendingOperations } from "./pendingRebase.ts";
+import { clearConflictContextWhenSettled, conflictOfReplay, persistConflict } from "./replayConflict.ts";
+
+export interface ConfirmedAdvance {
+  readonly before: ProjectState;
+  /** At its revision. */
+  readonly confirmedSnapshot: EngineProjectSnapshot;
+  /** See `RebaseOptions`. */
+  readonly previousConfirmed?: EngineProjectSnapshot;
+  readonly entityBootstrap?: boolean;
+  /** Whether an entry was confirmed, which may have been the last one in conflict. */
+  readonly confirmsOwn: boolean;
+  /** Why the local work doesn't go on, should its replay not say. */
+  readonly defaultReason: string;
+}
+
+export interface AdvancedProject extends ProjectedOutcome, ProjectProjectionChange {
+  /** Absent when there are none. */
+  readonly droppedOperations?: readonly DroppedOperation[];
+  /** Absent when there are none. */
+  readonly returnedTracks?: readonly ReturnedTrack[];
+}
+
+/**
+ * Moves a project to a new confirmed snapshot and puts the pending entries on top again, within the caller's transaction.
+ * Should one of them not apply any more, the user goes on seeing the project as it was, and has to decide.
+ */
+export function advanceConfirmedSnapshot(
+  store: LocalProjectStore,
+  { before, confirmedSnapshot, previousConfirmed, entityBootstrap, confirmsOwn, defaultReason }: ConfirmedAdvance,
+): { readonly project: AdvancedProject; readonly replayConflict?: ConflictContext } {
+  const { projectId } = before;
+  const now = Date.now();
+  const { workingSnapshot, failed, dropped, returnedTracks } = carryPendingOver(
+    store,
+    before,
+    confirmedSnapshot,
+    previousConfirmed,
+  );
+  const replayConflict = failed && conflictOfReplay(confirmedSnapshot, failed, defaultReason, now);
+  if (failed && replayConflict) persistConflict(store, projectId, replayConflict, failed.operation.id);
+
+  const revision = confirmedRevision(confirmedSnapshot.revision);
+  const retained = retainWorkingSnapshot(before, revision, confirmedSnapshot, now);
+  const state =
+    failed || retainsStoredWorkingSnapshot(store, projectId)
+      ? retained
+      : { ...retained, workingSnapshot, workingGeneration: generationAfterReplay(before, workingSnapshot) };
+  writeProjectState(store, state);
+  reconcileSnapshotAssets(store, confirmedSnapshot, now);
+  if (!failed) {
+    if (confirmsOwn) clearConflictContextWhenSettled(store, projectId);
+    clearReplayBasisWhenSettled(store, projectId);
+  }
+  const change = computeWorkingSnapshotChange(before.workingSnapshot, state.workingSnapshot, { entityBootstrap });
+  const project = {
+    ...projectedState(state, before.workingGeneration, change),
+    ...change,
+    ...(dropped.length > 0 && { droppedOperations: dropped }),
+    ...(returnedTracks.length > 0 && { returnedTracks }),
+  };
+  return { project, ...(replayConflict && { replayConflict }) };
+}
+
+/**
+ * Mostly the entries apply as they are, and a rebase would only find that out: after a day without a connection there are
+ * thousands, and each confirmation comes by here. Versions that match tell nothing when they were given anew.
+ */
+function carryPendingOver(
+  store: LocalProjectStore,
+  { projectId, confirmedSnapshot, workingSnapshot }: ProjectState,
+  confirmed: EngineProjectSnapshot,
+  previousConfirmed: EngineProjectSnapshot | undefined,
+): ReplayResult & Pick<RebasedPendingOperations, "dropped" | "returnedTracks"> {
+  const pending = previousConfirmed ? [] : loadPendingOperationsForFold(store, projectId);
+  if (pending.length > 0 && !hasReplay(confirmed)) moveReplay(confirmedSnapshot, confirmed, pending);
+  const applyAsTheyAre =
+    !previousConfirmed &&
+    (hasReplay(confirmed) || !mustCarryNotesOver(confirmedSnapshot, confirmed, pending.flatMap(opsOf)));
+  if (applyAsTheyAre) {
+    try {
+      return { workingSnapshot: rebuildWorkingSnapshot(confirmed, pending), dropped: [], returnedTracks: [] };
+    } catch {
+      // One of them doesn't: what to do about it is the rebase's to say.
+    }
+  }
+  const rebase = rebasePendingOperations(store, projectId, confirmed, { previousConfirmed, former: workingSnapshot });
+  const { dropped, returnedTracks } = rebase;
+  return { ...replayAfterRebase(store, projectId, confirmed, rebase), dropped, returnedTracks };
+}
+
+const opsOf = ({ ops }: LocalProjectOperation) => ops;
+
+export function replayAfterRebase(
+  store: LocalProjectStore,
+  projectId: string,
+  confirmed: EngineProjectSnapshot,
+  { conflict, halt }: Pick<RebasedPendingOperations, "conflict" | "halt">,
+): ReplayResult {
+  if (conflict) {
+    return { workingSnapshot: confirmed, failed: { operation: conflict.entry, message: conflict.reason } };
+  }
+  const replay = tryReplayPendingOps(confirmed, loadPendingOperationsForFold(store, projectId));
+  if (replay.failed || !halt) return replay;
+  return { ...replay, failed: { operation: halt.entry, message: halt.reason } };
+}

@@ -1,0 +1,70 @@
+import { CLOUD_COPY_UNAVAILABLE, type RecoveryOutcome, type ResolveConflictInput } from "@corvane/agent";
+import { computeWorkingSnapshotChange } from "@corvane/project-ops";
+import { projectedState } from "../projectedOutcome.ts";
+import { requireProjectState } from "../projectStateRows.ts";
+import type { LocalProjectStore } from "../store.ts";
+import { clearConflictContext } from "./conflictContext.ts";
+import { discardConflictedOperationsTx, restoreConflictedToPending } from "./conflictedOperations.ts";
+import { recreateMissingFrom } from "./missingFromCloudEntry.ts";
+import {
+  cloudConfirmed,
+  confirmCommitted,
+  forceUnsettledLatest,
+  settleWhatApplies,
+  settleWorking,
+  tryRecovery,
+  unchangedProject,
+} from "./recovery.ts";
+
+/** Settles a conflict as the user has decided. */
+export function resolveConflict(store: LocalProjectStore, input: ResolveConflictInput): RecoveryOutcome {
+  const key = `resolve:${input.projectId}:${input.requestKey}`;
+  if (store.recoveryOutcomes.has(key)) return { status: "resolved", ...unchangedProject(store, input.projectId) };
+  const resolve = input.action === "keep-local" ? keepLocalTx : restoreCloudTx;
+  const outcome = tryRecovery(store, () => resolve(store, input));
+  // Only now that it is committed: a request that failed at that has to be carried out when it comes again.
+  if (outcome.status === "resolved") store.recoveryOutcomes.set(key, { reapplied: 0, recreated: 0, discarded: 0 });
+  return outcome;
+}
+
+/** Ends the key of a request that may give up what can't be applied: the user has seen why, and wants all the rest. */
+const FORCED_KEY_END = ":force";
+
+/** Has the local work sent again, on top of whatever others have made since. */
+function keepLocalTx(store: LocalProjectStore, { projectId, requestKey }: ResolveConflictInput): RecoveryOutcome {
+  const before = requireProjectState(store, projectId);
+  const { confirmedSnapshot } = before;
+  restoreConflictedToPending(store, projectId);
+  // Also those that weren't in conflict: made on top of one that was, they may expect versions that now never come.
+  forceUnsettledLatest(store, projectId);
+  recreateMissingFrom(store, before, confirmedSnapshot, `${requestKey}:recreate`, Date.now());
+  const settle = requestKey.endsWith(FORCED_KEY_END) ? settleWhatApplies : settleWorking;
+  const settled = settle(store, before, confirmedSnapshot, "Local changes could not be kept");
+  clearConflictContext(store, projectId);
+  const { state, dropped } = settled;
+  return {
+    status: "resolved",
+    ...projectedState(
+      state,
+      before.workingGeneration,
+      computeWorkingSnapshotChange(before.workingSnapshot, state.workingSnapshot),
+    ),
+    ...(dropped.length > 0 && { droppedOperations: dropped }),
+  };
+}
+
+function restoreCloudTx(
+  store: LocalProjectStore,
+  { projectId, snapshot, committed = [] }: ResolveConflictInput,
+): RecoveryOutcome {
+  const before = requireProjectState(store, projectId);
+  if (!snapshot || snapshot.revision < before.confirmedRevision) {
+    return { status: "unavailable", reason: CLOUD_COPY_UNAVAILABLE };
+  }
+  const cloud = cloudConfirmed(snapshot);
+  confirmCommitted(store, cloud, committed, Date.now());
+  discardConflictedOperationsTx(store, projectId);
+  const { state } = settleWorking(store, before, cloud, "Cloud version could not be restored");
+  const change = computeWorkingSnapshotChange(before.workingSnapshot, state.workingSnapshot, { entityBootstrap: true });
+  return { status: "resolved", ...projectedState(state, before.workingGeneration, change) };
+}

@@ -1,0 +1,141 @@
+import type {
+  ConflictContext,
+  DroppedOperation,
+  LocalProjectOperation,
+  ProjectedOutcome,
+  ProjectState,
+  ReseedFromCloudInput,
+} from "@corvane/agent";
+import { confirmedRevision, EMPTY_PROJECT_PROJECTION_CHANGE, type EngineProjectSnapshot } from "@corvane/project-ops";
+import { reconcileSnapshotAssets } from "../assets/reconcileSnapshotAssets.ts";
+import { GUARD_POLICY_METADATA_KEY } from "../edits/guardPolicy.ts";
+import { findOperationByClientOpId, loadPendingOperationsForFold } from "../operationLog.ts";
+import { projectedState } from "../projectedOutcome.ts";
+import { generationAfterReplay } from "../projectState.ts";
+import { requireProjectState, writeProjectState } from "../projectStateRows.ts";
+import { storableSnapshot } from "../records/storedSnapshot.ts";
+import { pinSnapshotRevision, tryReplayPendingOps } from "../replay.ts";
+import { setReplayBasis } from "../replayBasis.ts";
+import { inTransaction, statement } from "../statement.ts";
+import type { LocalProjectStore } from "../store.ts";
+import { markOwnOperationConfirmed } from "./acceptedOperations.ts";
+import { droppedOperation, giveUpEntry, type PendingRebaseOptions, rebasePendingOperations } from "./pendingRebase.ts";
+import { conflictOfReplay } from "./replayConflict.ts";
+
+// What the ways out of a project that can't sync have in common.
+
+/** Local work doesn't go on: thrown to undo everything that the recovery has written. */
+export class RecoveryConflict extends Error {
+  override readonly name = "RecoveryConflict";
+  readonly conflict: ConflictContext;
+  /** The one that can't be applied. */
+  readonly entry: LocalProjectOperation;
+
+  constructor(conflict: ConflictContext, entry: LocalProjectOperation) {
+    super(conflict.reason);
+    this.conflict = conflict;
+    this.entry = entry;
+  }
+}
+
+/** Recovers as a whole or not at all, in which case the project stays exactly as it was. */
+export function tryRecovery<Outcome>(
+  store: LocalProjectStore,
+  body: () => Outcome,
+): Outcome | { readonly status: "conflict"; readonly conflict: ConflictContext } {
+  try {
+    return inTransaction(store, body);
+  } catch (error) {
+    if (error instanceof RecoveryConflict) return { status: "conflict", conflict: error.conflict };
+    throw error;
+  }
+}
+
+/** For a recovery that was done before. */
+export function unchangedProject(store: LocalProjectStore, projectId: string): ProjectedOutcome {
+  return projectedState(requireProjectState(store, projectId), null, EMPTY_PROJECT_PROJECTION_CHANGE);
+}
+
+/** The hosted service's copy as it is to be confirmed here. */
+export function cloudConfirmed(cloud: EngineProjectSnapshot): EngineProjectSnapshot {
+  return pinSnapshotRevision(storableSnapshot(cloud), confirmedRevision(cloud.revision));
+}
+
+/** What the service has accepted is part of its copy, up to the copy's revision, and must not be applied again. */
+export function confirmCommitted(
+  store: LocalProjectStore,
+  { projectId, revision: latest }: EngineProjectSnapshot,
+  committed: NonNullable<ReseedFromCloudInput["committed"]>,
+  now: number,
+): void {
+  for (const { clientOpId, revision } of committed) {
+    if (revision > latest) continue;
+    const entry = findOperationByClientOpId(store, projectId, clientOpId);
+    if (entry?.status !== "pending" && entry?.status !== "conflict") continue;
+    markOwnOperationConfirmed(store, entry.id, confirmedRevision(revision), "http", now);
+  }
+}
+
+/** From now on the entries that wait apply whatever versions there are: the user wants them as they are. */
+export function forceUnsettledLatest(store: LocalProjectStore, projectId: string): void {
+  statement(
+    store,
+    `UPDATE project_operation_log SET metadata_json = json_set(COALESCE(metadata_json, '{}'), ?, 'latest')
+     WHERE project_id = ? AND status = 'pending'`,
+  ).run(`$.${GUARD_POLICY_METADATA_KEY}`, projectId);
+}
+
+export interface SettledProject {
+  readonly state: ProjectState;
+  readonly dropped: readonly DroppedOperation[];
+}
+
+/** Puts the pending entries on top of a confirmed snapshot and stores both. Fails with `RecoveryConflict`. */
+export function settleWorking(
+  store: LocalProjectStore,
+  before: ProjectState,
+  confirmed: EngineProjectSnapshot,
+  defaultReason: string,
+  options: PendingRebaseOptions = {},
+): SettledProject {
+  const { projectId } = before;
+  const now = Date.now();
+  setReplayBasis(store, projectId, "confirmed");
+  const rebase = rebasePendingOperations(store, projectId, confirmed, { former: before.workingSnapshot, ...options });
+  const stopped = rebase.conflict ?? rebase.halt;
+  const { workingSnapshot, failed } = stopped
+    ? { workingSnapshot: confirmed, failed: { operation: stopped.entry, message: stopped.reason } }
+    : tryReplayPendingOps(confirmed, loadPendingOperationsForFold(store, projectId));
+  if (failed) throw new RecoveryConflict(conflictOfReplay(confirmed, failed, defaultReason, now), failed.operation);
+  const state: ProjectState = {
+    projectId,
+    confirmedRevision: confirmedRevision(confirmed.revision),
+    confirmedSnapshot: confirmed,
+    workingSnapshot,
+    workingGeneration: generationAfterReplay(before, workingSnapshot),
+    updatedAt: now,
+  };
+  writeProjectState(store, state);
+  reconcileSnapshotAssets(store, confirmed, now);
+  return { state, dropped: rebase.dropped };
+}
+
+/** The same, but gives up each entry that can't be applied, and only those. */
+export function settleWhatApplies(
+  store: LocalProjectStore,
+  before: ProjectState,
+  confirmed: EngineProjectSnapshot,
+  defaultReason: string,
+): SettledProject {
+  const givenUp: DroppedOperation[] = [];
+  for (;;) {
+    try {
+      const { state, dropped } = inTransaction(store, () => settleWorking(store, before, confirmed, defaultReason));
+      return { state, dropped: [...givenUp, ...dropped] };
+    } catch (error) {
+      if (!(error instanceof RecoveryConflict)) throw error;
+      giveUpEntry(store, error.entry.id);
+      givenUp.push(droppedOperation(error.entry));
+    }
+  }
+}

@@ -1,0 +1,157 @@
+import { randomUUID } from "node:crypto";
+import type {
+  ApplyRemoteCatchUpInput,
+  LocalProjectOperation,
+  RemoteCatchUpOperation,
+  RemoteCatchUpOutcome,
+} from "@corvane/agent";
+import {
+  type ConfirmedRevision,
+  EMPTY_PROJECT_PROJECTION_CHANGE,
+  type EngineProjectSnapshot,
+  requireConfirmedRevision,
+} from "@corvane/project-ops";
+import { findOperationByClientOpId, nextLocalSequence } from "../operationLog.ts";
+import { projectedState } from "../projectedOutcome.ts";
+import { getOrInitializeProjectState } from "../projectSeed.ts";
+import { storableSnapshot } from "../records/storedSnapshot.ts";
+import { applyOpsToSnapshot, pinSnapshotRevision } from "../replay.ts";
+import type { LocalProjectStore } from "../store.ts";
+import { insertSettledEntry, markOwnOperationConfirmed } from "./acceptedOperations.ts";
+import { advanceConfirmedSnapshot } from "./confirmedAdvance.ts";
+import { applyAcceptedOps, assertContiguous, takeInRemoteHistory } from "./remoteHistory.ts";
+
+/** Takes in what the hosted service has and this device hasn't, whoever made it. */
+export function applyRemoteCatchUp(store: LocalProjectStore, input: ApplyRemoteCatchUpInput): RemoteCatchUpOutcome {
+  const operations = input.operations.map((operation) => ({
+    ...operation,
+    revision: requireConfirmedRevision(operation.revision),
+  }));
+  return takeInRemoteHistory(store, input.projectId, () => applyRemoteCatchUpTx(store, { ...input, operations }));
+}
+
+export function applyRemoteCatchUpTx(
+  store: LocalProjectStore,
+  { projectId, operations }: ApplyRemoteCatchUpInput,
+): RemoteCatchUpOutcome {
+  const before = getOrInitializeProjectState(store, projectId);
+  const fresh = operations.filter(({ revision }) => revision > before.confirmedRevision);
+  const entityBootstrap = fresh.some(isBootstrap);
+  const previousConfirmed = entityBootstrap
+    ? guardComparisonBasis(store, projectId, before.confirmedSnapshot, fresh)
+    : undefined;
+
+  let revision = before.confirmedRevision;
+  let confirmedSnapshot = before.confirmedSnapshot;
+  let appliedCount = 0;
+  const confirmedClientOpIds: string[] = [];
+  for (const operation of fresh) {
+    if (operation.revision <= revision) continue;
+    if (!isBootstrap(operation)) assertContiguous(revision, operation.revision);
+    const applied = applyRemoteOperation(store, projectId, operation, confirmedSnapshot, revision);
+    if (applied.isOwn && operation.clientOpId) confirmedClientOpIds.push(operation.clientOpId);
+    confirmedSnapshot = applied.snapshot;
+    revision = operation.revision;
+    appliedCount += 1;
+  }
+  if (appliedCount === 0) {
+    const change = EMPTY_PROJECT_PROJECTION_CHANGE;
+    return { ...projectedState(before, before.workingGeneration, change), ...change, appliedCount };
+  }
+
+  const { project, replayConflict } = advanceConfirmedSnapshot(store, {
+    before,
+    confirmedSnapshot,
+    previousConfirmed,
+    entityBootstrap,
+    confirmsOwn: confirmedClientOpIds.length > 0,
+    defaultReason: "Replay failed after remote catch-up",
+  });
+  return {
+    ...project,
+    appliedCount,
+    ...(confirmedClientOpIds.length > 0 && { confirmedClientOpIds }),
+    ...(replayConflict && { replayConflict }),
+  };
+}
+
+function isBootstrap({ ops, entityBootstrapSnapshot }: RemoteCatchUpOperation): boolean {
+  return ops.length === 0 && entityBootstrapSnapshot !== undefined;
+}
+
+interface AppliedRemoteOperation {
+  readonly snapshot: EngineProjectSnapshot;
+  /** Whether it confirmed an entry that this device had made. */
+  readonly isOwn: boolean;
+}
+
+export function applyRemoteOperation(
+  store: LocalProjectStore,
+  projectId: string,
+  operation: RemoteCatchUpOperation,
+  confirmed: EngineProjectSnapshot,
+  confirmedRevision: ConfirmedRevision,
+): AppliedRemoteOperation {
+  const { revision, clientOpId, ops, source, occurredAt = Date.now(), entityBootstrapSnapshot } = operation;
+  const known = clientOpId ? findOperationByClientOpId(store, projectId, clientOpId) : null;
+  if (known && !isUnsettled(known)) return { snapshot: pinSnapshotRevision(confirmed, revision), isOwn: false };
+
+  const snapshot = isBootstrap(operation)
+    ? pinSnapshotRevision(storableSnapshot(entityBootstrapSnapshot!), revision)
+    : applyAcceptedOps(confirmed, { revision, ops, occurredAt }, known);
+  if (known) markOwnOperationConfirmed(store, known.id, revision, source, occurredAt);
+  else insertRemoteOperation(store, projectId, { ...operation, occurredAt }, confirmedRevision);
+  return { snapshot, isOwn: known !== null };
+}
+
+export const OWN_UNSETTLED_STATUSES = ["pending", "conflict", "tombstoned"] as const;
+
+function isUnsettled({ status }: LocalProjectOperation): boolean {
+  return OWN_UNSETTLED_STATUSES.some((unsettled) => unsettled === status);
+}
+
+export function insertRemoteOperation(
+  store: LocalProjectStore,
+  projectId: string,
+  operation: RemoteCatchUpOperation & { readonly occurredAt: number },
+  baseRevision: ConfirmedRevision,
+): void {
+  const { revision, clientOpId, ops, source, metadata, occurredAt } = operation;
+  insertSettledEntry(store, {
+    id: randomUUID(),
+    projectId,
+    localSequence: nextLocalSequence(store, projectId),
+    clientOpId,
+    baseRevision,
+    remoteRevision: revision,
+    source,
+    status: "remote",
+    ops,
+    metadata,
+    createdAt: occurredAt,
+    operationTime: occurredAt,
+  });
+}
+
+/**
+ * The former confirmed snapshot with the own work that came back as part of a whole snapshot. What differs from this was
+ * changed by others.
+ */
+export function guardComparisonBasis(
+  store: LocalProjectStore,
+  projectId: string,
+  confirmed: EngineProjectSnapshot,
+  fresh: readonly RemoteCatchUpOperation[],
+): EngineProjectSnapshot {
+  let basis = confirmed;
+  for (const { clientOpId } of fresh.filter(isBootstrap)) {
+    const own = clientOpId ? findOperationByClientOpId(store, projectId, clientOpId) : null;
+    if (!own || !isUnsettled(own) || own.ops.length === 0) continue;
+    try {
+      basis = applyOpsToSnapshot(basis, own.ops, own.operationTime, "latest").snapshot;
+    } catch {
+      return basis;
+    }
+  }
+  return basis;
+}
