@@ -1,0 +1,107 @@
+// The one way in which hands change lanes: each call is one step to undo.
+import {
+  commitProjectMutation,
+  type HistoryOptions,
+  type IntentPatch,
+  type ProjectMutationReceipt,
+} from "@corvane/page/project/core";
+import { sessionStore } from "@corvane/page/session";
+import type { AutomationLaneRecord, ProjectOperation } from "@corvane/project-ops";
+import {
+  type AutomationPoint,
+  type AutomationTarget,
+  lookupParamSpec,
+  type ParamSpecContext,
+} from "@corvane/sound-catalog";
+import { remapAutomationPoints } from "./remapAutomationPoints.ts";
+import { isLaneEnabled } from "./targets/findLanes.ts";
+
+export interface AutomationSubmitOptions {
+  /** Later changes with the same key replace this one while it waits to be synchronised. */
+  readonly coalesceKey?: string;
+  /** Null keeps the change out of the undo history. */
+  readonly history?: HistoryOptions | null;
+  readonly intent?: IntentPatch;
+}
+
+export function submitAutomationOps(
+  projectId: string,
+  ops: readonly ProjectOperation[],
+  options: AutomationSubmitOptions = {},
+): Promise<ProjectMutationReceipt> {
+  const requestKey = crypto.randomUUID();
+  const { coalesceKey = `automation:${requestKey}`, history = { label: "automation" }, intent } = options;
+  return commitProjectMutation({ projectId, ops, requestKey, coalesceKey, intent, history: history ?? undefined });
+}
+
+export function replaceAutomationLanePoints(
+  projectId: string,
+  laneId: string,
+  points: readonly AutomationPoint[],
+): Promise<ProjectMutationReceipt> {
+  return submitAutomationOps(projectId, [{ type: "automation.points.replace", laneId, points: [...points] }], {
+    coalesceKey: `automation:points:${laneId}`,
+  });
+}
+
+export interface NewAutomationLane {
+  readonly projectId: string;
+  readonly laneId: string;
+  readonly target: AutomationTarget;
+  readonly playheadBeat: number;
+  /** What the track has at the moment, with which the lane begins. */
+  readonly staticValue: number;
+  readonly context?: ParamSpecContext;
+}
+
+export async function createAutomationLane(request: NewAutomationLane): Promise<void> {
+  const { projectId, laneId, target, playheadBeat, staticValue, context } = request;
+  const spec = lookupParamSpec(target, context);
+  if (!spec) throw new Error("Cannot automate unsupported target");
+  if (!(staticValue >= spec.min && staticValue <= spec.max)) {
+    throw new Error("Cannot seed automation target from invalid static value");
+  }
+  const curveToNext = spec.interpolation === "step" ? "step" : "linear";
+  const lane: AutomationLaneRecord = {
+    id: laneId,
+    trackId: target.kind === "master" ? null : target.trackId,
+    target,
+    enabled: true,
+    points: [{ timeBeats: Math.max(0, playheadBeat), value: staticValue, curveToNext }],
+  };
+  await submitAutomationOps(projectId, [{ type: "automation.lane.create", lane }]);
+}
+
+export const deleteAutomationLane = (projectId: string, laneId: string): Promise<ProjectMutationReceipt> =>
+  submitAutomationOps(projectId, [{ type: "automation.lane.delete", laneId }]);
+
+export const setAutomationLaneEnabled = (
+  projectId: string,
+  laneId: string,
+  enabled: boolean,
+): Promise<ProjectMutationReceipt> =>
+  submitAutomationOps(projectId, [{ type: "automation.lane.setEnabled", laneId, enabled }]);
+
+/** Lets a control that is moved by hand stay where it was put. */
+export async function disableAutomationLane(lane: AutomationLaneRecord | null | undefined): Promise<void> {
+  const { projectId } = sessionStore.getState();
+  if (lane && projectId && isLaneEnabled(lane)) await setAutomationLaneEnabled(projectId, lane.id, false);
+}
+
+export interface LaneRetargeting {
+  readonly projectId: string;
+  readonly lane: AutomationLaneRecord;
+  readonly fromContext?: ParamSpecContext;
+  readonly target: AutomationTarget;
+  readonly context?: ParamSpecContext;
+}
+
+/** The lane keeps its shape and moves something else of the same track. */
+export async function replaceAutomationLaneTarget(request: LaneRetargeting): Promise<void> {
+  const { projectId, lane, fromContext, target, context } = request;
+  const points = remapAutomationPoints(lane.points, { target: lane.target, context: fromContext }, { target, context });
+  await submitAutomationOps(projectId, [
+    { type: "automation.lane.delete", laneId: lane.id },
+    { type: "automation.lane.create", lane: { ...lane, target, points } },
+  ]);
+}

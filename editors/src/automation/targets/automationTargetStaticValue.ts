@@ -1,0 +1,75 @@
+import { DEFAULT_TRACK_VOLUME, faderPositionToDb } from "@corvane/page/project/read";
+import { resolveTrackSynthPatch } from "@corvane/playback/plans";
+import type { TrackRecord } from "@corvane/project-ops";
+import {
+  type AutomationTarget,
+  normalizeTrackEffects,
+  normalizeTrackInstrumentSource,
+  type TrackEffectKind,
+} from "@corvane/sound-catalog";
+import { delayTimeModeToNumber } from "./automatedValues.ts";
+import { effectKindOfAutomationTarget } from "./automationTargetKey.ts";
+
+/** What the track itself has where no automation plays, in the target's own unit. */
+export function automationTargetStaticValue(
+  target: AutomationTarget,
+  track?: TrackRecord,
+  effects: TrackRecord["effects"] = track?.effects,
+): number {
+  switch (target.kind) {
+    case "master":
+      return 0;
+    case "track":
+      return target.param === "volume" ? faderPositionToDb(track?.volume ?? DEFAULT_TRACK_VOLUME) : (track?.pan ?? 0);
+    case "effect":
+    case "effectInstance": {
+      const kind = effectKindOfAutomationTarget(target, effects);
+      return kind ? effectValue(kind, target.param, effects) : 0;
+    }
+    case "instrument":
+      return track ? instrumentValue(target.param, track) : 0;
+    case "midi":
+      return target.controller === 7 || target.controller === 10 ? 127 : 0;
+  }
+}
+
+const READABLE_PARAMS: { readonly [Kind in TrackEffectKind]?: readonly string[] } = {
+  filter: ["cutoffHz", "q", "mix"],
+  eq: ["lowDb", "midDb", "highDb"],
+  delay: ["wet", "feedback", "timeSeconds", "timeMode"],
+  reverb: ["wet"],
+  chorus: ["wet", "depth"],
+  distortion: ["amount", "wet"],
+  compressor: ["thresholdDb", "ratio"],
+};
+
+function effectValue(kind: TrackEffectKind, param: string, effects: unknown): number {
+  const normalized = normalizeTrackEffects(effects);
+  // A send's level is kept as the mix.
+  const field = param === "sendLevel" ? "wet" : param;
+  if (!READABLE_PARAMS[kind]?.includes(field)) return 0;
+  if (field === "timeMode") return delayTimeModeToNumber(normalized.delay.timeMode);
+  return (normalized[kind] as unknown as Readonly<Record<string, number>>)[field]!;
+}
+
+function instrumentValue(param: string, track: TrackRecord): number {
+  const { deviceKind, instrumentSource, presetId, instrumentId } = track;
+  if (deviceKind === "sampler") {
+    const { levelDb, tone, attack, release } = normalizeTrackInstrumentSource(instrumentSource);
+    return new Map(Object.entries({ levelDb, tone, attack, release })).get(param) ?? 0;
+  }
+  if (deviceKind !== "synth") return 0;
+  const { filter, oscA, lfo1, modMatrix } = resolveTrackSynthPatch(presetId || instrumentId, instrumentSource);
+  switch (param) {
+    case "filter.cutoffHz":
+      return filter.cutoffHz;
+    case "oscA.level":
+      return oscA.level;
+    case "lfo1.rateHz":
+      return lfo1.rateHz;
+    case "lfo1.depth":
+      return modMatrix.find(({ source }) => source === "lfo1")?.depth ?? 0;
+    default:
+      return 0;
+  }
+}

@@ -1,0 +1,109 @@
+import type { AppView } from "@corvane/page/appState";
+import { testLane } from "@corvane/project-ops/testing/lane.ts";
+import { testTrack } from "@corvane/project-ops/testing/project.ts";
+import type { AutomationTarget, TrackEffects } from "@corvane/sound-catalog";
+import { describe, expect, test } from "vitest";
+import {
+  automationTargetKey,
+  effectInstanceAutomationTarget,
+  instrumentAutomationTarget,
+} from "./automationTargetKey.ts";
+import { automationTargetStaticValue } from "./automationTargetStaticValue.ts";
+import { findEffectAutomationLane, findInstrumentAutomationLane, findLaneForTargetOption } from "./findLanes.ts";
+import { listAutomationLanes, summarizeAutomationLane } from "./laneListings.ts";
+import { listAutomationTargets } from "./listAutomationTargets.ts";
+
+const trackId = "t1";
+const track = (effects?: TrackEffects) => testTrack(1, { id: trackId, effects });
+const volume: AutomationTarget = { kind: "track", trackId, param: "volume" };
+
+test.each<[AutomationTarget, string]>([
+  [{ kind: "master", param: "gain" }, "master:gain"],
+  [volume, "track:t1:volume"],
+  [{ kind: "effectInstance", trackId, effectInstanceId: "eq", param: "lowDb", slot: 4 }, "effectInstance:t1:eq:lowDb"],
+  [{ kind: "instrument", trackId, param: "tone" }, "instrument:t1:unknown:tone"],
+  [{ kind: "midi", trackId, controller: 7 }, "midi:t1:cc7"],
+])("%j has the key %s", (target, key) => {
+  expect(automationTargetKey(target)).toBe(key);
+});
+
+test("a control has a target only where it can be automated", () => {
+  expect(effectInstanceAutomationTarget(trackId, ["eq", "filter"], "filter", "q")).toMatchObject({ slot: 1 });
+  expect(effectInstanceAutomationTarget(trackId, ["eq"], "filter", "q")).toBeNull();
+  expect(effectInstanceAutomationTarget(trackId, ["eq"], "eq", "enabled")).toBeNull();
+  expect(instrumentAutomationTarget(trackId, "drums", "tone")).toBeNull();
+});
+
+test("a track offers its mixer, its effects in their order, and its instrument", () => {
+  const effects: TrackEffects = {
+    insertOrder: ["limiter", "delay", "eq"],
+    delay: { route: "send", timeMode: "tape", feedback: 0.4 },
+    eq: { midDb: 3 },
+  };
+  const offered = listAutomationTargets(track(effects), "synth");
+  expect(offered.map(({ group, label }) => `${group}: ${label}`)).toEqual([
+    ...["Mixer: Track Volume", "Mixer: Track Pan", "Delay: Delay Feedback", "Delay: Delay Time Mode"],
+    ...["EQ: EQ Low", "EQ: EQ Mid", "EQ: EQ High"],
+    ...["Instrument: Osc A Level", "Instrument: Filter Cutoff", "Instrument: LFO1 Rate"],
+  ]);
+  expect(offered.map(({ staticValue }) => staticValue).slice(0, 7)).toEqual([0, 0, 0.4, 1, 0, 3, 0]);
+  expect(offered.at(-1)?.key).toBe("instrument:t1:synth:lfo1.rateHz");
+  expect(listAutomationTargets(track(), "drums")).toHaveLength(2);
+});
+
+test("without a value of its own, a parameter stands where it has no effect on the sound", () => {
+  const values = [volume, { kind: "midi", trackId, controller: 10 }, { kind: "master", param: "gain" }] as const;
+  expect(values.map((target) => automationTargetStaticValue(target, track()))).toEqual([0, 127, 0]);
+  const mix: AutomationTarget = { kind: "effect", trackId, slot: 0, param: "sendLevel" };
+  expect(automationTargetStaticValue(mix, track(), { insertOrder: ["reverb"], reverb: { wet: 0.3 } })).toBe(0.3);
+});
+
+describe("the lane behind a control", () => {
+  const bySlot = testLane("old", { kind: "effect", trackId, slot: 1, param: "q" }, 1);
+  const byEffect = testLane("new", { kind: "effectInstance", trackId, effectInstanceId: "filter", param: "q" }, 1);
+  const [option] = listAutomationTargets(track({ insertOrder: ["eq", "filter"] })).filter(
+    ({ label }) => label === "Filter Q",
+  );
+
+  test.each([[bySlot], [byEffect]])("is found however it names its effect: $target.kind", (lane) => {
+    const disabled = { ...lane, enabled: false };
+    expect(findLaneForTargetOption([disabled], option!)).toBe(disabled);
+    expect(findEffectAutomationLane([disabled, lane], trackId, ["eq", "filter"], "filter", "q")).toBe(lane);
+    expect(findEffectAutomationLane([lane], trackId, ["filter"], "eq", "q")).toBeUndefined();
+  });
+
+  test("of an instrument has to be switched on", () => {
+    const lane = testLane("i", { kind: "instrument", trackId, param: "tone" }, 1);
+    expect(findInstrumentAutomationLane([lane], trackId, "tone")).toBe(lane);
+    expect(findInstrumentAutomationLane([{ ...lane, enabled: false }], trackId, "tone")).toBeUndefined();
+  });
+});
+
+test("a project's lanes are listed track by track, the master's last", () => {
+  const lanes = [
+    testLane("b", volume, 0, -6),
+    testLane("a", { kind: "track", trackId, param: "pan" }),
+    testLane("m", { kind: "master", param: "gain" }, 0),
+  ];
+  const view = {
+    projectId: "p",
+    entities: {
+      tracks: new Map([[trackId, { ...track(), name: "Keys" }]]),
+      clips: new Map(),
+      automationLanes: new Map(lanes.map((lane) => [lane.id, lane])),
+    },
+    lists: {
+      tracksByProject: new Map([["p", [trackId]]]),
+      clipsByTrack: new Map(),
+      automationLanesByTrack: new Map([[trackId, ["b", "gone", "a", "b"]]]),
+      masterAutomationLaneIds: ["m"],
+    },
+  } satisfies Pick<AppView, "projectId" | "entities" | "lists">;
+  const ids = (filter?: { trackId?: string; trackName?: string }) =>
+    listAutomationLanes(view, filter).lanes.map(({ lane }) => lane.id);
+  expect([ids(), ids({ trackName: "Keys" }), ids({ trackId: "other" })]).toEqual([["a", "b", "m"], ["a", "b"], []]);
+  expect(summarizeAutomationLane(view, lanes[0]!)).toEqual({
+    ...{ laneId: "b", trackId, trackName: "Keys", targetId: "track.volume", targetLabel: "Volume", unit: "dB" },
+    ...{ enabled: true, pointCount: 2, startBeat: 0, endBeat: 1 },
+  });
+});

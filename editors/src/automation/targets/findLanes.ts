@@ -1,0 +1,89 @@
+import { dbToFaderPosition } from "@corvane/page/project/read";
+import type { AutomationLaneRecord } from "@corvane/project-ops";
+import {
+  type AutomationTarget,
+  effectKindFromInstanceId,
+  type ParamSpecContext,
+  type TrackEffectKind,
+} from "@corvane/sound-catalog";
+import { sampleAutomationValue } from "../sampleAutomationValue.ts";
+import { automationTargetKey } from "./automationTargetKey.ts";
+import type { AutomationTargetOption } from "./listAutomationTargets.ts";
+
+type Lane = AutomationLaneRecord;
+
+export const isLaneEnabled = ({ enabled }: Pick<Lane, "enabled">): boolean => enabled !== false;
+
+/** The lane that moves it already, also one that is switched off. */
+export function findLaneForTargetOption<L extends Lane>(
+  lanes: readonly L[],
+  option: AutomationTargetOption,
+): L | undefined {
+  return (
+    lanes.find(({ target }) => automationTargetKey(target, option) === option.key) ??
+    lanes.find(({ target }) => movesSameEffectParam(target, option))
+  );
+}
+
+/** Lanes of older projects name an effect by its place. */
+function movesSameEffectParam(
+  target: AutomationTarget,
+  { target: wanted, effectKind }: AutomationTargetOption,
+): boolean {
+  if (!isEffectTarget(target) || !isEffectTarget(wanted)) return false;
+  if (target.trackId !== wanted.trackId || target.param !== wanted.param) return false;
+  if (target.kind === "effect") return target.slot === wanted.slot;
+  const wantedKind =
+    effectKind ?? (wanted.kind === "effectInstance" ? effectKindFromInstanceId(wanted.effectInstanceId) : undefined);
+  return wantedKind !== undefined && effectKindFromInstanceId(target.effectInstanceId) === wantedKind;
+}
+
+type EffectTarget = Extract<AutomationTarget, { kind: "effect" | "effectInstance" }>;
+
+const isEffectTarget = (target: AutomationTarget): target is EffectTarget =>
+  target.kind === "effect" || target.kind === "effectInstance";
+
+/** The lane that a control of the effect follows. */
+export function findEffectAutomationLane<L extends Lane>(
+  lanes: readonly L[],
+  trackId: string,
+  insertOrder: readonly TrackEffectKind[],
+  effectKind: TrackEffectKind,
+  param: string,
+): L | undefined {
+  const slot = insertOrder.indexOf(effectKind);
+  if (slot < 0) return undefined;
+  return lanes.find((lane) => {
+    const { target } = lane;
+    if (!isLaneEnabled(lane) || !isEffectTarget(target)) return false;
+    if (target.trackId !== trackId || target.param !== param) return false;
+    return target.kind === "effect"
+      ? target.slot === slot
+      : effectKindFromInstanceId(target.effectInstanceId) === effectKind;
+  });
+}
+
+/** The lane that a control of the instrument follows. */
+export const findInstrumentAutomationLane = <L extends Lane>(
+  lanes: readonly L[],
+  trackId: string,
+  param: string,
+): L | undefined =>
+  lanes.find(
+    (lane) =>
+      isLaneEnabled(lane) &&
+      lane.target.kind === "instrument" &&
+      lane.target.trackId === trackId &&
+      lane.target.param === param,
+  );
+
+export const automationLaneValueOr = (
+  lane: Lane | null | undefined,
+  beat: number,
+  context: ParamSpecContext,
+  fallback: number,
+): number => (lane && isLaneEnabled(lane) ? sampleAutomationValue(lane, beat, context) : fallback);
+
+/** Where a fader stands that follows the lane: lanes of levels hold decibels. */
+export const automationLaneFaderPosition = (lane: Lane | null | undefined, beat: number, fallback: number): number =>
+  lane && isLaneEnabled(lane) ? dbToFaderPosition(sampleAutomationValue(lane, beat)) : fallback;

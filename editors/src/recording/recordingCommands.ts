@@ -1,0 +1,47 @@
+import { createCurrentValue } from "@corvane/page/store";
+import { isRecordingBusy, recordingStore } from "./recordingSlice.ts";
+
+export interface RecordingCommands {
+  startRecording(): void;
+  stopRecording(options?: { readonly stopTransport?: boolean }): void;
+  toggleRecording(): void;
+}
+
+/** What records sound from the input. */
+export interface AudioRecordingHandlers {
+  isAudioRecordingTrack(trackId: string): boolean;
+  beginAudioRecording(take: AudioTakeStart): Promise<void>;
+  abortAudioRecording(): Promise<void>;
+  stopAudioRecording(take: AudioTakeStart): Promise<void>;
+}
+
+export interface AudioTakeStart {
+  readonly trackId: string;
+  readonly startBeat: number;
+}
+
+/** Filled by whoever runs the takes, while the studio's main page is there. */
+export const recordingCommands = createCurrentValue<RecordingCommands>();
+export const audioRecordingHandlers = createCurrentValue<AudioRecordingHandlers>();
+
+export const getRecordingCommands = recordingCommands.current;
+export const getAudioRecordingHandlers = audioRecordingHandlers.current;
+
+export const RECORDING_STOP_WAIT_MS = 30_000;
+
+/** Ends a take and waits until it is saved. False when that takes longer than the limit. */
+export async function stopRecordingAndWait(limitMs = RECORDING_STOP_WAIT_MS): Promise<boolean> {
+  const isBusy = () => isRecordingBusy(recordingStore.getState().recordingStatus);
+  if (!isBusy()) return true;
+  getRecordingCommands()?.stopRecording({ stopTransport: true });
+  if (!isBusy()) return true;
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  const stopWatching = recordingStore.subscribe(() => !isBusy() && resolve(true));
+  const timeout = setTimeout(() => resolve(false), limitMs);
+  try {
+    return await promise;
+  } finally {
+    clearTimeout(timeout);
+    stopWatching();
+  }
+}

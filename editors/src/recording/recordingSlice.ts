@@ -1,0 +1,106 @@
+import { clearRecordArms, setTrackRecordArmed, toggleTrackRecordArm } from "@corvane/page/project/edit";
+import type { NoteValues } from "@corvane/page/project/read";
+import { defineStoreSlice } from "@corvane/page/store";
+import { valuesEqual } from "@corvane/project-ops";
+
+export type RecordingStatus = "idle" | "count-in" | "starting" | "recording" | "committing";
+export type LoopRecordMode = "merge" | "replace";
+
+/** A note of the running take, as the piano roll draws notes. */
+export interface RecordingPreviewNote extends NoteValues {
+  readonly id: string;
+  readonly track: number;
+  readonly sourceLineIndex: number;
+  readonly isPreview: boolean;
+  readonly previewType: string | null;
+}
+
+export interface RecordingState {
+  recordingStatus: RecordingStatus;
+  /** Notes are played on the computer's keyboard. */
+  typingEnabled: boolean;
+  typingOctaveOffset: number;
+  quantizeRecording: boolean;
+  loopRecordMode: LoopRecordMode;
+  recordingPreviewNotes: readonly RecordingPreviewNote[];
+  recordingPreviewTrackId: string | null;
+  recordingPreviewClipId: string | null;
+  /** Up to which beat the running pass has replaced the loop. */
+  recordingReplaceThroughBeats: number | null;
+  setRecordingStatus(status: RecordingStatus): void;
+  toggleTrackArm(trackId: string): Promise<void>;
+  setTrackArm(trackId: string, armed: boolean): Promise<void>;
+  clearArmedTracks(): Promise<void>;
+  setTypingEnabled(enabled: boolean): void;
+  toggleTyping(): void;
+  setTypingOctaveOffset(offset: number): void;
+  shiftTypingOctave(delta: number): void;
+  setQuantizeRecording(enabled: boolean): void;
+  toggleQuantizeRecording(): void;
+  setLoopRecordMode(mode: LoopRecordMode): void;
+  setRecordingPreviewNotes(
+    trackId: string,
+    notes: readonly RecordingPreviewNote[],
+    clipId?: string | null,
+    replaceThroughBeats?: number | null,
+  ): void;
+  /** Leaves the preview of another track than the given one alone. */
+  clearRecordingPreviewNotes(trackId?: string): void;
+}
+
+const NO_PREVIEW = {
+  recordingPreviewNotes: [],
+  recordingPreviewTrackId: null,
+  recordingPreviewClipId: null,
+  recordingReplaceThroughBeats: null,
+} satisfies Partial<RecordingState>;
+
+export const { slice: recordingSlice, store: recordingStore } = defineStoreSlice<RecordingState>(
+  "recording",
+  (set, get) => ({
+    recordingStatus: "idle",
+    typingEnabled: true,
+    typingOctaveOffset: 0,
+    quantizeRecording: false,
+    loopRecordMode: "merge",
+    ...NO_PREVIEW,
+    setRecordingStatus: (recordingStatus) => set({ recordingStatus }),
+    toggleTrackArm: toggleTrackRecordArm,
+    setTrackArm: setTrackRecordArmed,
+    clearArmedTracks: clearRecordArms,
+    setTypingEnabled: (typingEnabled) => set({ typingEnabled }),
+    toggleTyping: () => set({ typingEnabled: !get().typingEnabled }),
+    setTypingOctaveOffset: (offset) => set({ typingOctaveOffset: clampTypingOctaveOffset(offset) }),
+    shiftTypingOctave: (delta) => get().setTypingOctaveOffset(get().typingOctaveOffset + delta),
+    setQuantizeRecording: (quantizeRecording) => set({ quantizeRecording }),
+    toggleQuantizeRecording: () => set({ quantizeRecording: !get().quantizeRecording }),
+    setLoopRecordMode: (loopRecordMode) => set({ loopRecordMode }),
+    setRecordingPreviewNotes(trackId, notes, clipId = null, replaceThroughBeats = null) {
+      const preview = {
+        recordingPreviewTrackId: trackId,
+        recordingPreviewClipId: clipId,
+        recordingReplaceThroughBeats: replaceThroughBeats,
+        recordingPreviewNotes: notes,
+      };
+      // It is set for every picture, and seldom differs from the one before.
+      if (!valuesEqual(previewOf(get()), preview)) set(preview);
+    },
+    clearRecordingPreviewNotes(trackId) {
+      const { recordingPreviewTrackId } = get();
+      if (recordingPreviewTrackId && (!trackId || trackId === recordingPreviewTrackId)) set(NO_PREVIEW);
+    },
+  }),
+);
+
+const previewOf = (state: RecordingState) => ({
+  recordingPreviewTrackId: state.recordingPreviewTrackId,
+  recordingPreviewClipId: state.recordingPreviewClipId,
+  recordingReplaceThroughBeats: state.recordingReplaceThroughBeats,
+  recordingPreviewNotes: state.recordingPreviewNotes,
+});
+
+export const clampTypingOctaveOffset = (offset: number): number =>
+  Number.isFinite(offset) ? Math.min(3, Math.max(-3, Math.round(offset))) : 0;
+
+/** Whether a take would be lost if the studio ended now. */
+export const isRecordingBusy = (status: RecordingStatus): boolean => status !== "idle";
