@@ -1,3 +1,4 @@
+import { resolveTrackSynthPatch } from "@corvane/playback/plans";
 import {
   copySynthFactoryPresetPatch,
   DEFAULT_TRACK_INSTRUMENT_SOURCE,
@@ -22,19 +23,18 @@ export interface InstrumentSound {
   readonly deviceKind: DeviceKind;
   readonly presetId: string;
   readonly instrumentSource: TrackInstrumentSource;
-  /** The patch that a synthesizer's track plays, put together from its preset and its own changes. */
-  readonly playedPatch: SynthPatch;
   /** The user preset as it was when it was loaded. */
   readonly baselinePatch?: SynthPatch | null;
 }
 
 /** Whether a track's instrument no longer sounds as its preset does. */
 export function isInstrumentSourceModified(sound: InstrumentSound): boolean {
-  const { deviceKind, presetId, instrumentSource, playedPatch, baselinePatch } = sound;
+  const { deviceKind, presetId, instrumentSource, baselinePatch } = sound;
   if (deviceKind !== "synth") {
     const macros = ["levelDb", "tone", "attack", "release", "dynamics"] as const;
     return !macros.every((macro) => isClose(instrumentSource[macro], DEFAULT_TRACK_INSTRUMENT_SOURCE[macro]));
   }
+  const playedPatch = resolveTrackSynthPatch(presetId, instrumentSource);
   if (isUserPresetId(presetId)) return !baselinePatch || !userPresetPatchesEquivalent(playedPatch, baselinePatch);
   if (!synthPatchesEquivalent(playedPatch, defaultSynthPatchForPreset(presetId))) return true;
   if (isSynthFactoryPresetId(presetId)) return false;

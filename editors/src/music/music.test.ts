@@ -1,6 +1,5 @@
 import {
   curatedSynthSampleReference,
-  DEFAULT_SYNTH_PATCH,
   DEFAULT_TRACK_INSTRUMENT_SOURCE,
   defaultSynthPatchForPreset,
   mapSynthPatchSampleRefs,
@@ -28,21 +27,20 @@ test("an instrument is modified when it sounds other than its preset", () => {
       deviceKind: "sampler",
       presetId: "Piano:default",
       instrumentSource: { ...instrumentSource, tone },
-      playedPatch: DEFAULT_SYNTH_PATCH,
     });
   expect([sampler(0.5000000001), sampler(0.51)]).toEqual([false, true]);
 
-  const synth = (presetId: string, playedPatch = defaultSynthPatchForPreset(presetId), changes = {}) =>
+  const synth = (presetId: string, changes = {}) =>
     isInstrumentSourceModified({
       deviceKind: "synth",
       presetId,
-      playedPatch,
       instrumentSource: { ...instrumentSource, ...changes },
     });
   expect(synth("Saw Wave")).toBe(false);
-  expect(synth("Saw Wave", defaultSynthPatchForPreset("Sine Wave"))).toBe(true);
+  expect(synth("Saw Wave", { synthPatch: defaultSynthPatchForPreset("Sine Wave") })).toBe(true);
   // A patch hides the older voice, which would come back with its removal.
-  expect(synth("Saw Wave", undefined, { synthVoice: { gain: 0.5 } })).toBe(true);
+  const synthPatch = defaultSynthPatchForPreset("Saw Wave");
+  expect(synth("Saw Wave", { synthPatch, synthVoice: { gain: 0.5 } })).toBe(true);
 });
 
 test("a user preset's own sample is the same sample in the project", () => {
@@ -65,8 +63,10 @@ test("a user preset's own sample is the same sample in the project", () => {
   const sound = {
     deviceKind: "synth",
     presetId: USER_PRESET,
-    instrumentSource,
-    playedPatch: withSample({ kind: "projectAsset", asset: { assetId, contentHash, byteLength: 10 } }),
+    instrumentSource: {
+      ...instrumentSource,
+      synthPatch: withSample({ kind: "projectAsset", asset: { assetId, contentHash, byteLength: 10 } }),
+    },
   } as const;
   const baseline = (byteLength: number) =>
     withSample({ kind: "embedded", contentHash, byteLength, mediaType: "audio/wav" });

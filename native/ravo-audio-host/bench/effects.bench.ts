@@ -3,6 +3,7 @@
 import { createEffect } from "../src/effects/createEffect.ts";
 import { descriptorOf } from "../src/effects/testing/descriptorOf.ts";
 import { BLOCK_FRAMES } from "../src/engine/parts.ts";
+import { newStereoBlock } from "../src/engine/stereoBlock.ts";
 
 const SAMPLE_RATE = 48000;
 const SECONDS = 5;
@@ -24,8 +25,7 @@ const source = Float32Array.from({ length: SAMPLE_RATE }, (_, frame) => {
   const chord = [110, 277.2, 659.3].reduce((sum, hz) => sum + Math.sin((2 * Math.PI * hz * frame) / SAMPLE_RATE), 0);
   return 0.15 * chord + 0.1 * (Math.random() - 0.5);
 });
-const left = new Float32Array(BLOCK_FRAMES);
-const right = new Float32Array(BLOCK_FRAMES);
+const { left, right } = newStereoBlock();
 
 const bareLoop = {
   process(left: Float32Array, right: Float32Array, from: number, to: number) {

@@ -3,6 +3,7 @@
 
 import { interpolate, kernelFor } from "../src/dsp/interpolation.ts";
 import { BLOCK_FRAMES, type SampleBuffer } from "../src/engine/parts.ts";
+import { newStereoBlock } from "../src/engine/stereoBlock.ts";
 import { SamplerMacros } from "../src/sampler/samplerMacros.ts";
 import { SamplerVoice } from "../src/sampler/samplerVoice.ts";
 
@@ -26,8 +27,7 @@ const layer = {
 
 const macros = new SamplerMacros(RATE);
 const voices = Array.from({ length: VOICES }, () => new SamplerVoice(RATE));
-const left = new Float32Array(BLOCK_FRAMES);
-const right = new Float32Array(BLOCK_FRAMES);
+const { left, right } = newStereoBlock();
 const stepOf = (voice: number) => (2 ** ((voice % 12) / 12 - 0.5) * sample.sampleRate) / RATE;
 
 function renderVoices() {

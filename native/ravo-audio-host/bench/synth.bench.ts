@@ -1,4 +1,5 @@
 import { BLOCK_FRAMES } from "../src/engine/parts.ts";
+import { newStereoBlock } from "../src/engine/stereoBlock.ts";
 import { SynthTrack } from "../src/synth/synthTrack.ts";
 import { patchWith } from "../src/synth/testing/patches.ts";
 import { noteAt } from "../src/synth/testing/sound.ts";
@@ -9,8 +10,7 @@ const VOICES = 128;
 const OSCILLATORS = 6;
 const MAX_COST = 2;
 
-const left = new Float32Array(BLOCK_FRAMES);
-const right = new Float32Array(BLOCK_FRAMES);
+const { left, right } = newStereoBlock();
 
 /** Two saws of three voices each, as wide as they get, through a filter that an envelope moves. */
 const unison = { voices: 3, detuneCents: 12, spread: 1 };

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { chmodSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import {
   assertEngineAbiSupported,
@@ -11,11 +11,12 @@ import {
   playbackPlanRestartRegression,
   playbackPlanSimpleSynthClip,
   type SidecarDiagnostics,
-} from "@corvane/agent";
+} from "@corvane/agent/audioEngine";
 import { expect, test } from "vitest";
 import { levelAt, peakOf } from "./effects/testing/sound.ts";
 import { CONFIG } from "./engine/testing/playing.ts";
 import { writeSound } from "./files/soundWriter.ts";
+import { TONE_FILES } from "./files/testing/soundFiles.ts";
 import { Client, until } from "./host/testing/client.ts";
 import { connectTo, makeFolders, startOnStreams, startProgram } from "./host/testing/program.ts";
 import { readLeft } from "./host/testing/readLeft.ts";
@@ -252,9 +253,36 @@ test("holds the samples that plans play, by their buffers", async () => {
   }
   expect((await client.get("diagnostics")).sampleBufferCount).toBe(3);
   expect((await client.get("render_offline", render)).peakOutput).toBeGreaterThan(0.01);
+  const setupBatchFilePath = join(folders.plans, "batch.json");
+  const silenced = { ...setupBatch, commands: [{ type: "set_master", gain: 0 }] };
+  writeFileSync(setupBatchFilePath, JSON.stringify(silenced));
+  expect((await client.get("render_offline", { ...render, setupBatchFilePath })).peakOutput).toBe(0);
+  const outside = { ...render, setupBatchFilePath: absolutePath };
+  expect(await client.ask("render_offline", outside)).toMatchObject({ error: { code: "invalid_request" } });
 
   expect(await client.get("unregister_sample_asset", { assetId: "sample-202" })).toMatchObject({ unregistered: true });
   expect((await client.get("diagnostics")).sampleBufferCount).toBe(2);
+});
+
+test("a long file that is loaded to be listened to holds up nobody", async () => {
+  const { client, folders } = startOnStreams();
+  const absolutePath = join(folders.elsewhere, "long.mp3");
+  // The first frame tells how short the sound is.
+  const tone = readFileSync(TONE_FILES.find((file) => file.endsWith("mp3"))!).subarray(208);
+  writeFileSync(absolutePath, Buffer.concat(Array.from({ length: 500 }, () => tone)));
+  await client.get("version");
+  const start = performance.now();
+  const file = { previewId: "fb-1", absolutePath, format: "mp3", sizeBytes: 1, modifiedMs: 1 };
+  let isLoading = true;
+  const loading = client.get("preview_load_file", file).finally(() => (isLoading = false));
+  let longestMs = 0;
+  while (isLoading) {
+    const asked = performance.now();
+    await client.get("version");
+    longestMs = Math.max(longestMs, performance.now() - asked);
+  }
+  expect((await loading).durationSeconds).toBeGreaterThan(100);
+  expect(longestMs / (performance.now() - start)).toBeLessThan(0.3);
 });
 
 test("one analysis at a time, which can be given up", async () => {

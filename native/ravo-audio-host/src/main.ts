@@ -1,7 +1,7 @@
 // Plays, records, renders and measures for the studio, which starts this program and speaks to it in lines of JSON.
 import type { Readable, Writable } from "node:stream";
 import { parseArgs } from "node:util";
-import { RAVO_AUDIO_HOST_AUTH_TOKEN_ENV } from "@corvane/agent";
+import { RAVO_AUDIO_HOST_AUTH_TOKEN_ENV } from "@corvane/agent/audioEngine";
 import { allowedFoldersOf } from "./host/allowedFolders.ts";
 import { startAudioHost } from "./host/audioHost.ts";
 import { nodeSoundCards } from "./host/device/nodeSoundCards.ts";

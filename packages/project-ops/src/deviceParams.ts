@@ -2,6 +2,8 @@
 import {
   combineTrackInstrumentSourceUpdates,
   type DeviceKind,
+  INSTRUMENT_MACRO_KEYS,
+  type InstrumentMacroKey,
   isCompleteSynthPatchDocument,
   isDeviceParameterPath,
   isRecord,
@@ -17,8 +19,8 @@ import {
 type Fields = Record<string, unknown>;
 
 /** What samplers and drum kits have in common. */
-export const SAMPLER_MACRO_KEYS = ["levelDb", "tone", "attack", "release", "dynamics"] as const;
-export type SamplerMacroKey = (typeof SAMPLER_MACRO_KEYS)[number];
+export const SAMPLER_MACRO_KEYS = INSTRUMENT_MACRO_KEYS;
+export type SamplerMacroKey = InstrumentMacroKey;
 
 export const SYNTH_PATCH_KEY_SET: ReadonlySet<string> = new Set(SYNTH_PATCH_UPDATE_TOP_LEVEL_KEYS);
 

@@ -1,8 +1,13 @@
 import {
-  FILTER_MODES,
+  fieldSchemas,
+  INSTRUMENT_MACRO_FIELDS,
   isVersionedSynthPatch,
   normalizeSynthPatch,
   projectAssetReferenceSchema,
+  STORED_FILTER_Q,
+  SYNTH_AMP_ENVELOPE_FIELDS,
+  SYNTH_FILTER_ENVELOPE_FIELDS,
+  SYNTH_VOICE_FIELDS,
   synthPatchUpdateSchema,
   type TrackDrumPad,
   type TrackSynthPatch,
@@ -32,27 +37,12 @@ export const trackSamplerSampleSchema = z.strictObject({
   label: instrumentSampleLabelSchema,
 });
 
-const fraction = z.number().min(0).max(1);
-const genericEnvelope = {
-  attackMs: z.number().min(0).max(5000),
-  decayMs: z.number().min(0).max(10000),
-  sustain: fraction,
-  releaseMs: z.number().min(0).max(10000),
-};
-
-export const synthFilterEnvelopeSchema = z
-  .strictObject({ amountOctaves: z.number().min(-6).max(6), ...genericEnvelope })
-  .partial();
+export const synthFilterEnvelopeSchema = z.strictObject(fieldSchemas(SYNTH_FILTER_ENVELOPE_FIELDS)).partial();
 
 export const synthVoiceParamsUpdateSchema = z
   .strictObject({
-    waveform: z.enum(["sine", "saw", "square", "triangle"]),
-    filterEnabled: z.boolean(),
-    filterMode: z.enum(FILTER_MODES),
-    filterCutoffHz: z.number().min(20).max(18000),
-    filterQ: z.number().min(0.1).max(24),
-    gain: fraction,
-    ampEnvelope: z.strictObject({ delayMs: z.number().min(0).max(5000), ...genericEnvelope }).partial(),
+    ...fieldSchemas({ ...SYNTH_VOICE_FIELDS, filterQ: STORED_FILTER_Q }),
+    ampEnvelope: z.strictObject(fieldSchemas(SYNTH_AMP_ENVELOPE_FIELDS)).partial(),
     filterEnvelope: synthFilterEnvelopeSchema,
   })
   .partial();
@@ -80,11 +70,7 @@ export const trackInstrumentSynthPatchSchema = z.unknown().transform((value, con
 /** What a track is to play through. Nothing in the result is null: what was null is left out. */
 export const trackInstrumentSourceSchema = z
   .strictObject({
-    levelDb: z.number().min(-24).max(24),
-    tone: fraction,
-    attack: fraction,
-    release: fraction,
-    dynamics: fraction,
+    ...fieldSchemas(INSTRUMENT_MACRO_FIELDS),
     synthVoice: synthVoiceParamsUpdateSchema,
     synthPatch: trackInstrumentSynthPatchSchema,
     drumPads: trackDrumPadsSchema,

@@ -1,6 +1,7 @@
 export * from "./automation/automationLane.ts";
 export * from "./automation/automationRecordingMode.ts";
 export * from "./automation/automationTarget.ts";
+export { clampBoolean, clampNumber } from "./clamp.ts";
 export * from "./effects/effectKinds.ts";
 export * from "./effects/effectPresets.ts";
 export * from "./effects/effectSchemas.ts";
@@ -8,6 +9,9 @@ export * from "./effects/insertOrder.ts";
 export * from "./effects/mergeTrackEffects.ts";
 export * from "./effects/normalizeTrackEffects.ts";
 export * from "./effects/trackEffects.ts";
+export * from "./errorMessage.ts";
+export type * from "./fieldRules.ts";
+export * from "./fieldSchemas.ts";
 export * from "./generation/assetProvenance.ts";
 export * from "./generation/cutText.ts";
 export * from "./generation/generatedSampleName.ts";
@@ -23,6 +27,7 @@ export * from "./generation/trustedNormalization.ts";
 export * from "./instrument/combineInstrumentSourceUpdates.ts";
 export * from "./instrument/deviceKind.ts";
 export * from "./instrument/gmInstrumentCategories.ts";
+export * from "./instrument/instrumentMacros.ts";
 export * from "./instrument/mergeTrackInstrumentSource.ts";
 export * from "./instrument/mergeTrackSynthPatch.ts";
 export * from "./instrument/presetPatch.ts";
@@ -34,6 +39,7 @@ export * from "./params/fxParamSpecs.ts";
 export * from "./params/macroParamSpecs.ts";
 export * from "./params/midiCcParamSpecs.ts";
 export * from "./params/mixParamSpecs.ts";
+export type * from "./params/paramRule.ts";
 export type * from "./params/paramSpec.ts";
 export * from "./params/paramSpecAllowlist.ts";
 export * from "./params/paramSpecFamily.ts";
@@ -54,7 +60,6 @@ export * from "./presets/userPresetEnvelope.ts";
 export * from "./presets/userPresetError.ts";
 export * from "./presets/userPresetFile.ts";
 export * from "./record.ts";
-export * from "./synth/model/clamp.ts";
 export * from "./synth/model/curatedSamples.ts";
 export * from "./synth/model/drumKitSampleFiles.ts";
 export * from "./synth/model/envelopes.ts";
@@ -70,6 +75,12 @@ export * from "./synth/model/oscillator.ts";
 export * from "./synth/model/projectAssetReference.ts";
 export * from "./synth/model/sampleDisplayName.ts";
 export * from "./synth/model/sampleReference.ts";
+export {
+  SYNTH_AMP_ENVELOPE_FIELDS,
+  SYNTH_FIELD_BY_PATH,
+  type SynthFieldPath,
+  type SynthParamPath,
+} from "./synth/model/synthFields.ts";
 export * from "./synth/model/synthPatch.ts";
 export type * from "./synth/model/synthPatchUpdate.ts";
 export * from "./synth/model/voiceParams.ts";
@@ -81,7 +92,7 @@ export * from "./synth/patch/mergeSynthPatch.ts";
 export * from "./synth/patch/modMatrixGuards.ts";
 export * from "./synth/patch/normalizeLfo.ts";
 export * from "./synth/patch/normalizeOscillator.ts";
-export * from "./synth/patch/normalizeOscillatorSource.ts";
+export { normalizeOscillatorSource } from "./synth/patch/normalizeOscillatorSource.ts";
 export * from "./synth/patch/normalizeSampleReference.ts";
 export * from "./synth/patch/normalizeSynthPatch.ts";
 export * from "./synth/patch/normalizeSynthPatchUpdate.ts";

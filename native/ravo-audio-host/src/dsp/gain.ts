@@ -1,3 +1,4 @@
+import { fade } from "./fade.ts";
 import { Ramps } from "./ramps.ts";
 
 /** A level that both channels get, and that changes without a click. */
@@ -24,12 +25,8 @@ export class Gain {
     for (let start = from; start < to; ) {
       const end = ramp.corner(start, to);
       const step = ramp.step[0]!;
-      let level = ramp.now[0]!;
-      for (let frame = start; frame < end; frame++) {
-        level += step;
-        left[frame]! *= level;
-        right[frame]! *= level;
-      }
+      const level = ramp.now[0]!;
+      fade(left, right, start, end, level, step, level, step);
       ramp.advance(end - start);
       start = end;
     }

@@ -1,7 +1,11 @@
+import { type CoreFloats, core, newCoreFloats } from "./core.ts";
+
 // Recorded sound between its frames. Each frame of the output is a weighted sum of the frames around its place; played
 // faster than recorded, of so many more that nothing above half the sample rate is left to fold back.
 
 export interface Kernel {
+  /** For `SampleReader`; null without the core's loops, and for kernels of other use. */
+  readonly core: CoreKernel | null;
   /** An even number. */
   readonly taps: number;
   /** Between two frames of the recording. */
@@ -15,17 +19,20 @@ const TAPS = 16;
 const CUTOFF = 0.94;
 const KAISER_BETA = 6.5;
 
+const TAPS_AT_ONCE = 8;
+
 /** Divides the way from 44.1 to 48 kHz, and most others between usual rates, without a rest. */
 const PHASES = 1920;
 const KERNELS_PER_OCTAVE = 4;
-const KERNEL_OCTAVES = 3;
+export const KERNEL_OCTAVES = 3;
 /** How far the longest kernel looks to either side. */
 export const MAX_REACH = (TAPS / 2) * 2 ** KERNEL_OCTAVES;
 
 const KERNELS = Array.from({ length: KERNEL_OCTAVES * KERNELS_PER_OCTAVE + 1 }, (_, index) => {
   const speed = 2 ** (index / KERNELS_PER_OCTAVE);
   const phases = PHASES / 2 ** Math.floor(index / KERNELS_PER_OCTAVE);
-  return createKernel(2 * Math.ceil((TAPS * speed) / 2), CUTOFF / speed, phases);
+  const kernel = createKernel(2 * Math.ceil((TAPS * speed) / 2), CUTOFF / speed, phases);
+  return { ...kernel, core: coreKernelOf(kernel) };
 });
 
 /** For a recording of which `step` frames pass for each one of the output. */
@@ -50,7 +57,7 @@ export function createKernel(taps: number, cutoff: number, phases: number, beta 
     // As far from the next frame as this phase is from the one before it.
     weights.set(row.toReversed(), (phases - phase) * taps);
   }
-  return { taps, phases, weights };
+  return { taps, phases, weights, core: null };
 }
 
 /**
@@ -92,6 +99,22 @@ export function interpolate(
     right[frame] = right1 + right2;
     position += step;
   }
+}
+
+/** A kernel where the core's loops reach it, each row filled up to what they take at a time. */
+export interface CoreKernel {
+  readonly weights: CoreFloats;
+  readonly rowBytes: number;
+}
+
+function coreKernelOf({ taps, phases, weights }: Kernel): CoreKernel | null {
+  if (!core) return null;
+  const row = Math.ceil(taps / TAPS_AT_ONCE) * TAPS_AT_ONCE;
+  const rows = newCoreFloats(row * (phases + 1));
+  for (let phase = 0; phase <= phases; phase++) {
+    rows.set(weights.subarray(phase * taps, (phase + 1) * taps), phase * row);
+  }
+  return { weights: rows, rowBytes: 4 * row };
 }
 
 function sinc(x: number): number {

@@ -1,13 +1,18 @@
 import { BLOCK_FRAMES, type SampleBuffer } from "../engine/parts.ts";
-import { interpolate, type Kernel, kernelFor, MAX_REACH } from "./interpolation.ts";
+import { type CoreFloats, core, newCoreFloats } from "./core.ts";
+import { type CoreKernel, interpolate, KERNEL_OCTAVES, type Kernel, kernelFor, MAX_REACH } from "./interpolation.ts";
 
 /** Longest stretch before a loop's end that is blended into what lies before its start: then no seam can be heard. */
 const SEAM_FRAMES = 480;
 
-/** Frames around an edge or a seam as they are heard; filled anew for each use, so all readers share them. */
-const WINDOW_FRAMES = 2 * BLOCK_FRAMES + 2 * MAX_REACH;
-const windowLeft = new Float32Array(WINDOW_FRAMES);
-const windowRight = new Float32Array(WINDOW_FRAMES);
+/** Highest speed, in frames of the recording for each frame of the output, at which the core reads. */
+const MAX_CORE_STEP = 2 ** KERNEL_OCTAVES;
+/** Frames as they are heard, for a block at the highest speed; filled anew for each use, so all readers share them. */
+const WINDOW_FRAMES = MAX_CORE_STEP * BLOCK_FRAMES + 2 * MAX_REACH;
+/** The core's loops look a little further. That counts for nothing, but there have to be numbers. */
+const SPARE_FRAMES = 4 * MAX_CORE_STEP;
+const windowLeft = newCoreFloats(WINDOW_FRAMES + SPARE_FRAMES);
+const windowRight = newCoreFloats(WINDOW_FRAMES + SPARE_FRAMES);
 
 const SILENCE = new Float32Array(0);
 
@@ -47,13 +52,20 @@ export class SampleReader {
   }
 
   /** False once the recording has ended. */
-  read(left: Float32Array, right: Float32Array, from: number, to: number): boolean {
+  read(left: CoreFloats, right: CoreFloats, from: number, to: number): boolean {
     for (let start = from; start < to; ) {
       this.#goRound();
       const recorded = this.#framesAsRecorded();
-      const end = Math.min(to, start + (recorded > 0 ? recorded : this.#framesInWindow()));
-      if (recorded > 0) this.#fill(left, right, start, end, this.#left, this.#right, 0);
-      else this.#fill(left, right, start, end, windowLeft, windowRight, this.#openWindow(end - start));
+      const inWindow = this.#framesInWindow();
+      const isAligned = this.#step === 1 && Number.isInteger(this.position);
+      const kernel = isAligned || this.#step > MAX_CORE_STEP ? null : this.#kernel.core;
+      const end = Math.min(to, start + (recorded > 0 ? (kernel ? Math.min(recorded, inWindow) : recorded) : inWindow));
+      if (recorded > 0 && !kernel) this.#fill(left, right, start, end, this.#left, this.#right, 0);
+      else {
+        const first = recorded > 0 ? this.#copyWindow(end - start) : this.#openWindow(end - start);
+        if (kernel) this.#interpolate(kernel, left, right, start, end, first);
+        else this.#fill(left, right, start, end, windowLeft, windowRight, first);
+      }
       start = end;
     }
     return this.#loopEnd > 0 || this.position < this.#left.length + this.#reach;
@@ -88,12 +100,55 @@ export class SampleReader {
   /** Puts into the window what the next frames of the output look at; the answer is its place in the recording. */
   #openWindow(frames: number): number {
     const first = Math.floor(this.position) - this.#reach;
-    const length = Math.ceil((frames - 1) * this.#step) + 2 * this.#reach + 2;
+    const length = this.#windowLength(frames);
     for (let index = 0; index < length; index++) {
       windowLeft[index] = this.#heard(this.#left, first + index);
       windowRight[index] = this.#heard(this.#right, first + index);
     }
     return first;
+  }
+
+  /** The same where nothing is heard otherwise than it was recorded. */
+  #copyWindow(frames: number): number {
+    const left = this.#left;
+    const right = this.#right;
+    const first = Math.floor(this.position) - this.#reach;
+    const length = this.#windowLength(frames);
+    const recorded = Math.min(length, left.length - first);
+    for (let index = 0; index < recorded; index++) {
+      windowLeft[index] = left[first + index];
+      windowRight[index] = right[first + index];
+    }
+    for (let index = recorded; index < length; index++) windowLeft[index] = windowRight[index] = 0;
+    return first;
+  }
+
+  #windowLength(frames: number): number {
+    return Math.ceil((frames - 1) * this.#step) + 2 * this.#reach + 10;
+  }
+
+  #interpolate(
+    { weights, rowBytes }: CoreKernel,
+    left: CoreFloats,
+    right: CoreFloats,
+    from: number,
+    to: number,
+    sourceStart: number,
+  ) {
+    core!.interpolate(
+      weights.byteOffset,
+      rowBytes,
+      this.#kernel.phases,
+      this.#reach - 1,
+      windowLeft.byteOffset,
+      windowRight.byteOffset,
+      this.position - sourceStart,
+      this.#step,
+      left.byteOffset + 4 * from,
+      right.byteOffset + 4 * from,
+      to - from,
+    );
+    this.position += (to - from) * this.#step;
   }
 
   #heard(channel: Float32Array, frame: number): number {

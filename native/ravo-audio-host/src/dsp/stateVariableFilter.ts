@@ -1,3 +1,4 @@
+import { core, isInCore, newCoreDoubles } from "./core.ts";
 import { Ramps } from "./ramps.ts";
 import { settled } from "./settled.ts";
 
@@ -8,6 +9,9 @@ const DAMPING = 1;
 const DRY = 2;
 const BAND = 3;
 const LOW = 4;
+
+/** For the core's loop: what it is told and, at the end, both states. */
+const numbers = newCoreDoubles(12);
 
 /**
  * One second-order section for both channels. Its response is that of the analog filter, bent so that infinity lies at
@@ -88,6 +92,23 @@ export class StateVariableFilter {
     const outInput = dry + band * a2 + low * a3;
     const out1 = band * a1 + low * a2;
     const out2 = low - band * a2 - low * a3;
+    if (core && isInCore(left, right)) {
+      numbers[0] = outInput;
+      numbers[1] = out1;
+      numbers[2] = out2;
+      numbers[3] = first1;
+      numbers[4] = second2;
+      numbers[5] = cross;
+      numbers[6] = cross;
+      numbers[7] = input2;
+      numbers[8] = this.#left1;
+      numbers[9] = this.#right1;
+      numbers[10] = this.#left2;
+      numbers[11] = this.#right2;
+      core.filter(left.byteOffset + 4 * from, right.byteOffset + 4 * from, to - from, numbers.byteOffset);
+      this.#keep(numbers[8]!, numbers[10]!, numbers[9]!, numbers[11]!);
+      return;
+    }
     let left1 = this.#left1;
     let left2 = this.#left2;
     let right1 = this.#right1;

@@ -11,6 +11,8 @@ export interface EffectCore<Descriptor> {
   /** Goes on by so many frames of silence, in which nothing is processed. */
   passTime?(frames: number): void;
   clear(): void;
+  /** Gives back memory that others are waiting for. It is not used any more. */
+  release?(): void;
   readonly latencyFrames: number;
   /** After so many frames of silence nothing that could be heard is left inside. */
   readonly tailFrames: number;

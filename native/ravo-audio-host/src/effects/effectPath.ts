@@ -1,6 +1,8 @@
 import type { EffectDescriptor } from "@corvane/agent/audioEngine";
+import { core, isInCore, newCoreFloats } from "../dsp/core.ts";
 import { Gain } from "../dsp/gain.ts";
 import { Ramps } from "../dsp/ramps.ts";
+import { sumOf } from "../dsp/sumOf.ts";
 import { BLOCK_FRAMES } from "../engine/parts.ts";
 import { copyStretch } from "./copyStretch.ts";
 import type { EffectCore } from "./effectCore.ts";
@@ -14,8 +16,8 @@ const WET = 0;
 
 const AT_REST = Number.POSITIVE_INFINITY;
 
-const wetLeft = new Float32Array(BLOCK_FRAMES);
-const wetRight = new Float32Array(BLOCK_FRAMES);
+const wetLeft = newCoreFloats(BLOCK_FRAMES);
+const wetRight = newCoreFloats(BLOCK_FRAMES);
 
 /** An effect's core with its dry sound beside it. Switched off it lets that through, as late as when it is on. */
 export class EffectPath {
@@ -103,8 +105,7 @@ export class EffectPath {
 
   /** False for silence in which nothing rings on. Forgets everything when that begins, so that nothing decays for ever. */
   #hasSound(left: Float32Array, right: Float32Array, from: number, to: number): boolean {
-    let sum = 0;
-    for (let frame = from; frame < to; frame++) sum += Math.abs(left[frame]!) + Math.abs(right[frame]!);
+    const sum = sumOf(left, right, from, to);
     if (sum === 0) {
       this.#silentFrames += to - from;
       if (this.#silentFrames < this.core.latencyFrames + this.core.tailFrames) return true;
@@ -134,6 +135,19 @@ export class EffectPath {
     let share = this.#mix.now[WET]!;
     // Without any wet sound the dry one stays as it is, to the bit.
     if (share === 0 && step === 0) return;
+    if (core && isInCore(left, right)) {
+      const wetAt = 4 * firstWet;
+      core.blend(
+        left.byteOffset + 4 * from,
+        right.byteOffset + 4 * from,
+        wetLeft.byteOffset + wetAt,
+        wetRight.byteOffset + wetAt,
+        to - from,
+        share,
+        step,
+      );
+      return;
+    }
     for (let frame = from, wet = firstWet; frame < to; frame++, wet++) {
       share += step;
       const dryShare = 1 - share;

@@ -28,6 +28,8 @@ export class SlotEffect implements Effect<EffectDescriptor> {
   readonly kind: EffectKind;
   /** Whoever shows the effect's spectrum puts a tap here for as long as it looks. */
   tap: SpectrumTap | null = null;
+  /** Until it has heard anything. */
+  isNew = true;
   readonly #sampleRate: number;
   readonly #paths: EffectPath[];
   /** What is heard without the effect: the sound itself, or nothing on a bus. */
@@ -103,6 +105,7 @@ export class SlotEffect implements Effect<EffectDescriptor> {
   }
 
   process(left: Float32Array, right: Float32Array, from: number, to: number): void {
+    this.isNew = false;
     for (let start = from; start < to; start += BLOCK_FRAMES) {
       const end = Math.min(to, start + BLOCK_FRAMES);
       if (this.#leaving) this.#takeOver(this.#leaving, left, right, start, end);
@@ -115,6 +118,11 @@ export class SlotEffect implements Effect<EffectDescriptor> {
     for (const path of this.#paths) path.clear();
     this.#leaving = null;
     this.tap?.clear();
+  }
+
+  /** Gives its memory back. It must not be used any more. */
+  release(): void {
+    for (const { core } of this.#paths) core.release?.();
   }
 
   /** A third path within these few milliseconds cuts the first one short. */

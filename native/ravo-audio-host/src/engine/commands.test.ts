@@ -48,6 +48,19 @@ describe("notes that are played live", () => {
     expect(peakBetween(sound, 0.13, 0.3)).toBe(0);
   });
 
+  test("may be struck in any number at once: those that find no room never begin", () => {
+    const engine = engineWith(null);
+    engine.addSample(humming(1, 220, 10));
+    for (let voiceId = 1; voiceId <= 1000; voiceId++) {
+      engine.apply(synthOn(voiceId));
+      engine.apply({ type: "note_on", layer: sampleOn(voiceId) });
+    }
+    const voices = { activeSynthVoiceCount: 128, activeSamplerVoiceCount: 256, rejectedNoteOnCount: 0 };
+    expect(engine.describe()).toMatchObject(voices);
+    listen(engine, 0.1);
+    expect(engine.describe()).toMatchObject(voices);
+  });
+
   test("survive when the project's are killed, and end with those of their own scope", () => {
     const engine = engineWith(planOf([trackOf(1, [synthNote(57, 0, 8)])]));
     engine.apply(start());

@@ -16,12 +16,13 @@ import { LoadMeter } from "./load/loadMeter.ts";
 import { RenderMonitor } from "./load/renderMonitor.ts";
 import { Output } from "./master/output.ts";
 import { BLOCK_FRAMES, type SampleBuffer } from "./parts.ts";
-import type { PreparedPlan } from "./plan/preparePlan.ts";
+import type { PlannedTrack, PreparedPlan } from "./plan/preparePlan.ts";
 import { Playback } from "./playback.ts";
 import { describeEngine, type EngineDiagnostics } from "./readout/describeEngine.ts";
 import { Focus } from "./readout/focus.ts";
 import type { SharedVoices } from "./track/instrument.ts";
 import { SampledNotePool } from "./track/sampledNotes.ts";
+import type { Track, TrackFeed } from "./track/track.ts";
 import { TrackList } from "./track/trackList.ts";
 
 export interface EngineOptions {
@@ -31,6 +32,12 @@ export interface EngineOptions {
   plays?: (trackId: number) => boolean;
   /** False when only the tracks are wanted, and nobody hears them together. */
   mixes?: boolean;
+  /** Where tracks come from that another thread plays beside this one. */
+  feedOf?: (trackId: number) => TrackFeed | undefined;
+  /** Several engines play the same together, and must never disagree about when it begins. */
+  isShared?: boolean;
+  /** Hears of a track that has failed and is silent for a moment, while all others go on. Without it, rendering fails. */
+  onTrackFailure?: (trackId: number, error: unknown) => void;
 }
 
 /** Costs are measured in one of so many blocks. */
@@ -67,12 +74,22 @@ export class AudioEngine {
   counts = newCounts();
   readonly #monitor: RenderMonitor;
   readonly #mixes: boolean;
+  readonly #onTrackFailure: EngineOptions["onTrackFailure"];
   #blockFrames = 0;
   /** How many of them have been handed out. */
   #taken = 0;
 
-  constructor(config: AudioEngineConfig, { now, plays = () => true, mixes = true }: EngineOptions = {}) {
+  constructor(config: AudioEngineConfig, options: EngineOptions = {}) {
+    const {
+      now,
+      plays = () => true,
+      feedOf = () => undefined,
+      mixes = true,
+      isShared = false,
+      onTrackFailure,
+    } = options;
     this.#mixes = mixes;
+    this.#onTrackFailure = onTrackFailure;
     const { sampleRate, maxVoices, maxSynthVoices = DEFAULT_SYNTH_VOICES } = config;
     const findSample = (bufferId: number) => this.samples.get(bufferId);
     this.sampleRate = sampleRate;
@@ -85,8 +102,8 @@ export class AudioEngine {
       monitor: this.#monitor,
       beatsPerMinute: 120,
     };
-    this.tracks = new TrackList(this.voices, plays);
-    this.playback = new Playback(this.tracks, sampleRate);
+    this.tracks = new TrackList(this.voices, plays, feedOf);
+    this.playback = new Playback(this.tracks, sampleRate, isShared);
     this.output = new Output(sampleRate, this.#monitor);
     this.load = new LoadMeter(sampleRate);
     this.focus = new Focus(sampleRate);
@@ -124,7 +141,9 @@ export class AudioEngine {
 
     const frames = this.playback.begin(this.clock, maxFrames);
     const { frame } = this.playback;
-    for (const track of this.tracks.all) track.render(frames, this.clock, track.isLeaving ? null : frame);
+    // What others make is taken last, so that they can work meanwhile.
+    for (const track of this.tracks.all) if (!track.feed) this.#renderTrack(track, frames, frame);
+    for (const track of this.tracks.all) if (track.feed) this.#renderTrack(track, frames, frame);
     if (this.#mixes) this.output.mix(this.tracks.all, frames, frame);
     this.playback.end(frames);
     this.tracks.dropGone();
@@ -135,6 +154,17 @@ export class AudioEngine {
     this.#taken = 0;
     if (monitor.hasClock && frames === BLOCK_FRAMES) this.load.add(monitor.now() - begun);
     return frames;
+  }
+
+  #renderTrack(track: Track, frames: number, frame: number | null) {
+    try {
+      track.render(frames, this.clock, track.isLeaving ? null : frame);
+    } catch (error) {
+      if (!this.#onTrackFailure) throw error;
+      track.dropSound(frames);
+      this.#monitor.brokenBlocks++;
+      this.#onTrackFailure(track.id, error);
+    }
   }
 
   /** Does what a command says; false when that is impossible. A file to be previewed comes along with its command. */
@@ -169,6 +199,11 @@ export class AudioEngine {
     const sample = inlineSample(buffer);
     if (sample) this.addSample(sample);
     return sample !== null;
+  }
+
+  /** Makes what tracks of a plan that is on its way will need. */
+  prepareTracks(tracks: readonly Pick<PlannedTrack, "id" | "effects" | "instrument">[]): void {
+    for (const track of tracks) this.tracks.get(track.id).prepare(track);
   }
 
   /** Tells that a plan is on its way, so that a start can wait for it. */
@@ -209,6 +244,12 @@ export class AudioEngine {
     this.setPlan(null);
     this.tracks.clear();
     if (withCounts) this.resetCounts();
+  }
+
+  /** Gives its memory back. It must not be used any more. */
+  release(): void {
+    for (const track of this.tracks.all) track.release();
+    this.output.release();
   }
 
   /** What there is to know of it right now. Looking changes nothing that is heard. */

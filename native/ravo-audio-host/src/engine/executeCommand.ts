@@ -151,6 +151,7 @@ export function executeCommand(engine: AudioEngine, command: AudioEngineCommand,
 function schedule(engine: AudioEngine, command: VoiceCommand, trackId: number, latestSeconds: number): boolean {
   if (!Number.isFinite(trackId)) return false;
   const track = engine.tracks.get(trackId);
+  if (!track.isPlayed) return true;
   const { timeSeconds = 0 } = command;
   const frame = Math.round(timeSeconds * engine.sampleRate);
   if (frame > engine.clock && frame <= engine.clock + latestSeconds * engine.sampleRate) {

@@ -1,8 +1,12 @@
+import { core, isInCore, newCoreDoubles } from "../dsp/core.ts";
 import type { StereoBlock } from "./stereoBlock.ts";
 
 /** Readers look some ten times a second. A peak must not vanish between two looks, nor hide what follows it. */
 const FALL_DB_PER_SECOND = 120;
 const MEAN_SECONDS = 0.1;
+
+/** Peak and power, as the core's loops answer them. */
+const measured = newCoreDoubles(2);
 
 /** How loud a sound is right now; 1 is full scale. */
 export class LevelMeter {
@@ -21,11 +25,17 @@ export class LevelMeter {
   read({ left, right }: StereoBlock, frames: number): void {
     let peak = 0;
     let power = 0;
-    for (let frame = 0; frame < frames; frame++) {
-      const leftSample = left[frame];
-      const rightSample = right[frame];
-      peak = Math.max(peak, Math.abs(leftSample), Math.abs(rightSample));
-      power += leftSample * leftSample + rightSample * rightSample;
+    if (core && isInCore(left, right)) {
+      core.measure(left.byteOffset, right.byteOffset, frames, measured.byteOffset);
+      peak = measured[0];
+      power = measured[1];
+    } else {
+      for (let frame = 0; frame < frames; frame++) {
+        const leftSample = left[frame];
+        const rightSample = right[frame];
+        peak = Math.max(peak, Math.abs(leftSample), Math.abs(rightSample));
+        power += leftSample * leftSample + rightSample * rightSample;
+      }
     }
     this.#fall(frames);
     this.peak = Math.max(peak, this.peak);

@@ -3,6 +3,7 @@ import { describe, expect, test } from "vitest";
 import { decibels } from "../dsp/testing/levels.ts";
 import { descriptorOf } from "../effects/testing/descriptorOf.ts";
 import { preparePlan } from "./plan/preparePlan.ts";
+import { sampleOn, synthOn } from "./testing/commands.ts";
 import { levelAt, loudestClick, onsetOf, peakBetween } from "./testing/measure.ts";
 import { planOf, region, trackOf } from "./testing/plans.ts";
 import { engineWith, listen, RATE, type Sound, start } from "./testing/playing.ts";
@@ -187,6 +188,32 @@ test("a tail on a shared bus fades out when its effect is taken away", () => {
   expect(peakBetween(sound, 0, 0.01)).toBeGreaterThan(0.01);
   expect(peakBetween(sound, 0.1, 0.5)).toBe(0);
   expect(loudestClick(sound)).toBeLessThan(-60);
+});
+
+test("a track that fails is silent for a moment, while the others go on", () => {
+  const failures: unknown[] = [];
+  const engine = engineWith(null, { onTrackFailure: (...failure) => failures.push(failure) });
+  engine.addSample(humming(1, 220, 10));
+  engine.apply({ type: "note_on", layer: sampleOn(1, { trackId: 2 }) });
+  engine.apply(synthOn(1));
+  const preFx = {
+    write() {
+      throw new Error("broken");
+    },
+  };
+  engine.tracks.get(1).taps = { preFx };
+  const { left } = listen(engine, 0.5);
+  expect(levelAt(left, 220, RATE)).toBeCloseTo(0.5, 1);
+  expect(failures[0]).toEqual([1, new Error("broken")]);
+  expect(engine.describe().nonFiniteOutputCount).toBe(failures.length);
+  engine.tracks.get(1).taps = {};
+  engine.apply(synthOn(2, 69));
+  expect(levelAt(listen(engine, 0.5).left, 440, RATE)).toBeGreaterThan(0.1);
+
+  // A file would lack the track without a word.
+  const strict = engineWith(null);
+  strict.tracks.get(1).taps = { preFx };
+  expect(() => listen(strict, 0.1)).toThrow("broken");
 });
 
 test("a sound that is no number is silenced and counted, and the next note is heard again", () => {

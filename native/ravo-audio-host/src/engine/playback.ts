@@ -27,16 +27,20 @@ export class Playback {
   playIntentsDropped = 0;
   readonly #tracks: TrackList;
   readonly #sampleRate: number;
+  readonly #isShared: boolean;
   #hasPlan = false;
   #start: AwaitedStart | null = null;
   /** The project's notes are cut then. */
   #cutClock = Number.POSITIVE_INFINITY;
+  /** False while some effects of the last start may have to be made anew for the next one. */
+  #isFresh = false;
   /** Until then, what rang on fades out. */
   #hushClock = 0;
   #beatsPerSecond = 0;
 
-  constructor(tracks: TrackList, sampleRate: number) {
+  constructor(tracks: TrackList, sampleRate: number, isShared: boolean) {
     this.#tracks = tracks;
+    this.#isShared = isShared;
     this.#sampleRate = sampleRate;
     this.transport = new Transport(sampleRate);
   }
@@ -44,6 +48,11 @@ export class Playback {
   /** The next frame of the timeline; null while the transport stands still. */
   get frame(): number | null {
     return this.transport.isPlaying ? this.transport.frame : null;
+  }
+
+  /** Nothing plays, nor is about to. */
+  get isAtRest(): boolean {
+    return !this.transport.isPlaying && this.#start === null;
   }
 
   /** Takes the place of any start that is still awaited. Until its time has come, nothing plays. */
@@ -75,7 +84,8 @@ export class Playback {
 
   /** Lets nothing ring on. */
   hush(clock: number): void {
-    let rings = false;
+    // What rings elsewhere isn't known here.
+    let rings = this.#isShared;
     for (const track of this.#tracks.all) if (track.hush()) rings = true;
     if (rings) this.#hushClock = clock + hushFrames(this.#sampleRate);
   }
@@ -103,6 +113,9 @@ export class Playback {
       for (const track of this.#tracks.all) track.cutProject();
     }
     if (this.#start) this.#begin(this.#start, clock);
+    if (this.transport.isPlaying) this.#isFresh = false;
+    else if (!this.#isFresh)
+      this.#isFresh = !this.#tracks.all.some((each) => !each.isSounding && each.effects.renewOne());
     this.#followTempo();
     if (this.transport.isPlaying) return Math.min(frames, this.transport.framesToJump);
     const untilStart = this.#start ? Math.max(this.#start.clock, this.#hushClock) - clock : 0;

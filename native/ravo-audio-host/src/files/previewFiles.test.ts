@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { loadSampleBuffer } from "./loadSample.ts";
 import { PreviewFiles } from "./previewFiles.ts";
 import { TONE_FILES, testFile, wav } from "./testing/soundFiles.ts";
 
@@ -6,7 +7,7 @@ const [absolutePath] = TONE_FILES;
 const options = { absolutePath, format: "flac", sizeBytes: 4543, modifiedMs: 1 };
 
 test("a file is decoded once, and again when it has changed", async () => {
-  const previews = new PreviewFiles();
+  const previews = new PreviewFiles((path) => loadSampleBuffer(0, path));
   const first = await previews.load({ ...options, previewId: "fb-1" });
   expect(first).toEqual({
     previewId: "fb-1",
@@ -24,7 +25,7 @@ test("a file is decoded once, and again when it has changed", async () => {
 });
 
 test("memory is kept for the files that were used last", async () => {
-  const previews = new PreviewFiles();
+  const previews = new PreviewFiles((path) => loadSampleBuffer(0, path));
   // Each takes 120 MB once it is decoded.
   const long = testFile(wav(1, 1, 8000, 8, new Uint8Array(30_000_000)));
   const load = (id: string, modifiedMs: number) =>
@@ -37,7 +38,7 @@ test("memory is kept for the files that were used last", async () => {
 });
 
 test("refusals carry the codes that the file browser knows, and a failed file can be tried again", async () => {
-  const previews = new PreviewFiles();
+  const previews = new PreviewFiles((path) => loadSampleBuffer(0, path));
   const load = (fields: object) => previews.load({ ...options, previewId: "fb-1", ...fields });
   await expect(load({ format: "m4a" })).rejects.toMatchObject({ code: "unsupported_format" });
   await expect(load({ sizeBytes: 256 * 1024 * 1024 + 1 })).rejects.toMatchObject({ code: "too_large" });

@@ -5,7 +5,6 @@ import {
 } from "@corvane/agent/audioEngine";
 import { AUDIO_FILE_MAX_BYTES } from "@corvane/agent-contracts";
 import type { SampleBuffer } from "../engine/parts.ts";
-import { loadSampleBuffer } from "./loadSample.ts";
 import { SoundFileError } from "./soundFileError.ts";
 
 interface KeptFile {
@@ -21,9 +20,15 @@ const MAX_KEPT_BYTES = 256 * 1024 * 1024;
 
 /** The files that were listened to last, decoded. */
 export class PreviewFiles {
+  /** Reads a whole file. A long one takes seconds, in which whoever waits here must be free for others. */
+  readonly #read: (path: string) => Promise<SampleBuffer>;
   /** By path, size and time, the one that was used last at the end. */
   readonly #files = new Map<string, KeptFile>();
   readonly #fileByPreviewId = new Map<string, KeptFile>();
+
+  constructor(read: (path: string) => Promise<SampleBuffer>) {
+    this.#read = read;
+  }
 
   async load(options: PreviewLoadFileOptions): Promise<SidecarPreviewLoadedPayload> {
     const { previewId, absolutePath, format, sizeBytes, modifiedMs } = options;
@@ -45,7 +50,7 @@ export class PreviewFiles {
       return { previewId, cached, channels: channels.length, sampleRate, frameCount, durationSeconds };
     } catch (error) {
       this.#drop(key, file);
-      const isDamaged = error instanceof SoundFileError && error.code === "decode_failed";
+      const isDamaged = error instanceof Error && "code" in error && error.code === "decode_failed";
       throw isDamaged ? new SoundFileError("undecodable", error.message, error) : error;
     }
   }
@@ -58,7 +63,7 @@ export class PreviewFiles {
   #startLoading(path: string): KeptFile {
     const loadingCount = this.#files.values().reduce((count, { buffer }) => count + (buffer ? 0 : 1), 0);
     if (loadingCount >= MAX_LOADING) throw new SoundFileError("preview_busy", "Other files are still being loaded.");
-    const file: KeptFile = { loading: loadSampleBuffer(0, path) };
+    const file: KeptFile = { loading: this.#read(path) };
     file.loading.then(
       (buffer) => (file.buffer = buffer),
       () => {},

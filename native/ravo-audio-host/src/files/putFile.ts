@@ -1,9 +1,20 @@
 import { randomUUID } from "node:crypto";
-import { rename, rm, writeFile } from "node:fs/promises";
+import { readdir, rename, rm, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+
+const UNFINISHED = ".partial";
 
 /** A file is written under such a name first, so that whoever looks for it finds a whole one or none. */
 export function unfinishedPath(path: string): string {
-  return `${path}.${randomUUID()}.partial`;
+  return `${path}.${randomUUID()}${UNFINISHED}`;
+}
+
+/** Clears away what whoever wrote a file couldn't: for when they have ended in the middle of it. */
+export async function removeUnfinished(path: string): Promise<void> {
+  const folder = dirname(path);
+  const names = await readdir(folder).catch(() => []);
+  const unfinished = names.filter((name) => name.startsWith(`${basename(path)}.`) && name.endsWith(UNFINISHED));
+  await Promise.all(unfinished.map((name) => rm(join(folder, name), { force: true })));
 }
 
 export async function putFile(path: string, content: string): Promise<void> {

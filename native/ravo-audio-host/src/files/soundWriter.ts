@@ -19,10 +19,21 @@ export interface SoundWriter {
   discard(): Promise<void>;
 }
 
+/** A file that can be listened to from its first frame on, whatever becomes of whoever writes it. */
+export interface GrowingSound {
+  /** As for `SoundWriter`. When it fails, what had been written before is still there. */
+  write(channels: readonly Float32Array[], frames?: number): Promise<void>;
+  readonly frameCount: number;
+  /** Says in the file how long it is. When that fails, it still says that it lasts until its end. */
+  close(): Promise<void>;
+}
+
 const SAMPLE_BYTES = { int16: 2, int24: 3, float32: 4 };
 const HEADING_BYTES = 44;
 /** WAV files have 32 bits for their length. */
 const MAX_WAV_BYTES = 2 ** 32 - 1;
+/** Stands for all that there is, in a file that is still being written. */
+const UNKNOWN_BYTES = MAX_WAV_BYTES;
 
 /** Writes a sound from its start to its end. The answer is the number of its frames. */
 export async function writeSound(
@@ -47,10 +58,27 @@ export async function writeSound(
 
 /** Opens a file for sound of any length. It has to be finished or discarded. */
 export async function createSoundWriter(path: string, options: SoundWriterOptions): Promise<SoundWriter> {
-  const frameBytes = options.channels * SAMPLE_BYTES[options.encoding];
-  const dataStart = options.container === "wav" ? HEADING_BYTES : 0;
   const unfinished = unfinishedPath(path);
-  const file = await open(unfinished, "wx");
+  const sound = await createGrowingSound(unfinished, options);
+  return {
+    write: sound.write,
+    async finish() {
+      await sound.close();
+      await rename(unfinished, path);
+      return sound.frameCount;
+    },
+    async discard() {
+      await sound.close().catch(() => {});
+      await rm(unfinished, { force: true });
+    },
+  };
+}
+
+export async function createGrowingSound(path: string, options: SoundWriterOptions): Promise<GrowingSound> {
+  const frameBytes = options.channels * SAMPLE_BYTES[options.encoding];
+  const isWav = options.container === "wav";
+  const dataStart = isWav ? HEADING_BYTES : 0;
+  const file = await open(path, "wx");
   let frameCount = 0;
 
   async function writeAt(data: DataView, start: number) {
@@ -59,29 +87,28 @@ export async function createSoundWriter(path: string, options: SoundWriterOption
     }
   }
 
+  if (isWav) await writeAt(wavHeading(options, UNKNOWN_BYTES), 0);
   return {
     async write(channels, frames = channels[0].length) {
       const start = dataStart + frameCount * frameBytes;
-      if (options.container === "wav" && start + frames * frameBytes > MAX_WAV_BYTES) {
+      if (isWav && start + frames * frameBytes > MAX_WAV_BYTES) {
         throw new SoundFileError("too_large", "The sound is too long for a WAV file.");
       }
-      frameCount += frames;
       await writeAt(encode(channels, frames, options), start);
+      frameCount += frames;
     },
-    async finish() {
-      if (options.container === "wav") {
-        const dataBytes = frameCount * frameBytes;
-        await writeAt(wavHeading(options, dataBytes), 0);
-        // Each part of the file has to end on an even byte.
-        if (dataBytes % 2) await writeAt(new DataView(new ArrayBuffer(1)), dataStart + dataBytes);
-      }
-      await file.close();
-      await rename(unfinished, path);
+    get frameCount() {
       return frameCount;
     },
-    async discard() {
-      await file.close();
-      await rm(unfinished, { force: true });
+    async close() {
+      const dataBytes = frameCount * frameBytes;
+      try {
+        // Half a frame may be left of a disk that ran full; and each part of a WAV file has to end on an even byte.
+        await file.truncate(dataStart + dataBytes + (isWav ? dataBytes % 2 : 0));
+        if (isWav) await writeAt(wavHeading(options, dataBytes), 0);
+      } finally {
+        await file.close();
+      }
     },
   };
 }
@@ -118,7 +145,7 @@ function wavHeading({ encoding, channels, sampleRate }: SoundWriterOptions, data
     for (let index = 0; index < text.length; index++) heading.setUint8(at + index, text.charCodeAt(index));
   };
   write(0, "RIFF");
-  heading.setUint32(4, HEADING_BYTES - 8 + dataBytes + (dataBytes % 2), true);
+  heading.setUint32(4, Math.min(HEADING_BYTES - 8 + dataBytes + (dataBytes % 2), MAX_WAV_BYTES), true);
   write(8, "WAVEfmt ");
   heading.setUint32(16, 16, true);
   heading.setUint16(20, encoding === "float32" ? 3 : 1, true);

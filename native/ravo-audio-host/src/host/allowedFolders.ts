@@ -4,7 +4,7 @@ import {
   RAVO_AUDIO_HOST_ALLOWED_OFFLINE_OUTPUT_ROOTS_ENV,
   RAVO_AUDIO_HOST_ALLOWED_PLAYBACK_PLAN_INPUT_ROOTS_ENV,
   RAVO_AUDIO_HOST_ALLOWED_SAMPLE_ROOTS_ENV,
-} from "@corvane/agent";
+} from "@corvane/agent/audioEngine";
 import { invalidRequest } from "./hostError.ts";
 
 /** Where the studio lets this program read samples and plans, and write what it renders and records. */

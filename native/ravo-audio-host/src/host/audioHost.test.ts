@@ -1,5 +1,12 @@
+import { mkdirSync, readdirSync, statSync } from "node:fs";
+import { open } from "node:fs/promises";
 import { join } from "node:path";
-import type { AudioEngineCommand, InputCaptureStopPayload, SidecarDiagnostics, SidecarEvent } from "@corvane/agent";
+import type {
+  AudioEngineCommand,
+  InputCaptureStopPayload,
+  SidecarDiagnostics,
+  SidecarEvent,
+} from "@corvane/agent/audioEngine";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { onsetOf } from "../engine/testing/measure.ts";
 import { planOf, region, synthNote, trackOf } from "../engine/testing/plans.ts";
@@ -7,6 +14,7 @@ import { CONFIG, RATE } from "../engine/testing/playing.ts";
 import { joined } from "../files/soundSource.ts";
 import { writeSound } from "../files/soundWriter.ts";
 import { startAudioHost } from "./audioHost.ts";
+import type { StartedTake, StoppedTake } from "./capture/inputCapture.ts";
 import { until } from "./testing/client.ts";
 import { makeFolders } from "./testing/program.ts";
 import { readLeft } from "./testing/readLeft.ts";
@@ -34,11 +42,12 @@ async function hostWith(cards: StandInCards) {
   let sequence = 0;
   const send = (...commands: AudioEngineCommand[]) =>
     ask("command_batch", { batch: { version: 4, sequence: ++sequence, commands } });
+  const stop = () => host.stop();
   const play = async (plan: object) => {
     await ask("install_playback_plan", { plan, ...fence, sessionId: "session" });
     await send({ type: "set_transport", playing: true, positionBeats: 0, planFence: fence });
   };
-  return { ask, send, play, folders, events };
+  return { ask, send, play, stop, folders, events };
 }
 
 test("what comes out of the card is what a render writes, to the bit", async () => {
@@ -134,11 +143,17 @@ test("a take lands where it was played", async () => {
 
   const record = async (recordingOffsetMs: number) => {
     await play(plan);
-    const begun = await ask<{ transportStartSeconds: number }>("start_input_capture", { recordingOffsetMs });
+    const { transportStartSeconds } = await ask<StartedTake>("start_input_capture", { recordingOffsetMs });
     await until(async () => ((await ask("diagnostics")).transportSeconds ?? 0) > clickSeconds + 0.5);
     const outputFilePath = join(folders.outputs, `take${recordingOffsetMs}.wav`);
     const take = await ask<InputCaptureStopPayload>("stop_input_capture", { outputFilePath });
-    expect(take).toMatchObject({ ...begun, outputFilePath, timingAvailable: true, channels: 1, sampleRate: RATE });
+    expect(take).toMatchObject({
+      transportStartSeconds,
+      outputFilePath,
+      timingAvailable: true,
+      channels: 1,
+      sampleRate: RATE,
+    });
     expect(take.transportEndSeconds - take.transportStartSeconds).toBeCloseTo(take.durationSeconds, 6);
     const sound = await readLeft(outputFilePath);
     expect(sound).toHaveLength(take.frameCount);
@@ -146,6 +161,64 @@ test("a take lands where it was played", async () => {
   };
   expect((await record(0)).clickAt).toBeCloseTo(clickSeconds, 4);
   expect((await record(-20)).clickAt).toBeCloseTo(clickSeconds - 0.02, 4);
+});
+
+test("a take that can't be written to its end says so at once, and keeps what there is", async () => {
+  const cards = new StandInCards(["speakers"], { loopFrames: 128 });
+  const { ask, play, folders } = await hostWith(cards);
+  await play(planOf([trackOf(1, [synthNote(60, 0, 600)])]));
+  const { takeFilePath } = await ask<StartedTake>("start_input_capture");
+  await until(() => statSync(takeFilePath).size > 50_000);
+  // While it grows, it can be listened to already.
+  expect((await readLeft(takeFilePath)).some((sample) => Math.abs(sample) > 0.01)).toBe(true);
+
+  const file = await open(takeFilePath);
+  const { write } = Object.getPrototypeOf(file);
+  const full = Object.assign(new Error("no space left on device"), { code: "ENOSPC" });
+  const writing = vi.spyOn(Object.getPrototypeOf(file), "write").mockImplementation(function (this: never, ...part) {
+    // The disk takes a part of what is written last.
+    return write.call(this, part[0], part[1], 7, part[3]).then(() => Promise.reject(full));
+  });
+  await file.close();
+  const { lastError } = await until(async () => {
+    const diagnostics = await ask("diagnostics");
+    return diagnostics.lastError && diagnostics;
+  });
+  expect(lastError).toMatchObject({ code: "recording_cut", message: "The recording broke off: the disk is full." });
+  writing.mockRestore();
+  await until(async () => ((await ask("diagnostics")).transportSeconds ?? 0) > 5);
+
+  // Where a folder stands, the take can't go.
+  const stop = (outputFilePath: string) => ask<StoppedTake>("stop_input_capture", { outputFilePath });
+  mkdirSync(join(folders.outputs, "folder"));
+  await expect(stop(join(folders.outputs, "folder"))).rejects.toMatchObject({ code: "output_unavailable" });
+  const outputFilePath = join(folders.outputs, "take.wav");
+  const take = await stop(outputFilePath);
+  expect(take).toMatchObject({ isCut: true, timingAvailable: true });
+  expect(await readLeft(outputFilePath)).toHaveLength(take.frameCount);
+  expect(statSync(outputFilePath).size).toBeLessThan(44 + 3 * take.frameCount + 2);
+  expect(readdirSync(folders.outputs).sort()).toEqual(["folder", "take.wav"]);
+});
+
+test("a take that nobody stops is kept, and an interrupted render isn't", async () => {
+  const { ask, stop, folders } = await hostWith(new StandInCards(["speakers"]));
+  const takes: string[] = [];
+  for (let count = 0; count < 2; count++) {
+    const { takeFilePath } = await ask<StartedTake>("start_input_capture");
+    takes.push(takeFilePath);
+    await until(() => statSync(takeFilePath).size > 1000);
+  }
+  const playbackPlan = planOf([trackOf(1, [synthNote(60, 0, 600)])]);
+  const render = { config: CONFIG, durationSeconds: 600, playbackPlan };
+  const rendering = ask("render_offline", { ...render, outputFilePath: join(folders.outputs, "render.wav") });
+  await until(() => readdirSync(folders.outputs).some((name) => name.endsWith(".partial")));
+  await Promise.all([expect(rendering).rejects.toThrow("stopped"), stop()]);
+  expect(
+    readdirSync(folders.outputs)
+      .map((name) => join(folders.outputs, name))
+      .sort(),
+  ).toEqual(takes.sort());
+  for (const take of takes) expect((await readLeft(take)).length).toBeGreaterThan(100);
 });
 
 test("a take that begins before the music does says so", async () => {

@@ -6,7 +6,7 @@ import {
   SIDECAR_PROTOCOL_VERSION,
   type SidecarDiagnostics,
   type SidecarEvent,
-} from "@corvane/agent";
+} from "@corvane/agent/audioEngine";
 import { PreviewFiles } from "../files/previewFiles.ts";
 import type { AllowedFolders } from "./allowedFolders.ts";
 import { InputCapture } from "./capture/inputCapture.ts";
@@ -15,11 +15,14 @@ import type { SoundCards } from "./device/soundCards.ts";
 import { diagnosticsRecord } from "./diagnosticsRecord.ts";
 import { HostError } from "./hostError.ts";
 import { FileThreads } from "./jobs/fileThreads.ts";
+import { OfflineThreads } from "./jobs/offlineThreads.ts";
+import { OutputFiles } from "./jobs/outputFiles.ts";
 import type { Serve } from "./lines/connection.ts";
 import { startEngine } from "./live/engineLink.ts";
 import type { LiveDiagnostics } from "./live/liveEngine.ts";
 import { LivePlans } from "./live/livePlans.ts";
 import { underruns } from "./live/soundRing.ts";
+import { TrackSharing } from "./live/tracks/trackSharing.ts";
 import { Cancellable } from "./requests/cancellable.ts";
 import { captureRequests } from "./requests/captureRequests.ts";
 import { deviceRequests } from "./requests/deviceRequests.ts";
@@ -67,19 +70,24 @@ export function startAudioHost(options: AudioHostOptions): AudioHost {
   const engine = startEngine(FIRST_CONFIG, {
     onNews(live) {
       isPlaying = live.playing;
+      sharing.watch(live);
       onEvent({ type: "event", event: "diagnostics", payload: describe(live) });
     },
     onEnd: onFailure,
   });
-  const plans = new LivePlans(engine, FIRST_CONFIG, (payload) =>
-    onEvent({ type: "event", event: "playback_plan_applied", payload }),
-  );
+  const plans = new LivePlans(engine, FIRST_CONFIG, (payload) => {
+    onEvent({ type: "event", event: "playback_plan_applied", payload });
+    sharing.consider();
+  });
+  const sharing = new TrackSharing(engine, plans, FIRST_CONFIG, onFailure);
   const matchEngine = (sampleRate: number) => plans.matchRate(sampleRate);
   const device = new OutputDevice({ cards, engine, isMuted, matchEngine });
   const files = new FileThreads();
-  const previews = new PreviewFiles();
+  const offline = new OfflineThreads();
+  const outputs = new OutputFiles();
+  const previews = new PreviewFiles((path) => files.ask("loadPreview", path));
   const samples = new Samples(engine, files, folders.samples);
-  const capture = new InputCapture(device, engine, folders.outputs[0]);
+  const capture = new InputCapture(device, engine, folders.outputs.at(-1));
   const cancellable = new Cancellable();
   const state = {
     isConfigured: false,
@@ -96,6 +104,7 @@ export function startAudioHost(options: AudioHostOptions): AudioHost {
       lastCommandBatchSequence: state.lastBatchSequence,
       underrunCount: underruns(engine.ring),
       inputDroppedFrames: capture.droppedFrames,
+      lastError: capture.lastError ?? device.lastError,
       mailboxSupersedes: plans.supersededCount,
     });
   }
@@ -127,8 +136,8 @@ export function startAudioHost(options: AudioHostOptions): AudioHost {
     ...engineRequests(engine, plans, previews, state),
     ...planRequests(plans, folders.plans, () => state.isConfigured),
     ...sampleRequests(samples),
-    ...offlineRequests(samples, folders, cancellable, () => isPlaying),
-    ...fileRequests(files, previews, folders, cancellable),
+    ...offlineRequests(samples, folders, offline, outputs, cancellable, () => isPlaying),
+    ...fileRequests(files, previews, folders, outputs, cancellable),
     ...captureRequests(capture, folders),
   };
 
@@ -138,9 +147,10 @@ export function startAudioHost(options: AudioHostOptions): AudioHost {
       return handlers[type as keyof Handlers](members, id);
     },
     async stop() {
-      await capture.discard();
+      await capture.keep();
       await device.close();
-      await Promise.all([engine, plans, files].map((part) => part.stop()));
+      await Promise.all([sharing, engine, plans, files, offline].map((part) => part.stop()));
+      await outputs.settle();
     },
   };
 }

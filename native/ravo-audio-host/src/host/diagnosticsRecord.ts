@@ -1,11 +1,16 @@
-import { AUDIO_ENGINE_ABI_VERSION, buildEffectLayoutTable, type SidecarDiagnostics } from "@corvane/agent";
+import { AUDIO_ENGINE_ABI_VERSION, buildEffectLayoutTable, type SidecarDiagnostics } from "@corvane/agent/audioEngine";
 import type { OutputDevice } from "./device/outputDevice.ts";
 import type { LiveDiagnostics } from "./live/liveEngine.ts";
 
 export interface HostFigures
   extends Pick<
     SidecarDiagnostics,
-    "configured" | "lastCommandBatchSequence" | "underrunCount" | "inputDroppedFrames" | "mailboxSupersedes"
+    | "configured"
+    | "lastError"
+    | "lastCommandBatchSequence"
+    | "underrunCount"
+    | "inputDroppedFrames"
+    | "mailboxSupersedes"
   > {
   device: OutputDevice;
 }
@@ -28,7 +33,6 @@ export function diagnosticsRecord(live: LiveDiagnostics, { device, ...figures }:
       backendMode: "native",
       error: null,
     },
-    lastError: device.lastError,
     effectLayout: buildEffectLayoutTable(opened.sampleRate),
     ...opened,
     ...engine,

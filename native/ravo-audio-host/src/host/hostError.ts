@@ -1,4 +1,4 @@
-import type { AudioHostError, AudioHostErrorCode } from "@corvane/agent";
+import type { AudioHostError, AudioHostErrorCode } from "@corvane/agent/audioEngine";
 import { SoundFileError } from "../files/soundFileError.ts";
 
 /** Why a request is refused: the code is for the caller, the message for a person. */

@@ -1,6 +1,6 @@
 import { utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { SampleAssetRegistration } from "@corvane/agent";
+import type { SampleAssetRegistration } from "@corvane/agent/audioEngine";
 import { expect, test, vi } from "vitest";
 import type { InstrumentSample } from "../sampler/samplerVoice.ts";
 import type { FileThreads } from "./jobs/fileThreads.ts";

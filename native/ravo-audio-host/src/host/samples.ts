@@ -1,7 +1,7 @@
 import { stat } from "node:fs/promises";
 import { totalmem } from "node:os";
 import { setTimeout } from "node:timers/promises";
-import type { SampleAssetRegistration, SampleAssetRegistrationResult } from "@corvane/agent";
+import type { SampleAssetRegistration, SampleAssetRegistrationResult } from "@corvane/agent/audioEngine";
 import type { InstrumentSample } from "../sampler/samplerVoice.ts";
 import { allowedInput } from "./allowedFolders.ts";
 import { HostError } from "./hostError.ts";

@@ -59,6 +59,17 @@ export class NoteEnvelope {
       this.#framesLeft -= end - frame;
       let height = this.#height;
       let factor = this.#factor;
+      if (this.#bend === 1 && this.#step === 0) {
+        // Two at a time, since each has to wait for the one before.
+        const factorOfTwo = factor * factor;
+        let next = height * factor;
+        for (; frame + 1 < end; frame += 2) {
+          levels[frame] = this.#base + height;
+          levels[frame + 1] = this.#base + next;
+          height *= factorOfTwo;
+          next *= factorOfTwo;
+        }
+      }
       for (; frame < end; frame++) {
         levels[frame] = this.#base + height;
         height = height * factor + this.#step;

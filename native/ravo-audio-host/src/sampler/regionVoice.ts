@@ -1,3 +1,4 @@
+import { core, isInCore, newCoreFloats } from "../dsp/core.ts";
 import { SampleReader } from "../dsp/sampleReader.ts";
 import { softEdge, softEdgeFrames } from "../dsp/softEdge.ts";
 import { BLOCK_FRAMES, type SampleBuffer, type Voice } from "../engine/parts.ts";
@@ -8,9 +9,9 @@ import { SoftCut } from "./softCut.ts";
 const QUIET = 0.001;
 
 // One voice renders at a time, so all of them work on the same few arrays.
-const left = new Float32Array(BLOCK_FRAMES);
-const right = new Float32Array(BLOCK_FRAMES);
-const levels = new Float32Array(BLOCK_FRAMES);
+const left = newCoreFloats(BLOCK_FRAMES);
+const right = newCoreFloats(BLOCK_FRAMES);
+const levels = newCoreFloats(BLOCK_FRAMES);
 
 /** One region of an audio track. It is made once and started for region after region. */
 export class RegionVoice implements Voice {
@@ -72,11 +73,11 @@ export class RegionVoice implements Voice {
       const isReversed = this.#step < 0;
       this.#reader.position = this.#placeAt(isReversed ? this.#frame + frames - 1 : this.#frame);
       this.#reader.read(left, right, 0, frames);
-      for (let frame = 0; frame < frames; frame++) {
-        const read = isReversed ? frames - 1 - frame : frame;
-        outputLeft[start + frame] += left[read] * levels[frame];
-        outputRight[start + frame] += right[read] * levels[frame];
+      if (isReversed) {
+        left.subarray(0, frames).reverse();
+        right.subarray(0, frames).reverse();
       }
+      addAtLevels(outputLeft, outputRight, start, frames);
       this.#frame += frames;
       start += frames;
     }
@@ -127,6 +128,20 @@ export class RegionVoice implements Voice {
         frame < this.#entryEnd ? 1 - softEdge((this.#entryEnd - frame) / softEdgeFrames(this.#sampleRate)) : 1;
       levels[index] = (region.gainBefore + (event.gain - region.gainBefore) * rise) * fall * entry;
     }
+  }
+}
+
+/** Adds what has been read to the output. */
+function addAtLevels(outputLeft: Float32Array, outputRight: Float32Array, start: number, frames: number) {
+  if (core && isInCore(outputLeft, outputRight)) {
+    const leftAt = outputLeft.byteOffset + 4 * start;
+    const rightAt = outputRight.byteOffset + 4 * start;
+    core.place(left.byteOffset, right.byteOffset, levels.byteOffset, leftAt, rightAt, frames, 1, 0, 0, 1);
+    return;
+  }
+  for (let frame = 0; frame < frames; frame++) {
+    outputLeft[start + frame] += left[frame] * levels[frame];
+    outputRight[start + frame] += right[frame] * levels[frame];
   }
 }
 

@@ -1,4 +1,4 @@
-import { clampNumber } from "@corvane/sound-catalog";
+import { clampNumber, INSTRUMENT_MACRO_FIELDS } from "@corvane/sound-catalog";
 import { Gain } from "../dsp/gain.ts";
 import { StateVariableFilter, warpedFrequency } from "../dsp/stateVariableFilter.ts";
 
@@ -32,7 +32,7 @@ export class SamplerMacros {
   }
 
   set(macro: SamplerMacro, value: number, rampMs: number): void {
-    const [min, max] = macro === "levelDb" ? [-24, 24] : [0, 1];
+    const { min, max } = INSTRUMENT_MACRO_FIELDS[macro];
     const held = clampNumber(value, min, max, NEUTRAL[macro]);
     this.#values[macro] = held;
     const frames = Math.round((rampMs / 1000) * this.#sampleRate);

@@ -6,6 +6,7 @@ import {
   type SamplerEnvelope,
 } from "@corvane/agent/audioEngine";
 import { clampNumber } from "@corvane/sound-catalog";
+import { core, isInCore, newCoreFloats } from "../dsp/core.ts";
 import { SampleReader } from "../dsp/sampleReader.ts";
 import { StateVariableFilter, warpedFrequency } from "../dsp/stateVariableFilter.ts";
 import { BLOCK_FRAMES, type SampleBuffer, type Voice } from "../engine/parts.ts";
@@ -50,9 +51,9 @@ const MIN_FILTER_HZ = 20;
 const MAX_RESONANCE_DB = 40;
 
 // One voice renders at a time, so all of them work on the same few arrays.
-const left = new Float32Array(BLOCK_FRAMES);
-const right = new Float32Array(BLOCK_FRAMES);
-const levels = new Float32Array(BLOCK_FRAMES);
+const left = newCoreFloats(BLOCK_FRAMES);
+const right = newCoreFloats(BLOCK_FRAMES);
+const levels = newCoreFloats(BLOCK_FRAMES);
 
 /** One sample of one note. It is made once and started for note after note. */
 export class SamplerVoice implements Voice {
@@ -126,17 +127,36 @@ export class SamplerVoice implements Voice {
     this.#filter.process(left, right, 0, frames);
     this.#envelope.fill(levels, frames);
     this.#cut.apply(levels, frames);
+    this.#place(outputLeft, outputRight, start, frames);
+    this.#isSounding = isRecorded && !this.#envelope.isOver && !this.#cut.isOver;
+  }
+
+  #place(outputLeft: Float32Array, outputRight: Float32Array, start: number, frames: number) {
     const leftToLeft = this.#leftToLeft;
     const leftToRight = this.#leftToRight;
     const rightToLeft = this.#rightToLeft;
     const rightToRight = this.#rightToRight;
+    if (core && isInCore(outputLeft, outputRight)) {
+      core.place(
+        left.byteOffset,
+        right.byteOffset,
+        levels.byteOffset,
+        outputLeft.byteOffset + 4 * start,
+        outputRight.byteOffset + 4 * start,
+        frames,
+        leftToLeft,
+        leftToRight,
+        rightToLeft,
+        rightToRight,
+      );
+      return;
+    }
     for (let frame = 0; frame < frames; frame++) {
       const leftSample = left[frame] * levels[frame];
       const rightSample = right[frame] * levels[frame];
       outputLeft[start + frame] += leftSample * leftToLeft + rightSample * rightToLeft;
       outputRight[start + frame] += leftSample * leftToRight + rightSample * rightToRight;
     }
-    this.#isSounding = isRecorded && !this.#envelope.isOver && !this.#cut.isOver;
   }
 
   #framesOf(ms: number | undefined, fallback: number): number {

@@ -74,12 +74,13 @@ export class Envelope {
   /** Moves on, at most to the next corner. */
   advance(frames: number) {
     if (this.stage === "idle") return;
+    const stageFrames = this.stage === "sustain" ? 1 : this.#stageFrames();
     if (this.stage !== "sustain") {
-      this.progress += frames / this.#stageFrames();
+      this.progress += frames / stageFrames;
       // Half a frame short of the end is the end.
-      if ((1 - this.progress) * this.#stageFrames() < 0.5) return this.#finishStage();
+      if ((1 - this.progress) * stageFrames < 0.5) return this.#finishStage();
     }
-    this.level = this.#levelWithin();
+    this.level = this.#levelWithin(stageFrames);
   }
 
   #finishStage() {
@@ -98,17 +99,17 @@ export class Envelope {
     }
   }
 
-  #levelWithin(): number {
+  #levelWithin(stageFrames: number): number {
     const sustain = this.#settings[this.#places.sustain];
     switch (this.stage) {
       case "attack":
         return this.progress;
       case "decay":
-        return sustain + (1 - sustain) * this.#fall();
+        return sustain + (1 - sustain) * this.#fall(stageFrames);
       case "sustain":
         return sustain;
       case "release":
-        return this.#releasedFrom * this.#fall();
+        return this.#releasedFrom * this.#fall(stageFrames);
       default:
         return 0;
     }
@@ -118,7 +119,8 @@ export class Envelope {
     const { delay = 0, attack, decay, release } = this.#places;
     switch (this.stage) {
       case "delay":
-        return this.#framesPerMs * this.#settings[delay];
+        // A wait that is taken away while it lasts has no length of its own left.
+        return Math.max(1, this.#framesPerMs * this.#settings[delay]);
       case "attack":
         return this.#framesPerMs * Math.max(SHORTEST_ATTACK_MS, this.#settings[attack]);
       case "decay":
@@ -131,8 +133,8 @@ export class Envelope {
   }
 
   /** From 1 at the stage's beginning to 0 at its end. */
-  #fall(): number {
-    const ms = this.#stageFrames() / this.#framesPerMs;
+  #fall(stageFrames: number): number {
+    const ms = stageFrames / this.#framesPerMs;
     return (Math.exp((-STEEPNESS * softStart(this.progress * ms)) / softStart(ms)) - STEEP_END) / (1 - STEEP_END);
   }
 

@@ -1,3 +1,4 @@
+import { core, newCoreDoubles } from "../dsp/core.ts";
 import * as stretch from "./stretch.ts";
 
 const middle = stretch.middle;
@@ -6,6 +7,9 @@ const side = stretch.side;
 /** Of the sample rate: above it there is no room for the resonance. */
 const MAX_CUTOFF = 0.45;
 const INAUDIBLE = 1e-5;
+
+/** For the core's loop: where the settings come from and go to, then the states. */
+const numbers = newCoreDoubles(16);
 
 /**
  * A filter of 12 dB per octave that gives its low, band and high outputs at once.
@@ -85,6 +89,23 @@ export class Filter {
     const from = this.#from;
     const to = this.#to;
     const state = this.#state;
+    if (core) {
+      for (let index = 0; index < 6; index++) {
+        numbers[index] = from[index];
+        numbers[6 + index] = to[index];
+      }
+      // There, middle and side stand next to one another.
+      numbers[12] = state[0];
+      numbers[13] = state[2];
+      numbers[14] = state[1];
+      numbers[15] = state[3];
+      core.filterVoice(middle.byteOffset, side.byteOffset, frames, numbers.byteOffset);
+      state[0] = numbers[12];
+      state[1] = numbers[14];
+      state[2] = numbers[13];
+      state[3] = numbers[15];
+      return;
+    }
     let turn = from[0];
     let coupling = from[1];
     let shrinking = from[2];

@@ -1,11 +1,16 @@
 import {
   DEFAULT_SYNTH_PATCH,
   DESTINATION_INPUTS,
+  type FieldRule,
   isRecord,
+  SYNTH_FIELD_BY_PATH,
   SYNTH_INSTRUMENT_PARAM_SPECS,
+  SYNTH_LFO_WAVEFORMS,
   SYNTH_MOD_DESTINATION_IDS,
   SYNTH_MOD_DESTINATIONS,
+  type SynthFieldPath,
   type SynthModDestinationId,
+  type SynthModulatedPath,
 } from "@corvane/sound-catalog";
 import { SINE, SQUARE } from "./wavetables.ts";
 
@@ -16,8 +21,10 @@ interface Parameter {
   path: string;
   min: number;
   max: number;
-  /** Only for what the default patch lacks. */
+  /** Where neither the default patch's value nor the usual one is meant. */
   fallback?: number;
+  /** What the field holds unless it is set, for those that the default patch lacks. */
+  usual?: unknown;
   /** Makes the number where the patch holds something else. */
   read?: (value: unknown) => unknown;
   /** Is played in octaves, so that it glides and is modulated by what is heard. */
@@ -42,42 +49,74 @@ const MISSING_SAMPLE = -2;
 /** The pitch wheel bends by two semitones, as players expect, unless the patch has a use of its own for it. */
 const BEND_CENTS = 200;
 
-export const LFO_SHAPES = ["sine", "triangle", "saw", "square", "sampleHold"];
+export const LFO_SHAPES: readonly string[] = SYNTH_LFO_WAVEFORMS;
+
+/** The engine's name for a field of the patch, and what the catalog's rule for it doesn't say. */
+type Place = readonly [name: string, details?: Omit<Partial<Parameter>, "path">];
+
+/** The fields that no route moves, so that a new one doesn't compile before it has its place. Null has none of its own. */
+type Places<Path extends string> = Readonly<Record<Path, Place | null>>;
+type Unmodulated = Exclude<SynthFieldPath, SynthModulatedPath>;
+type FieldOf<Section extends string> = Unmodulated extends infer Path
+  ? Path extends `${Section}.${infer Field}`
+    ? Field
+    : never
+  : never;
+
+/** There is nothing between two of its values. */
+const JUMPS = { glide: 0 };
 
 const OSCILLATOR = {
-  On: gliding("enabled", 0, 1),
-  Octave: whole("octave", -2, 2),
-  Semitones: whole("coarseSemitones", -48, 48),
+  enabled: ["On"],
+  octave: ["Octave"],
+  coarseSemitones: ["Semitones"],
   // One voice after another comes or goes.
-  Voices: { ...whole("unison.voices", 1, 8), glide: 3 },
-  Source: { ...jumping("source", MISSING_SAMPLE, Number.MAX_SAFE_INTEGER), read: readSource },
-  RootNote: jumping("source.rootMidiNote", 0, 127, 60),
-  TracksPitch: jumping("source.pitchTracking", 0, 1, 1),
-  End: jumping("source.endMs", 0, 5000, Number.POSITIVE_INFINITY),
-  FadeIn: jumping("source.fadeInMs", 0, 500, 0),
+  "unison.voices": ["Voices", { glide: 3 }],
+  // A recording may lie between two keys.
+  "source.rootMidiNote": ["RootNote", { ...JUMPS, read: Number }],
+  "source.pitchTracking": ["TracksPitch", JUMPS],
+  // A route moves it, though it is no parameter.
+  "source.startMs": null,
+  "source.endMs": ["End", { ...JUMPS, fallback: Number.POSITIVE_INFINITY }],
+  "source.fadeInMs": ["FadeIn", JUMPS],
   // The editor shows this length for a fade that was never set.
-  FadeOut: jumping("source.fadeOutMs", 0, 500, 20),
-  EndsWithNote: { ...jumping("source.playbackMode", 0, 1, 0), read: (mode: unknown) => mode === "gate" },
-};
+  "source.fadeOutMs": ["FadeOut", { ...JUMPS, fallback: 20 }],
+  "source.playbackMode": ["EndsWithNote"],
+} as const satisfies Places<FieldOf<"oscA">>;
 
 const LFO = {
-  On: gliding("enabled", 0, 1),
-  Shape: { ...jumping("waveform", 0, 4), read: (waveform: unknown) => LFO_SHAPES.indexOf(String(waveform)) },
-  Retriggers: jumping("retrigger", 0, 1),
-  /** In beats; 0 stands for a free rate. */
-  Period: jumping("syncPeriodBeats", 0, 1024, 0),
-};
+  enabled: ["On"],
+  waveform: ["Shape"],
+  // The patch comes with the period instead.
+  rateMode: null,
+  retrigger: ["Retriggers", JUMPS],
+} as const satisfies Places<FieldOf<"lfo1">>;
 
 const VOICE = {
-  subOn: gliding("sub.enabled", 0, 1),
-  subShape: { ...gliding("sub.waveform", SINE, SQUARE), read: (name: unknown) => (name === "square" ? SQUARE : SINE) },
-  subOctave: whole("sub.octave", -2, -1),
-  noiseOn: gliding("noise.enabled", 0, 1),
+  "sub.enabled": ["subOn"],
+  "sub.waveform": [
+    "subShape",
+    { min: SINE, max: SQUARE, read: (name: unknown) => (name === "square" ? SQUARE : SINE), glide: 1 },
+  ],
+  "sub.octave": ["subOctave"],
+  "noise.enabled": ["noiseOn"],
+  "noise.type": null,
+  // Both together say how much of the input, the band and the low part is heard.
+  "filter.enabled": null,
+  "filter.mode": null,
+  "amp.velocityToAmp": ["velocityToAmp"],
+  masterLevel: ["masterLevel"],
+} as const satisfies Places<Exclude<Unmodulated, `${OscillatorId | LfoId}.${string}`>>;
+
+/** What the engine's patch has besides the fields of the one that is edited. */
+const OTHERS = {
+  oscASource: source("oscA"),
+  oscBSource: source("oscB"),
+  lfo1Period: period("lfo1"),
+  lfo2Period: period("lfo2"),
   filterInput: { ...gliding("filter", -1, 1), read: (filter: unknown) => readFilterMix(filter)[0] },
   filterBand: { ...gliding("filter", -1, 1), read: (filter: unknown) => readFilterMix(filter)[1] },
   filterLow: { ...gliding("filter", -1, 1), read: (filter: unknown) => readFilterMix(filter)[2] },
-  velocityToAmp: gliding("velocityToAmp", 0, 1),
-  masterLevel: gliding("masterLevel", 0, 1),
   gain: gliding("gain", 0, 16, 1),
   bendCents: {
     ...gliding("modMatrix", 0, BEND_CENTS),
@@ -91,11 +130,13 @@ const VOICE = {
 
 type OscillatorId = "oscA" | "oscB";
 type LfoId = "lfo1" | "lfo2";
+type NameIn<Section> = Extract<Section[keyof Section], Place>[0];
 type ParameterName =
   | SynthModDestinationId
-  | `${OscillatorId}${keyof typeof OSCILLATOR}`
-  | `${LfoId}${keyof typeof LFO}`
-  | keyof typeof VOICE;
+  | `${OscillatorId}${NameIn<typeof OSCILLATOR>}`
+  | `${LfoId}${NameIn<typeof LFO>}`
+  | NameIn<typeof VOICE>
+  | keyof typeof OTHERS;
 
 const ROWS: readonly (readonly [ParameterName, Parameter])[] = [
   ...DESTINATION_INPUTS.map(({ id, param }) => [id, destination(id, param)] as const),
@@ -103,7 +144,8 @@ const ROWS: readonly (readonly [ParameterName, Parameter])[] = [
   ...section("oscB", OSCILLATOR),
   ...section("lfo1", LFO),
   ...section("lfo2", LFO),
-  ...(Object.entries(VOICE) as [keyof typeof VOICE, Parameter][]),
+  ...section("", VOICE),
+  ...(Object.entries(OTHERS) as [keyof typeof OTHERS, Parameter][]),
 ];
 
 export const PARAMETER_COUNT = ROWS.length;
@@ -112,7 +154,9 @@ const KEYS = PARAMETERS.map(({ path }) => path.split("."));
 
 const { amp, ...defaultSections } = DEFAULT_SYNTH_PATCH;
 const DEFAULT_PATCH = { ...defaultSections, ampEnvelope: amp.envelope, velocityToAmp: amp.velocityToAmp };
-const FALLBACKS = PARAMETERS.map(({ fallback }, place) => fallback ?? numberAt(place, valueAt(DEFAULT_PATCH, place)));
+const FALLBACKS = PARAMETERS.map(
+  ({ fallback, usual }, place) => fallback ?? numberAt(place, valueAt(DEFAULT_PATCH, place) ?? usual),
+);
 
 /** The place of each parameter in the list. */
 export const AT = Object.fromEntries(ROWS.map(([name], place) => [name, place])) as Readonly<
@@ -167,21 +211,44 @@ function destination(id: SynthModDestinationId, param: string | undefined): Para
 
 /** The engine's patch holds the amplitude's settings one step higher than the patch that is edited. */
 function wirePath(path: string): string {
-  return path.replace("amp.envelope", "ampEnvelope").replace("amp.velocityToAmp", "velocityToAmp");
+  return path.replace("amp.envelope", "ampEnvelope").replace("amp.", "");
 }
 
-function section<Id extends string, Name extends string>(id: Id, parameters: Record<Name, Parameter>) {
-  return (Object.entries(parameters) as [Name, Parameter][]).map(
-    ([name, parameter]) => [`${id}${name}`, { ...parameter, path: `${id}.${parameter.path}` }] as const,
-  );
+function section(id: "" | OscillatorId | LfoId, places: Places<string>) {
+  return Object.entries(places).flatMap(([field, place]) => {
+    if (!place) return [];
+    const [name, details] = place;
+    const path = (id ? `${id}.${field}` : field) as SynthFieldPath;
+    return [[`${id}${name}` as ParameterName, { path: wirePath(path), ...readingOf(path), ...details }] as const];
+  });
+}
+
+/** A switch is 0 or 1, and a text its place among the choices. */
+function readingOf(path: SynthFieldPath): Omit<Parameter, "path"> {
+  const rule: FieldRule = SYNTH_FIELD_BY_PATH[path];
+  const usual = rule.default;
+  if (rule.kind === "switch") return { min: 0, max: 1, usual };
+  if (rule.kind === "number") {
+    const { min, max, isWhole } = rule;
+    return { min, max, usual, ...(isWhole && { read: (value) => Math.round(Number(value)) }) };
+  }
+  const choices: readonly unknown[] = rule.choices;
+  const numbers = choices.filter((choice) => typeof choice === "number");
+  if (numbers.length > 0) return { min: Math.min(...numbers), max: Math.max(...numbers), usual };
+  return { min: 0, max: choices.length - 1, usual, read: (value) => choices.indexOf(value), ...JUMPS };
+}
+
+function source(id: OscillatorId): Parameter {
+  return { ...jumping(`${id}.source`, MISSING_SAMPLE, Number.MAX_SAFE_INTEGER), read: readSource };
+}
+
+/** In beats; 0 stands for a free rate. */
+function period(id: LfoId): Parameter {
+  return jumping(`${id}.syncPeriodBeats`, 0, 1024, 0);
 }
 
 function gliding(path: string, min: number, max: number, fallback?: number): Parameter {
   return { path, min, max, fallback };
-}
-
-function whole(path: string, min: number, max: number): Parameter {
-  return { path, min, max, read: (value) => Math.round(Number(value)) };
 }
 
 function jumping(path: string, min: number, max: number, fallback?: number): Parameter {

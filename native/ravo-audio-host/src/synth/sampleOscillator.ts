@@ -1,3 +1,4 @@
+import { newCoreFloats } from "../dsp/core.ts";
 import { SampleReader } from "../dsp/sampleReader.ts";
 import type { SampleBuffer } from "../engine/parts.ts";
 import * as stretch from "./stretch.ts";
@@ -5,8 +6,8 @@ import * as stretch from "./stretch.ts";
 const middle = stretch.middle;
 const side = stretch.side;
 
-const left = new Float32Array(stretch.STRETCH_FRAMES);
-const right = new Float32Array(stretch.STRETCH_FRAMES);
+const left = newCoreFloats(stretch.STRETCH_FRAMES);
+const right = newCoreFloats(stretch.STRETCH_FRAMES);
 
 /** Where the recording's settings lie in the list that they are read from; times in milliseconds. */
 export interface SamplePlaces {

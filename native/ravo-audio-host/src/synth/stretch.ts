@@ -1,3 +1,5 @@
+import { newCoreDoubles } from "../dsp/core.ts";
+
 /** The longest time in which all that moves in a voice moves in one straight line. */
 export const STRETCH_FRAMES = 64;
 
@@ -7,5 +9,5 @@ export const STRETCH_FRAMES = 64;
  * Loops read a third faster from a constant of their own module than from a parameter or an import, which is why each
  * module takes its own name for these.
  */
-export const middle = new Float64Array(STRETCH_FRAMES);
-export const side = new Float64Array(STRETCH_FRAMES);
+export const middle = newCoreDoubles(STRETCH_FRAMES);
+export const side = newCoreDoubles(STRETCH_FRAMES);

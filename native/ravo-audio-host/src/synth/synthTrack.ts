@@ -75,7 +75,7 @@ export class SynthTrack {
   noteOn(note: SynthNote, patch?: SynthPatchWire): boolean {
     // Only one of two notes of the same name would get its note-off.
     this.noteOff(note.voiceId, note.voiceScope);
-    const voice = this.#pool.take();
+    const voice = this.#pool.take(this);
     if (!voice) return false;
     if (patch) {
       readSynthPatch(patch, this.#playedByNote);
@@ -111,6 +111,16 @@ export class SynthTrack {
   clear() {
     for (let index = 0; index < this.#voiceCount; index++) this.#voices[index].isOver = true;
     this.#voiceCount = 0;
+  }
+
+  /** Gives one voice back. */
+  drop(dropped: SynthVoice) {
+    dropped.isOver = true;
+    let kept = 0;
+    for (let index = 0; index < this.#voiceCount; index++) {
+      if (this.#voices[index] !== dropped) this.#voices[kept++] = this.#voices[index];
+    }
+    this.#voiceCount = kept;
   }
 
   countVoices(scope?: VoiceScope): number {

@@ -1,5 +1,6 @@
 import type { VoiceScope } from "@corvane/agent/audioEngine";
 import { SYNTH_MOD_SOURCE_IDS } from "@corvane/sound-catalog";
+import { core, isInCore } from "../dsp/core.ts";
 import type { Voice } from "../engine/parts.ts";
 import { Envelope } from "./envelope.ts";
 import { Filter } from "./filter.ts";
@@ -56,6 +57,10 @@ export class SynthVoice implements Voice {
   isOver = true;
   isReleased = false;
   isCut = false;
+  /** False until a part of it has been rendered. */
+  hasSounded = false;
+  /** Who plays it, and has to give it back when it is wanted for another note. */
+  owner: { drop(voice: SynthVoice): void } | null = null;
   /** Grows with every note that the pool starts. */
   order = 0;
 
@@ -106,6 +111,7 @@ export class SynthVoice implements Voice {
     this.isOver = false;
     this.isReleased = false;
     this.isCut = false;
+    this.hasSounded = false;
     this.#left = 0;
     this.#right = 0;
     this.#patch.jumpTo(parameters);
@@ -169,6 +175,7 @@ export class SynthVoice implements Voice {
 
   render(left: Float32Array, right: Float32Array, from: number, to: number): boolean {
     let frame = from;
+    this.hasSounded = true;
     while (frame < to && !this.isOver) {
       const corner = Math.min(this.amp.framesToCorner(), this.env2.framesToCorner(), this.env3.framesToCorner());
       const frames = Math.min(stretch.STRETCH_FRAMES, to - frame, corner);
@@ -245,6 +252,22 @@ export class SynthVoice implements Voice {
     let rightGain = this.#right;
     const leftChange = (leftGoal - leftGain) / frames;
     const rightChange = (rightGoal - rightGain) / frames;
+    if (core && isInCore(left, right)) {
+      core.releaseVoice(
+        middle.byteOffset,
+        side.byteOffset,
+        left.byteOffset + 4 * from,
+        right.byteOffset + 4 * from,
+        frames,
+        leftGain,
+        leftChange,
+        rightGain,
+        rightChange,
+      );
+      this.#left = leftGoal;
+      this.#right = rightGoal;
+      return;
+    }
     const start = from | 0;
     const end = frames | 0;
     for (let frame = 0; frame < end; frame++) {

@@ -23,24 +23,33 @@ export class SynthVoicePool {
     return count;
   }
 
-  /** A voice that is free; if need be the oldest released note ends for it, or the oldest of all. */
-  take(): SynthVoice | undefined {
-    if (this.soundingCount >= this.limit) this.#steal();
-    const free = this.#voices.find((voice) => voice.isOver);
-    if (free) free.order = ++this.#order;
-    return free;
-  }
-
-  #steal() {
+  /**
+   * A voice that is free; if need be the oldest released note ends for it, or the oldest of all. One of which nothing
+   * has been heard has nothing to fade out, and is free at once.
+   */
+  take(owner: SynthVoice["owner"]): SynthVoice | undefined {
+    let free: SynthVoice | undefined;
     let oldest: SynthVoice | undefined;
+    let sounding = 0;
+    // Asked for with every note, perhaps a hundred times in one block: once round is enough.
     for (const voice of this.#voices) {
+      if (voice.isOver) free ??= voice;
       if (voice.isOver || voice.isCut) continue;
-      const isBetter =
-        !oldest || (voice.isReleased === oldest.isReleased ? voice.order < oldest.order : voice.isReleased);
-      if (isBetter) oldest = voice;
+      sounding++;
+      if (!oldest || (voice.isReleased === oldest.isReleased ? voice.order < oldest.order : voice.isReleased))
+        oldest = voice;
     }
-    if (!oldest) return;
-    oldest.cut();
-    this.stolenCount++;
+    if (oldest && sounding >= this.limit) {
+      this.stolenCount++;
+      oldest.cut();
+      if (!oldest.hasSounded) {
+        oldest.owner?.drop(oldest);
+        free ??= oldest;
+      }
+    }
+    if (!free) return undefined;
+    free.order = ++this.#order;
+    free.owner = owner;
+    return free;
   }
 }

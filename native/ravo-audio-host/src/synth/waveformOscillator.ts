@@ -1,6 +1,7 @@
+import { core } from "../dsp/core.ts";
 import * as stretch from "./stretch.ts";
 import { MAX_PAIRS, MAX_VOICES, Unison } from "./unison.ts";
-import { SINE, WAVETABLES, type Wavetable, wavetable } from "./wavetables.ts";
+import { CORE_WAVETABLES, SINE, WAVETABLES, type Wavetable, wavetable } from "./wavetables.ts";
 
 const middle = stretch.middle;
 const side = stretch.side;
@@ -140,7 +141,13 @@ export class WaveformOscillator {
     level += from * levelChange;
     let lower = this.#phases[2 * pair];
     const lowerStep = this.#steps[2 * pair];
+    const coreTable = CORE_WAVETABLES.byteOffset + 4 * start;
+    const middleAt = middle.byteOffset + 8 * from;
     if (pair === 0) {
+      if (core) {
+        core.drawWave(coreTable, shift, fraction, lower, lowerStep, middleAt, end - from, level, levelChange);
+        return;
+      }
       for (let frame = from | 0; frame < end; frame++) {
         const place = start + ((lower >>> shift) & EVEN_PLACES);
         level += levelChange;
@@ -154,6 +161,25 @@ export class WaveformOscillator {
     width += from * widthChange;
     let upper = this.#phases[2 * pair - 1];
     const upperStep = this.#steps[2 * pair - 1];
+    if (core) {
+      core.drawPair(
+        coreTable,
+        shift,
+        fraction,
+        upper,
+        upperStep,
+        lower,
+        lowerStep,
+        middleAt,
+        side.byteOffset + 8 * from,
+        end - from,
+        level,
+        levelChange,
+        width,
+        widthChange,
+      );
+      return;
+    }
     for (let frame = from | 0; frame < end; frame++) {
       let place = start + ((upper >>> shift) & EVEN_PLACES);
       const high = samples[place] + (upper & fraction) * samples[place + 1];

@@ -1,3 +1,4 @@
+import { core, newCoreFloats } from "../dsp/core.ts";
 import { FourierTransform } from "../dsp/fourierTransform.ts";
 
 // One cycle of each plain waveform, once for every number of partials that a pitch leaves room for: a note then holds
@@ -50,8 +51,12 @@ const ALL_CYCLES = [...new Set(CYCLES.flat())];
 /** All tables, each sample followed by its distance to the next one as a factor for the phase's fraction. */
 export const WAVETABLES = new Float64Array(2 * ALL_CYCLES.reduce((length, cycle) => length + cycle.length, 0));
 
+/** The same for the core's loops, which need no more than 32 bits. */
+export const CORE_WAVETABLES = newCoreFloats(core ? WAVETABLES.length : 0);
+
 let end = 0;
 const TABLE_OF_CYCLE = new Map(ALL_CYCLES.map((cycle) => [cycle, store(cycle)]));
+if (core) CORE_WAVETABLES.set(WAVETABLES);
 const TABLES = CYCLES.map((cycles) => cycles.map((cycle) => TABLE_OF_CYCLE.get(cycle)!));
 
 /** The waveform with as many partials as there is room for, which has to be one at least. */

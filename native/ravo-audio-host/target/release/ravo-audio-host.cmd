@@ -9,4 +9,5 @@ if not exist "%node%" set "node=node"
   exit /b 1
 )
 if not defined NODE_COMPILE_CACHE set "NODE_COMPILE_CACHE=%room%\..\..\node_modules\.cache\compiled"
+if not defined RAVO_AUDIO_HOST_BUNDLES set "RAVO_AUDIO_HOST_BUNDLES=%room%\..\..\node_modules\.cache\ravo-audio-host"
 "%node%" "%room%\src\main.ts" %*

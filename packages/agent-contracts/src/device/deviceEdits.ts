@@ -4,7 +4,7 @@ import { operationList } from "../bounds.ts";
 import { DEVICE_KINDS, validateNumericDeviceParam } from "./deviceParameters.ts";
 import { devicePatchSchema, validateDeviceApplyPatch } from "./devicePatch.ts";
 
-export const editDeviceOperationObjectSchema = z.discriminatedUnion("op", [
+const editDeviceOperationObjectSchema = z.discriminatedUnion("op", [
   z.strictObject({
     op: z.literal("assign"),
     instrumentId: z.string().min(1).optional(),
@@ -51,7 +51,7 @@ export const editDeviceMutationInputSchema = z
 
 export type EditDeviceMutationInput = z.infer<typeof editDeviceMutationInputSchema>;
 
-export function refineEditDeviceOperation(
+function refineEditDeviceOperation(
   operation: EditDeviceOperation,
   context: z.RefinementCtx,
   pathPrefix: readonly PropertyKey[] = [],

@@ -1,4 +1,5 @@
 import {
+  INSTRUMENT_MACRO_KEYS,
   isRecord,
   isSynthModRoutePair,
   SYNTH_PATCH_UPDATE_TOP_LEVEL_KEYS,
@@ -7,7 +8,7 @@ import {
 import { z } from "zod";
 
 /** The controls that the sampler and the drums share. */
-export const SAMPLER_DRUMS_MACRO_KEYS = Object.freeze(["levelDb", "tone", "attack", "release", "dynamics"] as const);
+export const SAMPLER_DRUMS_MACRO_KEYS = INSTRUMENT_MACRO_KEYS;
 
 export const SYNTH_PATCH_TOP_LEVEL_KEYS: ReadonlySet<string> = new Set(SYNTH_PATCH_UPDATE_TOP_LEVEL_KEYS);
 

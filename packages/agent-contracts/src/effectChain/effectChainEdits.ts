@@ -4,6 +4,7 @@ import {
   isEffectPresetId,
   normalizeEffectParams,
   stableIdSchema,
+  TRACK_EFFECT_FIELDS,
   TRACK_EFFECT_KINDS,
   type TrackEffectKind,
   trackEffectKindSchema,
@@ -53,8 +54,6 @@ export const editEffectChainInputSchema = z
 
 export type EditEffectChainInput = z.infer<typeof editEffectChainInputSchema>;
 
-const ROUTED_KINDS: ReadonlySet<TrackEffectKind> = new Set(["chorus", "delay", "reverb"]);
-
 function refineOperation(operation: EditEffectChainOperation, context: z.RefinementCtx, path: PropertyKey[]): void {
   const refuse = (message: string, ...field: PropertyKey[]) =>
     context.addIssue({ code: "custom", message, path: [...path, ...field] });
@@ -89,7 +88,7 @@ function refineOperation(operation: EditEffectChainOperation, context: z.Refinem
     refuseUnknownInstance(operation.effectInstanceId, "effectInstanceId");
     return;
   }
-  if (operation.op === "set_route" && !ROUTED_KINDS.has(kind)) {
+  if (operation.op === "set_route" && !Object.hasOwn(TRACK_EFFECT_FIELDS[kind], "route")) {
     refuse(`set_route is only valid for chorus/delay/reverb (got ${kind})`, "route");
   }
   if (operation.op === "apply_preset") requirePreset(kind, operation.presetId);

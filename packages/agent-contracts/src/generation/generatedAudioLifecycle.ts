@@ -9,10 +9,10 @@ export type SoundAuthoringWorkflow = z.infer<typeof soundAuthoringWorkflowSchema
 
 export const soundAuthoringGenerationKindSchema = soundGenerationKindSchema;
 
-export const generatedAudioStageSchema = z.enum(["generation", "normalization", "promotion"]);
+const generatedAudioStageSchema = z.enum(["generation", "normalization", "promotion"]);
 
 /** A cancellation is no failure: it has an action of its own. */
-export const generatedAudioFailureCodeSchema = z.enum([
+const generatedAudioFailureCodeSchema = z.enum([
   "AUTH_REQUIRED",
   "PROJECT_FORBIDDEN",
   "RATE_LIMITED",

@@ -34,9 +34,14 @@ describe("a media request", () => {
     expect(recordMidi({ trackName: "  " })).toEqual([["trackName", blank]]);
   });
 
-  it("takes only grid steps as quantization", () => {
+  it("takes only grid steps as quantization, and names the other faults beside a wrong one", () => {
     expect(recordMidi({ quantization: 0.125 })).toEqual([]);
-    expect(recordMidi({ quantization: 0.75 })).toEqual([["quantization", grid]]);
+    expect(recordMidi({ quantization: "1/4" })).toMatchObject([["quantization", expect.any(String)]]);
+    expect(recordMidi({ quantization: 0.75, trackName: uuid, clipName: "Take", newClipName: "New" })).toEqual([
+      ["quantization", grid],
+      ["trackName", uuidMessage],
+      ["newClipName", "clipName and newClipName are mutually exclusive"],
+    ]);
   });
 
   it("refuses UUIDs as names, and two ways to name a clip", () => {

@@ -41,9 +41,14 @@ export const MEDIA_ACTION_FORBIDDEN_PUBLIC_INPUT_KEYS = Object.freeze([
 const displayName = displayNameSchema.check(...textLength(0, MEDIA_ACTION_MAX_DISPLAY_NAME_CHARS));
 const beatPosition = nonnegativeFiniteBeatSchema;
 
-export const quantizationSchema = z.literal([...MEDIA_ACTION_QUANTIZATION_VALUES], {
-  error: ({ input }) => (typeof input === "number" ? "quantization must be a supported musical grid value" : undefined),
-});
+/** No literal, whose failure would hide the faults that only the whole call shows. */
+export const quantizationSchema = z
+  .number()
+  .refine(
+    (step) => (MEDIA_ACTION_QUANTIZATION_VALUES as readonly number[]).includes(step),
+    "quantization must be a supported musical grid value",
+  )
+  .meta({ enum: MEDIA_ACTION_QUANTIZATION_VALUES });
 
 export const importAudioInputObjectSchema = z.strictObject({
   action: z.literal("import_audio"),

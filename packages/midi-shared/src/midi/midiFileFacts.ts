@@ -39,7 +39,7 @@ export interface MidiReadOptions {
   readonly minNoteLength?: number | undefined;
 }
 
-export const DEFAULT_MIN_NOTE_LENGTH = 0.01;
+const DEFAULT_MIN_NOTE_LENGTH = 0.01;
 
 export function readMidiFileFacts(bytes: Uint8Array, options: MidiReadOptions = {}): MidiFileFacts {
   const { format: statedFormat, ticksPerQuarter: ppq, tracks } = readMidiEvents(bytes);

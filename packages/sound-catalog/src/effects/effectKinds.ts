@@ -1,3 +1,5 @@
+import { numberRule } from "../fieldRules.ts";
+
 export const TRACK_EFFECT_KINDS = [
   "filter",
   "eq",
@@ -27,6 +29,9 @@ export const EFFECT_INSTANCE_STABLE_ID_PATTERN = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,12
 /** The resonance range that the effect, the synthesizer's filter and their parameters share. */
 export const FILTER_Q_MIN = 0.5;
 export const FILTER_Q_MAX = 12;
+
+/** Wider: projects and presets may hold it, and normalising brings it into what is played. */
+export const STORED_FILTER_Q = numberRule(0.1, 24, 1);
 
 export const FILTER_MODES = ["lowpass", "highpass", "bandpass", "notch"] as const;
 export type FilterMode = (typeof FILTER_MODES)[number];

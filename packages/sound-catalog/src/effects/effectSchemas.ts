@@ -1,11 +1,14 @@
 import { z } from "zod";
-import { FILTER_MODES, TRACK_EFFECT_KINDS, type TrackEffectKind } from "./effectKinds.ts";
+import type { FieldRules } from "../fieldRules.ts";
+import { fieldSchemas } from "../fieldSchemas.ts";
+import { FILTER_MODES, STORED_FILTER_Q, TRACK_EFFECT_KINDS, type TrackEffectKind } from "./effectKinds.ts";
 import {
   COMPRESSOR_DETECTOR_MODES,
   DELAY_MODES,
   DELAY_SYNC_DIVISIONS,
   DELAY_TIME_MODES,
   TIME_EFFECT_ROUTES,
+  TRACK_EFFECT_FIELDS,
   type TrackEffectParams,
 } from "./trackEffects.ts";
 
@@ -19,85 +22,17 @@ export const trackDelayTimeModeSchema = z.enum(DELAY_TIME_MODES);
 export const trackCompressorDetectorModeSchema = z.enum(COMPRESSOR_DETECTOR_MODES);
 export const trackDelaySyncDivisionSchema = z.enum(DELAY_SYNC_DIVISIONS);
 
-export const filterEffectParamsSchema = effectParams({
-  cutoffHz: between(20, 20000),
-  // Wider than the range that is played, into which normalising brings it.
-  q: between(0.1, 24),
-  mix: between(0, 1),
-  mode: trackFilterModeSchema,
-  slopeDbOct: z.literal([12, 24]),
+export const filterEffectParamsSchema = effectParams({ ...TRACK_EFFECT_FIELDS.filter, q: STORED_FILTER_Q });
+export const eqEffectParamsSchema = effectParams(TRACK_EFFECT_FIELDS.eq);
+export const delayEffectParamsSchema = effectParams(TRACK_EFFECT_FIELDS.delay).extend({
+  syncDivision: trackDelaySyncDivisionSchema.optional(),
 });
-
-export const eqEffectParamsSchema = effectParams({
-  lowDb: between(-24, 24),
-  midDb: between(-24, 24),
-  highDb: between(-24, 24),
-});
-
-export const delayEffectParamsSchema = effectParams({
-  timeSeconds: between(0.01, 2),
-  feedback: between(0, 0.95),
-  wet: between(0, 1),
-  route: trackTimeEffectRouteSchema,
-  dampingHz: between(2000, 10000),
-  mode: trackDelayModeSchema,
-  timeMode: trackDelayTimeModeSchema,
-  stereoOffsetMs: between(0, 500),
-  syncDivision: trackDelaySyncDivisionSchema,
-});
-
-export const reverbEffectParamsSchema = effectParams({
-  decaySeconds: between(0.1, 10),
-  wet: between(0, 1),
-  route: trackTimeEffectRouteSchema,
-  preDelayMs: between(0, 200),
-  size: between(0.5, 1.5),
-  dampingHz: between(500, 16000),
-  lowCutHz: between(20, 1000),
-  width: between(0, 2),
-});
-
-export const chorusEffectParamsSchema = effectParams({
-  frequencyHz: between(0.01, 20),
-  delayTimeMs: between(0.1, 20),
-  depth: between(0, 1),
-  wet: between(0, 1),
-  route: trackTimeEffectRouteSchema,
-  voices: between(2, 3),
-  stereoPhaseDeg: between(0, 180),
-  feedback: between(-0.95, 0.95),
-});
-
-export const distortionEffectParamsSchema = effectParams({
-  amount: between(0, 1),
-  wet: between(0, 1),
-  curve: between(0, 3),
-  toneHz: between(1000, 20000),
-  outputDb: between(-12, 12),
-  quality: z.literal([0, 1]),
-});
-
-export const compressorEffectParamsSchema = effectParams({
-  thresholdDb: between(-80, 0),
-  ratio: between(1, 20),
-  attackSeconds: between(0.0001, 1),
-  releaseSeconds: between(0.001, 2),
-  kneeDb: between(0, 24),
-  makeupDb: between(-24, 24),
-  autoMakeup: z.boolean(),
-  sidechainHpfHz: between(20, 500),
-  detectorMode: trackCompressorDetectorModeSchema,
-});
-
-export const limiterEffectParamsSchema = effectParams({
-  thresholdDb: between(-80, 0),
-  ceilingDb: between(-80, 0),
-  releaseMs: between(20, 500),
-  lookaheadMs: between(0.5, 5),
-  mode: z.literal([0, 1]),
-});
-
-export const spectrumEffectParamsSchema = effectParams({ decay: between(0, 1) });
+export const reverbEffectParamsSchema = effectParams(TRACK_EFFECT_FIELDS.reverb);
+export const chorusEffectParamsSchema = effectParams(TRACK_EFFECT_FIELDS.chorus);
+export const distortionEffectParamsSchema = effectParams(TRACK_EFFECT_FIELDS.distortion);
+export const compressorEffectParamsSchema = effectParams(TRACK_EFFECT_FIELDS.compressor);
+export const limiterEffectParamsSchema = effectParams(TRACK_EFFECT_FIELDS.limiter);
+export const spectrumEffectParamsSchema = effectParams(TRACK_EFFECT_FIELDS.spectrum);
 
 export const effectParamSchemaByKind = {
   filter: filterEffectParamsSchema,
@@ -137,10 +72,6 @@ export function normalizeEffectParams<Kind extends TrackEffectKind>(
   return Object.fromEntries(given) as Partial<TrackEffectParams[Kind]>;
 }
 
-function effectParams<Fields extends z.core.$ZodLooseShape>(fields: Fields) {
-  return z.strictObject({ enabled: z.boolean(), ...fields }).partial();
-}
-
-function between(min: number, max: number) {
-  return finiteNumber.min(min).max(max);
+function effectParams<Rules extends FieldRules>(rules: Rules) {
+  return z.strictObject(fieldSchemas(rules)).partial();
 }

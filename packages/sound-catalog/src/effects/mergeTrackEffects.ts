@@ -1,5 +1,5 @@
+import { fieldsOf } from "../fields.ts";
 import { isTrackEffectKindEnabled, TRACK_EFFECT_KINDS, type TrackEffectKind } from "./effectKinds.ts";
-import { fieldsOf } from "./fields.ts";
 import { normalizeInsertOrder } from "./insertOrder.ts";
 import { normalizeTrackEffects } from "./normalizeTrackEffects.ts";
 import type { TrackEffectParams } from "./trackEffects.ts";

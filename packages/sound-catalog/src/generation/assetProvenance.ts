@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { textLength } from "../textLength.ts";
 import { soundGenerationContextSchema } from "./generationContext.ts";
 import { SOUND_GENERATION_LOOP_BARS } from "./loopTiming.ts";
 import {
@@ -15,9 +16,9 @@ export type GeneratedAssetProvenance = z.infer<typeof generatedAssetProvenanceSc
 export type RedactedGeneratedAssetProvenance = z.infer<typeof redactedGeneratedAssetProvenanceSchema>;
 
 export const generatedAssetNormalizationV1Schema = z.strictObject({
-  profileId: z.string().min(1).max(128),
-  profileVersion: z.string().min(1).max(64),
-  sourceMediaType: z.string().min(1).max(128),
+  profileId: z.string().check(...textLength(1, 128)),
+  profileVersion: z.string().check(...textLength(1, 64)),
+  sourceMediaType: z.string().check(...textLength(1, 128)),
   sourceChannels: z.int().positive(),
   sourceSampleRate: z.int().positive(),
   sourceDurationSeconds: z.number().nonnegative(),
@@ -34,9 +35,9 @@ const origin = z.literal("generated");
 
 const generation = {
   generatedAt: z.iso.datetime(),
-  prompt: z.string().min(1).max(4000),
-  provider: z.string().min(1).max(128),
-  model: z.string().min(1).max(256),
+  prompt: z.string().check(...textLength(1, 4000)),
+  provider: z.string().check(...textLength(1, 128)),
+  model: z.string().check(...textLength(1, 256)),
   seed: z.int().optional(),
 };
 
@@ -107,8 +108,8 @@ export const redactedGeneratedAssetProvenanceSchema = z.union([
 
 /** The asset from which a redacted record was taken. */
 export const generatedAssetProvenanceSourceSchema = z.strictObject({
-  projectId: z.string().min(1).max(128),
-  assetId: z.string().min(1).max(128),
+  projectId: z.string().check(...textLength(1, 128)),
+  assetId: z.string().check(...textLength(1, 128)),
   contentHash: z.string().regex(/^[0-9a-f]{64}$/),
 });
 

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { textLength } from "../textLength.ts";
 import {
   AUDIO_TRACK_SOUND_GENERATION_MAX_ENCODED_AUDIO_BASE64_CHARS,
   SOUND_GENERATION_BOUNDS,
@@ -19,9 +20,9 @@ export const soundGenerationHttpSuccessSchema = z
     encodedMediaType: z.literal("audio/wav"),
     byteLength: z.int().positive(),
     sha256: z.string().regex(/^[0-9a-f]{64}$/),
-    encodedAudioBase64: z.string().min(1).max(AUDIO_TRACK_SOUND_GENERATION_MAX_ENCODED_AUDIO_BASE64_CHARS),
-    provider: z.string().min(1).max(128),
-    model: z.string().min(1).max(256),
+    encodedAudioBase64: z.string().check(...textLength(1, AUDIO_TRACK_SOUND_GENERATION_MAX_ENCODED_AUDIO_BASE64_CHARS)),
+    provider: z.string().check(...textLength(1, 128)),
+    model: z.string().check(...textLength(1, 256)),
     seed: z.int().optional(),
   })
   .superRefine(({ kind, capability, byteLength, encodedAudioBase64 }, context) => {

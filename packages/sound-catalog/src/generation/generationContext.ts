@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { textLength } from "../textLength.ts";
 
 export const soundGenerationMeterSchema = z.strictObject({
   numerator: z.int().min(1).max(32),
@@ -10,7 +11,11 @@ export const soundGenerationContextSchema = z.strictObject({
   tempoBpm: z.number().positive().max(999),
   meter: soundGenerationMeterSchema,
   /** Free text, such as "A minor". */
-  key: z.string().trim().min(1).max(64).optional(),
+  key: z
+    .string()
+    .trim()
+    .check(...textLength(1, 64))
+    .optional(),
 });
 
 export type SoundGenerationContext = z.infer<typeof soundGenerationContextSchema>;

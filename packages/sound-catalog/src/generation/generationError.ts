@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { textLength } from "../textLength.ts";
 
 export const SOUND_GENERATION_ERROR_CODES = [
   "AUTH_REQUIRED",
@@ -16,7 +17,7 @@ export const SOUND_GENERATION_ERROR_CODES = [
 
 export const soundGenerationErrorSchema = z.strictObject({
   code: z.enum(SOUND_GENERATION_ERROR_CODES),
-  message: z.string().min(1).max(1000),
+  message: z.string().check(...textLength(1, 1000)),
   /** Whether the same request may succeed later. */
   retryable: z.boolean(),
   retryAfterMs: z.int().min(0).optional(),

@@ -6,6 +6,7 @@ import type { SynthPatchUpdate } from "../synth/model/synthPatchUpdate.ts";
 import { isCanonicalSynthPatch } from "../synth/patch/synthPatchGuards.ts";
 import { combineTrackInstrumentSourceUpdates } from "./combineInstrumentSourceUpdates.ts";
 import { mergeTrackInstrumentSource } from "./mergeTrackInstrumentSource.ts";
+import { normalizeTrackInstrumentSource, type TrackInstrumentSourceUpdate } from "./trackInstrumentSource.ts";
 
 const kick = curatedSynthSampleReference("kick-transient");
 const snare = curatedSynthSampleReference("snare-transient");
@@ -63,6 +64,31 @@ test.each<[string, SynthPatchUpdate]>([
   expect(isCanonicalSynthPatch(combined)).toBe(true);
   const inTurn = mergeTrackInstrumentSource({ synthPatch: whole }, { synthPatch: change });
   expect(mergeTrackInstrumentSource({}, { synthPatch: combined })).toEqual(inTurn);
+});
+
+test.each<[string, TrackInstrumentSourceUpdate[]]>([
+  ["the patch", [{ synthPatch: null }, { synthPatch: { filter: { q: 3 } } }, { synthPatch: { masterLevel: 0.5 } }]],
+  ["the voice", [{ synthVoice: null }, { synthVoice: { gain: 0.5 } }]],
+  ["the pads", [{ drumPads: null }, { drumPads: { 38: { ...projectAsset(hashA), label: "Snare" } } }]],
+  [
+    "the patch twice",
+    [{ synthPatch: { sub: { level: 1 } } }, { synthPatch: null }, { synthPatch: { filter: { q: 3 } } }],
+  ],
+])("%s is gone before it is changed anew", (_, updates) => {
+  const source = {
+    synthPatch: { noise: { level: 0.4 } },
+    synthVoice: { filterQ: 2 },
+    drumPads: { 36: { ...projectAsset(hashA), label: "Kick" } },
+  };
+  const inTurn = updates.reduce(
+    (played, update) => mergeTrackInstrumentSource(played, update),
+    normalizeTrackInstrumentSource(source),
+  );
+  const [first, ...others] = updates;
+  const fromTheLeft = others.reduce(combineTrackInstrumentSourceUpdates, first);
+  const fromTheRight = updates.reduceRight((later, earlier) => combineTrackInstrumentSourceUpdates(earlier, later));
+  expect(mergeTrackInstrumentSource(source, fromTheLeft)).toEqual(inTurn);
+  expect(mergeTrackInstrumentSource(source, fromTheRight)).toEqual(inTurn);
 });
 
 test("a key that would change what the result inherits is skipped", () => {

@@ -1,7 +1,8 @@
-import type { Fields } from "../effects/fields.ts";
+import type { Fields } from "../fields.ts";
 import { isRecord } from "../record.ts";
 import { combineSynthModMatrixUpdates } from "../synth/model/modMatrix.ts";
 import { isVersionedSynthPatch } from "../synth/patch/synthPatchGuards.ts";
+import { combineFirstRemovals, firstRemovals } from "./firstRemovals.ts";
 import { mergeSynthPatchField } from "./mergeTrackSynthPatch.ts";
 import type { TrackInstrumentSourceUpdate } from "./trackInstrumentSource.ts";
 
@@ -10,13 +11,15 @@ export function combineTrackInstrumentSourceUpdates(
   first: TrackInstrumentSourceUpdate,
   second: TrackInstrumentSourceUpdate,
 ): TrackInstrumentSourceUpdate {
+  const kept = { ...first, ...firstRemovals(second) };
   const { synthPatch, drumPads } = second;
   // Laid over a whole patch as it stands, the removal of a route would be read as a route.
-  const changesWholePatch = isVersionedSynthPatch(first.synthPatch) && synthPatch && !isVersionedSynthPatch(synthPatch);
+  const changesWholePatch = isVersionedSynthPatch(kept.synthPatch) && synthPatch && !isVersionedSynthPatch(synthPatch);
   return {
-    ...combineRecords(first as Fields, second as Fields),
-    ...(changesWholePatch && { synthPatch: mergeSynthPatchField(first.synthPatch, synthPatch) }),
-    ...(first.drumPads && drumPads && { drumPads: { ...first.drumPads, ...drumPads } }),
+    ...combineRecords(kept as Fields, second as Fields),
+    ...(changesWholePatch && { synthPatch: mergeSynthPatchField(kept.synthPatch, synthPatch) }),
+    ...(kept.drumPads && drumPads && { drumPads: { ...kept.drumPads, ...drumPads } }),
+    ...combineFirstRemovals(kept, second),
   };
 }
 

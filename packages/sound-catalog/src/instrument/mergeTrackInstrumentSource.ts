@@ -1,8 +1,9 @@
-import { fieldsOf } from "../effects/fields.ts";
+import { fieldsOf } from "../fields.ts";
 import { isRecord } from "../record.ts";
 import type { SynthPatch } from "../synth/model/synthPatch.ts";
 import { normalizeSynthVoiceParamsUpdate, type SynthVoiceParamsUpdate } from "../synth/model/voiceParams.ts";
 import { isVersionedSynthPatch } from "../synth/patch/synthPatchGuards.ts";
+import { firstRemovals } from "./firstRemovals.ts";
 import { mergeSynthPatchField } from "./mergeTrackSynthPatch.ts";
 import {
   normalizeTrackInstrumentSource,
@@ -20,10 +21,12 @@ export function mergeTrackInstrumentSource(
   presetPatch?: SynthPatch,
 ): TrackInstrumentSource {
   if (!updates) return normalizeTrackInstrumentSource(base);
-  // A patch that goes anyway isn't judged, or a track with a forbidden sample could never be mended.
-  const current = normalizeTrackInstrumentSource(
-    replacesPatch(updates) ? { ...fieldsOf(base), synthPatch: null } : base,
-  );
+  const current = normalizeTrackInstrumentSource({
+    ...fieldsOf(base),
+    // A patch that goes anyway isn't judged, or a track with a forbidden sample could never be mended.
+    ...(replacesPatch(updates) && { synthPatch: null }),
+    ...firstRemovals(updates),
+  });
   const { synthVoice, synthPatch, drumPads } = updates;
   return normalizeTrackInstrumentSource({
     ...current,

@@ -1,8 +1,9 @@
-import { type Fields, fieldsOf } from "../effects/fields.ts";
+import { defaultsOf, normalizeFields } from "../fieldRules.ts";
+import { type Fields, fieldsOf } from "../fields.ts";
 import { isRecord } from "../record.ts";
-import { clampNumber } from "../synth/model/clamp.ts";
 import type { ProjectAssetReference } from "../synth/model/projectAssetReference.ts";
 import { normalizeSynthVoiceParamsUpdate, type SynthVoiceParamsUpdate } from "../synth/model/voiceParams.ts";
+import { INSTRUMENT_MACRO_FIELDS, type InstrumentMacros } from "./instrumentMacros.ts";
 import { normalizePersistedSynthPatch, type TrackSynthPatch } from "./trackSynthPatch.ts";
 
 /** What a track keeps of its instrument besides the preset's name. */
@@ -13,15 +14,6 @@ export interface TrackInstrumentSource extends InstrumentMacros {
   /** By MIDI note, "0" to "127". */
   readonly drumPads?: Readonly<Record<string, TrackDrumPad>>;
   readonly samplerSample?: TrackSamplerSample;
-}
-
-/** What the sampler and the drums can be told; all but the level run from 0 to 1. */
-export interface InstrumentMacros {
-  readonly levelDb: number;
-  readonly tone: number;
-  readonly attack: number;
-  readonly release: number;
-  readonly dynamics: number;
 }
 
 export interface TrackDrumPad {
@@ -39,27 +31,23 @@ export interface TrackInstrumentSourceUpdate extends Partial<InstrumentMacros> {
   readonly synthPatch?: TrackSynthPatch | null;
   readonly drumPads?: Readonly<Record<string, TrackDrumPad | null>> | null;
   readonly samplerSample?: TrackSamplerSample | null;
+  /** Removed before the rest applies: a combined update may begin anew with what it goes on to change in part. */
+  readonly removedFirst?: readonly PartlyChangedField[];
 }
 
-export const DEFAULT_TRACK_INSTRUMENT_SOURCE: TrackInstrumentSource = Object.freeze({
-  levelDb: 0,
-  tone: 0.5,
-  attack: 0.5,
-  release: 0.5,
-  dynamics: 0.5,
-});
+/** What an update can change without replacing it. */
+export type PartlyChangedField = "synthVoice" | "synthPatch" | "drumPads";
+
+export const DEFAULT_TRACK_INSTRUMENT_SOURCE: TrackInstrumentSource = Object.freeze(
+  defaultsOf(INSTRUMENT_MACRO_FIELDS),
+);
 
 /** Throws a UserPresetError for a patch with a sample that only the preset library holds. */
 export function normalizeTrackInstrumentSource(raw?: unknown): TrackInstrumentSource {
   const given = fieldsOf(raw);
-  const { levelDb, tone, attack, release, dynamics } = DEFAULT_TRACK_INSTRUMENT_SOURCE;
   const drumPads = copyDrumPads(fieldsOf(given.drumPads));
   return {
-    levelDb: clampNumber(given.levelDb, -24, 24, levelDb),
-    tone: clampNumber(given.tone, 0, 1, tone),
-    attack: clampNumber(given.attack, 0, 1, attack),
-    release: clampNumber(given.release, 0, 1, release),
-    dynamics: clampNumber(given.dynamics, 0, 1, dynamics),
+    ...normalizeFields(INSTRUMENT_MACRO_FIELDS, given),
     ...(given.synthVoice != null && { synthVoice: normalizeSynthVoiceParamsUpdate(given.synthVoice) }),
     ...(given.synthPatch != null && { synthPatch: normalizePersistedSynthPatch(given.synthPatch) }),
     ...(drumPads && { drumPads }),

@@ -6,7 +6,7 @@ export const SAMPLER_MACRO_PATHS = pathsOf(SAMPLER_INSTRUMENT_PARAM_SPECS);
 export const DRUMS_MACRO_PATHS = pathsOf(DRUMS_INSTRUMENT_PARAM_SPECS);
 export const SYNTH_CONTINUOUS_PATHS = pathsOf(SYNTH_INSTRUMENT_PARAM_SPECS);
 
-/** Every instrument parameter that can be set by path; the path is the id of its specification. */
+/** Every instrument parameter that can be set by path; its `ParamSpec` has the path as its id. */
 export const DEVICE_PARAMETER_PATHS: readonly string[] = Object.freeze([
   ...SAMPLER_MACRO_PATHS,
   ...DRUMS_MACRO_PATHS,

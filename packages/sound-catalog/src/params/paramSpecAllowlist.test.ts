@@ -14,7 +14,7 @@ import {
 } from "./paramSpecAllowlist.ts";
 
 test("every parameter has an id of its own and a default within its range", () => {
-  expect(new Set(PARAM_SPEC_ALLOWLIST.map((spec) => spec.targetId)).size).toBe(81);
+  expect(new Set(PARAM_SPEC_ALLOWLIST.map((spec) => spec.targetId)).size).toBe(PARAM_SPEC_ALLOWLIST.length);
   for (const spec of PARAM_SPEC_ALLOWLIST) {
     expect(spec.min).toBeLessThan(spec.max);
     expect(spec.default).toBeGreaterThanOrEqual(spec.min);
@@ -46,7 +46,7 @@ test("a parameter is found by its id, and by what it belongs to and its name the
 
 test("filters narrow the list and keep its order", () => {
   expect(filterParamSpecs()).toEqual(PARAM_SPEC_ALLOWLIST);
-  expect(filterParamSpecs({ exclude: { finalSegments: [] } })).toHaveLength(81);
+  expect(filterParamSpecs({ exclude: { finalSegments: [] } })).toEqual(PARAM_SPEC_ALLOWLIST);
   expect(filterParamSpecs({ category: "effect", exclude: { finalSegments: ["sendLevel"] } })).toHaveLength(19);
   expect(
     listParamSpecTargetIds({

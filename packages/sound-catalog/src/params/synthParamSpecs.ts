@@ -1,74 +1,43 @@
-import { FILTER_Q_MAX, FILTER_Q_MIN } from "../effects/effectKinds.ts";
-import type { ParamSpec, ParamSpecInterpolation, ParamSpecUnit } from "./paramSpec.ts";
+import { SYNTH_FIELD_BY_PATH, type SynthParamPath } from "../synth/model/synthFields.ts";
+import { DEFAULT_SYNTH_PATCH, type SynthPatch } from "../synth/model/synthPatch.ts";
+import { instrumentParamSpec } from "./paramRule.ts";
+import type { ParamSpec } from "./paramSpec.ts";
+
+const SECTION_NAMES: Readonly<Record<Exclude<keyof SynthPatch, "version" | "modMatrix">, string>> = {
+  oscA: "Osc A",
+  oscB: "Osc B",
+  sub: "Sub",
+  noise: "Noise",
+  filter: "Filter",
+  amp: "Amp",
+  env2: "Env2",
+  env3: "Env3",
+  lfo1: "LFO1",
+  lfo2: "LFO2",
+  masterLevel: "Master",
+};
+
+/** An empty lane leaves these fully open, whatever the default patch says. */
+const OPEN_LANES: readonly SynthParamPath[] = ["oscA.level", "filter.cutoffHz"];
 
 /** The synthesizer's parameters; what follows "instrument.synth." is the parameter's path in the patch. */
-export const SYNTH_INSTRUMENT_PARAM_SPECS: readonly ParamSpec[] = [
-  synthParam("oscA.level", "Osc A Level", "normalized", 0, 1, 1, "linear", { laneScale: "amplitude" }),
-  synthParam("oscB.level", "Osc B Level", "normalized", 0, 1, 0, "linear", { laneScale: "amplitude" }),
-  synthParam("oscA.octave", "Osc A Octave", "normalized", -2, 2, 0, "linear"),
-  synthParam("oscB.octave", "Osc B Octave", "normalized", -2, 2, 0, "linear"),
-  synthParam("oscA.coarseSemitones", "Osc A Coarse", "normalized", -48, 48, 0, "linear"),
-  synthParam("oscB.coarseSemitones", "Osc B Coarse", "normalized", -48, 48, 0, "linear"),
-  synthParam("oscA.fineCents", "Osc A Fine", "normalized", -100, 100, 0, "linear"),
-  synthParam("oscB.fineCents", "Osc B Fine", "normalized", -100, 100, 0, "linear"),
-  synthParam("oscA.unison.voices", "Osc A Unison Voices", "normalized", 1, 8, 1, "linear"),
-  synthParam("oscB.unison.voices", "Osc B Unison Voices", "normalized", 1, 8, 1, "linear"),
-  synthParam("oscA.unison.detuneCents", "Osc A Unison Detune", "normalized", 0, 100, 0, "linear"),
-  synthParam("oscB.unison.detuneCents", "Osc B Unison Detune", "normalized", 0, 100, 0, "linear"),
-  synthParam("oscA.unison.spread", "Osc A Unison Spread", "normalized", 0, 1, 0, "linear"),
-  synthParam("oscB.unison.spread", "Osc B Unison Spread", "normalized", 0, 1, 0, "linear"),
-  synthParam("oscA.source.waveformPosition", "Osc A Waveform", "normalized", 0, 3, 0, "linear"),
-  synthParam("oscB.source.waveformPosition", "Osc B Waveform", "normalized", 0, 3, 0, "linear"),
-  synthParam("sub.level", "Sub Level", "normalized", 0, 1, 0.35, "linear", { laneScale: "amplitude" }),
-  synthParam("noise.level", "Noise Level", "normalized", 0, 1, 0, "linear", { laneScale: "amplitude" }),
-  synthParam("filter.cutoffHz", "Filter Cutoff", "Hz", 20, 18000, 18000, "log"),
-  synthParam("filter.q", "Filter Q", "normalized", FILTER_Q_MIN, FILTER_Q_MAX, 0.7, "linear"),
-  synthParam("filter.keytrack", "Filter Keytrack", "normalized", 0, 1, 0, "linear"),
-  synthParam("filter.velocityToFilter", "Filter Velocity", "normalized", 0, 1, 0, "linear"),
-  synthParam("amp.velocityToAmp", "Amp Velocity", "normalized", 0, 1, 1, "linear"),
-  synthParam("amp.envelope.delayMs", "Amp Delay", "ms", 0, 5000, 0, "linear"),
-  synthParam("amp.envelope.attackMs", "Amp Attack", "ms", 0, 5000, 8, "linear"),
-  synthParam("amp.envelope.decayMs", "Amp Decay", "ms", 0, 10000, 300, "linear"),
-  synthParam("amp.envelope.sustain", "Amp Sustain", "normalized", 0, 1, 0.7, "linear", { laneScale: "amplitude" }),
-  synthParam("amp.envelope.releaseMs", "Amp Release", "ms", 0, 10000, 150, "linear"),
-  synthParam("env2.envelope.attackMs", "Env2 Attack", "ms", 0, 5000, 5, "linear"),
-  synthParam("env2.envelope.decayMs", "Env2 Decay", "ms", 0, 10000, 400, "linear"),
-  synthParam("env2.envelope.sustain", "Env2 Sustain", "normalized", 0, 1, 0.5, "linear"),
-  synthParam("env2.envelope.releaseMs", "Env2 Release", "ms", 0, 10000, 150, "linear"),
-  synthParam("env3.envelope.attackMs", "Env3 Attack", "ms", 0, 5000, 5, "linear"),
-  synthParam("env3.envelope.decayMs", "Env3 Decay", "ms", 0, 10000, 400, "linear"),
-  synthParam("env3.envelope.sustain", "Env3 Sustain", "normalized", 0, 1, 0.5, "linear"),
-  synthParam("env3.envelope.releaseMs", "Env3 Release", "ms", 0, 10000, 150, "linear"),
-  synthParam("lfo1.rateHz", "LFO1 Rate", "Hz", 0.01, 40, 1, "log"),
-  synthParam("lfo1.phaseDeg", "LFO1 Phase", "normalized", 0, 360, 0, "linear"),
-  synthParam("lfo1.fadeInMs", "LFO1 Fade In", "ms", 0, 5000, 0, "linear"),
-  synthParam("lfo2.rateHz", "LFO2 Rate", "Hz", 0.01, 40, 0.25, "log"),
-  synthParam("lfo2.phaseDeg", "LFO2 Phase", "normalized", 0, 360, 0, "linear"),
-  synthParam("lfo2.fadeInMs", "LFO2 Fade In", "ms", 0, 5000, 0, "linear"),
-  synthParam("masterLevel", "Master Level", "normalized", 0, 1, 0.2, "linear", { laneScale: "amplitude" }),
-];
+export const SYNTH_INSTRUMENT_PARAM_SPECS: readonly ParamSpec[] = paramPaths().map((path) => {
+  const section = SECTION_NAMES[path.split(".")[0] as keyof typeof SECTION_NAMES];
+  const rule = SYNTH_FIELD_BY_PATH[path];
+  const defaultValue = OPEN_LANES.includes(path) ? rule.max : defaultAt(path);
+  return instrumentParamSpec("synth", path, section, { ...rule, default: defaultValue });
+});
 
-function synthParam(
-  path: string,
-  displayName: string,
-  unit: ParamSpecUnit,
-  min: number,
-  max: number,
-  defaultValue: number,
-  interpolation: ParamSpecInterpolation,
-  extras: Pick<ParamSpec, "laneScale"> = {},
-): ParamSpec {
-  return {
-    targetId: `instrument.synth.${path}`,
-    displayName,
-    unit,
-    min,
-    max,
-    default: defaultValue,
-    interpolation,
-    category: "instrument",
-    tapPoint: "instrument",
-    recordClass: "continuous",
-    ...extras,
-  };
+/** In the patch's order, but each parameter of oscillator A followed by the same one of B. */
+function paramPaths(): SynthParamPath[] {
+  const paths = Object.entries(SYNTH_FIELD_BY_PATH).flatMap(([path, rule]) => ("name" in rule ? [path] : []));
+  return paths
+    .filter((path) => !path.startsWith("oscB."))
+    .flatMap((path) => (path.startsWith("oscA.") ? [path, path.replace("oscA", "oscB")] : [path])) as SynthParamPath[];
+}
+
+function defaultAt(path: string): number {
+  let value: unknown = DEFAULT_SYNTH_PATCH;
+  for (const key of path.split(".")) value = (value as Record<string, unknown>)[key];
+  return value as number;
 }

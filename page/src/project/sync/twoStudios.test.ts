@@ -10,6 +10,7 @@ import {
 } from "../../api/service/testing/index.ts";
 import { type EditWish, editWishes, makeEdit } from "./testing/generatedEdits.ts";
 import { openSyncStudio, STUDIO_START_TIMEOUT_MS, type SyncStudio } from "./testing/studio.ts";
+import type { NetworkState } from "./testing/studioNetwork.ts";
 
 let service: ServiceProgram;
 let account: Studio;
@@ -68,7 +69,7 @@ it("shows each what the other does, at once and after a time without a connectio
 
 type Step =
   | { readonly kind: "edit"; readonly wish: EditWish }
-  | { readonly kind: "network"; readonly state: "up" | "down" | "deaf" }
+  | { readonly kind: "network"; readonly state: NetworkState }
   | { readonly kind: "restart" | "boot" }
   | { readonly kind: "wait"; readonly ms: number };
 
@@ -76,7 +77,7 @@ const steps: fc.Arbitrary<Step> = fc.oneof(
   { weight: 12, arbitrary: editWishes.map((wish): Step => ({ kind: "edit", wish })) },
   {
     weight: 3,
-    arbitrary: fc.constantFrom("up", "down", "deaf").map((state): Step => ({ kind: "network", state })),
+    arbitrary: fc.constantFrom("up", "slow", "down", "deaf").map((state): Step => ({ kind: "network", state })),
   },
   { weight: 3, arbitrary: fc.integer({ min: 1, max: 40 }).map((ms): Step => ({ kind: "wait", ms })) },
   { weight: 2, arbitrary: fc.constant<Step>({ kind: "boot" }) },

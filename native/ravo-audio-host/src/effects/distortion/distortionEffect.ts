@@ -96,10 +96,11 @@ export class DistortionEffect implements EffectCore<DescriptorOf<"distortion">> 
     for (let frame = from; frame < to; frame++) {
       tone += step[TONE]!;
       output += step[OUTPUT]!;
-      const rise = tone * (bent[frame - from]! - low);
-      const toned = low + rise;
-      low = toned + rise;
-      centre += centring * (toned - centre);
+      // In this form the next frame has to wait for less.
+      const taken = tone * bent[frame - from]!;
+      const toned = (1 - tone) * low + taken;
+      low = (1 - 2 * tone) * low + 2 * taken;
+      centre = (1 - centring) * centre + centring * toned;
       sound[frame] = output * (toned - centre);
     }
     channel.low = settled(low);

@@ -1,3 +1,4 @@
+import { type CoreLoops, core, isInCore, newCoreDoubles } from "../../dsp/core.ts";
 import { Ramps } from "../../dsp/ramps.ts";
 import { settled } from "../../dsp/settled.ts";
 import { BLOCK_FRAMES } from "../../engine/parts.ts";
@@ -16,7 +17,10 @@ const MAX_HOLD_SECONDS = 0.005;
 const RMS_SECONDS = 0.01;
 
 // What the detector hears, frame by frame; shared, since effects run one after the other.
-const levels = new Float64Array(BLOCK_FRAMES);
+const levels = newCoreDoubles(BLOCK_FRAMES);
+
+/** For the core's loop: the ramps and their steps, attack and release, and what has been turned down so far. */
+const numbers = newCoreDoubles(12);
 
 /** Both channels are turned down together, by what the louder one asks for. */
 export class CompressorEffect implements EffectCore<DescriptorOf<"compressor">> {
@@ -63,11 +67,7 @@ export class CompressorEffect implements EffectCore<DescriptorOf<"compressor">> 
   }
 
   process(left: Float32Array, right: Float32Array, from: number, to: number): void {
-    this.#listen(left, right, from, to);
-    if (this.#averages) this.#average(to - from);
-    else this.#peaks.hold(levels, to - from);
-    let loudest = 0;
-    for (let frame = 0; frame < to - from; frame++) if (levels[frame]! > loudest) loudest = levels[frame]!;
+    const loudest = this.#findLevels(left, right, from, to);
     this.#mostReducedDb = 0;
     for (let start = from; start < to; ) {
       const end = this.#ramps.corner(start, to);
@@ -84,16 +84,42 @@ export class CompressorEffect implements EffectCore<DescriptorOf<"compressor">> 
     this.meter.clear();
   }
 
+  /** The answer is the highest of them. */
+  #findLevels(left: Float32Array, right: Float32Array, from: number, to: number): number {
+    if (core && isInCore(left, right) && !this.#averages) return this.#listenInCore(core, left, right, from, to);
+    this.#listen(left, right, from, to);
+    if (this.#averages) this.#average(to - from);
+    else this.#peaks.hold(levels, to - from);
+    let loudest = 0;
+    for (let frame = 0; frame < to - from; frame++) if (levels[frame]! > loudest) loudest = levels[frame]!;
+    return loudest;
+  }
+
+  #listenInCore(loops: CoreLoops, left: Float32Array, right: Float32Array, from: number, to: number): number {
+    numbers[0] = this.#lowCut;
+    numbers[1] = this.#lowLeft;
+    numbers[2] = this.#lowRight;
+    this.#peaks.lend(numbers, 3);
+    const leftAt = left.byteOffset + 4 * from;
+    loops.listen(leftAt, right.byteOffset + 4 * from, levels.byteOffset, to - from, numbers.byteOffset);
+    this.#lowLeft = settled(numbers[1]!);
+    this.#lowRight = settled(numbers[2]!);
+    this.#peaks.takeBack(numbers, 3);
+    return numbers[7]!;
+  }
+
   /** Without the lows, so that a bass drum doesn't make everything else duck. */
   #listen(left: Float32Array, right: Float32Array, from: number, to: number) {
     const lowCut = this.#lowCut;
+    const keep = 1 - lowCut;
     let lowLeft = this.#lowLeft;
     let lowRight = this.#lowRight;
     for (let frame = from; frame < to; frame++) {
       const highLeft = left[frame]! - lowLeft;
       const highRight = right[frame]! - lowRight;
-      lowLeft += lowCut * highLeft;
-      lowRight += lowCut * highRight;
+      // In this form the next frame has to wait for less.
+      lowLeft = keep * lowLeft + lowCut * left[frame]!;
+      lowRight = keep * lowRight + lowCut * right[frame]!;
       const levelLeft = Math.abs(highLeft);
       const levelRight = Math.abs(highRight);
       levels[frame - from] = Math.max(levelLeft, levelRight);
@@ -114,6 +140,27 @@ export class CompressorEffect implements EffectCore<DescriptorOf<"compressor">> 
 
   #turnDown(left: Float32Array, right: Float32Array, from: number, to: number, firstLevel: number) {
     const { now, step } = this.#ramps;
+    if (core && isInCore(left, right)) {
+      for (let index = 0; index < 4; index++) {
+        numbers[index] = now[index]!;
+        numbers[4 + index] = step[index]!;
+      }
+      numbers[8] = this.#attack;
+      numbers[9] = this.#release;
+      numbers[10] = this.#reductionDb;
+      numbers[11] = this.#mostReducedDb;
+      core.turnDown(
+        left.byteOffset + 4 * from,
+        right.byteOffset + 4 * from,
+        levels.byteOffset + 8 * firstLevel,
+        to - from,
+        this.#ramps.isMoving,
+        numbers.byteOffset,
+      );
+      this.#reductionDb = numbers[10]! < 1e-6 ? 0 : numbers[10]!;
+      this.#mostReducedDb = numbers[11]!;
+      return;
+    }
     let threshold = now[THRESHOLD]!;
     let slope = now[SLOPE]!;
     let knee = now[KNEE]!;

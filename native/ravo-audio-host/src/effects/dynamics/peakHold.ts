@@ -34,6 +34,20 @@ export class PeakHold {
     this.#framesLeft = framesLeft;
   }
 
+  /** Its state for the core's loop, which holds peaks as it finds them. */
+  lend(numbers: Float64Array, at: number): void {
+    numbers[at] = this.#span;
+    numbers[at + 1] = this.#framesLeft;
+    numbers[at + 2] = this.#recent;
+    numbers[at + 3] = this.#before;
+  }
+
+  takeBack(numbers: Float64Array, at: number): void {
+    this.#framesLeft = numbers[at + 1]!;
+    this.#recent = numbers[at + 2]!;
+    this.#before = numbers[at + 3]!;
+  }
+
   clear(): void {
     this.#recent = this.#before = 0;
     this.#framesLeft = this.#span;

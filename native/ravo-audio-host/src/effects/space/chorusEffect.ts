@@ -1,3 +1,4 @@
+import { borrowCoreFloats, core, isInCore, newCoreDoubles, returnCoreFloats } from "../../dsp/core.ts";
 import { powerOfTwoFrom } from "../../dsp/powerOfTwo.ts";
 import { Ramps } from "../../dsp/ramps.ts";
 import { SETTLING } from "../../dsp/settled.ts";
@@ -49,8 +50,8 @@ export class ChorusEffect implements EffectCore<DescriptorOf<"chorus">> {
     this.#sampleRate = sampleRate;
     const frames = (MAX_DELAY_SECONDS + MAX_SWING_SECONDS) * sampleRate + MIN_DELAY_FRAMES + BLOCK_FRAMES;
     const size = powerOfTwoFrom(frames);
-    this.#left = new Float32Array(size);
-    this.#right = new Float32Array(size);
+    this.#left = borrowCoreFloats(size) ?? new Float32Array(size);
+    this.#right = borrowCoreFloats(size) ?? new Float32Array(size);
     this.#mask = size - 1;
   }
 
@@ -100,6 +101,11 @@ export class ChorusEffect implements EffectCore<DescriptorOf<"chorus">> {
     this.#right.fill(0);
   }
 
+  release(): void {
+    returnCoreFloats(this.#left);
+    returnCoreFloats(this.#right);
+  }
+
   /** Where each channel's circle is, frame by frame, in frames of delay. */
   #turn(count: number) {
     const { now, step } = this.#ramps;
@@ -139,6 +145,23 @@ export class ChorusEffect implements EffectCore<DescriptorOf<"chorus">> {
     let base = now[BASE]!;
     let feedback = now[FEEDBACK]!;
     let share = 1 / 2 - now[THIRD_VOICE]! / 6;
+    if (core && isInCore(ring, sound)) {
+      core.feedSwinging(
+        ring.byteOffset,
+        mask,
+        this.#position,
+        sines.byteOffset,
+        sound.byteOffset + 4 * from,
+        to - from,
+        base,
+        baseStep,
+        feedback,
+        feedbackStep,
+        share,
+        shareStep,
+      );
+      return;
+    }
     for (let frame = from, index = 0, at = this.#position; frame < to; frame++, index++, at++) {
       base += baseStep;
       feedback += feedbackStep;
@@ -166,6 +189,24 @@ export class ChorusEffect implements EffectCore<DescriptorOf<"chorus">> {
     const shareStep = isOfThree ? step[THIRD_VOICE]! / 3 : -step[THIRD_VOICE]! / 2;
     let base = now[BASE]!;
     let share = isOfThree ? now[THIRD_VOICE]! / 3 : (1 - now[THIRD_VOICE]!) / 2;
+    if (core && isInCore(ring, sound)) {
+      core.addSwinging(
+        ring.byteOffset,
+        mask,
+        this.#position,
+        sines.byteOffset,
+        cosines.byteOffset,
+        sound.byteOffset + 4 * from,
+        to - from,
+        base,
+        baseStep,
+        share,
+        shareStep,
+        cosine,
+        sine,
+      );
+      return;
+    }
     for (let frame = from, index = 0, at = this.#position; frame < to; frame++, index++, at++) {
       base += baseStep;
       share += shareStep;
@@ -181,7 +222,7 @@ interface Swing {
 }
 
 function swingOf(frames: number): Swing {
-  return { sines: new Float64Array(frames), cosines: new Float64Array(frames) };
+  return { sines: newCoreDoubles(frames), cosines: newCoreDoubles(frames) };
 }
 
 /** How far a voice is ahead of the first one. The third part of a turn is for three voices, the half for two. */

@@ -36,7 +36,7 @@ export class DelayEffect implements EffectCore<DescriptorOf<"delay">> {
   tailFrames = 0;
   readonly #sampleRate: number;
   readonly #ramps = new Ramps(3);
-  readonly #ring: SoundRing;
+  readonly #ring = new SoundRing();
   readonly #head: ReadingHead;
   readonly #offsetHead: ReadingHead;
   #dampedLeft = 0;
@@ -44,7 +44,6 @@ export class DelayEffect implements EffectCore<DescriptorOf<"delay">> {
 
   constructor(sampleRate: number) {
     this.#sampleRate = sampleRate;
-    this.#ring = new SoundRing((MAX_SECONDS + MAX_OFFSET_SECONDS) * sampleRate + READ_FRAMES);
     this.#head = new ReadingHead(sampleRate);
     this.#offsetHead = new ReadingHead(sampleRate);
   }
@@ -81,6 +80,10 @@ export class DelayEffect implements EffectCore<DescriptorOf<"delay">> {
     this.#head.arrive();
     this.#offsetHead.arrive();
     this.#dampedLeft = this.#dampedRight = 0;
+  }
+
+  release(): void {
+    this.#ring.release();
   }
 
   #echo(left: Float32Array, right: Float32Array, from: number, to: number) {

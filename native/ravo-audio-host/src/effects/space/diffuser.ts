@@ -1,45 +1,76 @@
-/** Smears a sound over a few milliseconds without colouring it: an all-pass for each channel. */
+import { borrowCoreFloats, type CoreFloats, core, newCoreInts, returnCoreFloats } from "../../dsp/core.ts";
+
+/** Keeps what goes round from getting so small that processors calculate slowly with it. */
+const UNHEARD = 1e-18;
+
+interface AllPass {
+  readonly ring: Float32Array;
+  /** The frame of the ring at which it goes on. */
+  at: number;
+}
+
+/** For the core's loop: each ring, its length, and where it goes on. */
+const stages = newCoreInts(3 * 8);
+
+/** Smears one channel over some milliseconds without colouring it: a row of all-passes. */
 export class Diffuser {
-  readonly #left: Float32Array;
-  readonly #right: Float32Array;
-  #leftAt = 0;
-  #rightAt = 0;
+  readonly #allPasses: readonly AllPass[];
+  readonly #isInCore: boolean;
   /** Below zero until the first sound. */
   #returning = -1;
 
-  constructor(leftFrames: number, rightFrames: number) {
-    this.#left = new Float32Array(Math.max(1, Math.round(leftFrames)));
-    this.#right = new Float32Array(Math.max(1, Math.round(rightFrames)));
+  constructor(lengths: readonly number[]) {
+    const rings = lengths.map((frames) => borrowCoreFloats(Math.max(1, Math.round(frames))));
+    this.#isInCore = rings.every((ring) => ring !== null);
+    this.#allPasses = lengths.map((frames, index) => {
+      return { ring: rings[index] ?? new Float32Array(Math.max(1, Math.round(frames))), at: 0 };
+    });
   }
 
   /** The more returns, the longer it smears; it gets there by the end of the stretch. */
-  process(left: Float32Array, right: Float32Array, from: number, to: number, returning: number): void {
-    const ringLeft = this.#left;
-    const ringRight = this.#right;
-    let back = this.#returning < 0 ? returning : this.#returning;
-    const step = (returning - back) / (to - from);
-    let leftAt = this.#leftAt;
-    let rightAt = this.#rightAt;
-    for (let frame = from; frame < to; frame++) {
-      back += step;
-      const heldLeft = ringLeft[leftAt]!;
-      const heldRight = ringRight[rightAt]!;
-      const nextLeft = left[frame]! - back * heldLeft;
-      const nextRight = right[frame]! - back * heldRight;
-      ringLeft[leftAt] = nextLeft;
-      ringRight[rightAt] = nextRight;
-      left[frame] = heldLeft + back * nextLeft;
-      right[frame] = heldRight + back * nextRight;
-      if (++leftAt === ringLeft.length) leftAt = 0;
-      if (++rightAt === ringRight.length) rightAt = 0;
-    }
+  process(sound: CoreFloats, frames: number, returning: number): void {
+    const before = this.#returning < 0 ? returning : this.#returning;
+    const step = (returning - before) / frames;
     this.#returning = returning;
-    this.#leftAt = leftAt;
-    this.#rightAt = rightAt;
+    if (core && this.#isInCore) this.#processInCore(core, sound, frames, before, step);
+    else {
+      for (let frame = 0; frame < frames; frame++) sound[frame]! += UNHEARD;
+      for (const allPass of this.#allPasses) passAll(allPass, sound, frames, before, step);
+    }
   }
 
   clear(): void {
-    this.#left.fill(0);
-    this.#right.fill(0);
+    for (const { ring } of this.#allPasses) ring.fill(0);
   }
+
+  release(): void {
+    for (const { ring } of this.#allPasses) returnCoreFloats(ring);
+  }
+
+  #processInCore(loops: NonNullable<typeof core>, sound: CoreFloats, frames: number, before: number, step: number) {
+    const allPasses = this.#allPasses;
+    for (let index = 0; index < allPasses.length; index++) {
+      const { ring, at } = allPasses[index]!;
+      stages[3 * index] = ring.byteOffset;
+      stages[3 * index + 1] = ring.length;
+      stages[3 * index + 2] = at;
+    }
+    loops.diffuse(stages.byteOffset, allPasses.length, sound.byteOffset, frames, before, step, UNHEARD);
+    for (let index = 0; index < allPasses.length; index++) allPasses[index]!.at = stages[3 * index + 2]!;
+  }
+}
+
+function passAll(allPass: AllPass, sound: Float32Array, frames: number, before: number, step: number) {
+  const { ring } = allPass;
+  let back = before;
+  let at = allPass.at;
+  for (let frame = 0; frame < frames; frame++) {
+    back += step;
+    const held = ring[at]!;
+    const next = sound[frame]! - back * held;
+    ring[at] = next;
+    sound[frame] = held + back * next;
+    if (++at === ring.length) at = 0;
+  }
+  allPass.at = at;
 }

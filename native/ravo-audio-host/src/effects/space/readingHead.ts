@@ -39,6 +39,11 @@ export class ReadingHead {
     return this.#isStill && other.#isStill && this.#distance === other.#distance;
   }
 
+  /** How far back it reads, while it stays there; else undefined. */
+  get restingDistance(): number | undefined {
+    return this.#isStill ? this.#distance : undefined;
+  }
+
   /** Must be asked for fewer frames than the distance has. */
   read(ring: SoundRing, left: Float32Array, right: Float32Array, count: number): void {
     if (this.#isStill) this.#readStill(ring, left, right, count);

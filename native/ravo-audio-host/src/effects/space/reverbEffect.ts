@@ -1,3 +1,4 @@
+import { core, isInCore, newCoreFloats } from "../../dsp/core.ts";
 import { Ramps } from "../../dsp/ramps.ts";
 import { StateVariableFilter, warpedFrequency } from "../../dsp/stateVariableFilter.ts";
 import { BLOCK_FRAMES } from "../../engine/parts.ts";
@@ -15,37 +16,30 @@ const SMEAR = 2;
 const MAX_PRE_DELAY_SECONDS = 0.2;
 const FADE_SECONDS = 0.02;
 
-// For the left and the right channel.
-const DIFFUSER_SECONDS = [
-  [0.00477, 0.00431],
-  [0.00359, 0.00398],
-  [0.01273, 0.0119],
-  [0.00931, 0.0101],
-] as const;
+const LEFT_SECONDS = [0.00477, 0.00359, 0.01273, 0.00931] as const;
+const RIGHT_SECONDS = [0.00431, 0.00398, 0.0119, 0.0101];
 const MOST_SMEAR = 0.65;
 
-/** Keeps what goes round from getting so small that processors calculate slowly with it. */
-const UNHEARD = 1e-18;
-
-const wetLeft = new Float32Array(BLOCK_FRAMES);
-const wetRight = new Float32Array(BLOCK_FRAMES);
+const wetLeft = newCoreFloats(BLOCK_FRAMES);
+const wetRight = newCoreFloats(BLOCK_FRAMES);
 
 export class ReverbEffect implements EffectCore<DescriptorOf<"reverb">> {
   readonly latencyFrames = 0;
   tailFrames = 0;
   readonly #sampleRate: number;
   readonly #ramps = new Ramps(3);
-  readonly #preDelay: SoundRing;
+  readonly #preDelay = new SoundRing();
   readonly #preDelayHead: ReadingHead;
   readonly #lowCut = new StateVariableFilter();
-  readonly #diffusers: Diffuser[];
+  readonly #leftDiffuser: Diffuser;
+  readonly #rightDiffuser: Diffuser;
   readonly #tank: ReverbTank;
 
   constructor(sampleRate: number) {
     this.#sampleRate = sampleRate;
-    this.#preDelay = new SoundRing(MAX_PRE_DELAY_SECONDS * sampleRate + BLOCK_FRAMES);
     this.#preDelayHead = new ReadingHead(sampleRate);
-    this.#diffusers = DIFFUSER_SECONDS.map(([left, right]) => new Diffuser(left * sampleRate, right * sampleRate));
+    this.#leftDiffuser = new Diffuser(LEFT_SECONDS.map((seconds) => seconds * sampleRate));
+    this.#rightDiffuser = new Diffuser(RIGHT_SECONDS.map((seconds) => seconds * sampleRate));
     this.#tank = new ReverbTank(sampleRate);
   }
 
@@ -57,7 +51,7 @@ export class ReverbEffect implements EffectCore<DescriptorOf<"reverb">> {
     this.#ramps.aim(MID, level / 2);
     this.#ramps.aim(SIDE, (level * width) / 2);
     // The smearing must be over well before a short decay is.
-    const longest = DIFFUSER_SECONDS[2][0];
+    const longest = LEFT_SECONDS[2];
     this.#ramps.aim(SMEAR, Math.min(MOST_SMEAR, 10 ** ((-6 * longest) / descriptor.decaySeconds)));
     this.#ramps.start(frames);
 
@@ -76,12 +70,9 @@ export class ReverbEffect implements EffectCore<DescriptorOf<"reverb">> {
     const count = to - from;
     this.#delay(left, right, from, count);
     this.#lowCut.process(wetLeft, wetRight, 0, count);
-    for (let index = 0; index < count; index++) {
-      wetLeft[index]! += UNHEARD;
-      wetRight[index]! += UNHEARD;
-    }
     const smear = this.#ramps.now[SMEAR]!;
-    for (const diffuser of this.#diffusers) diffuser.process(wetLeft, wetRight, 0, count, smear);
+    this.#leftDiffuser.process(wetLeft, count, smear);
+    this.#rightDiffuser.process(wetRight, count, smear);
     this.#tank.process(wetLeft, wetRight, 0, count);
     for (let start = from; start < to; ) {
       const end = this.#ramps.corner(start, to);
@@ -95,12 +86,37 @@ export class ReverbEffect implements EffectCore<DescriptorOf<"reverb">> {
     this.#preDelay.clear();
     this.#preDelayHead.arrive();
     this.#lowCut.clear();
-    for (const diffuser of this.#diffusers) diffuser.clear();
+    this.#leftDiffuser.clear();
+    this.#rightDiffuser.clear();
     this.#tank.clear();
+  }
+
+  release(): void {
+    this.#leftDiffuser.release();
+    this.#rightDiffuser.release();
+    this.#tank.release();
+    this.#preDelay.release();
   }
 
   #delay(left: Float32Array, right: Float32Array, from: number, count: number) {
     const ring = this.#preDelay;
+    const distance = this.#preDelayHead.restingDistance;
+    if (core && distance !== undefined && isInCore(left, right) && isInCore(ring.left, ring.right)) {
+      core.hold(
+        ring.left.byteOffset,
+        ring.right.byteOffset,
+        ring.mask,
+        ring.position,
+        distance,
+        left.byteOffset + 4 * from,
+        right.byteOffset + 4 * from,
+        wetLeft.byteOffset,
+        wetRight.byteOffset,
+        count,
+      );
+      ring.position = (ring.position + count) & ring.mask;
+      return;
+    }
     for (let index = 0, at = ring.position; index < count; index++, at++) {
       ring.left[at & ring.mask] = left[from + index]!;
       ring.right[at & ring.mask] = right[from + index]!;
@@ -113,6 +129,20 @@ export class ReverbEffect implements EffectCore<DescriptorOf<"reverb">> {
     const { now, step } = this.#ramps;
     let mid = now[MID]!;
     let side = now[SIDE]!;
+    if (core && isInCore(left, right)) {
+      core.widen(
+        wetLeft.byteOffset + 4 * firstWet,
+        wetRight.byteOffset + 4 * firstWet,
+        left.byteOffset + 4 * from,
+        right.byteOffset + 4 * from,
+        to - from,
+        mid,
+        step[MID]!,
+        side,
+        step[SIDE]!,
+      );
+      return;
+    }
     for (let frame = from, wet = firstWet; frame < to; frame++, wet++) {
       mid += step[MID]!;
       side += step[SIDE]!;

@@ -1,3 +1,11 @@
+import {
+  borrowCoreFloats,
+  type CoreFloats,
+  core,
+  newCoreDoubles,
+  newCoreFloats,
+  returnCoreFloats,
+} from "../../dsp/core.ts";
 import { powerOfTwoFrom } from "../../dsp/powerOfTwo.ts";
 import { Ramps } from "../../dsp/ramps.ts";
 import { settled } from "../../dsp/settled.ts";
@@ -31,6 +39,18 @@ const EARLY = 0.5;
 const KEEP = LINES;
 const INPUT = 2 * LINES;
 
+/** The core's loops want the first frames of each line behind its end once more. */
+const MARGIN_FRAMES = 8;
+
+// What the core's loops are told, in the order that they are written for.
+const settings = newCoreDoubles(2 * INPUT + 2 + 4 * LINES + 5);
+const STEPS = INPUT + 1;
+const SWAYS = 2 * STEPS;
+const DAMPED = SWAYS + 3 * LINES;
+const SIZES = DAMPED + LINES;
+settings.set(LINE_SECONDS, SWAYS + 2 * LINES);
+const coreOutputs = newCoreFloats(LINES * (STRETCH_FRAMES + 4));
+
 const outputs = LINE_SECONDS.map(() => new Float64Array(STRETCH_FRAMES));
 
 /** Eight delay lines that feed one another: the sound goes round in them, ever denser, and dies away. */
@@ -40,7 +60,10 @@ export class ReverbTank {
   readonly #ramps = new Ramps(2 * LINES + 1);
   /** All lines, one after the other. */
   readonly #ring: Float32Array;
+  readonly #coreRing: CoreFloats | null;
   readonly #lineFrames: number;
+  /** From one line to the next. */
+  readonly #stride: number;
   readonly #damped = new Float64Array(LINES);
   /** Where each line sways from and to in this stretch, in seconds. */
   readonly #sways = new Float64Array(LINES);
@@ -59,7 +82,9 @@ export class ReverbTank {
     this.#sampleRate = sampleRate;
     this.longestFrames = Math.ceil((LINE_SECONDS.at(-1)! * MAX_SIZE + SWAY_SECONDS) * sampleRate) + 2;
     this.#lineFrames = powerOfTwoFrom(this.longestFrames + STRETCH_FRAMES);
-    this.#ring = new Float32Array(LINES * this.#lineFrames);
+    this.#stride = this.#lineFrames + MARGIN_FRAMES;
+    this.#coreRing = borrowCoreFloats(LINES * this.#stride);
+    this.#ring = this.#coreRing ?? new Float32Array(LINES * this.#stride);
   }
 
   configure(decaySeconds: number, size: number, dampingHz: number, frames: number): void {
@@ -84,13 +109,17 @@ export class ReverbTank {
   }
 
   /** Replaces the sound that goes into the tank by the sound that comes out. */
-  process(left: Float32Array, right: Float32Array, from: number, to: number): void {
+  process(left: CoreFloats, right: CoreFloats, from: number, to: number): void {
     for (let start = from; start < to; ) {
       const end = Math.min(this.#ramps.corner(start, to), start + STRETCH_FRAMES - this.#stretchFrame);
       if (this.#stretchFrame === 0) this.#moveOn();
-      for (let line = 0; line < LINES; line++) this.#read(line, end - start);
-      for (let line = 0; line < LINES; line += 2) this.#damp(line, end - start);
-      this.#mix(left, right, start, end);
+      if (this.#coreRing) this.#processInCore(this.#coreRing, left, right, start, end);
+      else {
+        for (let line = 0; line < LINES; line++) this.#read(line, end - start);
+        for (let line = 0; line < LINES; line += 2) this.#damp(line, end - start);
+        this.#mix(left, right, start, end);
+      }
+      this.#position = (this.#position + end - start) & (this.#lineFrames - 1);
       this.#ramps.advance(end - start);
       this.#stretchFrame = (this.#stretchFrame + end - start) % STRETCH_FRAMES;
       start = end;
@@ -100,6 +129,41 @@ export class ReverbTank {
   clear(): void {
     this.#ring.fill(0);
     this.#damped.fill(0);
+  }
+
+  /** Gives its memory back. It must not be used any more. */
+  release(): void {
+    if (this.#coreRing) returnCoreFloats(this.#coreRing);
+  }
+
+  #processInCore(ring: CoreFloats, left: CoreFloats, right: CoreFloats, from: number, to: number) {
+    const { now, step } = this.#ramps;
+    for (let index = 0; index < STEPS; index++) {
+      settings[index] = now[index]!;
+      settings[STEPS + index] = step[index]!;
+    }
+    for (let line = 0; line < LINES; line++) {
+      settings[SWAYS + line] = this.#sways[line]!;
+      settings[SWAYS + LINES + line] = this.#nextSways[line]!;
+      settings[DAMPED + line] = this.#damped[line]!;
+    }
+    settings[SIZES] = this.#size;
+    settings[SIZES + 1] = this.#nextSize;
+    settings[SIZES + 2] = this.#resized;
+    settings[SIZES + 3] = this.#nextResized;
+    settings[SIZES + 4] = this.#sampleRate;
+    core!.reverberate(
+      ring.byteOffset,
+      this.#lineFrames,
+      settings.byteOffset,
+      coreOutputs.byteOffset,
+      this.#position,
+      this.#stretchFrame,
+      left.byteOffset + 4 * from,
+      right.byteOffset + 4 * from,
+      to - from,
+    );
+    for (let line = 0; line < LINES; line++) this.#damped[line] = settled(settings[DAMPED + line]!);
   }
 
   #moveOn() {
@@ -135,7 +199,7 @@ export class ReverbTank {
     const nextLevel = isComing ? this.#nextResized : 1 - this.#nextResized;
     const output = outputs[line]!;
     const ring = this.#ring;
-    const start = line * this.#lineFrames;
+    const start = line * this.#stride;
     const mask = this.#lineFrames - 1;
     const gone = this.#stretchFrame;
     const place = this.#position - gone - (LINE_SECONDS[line]! * size + this.#sways[line]!) * this.#sampleRate;
@@ -202,7 +266,7 @@ export class ReverbTank {
     const out6 = outputs[6]!;
     const out7 = outputs[7]!;
     const ring = this.#ring;
-    const size = this.#lineFrames;
+    const size = this.#stride;
     const share = 1 / Math.sqrt(LINES);
     let input = this.#ramps.now[INPUT]!;
     for (let frame = from, index = 0; frame < to; frame++, index++) {
@@ -233,7 +297,7 @@ export class ReverbTank {
       const c7 = b5 - b7;
       const inLeft = input * left[frame]!;
       const inRight = input * right[frame]!;
-      const at = (this.#position + index) & (size - 1);
+      const at = (this.#position + index) & (this.#lineFrames - 1);
       ring[at] = share * (c0 + c1) + inLeft;
       ring[at + size] = share * (c0 - c1) + inRight;
       ring[at + 2 * size] = share * (c2 + c3) + inLeft;
@@ -245,7 +309,6 @@ export class ReverbTank {
       left[frame] = EARLY * left[frame]! + 2 * share * (a0 - a2 + a4 - a6);
       right[frame] = EARLY * right[frame]! + 2 * share * (a1 - a3 + a5 - a7);
     }
-    this.#position = (this.#position + to - from) & (size - 1);
   }
 }
 

@@ -1,9 +1,10 @@
 import { EFFECT_BUS_IDS, type SidecarDiagnostics } from "@corvane/agent/audioEngine";
+import { sumOf } from "../../dsp/sumOf.ts";
 import { faderGain } from "../decibels.ts";
 import { LevelMeter } from "../levelMeter.ts";
 import type { RenderMonitor } from "../load/renderMonitor.ts";
 import type { AutomationCurve } from "../plan/automationCurve.ts";
-import { addSound, newStereoBlock, type StereoBlock, silence, soundSum } from "../stereoBlock.ts";
+import { addSound, newStereoBlock, releaseBlock, type StereoBlock, silence } from "../stereoBlock.ts";
 import { AUTOMATION_FRAMES, Automation } from "../track/automation.ts";
 import { EffectChain } from "../track/effectChain.ts";
 import { Fader } from "../track/fader.ts";
@@ -87,6 +88,11 @@ export class Output {
     this.meter.read(sound, frames);
   }
 
+  release(): void {
+    this.effects.release();
+    for (const block of [this.sound, ...this.buses]) releaseBlock(block);
+  }
+
   #turnDown(frames: number, frame: number | null) {
     const step = frame !== null && this.#automation.isActive ? AUTOMATION_FRAMES : frames;
     for (let from = 0; from < frames; from += step) {
@@ -96,7 +102,7 @@ export class Output {
   }
 
   #check(frames: number) {
-    if (Number.isFinite(soundSum(this.sound, 0, frames))) return;
+    if (Number.isFinite(sumOf(this.sound.left, this.sound.right, 0, frames))) return;
     this.#monitor.brokenBlocks++;
     this.effects.clear();
     silence(this.sound, 0, frames);

@@ -1,14 +1,15 @@
 import { availableParallelism } from "node:os";
 import { resolveSidecarOfflineTailDurationSeconds, type SidecarOfflineTailPolicy } from "@corvane/agent/audioEngine";
+import type { MeasuredRange } from "../../measure/meter.ts";
+import { createMixTrackMeter, type MixTrackReading } from "../../measure/mixTrackMeter.ts";
 import { BLOCK_FRAMES } from "../parts.ts";
 import type { SoundSink, TrackTap } from "../track/track.ts";
-import { fitsVoices } from "./fitsVoices.ts";
 import { MeasuredOutput } from "./measuredOutput.ts";
 import { type OfflineJob, OfflineRun } from "./offlineRun.ts";
 import { loudFrames, QuietEnd } from "./quietEnd.ts";
 import { shareOut } from "./shareOut.ts";
 import { CHUNK_BLOCKS } from "./trackChunk.ts";
-import { TrackThreads } from "./trackThreads.ts";
+import { countIdleThreads, TrackThreads } from "./trackThreads.ts";
 
 export interface OfflineOptions {
   tailPolicy?: SidecarOfflineTailPolicy;
@@ -16,6 +17,8 @@ export interface OfflineOptions {
   channels?: 1 | 2;
   /** Hear the sound on its way, from the first frame to the last. */
   taps?: OfflineTaps;
+  /** What of the plan's tracks is to be measured after their faders. */
+  measuredRange?: MeasuredRange;
   signal?: AbortSignal;
   /** How many render tracks besides this one; as many as there are cores, if the job is worth it. */
   threads?: number;
@@ -39,6 +42,8 @@ export interface OfflineResult {
   tailWasCut: boolean;
   appliedCommands: number;
   droppedCommands: number;
+  /** Of the tracks that were to be measured, by the engine's numbers. */
+  trackReadings: ReadonlyMap<number, MixTrackReading>;
 }
 
 /** So much is made at a time: others who work in this thread wait that long. */
@@ -48,8 +53,11 @@ const PIECES_PER_CHUNK = CHUNK_BLOCKS / PIECE_BLOCKS;
 /** What would still be heard this shortly after the end has been cut off. */
 const CUT_FRAMES = 4096;
 
-/** What a thread has to do at least, to save more time than it takes to start. In seconds of all tracks together. */
-const WORTH_A_THREAD = 100;
+// How much there has to be to do, in seconds of all tracks: new threads take half a second until they are fast, which a
+// short song is rendered in; and each needs some work of its own. Those that are there already only have to be told.
+const WORTH_NEW_THREADS = 700;
+const WORTH_A_NEW_THREAD = 130;
+const WORTH_A_KEPT_THREAD = 10;
 
 /**
  * Renders a job from the start of the timeline, faster than it sounds and to the sample as it would be heard.
@@ -62,13 +70,15 @@ const WORTH_A_THREAD = 100;
 export async function renderOffline(
   job: OfflineJob,
   write: (channels: readonly Float32Array[]) => void | Promise<void>,
-  { tailPolicy = {}, channels = 2, taps = {}, signal, threads }: OfflineOptions = {},
+  { tailPolicy = {}, channels = 2, taps = {}, measuredRange, signal, threads }: OfflineOptions = {},
 ): Promise<OfflineResult> {
   const groups = groupTracks(job, taps, threads);
   const elsewhere = new Set(groups.flat());
   const run = new OfflineRun(job, { plays: (id) => !elsewhere.has(id) });
   run.engine.output.taps = taps;
   for (const [id, trackTaps] of taps.tracks ?? []) run.engine.tracks.get(id).taps = trackTaps;
+  const meters = measuredRange ? metersFor(job, elsewhere, measuredRange) : new Map();
+  for (const [id, postFader] of meters) run.engine.tracks.get(id).taps = { postFader };
 
   const { sampleRate } = job.config;
   const isEffectTail = tailPolicy.mode === "effect_tail";
@@ -81,7 +91,9 @@ export async function renderOffline(
   const trackThreads = new TrackThreads(
     job,
     groups.map((ids) => ids.map((id) => run.engine.tracks.get(id))),
+    measuredRange,
   );
+  let trackReadings: OfflineResult["trackReadings"] = new Map();
   try {
     // The file begins with the music, not with the moment that the effects hold it back by.
     let position = -run.engine.latencyFrames;
@@ -100,8 +112,13 @@ export async function renderOffline(
       // Whoever else works in this thread gets a turn.
       await new Promise(setImmediate);
     }
+    if (measuredRange) {
+      const ownReadings = [...meters].map(([id, meter]) => [id, meter.read()] as const);
+      trackReadings = new Map([...ownReadings, ...(await trackThreads.read())]);
+    }
   } finally {
-    await trackThreads.stop();
+    trackThreads.stop();
+    run.engine.release();
   }
 
   return {
@@ -115,6 +132,7 @@ export async function renderOffline(
     tailWasCut: isCut && tailPolicy.mode !== "hard_cut",
     appliedCommands: job.commands.length - run.droppedCommands,
     droppedCommands: run.droppedCommands,
+    trackReadings,
   };
 }
 
@@ -131,16 +149,26 @@ function renderPiece(run: OfflineRun): [left: Float32Array, right: Float32Array]
   return [left.subarray(0, frames), right.subarray(0, frames)];
 }
 
+/** For the tracks that are rendered here. */
+function metersFor({ plan, config }: OfflineJob, elsewhere: ReadonlySet<number>, range: MeasuredRange) {
+  const here = (plan?.tracks ?? []).filter(({ id }) => !elsewhere.has(id));
+  return new Map(here.map(({ id }) => [id, createMixTrackMeter(config.sampleRate, range)]));
+}
+
 function groupTracks(job: OfflineJob, taps: OfflineTaps, threads: number | undefined): number[][] {
   const { plan, durationSeconds } = job;
   if (!plan) return [];
-  const worthwhile = Math.floor((durationSeconds * plan.tracks.length) / WORTH_A_THREAD);
+  const work = durationSeconds * plan.tracks.length;
+  const worthwhile = Math.max(
+    work < WORTH_NEW_THREADS ? 0 : Math.floor(work / WORTH_A_NEW_THREAD),
+    Math.min(countIdleThreads(), Math.floor(work / WORTH_A_KEPT_THREAD)),
+  );
   // One core is left for what goes on besides.
   const wanted = threads ?? Math.min(worthwhile, availableParallelism() - 1);
-  if (wanted < 1 || !fitsVoices(job)) return [];
+  if (wanted < 1) return [];
   // A sound can be tapped before its fader only where it is made.
   const isTapped = (id: number) =>
     taps.tracks?.get(id)?.preFx !== undefined || taps.tracks?.get(id)?.postFx !== undefined;
   const tracks = plan.tracks.filter(({ id }) => !isTapped(id));
-  return shareOut(tracks, job, wanted);
+  return shareOut(tracks, job, wanted).map(({ ids }) => ids);
 }

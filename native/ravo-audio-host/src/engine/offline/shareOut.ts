@@ -1,5 +1,6 @@
 import type { TrackEffectKind } from "@corvane/sound-catalog";
 import type { PlannedTrack } from "../plan/preparePlan.ts";
+import { crowdedKinds } from "./crowdedKinds.ts";
 import { noteLengths } from "./noteLengths.ts";
 import type { OfflineJob } from "./offlineRun.ts";
 
@@ -18,16 +19,33 @@ const EFFECTS: Record<TrackEffectKind, number> = {
   spectrum: 0,
 };
 
-/** Divides tracks among threads so that all of them have about as much to do. */
-export function shareOut(tracks: readonly PlannedTrack[], job: OfflineJob, threads: number): number[][] {
-  const groups = Array.from({ length: Math.min(threads, tracks.length) }, () => ({ ids: [] as number[], cost: 0 }));
-  const costs = tracks.map((track) => ({ id: track.id, cost: costOf(track, job) }));
-  for (const { id, cost } of costs.sort((a, b) => b.cost - a.cost)) {
+/** Tracks for one thread, and how much they are to do. */
+export interface TrackGroup {
+  readonly ids: number[];
+  cost: number;
+}
+
+/** Divides tracks among threads so that all of them have about as much to do; who has the least comes first. */
+export function shareOut(tracks: readonly PlannedTrack[], job: OfflineJob, threads: number): TrackGroup[] {
+  const units = unitsOf(tracks, job).map((unit) => {
+    return { ids: unit.map(({ id }) => id), cost: unit.reduce((sum, track) => sum + costOf(track, job), 0) };
+  });
+  const groups = Array.from({ length: Math.min(threads, units.length) }, (): TrackGroup => ({ ids: [], cost: 0 }));
+  for (const { ids, cost } of units.sort((a, b) => b.cost - a.cost)) {
     const least = groups.reduce((one, other) => (other.cost < one.cost ? other : one));
-    least.ids.push(id);
+    least.ids.push(...ids);
     least.cost += cost;
   }
-  return groups.map(({ ids }) => ids);
+  return groups.sort((a, b) => a.cost - b.cost);
+}
+
+/** Tracks that take voices from each other stay together. */
+function unitsOf(tracks: readonly PlannedTrack[], job: OfflineJob): PlannedTrack[][] {
+  const crowded = crowdedKinds(job);
+  const { free = [], ...together } = Object.groupBy(tracks, ({ notes }) => {
+    return notes.palette.map(({ kind }) => kind).find((kind) => crowded.has(kind)) ?? "free";
+  });
+  return [...Object.values(together), ...free.map((track) => [track])];
 }
 
 function costOf(track: PlannedTrack, job: OfflineJob): number {

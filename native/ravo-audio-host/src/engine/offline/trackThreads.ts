@@ -1,19 +1,30 @@
-import { Worker } from "node:worker_threads";
+import { MessageChannel, type MessagePort, Worker } from "node:worker_threads";
+import type { MeasuredRange } from "../../measure/meter.ts";
+import type { MixTrackReading } from "../../measure/mixTrackMeter.ts";
+import { threadFile } from "../../threadFile.ts";
 import type { Track } from "../track/track.ts";
+import { narrowTracks } from "./narrowTracks.ts";
 import type { OfflineJob } from "./offlineRun.ts";
 import { ChunkFeed, newTrackChunk } from "./trackChunk.ts";
-import type { FilledPlace, TrackWork } from "./trackWorker.ts";
+import type { TrackAnswer, TrackOrder, TrackWork } from "./trackWorker.ts";
 
 /** So far may a thread be ahead, in chunks. One is being played meanwhile. */
 const PLACES = 3;
+
+/** They wait for the next job: stems and analyses come in rows, and a new thread takes half a second to get up to speed. */
+const idle = new Set<Worker>();
+
+export function countIdleThreads(): number {
+  return idle.size;
+}
 
 /** Threads that render a job's tracks, each some of them. */
 export class TrackThreads {
   readonly #threads: readonly TrackThread[];
 
-  /** The tracks play from then on what the threads make. */
-  constructor(job: OfflineJob, groups: readonly (readonly Track[])[]) {
-    this.#threads = groups.map((tracks) => new TrackThread(job, tracks));
+  /** The tracks play from then on what the threads make. With a range, they are measured too. */
+  constructor(job: OfflineJob, groups: readonly (readonly Track[])[], range?: MeasuredRange) {
+    this.#threads = groups.map((tracks) => new TrackThread(job, tracks, range));
   }
 
   /** To be called for every `CHUNK_BLOCKS` blocks. */
@@ -21,57 +32,115 @@ export class TrackThreads {
     await Promise.all(this.#threads.map((thread) => thread.next()));
   }
 
-  async stop(): Promise<void> {
-    await Promise.all(this.#threads.map((thread) => thread.stop()));
+  /** What was measured of each track, by the engine's numbers. */
+  async read(): Promise<(readonly [trackId: number, MixTrackReading])[]> {
+    return (await Promise.all(this.#threads.map((thread) => thread.read()))).flat();
+  }
+
+  stop(): void {
+    for (const thread of this.#threads) thread.stop();
   }
 }
 
 class TrackThread {
   readonly #worker: Worker;
+  readonly #port: MessagePort;
+  readonly #tracks: readonly Track[];
   readonly #places: TrackWork["places"];
   readonly #feeds: readonly ChunkFeed[];
-  readonly #filled: FilledPlace[] = [];
+  readonly #answers: TrackAnswer[] = [];
   /** The place that is being played. */
   #played: number | null = null;
   #news = Promise.withResolvers<void>();
   #failure: Error | null = null;
 
-  constructor(job: OfflineJob, tracks: readonly Track[]) {
+  constructor(job: OfflineJob, tracks: readonly Track[], range: MeasuredRange | undefined) {
+    this.#tracks = tracks;
     this.#places = Array.from({ length: PLACES }, () => tracks.map(newTrackChunk));
     this.#feeds = tracks.map((track) => {
       const feed = new ChunkFeed();
       track.feed = feed;
       return feed;
     });
-    const workerData: TrackWork = { job, places: this.#places };
-    this.#worker = new Worker(new URL("./trackWorker.ts", import.meta.url), { workerData });
-    this.#worker.on("message", (filled: FilledPlace) => {
-      this.#filled.push(filled);
+    this.#worker = takeWorker();
+    this.#worker.on("error", this.#fail).on("exit", this.#fail);
+    const { port1, port2 } = new MessageChannel();
+    this.#port = port1;
+    this.#port.on("message", (answer: TrackAnswer) => {
+      this.#answers.push(answer);
       this.#news.resolve();
     });
-    this.#worker.on("error", (error) => this.#fail(error instanceof Error ? error : new Error(String(error))));
-    this.#worker.on("exit", () => this.#fail(new Error("A thread that renders tracks has ended too early.")));
-    for (let place = 0; place < PLACES; place++) this.#worker.postMessage(place);
+    const ids = new Set(tracks.map(({ id }) => id));
+    const work: TrackWork = {
+      job: { ...job, plan: job.plan && narrowTracks(job.plan, (id) => ids.has(id)) },
+      places: this.#places,
+      range,
+      port: port2,
+    };
+    this.#worker.postMessage(work, [port2]);
+    for (let place = 0; place < PLACES; place++) this.#order(place);
   }
 
   async next(): Promise<void> {
-    if (this.#played !== null) this.#worker.postMessage(this.#played);
-    while (this.#filled.length === 0) {
-      if (this.#failure) throw this.#failure;
-      await this.#news.promise;
-      this.#news = Promise.withResolvers();
-    }
-    const { place, sounding } = this.#filled.shift()!;
+    if (this.#played !== null) this.#order(this.#played);
+    const answer = await this.#answer();
+    if (!("place" in answer)) return;
+    const { place, sounding } = answer;
     this.#played = place;
     for (const [index, feed] of this.#feeds.entries()) feed.next(this.#places[place][index], sounding[index]);
   }
 
-  async stop(): Promise<void> {
-    await this.#worker.terminate();
+  async read(): Promise<(readonly [number, MixTrackReading])[]> {
+    this.#order("read");
+    for (;;) {
+      // It may have filled places meanwhile that nobody needs any more.
+      const answer = await this.#answer();
+      if ("readings" in answer) return answer.readings.map((reading, index) => [this.#tracks[index].id, reading]);
+    }
   }
 
-  #fail(error: Error) {
-    this.#failure ??= error;
-    this.#news.resolve();
+  stop(): void {
+    this.#port.close();
+    this.#worker.off("error", this.#fail).off("exit", this.#fail);
+    if (this.#failure) void this.#worker.terminate();
+    else giveBack(this.#worker);
   }
+
+  #order(order: TrackOrder) {
+    this.#port.postMessage(order);
+  }
+
+  async #answer(): Promise<TrackAnswer> {
+    while (this.#answers.length === 0) {
+      if (this.#failure) throw this.#failure;
+      await this.#news.promise;
+      this.#news = Promise.withResolvers();
+    }
+    return this.#answers.shift()!;
+  }
+
+  readonly #fail = (reason: unknown) => {
+    this.#failure ??= reason instanceof Error ? reason : new Error("A thread that renders tracks has ended too early.");
+    this.#news.resolve();
+  };
+}
+
+function takeWorker(): Worker {
+  const [kept] = idle;
+  if (!kept) return new Worker(threadFile(new URL("./trackWorker.ts", import.meta.url)));
+  idle.delete(kept);
+  kept.off("exit", forget);
+  kept.ref();
+  return kept;
+}
+
+function giveBack(worker: Worker) {
+  idle.add(worker);
+  worker.on("exit", forget);
+  // Nobody has to wait for it to end.
+  worker.unref();
+}
+
+function forget(this: Worker) {
+  idle.delete(this);
 }

@@ -16,6 +16,8 @@ export class EffectChain {
   readonly #descriptors: (EffectDescriptor | null)[] = [];
   /** In the order of their slots. One that leaves stands before the one that takes its place. */
   #effects: InstalledEffect[] = [];
+  /** Made ahead of the plan that they are for. */
+  #prepared: InstalledEffect[] = [];
 
   constructor(sampleRate: number, monitor: RenderMonitor, isPlayed = true) {
     this.#sampleRate = sampleRate;
@@ -67,13 +69,30 @@ export class EffectChain {
     this.#at(slot)?.automate(param, value, isSounding);
   }
 
+  /** Makes the effects that a plan brings, so that there is less to do when it takes over. */
+  prepare(descriptors: readonly (EffectDescriptor | null)[]): void {
+    for (const { effect } of this.#prepared) effect.release();
+    this.#prepared = [];
+    if (!this.#isPlayed) return;
+    for (const [slot, descriptor] of descriptors.entries()) {
+      if (!descriptor || effectIdentity(descriptor) === effectIdentity(this.#descriptors[slot] ?? null)) continue;
+      this.#prepared.push(this.#create(slot, descriptor));
+    }
+  }
+
   /** Brings those that keep a time of their own back to its beginning, unless they can still be heard. */
   renew(): void {
-    for (const effect of this.#effects) {
-      const { slot, descriptor, isLeaving } = effect;
-      if (isLeaving || !CLOCKED_KINDS.includes(descriptor.kind) || effect.effect.isRinging) continue;
-      this.#replace(effect, this.#create(slot, descriptor), false);
-    }
+    while (this.renewOne());
+  }
+
+  /** False when there is none left. */
+  renewOne(): boolean {
+    const used = this.#effects.find(({ descriptor, isLeaving, effect }) => {
+      return !isLeaving && !effect.isNew && CLOCKED_KINDS.includes(descriptor.kind) && !effect.isRinging;
+    });
+    if (!used) return false;
+    this.#replace(used, this.#create(used.slot, used.descriptor), false);
+    return true;
   }
 
   process(block: StereoBlock, from: number, to: number): void {
@@ -93,11 +112,26 @@ export class EffectChain {
     for (const { effect } of this.#effects) effect.clear();
   }
 
+  /** Gives their memory back. They must not be used any more. */
+  release(): void {
+    for (const { effect } of [...this.#effects, ...this.#prepared]) effect.release();
+    this.#effects = [];
+    this.#prepared = [];
+  }
+
   #at(slot: number): InstalledEffect | undefined {
     return this.#effects.find((effect) => effect.slot === slot && !effect.isLeaving);
   }
 
   #create(slot: number, descriptor: EffectDescriptor): InstalledEffect {
+    const place = this.#prepared.findIndex((effect) => {
+      return effect.slot === slot && effectIdentity(effect.descriptor) === effectIdentity(descriptor);
+    });
+    if (place >= 0) {
+      const [prepared] = this.#prepared.splice(place, 1);
+      prepared.configure(descriptor, false);
+      return prepared;
+    }
     return new InstalledEffect(slot, descriptor, this.#sampleRate, this.#monitor);
   }
 
@@ -106,9 +140,12 @@ export class EffectChain {
       present?.leave();
       next?.effect.fadeIn();
     }
-    const others = this.#effects.filter(
-      (other) => (other !== present || isSounding) && !(other.isLeaving && other.effect.isGone),
-    );
+    const others: InstalledEffect[] = [];
+    for (const other of this.#effects) {
+      const stays = (other !== present || isSounding) && !(other.isLeaving && other.effect.isGone);
+      if (stays) others.push(other);
+      else other.effect.release();
+    }
     this.#effects = (next ? [...others, next] : others).sort((a, b) => a.slot - b.slot);
   }
 }

@@ -1,5 +1,6 @@
 import type { TrackMixParams } from "@corvane/agent/audioEngine";
 import { clampNumber } from "@corvane/sound-catalog";
+import { fade } from "../../dsp/fade.ts";
 import { Ramps } from "../../dsp/ramps.ts";
 import type { StereoBlock } from "../stereoBlock.ts";
 
@@ -64,17 +65,9 @@ export class Fader {
     let loudest = 0;
     for (let start = from; start < to; ) {
       const end = gains.corner(start, to);
-      let leftGain = gains.now[LEFT];
-      let rightGain = gains.now[RIGHT];
-      const leftStep = gains.step[LEFT];
-      const rightStep = gains.step[RIGHT];
-      for (let frame = start; frame < end; frame++) {
-        leftGain += leftStep;
-        rightGain += rightStep;
-        loudest = Math.max(loudest, Math.abs(left[frame]), Math.abs(right[frame]));
-        left[frame] *= leftGain;
-        right[frame] *= rightGain;
-      }
+      const { now, step } = gains;
+      const peak = fade(left, right, start, end, now[LEFT], step[LEFT], now[RIGHT], step[RIGHT]);
+      loudest = Math.max(loudest, peak);
       gains.advance(end - start);
       start = end;
     }

@@ -7,13 +7,15 @@ import type {
 } from "@corvane/agent/audioEngine";
 import { clampNumber } from "@corvane/sound-catalog";
 import { Gain } from "../../dsp/gain.ts";
+import { sumOf } from "../../dsp/sumOf.ts";
 import { isSamplerMacro, type SamplerMacro, SamplerMacros } from "../../sampler/samplerMacros.ts";
 import type { InstrumentSample, SamplerLayer } from "../../sampler/samplerVoice.ts";
+import * as stretch from "../../synth/stretch.ts";
 import { SynthTrack } from "../../synth/synthTrack.ts";
 import type { SynthVoicePool } from "../../synth/voicePool.ts";
 import type { RenderMonitor } from "../load/renderMonitor.ts";
 import type { PlannedSound } from "../plan/plannedNotes.ts";
-import { type StereoBlock, silence, soundSum } from "../stereoBlock.ts";
+import { type StereoBlock, silence } from "../stereoBlock.ts";
 import { frameReached } from "./joinSample.ts";
 import type { PlannedNoteVoices } from "./notePlayer.ts";
 import { RegionPlayer } from "./regionPlayer.ts";
@@ -72,6 +74,11 @@ export class Instrument implements PlannedNoteVoices {
       this.followTempo();
     }
     return this.#synth;
+  }
+
+  /** It takes a moment to make. */
+  prepareSynth(): void {
+    void this.synth;
   }
 
   get isSounding(): boolean {
@@ -155,6 +162,17 @@ export class Instrument implements PlannedNoteVoices {
     this.#synth?.cutAll(scope);
   }
 
+  /** Gives all voices back at once, without a fade. */
+  clear(): void {
+    this.#notes.clear();
+    this.#synth?.clear();
+    this.regions.clear();
+    this.#macros.clear();
+    // Voices leave these empty, unless one of them fails on its way.
+    stretch.middle.fill(0);
+    stretch.side.fill(0);
+  }
+
   setTone(settings: Parameters<Tone["set"]>[0]): void {
     this.#tone.set(settings);
   }
@@ -228,7 +246,7 @@ export class Instrument implements PlannedNoteVoices {
 
   /** Ends the voices when one of them has gone wrong, since nobody can hear which. */
   #check(block: StereoBlock, from: number, to: number) {
-    if (Number.isFinite(soundSum(block, from, to))) return;
+    if (Number.isFinite(sumOf(block.left, block.right, from, to))) return;
     this.#shared.monitor.brokenBlocks++;
     this.cutSampled();
     this.cutSynth();

@@ -48,8 +48,14 @@ export function readEffect(value: unknown): EffectDescriptor | null {
       return { kind, ...effects.chorus, sendLevel: effects.chorus.wet, busId: EFFECT_BUS_IDS.chorus, ...slot };
     case "reverb":
       return { kind, ...effects.reverb, sendLevel: effects.reverb.wet, busId: EFFECT_BUS_IDS.reverb, ...slot };
-    default:
-      return { kind, ...effects[kind], ...slot } as EffectDescriptor;
+    case "eq":
+      return { kind, ...effects.eq, ...slot };
+    case "distortion":
+      return { kind, ...effects.distortion, ...slot };
+    case "limiter":
+      return { kind, ...effects.limiter, ...slot };
+    case "spectrum":
+      return { kind, ...effects.spectrum, ...slot };
   }
 }
 

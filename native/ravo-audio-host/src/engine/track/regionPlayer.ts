@@ -77,6 +77,12 @@ export class RegionPlayer {
     this.#silentBefore = frame;
   }
 
+  /** Ends all at once, without a fade. */
+  clear(): void {
+    this.cutAll();
+    for (const note of this.#notes) note.isSounding = false;
+  }
+
   /** Adds what is to be heard from a frame of the timeline on. */
   add(block: StereoBlock, from: number, to: number, frame: number): void {
     const end = frame + to - from;

@@ -13,6 +13,10 @@ class SampledNote {
   isCut = false;
   /** Grows with every note that the pool starts. */
   order = 0;
+  /** False until a part of it has been rendered. */
+  hasSounded = false;
+  /** Who plays it. */
+  owner: SampledNotes | null = null;
 
   constructor(sampleRate: number) {
     this.voice = new SamplerVoice(sampleRate);
@@ -46,8 +50,11 @@ export class SampledNotePool {
     this.#notes = Array.from({ length: 2 * limit }, () => new SampledNote(sampleRate));
   }
 
-  /** One that is free; if need be the oldest released note ends for it, or the oldest of all. */
-  take(): SampledNote | undefined {
+  /**
+   * One that is free; if need be the oldest released note ends for it, or the oldest of all. One of which nothing has
+   * been heard has nothing to fade out, and is free at once.
+   */
+  take(owner: SampledNotes): SampledNote | undefined {
     let free: SampledNote | undefined;
     let oldest: SampledNote | undefined;
     let sounding = 0;
@@ -59,10 +66,16 @@ export class SampledNotePool {
         oldest = note;
     }
     if (oldest && sounding >= this.#limit) {
-      oldest.cut();
       this.stolenCount++;
+      oldest.cut();
+      if (!oldest.hasSounded) {
+        oldest.owner?.drop(oldest);
+        free ??= oldest;
+      }
     }
-    if (free) free.order = ++this.#order;
+    if (!free) return undefined;
+    free.order = ++this.#order;
+    free.owner = owner;
     return free;
   }
 }
@@ -88,11 +101,11 @@ export class SampledNotes {
   ): boolean {
     // Only one of two notes of the same name would get its note-off.
     this.release(voiceId, scope);
-    const note = this.#pool.take();
+    const note = this.#pool.take(this);
     if (!note) return false;
     note.voiceId = voiceId;
     note.scope = scope;
-    note.isOver = note.isReleased = note.isCut = false;
+    note.isOver = note.isReleased = note.isCut = note.hasSounded = false;
     note.voice.start(sample, layer, macros);
     this.#notes[this.#count++] = note;
     return true;
@@ -119,6 +132,22 @@ export class SampledNotes {
     }
   }
 
+  /** Gives all voices back without a fade. */
+  clear(): void {
+    for (let index = 0; index < this.#count; index++) this.#notes[index].isOver = true;
+    this.#count = 0;
+  }
+
+  /** Gives one voice back. */
+  drop(dropped: SampledNote): void {
+    dropped.isOver = true;
+    let kept = 0;
+    for (let index = 0; index < this.#count; index++) {
+      if (this.#notes[index] !== dropped) this.#notes[kept++] = this.#notes[index];
+    }
+    this.#count = kept;
+  }
+
   count(scope?: VoiceScope): number {
     let count = 0;
     for (let index = 0; index < this.#count; index++) if (isOfScope(this.#notes[index], scope)) count++;
@@ -129,6 +158,7 @@ export class SampledNotes {
     let sounding = 0;
     for (let index = 0; index < this.#count; index++) {
       const note = this.#notes[index];
+      note.hasSounded = true;
       note.isOver = !note.voice.render(left, right, from, to);
       if (!note.isOver) this.#notes[sounding++] = note;
     }

@@ -9,9 +9,10 @@ import {
 import { faderGain } from "../decibels.ts";
 import { LevelMeter } from "../levelMeter.ts";
 import { RenderCost, type RenderMonitor } from "../load/renderMonitor.ts";
+import { BLOCK_FRAMES } from "../parts.ts";
 import { NO_NOTES } from "../plan/plannedNotes.ts";
 import type { PlannedTrack } from "../plan/preparePlan.ts";
-import { newStereoBlock, type StereoBlock, silence } from "../stereoBlock.ts";
+import { newStereoBlock, releaseBlock, type StereoBlock, silence } from "../stereoBlock.ts";
 import { AlignmentDelay } from "./alignmentDelay.ts";
 import { AUTOMATION_FRAMES, Automation, type MoveParameter } from "./automation.ts";
 import { EffectChain } from "./effectChain.ts";
@@ -59,7 +60,7 @@ export class Track {
   isLeaving = false;
 
   /** False where another thread makes the sound: then only the settings are kept. */
-  readonly #isPlayed: boolean;
+  readonly isPlayed: boolean;
   readonly #monitor: RenderMonitor;
   readonly #notes: NotePlayer;
   readonly #automation = new Automation();
@@ -70,7 +71,7 @@ export class Track {
 
   constructor(id: number, shared: SharedVoices, isPlayed: boolean) {
     this.id = id;
-    this.#isPlayed = isPlayed;
+    this.isPlayed = isPlayed;
     this.#monitor = shared.monitor;
     this.instrument = new Instrument(shared);
     this.effects = new EffectChain(shared.sampleRate, shared.monitor, isPlayed);
@@ -89,6 +90,7 @@ export class Track {
   }
 
   get isGone(): boolean {
+    if (this.feed) return this.isLeaving && !this.feed.isSounding;
     return this.isLeaving && !this.#hush.isActive && !this.instrument.isSounding;
   }
 
@@ -120,6 +122,12 @@ export class Track {
     return this.#installEffect(slot, descriptor);
   }
 
+  /** For a plan that is to take over soon. */
+  prepare({ effects, instrument }: Pick<PlannedTrack, "effects" | "instrument">): void {
+    this.effects.prepare(effects.map(readEffect));
+    if (this.isPlayed && instrument.kind === "synth") this.instrument.prepareSynth();
+  }
+
   setPatch(patch: Parameters<Instrument["setPatch"]>[0], rampMs: number, isPlaying: boolean): void {
     if (!isPlaying) this.#automation.letGo(({ kind }) => kind === "instrument");
     this.instrument.setPatch(patch, rampMs);
@@ -145,7 +153,7 @@ export class Track {
    */
   setPlan(plan: PlannedTrack | null, frame: number | null, continuity: PlanContinuity): void {
     if (plan) this.#takeSettings(plan);
-    if (!this.#isPlayed) return;
+    if (!this.isPlayed) return;
     const released = this.#automation.setCurves(plan?.automation ?? [], (target) => this.#moverOf(target));
     if (plan) for (const target of released) this.#restore(target, plan);
     const regions = this.instrument.regions.setRegions(plan?.regions ?? []);
@@ -183,6 +191,27 @@ export class Track {
     return true;
   }
 
+  /** Forgets all that sounds, where something of it has failed. What comes next is played as ever. */
+  dropSound(frames: number): void {
+    this.#notes.forget();
+    this.instrument.clear();
+    this.effects.clear();
+    this.#delay.clear();
+    for (const block of [this.sound, ...(this.returns ?? [])]) silence(block, 0, frames);
+  }
+
+  /** What it got from elsewhere goes to another track. */
+  endFeed(): void {
+    this.feed = null;
+    for (const block of [this.sound, ...(this.returns ?? [])]) silence(block, 0, BLOCK_FRAMES);
+  }
+
+  /** Gives its memory back. It must not be used any more. */
+  release(): void {
+    this.effects.release();
+    for (const block of [this.sound, ...(this.returns ?? [])]) releaseBlock(block);
+  }
+
   leave(): void {
     this.isLeaving = true;
     this.schedule.clear();
@@ -195,7 +224,7 @@ export class Track {
 
   /** Makes the next block. `clock` is the engine's own time, `frame` that of the timeline or null while it stands still. */
   render(frames: number, clock: number, frame: number | null): void {
-    if (!this.#isPlayed) {
+    if (!this.isPlayed) {
       this.feed?.read(this, frames);
       this.#tap("postFader", 0, frames);
       return;
@@ -284,7 +313,7 @@ export class Track {
   }
 
   #takePatch({ instrument }: PlannedTrack) {
-    if (this.#isPlayed && instrument.kind === "synth") this.instrument.setPatch(instrument.patch, 0);
+    if (this.isPlayed && instrument.kind === "synth") this.instrument.setPatch(instrument.patch, 0);
   }
 
   #moverOf(target: PlaybackAutomationTarget): MoveParameter {

@@ -1,5 +1,5 @@
 import type { SharedVoices } from "./instrument.ts";
-import { Track } from "./track.ts";
+import { Track, type TrackFeed } from "./track.ts";
 
 /** The engine's tracks. One that is named for the first time is there from then on. */
 export class TrackList {
@@ -8,16 +8,28 @@ export class TrackList {
   readonly #byId = new Map<number, Track>();
   readonly #shared: SharedVoices;
   readonly #plays: (trackId: number) => boolean;
+  readonly #feedOf: (trackId: number) => TrackFeed | undefined;
 
-  constructor(shared: SharedVoices, plays: (trackId: number) => boolean) {
+  constructor(
+    shared: SharedVoices,
+    plays: (trackId: number) => boolean,
+    feedOf: (trackId: number) => TrackFeed | undefined,
+  ) {
     this.#shared = shared;
     this.#plays = plays;
+    this.#feedOf = feedOf;
   }
 
   get(id: number): Track {
     const present = this.#byId.get(id);
     if (present) return present;
-    const track = new Track(id, this.#shared, this.#plays(id));
+    const feed = this.#feedOf(id);
+    const track = new Track(id, this.#shared, !feed && this.#plays(id));
+    if (feed) {
+      // What is left of one that had the number before comes the same way.
+      for (const other of this.all) if (other.id === id) other.endFeed();
+      track.feed = feed;
+    }
     this.#byId.set(id, track);
     this.all = [...this.all, track];
     return track;
@@ -61,6 +73,10 @@ export class TrackList {
   }
 
   dropGone(): void {
-    if (this.all.some(({ isGone }) => isGone)) this.all = this.all.filter(({ isGone }) => !isGone);
+    // Asked after every block, and hardly ever true.
+    if (!this.all.some(({ isGone }) => isGone)) return;
+    const { gone = [], present = [] } = Object.groupBy(this.all, ({ isGone }) => (isGone ? "gone" : "present"));
+    this.all = present;
+    for (const track of gone) track.release();
   }
 }

@@ -1,7 +1,11 @@
 import { tmpdir } from "node:os";
-import { clampRecordingOffsetMs, type InputCaptureStopPayload, type StartInputCaptureOptions } from "@corvane/agent";
-import type { OutputDevice } from "../device/outputDevice.ts";
-import type { OpenInput } from "../device/soundCards.ts";
+import {
+  type AudioHostError,
+  clampRecordingOffsetMs,
+  type InputCaptureStopPayload,
+  type StartInputCaptureOptions,
+} from "@corvane/agent/audioEngine";
+import type { DeviceInput, OutputDevice } from "../device/outputDevice.ts";
 import { HostError, invalidRequest } from "../hostError.ts";
 import type { EngineLink } from "../live/engineLink.ts";
 import { newSoundRing } from "../live/soundRing.ts";
@@ -9,17 +13,28 @@ import { logError, logInfo } from "../log.ts";
 import { Turns } from "../turns.ts";
 import { Recorder } from "./recorder.ts";
 
-interface Take {
-  input: OpenInput;
-  recorder: Recorder;
-  sampleRate: number;
+export interface StartedTake {
   transportStartSeconds: number;
-  /** How much later the take came in than what it was played to went out. */
-  delaySeconds: number;
+  /** Where the take grows. It stays there when nobody stops it, also after a crash. */
+  takeFilePath: string;
+}
+
+export interface StoppedTake extends Omit<InputCaptureStopPayload, "outputFilePath"> {
+  /** The recording broke off: sound that was played later is missing. */
+  isCut: boolean;
+}
+
+interface Take extends DeviceInput {
+  recorder: Recorder;
+  transportStartSeconds: number;
+  /** Once it has ended. It is kept until it is in its place. */
+  stopped?: StoppedTake;
 }
 
 /** Records what comes in and finds out where on the timeline it belongs. */
 export class InputCapture {
+  /** Why the recording broke off that is still to be stopped. */
+  lastError: AudioHostError | null = null;
   readonly #device: OutputDevice;
   readonly #engine: EngineLink;
   readonly #folder: string;
@@ -36,47 +51,34 @@ export class InputCapture {
     return this.#take?.recorder.missingFrames ?? 0;
   }
 
-  start(options: StartInputCaptureOptions): Promise<{ transportStartSeconds: number }> {
+  start(options: StartInputCaptureOptions): Promise<StartedTake> {
     return this.#turns.take(async () => {
-      if (this.#take) {
-        // Whoever began it has gone, or would have stopped it.
-        logInfo("A recording that nobody ended is dropped for a new one.");
-        await this.#discard();
-      }
+      // Whoever began the last one has gone, or would have stopped it.
+      await this.#keep();
       this.#take = await this.#begin(options);
       this.#device.isRecording = true;
-      return { transportStartSeconds: this.#take.transportStartSeconds };
+      const { transportStartSeconds, recorder } = this.#take;
+      return { transportStartSeconds, takeFilePath: recorder.file };
     });
   }
 
-  stop(outputFile: string): Promise<Omit<InputCaptureStopPayload, "outputFilePath">> {
+  /** When the take can't be put in its place, it can be stopped again with another one. */
+  stop(outputFile: string): Promise<StoppedTake> {
     return this.#turns.take(async () => {
       const take = this.#take;
       if (!take) throw invalidRequest("Nothing is being recorded.");
-      this.#take = null;
-      this.#device.isRecording = false;
-      closeInput(take);
-      const { sampleRate, transportStartSeconds, delaySeconds } = take;
-      const start = await this.#engine.ask("endTake", delaySeconds);
-      const frameCount = await take.recorder.finish(outputFile);
-      const durationSeconds = frameCount / sampleRate;
-      return {
-        durationSeconds,
-        transportStartSeconds,
-        transportEndSeconds: transportStartSeconds + durationSeconds,
-        sampleRate,
-        channels: take.input.channels,
-        frameCount,
-        placementOffsetSeconds: -delaySeconds,
-        placementBeat: start?.beat ?? null,
-        leadingTrimSeconds: Math.max(0, -(start?.seconds ?? 0)),
-        timingAvailable: start !== null,
-      };
+      const stopped = await this.#end(take);
+      await take.recorder.moveTo(outputFile).catch((error) => {
+        throw new HostError("output_unavailable", `The recording can't be put at "${outputFile}": ${error.message}`);
+      });
+      this.#forget();
+      return stopped;
     });
   }
 
-  discard(): Promise<void> {
-    return this.#turns.take(() => this.#discard());
+  /** Ends a recording that nobody has stopped. What was recorded stays where it is. */
+  keep(): Promise<void> {
+    return this.#turns.take(() => this.#keep());
   }
 
   async #begin({ recordingOffsetMs, transportStartSeconds, deviceId }: StartInputCaptureOptions): Promise<Take> {
@@ -86,12 +88,13 @@ export class InputCapture {
     });
     const { input, sampleRate, delaySeconds } = opened;
     try {
-      const recorder = await Recorder.start(ring, this.#folder, { channels: input.channels, sampleRate });
+      const { channels } = input;
+      const onBreak = (error: Error) => this.#report(error);
+      const recorder = await Recorder.start(ring, { folder: this.#folder, channels, sampleRate, onBreak });
       const position = await this.#engine.ask("beginTake", input.startFrame);
       return {
-        input,
+        ...opened,
         recorder,
-        sampleRate,
         transportStartSeconds: transportStartSeconds ?? position,
         delaySeconds: delaySeconds - clampRecordingOffsetMs(recordingOffsetMs) / 1000,
       };
@@ -101,13 +104,51 @@ export class InputCapture {
     }
   }
 
-  async #discard() {
-    const take = this.#take;
-    this.#take = null;
+  async #end(take: Take): Promise<StoppedTake> {
+    if (take.stopped) return take.stopped;
+    const { input, recorder, sampleRate, transportStartSeconds, delaySeconds } = take;
+    const wasHeard = take.isHeard();
     this.#device.isRecording = false;
-    if (!take) return;
     closeInput(take);
-    await take.recorder.discard();
+    const start = await this.#engine.ask("endTake", delaySeconds);
+    await recorder.finish();
+    const { frameCount } = recorder;
+    const durationSeconds = frameCount / sampleRate;
+    take.stopped = {
+      durationSeconds,
+      transportStartSeconds,
+      transportEndSeconds: transportStartSeconds + durationSeconds,
+      sampleRate,
+      channels: input.channels,
+      frameCount,
+      placementOffsetSeconds: -delaySeconds,
+      placementBeat: start?.beat ?? null,
+      leadingTrimSeconds: Math.max(0, -(start?.seconds ?? 0)),
+      timingAvailable: start !== null,
+      isCut: recorder.isBroken || !wasHeard,
+    };
+    return take.stopped;
+  }
+
+  async #keep() {
+    const take = this.#take;
+    if (!take) return;
+    const { frameCount } = await this.#end(take);
+    this.#forget();
+    if (frameCount === 0) await take.recorder.discard();
+    else logInfo(`A recording that nobody stopped is kept at "${take.recorder.file}".`);
+  }
+
+  #forget() {
+    this.#take = null;
+    this.lastError = null;
+  }
+
+  #report(error: Error) {
+    const isFull = (error as NodeJS.ErrnoException).code === "ENOSPC";
+    const reason = isFull ? "the disk is full" : error.message;
+    this.lastError = { code: "recording_cut", message: `The recording broke off: ${reason}.`, recoverable: true };
+    logError(this.lastError.message);
   }
 }
 

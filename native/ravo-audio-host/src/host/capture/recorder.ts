@@ -1,76 +1,103 @@
 import { randomUUID } from "node:crypto";
 import { copyFile, mkdir, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { createSoundWriter, type SoundWriter } from "../../files/soundWriter.ts";
+import { createGrowingSound, type GrowingSound } from "../../files/soundWriter.ts";
 import { missingFrames, type SoundRing, takeAll } from "../live/soundRing.ts";
-import { logError } from "../log.ts";
 import { Turns } from "../turns.ts";
 
 /** Much less than the ring holds. */
 const WRITE_MS = 50;
 
-export interface RecorderFormat {
+export interface RecorderOptions {
+  folder: string;
   channels: 1 | 2;
   sampleRate: number;
+  /** Hears at once why nothing more can be written. */
+  onBreak: (error: Error) => void;
 }
 
 /** Writes what comes into a ring to a file, so that a take may be of any length. */
 export class Recorder {
+  /** Where the take lies until it is moved to its place. */
+  readonly file: string;
   readonly #ring: SoundRing;
-  readonly #writer: SoundWriter;
-  readonly #file: string;
+  readonly #sound: GrowingSound;
   readonly #channels: number;
+  readonly #onBreak: (error: Error) => void;
   readonly #turns = new Turns();
   readonly #timer: NodeJS.Timeout;
   #missingFrames = 0;
-  #hasFailed = false;
+  #isBroken = false;
 
-  private constructor(ring: SoundRing, writer: SoundWriter, file: string, channels: number) {
+  private constructor(ring: SoundRing, sound: GrowingSound, file: string, { channels, onBreak }: RecorderOptions) {
+    this.file = file;
     this.#ring = ring;
-    this.#writer = writer;
-    this.#file = file;
+    this.#sound = sound;
     this.#channels = channels;
+    this.#onBreak = onBreak;
     this.#timer = setInterval(() => this.#write(), WRITE_MS);
   }
 
-  /** The studio removes files with such a name when it starts, should this program end before its time. */
-  static async start(ring: SoundRing, folder: string, format: RecorderFormat): Promise<Recorder> {
+  /** The file has a name that nobody clears away, and can be listened to from the start: this program may end any time. */
+  static async start(ring: SoundRing, options: RecorderOptions): Promise<Recorder> {
+    const { folder, channels, sampleRate } = options;
     await mkdir(folder, { recursive: true });
-    const file = join(folder, `.ravo-audio-host-${randomUUID()}.tmp`);
-    const writer = await createSoundWriter(file, { container: "wav", encoding: "int24", ...format });
-    return new Recorder(ring, writer, file, format.channels);
+    const file = join(folder, `take-${randomUUID()}.wav`);
+    const sound = await createGrowingSound(file, { container: "wav", encoding: "int24", channels, sampleRate });
+    return new Recorder(ring, sound, file, options);
   }
 
   get missingFrames(): number {
     return this.#missingFrames;
   }
 
-  /** Moves the take to its place and answers how many frames it has. */
-  async finish(outputFile: string): Promise<number> {
+  /** True when sound came that could no longer be written. */
+  get isBroken(): boolean {
+    return this.#isBroken;
+  }
+
+  get frameCount(): number {
+    return this.#sound.frameCount;
+  }
+
+  /** Writes what is left. The take stays where it is. */
+  async finish(): Promise<void> {
     clearInterval(this.#timer);
     await this.#write();
-    const frameCount = await this.#writer.finish();
-    await move(this.#file, outputFile);
-    return frameCount;
+    await this.#sound.close().catch((error) => this.#break(error));
+  }
+
+  /** May be tried again with another place. */
+  async moveTo(place: string): Promise<void> {
+    try {
+      await rename(this.file, place);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
+      await copyTo(this.file, place);
+    }
   }
 
   async discard(): Promise<void> {
-    clearInterval(this.#timer);
-    await this.#turns.take(() => this.#writer.discard());
+    await rm(this.file, { force: true });
   }
 
   #write(): Promise<void> {
     return this.#turns.take(async () => {
-      if (this.#hasFailed) return;
+      if (this.#isBroken) return;
       try {
-        await this.#writer.write(takeAll(this.#ring).slice(0, this.#channels));
+        await this.#sound.write(takeAll(this.#ring).slice(0, this.#channels));
         await this.#fillGap();
       } catch (error) {
-        // What has been written is still worth having.
-        this.#hasFailed = true;
-        logError(`The recording breaks off: ${(error as Error).message}`);
+        this.#break(error as Error);
       }
     });
+  }
+
+  /** What has been written is still worth having. */
+  #break(error: Error) {
+    if (this.#isBroken) return;
+    this.#isBroken = true;
+    this.#onBreak(error);
   }
 
   /** Sound that was lost leaves silence behind, or all that follows would come too early. */
@@ -78,16 +105,16 @@ export class Recorder {
     const frames = missingFrames(this.#ring) - this.#missingFrames;
     if (frames === 0) return;
     this.#missingFrames += frames;
-    await this.#writer.write(Array.from({ length: this.#channels }, () => new Float32Array(frames)));
+    await this.#sound.write(Array.from({ length: this.#channels }, () => new Float32Array(frames)));
   }
 }
 
-async function move(from: string, to: string) {
+async function copyTo(file: string, place: string) {
   try {
-    await rename(from, to);
+    await copyFile(file, place);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
-    await copyFile(from, to);
-    await rm(from);
+    await rm(place, { force: true }).catch(() => {});
+    throw error;
   }
+  await rm(file);
 }

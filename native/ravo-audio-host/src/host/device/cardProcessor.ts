@@ -31,6 +31,12 @@ declare class AudioWorkletProcessor {
 }
 declare function registerProcessor(name: string, processor: typeof CardProcessor): void;
 
+/** A small part of what 128 frames last, which is how soon the next ones may be wanted. */
+const REST_MS = 0.3;
+
+const bed = new Int32Array(new SharedArrayBuffer(Int32Array.BYTES_PER_ELEMENT));
+let isAsked = false;
+
 class CardProcessor extends AudioWorkletProcessor {
   readonly #ring: SoundRing;
   readonly #isMuted: boolean;
@@ -49,6 +55,7 @@ class CardProcessor extends AudioWorkletProcessor {
   }
 
   process([input]: Float32Array[][], [output]: Float32Array[][]): boolean {
+    isAsked = true;
     if (this.#input && input.length > 0) this.#record(this.#input, input);
     readSound(this.#ring, output[0], output[1]);
     if (this.#isMuted) for (const channel of output) channel.fill(0);
@@ -67,3 +74,11 @@ class CardProcessor extends AudioWorkletProcessor {
 
 setThreadPriority(SOUND_PRIORITY);
 registerProcessor("card", CardProcessor);
+rest();
+
+/** The library looks for work in every turn of this thread's loop and never waits for it: by itself it fills a core. */
+function rest() {
+  if (!isAsked) Atomics.wait(bed, 0, 0, REST_MS);
+  isAsked = false;
+  setImmediate(rest);
+}

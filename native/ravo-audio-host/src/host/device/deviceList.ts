@@ -1,4 +1,4 @@
-import { AUDIO_IO_SAMPLE_RATES, type AudioDeviceInfo, type OpenedDevice } from "@corvane/agent";
+import { AUDIO_IO_SAMPLE_RATES, type AudioDeviceInfo, type OpenedDevice } from "@corvane/agent/audioEngine";
 import type { CardKind, SoundCards } from "./soundCards.ts";
 
 /** Whatever the system plays through, or listens to, right now. */

@@ -1,3 +1,4 @@
+import { setTimeout } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { newSoundRing, readFrames, writeSound } from "../live/soundRing.ts";
 import { until } from "../testing/client.ts";
@@ -11,4 +12,14 @@ test("the sound is taken out of the ring, with a sound card or without", async (
   onTestFinished(() => card.close());
   expect(card).toMatchObject({ sampleRate: 44_100, channels: 2 });
   await until(() => readFrames(ring) === frames);
+});
+
+test("an open sound card leaves the processor alone while it waits", async () => {
+  const card = await openCard({ type: "none" }, { bufferFrames: 256 }, newSoundRing());
+  onTestFinished(() => card.close());
+  await setTimeout(300);
+  const before = process.cpuUsage();
+  await setTimeout(700);
+  const { user, system } = process.cpuUsage(before);
+  expect((user + system) / 700_000).toBeLessThan(0.35);
 });

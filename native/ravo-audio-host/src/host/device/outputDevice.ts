@@ -7,7 +7,7 @@ import {
   type OpenedDevice,
   SIDECAR_DEFAULT_SAMPLE_RATE,
   type SidecarDeviceDiagnostics,
-} from "@corvane/agent";
+} from "@corvane/agent/audioEngine";
 import type { EngineLink } from "../live/engineLink.ts";
 import { framesAhead, type SoundRing, skipSound } from "../live/soundRing.ts";
 import { logError, logInfo } from "../log.ts";
@@ -47,6 +47,8 @@ export interface DeviceInput {
   input: OpenInput;
   sampleRate: number;
   delaySeconds: number;
+  /** False once another card plays, which doesn't hear it. */
+  isHeard: () => boolean;
 }
 
 /** What the sound goes to. When that is gone, something else takes its place. */
@@ -78,7 +80,12 @@ export class OutputDevice {
     const input = await card.openInput(deviceId === SYSTEM_ID ? undefined : deviceId, ring);
     const { sampleRate, bufferFrames } = opened;
     // What comes in is gathered in a buffer of the same length.
-    return { input, sampleRate, delaySeconds: card.latencySeconds + bufferFrames / sampleRate };
+    return {
+      input,
+      sampleRate,
+      delaySeconds: card.latencySeconds + bufferFrames / sampleRate,
+      isHeard: () => this.#output?.card === card,
+    };
   }
 
   /** What is open already stays as it is: the studio asks again before each recording, while the music plays. */

@@ -1,32 +1,28 @@
 import {
-  type PlaybackPlan,
   type SidecarAnalyzeOfflineRequest,
   type SidecarOfflineAnalysisResult,
   validateSidecarAnalyzeOfflineRequest,
-} from "@corvane/agent";
+} from "@corvane/agent/audioEngine";
 import { narrowPlan } from "../../engine/offline/narrowPlan.ts";
 import { renderOffline } from "../../engine/offline/renderOffline.ts";
 import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
 import { refuseUnless } from "../hostError.ts";
-import { checkSetup, offlineJob } from "./offlineJob.ts";
-import { type PlanSource, readPlanSource } from "./planSource.ts";
+import { checkSetup, type OfflineParts, offlineJob, readRequest } from "./offlineJob.ts";
 import { probesFor } from "./probes.ts";
 
-export interface AnalysisTask {
-  request: Omit<SidecarAnalyzeOfflineRequest, "playbackPlan">;
-  plan: PlanSource;
+export interface AnalysisTask extends OfflineParts<SidecarAnalyzeOfflineRequest> {
   samples: readonly InstrumentSample[];
 }
 
 /** Renders a plan up to the end of the range and measures how that sounds. */
 export async function analyzePlan(
-  { request, plan, samples }: AnalysisTask,
+  { samples, ...parts }: AnalysisTask,
   signal: AbortSignal,
 ): Promise<SidecarOfflineAnalysisResult> {
-  const playbackPlan = (await readPlanSource(plan)) as PlaybackPlan;
+  const request = await readRequest(parts);
   const checked = refuseUnless(() => {
     checkSetup(request);
-    return validateSidecarAnalyzeOfflineRequest({ ...request, playbackPlan });
+    return validateSidecarAnalyzeOfflineRequest(request);
   });
   const { target, rangeStartSeconds, rangeEndSeconds, tailPolicy = { mode: "hard_cut" } } = checked;
   const narrowed = narrowPlan(checked.playbackPlan, target);
@@ -37,12 +33,12 @@ export async function analyzePlan(
     endFrame: Math.round(rangeEndSeconds * sampleRate),
   };
 
-  const { taps, read } = probesFor(target, job.plan!, sampleRate, range);
-  const { frameCount } = await renderOffline(job, () => {}, { taps, tailPolicy, signal });
+  const { options, read } = probesFor(target, job.plan!, sampleRate, range);
+  const result = await renderOffline(job, () => {}, { ...options, tailPolicy, signal });
   return {
     warmupFrameCount: range.startFrame,
     measuredFrameCount: range.endFrame - range.startFrame,
-    tailFrameCount: Math.max(0, frameCount - range.endFrame),
-    ...read(),
+    tailFrameCount: Math.max(0, result.frameCount - range.endFrame),
+    ...read(result),
   };
 }

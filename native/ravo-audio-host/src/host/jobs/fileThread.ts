@@ -1,5 +1,5 @@
 import { decodeListeningPcm } from "../../files/decodeListeningPcm.ts";
-import { loadRegisteredSample } from "../../files/loadSample.ts";
+import { loadRegisteredSample, loadSampleBuffer } from "../../files/loadSample.ts";
 import { normalizeSoundCandidate } from "../../files/normalizeSoundCandidate.ts";
 import { probeSampleFile } from "../../files/probeSampleFile.ts";
 import { serveTasks } from "../threads/serveTasks.ts";
@@ -7,6 +7,7 @@ import { serveTasks } from "../threads/serveTasks.ts";
 const tasks = {
   probe: probeSampleFile,
   load: loadRegisteredSample,
+  loadPreview: (path: string) => loadSampleBuffer(0, path),
   normalize: normalizeSoundCandidate,
   decodeListening: decodeListeningPcm,
 };

@@ -5,17 +5,33 @@ import {
   type SynthPatchWire,
   validateAudioEngineCommandBatch,
   validateAudioEngineConfig,
-} from "@corvane/agent";
+} from "@corvane/agent/audioEngine";
 import type { OfflineJob } from "../../engine/offline/offlineRun.ts";
 import { preparePlan } from "../../engine/plan/preparePlan.ts";
 import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
 import { invalidRequest } from "../hostError.ts";
+import { type PartSource, readPart } from "./partSource.ts";
+
+/** A request whose large parts are still to be read. */
+export interface OfflineParts<Request> {
+  request: Omit<Request, "playbackPlan" | "setupBatch">;
+  plan?: PartSource;
+  setupBatch?: PartSource;
+}
 
 export interface OfflineSetup {
   config: AudioEngineConfig;
   setupBatch?: AudioEngineCommandBatch;
   sampleRate?: number;
   durationSeconds: number;
+}
+
+export async function readRequest<Request>({ request, plan, setupBatch }: OfflineParts<Request>): Promise<Request> {
+  const parts = {
+    ...(plan && { playbackPlan: await readPart(plan) }),
+    ...(setupBatch && { setupBatch: await readPart(setupBatch) }),
+  };
+  return { ...request, ...parts } as Request;
 }
 
 export function checkSetup({ config, setupBatch }: Pick<OfflineSetup, "config" | "setupBatch">): void {

@@ -3,13 +3,12 @@ import {
   type SidecarOfflineAnalysisFinding,
   type SidecarOfflineAnalysisResult,
   type SidecarOfflineAnalysisTarget,
-} from "@corvane/agent";
+} from "@corvane/agent/audioEngine";
 import { AUDIO_EVIDENCE_THRESHOLDS, type LevelEvidence } from "@corvane/agent-contracts";
-import type { OfflineTaps } from "../../engine/offline/renderOffline.ts";
+import type { OfflineOptions, OfflineResult } from "../../engine/offline/renderOffline.ts";
 import type { PlannedTrack, PreparedPlan } from "../../engine/plan/preparePlan.ts";
 import { createLevelMeter } from "../../measure/level/levelMeter.ts";
 import type { MeasuredRange } from "../../measure/meter.ts";
-import { createMixTrackMeter } from "../../measure/mixTrackMeter.ts";
 import { createSignalMeter, type SignalReading } from "../../measure/signalMeter.ts";
 
 type Measurements<Result = SidecarOfflineAnalysisResult> = Result extends unknown
@@ -17,9 +16,10 @@ type Measurements<Result = SidecarOfflineAnalysisResult> = Result extends unknow
   : never;
 
 export interface Probes {
-  taps: OfflineTaps;
+  /** For the render. */
+  options: Pick<OfflineOptions, "taps" | "measuredRange">;
   /** To be called once everything has been rendered. */
-  read(): Measurements;
+  read(result: OfflineResult): Measurements;
 }
 
 /** Meters in all the places that tell of a target. */
@@ -34,7 +34,7 @@ export function probesFor(
     case "clip": {
       const content = signalMeter();
       return {
-        taps: { tracks: new Map(plan.tracks.map(({ id }) => [id, { preFx: content }])) },
+        options: { taps: { tracks: new Map(plan.tracks.map(({ id }) => [id, { preFx: content }])) } },
         read() {
           const reading = content.read();
           const { kind, trackId, clipId } = target;
@@ -45,7 +45,7 @@ export function probesFor(
     case "track": {
       const meters = { preFx: signalMeter(), postFx: signalMeter(), postFader: createLevelMeter(sampleRate, range) };
       return {
-        taps: { tracks: new Map(plan.tracks.map(({ id }) => [id, meters])) },
+        options: { taps: { tracks: new Map(plan.tracks.map(({ id }) => [id, meters])) } },
         read() {
           const [preFx, postFx] = [meters.preFx.read(), meters.postFx.read()];
           return {
@@ -67,16 +67,12 @@ export function probesFor(
 function mixProbes(plan: PreparedPlan, sampleRate: number, range: MeasuredRange): Probes {
   const master = createSignalMeter(sampleRate, range);
   const buses = Object.values(EFFECT_BUS_IDS).map((busId) => ({ busId, meter: createLevelMeter(sampleRate, range) }));
-  const tracks = plan.tracks.map((track) => ({ track, meter: createMixTrackMeter(sampleRate, range) }));
   return {
-    taps: {
-      master,
-      buses: buses.map(({ meter }) => meter),
-      tracks: new Map(tracks.map(({ track, meter }) => [track.id, { postFader: meter }])),
-    },
-    read() {
+    // The tracks are measured where they are rendered, each by a core of its own if there are as many.
+    options: { taps: { master, buses: buses.map(({ meter }) => meter) }, measuredRange: range },
+    read({ trackReadings }) {
       const reading = master.read();
-      const readings = tracks.map(({ track, meter }) => ({ track, ...meter.read() }));
+      const readings = plan.tracks.map((track) => ({ track, ...trackReadings.get(track.id)! }));
       return {
         kind: "mix",
         master: reading.evidence,

@@ -2,17 +2,14 @@ import {
   type SidecarRenderOfflineRequest,
   type SidecarRenderOfflineResponse,
   validateSidecarRenderOfflineRequest,
-} from "@corvane/agent";
+} from "@corvane/agent/audioEngine";
 import { renderOffline } from "../../engine/offline/renderOffline.ts";
 import { createSoundWriter } from "../../files/soundWriter.ts";
 import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
 import { refuseUnless } from "../hostError.ts";
-import { checkSetup, offlineJob } from "./offlineJob.ts";
-import { type PlanSource, readPlanSource } from "./planSource.ts";
+import { checkSetup, type OfflineParts, offlineJob, readRequest } from "./offlineJob.ts";
 
-export interface RenderTask {
-  request: SidecarRenderOfflineRequest;
-  plan?: PlanSource;
+export interface RenderTask extends OfflineParts<SidecarRenderOfflineRequest> {
   samples: readonly InstrumentSample[];
   outputFile: string;
 }
@@ -21,13 +18,13 @@ export type RenderedFile = Omit<SidecarRenderOfflineResponse, "outputEncoding" |
 
 /** Writes what a plan sounds like to a file. */
 export async function renderPlan(
-  { request, plan, samples, outputFile }: RenderTask,
+  { samples, outputFile, ...parts }: RenderTask,
   signal: AbortSignal,
 ): Promise<RenderedFile> {
-  const playbackPlan = plan && ((await readPlanSource(plan)) as SidecarRenderOfflineRequest["playbackPlan"]);
+  const request = await readRequest(parts);
   const checked = refuseUnless(() => {
     checkSetup(request);
-    return validateSidecarRenderOfflineRequest({ ...request, playbackPlan });
+    return validateSidecarRenderOfflineRequest(request);
   });
   const job = offlineJob(checked, checked.playbackPlan, samples);
   const { sampleRate } = job.config;
@@ -36,7 +33,7 @@ export async function renderPlan(
   const container = outputFormat === "wav_f32" ? "wav" : "raw";
   const writer = await createSoundWriter(outputFile, { container, encoding: "float32", channels, sampleRate });
   try {
-    const result = await renderOffline(job, (sound) => writer.write(sound), {
+    const { trackReadings: _none, ...result } = await renderOffline(job, (sound) => writer.write(sound), {
       tailPolicy,
       channels: channels === 1 ? 1 : 2,
       signal,

@@ -5,7 +5,7 @@ import {
   SIDECAR_MAX_NDJSON_LINE_BYTES,
   type SidecarEvent,
   type SidecarResponse,
-} from "@corvane/agent";
+} from "@corvane/agent/audioEngine";
 import { isRecord } from "@corvane/sound-catalog";
 import { describeError, HostError } from "../hostError.ts";
 import { logError } from "../log.ts";

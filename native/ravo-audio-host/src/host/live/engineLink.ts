@@ -1,4 +1,4 @@
-import type { AudioEngineConfig } from "@corvane/agent";
+import type { AudioEngineConfig } from "@corvane/agent/audioEngine";
 import { Thread } from "../threads/thread.ts";
 import type { EngineThreadData } from "./engineThread.ts";
 import type { LiveDiagnostics, LiveEngine } from "./liveEngine.ts";
@@ -10,7 +10,11 @@ type EngineTasks = Pick<
   | "close"
   | "configure"
   | "applyBatch"
+  | "prepareTracks"
   | "setPlan"
+  | "isAtRest"
+  | "addHelper"
+  | "share"
   | "addSample"
   | "removeSample"
   | "setCalibration"
@@ -40,8 +44,8 @@ export function startEngine(
   });
   return {
     ring,
-    ask(task, input, signal) {
-      const answer = thread.ask(task, input, signal);
+    ask(task, input, signal, transferList) {
+      const answer = thread.ask(task, input, signal, transferList);
       tellNews(ring);
       return answer;
     },

@@ -1,9 +1,10 @@
 import { parentPort, receiveMessageOnPort, workerData } from "node:worker_threads";
-import type { AudioEngineConfig } from "@corvane/agent";
+import type { AudioEngineConfig } from "@corvane/agent/audioEngine";
 import { describeError } from "../hostError.ts";
 import type { ThreadReply, ThreadRequest } from "../threads/thread.ts";
 import { SOUND_PRIORITY, setThreadPriority } from "../threads/threadPriority.ts";
 import { LiveEngine } from "./liveEngine.ts";
+import { reportTrackFailure } from "./reportTrackFailure.ts";
 import { newsCount, type SoundRing, waitForNews } from "./soundRing.ts";
 import { warmUp } from "./warmUp.ts";
 
@@ -17,7 +18,7 @@ const REPORT_MS = 66;
 
 const { ring, config }: EngineThreadData = workerData;
 const now = () => performance.now();
-const live = new LiveEngine(ring, config, now);
+const live = new LiveEngine(ring, config, { now, onTrackFailure: reportTrackFailure });
 const port = parentPort!;
 const tell = (reply: ThreadReply) => port.postMessage(reply);
 

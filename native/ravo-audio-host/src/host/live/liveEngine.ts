@@ -1,21 +1,23 @@
 import type {
+  AudioEngineCommand,
   AudioEngineCommandBatch,
   AudioEngineConfig,
   CommandBatchResult,
   PlanContinuity,
   PlanTransportFence,
-} from "@corvane/agent";
-import { AudioEngine } from "../../engine/engine.ts";
-import type { SampleBuffer } from "../../engine/parts.ts";
+} from "@corvane/agent/audioEngine";
+import { AudioEngine, type EngineOptions } from "../../engine/engine.ts";
+import { BLOCK_FRAMES, type SampleBuffer } from "../../engine/parts.ts";
 import type { PreparedPlan } from "../../engine/plan/preparePlan.ts";
-import { commandsOf } from "../../engine/readout/commandsOf.ts";
 import type { EngineDiagnostics } from "../../engine/readout/describeEngine.ts";
 import { beatAt } from "../../engine/tempoMap.ts";
 import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
+import { engineFrom, stateOf } from "./engineState.ts";
 import { SilentCard } from "./silentCard.ts";
 import {
   framesAhead,
   framesBetween,
+  RING_FRAMES,
   resetUnderruns,
   type SoundRing,
   setFed,
@@ -23,6 +25,8 @@ import {
   writeSound,
   writtenFrames,
 } from "./soundRing.ts";
+import type { HelperLine } from "./tracks/trackHelper.ts";
+import { TrackHelpers } from "./tracks/trackHelpers.ts";
 
 export interface OpenOutput {
   /** How much sound is to be ready before it is asked for. */
@@ -41,9 +45,16 @@ export interface TakeStart {
   beat: number;
 }
 
+export type LiveOptions = Required<Pick<EngineOptions, "now" | "onTrackFailure">>;
+
 /** Someone who sees a dropout every now and then is better served with a little more delay. */
 const LEAD_GROWTH = 1.5;
 const MAX_LEAD_SECONDS = 0.17;
+
+const NEW_TRACK_SECONDS = 0.001;
+const FIRST_SOUND_SECONDS = 0.02;
+/** Whoever plays by hand meanwhile hears it so much later, for a moment. */
+const MAX_AHEAD_SECONDS = 0.1;
 
 /** So much is rendered before looking what there is to do besides. */
 const BLOCKS_AT_A_TIME = 4;
@@ -51,20 +62,25 @@ const BLOCKS_AT_A_TIME = 4;
 /** The engine as it is played: it fills the ring, always a little ahead of who empties it. */
 export class LiveEngine {
   #engine: AudioEngine;
+  #config: AudioEngineConfig;
+  readonly #helpers = new TrackHelpers();
   readonly #ring: SoundRing;
-  readonly #now: () => number;
+  readonly #options: LiveOptions;
   #output: OpenOutput | null = null;
   #silentCard: SilentCard | null = null;
   #underruns = 0;
+  /** They take a while once more when they are played for the first time. */
+  #unplayedTracks = 0;
   /** Of the plan that plays; none after a reset. */
   #fence: PlanTransportFence | undefined;
   /** A recording's beginning: a frame of the engine's clock, and its place on the timeline. */
   #take: { clock: number; seconds?: number } | null = null;
 
-  constructor(ring: SoundRing, config: AudioEngineConfig, now: () => number) {
+  constructor(ring: SoundRing, config: AudioEngineConfig, options: LiveOptions) {
     this.#ring = ring;
-    this.#now = now;
-    this.#engine = new AudioEngine(config, { now });
+    this.#options = options;
+    this.#config = config;
+    this.#engine = new AudioEngine(config, options);
   }
 
   get isPlaying(): boolean {
@@ -84,24 +100,26 @@ export class LiveEngine {
   play(): boolean {
     const output = this.#output;
     if (!output) return true;
-    this.#silentCard?.take(this.#now());
+    this.#silentCard?.take(this.#options.now());
     this.#growLead(output);
-    const { sound } = this.#engine.output;
+    const missing = output.leadFrames - framesAhead(this.#ring);
+    const blocks = Math.min(BLOCKS_AT_A_TIME, Math.ceil(missing / BLOCK_FRAMES));
+    if (blocks > 0) this.#helpers.order(blocks);
     for (let block = 0; block < BLOCKS_AT_A_TIME; block++) {
       if (framesAhead(this.#ring) >= output.leadFrames) {
         setFed(this.#ring, true);
         return true;
       }
-      const frames = this.#engine.renderBlock();
-      writeSound(this.#ring, sound.left, sound.right, frames);
-      this.#placeTake();
+      this.#renderBlock();
     }
     return false;
   }
 
   open(output: OpenOutput): void {
     this.#output = { ...output };
-    this.#silentCard = output.isSilent ? new SilentCard(this.#ring, this.#engine.sampleRate, this.#now()) : null;
+    this.#silentCard = output.isSilent
+      ? new SilentCard(this.#ring, this.#engine.sampleRate, this.#options.now())
+      : null;
   }
 
   close(): void {
@@ -115,17 +133,30 @@ export class LiveEngine {
    * one that plays, prepared for the rate.
    */
   configure({ config, plan }: { config: AudioEngineConfig; plan: PreparedPlan | null }): void {
-    const before = this.#engine;
-    const engine = new AudioEngine(config, { now: this.#now });
-    for (const sample of before.samples.values()) engine.addSample(sample);
-    engine.setPlan(this.#fence ? plan : null, this.#fence);
-    for (const command of commandsOf(before)) engine.apply(command);
-    engine.counts = before.counts;
-    engine.clock = Math.round((before.clock / before.sampleRate) * config.sampleRate);
-    const { isPlaying, seconds: positionSeconds } = before.playback.transport;
-    if (isPlaying) engine.apply({ type: "set_transport", playing: true, positionSeconds });
-    else engine.playback.transport.frame = Math.round(positionSeconds * config.sampleRate);
-    this.#engine = engine;
+    this.#config = config;
+    this.#replaceEngine(plan);
+  }
+
+  /** Nothing plays, and nothing can be heard. */
+  isAtRest(): boolean {
+    return this.#engine.playback.isAtRest && !this.#engine.isSounding;
+  }
+
+  addHelper(line: HelperLine): void {
+    this.#helpers.add(line);
+  }
+
+  /**
+   * Lets each helper play some of the tracks from now on. That takes another engine, so it is refused while anything can
+   * be heard. The plan is the one that is installed.
+   */
+  share({ groups, plan }: { groups: readonly (readonly number[])[]; plan: PreparedPlan | null }): boolean {
+    if (!this.isAtRest()) return false;
+    // It takes longer than there is sound ahead, but nobody misses the silence.
+    setFed(this.#ring, false);
+    this.#helpers.groups = groups;
+    this.#replaceEngine(plan);
+    return true;
   }
 
   applyBatch({
@@ -135,6 +166,8 @@ export class LiveEngine {
     batch: AudioEngineCommandBatch;
     previewFile?: SampleBuffer;
   }): CommandBatchResult {
+    const isFirstStart = this.#unplayedTracks > 0 && batch.commands.some(isStart);
+    if (isFirstStart) this.#renderAhead(this.#unplayedTracks * NEW_TRACK_SECONDS);
     for (const command of batch.commands) {
       if (command.type === "reset") this.#fence = undefined;
       if (command.type === "reset_diagnostics" || (command.type === "reset" && command.resetDiagnostics !== false)) {
@@ -142,19 +175,37 @@ export class LiveEngine {
         this.#underruns = 0;
       }
     }
-    return this.#engine.applyBatch(batch, previewFile);
+    this.#helpers.applyBatch(batch);
+    const result = this.#engine.applyBatch(batch, previewFile);
+    if (isFirstStart) {
+      this.#unplayedTracks = 0;
+      // It is the first sound that takes so long, and it has to be made while there is time.
+      this.#renderAhead(FIRST_SOUND_SECONDS);
+    }
+    return result;
   }
 
+  prepareTracks(tracks: Parameters<AudioEngine["prepareTracks"]>[0]): void {
+    this.#helpers.prepareTracks(tracks);
+    this.#engine.prepareTracks(tracks);
+  }
+
+  /** New tracks take a while to set up. What is heard meanwhile is rendered before. */
   setPlan({ plan, fence }: { plan: PreparedPlan | null; fence: PlanTransportFence }): PlanContinuity {
     this.#fence = fence;
-    return this.#engine.setPlan(plan, fence);
+    const newTracks = plan?.tracks.filter(({ id }) => !this.#engine.tracks.find(id)?.hasMixer).length ?? 0;
+    this.#renderAhead(newTracks * NEW_TRACK_SECONDS);
+    this.#unplayedTracks += newTracks;
+    return this.#helpers.setPlan(plan, fence, () => this.#engine.setPlan(plan, fence));
   }
 
   addSample(sample: InstrumentSample): void {
+    this.#helpers.tell({ task: "addSample", sample });
     this.#engine.addSample(sample);
   }
 
   removeSample(id: number): void {
+    this.#helpers.tell({ task: "removeSample", id });
     this.#engine.removeSample(id);
   }
 
@@ -164,7 +215,7 @@ export class LiveEngine {
 
   describe(): LiveDiagnostics {
     const leadSeconds = (this.#output?.leadFrames ?? 0) / this.#engine.sampleRate;
-    return { ...this.#engine.describe(), leadSeconds };
+    return { ...this.#helpers.describe(() => this.#engine.describe()), leadSeconds };
   }
 
   /** A recording begins while the ring's frame of this number is taken. The answer is the position of the transport. */
@@ -192,6 +243,30 @@ export class LiveEngine {
     this.#take.seconds ??= (playback.transport.frame - (clock - this.#take.clock)) / sampleRate;
   }
 
+  /** So much more than there is already. */
+  #renderAhead(seconds: number) {
+    if (!this.#output) return;
+    const end = this.#engine.clock + Math.min(seconds, MAX_AHEAD_SECONDS) * this.#engine.sampleRate;
+    while (this.#engine.clock < end && framesAhead(this.#ring) < RING_FRAMES / 2) this.#renderBlock();
+  }
+
+  #renderBlock() {
+    const { sound } = this.#engine.output;
+    const frames = this.#helpers.play(() => this.#engine.renderBlock());
+    writeSound(this.#ring, sound.left, sound.right, frames);
+    this.#placeTake();
+  }
+
+  #replaceEngine(plan: PreparedPlan | null) {
+    const before = this.#engine;
+    const state = stateOf(before, this.#config, plan, this.#fence);
+    const feeds = this.#helpers.start(state);
+    const feedOf = (id: number) => feeds.get(id);
+    this.#engine = engineFrom(state, { ...this.#options, isShared: this.#helpers.areBusy, feedOf });
+    this.#engine.counts = before.counts;
+    before.release();
+  }
+
   #growLead(output: OpenOutput) {
     const count = underruns(this.#ring);
     if (count === this.#underruns) return;
@@ -203,4 +278,8 @@ export class LiveEngine {
       Math.max(output.leadFrames, MAX_LEAD_SECONDS * this.#engine.sampleRate),
     );
   }
+}
+
+function isStart(command: AudioEngineCommand): boolean {
+  return command.type === "set_transport" && command.playing;
 }

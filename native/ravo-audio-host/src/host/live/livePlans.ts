@@ -4,14 +4,17 @@ import {
   type PlaybackPlanAppliedPayload,
   type PlaybackPlanEnvelope,
   type SidecarPlaybackPlanLifecycleResponsePayload,
-} from "@corvane/agent";
+} from "@corvane/agent/audioEngine";
 import type { PreparedPlan } from "../../engine/plan/preparePlan.ts";
-import type { PlanSource } from "../jobs/planSource.ts";
-import type { PlanTasks } from "../jobs/planThread.ts";
+import type { PartSource } from "../jobs/partSource.ts";
+import type { PlanTasks, TrackGroups } from "../jobs/planThread.ts";
 import { logError } from "../log.ts";
 import { Thread } from "../threads/thread.ts";
 import { Turns } from "../turns.ts";
 import type { EngineLink } from "./engineLink.ts";
+
+/** Each may need a dozen large effects, which take a part of a millisecond each to make. */
+const TRACKS_AT_ONCE = 2;
 
 /**
  * Brings plans to the engine. A large one takes a while to read, so that is done elsewhere, one after the other. Each is
@@ -33,9 +36,10 @@ export class LivePlans {
     this.#onApplied = onApplied;
   }
 
-  install(source: PlanSource, envelope: PlaybackPlanEnvelope): Promise<SidecarPlaybackPlanLifecycleResponsePayload> {
+  install(source: PartSource, envelope: PlaybackPlanEnvelope): Promise<SidecarPlaybackPlanLifecycleResponsePayload> {
     return this.#turns.take(async () => {
       const plan = await this.#reader.ask("read", { source, sampleRate: this.#config.sampleRate });
+      await this.#prepareTracks(plan);
       return this.#admit(plan, envelope);
     });
   }
@@ -56,12 +60,35 @@ export class LivePlans {
     });
   }
 
+  /** Which tracks of the plan that plays several threads had best take on, so many besides the engine's own. */
+  group(threads: number): Promise<TrackGroups> {
+    return this.#reader.ask("group", { config: this.#config, threads });
+  }
+
+  /** False while anything can be heard. */
+  share(groups: TrackGroups["groups"]): Promise<boolean> {
+    return this.#turns.take(async () => {
+      if (!(await this.#engine.ask("isAtRest", undefined))) return false;
+      const plan = await this.#reader.ask("prepareAgain", this.#config.sampleRate);
+      return await this.#engine.ask("share", { groups, plan });
+    });
+  }
+
   matchRate(sampleRate: number): Promise<void> {
     return this.configure({ ...this.#config, sampleRate });
   }
 
   async stop(): Promise<void> {
     await this.#reader.stop();
+  }
+
+  /** A few at a time: the engine goes on playing in between. */
+  async #prepareTracks({ tracks }: PreparedPlan) {
+    for (let index = 0; index < tracks.length; index += TRACKS_AT_ONCE) {
+      const some = tracks.slice(index, index + TRACKS_AT_ONCE);
+      const needs = some.map(({ id, effects, instrument }) => ({ id, effects, instrument }));
+      await this.#engine.ask("prepareTracks", needs);
+    }
   }
 
   #admit(plan: PreparedPlan | null, envelope: PlaybackPlanEnvelope): SidecarPlaybackPlanLifecycleResponsePayload {

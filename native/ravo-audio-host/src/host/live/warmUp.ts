@@ -4,7 +4,7 @@ import type {
   PlaybackPlan,
   PlaybackPlanTrack,
   SynthPatchWire,
-} from "@corvane/agent";
+} from "@corvane/agent/audioEngine";
 import { DEFAULT_SYNTH_PATCH, normalizeTrackEffects } from "@corvane/sound-catalog";
 import { AudioEngine } from "../../engine/engine.ts";
 import { preparePlan } from "../../engine/plan/preparePlan.ts";
@@ -12,19 +12,37 @@ import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
 
 /** After so much sound, most of the code has been compiled for speed. */
 const SECONDS = 1.5;
+/** Notes are cut a little after the transport has stopped. */
+const STOPPED_SECONDS = 0.25;
 const SAMPLE_ID = 1;
 
 /**
- * Plays a little for nobody. Code is slow when it runs for the first time: without this, the first song of 16 tracks
- * begins with a dropout of 100 ms.
+ * Plays a little for nobody. Code is slow when it runs for the first time, and again when it meets something new: without
+ * this, the first song of 16 tracks begins with a dropout of 100 ms.
  */
 export function warmUp(config: AudioEngineConfig): void {
-  const engine = new AudioEngine(config);
+  const engine = new AudioEngine(config, { now: () => performance.now() });
   engine.addSample(noiseSample(config.sampleRate));
-  engine.setPlan(preparePlan(planOf([synthTrack(), samplerTrack(), audioTrack()]), config.sampleRate));
-  engine.apply({ type: "set_transport", playing: true, positionBeats: 0 });
-  while (engine.clock < SECONDS * config.sampleRate) engine.renderBlock();
-  engine.describe();
+  const tracks = [
+    synthTrack(1, rack("insert")),
+    samplerTrack(2, rack("send")),
+    audioTrack(3, rack("insert")),
+    plainSynthTrack(4),
+    samplerTrack(5, []),
+    audioTrack(6, []),
+  ];
+  const plan = preparePlan(planOf(tracks), config.sampleRate);
+  engine.prepareTracks(plan.tracks);
+  engine.setPlan(plan);
+  for (const seconds of [SECONDS / 4, SECONDS]) {
+    engine.apply({ type: "set_transport", playing: true, positionBeats: 0 });
+    const end = engine.clock + seconds * config.sampleRate;
+    while (engine.clock < end) engine.renderBlock();
+    engine.apply({ type: "set_transport", playing: false });
+    while (engine.clock < end + STOPPED_SECONDS * config.sampleRate) engine.renderBlock();
+    engine.describe();
+  }
+  engine.release();
 }
 
 function planOf(tracks: PlaybackPlanTrack[]): PlaybackPlan {
@@ -32,7 +50,26 @@ function planOf(tracks: PlaybackPlanTrack[]): PlaybackPlan {
   return { schemaVersion: 3, engineAbiVersion: 4, revisionId: "warm-up", tempoMap: [tempo], tracks };
 }
 
-function synthTrack(): PlaybackPlanTrack {
+type Effects = PlaybackPlanTrack["effects"];
+
+/** As new tracks have it: one oscillator, and nothing that moves. */
+function plainSynthTrack(id: number): PlaybackPlanTrack {
+  const { oscA, amp, filter: _off, ...patch } = DEFAULT_SYNTH_PATCH;
+  const source = { mode: "synth", waveformPosition: 0 } as const;
+  const off = { ...oscA, source, enabled: false };
+  const wire: SynthPatchWire = {
+    ...patch,
+    patchVersion: 2,
+    gain: 1,
+    oscA: { ...oscA, source },
+    oscB: off,
+    ampEnvelope: amp.envelope,
+    velocityToAmp: amp.velocityToAmp,
+  };
+  return trackOf(id, [], { kind: "synth", presetId: "warm-up", patch: wire }, synthChords());
+}
+
+function synthTrack(id: number, effects: Effects): PlaybackPlanTrack {
   const { oscA, oscB, filter, amp, lfo1, ...patch } = DEFAULT_SYNTH_PATCH;
   const source = { mode: "synth", waveformPosition: 2.5 } as const;
   const wire: SynthPatchWire = {
@@ -47,40 +84,44 @@ function synthTrack(): PlaybackPlanTrack {
     ampEnvelope: amp.envelope,
     velocityToAmp: amp.velocityToAmp,
   };
-  const notes = chords((pitch) => ({ kind: "synth", frequencyHz: 440 * 2 ** ((pitch - 69) / 12) }) as const);
-  return trackOf(1, { kind: "synth", presetId: "warm-up", patch: wire }, notes);
+  return trackOf(id, effects, { kind: "synth", presetId: "warm-up", patch: wire }, synthChords());
 }
 
-function samplerTrack(): PlaybackPlanTrack {
+function synthChords() {
+  return chords((pitch) => ({ kind: "synth", frequencyHz: 440 * 2 ** ((pitch - 69) / 12) }) as const);
+}
+
+function samplerTrack(id: number, effects: Effects): PlaybackPlanTrack {
   const notes = chords(
     (pitch) => ({ kind: "sampler", bufferId: SAMPLE_ID, playbackRate: 2 ** ((pitch - 60) / 12) }) as const,
   );
-  return trackOf(2, { kind: "sampler", presetId: "warm-up", sampleHandles: [] }, notes);
+  return trackOf(id, effects, { kind: "sampler", presetId: "warm-up", sampleHandles: [] }, notes);
 }
 
-function audioTrack(): PlaybackPlanTrack {
+function audioTrack(id: number, effects: Effects): PlaybackPlanTrack {
   const edges = { fadeInSeconds: 0.1, fadeOutSeconds: 0.1, crossfadeInSeconds: 0, crossfadeOutSeconds: 0 };
   const place = { timelineStartSeconds: 0, sourceStartSeconds: 0, durationSeconds: SECONDS };
   const region = { kind: "audioRegion", eventId: "region", key: "region", voiceId: 1, bufferId: SAMPLE_ID } as const;
   const event = { ...region, ...place, ...edges, gain: 1, reverse: false, allowDeclickIn: true, allowDeclickOut: true };
-  return trackOf(3, { kind: "audio" }, [event]);
+  return trackOf(id, effects, { kind: "audio" }, [event]);
 }
 
 function trackOf(
   engineTrackId: number,
+  effects: Effects,
   instrument: PlaybackPlanTrack["instrument"],
   events: PlaybackPlanTrack["eventLanes"][number]["events"],
 ): PlaybackPlanTrack {
   const lane = { clipId: "clip", contentOffsetBeats: 0, startBeat: 0, lengthBeats: 4, events };
   const mix = { gain: 0.5, pan: 0.2, mute: false, solo: false };
-  return { trackId: `${engineTrackId}`, engineTrackId, ...mix, effects: rack(), instrument, eventLanes: [lane] };
+  return { trackId: `${engineTrackId}`, engineTrackId, ...mix, effects, instrument, eventLanes: [lane] };
 }
 
 /** One effect of each kind. */
-function rack(): EffectDescriptor[] {
+function rack(route: "insert" | "send"): EffectDescriptor[] {
   const { filter, eq, compressor, distortion, limiter, chorus, delay, reverb } = normalizeTrackEffects({});
   const slot = { enabled: true, rampMs: 0 };
-  const mixed = { ...slot, wet: 0.3, sendLevel: 0.3 };
+  const mixed = { ...slot, wet: 0.3, sendLevel: 0.3, route };
   return [
     { kind: "filter", ...filter, ...slot, frequencyHz: 5000 },
     { kind: "eq", ...eq, ...slot, lowDb: 3 },

@@ -5,7 +5,7 @@ import {
   SIDECAR_ENGINE_MAX_BLOCK_SIZE,
   SIDECAR_ENGINE_MAX_SAMPLE_RATE,
   SIDECAR_ENGINE_MIN_SAMPLE_RATE,
-} from "@corvane/agent";
+} from "@corvane/agent/audioEngine";
 import type { OutputDevice } from "../device/outputDevice.ts";
 import { invalidRequest } from "../hostError.ts";
 import type { EngineLink } from "../live/engineLink.ts";

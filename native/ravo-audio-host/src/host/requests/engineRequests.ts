@@ -3,7 +3,7 @@ import {
   staleBatchSequenceMessage,
   validateAudioEngineCommandBatch,
   validateAudioEngineConfig,
-} from "@corvane/agent";
+} from "@corvane/agent/audioEngine";
 import type { PreviewFiles } from "../../files/previewFiles.ts";
 import { HostError, invalidRequest, refuseUnless } from "../hostError.ts";
 import type { HostState } from "../hostState.ts";

@@ -1,8 +1,9 @@
-import type { DecodeListeningPcmOptions, NormalizeSoundOptions } from "@corvane/agent";
+import type { DecodeListeningPcmOptions, NormalizeSoundOptions } from "@corvane/agent/audioEngine";
 import type { PreviewFiles } from "../../files/previewFiles.ts";
 import { type AllowedFolders, allowedOutput } from "../allowedFolders.ts";
 import { HostError, invalidRequest } from "../hostError.ts";
 import type { FileThreads } from "../jobs/fileThreads.ts";
+import type { OutputFiles } from "../jobs/outputFiles.ts";
 import { numberMember, optional, textMember } from "../members.ts";
 import type { Cancellable } from "./cancellable.ts";
 import type { Handlers } from "./handlers.ts";
@@ -24,16 +25,16 @@ export function fileRequests(
   files: FileThreads,
   previews: PreviewFiles,
   folders: AllowedFolders,
+  outputs: OutputFiles,
   cancellable: Cancellable,
 ): Handlers<FileRequest> {
   let listeningJobs = 0;
   return {
-    probe_sample_file: (members) =>
-      files.ask("probe", {
-        absolutePath: textMember(members, "absolutePath"),
-        format: textMember(members, "format"),
-        peaksPath: textMember(members, "peaksPath"),
-      }),
+    probe_sample_file: (members) => {
+      const peaksPath = textMember(members, "peaksPath");
+      const options = { absolutePath: textMember(members, "absolutePath"), format: textMember(members, "format") };
+      return outputs.write(peaksPath, () => files.ask("probe", { ...options, peaksPath }));
+    },
 
     preview_load_file: (members) =>
       previews.load({
@@ -53,7 +54,9 @@ export function fileRequests(
         profileVersion: textMember(members, "profileVersion") as "1",
         targetFrameCount: optional(numberMember, members, "targetFrameCount"),
       };
-      return cancellable.run(id, (signal) => files.ask("normalize", options, signal));
+      return cancellable.run(id, (signal) => {
+        return outputs.write(options.outputFilePath, () => files.ask("normalize", options, signal));
+      });
     },
 
     decode_listening_pcm: async (members, id) => {
@@ -72,7 +75,9 @@ export function fileRequests(
       }
       listeningJobs++;
       try {
-        return await cancellable.run(id, (signal) => files.ask("decodeListening", options, signal));
+        return await cancellable.run(id, (signal) => {
+          return outputs.write(options.outputFilePath, () => files.ask("decodeListening", options, signal));
+        });
       } finally {
         listeningJobs--;
       }

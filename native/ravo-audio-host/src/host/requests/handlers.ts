@@ -1,4 +1,4 @@
-import type { SidecarReply, SidecarRequestType } from "@corvane/agent";
+import type { SidecarReply, SidecarRequestType } from "@corvane/agent/audioEngine";
 import type { Members } from "../members.ts";
 
 /** Serves one type of request. What it throws becomes the refusal. */

@@ -1,24 +1,37 @@
-import type { SidecarAnalyzeOfflineRequest, SidecarRenderOfflineRequest } from "@corvane/agent";
+import type { SidecarAnalyzeOfflineRequest, SidecarRenderOfflineRequest } from "@corvane/agent/audioEngine";
 import { type AllowedFolders, allowedOutput } from "../allowedFolders.ts";
 import { HostError, invalidRequest } from "../hostError.ts";
-import type { OfflineTasks } from "../jobs/offlineThread.ts";
+import type { OfflineParts } from "../jobs/offlineJob.ts";
+import type { OfflineThreads } from "../jobs/offlineThreads.ts";
+import type { OutputFiles } from "../jobs/outputFiles.ts";
 import { type Members, textMember } from "../members.ts";
 import type { Samples } from "../samples.ts";
-import { Thread } from "../threads/thread.ts";
 import type { Cancellable } from "./cancellable.ts";
 import type { Handlers } from "./handlers.ts";
-import { planSourceOf } from "./planSourceOf.ts";
+import { partSourceOf } from "./partSourceOf.ts";
 
 type OfflineRequest = "render_offline" | "analyze_offline" | "cancel_analyze_offline";
 
-/** Plans that become files or figures, each in a thread of its own while the music goes on. */
+/** Plans that become files or figures, made while the music goes on. */
 export function offlineRequests(
   samples: Samples,
   folders: AllowedFolders,
+  threads: OfflineThreads,
+  outputs: OutputFiles,
   cancellable: Cancellable,
   isPlaying: () => boolean,
 ): Handlers<OfflineRequest> {
   let isAnalyzing = false;
+
+  async function partsOf<Request>(members: Members): Promise<OfflineParts<Request>> {
+    const { playbackPlan: _plan, setupBatch: _batch, ...request } = members;
+    return {
+      request: request as Omit<Request, "playbackPlan" | "setupBatch">,
+      plan: await partSourceOf(members, "playbackPlan", folders.plans),
+      setupBatch: await partSourceOf(members, "setupBatch", folders.plans),
+    };
+  }
+
   return {
     render_offline: async (members) => {
       const outputFilePath = textMember(members, "outputFilePath");
@@ -26,10 +39,9 @@ export function offlineRequests(
       if (members.workspacePolicy === "require_idle" && isPlaying()) {
         throw new HostError("AUDIO_ENGINE_BUSY", "The engine is playing.");
       }
-      const plan = await planSourceOf(members, "playbackPlan", folders.plans);
-      const request = withoutPlan(members) as unknown as SidecarRenderOfflineRequest;
-      const task = { request, plan, samples: await samples.all(), outputFile };
-      const rendered = await inThread((thread) => thread.ask("render", task));
+      const parts = await partsOf<SidecarRenderOfflineRequest>(members);
+      const task = { ...parts, samples: await samples.all(), outputFile };
+      const rendered = await outputs.write(outputFile, () => threads.ask("render", task));
       return { ...rendered, outputEncoding: "file", outputFilePath };
     },
 
@@ -37,11 +49,10 @@ export function offlineRequests(
       if (isAnalyzing) throw new HostError("AUDIO_ENGINE_BUSY", "Another analysis is running.");
       isAnalyzing = true;
       try {
-        const plan = await planSourceOf(members, "playbackPlan", folders.plans);
-        if (!plan) throw invalidRequest("analyze_offline requires a valid playbackPlan");
-        const request = withoutPlan(members) as unknown as SidecarAnalyzeOfflineRequest;
-        const task = { request, plan, samples: await samples.all() };
-        return await cancellable.run(id, (signal) => inThread((thread) => thread.ask("analyze", task, signal)));
+        const parts = await partsOf<SidecarAnalyzeOfflineRequest>(members);
+        if (!parts.plan) throw invalidRequest("analyze_offline requires a valid playbackPlan");
+        const task = { ...parts, samples: await samples.all() };
+        return await cancellable.run(id, (signal) => threads.ask("analyze", task, signal));
       } finally {
         isAnalyzing = false;
       }
@@ -49,17 +60,4 @@ export function offlineRequests(
 
     cancel_analyze_offline: cancellable.cancel,
   };
-}
-
-async function inThread<Result>(task: (thread: Thread<OfflineTasks>) => Promise<Result>): Promise<Result> {
-  const thread = new Thread<OfflineTasks>(new URL("../jobs/offlineThread.ts", import.meta.url));
-  try {
-    return await task(thread);
-  } finally {
-    await thread.stop();
-  }
-}
-
-function withoutPlan({ playbackPlan: _plan, ...request }: Members): Members {
-  return request;
 }

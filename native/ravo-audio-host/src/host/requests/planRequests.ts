@@ -1,9 +1,9 @@
-import { isPlaybackPlanEnvelope, type PlaybackPlanEnvelope } from "@corvane/agent";
+import { isPlaybackPlanEnvelope, type PlaybackPlanEnvelope } from "@corvane/agent/audioEngine";
 import { invalidRequest } from "../hostError.ts";
 import type { LivePlans } from "../live/livePlans.ts";
 import type { Members } from "../members.ts";
 import type { Handlers } from "./handlers.ts";
-import { planSourceOf } from "./planSourceOf.ts";
+import { partSourceOf } from "./partSourceOf.ts";
 
 type PlanRequest = "install_playback_plan" | "replace_playback_plan" | "clear_playback_plan";
 
@@ -23,7 +23,7 @@ export function planRequests(
 
   const install = (type: PlanRequest) => async (members: Members) => {
     const envelope = envelopeOf(type, members);
-    const source = await planSourceOf(members, "plan", folders);
+    const source = await partSourceOf(members, "plan", folders);
     if (!source) throw invalidRequest(`${type} requires a plan`);
     return await plans.install(source, envelope);
   };

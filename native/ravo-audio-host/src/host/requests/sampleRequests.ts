@@ -1,4 +1,4 @@
-import { validateSampleAssetRegistration } from "@corvane/agent";
+import { validateSampleAssetRegistration } from "@corvane/agent/audioEngine";
 import { refuseUnless } from "../hostError.ts";
 import { textMember } from "../members.ts";
 import type { Samples } from "../samples.ts";

@@ -9,7 +9,7 @@ import {
   type SidecarReply,
   type SidecarRequests,
   type SidecarRequestType,
-} from "@corvane/agent";
+} from "@corvane/agent/audioEngine";
 
 export const LAUNCHER = fileURLToPath(new URL("../../../target/release/ravo-audio-host", import.meta.url));
 

@@ -9,7 +9,7 @@ import {
   RAVO_AUDIO_HOST_ALLOWED_OFFLINE_OUTPUT_ROOTS_ENV,
   RAVO_AUDIO_HOST_ALLOWED_PLAYBACK_PLAN_INPUT_ROOTS_ENV,
   RAVO_AUDIO_HOST_ALLOWED_SAMPLE_ROOTS_ENV,
-} from "@corvane/agent";
+} from "@corvane/agent/audioEngine";
 import { onTestFinished } from "vitest";
 import { Client, LAUNCHER } from "./client.ts";
 

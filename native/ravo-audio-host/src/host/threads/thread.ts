@@ -1,5 +1,6 @@
-import { Worker } from "node:worker_threads";
-import type { AudioHostError } from "@corvane/agent";
+import { type Transferable, Worker } from "node:worker_threads";
+import type { AudioHostError } from "@corvane/agent/audioEngine";
+import { threadFile } from "../../threadFile.ts";
 import { HostError } from "../hostError.ts";
 
 /** What a thread does when it is asked. Values and answers must be of kinds that can go from thread to thread. */
@@ -13,6 +14,7 @@ export type ThreadReply = { id: number; answer: unknown } | { id: number; error:
 
 export interface ThreadOptions<News> {
   workerData?: unknown;
+  transferList?: Transferable[];
   /** What the thread tells without having been asked. */
   onNews?: (news: News) => void;
   /** The thread has ended by itself. */
@@ -33,8 +35,8 @@ export class Thread<Served extends Tasks, News = never> {
   #lastId = 0;
   #end: string | null = null;
 
-  constructor(file: URL, { workerData, onNews, onEnd }: ThreadOptions<News> = {}) {
-    this.#worker = new Worker(file, { workerData });
+  constructor(file: URL, { workerData, transferList, onNews, onEnd }: ThreadOptions<News> = {}) {
+    this.#worker = new Worker(threadFile(file), { workerData, transferList });
     this.#worker.on("message", (reply: ThreadReply) => {
       if ("news" in reply) onNews?.(reply.news as News);
       else this.#settle(reply);
@@ -59,13 +61,14 @@ export class Thread<Served extends Tasks, News = never> {
     task: Name,
     input: InputOf<Served[Name]>,
     signal?: AbortSignal,
+    transferList?: Transferable[],
   ): Promise<AnswerOf<Served[Name]>> {
     signal?.throwIfAborted();
     if (this.#end !== null) throw new HostError("runtime_error", this.#end, false);
     const id = ++this.#lastId;
     const pending = Promise.withResolvers<unknown>();
     this.#pending.set(id, pending);
-    this.#tell({ id, task, input });
+    this.#tell({ id, task, input }, transferList);
     const cancel = () => this.#tell({ cancel: id });
     signal?.addEventListener("abort", cancel);
     try {
@@ -75,22 +78,28 @@ export class Thread<Served extends Tasks, News = never> {
     }
   }
 
+  /** What it was asked for fails only once it does nothing more. */
   async stop(): Promise<void> {
-    this.#finish("The thread was stopped.");
+    this.#end ??= "The thread was stopped.";
     await this.#worker.terminate();
+    this.#refuseAll(this.#end);
   }
 
   /** False when it had ended already. */
   #finish(reason: string): boolean {
     if (this.#end !== null) return false;
     this.#end = reason;
-    for (const { reject } of this.#pending.values()) reject(new HostError("runtime_error", reason, false));
-    this.#pending.clear();
+    this.#refuseAll(reason);
     return true;
   }
 
-  #tell(request: ThreadRequest) {
-    this.#worker.postMessage(request);
+  #refuseAll(reason: string) {
+    for (const { reject } of this.#pending.values()) reject(new HostError("runtime_error", reason, false));
+    this.#pending.clear();
+  }
+
+  #tell(request: ThreadRequest, transferList?: Transferable[]) {
+    this.#worker.postMessage(request, transferList);
   }
 
   #settle(reply: Exclude<ThreadReply, { news: unknown }>) {

@@ -58,10 +58,9 @@ export type SynthOscillatorSourceWire =
       bufferId?: number;
     });
 
-export type SynthOscillatorWire = Pick<
-  PatchOscillator,
-  "enabled" | "level" | "octave" | "coarseSemitones" | "fineCents" | "unison"
-> & { source: SynthOscillatorSourceWire };
+export type SynthOscillatorWire = Omit<PatchOscillator, "source" | "lastSynthWaveformPosition" | "lastSampleSource"> & {
+  source: SynthOscillatorSourceWire;
+};
 
 export type SynthLfoWire = Omit<SynthPatch["lfo1"], "syncDivision"> & {
   /** Instead of `rateHz` when the rate follows the tempo. */
@@ -69,7 +68,7 @@ export type SynthLfoWire = Omit<SynthPatch["lfo1"], "syncDivision"> & {
 };
 
 /** A synthesizer patch as the engine takes it. */
-export interface SynthPatchWire {
+export interface SynthPatchWire extends Omit<SynthPatch["amp"], "envelope"> {
   patchVersion: 2;
   /** Linear gain of the track's instrument level. */
   gain: number;
@@ -84,7 +83,6 @@ export interface SynthPatchWire {
   /** Absent when the patch's filter is off. */
   filter?: SynthPatch["filter"] & { enabled: true };
   ampEnvelope: SynthPatch["amp"]["envelope"];
-  velocityToAmp: number;
   env2: SynthPatch["env2"];
   env3: SynthPatch["env3"];
 }

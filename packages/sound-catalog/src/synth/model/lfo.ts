@@ -1,27 +1,14 @@
+import { defaultsOf, type FieldValues } from "../../fieldRules.ts";
 import { deepFreeze } from "../../record.ts";
-import type { SynthLfoWaveform } from "./nameSets.ts";
+import { SYNTH_LFO_FIELDS } from "./synthFields.ts";
 
-export interface SynthLfoParams {
-  readonly enabled: boolean;
-  readonly waveform: SynthLfoWaveform;
-  /** Free runs at `rateHz`; sync follows the tempo at `syncDivision`. */
-  readonly rateMode: SynthLfoRateMode;
-  readonly rateHz: number;
+export interface SynthLfoParams extends Readonly<FieldValues<typeof SYNTH_LFO_FIELDS>> {
   /** A note's length as text, such as "1/4". */
   readonly syncDivision?: string;
-  readonly phaseDeg: number;
-  readonly retrigger: boolean;
-  readonly fadeInMs: number;
 }
 
-export type SynthLfoRateMode = "free" | "sync";
+export type SynthLfoRateMode = SynthLfoParams["rateMode"];
 
-export const DEFAULT_LFO: SynthLfoParams = deepFreeze({
-  enabled: false,
-  waveform: "sine",
-  rateMode: "free",
-  rateHz: 1,
-  phaseDeg: 0,
-  retrigger: false,
-  fadeInMs: 0,
-});
+export const SYNC_DIVISION_MAX_LENGTH = 16;
+
+export const DEFAULT_LFO: SynthLfoParams = deepFreeze(defaultsOf(SYNTH_LFO_FIELDS));

@@ -1,3 +1,5 @@
+import { SYNTH_SAMPLE_WINDOW_FIELDS, type SynthParamPath } from "./synthFields.ts";
+
 /** How a depth acts on its destination. */
 export type SynthModCurve = "octaves" | "linear" | "pitch" | "gain" | "time" | "phase" | "sampleLength";
 
@@ -13,14 +15,14 @@ export interface SynthModRange {
   readonly unit: string;
 }
 
-export interface SynthModDestinationInput<Id extends string = string> {
+export interface SynthModDestinationInput<Id extends string = string, Param extends SynthParamPath = SynthParamPath> {
   readonly id: Id;
   readonly label: string;
   readonly title: string;
   readonly curve: SynthModCurve;
   readonly timing: SynthModTiming;
   /** The path of the synth parameter that is moved, which gives the range; without one, the row has a range. */
-  readonly param?: string;
+  readonly param?: Param;
   readonly range?: SynthModRange;
   readonly unit?: string;
   /** What a depth of 1 covers, in the curve's own measure; derived from the range unless given. */
@@ -107,48 +109,61 @@ const ROWS = [
 
 export type SynthModDestinationId = (typeof ROWS)[number]["id"];
 
+/** The synth parameters that a destination moves. */
+export type SynthModulatedPath = ParamOf<(typeof ROWS)[number]>;
+type ParamOf<Row> = Row extends SynthModDestinationInput
+  ? "param" extends keyof Row
+    ? NonNullable<Row["param"]>
+    : never
+  : never;
+
 /** Every modulation destination, in the order of the grid's rows. */
 export const DESTINATION_INPUTS: readonly SynthModDestinationInput<SynthModDestinationId>[] = ROWS;
 
 export const SYNTH_MOD_DESTINATION_IDS: readonly SynthModDestinationId[] = DESTINATION_INPUTS.map(({ id }) => id);
 
-type Extras = Partial<Omit<SynthModDestinationInput, "id">>;
+type Extras = Partial<Omit<SynthModDestinationInput, "id" | "param">>;
 
 /** A destination that is one synth parameter. */
-function moving<Id extends string>(
-  param: string,
+function moving<Id extends string, Param extends SynthParamPath>(
+  param: Param,
   id: Id,
   label: string,
   title: string,
   curve: SynthModCurve,
   extras: Extras = {},
-): SynthModDestinationInput<Id> {
+): SynthModDestinationInput<Id, Param> {
   return { id, label, title, curve, timing: "continuous", param, touch: [param], ...extras };
 }
 
-function gridRow<Id extends string>(
-  param: string,
+function gridRow<Id extends string, Param extends SynthParamPath>(
+  param: Param,
   id: Id,
   label: string,
   title: string,
   curve: SynthModCurve,
   extras: Extras = {},
-): SynthModDestinationInput<Id> {
+): SynthModDestinationInput<Id, Param> {
   return moving(param, id, label, title, curve, { fixedRow: true, ...extras });
 }
 
 /** The times and levels of an envelope are settled when its note starts. */
-function time<Id extends string>(
-  param: string,
+function time<Id extends string, Param extends SynthParamPath>(
+  param: Param,
   id: Id,
   label: string,
   title: string,
   extras: Extras = {},
-): SynthModDestinationInput<Id> {
+): SynthModDestinationInput<Id, Param> {
   return moving(param, id, label, title, "time", { timing: "noteOn", span: 1, ...extras });
 }
 
-function sustain<Id extends string>(param: string, id: Id, label: string, title: string): SynthModDestinationInput<Id> {
+function sustain<Id extends string, Param extends SynthParamPath>(
+  param: Param,
+  id: Id,
+  label: string,
+  title: string,
+): SynthModDestinationInput<Id, Param> {
   return moving(param, id, label, title, "linear", { timing: "noteOn" });
 }
 
@@ -157,7 +172,7 @@ function pitch<Id extends string>(
   label: string,
   title: string,
   touch: readonly string[],
-): SynthModDestinationInput<Id> {
+): SynthModDestinationInput<Id, never> {
   const range = { min: -2400, max: 2400, unit: "cents" };
   return { id, label, title, curve: "pitch", timing: "continuous", range, span: 2400, fixedRow: true, touch };
 }
@@ -167,7 +182,8 @@ function sampleStart<Id extends string>(
   label: string,
   title: string,
   touched: string,
-): SynthModDestinationInput<Id> {
-  const range = { min: 0, max: 5000, unit: "ms" };
+): SynthModDestinationInput<Id, never> {
+  const { min, max } = SYNTH_SAMPLE_WINDOW_FIELDS.startMs;
+  const range = { min, max, unit: "ms" };
   return { id, label, title, curve: "sampleLength", timing: "noteOn", range, span: 1, touch: [touched] };
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { resolveDestination, SYNTH_MOD_DESTINATIONS, synthModDestination } from "./modDestinations.ts";
+import { paramRange, resolveDestination, SYNTH_MOD_DESTINATIONS, synthModDestination } from "./modDestinations.ts";
 import { MOD_SOURCE_LOOKUP, MOD_TARGET_LOOKUP, SYNTH_MOD_ROUTE_CAPACITY } from "./modRoute.ts";
 import { summarizeSynthModTargets } from "./modSummary.ts";
 
@@ -30,7 +30,7 @@ test("the table is whole", () => {
 test("a row without a range stops the load", () => {
   const row = { id: "x", label: "", title: "", curve: "linear", timing: "continuous", touch: [] } as const;
   expect(() => resolveDestination(row)).toThrow("Synth mod destination x has no range");
-  expect(() => resolveDestination({ ...row, param: "oscC.level" })).toThrow("No synth param spec for oscC.level");
+  expect(() => paramRange("oscC.level")).toThrow("No synth param spec for oscC.level");
 });
 
 test("the agent's summary names every target once", () => {

@@ -1,5 +1,5 @@
+import { clampNumber } from "../../clamp.ts";
 import { isRecord } from "../../record.ts";
-import { clampNumber } from "./clamp.ts";
 import type { SynthModDestinationId } from "./modDestinationTable.ts";
 import {
   isSynthModRoutePair,

@@ -1,51 +1,44 @@
+import { defaultsOf, type FieldValue, type FieldValues } from "../../fieldRules.ts";
 import { deepFreeze } from "../../record.ts";
 import type { SynthSampleReference } from "./sampleReference.ts";
+import {
+  SYNTH_OSCILLATOR_FIELDS,
+  type SYNTH_SAMPLE_FIELDS,
+  type SYNTH_SAMPLE_PLAYBACK_MODE,
+  type SYNTH_SAMPLE_WINDOW_FIELDS,
+  SYNTH_UNISON_FIELDS,
+  type SYNTH_WAVEFORM_FIELDS,
+} from "./synthFields.ts";
 import { SYNTH_WAVEFORM_ANCHOR_POSITIONS } from "./waveformPosition.ts";
 
-export interface SynthOscillatorParams {
-  readonly enabled: boolean;
+export interface SynthOscillatorParams extends Readonly<FieldValues<typeof SYNTH_OSCILLATOR_FIELDS>> {
   readonly source: SynthOscillatorSource;
   /** The shape to return to from a sample. */
   readonly lastSynthWaveformPosition?: number;
   /** The sample to return to from a waveform. */
   readonly lastSampleSource?: SynthOscillatorSampleSource;
-  readonly level: number;
-  readonly octave: number;
-  readonly coarseSemitones: number;
-  readonly fineCents: number;
   readonly unison: SynthOscillatorUnison;
 }
 
 export type SynthOscillatorSource = SynthOscillatorSynthSource | SynthOscillatorSampleSource;
 
-export interface SynthOscillatorSynthSource {
+export interface SynthOscillatorSynthSource extends Readonly<FieldValues<typeof SYNTH_WAVEFORM_FIELDS>> {
   readonly mode: "synth";
-  readonly waveformPosition: number;
 }
 
-export interface SynthOscillatorSampleSource {
+export interface SynthOscillatorSampleSource
+  extends Readonly<FieldValues<typeof SYNTH_SAMPLE_FIELDS>>,
+    Readonly<Partial<FieldValues<typeof SYNTH_SAMPLE_WINDOW_FIELDS>>> {
   readonly mode: "sample";
   readonly sampleRef: SynthSampleReference;
-  /** The note at which the sample sounds at its own pitch. */
-  readonly rootMidiNote: number;
-  readonly pitchTracking: boolean;
-  /** Without a start or an end, the sample plays from its beginning or to its end. */
-  readonly startMs?: number;
-  readonly endMs?: number;
-  readonly fadeInMs?: number;
-  readonly fadeOutMs?: number;
   readonly playbackMode?: SynthSamplePlaybackMode;
 }
 
-export type SynthSamplePlaybackMode = "oneShot" | "gate";
+export type SynthSamplePlaybackMode = FieldValue<typeof SYNTH_SAMPLE_PLAYBACK_MODE>;
 
-export interface SynthOscillatorUnison {
-  readonly voices: number;
-  readonly detuneCents: number;
-  readonly spread: number;
-}
+export type SynthOscillatorUnison = Readonly<FieldValues<typeof SYNTH_UNISON_FIELDS>>;
 
-export const DEFAULT_OSCILLATOR_UNISON: SynthOscillatorUnison = deepFreeze({ voices: 1, detuneCents: 0, spread: 0 });
+export const DEFAULT_OSCILLATOR_UNISON: SynthOscillatorUnison = deepFreeze(defaultsOf(SYNTH_UNISON_FIELDS));
 
 export function defaultSynthOscillatorSource(
   waveformPosition = SYNTH_WAVEFORM_ANCHOR_POSITIONS.saw,
@@ -54,13 +47,11 @@ export function defaultSynthOscillatorSource(
 }
 
 export function defaultOscillatorParams(waveformPosition?: number): SynthOscillatorParams {
+  const { enabled, ...settings } = defaultsOf(SYNTH_OSCILLATOR_FIELDS);
   return {
-    enabled: true,
+    enabled,
     source: defaultSynthOscillatorSource(waveformPosition),
-    level: 0.5,
-    octave: 0,
-    coarseSemitones: 0,
-    fineCents: 0,
+    ...settings,
     unison: { ...DEFAULT_OSCILLATOR_UNISON },
   };
 }

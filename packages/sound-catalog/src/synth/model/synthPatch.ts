@@ -1,10 +1,17 @@
-import type { FilterMode } from "../../effects/effectKinds.ts";
+import { defaultsOf, type FieldValues } from "../../fieldRules.ts";
 import { deepFreeze } from "../../record.ts";
 import { DEFAULT_SYNTH_GENERIC_ENVELOPE, type SynthEnvelope, type SynthGenericEnvelope } from "./envelopes.ts";
 import { DEFAULT_LFO, type SynthLfoParams } from "./lfo.ts";
 import { DEFAULT_MOD_MATRIX, type SynthModRoute } from "./modRoute.ts";
 import { defaultOscillatorParams, disabledOscillatorParams, type SynthOscillatorParams } from "./oscillator.ts";
-import { DEFAULT_SYNTH_VOICE_PARAMS } from "./voiceParams.ts";
+import {
+  SYNTH_AMP_ENVELOPE_FIELDS,
+  SYNTH_AMP_FIELDS,
+  SYNTH_FILTER_FIELDS,
+  SYNTH_MASTER_LEVEL,
+  SYNTH_NOISE_FIELDS,
+  SYNTH_SUB_FIELDS,
+} from "./synthFields.ts";
 import { SYNTH_WAVEFORM_ANCHOR_POSITIONS } from "./waveformPosition.ts";
 
 export const SYNTH_PATCH_VERSION = 3;
@@ -30,31 +37,12 @@ export interface SynthPatch {
   readonly masterLevel: number;
 }
 
-export interface SynthSubParams {
-  readonly enabled: boolean;
-  readonly waveform: "sine" | "square";
-  readonly octave: -1 | -2;
-  readonly level: number;
-}
+export type SynthSubParams = Readonly<FieldValues<typeof SYNTH_SUB_FIELDS>>;
+export type SynthNoiseParams = Readonly<FieldValues<typeof SYNTH_NOISE_FIELDS>>;
+export type SynthFilterParams = Readonly<FieldValues<typeof SYNTH_FILTER_FIELDS>>;
 
-export interface SynthNoiseParams {
-  readonly enabled: boolean;
-  readonly type: "white";
-  readonly level: number;
-}
-
-export interface SynthFilterParams {
-  readonly enabled: boolean;
-  readonly mode: FilterMode;
-  readonly cutoffHz: number;
-  readonly q: number;
-  readonly keytrack: number;
-  readonly velocityToFilter: number;
-}
-
-export interface SynthAmpParams {
+export interface SynthAmpParams extends Readonly<FieldValues<typeof SYNTH_AMP_FIELDS>> {
   readonly envelope: SynthEnvelope;
-  readonly velocityToAmp: number;
 }
 
 export interface SynthEnvelopeParams {
@@ -76,26 +64,19 @@ export const SYNTH_PATCH_SECTION_KEYS = [
   "masterLevel",
 ] as const satisfies readonly (keyof SynthPatch)[];
 
-/** A plain sine. Its filter, amplitude envelope and level are those of the default legacy voice. */
+/** A plain sine. */
 export const DEFAULT_SYNTH_PATCH: SynthPatch = deepFreeze({
   version: SYNTH_PATCH_VERSION,
   oscA: defaultOscillatorParams(SYNTH_WAVEFORM_ANCHOR_POSITIONS.sine),
   oscB: disabledOscillatorParams(),
-  sub: { enabled: false, waveform: "sine", octave: -1, level: 0.35 },
-  noise: { enabled: false, type: "white", level: 0 },
-  filter: {
-    enabled: DEFAULT_SYNTH_VOICE_PARAMS.filterEnabled,
-    mode: DEFAULT_SYNTH_VOICE_PARAMS.filterMode,
-    cutoffHz: DEFAULT_SYNTH_VOICE_PARAMS.filterCutoffHz,
-    q: DEFAULT_SYNTH_VOICE_PARAMS.filterQ,
-    keytrack: 0,
-    velocityToFilter: 0,
-  },
-  amp: { envelope: DEFAULT_SYNTH_VOICE_PARAMS.ampEnvelope, velocityToAmp: 1 },
+  sub: defaultsOf(SYNTH_SUB_FIELDS),
+  noise: defaultsOf(SYNTH_NOISE_FIELDS),
+  filter: defaultsOf(SYNTH_FILTER_FIELDS),
+  amp: { envelope: defaultsOf(SYNTH_AMP_ENVELOPE_FIELDS), ...defaultsOf(SYNTH_AMP_FIELDS) },
   env2: { envelope: DEFAULT_SYNTH_GENERIC_ENVELOPE },
   env3: { envelope: DEFAULT_SYNTH_GENERIC_ENVELOPE },
   lfo1: DEFAULT_LFO,
   lfo2: { ...DEFAULT_LFO, rateHz: 0.25 },
   modMatrix: DEFAULT_MOD_MATRIX,
-  masterLevel: DEFAULT_SYNTH_VOICE_PARAMS.gain,
+  masterLevel: SYNTH_MASTER_LEVEL.default,
 });

@@ -1,6 +1,6 @@
-import { FILTER_Q_MAX, FILTER_Q_MIN, type FilterMode } from "../../effects/effectKinds.ts";
+import { choiceRule, type FieldValues, normalizeFields } from "../../fieldRules.ts";
+import { fieldsOf } from "../../fields.ts";
 import { deepFreeze, isRecord } from "../../record.ts";
-import { clampBoolean, clampNumber } from "./clamp.ts";
 import {
   normalizeAmpEnvelopeUpdate,
   normalizeFilterEnvelopeUpdate,
@@ -9,21 +9,25 @@ import {
   type SynthEnvelope,
   type SynthFilterEnvelope,
 } from "./envelopes.ts";
-import { clampFilterMode, clampWaveform, FILTER_MODE_LOOKUP, type SynthWaveform, WAVEFORM_LOOKUP } from "./nameSets.ts";
+import { SYNTH_WAVEFORMS, type SynthWaveform } from "./nameSets.ts";
+import { SYNTH_FILTER_FIELDS, SYNTH_MASTER_LEVEL } from "./synthFields.ts";
+
+export const SYNTH_VOICE_FIELDS = {
+  waveform: choiceRule(SYNTH_WAVEFORMS, "sine"),
+  filterEnabled: SYNTH_FILTER_FIELDS.enabled,
+  filterMode: SYNTH_FILTER_FIELDS.mode,
+  filterCutoffHz: SYNTH_FILTER_FIELDS.cutoffHz,
+  filterQ: SYNTH_FILTER_FIELDS.q,
+  gain: SYNTH_MASTER_LEVEL,
+};
 
 /**
  * A synth track's sound from before there were patches. Projects still hold it, and choosing one of the plain waveform
  * presets writes it.
  */
-export interface SynthVoiceParams {
-  readonly waveform: SynthWaveform;
-  readonly filterEnabled: boolean;
-  readonly filterMode: FilterMode;
-  readonly filterCutoffHz: number;
-  readonly filterQ: number;
+export interface SynthVoiceParams extends Readonly<FieldValues<typeof SYNTH_VOICE_FIELDS>> {
   readonly filterEnvelope: SynthFilterEnvelope;
   readonly ampEnvelope: SynthEnvelope;
-  readonly gain: number;
 }
 
 export type SynthVoiceParamsUpdate = Partial<Omit<SynthVoiceParams, "ampEnvelope" | "filterEnvelope">> & {
@@ -78,17 +82,14 @@ export const SYNTH_WAVEFORM_VOICE_PARAMS: Readonly<Record<SynthWaveform, SynthVo
 
 /** A complete voice. What is missing comes from the default voice, whatever the waveform. */
 export function normalizeSynthVoiceParams(input: unknown): SynthVoiceParams {
-  const given = isRecord(input) ? input : {};
+  const given = fieldsOf(input);
   const fallback = DEFAULT_SYNTH_VOICE_PARAMS;
+  const { gain, ...settings } = normalizeFields(SYNTH_VOICE_FIELDS, given, fallback);
   return {
-    waveform: clampWaveform(given.waveform, fallback.waveform),
-    filterEnabled: clampBoolean(given.filterEnabled, fallback.filterEnabled),
-    filterMode: clampFilterMode(given.filterMode, fallback.filterMode),
-    filterCutoffHz: clampCutoff(given.filterCutoffHz),
-    filterQ: clampQ(given.filterQ),
+    ...settings,
     filterEnvelope: normalizeSynthFilterEnvelope(given.filterEnvelope, fallback.filterEnvelope),
     ampEnvelope: normalizeSynthAmpEnvelope(given.ampEnvelope, fallback.ampEnvelope),
-    gain: clampGain(given.gain),
+    gain,
   };
 }
 
@@ -97,13 +98,13 @@ export function normalizeSynthVoiceParamsUpdate(input: unknown): SynthVoiceParam
   if (!isRecord(input)) return {};
   const ampEnvelope = normalizeAmpEnvelopeUpdate(input.ampEnvelope);
   const filterEnvelope = normalizeFilterEnvelopeUpdate(input.filterEnvelope);
+  const settings = Object.entries(normalizeFields(SYNTH_VOICE_FIELDS, input, DEFAULT_SYNTH_VOICE_PARAMS));
   return {
-    ...(WAVEFORM_LOOKUP.has(input.waveform) && { waveform: input.waveform as SynthWaveform }),
-    ...(typeof input.filterEnabled === "boolean" && { filterEnabled: input.filterEnabled }),
-    ...(FILTER_MODE_LOOKUP.has(input.filterMode) && { filterMode: input.filterMode as FilterMode }),
-    ...(Object.hasOwn(input, "filterCutoffHz") && { filterCutoffHz: clampCutoff(input.filterCutoffHz) }),
-    ...(Object.hasOwn(input, "filterQ") && { filterQ: clampQ(input.filterQ) }),
-    ...(Object.hasOwn(input, "gain") && { gain: clampGain(input.gain) }),
+    ...Object.fromEntries(
+      settings.filter(([field, value]) =>
+        typeof value === "number" ? Object.hasOwn(input, field) : value === input[field],
+      ),
+    ),
     ...(ampEnvelope && { ampEnvelope }),
     ...(filterEnvelope && { filterEnvelope }),
   };
@@ -120,16 +121,4 @@ export function mergeSynthVoiceParams(
     ampEnvelope: { ...base.ampEnvelope, ...updates.ampEnvelope },
     filterEnvelope: { ...base.filterEnvelope, ...updates.filterEnvelope },
   });
-}
-
-function clampCutoff(value: unknown): number {
-  return clampNumber(value, 20, 18000, DEFAULT_SYNTH_VOICE_PARAMS.filterCutoffHz);
-}
-
-function clampQ(value: unknown): number {
-  return clampNumber(value, FILTER_Q_MIN, FILTER_Q_MAX, DEFAULT_SYNTH_VOICE_PARAMS.filterQ);
-}
-
-function clampGain(value: unknown): number {
-  return clampNumber(value, 0, 1, DEFAULT_SYNTH_VOICE_PARAMS.gain);
 }

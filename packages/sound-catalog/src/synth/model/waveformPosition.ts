@@ -1,4 +1,4 @@
-import { clampNumber } from "./clamp.ts";
+import { clampNumber } from "../../clamp.ts";
 import type { SynthWaveform } from "./nameSets.ts";
 
 /**

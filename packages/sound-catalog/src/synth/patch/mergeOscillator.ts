@@ -1,4 +1,4 @@
-import type { Fields } from "../../effects/fields.ts";
+import type { Fields } from "../../fields.ts";
 import {
   defaultSynthOscillatorSource,
   type SynthOscillatorParams,

@@ -1,23 +1,25 @@
-import { fieldsOf } from "../../effects/fields.ts";
-import { clampBoolean, clampNumber } from "../model/clamp.ts";
+import { clampChoice } from "../../clamp.ts";
+import { normalizeFields } from "../../fieldRules.ts";
+import { fieldsOf } from "../../fields.ts";
 import { DEFAULT_LFO, type SynthLfoParams } from "../model/lfo.ts";
-import { LFO_WAVEFORM_LOOKUP, type SynthLfoWaveform } from "../model/nameSets.ts";
+import { SYNTH_LFO_WAVEFORMS, type SynthLfoWaveform } from "../model/nameSets.ts";
+import { SYNTH_LFO_FIELDS } from "../model/synthFields.ts";
 
 export function normalizeSynthLfoParams(input: unknown, fallback: SynthLfoParams = DEFAULT_LFO): SynthLfoParams {
   const given = fieldsOf(input);
+  const { phaseDeg, retrigger, fadeInMs, ...settings } = normalizeFields(SYNTH_LFO_FIELDS, given, fallback);
   const syncDivision = typeof given.syncDivision === "string" ? given.syncDivision : fallback.syncDivision;
   return {
-    enabled: clampBoolean(given.enabled, fallback.enabled),
-    waveform: normalizeLfoWaveform(given.waveform, fallback.waveform),
+    ...settings,
+    // What can't be read runs free, whatever the LFO did before.
     rateMode: given.rateMode === "sync" ? "sync" : "free",
-    rateHz: clampNumber(given.rateHz, 0.01, 40, fallback.rateHz),
     ...(syncDivision !== undefined && { syncDivision }),
-    phaseDeg: clampNumber(given.phaseDeg, 0, 360, fallback.phaseDeg),
-    retrigger: clampBoolean(given.retrigger, fallback.retrigger),
-    fadeInMs: clampNumber(given.fadeInMs, 0, 5000, fallback.fadeInMs),
+    phaseDeg,
+    retrigger,
+    fadeInMs,
   };
 }
 
 export function normalizeLfoWaveform(value: unknown, fallback: SynthLfoWaveform): SynthLfoWaveform {
-  return LFO_WAVEFORM_LOOKUP.has(value) ? (value as SynthLfoWaveform) : fallback;
+  return clampChoice(value, SYNTH_LFO_WAVEFORMS, fallback);
 }

@@ -1,6 +1,6 @@
-import type { Fields } from "../../effects/fields.ts";
+import { defaultsOf, type FieldValues, normalizeField, normalizeFields } from "../../fieldRules.ts";
+import type { Fields } from "../../fields.ts";
 import { deepFreeze } from "../../record.ts";
-import { clampBoolean, clampNumber } from "../model/clamp.ts";
 import { DEFAULT_SYNTH_OSCILLATOR_SAMPLE_ID, isKnownSynthOscillatorSampleId } from "../model/curatedSamples.ts";
 import { clampWaveform } from "../model/nameSets.ts";
 import {
@@ -10,6 +10,7 @@ import {
   type SynthOscillatorSynthSource,
 } from "../model/oscillator.ts";
 import { curatedSynthSampleReference, type SynthSampleReference } from "../model/sampleReference.ts";
+import { SYNTH_SAMPLE_FIELDS, SYNTH_SAMPLE_PLAYBACK_MODE, SYNTH_SAMPLE_WINDOW_FIELDS } from "../model/synthFields.ts";
 import { clampWaveformPosition, waveformPositionFromLegacyWaveform } from "../model/waveformPosition.ts";
 import { normalizeSynthSampleReference } from "./normalizeSampleReference.ts";
 
@@ -17,13 +18,16 @@ import { normalizeSynthSampleReference } from "./normalizeSampleReference.ts";
 export const DEFAULT_SAMPLE_SOURCE: SynthOscillatorSampleSource = deepFreeze({
   mode: "sample",
   sampleRef: curatedSynthSampleReference(DEFAULT_SYNTH_OSCILLATOR_SAMPLE_ID),
-  rootMidiNote: 60,
-  pitchTracking: true,
+  ...defaultsOf(SYNTH_SAMPLE_FIELDS),
 });
 
-const SAMPLE_WINDOW_MAX = { startMs: 5000, endMs: 5000, fadeInMs: 500, fadeOutMs: 500 } as const;
-type SampleWindowField = keyof typeof SAMPLE_WINDOW_MAX;
-const SAMPLE_WINDOW_FIELDS = Object.keys(SAMPLE_WINDOW_MAX) as SampleWindowField[];
+/** A stored root note may lie between two keys, and sounds there. */
+const STORED_SAMPLE_FIELDS = {
+  ...SYNTH_SAMPLE_FIELDS,
+  rootMidiNote: { ...SYNTH_SAMPLE_FIELDS.rootMidiNote, isWhole: false },
+};
+
+const SAMPLE_WINDOW_FIELDS = Object.keys(SYNTH_SAMPLE_WINDOW_FIELDS) as (keyof typeof SYNTH_SAMPLE_WINDOW_FIELDS)[];
 
 /** A value that is no object gives the fallback as it is. */
 export function normalizeOscillatorSource(input: unknown, fallback: SynthOscillatorSource): SynthOscillatorSource {
@@ -43,18 +47,17 @@ export function normalizeSampleSource(
   return {
     mode: "sample",
     sampleRef: normalizeSynthSampleReference(reference),
-    rootMidiNote: clampNumber(given.rootMidiNote, 0, 127, fallback.rootMidiNote),
-    pitchTracking: clampBoolean(given.pitchTracking, fallback.pitchTracking),
+    ...normalizeFields(STORED_SAMPLE_FIELDS, given, fallback),
     ...sampleWindow(given),
-    playbackMode: given.playbackMode === "gate" ? "gate" : "oneShot",
+    playbackMode: normalizeField(SYNTH_SAMPLE_PLAYBACK_MODE, given.playbackMode),
   };
 }
 
 /** The start, end and fades that are given, each within its range. */
-export function sampleWindow(given: Fields): Partial<Record<SampleWindowField, number>> {
-  const window: Partial<Record<SampleWindowField, number>> = {};
+export function sampleWindow(given: Fields): Partial<FieldValues<typeof SYNTH_SAMPLE_WINDOW_FIELDS>> {
+  const window: Partial<FieldValues<typeof SYNTH_SAMPLE_WINDOW_FIELDS>> = {};
   for (const field of SAMPLE_WINDOW_FIELDS) {
-    if (given[field] !== undefined) window[field] = clampNumber(given[field], 0, SAMPLE_WINDOW_MAX[field], 0);
+    if (given[field] !== undefined) window[field] = normalizeField(SYNTH_SAMPLE_WINDOW_FIELDS[field], given[field]);
   }
   return window;
 }

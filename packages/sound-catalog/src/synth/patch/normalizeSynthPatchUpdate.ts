@@ -1,19 +1,33 @@
-import { type Fields, fieldsOf } from "../../effects/fields.ts";
-import { clampNumber } from "../model/clamp.ts";
+import { clampChoice } from "../../clamp.ts";
+import { limitFields, normalizeField, pickFields } from "../../fieldRules.ts";
+import { type Fields, fieldsOf } from "../../fields.ts";
 import { normalizeSynthModMatrixUpdate } from "../model/modMatrix.ts";
 import type { SynthOscillatorUnison } from "../model/oscillator.ts";
-import { DEFAULT_SYNTH_PATCH } from "../model/synthPatch.ts";
+import {
+  SYNTH_AMP_FIELDS,
+  SYNTH_FILTER_FIELDS,
+  SYNTH_MASTER_LEVEL,
+  SYNTH_NOISE_FIELDS,
+  SYNTH_OSCILLATOR_FIELDS,
+  SYNTH_SAMPLE_FIELDS,
+  SYNTH_SAMPLE_PLAYBACK_MODE,
+  SYNTH_SUB_FIELDS,
+  SYNTH_UNISON_FIELDS,
+} from "../model/synthFields.ts";
 import type {
   SynthOscillatorSourceUpdate,
+  SynthOscillatorSynthSourceUpdate,
   SynthOscillatorUpdate,
   SynthPatchUpdate,
 } from "../model/synthPatchUpdate.ts";
 import { clampWaveformPosition } from "../model/waveformPosition.ts";
-import { clampInteger } from "./clampInteger.ts";
 import { sampleWindow } from "./normalizeOscillatorSource.ts";
 import { normalizeSynthSampleReference } from "./normalizeSampleReference.ts";
 import { normalizeSampleSourceMemory } from "./oscillatorMemory.ts";
 import { pickDefined } from "./pickDefined.ts";
+
+/** Every key that the update may have: one that is forgotten here would be dropped from whatever is changed or stored. */
+type EveryKeyOf<Update> = { readonly [Key in keyof Required<Update>]: unknown };
 
 /**
  * A change to a patch, or the partial patch that a track keeps, reduced to what it names. Values that only a whole patch
@@ -21,38 +35,32 @@ import { pickDefined } from "./pickDefined.ts";
  */
 export function normalizeSynthPatchUpdate(input: unknown): SynthPatchUpdate {
   const given = fieldsOf(input);
-  return pickDefined({
-    masterLevel: ifGiven(given.masterLevel, (level) => clampNumber(level, 0, 1, DEFAULT_SYNTH_PATCH.masterLevel)),
+  const update: EveryKeyOf<SynthPatchUpdate> = {
+    masterLevel: ifGiven(given.masterLevel, (level) => normalizeField(SYNTH_MASTER_LEVEL, level)),
     oscA: ifGiven(given.oscA, normalizeOscillatorParamsUpdate),
     oscB: ifGiven(given.oscB, normalizeOscillatorParamsUpdate),
-    sub: ifGiven(given.sub, (sub) => pick(sub, "enabled", "waveform", "octave", "level")),
-    noise: ifGiven(given.noise, (noise) => {
-      const { enabled, level } = fieldsOf(noise);
-      return pickDefined({ enabled, type: "white", level });
-    }),
-    filter: ifGiven(given.filter, (filter) =>
-      pick(filter, "enabled", "mode", "cutoffHz", "q", "keytrack", "velocityToFilter"),
-    ),
-    amp: ifGiven(given.amp, (amp) => pick(amp, "velocityToAmp", "envelope")),
-    env2: ifGiven(given.env2, (env2) => pick(env2, "envelope")),
-    env3: ifGiven(given.env3, (env3) => pick(env3, "envelope")),
+    sub: ifGiven(given.sub, (sub) => pickFields(SYNTH_SUB_FIELDS, fieldsOf(sub))),
+    noise: ifGiven(given.noise, (noise) => ({ ...pickFields(SYNTH_NOISE_FIELDS, fieldsOf(noise)), type: "white" })),
+    filter: ifGiven(given.filter, (filter) => pickFields(SYNTH_FILTER_FIELDS, fieldsOf(filter))),
+    amp: ifGiven(given.amp, (amp) => ({ ...pickFields(SYNTH_AMP_FIELDS, fieldsOf(amp)), ...envelopeOf(amp) })),
+    env2: ifGiven(given.env2, envelopeOf),
+    env3: ifGiven(given.env3, envelopeOf),
     lfo1: given.lfo1,
     lfo2: given.lfo2,
     modMatrix: Array.isArray(given.modMatrix) ? normalizeSynthModMatrixUpdate(given.modMatrix) : undefined,
-  }) as SynthPatchUpdate;
+  };
+  return pickDefined(update) as SynthPatchUpdate;
 }
 
 export function normalizeOscillatorParamsUpdate(update: unknown): SynthOscillatorUpdate {
   const given = fieldsOf(update);
+  const { enabled, ...settings } = limitFields(SYNTH_OSCILLATOR_FIELDS, given);
   return pickDefined({
-    enabled: given.enabled,
+    enabled,
     source: given.source ? normalizeOscillatorSourceUpdate(given.source) : undefined,
     lastSynthWaveformPosition: ifGiven(given.lastSynthWaveformPosition, (position) => clampWaveformPosition(position)),
     lastSampleSource: normalizeSampleSourceMemory(given.lastSampleSource),
-    level: limit(given.level, 0, 1),
-    octave: limitInteger(given.octave, -2, 2),
-    coarseSemitones: limitInteger(given.coarseSemitones, -48, 48),
-    fineCents: limit(given.fineCents, -100, 100),
+    ...settings,
     unison: given.unison ? normalizeUnisonUpdate(given.unison) : undefined,
   }) as SynthOscillatorUpdate;
 }
@@ -65,27 +73,20 @@ export function normalizeOscillatorSourceUpdate(update: unknown): SynthOscillato
 }
 
 export function normalizeUnisonUpdate(update: unknown): Partial<SynthOscillatorUnison> {
-  const given = fieldsOf(update);
-  return pickDefined({
-    voices: limitInteger(given.voices, 1, 8),
-    detuneCents: limit(given.detuneCents, 0, 100),
-    spread: limit(given.spread, 0, 1),
-  }) as Partial<SynthOscillatorUnison>;
+  return pickDefined(limitFields(SYNTH_UNISON_FIELDS, fieldsOf(update))) as Partial<SynthOscillatorUnison>;
 }
 
-function sampleSourceUpdate(given: Fields) {
-  const { sampleRef, rootMidiNote, pitchTracking, playbackMode } = given;
+function sampleSourceUpdate(given: Fields): Fields {
   return {
     mode: "sample",
-    sampleRef: sampleRef ? normalizeSynthSampleReference(sampleRef) : undefined,
-    rootMidiNote: limitInteger(rootMidiNote, 0, 127),
-    pitchTracking,
+    sampleRef: given.sampleRef ? normalizeSynthSampleReference(given.sampleRef) : undefined,
+    ...limitFields(SYNTH_SAMPLE_FIELDS, given),
     ...sampleWindow(given),
-    playbackMode: playbackMode === "gate" || playbackMode === "oneShot" ? playbackMode : undefined,
+    playbackMode: clampChoice(given.playbackMode, SYNTH_SAMPLE_PLAYBACK_MODE.choices, undefined),
   };
 }
 
-function synthSourceUpdate({ mode, waveformPosition, waveform }: Fields) {
+function synthSourceUpdate({ mode, waveformPosition, waveform }: Fields): EveryKeyOf<SynthOscillatorSynthSourceUpdate> {
   return {
     mode: mode === "synth" ? mode : undefined,
     waveformPosition: ifGiven(waveformPosition, (position) => clampWaveformPosition(position)),
@@ -93,20 +94,12 @@ function synthSourceUpdate({ mode, waveformPosition, waveform }: Fields) {
   };
 }
 
-function ifGiven<T>(value: unknown, normalize: (value: unknown) => T): T | undefined {
-  return value === undefined ? undefined : normalize(value);
+function envelopeOf(section: unknown): Fields {
+  return { envelope: fieldsOf(section).envelope };
 }
 
-function pick(section: unknown, ...fields: string[]): Fields {
-  const given = fieldsOf(section);
-  return pickDefined(Object.fromEntries(fields.map((field) => [field, given[field]])));
-}
-
-/** Anything but a finite number passes as it is. */
-function limit(value: unknown, min: number, max: number): unknown {
-  return Number.isFinite(value) ? clampNumber(value, min, max, 0) : value;
-}
-
-function limitInteger(value: unknown, min: number, max: number): unknown {
-  return Number.isFinite(value) ? clampInteger(value, min, max, 0) : value;
+function ifGiven<T extends number | object>(value: unknown, normalize: (value: unknown) => T): T | undefined {
+  if (value === undefined) return undefined;
+  const normalized = normalize(value);
+  return typeof normalized === "object" ? pickDefined(normalized) : normalized;
 }

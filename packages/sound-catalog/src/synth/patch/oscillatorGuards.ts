@@ -10,54 +10,50 @@ import { projectAssetReferenceSchema } from "../model/projectAssetReference.ts";
 import { normalizeSynthSampleDisplayName } from "../model/sampleDisplayName.ts";
 import { SYNTH_PATCH_CONTENT_HASH_PATTERN, type SynthSampleReference } from "../model/sampleReference.ts";
 import {
-  hasOnlyKeys,
-  hasOptionalValue,
-  isBoolean,
-  isFiniteNumberInRange,
-  isIntegerInRange,
-  isNonEmptyString,
-} from "./strictRecord.ts";
+  SYNTH_OSCILLATOR_FIELDS,
+  SYNTH_SAMPLE_FIELDS,
+  SYNTH_SAMPLE_PLAYBACK_MODE,
+  SYNTH_SAMPLE_WINDOW_FIELDS,
+  SYNTH_UNISON_FIELDS,
+  SYNTH_WAVEFORM_FIELDS,
+} from "../model/synthFields.ts";
+import { areFieldsValid, hasExactFields, isFieldValid } from "./fieldGuards.ts";
+import { hasOnlyKeys, hasOptionalValue, isIntegerInRange, isNonEmptyString } from "./strictRecord.ts";
+
+const OSCILLATOR_KEYS = [...Object.keys(SYNTH_OSCILLATOR_FIELDS), "source", "unison"];
+const SAMPLE_KEYS = ["mode", "sampleRef", ...Object.keys(SYNTH_SAMPLE_FIELDS)];
+const SAMPLE_WINDOW_KEYS = Object.keys(SYNTH_SAMPLE_WINDOW_FIELDS) as (keyof typeof SYNTH_SAMPLE_WINDOW_FIELDS)[];
 
 export function isSynthOscillatorParams(value: unknown): value is SynthOscillatorParams {
   return (
-    hasOnlyKeys(
-      value,
-      ["enabled", "source", "level", "octave", "coarseSemitones", "fineCents", "unison"],
-      ["lastSynthWaveformPosition", "lastSampleSource"],
-    ) &&
-    isBoolean(value.enabled) &&
+    hasOnlyKeys(value, OSCILLATOR_KEYS, ["lastSynthWaveformPosition", "lastSampleSource"]) &&
+    areFieldsValid(value, SYNTH_OSCILLATOR_FIELDS) &&
     isSynthOscillatorSource(value.source) &&
-    hasOptionalValue(value, "lastSynthWaveformPosition", isWaveformPosition) &&
+    hasOptionalValue(value, "lastSynthWaveformPosition", (position) =>
+      isFieldValid(position, SYNTH_WAVEFORM_FIELDS.waveformPosition),
+    ) &&
     hasOptionalValue(value, "lastSampleSource", isSynthOscillatorSampleSource) &&
-    isFiniteNumberInRange(value.level, 0, 1) &&
-    isIntegerInRange(value.octave, -2, 2) &&
-    isIntegerInRange(value.coarseSemitones, -48, 48) &&
-    isFiniteNumberInRange(value.fineCents, -100, 100) &&
     isSynthOscillatorUnison(value.unison)
   );
 }
 
 export function isSynthOscillatorSource(value: unknown): value is SynthOscillatorSource {
   if (!isRecord(value) || value.mode !== "synth") return isSynthOscillatorSampleSource(value);
-  return hasOnlyKeys(value, ["mode", "waveformPosition"]) && isWaveformPosition(value.waveformPosition);
+  return (
+    hasOnlyKeys(value, ["mode", ...Object.keys(SYNTH_WAVEFORM_FIELDS)]) && areFieldsValid(value, SYNTH_WAVEFORM_FIELDS)
+  );
 }
 
 export function isSynthOscillatorSampleSource(value: unknown): value is SynthOscillatorSampleSource {
   return (
-    hasOnlyKeys(
-      value,
-      ["mode", "sampleRef", "rootMidiNote", "pitchTracking"],
-      ["startMs", "endMs", "fadeInMs", "fadeOutMs", "playbackMode"],
-    ) &&
+    hasOnlyKeys(value, SAMPLE_KEYS, [...SAMPLE_WINDOW_KEYS, "playbackMode"]) &&
     value.mode === "sample" &&
     isSynthSampleReference(value.sampleRef) &&
-    isIntegerInRange(value.rootMidiNote, 0, 127) &&
-    isBoolean(value.pitchTracking) &&
-    hasOptionalValue(value, "startMs", isSamplePoint) &&
-    hasOptionalValue(value, "endMs", isSamplePoint) &&
-    hasOptionalValue(value, "fadeInMs", isFade) &&
-    hasOptionalValue(value, "fadeOutMs", isFade) &&
-    hasOptionalValue(value, "playbackMode", (mode) => mode === "oneShot" || mode === "gate")
+    areFieldsValid(value, SYNTH_SAMPLE_FIELDS) &&
+    SAMPLE_WINDOW_KEYS.every((key) =>
+      hasOptionalValue(value, key, (time) => isFieldValid(time, SYNTH_SAMPLE_WINDOW_FIELDS[key])),
+    ) &&
+    hasOptionalValue(value, "playbackMode", (mode) => isFieldValid(mode, SYNTH_SAMPLE_PLAYBACK_MODE))
   );
 }
 
@@ -89,24 +85,7 @@ export function isSynthSampleReference(value: unknown): value is SynthSampleRefe
 }
 
 export function isSynthOscillatorUnison(value: unknown): value is SynthOscillatorUnison {
-  return (
-    hasOnlyKeys(value, ["voices", "detuneCents", "spread"]) &&
-    isIntegerInRange(value.voices, 1, 8) &&
-    isFiniteNumberInRange(value.detuneCents, 0, 100) &&
-    isFiniteNumberInRange(value.spread, 0, 1)
-  );
-}
-
-function isWaveformPosition(value: unknown): boolean {
-  return isFiniteNumberInRange(value, 0, 3);
-}
-
-function isSamplePoint(value: unknown): boolean {
-  return isFiniteNumberInRange(value, 0, 5000);
-}
-
-function isFade(value: unknown): boolean {
-  return isFiniteNumberInRange(value, 0, 500);
+  return hasExactFields(value, SYNTH_UNISON_FIELDS);
 }
 
 function isDisplayName(value: unknown): boolean {

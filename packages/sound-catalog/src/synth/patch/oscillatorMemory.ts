@@ -1,4 +1,4 @@
-import { type Fields, fieldsOf } from "../../effects/fields.ts";
+import { type Fields, fieldsOf } from "../../fields.ts";
 import type { SynthOscillatorParams, SynthOscillatorSampleSource, SynthOscillatorSource } from "../model/oscillator.ts";
 import { clampWaveformPosition, SYNTH_WAVEFORM_ANCHOR_POSITIONS } from "../model/waveformPosition.ts";
 import { DEFAULT_SAMPLE_SOURCE, legacySampleReference, normalizeSampleSource } from "./normalizeOscillatorSource.ts";

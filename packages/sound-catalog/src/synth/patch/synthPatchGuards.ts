@@ -1,17 +1,30 @@
+import { STORED_FILTER_Q } from "../../effects/effectKinds.ts";
 import { isRecord } from "../../record.ts";
 import type { SynthEnvelope, SynthGenericEnvelope } from "../model/envelopes.ts";
-import type { SynthLfoParams } from "../model/lfo.ts";
+import { SYNC_DIVISION_MAX_LENGTH, type SynthLfoParams } from "../model/lfo.ts";
 import type { SynthModSlot } from "../model/modRoute.ts";
-import { FILTER_MODE_LOOKUP, LFO_WAVEFORM_LOOKUP } from "../model/nameSets.ts";
+import {
+  SYNTH_AMP_ENVELOPE_FIELDS,
+  SYNTH_AMP_FIELDS,
+  SYNTH_ENVELOPE_FIELDS,
+  SYNTH_FILTER_FIELDS,
+  SYNTH_LFO_FIELDS,
+  SYNTH_MASTER_LEVEL,
+  SYNTH_NOISE_FIELDS,
+  SYNTH_SUB_FIELDS,
+} from "../model/synthFields.ts";
 import {
   LEGACY_SYNTH_PATCH_VERSION,
   SYNTH_PATCH_SECTION_KEYS,
   SYNTH_PATCH_VERSION,
   type SynthPatch,
 } from "../model/synthPatch.ts";
+import { areFieldsValid, hasExactFields, isFieldValid } from "./fieldGuards.ts";
 import { isLegacySynthModMatrix, isSynthModMatrix } from "./modMatrixGuards.ts";
 import { isSynthOscillatorParams } from "./oscillatorGuards.ts";
-import { hasOnlyKeys, hasOptionalValue, isBoolean, isFiniteNumberInRange } from "./strictRecord.ts";
+import { hasOnlyKeys, hasOptionalValue } from "./strictRecord.ts";
+
+const STORED_FILTER_FIELDS = { ...SYNTH_FILTER_FIELDS, q: STORED_FILTER_Q };
 
 export type VersionedSynthPatch = Readonly<Record<string, unknown>> & {
   readonly version: typeof SYNTH_PATCH_VERSION | typeof LEGACY_SYNTH_PATCH_VERSION;
@@ -44,83 +57,40 @@ export function isCanonicalSynthPatch(value: unknown): value is SynthPatch | Leg
     hasOnlyKeys(value, ["version", ...SYNTH_PATCH_SECTION_KEYS]) &&
     isSynthOscillatorParams(value.oscA) &&
     isSynthOscillatorParams(value.oscB) &&
-    isSub(value.sub) &&
-    isNoise(value.noise) &&
-    isFilter(value.filter) &&
+    hasExactFields(value.sub, SYNTH_SUB_FIELDS) &&
+    hasExactFields(value.noise, SYNTH_NOISE_FIELDS) &&
+    hasExactFields(value.filter, STORED_FILTER_FIELDS) &&
     isAmp(value.amp) &&
     isEnvelopeSection(value.env2) &&
     isEnvelopeSection(value.env3) &&
     isSynthLfoParams(value.lfo1) &&
     isSynthLfoParams(value.lfo2) &&
     (value.version === SYNTH_PATCH_VERSION ? isSynthModMatrix : isLegacySynthModMatrix)(value.modMatrix) &&
-    isLevel(value.masterLevel)
+    isFieldValid(value.masterLevel, SYNTH_MASTER_LEVEL)
   );
 }
 
 export function isSynthEnvelope(value: unknown): value is SynthEnvelope {
-  return (
-    hasOnlyKeys(value, ["delayMs", "attackMs", "decayMs", "sustain", "releaseMs"]) &&
-    isFiniteNumberInRange(value.delayMs, 0, 5000) &&
-    hasEnvelopeStages(value)
-  );
+  return hasExactFields(value, SYNTH_AMP_ENVELOPE_FIELDS);
 }
 
 export function isSynthGenericEnvelope(value: unknown): value is SynthGenericEnvelope {
-  return hasOnlyKeys(value, ["attackMs", "decayMs", "sustain", "releaseMs"]) && hasEnvelopeStages(value);
+  return hasExactFields(value, SYNTH_ENVELOPE_FIELDS);
 }
 
 export function isSynthLfoParams(value: unknown): value is SynthLfoParams {
   return (
-    hasOnlyKeys(
-      value,
-      ["enabled", "waveform", "rateMode", "rateHz", "phaseDeg", "retrigger", "fadeInMs"],
-      ["syncDivision"],
-    ) &&
-    isBoolean(value.enabled) &&
-    LFO_WAVEFORM_LOOKUP.has(value.waveform) &&
-    (value.rateMode === "free" || value.rateMode === "sync") &&
-    isFiniteNumberInRange(value.rateHz, 0.01, 40) &&
-    hasOptionalValue(value, "syncDivision", isSyncDivision) &&
-    isFiniteNumberInRange(value.phaseDeg, 0, 360) &&
-    isBoolean(value.retrigger) &&
-    isFiniteNumberInRange(value.fadeInMs, 0, 5000)
-  );
-}
-
-function isSub(value: unknown): boolean {
-  return (
-    hasOnlyKeys(value, ["enabled", "waveform", "octave", "level"]) &&
-    isBoolean(value.enabled) &&
-    (value.waveform === "sine" || value.waveform === "square") &&
-    (value.octave === -1 || value.octave === -2) &&
-    isLevel(value.level)
-  );
-}
-
-function isNoise(value: unknown): boolean {
-  return (
-    hasOnlyKeys(value, ["enabled", "type", "level"]) &&
-    isBoolean(value.enabled) &&
-    value.type === "white" &&
-    isLevel(value.level)
-  );
-}
-
-function isFilter(value: unknown): boolean {
-  return (
-    hasOnlyKeys(value, ["enabled", "mode", "cutoffHz", "q", "keytrack", "velocityToFilter"]) &&
-    isBoolean(value.enabled) &&
-    FILTER_MODE_LOOKUP.has(value.mode) &&
-    isFiniteNumberInRange(value.cutoffHz, 20, 18000) &&
-    isFiniteNumberInRange(value.q, 0.1, 24) &&
-    isLevel(value.keytrack) &&
-    isLevel(value.velocityToFilter)
+    hasOnlyKeys(value, Object.keys(SYNTH_LFO_FIELDS), ["syncDivision"]) &&
+    areFieldsValid(value, SYNTH_LFO_FIELDS) &&
+    hasOptionalValue(value, "syncDivision", isSyncDivision)
   );
 }
 
 function isAmp(value: unknown): boolean {
   return (
-    hasOnlyKeys(value, ["envelope", "velocityToAmp"]) && isSynthEnvelope(value.envelope) && isLevel(value.velocityToAmp)
+    hasOnlyKeys(value, ["envelope", ...Object.keys(SYNTH_AMP_FIELDS)]) &&
+    isSynthEnvelope(value.envelope) &&
+    areFieldsValid(value, SYNTH_AMP_FIELDS)
   );
 }
 
@@ -128,19 +98,6 @@ function isEnvelopeSection(value: unknown): boolean {
   return hasOnlyKeys(value, ["envelope"]) && isSynthGenericEnvelope(value.envelope);
 }
 
-function hasEnvelopeStages({ attackMs, decayMs, sustain, releaseMs }: Readonly<Record<string, unknown>>): boolean {
-  return (
-    isFiniteNumberInRange(attackMs, 0, 5000) &&
-    isFiniteNumberInRange(decayMs, 0, 10000) &&
-    isLevel(sustain) &&
-    isFiniteNumberInRange(releaseMs, 0, 10000)
-  );
-}
-
 function isSyncDivision(value: unknown): boolean {
-  return typeof value === "string" && value.length >= 1 && value.length <= 16;
-}
-
-function isLevel(value: unknown): boolean {
-  return isFiniteNumberInRange(value, 0, 1);
+  return typeof value === "string" && value.length >= 1 && value.length <= SYNC_DIVISION_MAX_LENGTH;
 }

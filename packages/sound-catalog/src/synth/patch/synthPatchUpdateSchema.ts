@@ -1,13 +1,30 @@
 import { z } from "zod";
-import { FILTER_MODES, FILTER_Q_MAX, FILTER_Q_MIN } from "../../effects/effectKinds.ts";
-import { fieldsOf } from "../../effects/fields.ts";
+import { FILTER_MODES } from "../../effects/effectKinds.ts";
+import { fieldSchemas } from "../../fieldSchemas.ts";
+import { fieldsOf } from "../../fields.ts";
 import { textLength } from "../../textLength.ts";
 import { SYNTH_OSCILLATOR_SAMPLE_IDS } from "../model/curatedSamples.ts";
+import { SYNC_DIVISION_MAX_LENGTH } from "../model/lfo.ts";
 import { SYNTH_MOD_DESTINATION_IDS } from "../model/modDestinationTable.ts";
 import { SYNTH_MOD_ROUTE_CAPACITY, SYNTH_MOD_SOURCE_IDS } from "../model/modRoute.ts";
 import { SYNTH_LFO_WAVEFORMS, SYNTH_WAVEFORMS } from "../model/nameSets.ts";
+import {
+  SYNTH_AMP_ENVELOPE_FIELDS,
+  SYNTH_AMP_FIELDS,
+  SYNTH_FILTER_FIELDS,
+  SYNTH_LFO_FIELDS,
+  SYNTH_MASTER_LEVEL,
+  SYNTH_NOISE_FIELDS,
+  SYNTH_OSCILLATOR_FIELDS,
+  SYNTH_SAMPLE_FIELDS,
+  SYNTH_SAMPLE_PLAYBACK_MODE,
+  SYNTH_SAMPLE_WINDOW_FIELDS,
+  SYNTH_SUB_FIELDS,
+  SYNTH_UNISON_FIELDS,
+  SYNTH_WAVEFORM_FIELDS,
+} from "../model/synthFields.ts";
 import { LEGACY_MOD_MATRIX_SLOTS } from "../model/synthPatch.ts";
-import type { SynthOscillatorSourceUpdate } from "../model/synthPatchUpdate.ts";
+import type { SynthOscillatorSourceUpdate, SynthPatchUpdate } from "../model/synthPatchUpdate.ts";
 import { normalizeSynthPatchUpdate } from "./normalizeSynthPatchUpdate.ts";
 
 // What the agent and the editors may change of a patch. Every field is optional, and none may be null.
@@ -25,28 +42,16 @@ export const synthLfoRateModeSchema = z.enum(["free", "sync"]);
 export const synthModSourceSchema = z.enum(["off", ...SYNTH_MOD_SOURCE_IDS, "filterEnv"]);
 export const synthModTargetSchema = z.enum(["off", ...SYNTH_MOD_DESTINATION_IDS]);
 
-const level = between(0, 1);
-
-export const synthAmpEnvelopeSchema = partial({
-  delayMs: between(0, 5000),
-  attackMs: between(0, 5000),
-  decayMs: between(0, 10000),
-  sustain: level,
-  releaseMs: between(0, 10000),
-});
+export const synthAmpEnvelopeSchema = partial(fieldSchemas(SYNTH_AMP_ENVELOPE_FIELDS));
 
 /** Takes a delay as well, which the merge drops. */
 export const synthGenericEnvelopeUpdateSchema = synthAmpEnvelopeSchema;
 
-export const synthOscillatorUnisonUpdateSchema = partial({
-  voices: wholeBetween(1, 8),
-  detuneCents: between(0, 100),
-  spread: level,
-});
+export const synthOscillatorUnisonUpdateSchema = partial(fieldSchemas(SYNTH_UNISON_FIELDS));
 
 const synthWaveformSourceUpdateSchema = partial({
   mode: z.literal("synth"),
-  waveformPosition: between(0, 3),
+  ...fieldSchemas(SYNTH_WAVEFORM_FIELDS),
   waveform: synthWaveformSchema,
 });
 
@@ -54,13 +59,9 @@ const synthWaveformSourceUpdateSchema = partial({
 export const synthOscillatorSampleSourceUpdateSchema = partial({
   mode: z.literal("sample"),
   sampleRef: z.strictObject({ kind: z.literal("curated"), sourceId: z.enum(SYNTH_OSCILLATOR_SAMPLE_IDS) }),
-  rootMidiNote: wholeBetween(0, 127),
-  pitchTracking: z.boolean(),
-  startMs: between(0, 5000),
-  endMs: between(0, 5000),
-  fadeInMs: between(0, 500),
-  fadeOutMs: between(0, 500),
-  playbackMode: z.enum(["oneShot", "gate"]),
+  ...fieldSchemas(SYNTH_SAMPLE_FIELDS),
+  ...fieldSchemas(SYNTH_SAMPLE_WINDOW_FIELDS),
+  ...fieldSchemas({ playbackMode: SYNTH_SAMPLE_PLAYBACK_MODE }),
 });
 
 const SAMPLE_FIELDS = synthOscillatorSampleSourceUpdateSchema.keyof().exclude(["mode"]).options;
@@ -78,57 +79,49 @@ export const synthOscillatorSourceUpdateSchema = z
     for (const issue of form.safeParse(source).error?.issues ?? []) context.addIssue({ ...issue });
   });
 
+const { enabled: oscillatorEnabled, ...oscillatorFields } = fieldSchemas(SYNTH_OSCILLATOR_FIELDS);
+
 export const synthOscillatorParamsUpdateSchema = partial({
-  enabled: z.boolean(),
+  enabled: oscillatorEnabled,
   source: synthOscillatorSourceUpdateSchema,
-  lastSynthWaveformPosition: between(0, 3),
+  lastSynthWaveformPosition: fieldSchemas(SYNTH_WAVEFORM_FIELDS).waveformPosition,
   lastSampleSource: synthOscillatorSampleSourceUpdateSchema.required({ mode: true }),
-  level,
-  octave: wholeBetween(-2, 2),
-  coarseSemitones: wholeBetween(-48, 48),
-  fineCents: between(-100, 100),
+  ...oscillatorFields,
   unison: synthOscillatorUnisonUpdateSchema,
 });
 
+const { enabled, waveform, rateMode, rateHz, ...lfoFields } = fieldSchemas(SYNTH_LFO_FIELDS);
+
 export const synthLfoParamsUpdateSchema = partial({
-  enabled: z.boolean(),
-  waveform: synthLfoWaveformSchema,
-  rateMode: synthLfoRateModeSchema,
-  rateHz: between(0.01, 40),
-  syncDivision: z.string().check(...textLength(1, 16)),
-  phaseDeg: between(0, 360),
-  retrigger: z.boolean(),
-  fadeInMs: between(0, 5000),
+  enabled,
+  waveform,
+  rateMode,
+  rateHz,
+  syncDivision: z.string().check(...textLength(1, SYNC_DIVISION_MAX_LENGTH)),
+  ...lfoFields,
 });
 
 export const synthModRoutingUpdateSchema = partial({
   source: synthModSourceSchema,
   target: synthModTargetSchema,
-  depth: between(-1, 1),
+  depth: z.number().min(-1).max(1),
   remove: z.literal(true),
 });
 
 export const synthPatchUpdateObjectSchema = partial({
-  masterLevel: level,
+  ...fieldSchemas({ masterLevel: SYNTH_MASTER_LEVEL }),
   oscA: synthOscillatorParamsUpdateSchema,
   oscB: synthOscillatorParamsUpdateSchema,
-  sub: partial({ enabled: z.boolean(), waveform: z.enum(["sine", "square"]), octave: z.literal([-1, -2]), level }),
-  noise: partial({ enabled: z.boolean(), type: z.literal("white"), level }),
-  filter: partial({
-    enabled: z.boolean(),
-    mode: synthFilterModeSchema,
-    cutoffHz: between(20, 18000),
-    q: between(FILTER_Q_MIN, FILTER_Q_MAX),
-    keytrack: level,
-    velocityToFilter: level,
-  }),
-  amp: partial({ velocityToAmp: level, envelope: synthAmpEnvelopeSchema }),
+  sub: partial(fieldSchemas(SYNTH_SUB_FIELDS)),
+  noise: partial(fieldSchemas(SYNTH_NOISE_FIELDS)),
+  filter: partial(fieldSchemas(SYNTH_FILTER_FIELDS)),
+  amp: partial({ ...fieldSchemas(SYNTH_AMP_FIELDS), envelope: synthAmpEnvelopeSchema }),
   env2: partial({ envelope: synthGenericEnvelopeUpdateSchema }),
   env3: partial({ envelope: synthGenericEnvelopeUpdateSchema }),
   lfo1: synthLfoParamsUpdateSchema,
   lfo2: synthLfoParamsUpdateSchema,
   modMatrix: z.array(synthModRoutingUpdateSchema).max(MOD_MATRIX_UPDATE_CAPACITY),
-});
+} satisfies { readonly [Section in keyof Required<SynthPatchUpdate>]: z.ZodType });
 
 export const SYNTH_PATCH_UPDATE_TOP_LEVEL_KEYS = Object.freeze(synthPatchUpdateObjectSchema.keyof().options);
 
@@ -142,12 +135,4 @@ export const synthPatchUpdateSchema = synthPatchUpdateInputSchema.transform(norm
 
 function partial<Fields extends z.core.$ZodLooseShape>(fields: Fields) {
   return z.strictObject(fields).partial();
-}
-
-function between(min: number, max: number) {
-  return z.number().min(min).max(max);
-}
-
-function wholeBetween(min: number, max: number) {
-  return z.int().min(min).max(max);
 }

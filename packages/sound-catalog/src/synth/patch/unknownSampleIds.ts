@@ -1,4 +1,4 @@
-import { fieldsOf } from "../../effects/fields.ts";
+import { fieldsOf } from "../../fields.ts";
 import { legacySampleReference } from "./normalizeOscillatorSource.ts";
 
 /**

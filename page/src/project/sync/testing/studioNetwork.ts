@@ -1,8 +1,14 @@
 import { once } from "node:events";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
+import { setTimeout } from "node:timers/promises";
 
-/** "deaf": what is sent arrives, and its answer is lost with the connection. "silent": nothing comes, not even an end. */
-export type NetworkState = "up" | "down" | "deaf" | "silent";
+/**
+ * "slow": answers come late. "deaf": what is sent arrives, and its answer is lost with the connection. "silent": nothing
+ * comes, not even an end.
+ */
+export type NetworkState = "up" | "slow" | "down" | "deaf" | "silent";
+
+const DELAY_MS = 30;
 
 export interface StudioNetwork {
   /** The hosted service's address, seen through this network. */
@@ -32,9 +38,12 @@ export async function openStudioNetwork(serviceUrl: string): Promise<StudioNetwo
       });
     }
     studio.on("data", (data) => service.write(data));
+    let inOrder = Promise.resolve();
     service.on("data", (data) => {
-      if (state === "up") studio.write(data);
-      else if (state === "deaf") studio.destroy();
+      if (state === "deaf") studio.destroy();
+      if (state === "silent") return;
+      const delay = state === "slow" ? setTimeout(DELAY_MS) : undefined;
+      inOrder = inOrder.then(() => delay).then(() => void studio.write(data));
     });
   });
   server.listen(0, "127.0.0.1");

@@ -1,0 +1,168 @@
+import "./clipBody.css";
+import { visibleAudioWindow } from "@corvane/page/appState";
+import {
+  getActiveTimeSignature,
+  midiClipWindow,
+  useAppViewSelector,
+  visibleClipNotes,
+} from "@corvane/page/project/read";
+import { useAgentTheme } from "@corvane/page/theme";
+import { transportStore } from "@corvane/playback/host";
+import type { ClipRecord } from "@corvane/project-ops";
+import { memo, useLayoutEffect, useMemo, useRef } from "react";
+import { clipThumbnailNotes, isAudioContentClip } from "../../pianoRoll/model/selection/clipThumbnailNotes.ts";
+import { useAppliedThemeId } from "../../pianoRoll/view/colors/useThemeColors.ts";
+import { prepareHiDpiCanvas } from "../../pianoRoll/view/drawing/rollCanvas.ts";
+import { recordingStore } from "../../recording/recordingSlice.ts";
+import { ClipWaveform } from "../waveform/ClipWaveform.tsx";
+import type { ClipAppearance } from "./clipAppearance.ts";
+import { ARRANGEMENT_THUMBNAIL, layoutNoteThumbnail, type NoteThumbnail } from "./layoutNoteThumbnail.ts";
+
+export const CLIP_TITLE_HEIGHT = 18;
+/** With less room below its title, a clip shows only that. */
+const LOWEST_BODY = 8;
+const DEFAULT_NOTE_OPACITY = { active: 0.96, inactive: 0.88 };
+
+export interface ClipBodyProps
+  extends Pick<ClipAppearance, "noteFillColor" | "noteVelocityOpacityRange" | "titleTextShadow"> {
+  readonly clip: ClipRecord;
+  readonly isActive: boolean;
+  /** What of the clip's content is shown. */
+  readonly viewportStartBeats: number;
+  readonly viewportLengthBeats: number;
+  readonly pixelsPerBeat: number;
+  readonly visualWidthPx: number;
+  readonly visualHeightPx: number;
+  readonly noteOpacity?: number;
+  readonly depthOverlay?: string | null;
+  readonly titleStripColor: string;
+}
+
+/** A clip's name over a picture of what is in it. */
+export const ClipBody = memo(function ClipBody(props: ClipBodyProps) {
+  const { clip, isActive, visualHeightPx, titleStripColor, titleTextShadow, depthOverlay } = props;
+  return (
+    <>
+      <span
+        className="clip-title"
+        data-active={isActive || undefined}
+        style={{ background: titleStripColor, textShadow: titleTextShadow }}
+      >
+        <span>{clip.name}</span>
+      </span>
+      {visualHeightPx - CLIP_TITLE_HEIGHT >= LOWEST_BODY && <ClipPicture {...props} />}
+      {depthOverlay && <span className="clip-depth" style={{ background: depthOverlay }} />}
+    </>
+  );
+});
+
+function ClipPicture(props: ClipBodyProps) {
+  const { clip, isActive, visualWidthPx, noteFillColor } = props;
+  const { effectiveThemeId } = useAgentTheme();
+  // On pale clips the track's colour alone would be too pale.
+  const color =
+    effectiveThemeId === "paper" ? `color-mix(in srgb, ${noteFillColor} 75%, var(--agent-core-ink))` : noteFillColor;
+  const tempo = useAppViewSelector(({ activeCompositionSettings }) => activeCompositionSettings.tempo);
+  const height = Math.max(12, Math.round(props.visualHeightPx - CLIP_TITLE_HEIGHT));
+  const width = Math.max(1, visualWidthPx);
+  const { notes, span } = useClipNoteBoxes(props, width, height);
+  const opacity = props.noteOpacity ?? (isActive ? DEFAULT_NOTE_OPACITY.active : DEFAULT_NOTE_OPACITY.inactive);
+  if (notes.length > 0) {
+    return <NoteThumbnailCanvas notes={notes} width={width} height={height} color={color} opacity={opacity} />;
+  }
+  const { asset, audioState } = clip;
+  if (!isAudioContentClip(clip)) return <span className="clip-empty">Empty</span>;
+  if (!asset?.contentHash) return <span className="clip-empty">Audio</span>;
+  return (
+    <span className="clip-picture" style={{ height }}>
+      <ClipWaveform
+        contentHash={asset.contentHash}
+        durationSeconds={asset.durationSeconds}
+        tempoBpm={tempo || 120}
+        viewportStartBeats={span.startBeats}
+        viewportLengthBeats={props.viewportLengthBeats}
+        region={audioState ? visibleAudioWindow({ audio: audioState }) : null}
+        visualWidth={width}
+        visualHeight={height}
+        color={color}
+      />
+    </span>
+  );
+}
+
+function useClipNoteBoxes(props: ClipBodyProps, width: number, height: number) {
+  const { clip, viewportStartBeats, viewportLengthBeats, pixelsPerBeat, noteVelocityOpacityRange } = props;
+  const timeSignature = useAppViewSelector(getActiveTimeSignature);
+  const isRecording = recordingStore(({ recordingPreviewClipId }) => recordingPreviewClipId === clip.id);
+  const recorded = recordingStore((state) => (isRecording ? state.recordingPreviewNotes : undefined));
+  const replacedThroughBeats = recordingStore((state) => (isRecording ? state.recordingReplaceThroughBeats : null));
+  const loopStart = transportStore(({ loopStart }) => (isRecording ? loopStart : 0));
+  const loopEnd = transportStore(({ loopEnd }) => (isRecording ? loopEnd : 0));
+  return useMemo(() => {
+    const all = clipThumbnailNotes(clip, {
+      meterOrUnits: timeSignature,
+      recordingPreviewNotes: recorded,
+      recordingPreviewClipId: isRecording ? clip.id : null,
+      replace: replacedThroughBeats === null ? null : { loopStart, loopEnd, replacedThroughBeats },
+    });
+    const window = midiClipWindow({
+      startBeat: clip.startBeat,
+      lengthBeats: viewportLengthBeats,
+      contentOffsetBeats: viewportStartBeats,
+    });
+    const { notes, span, pitchRange } = visibleClipNotes(window, all);
+    const boxes = layoutNoteThumbnail(notes, {
+      ...ARRANGEMENT_THUMBNAIL,
+      width,
+      height,
+      maxNoteHeight: Math.max(ARRANGEMENT_THUMBNAIL.maxNoteHeight, Math.round(height * 0.24)),
+      pixelsPerBeat,
+      pitchRange,
+      timeRange: { start: span.startBeats, end: span.startBeats + Math.max(1, viewportLengthBeats) },
+      velocityOpacityRange: noteVelocityOpacityRange,
+    });
+    return { notes: boxes, span };
+  }, [
+    clip,
+    timeSignature,
+    recorded,
+    isRecording,
+    replacedThroughBeats,
+    loopStart,
+    loopEnd,
+    viewportStartBeats,
+    viewportLengthBeats,
+    pixelsPerBeat,
+    noteVelocityOpacityRange,
+    width,
+    height,
+  ]);
+}
+
+interface NoteThumbnailCanvasProps {
+  readonly notes: readonly NoteThumbnail[];
+  readonly width: number;
+  readonly height: number;
+  readonly color: string;
+  readonly opacity: number;
+}
+
+function NoteThumbnailCanvas({ notes, width, height, color, opacity }: NoteThumbnailCanvasProps) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const themeId = useAppliedThemeId();
+  useLayoutEffect(() => {
+    const element = canvas.current;
+    const context = element && prepareHiDpiCanvas(element, width, height);
+    if (!context) return;
+    element.style.color = color;
+    context.fillStyle = getComputedStyle(element).color;
+    for (const note of notes) {
+      context.globalAlpha = note.opacity * opacity;
+      context.beginPath();
+      context.roundRect(note.x, note.y, note.width, note.height, 1);
+      context.fill();
+    }
+    context.globalAlpha = 1;
+  }, [notes, width, height, opacity, color, themeId]);
+  return <canvas ref={canvas} className="clip-picture" aria-hidden />;
+}

@@ -1,0 +1,51 @@
+import type { VisibleAudioWindow } from "@corvane/page/appState";
+import { secondsToAudioBeats } from "@corvane/project-ops";
+import { useMemo } from "react";
+import { EMPTY_PEAKS, type Peaks, peakColumnCount, reversePeaks, slicePeaksForRange } from "./peaks.ts";
+import { usePeakCacheEntry } from "./usePeakCacheEntry.ts";
+import { WaveformView } from "./WaveformView.tsx";
+
+export type WaveformRegion = Pick<VisibleAudioWindow, "startSeconds" | "durationSeconds" | "reversed">;
+
+export interface ClipWaveformProps {
+  readonly contentHash: string;
+  readonly durationSeconds: number | null | undefined;
+  readonly tempoBpm: number;
+  /** What of the clip's content is shown. It counts only without a region. */
+  readonly viewportStartBeats: number;
+  readonly viewportLengthBeats: number;
+  /** What of the sound the clip plays. */
+  readonly region: WaveformRegion | null;
+  readonly visualWidth: number;
+  readonly visualHeight: number;
+  readonly color: string;
+}
+
+const SHORTEST_ASSET_BEATS = 1 / 128;
+
+export function ClipWaveform(props: ClipWaveformProps) {
+  const { contentHash, tempoBpm, viewportStartBeats, viewportLengthBeats, region, visualWidth, visualHeight, color } =
+    props;
+  const { entry, status } = usePeakCacheEntry(contentHash);
+  const duration = entry?.durationSeconds ?? props.durationSeconds ?? 0;
+  const assetBeats = Math.max(SHORTEST_ASSET_BEATS, secondsToAudioBeats(duration, tempoBpm));
+  const { startSeconds, durationSeconds, reversed } = region ?? {};
+  const peaks = useMemo((): Peaks => {
+    if (!entry || peakColumnCount(entry) === 0) return EMPTY_PEAKS;
+    if (startSeconds === undefined || durationSeconds === undefined) {
+      return slicePeaksForRange(entry, assetBeats, viewportStartBeats, viewportLengthBeats);
+    }
+    const played = slicePeaksForRange(entry, duration, startSeconds, durationSeconds);
+    return reversed ? reversePeaks(played) : played;
+  }, [entry, duration, assetBeats, startSeconds, durationSeconds, reversed, viewportStartBeats, viewportLengthBeats]);
+  return (
+    <WaveformView
+      peaks={peaks}
+      status={status}
+      visualWidth={visualWidth}
+      visualHeight={visualHeight}
+      color={color}
+      showCenterLine={false}
+    />
+  );
+}

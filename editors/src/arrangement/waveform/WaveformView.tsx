@@ -1,0 +1,38 @@
+import "./waveform.css";
+import { type Peaks, peakColumnCount } from "./peaks.ts";
+import type { PeakStatus } from "./usePeakCacheEntry.ts";
+import { WaveformCanvas } from "./WaveformCanvas.tsx";
+
+export interface WaveformViewProps {
+  readonly peaks: Peaks;
+  /** For as long as nothing has been measured. */
+  readonly visualWidth: number;
+  readonly visualHeight: number;
+  readonly status?: PeakStatus;
+  readonly color: string;
+  readonly className?: string;
+  readonly showCenterLine?: boolean;
+}
+
+const MESSAGES: Partial<Record<PeakStatus, string>> = { missing: "No waveform", error: "Waveform error" };
+
+/** Fills its parent with a waveform, or says why there is none. */
+export function WaveformView(props: WaveformViewProps) {
+  const { peaks, visualWidth, visualHeight, status = "ready", color, className = "", showCenterLine } = props;
+  const message = MESSAGES[status];
+  return (
+    <div className={`waveform ${className}`}>
+      {status === "loading" && <div className="waveform-loading" style={{ background: color }} />}
+      {message && <span>{message}</span>}
+      {peakColumnCount(peaks) > 0 && (
+        <WaveformCanvas
+          peaks={peaks}
+          fallbackWidth={visualWidth}
+          fallbackHeight={visualHeight}
+          color={color}
+          showCenterLine={showCenterLine}
+        />
+      )}
+    </div>
+  );
+}

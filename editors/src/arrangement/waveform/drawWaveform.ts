@@ -1,0 +1,50 @@
+import { type Peaks, peakColumnCount, resamplePeaks } from "./peaks.ts";
+
+/** Of the drawing's height, for a value of 1. */
+export const WAVEFORM_AMPLITUDE_SCALE = 0.43;
+const INSET_SHARE = 0.04;
+const MAX_INSET = 8;
+const CENTER_LINE_ALPHA = 0.16;
+
+export interface WaveformLook {
+  readonly color: string;
+  /** In device pixels. */
+  readonly width: number;
+  readonly height: number;
+  readonly showCenterLine: boolean;
+}
+
+/** The columns that a drawing of that width has, one for each device pixel. */
+export function waveformInset(width: number): { readonly startX: number; readonly columnCount: number } {
+  const whole = Math.max(1, Math.round(width));
+  const inset = Math.min(MAX_INSET, whole * INSET_SHARE);
+  const startX = Math.round(inset);
+  return { startX, columnCount: Math.max(startX + 1, Math.round(whole - inset)) - startX };
+}
+
+export function drawWaveform(context: CanvasRenderingContext2D, peaks: Peaks, look: WaveformLook): void {
+  const [width, height] = [look.width, look.height].map((size) => Math.max(1, Math.round(size))) as [number, number];
+  context.clearRect(0, 0, width, height);
+  const { startX, columnCount } = waveformInset(width);
+  context.fillStyle = look.color;
+  if (peakColumnCount(peaks) > 0) fillOutline(context, resamplePeaks(peaks, columnCount), startX, height);
+  if (!look.showCenterLine) return;
+  context.globalAlpha = CENTER_LINE_ALPHA;
+  context.fillRect(startX, Math.round(height / 2), columnCount, 1);
+  context.globalAlpha = 1;
+}
+
+function fillOutline(context: CanvasRenderingContext2D, { min, max }: Peaks, startX: number, height: number): void {
+  const yOf = (value: number) => height / 2 - value * height * WAVEFORM_AMPLITUDE_SCALE;
+  const tops = max.map((value, column) => Math.min(yOf(value), yOf(min[column]!)));
+  // Silence is a line, not a gap.
+  const bottoms = tops.map((top, column) => Math.max(top + 1, yOf(max[column]!), yOf(min[column]!)));
+  const endX = startX + tops.length;
+  context.beginPath();
+  for (const [column, top] of tops.entries()) context.lineTo(startX + column, top);
+  context.lineTo(endX, tops.at(-1)!);
+  context.lineTo(endX, bottoms.at(-1)!);
+  for (let column = tops.length - 1; column >= 0; column--) context.lineTo(startX + column, bottoms[column]!);
+  context.closePath();
+  context.fill();
+}

@@ -1,0 +1,138 @@
+import { normalizeRavoScriptLines } from "@corvane/midi-shared";
+import { type EditorTarget, getAppView } from "@corvane/page/appState";
+import type { HistoryGesture } from "@corvane/page/project/core";
+import { commitActiveScript } from "@corvane/page/project/edit";
+import {
+  type EditorSessionTarget,
+  getActiveTimeSignature,
+  type NoteAddress,
+  type NoteOccurrence,
+} from "@corvane/page/project/read";
+import { readProjectionSnapshot } from "../selection/currentNotes.ts";
+import { editingStore } from "../selection/editingSlice.ts";
+import {
+  EMPTY_NOTE_SELECTION,
+  type NoteSelection,
+  remapSelectionAddresses,
+  resolveNoteSelection,
+} from "../selection/noteSelection.ts";
+import { composeLineMaps, type ScriptEdit, type ScriptEditResult } from "./editNotesByAddress.ts";
+import { projectScriptRevision, type ScriptProjection } from "./scriptProjection.ts";
+
+export type ScriptEditOutcome =
+  | { readonly kind: "unchanged" }
+  /** The notes aren't as they were when the edit began. Nothing is written. */
+  | { readonly kind: "stale" }
+  | {
+      readonly kind: "committed";
+      readonly before: string;
+      readonly after: string;
+      readonly notesTouched: number;
+      /** One for each created note, in their order; null for one that is a repetition of another. */
+      readonly created: readonly (NoteOccurrence | null)[];
+    };
+
+export interface ScriptEditOptions {
+  readonly history?: HistoryGesture;
+  /** The new notes become the selection. Otherwise it stays on the notes that it is on. */
+  readonly selectCreated?: boolean;
+  /** Edits the notes as they were here in place of those that the clip has, with the selection as it was then. */
+  readonly from?: { readonly projection: ScriptProjection; readonly selection: NoteSelection };
+}
+
+/** Every change of notes ends here, as one change of the clip's text. The edit is built from the text of this moment. */
+export function commitActiveScriptEdit(
+  target: EditorSessionTarget,
+  buildEdit: (projection: ScriptProjection) => ScriptEditResult,
+  { history, selectCreated = false, from }: ScriptEditOptions = {},
+): ScriptEditOutcome {
+  const timeSignature = getActiveTimeSignature(getAppView());
+  const entityId = editTargetEntityId(target);
+  const selectionBefore = editingStore.getState().noteSelection;
+  const result = { outcome: { kind: "unchanged" } as ScriptEditOutcome, followed: null as NoteSelection | null };
+
+  const update = (current: string, resolved: EditorTarget): string => {
+    const before = from?.projection ?? projectCurrent(target, current, timeSignature);
+    const built = isSameTarget(target, resolved) ? buildEdit(before) : null;
+    if (!built?.ok) {
+      result.outcome = { kind: "stale" };
+      return current;
+    }
+    const { edited, keptLines, createdLines, notesTouched } = built.edit;
+    const normalized = normalizeRavoScriptLines(edited.source, timeSignature);
+    if (normalized.source === current) return current;
+
+    const after = projectScriptRevision(entityId, normalized.source, timeSignature);
+    const created = addressesAtLines(
+      after,
+      createdLines.map((line) => normalized.lineMap.get(line)),
+    );
+    const lineMap = composeLineMaps(edited.lineMap, normalized.lineMap);
+    result.followed = selectCreated
+      ? selectionOf(created.filter((address) => address !== null))
+      : followSelection(
+          from?.selection ?? selectionBefore,
+          before,
+          { edited: { ...edited, lineMap }, keptLines },
+          after,
+        );
+    result.outcome = {
+      kind: "committed",
+      before: current,
+      after: normalized.source,
+      notesTouched,
+      created: created.map((address) => address?.occurrence ?? null),
+    };
+    return normalized.source;
+  };
+  commitActiveScript(update, target, undefined, history);
+
+  const { noteSelection, setNoteSelection } = editingStore.getState();
+  // What the user has selected since counts more.
+  if (result.followed && noteSelection === selectionBefore) setNoteSelection(result.followed);
+  return result.outcome;
+}
+
+export const editTargetEntityId = (target: EditorSessionTarget): string =>
+  target.kind === "clip" ? target.clipId : target.trackId;
+
+/** A long text takes a while to read, and the editor that shows it has read it already. */
+function projectCurrent(target: EditorSessionTarget, current: string, timeSignature: string): ScriptProjection {
+  const entityId = editTargetEntityId(target);
+  const shown = readProjectionSnapshot(target);
+  return shown.activeScript === current && shown.revision.entityId === entityId
+    ? shown
+    : projectScriptRevision(entityId, current, timeSignature);
+}
+
+const isSameTarget = (target: EditorSessionTarget, resolved: EditorTarget): boolean =>
+  target.kind === "clip"
+    ? resolved.kind === "clip" && resolved.clipId === target.clipId
+    : resolved.trackId === target.trackId;
+
+function addressesAtLines(
+  { revision }: ScriptProjection,
+  lines: readonly (number | undefined)[],
+): readonly (NoteAddress | null)[] {
+  const byLine = new Map(revision.occurrences.map((occurrence) => [occurrence.line as number | undefined, occurrence]));
+  return lines.map((line) => {
+    const occurrence = byLine.get(line);
+    return occurrence ? { revision, occurrence } : null;
+  });
+}
+
+const selectionOf = (addresses: readonly NoteAddress[], anchor = addresses[0] ?? null): NoteSelection =>
+  addresses.length > 0 ? { addresses, anchor } : EMPTY_NOTE_SELECTION;
+
+/** Null when there is nothing to follow, or not all of it could be found. */
+function followSelection(
+  selection: NoteSelection,
+  before: ScriptProjection,
+  edit: Pick<ScriptEdit, "edited" | "keptLines">,
+  after: ScriptProjection,
+): NoteSelection | null {
+  if (selection.addresses.length === 0 || resolveNoteSelection(selection, before).lost) return null;
+  const follow = (addresses: readonly NoteAddress[]) => remapSelectionAddresses(addresses, before, edit, after);
+  const [anchor] = selection.anchor ? follow([selection.anchor]) : [];
+  return selectionOf(follow(selection.addresses), anchor);
+}

@@ -1,0 +1,160 @@
+// The text, the notes and the selection after edits, over the real project store.
+import { compositionStore, getAppView, selectionStore } from "@corvane/page/appState";
+import { beginHistoryGesture } from "@corvane/page/project/core";
+import {
+  openProject,
+  openStudioPage,
+  type StudioPage,
+  testClip,
+  testId,
+  testProject,
+  testTrack,
+} from "@corvane/page/project/core/testing";
+import { undoLastChange, writeClipScript } from "@corvane/page/project/edit";
+import { composeStoreSlices } from "@corvane/page/store";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { readProjectionSnapshot } from "../selection/currentNotes.ts";
+import { editingSlice, editingStore } from "../selection/editingSlice.ts";
+import { resolveNoteSelection } from "../selection/noteSelection.ts";
+import { selectNoteIds } from "../selection/noteSelectionState.ts";
+import { createNoteMoves } from "./noteMoves.ts";
+import { createOperationPipeline } from "./operationPipeline.ts";
+import { createProjectedRavoscript } from "./projectedRavoscript.ts";
+
+const [VERSE, CHORUS] = [11, 12].map(testId) as [string, string];
+const onStale = vi.fn();
+const pipeline = createOperationPipeline(onStale);
+const { createNote, createNotes, deleteNotes } = createProjectedRavoscript(onStale);
+const moveSelected = createNoteMoves(onStale);
+let page: StudioPage;
+let projectNumber = 830_000;
+
+beforeAll(async () => {
+  page = await openStudioPage();
+  composeStoreSlices(editingSlice).bind();
+});
+afterAll(() => page.close());
+beforeEach(() => onStale.mockClear());
+
+async function open(script: string, clips = [testClip(11, 1, { ravoscript: script })]) {
+  projectNumber += 1;
+  await openProject(testProject(testId(projectNumber), [testTrack(1)], clips));
+  selectionStore.getState().switchClip(clips[0]?.id ?? null);
+  editingStore.getState().clearSelection();
+}
+
+const script = (clipId = VERSE) => getAppView().entities.clips.get(clipId)?.ravoscript.trim().split("\n");
+const idAt = (line: number) => `note:${VERSE}:line_${line}`;
+const selected = () => resolveNoteSelection(editingStore.getState().noteSelection, readProjectionSnapshot());
+
+it("shows a gesture while it runs, writes it once at its end, and keeps its notes selected", async () => {
+  await open("N: C4 @1:1 → 1\nN: E4 @1:1 → 1\nN: G4 @1:1 → 1");
+  selectNoteIds([idAt(0), idAt(2)]);
+  pipeline.beginGesture();
+  for (const beats of [1, 2]) {
+    pipeline.onElementOperations([
+      { type: "moveNote", noteId: idAt(0), changes: { startBeats: beats } },
+      { type: "setVelocity", noteId: idAt(2), changes: { velocity: 40 + beats } },
+    ]);
+  }
+  const { notes, velocities } = editingStore.getState().ephemeralTransforms;
+  expect([[...notes], [...velocities]]).toEqual([[[idAt(0), { startBeats: 2 }]], [[idAt(2), 42]]]);
+  expect(script()).toHaveLength(3);
+
+  pipeline.commitEphemeral();
+  expect(script()).toEqual(["N: C4 @1:3 → 1", "N: E4 @1:1 → 1", "N: G4 @1:1 → 1 ~42"]);
+  expect(editingStore.getState().ephemeralTransforms.notes.size).toBe(0);
+  expect(selected()).toEqual({ noteIds: [idAt(0), idAt(2)], anchorId: idAt(0), lost: false });
+  await undoLastChange();
+  expect(script()?.[0]).toBe("N: C4 @1:1 → 1");
+});
+
+it("writes nothing for a gesture that is cancelled, or whose notes have changed meanwhile", async () => {
+  await open("N: C4 @1:1 → 1\nN: E4 @1:1 → 1");
+  selectNoteIds([idAt(0), idAt(1)]);
+  const move = () => pipeline.onElementOperations([{ type: "moveNote", noteId: idAt(1), changes: { startBeats: 8 } }]);
+  move();
+  pipeline.cancelGesture();
+  pipeline.commitEphemeral();
+  expect([script(), selected().noteIds.length]).toEqual([["N: C4 @1:1 → 1", "N: E4 @1:1 → 1"], 2]);
+
+  move();
+  await writeClipScript(VERSE, "N: D4 @1:1 → 1\nN: E4 @1:1 → 1");
+  expect(selected()).toEqual({ noteIds: [idAt(1)], anchorId: idAt(1), lost: true });
+  pipeline.commitEphemeral();
+  pipeline.commitOperationsImmediately([]);
+  expect(await deleteNotes(editingStore.getState().noteSelection.addresses)).toBe(false);
+  expect(onStale).toHaveBeenCalledTimes(3);
+  expect(script()).toEqual(["N: D4 @1:1 → 1", "N: E4 @1:1 → 1"]);
+});
+
+it("knows a selection by its lines, and not in another clip", async () => {
+  await open("", [
+    testClip(11, 1, { ravoscript: "N: C4 @1:1 → 1\nN: E4 @1:1 → 1" }),
+    testClip(12, 1, { ravoscript: "N: C4 @1:1 → 1", startBeat: 4 }),
+  ]);
+  selectNoteIds([idAt(1), idAt(0), idAt(1)], { anchorId: null });
+  expect(editingStore.getState().noteSelection.addresses).toHaveLength(2);
+  expect(selected().anchorId).toBe(idAt(1));
+  selectionStore.getState().switchClip(CHORUS);
+  expect(selected()).toEqual({ noteIds: [], anchorId: null, lost: false });
+  selectionStore.getState().switchClip(VERSE);
+  await writeClipScript(VERSE, "N: A3 @1:1 → 1\nN: C4 @1:1 → 1\nN: E4 @1:1 → 1");
+  expect(selected()).toEqual({ noteIds: [idAt(2), idAt(1)], anchorId: idAt(2), lost: false });
+});
+
+it("creates, copies and deletes notes, and answers a note for each that was asked for", async () => {
+  await open("N: C4 @1:1 → 1");
+  const [low, twin, high] = await createNotes([{ pitch: 50 }, { pitch: 50 }, { startBeats: 2, velocity: 80 }]);
+  expect(script()).toEqual(["N: C4 @1:1 → 1", "N: D3 @1:1 → 1", "N: C4 @1:3 → 1 ~80"]);
+  expect([low?.id, high?.id]).toEqual([idAt(1), idAt(2)]);
+  expect([twin?.id, twin?.sourceLineIndex]).toEqual([expect.not.stringMatching("note:"), -1]);
+
+  pipeline.commitOperationsImmediately(
+    [{ type: "createNote", note: { pitch: 72, startBeats: 0, durationBeats: 1, velocity: 100 } }],
+    { selectCreated: true },
+  );
+  await vi.waitFor(() => expect(selected().noteIds).toEqual([idAt(2)]));
+  expect(script()?.[2]).toBe("N: C5 @1:1 → 1");
+  expect(await deleteNotes(editingStore.getState().noteSelection.addresses)).toBe(true);
+  expect(script()).toHaveLength(3);
+
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  await open("", [testClip(11, 1), testClip(12, 1, { startBeat: 4 })]);
+  selectionStore.getState().switchClip(null);
+  expect((await createNote({ pitch: 50 })).sourceLineIndex).toBe(-1);
+  expect([script(VERSE), script(CHORUS)]).toEqual([[""], [""]]);
+});
+
+it("moves notes step by step without harm to those that they pass, as one step to undo", async () => {
+  const chord = ["N: C4 @1:1 → 1", "N: E4 @1:1 → 1", "N: G4 @1:1 → 1"];
+  await open(chord.join("\n"));
+  selectNoteIds([idAt(0)]);
+  for (let step = 0; step < 4; step++) moveSelected({ pitch: 1, beats: 0 });
+  // Just now, the two E are one.
+  expect(script()).toHaveLength(2);
+  moveSelected({ pitch: 1, beats: 0 });
+  expect(script()).toEqual(["N: F4 @1:1 → 1", ...chord.slice(1)]);
+  expect(selected().noteIds).toEqual([idAt(0)]);
+  await undoLastChange();
+  expect(script()).toEqual(chord);
+
+  // At an edge all of them stop, and come back at the first step.
+  selectNoteIds([idAt(0), idAt(1)]);
+  for (let step = 0; step < 3; step++) moveSelected({ pitch: 0, beats: -1 });
+  for (let step = 0; step < 9; step++) moveSelected({ pitch: 12, beats: 0 });
+  expect(script()).toEqual(["N: D#9 @1:1 → 1", "N: G9 @1:1 → 1", "N: G4 @1:1 → 1"]);
+  moveSelected({ pitch: -1, beats: 0 });
+  expect(script()?.[1]).toBe("N: F#9 @1:1 → 1");
+});
+
+it("edits in the project's meter, and in a clip that isn't open as one step of a gesture", async () => {
+  await open("N: C4 @1:1 → 1");
+  compositionStore.getState().setCompositionSettings({ timeSignature: "3/4" });
+  const history = beginHistoryGesture("note-edit", { clipId: VERSE, trackId: testId(1) });
+  for (const startBeats of [3, 6]) await createNotes([{ startBeats }], { history });
+  history.seal();
+  expect(script()).toEqual(["N: C4 @1:1 → 1", "N: C4 @2:1 → 1", "N: C4 @3:1 → 1"]);
+  await undoLastChange();
+  expect(script()).toEqual(["N: C4 @1:1 → 1"]);
+});

@@ -1,0 +1,17 @@
+import { selectionStore } from "@corvane/page/appState";
+import { ensureEditableClip } from "@corvane/page/project/edit";
+import { type EditorSessionTarget, projectionStore } from "@corvane/page/project/read";
+
+export const captureEditorTarget = (): EditorSessionTarget | null =>
+  projectionStore.getState().captureEditorSessionTarget();
+
+/** The clip that new notes of the selected track go to. Null when another project or clip has been opened meanwhile. */
+export async function captureEditableClip(): Promise<EditorSessionTarget | null> {
+  const { trackId } = selectionStore.getState();
+  if (!trackId) return null;
+  const clip = await ensureEditableClip(trackId, { reason: "manual" });
+  const target = projectionStore
+    .getState()
+    .captureEditorSessionTarget({ kind: "clip", trackId: clip.trackId, clipId: clip.id });
+  return target?.kind === "clip" && target.clipId === clip.id ? target : null;
+}

@@ -1,0 +1,125 @@
+// The arrow keys commit at every press. Were each press to start from what the one before left behind, a note that
+// moves across others would swallow them: of two equal pitches on one beat, the text keeps one.
+
+import { getAppView } from "@corvane/page/appState";
+import { beginHistoryGesture, type HistoryGesture } from "@corvane/page/project/core";
+import { trackManualMidiEdit } from "@corvane/page/project/edit";
+import {
+  type EditorSessionTarget,
+  getActiveTimeSignature,
+  MIDI_NOTE_MAX,
+  type NoteValues,
+} from "@corvane/page/project/read";
+import { readProjectionSnapshot } from "../selection/currentNotes.ts";
+import { editingStore } from "../selection/editingSlice.ts";
+import { type NoteSelection, resolveNoteSelection } from "../selection/noteSelection.ts";
+import { commitActiveScriptEdit } from "./commitActiveScriptEdit.ts";
+import { captureEditorTarget } from "./editableTarget.ts";
+import { editNotesByAddress } from "./editNotesByAddress.ts";
+import { noteAddressesById, type ScriptProjection } from "./scriptProjection.ts";
+import { type StaleEditOptions, useStaleEditor } from "./useStaleEditor.ts";
+
+/** The notation has no names for lower pitches. */
+export const LOWEST_NOTE_PITCH = 12;
+
+export const clampNotePitch = (pitch: number): number => Math.min(MIDI_NOTE_MAX, Math.max(LOWEST_NOTE_PITCH, pitch));
+
+export interface NoteStep {
+  readonly pitch: number;
+  readonly beats: number;
+}
+
+/** As much of the step as all notes can take: at an edge a phrase stops as a whole, and isn't pushed together. */
+export function limitNoteStep(
+  notes: readonly Pick<NoteValues, "pitch" | "startBeats">[],
+  { pitch, beats }: NoteStep,
+): NoteStep {
+  let [lowest, highest, earliest] = [MIDI_NOTE_MAX, LOWEST_NOTE_PITCH, Number.POSITIVE_INFINITY];
+  for (const note of notes) {
+    lowest = Math.min(lowest, note.pitch);
+    highest = Math.max(highest, note.pitch);
+    earliest = Math.min(earliest, note.startBeats);
+  }
+  const [down, up] = [Math.min(0, LOWEST_NOTE_PITCH - lowest), Math.max(0, MIDI_NOTE_MAX - highest)];
+  return { pitch: Math.min(up, Math.max(down, pitch)), beats: Math.max(beats, Math.min(0, -earliest)) };
+}
+
+/** Moves of one selection, one after the other. They are undone as one. */
+interface MoveSeries {
+  readonly start: ScriptProjection;
+  readonly selection: NoteSelection;
+  readonly gesture: HistoryGesture;
+  /** How far the notes have come since the start. */
+  moved: NoteStep;
+  /** What the last move left. Anything else means that somebody has done something in between. */
+  written: string;
+  writtenSelection: NoteSelection;
+}
+
+/** Moves the selected notes. */
+export type MoveSelectedNotes = (step: NoteStep) => void;
+
+export const useNoteMoves = (options: StaleEditOptions = {}): MoveSelectedNotes =>
+  useStaleEditor(createNoteMoves, options);
+
+export function createNoteMoves(onStale: () => void): MoveSelectedNotes {
+  let latest: MoveSeries | null = null;
+  return (step) => {
+    const target = captureEditorTarget();
+    if (!target) return;
+    const shown = readProjectionSnapshot(target);
+    const { noteSelection } = editingStore.getState();
+    const { noteIds, lost } = resolveNoteSelection(noteSelection, shown);
+    if (lost) return onStale();
+    if (noteIds.length === 0) return;
+
+    const isContinued =
+      latest?.start.revision.entityId === shown.revision.entityId &&
+      latest.written === shown.activeScript &&
+      latest.writtenSelection === noteSelection;
+    const series = isContinued ? latest! : beginSeries(target, shown, noteSelection);
+    latest = series;
+    moveSeries(series, target, step, onStale);
+  };
+}
+
+function beginSeries(
+  { trackId, ...target }: EditorSessionTarget,
+  start: ScriptProjection,
+  selection: NoteSelection,
+): MoveSeries {
+  const clipId = "clipId" in target ? target.clipId : null;
+  return {
+    start,
+    selection,
+    gesture: beginHistoryGesture("note-edit", { trackId, clipId }),
+    moved: { pitch: 0, beats: 0 },
+    written: start.revision.source,
+    writtenSelection: selection,
+  };
+}
+
+function moveSeries(series: MoveSeries, target: EditorSessionTarget, step: NoteStep, onStale: () => void): void {
+  const { start, selection, gesture, moved } = series;
+  const ids = new Set(resolveNoteSelection(selection, start).noteIds);
+  const notes = start.notes.filter(({ id }) => ids.has(id));
+  const next = limitNoteStep(notes, { pitch: moved.pitch + step.pitch, beats: moved.beats + step.beats });
+  const addresses = noteAddressesById(start);
+  const edits = notes.map(({ id, pitch, startBeats }) => ({
+    address: addresses.get(id)!,
+    changes: { pitch: pitch + next.pitch, startBeats: startBeats + next.beats },
+  }));
+  const timeSignature = getActiveTimeSignature(getAppView());
+  const outcome = commitActiveScriptEdit(target, (projection) => editNotesByAddress(projection, edits, timeSignature), {
+    history: gesture,
+    from: { projection: start, selection },
+  });
+  // What comes later joins it all the same; and while it is open, an undo would wait for it.
+  gesture.seal();
+  if (outcome.kind === "stale") onStale();
+  else series.moved = next;
+  if (outcome.kind !== "committed") return;
+  series.written = outcome.after;
+  series.writtenSelection = editingStore.getState().noteSelection;
+  trackManualMidiEdit(outcome.before, outcome.after, "update");
+}

@@ -1,0 +1,119 @@
+// Notes are made and deleted as lines of the clip that the editor shows.
+
+import { DEFAULT_VELOCITY } from "@corvane/midi-shared";
+import { getAppView, selectionStore } from "@corvane/page/appState";
+import { pageLogger } from "@corvane/page/log";
+import type { HistoryGesture } from "@corvane/page/project/core";
+import { trackManualMidiEdit } from "@corvane/page/project/edit";
+import {
+  type EditorSessionTarget,
+  getActiveTimeSignature,
+  type NoteAddress,
+  type NoteValues,
+  type ProjectedNote,
+} from "@corvane/page/project/read";
+import { readProjectionSnapshot } from "../selection/currentNotes.ts";
+import { commitActiveScriptEdit, type ScriptEditOutcome } from "./commitActiveScriptEdit.ts";
+import { captureEditableClip, captureEditorTarget } from "./editableTarget.ts";
+import { appendCreatedNotes, deleteNotesByAddress, emptyScriptEdit } from "./editNotesByAddress.ts";
+import { noteByLine } from "./scriptProjection.ts";
+import { type StaleEditOptions, useStaleEditor } from "./useStaleEditor.ts";
+
+/** With this text the creation of a note is refused while editing is locked. Who asked has been told already. */
+export const PREVIEW_LOCK_ERROR = "Preview active - edits disabled";
+
+export type CreatedNote = Pick<
+  ProjectedNote,
+  keyof NoteValues | "id" | "sourceLineIndex" | "isPreview" | "previewType"
+>;
+
+export interface CreateNotesOptions {
+  readonly history?: HistoryGesture;
+}
+
+export interface ProjectedRavoscript {
+  /** Answers one note for each that was asked for. One that couldn't be written has a line of -1. */
+  createNotes(notes: readonly Partial<NoteValues>[], options?: CreateNotesOptions): Promise<readonly CreatedNote[]>;
+  createNote(note: Partial<NoteValues>, options?: CreateNotesOptions): Promise<CreatedNote>;
+  /** True when notes were deleted. */
+  deleteNotes(addresses: readonly NoteAddress[], history?: HistoryGesture): Promise<boolean>;
+}
+
+export const useProjectedRavoscript = (options: StaleEditOptions = {}): ProjectedRavoscript =>
+  useStaleEditor(createProjectedRavoscript, options);
+
+export function createProjectedRavoscript(onStale: () => void): ProjectedRavoscript {
+  const createNotes: ProjectedRavoscript["createNotes"] = async (wanted, { history } = {}) => {
+    if (wanted.length === 0) return [];
+    const notes = wanted.map(withDefaults);
+    const target = await editableClipOrNull();
+    if (!target) return notes.map(provisionalNote);
+    const timeSignature = getActiveTimeSignature(getAppView());
+    const outcome = commitActiveScriptEdit(
+      target,
+      (projection) => appendCreatedNotes(emptyScriptEdit(projection), notes, timeSignature),
+      { history },
+    );
+    if (outcome.kind !== "committed") return notes.map(provisionalNote);
+    trackManualMidiEdit(outcome.before, outcome.after, "create", {
+      addedNoteCount: notes.length,
+      removedNoteCount: 0,
+    });
+    return findCreatedNotes(target, notes, outcome);
+  };
+
+  return {
+    createNotes,
+    createNote: async (note, options) => (await createNotes([note], options))[0]!,
+    async deleteNotes(addresses, history) {
+      if (addresses.length === 0) return false;
+      const target = selectionStore.getState().trackId ? await captureEditableClip() : captureEditorTarget();
+      if (!target) return false;
+      const outcome = commitActiveScriptEdit(target, (projection) => deleteNotesByAddress(projection, addresses), {
+        history,
+      });
+      if (outcome.kind === "stale") onStale();
+      if (outcome.kind !== "committed") return false;
+      trackManualMidiEdit(outcome.before, outcome.after, "delete", {
+        addedNoteCount: 0,
+        removedNoteCount: outcome.notesTouched,
+      });
+      return true;
+    },
+  };
+}
+
+async function editableClipOrNull(): Promise<EditorSessionTarget | null> {
+  try {
+    return await captureEditableClip();
+  } catch (error) {
+    pageLogger.warn("[useProjectedRavoscript] Unable to resolve editable clip for note creation", error);
+    return null;
+  }
+}
+
+/** As they stand in the text by now. */
+function findCreatedNotes(
+  target: EditorSessionTarget,
+  notes: readonly NoteValues[],
+  { created }: Extract<ScriptEditOutcome, { kind: "committed" }>,
+): readonly CreatedNote[] {
+  const byLine = noteByLine(readProjectionSnapshot(target));
+  return notes.map((note, index) => byLine.get(created[index]?.line ?? -1) ?? provisionalNote(note));
+}
+
+const withDefaults = ({ pitch, startBeats, durationBeats, velocity }: Partial<NoteValues>): NoteValues => ({
+  pitch: pitch ?? 60,
+  startBeats: startBeats ?? 0,
+  durationBeats: durationBeats ?? 1,
+  velocity: velocity ?? DEFAULT_VELOCITY,
+});
+
+/** Stands for a note that isn't in the text. */
+export const provisionalNote = (note: Partial<NoteValues>): CreatedNote => ({
+  ...withDefaults(note),
+  id: crypto.randomUUID(),
+  sourceLineIndex: -1,
+  isPreview: false,
+  previewType: null,
+});

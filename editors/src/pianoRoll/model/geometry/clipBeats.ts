@@ -1,0 +1,51 @@
+// The piano roll of a clip counts in the clip's own beats. What comes from the timeline is brought there once.
+
+import {
+  type ClipWindow,
+  clipContentSpan,
+  clipTimelineSpan,
+  type NoteValues,
+  timelineToClipBeat,
+} from "@corvane/page/project/read";
+
+type Window = ClipWindow | null | undefined;
+
+/** Null where the clip doesn't play. */
+export function playheadInClip(playhead: number | null | undefined, window: Window): number | null {
+  if (playhead === null || playhead === undefined) return null;
+  if (!window) return playhead;
+  const { startBeats, endBeats } = clipTimelineSpan(window);
+  return playhead < startBeats || playhead > endBeats ? null : timelineToClipBeat(window, playhead);
+}
+
+export interface TimelineLoop {
+  readonly start: number;
+  readonly end: number;
+  readonly enabled: boolean;
+}
+
+export function loopInClip(loop: TimelineLoop, window: Window): TimelineLoop {
+  if (!window) return loop;
+  const content = clipContentSpan(window);
+  const onTimeline = clipTimelineSpan(window);
+  return {
+    start: Math.max(content.startBeats, timelineToClipBeat(window, loop.start)),
+    end: Math.max(content.startBeats, Math.min(content.endBeats, timelineToClipBeat(window, loop.end))),
+    enabled: loop.enabled && loop.end > onTimeline.startBeats && loop.start < onTimeline.endBeats,
+  };
+}
+
+/** Notes behind the clip's end can be scrolled to. */
+export const clipTimelineLength = (window: ClipWindow, notesEnd: number): number =>
+  Math.max(clipContentSpan(window).endBeats, notesEnd);
+
+/** Those of another track that sound while the clip does, in the clip's beats. */
+export function notesInClipWindow<Note extends NoteValues>(
+  notes: readonly Note[],
+  window: ClipWindow,
+): readonly Note[] {
+  const { startBeats: from, endBeats: to } = clipTimelineSpan(window);
+  return notes
+    .filter(({ startBeats, durationBeats }) => startBeats < to && startBeats + durationBeats > from)
+    .map((note) => ({ ...note, startBeats: timelineToClipBeat(window, note.startBeats) }));
+}

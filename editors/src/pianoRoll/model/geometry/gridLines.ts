@@ -1,0 +1,73 @@
+import { type MeterInfo, type MeterOrUnits, resolveMeter } from "@corvane/midi-shared";
+import { gridDensityForBars } from "./zoom.ts";
+
+export type GridLineKind = "bar" | "beat" | "subdivision";
+
+export interface GridLine {
+  readonly beat: number;
+  readonly kind: GridLineKind;
+}
+
+export interface GridLineOptions {
+  /** The beat at the left edge. */
+  readonly scrollX: number;
+  /** In beats. */
+  readonly displayedLength: number;
+  readonly pixelsPerBeat: number;
+  /** The grid's step in beats. Without one, as in the arrangement, felt beats are the finest lines. */
+  readonly quantization?: number;
+  readonly meter?: MeterOrUnits;
+}
+
+/** Lines that stand closer make a grey area. */
+const CLOSEST_LINES_PX = 8;
+const BEAT_LINES_FROM_PIXELS_PER_BEAT = 24;
+const TOLERANCE = 1e-6;
+
+export function buildGridLines(options: GridLineOptions): readonly GridLine[] {
+  const { scrollX, displayedLength, pixelsPerBeat, quantization } = options;
+  const meter = resolveMeter(options.meter ?? "4/4");
+  const { absoluteUnitsPerBar: bar, absoluteUnitPerFeltBeat: feltBeat } = meter;
+  const isVisible = ({ beat }: GridLine) => {
+    const x = (beat - scrollX) * pixelsPerBeat;
+    return x >= -1 && x <= displayedLength * pixelsPerBeat + 1;
+  };
+  const linesEvery = (step: number, kindOf: (beat: number) => GridLineKind | null): readonly GridLine[] => {
+    const lines: GridLine[] = [];
+    const last = Math.ceil((scrollX + displayedLength + step) / step);
+    for (let k = Math.floor((scrollX - step) / step); k <= last; k++) {
+      const kind = kindOf(k * step);
+      const line = kind && { beat: k * step, kind };
+      if (line && isVisible(line)) lines.push(line);
+    }
+    return lines;
+  };
+
+  const density = gridDensityForBars(displayedLength / bar);
+  if (!density.detailed) return linesEvery(density.barsPerStep * bar, () => "bar");
+
+  if (quantization === undefined || quantization <= 0) {
+    const bars = linesEvery(bar, () => "bar");
+    if (quantization !== undefined || pixelsPerBeat <= BEAT_LINES_FROM_PIXELS_PER_BEAT) return bars;
+    return [...bars, ...linesEvery(feltBeat, (beat) => (isMultiple(beat, bar) ? null : "beat"))];
+  }
+
+  const step = [quantization, 1, 0.5, 0.25].find((each) => each * pixelsPerBeat >= CLOSEST_LINES_PX);
+  if (step === undefined) return [];
+  return linesEvery(step, (beat) => {
+    if (isMultiple(beat, bar)) return "bar";
+    if (isMultiple(beat, feltBeat)) return "beat";
+    return step === quantization || isOnSubdivision(beat, meter) ? "subdivision" : null;
+  });
+}
+
+/** The middle of a line of that width that is drawn without a blur. */
+export const crispLineX = (x: number, lineWidth = 1): number => Math.round(x) + (lineWidth % 2 === 1 ? 0.5 : 0);
+
+function isOnSubdivision(beat: number, meter: MeterInfo): boolean {
+  const { isCompound, absoluteUnitPerFeltBeat, subdivisionsPerFeltBeat } = meter;
+  return isMultiple(beat, isCompound ? absoluteUnitPerFeltBeat / subdivisionsPerFeltBeat : 1 / 32);
+}
+
+const isMultiple = (beat: number, step: number): boolean =>
+  Math.abs(beat - Math.round(beat / step) * step) <= TOLERANCE;

@@ -1,0 +1,76 @@
+// A viewport is kept as a beat and a pitch, so that it shows the same music at another size, zoom or fold.
+
+import type { PianoRollViewport } from "@corvane/api-contracts";
+import type { NoteValues } from "@corvane/page/project/read";
+import { PIANO_ROLL_HIGHEST_PITCH, PIANO_ROLL_LOWEST_PITCH } from "../geometry/pitches.ts";
+import { maxScrollY, pitchAtRowPosition, type RowLayout, rowPositionOfPitch } from "../geometry/rowLayout.ts";
+
+export const DEFAULT_CENTER_PITCH = (PIANO_ROLL_LOWEST_PITCH + PIANO_ROLL_HIGHEST_PITCH) / 2;
+
+/** What a viewport is seen through. */
+export interface ViewportContext {
+  /** Of the rows of notes, in pixels. */
+  readonly visibleHeight: number;
+  readonly displayedLengthBeats: number;
+  readonly timelineLengthBeats: number;
+  readonly rowLayout: RowLayout;
+}
+
+export interface RollScroll {
+  /** In beats. */
+  readonly scrollX: number;
+  /** In pixels. */
+  readonly scrollY: number;
+}
+
+export const clampScrollXBeats = (scrollX: number, total: number, shown: number): number =>
+  Number.isFinite(scrollX) ? Math.min(Math.max(0, total - shown), Math.max(0, scrollX)) : 0;
+
+export const clampScrollY = (scrollY: number, { rowLayout, visibleHeight }: ViewportContext): number =>
+  Number.isFinite(scrollY) ? Math.min(maxScrollY(rowLayout, visibleHeight), Math.max(0, scrollY)) : 0;
+
+export const visibleRowCount = ({ rowLayout, visibleHeight }: ViewportContext): number =>
+  rowLayout.rowHeight > 0 ? Math.max(1, Math.max(0, visibleHeight) / rowLayout.rowHeight) : 1;
+
+export const centerPitchAtScroll = (scrollY: number, context: ViewportContext): number =>
+  pitchAtRowPosition(context.rowLayout, scrollY / context.rowLayout.rowHeight + visibleRowCount(context) / 2);
+
+export function scrollYForCenterPitch(pitch: number, context: ViewportContext): number {
+  const top = rowPositionOfPitch(context.rowLayout, pitch) - visibleRowCount(context) / 2;
+  return clampScrollY(top * context.rowLayout.rowHeight, context);
+}
+
+export const viewportFromScroll = ({ scrollX, scrollY }: RollScroll, context: ViewportContext): PianoRollViewport => ({
+  scrollXBeats: clampToTimeline(scrollX, context),
+  centerPitch: centerPitchAtScroll(scrollY, context),
+});
+
+export const scrollFromViewport = (viewport: PianoRollViewport, context: ViewportContext): RollScroll => ({
+  scrollX: clampToTimeline(viewport.scrollXBeats, context),
+  scrollY: scrollYForCenterPitch(viewport.centerPitch ?? DEFAULT_CENTER_PITCH, context),
+});
+
+/** Puts the middle of the notes into the middle of the view. */
+export function initialViewportForNotes(notes: readonly NoteValues[], context: ViewportContext): PianoRollViewport {
+  let [start, end] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
+  let [lowest, highest] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
+  for (const note of notes) {
+    const startBeats = finiteOr(note.startBeats, 0);
+    const pitch = finiteOr(note.pitch, DEFAULT_CENTER_PITCH);
+    start = Math.min(start, startBeats);
+    end = Math.max(end, startBeats + finiteOr(note.durationBeats, 0));
+    lowest = Math.min(lowest, pitch);
+    highest = Math.max(highest, pitch);
+  }
+  if (!Number.isFinite(start + end)) return { scrollXBeats: 0, centerPitch: DEFAULT_CENTER_PITCH };
+  const middle = (start + end) / 2 - context.displayedLengthBeats / 2;
+  return {
+    scrollXBeats: clampToTimeline(middle, context),
+    centerPitch: (Math.max(PIANO_ROLL_LOWEST_PITCH, lowest) + Math.min(PIANO_ROLL_HIGHEST_PITCH, highest)) / 2,
+  };
+}
+
+const clampToTimeline = (scrollX: number, { timelineLengthBeats, displayedLengthBeats }: ViewportContext): number =>
+  clampScrollXBeats(scrollX, timelineLengthBeats, displayedLengthBeats);
+
+const finiteOr = (value: number, fallback: number): number => (Number.isFinite(value) ? value : fallback);

@@ -1,0 +1,20 @@
+import {
+  type EditorSessionTarget,
+  type ProjectionSnapshot,
+  projectionStore,
+  useAppViewSelector,
+} from "@corvane/page/project/read";
+import { editingStore } from "./editingSlice.ts";
+import { resolveNoteSelection } from "./noteSelection.ts";
+
+/** The notes of a target, or of what the editor shows. */
+export const readProjectionSnapshot = (target?: EditorSessionTarget | null): ProjectionSnapshot =>
+  projectionStore.getState().getProjectionSnapshot(target ?? undefined);
+
+/** The same object until what the editor shows is another clip, text or meter. */
+export const useProjectionSnapshot = (): ProjectionSnapshot => useAppViewSelector(readShownNotes);
+
+const readShownNotes = () => readProjectionSnapshot();
+
+export const isNoteSelectionLost = (): boolean =>
+  resolveNoteSelection(editingStore.getState().noteSelection, readProjectionSnapshot()).lost;

@@ -1,0 +1,99 @@
+import { getAppView } from "@corvane/page/appState";
+import { type MidiClipWindow, midiClipWindow, type NoteValues, type ProjectedNote } from "@corvane/page/project/read";
+import { useMemo, useState } from "react";
+import { readProjectionSnapshot, useProjectionSnapshot } from "./currentNotes.ts";
+import { editingStore } from "./editingSlice.ts";
+import { noteSelectionFromIds, resolveNoteSelection } from "./noteSelection.ts";
+
+export interface EditCursor {
+  readonly pitch: number;
+  readonly time: number;
+}
+
+export interface SelectNotesOptions {
+  /** Null chooses the first note. Left out, the anchor stays where it is. */
+  readonly anchorId?: string | null;
+}
+
+type Notes = readonly ProjectedNote[];
+
+export interface NoteSelectionState {
+  readonly selectedNoteIds: readonly string[];
+  readonly selectionAnchorId: string | null;
+  readonly selectionLost: boolean;
+  setSelectedNoteIds(ids: readonly string[], options?: SelectNotesOptions): void;
+  readonly clipboard: Notes;
+  /** Where the clipboard's notes come from. */
+  readonly clipboardOrigin: NoteOrigin | null;
+  copySelected(readNotes: () => Notes): void;
+  readonly cursorPosition: EditCursor | null;
+  setCursorPosition(cursor: EditCursor | null): void;
+  /** These two do nothing: an edit is undoable by itself. */
+  startUndoableAction(): void;
+  endUndoableAction(): void;
+}
+
+/** What the piano roll has selected and copied. The clipboard and the cursor go with the view. */
+export function useNoteSelectionState(): NoteSelectionState {
+  const selection = editingStore.use.noteSelection();
+  const { noteIds, anchorId, lost } = resolveNoteSelection(selection, useProjectionSnapshot());
+  const [copied, setCopied] = useState<{ notes: Notes; origin: NoteOrigin | null }>({ notes: [], origin: null });
+  const [cursorPosition, setCursorPosition] = useState<EditCursor | null>(null);
+  const actions = useMemo(
+    () => ({
+      setSelectedNoteIds: selectNoteIds,
+      copySelected(readNotes: () => Notes) {
+        const selected = new Set(resolveShownSelection().noteIds);
+        const notes = readNotes().filter(({ id }) => selected.has(id));
+        if (notes.length > 0) setCopied({ notes, origin: shownNoteOrigin() });
+      },
+      setCursorPosition,
+      startUndoableAction() {},
+      endUndoableAction() {},
+    }),
+    [],
+  );
+  return {
+    selectedNoteIds: noteIds,
+    selectionAnchorId: anchorId,
+    selectionLost: lost,
+    clipboard: copied.notes,
+    clipboardOrigin: copied.origin,
+    cursorPosition,
+    ...actions,
+  };
+}
+
+const resolveShownSelection = () =>
+  resolveNoteSelection(editingStore.getState().noteSelection, readProjectionSnapshot());
+
+export function selectNoteIds(noteIds: readonly string[], options: SelectNotesOptions = {}): void {
+  const ids = [...new Set(noteIds)];
+  const wanted = options.anchorId === undefined ? resolveShownSelection().anchorId : options.anchorId;
+  const anchorId = wanted !== null && ids.includes(wanted) ? wanted : (ids[0] ?? null);
+  editingStore.getState().setNoteSelection(noteSelectionFromIds(readProjectionSnapshot(), ids, anchorId));
+}
+
+/** A clip, and the beat of its notes with which its visible part begins. */
+export interface NoteOrigin {
+  readonly clipId: string;
+  readonly contentStart: number;
+}
+
+/** Of the clip that the editor shows. */
+export function shownNoteOrigin(): NoteOrigin | null {
+  const { entityId } = readProjectionSnapshot().revision;
+  const clip = getAppView().entities.clips.get(entityId);
+  return clip ? { clipId: clip.id, contentStart: midiClipWindow(clip).contentOffsetBeats } : null;
+}
+
+/** How far notes move that are pasted into another clip, so that they keep their distance from its beginning. */
+export const pasteOffsetBetweenClips = (from: NoteOrigin, to: NoteOrigin): number =>
+  to.contentStart - from.contentStart;
+
+export const NOTES_AFTER_CLIP_END_MESSAGE = "These notes lie after the clip's end. Pull its edge to hear them.";
+
+export const lieAfterClipEnd = (
+  notes: readonly Pick<NoteValues, "startBeats">[],
+  { contentOffsetBeats, lengthBeats }: MidiClipWindow,
+): boolean => notes.some(({ startBeats }) => startBeats >= contentOffsetBeats + lengthBeats);

@@ -1,0 +1,22 @@
+import { type CSSProperties, useLayoutEffect, useRef } from "react";
+import { prepareHiDpiCanvas } from "./rollCanvas.ts";
+
+export type DrawLayer = (context: CanvasRenderingContext2D) => void;
+
+export interface CanvasLayerProps {
+  readonly width: number;
+  readonly height: number;
+  /** Another function is another picture: keep it with `useCallback` for as long as nothing in it changes. */
+  readonly draw: DrawLayer;
+  readonly style?: CSSProperties;
+}
+
+/** One of several canvases that lie over each other, each of which is drawn only for what it shows itself. */
+export function CanvasLayer({ width, height, draw, style }: CanvasLayerProps) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  useLayoutEffect(() => {
+    const context = canvas.current && prepareHiDpiCanvas(canvas.current, width, height);
+    if (context) draw(context);
+  }, [width, height, draw]);
+  return <canvas ref={canvas} style={{ position: "absolute", inset: 0, ...style }} aria-hidden />;
+}

@@ -1,0 +1,61 @@
+// Notes are drawn, taken and moved in the real browser.
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openRollPages, type RollPages } from "../testing/openRollPage.ts";
+import { songProject } from "../testing/song.ts";
+
+let pages: RollPages;
+let page: Page;
+beforeAll(async () => {
+  pages = await openRollPages();
+  page = await pages.open(songProject("00000000-0000-4000-8000-000000000001"));
+}, 60_000);
+afterAll(() => pages?.close());
+
+/** The highest note of the song's shown clip, as it was at first: bar 3, beat 3.5, and 20 rows down from the top. */
+const NOTE = { x: 50 + 10.7 * (762 / 16), y: 36 + (96 - 75 - 20) * 12 + 6 };
+const BEAT = 762 / 16;
+
+async function drag(beats: number, finish: () => Promise<void>) {
+  const box = (await page.getByTestId("roll").boundingBox())!;
+  const [x, y] = [box.x + NOTE.x, box.y + NOTE.y];
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + (beats * BEAT) / 2, y, { steps: 3 });
+  await page.mouse.move(x + beats * BEAT, y);
+  await finish();
+}
+const [GRID, NOTES] = [0, 3];
+/** What a layer shows where the note would be after it went that far. */
+const colorAt = (beats: number, layer = NOTES) =>
+  page.getByTestId("roll").evaluate(
+    (roll, [index, x, y]) => {
+      const canvas = roll.querySelectorAll("canvas")[index!]!;
+      return [...canvas.getContext("2d")!.getImageData(x!, y!, 1, 1).data];
+    },
+    [layer, NOTE.x + beats * BEAT, NOTE.y],
+  );
+
+test("a dragged note is written where it is dropped, and nowhere when Escape is pressed", async () => {
+  const [red, , , alpha] = await colorAt(0);
+  expect([red! > 200, alpha]).toEqual([true, 255]);
+  await drag(2, async () => {
+    // It stays behind as a shadow of itself.
+    await expect.poll(async () => (await colorAt(0))[3]).toBeLessThan(100);
+    await page.keyboard.press("Escape");
+  });
+  await page.mouse.up();
+  await expect.poll(async () => (await colorAt(0))[3]).toBe(255);
+  expect((await colorAt(2))[3]).toBe(0);
+
+  await drag(2, () => page.mouse.up());
+  await expect.poll(async () => (await colorAt(2))[3]).toBe(255);
+  expect((await colorAt(0))[3]).toBe(0);
+});
+
+test("another theme reaches every canvas", async () => {
+  const [dark] = await colorAt(0.6, GRID);
+  expect(dark).toBeLessThan(60);
+  await page.getByRole("radio", { name: "Paper" }).click();
+  await expect.poll(async () => (await colorAt(0.6, GRID))[0]).toBeGreaterThan(200);
+});

@@ -1,0 +1,54 @@
+import { statSync } from "node:fs";
+import { pathToFileURL } from "node:url";
+import { workerData } from "node:worker_threads";
+import { putFile } from "./files/putFile.ts";
+import { RENDER_PRIORITY, setThreadPriority } from "./host/threads/threadPriority.ts";
+import type { BundleParts } from "./threadFile.ts";
+
+/** What is used of the bundler. */
+interface Bundler {
+  rolldown(options: {
+    input: string;
+    platform: "node";
+    plugins: { name: string; transform(code: string, id: string): { code: string; map: null } | undefined }[];
+  }): Promise<{
+    generate(options: { format: "esm"; codeSplitting: false }): Promise<{
+      output: readonly { readonly code: string; readonly moduleIds: readonly string[] }[];
+    }>;
+  }>;
+}
+
+/** It comes with the project's tools and isn't needed for the program to run. */
+const BUNDLER: string = "rolldown";
+
+const QUIET_MS = 60_000;
+
+const { source, bundle }: { source: string; bundle: string } = workerData;
+
+const startedAt = Date.now();
+setThreadPriority(RENDER_PRIORITY);
+const { rolldown }: Bundler = await import(BUNDLER);
+const made = await rolldown({
+  input: source,
+  platform: "node",
+  plugins: [
+    {
+      name: "places",
+      // Modules look for files beside themselves, not beside the bundle.
+      transform(code, id) {
+        if (!code.includes("import.meta.url")) return;
+        return { code: code.replaceAll("import.meta.url", JSON.stringify(pathToFileURL(id).href)), map: null };
+      },
+    },
+  ],
+});
+const [{ code, moduleIds }] = (await made.generate({ format: "esm", codeSplitting: false })).output;
+const files = moduleIds
+  .filter((path) => !path.startsWith("\0"))
+  .map((path) => ({ path, size: statSync(path).size, modifiedMs: statSync(path).mtimeMs }));
+// Who is at work on the modules may have changed one of them since it was read.
+if (files.every(({ modifiedMs }) => modifiedMs < startedAt - QUIET_MS)) {
+  await putFile(bundle, code);
+  // It counts from now on.
+  await putFile(`${bundle}.json`, JSON.stringify({ files } satisfies BundleParts));
+}

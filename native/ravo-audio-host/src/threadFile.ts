@@ -1,0 +1,51 @@
+import { mkdirSync, readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import { Worker } from "node:worker_threads";
+
+// A thread reads hundreds of small modules when it starts. In one file they take half the time.
+
+/** Beside a bundle: what it was made of. */
+export interface BundleParts {
+  readonly files: readonly { readonly path: string; readonly size: number; readonly modifiedMs: number }[];
+}
+
+/** Set by the program's launcher. Without it, threads read their modules one by one. */
+const folder = process.env.RAVO_AUDIO_HOST_BUNDLES;
+
+/** The system and the studio have enough to do when they start. */
+const MAKE_AFTER_MS = 10_000;
+
+const making = new Set<string>();
+
+/** The file to start a thread from: its module, or all that belongs to it in one file, if that is there and up to date. */
+export function threadFile(module: URL): URL {
+  if (!folder) return module;
+  const source = fileURLToPath(module);
+  const bundle = join(folder, `${source.split(/[\\/]/).at(-1)}.mjs`);
+  if (isUpToDate(bundle)) return pathToFileURL(bundle);
+  if (!making.has(source)) {
+    making.add(source);
+    setTimeout(() => make(source, bundle), MAKE_AFTER_MS).unref();
+  }
+  return module;
+}
+
+function isUpToDate(bundle: string): boolean {
+  try {
+    const { files }: BundleParts = JSON.parse(readFileSync(`${bundle}.json`, "utf8"));
+    return files.every(({ path, size, modifiedMs }) => {
+      const found = statSync(path);
+      return found.size === size && found.mtimeMs === modifiedMs;
+    });
+  } catch {
+    return false;
+  }
+}
+
+/** For the next time. When it can't be made, nothing is lost. */
+function make(source: string, bundle: string) {
+  mkdirSync(folder!, { recursive: true });
+  const worker = new Worker(new URL("./bundleThread.ts", import.meta.url), { workerData: { source, bundle } });
+  worker.on("error", () => {}).unref();
+}

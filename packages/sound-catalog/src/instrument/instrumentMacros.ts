@@ -1,0 +1,16 @@
+import { type FieldValues, numberRule } from "../fieldRules.ts";
+import { paramRule } from "../params/paramRule.ts";
+
+/** What samplers and drum kits can be told, a row for each control. */
+export const INSTRUMENT_MACRO_FIELDS = {
+  levelDb: paramRule("Level", numberRule(-24, 24, 0), { unit: "dB", interpolation: "log" }),
+  tone: paramRule("Tone", numberRule(0, 1, 0.5)),
+  attack: paramRule("Attack", numberRule(0, 1, 0.5)),
+  release: paramRule("Release", numberRule(0, 1, 0.5)),
+  dynamics: paramRule("Dynamics", numberRule(0, 1, 0.5)),
+};
+
+export type InstrumentMacros = Readonly<FieldValues<typeof INSTRUMENT_MACRO_FIELDS>>;
+export type InstrumentMacroKey = keyof InstrumentMacros;
+
+export const INSTRUMENT_MACRO_KEYS = Object.freeze(Object.keys(INSTRUMENT_MACRO_FIELDS) as InstrumentMacroKey[]);

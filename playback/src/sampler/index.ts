@@ -1,0 +1,17 @@
+export type { ResolveSamplePath, SamplePathRequest } from "./hostSamples/hostSamples.ts";
+export * from "./hostSamples/releaseSampleWarning.ts";
+export { sampleBufferRegistry } from "./hostSamples/sampleBufferRegistry.ts";
+export * from "./hostSamples/sampleRegistration.ts";
+export * from "./hostSamples/sidecarSampleAssetError.ts";
+export * from "./hostSamples/sidecarSampleAssetId.ts";
+export * from "./instrument/multisampledInstrument.ts";
+export type { SamplerPlanLayer } from "./instrument/noteLayers.ts";
+export type { SamplerNoteRouting } from "./instrument/samplerVoices.ts";
+export type { SampleShape } from "./instrument/sampleShape.ts";
+export * from "./liveAdoption.ts";
+export * from "./noteValues.ts";
+export * from "./playbackRefresh.ts";
+export * from "./projectAudio/projectAudioAssets.ts";
+export * from "./projectAudio/registerProjectAudio.ts";
+export * from "./synth/curatedSynthSamples.ts";
+export * from "./synth/synthSampleBufferRegistry.ts";

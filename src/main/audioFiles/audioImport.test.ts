@@ -1,0 +1,147 @@
+import { createHash } from "node:crypto";
+import {
+  appendFileSync,
+  copyFileSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
+import { dirname, join } from "node:path";
+import { type AudioImportResult, audioImportEdge, type MediaFailure, type PeakCacheEntry } from "@corvane/agent";
+import type { DesktopDialogs } from "@corvane/desktop";
+import { expect, it, vi } from "vitest";
+import { getAudioSidecarService } from "../audioSidecar/index.ts";
+import { writeTone } from "../audioSidecar/testing/writeTone.ts";
+import { assertTrustedRendererSender } from "../shell/trustedSender.ts";
+import { importAudioFileForProject } from "./importAudioFile.ts";
+import { resolvePeakCachePath } from "./peakCache.ts";
+import { registerAudioImportIpc } from "./registerAudioImportIpc.ts";
+import { openStudio } from "./testing/openStudio.ts";
+
+type Picked = { ok: true; cancelled: boolean; importResult: AudioImportResult };
+type Peaks = { ok: true; entry: PeakCacheEntry | null };
+
+async function openImports() {
+  const studio = await openStudio();
+  const openFiles = vi.fn<DesktopDialogs["openFiles"]>();
+  registerAudioImportIpc({
+    desktop: { dialogs: { openFiles } as never, requests: studio.requests },
+    assertTrustedSender: assertTrustedRendererSender,
+  });
+  const file = (name: string) => join(studio.userData, name);
+  writeTone(file("tone.wav"));
+  const pick = (name?: string) => {
+    openFiles.mockResolvedValueOnce(name === undefined ? [] : [file(name)]);
+    return studio.ask<Picked | MediaFailure>(audioImportEdge.pickAndImport, { projectId: studio.projectId });
+  };
+  return { ...studio, openFiles, file, pick };
+}
+
+it("brings the file that the user picks into the project, with the outline of its sound", async () => {
+  const { ask, pick, file, repo, projectId, openFiles } = await openImports();
+  expect(await pick()).toEqual({ ok: true, cancelled: true });
+  copyFileSync(file("tone.wav"), file("My Take?.WAV"));
+  const picked = (await pick("My Take?.WAV")) as Picked;
+  expect(openFiles).toHaveBeenLastCalledWith({
+    title: "Import audio",
+    kind: "file",
+    filters: [{ name: "Audio", extensions: ["wav", "aiff", "aif", "flac", "mp3", "ogg"] }],
+  });
+  const contentHash = createHash("sha256")
+    .update(readFileSync(file("tone.wav")))
+    .digest("hex");
+  const facts = { contentHash, byteLength: 96_044, mediaType: "audio/wav", durationSeconds: 1, channels: 1 };
+  expect(picked.importResult).toEqual({
+    ...facts,
+    assetId: expect.any(String),
+    sampleRate: 48_000,
+    extension: "wav",
+    clipName: "My Take",
+  });
+  expect(await repo.listProjectAssets(projectId)).toMatchObject([{ ...facts, localState: "present" }]);
+
+  const { entry } = await ask<Peaks>(audioImportEdge.readPeakCache, { contentHash });
+  expect(entry).toMatchObject({ contentHash, channels: 1, frameCount: 48_000 });
+  expect(Math.max(...entry!.max)).toBeCloseTo(16_000 / 32_768, 2);
+  const ids = { projectId, assetId: picked.importResult.assetId };
+  expect(await ask(audioImportEdge.scheduleUnreferencedAssetGc, ids)).toEqual({ ok: true, scheduled: true });
+});
+
+it("says of each file that it can't take why not, and leaves nothing of it", async () => {
+  const { ask, page, pick, file, repo, projectId } = await openImports();
+  const damaged = ["empty.wav", "cut.wav", "text.mp3"];
+  for (const name of damaged) copyFileSync(file("tone.wav"), file(name));
+  truncateSync(file("empty.wav"));
+  truncateSync(file("cut.wav"), 5000);
+  writeFileSync(file("text.mp3"), "No sound at all, only a few words.");
+  copyFileSync(file("tone.wav"), file("tone"));
+  writeFileSync(file("large.wav"), "");
+  truncateSync(file("large.wav"), 268_435_457);
+  symlinkSync(file("tone.wav"), file("link.wav"));
+  const answers: Record<string, unknown> = {};
+  for (const name of [...damaged, "tone", "large.wav", "link.wav", "gone.wav"]) answers[name] = await pick(name);
+  const unreadable = { ok: false, code: "decode_failed", error: "Audio file couldn't be read." };
+  expect(answers).toEqual({
+    "empty.wav": unreadable,
+    "cut.wav": unreadable,
+    "text.mp3": unreadable,
+    tone: { ok: false, code: "unsupported_format", error: "Unsupported audio format." },
+    "large.wav": { ok: false, code: "too_large", error: "Audio file exceeds the import size limit." },
+    "link.wav": { ok: false, code: "unknown", error: "Media operation failed." },
+    "gone.wav": { ok: false, code: "import_failed", error: "Audio import failed." },
+  });
+  expect(await repo.listProjectAssets(projectId)).toEqual([]);
+
+  expect(await ask(audioImportEdge.pickAndImport)).toEqual({ ok: false, error: "projectId is required" });
+  vi.spyOn(page, "address").mockReturnValue("https://example.com/");
+  expect(await ask(audioImportEdge.readPeakCache, { contentHash: "a" })).toMatchObject({ code: "unknown" });
+});
+
+it("refuses a file that is still being written", async () => {
+  const { userData, repo, projectId, file } = await openImports();
+  const growing = importAudioFileForProject({
+    ...{ repo, userDataPath: userData, projectId, absolutePath: file("tone.wav") },
+    async probeSampleFile(options) {
+      const probe = await getAudioSidecarService().probeSampleFile(options);
+      appendFileSync(file("tone.wav"), "more");
+      return probe;
+    },
+  });
+  await expect(growing).rejects.toMatchObject({ code: "import_failed" });
+});
+
+it("looks only once at a sound that several bring at the same time", async () => {
+  const { userData, repo, projectId, file } = await openImports();
+  const probeSampleFile = vi.spyOn(getAudioSidecarService(), "probeSampleFile");
+  const target = { repo, userDataPath: userData, projectId, absolutePath: file("tone.wav") };
+  const imports = await Promise.all([importAudioFileForProject(target), importAudioFileForProject(target)]);
+  expect(new Set(imports.map(({ assetId }) => assetId)).size).toBe(2);
+  expect(probeSampleFile).toHaveBeenCalledTimes(1);
+
+  probeSampleFile.mockResolvedValueOnce({ ...imports[0], frameCount: 1, peakCount: 0 });
+  await expect(importAudioFileForProject(target)).rejects.toMatchObject({ code: "probe_failed" });
+  const [{ contentHash }] = imports;
+  const cached = readdirSync(dirname(resolvePeakCachePath(userData, contentHash)));
+  expect(cached).toEqual([`${contentHash}.json`]);
+});
+
+it("draws a downloaded sound too, whose file name doesn't say what it is", async () => {
+  const { userData, repo, projectId, file, ask } = await openImports();
+  const target = { repo, userDataPath: userData, projectId, absolutePath: file("tone.wav") };
+  const { assetId, contentHash } = await importAudioFileForProject(target);
+  const asset = (await repo.getProjectAsset(projectId, assetId))!;
+  const path = join(userData, "projects", projectId, asset.localRelativePath!);
+  renameSync(path, path.replace(/wav$/, "bin"));
+  repo.store.db
+    .prepare("UPDATE project_assets SET local_relative_path = ?, media_type = 'audio/x-wav'")
+    .run(asset.localRelativePath!.replace(/wav$/, "bin"));
+  writeFileSync(resolvePeakCachePath(userData, contentHash), "damaged");
+
+  const { entry } = await ask<Peaks>(audioImportEdge.readPeakCache, { contentHash });
+  expect(entry?.frameCount).toBe(48_000);
+  const unknown = { contentHash: "b".repeat(64) };
+  expect(await ask(audioImportEdge.readPeakCache, unknown)).toEqual({ ok: true, entry: null });
+});

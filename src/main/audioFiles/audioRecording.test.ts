@@ -1,0 +1,159 @@
+import { randomUUID } from "node:crypto";
+import { mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { audioRecordingEdge, type CommittedTake, type MediaFailure, type RecoveredTake } from "@corvane/agent";
+import { expect, it, vi } from "vitest";
+import { shutdownAudioSidecarService } from "../audioSidecar/index.ts";
+import { writeTone } from "../audioSidecar/testing/writeTone.ts";
+import { readFileContent } from "../localProject/assetFiles/assetFileStore.ts";
+import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
+import { cleanupIncompleteAudioRecordingCaptures } from "./recording/capturePaths.ts";
+import { registerAudioRecordingIpc } from "./registerAudioRecordingIpc.ts";
+import { openStudio } from "./testing/openStudio.ts";
+import { capture, standInCapture } from "./testing/standInCapture.ts";
+
+type Committed = { ok: true } & CommittedTake;
+type Recovered = { ok: true; takes: RecoveredTake[] };
+
+const failed = { ok: false, code: "capture_failed", error: "Audio capture failed." };
+
+async function openRecording() {
+  const studio = await openStudio();
+  const { userData, projectId, ask, requests } = studio;
+  registerAudioRecordingIpc({ desktop: { requests }, assertTrustedSender: () => {} });
+  const host = standInCapture(userData);
+  const folder = join(userData, "audio-recording-captures");
+  const destination = { projectId, trackId: "track", startBeat: 4 };
+  return {
+    ...studio,
+    host,
+    folder,
+    destination,
+    files: () => readdirSync(folder).sort(),
+    start: () => ask<{ ok: boolean }>(audioRecordingEdge.startCapture, destination),
+    commit: (more = {}) =>
+      ask<Committed | MediaFailure>(audioRecordingEdge.commitClip, { ...destination, ...more }) as Promise<Committed>,
+    recover: async () => (await ask<Recovered>(audioRecordingEdge.recoverTakes, { projectId })).takes,
+    forget: (requestKey: string) => ask(audioRecordingEdge.forgetTake, { requestKey }),
+  };
+}
+
+it("keeps a take until its clip is there, and throws away what isn't wanted", async () => {
+  const { ask, start, commit, forget, files, repo, projectId, destination } = await openRecording();
+  expect(await start()).toEqual({ ok: true, transportStartSeconds: 2 });
+  expect(await start()).toEqual(failed);
+  const { requestKey, importResult, capture } = await commit({ clipName: "Take 1" });
+  expect(importResult).toMatchObject({ clipName: "Take 1", durationSeconds: 1, mediaType: "audio/wav" });
+  expect(capture).toMatchObject({ frameCount: 48_000, timingAvailable: true });
+  expect(await repo.getProjectAsset(projectId, importResult.assetId)).toMatchObject({ localState: "present" });
+  expect(files()).toHaveLength(2);
+  await forget(requestKey);
+  expect(files()).toEqual([]);
+
+  await start();
+  const unnamed = await commit();
+  expect(unnamed.importResult.clipName).toBe(unnamed.requestKey);
+  await forget(unnamed.requestKey);
+  await start();
+  expect(await ask(audioRecordingEdge.stopCapture)).toEqual({ ok: true });
+  expect(files()).toEqual([]);
+  expect(await ask(audioRecordingEdge.stopCapture)).toMatchObject({ error: "No active audio capture." });
+
+  const wrong = { ...destination, startBeat: "4" };
+  const error = "projectId, trackId, and startBeat are required";
+  expect(await ask(audioRecordingEdge.commitClip, wrong)).toEqual({ ok: false, error });
+});
+
+it.each<[string, (studio: Awaited<ReturnType<typeof openRecording>>) => unknown]>([
+  ["page", ({ page }) => page.close()],
+  ["studio", () => shutdownAudioSidecarService()],
+])("brings back the take that the %s left behind when it ended", async (_, end) => {
+  const studio = await openRecording();
+  const { start, recover, files, host, folder, repo, projectId, userData } = studio;
+  await start();
+  await end(studio);
+  await vi.waitFor(() => expect(host.isRecording()).toBe(false));
+  await cleanupIncompleteAudioRecordingCaptures(userData);
+  const [take] = (await recover()) as [RecoveredTake & { ok: true }];
+  expect(take).toMatchObject({ ok: true, trackId: "track", startBeat: 4, capture: { timingAvailable: true } });
+  const { contentHash } = await readFileContent(join(folder, `recovered-${take.requestKey}.wav`));
+  expect(contentHash).toBe(take.importResult.contentHash);
+
+  // The clip may never have been made: the same sound is offered again, under the same key.
+  expect(await recover()).toEqual([take]);
+  const tempo = { type: "project.update", updates: { tempo: 90 } } as const;
+  await repo.applyLocalMutation({ projectId, clientOpId: take.requestKey, ops: [tempo] });
+  expect(await recover()).toEqual([]);
+  expect(files()).toEqual([]);
+});
+
+it("commits what an audio host had recorded before it broke down", async () => {
+  const { start, commit, host, folder, files } = await openRecording();
+  await start();
+  host.killHost();
+  const { importResult, capture } = await commit();
+  expect(importResult.durationSeconds).toBe(1);
+  expect(capture).toMatchObject({ frameCount: 48_000, transportEndSeconds: 3, timingAvailable: false });
+  const growing = files().find((name) => name.startsWith("take-"))!;
+  expect(readFileSync(join(folder, growing)).readUInt32LE(40)).toBe(96_000);
+});
+
+it("finds a take whose program was killed while it was recorded", async () => {
+  const { folder, files, recover, destination } = await openRecording();
+  const [id, growingFile] = [randomUUID(), `take-${randomUUID()}.wav`];
+  mkdirSync(folder);
+  writeTone(join(folder, growingFile));
+  truncateSync(join(folder, growingFile), 44 + 48_001);
+  const record = { version: 1, id, ...destination, startedAt: 1, transportStartSeconds: 2, growingFile };
+  writeFileSync(join(folder, `${id}.json`), JSON.stringify(record));
+  writeFileSync(join(folder, `${randomUUID()}.json`), '{"version":1');
+  expect(await recover()).toMatchObject([{ ok: true, requestKey: id, importResult: { durationSeconds: 0.5 } }]);
+  expect(files()).toContain(growingFile);
+});
+
+it("loses no take that can't be imported or stopped", async () => {
+  const { start, commit, recover, files, host, repo } = await openRecording();
+  const importAsset = vi.spyOn(repo, "importCollectedAsset").mockRejectedValue(new Error("disk full"));
+  await start();
+  const answer = (await commit()) as unknown as MediaFailure;
+  const kept = files().find((name) => name.startsWith("recovered-"));
+  const error = `Audio capture could not be added to the project. It was kept as “${kept}”.`;
+  expect(answer).toEqual({ ok: false, code: "unknown", error });
+  expect(await recover()).toMatchObject([{ ok: false, trackId: "track", error }]);
+  importAsset.mockRestore();
+  expect(await recover()).toMatchObject([{ ok: true, importResult: { durationSeconds: 1 } }]);
+
+  await start();
+  host.stopInputCapture.mockRejectedValueOnce(new Error("timeout"));
+  expect(await commit()).toEqual(failed);
+  // The next start ends it first.
+  expect(await start()).toMatchObject({ ok: true });
+  expect(await recover()).toHaveLength(2);
+  // The host does what it was asked, but only when nobody waits any more.
+  const stop = host.stopInputCapture.getMockImplementation()!;
+  host.stopInputCapture.mockImplementationOnce((path) => stop(path).then(() => Promise.reject(new Error("timeout"))));
+  expect(await commit()).toEqual(failed);
+  expect(await recover()).toHaveLength(3);
+
+  await start();
+  host.stopInputCapture.mockResolvedValueOnce({ ...capture, timingAvailable: "true" } as never);
+  expect(await commit()).toEqual(failed);
+});
+
+it("clears away only what is its own", async () => {
+  const { userData, folder, files, start } = await openRecording();
+  const [left, link] = [`${randomUUID()}.wav`, `${randomUUID()}.wav`];
+  mkdirSync(folder);
+  for (const name of [left, "take.wav", `recovered-${left}`]) writeFileSync(join(folder, name), "");
+  symlinkSync(join(folder, "take.wav"), join(folder, link));
+  expect(await cleanupIncompleteAudioRecordingCaptures(userData)).toEqual({ deleted: 1, errors: 1 });
+  expect(files()).toEqual([link, `recovered-${left}`, "take.wav"].sort());
+
+  // Somebody has put a link in the folder's place.
+  const elsewhere = temporaryDirectory();
+  renameSync(folder, join(elsewhere, "captures"));
+  writeFileSync(join(elsewhere, "captures", left), "");
+  symlinkSync(join(elsewhere, "captures"), folder);
+  expect(await cleanupIncompleteAudioRecordingCaptures(userData)).toEqual({ deleted: 0, errors: 0 });
+  expect(await start()).toEqual({ ok: false, code: "unknown", error: "Media operation failed." });
+});

@@ -1,0 +1,49 @@
+import type { MediaFailure, MediaFailureCode } from "@corvane/agent";
+import { isRecord } from "@corvane/sound-catalog";
+
+export class AudioImportError extends Error {
+  override readonly name = "AudioImportError";
+  readonly code: MediaFailureCode;
+
+  constructor(message: string, code: MediaFailureCode = "import_failed", options?: ErrorOptions) {
+    super(message, options);
+    this.code = code;
+  }
+}
+
+export class AudioRecordingError extends Error {
+  override readonly name = "AudioRecordingError";
+  readonly code: MediaFailureCode;
+
+  constructor(message: string, code: MediaFailureCode = "capture_failed", options?: ErrorOptions) {
+    super(message, options);
+    this.code = code;
+  }
+}
+
+/** What the page is told. Paths and causes go to the log only. */
+export const STABLE_MESSAGES: Readonly<Record<MediaFailureCode, string>> = Object.freeze({
+  cancelled: "Audio import was canceled.",
+  too_large: "Audio file exceeds the import size limit.",
+  unsupported_format: "Unsupported audio format.",
+  probe_failed: "Audio file could not be analyzed.",
+  decode_failed: "Audio file couldn't be read.",
+  import_failed: "Audio import failed.",
+  capture_failed: "Audio capture failed.",
+  not_active: "No active audio capture.",
+  invalid_input: "Media request input is invalid.",
+  unknown: "Media operation failed.",
+});
+
+/** Any error that carries one of the known codes gives it, such as those of the audio host. */
+export function mapMediaIpcError(error: unknown): { code: MediaFailureCode; message: string } {
+  const carried = isRecord(error) && typeof error.code === "string" ? error.code.trim().toLowerCase() : "";
+  const code = Object.hasOwn(STABLE_MESSAGES, carried) ? (carried as MediaFailureCode) : "unknown";
+  return { code, message: STABLE_MESSAGES[code] };
+}
+
+export function answerMediaFailure(error: unknown, channel: string): MediaFailure {
+  console.error(`[trusted-media:${channel}]`, error);
+  const { code, message } = mapMediaIpcError(error);
+  return { ok: false, code, error: message };
+}

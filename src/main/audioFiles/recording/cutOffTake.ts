@@ -1,0 +1,52 @@
+import { open } from "node:fs/promises";
+import type { InputCaptureStopPayload } from "@corvane/agent";
+
+const HEADING_BYTES = 44;
+
+/**
+ * A take whose audio host ended before it could say how long it is. Its file gets the length that it has; where exactly it
+ * was played, nobody knows any more.
+ */
+export async function readCutOffTake(path: string, transportStartSeconds: number): Promise<InputCaptureStopPayload> {
+  const { channels, sampleRate, frameCount } = await setWavLength(path);
+  const durationSeconds = frameCount / sampleRate;
+  return {
+    durationSeconds,
+    transportStartSeconds,
+    transportEndSeconds: transportStartSeconds + durationSeconds,
+    sampleRate,
+    channels,
+    frameCount,
+    placementOffsetSeconds: 0,
+    placementBeat: null,
+    leadingTrimSeconds: 0,
+    timingAvailable: false,
+    outputFilePath: path,
+  };
+}
+
+/** For a file as the audio host writes it: a heading of 44 bytes, and then nothing but sound. */
+async function setWavLength(path: string): Promise<{ channels: number; sampleRate: number; frameCount: number }> {
+  await using file = await open(path, "r+");
+  const heading = Buffer.alloc(HEADING_BYTES);
+  const { bytesRead } = await file.read(heading, 0, HEADING_BYTES, 0);
+  const [channels, sampleRate, frameBytes] = [
+    heading.readUInt16LE(22),
+    heading.readUInt32LE(24),
+    heading.readUInt16LE(32),
+  ];
+  const isTake = heading.toString("latin1", 0, 4) === "RIFF" && heading.toString("latin1", 36, 40) === "data";
+  if (bytesRead < HEADING_BYTES || !isTake || frameBytes === 0 || sampleRate === 0) {
+    throw new Error(`"${path}" is no recorded take`);
+  }
+  const { size } = await file.stat();
+  const frameCount = Math.floor((size - HEADING_BYTES) / frameBytes);
+  const dataBytes = frameCount * frameBytes;
+  // Each part of a WAV file ends on an even byte.
+  const paddedBytes = dataBytes + (dataBytes % 2);
+  await file.truncate(HEADING_BYTES + paddedBytes);
+  heading.writeUInt32LE(HEADING_BYTES - 8 + paddedBytes, 4);
+  heading.writeUInt32LE(dataBytes, 40);
+  await file.write(heading, 0, HEADING_BYTES, 0);
+  return { channels, sampleRate, frameCount };
+}
