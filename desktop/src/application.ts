@@ -1,8 +1,8 @@
 import { existsSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join, resolve } from "node:path";
-import { createAnnouncer } from "./announcer.ts";
 import type { AppEvents, DesktopApp, DesktopPage, DesktopPath } from "./desktop.ts";
+import { createEventEmitter } from "./eventEmitter.ts";
 import { type InstanceLock, type LaunchAnswer, takeInstanceLock } from "./singleInstance.ts";
 import { documentsFolder } from "./system/places.ts";
 import { claimScheme, type Launcher, ownsScheme } from "./system/schemeOwner.ts";
@@ -38,7 +38,7 @@ export interface ApplicationIdentity {
 const SAME_SIGNAL_MS = 500;
 
 export function createApplication(identity: ApplicationIdentity, around: ApplicationSurroundings): Application {
-  const events = createAnnouncer<AppEvents>();
+  const events = createEventEmitter<AppEvents>();
   const launcher: Launcher = { program: process.execPath, args: process.argv.slice(1, 2) };
   let ready: Promise<void> | null = null;
   let isReady = false;

@@ -1,15 +1,15 @@
 import type { Desktop } from "./desktop.ts";
-import type { PageSeat } from "./page/pageSeat.ts";
-import type { PermissionDesk } from "./permissions.ts";
+import type { PageConnection } from "./page/pageConnection.ts";
+import type { PermissionHandlers } from "./permissions.ts";
 import { hasProgram, runProgram } from "./system/runProgram.ts";
 
 /** The window's browser reaches the clipboard while the window has the focus; without it, a program of the system does. */
 export function createClipboard(
-  seat: () => PageSeat | undefined,
-  { withPermission }: Pick<PermissionDesk, "withPermission">,
+  connection: () => PageConnection | undefined,
+  { withPermission }: Pick<PermissionHandlers, "withPermission">,
 ): Desktop["clipboard"] {
   async function ask(channel: string, text?: string): Promise<string> {
-    const answer = (await seat()
+    const answer = (await connection()
       ?.askFrame(channel, text)
       .catch(() => null)) as { text: string } | null | undefined;
     if (answer) return answer.text;

@@ -6,7 +6,7 @@ import { basename, join, resolve } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { createApplication } from "./application.ts";
 import { openPage } from "./browser/openPage.ts";
-import { createRequestDesk } from "./channel/requests.ts";
+import { createRequestHandlers } from "./channel/requests.ts";
 import { createClipboard } from "./clipboard.ts";
 import type { Desktop, DesktopWindow, MenuRole, MessageBox } from "./desktop.ts";
 import type { WindowControl } from "./desktopWindow.ts";
@@ -14,12 +14,12 @@ import { createDialogs, type DialogAnswerer, FOLDER_REQUESTS } from "./dialogs.t
 import { findBrowser } from "./findBrowser.mjs";
 import { createMenu } from "./menu.ts";
 import { webHost } from "./page/pageAddress.ts";
-import { createPermissionDesk } from "./permissions.ts";
+import { createPermissionHandlers } from "./permissions.ts";
 import { createCredentialStorage } from "./system/credentials.ts";
 import { openWithSystem } from "./system/opener.ts";
 import { findSystemDialogs, NO_SYSTEM_DIALOGS } from "./system/systemDialogs.ts";
 import { setCursorScreenPoint } from "./system/warpCursor.ts";
-import { createWindowKeeper } from "./windowKeeper.ts";
+import { createWindowManager } from "./windowManager.ts";
 
 export interface DesktopOptions {
   name: string;
@@ -46,17 +46,17 @@ export interface DesktopOptions {
 export function createDesktop(options: DesktopOptions): Desktop {
   const schemes = new Map<string, (request: Request) => Promise<Response>>();
   const switches = new Map<string, string | undefined>();
-  const desk = createRequestDesk();
+  const requestHandlers = createRequestHandlers();
   const keptFiles = join(tmpdir(), `desktop-files-${randomUUID()}`);
   let changeHeaders = (headers: Record<string, string>) => headers;
   /** Windows that only hold a dialog are none of the application's. */
   const dialogWindows = new Set<WindowControl>();
 
-  const permissions = createPermissionDesk(
-    () => keeper.browser(),
+  const permissions = createPermissionHandlers(
+    () => manager.browser(),
     () => [...schemes.keys()].map((scheme) => `http://${webHost(scheme)}`),
   );
-  const keeper = createWindowKeeper({
+  const manager = createWindowManager({
     name: options.name,
     shownBy: options.isHeadless ? "headless" : hasDisplay() ? "display" : "any browser",
     program: findBrowser(),
@@ -71,46 +71,46 @@ export function createDesktop(options: DesktopOptions): Desktop {
       await pipeline(content, createWriteStream(path));
       return path;
     },
-    page: { desk, isPermitted: permissions.isPermitted, answerFrame },
+    page: { requestHandlers, isPermitted: permissions.isPermitted, answerFrame },
     onBrowser: () => void permissions.tellBrowser().catch(() => {}),
     onFrame(control) {
-      if (!dialogWindows.has(control)) control.seat.tellFrame("menu", menu.lines());
+      if (!dialogWindows.has(control)) control.connection.tellFrame("menu", menu.lines());
     },
     isRemembered: (control) => !dialogWindows.has(control),
     onClosed(control) {
       if (!dialogWindows.delete(control)) application.windowClosed(windows().length);
     },
   });
-  const controls = () => keeper.all().filter((control) => !dialogWindows.has(control));
+  const controls = () => manager.all().filter((control) => !dialogWindows.has(control));
   const windows = () => controls().map(({ window }) => window);
   const focusedWindow = () => controls().find((control) => control.hasFocus())?.window ?? null;
   const controlFor = (window?: DesktopWindow | null) => {
-    const withFrame = controls().filter(({ seat }) => seat.hasFrame());
+    const withFrame = controls().filter(({ connection }) => connection.hasFrame());
     const wanted = window ?? focusedWindow();
     return withFrame.find((control) => control.window === wanted) ?? withFrame[0];
   };
 
   const application = createApplication(options, {
     switches,
-    start: keeper.start,
-    pageLink: keeper.pageLink,
+    start: manager.start,
+    pageLink: manager.pageLink,
     closeWindows: async () => (await Promise.all(controls().map((control) => control.close()))).every(Boolean),
     async end() {
-      await keeper.stop();
+      await manager.stop();
       rmSync(keptFiles, { recursive: true, force: true });
     },
   });
   const menu = createMenu({
     redraw() {
-      for (const { seat } of controls()) seat.tellFrame("menu", menu.lines());
+      for (const { connection } of controls()) connection.tellFrame("menu", menu.lines());
     },
     runRole,
   });
   const dialogs = createDialogs({
     answer: options.answerDialog,
-    system: () => (keeper.shownBy() === "display" ? findSystemDialogs() : NO_SYSTEM_DIALOGS),
+    system: () => (manager.shownBy() === "display" ? findSystemDialogs() : NO_SYSTEM_DIALOGS),
     home: homedir(),
-    seatFor: (window) => controlFor(window)?.seat,
+    connectionFor: (window) => controlFor(window)?.connection,
     askInOwnWindow,
   });
 
@@ -122,15 +122,15 @@ export function createDesktop(options: DesktopOptions): Desktop {
 
   /** A browser that is just ending with its last window takes a new one along, so there is a second attempt. */
   async function askInOwnWindow(box: MessageBox): Promise<number | undefined> {
-    if (keeper.shownBy() !== "display") return undefined;
+    if (manager.shownBy() !== "display") return undefined;
     return (await askInNewWindow(box)) ?? askInNewWindow(box);
   }
 
   /** Undefined when the box was never seen. */
   async function askInNewWindow(box: MessageBox): Promise<number | undefined> {
     const size = { width: 520, height: 320 };
-    const { workArea } = keeper.displays()[0] ?? { workArea: { x: 0, y: 0, width: 1280, height: 800 } };
-    const control = keeper.create({
+    const { workArea } = manager.displays()[0] ?? { workArea: { x: 0, y: 0, width: 1280, height: 800 } };
+    const control = manager.create({
       bounds: {
         ...size,
         x: workArea.x + (workArea.width - size.width) / 2,
@@ -148,9 +148,9 @@ export function createDesktop(options: DesktopOptions): Desktop {
       let isSeen = false;
       control.window.on("closed", () => resolve(isSeen ? cancelled : undefined));
       control.window.page.on("crashed", () => resolve(undefined));
-      control.seat.onceFramed(async () => {
+      control.connection.onceFramed(async () => {
         isSeen = true;
-        resolve((await control.seat.askFrame("ask-message", box).catch(() => cancelled)) as number);
+        resolve((await control.connection.askFrame("ask-message", box).catch(() => cancelled)) as number);
         control.window.close();
       });
       control.window.page.load("").catch(() => resolve(undefined));
@@ -180,7 +180,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
       case "resetZoom":
       case "zoomIn":
       case "zoomOut":
-        return control?.seat.tellFrame("zoom", role);
+        return control?.connection.tellFrame("zoom", role);
       case "reload":
       case "forceReload":
         return window?.page.reload();
@@ -198,7 +198,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
 
   return {
     app: application.app,
-    requests: desk,
+    requests: requestHandlers,
     profile: {
       onPermissionCheck: permissions.onPermissionCheck,
       onPermissionRequest: permissions.onPermissionRequest,
@@ -218,18 +218,18 @@ export function createDesktop(options: DesktopOptions): Desktop {
     },
     dialogs,
     menu: { set: menu.set, setAboutPanel: menu.setAboutPanel },
-    clipboard: createClipboard(() => controlFor()?.seat, permissions),
+    clipboard: createClipboard(() => controlFor()?.connection, permissions),
     displays: {
-      primary: () => keeper.displays()[0],
-      all: keeper.displays,
-      pointer: keeper.pointer,
+      primary: () => manager.displays()[0],
+      all: manager.displays,
+      pointer: manager.pointer,
       movePointer: setCursorScreenPoint,
     },
     credentials: createCredentialStorage(options.name),
     system: {
       async openUrl(url) {
-        const seat = controlFor()?.seat;
-        if (keeper.shownBy() === "any browser" && seat) return seat.tellFrame("open-window", url);
+        const connection = controlFor()?.connection;
+        if (manager.shownBy() === "any browser" && connection) return connection.tellFrame("open-window", url);
         const fault = await openWithSystem(url);
         if (!fault) return;
         const program = findBrowser();
@@ -240,17 +240,17 @@ export function createDesktop(options: DesktopOptions): Desktop {
     },
     showAhead(page) {
       if (application.hasStarted()) throw new Error("A page is shown ahead before the application starts.");
-      keeper.showAhead(page);
+      manager.showAhead(page);
     },
     createWindow(windowOptions) {
-      const control = keeper.create(windowOptions);
+      const control = manager.create(windowOptions);
       application.announcePage(control.window.page);
       return control.window;
     },
     windows,
     focusedWindow,
-    pageLink: () => application.answerOfOther()?.pageLink ?? keeper.pageLink(),
-    engineVersion: async () => (await (await keeper.browser())?.ask("Browser.getVersion"))?.product ?? null,
+    pageLink: () => application.answerOfOther()?.pageLink ?? manager.pageLink(),
+    engineVersion: async () => (await (await manager.browser())?.ask("Browser.getVersion"))?.product ?? null,
   };
 }
 

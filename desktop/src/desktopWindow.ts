@@ -1,8 +1,8 @@
-import { createAnnouncer } from "./announcer.ts";
 import type { BrowserProcess } from "./browser/browserProcess.ts";
 import type { DesktopWindow, Rectangle, WindowEvents, WindowOptions } from "./desktop.ts";
+import { createEventEmitter } from "./eventEmitter.ts";
 import type { WindowReport } from "./page/frameMessages.ts";
-import type { PageSeat, PageTab } from "./page/pageSeat.ts";
+import type { PageConnection, PageTab } from "./page/pageConnection.ts";
 
 export type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
 
@@ -13,7 +13,7 @@ export interface WindowSurroundings {
   /** Opens a tab in a window of its own. What it shows may be another page yet. */
   openTab(
     browser: BrowserProcess,
-    seat: PageSeat,
+    connection: PageConnection,
     isHidden: boolean,
   ): Promise<{ targetId: string; showsPage: boolean }>;
   /** From now on the window can reach its page. */
@@ -25,7 +25,7 @@ export interface WindowSurroundings {
 /** A window, and what the layer itself does with it. */
 export interface WindowControl {
   readonly window: DesktopWindow;
-  readonly seat: PageSeat;
+  readonly connection: PageConnection;
   readonly options: WindowOptions;
   takeReport(report: WindowReport): void;
   tab(): { targetId: string; session: string } | null;
@@ -47,9 +47,9 @@ const CLOSE_TIMEOUT_MS = 3000;
 export function createDesktopWindow(
   options: WindowOptions,
   around: WindowSurroundings,
-  createSeat: (open: () => boolean) => PageSeat,
+  createConnection: (open: () => boolean) => PageConnection,
 ): WindowControl {
-  const events = createAnnouncer<WindowEvents>();
+  const events = createEventEmitter<WindowEvents>();
   let stage: "unopened" | "hidden" | "shown" | "closed" = "unopened";
   let isWanted = around.isHeadless;
   let isClosing = false;
@@ -68,7 +68,7 @@ export function createDesktopWindow(
   let opening = Promise.resolve();
   const closed = Promise.withResolvers<void>();
 
-  const seat = createSeat(() => {
+  const connection = createConnection(() => {
     void getReady();
     return around.browser !== null;
   });
@@ -89,17 +89,17 @@ export function createDesktopWindow(
   async function openTab(isHidden: boolean) {
     try {
       const browser = await around.browser!;
-      const { targetId, showsPage } = await around.openTab(browser, seat, isHidden);
+      const { targetId, showsPage } = await around.openTab(browser, connection, isHidden);
       if (stage === "closed") return void browser.ask("Target.closeTarget", { targetId });
       const { sessionId: session } = await browser.ask("Target.attachToTarget", { targetId, flatten: true });
       const { windowId, bounds: opened } = await browser.ask("Browser.getWindowForTarget", { targetId });
       tab = { browser, targetId, session, windowId };
-      seat.showIn(tabOf(browser, targetId, session), showsPage);
+      connection.showIn(tabOf(browser, targetId, session), showsPage);
       around.onTab(showsPage);
       if (!isHidden) await place(rectangleOf(opened), opened.windowState);
     } catch (error) {
       // The browser ended meanwhile, which closes the window by itself.
-      seat.failLoads(error instanceof Error ? error.message : String(error));
+      connection.failLoads(error instanceof Error ? error.message : String(error));
     }
   }
 
@@ -175,7 +175,7 @@ export function createDesktopWindow(
     if (!isClosing) events.ask("close");
     stage = "closed";
     tab = null;
-    seat.destroy();
+    connection.destroy();
     events.emit("closed");
     around.onClosed();
     closed.resolve();
@@ -196,10 +196,10 @@ export function createDesktopWindow(
 
   const window: DesktopWindow = {
     ...events,
-    page: seat.page,
+    page: connection.page,
     show() {
       isWanted = true;
-      if (stage === "unopened" && around.browser && seat.address() !== null) open(false);
+      if (stage === "unopened" && around.browser && connection.address() !== null) open(false);
       if (stage === "hidden") void opening.then(reopen);
     },
     focus() {
@@ -213,7 +213,7 @@ export function createDesktopWindow(
     close: () => void close(),
     setTitle(next) {
       title = next;
-      seat.tellFrame("title", title);
+      connection.tellFrame("title", title);
     },
     isDestroyed: () => stage === "closed",
     isMinimized: () => state === "minimized",
@@ -236,7 +236,7 @@ export function createDesktopWindow(
 
   return {
     window,
-    seat,
+    connection,
     options,
     takeReport(report) {
       contentBounds = report.content;

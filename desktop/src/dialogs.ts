@@ -2,7 +2,7 @@ import { mkdir, readdir, stat } from "node:fs/promises";
 import { basename, dirname, extname, isAbsolute, join, resolve } from "node:path";
 import type { DesktopDialogs, DesktopWindow, MessageBox } from "./desktop.ts";
 import type { FileQuestion, FolderListing } from "./page/frameMessages.ts";
-import type { PageSeat } from "./page/pageSeat.ts";
+import type { PageConnection } from "./page/pageConnection.ts";
 import type { SystemDialogs } from "./system/systemDialogs.ts";
 
 /** What a test answers in the place of a person. An undefined answer leaves the dialog to the person. */
@@ -13,7 +13,7 @@ export interface DialogSurroundings {
   system(): SystemDialogs;
   home: string;
   /** The frame of that window, else of any; none when no page is shown. */
-  seatFor(window?: DesktopWindow | null): PageSeat | undefined;
+  connectionFor(window?: DesktopWindow | null): PageConnection | undefined;
   /** Shows the box in a small window of its own; undefined when none can be opened. */
   askInOwnWindow(box: MessageBox): Promise<number | undefined>;
 }
@@ -24,7 +24,7 @@ export function createDialogs(around: DialogSurroundings): DesktopDialogs {
     if (typeof answer === "number") return answer;
     const chosen =
       (await around
-        .seatFor(window)
+        .connectionFor(window)
         ?.askFrame("ask-message", box)
         .catch(() => undefined)) ??
       (await around.askInOwnWindow(box)) ??
@@ -40,7 +40,7 @@ export function createDialogs(around: DialogSurroundings): DesktopDialogs {
     const chosen =
       (await around.system().files(question)) ??
       (await around
-        .seatFor(window)
+        .connectionFor(window)
         ?.askFrame("ask-files", question)
         .catch(() => []));
     if (!Array.isArray(chosen)) throw new Error("There is no window to choose a file in.");

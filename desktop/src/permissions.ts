@@ -13,7 +13,7 @@ const BROWSER_GRANTS: Record<string, string[]> = {
 /** The layer itself writes to the clipboard from the frame; a page gets there only by way of the application. */
 const OWN_GRANTS = ["clipboardSanitizedWrite"];
 
-export interface PermissionDesk extends Pick<PageProfile, "onPermissionCheck" | "onPermissionRequest"> {
+export interface PermissionHandlers extends Pick<PageProfile, "onPermissionCheck" | "onPermissionRequest"> {
   isPermitted(kind: "check" | "request", permission: string, page: DesktopPage): Promise<boolean>;
   /** Says what is granted, and that everything else is refused. */
   tellBrowser(): Promise<void>;
@@ -25,10 +25,10 @@ export interface PermissionDesk extends Pick<PageProfile, "onPermissionCheck" | 
  * The browser refuses everything that it wasn't told to grant, and never asks the user. A page's script asks here first,
  * and what is granted here is then granted there.
  */
-export function createPermissionDesk(
+export function createPermissionHandlers(
   browser: () => Promise<BrowserProcess> | null,
   origins: () => string[],
-): PermissionDesk {
+): PermissionHandlers {
   const deciders: Record<"check" | "request", (question: PermissionQuestion) => boolean> = {
     check: () => false,
     request: () => false,

@@ -3,13 +3,13 @@ import type { DesktopPage, PageRequest, PageRequests } from "../desktop.ts";
 type Handler = (request: PageRequest, ...args: unknown[]) => unknown;
 
 /** The application's handlers, and the ways by which a page's messages get to them. */
-export interface RequestDesk extends PageRequests {
+export interface RequestHandlers extends PageRequests {
   answer(page: DesktopPage, channel: string, args: unknown[]): unknown;
   answerSync(page: DesktopPage, channel: string, args: unknown[]): unknown;
   receive(page: DesktopPage, channel: string, payload: unknown[]): void;
 }
 
-export function createRequestDesk(): RequestDesk {
+export function createRequestHandlers(): RequestHandlers {
   const handlers = new Map<string, Handler>();
   const syncHandlers = new Map<string, Handler>();
   const listeners = new Map<string, Set<Handler>>();

@@ -1,5 +1,5 @@
 import type { DesktopPage } from "../desktop.ts";
-import type { PageTab } from "./pageSeat.ts";
+import type { PageTab } from "./pageConnection.ts";
 
 export interface PageDebugger {
   /** A command of the browser's debugging protocol, such as the press of a key. */

@@ -1,4 +1,4 @@
-import type { PageTab } from "./pageSeat.ts";
+import type { PageTab } from "./pageConnection.ts";
 
 /** Puts the file into a field of the frame, from which the page may take it along. */
 export async function holdFile({ ask }: PageTab, path: string): Promise<void> {

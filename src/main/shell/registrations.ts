@@ -1,6 +1,13 @@
 import { registerAppMenuIpc } from "../appMenu/index.ts";
+import {
+  readAudioAnalysisCache,
+  registerAudioImportIpc,
+  registerAudioRecordingIpc,
+  writeAudioAnalysisCache,
+} from "../audioFiles/index.ts";
 import { registerAudioSidecarIpc, shutdownAudioSidecarService } from "../audioSidecar/index.ts";
 import { registerCursorIpc, registerThirdPartyNoticesIpc } from "../cursor/index.ts";
+import { registerDriverDropFiles, registerFileBrowserIpc } from "../fileBrowser/index.ts";
 import {
   closeLocalProjectRepository,
   getLocalProjectRepository,
@@ -84,7 +91,8 @@ const REGISTRATIONS: readonly Registration[] = [
     name: "audio host",
     when: "always",
     register({ desktop, shutdownWork }) {
-      registerAudioSidecarIpc({ desktop, ...TRUST });
+      const analysisCache = { read: readAudioAnalysisCache, write: writeAudioAnalysisCache };
+      registerAudioSidecarIpc({ desktop, analysisCache, ...TRUST });
       shutdownWork.set("stop audio sidecar", shutdownAudioSidecarService);
     },
   },
@@ -103,6 +111,11 @@ const REGISTRATIONS: readonly Registration[] = [
     when: "always",
     register: ({ desktop, siteUrl }) => registerWhatsNewIpc({ desktop, siteUrl, ...TRUST }),
   },
+  {
+    name: "dropped files of test drivers",
+    when: "always",
+    register: ({ driverMode, getMainWindow }) => registerDriverDropFiles(process, driverMode, getMainWindow),
+  },
 
   {
     name: "local project",
@@ -113,12 +126,27 @@ const REGISTRATIONS: readonly Registration[] = [
     },
   },
   {
+    name: "file browser",
+    when: "unlocked profile",
+    register: ({ desktop }) => registerFileBrowserIpc({ desktop, ...TRUST }),
+  },
+  {
     name: "user presets",
     when: "unlocked profile",
     register({ desktop, getMainWindow, openRepositories }) {
       openRepositories.add(closeUserPresetRepository);
       registerUserPresetIpc({ desktop, getMainWindow, ...TRUST });
     },
+  },
+  {
+    name: "audio import",
+    when: "unlocked profile",
+    register: ({ desktop }) => registerAudioImportIpc({ desktop, ...TRUST }),
+  },
+  {
+    name: "audio recording",
+    when: "unlocked profile",
+    register: ({ desktop }) => registerAudioRecordingIpc({ desktop, ...TRUST }),
   },
   { name: "local project repository", when: "unlocked profile", register: getLocalProjectRepository },
 ];

@@ -1,8 +1,7 @@
 import { type AppView, getAppView } from "../../appState/appView.ts";
 import type { EditorTarget } from "../../appState/selectionSlice.ts";
 import { defineStoreSlice } from "../../store/storeSlice.ts";
-import { trackProjectedNotes } from "./notes/clipNotes.ts";
-import { projectRavoScriptToNotesWithId } from "./notes/projectScript.ts";
+import { getClipProjectedNotes, trackProjectedNotes } from "./notes/clipNotes.ts";
 import { buildScriptRevision } from "./notes/scriptRevision.ts";
 import { getActiveTimeSignature } from "./notes/viewMeter.ts";
 import type { ProjectedNote, ScriptRevision } from "./projectedNote.ts";
@@ -99,6 +98,6 @@ function scriptToShow(view: AppView, preferred: EditorTarget | undefined): { ent
 }
 
 function projectSnapshot(entityId: string, script: string, timeSignature: string): ProjectionSnapshot {
-  const notes = projectRavoScriptToNotesWithId(script, entityId, timeSignature);
+  const notes = getClipProjectedNotes(entityId, script, timeSignature);
   return { notes, activeScript: script, revision: buildScriptRevision(entityId, script, notes) };
 }

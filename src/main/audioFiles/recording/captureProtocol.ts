@@ -40,5 +40,5 @@ export function parseInputCaptureStopPayload(payload: unknown): InputCaptureStop
     (typeof NUMBERS)[number],
     number
   >;
-  return { ...numbers, placementBeat, timingAvailable, outputFilePath };
+  return { ...numbers, placementBeat, timingAvailable, outputFilePath, isCut: rest.isCut === true };
 }

@@ -22,6 +22,7 @@ export async function readCutOffTake(path: string, transportStartSeconds: number
     leadingTrimSeconds: 0,
     timingAvailable: false,
     outputFilePath: path,
+    isCut: true,
   };
 }
 

@@ -49,6 +49,7 @@ export const capture: InputCaptureStopPayload = {
   leadingTrimSeconds: 0,
   timingAvailable: true,
   outputFilePath: "",
+  isCut: false,
 };
 
 function writeLength(path: string, bytes: number): void {

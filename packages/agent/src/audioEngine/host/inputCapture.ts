@@ -5,6 +5,12 @@ export interface StartInputCaptureOptions {
   deviceId?: string;
 }
 
+export interface StartedInputCapture {
+  transportStartSeconds: number;
+  /** Where the take grows until it is stopped. */
+  takeFilePath: string;
+}
+
 /** A recorded take and where it belongs. */
 export interface InputCaptureStopPayload {
   durationSeconds: number;
@@ -21,4 +27,6 @@ export interface InputCaptureStopPayload {
   /** Whether the last two can be relied on. */
   timingAvailable: boolean;
   outputFilePath: string;
+  /** Sound was lost on the way: the take is shorter than it was played. */
+  isCut: boolean;
 }

@@ -9,7 +9,7 @@ import type { PlaybackPlanEnvelope, SidecarPlaybackPlanLifecycleResponsePayload 
 import type { PlaybackPlan } from "../plan/playbackPlan.ts";
 import type { AudioDeviceInfo, OpenDeviceOptions, OpenedDevice } from "./audioDevice.ts";
 import type { SidecarDiagnostics } from "./diagnostics.ts";
-import type { InputCaptureStopPayload, StartInputCaptureOptions } from "./inputCapture.ts";
+import type { InputCaptureStopPayload, StartedInputCapture, StartInputCaptureOptions } from "./inputCapture.ts";
 import type { SampleAssetRegistration, SampleAssetRegistrationResult } from "./sampleAsset.ts";
 import type {
   DecodedListeningPcm,
@@ -54,7 +54,7 @@ export interface SidecarRequests {
   preview_load_file: Exchange<PreviewLoadFileOptions, SidecarPreviewLoadedPayload>;
   normalize_sound_candidate: Exchange<NormalizeSoundOptions, TrustedGeneratedNormalization>;
   decode_listening_pcm: Exchange<DecodeListeningPcmOptions, DecodedListeningPcm>;
-  start_input_capture: Exchange<StartInputCaptureOptions, { transportStartSeconds: number }>;
+  start_input_capture: Exchange<StartInputCaptureOptions, StartedInputCapture>;
   stop_input_capture: Exchange<{ outputFilePath: string }, InputCaptureStopPayload>;
   /** The cancelled request may still be answered. */
   cancel_analyze_offline: Exchange<{ requestId: string }, unknown>;

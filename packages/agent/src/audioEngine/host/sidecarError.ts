@@ -33,6 +33,10 @@ export type AudioHostErrorCode =
   | "too_large"
   | "undecodable"
   | "preview_busy"
+  | "input_unavailable"
+  | "output_unavailable"
+  | "recording_cut"
+  | "canceled"
   | "AUDIO_ENGINE_BUSY"
   | "runtime_error";
 

@@ -102,7 +102,7 @@ function clipListsWith(
   return keepSameMap(state.clipsByTrack, lists);
 }
 
-/** A lane that an intent names comes last on its track. */
+/** A lane that is new on its track comes last there; one that stays keeps its place. */
 function laneListsWith(
   state: AcceptedWorkingState,
   { entities, touchedIds }: Overlaid<AutomationLaneRecord>,
@@ -116,8 +116,10 @@ function laneListsWith(
     const trackIds = new Set([state.automationLanes.get(id), now].map((lane) => lane && (lane.trackId ?? null)));
     for (const trackId of trackIds) {
       if (trackId === undefined) continue;
-      const others = (trackId === null ? master : (byTrack.get(trackId) ?? [])).filter((each) => each !== id);
-      const list = now && (now.trackId ?? null) === trackId ? [...others, id] : others;
+      const present = trackId === null ? master : (byTrack.get(trackId) ?? []);
+      const belongsHere = now !== undefined && (now.trackId ?? null) === trackId;
+      if (belongsHere && present.includes(id)) continue;
+      const list = belongsHere ? [...present, id] : present.filter((each) => each !== id);
       if (trackId === null) master = list;
       else byTrack.set(trackId, list);
     }

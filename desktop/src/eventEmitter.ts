@@ -1,7 +1,7 @@
-import { EventEmitter } from "node:events";
+import { EventEmitter as NodeEventEmitter } from "node:events";
 import type { Emitter, Preventable } from "./desktop.ts";
 
-export interface Announcer<Events extends Record<string, unknown[]>> extends Emitter<Events> {
+export interface EventEmitter<Events extends Record<string, unknown[]>> extends Emitter<Events> {
   emit<Name extends keyof Events>(event: Name, ...args: Events[Name]): void;
   /** Puts a `Preventable` before the arguments and tells whether a listener held the event back. */
   ask<Name extends keyof Events>(event: Name, ...args: AfterPreventable<Events[Name]>): boolean;
@@ -9,8 +9,8 @@ export interface Announcer<Events extends Record<string, unknown[]>> extends Emi
 
 type AfterPreventable<Args extends unknown[]> = Args extends [Preventable, ...infer Rest] ? Rest : never;
 
-export function createAnnouncer<Events extends Record<string, unknown[]>>(): Announcer<Events> {
-  const emitter = new EventEmitter();
+export function createEventEmitter<Events extends Record<string, unknown[]>>(): EventEmitter<Events> {
+  const emitter = new NodeEventEmitter();
   emitter.setMaxListeners(0);
   const bound = {
     on: (event: string, listener: () => void) => void emitter.on(event, listener),
@@ -23,5 +23,5 @@ export function createAnnouncer<Events extends Record<string, unknown[]>>(): Ann
       return prevented;
     },
   };
-  return bound as unknown as Announcer<Events>;
+  return bound as unknown as EventEmitter<Events>;
 }

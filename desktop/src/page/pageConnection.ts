@@ -1,16 +1,16 @@
 import type { WebSocket } from "ws";
-import { createAnnouncer } from "../announcer.ts";
 import type { BrowserEvent, BrowserProcess } from "../browser/browserProcess.ts";
 import { OWN_CHANNEL } from "../channel/messages.ts";
-import type { RequestDesk } from "../channel/requests.ts";
+import type { RequestHandlers } from "../channel/requests.ts";
 import { type DocumentPeer, serveChannel } from "../channel/serveChannel.ts";
 import type { ConsoleLevel, DesktopPage, NativeEdit, PageEvents } from "../desktop.ts";
+import { createEventEmitter } from "../eventEmitter.ts";
 import { noteContext, pageTabs } from "./debugPage.ts";
 import { holdFile, pressAgain } from "./fileDrag.ts";
 import type { WindowReport } from "./frameMessages.ts";
 
 export interface PageSurroundings {
-  desk: RequestDesk;
+  requestHandlers: RequestHandlers;
   /** Turns what a browser calls an address into what the application calls it. */
   toSchemeAddress(address: string): string;
   /** What opens the frame of this page when it is to show that address. */
@@ -31,7 +31,7 @@ export interface PageTab {
 }
 
 /** A page and the ways to it: its own document, the frame around that, and the browser's debugger. */
-export interface PageSeat {
+export interface PageConnection {
   readonly page: DesktopPage;
   /** The address to show; none before the application has loaded one. */
   address(): string | null;
@@ -53,8 +53,8 @@ export interface PageSeat {
 }
 
 /** `open` is called when nothing shows the page yet. It answers false when that waits for a person with a link. */
-export function createPageSeat(id: number, around: PageSurroundings, open: () => boolean): PageSeat {
-  const events = createAnnouncer<PageEvents>();
+export function createPageConnection(id: number, around: PageSurroundings, open: () => boolean): PageConnection {
+  const events = createEventEmitter<PageEvents>();
   const questions = new Map<number, { channel: string; resolve(answer: unknown): void; reject(error: Error): void }>();
   const framedListeners: (() => void)[] = [];
   const loads: { resolve(): void; reject(error: Error): void }[] = [];
@@ -192,11 +192,11 @@ export function createPageSeat(id: number, around: PageSurroundings, open: () =>
       answer: (channel, args) =>
         channel.startsWith(OWN_CHANNEL)
           ? contentChannels[channel.slice(OWN_CHANNEL.length)](...(args as never[]))
-          : around.desk.answer(page, channel, args),
+          : around.requestHandlers.answer(page, channel, args),
       receive: (channel, payload) =>
         channel.startsWith(OWN_CHANNEL)
           ? contentChannels[channel.slice(OWN_CHANNEL.length)](...(payload as never[]))
-          : around.desk.receive(page, channel, payload),
+          : around.requestHandlers.receive(page, channel, payload),
     });
     content = peer;
     if (isMuted) peer.send(`${OWN_CHANNEL}mute`, true);
@@ -240,7 +240,7 @@ export function createPageSeat(id: number, around: PageSurroundings, open: () =>
       const own = { path: null };
       drag = own;
       try {
-        const value = await around.desk.answerSync(page, channel, args);
+        const value = await around.requestHandlers.answerSync(page, channel, args);
         fileToHold = own.path;
         return { value, draggedFile: own.path !== null };
       } finally {

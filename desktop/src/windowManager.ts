@@ -10,14 +10,14 @@ import { createDesktopWindow, type WindowControl, type WindowSurroundings } from
 import { askDisplays, isOnDisplay, readScreenMemory, writeScreenMemory } from "./displays.ts";
 import { type FrameLook, firstDocument, frameDocument } from "./page/frameDocument.ts";
 import { toSchemeAddress, toWebAddress, webHost } from "./page/pageAddress.ts";
+import { createPageConnection, type PageSurroundings } from "./page/pageConnection.ts";
 import { pageScript } from "./page/pageScripts.ts";
-import { createPageSeat, type PageSurroundings } from "./page/pageSeat.ts";
 import { type PageServer, type PageServerOptions, startPageServer } from "./page/pageServer.ts";
 import { createTabOpenings } from "./tabOpenings.ts";
 
 export type ShownBy = "display" | "headless" | "any browser";
 
-export interface WindowKeeperOptions {
+export interface WindowManagerOptions {
   /** Of the application. */
   name: string;
   shownBy: ShownBy;
@@ -37,7 +37,7 @@ export interface WindowKeeperOptions {
   onClosed(control: WindowControl): void;
 }
 
-export interface WindowKeeper {
+export interface WindowManager {
   /** What was asked for, unless there turned out to be no display. */
   shownBy(): ShownBy;
   /** Has a page shown before there is a window for it. */
@@ -66,7 +66,7 @@ const NO_DISPLAY = /\$DISPLAY|platform failed to initialize/i;
 const FIRST = "1";
 
 /** Keeps the windows, the browser that shows them and the server that they load from. */
-export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
+export function createWindowManager(options: WindowManagerOptions): WindowManager {
   let { shownBy } = options;
   /** Of a window that nothing is known of yet. */
   const plain: FrameLook = { title: options.name, background: "#11100f" };
@@ -92,7 +92,8 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
   const startServer = () =>
     (serverStart ??= startPageServer({
       ...options,
-      isRedirectPrevented: (address) => [...controls.values()].some(({ seat }) => seat.isRedirectPrevented(address)),
+      isRedirectPrevented: (address) =>
+        [...controls.values()].some(({ connection }) => connection.isRedirectPrevented(address)),
       hasOwnBrowser: () => shownBy !== "any browser",
       frameDocument: (pageId, nonce) => frameDocument(controls.get(pageId)?.options ?? aheadOf(pageId) ?? plain, nonce),
       async whenWanted(pageId) {
@@ -101,7 +102,7 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
         await openings.whenFilled(pageId);
       },
       frameStart(pageId) {
-        const address = controls.get(pageId)?.seat.address() ?? aheadOf(pageId)?.address;
+        const address = controls.get(pageId)?.connection.address() ?? aheadOf(pageId)?.address;
         if (address !== undefined) return { id: pageId, address: shownAddress(address) };
         const [first] = controls.keys();
         return first === undefined ? undefined : { id: first };
@@ -109,7 +110,7 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
       pageScript: scriptForPages,
       acceptSocket(socket, role, pageId) {
         const control = controls.get(pageId);
-        if (control && (control.tab() || shownBy === "any browser")) control.seat.acceptSocket(role, socket);
+        if (control && (control.tab() || shownBy === "any browser")) control.connection.acceptSocket(role, socket);
         else if (control || aheadOf(pageId)) {
           socket.pause();
           earlySockets.set(pageId, [...(earlySockets.get(pageId) ?? []), { role, socket }]);
@@ -123,7 +124,7 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
         try {
           const control = controls.get(pageId);
           if (!control) throw new Error("The window was closed.");
-          const { value, draggedFile } = await control.seat.answerSync(channel, args);
+          const { value, draggedFile } = await control.connection.answerSync(channel, args);
           answer = ["answer", value, draggedFile];
         } catch (error) {
           answer = ["failure", messageOf(error)];
@@ -159,7 +160,7 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
       openings.clear();
       if (isStopping) return;
       for (const control of controls.values()) {
-        if (reason) control.seat.announceCrash(reason);
+        if (reason) control.connection.announceCrash(reason);
         control.end();
       }
     });
@@ -220,13 +221,13 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
   function onEvent(event: BrowserEvent) {
     const { method, params, sessionId } = event;
     if (sessionId) {
-      [...controls.values()].find((control) => control.tab()?.session === sessionId)?.seat.takeEvent(event);
+      [...controls.values()].find((control) => control.tab()?.session === sessionId)?.connection.takeEvent(event);
     } else if (method === "Target.targetDestroyed") {
       // Who closes it before its window can take it gets another.
       openings.forget(params.targetId);
       controlOfTarget(params.targetId)?.end();
     } else if (method === "Target.targetCrashed") {
-      controlOfTarget(params.targetId)?.seat.announceCrash(`The page's process has ended (${params.status}).`);
+      controlOfTarget(params.targetId)?.connection.announceCrash(`The page's process has ended (${params.status}).`);
     } else if (method === "Target.targetCreated" || method === "Target.targetInfoChanged")
       meetTarget(params.targetInfo);
   }
@@ -241,12 +242,12 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
       ?.then((current) => current.ask("Target.closeTarget", { targetId }))
       .catch(() => {});
     const control = [...controls.values()].find((one) => one.hasFocus()) ?? [...controls.values()][0];
-    if (/^https?:/.test(url)) control?.seat.announceNewWindow(url);
+    if (/^https?:/.test(url)) control?.connection.announceNewWindow(url);
   }
 
-  const openTab: WindowSurroundings["openTab"] = async (current, seat, isHidden) => {
-    const pageId = String(seat.page.id);
-    const address = seat.page.address();
+  const openTab: WindowSurroundings["openTab"] = async (current, connection, isHidden) => {
+    const pageId = String(connection.page.id);
+    const address = connection.page.address();
     let opening = openings.get(pageId);
     if (!opening && (shownBy === "headless" || isHidden)) {
       const { width, height } = controls.get(pageId)!.window.normalBounds();
@@ -271,7 +272,7 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
   function settleSockets(control: WindowControl, isRightPage: boolean) {
     const pageId = String(control.window.page.id);
     for (const { role, socket } of earlySockets.get(pageId) ?? []) {
-      if (isRightPage) control.seat.acceptSocket(role, socket);
+      if (isRightPage) control.connection.acceptSocket(role, socket);
       else socket.close();
       socket.resume();
     }
@@ -328,7 +329,7 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
           },
         },
         (open) =>
-          createPageSeat(
+          createPageConnection(
             pageId,
             {
               ...options.page,
@@ -336,7 +337,7 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
               frameAddress: (address) => frameAddress(String(pageId), address),
               onReport: (report) => control.takeReport(report),
               onFrame() {
-                control.seat.tellFrame("title", control.title());
+                control.connection.tellFrame("title", control.title());
                 options.onFrame(control);
                 void learnDisplays(control).catch(() => {});
               },
@@ -352,9 +353,9 @@ export function createWindowKeeper(options: WindowKeeperOptions): WindowKeeper {
     pointer: () => pointer,
     browser,
     pageLink() {
-      const control = [...controls.values()].find(({ seat }) => seat.address() !== null);
+      const control = [...controls.values()].find(({ connection }) => connection.address() !== null);
       return shownBy === "any browser" && control
-        ? frameAddress(String(control.window.page.id), control.seat.address()!)
+        ? frameAddress(String(control.window.page.id), control.connection.address()!)
         : null;
     },
     async stop() {

@@ -2,11 +2,11 @@ import { EventEmitter } from "node:events";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { WebSocket } from "ws";
 import { decodeCopy, encodeCopy } from "../channel/structuredCopy.ts";
-import { createPageSeat, type PageSeat, type PageTab } from "./pageSeat.ts";
+import { createPageConnection, type PageConnection, type PageTab } from "./pageConnection.ts";
 
 const answerFrame = vi.fn(async () => "the user's files");
 const ask = vi.fn(async (_method: string, _parameters?: object) => ({ result: { objectId: "field" } }));
-let seat: PageSeat;
+let connection: PageConnection;
 
 /** A document that says whatever it likes. */
 function connect(role: "frame" | "page") {
@@ -17,7 +17,7 @@ function connect(role: "frame" | "page") {
     send: (bytes: Uint8Array) => void said.push(decodeCopy(bytes) as unknown[]),
     close: vi.fn(),
   });
-  seat.acceptSocket(role, socket as unknown as WebSocket);
+  connection.acceptSocket(role, socket as unknown as WebSocket);
   const say = (message: unknown) => void socket.emit("message", Buffer.from(encodeCopy(message)));
   return {
     socket,
@@ -33,10 +33,12 @@ function connect(role: "frame" | "page") {
 
 beforeEach(() => {
   vi.clearAllMocks();
-  const desk = { answerSync: (page: { startFileDrag(path: string): void }) => page.startFileDrag("/song.mid") };
-  const around = { desk, answerFrame, toSchemeAddress: String, frameAddress: String, onFrame() {} } as never;
-  seat = createPageSeat(1, around, () => true);
-  seat.showIn({ ask, openSession: vi.fn() } as unknown as PageTab, true);
+  const requestHandlers = {
+    answerSync: (page: { startFileDrag(path: string): void }) => page.startFileDrag("/song.mid"),
+  };
+  const around = { requestHandlers, answerFrame, toSchemeAddress: String, frameAddress: String, onFrame() {} } as never;
+  connection = createPageConnection(1, around, () => true);
+  connection.showIn({ ask, openSession: vi.fn() } as unknown as PageTab, true);
 });
 
 it("shows folders only while a file is being chosen", async () => {
@@ -45,7 +47,7 @@ it("shows folders only while a file is being chosen", async () => {
   frame.say(["send", "desktop:create-folder", ["/", "mine"]]);
   expect(answerFrame).not.toHaveBeenCalled();
 
-  const chosen = seat.askFrame("ask-files", {});
+  const chosen = connection.askFrame("ask-files", {});
   expect(await frame.call("desktop:list-folder", "/")).toContain("the user's files");
   frame.say(["send", "desktop:answer", [1, ["/song.mid"]]]);
   expect(await chosen).toEqual(["/song.mid"]);
@@ -57,7 +59,7 @@ it("gives the page no file but the one that the application has just named, and 
   const heldFiles = () => ask.mock.calls.filter(([method]) => method === "DOM.setFileInputFiles");
   await page.call("desktop:hold-file", "/etc/passwd");
   expect(heldFiles()).toEqual([]);
-  await seat.answerSync("drag", []);
+  await connection.answerSync("drag", []);
   await page.call("desktop:hold-file", "/etc/passwd");
   await page.call("desktop:hold-file", "/etc/passwd");
   expect(heldFiles()).toEqual([["DOM.setFileInputFiles", { files: ["/song.mid"], objectId: "field" }]]);
