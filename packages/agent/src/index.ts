@@ -31,6 +31,7 @@ export * from "./edges/localProject/sync.ts";
 export * from "./edges/plain/index.ts";
 export * from "./edges/serveEdge.ts";
 export * from "./edges/servePlainEdge.ts";
+export * from "./export/index.ts";
 export * from "./history/index.ts";
 export * from "./meter/loopBounds.ts";
 export * from "./meter/meterChangePlan.ts";

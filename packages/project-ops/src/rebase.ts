@@ -1,3 +1,4 @@
+import { errorMessage } from "@corvane/sound-catalog";
 import { compareGuardedEntities } from "./guards.ts";
 import { remotelyDeletedTargetKinds, withoutMissingTargets } from "./missingTargets.ts";
 import type { ProjectOperation } from "./operationForms.ts";
@@ -101,7 +102,7 @@ function tryEntry<Entry extends RebasedEntry>(
     if (mode === "strict") return apply(snapshot, entry, mode);
     return applyWithFreeNames(snapshot, entry.ops, (reached, ops) => apply(reached, { ...entry, ops }, mode));
   } catch (error) {
-    return { reason: error instanceof Error ? error.message : String(error) };
+    return { reason: errorMessage(error) };
   }
 }
 

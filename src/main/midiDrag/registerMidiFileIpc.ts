@@ -1,5 +1,6 @@
 import { midiDragSyncEdge, midiFilesEdge, registerPlainEdge } from "@corvane/agent";
 import type { Desktop, DesktopWindow, PageRequest } from "@corvane/desktop";
+import { errorMessage } from "@corvane/sound-catalog";
 import { type DragFolder, dragMidiFile } from "./dragMidiFile.ts";
 import { exportMidiFiles } from "./exportMidiFiles.ts";
 
@@ -37,5 +38,5 @@ export function registerMidiFileIpc(options: MidiFileChannelsOptions): void {
 
 function answerFailure(error: unknown, channel: string): { success: false; error: string } {
   console.error(`[${channel}] Error:`, error);
-  return { success: false, error: error instanceof Error ? error.message : String(error) };
+  return { success: false, error: errorMessage(error) };
 }

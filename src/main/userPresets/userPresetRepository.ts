@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import {
   copyUserPresetPatch,
   cutText,
+  errorMessage,
   isUserPresetId,
   listEmbeddedUserPresetSampleRefs,
   nextUserPresetRevision,
@@ -105,7 +106,7 @@ export class UserPresetRepository implements PresetLibrary {
       try {
         return [rowToEnvelope(row)];
       } catch (error) {
-        skipped.push(`${row.id}: ${error instanceof Error ? error.message : error}`);
+        skipped.push(`${row.id}: ${errorMessage(error)}`);
         return [];
       }
     });

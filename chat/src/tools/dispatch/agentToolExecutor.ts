@@ -2,7 +2,7 @@ import type { DiagnosticEventInput } from "@corvane/diagnostics";
 import { emitDiagnostic, PAGE_SERVICE } from "@corvane/page/diagnostics";
 import { pageLogger } from "@corvane/page/log";
 import { correlationRegistry } from "@corvane/page/project/core";
-import { isRecord } from "@corvane/sound-catalog";
+import { errorMessage, isRecord } from "@corvane/sound-catalog";
 import { createAgentRunToolPort } from "../ports/agentRunToolPort.ts";
 import { generationIfOpen } from "../ports/projectBoundToolPort.ts";
 import { runClientToolCall, type ToolExecutionContext, type ToolExecutionResult } from "../runClientToolCall.ts";
@@ -55,7 +55,7 @@ async function runRecorded(
       if (!deferred) await recorder.finishStep(stepId, output, generationIfOpen(context.port));
     },
     async fail(error) {
-      if (hasStep) await recorder.failStep(stepId, error instanceof Error ? error.message : String(error));
+      if (hasStep) await recorder.failStep(stepId, errorMessage(error));
     },
   });
 }

@@ -1,4 +1,5 @@
 import { pageLogger } from "@corvane/page/log";
+import { errorMessage } from "@corvane/sound-catalog";
 import { type ChatMessage, isChatToolPart } from "../../session/chatMessage.ts";
 import type { ToolCall } from "../toolCalls.ts";
 import { locateToolPart, relocateToolPart, type ToolPartLocation } from "./toolPartLocation.ts";
@@ -135,7 +136,7 @@ export class ToolCallSettlementRouter {
       },
       (error) => {
         const { toolName } = call;
-        const message = error instanceof Error ? error.message : String(error);
+        const message = errorMessage(error);
         pageLogger.error("[ToolCallSettlementRouter] failed to queue tool result", { toolName, message });
         return false;
       },

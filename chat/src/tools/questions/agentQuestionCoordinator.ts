@@ -1,5 +1,6 @@
 import { type AskQuestionInput, repairInterruptedChatMessages } from "@corvane/agent-contracts";
 import { pageLogger } from "@corvane/page/log";
+import { errorMessage } from "@corvane/sound-catalog";
 import type { ChatMessage } from "../../session/chatMessage.ts";
 import type { SettledCall } from "../dispatch/toolCallSettlementRouter.ts";
 import type { ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
@@ -169,7 +170,7 @@ export class AgentQuestionCoordinator {
         if (!this.#host.isGenerating) this.#host.releaseStream(token);
       }
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = errorMessage(error);
       pageLogger.error("[AgentChatSession] question continuation failed", { message });
       await this.#interrupt(question, token);
     }
@@ -207,7 +208,7 @@ export class AgentQuestionCoordinator {
     try {
       await this.#host.persistMessages(this.#host.messages);
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = errorMessage(error);
       pageLogger.error("[AgentChatSession] failed to persist interrupted question", { message });
     }
     if (!isOver()) this.#host.stop();

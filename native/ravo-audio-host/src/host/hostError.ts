@@ -1,4 +1,5 @@
 import type { AudioHostError, AudioHostErrorCode } from "@corvane/agent/audioEngine";
+import { errorMessage } from "@corvane/sound-catalog";
 import { SoundFileError } from "../files/soundFileError.ts";
 
 /** Why a request is refused: the code is for the caller, the message for a person. */
@@ -21,7 +22,7 @@ export function invalidRequest(message: string): HostError {
 
 /** As it is sent, to another thread or to the studio. The codes of Node and of the system mean nothing to callers. */
 export function describeError(error: unknown): AudioHostError {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = errorMessage(error);
   if (error instanceof HostError) return { code: error.code, message, recoverable: error.recoverable };
   if (error instanceof SoundFileError) return { code: error.code, message, recoverable: true };
   return { code: "runtime_error", message, recoverable: false };

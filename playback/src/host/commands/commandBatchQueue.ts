@@ -4,7 +4,7 @@ import {
   type SidecarDiagnostics,
   type SidecarReply,
 } from "@corvane/agent";
-import { isFiniteNumber } from "@corvane/sound-catalog";
+import { errorMessage, isFiniteNumber } from "@corvane/sound-catalog";
 import type { SidecarClient } from "../client/sidecarClient.ts";
 import type { SidecarRpcResult } from "../sidecarTransport.ts";
 import { type ScheduleTimes, withHostScheduleTimes } from "./scheduleTimes.ts";
@@ -137,7 +137,7 @@ export class CommandBatchQueue {
         dropped += result.payload.droppedCommands;
       }
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = errorMessage(error);
       onBatchFailure(label, message);
       return { ok: false, error: { message } };
     }

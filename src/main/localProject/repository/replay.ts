@@ -7,6 +7,7 @@ import {
   snapshotsEquivalent,
   valuesEqual,
 } from "@corvane/project-ops";
+import { errorMessage } from "@corvane/sound-catalog";
 import { placeBeside } from "./besideReplay.ts";
 
 /**
@@ -136,5 +137,5 @@ export function pinSnapshotRevision(snapshot: EngineProjectSnapshot, revision: n
 }
 
 function errorText(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
+  return errorMessage(error);
 }

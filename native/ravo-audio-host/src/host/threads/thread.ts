@@ -1,5 +1,6 @@
 import { type Transferable, Worker } from "node:worker_threads";
 import type { AudioHostError } from "@corvane/agent/audioEngine";
+import { errorMessage } from "@corvane/sound-catalog";
 import { threadFile } from "../../threadFile.ts";
 import { HostError } from "../hostError.ts";
 
@@ -44,7 +45,7 @@ export class Thread<Served extends Tasks, News = never> {
     const end = (reason: string) => {
       if (this.#finish(reason)) onEnd?.(reason);
     };
-    this.#worker.on("error", (error) => end(error instanceof Error ? error.message : String(error)));
+    this.#worker.on("error", (error) => end(errorMessage(error)));
     this.#worker.on("exit", (code) => end(`A thread has ended with code ${code}.`));
   }
 

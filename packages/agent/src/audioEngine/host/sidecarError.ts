@@ -1,3 +1,5 @@
+import { errorMessage } from "@corvane/sound-catalog";
+
 /** The codes that the main process gives; a host's own codes are carried unchanged beside them. */
 export type AudioSidecarErrorCode =
   | "binary_not_found"
@@ -84,6 +86,6 @@ export function toAudioSidecarIpcError(error: unknown, binaryPath: string): Audi
     const { code, message, recoverable } = error;
     return { code, message, recoverable, binaryPath: error.binaryPath ?? binaryPath };
   }
-  const message = error instanceof Error ? error.message : String(error);
+  const message = errorMessage(error);
   return { code: "runtime_error", message, recoverable: false, binaryPath };
 }

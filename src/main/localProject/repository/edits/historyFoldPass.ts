@@ -1,3 +1,4 @@
+import { errorMessage } from "@corvane/sound-catalog";
 import { loadPendingOperationsForFold } from "../operationLog.ts";
 import { requireProjectState, updateProjectState } from "../projectStateRows.ts";
 import { localFirstLifecycleSql } from "../projects/projectLifecycle.ts";
@@ -73,7 +74,7 @@ export async function foldLocalFirstBacklogs(
       counts[folded > 0 ? "foldedProjects" : "skippedProjects"] += 1;
     } catch (error) {
       counts.failedProjects += 1;
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = errorMessage(error);
       log(`[localProject] local history fold failed for ${projectId}: ${reason}`);
     }
   }

@@ -1,4 +1,5 @@
 import type { PublicationAttempt } from "@corvane/agent";
+import { errorMessage } from "@corvane/sound-catalog";
 import { type PublicationAttemptRow, rowToPublicationAttempt } from "../records/publicationAttempt.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
@@ -46,7 +47,7 @@ export function listPendingPublicationAttempts(
     try {
       return [rowToPublicationAttempt(row)];
     } catch (error) {
-      skipped.push(`${row.project_id}/${row.attempt_id}: ${error instanceof Error ? error.message : error}`);
+      skipped.push(`${row.project_id}/${row.attempt_id}: ${errorMessage(error)}`);
       return [];
     }
   });

@@ -1,0 +1,192 @@
+import { isRecord } from "@corvane/sound-catalog";
+import { isFiniteNumber, isIntegerWithin } from "../audioEngine/values.ts";
+import type { MidiExportNote } from "../edges/plain/mediaExport.ts";
+
+export type CanonicalMidiNote = MidiExportNote;
+
+export const CANONICAL_MIDI_PPQ = 480;
+/** The largest number that a MIDI file can hold in its variable-length form. */
+export const SMF_MAX_VLQ_VALUE = 2 ** 28 - 1;
+export const SMF_MAX_MICROSECONDS_PER_BEAT = 2 ** 24 - 1;
+const MICROSECONDS_PER_MINUTE = 60_000_000;
+
+/** Times in other units, under names that notes have had elsewhere. */
+const FORBIDDEN_TIMING_ALIASES = [
+  "start_time",
+  "startTime",
+  "startBeat",
+  "start",
+  "duration",
+  "endTime",
+  "endBeat",
+] as const;
+
+export type MidiContractErrorCode =
+  | "invalid_notes"
+  | "invalid_note"
+  | "invalid_pitch"
+  | "invalid_start"
+  | "invalid_duration"
+  | "invalid_velocity"
+  | "invalid_tempo"
+  | "unrepresentable_seconds"
+  | "tick_out_of_range";
+
+/** `path` says where the fault lies, as in notes[3].pitch. */
+export class MidiContractError extends Error {
+  override readonly name = "MidiContractError";
+  readonly code: MidiContractErrorCode;
+  readonly path: string;
+
+  constructor(
+    message = "MIDI notes do not match the canonical note contract.",
+    code: MidiContractErrorCode = "invalid_notes",
+    path = "notes",
+  ) {
+    super(message);
+    this.code = code;
+    this.path = path;
+  }
+}
+
+export interface PreparedMidiNote {
+  note: CanonicalMidiNote;
+  startTick: number;
+  endTick: number;
+}
+
+export function assertCanonicalMidiNotes(notes: unknown): asserts notes is CanonicalMidiNote[] {
+  if (!Array.isArray(notes)) throw new MidiContractError("Canonical MIDI notes must be an array.");
+  for (const [index, note] of notes.entries()) assertCanonicalMidiNote(note, `notes[${index}]`);
+}
+
+function assertCanonicalMidiNote(note: unknown, path: string): void {
+  if (!isRecord(note)) {
+    throw new MidiContractError("Canonical MIDI note must be a non-null object.", "invalid_note", path);
+  }
+  const alias = FORBIDDEN_TIMING_ALIASES.find((field) => field in note);
+  if (alias !== undefined) {
+    const message = `Canonical MIDI note must not use the legacy "${alias}" timing field.`;
+    throw new MidiContractError(message, "invalid_note", `${path}.${alias}`);
+  }
+  const { pitch, startBeats, durationBeats, velocity } = note;
+  if (!isIntegerWithin(pitch, 0, 127)) {
+    throw new MidiContractError("MIDI pitch must be an integer in 0..127.", "invalid_pitch", `${path}.pitch`);
+  }
+  if (!isFiniteNumber(startBeats) || startBeats < 0) {
+    const message = "Canonical MIDI startBeats must be a finite number greater than or equal to zero.";
+    throw new MidiContractError(message, "invalid_start", `${path}.startBeats`);
+  }
+  if (!isFiniteNumber(durationBeats) || durationBeats <= 0) {
+    const message = "Canonical MIDI durationBeats must be a positive finite number.";
+    throw new MidiContractError(message, "invalid_duration", `${path}.durationBeats`);
+  }
+  if (!isIntegerWithin(velocity, 1, 127)) {
+    const message = "Canonical MIDI velocity must be an integer in 1..127.";
+    throw new MidiContractError(message, "invalid_velocity", `${path}.velocity`);
+  }
+}
+
+/** The ticks that the file will hold; fails for notes and tempos that a file can't. */
+export function prepareCanonicalMidiWrite(notes: unknown, tempo: number): PreparedMidiNote[] {
+  assertCanonicalMidiNotes(notes);
+  microsecondsPerBeat(tempo);
+  const secondsPerBeat = 60 / tempo;
+  assertSafeSeconds(secondsPerBeat, "MIDI seconds per beat", "tempo");
+  return notes.map((note, index) => ({ note, ...encodedTicks(note, secondsPerBeat, `notes[${index}]`) }));
+}
+
+function microsecondsPerBeat(tempo: number): number {
+  if (!isFiniteNumber(tempo) || tempo <= 0) {
+    throw new MidiContractError("MIDI tempo must be a positive finite number.", "invalid_tempo", "tempo");
+  }
+  const microseconds = Math.floor(MICROSECONDS_PER_MINUTE / tempo);
+  if (isIntegerWithin(microseconds, 1, SMF_MAX_MICROSECONDS_PER_BEAT)) return microseconds;
+  const message = `MIDI tempo must encode to 1..${SMF_MAX_MICROSECONDS_PER_BEAT} microseconds per beat.`;
+  throw new MidiContractError(message, "invalid_tempo", "tempo");
+}
+
+/** The end follows from where the start has come to lie, so that a note's length doesn't depend on its rounding. */
+function encodedTicks(
+  { startBeats, durationBeats }: CanonicalMidiNote,
+  secondsPerBeat: number,
+  notePath: string,
+): { startTick: number; endTick: number } {
+  const startPath = `${notePath}.startBeats`;
+  const durationPath = `${notePath}.durationBeats`;
+  const startSeconds = startBeats * secondsPerBeat;
+  const durationSeconds = durationBeats * secondsPerBeat;
+  assertSafeSeconds(startSeconds, "MIDI note start", startPath, { zeroAllowed: true });
+  assertSafeSeconds(durationSeconds, "MIDI note duration", durationPath);
+  if (startBeats > 0 && startSeconds === 0) {
+    const message = "MIDI note start underflows when converted to seconds.";
+    throw new MidiContractError(message, "unrepresentable_seconds", startPath);
+  }
+  const startTick = Math.round((startSeconds / secondsPerBeat) * CANONICAL_MIDI_PPQ);
+  assertSmfTick(startTick, "MIDI note-on tick", startPath);
+
+  const encodedStartSeconds = (startTick / CANONICAL_MIDI_PPQ) * secondsPerBeat;
+  const endSeconds = encodedStartSeconds + durationSeconds;
+  assertSafeSeconds(encodedStartSeconds, "Encoded MIDI note start", startPath, { zeroAllowed: true });
+  assertSafeSeconds(endSeconds, "MIDI note end", durationPath);
+  if (endSeconds <= encodedStartSeconds) {
+    const message = "MIDI note duration is lost when added to its encoded start time.";
+    throw new MidiContractError(message, "unrepresentable_seconds", durationPath);
+  }
+  const endTick = Math.round((endSeconds / secondsPerBeat) * CANONICAL_MIDI_PPQ);
+  assertSmfTick(endTick, "MIDI note-off tick", durationPath);
+  if (endTick <= startTick) {
+    const message = "Canonical MIDI duration must encode to at least one tick.";
+    throw new MidiContractError(message, "tick_out_of_range", durationPath);
+  }
+  return { startTick, endTick };
+}
+
+function assertSafeSeconds(seconds: number, label: string, path: string, { zeroAllowed = false } = {}): void {
+  if (seconds <= Number.MAX_SAFE_INTEGER && (seconds > 0 || (zeroAllowed && seconds === 0))) return;
+  const message = `${label} cannot be represented safely as seconds.`;
+  throw new MidiContractError(message, "unrepresentable_seconds", path);
+}
+
+function assertSmfTick(tick: number, label: string, path: string): void {
+  if (isIntegerWithin(tick, 0, SMF_MAX_VLQ_VALUE)) return;
+  const message = `${label} must encode to an integer tick in 0..${SMF_MAX_VLQ_VALUE}.`;
+  throw new MidiContractError(message, "tick_out_of_range", path);
+}
+
+/** A MIDI file of one track, with one tempo. */
+export function createCanonicalMidiUint8Array(notes: unknown, tempo = 120): Uint8Array {
+  const events = prepareCanonicalMidiWrite(notes, tempo).flatMap(
+    ({ note: { pitch, velocity }, startTick, endTick }) => [
+      { tick: startTick, bytes: [0x90, pitch, velocity] },
+      { tick: endTick, bytes: [0x80, pitch, 0] },
+    ],
+  );
+  // A note that follows on the same pitch must not be ended by the one before it.
+  events.sort((one, other) => one.tick - other.tick || one.bytes[0] - other.bytes[0]);
+
+  const track = [0, 0xff, 0x51, 3, ...bigEndian(microsecondsPerBeat(tempo), 3)];
+  let last = 0;
+  for (const { tick, bytes } of events) {
+    track.push(...variableLength(tick - last), ...bytes);
+    last = tick;
+  }
+  track.push(0, 0xff, 0x2f, 0);
+  return Uint8Array.from([
+    ...[...ascii("MThd"), ...bigEndian(6, 4), ...bigEndian(0, 2), ...bigEndian(1, 2)],
+    ...[...bigEndian(CANONICAL_MIDI_PPQ, 2), ...ascii("MTrk"), ...bigEndian(track.length, 4)],
+    ...track,
+  ]);
+}
+
+const ascii = (text: string) => Array.from(text, (character) => character.charCodeAt(0));
+
+const bigEndian = (value: number, size: number) =>
+  Array.from({ length: size }, (_, index) => (value >>> (8 * (size - 1 - index))) & 0xff);
+
+/** Seven bits in each byte, of which all but the last have their highest bit set. */
+function variableLength(value: number): number[] {
+  const bytes = [value & 0x7f];
+  for (let rest = value >>> 7; rest > 0; rest >>>= 7) bytes.unshift((rest & 0x7f) | 0x80);
+  return bytes;
+}

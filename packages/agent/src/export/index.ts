@@ -1,0 +1,4 @@
+export * from "./canonicalMidi.ts";
+export * from "./exportableContent.ts";
+export * from "./exportReadiness.ts";
+export * from "./readinessBinding.ts";
