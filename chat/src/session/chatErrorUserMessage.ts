@@ -1,3 +1,4 @@
+import { withRetryHint } from "@corvane/agent-contracts";
 import type { ApiErrorDescription } from "@corvane/page/api";
 import {
   chatErrorCode,
@@ -7,7 +8,6 @@ import {
   isRateLimitError,
 } from "./errorKinds.ts";
 import { stripApiErrorPrefix } from "./errorTexts.ts";
-import { withRetryHint } from "./retryHint.ts";
 
 /** Why a turn failed, for the user. The first reason that fits counts. */
 export function chatErrorUserMessage(error: ApiErrorDescription): string {

@@ -1,9 +1,9 @@
+import { withRetryHint } from "@corvane/agent-contracts";
 import { AgentApiError, describeApiError } from "@corvane/page/api";
 import { describe, expect, it } from "vitest";
 import { chatErrorUserMessage } from "./chatErrorUserMessage.ts";
 import { chatErrorCode, isAbortError, isAbortLikeError, isNetworkError } from "./errorKinds.ts";
 import { cleanErrorTextForDisplay, cleanToolErrorText, describeChatApiError } from "./errorTexts.ts";
-import { withRetryHint } from "./retryHint.ts";
 
 const PREFIX = "API request failed (422): ";
 

@@ -9,6 +9,5 @@ export * from "./headlessAgentChat.ts";
 export * from "./modelRequest.ts";
 export * from "./mutationQueue.ts";
 export * from "./refreshChatList.ts";
-export * from "./retryHint.ts";
 export * from "./telemetry/agentTransportTelemetry.ts";
 export * from "./turnAudio.ts";

@@ -51,6 +51,7 @@ export * from "./notes/midiTransforms.ts";
 export * from "./notes/ravoScriptEdits.ts";
 export * from "./presets/userPresetEdits.ts";
 export * from "./presets/userPresetResult.ts";
+export * from "./retryHint.ts";
 export * from "./structure/arrangementEdits.ts";
 export * from "./structure/fields.ts";
 export * from "./structure/projectUpdates.ts";

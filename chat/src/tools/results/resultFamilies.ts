@@ -1,5 +1,5 @@
+import { withRetryHint } from "@corvane/agent-contracts";
 import { describeChatApiError } from "../../session/errorTexts.ts";
-import { withRetryHint } from "../../session/retryHint.ts";
 import type { ToolCallDescriptor, ToolResults } from "../clientTool.ts";
 import { destructiveRejectedToolResult, isDestructiveOperationRejectedError } from "../ports/destructiveOperations.ts";
 import { PROJECT_CONTEXT_MISMATCH_MESSAGE } from "../ports/projectBoundToolPort.ts";

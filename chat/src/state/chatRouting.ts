@@ -1,0 +1,25 @@
+import { getAgentApiService } from "@corvane/page/api";
+import { isUnpublishedLifecycle, type ProjectChat } from "@corvane/page/project/catalog";
+import { hasLocalProjectBridge, localProjectLifecycle } from "@corvane/page/project/core";
+import { applyPendingChatCommands } from "./chatCommands.ts";
+import { mergeChatLists } from "./chatLists.ts";
+import { getLocalChat, listLocalChats } from "./localChatClient.ts";
+
+// A chat is kept on this device or by the hosted service. Which of them is found out anew for every action: projects get
+// published.
+
+export const isUnpublishedProject = async (projectId: string): Promise<boolean> =>
+  hasLocalProjectBridge() && isUnpublishedLifecycle(await localProjectLifecycle(projectId));
+
+export async function isLocalChat(projectId: string, chatId: string, known: ProjectChat | undefined): Promise<boolean> {
+  if (!hasLocalProjectBridge()) return false;
+  if (await isUnpublishedProject(projectId)) return true;
+  return known?.metadata?.storage === "local" || (await getLocalChat(projectId, chatId)) !== null;
+}
+
+/** All chats of a project, as the user has changed them. */
+export async function listProjectChats(projectId: string): Promise<readonly ProjectChat[]> {
+  if (await isUnpublishedProject(projectId)) return listLocalChats(projectId);
+  const [{ chats }, local] = await Promise.all([getAgentApiService().listChats(projectId), listLocalChats(projectId)]);
+  return applyPendingChatCommands(projectId, mergeChatLists(local, chats));
+}
