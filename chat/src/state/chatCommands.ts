@@ -77,8 +77,7 @@ function ignoreMissingChat(error: unknown): void {
 
 /** Sends what waits, the oldest change first. What fails stays for the next time. */
 export async function retryChatCommands(projectId?: string): Promise<ChatRetrySummary> {
-  const waiting = await listPendingChatCommands(projectId ? { projectId } : undefined);
-  const commands = effectiveCommands(await ownCommands(waiting));
+  const commands = effectiveCommands(await listOwnPendingCommands(projectId));
   let completed = 0;
   for (const command of commands.toSorted((one, other) => one.updatedAt - other.updatedAt)) {
     const { remoteOutcome } = await sendCommand(command, () => sendToService(command));
@@ -88,11 +87,12 @@ export async function retryChatCommands(projectId?: string): Promise<ChatRetrySu
 }
 
 /** Another user of this device sends their own: to this one, the service would say that their chats don't exist. */
-async function ownCommands(commands: readonly ChatCommandRecord[]): Promise<ChatCommandRecord[]> {
+export async function listOwnPendingCommands(projectId?: string): Promise<readonly ChatCommandRecord[]> {
+  const commands = await listPendingChatCommands(projectId ? { projectId } : undefined);
   const own = new Set<string>();
-  for (const projectId of new Set(commands.map((command) => command.projectId))) {
-    const entry = await getCatalogProject(projectId);
-    if (!entry || belongsToSignedInUser(entry)) own.add(projectId);
+  for (const id of new Set(commands.map((command) => command.projectId))) {
+    const entry = await getCatalogProject(id);
+    if (!entry || belongsToSignedInUser(entry)) own.add(id);
   }
   return commands.filter((command) => own.has(command.projectId));
 }

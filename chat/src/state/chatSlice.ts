@@ -15,6 +15,7 @@ import {
   deleteChatWithCommand,
   isPinOnlyPatch,
   isRenameOnlyPatch,
+  listOwnPendingCommands,
   pendingDeleteChatIds,
   pinChatWithCommand,
   renameChatWithCommand,
@@ -92,7 +93,7 @@ export const { slice: chatSlice, store: chatStore } = defineStoreSlice<ChatState
     function removeChat(projectId: string, chatId: string): void {
       storeChats(projectId, withoutChat(chatsOf(projectId), chatId));
       drafts.invalidateComposerDraft(chatId);
-      composerAttachmentsStore.getState().forgetChat(chatId);
+      composerAttachmentsStore.getState().forgetChatAttachments(chatId);
       if (get().currentChatId === chatId) set({ currentChatId: chatsOf(projectId)[0]?.id ?? null });
     }
 
@@ -288,7 +289,7 @@ export const { slice: chatSlice, store: chatStore } = defineStoreSlice<ChatState
 
       async retryPendingChatCommands(projectId) {
         try {
-          const commands = await listPendingChatCommands(projectId ? { projectId } : undefined);
+          const commands = await listOwnPendingCommands(projectId);
           const summary = await retryChatCommands(projectId);
           await Promise.all(
             [...new Set(commands.map((command) => command.projectId))].map(async (id) => {

@@ -49,7 +49,7 @@ export interface ComposerAttachmentsState {
   addFiles(target: ComposerTarget, files: readonly AttachedFile[]): Promise<void>;
   removeAttachment(chatId: string, attachmentId: string): void;
   /** What the main process keeps stays there. */
-  forgetChat(chatId: string): void;
+  forgetChatAttachments(chatId: string): void;
   removeSentAttachments(chatId: string, attachmentIds: readonly string[]): void;
   /** For a message that comes back to the composer. */
   restoreAttachments(target: ComposerTarget, attachments: readonly ChatAttachmentData[]): void;
@@ -128,7 +128,7 @@ export const { slice: composerAttachmentsSlice, store: composerAttachmentsStore 
         if (keptDataOf(removed)) discardDraftAttachment(removed.projectId, attachmentId);
       },
 
-      forgetChat: (chatId) => change(chatId, () => []),
+      forgetChatAttachments: (chatId) => change(chatId, () => []),
 
       removeSentAttachments: (chatId, attachmentIds) =>
         change(chatId, (chips) => chips.filter((chip) => !attachmentIds.includes(chip.attachmentId))),

@@ -105,7 +105,7 @@ export class AgentApiService extends ServiceTransport {
     return this.request(chats.list, { query: { projectId } });
   }
 
-  /** The metadata are replaced as a whole. */
+  /** Of the metadata, what isn't sent stays. */
   async updateChat(chatId: string, body: { title?: string | null; metadata?: object }): Promise<void> {
     await this.request(chats.update, { params: { chatId } }, json(body));
   }

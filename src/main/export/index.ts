@@ -1,6 +1,13 @@
+export * from "./boundExport.ts";
+export * from "./bundleAssets.ts";
 export * from "./destinationChooser.ts";
 export * from "./exportErrors.ts";
 export * from "./exportNames.ts";
 export * from "./exportResults.ts";
+export * from "./projectBundleNames.ts";
+export * from "./ravoEncodePath.ts";
+export * from "./ravoEncodeRunner.ts";
+export * from "./registerMediaExportIpc.ts";
+export type * from "./runExport.ts";
 export * from "./trustedExportDestination.ts";
 export * from "./trustedExportTransaction.ts";

@@ -7,6 +7,7 @@ import {
 } from "../audioFiles/index.ts";
 import { registerAudioSidecarIpc, shutdownAudioSidecarService } from "../audioSidecar/index.ts";
 import { registerCursorIpc, registerThirdPartyNoticesIpc } from "../cursor/index.ts";
+import { registerMediaExportIpc } from "../export/index.ts";
 import { registerDriverDropFiles, registerFileBrowserIpc } from "../fileBrowser/index.ts";
 import {
   closeLocalProjectRepository,
@@ -147,6 +148,11 @@ const REGISTRATIONS: readonly Registration[] = [
     name: "audio recording",
     when: "unlocked profile",
     register: ({ desktop }) => registerAudioRecordingIpc({ desktop, ...TRUST }),
+  },
+  {
+    name: "media export",
+    when: "unlocked profile",
+    register: ({ desktop, getMainWindow }) => registerMediaExportIpc({ desktop, getMainWindow, ...TRUST }),
   },
   { name: "local project repository", when: "unlocked profile", register: getLocalProjectRepository },
 ];

@@ -10,6 +10,15 @@ export const SMF_MAX_VLQ_VALUE = 2 ** 28 - 1;
 export const SMF_MAX_MICROSECONDS_PER_BEAT = 2 ** 24 - 1;
 const MICROSECONDS_PER_MINUTE = 60_000_000;
 
+const NOTE_ON = 0x90;
+const NOTE_OFF = 0x80;
+/** "MThd" with the format 0, one track and 480 ticks a beat; then "MTrk", whose length is filled in. */
+const HEADER = [77, 84, 104, 100, 0, 0, 0, 6, 0, 0, 0, 1, 1, 0xe0, 77, 84, 114, 107, 0, 0, 0, 0];
+const END_OF_TRACK = [0, 0xff, 0x2f, 0];
+const TEMPO_BYTES = 7;
+/** Four for the time since the last event. */
+const MAX_EVENT_BYTES = 7;
+
 /** Times in other units, under names that notes have had elsewhere. */
 const FORBIDDEN_TIMING_ALIASES = [
   "start_time",
@@ -57,33 +66,33 @@ export interface PreparedMidiNote {
 
 export function assertCanonicalMidiNotes(notes: unknown): asserts notes is CanonicalMidiNote[] {
   if (!Array.isArray(notes)) throw new MidiContractError("Canonical MIDI notes must be an array.");
-  for (const [index, note] of notes.entries()) assertCanonicalMidiNote(note, `notes[${index}]`);
+  for (const [index, note] of notes.entries()) assertCanonicalMidiNote(note, index);
 }
 
-function assertCanonicalMidiNote(note: unknown, path: string): void {
+function assertCanonicalMidiNote(note: unknown, index: number): void {
   if (!isRecord(note)) {
-    throw new MidiContractError("Canonical MIDI note must be a non-null object.", "invalid_note", path);
+    throw new MidiContractError("Canonical MIDI note must be a non-null object.", "invalid_note", `notes[${index}]`);
   }
   const alias = FORBIDDEN_TIMING_ALIASES.find((field) => field in note);
   if (alias !== undefined) {
     const message = `Canonical MIDI note must not use the legacy "${alias}" timing field.`;
-    throw new MidiContractError(message, "invalid_note", `${path}.${alias}`);
+    throw new MidiContractError(message, "invalid_note", `notes[${index}].${alias}`);
   }
   const { pitch, startBeats, durationBeats, velocity } = note;
   if (!isIntegerWithin(pitch, 0, 127)) {
-    throw new MidiContractError("MIDI pitch must be an integer in 0..127.", "invalid_pitch", `${path}.pitch`);
+    throw new MidiContractError("MIDI pitch must be an integer in 0..127.", "invalid_pitch", `notes[${index}].pitch`);
   }
   if (!isFiniteNumber(startBeats) || startBeats < 0) {
     const message = "Canonical MIDI startBeats must be a finite number greater than or equal to zero.";
-    throw new MidiContractError(message, "invalid_start", `${path}.startBeats`);
+    throw new MidiContractError(message, "invalid_start", `notes[${index}].startBeats`);
   }
   if (!isFiniteNumber(durationBeats) || durationBeats <= 0) {
     const message = "Canonical MIDI durationBeats must be a positive finite number.";
-    throw new MidiContractError(message, "invalid_duration", `${path}.durationBeats`);
+    throw new MidiContractError(message, "invalid_duration", `notes[${index}].durationBeats`);
   }
   if (!isIntegerWithin(velocity, 1, 127)) {
     const message = "Canonical MIDI velocity must be an integer in 1..127.";
-    throw new MidiContractError(message, "invalid_velocity", `${path}.velocity`);
+    throw new MidiContractError(message, "invalid_velocity", `notes[${index}].velocity`);
   }
 }
 
@@ -93,7 +102,7 @@ export function prepareCanonicalMidiWrite(notes: unknown, tempo: number): Prepar
   microsecondsPerBeat(tempo);
   const secondsPerBeat = 60 / tempo;
   assertSafeSeconds(secondsPerBeat, "MIDI seconds per beat", "tempo");
-  return notes.map((note, index) => ({ note, ...encodedTicks(note, secondsPerBeat, `notes[${index}]`) }));
+  return notes.map((note, index) => ({ note, ...encodedTicks(note, secondsPerBeat, index) }));
 }
 
 function microsecondsPerBeat(tempo: number): number {
@@ -110,10 +119,10 @@ function microsecondsPerBeat(tempo: number): number {
 function encodedTicks(
   { startBeats, durationBeats }: CanonicalMidiNote,
   secondsPerBeat: number,
-  notePath: string,
+  index: number,
 ): { startTick: number; endTick: number } {
-  const startPath = `${notePath}.startBeats`;
-  const durationPath = `${notePath}.durationBeats`;
+  const startPath = `notes[${index}].startBeats`;
+  const durationPath = `notes[${index}].durationBeats`;
   const startSeconds = startBeats * secondsPerBeat;
   const durationSeconds = durationBeats * secondsPerBeat;
   assertSafeSeconds(startSeconds, "MIDI note start", startPath, { zeroAllowed: true });
@@ -158,35 +167,31 @@ function assertSmfTick(tick: number, label: string, path: string): void {
 export function createCanonicalMidiUint8Array(notes: unknown, tempo = 120): Uint8Array {
   const events = prepareCanonicalMidiWrite(notes, tempo).flatMap(
     ({ note: { pitch, velocity }, startTick, endTick }) => [
-      { tick: startTick, bytes: [0x90, pitch, velocity] },
-      { tick: endTick, bytes: [0x80, pitch, 0] },
+      { tick: startTick, status: NOTE_ON, pitch, velocity },
+      { tick: endTick, status: NOTE_OFF, pitch, velocity: 0 },
     ],
   );
   // A note that follows on the same pitch must not be ended by the one before it.
-  events.sort((one, other) => one.tick - other.tick || one.bytes[0] - other.bytes[0]);
+  events.sort((one, other) => one.tick - other.tick || one.status - other.status);
 
-  const track = [0, 0xff, 0x51, 3, ...bigEndian(microsecondsPerBeat(tempo), 3)];
+  const file = new Uint8Array(HEADER.length + TEMPO_BYTES + MAX_EVENT_BYTES * events.length + END_OF_TRACK.length);
+  file.set(HEADER);
+  let length = HEADER.length;
+  const write = (...bytes: number[]) => {
+    for (const byte of bytes) file[length++] = byte;
+  };
+  // The array keeps the lowest eight bits of each number.
+  const microseconds = microsecondsPerBeat(tempo);
+  write(0, 0xff, 0x51, 3, microseconds >>> 16, microseconds >>> 8, microseconds);
   let last = 0;
-  for (const { tick, bytes } of events) {
-    track.push(...variableLength(tick - last), ...bytes);
+  for (const { tick, status, pitch, velocity } of events) {
+    const delta = tick - last;
     last = tick;
+    // Seven bits in each byte, of which all but the last have their highest bit set.
+    for (let shift = 21; shift > 0; shift -= 7) if (delta >>> shift > 0) write(((delta >>> shift) & 0x7f) | 0x80);
+    write(delta & 0x7f, status, pitch, velocity);
   }
-  track.push(0, 0xff, 0x2f, 0);
-  return Uint8Array.from([
-    ...[...ascii("MThd"), ...bigEndian(6, 4), ...bigEndian(0, 2), ...bigEndian(1, 2)],
-    ...[...bigEndian(CANONICAL_MIDI_PPQ, 2), ...ascii("MTrk"), ...bigEndian(track.length, 4)],
-    ...track,
-  ]);
-}
-
-const ascii = (text: string) => Array.from(text, (character) => character.charCodeAt(0));
-
-const bigEndian = (value: number, size: number) =>
-  Array.from({ length: size }, (_, index) => (value >>> (8 * (size - 1 - index))) & 0xff);
-
-/** Seven bits in each byte, of which all but the last have their highest bit set. */
-function variableLength(value: number): number[] {
-  const bytes = [value & 0x7f];
-  for (let rest = value >>> 7; rest > 0; rest >>>= 7) bytes.unshift((rest & 0x7f) | 0x80);
-  return bytes;
+  write(...END_OF_TRACK);
+  new DataView(file.buffer).setUint32(HEADER.length - 4, length - HEADER.length);
+  return file.slice(0, length);
 }

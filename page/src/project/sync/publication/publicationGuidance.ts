@@ -105,7 +105,8 @@ export function activeProjectPublicationGuidance({
   projects,
   projectId,
 }: {
-  readonly projects: readonly PublishableProject[];
+  readonly projects: readonly (Pick<PublishableProject, "id"> &
+    Partial<Pick<PublishableProject, "lifecycle" | "publicationError" | "publicationAssetIssues">>)[];
   readonly projectId: string | null;
 }): {
   readonly projectId: string;

@@ -1,0 +1,239 @@
+import "./conflictDialog.css";
+import type { ConflictContext } from "@corvane/agent";
+import { isRecord } from "@corvane/sound-catalog";
+import { useEffect, useId, useState } from "react";
+import { errorMessageOf } from "../../log/logText.ts";
+import { sessionStore } from "../../session/sessionSlice.ts";
+import { Button } from "../../ui/Button.tsx";
+import { Icon, Spinner } from "../../ui/Icon.tsx";
+import {
+  Modal,
+  ModalBackdrop,
+  ModalBody,
+  ModalFooter,
+  ModalHeader,
+  ModalPanel,
+  ModalViewport,
+} from "../../ui/modal/Modal.tsx";
+import { usePlatformAdapter } from "../../ui/platformAdapter.ts";
+import { describeCloudMissing } from "../sync/coordinator/cloudMissing.ts";
+import { LOCAL_COPY_IS_NEWER } from "../sync/coordinator/newerLocalCopy.ts";
+import { getProjectSyncCoordinator } from "../sync/coordinator/projectSyncCoordinator.ts";
+import {
+  type ConflictCopy,
+  type ConflictRecoveryEvents,
+  copyConflictedProject,
+  LocalWorkRefusedError,
+  moveToConflictCopy,
+  settleConflict,
+} from "./conflictRecovery.ts";
+import { missingSoundsText } from "./newProjects.ts";
+import { CLOUD_SYNC_PAUSED } from "./syncStatus.ts";
+
+export interface SyncConflictRecoveryDialogProps extends ConflictRecoveryEvents {
+  /** The open project's. */
+  readonly context: ConflictContext;
+}
+
+type RecoveryAction = "keep-local" | "restore-cloud" | "duplicate-local";
+
+const OPTIONS: readonly {
+  readonly id: string;
+  readonly action: RecoveryAction;
+  readonly title: string;
+  readonly description: string;
+}[] = [
+  {
+    id: "conflict-keep-local",
+    action: "keep-local",
+    title: "Keep local changes",
+    description: "Re-apply your local changes on top of the cloud version.",
+  },
+  {
+    id: "conflict-restore-cloud",
+    action: "restore-cloud",
+    title: "Restore cloud version",
+    description: "Discard your local changes and use the cloud version.",
+  },
+  {
+    id: "conflict-duplicate",
+    action: "duplicate-local",
+    title: "Duplicate as new project",
+    description: "Save your local changes as a new project and open it.",
+  },
+];
+
+/** The ways out of a conflict with the hosted service. It stays until one has worked, or the user decides later. */
+export function SyncConflictRecoveryDialog(props: SyncConflictRecoveryDialogProps) {
+  const { context, onClose } = props;
+  const titleId = useId();
+  const isBlocked = context.syncBlocked !== undefined;
+  const findings = useCloudFindings(isBlocked);
+  const { running, error, copy, canForce, run, openCopy } = useConflictRecovery(props);
+  const options = findings.isLocalCopyNewer ? OPTIONS.filter(({ action }) => action === "duplicate-local") : OPTIONS;
+  const reason = context.reason || "The server rejected one or more local changes.";
+  const cloudProject = cloudProjectText(context.project);
+  return (
+    <Modal open onClose={onClose} closeOnEscape={false} zIndex="overlay" aria-labelledby={titleId}>
+      <ModalBackdrop />
+      <ModalViewport>
+        <ModalPanel className="conflict-dialog">
+          <ModalHeader
+            title={isBlocked ? CLOUD_SYNC_PAUSED.title : "Resolve sync conflict"}
+            titleId={titleId}
+            description={isBlocked ? CLOUD_SYNC_PAUSED.detail : reason}
+          />
+          <ModalBody>
+            {cloudProject && <p>{cloudProject}</p>}
+            {findings.isLocalCopyNewer && <p>{LOCAL_COPY_IS_NEWER}</p>}
+            {isBlocked && findings.missing && !findings.isLocalCopyNewer && (
+              <p>
+                {findings.missing}. Keep local changes re-creates them in the cloud; Restore cloud version removes them
+                here.
+              </p>
+            )}
+            {error && (
+              <p role="alert" className="conflict-error">
+                {error}
+              </p>
+            )}
+            {copy
+              ? copyTexts(copy).map((text) => <p key={text}>{text}</p>)
+              : options.map(({ id, action, title, description }) => (
+                  <button
+                    key={id}
+                    id={id}
+                    type="button"
+                    className="option"
+                    disabled={running !== null}
+                    onClick={() => run(action)}
+                  >
+                    <span>
+                      {title}
+                      <small>{action === "keep-local" && canForce ? FORCE_DESCRIPTION : description}</small>
+                    </span>
+                    {running === action ? <Spinner /> : <Icon name="chevron-right" size={14} />}
+                  </button>
+                ))}
+          </ModalBody>
+          <ModalFooter>
+            <Button variant="ghost" disabled={running !== null} onClick={onClose}>
+              {isBlocked || copy ? "Close" : "Decide later"}
+            </Button>
+            {copy && (
+              <Button variant="primary" isBusy={running !== null} onClick={openCopy}>
+                Open the copy
+              </Button>
+            )}
+          </ModalFooter>
+        </ModalPanel>
+      </ModalViewport>
+    </Modal>
+  );
+}
+
+const FORCE_DESCRIPTION = "Re-apply what still fits, and give up the rest.";
+
+/** `"Cloud project: tempo 84 key F minor"`, as far as it is known. */
+function cloudProjectText(project: unknown): string | null {
+  if (!isRecord(project) || typeof project.id !== "string" || typeof project.name !== "string") return null;
+  const { tempo, key } = project;
+  const known = [typeof tempo === "number" && ` tempo ${tempo}`, typeof key === "string" && key && ` key ${key}`];
+  const text = known.filter(Boolean).join("");
+  return text && `Cloud project:${text}`;
+}
+
+function copyTexts({ project, droppedCount, missingSounds }: ConflictCopy): readonly string[] {
+  const changes = droppedCount === 1 ? "1 change" : `${droppedCount} changes`;
+  return [
+    `"${project.name}" is ready.`,
+    ...(droppedCount > 0
+      ? [`${changes} could not be applied to the copy. This project keeps all of its local changes.`]
+      : []),
+    ...(missingSounds.length > 0 ? [missingSoundsText(missingSounds)] : []),
+  ];
+}
+
+interface CloudFindings {
+  /** What the cloud copy lacks of this device's. */
+  readonly missing: string | null;
+  /** Then the two copies can't be brought together. */
+  readonly isLocalCopyNewer: boolean;
+}
+
+const NO_FINDINGS: CloudFindings = { missing: null, isLocalCopyNewer: false };
+
+/** Asks the hosted service about its copy. Without an answer, the dialog says less. */
+function useCloudFindings(isBlocked: boolean): CloudFindings {
+  const projectId = sessionStore.use.projectId();
+  const [findings, setFindings] = useState(NO_FINDINGS);
+  useEffect(() => {
+    setFindings(NO_FINDINGS);
+    if (!projectId) return;
+    let isCurrent = true;
+    const add = (found: Partial<CloudFindings>) => isCurrent && setFindings((known) => ({ ...known, ...found }));
+    const ignore = () => {};
+    const coordinator = getProjectSyncCoordinator();
+    coordinator.isLocalCopyNewer(projectId).then((isLocalCopyNewer) => add({ isLocalCopyNewer }), ignore);
+    if (isBlocked) {
+      coordinator
+        .previewBlockedRepair(projectId)
+        .then(({ preview }) => add({ missing: describeCloudMissing(preview.missing) }), ignore);
+    }
+    return () => {
+      isCurrent = false;
+    };
+  }, [projectId, isBlocked]);
+  return findings;
+}
+
+function useConflictRecovery({ context, ...events }: SyncConflictRecoveryDialogProps) {
+  const { notify } = usePlatformAdapter();
+  const [running, setRunning] = useState<RecoveryAction | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  /** One that isn't whole: the user reads what it lacks before it is opened. */
+  const [copy, setCopy] = useState<ConflictCopy | null>(null);
+  const [refusedKey, setRefusedKey] = useState<string | null>(null);
+
+  async function duplicate(projectId: string): Promise<void> {
+    const made = await copyConflictedProject(projectId, sessionStore.getState().projectName);
+    if (made.droppedCount > 0 || made.missingSounds.length > 0) setCopy(made);
+    else await moveToConflictCopy(projectId, made, events);
+  }
+
+  async function recover(action: RecoveryAction, step: (projectId: string) => Promise<void>): Promise<void> {
+    const { projectId } = sessionStore.getState();
+    if (!projectId) return;
+    setRunning(action);
+    setError(null);
+    setRefusedKey(null);
+    try {
+      await step(projectId);
+    } catch (failure) {
+      const message = errorMessageOf(failure, "Conflict recovery failed");
+      if (action === "keep-local" && failure instanceof LocalWorkRefusedError) setRefusedKey(failure.requestKey);
+      setError(message);
+      notify("warn", message);
+    }
+    setRunning(null);
+  }
+
+  function run(action: RecoveryAction): void {
+    if (action === "duplicate-local") {
+      void recover(action, duplicate);
+      return;
+    }
+    const isBlocked = context.syncBlocked !== undefined;
+    const decision = { action, isBlocked, refusedKey: action === "keep-local" ? refusedKey : null };
+    void recover(action, (projectId) => settleConflict(projectId, decision, events));
+  }
+
+  return {
+    running,
+    error,
+    copy,
+    canForce: refusedKey !== null,
+    run,
+    openCopy: () => copy && void recover("duplicate-local", (projectId) => moveToConflictCopy(projectId, copy, events)),
+  };
+}

@@ -1,0 +1,49 @@
+import type { AssetTransferProgress, ProjectAssetSyncSummary } from "@corvane/agent";
+import { afterEach, expect, it, vi } from "vitest";
+import { createAssetTransferRefresher, formatByteSize, summarizeAssetTransfers } from "./assetTransfers.ts";
+
+afterEach(() => vi.useRealTimers());
+
+const upload = (fields: Partial<AssetTransferProgress> = {}): AssetTransferProgress => ({
+  projectId: "song",
+  assetId: "take",
+  direction: "upload",
+  bytesTransferred: 1,
+  byteLength: 3,
+  transferState: "active",
+  ...fields,
+});
+
+it("says in one line what is on its way", () => {
+  const sizes = [0, -1, 900, 1536, 10_240, 5 * 1024 ** 4].map(formatByteSize);
+  expect(sizes).toEqual(["0 B", "0 B", "900 B", "1.5 KB", "10 KB", "5120 GB"]);
+  const summary = { pendingUploadCount: 1, activeUploadCount: 1, localCollectedBytes: 3 * 1024 ** 2 };
+  const nothing = { pendingDownloadCount: 0, activeDownloadCount: 0, failedTransferCount: 0, cloudReadyBytes: 0 };
+  const uploading = { ...nothing, ...summary } as ProjectAssetSyncSummary;
+  expect(summarizeAssetTransfers(uploading, null)).toBe("2 assets uploading · 3 MB local");
+  expect(summarizeAssetTransfers(null, upload())).toBe("Uploading asset (33%)");
+  expect(summarizeAssetTransfers(null, upload({ byteLength: 0 }))).toBeNull();
+});
+
+it("reads the summary at a transfer's beginning and end, and now and then in between", () => {
+  vi.useFakeTimers();
+  const refreshSummary = vi.fn();
+  const { handleProgress } = createAssetTransferRefresher({ refreshSummary });
+  const callsAfter = (act: () => void) => {
+    act();
+    return refreshSummary.mock.calls.length;
+  };
+  expect(callsAfter(() => handleProgress(upload()))).toBe(1);
+  expect(
+    callsAfter(() => {
+      for (let count = 0; count < 9; count++) {
+        handleProgress(upload());
+        vi.advanceTimersByTime(200);
+      }
+    }),
+  ).toBe(1);
+  expect(callsAfter(() => vi.advanceTimersByTime(200))).toBe(2);
+  handleProgress(upload());
+  expect(callsAfter(() => handleProgress(upload({ transferState: "completed" })))).toBe(3);
+  expect(callsAfter(() => vi.advanceTimersByTime(5000))).toBe(3);
+});

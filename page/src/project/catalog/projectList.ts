@@ -1,0 +1,120 @@
+import type { CatalogEntry } from "@corvane/agent";
+import { getAgentApiService } from "../../api/agentApiServiceHolder.ts";
+import { pageLogger } from "../../log/pageLogger.ts";
+import { getAuthenticatedUserId } from "../../session/authenticatedUser.ts";
+import { catalogStore } from "../../session/catalogSlice.ts";
+import { sessionStore } from "../../session/sessionSlice.ts";
+import { belongsToSignedInUser, listCatalogProjects } from "../core/catalog/catalogClient.ts";
+import { mergeCloudProjectList } from "../core/catalog/cloudProjectList.ts";
+import { toProjectListEntry, withCarriedCounts, withPublicationErrors } from "../core/catalog/projectListEntry.ts";
+import { hasLocalProjectBridge } from "../core/store/localProjectBridge.ts";
+import { getProjectSyncCoordinator } from "../sync/coordinator/projectSyncCoordinator.ts";
+import { retryCloudDeletes } from "./cloudDeletes.ts";
+import type { ProjectAccess, ProjectItem, ProjectState } from "./projectState.ts";
+
+const UNPUBLISHED: readonly unknown[] = ["local_only", "publishing", "publish_blocked"];
+
+/** Whether only this device has the project. */
+export const isUnpublishedLifecycle = (lifecycle: string | null | undefined): boolean =>
+  UNPUBLISHED.includes(lifecycle);
+
+export const findProject = ({ projects }: Pick<ProjectState, "projects">, projectId: string): ProjectItem | undefined =>
+  projects.find(({ id }) => id === projectId);
+
+export const withProjectInFront = (projects: readonly ProjectItem[], item: ProjectItem): readonly ProjectItem[] => [
+  item,
+  ...projects.filter(({ id }) => id !== item.id),
+];
+
+export const withProjectReplaced = (projects: readonly ProjectItem[], item: ProjectItem): readonly ProjectItem[] =>
+  projects.map((project) => (project.id === item.id ? item : project));
+
+/** A project that is new to the list. */
+export function addProjectItem({ set }: ProjectAccess, item: ProjectItem): ProjectItem {
+  set(({ projects }) => ({ projects: withProjectInFront(projects, item) }));
+  catalogStore.getState().upsertCatalogProject(item);
+  return item;
+}
+
+export function replaceProjectItem({ set }: ProjectAccess, item: ProjectItem): void {
+  set(({ projects }) => ({ projects: withProjectReplaced(projects, item) }));
+  catalogStore.getState().upsertCatalogProject(item);
+}
+
+/** The open project stays in the list, whatever the list says. */
+export function storeProjectList({ get, set }: ProjectAccess, list: readonly ProjectItem[]): void {
+  const { projectId } = sessionStore.getState();
+  const open = findProject(get(), projectId);
+  const projects = open && !list.some(({ id }) => id === projectId) ? [open, ...list] : list;
+  set({ projects });
+  catalogStore.getState().setCatalogProjects(projects);
+}
+
+/** As it is now, after a project was deleted. */
+export async function reloadProjectList(access: ProjectAccess): Promise<void> {
+  const list = hasLocalProjectBridge() ? await itemsOf(await listOwnEntries()) : await listServiceProjects();
+  storeProjectList(access, list);
+}
+
+export async function loadProjects(access: ProjectAccess): Promise<void> {
+  const setLoading = (projectLoading: boolean) => sessionStore.setState({ projectLoading });
+  setLoading(true);
+  const userId = getAuthenticatedUserId();
+  try {
+    const { list, entries } = hasLocalProjectBridge()
+      ? await loadLocalFirst()
+      : { list: await listServiceProjects(), entries: [] };
+    // Somebody else may have signed in meanwhile, who has a list of their own.
+    if (getAuthenticatedUserId() === userId) {
+      storeProjectList(access, list);
+      access.set({ projectsLoadedForUserId: userId });
+      void sendWaitingEdits(entries);
+    }
+  } catch (error) {
+    pageLogger.error("[ProjectSlice] loadProjects failed:", error);
+  }
+  setLoading(false);
+}
+
+interface LoadedCatalog {
+  readonly list: readonly ProjectItem[];
+  readonly entries: readonly CatalogEntry[];
+}
+
+async function loadLocalFirst(): Promise<LoadedCatalog> {
+  try {
+    const service = getAgentApiService();
+    await retryCloudDeletes().catch((error) =>
+      pageLogger.warn("[ProjectSlice] Pending cloud delete retry failed", error),
+    );
+    const { projects: listed } = await service.listProjects();
+    const entries = (await mergeCloudProjectList(listed)).filter(belongsToSignedInUser);
+    return { entries, list: await itemsOf(entries, listed) };
+  } catch (error) {
+    pageLogger.warn("[ProjectSlice] Cloud project list unavailable; using local catalog", error);
+    const entries = await listOwnEntries();
+    return { entries, list: await itemsOf(entries) };
+  }
+}
+
+/** Several people may use one device, each with projects of their own. */
+const listOwnEntries = async (): Promise<CatalogEntry[]> => (await listCatalogProjects()).filter(belongsToSignedInUser);
+
+const itemsOf = async (
+  entries: readonly CatalogEntry[],
+  counted: Parameters<typeof withCarriedCounts>[1] = [],
+): Promise<readonly ProjectItem[]> =>
+  withCarriedCounts(await withPublicationErrors(entries.map(toProjectListEntry)), counted);
+
+const listServiceProjects = async (): Promise<readonly ProjectItem[]> =>
+  (await getAgentApiService().listProjects()).projects;
+
+/** Edits of projects that nobody opens again would never leave the device. */
+async function sendWaitingEdits(entries: readonly CatalogEntry[]): Promise<void> {
+  if (entries.length === 0) return;
+  try {
+    await getProjectSyncCoordinator().sendWaitingEdits(entries);
+  } catch (error) {
+    pageLogger.warn("[ProjectSlice] Failed to send the waiting edits of other projects", error);
+  }
+}

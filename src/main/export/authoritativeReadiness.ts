@@ -1,0 +1,79 @@
+import {
+  type ExportKind,
+  type ExportReadiness,
+  evaluateExportReadiness,
+  type ListedProjectAsset,
+  listExportableStemTrackIds,
+  type MediaExportFailureCode,
+  type MediaExportRequest,
+  type ProjectState,
+} from "@corvane/agent";
+import type { EngineProjectSnapshot } from "@corvane/project-ops";
+import type { ExportFailure } from "./exportResults.ts";
+import { kindForAction } from "./mediaExportInput.ts";
+import type { ProjectStates } from "./mixDeps.ts";
+
+/** "wav" stands for all sound, whatever its encoding. */
+const FORMAT_HINTS: Readonly<Record<ExportKind, string>> = {
+  midi: "midi",
+  mix: "wav",
+  stems: "wav",
+  project_bundle: "project_bundle",
+};
+
+export interface ReadinessSource {
+  repo: ProjectStates & { listProjectAssets(projectId: string): Promise<ListedProjectAsset[]> };
+  /** Asked for sound only. */
+  isEngineReady(): Promise<{ ready: boolean; detail?: string }>;
+}
+
+/** Whether the stored project can be exported. What the page found counts for nothing here. */
+export async function assessAuthoritativeReadiness(
+  request: MediaExportRequest,
+  { repo, isEngineReady }: ReadinessSource,
+): Promise<{ state: ProjectState; readiness: ExportReadiness } | ExportFailure> {
+  const { projectId, workingGeneration, action } = request;
+  const kind = kindForAction(action);
+  const fail = (message: string, code: MediaExportFailureCode = "readiness_blocked", missingAssetIds?: string[]) =>
+    ({ status: "failure", kind, code, message, ...(missingAssetIds && { missingAssetIds }) }) as const;
+
+  const state = await repo.getProjectState(projectId);
+  if (!state) return fail("Project snapshot is unavailable");
+  if (state.workingGeneration !== workingGeneration) return fail("The project revision changed before export");
+
+  const engine = kind === "mix" || kind === "stems" ? await isEngineReady() : { ready: true };
+  const readiness = evaluateExportReadiness({
+    projectId,
+    workingGeneration,
+    query: { kind, formatHint: FORMAT_HINTS[kind] },
+    engineReady: engine.ready,
+    engineDetail: engine.detail,
+    ...exportedContent(request, state.workingSnapshot),
+    assets: await repo.listProjectAssets(projectId),
+  });
+  if (readiness.ready) return { state, readiness };
+
+  const { blockers, missingAssetIds } = readiness;
+  const message = blockers[0]?.message ?? "Export is not ready";
+  if (missingAssetIds.length === 0) return fail(message);
+  return fail(message, kind === "midi" ? "readiness_blocked" : "asset_failed", missingAssetIds);
+}
+
+/** A track that isn't exported blocks nothing. Of a clip's sound only the presence counts. */
+function exportedContent({ action, bounce }: MediaExportRequest, { tracks, clips }: EngineProjectSnapshot) {
+  const reduced = clips.map(({ id, trackId, ravoscript, asset }) => ({
+    id,
+    trackId,
+    ravoscript,
+    assetId: asset?.assetId,
+  }));
+  let trackIds = tracks.map(({ id }) => id);
+  if (action === "export_stems") trackIds = listExportableStemTrackIds({ tracks, clips: reduced });
+  else if (bounce) trackIds = [bounce.trackId.trim()];
+  else return { tracks, clips: reduced };
+  const exported = new Set(trackIds);
+  return {
+    tracks: tracks.filter(({ id }) => exported.has(id)),
+    clips: reduced.filter(({ trackId }) => exported.has(trackId)),
+  };
+}
