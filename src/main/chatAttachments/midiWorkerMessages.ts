@@ -11,7 +11,7 @@ import { z } from "zod";
 // What the MIDI worker is asked and what it answers. Reading a file gives its facts back as well, so that the next
 // task on the same file can do without its bytes.
 
-export const bytesSchema = z.instanceof(Uint8Array);
+export const bytesSchema: z.ZodType<Uint8Array> = z.instanceof(Uint8Array);
 
 export const midiWorkerTaskSchema = z.discriminatedUnion("task", [
   z.object({ task: z.literal("summarize"), bytes: bytesSchema }),

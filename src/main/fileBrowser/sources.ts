@@ -45,7 +45,7 @@ export async function resolveSource(
   return { absolutePath, displayName: relPath.slice(relPath.lastIndexOf("/") + 1) };
 }
 
-async function resolveDroppedPath(path: string): Promise<ResolvedSource> {
+export async function resolveDroppedPath(path: string): Promise<ResolvedSource> {
   if (path.includes("\0") || !isAbsolute(path)) throw fileNotFound();
   const absolutePath = await realpath(path).catch((error) => {
     throw accessError(error);

@@ -1,11 +1,19 @@
 import { registerAppMenuIpc } from "../appMenu/index.ts";
 import {
+  getAssetTransferWorker,
+  startAssetGc,
+  startAssetTransfers,
+  stopAssetGc,
+  stopAssetTransfers,
+} from "../assetTransfers/index.ts";
+import {
   readAudioAnalysisCache,
   registerAudioImportIpc,
   registerAudioRecordingIpc,
   writeAudioAnalysisCache,
 } from "../audioFiles/index.ts";
 import { registerAudioSidecarIpc, shutdownAudioSidecarService } from "../audioSidecar/index.ts";
+import { registerChatAttachmentIpc } from "../chatAttachments/index.ts";
 import { registerCursorIpc, registerThirdPartyNoticesIpc } from "../cursor/index.ts";
 import { registerMediaExportIpc } from "../export/index.ts";
 import { registerDriverDropFiles, registerFileBrowserIpc } from "../fileBrowser/index.ts";
@@ -148,6 +156,22 @@ const REGISTRATIONS: readonly Registration[] = [
     name: "audio recording",
     when: "unlocked profile",
     register: ({ desktop }) => registerAudioRecordingIpc({ desktop, ...TRUST }),
+  },
+  {
+    name: "chat attachments",
+    when: "unlocked profile",
+    register: ({ desktop }) =>
+      registerChatAttachmentIpc({ desktop, getTransferWorker: getAssetTransferWorker, ...TRUST }),
+  },
+  {
+    name: "asset transfers",
+    when: "unlocked profile",
+    register({ desktop, shutdownWork }) {
+      startAssetTransfers(desktop);
+      shutdownWork.set("stop asset transfers", stopAssetTransfers);
+      startAssetGc();
+      shutdownWork.set("stop asset GC", stopAssetGc);
+    },
   },
   {
     name: "media export",

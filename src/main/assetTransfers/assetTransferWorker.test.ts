@@ -1,0 +1,259 @@
+import { randomBytes, randomUUID } from "node:crypto";
+import { once } from "node:events";
+import { appendFileSync, existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import type { AssetTransferProgress, ProjectAsset } from "@corvane/agent";
+import { redactGeneratedAssetProvenance } from "@corvane/sound-catalog";
+import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from "vitest";
+import { AssetApiClient, AssetApiError } from "../assets/index.ts";
+import { SqliteLocalProjectRepository } from "../localProject/index.ts";
+import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
+import { AssetTransferWorker } from "./assetTransferWorker.ts";
+import { type HostedService, startHostedService } from "./testing/hostedService.ts";
+import { isConnectionFailure } from "./transferErrors.ts";
+import { defaultTusUploadRunner } from "./tusUpload.ts";
+
+const HOUR = 60 * 60_000;
+const PATIENCE = { timeout: 15_000 };
+
+let service: HostedService;
+beforeAll(async () => {
+  service = await startHostedService();
+});
+afterAll(() => service.stop());
+afterEach(() => vi.restoreAllMocks());
+
+/** A device with a store of its own. Its worker does nothing until it is told to. */
+function openDevice() {
+  const { line, token } = service;
+  const repo = new SqliteLocalProjectRepository(join(temporaryDirectory(), "ravo-local.db"));
+  const apiClient = new AssetApiClient({ apiBaseUrl: line.url, authToken: token });
+  const told: AssetTransferProgress[] = [];
+  const createWorker = () =>
+    new AssetTransferWorker({
+      getRepository: () => repo,
+      apiClient,
+      tellPages: (_, payload) => told.push(payload as AssetTransferProgress),
+      pollMs: 20,
+    });
+  const worker = createWorker();
+  onTestFinished(async () => {
+    await worker.stop();
+    repo.close();
+  });
+
+  async function addProject(id: string) {
+    await repo.mergeCloudBackedDiscovery({ projectId: id, name: "Song" });
+  }
+  async function importSound(projectId: string, content: Uint8Array): Promise<ProjectAsset> {
+    const sourcePath = join(temporaryDirectory(), "take.wav");
+    writeFileSync(sourcePath, content);
+    return repo.importCollectedAsset({ projectId, assetId: randomUUID(), sourcePath, mediaType: "audio/wav" });
+  }
+  const transferOf = (assetId: string) =>
+    repo.store.db.prepare("SELECT * FROM asset_transfers WHERE asset_id = ?").get(assetId) as {
+      state: string;
+      attempt_count: number;
+      last_error: string | null;
+    };
+  const pathOf = ({ projectId, localRelativePath }: ProjectAsset) =>
+    join(repo.getProjectsBaseDir(), projectId, localRelativePath!);
+  return { repo, apiClient, told, worker, createWorker, addProject, importSound, transferOf, pathOf };
+}
+
+/** What a second device is told of an asset by the chat that names it. */
+function adopt(repo: SqliteLocalProjectRepository, { projectId, assetId, contentHash, byteLength }: ProjectAsset) {
+  const [chatId, attachmentId] = [randomUUID(), randomUUID()];
+  const file = { contentHash: contentHash!, byteLength, kind: "audio", mediaType: null } as const;
+  repo.adoptRemoteChatAttachment({ projectId, assetId, chatId, attachmentId, ...file });
+}
+
+it("takes up an upload where the line broke or the studio ended, and another device gets the same file", async () => {
+  const { line } = service;
+  const desk = openDevice();
+  const { id: projectId } = await service.createProject();
+  await desk.addProject(projectId);
+  const content = randomBytes(20 * 1024 * 1024);
+  const sound = await desk.importSound(projectId, content);
+
+  line.cutAfter = 8 * 1024 * 1024;
+  await desk.worker.tick();
+  expect(desk.transferOf(sound.assetId)).toMatchObject({ state: "pending", attempt_count: 0 });
+  // Offline for minutes.
+  for (let minutes = 1; minutes <= 10; minutes++) await desk.worker.tick(Date.now() + minutes * 60_000);
+  expect(desk.transferOf(sound.assetId)).toMatchObject({ state: "pending", attempt_count: 0 });
+
+  line.mend();
+  const uploading = desk.worker.tick(Date.now() + HOUR);
+  await vi.waitFor(() => expect(line.sentBytes).toBeGreaterThan(2 * 1024 * 1024), { ...PATIENCE, interval: 1 });
+  const stopped = performance.now();
+  await desk.worker.stop();
+  expect(performance.now() - stopped).toBeLessThan(1000);
+  await uploading;
+  expect(desk.transferOf(sound.assetId)).toMatchObject({ state: "active", attempt_count: 0 });
+
+  line.mend();
+  await desk.createWorker().tick();
+  expect(desk.transferOf(sound.assetId)).toMatchObject({ state: "completed", attempt_count: 0 });
+  // The first 6 MiB had arrived as a whole.
+  expect(line.sentBytes).toBeLessThan(15 * 1024 * 1024);
+  expect(await desk.repo.getProjectAsset(projectId, sound.assetId)).toMatchObject({ remoteState: "available" });
+  expect(desk.told.slice(-2)).toMatchObject([
+    { transferState: "completed", remoteState: "available", bytesTransferred: content.length },
+    { projectId },
+  ]);
+
+  const laptop = openDevice();
+  await laptop.addProject(projectId);
+  adopt(laptop.repo, sound);
+  expect(await laptop.worker.fetchAsset(projectId, sound.assetId)).toBe("present");
+  const downloaded = (await laptop.repo.getProjectAsset(projectId, sound.assetId))!;
+  expect(downloaded.localRelativePath).toBe(`assets/${sound.assetId}/${sound.contentHash}.bin`);
+  expect(content.equals(readFileSync(laptop.pathOf(downloaded)))).toBe(true);
+  expect(readdirSync(join(laptop.repo.getProjectsBaseDir(), projectId, "temp"))).toEqual([]);
+  expect(await laptop.worker.downloadNow(projectId, sound.assetId, 1000)).toBe("not_pending");
+});
+
+it("lets a project that is refused hold up nobody, and tries it again for another sign-in", async () => {
+  const { apiClient, worker, addProject, importSound, transferOf } = openDevice();
+  const [refused, allowed] = [await service.createProject(), await service.createProject()];
+  for (const { id } of [refused, allowed]) await addProject(id);
+  const sounds: ProjectAsset[] = [];
+  for (const { id } of [refused, refused, allowed]) sounds.push(await importSound(id, randomBytes(1000)));
+  const statesOf = () => sounds.map(({ assetId }) => transferOf(assetId).state);
+
+  const reserve = vi.spyOn(apiClient, "reserveProjectAsset");
+  reserve.mockRejectedValueOnce(new AssetApiError("Forbidden", 403));
+  await worker.tick();
+  await worker.tick();
+  expect(statesOf()).toEqual(["active", "active", "completed"]);
+  await worker.tick();
+  expect(reserve).toHaveBeenCalledTimes(2);
+
+  reserve.mockRejectedValueOnce(new AssetApiError("Forbidden", 403));
+  await worker.tick(Date.now() + HOUR);
+  expect(statesOf()).toEqual(["active", "pending", "completed"]);
+  worker.start();
+  apiClient.setAuthToken(null);
+  await vi.waitFor(() => expect(statesOf()).toEqual(["pending", "pending", "completed"]), PATIENCE);
+  apiClient.setAuthToken(service.token);
+  await vi.waitFor(() => expect(statesOf()).toEqual(["completed", "completed", "completed"]), PATIENCE);
+  expect(transferOf(sounds[0]!.assetId).attempt_count).toBe(0);
+});
+
+it("gives up a file that has changed after eight tries, says so, and tries again after the next sign-in", async () => {
+  const { apiClient, told, worker, addProject, importSound, transferOf, pathOf } = openDevice();
+  const { id } = await service.createProject();
+  await addProject(id);
+  const sound = await importSound(id, randomBytes(1000));
+  appendFileSync(pathOf(sound), "more");
+  for (let attempt = 1; attempt <= 7; attempt++) await worker.tick(Date.now() + HOUR);
+  expect(told).toEqual([]);
+  await worker.tick(Date.now() + HOUR);
+  const last_error = `Asset byte length mismatch for ${sound.assetId}`;
+  expect(transferOf(sound.assetId)).toMatchObject({ state: "failed", attempt_count: 8, last_error });
+  expect(told).toMatchObject([{ assetId: sound.assetId, direction: "upload", transferState: "failed" }]);
+
+  truncateSync(pathOf(sound), 1000);
+  worker.start();
+  apiClient.setAuthToken(service.token);
+  await vi.waitFor(() => expect(transferOf(sound.assetId).state).toBe("completed"), PATIENCE);
+});
+
+it("uploads a generated sound of a bundle, whose prompt nobody knows", async () => {
+  vi.spyOn(console, "info").mockReturnValue();
+  const { repo, apiClient, worker, addProject, importSound, transferOf } = openDevice();
+  const { id } = await service.createProject();
+  await addProject(id);
+  const { assetId } = await importSound(id, randomBytes(1000));
+  const provenance = {
+    version: 1,
+    origin: "generated",
+    generatedAt: "2026-01-01T00:00:00.000Z",
+    prompt: "a dusty kick",
+    provider: "someone",
+    model: "something",
+    normalization: {
+      profileId: "kick",
+      profileVersion: "1",
+      sourceMediaType: "audio/wav",
+      sourceChannels: 2,
+      sourceSampleRate: 44100,
+      sourceDurationSeconds: 2,
+      outputChannels: 2,
+      outputSampleRate: 48000,
+      outputDurationSeconds: 2,
+      trimStartFrames: 0,
+      trimEndFrames: 0,
+      gainDb: -1.5,
+      peakDbfs: -1,
+    },
+  } as const;
+  const redacted = JSON.stringify(redactGeneratedAssetProvenance(provenance));
+  repo.store.db.prepare("UPDATE project_assets SET generated_provenance_json = ?").run(redacted);
+  const reserve = vi.spyOn(apiClient, "reserveProjectAsset");
+  await worker.tick();
+  expect(transferOf(assetId).state).toBe("completed");
+  expect(reserve.mock.calls[0]?.[2]).not.toHaveProperty("generatedProvenance");
+});
+
+it("tells a file that the service has no more from one that can't be reached, and keeps no damaged one", async () => {
+  const { repo, apiClient, worker, addProject } = openDevice();
+  const { id: projectId } = await service.createProject();
+  await addProject(projectId);
+  const sound = { projectId, assetId: randomUUID(), contentHash: "a".repeat(64), byteLength: 3 } as ProjectAsset;
+  adopt(repo, sound);
+  expect(await worker.fetchAsset(projectId, sound.assetId)).toBe("gone");
+
+  const signedUrl = "data:,four";
+  vi.spyOn(apiClient, "authorizeProjectAssetDownload").mockResolvedValue({ ...sound, signedUrl } as never);
+  expect(await worker.fetchAsset(projectId, sound.assetId)).toBe("unreachable");
+  expect(repo.store.db.prepare("SELECT last_error FROM asset_transfers").pluck().get()).toContain("hash mismatch");
+  expect(existsSync(join(repo.getProjectsBaseDir(), projectId, "assets", sound.assetId))).toBe(false);
+});
+
+it("forgets an immediate download whose time is over before its turn comes", async () => {
+  const { repo, apiClient, worker, addProject, importSound } = openDevice();
+  const { id: projectId } = await service.createProject();
+  await addProject(projectId);
+  await importSound(projectId, randomBytes(1000));
+  const authorize = vi.spyOn(apiClient, "authorizeProjectAssetDownload");
+  const { promise: held, resolve: letGo } = Promise.withResolvers<never>();
+  vi.spyOn(apiClient, "reserveProjectAsset").mockReturnValueOnce(held);
+  const uploading = worker.tick();
+  const wanted = { projectId, assetId: randomUUID(), contentHash: "a".repeat(64), byteLength: 3 } as ProjectAsset;
+  adopt(repo, wanted);
+  expect(await worker.downloadNow(projectId, wanted.assetId, 20)).toBe("timeout");
+  letGo({ state: "available", objectKey: "key" } as never);
+  await uploading;
+  await new Promise(setImmediate);
+  expect(authorize).not.toHaveBeenCalled();
+  const waiting = worker.stop().then(() => worker.downloadNow(projectId, wanted.assetId, 1000));
+  expect(await waiting).toBe("stopped");
+});
+
+it("notices that an upload doesn't move any more, and that this is the line's fault", async () => {
+  const deaf = createServer(() => {}).listen(0, "127.0.0.1");
+  onTestFinished(() => void deaf.close().closeAllConnections());
+  await once(deaf, "listening");
+  const sourcePath = join(temporaryDirectory(), "take.wav");
+  writeFileSync(sourcePath, "la");
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const upload = defaultTusUploadRunner({
+    sourcePath,
+    endpoint: `http://127.0.0.1:${(deaf.address() as AddressInfo).port}`,
+    chunkSize: 1000,
+    uploadSize: 2,
+    metadata: {},
+    authToken: "token",
+    onProgress: () => {},
+    onUploadUrlAvailable: () => {},
+    signal: new AbortController().signal,
+  }).catch((error) => error);
+  await once(deaf, "request");
+  vi.advanceTimersByTime(5 * 60_000);
+  expect(isConnectionFailure(await upload)).toBe(true);
+});

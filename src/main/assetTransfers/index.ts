@@ -1,0 +1,3 @@
+export * from "./assetGcWorker.ts";
+export * from "./assetTransferWorker.ts";
+export * from "./startAssetWorkers.ts";

@@ -1,0 +1,78 @@
+import {
+  type AssetApiClient,
+  AssetApiError,
+  type RemoteAssetGcCollection,
+  type RemoteAssetGcSchedule,
+} from "../assets/index.ts";
+import type { SqliteLocalProjectRepository } from "../localProject/index.ts";
+import { messageOf } from "./transferErrors.ts";
+
+type RemoteGcRepository = Pick<
+  SqliteLocalProjectRepository,
+  "listProjectIdsForRemoteAssetGc" | "updateProjectAssetRemoteGcAfter" | "updateProjectAssetRemoteState"
+>;
+
+/** What the present sign-in needn't be asked again. */
+export interface RemoteAssetGcSkipState {
+  authToken: string | null;
+  readonly projectIdsNotInCloud: Set<string>;
+}
+
+export const createRemoteAssetGcSkipState = (): RemoteAssetGcSkipState => ({
+  authToken: null,
+  projectIdsNotInCloud: new Set(),
+});
+
+/** Has the hosted service collect what it doesn't need any more, and notes what it says. */
+export async function syncRemoteAssetGc(
+  repo: RemoteGcRepository,
+  apiClient: AssetApiClient,
+  skipState: RemoteAssetGcSkipState,
+): Promise<void> {
+  const authToken = apiClient.getAuthToken();
+  if (!authToken) return;
+  if (authToken !== skipState.authToken) {
+    skipState.authToken = authToken;
+    skipState.projectIdsNotInCloud.clear();
+  }
+  for (const projectId of repo.listProjectIdsForRemoteAssetGc()) {
+    if (skipState.projectIdsNotInCloud.has(projectId)) continue;
+    try {
+      applyRemoteAssetGcScheduleResult(repo, projectId, await apiClient.scheduleProjectAssetGc(projectId));
+      applyRemoteAssetGcCollectResult(repo, projectId, await apiClient.collectProjectAssetGc(projectId));
+    } catch (error) {
+      const status = error instanceof AssetApiError ? error.status : 0;
+      const message = messageOf(error);
+      if (status === 401 || status === 403 || message.includes("auth_required")) return;
+      if (status === 404) {
+        skipState.projectIdsNotInCloud.add(projectId);
+        console.info(`[asset-gc] Project ${projectId} not found in cloud; skipping remote GC until auth changes`);
+      } else {
+        console.error(`[asset-gc] Remote GC sync failed for project ${projectId}:`, message);
+      }
+    }
+  }
+}
+
+function applyRemoteAssetGcScheduleResult(
+  repo: RemoteGcRepository,
+  projectId: string,
+  { scheduled, unscheduled }: RemoteAssetGcSchedule,
+): void {
+  for (const { assetId, gcAfter } of scheduled) {
+    repo.updateProjectAssetRemoteGcAfter(projectId, assetId, Date.parse(gcAfter));
+  }
+  for (const { assetId } of unscheduled) repo.updateProjectAssetRemoteGcAfter(projectId, assetId, null);
+}
+
+function applyRemoteAssetGcCollectResult(
+  repo: RemoteGcRepository,
+  projectId: string,
+  { collected, skippedReferenced }: RemoteAssetGcCollection,
+): void {
+  for (const { assetId } of collected) {
+    repo.updateProjectAssetRemoteState(projectId, assetId, "deleted");
+    repo.updateProjectAssetRemoteGcAfter(projectId, assetId, null);
+  }
+  for (const { assetId } of skippedReferenced) repo.updateProjectAssetRemoteGcAfter(projectId, assetId, null);
+}

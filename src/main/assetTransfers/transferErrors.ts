@@ -1,0 +1,34 @@
+import { DetailedError } from "tus-js-client";
+import { AssetApiError, isUnansweredRequest } from "../assets/index.ts";
+
+/** Nothing has moved for so long that the other side must be gone. */
+export class StalledTransferError extends Error {
+  override readonly name = "StalledTransferError";
+}
+
+/** The HTTP status of a refusal; 0 for any other failure. */
+export function getErrorStatus(error: unknown): number {
+  if (error instanceof AssetApiError) return error.status;
+  return error instanceof DetailedError ? (error.originalResponse?.getStatus() ?? 0) : 0;
+}
+
+/** Whether the connection failed, rather than the transfer. */
+export function isConnectionFailure(error: unknown): boolean {
+  if (error instanceof DetailedError) return !error.originalResponse && error.causingError !== null;
+  return error instanceof StalledTransferError || isUnansweredRequest(error);
+}
+
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+/** Lets nobody wait for an answer that isn't wanted any more. */
+export async function untilAborted<Answer>(signal: AbortSignal, request: Promise<Answer>): Promise<Answer> {
+  const { promise: aborted, reject } = Promise.withResolvers<never>();
+  const abort = () => reject(new Error("transfer_aborted"));
+  signal.addEventListener("abort", abort);
+  try {
+    if (signal.aborted) abort();
+    return await Promise.race([request, aborted]);
+  } finally {
+    signal.removeEventListener("abort", abort);
+  }
+}
