@@ -28,9 +28,14 @@ function shouldUseNativeEdit({ native }: AppCommand, { source, target }: Command
 function isAdmitted(command: AppCommand, { source, target, scope, isRepeat }: CommandCall): boolean {
   if (!scope) return source !== "key" && command.signedOut === "allowed";
   if (source === "menu" || source === "ui") return true;
+  if (isInPopup(target) && (command.preempt || command.scope !== "app")) return false;
   if (command.scope !== "app" && (isModalOpen() || !scope[command.scope])) return false;
   if (command.typing !== "allowed" && isEditableTarget(target)) return false;
   return !isRepeat || command.repeat !== false;
 }
+
+/** Keys pressed in an open menu are meant for it, and not for what lies below. */
+const isInPopup = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.closest("[role=menu], [role=listbox]") !== null;
 
 export const isModalOpen = () => escapeHandlers.entries().some(({ value }) => value.modal);

@@ -14,11 +14,13 @@ let isReachedByKeyboard = false;
 
 /**
  * Whether Enter and Space belong to the control that has the focus. After a click they stay the studio's, since the
- * clicked button keeps the focus without anybody meaning it. With Shift, Space plays from everywhere.
+ * clicked button keeps the focus without anybody meaning it; only a dialog gives the focus on purpose. With Shift, Space
+ * plays from everywhere.
  */
-export function isPressOfFocusedControl({ key, shiftKey, ctrlKey, altKey, metaKey, target }: KeyboardEvent): boolean {
+export function isPressOfFocusedControl(event: KeyboardEvent, isInDialog: boolean): boolean {
+  const { key, shiftKey, ctrlKey, altKey, metaKey, target } = event;
   if ((key !== "Enter" && key !== " ") || shiftKey || ctrlKey || altKey || metaKey) return false;
-  return isReachedByKeyboard && target === focused && focused!.matches(PRESSABLE);
+  return (isReachedByKeyboard || isInDialog) && target === focused && focused!.matches(PRESSABLE);
 }
 
 /** Follows how the focus got where it is. */

@@ -165,6 +165,19 @@ test("Escape closes the newest layer, and below a dialog only the application's 
   expect(await takeLog()).toEqual(["transport.play-stop key", "dialog", "below", "edit.undo key"]);
 });
 
+test("an open menu and a dialog keep their keys, also when the mouse opened them", async () => {
+  const menu = `<div role="menu" tabindex="-1"></div><button id="keep" onclick="log.push('Keep')">Keep</button>`;
+  await page.evaluate((html) => document.body.insertAdjacentHTML("beforeend", html), menu);
+  await page.mouse.click(5, 300);
+  await page.getByRole("menu").focus();
+  await press("Enter", "Space", "Control+z", "Control+,");
+  expect(await takeLog()).toEqual(["app.settings key"]);
+  await page.evaluate(() => void keyboard.pushEscapeHandler(() => {}, { modal: true }));
+  await page.locator("#keep").focus();
+  await press("Space");
+  expect(await takeLog()).toEqual(["Keep"]);
+});
+
 test("what a key begins ends with it, also when the window goes away meanwhile", async () => {
   await page.keyboard.down("r");
   expect(await takeLog()).toEqual(["begin"]);

@@ -109,7 +109,7 @@ function rememberEditable(target: EventTarget | null) {
 /** Runs the first command of this key that wants to. Preempting ones come before the page's own controls. */
 function routeKeyEvent(event: KeyboardEvent, { isPreempting }: { isPreempting: boolean }) {
   const bound = keyboardCommandContext.current();
-  if (!bound || isComposing(event) || isPressOfFocusedControl(event)) return;
+  if (!bound || isComposing(event) || isPressOfFocusedControl(event, isModalOpen())) return;
   const scope = bound.readScope();
   const call = { source: "key", target: event.target, scope, isRepeat: event.repeat } as const;
   for (const command of findCandidates(event, bound, scope, isPreempting)) {

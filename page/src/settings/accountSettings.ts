@@ -28,6 +28,9 @@ interface Account {
   reading: { readonly changedKeys: Set<string> };
 }
 
+/** Until the settings are there, the defaults are shown in their place. */
+const RETRY_MS = 5000;
+
 /** They describe one choice, so a reading that is late for one of them is late for all. */
 const MODEL_SELECTION_KEYS = ["selected_model", "agent_effort_preset", "agent_effort_level"] as const;
 
@@ -90,7 +93,9 @@ export function createAccountSettings(
       asked.saved = loaded;
       layOverSettings(store, keepPendingAccountKeys(loaded, reading.changedKeys), { accountSettingsLoaded: true });
     } catch (error) {
-      if (isNewest()) pageLogger.error("[UserSettings] Error loading settings via API:", error);
+      if (!isNewest()) return;
+      pageLogger.error("[UserSettings] Error loading settings via API:", error);
+      setTimeout(() => isNewest() && void load(asked), RETRY_MS);
     }
   }
 

@@ -115,6 +115,11 @@ test("a dropdown tells only of a new choice", async () => {
   await grid.click();
   await page.getByRole("option", { name: "Triplets" }).click();
   expect([await grid.textContent(), await chosen()]).toEqual(["1/4", "Triplets"]);
+  await grid.click();
+  await page.keyboard.press("Tab");
+  expect(await page.getByRole("listbox").count()).toBe(0);
+  await page.keyboard.press("Shift+Tab");
+  expect(await focused()).toBe("button Grid");
 });
 
 test("a dialog keeps the focus inside, and Escape closes it", async () => {

@@ -1,12 +1,14 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import {
   type AudioEngineCommandBatch,
   type PlaybackPlan,
   type PlaybackPlanTrack,
+  type ProjectSampleRegistration,
   playbackPlanSimpleSynthClip,
   RAVO_AUDIO_HOST_ALLOWED_OFFLINE_OUTPUT_ROOTS_ENV,
+  RAVO_AUDIO_HOST_ALLOWED_SAMPLE_ROOTS_ENV,
   type SampleBuffer,
 } from "@corvane/agent";
 import { buildAgentProjectSnapshot } from "@corvane/page/project/read";
@@ -23,6 +25,7 @@ import { buildAudioRegionLanes } from "./regions/audioRegionLanes.ts";
 import { type SharedMultiTrackPlayer, setSharedMultiTrackPlayer } from "./sharedMultiTrackPlayer.ts";
 import { synthInstrumentProgram } from "./synth/engineSynthPatch.ts";
 import { projectState } from "./testing/projectState.ts";
+import { wavFile } from "./testing/wavFile.ts";
 
 const RATE = 8000;
 const TONE = Array.from({ length: RATE }, (_, frame) => Number((0.5 * Math.sin(frame / 13)).toFixed(3)));
@@ -114,37 +117,44 @@ test("what is planned is heard", async () => {
 });
 
 test("a clip's source is measured without what the clip does to it, wherever the clip is", async () => {
-  const client = new SidecarClient({ transport: new NativeHostTransport() });
   const asset = { ...testAsset, sampleRate: RATE, durationSeconds: 1 };
   const state = { sourceStartSeconds: 0.2, sourceDurationSeconds: 0.5, gainDb: -20, fadeInSeconds: 0.5 };
   const clip = testAudioClip(1, { ...state, ...crossfadeTo(2, 0.1) }, { asset, startBeat: 9000 });
   const project = projectState([testTrack(1, { trackKind: "audio" })], [clip, testAudioClip(2, {}, { asset })]);
-  const release = vi.fn(async () => {});
-  const rendering: Parameters<typeof analyzeSelectedSourcePeak>[2] = {
-    async buildAnalysisRenderRequest({ project: { clipsByTrack } }) {
-      const eventLanes = lanesOf(clipsByTrack[clip.trackId]!);
-      const playbackPlan = planOf({ trackId: clip.trackId, instrument: { kind: "audio" }, eventLanes });
-      return { config: CONFIG, setupBatch, playbackPlan };
-    },
-    leaseAnalysisResources: async ({ playbackPlan }) => ({ playbackPlan, release }),
-    audioAnalysisPort: {
-      async analyze(request) {
-        const answer = await client.analyzeOffline(request);
-        if (!answer.ok) throw new Error(answer.error.message);
-        return answer.payload;
-      },
+  const folder = mkdtempSync(join(tmpdir(), "peak-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const absolutePath = join(folder, "tone.wav");
+  writeFileSync(absolutePath, wavFile(TONE, RATE));
+  vi.stubEnv(RAVO_AUDIO_HOST_ALLOWED_SAMPLE_ROOTS_ENV, folder);
+  const client = new SidecarClient({ transport: new NativeHostTransport() });
+  vi.unstubAllEnvs();
+  const closeAnalysisLease = vi.fn(async () => ({ ok: true }));
+  const audioSidecar = {
+    openAnalysisLease: async () => ({ ok: true, data: { leaseToken: "lease" } }),
+    closeAnalysisLease,
+    registerProjectSampleAsset: vi.fn(({ nativeAssetId, bufferId, usage }: ProjectSampleRegistration) =>
+      client.registerSampleAsset({ assetId: nativeAssetId!, absolutePath, format: "wav", bufferId, usage }),
+    ),
+  };
+  vi.stubGlobal("corvaneDesktop", { audioSidecar });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const port: Parameters<typeof analyzeSelectedSourcePeak>[2] = {
+    async analyze(request) {
+      const answer = await client.analyzeOffline(request);
+      if (!answer.ok) throw new Error(answer.error.message);
+      return answer.payload;
     },
   };
   onTestFinished(() => setSharedMultiTrackPlayer(null));
   const measure = (isCurrent?: () => boolean) =>
-    analyzeSelectedSourcePeak(buildAgentProjectSnapshot(project, {}), clip, rendering, isCurrent);
+    analyzeSelectedSourcePeak(buildAgentProjectSnapshot(project, {}), clip, port, isCurrent);
   await expect(measure()).rejects.toMatchObject({ code: "AUDIO_ANALYSIS_FAILED", retryable: true });
   setSharedMultiTrackPlayer({} as SharedMultiTrackPlayer);
   expect(await measure()).toBeCloseTo(-6.02, 1);
-  expect(release).toHaveBeenCalledOnce();
+  expect(closeAnalysisLease).toHaveBeenCalledOnce();
 
   // Whoever loses interest while it is measured gets nothing, and the recordings are let go.
-  const isCurrent = vi.fn((): boolean => isCurrent.mock.calls.length < 3);
+  const isCurrent = () => audioSidecar.registerProjectSampleAsset.mock.calls.length < 2;
   await expect(measure(isCurrent)).rejects.toMatchObject({ code: "AUDIO_ANALYSIS_CANCELED" });
-  expect(release).toHaveBeenCalledTimes(2);
+  expect(closeAnalysisLease).toHaveBeenCalledTimes(2);
 });

@@ -1,7 +1,8 @@
 import { type ParameterRuntime, parameterRuntime } from "@corvane/page/project/read";
+import type { InstrumentPlayer } from "./build/planRouting.ts";
 
 /** The page's one player, as far as plans and controls need it. */
-export interface SharedMultiTrackPlayer extends ParameterRuntime {
+export interface SharedMultiTrackPlayer extends ParameterRuntime, InstrumentPlayer {
   /** Loads the track's instrument. */
   prepareTrack(trackId: string, presetId: string, options?: { readonly notifyLoadFailure?: boolean }): Promise<unknown>;
 }

@@ -3,12 +3,14 @@ import { ModelProviderIcon } from "../../models/ModelProviderIcon.tsx";
 import { Icon } from "../../ui/Icon.tsx";
 import { MENU_ITEM_ICON_CLASS, MENU_TRAILING_ICON_CLASS, menuItemClassName } from "../../ui/menu/menuClasses.ts";
 import { SettingsRow } from "../frame/SettingsRows.tsx";
-import { useUserSetting, useUserSettingsActions } from "../UserSettingsProvider.tsx";
+import { useAccountSettingsLoaded, useUserSetting, useUserSettingsActions } from "../UserSettingsProvider.tsx";
 import { PickerButton } from "./PickerButton.tsx";
 
 export function DefaultModelsRow() {
   const { updateUserSettings } = useUserSettingsActions();
   const chosen = useUserSetting("default_models") ?? DEFAULT_CHAT_MODELS;
+  // What is shown before is the studio's choice: a change to it would replace the user's own.
+  const isLoaded = useAccountSettingsLoaded();
   const toggle = (id: string) => updateUserSettings({ default_models: toggleDefaultModel(chosen, id) });
   return (
     <SettingsRow
@@ -17,9 +19,10 @@ export function DefaultModelsRow() {
       control={
         <PickerButton
           label="Select default chat models"
-          text={chosen.length > 0 ? `${chosen.length} selected` : "Select"}
+          text={isLoaded && chosen.length > 0 ? `${chosen.length} selected` : "Select"}
           role="group"
           panelLabel="Default chat models"
+          disabled={!isLoaded}
           className="default-models"
         >
           {() =>

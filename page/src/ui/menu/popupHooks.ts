@@ -8,7 +8,7 @@ import {
   useState,
 } from "react";
 import { useEscapeKey } from "../modal/escape.ts";
-import { focusCheckedOrFirstMenuItem, handleMenuKeyNavigation } from "./menuItems.ts";
+import { focusCheckedOrFirstMenuItem, handleMenuKeyNavigation, MENU_CONTAINER_SELECTOR } from "./menuItems.ts";
 import { clampPopupPosition, POPUP_GAP_PX } from "./popupPlacement.ts";
 
 type ElementRef = RefObject<HTMLElement | null>;
@@ -100,7 +100,7 @@ export function usePopoverPosition(isOpen: boolean, minimumWidth: number) {
   return { triggerRef, panelRef, ...position, reposition };
 }
 
-/** Closes on Escape, and on a press outside all the elements. */
+/** Closes on Escape, on a press outside all the elements, and when Tab leaves a menu. */
 export function useDismissOnOutsidePress(isOpen: boolean, onClose: () => void, elements: readonly ElementRef[]): void {
   useEscapeKey(onClose, { when: isOpen });
   const latest = useRef({ onClose, elements });
@@ -113,8 +113,16 @@ export function useDismissOnOutsidePress(isOpen: boolean, onClose: () => void, e
       const inside = latest.current.elements.flatMap(({ current }) => current ?? []);
       if (!isInsideAny(event.target as Element, inside)) latest.current.onClose();
     };
-    window.addEventListener("pointerdown", onPress, { capture: true });
-    return () => window.removeEventListener("pointerdown", onPress, { capture: true });
+    // Closing hands the focus back to where it was, and from there the browser takes it on.
+    const onTab = ({ key, target }: globalThis.KeyboardEvent) => {
+      const menu = key === "Tab" && (target as Element).closest(MENU_CONTAINER_SELECTOR);
+      if (menu && latest.current.elements.some(({ current }) => current?.contains(menu))) latest.current.onClose();
+    };
+    const listening = new AbortController();
+    const options = { capture: true, signal: listening.signal };
+    window.addEventListener("pointerdown", onPress, options);
+    window.addEventListener("keydown", onTab, options);
+    return () => listening.abort();
   }, [isOpen]);
 }
 

@@ -1,39 +1,18 @@
-import {
-  type PlaybackEventLane,
-  type PlaybackPlan,
-  type SidecarAnalyzeOfflineRequest,
-  sanitizePlanId,
-} from "@corvane/agent";
+import { type PlaybackEventLane, type PlaybackPlan, sanitizePlanId } from "@corvane/agent";
 import { type ClipRecord, cloneAudioStateWithoutCrossfade } from "@corvane/project-ops";
 import { AudioAnalysisPortError } from "../../host/analysis/audioAnalysisPortError.ts";
 import type { DesktopAudioAnalysisPort } from "../../host/analysis/desktopAudioAnalysisPort.ts";
-import type { PlaybackProjectSnapshot } from "../playbackProjectSnapshot.ts";
 import { buildPlaybackProjectSnapshot, type PlaybackProjectState } from "../project/buildPlaybackProjectSnapshot.ts";
-import { readSharedMultiTrackPlayer, type SharedMultiTrackPlayer } from "../sharedMultiTrackPlayer.ts";
-
-type RenderRequest = Pick<SidecarAnalyzeOfflineRequest, "config" | "setupBatch" | "playbackPlan">;
-type IsCurrent = () => boolean;
-
-/** What it takes to render a project for a measurement. */
-export interface AnalysisRendering<Request extends RenderRequest> {
-  readonly audioAnalysisPort: Pick<DesktopAudioAnalysisPort, "analyze">;
-  buildAnalysisRenderRequest(input: {
-    readonly project: PlaybackProjectSnapshot;
-    readonly player: SharedMultiTrackPlayer;
-    readonly isCurrent: IsCurrent;
-  }): Promise<Request>;
-  /** Lets the host hold the recordings until they are released. */
-  leaseAnalysisResources(
-    request: Request,
-    isCurrent: IsCurrent,
-  ): Promise<{ readonly playbackPlan: PlaybackPlan; release(): Promise<unknown> }>;
-}
+import { readSharedMultiTrackPlayer } from "../sharedMultiTrackPlayer.ts";
+import { buildAnalysisRenderRequest } from "./buildAnalysisRenderRequest.ts";
+import type { IsCurrent } from "./captureAnalysisResources.ts";
+import { leaseAnalysisResources } from "./leaseAnalysisResources.ts";
 
 /** The highest sample of what a clip plays of its recording, in dBFS, without the clip's own gain; null for silence. */
-export async function analyzeSelectedSourcePeak<Request extends RenderRequest>(
+export async function analyzeSelectedSourcePeak(
   state: PlaybackProjectState,
   clip: ClipRecord,
-  rendering: AnalysisRendering<Request>,
+  audioAnalysisPort: Pick<DesktopAudioAnalysisPort, "analyze">,
   isCurrent: IsCurrent = () => true,
 ): Promise<number | null> {
   const assertCurrent = () => {
@@ -48,16 +27,16 @@ export async function analyzeSelectedSourcePeak<Request extends RenderRequest>(
     const message = "Peak Normalize requires the initialized project audio engine.";
     throw new AudioAnalysisPortError("AUDIO_ANALYSIS_FAILED", message, { retryable: true });
   }
-  const request = await rendering.buildAnalysisRenderRequest({ project, player, isCurrent });
+  const request = await buildAnalysisRenderRequest({ project, player, isCurrent });
   assertCurrent();
 
-  const { playbackPlan, release } = await rendering.leaseAnalysisResources(request, isCurrent);
+  const { playbackPlan, release } = await leaseAnalysisResources(request, isCurrent);
   try {
     assertCurrent();
     const { config, setupBatch } = request;
     const target = { kind: "clip", trackId: clip.trackId, clipId: sanitizePlanId(clip.id, "clip") } as const;
     const rangeEndSeconds = (region.sourceEndFrame - region.sourceStartFrame) / region.sampleRate;
-    const result = await rendering.audioAnalysisPort.analyze(
+    const result = await audioAnalysisPort.analyze(
       { config, setupBatch, playbackPlan: withHardEdges(playbackPlan), target, rangeStartSeconds: 0, rangeEndSeconds },
       { isCurrent },
     );

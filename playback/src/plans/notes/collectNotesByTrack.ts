@@ -41,7 +41,13 @@ const notesOfClips = rememberPerOwner(
     clips.flatMap((clip) => notesOfClip(clip, timeSignature)),
 );
 
-const notesOfClip = rememberPerOwner((clip: PlaybackClipRecord, timeSignature: string): Notes => {
-  const written = getClipProjectedNotes(clip.clipId, clip.ravoscript, timeSignature);
-  return toTimelineNotes(performedClipNotes(midiClipWindow(clip), written));
-});
+const notesOfClip = rememberPerOwner(
+  (clip: PlaybackClipRecord, timeSignature: string): Notes =>
+    toTimelineNotes(performedClipNotes(midiClipWindow(clip), writtenNotesOfClip(clip, timeSignature))),
+);
+
+/** All of them, also those that the clip hides. */
+export const writtenNotesOfClip = rememberPerOwner(
+  (clip: PlaybackClipRecord, timeSignature: string): Notes =>
+    getClipProjectedNotes(clip.clipId, clip.ravoscript, timeSignature),
+);

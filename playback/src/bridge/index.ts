@@ -1,0 +1,4 @@
+export * from "./device/deviceBootstrap.ts";
+export * from "./player/multiTrackPlayer.ts";
+export * from "./player/playerTrackState.ts";
+export * from "./player/playerTracks.ts";

@@ -1,0 +1,152 @@
+import {
+  type AudioEngineCommandBatch,
+  type AudioEngineConfig,
+  assertSidecarOfflineOutputWithinLimits,
+  countPlaybackPlanEvents,
+  DEFAULT_EXPORT_AUDIO_SETTINGS,
+  type PlaybackPlan,
+  SIDECAR_OFFLINE_MAX_TAIL_SECONDS,
+  type SidecarOfflineTailPolicy,
+} from "@corvane/agent";
+import { barsToBeats } from "@corvane/midi-shared";
+import { instrumentBaseId } from "@corvane/page/appState";
+import { selectNotesByTrack } from "@corvane/page/project/read";
+import { buildAudioEngineConfig } from "../../host/commands/engineConfig.ts";
+import type { NotesByTrack } from "../../host/transport/playbackControls.ts";
+import type { ResolveSamplePath } from "../../sampler/hostSamples/hostSamples.ts";
+import type { SampleRegistration } from "../../sampler/hostSamples/sampleRegistration.ts";
+import { buildPlaybackPlanFromProject, playbackPlanRevisionId } from "../build/buildPlaybackPlanFromProject.ts";
+import {
+  type EngineTrackRouting,
+  isSamplerRouting,
+  type RoutingBuilder,
+  routingRequestOf,
+} from "../build/planRouting.ts";
+import { collectNotesByTrack } from "../notes/collectNotesByTrack.ts";
+import { isPlaybackProjectSnapshot, type PlaybackProjectSnapshot } from "../playbackProjectSnapshot.ts";
+import { buildPlaybackProjectSnapshot, type PlaybackProjectState } from "../project/buildPlaybackProjectSnapshot.ts";
+import { type PlaybackStateOwners, readPlaybackStateOwners } from "../project/playbackStateOwners.ts";
+import { snapshotInstrumentSourcesByTrack } from "../project/trackProjections.ts";
+import {
+  isInstrumentMissing,
+  missingInstrumentStatus,
+  waitWhileInstrumentInstalling,
+} from "../samples/missingInstruments.ts";
+import { readSharedMultiTrackPlayer, type SharedMultiTrackPlayer } from "../sharedMultiTrackPlayer.ts";
+import { captureExportResources, instrumentMissingError } from "./captureExportResources.ts";
+import { ExportRoutingBuilder } from "./exportRoutingBuilder.ts";
+import { ExportSampleSpace } from "./exportSampleSpace.ts";
+import { buildOfflineSetupBatch } from "./offlineSetupBatch.ts";
+import { renderDurationSeconds } from "./renderDuration.ts";
+
+type ExportPlayer = Pick<SharedMultiTrackPlayer, "prepareTrack" | "getTrackState">;
+
+export interface ExportRenderOptions {
+  readonly player?: ExportPlayer | null;
+  readonly sampleRate?: number;
+  readonly bridge?: RoutingBuilder;
+  readonly owners?: PlaybackStateOwners;
+  /** What tracks without clips play. */
+  readonly notesByTrackFallback?: NotesByTrack;
+  readonly compositionLengthBars?: number;
+  readonly masterVolumeDb?: number;
+  readonly resolveSamplePath?: ResolveSamplePath;
+  readonly tailPolicy?: SidecarOfflineTailPolicy;
+  readonly masterOutputLimiter?: boolean;
+}
+
+/** All that it takes to render the song, or a stem of it, without the live engine. */
+export interface ExportRenderRequest {
+  readonly config: AudioEngineConfig;
+  readonly playbackPlan: PlaybackPlan;
+  readonly setupBatch: AudioEngineCommandBatch;
+  readonly sampleRegistrations: SampleRegistration[];
+  /** Without the tail. */
+  readonly durationSeconds: number;
+  readonly tailPolicy: SidecarOfflineTailPolicy;
+  readonly diagnostics: ExportRenderDiagnostics;
+}
+
+export interface ExportRenderDiagnostics {
+  readonly payloadNotes: number;
+  readonly scheduledAttacks: number;
+  readonly firedAttacks: number;
+  readonly skippedNotes: number;
+  readonly triggerErrors: number;
+  readonly sampleRegistrations: number;
+}
+
+const DEFAULT_TAIL: SidecarOfflineTailPolicy = Object.freeze({
+  mode: "effect_tail",
+  maxTailSeconds: SIDECAR_OFFLINE_MAX_TAIL_SECONDS,
+});
+
+export async function buildExportRenderRequest(
+  input: PlaybackProjectState | PlaybackProjectSnapshot,
+  options: ExportRenderOptions = {},
+): Promise<ExportRenderRequest> {
+  const player = options.player ?? readSharedMultiTrackPlayer();
+  if (!player) throw new Error("Playback plan export requires an initialized MultiTrackPlayer");
+  const {
+    sampleRate = DEFAULT_EXPORT_AUDIO_SETTINGS.sampleRate,
+    bridge = new ExportRoutingBuilder(),
+    tailPolicy = DEFAULT_TAIL,
+    masterOutputLimiter = true,
+  } = options;
+  const project = isPlaybackProjectSnapshot(input)
+    ? input
+    : buildPlaybackProjectSnapshot(input, readPlaybackStateOwners(options.owners));
+  const notesByTrack = collectNotesByTrack(project, options.notesByTrackFallback ?? writtenNotes(input));
+  const routings = bridge.buildRoutings(routingRequestOf(project, project.trackIds, player));
+  await prepareExportSamplerTracks(project, routings, notesByTrack, player);
+
+  const space = new ExportSampleSpace(project.projectId, options.resolveSamplePath);
+  const { plan: playbackPlan } = await buildPlaybackPlanFromProject({
+    ...{ project, player, sampleRate },
+    routingBuilder: bridge,
+    notesByTrackFallback: notesByTrack,
+    revisionId: `${playbackPlanRevisionId(project)}-export`,
+    capturedAnalysisResources: await captureExportResources({ project, notesByTrack, routings, player, space }),
+  });
+
+  const bars = options.compositionLengthBars ?? project.compositionLengthBars;
+  const durationSeconds = renderDurationSeconds(playbackPlan, barsToBeats(bars, project.timeSignature));
+  assertSidecarOfflineOutputWithinLimits({ durationSeconds, sampleRate, channels: 2, tailPolicy });
+  const sampleRegistrations = space.sampleRegistrations();
+  const events = countPlaybackPlanEvents(playbackPlan);
+  return {
+    config: buildAudioEngineConfig(sampleRate),
+    playbackPlan,
+    setupBatch: buildOfflineSetupBatch({
+      masterVolumeDb: options.masterVolumeDb ?? project.masterVolumeDb,
+      ...{ masterOutputLimiter, playbackPlan },
+      instrumentSourceByTrack: snapshotInstrumentSourcesByTrack(project),
+    }),
+    ...{ sampleRegistrations, durationSeconds, tailPolicy },
+    diagnostics: {
+      ...{ payloadNotes: events, scheduledAttacks: events, firedAttacks: events, skippedNotes: 0, triggerErrors: 0 },
+      sampleRegistrations: sampleRegistrations.length,
+    },
+  };
+}
+
+/** Of the open project. A snapshot holds no notes besides its clips. */
+const writtenNotes = (input: PlaybackProjectState | PlaybackProjectSnapshot): NotesByTrack | undefined =>
+  isPlaybackProjectSnapshot(input) || !("audioGeneration" in input) ? undefined : selectNotesByTrack(input);
+
+/** One after the other. An instrument that nobody hears doesn't hold the export up. */
+async function prepareExportSamplerTracks(
+  project: PlaybackProjectSnapshot,
+  routings: readonly EngineTrackRouting[],
+  notesByTrack: NotesByTrack,
+  player: ExportPlayer,
+): Promise<void> {
+  const heard = routings.filter((routing) => isSamplerRouting(routing) && notesByTrack[routing.trackId]?.length);
+  for (const { presetId } of heard) await waitWhileInstrumentInstalling(instrumentBaseId(presetId));
+  for (const routing of heard) {
+    if (missingInstrumentStatus(routing.presetId)) throw await instrumentMissingError(project, routing);
+    await player.prepareTrack(routing.trackId, routing.presetId).catch(async (error) => {
+      throw isInstrumentMissing(routing.presetId) ? await instrumentMissingError(project, routing) : error;
+    });
+  }
+}

@@ -1,0 +1,78 @@
+import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
+import { afterEach, expect, it, vi } from "vitest";
+import { instrumentInstallService } from "../../library/index.ts";
+import { buildPlaybackProjectSnapshot } from "../project/buildPlaybackProjectSnapshot.ts";
+import { notesAt, playerOf } from "../testing/plannedSong.ts";
+import { ownedState, projectState } from "../testing/projectState.ts";
+import { buildExportRenderRequest } from "./buildExportRenderRequest.ts";
+import { ExportSampleSpace } from "./exportSampleSpace.ts";
+import { tempoMapBeatsToSeconds } from "./renderDuration.ts";
+
+const player = playerOf({});
+
+afterEach(() => vi.restoreAllMocks());
+
+it("renders as long as the composition is, and a moment at least", async () => {
+  const project = buildPlaybackProjectSnapshot(projectState([]), ownedState());
+  const request = await buildExportRenderRequest(project, { player, compositionLengthBars: 4 });
+  expect(request).toMatchObject({ durationSeconds: 8, playbackPlan: { revisionId: "plan-song-v7-export" } });
+  expect(request.setupBatch.commands.map(({ type }) => type)).toEqual([
+    "set_master",
+    "set_output_effect",
+    "set_transport",
+  ]);
+  const quick = { ...project, tempoBpm: 999 };
+  const stem = { player, compositionLengthBars: 1, masterOutputLimiter: false };
+  expect(await buildExportRenderRequest(quick, stem)).toMatchObject({
+    durationSeconds: 0.5,
+    setupBatch: { commands: [{ type: "set_master" }, { type: "set_transport" }] },
+  });
+  await expect(buildExportRenderRequest(project, { player, compositionLengthBars: 301 })).rejects.toThrow("<= 600");
+  const tempoMap = [
+    { startBeat: 0, bpm: 120 },
+    { startBeat: 4, bpm: 60 },
+  ];
+  expect([2, 4, 6].map((beats) => tempoMapBeatsToSeconds(beats, tempoMap))).toEqual([1, 2, 4]);
+});
+
+it("names the instrument that an export lacks, and waits for one that is being downloaded", async () => {
+  const track = testTrack(1, { name: "Keys", presetId: "GrandPiano:default" });
+  const silent = testTrack(2, { presetId: "Violin:default" });
+  const clip = testClip(1, { trackId: uuid("a", 1), ravoscript: notesAt("1:1") });
+  const project = buildPlaybackProjectSnapshot(projectState([track, silent], [clip]), ownedState());
+  const record = { displayName: "Grand Piano", status: "installing" };
+  vi.spyOn(instrumentInstallService, "getInstallRecord").mockImplementation(() => record as never);
+  vi.spyOn(instrumentInstallService, "getStatus").mockImplementation(() => record.status as never);
+  const listeners = new Set<() => void>();
+  vi.spyOn(instrumentInstallService, "subscribe").mockImplementation((listener) => {
+    listeners.add(listener);
+    return () => listeners.delete(listener);
+  });
+  const result = buildExportRenderRequest(project, { player }).catch(({ message }) => message);
+  await vi.waitFor(() => expect(listeners.size).toBe(1));
+  record.status = "failed";
+  for (const listener of listeners) listener();
+  expect(await result).toBe("“Grand Piano” isn't downloaded, so “Keys” can't be exported. Download it first.");
+  expect(listeners.size).toBe(0);
+});
+
+it("gives each sample of an export one buffer, for whatever plays it", async () => {
+  const space = new ExportSampleSpace("song", async ({ sampleUrl }) => (sampleUrl === "gone" ? null : `/${sampleUrl}`));
+  const asset = { assetId: "voice", contentHash: "hash", byteLength: 3 };
+  const sample = { instrumentId: "Piano", presetId: "Piano:default", bufferKey: "c4" };
+  const [clip, pad, one, same, gone, unreadable] = await Promise.all([
+    space.projectAsset(asset, "clip"),
+    space.projectAsset(asset, "instrument"),
+    space.instrumentSample({ ...sample, sampleUrl: "c4.wav" }),
+    space.instrumentSample({ ...sample, sampleUrl: "c4.wav" }),
+    space.instrumentSample({ ...sample, sampleUrl: "gone" }),
+    space.instrumentSample({ ...sample, sampleUrl: "c4.txt" }),
+  ]);
+  expect([pad, same, gone, unreadable]).toEqual([clip, one, undefined, undefined]);
+  expect(clip).toBeGreaterThan(2_000_000_000);
+  expect(space.sampleRegistrations()).toMatchObject([
+    { kind: "projectAsset", assetId: `project-audio-content-${clip}-hash`, usage: "instrument" },
+    { assetId: expect.stringMatching(/^Export_/), absolutePath: "/c4.wav", format: "wav", bufferId: one },
+  ]);
+  expect(() => space.assetIdForBufferId(1)).toThrow("Export buffer 1 has no registration");
+});

@@ -1,0 +1,35 @@
+import { desktopBridge } from "@corvane/page/desktop";
+import { getSynthCuratedSource, SYNTH_CURATED_SOURCE_CATALOG, type SynthCuratedSource } from "@corvane/sound-catalog";
+import { relativeSamplePath } from "../../library/manifest/instrumentAddresses.ts";
+import { cachedSampleResponse } from "../../library/samples/sampleCache.ts";
+import type { ResolveSamplePath } from "../../sampler/hostSamples/hostSamples.ts";
+import { materializeCuratedSynthSample } from "../../sampler/synth/curatedSynthSamples.ts";
+
+/** Lets the host read instrument samples, which the page has downloaded, as files. */
+export function createSamplePathResolver(): ResolveSamplePath {
+  const materialize = desktopBridge()?.audioSidecar.materializeInstrumentSampleCache;
+  return async ({ bufferKey, sampleUrl }) => {
+    const path = relativeSamplePath(sampleUrl)?.replace(/^\/+/, "");
+    const curated = getSynthCuratedSource(bufferKey) ?? curatedSourceAt(path);
+    if (!materialize) return undefined;
+    if (curated) return materializeCuratedSynthSample(curated, materialize);
+    if (!path) return undefined;
+    const known = await materialize({ relativeSamplePath: path });
+    if (known.ok && known.data.absolutePath) return known.data.absolutePath;
+    const bytes = await (await cachedSampleResponse(path))?.bytes();
+    if (!bytes) return undefined;
+    const written = await materialize({ relativeSamplePath: path, bytes });
+    return written.ok ? written.data.absolutePath : undefined;
+  };
+}
+
+const curatedSourceAt = (path: string | undefined): SynthCuratedSource | undefined =>
+  SYNTH_CURATED_SOURCE_CATALOG.find(({ asset: { relativePath, contentHash } }) => {
+    const file = relativePath.split("/").at(-1);
+    const places = [
+      relativePath,
+      relativePath.replace(/^og-multisampled\//, ""),
+      `synth-curated/${contentHash}/${file}`,
+    ];
+    return path !== undefined && places.includes(path);
+  });

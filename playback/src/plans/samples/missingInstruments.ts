@@ -1,0 +1,44 @@
+import { instrumentBaseId, isUserSampleInstrumentId } from "@corvane/page/appState";
+import { isUserPresetId } from "@corvane/sound-catalog";
+import { instrumentInstallService } from "../../library/installs/instrumentInstallService.ts";
+
+const LONGEST_WAIT_MS = 120_000;
+
+/** Ends when the instrument is no longer being downloaded, however that went, and after two minutes at the latest. */
+export function waitWhileInstrumentInstalling(instrumentId: string, longestMs = LONGEST_WAIT_MS): Promise<void> {
+  const isInstalling = () => instrumentInstallService.getStatus(instrumentId) === "installing";
+  if (!isInstalling()) return Promise.resolve();
+  return new Promise((resolve) => {
+    const finish = () => {
+      clearTimeout(timer);
+      unsubscribe();
+      resolve();
+    };
+    const timer = setTimeout(finish, longestMs);
+    const unsubscribe = instrumentInstallService.subscribe(() => {
+      if (!isInstalling()) finish();
+    });
+  });
+}
+
+/** What the preset's instrument lacks, where anything is known of it: "installing" or another state. */
+export function missingInstrumentStatus(presetId: string) {
+  if (isUserPresetId(presetId)) return undefined;
+  const status = instrumentInstallService.getInstallRecord(instrumentBaseId(presetId))?.status;
+  return status === "installed" ? undefined : status;
+}
+
+/** Of the library's, whether or not anything is known of it here. */
+export const isInstrumentMissing = (presetId: string): boolean =>
+  !isUserPresetId(presetId) &&
+  !isUserSampleInstrumentId(presetId) &&
+  !instrumentInstallService.isInstalled(instrumentBaseId(presetId));
+
+/** As the library calls it. */
+export async function instrumentName(presetId: string): Promise<string> {
+  const id = instrumentBaseId(presetId);
+  const known = instrumentInstallService.getInstallRecord(id)?.displayName;
+  if (known) return known;
+  const catalog = await instrumentInstallService.getCatalogSnapshot().catch(() => undefined);
+  return catalog?.instruments.find((each) => each.id === id)?.displayName ?? id;
+}
