@@ -17,6 +17,7 @@ import { registerChatAttachmentIpc } from "../chatAttachments/index.ts";
 import { registerCursorIpc, registerThirdPartyNoticesIpc } from "../cursor/index.ts";
 import { registerMediaExportIpc } from "../export/index.ts";
 import { registerDriverDropFiles, registerFileBrowserIpc } from "../fileBrowser/index.ts";
+import { registerGeneratedAudioIpc, shutdownGeneratedAudio } from "../generatedAudio/index.ts";
 import {
   closeLocalProjectRepository,
   getLocalProjectRepository,
@@ -156,6 +157,14 @@ const REGISTRATIONS: readonly Registration[] = [
     name: "audio recording",
     when: "unlocked profile",
     register: ({ desktop }) => registerAudioRecordingIpc({ desktop, ...TRUST }),
+  },
+  {
+    name: "generated audio",
+    when: "unlocked profile",
+    register({ desktop, shutdownWork }) {
+      registerGeneratedAudioIpc({ desktop, ...TRUST });
+      shutdownWork.set("stop generated-audio work", shutdownGeneratedAudio);
+    },
   },
   {
     name: "chat attachments",
