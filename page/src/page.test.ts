@@ -64,26 +64,6 @@ async function open(root: string) {
   };
 }
 
-it("shows the studio's name, its version and how many projects there are", async () => {
-  const page = await open(WORKSPACE);
-  await page.shows("document.body.innerText.trim().split(/\\n+/)", [
-    "Corvane Studio",
-    "Version 1.2.3",
-    "0 local projects",
-  ]);
-  await page.inPage(`corvaneDesktop.localProject.invoke("localproject/create-local-project", { name: "Song" })`);
-  await page.inPage("location.reload()");
-  await page.shows("document.body.innerText.trim().split(/\\n+/)", [
-    "Corvane Studio",
-    "Version 1.2.3",
-    "1 local project",
-  ]);
-  // Without an answer from the page the studio would wait five seconds.
-  const start = performance.now();
-  await page.quit();
-  expect(performance.now() - start).toBeLessThan(5000);
-}, 60_000);
-
 it("signs in, asks the hosted service as that user, and signs out", async () => {
   const asked: string[] = [];
   const session = { access_token: "access", refresh_token: "refresh", user: { id: "u1" } };

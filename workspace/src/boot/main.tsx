@@ -1,14 +1,17 @@
 import "./strictPage.ts";
 import { desktopBridge } from "@corvane/page/desktop";
-import { AgentThemeProvider, applyStoredTheme } from "@corvane/page/theme";
+import { applyStoredTheme } from "@corvane/page/theme";
 import { createRoot } from "react-dom/client";
-import { StartPage } from "./StartPage.tsx";
+import { bindAgentStore } from "./agentStore.ts";
+import { desktopAgentAdapter } from "./desktopAgentAdapter.ts";
+import { DesktopWindow } from "./window/DesktopWindow.tsx";
+import { followViewportHeight } from "./window/followViewportHeight.ts";
 
-// The studio waits for this answer before it ends. This page holds nothing that could get lost.
-desktopBridge()?.onFlushPendingSync(() => {});
+bindAgentStore();
 applyStoredTheme();
-createRoot(document.getElementById("root")!).render(
-  <AgentThemeProvider themeId="system" fontFamily="helvetica" chatFontSizePx={13} onThemeChange={() => {}}>
-    <StartPage />
-  </AgentThemeProvider>,
-);
+// Whatever the window shows by then: before the studio ends, it waits for this answer.
+desktopAgentAdapter.onFlushPendingSync(desktopAgentAdapter.flushPendingSync);
+const platform = desktopBridge()?.platform;
+if (platform) document.documentElement.dataset.platform = platform;
+if (platform === "win32") followViewportHeight();
+createRoot(document.getElementById("root")!).render(<DesktopWindow />);

@@ -1,0 +1,64 @@
+import { chatActivitySlice, chatSlice, composerAttachmentsSlice } from "@corvane/chat/state";
+import { editingSlice, pianoRollLayoutSlice } from "@corvane/editors/pianoRoll";
+import { midiSlice, recordingSlice, recordingStore } from "@corvane/editors/recording";
+import {
+  appStorePort,
+  arrangementLayoutPort,
+  compositionSlice,
+  selectionSlice,
+  shellSlice,
+  transportPort,
+} from "@corvane/page/appState";
+import { featureFlagsSlice } from "@corvane/page/flags";
+import { modelPresetsSlice } from "@corvane/page/models";
+import { projectSlice } from "@corvane/page/project/catalog";
+import { startLegacySixEightMigration } from "@corvane/page/project/core";
+import { entityIntentSlice, parameterInteractionSlice, projectionSlice } from "@corvane/page/project/read";
+import { syncSlice } from "@corvane/page/project/sync";
+import { catalogSlice, initializationSlice, sessionSlice } from "@corvane/page/session";
+import { recordingPort } from "@corvane/page/settings";
+import { bindEventChannelPolicy, composeStoreSlices } from "@corvane/page/store";
+import { telemetryStorePort } from "@corvane/page/telemetry";
+import { transportSlice, transportStore } from "@corvane/playback/host";
+import { forgetfulArrangementLayout } from "./placeholders.ts";
+
+// Not built yet, and therefore missing below: "automationRecording" (after "recording"), "arrangement" and
+// "arrangementLayout" (before "pianoRollLayout"), "drumPadGrid" (after "shell").
+const root = composeStoreSlices(
+  sessionSlice,
+  syncSlice,
+  projectSlice,
+  initializationSlice,
+  catalogSlice,
+  chatSlice,
+  chatActivitySlice,
+  composerAttachmentsSlice,
+  selectionSlice,
+  projectionSlice,
+  editingSlice,
+  modelPresetsSlice,
+  featureFlagsSlice,
+  recordingSlice,
+  entityIntentSlice,
+  parameterInteractionSlice,
+  pianoRollLayoutSlice,
+  shellSlice,
+  transportSlice,
+  midiSlice,
+  compositionSlice,
+);
+
+/** All state of the page. */
+export const agentStore = root.api;
+
+/** Once, before anything is shown. What is bound here stays for as long as the page lives. */
+export function bindAgentStore(): void {
+  root.bind();
+  bindEventChannelPolicy("report");
+  telemetryStorePort.bind(agentStore.getState);
+  appStorePort.bind(agentStore);
+  transportPort.bind({ read: transportStore.getState, apply: transportStore.setState });
+  recordingPort.bind({ read: recordingStore.getState, apply: recordingStore.setState });
+  arrangementLayoutPort.bind(forgetfulArrangementLayout);
+  startLegacySixEightMigration();
+}

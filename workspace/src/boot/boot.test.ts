@@ -1,0 +1,87 @@
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { delimiter, join } from "node:path";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { buildStudioPage, type DrivenStudio, openStudio } from "./testing/openStudio.ts";
+
+/** Stands for the user's browser, and for the user, who allows this computer. */
+const BROWSER = `#!/usr/bin/env node
+const page = new URL(process.argv[2]);
+const key = new URLSearchParams(page.hash.slice(1)).get("key");
+page.hash = "";
+const headers = { "Content-Type": "application/json" };
+fetch(page, { method: "POST", headers, body: JSON.stringify({ key }) });
+`;
+
+let folder: string;
+let studio: DrivenStudio | null = null;
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "boot-test-"));
+  const opener = process.platform === "darwin" ? "open" : "xdg-open";
+  writeFileSync(join(folder, opener), BROWSER);
+  chmodSync(join(folder, opener), 0o755);
+  await buildStudioPage(folder);
+}, 60_000);
+
+afterAll(async () => {
+  studio?.kill();
+  await vi.waitFor(() => rmSync(folder, { recursive: true, force: true }), 5000);
+});
+
+function start(): DrivenStudio {
+  const path = folder + delimiter + process.env.PATH;
+  studio = openStudio({ built: folder, data: join(folder, "data"), path });
+  return studio;
+}
+
+const MODIFIER = process.platform === "darwin" ? "metaKey" : "ctrlKey";
+const PRESS_NEW_PROJECT = `document.body.dispatchEvent(
+  new KeyboardEvent("keydown", { key: "n", code: "KeyN", ${MODIFIER}: true, bubbles: true })
+)`;
+const OPEN_PROJECT = `document.querySelector("[data-testid=studio-current-project]")?.innerText`;
+/** As an editor will. */
+const ADD_TRACK = `(async () => {
+  const { invoke } = corvaneDesktop.localProject;
+  const { data } = await invoke("localproject/list-catalog-projects");
+  const { projectId } = data.find(({ name }) => name === "Untitled 2");
+  const ops = [{ type: "track.create", track: { id: crypto.randomUUID(), name: "Piano" } }];
+  await invoke("localproject/apply-local-mutation", { projectId, clientOpId: crypto.randomUUID(), ops });
+})()`;
+
+it("opens without a question, comes back to the project, and signs out and in", async () => {
+  const first = start();
+  await first.shows("No projects yet", "No project open");
+  await first.press("New Project");
+  await first.shows("This project has no tracks yet.");
+  await first.inPage(PRESS_NEW_PROJECT);
+  await vi.waitFor(async () => expect(await first.inPage(OPEN_PROJECT)).toBe("Untitled 2"), 10_000);
+  await first.inPage(ADD_TRACK);
+  // Another device has deleted it since this one heard of it.
+  const deleted = JSON.stringify({ projectId: crypto.randomUUID(), name: "Deleted elsewhere" });
+  await first.inPage(`corvaneDesktop.localProject.invoke("localproject/merge-cloud-backed-discovery", ${deleted})`);
+  await first.quit();
+
+  const second = start();
+  await second.shows("Deleted elsewhere", "Piano");
+  expect(await second.inPage(OPEN_PROJECT)).toBe("Untitled 2");
+  await second.press("Deleted elsewhere");
+  await second.shows("Couldn't reopen your last project.", "No project open");
+  await second.press("Untitled 1");
+  await second.shows("This project has no tracks yet.");
+  await second.press("Sign out");
+  await second.shows("Sign in to Corvane");
+  expect(await second.inPage("document.body.innerText")).not.toContain("Untitled");
+  await second.quit();
+
+  const third = start();
+  await third.shows("Sign in to Corvane");
+  await third.press("Sign in with browser");
+  await third.shows("This project has no tracks yet.");
+  expect(await third.inPage(OPEN_PROJECT)).toBe("Untitled 1");
+  await third.press("Settings");
+  await third.shows("Appearance");
+  await third.press("Back");
+  // Without an answer from the page the studio would wait five seconds.
+  expect(await third.quit()).toBeLessThan(5000);
+}, 120_000);

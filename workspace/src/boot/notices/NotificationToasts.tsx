@@ -1,0 +1,67 @@
+import { Icon, IconButton, type IconName } from "@corvane/page/ui";
+import { useEffect, useState } from "react";
+import { useStore } from "zustand";
+import { type AppNotification, dismissNotification, notificationStore } from "./notificationStore.ts";
+import "./notices.css";
+
+const TOAST_MS = 8000;
+
+const LEVELS = {
+  info: { icon: "info", label: "Information" },
+  warn: { icon: "triangle-alert", label: "Warning" },
+  error: { icon: "circle-alert", label: "Error" },
+} as const satisfies Record<AppNotification["type"], { icon: IconName; label: string }>;
+
+export function NotificationToasts() {
+  const { notifications } = useStore(notificationStore);
+  return (
+    <ol className="notices" aria-label="Notifications" aria-live="polite" aria-relevant="additions">
+      {notifications.map((notification) => (
+        <Toast key={notification.id} {...notification} />
+      ))}
+    </ol>
+  );
+}
+
+function Toast({ id, type, message, revision }: AppNotification) {
+  const [isHovered, setHovered] = useState(false);
+  const [isFocused, setFocused] = useState(false);
+  const isHeld = isHovered || isFocused;
+  const { icon, label } = LEVELS[type];
+  // Said again, it stays for the whole time again.
+  useEffect(() => {
+    if (isHeld) return undefined;
+    const timer = setTimeout(() => dismissNotification(id), TOAST_MS);
+    return () => clearTimeout(timer);
+  }, [id, isHeld, revision]);
+  return (
+    <li
+      className="agent-pop-in float notice"
+      data-testid="studio-notification-toast"
+      data-level={type}
+      onPointerEnter={() => setHovered(true)}
+      onPointerLeave={() => setHovered(false)}
+      onFocus={() => setFocused(true)}
+      onBlur={({ currentTarget, relatedTarget }) => setFocused(currentTarget.contains(relatedTarget))}
+      onKeyDown={(event) => {
+        if (event.key !== "Escape") return;
+        event.preventDefault();
+        event.stopPropagation();
+        dismissNotification(id);
+      }}
+    >
+      <Icon name={icon} />
+      <span className="grow">
+        <span className="notice-level">{label}: </span>
+        {message}
+      </span>
+      <IconButton
+        icon="x"
+        size="row"
+        label={`Dismiss notification: ${message}`}
+        title="Dismiss"
+        onClick={() => dismissNotification(id)}
+      />
+    </li>
+  );
+}

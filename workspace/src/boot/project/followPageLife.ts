@@ -1,0 +1,40 @@
+import { pageLogger } from "@corvane/page/log";
+import { flushAllProjectSync, syncStore } from "@corvane/page/project/sync";
+import { type IdleState, resumeSyncAfterIdle } from "./resumeSyncAfterIdle.ts";
+
+/** Outlasts the opening of one project: the page may be hidden in one, and shown again in the next. */
+const idle: IdleState = { since: null, resuming: null };
+
+/** Sends what waits before the page may be gone, and catches up when somebody is back at it, or the network is. */
+export function followPageLife(boot: () => Promise<void>, signal: AbortSignal): void {
+  const { setProjectSyncStatus } = syncStore.getState();
+  const listen = (target: EventTarget, event: string, handle: () => void) =>
+    target.addEventListener(event, handle, { signal });
+  const resume = () =>
+    resumeSyncAfterIdle(idle, boot, (error) =>
+      pageLogger.warn("[ProjectResourceManager] Failed to resume sync after idle:", error),
+    );
+
+  listen(document, "visibilitychange", () => {
+    if (!document.hidden) return resume();
+    idle.since = Date.now();
+    flushPendingSync();
+  });
+  listen(window, "focus", resume);
+  listen(window, "pagehide", flushPendingSync);
+  listen(window, "online", () => {
+    setProjectSyncStatus("syncing", 0);
+    boot().catch((error) => pageLogger.warn("[ProjectResourceManager] Failed to catch up back online:", error));
+    resume();
+  });
+  listen(window, "offline", () => {
+    idle.since = Date.now();
+    setProjectSyncStatus("offline", 0);
+  });
+}
+
+export function flushPendingSync(): void {
+  flushAllProjectSync().catch((error) =>
+    pageLogger.warn("[ProjectResourceManager] Failed to flush pending sync:", error),
+  );
+}

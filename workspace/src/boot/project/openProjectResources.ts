@@ -1,0 +1,114 @@
+import { describeApiError } from "@corvane/page/api";
+import { getAppView } from "@corvane/page/appState";
+import { pageLogger } from "@corvane/page/log";
+import { projectChats, projectStore } from "@corvane/page/project/catalog";
+import { endProjectSession, refreshWorkingProjection, startProjectSession } from "@corvane/page/project/core";
+import { getProjectRealtimeClient, getProjectSyncCoordinator, syncStore } from "@corvane/page/project/sync";
+import { initializationStore } from "@corvane/page/session";
+import { instrumentLibrary } from "@corvane/playback/library";
+import { followAssetTransfers } from "./assetTransfers.ts";
+import { flushPendingSync, followPageLife } from "./followPageLife.ts";
+import { followProjectSync } from "./followProjectSync.ts";
+import { selectDefaultChatAndTrack } from "./selectDefaultChatAndTrack.ts";
+import { showSyncStanding } from "./syncStanding.ts";
+
+const MAX_RETRY_PAUSE_MS = 10_000;
+
+/** What the page shows of the exchange with the hosted service while no project is open. */
+export function showNoProject(): void {
+  getProjectRealtimeClient().disconnect();
+  initializationStore.getState().setBootstrapStatus("selecting");
+  const sync = syncStore.getState();
+  sync.setProjectSyncStatus("synced", 0);
+  sync.setProjectAssetSyncSummary(null);
+  sync.setProjectAssetTransferProgress(null);
+  sync.setProjectConflictContext(null);
+}
+
+/**
+ * Loads the open project, and keeps it and the hosted service together until the operation that this answers is called.
+ * Whatever is on its way then changes nothing any more.
+ */
+export function openProjectResources(projectId: string): () => void {
+  const closing = new AbortController();
+  const { signal } = closing;
+  const session = startProjectSession(projectId);
+  const { setBootstrapStatus } = initializationStore.getState();
+  let isOnThisDevice = false;
+
+  const hasLocalOnlyHydration = () =>
+    isOnThisDevice || (getAppView().lists.tracksByProject.get(projectId)?.length ?? 0) > 0;
+  const boot = () => getProjectSyncCoordinator().bootProject(projectId, { hasLocalOnlyHydration });
+
+  async function bootUntilItWorks(): Promise<void> {
+    for (let attempt = 0; !signal.aborted; attempt += 1) {
+      try {
+        return await boot();
+      } catch (error) {
+        if (signal.aborted) return;
+        // Nothing will ever come of a project that neither this device nor the service has.
+        if (!isOnThisDevice && isGoneFromService(error)) throw error;
+        pageLogger.warn("[ProjectResourceManager] Boot sync failed; retrying in background:", error);
+      }
+      await pause(Math.min(1000 * 2 ** attempt, MAX_RETRY_PAUSE_MS), signal);
+    }
+  }
+
+  async function load(): Promise<void> {
+    isOnThisDevice = await refreshWorkingProjection(session, "boot");
+    if (signal.aborted) return;
+    const booted = bootUntilItWorks();
+    if (isOnThisDevice) {
+      // It can be worked on at once, also without a network.
+      booted.catch((error) =>
+        pageLogger.error("[ProjectResourceManager] Background sync boot failed after local hydration:", error),
+      );
+    } else await booted;
+
+    const steps = [
+      () => showSyncStanding(projectId, signal),
+      () => projectChats().loadChats(projectId),
+      () => selectDefaultChatAndTrack(getAppView(), projectId),
+      refreshSummary,
+      () => setBootstrapStatus("ready"),
+      () => projectStore.getState().consumePendingPublicationBlockedFix(projectId),
+    ];
+    for (const step of steps) {
+      if (signal.aborted) return;
+      await step();
+    }
+  }
+
+  followProjectSync(session, boot, signal);
+  followPageLife(boot, signal);
+  const { refreshSummary } = followAssetTransfers(projectId, signal);
+  setBootstrapStatus("loading");
+  void instrumentLibrary.ensureManifestInstruments();
+  load().catch((error) => {
+    if (signal.aborted) return;
+    pageLogger.error("[ProjectResourceManager] Failed to load project resources:", error);
+    setBootstrapStatus("selecting");
+  });
+
+  return () => {
+    closing.abort();
+    endProjectSession(session);
+    flushPendingSync();
+    getProjectRealtimeClient().disconnect();
+  };
+}
+
+function isGoneFromService(error: unknown): boolean {
+  const { status } = describeApiError(error);
+  return status === 403 || status === 404;
+}
+
+function pause(ms: number, signal: AbortSignal): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const timer = setTimeout(resolve, ms);
+  signal.addEventListener("abort", () => {
+    clearTimeout(timer);
+    resolve();
+  });
+  return promise;
+}

@@ -1,0 +1,24 @@
+import { type AppView, selectionStore } from "@corvane/page/appState";
+import { type ProjectChat, projectChats } from "@corvane/page/project/catalog";
+
+/** Where the user begins in a project that has just been loaded: in the chat that was changed last, on the first track. */
+export function selectDefaultChatAndTrack({ lists, trackId }: AppView, projectId: string): void {
+  const { availableChats, currentChatId, switchChat } = projectChats();
+  const isChatThere = availableChats.some(({ id }) => id === currentChatId);
+  if (!isChatThere && (availableChats.length > 0 || currentChatId === null)) {
+    switchChat(latestOf(availableChats)?.id ?? null);
+  }
+
+  const trackIds = lists.tracksByProject.get(projectId) ?? [];
+  const [firstId] = trackIds;
+  if (!firstId || trackIds.includes(trackId)) return;
+  const { setTrackListSelection, switchTrack } = selectionStore.getState();
+  setTrackListSelection({ selectedTrackIds: [firstId], anchorId: firstId });
+  switchTrack(firstId);
+}
+
+/** Of equally old ones the first. */
+const latestOf = (chats: readonly ProjectChat[]): ProjectChat | undefined =>
+  chats.toSorted((one, other) => timeOf(other) - timeOf(one))[0];
+
+const timeOf = ({ updatedAt }: ProjectChat): number => Date.parse(updatedAt) || 0;

@@ -1,0 +1,111 @@
+import type { CatalogEntry, LastOpenProjectRecord } from "@corvane/agent";
+import { describe, expect, it } from "vitest";
+import { projectIdFromLaunchUrl } from "./launchUrl.ts";
+import { lookupProjectForOpen, type ProjectSources } from "./lookupProject.ts";
+import { resolveStartupProject, type StartupSources } from "./resolveStartupProject.ts";
+
+it("finds the project in a link", () => {
+  const ids = {
+    "?projectId=p%201": "p 1",
+    "?intent=record&project=p1": "p1",
+    "?projectId=%E0": null,
+    "zuruvoravevuru://project/p1": "p1",
+    "zuruvoravevuru://project/p1?projectId=p2": "p2",
+    "zuruvoravevuru://auth/callback?projectId=p1": null,
+    "https://site.example/?project=p1": "p1",
+    "project/p1": null,
+    [`?projectId=${"a".repeat(257)}`]: null,
+    "?projectId=a%0Ab": null,
+  };
+  expect(Object.fromEntries(Object.keys(ids).map((url) => [url, projectIdFromLaunchUrl(url)]))).toEqual(ids);
+});
+
+const entry = (change: Partial<CatalogEntry> = {}) =>
+  ({ projectId: "p1", name: " Song ", ownerUserId: "ann", lifecycle: "cloud_backed", ...change }) as CatalogEntry;
+
+describe("whether a project may be opened", () => {
+  const project = { id: "p1", name: "", userId: "ann" };
+  const song = { open: true, projectId: "p1", projectName: "Song" };
+  const refused = { open: false, reason: "refused" };
+  it.each<[string, CatalogEntry | null, Awaited<ReturnType<ProjectSources["askCloud"]>> | "not asked", object]>([
+    ["only here", entry({ lifecycle: "local_only" }), "not asked", song],
+    ["held up on its way to the service", entry({ lifecycle: "publish_blocked" }), "not asked", song],
+    ["known here, without a network", entry(), { access: "offline" }, song],
+    ["deleted on another device", entry(), { access: "denied" }, refused],
+    ["archived", entry({ lifecycle: "archived" }), "not asked", refused],
+    ["somebody else's", entry({ ownerUserId: "bob" }), "not asked", refused],
+    ["only on the service", null, { access: "allowed", project }, { ...song, projectName: "Untitled" }],
+    ["unknown here, without a network", null, { access: "offline" }, { open: false, reason: "unreachable" }],
+    ["unknown everywhere", null, { access: "denied" }, refused],
+  ])("%s", async (_, known, cloud, decision) => {
+    const askCloud = async () => {
+      if (cloud === "not asked") throw new Error("The service was asked");
+      return cloud;
+    };
+    expect(await lookupProjectForOpen("p1", "ann", { readEntry: async () => known, askCloud })).toEqual(decision);
+  });
+});
+
+describe("what a start shows", () => {
+  const view = { rightPanelOpen: true, rightPanelTab: "diffs", viewMode: "workspace" } as const;
+  const home = { kind: "home", notice: null, rememberHome: true, forgetSaved: false };
+  const failed = {
+    kind: "home",
+    notice: "Couldn't reopen your last project.",
+    rememberHome: false,
+    forgetSaved: false,
+  };
+  const project = (projectId: string, more = {}) => ({
+    kind: "project",
+    projectId,
+    projectName: projectId,
+    view: null,
+    catalog: null,
+    ...more,
+  });
+
+  function sources(given: Partial<StartupSources> & { file?: CatalogEntry; pending?: string[] }): StartupSources {
+    const { file, pending = [] } = given;
+    return {
+      readLaunchUrls: async () => [],
+      hasProjectFile: async () => file !== undefined,
+      takeProjectFile: async () =>
+        file ? { status: "success", projectId: file.projectId, name: file.name, catalog: file } : { status: "none" },
+      takePendingProjectId: () => pending.shift() ?? null,
+      readPageQuery: () => "",
+      readLastOpenProject: async () => null,
+      async lookupProject(projectId) {
+        if (projectId === "gone") return { open: false, reason: "refused" };
+        if (projectId === "far") return { open: false, reason: "unreachable" };
+        return { open: true, projectId, projectName: projectId };
+      },
+      ...given,
+    };
+  }
+  const last = (projectId: string) => async (): Promise<LastOpenProjectRecord> => ({ projectId, view });
+  const links = async () => ["zuruvoravevuru://auth/x", "zuruvoravevuru://project/linked"];
+  const file = entry({ projectId: "file", name: "file", ownerUserId: null });
+
+  it.each<[string, Parameters<typeof sources>[0], object]>([
+    ["the home screen the first time", {}, home],
+    ["the last project with its panels", { readLastOpenProject: last("p1") }, project("p1", { view })],
+    [
+      "home, and forgets what is gone",
+      { readLastOpenProject: last("gone") },
+      { ...failed, rememberHome: true, forgetSaved: true },
+    ],
+    ["home, and keeps what can't be reached", { readLastOpenProject: last("far") }, failed],
+    ["a file before a link", { file, readLaunchUrls: links }, project("file", { catalog: file })],
+    ["a link before the last project", { readLaunchUrls: links, readLastOpenProject: last("p1") }, project("linked")],
+    ["the page's own project", { readPageQuery: () => "?project=asked" }, project("asked")],
+    ["the latest of the links that came meanwhile", { pending: ["one", "two"] }, project("two")],
+    ["a notice for a link that leads nowhere", { pending: ["gone"] }, failed],
+    [
+      "why a file can't be opened",
+      { hasProjectFile: async () => true, takeProjectFile: async () => ({ status: "failure", message: "Damaged" }) },
+      { ...failed, notice: "Damaged" },
+    ],
+  ])("%s", async (_, given, resolution) => {
+    expect(await resolveStartupProject("ann", sources(given))).toEqual(resolution);
+  });
+});

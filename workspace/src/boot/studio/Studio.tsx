@@ -1,0 +1,66 @@
+import { shellStore } from "@corvane/page/appState";
+import { onHistoryNotice } from "@corvane/page/project/core";
+import { SettingsSidebarSlot, useModelPresetsRefresh } from "@corvane/page/settings";
+import { useEscapeKey, usePlatformAdapter } from "@corvane/page/ui";
+import { lazy, Suspense, useEffect, useState } from "react";
+import { CommandNavigatorBinding } from "../../commands/index.ts";
+import { SupportReportHost } from "../../dialogs/support/index.ts";
+import { openProjectAtOnce } from "../placeholders.ts";
+import { ProjectResourceManager } from "../project/ProjectResourceManager.tsx";
+import { ProjectPanel } from "./ProjectPanel.tsx";
+import { Sidebar, SidebarToggle } from "./Sidebar.tsx";
+import { SidebarSeparator } from "./SidebarSeparator.tsx";
+import { usePublishedSidebarOffset, useSidebarWidth } from "./sidebarWidth.ts";
+
+const SettingsPage = lazy(async () => ({ default: (await import("./SettingsPage.tsx")).SettingsPage }));
+
+/** What a signed-in user works in. */
+export function Studio() {
+  const [slot, setSlot] = useState<HTMLElement | null>(null);
+  const isCollapsed = shellStore.use.sidebarCollapsed();
+  const isCovered = shellStore.use.activeDesktopPage() === "settings";
+  const width = useSidebarWidth();
+  const hasSidebar = isCovered || !isCollapsed;
+  const backToWorkspace = () => shellStore.getState().setActiveDesktopPage("workspace");
+  usePublishedSidebarOffset(hasSidebar, width);
+  useModelPresetsRefresh();
+  useEscapeKey(backToWorkspace, { when: isCovered });
+  useHistoryNotices();
+  return (
+    <div className="studio">
+      <ProjectResourceManager />
+      <CommandNavigatorBinding navigate={openProjectAtOnce} />
+      {hasSidebar && (
+        <>
+          <div className="studio-side-frame" style={{ width }}>
+            <Sidebar pageSlot={isCovered ? setSlot : undefined} />
+          </div>
+          <SidebarSeparator width={width} />
+        </>
+      )}
+      <div className="studio-main" inert={isCovered}>
+        <header className="window-bar" data-desktop-caption-inset>
+          {!hasSidebar && <SidebarToggle />}
+        </header>
+        <main className={hasSidebar ? "studio-panel" : "studio-panel with-gutter"}>
+          <ProjectPanel />
+        </main>
+      </div>
+      {isCovered && slot && (
+        <div role="dialog" aria-modal="true" aria-label="Settings" className="studio-page" style={{ left: width }}>
+          <SettingsSidebarSlot value={slot}>
+            <Suspense>
+              <SettingsPage onClose={backToWorkspace} />
+            </Suspense>
+          </SettingsSidebarSlot>
+        </div>
+      )}
+      <SupportReportHost />
+    </div>
+  );
+}
+
+function useHistoryNotices(): void {
+  const { notify } = usePlatformAdapter();
+  useEffect(() => onHistoryNotice(({ type, message }) => notify(type, message)), [notify]);
+}

@@ -1,0 +1,9 @@
+import type { NavigateToProject } from "@corvane/page/project/catalog";
+import { useEffect } from "react";
+import { projectNavigation } from "./projectNavigation.ts";
+
+/** While it stands, there is a workspace, and shortcuts work. It shows nothing. */
+export function CommandNavigatorBinding({ navigate }: { navigate: NavigateToProject }): null {
+  useEffect(() => projectNavigation.bind(navigate), [navigate]);
+  return null;
+}

@@ -1,0 +1,11 @@
+import type { NavigateToProject } from "@corvane/page/project/catalog";
+import { createCurrentValue } from "@corvane/page/store";
+
+/** How the studio goes to another project. There is one only while the workspace is shown. */
+export const projectNavigation = createCurrentValue<NavigateToProject>();
+
+export const navigateToProject: NavigateToProject = async (...target) => {
+  const navigate = projectNavigation.current();
+  if (!navigate) throw new Error("Open the workspace first");
+  return navigate(...target);
+};
