@@ -1,7 +1,10 @@
+export * from "./ChatRuntimeProvider.tsx";
 export * from "./chatActivitySlice.ts";
 export * from "./chatAttachmentsClient.ts";
 export * from "./chatCommands.ts";
+export * from "./chatSessionRegistry.ts";
 export * from "./chatSlice.ts";
+export type * from "./chatStreams.ts";
 export * from "./composerAttachmentsSlice.ts";
 export * from "./composerDecisions.ts";
 export type * from "./composerDrafts.ts";

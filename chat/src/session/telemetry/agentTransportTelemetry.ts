@@ -69,7 +69,6 @@ export class AgentTransportTelemetry {
     fetch: typeof globalThis.fetch,
     url: RequestInfo | URL,
     init: RequestInit | undefined,
-    hooks: { onHeaders?(reply: Response): void } = {},
   ): Promise<Response> {
     const attempt = this.#currentAttempt();
     if (!attempt || attempt.terminalEmitted) return fetch(url, init);
@@ -87,7 +86,6 @@ export class AgentTransportTelemetry {
     }
     if (attempt.terminalEmitted) return reply;
     quietly(() => this.#noteHeaders(attempt, reply));
-    quietly(() => hooks.onHeaders?.(reply));
     return quietly(() => this.#countBody(attempt, reply)) ?? reply;
   }
 

@@ -1,0 +1,518 @@
+import { readLastUserMessage } from "@corvane/agent";
+import { chatAttachmentsOfMessage } from "@corvane/agent-contracts";
+import { pageLogger } from "@corvane/page/log";
+import { errorMessage, pickDefined } from "@corvane/sound-catalog";
+import type { ChatOnFinishCallback } from "ai";
+import { AgentToolDispatcher, type ToolDispatchHost } from "../../tools/dispatch/agentToolDispatcher.ts";
+import { type ToolCallOrigin, ToolCallSettlementRouter } from "../../tools/dispatch/toolCallSettlementRouter.ts";
+import {
+  AgentQuestionCoordinator,
+  type ContinuationOptions,
+  type QuestionCoordinatorHost,
+} from "../../tools/questions/agentQuestionCoordinator.ts";
+import { type ChatMessage, type ChatMessagePart, textMessageParts, withoutEphemeralErrors } from "../chatMessage.ts";
+import type { ChatSessionSnapshot } from "../chatSessionSnapshot.ts";
+import { shouldAutoCompactChat } from "../contextUsage.ts";
+import { isAbortError } from "../errorKinds.ts";
+import type { ModelRequest } from "../modelRequest.ts";
+import { AgentTransportTelemetry } from "../telemetry/agentTransportTelemetry.ts";
+import type {
+  AgentChatSessionConfig,
+  AskRequest,
+  ChatRunEvent,
+  ChatRunHandle,
+  PreparedRun,
+} from "./agentChatSessionConfig.ts";
+import { AuthRecovery } from "./authRecovery.ts";
+import { reloadCompactedMessages, showSideEffect, TitlePoll } from "./chatUpkeep.ts";
+import { NetworkResume } from "./networkResume.ts";
+import { withoutSupersededReasoning } from "./reasoningParts.ts";
+import { handleRequestError } from "./requestFailures.ts";
+import { RunLedger } from "./runLedger.ts";
+import { SessionCore, STREAM_LIMIT_MESSAGE } from "./sessionCore.ts";
+import { type SteerHandlers, Steering, type SteerMessage } from "./steering.ts";
+import { TurnListener } from "./turnListener.ts";
+import { createTurnTransport, TurnRequests } from "./turnRequests.ts";
+
+type ReplyFinish = Parameters<ChatOnFinishCallback<ChatMessage>>[0];
+
+const BUSY = "Agent generation already in progress";
+
+/** One chat with the agent: its turns, from the user's message to the end of the run, with all that may come between. */
+export class AgentChatSession {
+  readonly chatId: string;
+  readonly projectId: string;
+  readonly #core: SessionCore;
+  readonly #telemetry: AgentTransportTelemetry;
+  readonly #requests: TurnRequests;
+  readonly #listener: TurnListener;
+  readonly #runs: RunLedger;
+  readonly #resume: NetworkResume;
+  readonly #auth: AuthRecovery;
+  readonly #steering: Steering;
+  readonly #titlePoll: TitlePoll;
+  readonly #router: ToolCallSettlementRouter;
+  readonly #questions: AgentQuestionCoordinator;
+  readonly #dispatcher: AgentToolDispatcher<ChatRunHandle>;
+  readonly #usedPreparedRuns = new Set<string>();
+  readonly #unsubscribes: (() => void)[];
+
+  constructor(config: AgentChatSessionConfig) {
+    this.chatId = config.chatId;
+    this.projectId = config.projectId;
+    const core = new SessionCore(config, () => this.#questions?.pending ?? null, {
+      transport: createTurnTransport(() => this.#requests),
+      // The kit reads on only when this has returned, and a result can only be written while it reads on.
+      onToolCall: ({ toolCall }) => void this.#dispatcher.dispatch(toolCall),
+      onFinish: (finish) => void this.#endReply(finish),
+      onError: (error) => this.#fail(error),
+    });
+    this.#core = core;
+    const { headlessState } = core.chat;
+    this.#telemetry = new AgentTransportTelemetry({
+      ...{ projectId: this.projectId, chatId: this.chatId },
+      getRunId: () => core.runId,
+      getTraceId: () => core.traceId,
+      subscribeMessages: headlessState.subscribeMessages,
+      getMessages: () => core.messages,
+    });
+    this.#listener = new TurnListener(core);
+    this.#requests = new TurnRequests(core, () => ({
+      telemetry: this.#telemetry,
+      listener: this.#listener,
+      onAuthRefused: () => this.#steering.failDelivery(),
+    }));
+    this.#runs = new RunLedger(core, () => {
+      this.#steering.drop();
+      this.#listener.forget();
+      this.#resume.stop();
+    });
+    this.#resume = new NetworkResume(core, this.#requests);
+    this.#steering = new Steering({
+      ...{ core, requests: this.#requests, runs: this.#runs, listener: this.#listener },
+      auth: () => this.#auth,
+      advance: () => this.#advance(),
+    });
+    this.#auth = new AuthRecovery(core, {
+      ...{ requests: this.#requests, runs: this.#runs },
+      failSteerDelivery: () => this.#steering.failDelivery(),
+      resumeNetwork: () => this.#resume.schedule(),
+    });
+    this.#titlePoll = new TitlePoll(core);
+    this.#router = new ToolCallSettlementRouter(this.#settlementTarget());
+    this.#questions = new AgentQuestionCoordinator(this.#questionHost());
+    this.#dispatcher = new AgentToolDispatcher(this.#dispatchHost());
+    this.#unsubscribes = [
+      headlessState.subscribeMessages(() => {
+        if (!core.isDestroyed) core.messages = withoutSupersededReasoning(core.messages);
+        core.notify();
+        this.#steering.inject();
+      }),
+      headlessState.subscribeStatus(() => core.publish()),
+      headlessState.subscribeError(() => {
+        core.notify();
+        void this.#auth.run();
+      }),
+    ];
+  }
+
+  updateConfig = (change: Partial<AgentChatSessionConfig>): void => {
+    this.#core.config = { ...this.#core.config, ...change };
+  };
+
+  get events(): ChatRunEvent[] {
+    return this.#core.events;
+  }
+  get runId(): string | null {
+    return this.#core.runId;
+  }
+  get traceId(): string | null {
+    return this.#core.traceId;
+  }
+  get requestId(): string | null {
+    return this.#core.requestId;
+  }
+
+  subscribe = (listener: () => void): (() => void) => this.#core.subscribe(listener);
+  getSnapshot = (): ChatSessionSnapshot => this.#core.getSnapshot();
+  isGenerating = (): boolean => this.#core.isGenerating();
+  isBusy = (): boolean => this.#core.isAskStarting || this.#core.isAuthRecoveryRunning || this.isGenerating();
+
+  answerQuestion: AgentQuestionCoordinator["answer"] = (...answer) => this.#questions.answer(...answer);
+  skipQuestion: AgentQuestionCoordinator["skip"] = (...question) => this.#questions.skip(...question);
+  submitQuestionAnswers = (toolCallId: string): boolean => this.#questions.submit(toolCallId);
+
+  requestSteer = (message: SteerMessage, handlers?: SteerHandlers): boolean =>
+    this.#steering.request(message, handlers);
+  clearPendingSteer = (): void => this.#steering.clearPending();
+
+  setMessages(change: readonly ChatMessage[] | ((messages: readonly ChatMessage[]) => readonly ChatMessage[])): void {
+    if (this.#core.isDestroyed) return;
+    this.#core.messages = typeof change === "function" ? change(this.#core.messages) : change;
+    this.#core.notify();
+  }
+
+  /** Begins a turn. Ends when its first reply has come in, or when it was stopped. */
+  async ask(request: AskRequest): Promise<void> {
+    const core = this.#core;
+    const prepared = request.preparedRun ? this.#usePreparedRun(request.preparedRun) : null;
+    const refusal = this.#refusalOfAsk();
+    if (refusal) {
+      await this.#runs.finish("failed", prepared);
+      throw new Error(refusal);
+    }
+    core.isAskStarting = true;
+    const { token } = core;
+    try {
+      await core.config.ensureRunsReconciled?.();
+      if (core.token === token) await this.#startTurn(request, prepared);
+      else await this.#runs.finish("failed", prepared);
+    } catch (error) {
+      await this.#runs.finish("failed", prepared);
+      if (prepared && !isAbortError(error) && !core.messages.at(-1)?.metadata?.isEphemeralError) {
+        core.addEphemeralError("Unable to start the edited message. Please try again.");
+      }
+      throw error;
+    } finally {
+      core.isAskStarting = false;
+    }
+  }
+
+  /** Ends the turn: nothing that it had begun goes on, and what comes late changes nothing. */
+  stop = (): void => {
+    const core = this.#core;
+    this.#resume.stop();
+    this.#telemetry.abortAttempt("user_stop");
+    this.#steering.abandonDelivery();
+    this.#questions.clear();
+    this.#steering.drop();
+    this.#listener.forget();
+    this.#runs.cancel(core.run);
+    this.#router.lockPendingToolCallOriginsForCancel({ ...this.#origin(), forceCancel: true });
+    core.endTurn();
+    core.releaseStream();
+    void core.chat.stop();
+    core.publish();
+  };
+
+  cancel(): void {
+    this.#core.appendEvent("aborted");
+    this.stop();
+  }
+
+  destroy(): void {
+    const core = this.#core;
+    if (core.isDestroyed) return;
+    this.#telemetry.abortAttempt("dispose");
+    this.cancel();
+    core.isDestroyed = true;
+    this.#titlePoll.stop();
+    for (const unsubscribe of this.#unsubscribes) unsubscribe();
+    core.silence();
+    core.config.onGeneratingChange(this.chatId, false);
+    this.#telemetry.dispose();
+  }
+
+  async failPreparedHistoricalEdit(preparedRun: PreparedRun, message: string): Promise<void> {
+    this.#usedPreparedRuns.add(preparedRun.runId);
+    await this.#runs.finish("failed", { ...preparedRun, token: this.#core.token + 1 });
+    this.#core.addEphemeralError(message);
+  }
+
+  /** Brings the result of a change that did land into the conversation, if this is the one that asked for it. */
+  async reconcileToolOutputForRun(
+    call: { readonly toolCallId: string; readonly toolName: string },
+    output: unknown,
+    runId: string,
+  ): Promise<boolean> {
+    return this.#router.hasToolCallTarget(call.toolCallId) && this.#dispatcher.settleToolOutput(call, output, runId);
+  }
+
+  #usePreparedRun(run: PreparedRun): ChatRunHandle {
+    if (this.#usedPreparedRuns.has(run.runId)) throw new Error("Prepared agent run identity has already been used");
+    this.#usedPreparedRuns.add(run.runId);
+    return { ...run, token: this.#core.token + 1 };
+  }
+
+  #refusalOfAsk(): string | null {
+    const core = this.#core;
+    if (core.isDestroyed) return "Agent chat session is unavailable";
+    const mayStart = core.config.canStartAsk?.() ?? true;
+    // What still goes on in a stopped turn isn't shown as busy, but its reply has to end first.
+    return !mayStart || this.isBusy() || core.isRequestRunning ? BUSY : null;
+  }
+
+  async #startTurn(request: AskRequest, prepared: ChatRunHandle | null): Promise<void> {
+    const core = this.#core;
+    const { prompt, attachments = [], chatId = this.chatId, clientContext } = request;
+    const { modelRequest = core.config.getModelRequest() } = request;
+    const persistenceMode = request.persistenceMode ?? core.config.persistenceMode ?? "server";
+    if (!core.reserveStream(core.token + 1)) throw new Error("Maximum concurrent agent generations reached");
+
+    const token = core.beginTurn();
+    this.#steering.drop();
+    this.#listener.forget();
+    core.dropEphemeralErrors();
+    core.runId = prepared?.runId ?? crypto.randomUUID();
+    core.traceId = crypto.randomUUID();
+    core.requestId = null;
+    core.activeChatId = chatId;
+    core.clientContext = clientContext;
+    const userMessageId = prepared?.userMessageId ?? request.messageId ?? crypto.randomUUID();
+    const run: ChatRunHandle = prepared ?? { runId: core.runId, token, userMessageId };
+    run.token = token;
+    try {
+      if (!prepared) await this.#createRun(run, chatId);
+      if (!core.isRunCurrent(token)) return this.#runs.cancel(run);
+      this.#runs.begin(run);
+      core.authError = null;
+      const parts = textMessageParts(prompt, attachments);
+      core.messages = withUserMessage(core.messages, { id: userMessageId, role: "user", parts });
+      core.appendEvent("turn_started", { prompt });
+      await Promise.race([
+        Promise.all([
+          this.#requests.refreshSessionIfExpiring(),
+          this.#listener.prepare(token, chatId, attachments, modelRequest.resolvedModel),
+          // What the agent does from now on stands; so must the message that asked for it.
+          core.persistMessages(),
+        ]),
+        core.untilStopped(token),
+      ]);
+      if (!core.isRunCurrent(token)) return;
+      core.isCompactionExpected = shouldAutoCompactChat(core.messages, "");
+      core.needsReload = core.isCompactionExpected;
+      void this.#recordUserMessage(chatId, userMessageId, parts);
+      await this.#requests.send({ chatId, clientContext, modelRequest, persistenceMode });
+      if (core.isRunCurrent(token) && persistenceMode === "server") this.#titlePoll.start(chatId);
+    } catch (error) {
+      await this.#runs.finish("failed", run);
+      throw error;
+    } finally {
+      if (!core.isRunCurrent(token) || !core.isGenerating()) core.releaseStream(token);
+      core.publish();
+    }
+  }
+
+  async #createRun({ runId, userMessageId, token }: ChatRunHandle, chatId: string): Promise<void> {
+    const { projectId, port, config } = this.#core;
+    try {
+      const startingWorkingGeneration = port.getWorkingGeneration();
+      await config.runRecorder?.createRun({ runId, projectId, chatId, userMessageId, startingWorkingGeneration });
+    } catch (error) {
+      if (this.#core.token === token) this.#core.isCancelled = true;
+      throw error;
+    }
+  }
+
+  async #recordUserMessage(chatId: string, messageId: string, parts: readonly ChatMessagePart[]): Promise<void> {
+    const { projectId, config } = this.#core;
+    const said = readLastUserMessage([{ id: messageId, role: "user", parts }]);
+    if (!said?.snippet) return;
+    try {
+      const { id, snippet } = said;
+      await config.onRecordUserMessage?.({ projectId, chatId, messageId: id, snippet, at: Date.now() });
+    } catch (error) {
+      pageLogger.warn("[AgentChatSession] Failed to record user message:", error);
+    }
+  }
+
+  async #endReply(finish: ReplyFinish): Promise<void> {
+    const core = this.#core;
+    this.#telemetry.handleFinish(this.#requests.attempt);
+    const run = this.#runs.runForReply(finish.message, finish.messages);
+    const token = run?.token ?? core.token;
+    try {
+      await this.#followReply(finish, run, token);
+    } catch (error) {
+      pageLogger.warn("[AgentChatSession] onFinish refresh error:", error);
+    }
+    await this.#questions.resolveOriginFinish(finish, token);
+  }
+
+  async #followReply(finish: ReplyFinish, run: ChatRunHandle | null, token: number): Promise<void> {
+    const core = this.#core;
+    const { message, messages, isAbort, isDisconnect, isError } = finish;
+    const isWhole = !isAbort && !isDisconnect && !isError;
+    // Decided now: once nothing is at work, the user may begin the next turn.
+    const endsTurn = isWhole && core.isStepDone && !core.isAutoContinueDue();
+    core.appendEvent("turn_finished", undefined, run?.runId);
+    if (isWhole) this.#steering.confirmDelivery();
+    if (run && messages.some(({ id, role }) => id === message.id && role === "assistant")) {
+      await this.#linkAssistantMessage(run, message.id);
+    }
+    if (!core.storesMessages) {
+      if (endsTurn && core.needsReload) await reloadCompactedMessages(core, this.chatId, token);
+      this.#refreshChats();
+    }
+    if (!core.isRequestRunning) core.isCompactionExpected = false;
+    await core.persistMessages();
+    if (isDisconnect && run === core.run) this.#resume.enter();
+    if (endsTurn) await this.#runs.finish("completed", run);
+    else this.#advance();
+    this.#router.pruneSettledOrigins();
+    core.publish();
+  }
+
+  #refreshChats(): void {
+    const { config, isDestroyed } = this.#core;
+    if (!this.projectId || isDestroyed) return;
+    void Promise.try(() => config.loadChats(this.projectId)).catch((error) =>
+      pageLogger.warn("[AgentChatSession] Failed to refresh chats after finish:", error),
+    );
+    this.#titlePoll.start(this.chatId);
+  }
+
+  async #linkAssistantMessage(run: ChatRunHandle, messageId: string): Promise<void> {
+    try {
+      await this.#runs.linkAssistantMessage(run, messageId);
+    } catch (error) {
+      pageLogger.warn("[AgentChatSession] A run was not linked to its reply:", error);
+    }
+  }
+
+  /** Sends the tools' results, or what the user has added. When neither is due any more, the turn has ended. */
+  #advance(): void {
+    const core = this.#core;
+    if (!core.isStepDone) return;
+    if (core.isAutoContinueDue()) {
+      if (core.isSteering) this.#steering.inject();
+      else void this.#continue();
+    } else if (withoutEphemeralErrors(core.messages).at(-1)?.role === "assistant") {
+      void this.#runs.finish("completed", core.run);
+    }
+  }
+
+  async #continue(): Promise<void> {
+    try {
+      await this.#requests.send();
+    } catch (error) {
+      pageLogger.error("[AgentChatSession] held auto-continue resume failed", { message: errorMessage(error) });
+    }
+  }
+
+  #fail(error: unknown): void {
+    this.#telemetry.handleError(error, this.#requests.attempt);
+    void handleRequestError(error, {
+      ...{ core: this.#core, requests: this.#requests, runs: this.#runs },
+      ...{ steering: this.#steering, resume: this.#resume },
+    });
+  }
+
+  #origin(): ToolCallOrigin {
+    const { runId, traceId, requestId, token, activeChatId, isCancelled } = this.#core;
+    return { runId, traceId, requestId, token, chatId: activeChatId, forceCancel: isCancelled };
+  }
+
+  /** Notices for the user may stand below the reply that is being written: the router doesn't see them. */
+  #settlementTarget(): ConstructorParameters<typeof ToolCallSettlementRouter>[0] {
+    const core = this.#core;
+    return {
+      getMessages: () => withoutEphemeralErrors(core.messages),
+      async addToolOutput(result) {
+        await core.chat.addToolOutput(result as Parameters<typeof core.chat.addToolOutput>[0]);
+        await core.persistMessages();
+      },
+      replaceMessage(_, message) {
+        core.messages = core.messages.map((each) => (each.id === message.id ? message : each));
+        void core.persistMessages();
+      },
+    };
+  }
+
+  #dispatchHost(): ToolDispatchHost<ChatRunHandle> {
+    const core = this.#core;
+    const origin = () => this.#origin();
+    const { projectId } = this;
+    return {
+      ...{ projectId, settlementRouter: this.#router, questions: this.#questions },
+      get currentOrigin() {
+        return origin();
+      },
+      get isRunCancelled() {
+        return core.isCancelled;
+      },
+      get messages() {
+        return core.messages;
+      },
+      get runRecorder() {
+        return core.config.runRecorder;
+      },
+      isInvocationCurrent: (token, chatId) => core.isRunCurrent(token) && chatId === core.activeChatId,
+      runForToken: this.#runs.runForToken,
+      linkAssistantMessage: (run, messageId) => this.#runs.linkAssistantMessage(run, messageId),
+      executionContext: (call) => ({
+        ...call,
+        ...{ projectId, port: core.port, mutationQueue: core.config.mutationQueue, clientContext: core.clientContext },
+        ...pickDefined({ replaceTaskList: core.config.replaceTaskList }),
+        onSideEffect: (effect) => showSideEffect(core, effect),
+        chatAttachment: (attachmentId) =>
+          core.messages
+            .filter(({ role }) => role === "user")
+            .flatMap(chatAttachmentsOfMessage)
+            .findLast((attachment) => attachment.attachmentId === attachmentId) ?? null,
+      }),
+      trackToolCallStarted() {
+        core.runningToolCalls += 1;
+        core.publish();
+      },
+      trackToolCallFinished: () => {
+        core.runningToolCalls = Math.max(0, core.runningToolCalls - 1);
+        core.publish();
+        this.#advance();
+      },
+      appendEvent: core.appendEvent,
+      syncGeneratingState: () => core.syncGeneratingState(),
+      notify: core.notify,
+    };
+  }
+
+  #questionHost(): QuestionCoordinatorHost {
+    const core = this.#core;
+    const { chatId, projectId } = this;
+    return {
+      ...{ chatId, projectId },
+      get messages() {
+        return core.messages;
+      },
+      replaceMessages(messages) {
+        core.messages = messages;
+      },
+      isRunCurrent: core.isRunCurrent,
+      isQuestionRunCurrent: (token, runId) =>
+        core.isRunCurrent(token) && core.activeChatId === chatId && core.runId === runId,
+      settleToolOutput: (call, output, runId) => this.#dispatcher.settleToolOutput(call, output, runId),
+      appendEvent: core.appendEvent,
+      finishStep: async (stepId, output) => core.config.runRecorder?.finishStep(stepId, output, core.workingGeneration),
+      get canPersistMessages() {
+        return core.config.onPersistMessages !== undefined;
+      },
+      persistMessages: async (messages) => core.config.onPersistMessages?.(chatId, messages),
+      continuationOptions: async () =>
+        (await core.config.getAskQuestionContinuationOptions?.({ chatId, projectId })) ?? null,
+      reserveStream: (token) => core.reserveStream(token),
+      releaseStream: (token) => core.releaseStream(token),
+      noteStreamLimitReached: () => core.addEphemeralError(STREAM_LIMIT_MESSAGE),
+      sendContinuation: (options) => this.#sendAnswers(options),
+      get isGenerating() {
+        return core.isGenerating();
+      },
+      syncGeneratingState: () => core.syncGeneratingState(),
+      notify: core.notify,
+      stop: this.stop,
+    };
+  }
+
+  #sendAnswers({ clientContext, modelRequest, persistenceMode }: ContinuationOptions): Promise<void> {
+    this.#core.clientContext = clientContext;
+    return this.#requests.send({
+      persistenceMode,
+      ...pickDefined({ modelRequest: modelRequest as ModelRequest | undefined }),
+    });
+  }
+}
+
+/** A message that is there already is written anew, and what followed it goes. */
+function withUserMessage(messages: readonly ChatMessage[], message: ChatMessage): ChatMessage[] {
+  const index = messages.findIndex(({ id }) => id === message.id);
+  return [...(index === -1 ? messages : messages.slice(0, index)), message];
+}

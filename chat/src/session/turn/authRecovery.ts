@@ -1,0 +1,90 @@
+import { pageLogger } from "@corvane/page/log";
+import type { ChatRunHandle } from "./agentChatSessionConfig.ts";
+import { describeRequestError, isSignInError } from "./requestErrors.ts";
+import type { RunLedger } from "./runLedger.ts";
+import { type SessionCore, STREAM_LIMIT_MESSAGE } from "./sessionCore.ts";
+import type { TurnRequests } from "./turnRequests.ts";
+
+export const AUTH_EXPIRED_MESSAGE = "Authentication expired. Please sign in again to continue.";
+
+interface RecoveryParts {
+  readonly requests: TurnRequests;
+  readonly runs: RunLedger;
+  /** The steering message that was on its way comes back to the user. */
+  failSteerDelivery(): void;
+  resumeNetwork(): void;
+}
+
+/** Renews a sign-in that has run out, and sends the request once more. */
+export class AuthRecovery {
+  readonly #core: SessionCore;
+  readonly #parts: RecoveryParts;
+  #running: Promise<void> | null = null;
+
+  constructor(core: SessionCore, parts: RecoveryParts) {
+    this.#core = core;
+    this.#parts = parts;
+  }
+
+  run(): Promise<void> {
+    this.#running ??= this.#recover().finally(() => {
+      this.#running = null;
+    });
+    return this.#running;
+  }
+
+  async #recover(): Promise<void> {
+    const core = this.#core;
+    const { requests, runs } = this.#parts;
+    const { run, token } = core;
+    const { last } = requests;
+    if (!core.isRunLive || !this.#isRefused()) return;
+    if (!last || last.isAuthRetried) return this.#giveUp(run);
+    last.isAuthRetried = true;
+    core.isAuthRecoveryRunning = true;
+    try {
+      const isRenewed = await this.#renewSignIn();
+      if (!core.isRunCurrent(token)) return;
+      if (!isRenewed) return this.#giveUp(run);
+      if (!core.reserveStream(token)) {
+        last.isAuthRetried = false;
+        core.addEphemeralError(STREAM_LIMIT_MESSAGE);
+        await runs.finish("failed", run);
+        return;
+      }
+      await requests.resend(last);
+      if (core.isRunCurrent(token) && this.#isRefused()) this.#giveUp(run);
+    } catch (error) {
+      pageLogger.error("[AgentChatSession] Auth recovery send failed:", error);
+    } finally {
+      core.isAuthRecoveryRunning = false;
+      if (!core.isGenerating()) core.releaseStream();
+      // The connection may have broken meanwhile.
+      this.#parts.resumeNetwork();
+    }
+  }
+
+  async #renewSignIn(): Promise<boolean> {
+    const { refreshSession, getAuthToken } = this.#core.config;
+    try {
+      await refreshSession();
+      return Boolean(await getAuthToken());
+    } catch (error) {
+      pageLogger.error("[AgentChatSession] Token refresh failed:", error);
+      return false;
+    }
+  }
+
+  #giveUp(run: ChatRunHandle | null): void {
+    this.#parts.failSteerDelivery();
+    this.#core.authError = AUTH_EXPIRED_MESSAGE;
+    this.#core.addEphemeralError(AUTH_EXPIRED_MESSAGE);
+    void this.#parts.runs.finish("failed", run);
+  }
+
+  /** Whether the chat's last request was refused for want of a sign-in. */
+  #isRefused(): boolean {
+    const { error } = this.#core.chat;
+    return error !== undefined && isSignInError(describeRequestError(error));
+  }
+}

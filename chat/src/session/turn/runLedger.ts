@@ -1,0 +1,94 @@
+import { pageLogger } from "@corvane/page/log";
+import { errorMessage, pickDefined } from "@corvane/sound-catalog";
+import type { ChatMessage } from "../chatMessage.ts";
+import type { ChatRunHandle, RunOutcome } from "./agentChatSessionConfig.ts";
+import type { SessionCore } from "./sessionCore.ts";
+
+/** The runs of one session, and their ends in the ledger: one after the other, each only once. */
+export class RunLedger {
+  readonly #core: SessionCore;
+  readonly #onEnding: () => void;
+  readonly #byToken = new Map<number, ChatRunHandle>();
+  readonly #byUserMessage = new Map<string, ChatRunHandle>();
+  #writes: Promise<void> = Promise.resolve();
+
+  /** `onEnding` gives up what the session still has in hand for the current run. */
+  constructor(core: SessionCore, onEnding: () => void) {
+    this.#core = core;
+    this.#onEnding = onEnding;
+  }
+
+  begin(run: ChatRunHandle): void {
+    this.#core.run = run;
+    this.#byToken.set(run.token, run);
+    this.#byUserMessage.set(run.userMessageId, run);
+  }
+
+  /** What the user writes while the agent is at work belongs to the same run. */
+  addUserMessage(messageId: string): void {
+    if (this.#core.run) this.#byUserMessage.set(messageId, this.#core.run);
+  }
+
+  runForToken = (token: number): ChatRunHandle | null => this.#byToken.get(token) ?? null;
+
+  /** The run that a reply belongs to. */
+  runForReply({ id }: ChatMessage, messages: readonly ChatMessage[]): ChatRunHandle | null {
+    const index = messages.findIndex((message) => message.id === id);
+    const asked = messages.slice(0, Math.max(0, index)).findLast(({ role }) => role === "user");
+    return asked ? (this.#byUserMessage.get(asked.id) ?? null) : this.#core.run;
+  }
+
+  async linkAssistantMessage(run: ChatRunHandle, messageId: string): Promise<void> {
+    if (run.assistantMessageId) return;
+    run.assistantMessageId = messageId;
+    await this.#core.config.runRecorder?.linkAssistantMessage(run.runId, messageId);
+  }
+
+  /** A run that was refused before it began takes nothing from the one at work. */
+  async finish(outcome: Exclude<RunOutcome, "canceled">, run: ChatRunHandle | null): Promise<void> {
+    const isCurrent = !run || run === this.#core.run;
+    if (isCurrent) this.#onEnding();
+    this.#core.publish();
+    if (!run || run.terminalRequested) return;
+    if (outcome === "failed" && isCurrent) this.settleOpenTasks();
+    if (!this.#core.config.runRecorder) return;
+    run.terminalRequested = outcome;
+    await this.#write(run, outcome, this.#core.workingGeneration);
+    this.#core.publish();
+  }
+
+  /** Nothing waits for the ledger. */
+  cancel(run: ChatRunHandle | null): void {
+    if (!run || run.terminalRequested) return;
+    run.terminalRequested = "canceled";
+    this.settleOpenTasks();
+    void this.#write(run, "canceled");
+  }
+
+  settleOpenTasks(): void {
+    const { chatId, projectId, config } = this.#core;
+    void Promise.try(() => config.settleOpenTasks?.({ chatId, projectId })).catch((error) =>
+      pageLogger.error("[AgentChatSession] failed to settle open tasks", { message: errorMessage(error) }),
+    );
+  }
+
+  #write(run: ChatRunHandle, outcome: RunOutcome, generation?: SessionCore["workingGeneration"]): Promise<void> {
+    const { runId } = run;
+    this.#writes = this.#writes.then(async () => {
+      const { runRecorder, onRunLedgerTerminal } = this.#core.config;
+      if (!runRecorder) return;
+      const { assistantMessageId } = run;
+      const endingWorkingGeneration = generation ?? this.#core.workingGeneration;
+      const end = pickDefined({ assistantMessageId, endingWorkingGeneration });
+      try {
+        if (outcome === "completed") await runRecorder.completeRun({ runId, ...end });
+        else if (outcome === "failed") await runRecorder.failRun(runId, end);
+        else await runRecorder.cancelRun(runId, end);
+        onRunLedgerTerminal(this.#core.projectId);
+      } catch (error) {
+        pageLogger.error(`[AgentChatSession] failed to persist ${outcome} run`, { message: errorMessage(error) });
+      }
+    });
+    return this.#writes;
+  }
+}

@@ -1,0 +1,294 @@
+import { pageLogger } from "@corvane/page/log";
+import { errorMessage, isRecord } from "@corvane/sound-catalog";
+import type { ChatInit } from "ai";
+import { bindProjectToolPort, generationIfOpen } from "../../tools/ports/projectBoundToolPort.ts";
+import type { PendingQuestion } from "../../tools/questions/pendingQuestion.ts";
+import { type ChatMessage, withoutEphemeralErrors } from "../chatMessage.ts";
+import { type ChatSessionSnapshot, DEFAULT_CHAT_SESSION_SNAPSHOT } from "../chatSessionSnapshot.ts";
+import { HeadlessAgentChat } from "../headlessAgentChat.ts";
+import { MutationQueue } from "../mutationQueue.ts";
+import type { AgentChatSessionConfig, ChatRunEvent, ChatRunHandle } from "./agentChatSessionConfig.ts";
+import { canContinueWithToolResults } from "./toolContinuation.ts";
+
+export const RUN_EVENT_LOG_LIMIT = 100;
+export const STREAM_LIMIT_MESSAGE =
+  "You already have the maximum number of agent generations running. Wait for one to finish before starting another.";
+
+/** The views render anew with each notice, while a reply comes in many small pieces. */
+const NOTIFY_DELAY_MS = 50;
+
+/** What the pieces of a chat's session share: the conversation, the present turn, and who hears of changes. */
+export class SessionCore {
+  config: AgentChatSessionConfig;
+  readonly chatId: string;
+  readonly projectId: string;
+  readonly chat: HeadlessAgentChat;
+
+  /** Raised by each turn and each stop. Work that began under an earlier one drops its result. */
+  token = 0;
+  isCancelled = false;
+  activeChatId: string | null;
+  clientContext: unknown;
+  run: ChatRunHandle | null = null;
+  runId: string | null = null;
+  traceId: string | null = null;
+  requestId: string | null = null;
+
+  runningToolCalls = 0;
+  isDestroyed = false;
+  isAskStarting = false;
+  isAuthRecoveryRunning = false;
+  isAwaitingNetworkResume = false;
+  /** The service has refused the request: the session doesn't go on by itself. */
+  isRequestDenied = false;
+  isCompactionExpected = false;
+  isCompactionSignalled = false;
+  /** The service has condensed the conversation: its copy replaces the one shown, once the turn has ended. */
+  needsReload = false;
+  /** A steering message waits or is being sent: it goes in place of the next continuation. */
+  isSteering = false;
+  /** The turn whose sounds are being prepared. */
+  listeningToken: number | null = null;
+  authError: string | null = null;
+
+  readonly #pendingQuestion: () => PendingQuestion | null;
+  readonly #listeners = new Set<() => void>();
+  readonly #saves = new MutationQueue();
+  #stopSignal = Promise.withResolvers<void>();
+  #events: readonly ChatRunEvent[] = [];
+  #snapshot: ChatSessionSnapshot | null = null;
+  #notifyTimer: ReturnType<typeof setTimeout> | undefined;
+  #wasGenerating = false;
+  #wasProviderActive = false;
+  /** The turn that a provider stream is held for. */
+  #reservation: number | null = null;
+
+  constructor(
+    config: AgentChatSessionConfig,
+    pendingQuestion: () => PendingQuestion | null,
+    kit: Pick<ChatInit<ChatMessage>, "transport" | "onToolCall" | "onFinish" | "onError">,
+  ) {
+    this.config = config;
+    this.chatId = config.chatId;
+    this.projectId = config.projectId;
+    this.activeChatId = config.chatId;
+    this.#pendingQuestion = pendingQuestion;
+    this.chat = new HeadlessAgentChat({
+      id: `chat-${config.chatId}`,
+      messages: [...(config.initialMessages ?? [])],
+      ...kit,
+    });
+  }
+
+  get messages(): readonly ChatMessage[] {
+    return this.chat.messages;
+  }
+  set messages(messages: readonly ChatMessage[]) {
+    if (messages !== this.chat.messages) this.chat.headlessState.messages = messages;
+  }
+
+  get port() {
+    return bindProjectToolPort(this.config.statePort, this.projectId);
+  }
+  /** Undefined when the project isn't open any more. */
+  get workingGeneration() {
+    return generationIfOpen(this.port);
+  }
+  get storesMessages(): boolean {
+    return this.config.persistenceMode === "client";
+  }
+  get isRequestRunning(): boolean {
+    return this.chat.status === "submitted" || this.chat.status === "streaming";
+  }
+  get hasPendingQuestion(): boolean {
+    return this.#pendingQuestion() !== null;
+  }
+
+  isRunCurrent = (token: number): boolean => !this.isDestroyed && !this.isCancelled && this.token === token;
+
+  /** Whether the current turn has neither ended nor been stopped. */
+  get isRunLive(): boolean {
+    return !this.isDestroyed && !this.isCancelled && this.run !== null && !this.run.terminalRequested;
+  }
+
+  /** Whether a reply has come in whole, and none of its tools is at work or waits for the user. */
+  get isStepDone(): boolean {
+    return (
+      this.isRunLive &&
+      !this.isRequestDenied &&
+      !this.hasPendingQuestion &&
+      this.runningToolCalls === 0 &&
+      this.chat.status === "ready"
+    );
+  }
+
+  /** Notices for the user may stand below the reply. */
+  isAutoContinueDue = (): boolean =>
+    this.isStepDone && canContinueWithToolResults(withoutEphemeralErrors(this.messages));
+
+  beginTurn(): number {
+    this.token += 1;
+    this.isCancelled = false;
+    this.isRequestDenied = false;
+    this.run = null;
+    this.#stopSignal = Promise.withResolvers();
+    return this.token;
+  }
+
+  endTurn(): void {
+    this.token += 1;
+    this.isCancelled = true;
+    this.activeChatId = null;
+    this.runningToolCalls = 0;
+    this.listeningToken = null;
+    this.#stopSignal.resolve();
+  }
+
+  /** Ends when the turn is stopped; at once when it isn't the current one. */
+  untilStopped = (token: number): Promise<void> =>
+    this.isRunCurrent(token) ? this.#stopSignal.promise : Promise.resolve();
+
+  reserveStream(token: number): boolean {
+    if (this.#reservation === token) return true;
+    const { reserveStream, canStartStream } = this.config;
+    if (!reserveStream) return canStartStream();
+    if (!reserveStream()) return false;
+    this.#reservation = token;
+    return true;
+  }
+
+  /** Whatever turn it was taken for, unless one is given. */
+  releaseStream(token: number | null = this.#reservation): void {
+    if (this.#reservation === null || this.#reservation !== token) return;
+    this.#reservation = null;
+    this.config.releaseStream?.();
+  }
+
+  isGenerating(): boolean {
+    const { isAssistantBusy, isStreaming } = this.getSnapshot();
+    return isAssistantBusy || isStreaming;
+  }
+
+  syncGeneratingState(): void {
+    this.#snapshot = null;
+    const isGenerating = this.isGenerating();
+    if (isGenerating !== this.#wasGenerating) {
+      this.#wasGenerating = isGenerating;
+      this.config.onGeneratingChange(this.chatId, isGenerating);
+    }
+    const isProviderActive = this.isRequestRunning || (!this.isSteering && this.isAutoContinueDue());
+    if (isProviderActive === this.#wasProviderActive) return;
+    this.#wasProviderActive = isProviderActive;
+    this.config.onProviderStreamChange(this.chatId, isProviderActive);
+    if (isProviderActive) this.releaseStream();
+  }
+
+  subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  };
+
+  notify = (): void => {
+    this.#snapshot = null;
+    if (this.isDestroyed || this.#notifyTimer !== undefined) return;
+    this.#notifyTimer = setTimeout(() => {
+      this.#notifyTimer = undefined;
+      for (const listener of [...this.#listeners]) listener();
+    }, NOTIFY_DELAY_MS);
+  };
+
+  publish(): void {
+    this.syncGeneratingState();
+    this.notify();
+  }
+
+  silence(): void {
+    this.#listeners.clear();
+    clearTimeout(this.#notifyTimer);
+  }
+
+  /** The same record until something has changed. */
+  getSnapshot(): ChatSessionSnapshot {
+    if (this.isDestroyed) return DEFAULT_CHAT_SESSION_SNAPSHOT;
+    this.#snapshot ??= this.#takeSnapshot();
+    return this.#snapshot;
+  }
+
+  #takeSnapshot(): ChatSessionSnapshot {
+    const { status, error = null } = this.chat;
+    const unlessCancelled = (flag: boolean) => !this.isCancelled && flag;
+    return {
+      messages: this.messages,
+      isStreaming: unlessCancelled(status === "streaming"),
+      isAssistantBusy: unlessCancelled(
+        this.isRequestRunning ||
+          this.isAwaitingNetworkResume ||
+          this.runningToolCalls > 0 ||
+          this.hasPendingQuestion ||
+          this.isSteering ||
+          this.listeningToken === this.token ||
+          this.isAutoContinueDue(),
+      ),
+      isCompactingContext: unlessCancelled(
+        status === "submitted" && (this.isCompactionExpected || this.isCompactionSignalled),
+      ),
+      isAwaitingNetworkResume: unlessCancelled(this.isAwaitingNetworkResume),
+      error,
+      authError: this.authError,
+      pendingQuestion: this.#pendingQuestion(),
+    };
+  }
+
+  get events(): ChatRunEvent[] {
+    return [...this.#events];
+  }
+
+  appendEvent = (type: ChatRunEvent["type"], payload?: unknown, runId: string | null = this.runId): void => {
+    const { toolName, toolCallId }: { toolName?: unknown; toolCallId?: unknown } = isRecord(payload) ? payload : {};
+    const event: ChatRunEvent = {
+      runId: runId ?? "unknown",
+      chatId: this.chatId,
+      projectId: this.projectId,
+      type,
+      at: new Date().toISOString(),
+      ...(typeof toolName === "string" && { toolName }),
+      ...(typeof toolCallId === "string" && { toolCallId }),
+      ...(payload !== undefined && { payload }),
+    };
+    this.#events = [...this.#events, event].slice(-RUN_EVENT_LOG_LIMIT);
+  };
+
+  /** Tells the user what went wrong, below the conversation. The next request takes it away. */
+  addEphemeralError(text: string, errorCode?: string): void {
+    const said = text.trim();
+    const last = this.messages.at(-1);
+    const isSaid =
+      last?.metadata?.isEphemeralError === true && last.parts.find((part) => part.type === "text")?.text === said;
+    if (!said || isSaid) return;
+    const suffix = Math.random().toString(36).slice(2, 8).padEnd(6, "0");
+    const message: ChatMessage = {
+      id: `ephemeral-error-${Date.now()}-${suffix}`,
+      role: "assistant",
+      parts: [{ type: "text", text: said }],
+      metadata: { isEphemeralError: true, ...(errorCode && { errorCode }) },
+    };
+    this.messages = [...this.messages, message];
+    this.notify();
+  }
+
+  dropEphemeralErrors(): void {
+    const kept = withoutEphemeralErrors(this.messages);
+    if (kept.length !== this.messages.length) this.messages = kept;
+  }
+
+  /** One save after the other: each replaces the whole conversation. */
+  async persistMessages(): Promise<void> {
+    if (!this.storesMessages) return;
+    try {
+      await this.#saves.run("messages", () => this.config.onPersistMessages?.(this.chatId, this.messages));
+    } catch (error) {
+      const message = errorMessage(error);
+      pageLogger.error("[AgentChatSession] failed to persist client messages", { message });
+    }
+  }
+}

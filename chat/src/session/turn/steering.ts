@@ -1,0 +1,146 @@
+import { pageLogger } from "@corvane/page/log";
+import { errorMessage } from "@corvane/sound-catalog";
+import { type ChatMessage, type ChatMessagePart, textMessageParts } from "../chatMessage.ts";
+import type { AuthRecovery } from "./authRecovery.ts";
+import type { RunLedger } from "./runLedger.ts";
+import type { SessionCore } from "./sessionCore.ts";
+import type { TurnListener } from "./turnListener.ts";
+import type { TurnRequests } from "./turnRequests.ts";
+
+export interface SteerHandlers {
+  /** It stands in the conversation. */
+  onInjected?(): void;
+  onDelivered?(): void;
+  /** It has been taken out of the conversation again. */
+  onFailed?(): void;
+}
+
+export interface SteerMessage {
+  readonly text: string;
+  readonly attachments?: readonly ChatMessagePart[];
+}
+
+interface PendingSteer extends Required<SteerMessage> {
+  readonly messageId: string;
+  readonly handlers: SteerHandlers;
+}
+
+interface SteerDelivery extends Pick<PendingSteer, "messageId" | "handlers"> {
+  /** The reply had begun when the connection broke: only a failure of the run brings the message back. */
+  isReceived: boolean;
+}
+
+interface SteeringParts {
+  readonly core: SessionCore;
+  readonly requests: TurnRequests;
+  readonly runs: RunLedger;
+  readonly listener: TurnListener;
+  readonly auth: () => AuthRecovery;
+  /** Goes on with the turn where the message didn't. */
+  advance(): void;
+}
+
+/** Lets the user add a word while the agent is at work: it is sent in place of the next continuation. */
+export class Steering {
+  readonly #parts: SteeringParts;
+  #pending: PendingSteer | null = null;
+  #delivery: SteerDelivery | null = null;
+  #isInjecting = false;
+
+  constructor(parts: SteeringParts) {
+    this.#parts = parts;
+  }
+
+  /** False when there is no turn that the message could reach. */
+  request({ text, attachments = [] }: SteerMessage, handlers: SteerHandlers = {}): boolean {
+    const { core } = this.#parts;
+    const said = text.trim();
+    if (!said && attachments.length === 0) return false;
+    if (core.isDestroyed || core.isCancelled || core.run?.terminalRequested) return false;
+    if (!core.runId && !core.isAskStarting) return false;
+    this.#become({ text: said, attachments, messageId: crypto.randomUUID(), handlers }, this.#isInjecting);
+    core.notify();
+    this.inject();
+    return true;
+  }
+
+  clearPending(): void {
+    const wasPending = this.#pending !== null;
+    this.#become(null, this.#isInjecting);
+    this.#parts.core.notify();
+    if (wasPending && !this.#isInjecting) this.#parts.advance();
+  }
+
+  /** The turn is over. The views keep their own copy of what was not sent. */
+  drop(): void {
+    this.#become(null, false);
+  }
+
+  inject(): void {
+    const steer = this.#pending;
+    if (!steer || this.#isInjecting || !this.#parts.core.isAutoContinueDue()) return;
+    this.#become(null, true);
+    void this.#deliver(steer);
+  }
+
+  /** Gives the message back to the user, once. */
+  failDelivery(): void {
+    const delivery = this.#delivery;
+    if (!delivery) return;
+    this.#delivery = null;
+    const { core } = this.#parts;
+    core.messages = core.messages.filter(({ id }) => id !== delivery.messageId);
+    delivery.handlers.onFailed?.();
+  }
+
+  /** For the user's stop. */
+  abandonDelivery(): void {
+    if (this.#delivery?.isReceived) this.#delivery = null;
+    else this.failDelivery();
+  }
+
+  /** A reply has come in whole: what it answers has arrived for good. */
+  confirmDelivery(): void {
+    if (this.#delivery?.isReceived) this.#delivery = null;
+  }
+
+  async #deliver({ text, attachments, messageId, handlers }: PendingSteer): Promise<void> {
+    const { core, requests, runs, listener, auth, advance } = this.#parts;
+    const { token } = core;
+    const delivery: SteerDelivery = { messageId, handlers, isReceived: false };
+    this.#delivery = delivery;
+    let isDelivered = false;
+    try {
+      runs.addUserMessage(messageId);
+      const parts = textMessageParts(text, attachments);
+      const message: ChatMessage = { id: messageId, role: "user", parts, metadata: { isSteerGuidance: true } };
+      core.messages = [...core.messages, message];
+      handlers.onInjected?.();
+      const modelRequest = core.config.getModelRequest();
+      await listener.prepare(token, core.chatId, attachments, modelRequest.resolvedModel);
+      if (core.isRunCurrent(token)) {
+        await requests.send({ modelRequest });
+        if (core.chat.error || core.isAuthRecoveryRunning) await auth().run();
+        const hasArrived = core.isAwaitingNetworkResume || !core.chat.error;
+        isDelivered = core.isRunCurrent(token) && !core.isRequestDenied && hasArrived;
+        if (isDelivered) handlers.onDelivered?.();
+      }
+    } catch (error) {
+      pageLogger.error("[AgentChatSession] steer injection failed", { message: errorMessage(error) });
+    }
+    if (this.#delivery === delivery) {
+      if (!isDelivered) this.failDelivery();
+      else if (core.isAwaitingNetworkResume) delivery.isReceived = true;
+      else this.#delivery = null;
+    }
+    if (core.token === token) this.#become(this.#pending, false);
+    core.publish();
+    advance();
+  }
+
+  #become(pending: PendingSteer | null, isInjecting: boolean): void {
+    this.#pending = pending;
+    this.#isInjecting = isInjecting;
+    this.#parts.core.isSteering = pending !== null || isInjecting;
+  }
+}

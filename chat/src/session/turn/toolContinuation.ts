@@ -1,0 +1,38 @@
+import { isTurnEndingTool, SETTLED_TOOL_PART_STATES, toolNameOfPart } from "@corvane/agent-contracts";
+import { isRecord, pickDefined } from "@corvane/sound-catalog";
+import { type ChatMessage, type ChatToolPart, isChatToolPart } from "../chatMessage.ts";
+
+/** The calls of the reply's last step that the page runs. */
+export function trailingClientToolParts(messages: readonly ChatMessage[]): ChatToolPart[] {
+  const last = messages.at(-1);
+  if (last?.role !== "assistant") return [];
+  const step: readonly unknown[] = last.parts.slice(last.parts.findLastIndex(({ type }) => type === "step-start") + 1);
+  return step.filter((part): part is ChatToolPart => isChatToolPart(part) && !part.providerExecuted);
+}
+
+/** Whether the last step's results are to be sent to the model. After a cancellation the user has the next word. */
+export function canContinueWithToolResults(messages: readonly ChatMessage[]): boolean {
+  const calls = trailingClientToolParts(messages).filter(
+    (call) => !isTurnEndingTool(toolNameOfPart(call.type, { ...call })),
+  );
+  return (
+    calls.length > 0 &&
+    !calls.some(mentionsCancellation) &&
+    calls.every(({ state = "" }) => SETTLED_TOOL_PART_STATES.includes(state))
+  );
+}
+
+/** The call with its answer. What was said of a failure before goes. */
+export function settledToolPart(part: ChatToolPart, output: unknown): ChatToolPart {
+  const { type, toolCallId, input, title, providerExecuted, callProviderMetadata, toolName } = part;
+  return {
+    ...{ type, toolCallId, input, state: "output-available", output },
+    ...pickDefined({ title, providerExecuted, callProviderMetadata }),
+    ...(type === "dynamic-tool" && pickDefined({ toolName })),
+  };
+}
+
+function mentionsCancellation({ errorText, output }: ChatToolPart): boolean {
+  const said = isRecord(output) ? [output.error, output.message, output.status] : [];
+  return [errorText, ...said].some((text) => typeof text === "string" && text.toLowerCase().includes("cancel"));
+}

@@ -1,0 +1,63 @@
+import { base64DecodedByteLength, type ChatTurnAudioEntry, modelAcceptsAudioInput } from "@corvane/agent-contracts";
+import { pageLogger } from "@corvane/page/log";
+import { prepareAttachmentListening } from "../../state/chatAttachmentsClient.ts";
+import {
+  audioAttachmentSources,
+  EMPTY_TURN_LISTENING,
+  prepareTurnAudioListening,
+  type TurnListening,
+} from "../turnAudio.ts";
+import type { SessionCore } from "./sessionCore.ts";
+
+/** Lets a model that can listen hear the sounds that the user has attached, in every request of the turn. */
+export class TurnListener {
+  readonly #core: SessionCore;
+  #heard: { readonly token: number; readonly listening: TurnListening } | null = null;
+
+  constructor(core: SessionCore) {
+    this.#core = core;
+  }
+
+  get entries(): readonly ChatTurnAudioEntry[] {
+    const { token, isCancelled } = this.#core;
+    return this.#heard?.token === token && !isCancelled ? this.#heard.listening.entries : [];
+  }
+
+  forget(): void {
+    this.#heard = null;
+  }
+
+  async prepare(
+    token: number,
+    chatId: string,
+    attachments: readonly unknown[],
+    resolvedModel: string | undefined,
+  ): Promise<void> {
+    const core = this.#core;
+    const sources = audioAttachmentSources(attachments);
+    if (!resolvedModel || !modelAcceptsAudioInput(resolvedModel) || sources.length === 0) return;
+    const start = this.#heard?.token === token ? this.#heard.listening : EMPTY_TURN_LISTENING;
+    const { projectId, config } = core;
+    const prepare = config.prepareListening ?? prepareAttachmentListening;
+    core.listeningToken = token;
+    core.publish();
+    const result = await Promise.race([
+      prepareTurnAudioListening(start, sources, { projectId, chatId, prepare }),
+      core.untilStopped(token),
+    ]).finally(() => {
+      if (core.listeningToken === token) core.listeningToken = null;
+      core.publish();
+    });
+    if (!result) return;
+    for (const failure of result.failures) {
+      pageLogger.warn("[AgentChatSession] Attachment audio not prepared for listening", failure);
+    }
+    if (!core.isRunCurrent(token)) return;
+    this.#heard = { token, listening: result.listening };
+    const entries = result.listening.entries.map(({ attachmentId, sentSeconds, data }) => ({
+      ...{ attachmentId, sentSeconds },
+      bytes: base64DecodedByteLength(data),
+    }));
+    pageLogger.info("[AgentChatSession] Turn audio prepared", entries);
+  }
+}
