@@ -27,6 +27,8 @@ export interface HistoryRestoreOptions {
   readonly defaults?: HistoryDefaults;
   /** The canonical text of a time signature. Without it, notes are written back whatever the meter. */
   readonly meterOf?: (timeSignature: string | null | undefined) => string;
+  /** Whether a deleted track whose name is taken by now comes back with a number behind it. Else it stays deleted. */
+  readonly mayNumberNames?: boolean;
 }
 
 export interface HistoryRestorePlan extends Readonly<Tally> {
@@ -48,7 +50,7 @@ export function planHistoryRestore(
   basis: HistoryStepBasis,
   direction: HistoryDirection,
   live: EngineProjectSnapshot,
-  { defaults, meterOf }: HistoryRestoreOptions = {},
+  { defaults, meterOf, mayNumberNames = false }: HistoryRestoreOptions = {},
 ): HistoryRestorePlan {
   const [from, to] = direction === "undo" ? [basis.after, basis.before] : [basis.before, basis.after];
   const tally: Tally = { restored: 0, skipped: 0, meterSkipped: 0 };
@@ -63,7 +65,8 @@ export function planHistoryRestore(
   const finalMeter = meterOf?.(timeSignature);
   const textMeter = direction === "undo" ? basis.meter?.before : basis.meter?.after;
 
-  const tracks = planTracks(step, { ...HISTORY_RESTORE_DEFAULTS.track, ...defaults?.track });
+  const trackDefaults = { ...HISTORY_RESTORE_DEFAULTS.track, ...defaults?.track };
+  const tracks = planTracks(step, { defaults: trackDefaults, mayNumberNames });
   const trackIds = new Set(
     [...live.tracks.map(({ id }) => id), ...tracks.keys()].filter((id) => tracks.get(id) !== null),
   );
@@ -75,11 +78,12 @@ export function planHistoryRestore(
   });
   const automationLanes = planLanes(step, trackIds);
 
-  const { operations, kept } = restoreEntities(live, { project, tracks, clips, automationLanes });
+  const { operations, kept, cutClipIds } = restoreEntities(live, { project, tracks, clips, automationLanes });
   return {
     ops: guardClipOps(withoutNeedlessDeletions(operations, live), live.clips),
     restored: Math.max(0, tally.restored - kept.length),
-    skipped: tally.skipped + kept.length,
+    // What came back in part counts as both.
+    skipped: tally.skipped + kept.length + cutClipIds.length,
     meterSkipped: tally.meterSkipped,
     ...(textMeter !== undefined && { textMeter }),
     ...(finalMeter !== undefined && { finalMeter }),

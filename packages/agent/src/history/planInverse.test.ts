@@ -15,7 +15,7 @@ import * as fc from "fast-check";
 import { describe, expect, it } from "vitest";
 import { planMeterChangeOps } from "../meter/meterChangePlan.ts";
 import { historyMeterOf } from "./historyMeter.ts";
-import { planInverseOn } from "./planInverse.ts";
+import { isRevertible, planInverseOn } from "./planInverse.ts";
 
 const [bass, lead, pad] = [uuid("a", 1), uuid("a", 2), uuid("a", 3)];
 const [x, y, z] = [uuid("c", 1), uuid("c", 2), uuid("c", 3)];
@@ -130,7 +130,7 @@ it("takes any batch back, whatever others have done since, or says why not", asy
       const edited = applyWish(before, wish);
       if (!edited) return;
       const inverse = buildGuardedProjectInverse(before, edited.snapshot, affectedEntityIds(edited));
-      if (!inverse.supported) return;
+      if (!isRevertible(inverse)) return;
       const live = (othersWish && applyWish(edited.snapshot, othersWish)?.snapshot) ?? edited.snapshot;
       const meter = historyMeterOf(before, edited.snapshot);
       // Without the recorded operations, everything is planned anew.
@@ -141,7 +141,9 @@ it("takes any batch back, whatever others have done since, or says why not", asy
           const isWhole = live === edited.snapshot && !hasOverlaps(before) && !hasOverlaps(live);
           if (isWhole) expect(projectContent(snapshot)).toEqual(projectContent(before));
         } catch (error) {
-          if (!operationRefusal(error) || live === edited.snapshot) throw error;
+          // Beside a deleted track, there can be an instrument that no operation takes away again.
+          const mayRefuse = live !== edited.snapshot || !inverse.supported;
+          if (!operationRefusal(error) || !mayRefuse) throw error;
         }
       }
     }),

@@ -28,6 +28,14 @@ export interface InverseOptions {
 }
 
 /**
+ * Whether `planInverseOn` can take the batch back. No recorded operations bring a deleted track back, but they can be
+ * planned from what it was.
+ */
+export function isRevertible({ supported, beforeSnapshots, afterSnapshots }: GuardedProjectInverse): boolean {
+  return supported || Object.keys(beforeSnapshots.tracks).some((id) => !Object.hasOwn(afterSnapshots.tracks, id));
+}
+
+/**
  * Takes back what a batch did, also where others have changed it since: whoever minds that asks
  * `findGuardedInverseConflicts` first. A name that is taken by now gets a number, a clip takes the room that is left, and
  * what others have deleted stays deleted. Fails with the reason when something can't be put back.
@@ -45,7 +53,7 @@ export function planInverseOn(
   };
 
   // Notes mean something else in another meter, and the recorded operations know only the one of their time.
-  if (meter.before === liveMeter && meter.after === liveMeter) {
+  if (inverse.supported && meter.before === liveMeter && meter.after === liveMeter) {
     try {
       return apply(inverse.inverseOps);
     } catch (error) {

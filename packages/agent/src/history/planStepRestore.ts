@@ -22,7 +22,8 @@ export function planStepRestore(
   live: EngineProjectSnapshot,
   defaults?: HistoryDefaults,
 ): HistoryRestorePlan {
-  const plan = planHistoryRestore(step, direction, live, { defaults, meterOf: normalizeHistoryMeter });
+  const options = { defaults, meterOf: normalizeHistoryMeter, mayNumberNames: true };
+  const plan = planHistoryRestore(step, direction, live, options);
   const [from, to] = direction === "undo" ? [step.after, step.before] : [step.before, step.after];
   return relabelUnrestoredClips(relabelCreatedClips(plan), live, from.clips, to.clips);
 }

@@ -15,7 +15,20 @@ import { threeWay } from "./threeWay.ts";
 
 const PLAIN_GROUPS = TRACK_GROUPS.filter(({ isDeep }) => !isDeep);
 
-export function planTracks({ live, from, to, tally }: RestoreStep, defaults: Defaults): Wanted<TrackRecord> {
+/** How a track is readied for recording is no work that deleting it would lose, and makes no step of its own. */
+const RECORDING_FIELDS: readonly string[] = ["recordArmed", "monitorEnabled", "automationMode"];
+const WORK_GROUPS = TRACK_GROUPS.filter(({ fields }) => !fields.some((field) => RECORDING_FIELDS.includes(field)));
+
+export interface TrackOptions {
+  readonly defaults: Defaults;
+  /** Whether a track comes back although another has its name by now. It then gets a number. */
+  readonly mayNumberNames: boolean;
+}
+
+export function planTracks(
+  { live, from, to, tally }: RestoreStep,
+  { defaults, mayNumberNames }: TrackOptions,
+): Wanted<TrackRecord> {
   const present = indexById(live.tracks);
   const returning: TrackRecord[] = [];
   const wanted = planEntities<TrackRecord>(
@@ -23,7 +36,7 @@ export function planTracks({ live, from, to, tally }: RestoreStep, defaults: Def
       live: live.tracks.map(readTrack),
       from: Object.values(from.tracks).map(readTrack),
       to: Object.values(to.tracks).map(readTrack),
-      isAsRecorded: (current, recorded) => unchangedSince(current, inPlaceOf(current, recorded), TRACK_GROUPS),
+      isAsRecorded: (current, recorded) => unchangedSince(current, inPlaceOf(current, recorded), WORK_GROUPS),
       merge: (current, expected, target) => {
         const merged = threeWay(current, expected, target, PLAIN_GROUPS, tally, defaults);
         const stored = present.get(current.id)!;
@@ -42,7 +55,7 @@ export function planTracks({ live, from, to, tally }: RestoreStep, defaults: Def
   const standing = live.tracks.filter(({ id }) => wanted.get(id) !== null);
   const names = new Set(standing.map((track) => trackNameKey(wanted.get(track.id) ?? track)));
   for (const track of returning) {
-    const isFree = !names.has(trackNameKey(track));
+    const isFree = mayNumberNames || !names.has(trackNameKey(track));
     names.add(trackNameKey(track));
     if (isFree) wanted.set(track.id, track);
     if (isFree) tally.restored += 1;

@@ -11,7 +11,7 @@ import {
 } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { historyMeterOf } from "./historyMeter.ts";
-import type { HistoryDirection } from "./planHistoryRestore.ts";
+import { type HistoryDirection, planHistoryRestore } from "./planHistoryRestore.ts";
 import { planRestoreRequest } from "./restoreRequest.ts";
 
 const id = (letter: string, number: number) => `${letter.repeat(8)}-0000-4000-8000-${String(number).padStart(12, "0")}`;
@@ -106,8 +106,12 @@ describe("undo", () => {
     expect(places(restored.now)).toEqual(places(before));
 
     const taken = edit(now, track(voice, "lead")).now;
+    const numbered = undo(taken, step);
+    expect(numbered.skipped).toBe(0);
+    expect(numbered.now.tracks.map(({ name }) => name)).toEqual(["Bass", "Lead 2", "lead"]);
+    expect(places(numbered.now)).toEqual(places(before));
     // The track, its clip and its lane.
-    expect(undo(taken, step)).toMatchObject({ skipped: 3, now: { tracks: [{ name: "Bass" }, { name: "lead" }] } });
+    expect(planHistoryRestore(step, "undo", taken).skipped).toBe(3);
   });
 
   it("gives an agent's new track the instrument back that it played by default", () => {
@@ -127,7 +131,7 @@ describe("clips that come back", () => {
   it("take the room and the names that others have left", () => {
     const { now } = edit(deleted.now, clip(z, 1, { lengthBeats: 2, name: "Clip" }));
     const restored = undo(now, deleted.step);
-    expect(restored).toMatchObject({ restored: 2, skipped: 0 });
+    expect(restored).toMatchObject({ restored: 2, skipped: 1 });
     expect(places(restored.now)).toEqual({ [z]: [1, 2], [x]: [0, 1], [y]: [4, 4] });
     expect(clipIn(restored.now, x).name).toBe("Clip 3");
   });
@@ -138,7 +142,7 @@ describe("clips that come back", () => {
     expect(places(restored.now)).toEqual({ [z]: [0, 4], [y]: [4, 4] });
   });
 
-  it("are cut where a faster tempo had laid them over their neighbour", () => {
+  describe("where a faster tempo had laid them over their neighbour", () => {
     const asset = { assetId: id("d", 1), contentHash: "0".repeat(64), byteLength: 9, durationSeconds: 10 };
     const state = { version: 1, sourceStartSeconds: 0, sourceDurationSeconds: 2, gainDb: 0, reversed: false } as const;
     const sound = { trackId: voice, asset, audioState: { ...state, fadeInSeconds: 0, fadeOutSeconds: 0 } };
@@ -149,8 +153,29 @@ describe("clips that come back", () => {
       clip(y, 4, sound),
       updateProject({ tempo: 180 }),
     ).now;
-    const { now, step } = edit(start, { type: "clip.delete", clipId: x });
-    expect(places(undo(now, step).now)).toEqual({ [x]: [0, 4], [y]: [4, 6] });
+
+    it("are cut, and that is told", () => {
+      const { now, step } = edit(start, { type: "clip.delete", clipId: x });
+      const restored = undo(now, step);
+      expect(restored.skipped).toBe(1);
+      expect(places(restored.now)).toEqual({ [x]: [0, 4], [y]: [4, 6] });
+    });
+
+    it("stay split rather than lose a part", () => {
+      const split = { type: "clip.split", clipId: x, splitBeat: 3, createdClipId: z } as const;
+      const { now, step } = edit(start, split);
+      const restored = undo(now, step);
+      expect(restored.skipped).toBeGreaterThan(0);
+      expect(places(restored.now)).toEqual({ [x]: [0, 3], [z]: [3, 3], [y]: [4, 6] });
+    });
+
+    it("grow again as far as there is room", () => {
+      const trimmed = { ...state, fadeInSeconds: 0, fadeOutSeconds: 0, sourceDurationSeconds: 1 };
+      const { now, step } = edit(start, { type: "clip.update", clipId: x, patch: { audioState: trimmed } });
+      const restored = undo(now, step);
+      expect(restored.skipped).toBeGreaterThan(0);
+      expect(places(restored.now)).toEqual({ [x]: [0, 4], [y]: [4, 6] });
+    });
   });
 });
 

@@ -5,13 +5,7 @@ import {
   currentInsertOrder,
   type EngineProjectSnapshot,
 } from "@corvane/project-ops";
-import {
-  applyWish,
-  batchWishes,
-  hasOverlaps,
-  OPERATION_TYPES,
-  projects,
-} from "@corvane/project-ops/testing/generatedProjects.ts";
+import { applyWish, batchWishes, OPERATION_TYPES, projects } from "@corvane/project-ops/testing/generatedProjects.ts";
 import { projectContent } from "@corvane/project-ops/testing/projectContent.ts";
 import * as fc from "fast-check";
 import { expect, it } from "vitest";
@@ -45,7 +39,7 @@ it("undoes and redoes any batch", async () => {
       const step = stepOf(before, edited);
       const undone = restore(edited.snapshot, "undo", step);
       // Some instruments can't be taken away again, and where a tempo has laid clips over one another, some are cut.
-      if (!undone.isWhole || hasOverlaps(before) || hasOverlaps(edited.snapshot)) return;
+      if (!undone.isWhole) return;
       expect(projectContent(undone.snapshot)).toEqual(projectContent(before));
 
       const redone = restore(undone.snapshot, "redo", step);
@@ -83,6 +77,9 @@ it("leaves what others have changed since, or between the steps of one gesture",
   );
 });
 
+/** The order follows from other tracks, and a new track that was only readied for recording goes all the same. */
+const PASSING_FIELDS = ["orderIndex", "effects", "recordArmed", "monitorEnabled", "automationMode"];
+
 /**
  * Every field of every entity by its path, as JSON, but for those that follow from other entities: the order of tracks,
  * crossfades and the numbers behind names. Of effects only which there are, since they go whole when the step that added
@@ -98,7 +95,7 @@ function fieldsOf(snapshot: EngineProjectSnapshot): Map<string, string> {
     ...effects,
     ...entities.flatMap(([id, entity]) =>
       Object.entries(entity)
-        .filter(([field]) => field !== "orderIndex" && field !== "effects")
+        .filter(([field]) => !PASSING_FIELDS.includes(field))
         .map(([field, value]) => {
           const own = field === "audioState" ? { ...value, crossfadeToNext: undefined } : value;
           const text = JSON.stringify(field === "name" ? value.replace(/( \d+)+$/, "") : own);

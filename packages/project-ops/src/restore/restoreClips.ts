@@ -13,12 +13,14 @@ export interface RestoredClips {
   readonly usedTrackIds: ReadonlySet<string>;
   /** Those that couldn't get to their place, or couldn't come back, because others are there. */
   readonly keptIds: readonly string[];
+  /** Those that came back shorter than they were. */
+  readonly cutIds: readonly string[];
 }
 
 /**
  * Gives clips the state that is wanted of each, new ones included, among those that stand on the same tracks. What others
- * have put in a clip's place stays there: a clip that comes back takes what room is left, one that was to move stays
- * where it is.
+ * have put in a clip's place stays there: a clip that comes back, or was longer, takes what room is left; one that was to
+ * move stays where it is.
  */
 export function restoreClips(
   standing: readonly ClipRecord[],
@@ -40,6 +42,7 @@ export function restoreClips(
     present.set(clip.id, clip);
   }
   const keptIds = [...blockedIds];
+  const cutIds: string[] = [];
   const clipsOn = Map.groupBy(present.values(), ({ trackId }) => trackId);
   for (const clip of returning) {
     const others = clipsOn.get(clip.trackId) ?? [];
@@ -47,11 +50,42 @@ export function restoreClips(
     if (fitting) {
       operations.push(...buildClipRestoreOps(fitting, undefined).ops);
       clipsOn.set(clip.trackId, [...others, fitting]);
+      if (isElsewhere(fitting, clip)) cutIds.push(clip.id);
     } else {
       keptIds.push(clip.id);
     }
   }
-  return { operations, usedTrackIds: new Set(clipsOn.keys()), keptIds };
+  for (const clip of sounding.filter(({ id }) => blockedIds.has(id))) {
+    const others = clipsOn.get(clip.trackId) ?? [];
+    const standing = others.find(({ id }) => id === clip.id);
+    const grown = standing && growIntoFreePart(standing, clip, others, tempo);
+    if (!grown) continue;
+    operations.push(...buildClipRestoreOps(grown, standing).ops);
+    clipsOn.set(clip.trackId, [...others.filter((other) => other !== standing), grown]);
+  }
+  return { operations, usedTrackIds: new Set(clipsOn.keys()), keptIds, cutIds };
+}
+
+/** The clip as far towards its longer state as there is room; none when that would take anything from it. */
+function growIntoFreePart(
+  standing: ClipRecord,
+  longer: ClipRecord,
+  others: readonly ClipRecord[],
+  tempo: ProjectTempo,
+): ClipRecord | undefined {
+  const fitting = fitIntoFreePart(longer, others, tempo);
+  if (!fitting || !isWithin(standing, fitting) || !isElsewhere(fitting, standing)) return undefined;
+  const { startBeat, lengthBeats, contentOffsetBeats, audioState } = fitting;
+  return { ...standing, startBeat, lengthBeats, contentOffsetBeats, ...(audioState && { audioState }) };
+}
+
+/** Whether the one lies in the place of the other. */
+export function isWithin(clip: ClipRecord, { trackId, startBeat, lengthBeats }: ClipRecord): boolean {
+  return (
+    clip.trackId === trackId &&
+    clip.startBeat >= startBeat - AUDIO_CLIP_BEAT_EPSILON &&
+    clip.startBeat + clip.lengthBeats <= startBeat + lengthBeats + AUDIO_CLIP_BEAT_EPSILON
+  );
 }
 
 /** How long an audio clip is follows from the tempo, which may be another than when the clip was recorded here. */

@@ -1,4 +1,5 @@
 import { retimeAudioClipToTempo } from "../audioClip.ts";
+import type { ProjectTempo } from "../audioTime.ts";
 import type { ProjectOperation } from "../operationForms.ts";
 import type {
   AutomationLaneRecord,
@@ -10,7 +11,7 @@ import type {
 import { findTrack } from "../workingSnapshot.ts";
 import { buildClipRestoreOps } from "./clipRestoreOps.ts";
 import { buildProjectRestoreOps } from "./projectRestoreOps.ts";
-import { restoreClips } from "./restoreClips.ts";
+import { isWithin, restoreClips, withSoundingLength } from "./restoreClips.ts";
 import { clearLanes, restoreLanes } from "./restoreLanes.ts";
 import { restoreTrackOrder } from "./restoreTrackOrder.ts";
 import { restoreTracks } from "./restoreTracks.ts";
@@ -29,6 +30,8 @@ export interface EntityRestore {
   readonly operations: readonly ProjectOperation[];
   /** What stays as it is, wholly or in part. */
   readonly kept: readonly KeptEntity[];
+  /** Clips that come back shorter than they were, since others are in a part of their place. */
+  readonly cutClipIds: readonly string[];
 }
 
 export interface KeptEntity {
@@ -36,6 +39,8 @@ export interface KeptEntity {
   readonly entityId: string;
   readonly reason: string;
 }
+
+const CLIP_IN_THE_WAY = "Other clips are in the place of this clip";
 
 /**
  * The operations that bring entities back to earlier states, in an order in which the engine takes them all: what
@@ -64,6 +69,10 @@ export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntit
     tempo,
   );
 
+  const blocked = restored.keptIds.flatMap((id) => wanted.clips.get(id) ?? []);
+  const pieces = touched.filter((clip) => wanted.clips.get(clip.id) === null && isPieceOf(clip, blocked, tempo));
+  if (pieces.length > 0) return withPiecesLeft(live, wanted, pieces);
+
   const deletedTrackIds = goingTrackIds.difference(restored.usedTrackIds);
   const going = touched.filter(({ id, trackId }) => wanted.clips.get(id) === null && !deletedTrackIds.has(trackId));
   trial.operations.push(...going.flatMap((clip) => buildClipRestoreOps(undefined, clip).ops), ...restored.operations);
@@ -79,10 +88,31 @@ export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntit
     kept: [
       ...trackRefusals.map(({ id, reason }) => kept("track", id, reason)),
       ...keptTrackIds.map((id) => kept("track", id, "The track holds clips or automation of others")),
-      ...restored.keptIds.map((id) => kept("clip", id, "Other clips are in the place of this clip")),
+      ...restored.keptIds.map((id) => kept("clip", id, CLIP_IN_THE_WAY)),
       ...laneRefusals.map(({ id, reason }) => kept("automation_lane", id, reason)),
     ],
+    cutClipIds: restored.cutIds,
   };
+}
+
+/** Whether the clip holds a part of a recording that one of the others was to play again in the same place. */
+function isPieceOf(clip: ClipRecord, others: readonly ClipRecord[], tempo: ProjectTempo): boolean {
+  return others.some(
+    (other) =>
+      clip.asset && clip.asset.assetId === other.asset?.assetId && isWithin(clip, withSoundingLength(other, tempo)),
+  );
+}
+
+/** A recording that was split while a faster tempo laid it over the next can't be joined again: no part of it may go. */
+function withPiecesLeft(
+  live: EngineProjectSnapshot,
+  wanted: WantedEntities,
+  pieces: readonly ClipRecord[],
+): EntityRestore {
+  const pieceIds = new Set(pieces.map(({ id }) => id));
+  const others = [...wanted.clips].filter(([id]) => !pieceIds.has(id));
+  const restore = restoreEntities(live, { ...wanted, clips: new Map(others) });
+  return { ...restore, kept: [...restore.kept, ...pieces.map(({ id }) => kept("clip", id, CLIP_IN_THE_WAY))] };
 }
 
 /** What can't be put back isn't taken away: the lanes stay, and with them what they move. */

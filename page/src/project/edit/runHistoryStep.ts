@@ -9,6 +9,7 @@ import {
   type HistoryEntry,
   type HistoryLabel,
   type HistoryScope,
+  moveHistoryEntry,
   type PendingRestore,
   replaceEntrySteps,
   type UndoHistory,
@@ -37,12 +38,12 @@ export async function runHistoryStep(
   entry: HistoryEntry,
   direction: HistoryDirection,
 ): Promise<"done" | "skip"> {
-  const { recordedSteps } = history;
+  const { recordedSteps, undo } = history;
   const prepared = await prepareHistoryRestore(history, entry, direction);
   // Whoever has gone on editing meanwhile doesn't want it any more.
   if (currentHistory() !== history || history.recordedSteps !== recordedSteps) return "done";
   if (prepared === "empty") {
-    moveEntry(history, entry, direction);
+    moveEntry(history, entry, direction, undo);
     return "skip";
   }
   if (prepared === "lost") {
@@ -72,7 +73,7 @@ export async function runHistoryStep(
   if (result.status !== "accepted") return refuse(history, entry, direction, messageOf(result.error));
   if (result.rejected) return refuse(history, entry, direction, result.rejected);
   return result.applied
-    ? settleApplied(history, entry, direction, result)
+    ? settleApplied(history, entry, direction, result, undo)
     : settleEmpty(history, entry, direction, result);
 }
 
@@ -123,11 +124,12 @@ function settleApplied(
   entry: HistoryEntry,
   direction: HistoryDirection,
   { requestKey, step, skipped, meterSkipped, createdClipIds }: AcceptedCommand,
+  undoAtRequest: readonly HistoryEntry[],
 ): "done" {
   if (step) {
     // Kept as the change that it takes back, so that a redo and the undo after it follow the same rules.
     replaceEntrySteps(entry, requestKey, direction === "undo" ? swapSides(step) : step);
-    moveEntry(history, entry, direction);
+    moveEntry(history, entry, direction, undoAtRequest);
   } else {
     dropEntry(history, entry);
   }
@@ -156,11 +158,8 @@ const swapSides = ({ before, after, meter }: HistoryStepBasis): HistoryStepBasis
   ...(meter && { meter: { before: meter.after, after: meter.before } }),
 });
 
-function moveEntry(history: UndoHistory, entry: HistoryEntry, direction: HistoryDirection): void {
-  const without = (entries: readonly HistoryEntry[]) => entries.filter((each) => each !== entry);
-  const [undo, redo] = [without(history.undo), without(history.redo)];
-  history.undo = direction === "undo" ? undo : [...undo, entry];
-  history.redo = direction === "undo" ? [...redo, entry] : redo;
+function moveEntry(...move: Parameters<typeof moveHistoryEntry>): void {
+  moveHistoryEntry(...move);
   publishHistoryAvailability();
 }
 

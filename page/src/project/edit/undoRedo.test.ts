@@ -7,6 +7,7 @@ import { submitClipUpdate } from "../core/commands/clipCommands.ts";
 import { beginHistoryGesture } from "../core/history/historyGesture.ts";
 import { type HistoryNotice, onHistoryNotice } from "../core/history/historyNotice.ts";
 import { currentHistory, type HistoryScope } from "../core/history/undoHistory.ts";
+import { submitProjectOps } from "../core/mutations/submitProjectMutation.ts";
 import { openProject, openStudioPage, type StudioPage } from "../core/testing/openStudioPage.ts";
 import { testClip, testId, testProject, testTrack } from "../core/testing/projects.ts";
 import { type HistoryApplied, onHistoryApplied } from "./runHistoryStep.ts";
@@ -123,6 +124,61 @@ describe("undo and redo", () => {
     expect(name()).toBe("two");
   });
 
+  it("keep their order when something is edited while the store is at it", async () => {
+    const start = () => getAppView().entities.clips.get(VERSE)?.startBeat;
+    await edit({ startBeat: 20 });
+    await undoLastChange();
+    // Answers late, so that the edit comes in between.
+    const whileRestoring = async (press: () => Promise<void>, startBeat: number) => {
+      const { promise: isSent, resolve: tellSent } = Promise.withResolvers<void>();
+      const { promise: mayAnswer, resolve: letAnswer } = Promise.withResolvers<void>();
+      page.intercept(async (channel, _, send) => {
+        if (channel !== RESTORE) return send();
+        tellSent();
+        const reply = await send();
+        await mayAnswer;
+        return reply;
+      });
+      const run = press();
+      await isSent;
+      const mine = edit({ startBeat });
+      letAnswer();
+      await Promise.all([run, mine]);
+      page.intercept(null);
+    };
+    await whileRestoring(redoLastChange, 40);
+    expect([start(), stacks()]).toEqual([40, [2, 0]]);
+    await undoLastChange();
+    expect(start()).toBe(20);
+    await undoLastChange();
+    expect([start(), stacks(), notices]).toEqual([0, [0, 2], []]);
+
+    await redoLastChange();
+    await whileRestoring(undoLastChange, 60);
+    expect([start(), stacks()]).toEqual([60, [1, 0]]);
+    await undoLastChange();
+    expect([start(), stacks(), notices]).toEqual([0, [0, 1], []]);
+  });
+
+  it("still have what could be redone after an edit that was refused", async () => {
+    await rename("one");
+    await rename("two");
+    await undoLastChange();
+    await undoLastChange();
+    const overlap = () => edit({ startBeat: 8 });
+    await Promise.all([overlap(), overlap()]);
+    expect(stacks()).toEqual([0, 2]);
+    const gesture = beginHistoryGesture("arrangement");
+    const { version } = getAppView().entities.clips.get(VERSE)!;
+    const history = { label: "arrangement", gesture } as const;
+    await submitClipUpdate(projectId, VERSE, version, { startBeat: 8 }, { history });
+    gesture.seal();
+    await redoLastChange();
+    expect([name(), stacks()]).toEqual(["one", [1, 1]]);
+    await Promise.all([overlap(), edit({ startBeat: 20 })]);
+    expect(stacks()).toEqual([2, 0]);
+  });
+
   it("wait for a drag that is under way, and then take all of it back", async () => {
     const gesture = beginHistoryGesture("arrangement");
     const undone = undoLastChange();
@@ -182,6 +238,33 @@ describe("undo and redo", () => {
     // It never was: the press takes back the one before.
     await undoLastChange();
     expect([name(), stacks()]).toEqual(["Clip 11", [0, 2]]);
+  });
+
+  it("tell that a recording came back shorter, where a faster tempo had laid it over the next", async () => {
+    const asset = { assetId: testId(90), contentHash: "0".repeat(64), byteLength: 9, durationSeconds: 10 };
+    const fades = { fadeInSeconds: 0, fadeOutSeconds: 1 };
+    const audioState = {
+      version: 1,
+      sourceStartSeconds: 0,
+      sourceDurationSeconds: 4,
+      gainDb: 0,
+      reversed: false,
+    } as const;
+    const take = { asset, audioState: { ...audioState, ...fades }, lengthBeats: 8 };
+    projectNumber += 1;
+    projectId = testId(projectNumber);
+    const takes = [testClip(11, 1, take), testClip(12, 1, { ...take, startBeat: 8 })];
+    await openProject(testProject(projectId, [testTrack(1, { trackKind: "audio" })], takes));
+    await submitProjectOps(projectId, [{ type: "project.update", updates: { tempo: 150 } }], {});
+    await submitProjectOps(
+      projectId,
+      [{ type: "clip.delete", clipId: VERSE }],
+      {},
+      { history: { label: "arrangement" } },
+    );
+    await undoLastChange();
+    expect(getAppView().entities.clips.get(VERSE)?.lengthBeats).toBeCloseTo(8);
+    expect(notices).toEqual([{ type: "info", message: "Undo kept the parts that were edited again since." }]);
   });
 
   it("say why the store refuses", async () => {

@@ -73,12 +73,11 @@ function entryForHistoryRequest(
   if (gesture?.history === history) {
     if (gesture.discarded) return null;
     if (!gesture.entry) {
-      const entry = { label: gesture.label, scope: gesture.scope, steps: [], pending: null, owner: gesture };
-      gesture.entry = pushUndoEntry(history, entry);
+      gesture.entry = pushUndoEntry(history, { label: gesture.label, scope: gesture.scope, owner: gesture });
     }
     if (history.undo.includes(gesture.entry)) return gesture.entry;
   }
-  return pushUndoEntry(history, { label, scope, steps: [], pending: null });
+  return pushUndoEntry(history, { label, scope });
 }
 
 function settleHistoryStep(
@@ -90,6 +89,7 @@ function settleHistoryStep(
   if (outcome.status === "accepted") {
     step.status = outcome.step ? "accepted" : "lost";
     step.basis = outcome.step;
+    entry.replacedRedo = null;
   } else if (outcome.status === "unknown") {
     step.status = "unknown";
   } else {

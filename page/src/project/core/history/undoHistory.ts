@@ -18,6 +18,8 @@ export interface HistoryEntry {
   /** In the order in which they were made. */
   steps: readonly HistoryStep[];
   pending: PendingRestore | null;
+  /** What could be redone until this entry was made, for the case that it comes to nothing. Null once it stands. */
+  replacedRedo: readonly HistoryEntry[] | null;
   readonly owner?: GestureState;
 }
 
@@ -94,15 +96,54 @@ function newHistory(session: ProjectSession): UndoHistory {
   };
 }
 
-export function pushUndoEntry(history: UndoHistory, entry: HistoryEntry): HistoryEntry {
+export function pushUndoEntry(
+  history: UndoHistory,
+  given: Pick<HistoryEntry, "label" | "scope" | "owner">,
+): HistoryEntry {
+  const entry = { ...given, steps: [], pending: null, replacedRedo: history.redo };
   history.undo = [...history.undo, entry];
   history.redo = [];
   return entry;
 }
 
+/** Of an entry without steps nothing was stored: what it took from the redo list comes back, if nothing newer stands. */
 export function dropHistoryEntry(history: UndoHistory, entry: HistoryEntry): void {
-  history.undo = history.undo.filter((each) => each !== entry);
-  history.redo = history.redo.filter((each) => each !== entry);
+  const place = history.undo.indexOf(entry);
+  const next = history.undo[place + 1];
+  takeOut(history, entry);
+  if (place < 0 || entry.steps.length > 0 || !entry.replacedRedo) return;
+  if (!next) history.redo = [...entry.replacedRedo, ...history.redo];
+  else if (next.replacedRedo) next.replacedRedo = [...entry.replacedRedo, ...next.replacedRedo];
+}
+
+/**
+ * Puts an undone entry where it can be redone, and the other way round. What was recorded while the store was at it came
+ * after: it is undone first, and nothing can be redone past it.
+ */
+export function moveHistoryEntry(
+  history: UndoHistory,
+  entry: HistoryEntry,
+  direction: HistoryDirection,
+  undoAtRequest: readonly HistoryEntry[],
+): void {
+  takeOut(history, entry);
+  const known = new Set(undoAtRequest);
+  const firstNewer = history.undo.findIndex((each) => !known.has(each));
+  const newer = history.undo[firstNewer];
+  if (direction === "redo") {
+    history.undo = history.undo.toSpliced(newer ? firstNewer : history.undo.length, 0, entry);
+  } else if (!newer) {
+    history.redo = [...history.redo, entry];
+  } else if (newer.replacedRedo) {
+    newer.replacedRedo = [...newer.replacedRedo, entry];
+  }
+}
+
+function takeOut(history: UndoHistory, entry: HistoryEntry): void {
+  const others = (entries: readonly HistoryEntry[]) => entries.filter((each) => each !== entry);
+  history.undo = others(history.undo);
+  history.redo = others(history.redo);
+  for (const each of history.undo) each.replacedRedo &&= others(each.replacedRedo);
 }
 
 export function replaceEntrySteps(entry: HistoryEntry, requestKey: string, basis: HistoryStepBasis): void {

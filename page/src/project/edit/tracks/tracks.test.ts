@@ -12,7 +12,7 @@ import { createAudioTrack, createMidiTrack } from "./createTrack.ts";
 import { deleteTrack } from "./deleteTrack.ts";
 import { duplicateTrack } from "./duplicateTrack.ts";
 import { clearRecordArms, setTrackRecordArmed, toggleTrackRecordArm } from "./recordArming.ts";
-import { updateTrack } from "./updateTrack.ts";
+import { setTrackColor, updateTrack } from "./updateTrack.ts";
 
 const [BASS, KEYS, LEAD] = [1, 2, 3].map(testId);
 const lane = {
@@ -35,7 +35,7 @@ beforeEach(async () => {
   projectNumber += 1;
   projectId = testId(projectNumber);
   const tracks = [
-    testTrack(1, { name: "Bass", orderIndex: 0, recordArmed: true, automationMode: "write" }),
+    testTrack(1, { name: "Bass", orderIndex: 0, colorIndex: 1, recordArmed: true, automationMode: "write" }),
     testTrack(2, { name: "Track 3", orderIndex: 1, recordArmed: true, automationMode: "latch" }),
     testTrack(3, { name: "Audio 2", orderIndex: 2, trackKind: "audio", automationMode: "read" }),
   ];
@@ -83,6 +83,23 @@ describe("new tracks", () => {
     await undoLastChange();
     expect(trackNames()).toEqual(["Bass", "Track 3", "Audio 2"]);
   });
+
+  it("go with one more undo after each change of theirs", async () => {
+    const { id } = await duplicateTrack(BASS);
+    await toggleTrackRecordArm(id);
+    await setTrackAutomationMode(id, "touch");
+    await updateTrack(id, { name: "Sub" });
+    await setTrackColor(id, 5);
+    await updateTrack(id, { presetId: "Rhodes" });
+    await undoLastChange();
+    expect(track(id)).toMatchObject({ name: "Sub", colorIndex: 5 });
+    expect(track(id)?.presetId).not.toBe("WarmRhodes:default");
+    await undoLastChange();
+    await undoLastChange();
+    expect(track(id)?.name).toBe("Bass 2");
+    await undoLastChange();
+    expect(trackNames()).toEqual(["Bass", "Track 3", "Audio 2"]);
+  });
 });
 
 describe("a track that is changed", () => {
@@ -127,6 +144,14 @@ describe("a deleted track", () => {
     selectTrack(LEAD);
     await deleteTrack(LEAD);
     expect(focus()).toMatchObject({ trackId: BASS, selectedTrackIds: [BASS] });
+  });
+
+  it("comes back beside a new one that has its name", async () => {
+    const { id } = await createMidiTrack();
+    await deleteTrack(id);
+    expect((await createMidiTrack()).name).toBe("Track 4");
+    await undoLastChange();
+    expect(trackNames()).toEqual(["Bass", "Track 3", "Audio 2", "Track 4 2", "Track 4"]);
   });
 
   it("is selected again when the store keeps it", async () => {

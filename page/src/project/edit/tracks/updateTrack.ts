@@ -22,16 +22,23 @@ export interface TrackUpdate extends Omit<StoredUpdates, "effects" | "instrument
   readonly instrumentSource?: TrackInstrumentSourceUpdate;
 }
 
+const ARRANGED_FIELDS = ["name", "colorIndex", "instrumentId", "presetId"] as const;
+
 /** Changes a track's settings. Fails when the store refuses. */
 export async function updateTrack(trackId: string, update: TrackUpdate): Promise<void> {
   const track = requireTrack(trackId);
   const { projectId } = getAppView();
   const updates = storedUpdates(track, update);
   const { version, ...shown } = updates;
+  // Levels and devices have editors of their own, which record what was done in them.
+  const isArranging = ARRANGED_FIELDS.some((field) => updates[field] !== undefined);
   await whileProjectLoads(projectId, async () => {
-    const submission = submitProjectOps(projectId, [{ type: "track.update", trackId, updates }], {
-      tracks: { [trackId]: shown as Partial<TrackRecord> },
-    });
+    const submission = submitProjectOps(
+      projectId,
+      [{ type: "track.update", trackId, updates }],
+      { tracks: { [trackId]: shown as Partial<TrackRecord> } },
+      isArranging ? { history: { label: "arrangement" } } : {},
+    );
     // The editors show the track's instrument by its name.
     focusTrackAndClip(getAppView());
     const outcome = await submission;

@@ -66,7 +66,7 @@ describe("what can be taken back of a turn", () => {
       resultingWorkingGeneration: 2,
       changes: expect.arrayContaining([{ path: `clips.${CLIP_ID}.ravoscript`, before: "", after: "N: C4 @1:1 → 1" }]),
     });
-    const all = { notes: "available", more: "available", same: "available", gone: "unsupported" };
+    const all = { notes: "available", more: "available", same: "available", gone: "available" };
     expect(statuses(store)).toEqual(all);
 
     // What changed nothing stays out of the way of the user's own work.

@@ -164,6 +164,30 @@ describe("taking the agent's changes back", () => {
     ).toEqual([0, 2]);
   });
 
+  it("brings a deleted track back with all that it had", () => {
+    const { apply, revert, look } = openSong();
+    apply("notes", write("N: C4 @1:1 → 1"));
+    const before = look();
+    apply("delete", { type: "track.delete", trackId: TRACK_ID });
+    expect(revert(["delete"])).toMatchObject({ status: "reverted" });
+    expect(look()).toEqual(before);
+
+    apply("delete again", { type: "track.delete", trackId: TRACK_ID });
+    apply("track", createTrack);
+    const drums = { instrumentId: "Tr808", presetId: "Tr808:default", deviceKind: "drums" } as const;
+    apply("drums", { type: "device.assign", trackId: NEW_TRACK_ID, ...drums });
+    apply("user", rename("Bass", LEAD_ID));
+    const turn = ["drums", "track", "delete again"];
+    expect(revert(turn, "force")).toMatchObject({ status: "reverted" });
+    expect(look()).toMatchObject({
+      clips: before.clips,
+      tracks: [
+        [TRACK_ID, "Bass 2"],
+        [LEAD_ID, "Bass"],
+      ],
+    });
+  });
+
   it("says so when a recording that it would bring back is gone", () => {
     const tracks = [testTrack({ trackKind: "audio" })];
     const store = openSeededStore("cloud_backed", testSnapshot({ tracks, clips: [testAudioClip(9)] }));

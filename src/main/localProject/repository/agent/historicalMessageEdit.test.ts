@@ -108,7 +108,8 @@ it("counts the agent's changes as taken back when they changed nothing", () => {
 });
 
 it("refuses an edit that can't be made, and leaves everything as it is", () => {
-  const { store, edit } = openChat([{ type: "track.delete", trackId: TRACK_ID }]);
+  const drums = { instrumentId: "Tr808", presetId: "Tr808:default", deviceKind: "drums" } as const;
+  const { store, edit } = openChat([{ type: "device.assign", trackId: TRACK_ID, ...drums }]);
   const before = everything(store);
   for (const [changes, message] of [
     [{ chatId: "none" }, "Local chat not found: none"],

@@ -1,4 +1,4 @@
-import type { AgentTurnMutation, MutationRevertStatus } from "@corvane/agent";
+import { type AgentTurnMutation, isRevertible, type MutationRevertStatus } from "@corvane/agent";
 import { type EngineProjectSnapshot, operationRefusal } from "@corvane/project-ops";
 import { findReceiptsUndoneByTrackDelete, type RevertibleReceipt, stageReceiptInverse } from "./stagedInverse.ts";
 
@@ -42,7 +42,7 @@ function statusBefore(
   reverted: ReadonlySet<string>,
 ): MutationRevertStatus {
   if (reverted.has(reference)) return "reverted";
-  if (inverse.supported) return "available";
+  if (isRevertible(inverse)) return "available";
   const gone = creators.filter((creator) => reverted.has(creator));
   if (creators.length > 0 && gone.length === creators.length) return "reverted";
   return creators.length > 0 && gone.length === 0 ? "available" : "unsupported";

@@ -1,4 +1,4 @@
-import type { AgentRevertConflict, AgentRevertRequest } from "@corvane/agent";
+import { type AgentRevertConflict, type AgentRevertRequest, isRevertible, planInverseOn } from "@corvane/agent";
 import {
   buildGuardedProjectInverse,
   computeWorkingSnapshotChange,
@@ -31,7 +31,7 @@ export function planRevert(
   const operations: ProjectOperation[] = [];
   for (const resolved of receipts) {
     const { reference, inverse } = resolved;
-    if (!inverse.supported && !undone.has(reference)) {
+    if (!isRevertible(inverse) && !undone.has(reference)) {
       throw notAutomatic(inverse.reason || `Receipt "${reference}" does not support revert`);
     }
     const staged = refusalsRejected(() => stageReceiptInverse(snapshot, resolved, mode, now));
@@ -49,14 +49,15 @@ export function planRevert(
 /** All at once from the live project to the one that was staged. */
 function operationsTo(staged: EngineProjectSnapshot, live: EngineProjectSnapshot): readonly ProjectOperation[] {
   const change = computeWorkingSnapshotChange(live, staged);
-  const { supported, reason, inverseOps } = buildGuardedProjectInverse(staged, live, {
+  const inverse = buildGuardedProjectInverse(staged, live, {
     ...change,
     trackIds: change.affectedTrackIds,
     clipIds: change.affectedClipIds,
     automationLaneIds: change.affectedAutomationLaneIds,
   });
-  if (!supported) throw notAutomatic(reason ?? "");
-  return inverseOps;
+  if (inverse.supported) return inverse.inverseOps;
+  if (!isRevertible(inverse)) throw notAutomatic(inverse.reason ?? "");
+  return planInverseOn(live, inverse).operations;
 }
 
 function notAutomatic(reason: string): AgentRevertRejectedError {

@@ -1,4 +1,4 @@
-import { type AgentRevertMode, planInverseOn } from "@corvane/agent";
+import { type AgentRevertMode, isRevertible, planInverseOn } from "@corvane/agent";
 import {
   type EngineProjectSnapshot,
   type EntitySnapshots,
@@ -19,8 +19,8 @@ export type StagedInverse =
   | { readonly status: "conflict"; readonly conflicts: readonly GuardedInverseConflict[] };
 
 /**
- * Tries what the project is without a mutation. Only what `findReceiptsUndoneByTrackDelete` names may have no supported
- * inverse. A refusal of the engine is thrown.
+ * Tries what the project is without a mutation. Only what `findReceiptsUndoneByTrackDelete` names may not be revertible
+ * by itself. A refusal of the engine is thrown.
  */
 export function stageReceiptInverse(
   snapshot: EngineProjectSnapshot,
@@ -33,7 +33,8 @@ export function stageReceiptInverse(
   const { beforeSnapshots, afterSnapshots } = inverse;
   const conflicts = mode === "guarded" ? findGuardedInverseConflicts(snapshot, afterSnapshots, beforeSnapshots) : [];
   if (conflicts.length > 0) return { status: "conflict", conflicts };
-  if (!inverse.supported) return { status: "staged", snapshot: withEntitiesBefore(snapshot, inverse), operations: [] };
+  if (!isRevertible(inverse))
+    return { status: "staged", snapshot: withEntitiesBefore(snapshot, inverse), operations: [] };
   const now = new Date(time).toISOString();
   return { status: "staged", ...planInverseOn(snapshot, inverse, { meter, now: () => now }) };
 }
@@ -74,9 +75,9 @@ export interface RevertibleReceipt {
 }
 
 /**
- * The mutations that have no supported inverse and need none, since they only worked on tracks that others of the list
- * created: who takes those back deletes the tracks with everything on them. Goes from each one's reference to those of
- * the others. The list is given with the newest first.
+ * The mutations that can't be taken back by themselves and needn't be, since they only worked on tracks that others of
+ * the list created: who takes those back deletes the tracks with everything on them. Goes from each one's reference to
+ * those of the others. The list is given with the newest first.
  */
 export function findReceiptsUndoneByTrackDelete(
   receipts: readonly RevertibleReceipt[],
@@ -84,7 +85,7 @@ export function findReceiptsUndoneByTrackDelete(
   const creators = new Map<string | null, string>();
   const undone = new Map<string, readonly string[]>();
   for (const { reference, inverse } of receipts.toReversed()) {
-    if (inverse.supported) {
+    if (isRevertible(inverse)) {
       const { beforeSnapshots: before, afterSnapshots: after } = inverse;
       for (const trackId of missingIn(before.tracks, after.tracks)) creators.set(trackId, reference);
     } else if (!changesProjectOrRemoves(inverse)) {
