@@ -1,6 +1,6 @@
 import { type CatalogEntry, launchEdge, type ProjectFileImportFailure, registerPlainEdge } from "@corvane/agent";
 import type { PageRequest, PageRequests } from "@corvane/desktop";
-import { isRecord } from "@corvane/sound-catalog";
+import { parseOwnerUserId } from "../projectBundles/ownerUserId.ts";
 import { hasProjectFile, takeProjectFile, takeProjectUrls } from "./launchIntent.ts";
 
 export interface ProjectFileImport {
@@ -33,7 +33,7 @@ export function registerLaunchIpc(options: LaunchChannelsOptions): void {
         const filePath = takeProjectFile();
         if (filePath === undefined) return { status: "none" };
         try {
-          const file = { filePath, userDataPath: getUserDataPath(), ownerUserId: ownerOf(input) };
+          const file = { filePath, userDataPath: getUserDataPath(), ownerUserId: parseOwnerUserId(input) };
           return { status: "success", catalog: await importProjectFile(file) };
         } catch (error) {
           return importFailureOf(error);
@@ -42,9 +42,4 @@ export function registerLaunchIpc(options: LaunchChannelsOptions): void {
     },
     { assertTrustedSender },
   );
-}
-
-function ownerOf(input: unknown): string | null {
-  const id = isRecord(input) ? input.ownerUserId : undefined;
-  return typeof id === "string" && id.length >= 1 && id.length <= 128 ? id : null;
 }

@@ -12,19 +12,39 @@ import {
   registerAudioRecordingIpc,
   writeAudioAnalysisCache,
 } from "../audioFiles/index.ts";
-import { registerAudioSidecarIpc, shutdownAudioSidecarService } from "../audioSidecar/index.ts";
+import {
+  registerAudioSidecarIpc,
+  resolveVerifiedProjectAsset,
+  shutdownAudioSidecarService,
+} from "../audioSidecar/index.ts";
 import { registerChatAttachmentIpc } from "../chatAttachments/index.ts";
 import { registerCursorIpc, registerThirdPartyNoticesIpc } from "../cursor/index.ts";
 import { registerMediaExportIpc } from "../export/index.ts";
 import { registerDriverDropFiles, registerFileBrowserIpc } from "../fileBrowser/index.ts";
 import { registerGeneratedAudioIpc, shutdownGeneratedAudio } from "../generatedAudio/index.ts";
+import { registerLaunchIpc } from "../launch/index.ts";
 import {
   closeLocalProjectRepository,
   getLocalProjectRepository,
   registerLocalProjectIpc,
 } from "../localProject/index.ts";
+import { getUserDataDirectory } from "../localProject/userDataDirectory.ts";
 import { registerMidiFileIpc } from "../midiDrag/index.ts";
-import { registerSupportDiagnosticBundleIpc, registerSupportRuntimeInfoIpc } from "../support/index.ts";
+import {
+  buildProjectBundleBytes,
+  exportProjectBundleWithChooser,
+  importProjectBundleFile,
+  projectBundleImportFailure,
+  projectBundleProjectedByteLength,
+  registerProjectBundleImportIpc,
+} from "../projectBundles/index.ts";
+import {
+  loadAvailableBundleAssets,
+  registerSupportDiagnosticBundleIpc,
+  registerSupportProjectBundleIpc,
+  registerSupportRuntimeInfoIpc,
+  type VerifyAsset,
+} from "../support/index.ts";
 import { registerUserPreferencesIpc } from "../userPreferences/index.ts";
 import { closeUserPresetRepository, registerUserPresetIpc } from "../userPresets/index.ts";
 import { registerWhatsNewIpc } from "../whatsNew/index.ts";
@@ -107,6 +127,18 @@ const REGISTRATIONS: readonly Registration[] = [
     },
   },
   {
+    name: "launch",
+    when: "always",
+    register: ({ desktop }) =>
+      registerLaunchIpc({
+        requests: desktop.requests,
+        getUserDataPath: getUserDataDirectory,
+        importProjectFile: async (file) => importProjectBundleFile({ ...file, repo: getLocalProjectRepository() }),
+        importFailureOf: projectBundleImportFailure,
+        ...TRUST,
+      }),
+  },
+  {
     name: "user preferences",
     when: "always",
     register: ({ desktop }) => registerUserPreferencesIpc({ requests: desktop.requests, ...TRUST }),
@@ -185,10 +217,45 @@ const REGISTRATIONS: readonly Registration[] = [
   {
     name: "media export",
     when: "unlocked profile",
-    register: ({ desktop, getMainWindow }) => registerMediaExportIpc({ desktop, getMainWindow, ...TRUST }),
+    register: ({ desktop, getMainWindow }) =>
+      registerMediaExportIpc({ desktop, getMainWindow, exportProjectBundleWithChooser, ...TRUST }),
+  },
+  {
+    name: "project bundle import",
+    when: "unlocked profile",
+    register: ({ desktop }) => registerProjectBundleImportIpc({ desktop, ...TRUST }),
+  },
+  {
+    name: "support project bundle",
+    when: "unlocked profile",
+    register: ({ desktop }) => registerSupportProjectBundle(desktop.requests),
   },
   { name: "local project repository", when: "unlocked profile", register: getLocalProjectRepository },
 ];
+
+function registerSupportProjectBundle(requests: Studio["desktop"]["requests"]): void {
+  const repo = getLocalProjectRepository();
+  const userDataPath = getUserDataDirectory();
+  const verifyAsset: VerifyAsset = (projectId, assetId, { contentHash, byteLength }) =>
+    resolveVerifiedProjectAsset({
+      repo,
+      userDataPath,
+      projectId,
+      assetId,
+      expectedContentHash: contentHash,
+      expectedByteLength: byteLength,
+      surface: "export",
+    });
+  registerSupportProjectBundleIpc({
+    requests,
+    readProjectState: (projectId) => repo.getProjectState(projectId),
+    loadAssets: (projectId, snapshot) =>
+      loadAvailableBundleAssets({ repository: repo, verifyAsset }, projectId, snapshot),
+    projectedByteLength: projectBundleProjectedByteLength,
+    buildBundle: buildProjectBundleBytes,
+    ...TRUST,
+  });
+}
 
 export const registrationsFor = (when: Registration["when"]): Registration[] =>
   REGISTRATIONS.filter((registration) => registration.when === when);

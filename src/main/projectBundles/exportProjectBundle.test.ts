@@ -1,0 +1,87 @@
+import { randomBytes } from "node:crypto";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { workingGeneration } from "@corvane/project-ops";
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { type ProjectBundleAsset, type ProjectBundleExport, TrustedExportDestination } from "../export/index.ts";
+import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
+import { extensionForMediaType, preflightProjectBundle } from "./bundleContent.ts";
+import { buildProjectBundleBytes, exportProjectBundleWithChooser, projectBundleProjectedByteLength } from "./index.ts";
+import { bundleExport, songOf, unchanging, writeSounds } from "./testing/bundles.ts";
+
+let folder: string;
+let sounds: ProjectBundleAsset[];
+beforeEach(() => {
+  vi.spyOn(console, "error").mockReturnValue();
+  folder = temporaryDirectory();
+  sounds = writeSounds(temporaryDirectory(), {
+    a: randomBytes(2_500_000),
+    B: Buffer.from("B"),
+    c: Buffer.alloc(0),
+  });
+});
+
+const intoFolder = async () => TrustedExportDestination.adoptUserSelectedPath(folder, "directory");
+const run = (
+  source = unchanging,
+  assets = sounds,
+  chooseDestination: ProjectBundleExport["chooseDestination"] = intoFolder,
+) => exportProjectBundleWithChooser({ ...bundleExport(songOf(sounds), assets), chooseDestination }, source);
+
+describe("an export", () => {
+  it("writes the same bytes whatever the order of the sounds, and never over another file", async () => {
+    expect(await run()).toMatchObject({ status: "success", files: [{ fileName: "Song.corbundle" }] });
+    expect(await run(unchanging, sounds.toReversed())).toMatchObject({ files: [{ fileName: "Song (2).corbundle" }] });
+    const [first, second] = ["Song.corbundle", "Song (2).corbundle"].map((name) => readFileSync(join(folder, name)));
+    expect(first.equals(second)).toBe(true);
+    expect(first.equals(await buildProjectBundleBytes(songOf(sounds), sounds))).toBe(true);
+    expect(projectBundleProjectedByteLength(songOf(sounds), sounds)).toBe(first.length);
+    const names = [...first.toString("latin1").matchAll(/PK\x01\x02.{42}([\w./]+?)(?=PK)/gs)].map(([, name]) => name);
+    expect(names).toEqual([
+      "manifest.json",
+      "snapshot.json",
+      ...["B", "a", "c"].map((id) => {
+        const { contentHash } = sounds.find(({ assetId }) => assetId === id)!;
+        return `assets/${id}/${contentHash}.wav`;
+      }),
+    ]);
+  });
+
+  it("leaves nothing when the project or a sound changes on the way, or the user thinks better of it", async () => {
+    let checks = 0;
+    const changing = { getAuthoritativeWorkingGeneration: async () => workingGeneration(++checks < 5 ? 3 : 4) };
+    const blockers = [{ code: "READINESS_REVISION_MISMATCH", message: expect.any(String) }];
+    expect(await run(changing)).toMatchObject({ status: "failure", code: "readiness_blocked", blockers });
+    // Before the first byte, before each of three sounds, and at the end.
+    expect(checks).toBe(5);
+    expect(await run(unchanging, [...sounds, sounds[0]])).toMatchObject({
+      code: "asset_failed",
+      missingAssetIds: ["a"],
+    });
+    writeFileSync(sounds[0].absolutePath, randomBytes(2_500_000));
+    expect(await run()).toMatchObject({ code: "asset_failed", missingAssetIds: ["a"] });
+    expect(await run(unchanging, sounds, async () => null)).toEqual({ status: "cancelled", kind: "project_bundle" });
+    expect(readdirSync(folder)).toEqual([]);
+  });
+});
+
+it.each([
+  ["audio/mpeg", "x", "mp3"],
+  ["audio/x-flac", "x.wav", "xflac"],
+  ["audio/wav;codecs=1", "x", "wavcodecs1"],
+  [undefined, "Take.WAV", "wav"],
+  [undefined, "take", "bin"],
+])("names a sound of type %s from %s *.%s", (mediaType, path, extension) => {
+  expect(extensionForMediaType(mediaType, path)).toBe(extension);
+});
+
+it("refuses a project that is too large or too deep before it writes any text", () => {
+  const nested = (levels: number): object => (levels === 0 ? {} : { in: nested(levels - 1) });
+  const preflight = (more: object) => () => preflightProjectBundle({ ...songOf([]), ...more }, []);
+  const cycle: { self?: object } = {};
+  cycle.self = cycle;
+  expect(preflight({ nested: nested(255) })).not.toThrow();
+  expect(preflight({ nested: nested(256) })).toThrow("too deeply nested");
+  expect(preflight({ cycle })).toThrow("cycle");
+  expect(preflight({ text: "x".repeat(1_398_101) })).toThrow("size limit");
+});
