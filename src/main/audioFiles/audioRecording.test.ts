@@ -1,13 +1,20 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { audioRecordingEdge, type CommittedTake, type MediaFailure, type RecoveredTake } from "@corvane/agent";
+import {
+  AudioSidecarError,
+  audioRecordingEdge,
+  type CommittedTake,
+  type MediaFailure,
+  type RecoveredTake,
+} from "@corvane/agent";
 import { expect, it, vi } from "vitest";
 import { shutdownAudioSidecarService } from "../audioSidecar/index.ts";
 import { writeTone } from "../audioSidecar/testing/writeTone.ts";
 import { readFileContent } from "../localProject/assetFiles/assetFileStore.ts";
 import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
 import { cleanupIncompleteAudioRecordingCaptures } from "./recording/capturePaths.ts";
+import { type TakeRecord, writeTakeRecord } from "./recording/takeRecord.ts";
 import { registerAudioRecordingIpc } from "./registerAudioRecordingIpc.ts";
 import { openStudio } from "./testing/openStudio.ts";
 import { capture, standInCapture } from "./testing/standInCapture.ts";
@@ -85,6 +92,68 @@ it.each<[string, (studio: Awaited<ReturnType<typeof openRecording>>) => unknown]
   await repo.applyLocalMutation({ projectId, clientOpId: take.requestKey, ops: [tempo] });
   expect(await recover()).toEqual([]);
   expect(files()).toEqual([]);
+});
+
+it("keeps a take's sound in its project until the clip is there, and the take for as long as the sound isn't", async () => {
+  const { start, commit, recover, forget, files, repo, projectId, userData } = await openRecording();
+  await start();
+  const { requestKey, importResult } = await commit();
+  const { assetId } = importResult;
+  const days = (count: number) => Date.now() + count * 24 * 60 * 60 * 1000;
+  repo.syncLocalAssetGcSchedules(days(0));
+  expect(repo.claimNextLocalAssetGcCandidate(days(2))).toBeNull();
+  expect(await recover()).toMatchObject([{ ok: true, requestKey, importResult: { assetId } }]);
+
+  const asset = (await repo.getProjectAsset(projectId, assetId))!;
+  const path = join(userData, "projects", projectId, asset.localRelativePath!);
+  renameSync(path, `${path}.away`);
+  vi.spyOn(console, "warn").mockReturnValue();
+  await forget(requestKey);
+  expect(files()).toHaveLength(2);
+  renameSync(`${path}.away`, path);
+  await forget(requestKey);
+  expect(files()).toEqual([]);
+  repo.syncLocalAssetGcSchedules(days(0));
+  expect(repo.claimNextLocalAssetGcCandidate(days(2))).toMatchObject({ assetId });
+});
+
+it("offers a take that is still being imported to the page that comes next", async () => {
+  const { start, commit, recover, repo, projectId } = await openRecording();
+  await start();
+  const committed = commit();
+  const [take] = await recover();
+  const { requestKey, importResult } = await committed;
+  expect(take).toMatchObject({ ok: true, requestKey, importResult });
+  expect(await repo.listProjectAssets(projectId)).toHaveLength(1);
+});
+
+it("ends a take that begins only when its start has been given up", async () => {
+  const { start, files, host } = await openRecording();
+  const begin = host.startInputCapture.getMockImplementation()!;
+  const opened = Promise.withResolvers<void>();
+  const stop = host.stopInputCapture.getMockImplementation()!;
+  host.startInputCapture.mockRejectedValueOnce(new AudioSidecarError("timeout", "timed out"));
+  // The host does one thing after the other.
+  host.stopInputCapture.mockImplementationOnce(async (path) => {
+    await opened.promise;
+    await begin({});
+    return stop(path);
+  });
+  expect(await start()).toMatchObject({ ok: false });
+  opened.resolve();
+  await vi.waitFor(() => expect(host.stopInputCapture).toHaveResolved());
+  await vi.waitFor(() => expect(files()).toEqual([]));
+  expect(host.isRecording()).toBe(false);
+});
+
+it("leaves no half of a record that can't be written", async () => {
+  const { folder, files, destination } = await openRecording();
+  const id = randomUUID();
+  // Where a folder stands, the record can't go.
+  mkdirSync(join(folder, `${id}.json`), { recursive: true });
+  const record: TakeRecord = { version: 1, id, ...destination, startedAt: 1, transportStartSeconds: 2 };
+  await expect(writeTakeRecord(folder, record)).rejects.toThrow();
+  expect(files()).toEqual([`${id}.json`]);
 });
 
 it("commits what an audio host had recorded before it broke down", async () => {

@@ -2,11 +2,17 @@ import { audioRecordingEdge, registerPlainEdge, type TakeDestination } from "@co
 import type { Desktop, PageRequest } from "@corvane/desktop";
 import { isFiniteNumber, isNonEmptyText, isRecord } from "@corvane/sound-catalog";
 import { beforeAudioHostEnds } from "../audioSidecar/index.ts";
-import { getLocalProjectRepository, getUserDataDirectory } from "../localProject/index.ts";
+import { getLocalProjectRepository, getUserDataDirectory, holdAssets } from "../localProject/index.ts";
 import { answerMediaFailure } from "./mediaErrors.ts";
 import { cleanupIncompleteAudioRecordingCaptures } from "./recording/capturePaths.ts";
 import { abortAudioInputCapture, keepRunningTake, startAudioInputCapture } from "./recording/inputCapture.ts";
-import { commitRecordedAudioClip, forgetTake, KeptTakeError, recoverTakes } from "./recording/recordedTakes.ts";
+import {
+  commitRecordedAudioClip,
+  forgetTake,
+  KeptTakeError,
+  listAssetIdsHeldByTakes,
+  recoverTakes,
+} from "./recording/recordedTakes.ts";
 
 export interface AudioRecordingChannelsOptions {
   desktop: Pick<Desktop, "requests">;
@@ -18,6 +24,7 @@ const DESTINATION_REQUIRED = { ok: false, error: "projectId, trackId, and startB
 export function registerAudioRecordingIpc({ desktop, assertTrustedSender }: AudioRecordingChannelsOptions): void {
   void cleanupIncompleteAudioRecordingCaptures(getUserDataDirectory());
   beforeAudioHostEnds(keepRunningTake);
+  holdAssets(listAssetIdsHeldByTakes);
 
   registerPlainEdge(
     desktop.requests,
@@ -47,7 +54,7 @@ export function registerAudioRecordingIpc({ desktop, assertTrustedSender }: Audi
       async forgetTake(_, input) {
         const requestKey = isRecord(input) ? input.requestKey : undefined;
         if (!isNonEmptyText(requestKey)) return { ok: false, error: "requestKey is required" };
-        await forgetTake(requestKey);
+        await forgetTake(getLocalProjectRepository(), requestKey);
         return { ok: true };
       },
     },

@@ -1,4 +1,4 @@
-import { statSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
+import { renameSync, statSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { ProjectAsset } from "@corvane/agent";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
@@ -71,6 +71,24 @@ it.each<[string, () => void, string]>([
   await expect(resolve()).rejects.toThrow(message);
   expect(await stateOf()).toBe("invalid");
   await expect(resolve()).rejects.toThrow("Project audio asset is not present in the trusted catalog: take");
+});
+
+it("plays a sound again once its file is back in its place", async () => {
+  const repo = getLocalProjectRepository();
+  const aside = join(temporaryDirectory(), "aside.wav");
+  renameSync(path, aside);
+  await expect(resolve()).rejects.toThrow("Project audio asset byte length verification failed: take");
+  expect(await stateOf()).toBe("present");
+
+  // The hosted service has it too, so that it can be downloaded.
+  repo.updateProjectAssetRemoteState(PROJECT_ID, "take", "available");
+  await expect(resolve()).rejects.toThrow("Project audio asset byte length verification failed: take");
+  expect(await stateOf()).toBe("invalid");
+  writeFileSync(path, "lu lu lu");
+  await expect(resolve()).rejects.toThrow("Project audio asset is not present in the trusted catalog: take");
+  renameSync(aside, path);
+  expect(await resolve()).toMatchObject({ absolutePath: path });
+  expect(await stateOf()).toBe("present");
 });
 
 it("keeps a sound that can't be read just now, or that the caller takes for another one", async () => {

@@ -16,6 +16,7 @@ const MAX_VERIFIED_FILES = 4096;
 export interface AssetCatalog {
   getProjectAsset(projectId: string, assetId: string): Promise<ProjectAsset | null>;
   markProjectAssetInvalid(projectId: string, assetId: string): void;
+  markProjectAssetPresent(projectId: string, assetId: string): void;
 }
 
 export interface VerifiedProjectAssetRequest {
@@ -46,9 +47,13 @@ interface FileIdentity {
 export async function resolveVerifiedProjectAsset(request: VerifiedProjectAssetRequest): Promise<VerifiedProjectAsset> {
   const { repo, userDataPath, projectId, assetId, expectedContentHash, expectedByteLength } = request;
   const asset = await repo.getProjectAsset(projectId, assetId);
-  if (asset?.localState !== "present" || !asset.contentHash || !asset.localRelativePath) {
+  const notPresent = (): Error => {
     recordMissingSound(asset, request, "missing");
-    throw new Error(`Project audio asset is not present in the trusted catalog: ${assetId}`);
+    return new Error(`Project audio asset is not present in the trusted catalog: ${assetId}`);
+  };
+  const isInvalid = asset?.localState === "invalid";
+  if (!(isInvalid || asset?.localState === "present") || !asset.contentHash || !asset.localRelativePath) {
+    throw notPresent();
   }
   const { contentHash, byteLength, mediaType } = asset;
   if (expectedContentHash !== undefined && expectedContentHash !== contentHash) {
@@ -63,6 +68,11 @@ export async function resolveVerifiedProjectAsset(request: VerifiedProjectAssetR
     userDataPath,
     resolvePathWithinRoot(projectRoot, asset.localRelativePath),
   );
+  if (isInvalid) {
+    // Somebody may have put the right file back, and a project's own recording can't be had again.
+    if (!(await isIntact(absolutePath, { contentHash, byteLength }))) throw notPresent();
+    repo.markProjectAssetPresent(projectId, assetId);
+  }
   const invalidate = (message: string): Error => {
     repo.markProjectAssetInvalid(projectId, assetId);
     recordMissingSound(asset, request, "hash");
@@ -72,7 +82,13 @@ export async function resolveVerifiedProjectAsset(request: VerifiedProjectAssetR
   const lengthFailure = `Project audio asset byte length verification failed: ${assetId}`;
   const file = identityOf(absolutePath);
   if (file === "unreadable") throw new Error(lengthFailure);
-  if (file?.byteLength !== byteLength) throw invalidate(lengthFailure);
+  if (file === "missing" && asset.remoteState !== "available") {
+    // It may come back: a disk wasn't connected, or the file was set aside as unused just when it was needed again.
+    recordMissingSound(asset, request, "missing");
+    throw new Error(lengthFailure);
+  }
+  // One that the hosted service has too is downloaded again once it counts as invalid.
+  if (file === "missing" || file?.byteLength !== byteLength) throw invalidate(lengthFailure);
 
   const hashFailure = `Project audio asset content hash verification failed: ${assetId}`;
   const found = await contentHashOf(absolutePath, file);
@@ -105,13 +121,20 @@ export async function contentHashOf(path: string, { identity }: FileIdentity): P
   return contentHash;
 }
 
-/** Null for no regular file. */
-function identityOf(path: string): FileIdentity | null | "unreadable" {
+async function isIntact(path: string, expected: { contentHash: string; byteLength: number }): Promise<boolean> {
+  const file = identityOf(path);
+  if (file === null || typeof file === "string" || file.byteLength !== expected.byteLength) return false;
+  return (await contentHashOf(path, file)) === expected.contentHash;
+}
+
+/** Null for what is no regular file. */
+function identityOf(path: string): FileIdentity | null | "missing" | "unreadable" {
   try {
     return regularFileIdentity(path);
   } catch (error) {
     const { code } = ((error as Error).cause ?? {}) as NodeJS.ErrnoException;
-    return code === undefined || code === "ENOENT" ? null : "unreadable";
+    if (code === undefined) return null;
+    return code === "ENOENT" ? "missing" : "unreadable";
   }
 }
 

@@ -18,7 +18,13 @@ import {
   probeAudioFileForImport,
   storeProbedAudioFile,
 } from "../audioFiles/index.ts";
-import { FileBrowserError, resolveDroppedPath, type StagedFile, stageSource } from "../fileBrowser/index.ts";
+import {
+  errorCodeOf,
+  FileBrowserError,
+  resolveDroppedPath,
+  type StagedFile,
+  stageSource,
+} from "../fileBrowser/index.ts";
 import { statRegularFile } from "../localProject/assetFiles/assetFileStore.ts";
 import type { SqliteLocalProjectRepository } from "../localProject/index.ts";
 import { ChatAttachmentError } from "./chatAttachmentErrors.ts";
@@ -87,12 +93,19 @@ function sourceFailure(cause: unknown): ChatAttachmentError {
   const code = cause instanceof FileBrowserError ? cause.code : undefined;
   if (code === "unsupported_type") return unsupportedType(cause);
   if (code === "too_large") return tooLarge(cause);
+  if (isDiskFull(cause)) return notStored(cause);
   return new ChatAttachmentError("unreadable", "This file could not be read", { cause });
 }
+
+/** Before a file is stored, it is copied and its outline is written. The last code is the audio host's. */
+const isDiskFull = (error: unknown): boolean =>
+  ["ENOSPC", "EDQUOT", "output_unavailable"].includes(errorCodeOf(error) ?? "");
 
 const unsupportedType = (cause?: unknown) =>
   new ChatAttachmentError("unsupported_type", "This kind of file cannot be attached", { cause });
 const tooLarge = (cause: unknown) => new ChatAttachmentError("too_large", "File is too large to attach", { cause });
+const notStored = (cause: unknown) =>
+  new ChatAttachmentError("storage_failed", "This file could not be stored", { cause });
 const failedToParse = (message: string, cause?: unknown) =>
   new ChatAttachmentError("failed_to_parse", message, { cause });
 
@@ -146,6 +159,7 @@ async function probe(
     const { code } = mapMediaIpcError(error);
     if (code === "unsupported_format") throw unsupportedType(error);
     if (code === "too_large") throw tooLarge(error);
+    if (isDiskFull(error)) throw notStored(error);
     throw failedToParse("The audio in this file could not be decoded", error);
   }
 }
@@ -161,6 +175,6 @@ async function stored(storage: Promise<unknown>): Promise<void> {
     await storage;
   } catch (cause) {
     console.error("[chat-attachments] storing the attachment failed", cause);
-    throw new ChatAttachmentError("storage_failed", "This file could not be stored", { cause });
+    throw notStored(cause);
   }
 }

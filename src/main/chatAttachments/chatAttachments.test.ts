@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { open } from "node:fs/promises";
 import { join } from "node:path";
 import {
   type ChatAttachmentListeningCopy,
@@ -106,6 +107,18 @@ it("says why a file can't be attached, and leaves nothing of it", async () => {
   expect(stagedFiles()).toEqual([]);
   expect(await repo.listProjectAssets(projectId)).toEqual([]);
   vi.restoreAllMocks();
+});
+
+it("says that a full disk can't take the file, not that the file is bad", async () => {
+  const { newTarget, file, failureOf } = await openChat();
+  const sound = file("take.wav", "la");
+  const full = Object.assign(new Error("no space left on device"), { code: "ENOSPC" });
+  const handle = await open(sound);
+  const writing = vi.spyOn(Object.getPrototypeOf(handle), "writeFile").mockRejectedValue(full);
+  await handle.close();
+  const failure = await failureOf(chatAttachmentsEdge.attach, sound, newTarget());
+  writing.mockRestore();
+  expect(failure).toEqual({ code: "storage_failed", message: "This file could not be stored" });
 });
 
 it("shows a name that can be read", () => {

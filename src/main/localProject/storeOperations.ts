@@ -54,6 +54,7 @@ import {
   getProjectAsset,
   listProjectAssets,
   markProjectAssetInvalid,
+  markProjectAssetPresent,
   updateProjectAssetRemoteState,
 } from "./repository/assets/projectAssets.ts";
 import { listProjectIdsForRemoteAssetGc, updateProjectAssetRemoteGcAfter } from "./repository/assets/remoteAssetGc.ts";
@@ -249,6 +250,7 @@ export const SERVICE_OPERATIONS = {
   importReferencedAsset,
   findPresentCollectedAssetByContentHash,
   markProjectAssetInvalid,
+  markProjectAssetPresent,
   updateProjectAssetRemoteState,
   getOperationAssetDependencies,
 

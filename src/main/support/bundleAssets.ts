@@ -38,7 +38,8 @@ export async function loadAvailableBundleAssets(
   for (const { asset } of discoverProjectAssets(snapshot).sort((a, b) => compareIds(a.asset, b.asset))) {
     const { assetId, contentHash, byteLength } = asset;
     const row = rows.get(assetId);
-    if (row?.localState !== "present" || !row.contentHash || !Number.isSafeInteger(row.byteLength)) continue;
+    const isHere = row?.localState === "present" || row?.localState === "invalid";
+    if (!isHere || !row.contentHash || !Number.isSafeInteger(row.byteLength)) continue;
     try {
       const file = await verifyAsset(projectId, assetId, { contentHash, byteLength });
       assets.push({

@@ -22,13 +22,38 @@ export async function findChunks(
   const chunks = new Map<string, Chunk>();
   let at = FIRST_CHUNK;
   for (let count = 0; count < MAX_CHUNKS && at + HEADING_BYTES <= fileBytes; count++) {
-    const heading = await readBytes(file, at, HEADING_BYTES);
-    const name = String.fromCharCode(...new Uint8Array(heading.buffer, heading.byteOffset, 4));
-    const bytes = heading.getUint32(4, isLittleEndian);
-    if (!chunks.has(name)) chunks.set(name, { start: at + HEADING_BYTES, bytes });
-    at += HEADING_BYTES + bytes + (bytes % 2);
+    const { name, end, ...chunk } = await readChunk(file, at, isLittleEndian);
+    if (!chunks.has(name)) chunks.set(name, chunk);
+    at = end;
   }
   return chunks;
+}
+
+const CHUNK_NAME = /^[ -~]{4}$/;
+
+/** Whether the rest of the file is chunks, up to its very end, and not something that only happens to look like one. */
+export async function areChunks(
+  file: FileHandle,
+  start: number,
+  fileBytes: number,
+  isLittleEndian: boolean,
+): Promise<boolean> {
+  let at = start;
+  for (let count = 0; count < MAX_CHUNKS && at + HEADING_BYTES <= fileBytes; count++) {
+    const { name, end } = await readChunk(file, at, isLittleEndian);
+    if (!CHUNK_NAME.test(name)) return false;
+    at = end;
+  }
+  // The last one may lack the byte that makes its length even.
+  return at === fileBytes || at === fileBytes + 1;
+}
+
+async function readChunk(file: FileHandle, at: number, isLittleEndian: boolean) {
+  const heading = await readBytes(file, at, HEADING_BYTES);
+  const name = String.fromCharCode(...new Uint8Array(heading.buffer, heading.byteOffset, 4));
+  const bytes = heading.getUint32(4, isLittleEndian);
+  const start = at + HEADING_BYTES;
+  return { name, start, bytes, end: start + bytes + (bytes % 2) };
 }
 
 export async function readBytes(file: FileHandle, at: number, length: number): Promise<DataView> {

@@ -14,12 +14,19 @@ export async function probeSampleFile(
   { absolutePath, peaksPath }: ProbeSampleFileOptions,
   signal?: AbortSignal,
 ): Promise<ProbedSampleFile> {
+  const { sound, peaks } = await readPeaks(absolutePath, signal);
+  await putFile(peaksPath, JSON.stringify(peaks)).catch((error) => {
+    // Nothing is wrong with the sound: the disk may be full.
+    throw new SoundFileError("output_unavailable", `The sound's outline can't be written: ${error.message}`, error);
+  });
+  const { channels, sampleRate, frameCount } = sound;
+  return { channels, sampleRate, frameCount, durationSeconds: frameCount / sampleRate, peakCount: peaks.min.length };
+}
+
+async function readPeaks(path: string, signal?: AbortSignal) {
   try {
-    const sound = await openSoundFile(absolutePath);
-    const peaks = await measurePeaks(sound, signal);
-    await putFile(peaksPath, JSON.stringify(peaks));
-    const { channels, sampleRate, frameCount } = sound;
-    return { channels, sampleRate, frameCount, durationSeconds: frameCount / sampleRate, peakCount: peaks.min.length };
+    const sound = await openSoundFile(path);
+    return { sound, peaks: await measurePeaks(sound, signal) };
   } catch (error) {
     // Whoever asks for a probe knows this one code.
     throw error instanceof SoundFileError ? damaged(error.message, error) : error;

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { levelAt } from "../sampler/testing/sound.ts";
 import { loadRegisteredSample, loadSampleBuffer } from "./loadSample.ts";
 import { openSoundFile } from "./soundFile.ts";
-import { aiff, bytes, chunk, TONE_FILES, testFile, testFolder, u16, wav } from "./testing/soundFiles.ts";
+import { aiff, bytes, chunk, TONE_FILES, testFile, testFolder, u16, u32, wav } from "./testing/soundFiles.ts";
 
 /** Two channels, four frames. */
 const SAMPLES = [0, -1, 0.5, -0.5, 0.25, 0.125, -0.75, 0.984375];
@@ -75,6 +75,29 @@ test("of a long compressed file only the part that is needed is decoded", async 
   expect(start.frameCount / whole.frameCount).toBeCloseTo(1, 2);
   expect(decoded / start.sampleRate).toBeGreaterThan(2);
   expect(decoded / start.sampleRate).toBeLessThan(4);
+});
+
+/** Its last chunk, whose length a recorder writes when it ends, comes to the end of the file. */
+function unfinishedWav(dataBytes: number, data: Uint8Array): Uint8Array {
+  const whole = Buffer.from(wav(1, 2, 44_100, 16, data));
+  const start = whole.indexOf("data") + 8;
+  whole.writeUInt32LE(dataBytes, start - 4);
+  return whole.subarray(0, start + data.length);
+}
+
+function rf64(dataBytes: number, after: Uint8Array = bytes()): Uint8Array {
+  const chunks = unfinishedWav(2 ** 32 - 1, whole(2)).subarray(12);
+  const lengths = chunk("ds64", bytes(new Uint8Array(8), u32(dataBytes, true), new Uint8Array(16)), true);
+  return bytes("RF64", u32(2 ** 32 - 1, true), "WAVE", lengths, chunks, after);
+}
+
+test.each([
+  ["a WAV file whose recorder died", unfinishedWav(0, whole(2)), 4],
+  ["one that begins with silence", unfinishedWav(0, new Uint8Array(160)), 40],
+  ["a long WAV file with more behind its sound", rf64(16, chunk("cue ", bytes([1, 2, 3, 4]), true)), 4],
+  ["a long WAV file whose recorder died", rf64(0), 4],
+])("%s is read to its end", async (_, content, frames) => {
+  expect((await openSoundFile(testFile(content))).frameCount).toBe(frames);
 });
 
 const plain = wav(1, 2, 44_100, 16, whole(2));

@@ -19,7 +19,7 @@ export async function openSoundFile(path: string, maxSeconds = Number.POSITIVE_I
     const { size } = await file.stat();
     if (size < KIND_BYTES) throw damaged(size === 0 ? "The file is empty." : "The file is too short to hold sound.");
     const kind = String.fromCharCode(...new Uint8Array((await readBytes(file, 0, KIND_BYTES)).buffer));
-    if (/^RIFF.{4}WAVE/s.test(kind)) return pcmSound(path, await readWavLayout(file, size));
+    if (/^(RIFF|RF64).{4}WAVE/s.test(kind)) return pcmSound(path, await readWavLayout(file, size));
     if (/^FORM.{4}AIF[FC]/s.test(kind)) return pcmSound(path, await readAiffLayout(file, size, kind.endsWith("C")));
     return await openCompressedSound(path, maxSeconds);
   } catch (error) {

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, statSync } from "node:fs";
 import { open } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import type {
   AudioEngineCommand,
   InputCaptureStopPayload,
@@ -219,6 +220,40 @@ test("a take that nobody stops is kept, and an interrupted render isn't", async 
       .sort(),
   ).toEqual(takes.sort());
   for (const take of takes) expect((await readLeft(take)).length).toBeGreaterThan(100);
+});
+
+test("a take goes on when somebody wants another device or sample rate", async () => {
+  const cards = new StandInCards(["speakers", "headphones"]);
+  const { ask, folders } = await hostWith(cards);
+  const { takeFilePath } = await ask<StartedTake>("start_input_capture");
+  const changes = [{ deviceId: "headphones", bufferFrames: 256 }, { sampleRate: 44_100 }];
+  for (const change of changes) await expect(ask("open_device", change)).rejects.toThrow("Stop the recording before");
+  await ask("open_device", { bufferFrames: 512 });
+  const { size } = statSync(takeFilePath);
+  await until(() => statSync(takeFilePath).size > size + 1000);
+  const take = await ask<StoppedTake>("stop_input_capture", { outputFilePath: join(folders.outputs, "take.wav") });
+  expect(take).toMatchObject({ isCut: false });
+  expect(await ask("open_device", changes[0])).toMatchObject({ deviceId: "headphones" });
+});
+
+test("a stop that comes while the microphone is still being opened ends that take, not the next one", async () => {
+  const cards = new StandInCards(["speakers"]);
+  const openCard = cards.open.bind(cards);
+  const isReady = Promise.withResolvers<void>();
+  vi.spyOn(cards, "open").mockImplementation(async (request, ring) => {
+    const card = await openCard(request, ring);
+    return { ...card, openInput: (id, inputRing) => isReady.promise.then(() => card.openInput(id, inputRing)) };
+  });
+  const { ask, folders } = await hostWith(cards);
+  const started = ask<StartedTake>("start_input_capture");
+  const outputFilePath = join(folders.outputs, "unwanted.wav");
+  const stopped = ask<StoppedTake>("stop_input_capture", { outputFilePath });
+  await setTimeout(50);
+  const next = ask<StartedTake>("start_input_capture");
+  isReady.resolve();
+  const [, , { takeFilePath }] = await Promise.all([started, stopped, next]);
+  expect(readdirSync(folders.outputs).sort()).toEqual([basename(takeFilePath), "unwanted.wav"]);
+  expect(await ask("stop_input_capture", { outputFilePath })).toMatchObject({ isCut: false });
 });
 
 test("a take that begins before the music does says so", async () => {

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { basename, dirname, resolve } from "node:path";
+import { rm } from "node:fs/promises";
+import { basename, dirname, join, resolve } from "node:path";
 import type { InputCaptureStopPayload, TakeDestination } from "@corvane/agent";
 import type { DesktopPage } from "@corvane/desktop";
 import { getAudioSidecarService } from "../../audioSidecar/index.ts";
@@ -53,10 +54,11 @@ export function startAudioInputCapture(
     const service = getAudioSidecarService();
     await service.ensureStarted();
     await service.openDevice();
-    const started = parseInputCaptureStartPayload(
-      await service.startInputCapture({ transportStartSeconds: wantedStart }),
-    );
-    const { transportStartSeconds, takeFilePath } = started;
+    const answer = await service.startInputCapture({ transportStartSeconds: wantedStart }).catch((error) => {
+      if (error.code === "timeout") void endUnwantedCapture(root, id);
+      throw error;
+    });
+    const { transportStartSeconds, takeFilePath } = parseInputCaptureStartPayload(answer);
     const growingFile = takeFilePath && basename(takeFilePath);
     const record: TakeRecord = {
       version: 1,
@@ -95,6 +97,21 @@ export function keepRunningTake(): Promise<void> {
 /** Whoever couldn't stop a take has given it up, but it may still be running. */
 export function keepTakeLeftRunning(): Promise<void> {
   return inTurn(async () => (running?.isLeft ? keepRunning() : undefined));
+}
+
+/** For a start that the host hasn't answered in time: as soon as the microphone is open, the host would record for nobody. */
+async function endUnwantedCapture(root: string, takeId: string): Promise<void> {
+  // What ends may instead be an earlier take that couldn't be stopped. That one must not be lost.
+  const mayBeWanted = running !== null;
+  const path = mayBeWanted ? keptTakePath(root, takeId) : join(root, `${takeId}.wav`);
+  try {
+    // The host does this after the start and before whatever is asked later. Should it take too long to be waited for, the
+    // file is cleared away when the studio starts again.
+    await getAudioSidecarService().stopInputCapture(path);
+    if (!mayBeWanted) await rm(path, { force: true });
+  } catch (error) {
+    console.warn("[audio-recording] A take that began too late wasn't there to be ended:", error);
+  }
 }
 
 function keepTakesOf(page: CapturingPage) {

@@ -1,6 +1,7 @@
 import { rename, rm } from "node:fs/promises";
 import { basename } from "node:path";
 import type { CommittedTake, MediaFailureCode, RecoveredTake, TakeDestination } from "@corvane/agent";
+import { type AssetCatalog, resolveVerifiedProjectAsset } from "../../audioSidecar/index.ts";
 import { getUserDataDirectory, type SqliteLocalProjectRepository } from "../../localProject/index.ts";
 import { type AudioImportRepository, importAudioFileForProject } from "../importAudioFile.ts";
 import { AudioRecordingError, mapMediaIpcError } from "../mediaErrors.ts";
@@ -16,6 +17,7 @@ import {
 import {
   findTakeSound,
   keptTakePath,
+  listAssetIdsOfTakes,
   listTakeRecords,
   readTakeRecord,
   removeTake,
@@ -31,10 +33,11 @@ export class KeptTakeError extends AudioRecordingError {
 }
 
 export type RecordingRepository = AudioImportRepository &
-  Pick<SqliteLocalProjectRepository, "getLocalMutationByClientOpId" | "getProjectAsset">;
+  AssetCatalog &
+  Pick<SqliteLocalProjectRepository, "getLocalMutationByClientOpId">;
 
-/** Its sound is being brought into the project. */
-const importedNow = new Set<string>();
+/** The takes whose sound is being brought into the project. */
+const imports = new Map<string, Promise<CommittedTake>>();
 
 /** Ends the running take and brings it into the project. The take stays on the disk until its clip is there too. */
 export async function commitRecordedAudioClip({
@@ -43,7 +46,7 @@ export async function commitRecordedAudioClip({
 }: TakeDestination & { repo: RecordingRepository }): Promise<CommittedTake> {
   const take = await stopAudioInputCapture(destination);
   if (take.capture.frameCount > 0) return importTake(repo, take);
-  await forgetTake(take.id);
+  await removeTake(requireCaptureRoot(getUserDataDirectory()), take);
   throw new AudioRecordingError("Nothing was recorded");
 }
 
@@ -56,19 +59,44 @@ export async function recoverTakes(repo: RecordingRepository, projectId: string)
   const root = resolveContainedCaptureRoot(getUserDataDirectory());
   if (root === null) return [];
   const recovered: RecoveredTake[] = [];
-  for (const record of await listTakeRecords(root)) {
-    if (record.projectId !== projectId || isBeingRecorded(record.id) || importedNow.has(record.id)) continue;
+  for (const { id } of await listTakeRecords(root)) {
+    // The page that stopped the take may have gone since. What became of the import is in the record then.
+    await imports.get(id)?.catch(() => {});
+    const record = await readTakeRecord(root, id);
+    if (record?.projectId !== projectId || isBeingRecorded(id)) continue;
     const take = await recoverTake(repo, root, record);
     if (take) recovered.push(take);
   }
   return recovered;
 }
 
-/** The take has its clip, or whoever recorded it wants none. */
-export async function forgetTake(takeId: string): Promise<void> {
+/** The take has its clip, or whoever recorded it wants none. It stays when it is the only copy of its sound. */
+export async function forgetTake(repo: RecordingRepository, takeId: string): Promise<void> {
   const root = requireCaptureRoot(getUserDataDirectory());
   const record = await readTakeRecord(root, takeId);
-  if (record) await removeTake(root, record);
+  if (record) await removeUnneededTake(repo, root, record);
+}
+
+/** For the store: until a take has its clip, nothing in its project says that its sound is used. */
+export function listAssetIdsHeldByTakes(projectId: string): string[] {
+  const root = resolveContainedCaptureRoot(getUserDataDirectory());
+  return root === null ? [] : listAssetIdsOfTakes(root, projectId);
+}
+
+async function removeUnneededTake(repo: RecordingRepository, root: string, record: TakeRecord): Promise<void> {
+  if (!record.importResult || (await isInProject(repo, record))) return removeTake(root, record);
+  console.warn(`[audio-recording] Take ${record.id} is kept, since its project doesn't have its sound.`);
+}
+
+/** Looks at the file itself: the capture may be the only other copy. */
+async function isInProject(repo: RecordingRepository, { projectId, importResult }: TakeRecord): Promise<boolean> {
+  if (!importResult) return false;
+  const { assetId } = importResult;
+  const asset = { repo, userDataPath: getUserDataDirectory(), projectId, assetId };
+  return resolveVerifiedProjectAsset(asset).then(
+    () => true,
+    () => false,
+  );
 }
 
 async function recoverTake(
@@ -83,11 +111,15 @@ async function recoverTake(
     const capture = record.capture ?? (sound && (await readCutOffTake(sound, record.transportStartSeconds)));
     // The page may have gone after the clip was made, and before it could say so.
     const hasClip = (await repo.getLocalMutationByClientOpId(projectId, id)) !== null;
-    if (hasClip || !capture || capture.frameCount === 0) {
+    if (!capture || capture.frameCount === 0) {
       await removeTake(root, record);
       return undefined;
     }
-    if (importResult && (await repo.getProjectAsset(projectId, importResult.assetId))?.localState === "present") {
+    if (hasClip) {
+      await removeUnneededTake(repo, root, record);
+      return undefined;
+    }
+    if (importResult && (await isInProject(repo, record))) {
       return { ok: true, ...destination, requestKey: id, importResult, capture };
     }
     return { ok: true, ...destination, ...(await importTake(repo, { ...record, clipName, capture })) };
@@ -98,10 +130,18 @@ async function recoverTake(
   }
 }
 
-async function importTake(repo: RecordingRepository, take: StoppedTake): Promise<CommittedTake> {
+/** Whoever wants the same take meanwhile joins. */
+function importTake(repo: RecordingRepository, take: StoppedTake): Promise<CommittedTake> {
+  const running = imports.get(take.id);
+  if (running) return running;
+  const started = bringIntoProject(repo, take).finally(() => imports.delete(take.id));
+  imports.set(take.id, started);
+  return started;
+}
+
+async function bringIntoProject(repo: RecordingRepository, take: StoppedTake): Promise<CommittedTake> {
   const { id, projectId, clipName, capture } = take;
   const root = requireCaptureRoot(getUserDataDirectory());
-  importedNow.add(id);
   try {
     const importResult = await importAudioFileForProject({
       repo,
@@ -114,8 +154,6 @@ async function importTake(repo: RecordingRepository, take: StoppedTake): Promise
     return { requestKey: id, importResult, capture };
   } catch (error) {
     throw await keepTake(root, take, error);
-  } finally {
-    importedNow.delete(id);
   }
 }
 

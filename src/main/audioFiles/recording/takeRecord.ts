@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { AudioImportResult, InputCaptureStopPayload, TakeDestination } from "@corvane/agent";
@@ -34,26 +34,51 @@ export const keptTakePath = (root: string, takeId: string): string => join(root,
 
 export async function writeTakeRecord(root: string, record: TakeRecord): Promise<void> {
   const path = takeRecordPath(root, record.id);
-  await writeFile(`${path}.tmp`, JSON.stringify(record), { flush: true });
-  await rename(`${path}.tmp`, path);
+  const unfinished = `${path}.tmp`;
+  try {
+    await writeFile(unfinished, JSON.stringify(record), { flush: true });
+    await rename(unfinished, path);
+  } catch (error) {
+    // A full disk takes an empty file still.
+    await rm(unfinished, { force: true }).catch(() => {});
+    throw error;
+  }
 }
 
 export async function readTakeRecord(root: string, takeId: string): Promise<TakeRecord | null> {
   if (!TAKE_ID.test(takeId)) return null;
   try {
-    const record: unknown = JSON.parse(await readFile(takeRecordPath(root, takeId), "utf8"));
-    return isTakeRecord(record) && record.id === takeId ? record : null;
+    return parseTakeRecord(await readFile(takeRecordPath(root, takeId), "utf8"), takeId);
   } catch {
     return null;
   }
 }
 
+function parseTakeRecord(text: string, takeId: string): TakeRecord | null {
+  const record: unknown = JSON.parse(text);
+  return isTakeRecord(record) && record.id === takeId ? record : null;
+}
+
 /** The oldest first. */
 export async function listTakeRecords(root: string): Promise<TakeRecord[]> {
-  const ids = (await readdir(root)).filter((name) => name.endsWith(".json")).map((name) => name.slice(0, -5));
-  const records = await Promise.all(ids.map((id) => readTakeRecord(root, id)));
+  const records = await Promise.all(takeIdsIn(await readdir(root)).map((id) => readTakeRecord(root, id)));
   return records.filter((record) => record !== null).sort((a, b) => a.startedAt - b.startedAt);
 }
+
+/** The project's sounds that may have no clip yet. In one step, as the store asks for them in the middle of its own. */
+export function listAssetIdsOfTakes(root: string, projectId: string): string[] {
+  return takeIdsIn(readdirSync(root)).flatMap((id) => {
+    try {
+      const record = parseTakeRecord(readFileSync(takeRecordPath(root, id), "utf8"), id);
+      return record?.projectId === projectId && record.importResult ? [record.importResult.assetId] : [];
+    } catch {
+      return [];
+    }
+  });
+}
+
+const takeIdsIn = (names: readonly string[]): string[] =>
+  names.filter((name) => name.endsWith(".json")).map((name) => name.slice(0, -5));
 
 /** Where the take's sound lies, which depends on how far it got. */
 export function findTakeSound(root: string, record: TakeRecord): string | undefined {

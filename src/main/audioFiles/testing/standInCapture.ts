@@ -13,7 +13,7 @@ export function standInCapture(userData: string) {
   let growing: string | null = null;
   vi.spyOn(service, "ensureStarted").mockResolvedValue({} as never);
   vi.spyOn(service, "openDevice").mockResolvedValue({} as never);
-  vi.spyOn(service, "startInputCapture").mockImplementation(async () => {
+  const startInputCapture = vi.spyOn(service, "startInputCapture").mockImplementation(async () => {
     growing = join(userData, "audio-recording-captures", `take-${randomUUID()}.wav`);
     writeTone(growing);
     writeLength(growing, 2 ** 32 - 1);
@@ -27,6 +27,7 @@ export function standInCapture(userData: string) {
     return { ...capture, outputFilePath };
   });
   return {
+    startInputCapture,
     stopInputCapture,
     isRecording: () => growing !== null,
     /** What it has written stays. */

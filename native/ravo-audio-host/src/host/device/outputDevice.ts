@@ -8,6 +8,7 @@ import {
   SIDECAR_DEFAULT_SAMPLE_RATE,
   type SidecarDeviceDiagnostics,
 } from "@corvane/agent/audioEngine";
+import { invalidRequest } from "../hostError.ts";
 import type { EngineLink } from "../live/engineLink.ts";
 import { framesAhead, type SoundRing, skipSound } from "../live/soundRing.ts";
 import { logError, logInfo } from "../log.ts";
@@ -54,7 +55,7 @@ export interface DeviceInput {
 /** What the sound goes to. When that is gone, something else takes its place. */
 export class OutputDevice {
   lastError: AudioHostError | null = null;
-  /** A recording goes through the card that is open: a change of the buffer alone must not end it. */
+  /** A recording goes through the card that is open, so that only the buffer can be changed meanwhile. */
   isRecording = false;
   readonly #parts: OutputDeviceParts;
   readonly #turns = new Turns();
@@ -98,6 +99,9 @@ export class OutputDevice {
       if (this.#output && this.isRecording && isSame(options, { ...this.#output.options, bufferFrames })) {
         return await this.#changeLead(this.#output, options);
       }
+      // It would end with the card that it goes through.
+      if (this.isRecording)
+        throw invalidRequest("Stop the recording before you change the output device or sample rate.");
       return await this.#reopen(options);
     });
   }

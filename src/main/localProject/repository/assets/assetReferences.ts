@@ -1,6 +1,7 @@
 import { listHeldChatAttachmentAssetIds } from "../chats/chatAttachmentHolds.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { listHeldAssetIds } from "./assetHolders.ts";
 import { extractAssetIdsFromOps } from "./referencedAssets.ts";
 import { readSnapshotAssetIds } from "./snapshotAssetIds.ts";
 
@@ -20,6 +21,7 @@ export function assetIdsUsedBesideSnapshots(store: LocalProjectStore, projectId:
     ...assetIdsOfHistory(store, projectId),
     ...assetIdsOfOpenTransfers(store, projectId),
     ...listHeldChatAttachmentAssetIds(store, projectId, now),
+    ...listHeldAssetIds(projectId),
   ];
 }
 

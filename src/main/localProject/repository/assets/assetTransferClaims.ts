@@ -29,18 +29,25 @@ const REFUSED_PROJECT_WAIT_MS = 60_000;
 
 /**
  * Uploads come first, since edits wait for them. A transfer whose asset isn't ready is passed over. A project that was
- * refused lets all others go first for a while: it may be another account's, and would be refused for ever.
+ * refused lets all others go first for a while: it may be another account's, and would be refused for ever. So do the
+ * suspects, whose connection has failed, and among them the one goes first that has waited longest.
  */
-export function claimNextAssetTransfer(store: LocalProjectStore, now: number): ClaimedAssetTransfer | null {
+export function claimNextAssetTransfer(
+  store: LocalProjectStore,
+  now: number,
+  suspectIds: readonly string[] = [],
+): ClaimedAssetTransfer | null {
   const due = `COALESCE(transfer.next_attempt_at, 0) <= ?
     ORDER BY transfer.project_id IN (
         SELECT project_id FROM asset_transfers
         WHERE state = 'pending' AND last_error = 'auth_required' AND updated_at > ?
-      ), transfer.direction = 'upload' DESC, transfer.created_at`;
-  return claimFirst(store, due, [now, now - REFUSED_PROJECT_WAIT_MS], now);
+      ),
+      CASE WHEN transfer.id IN (SELECT value FROM json_each(?)) THEN transfer.next_attempt_at END,
+      transfer.direction = 'upload' DESC, transfer.created_at`;
+  return claimFirst(store, "'pending'", due, [now, now - REFUSED_PROJECT_WAIT_MS, JSON.stringify(suspectIds)], now);
 }
 
-/** Somebody waits for this asset: its download may be tried before its time. */
+/** Somebody waits for this asset: its download may be tried before its time, and anew when it had been given up. */
 export function claimAssetDownload(
   store: LocalProjectStore,
   projectId: string,
@@ -48,7 +55,7 @@ export function claimAssetDownload(
   now: number,
 ): ClaimedAssetTransfer | null {
   const wanted = "transfer.direction = 'download' AND transfer.project_id = ? AND transfer.asset_id = ?";
-  return claimFirst(store, wanted, [projectId, assetId], now);
+  return claimFirst(store, "'pending', 'failed'", wanted, [projectId, assetId], now);
 }
 
 const IS_READY = `asset.content_hash <> '' AND (
@@ -59,6 +66,7 @@ const IS_READY = `asset.content_hash <> '' AND (
 
 function claimFirst(
   store: LocalProjectStore,
+  states: string,
   condition: string,
   values: readonly unknown[],
   now: number,
@@ -67,13 +75,19 @@ function claimFirst(
     const query = statement<AssetTransferRow>(
       store,
       `SELECT transfer.* FROM asset_transfers AS transfer JOIN project_assets AS asset USING (project_id, asset_id)
-       WHERE transfer.state = 'pending' AND ${IS_READY} AND ${condition} LIMIT 1`,
+       WHERE transfer.state IN (${states}) AND ${IS_READY} AND ${condition} LIMIT 1`,
     );
-    const transfer = query.get(...values);
-    if (!transfer) return null;
-    statement(store, "UPDATE asset_transfers SET state = 'active', updated_at = ? WHERE id = ?").run(now, transfer.id);
+    const found = query.get(...values);
+    if (!found) return null;
+    const claim = statement<AssetTransferRow>(
+      store,
+      `UPDATE asset_transfers SET state = 'active', updated_at = ?,
+         attempt_count = CASE state WHEN 'failed' THEN 0 ELSE attempt_count END
+       WHERE id = ? RETURNING *`,
+    );
+    const transfer = claim.get(now, found.id)!;
     const asset = requireAssetRow(store, transfer.project_id, transfer.asset_id);
-    return claimedTransfer({ ...transfer, state: "active", updated_at: now }, asset);
+    return claimedTransfer(transfer, asset);
   });
 }
 

@@ -47,6 +47,15 @@ export function markProjectAssetInvalid(store: LocalProjectStore, projectId: str
   ).run(Date.now(), projectId, assetId);
 }
 
+/** The right file is in its place again. */
+export function markProjectAssetPresent(store: LocalProjectStore, projectId: string, assetId: string): void {
+  statement(
+    store,
+    `UPDATE project_assets SET local_state = 'present', updated_at = ?
+     WHERE project_id = ? AND asset_id = ? AND local_state = 'invalid'`,
+  ).run(Date.now(), projectId, assetId);
+}
+
 export function updateProjectAssetRemoteState(
   store: LocalProjectStore,
   projectId: string,
