@@ -1,9 +1,18 @@
-import { randomBytes, randomUUID } from "node:crypto";
+import { createHash, randomBytes, randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { appendFileSync, existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { AssetTransferProgress, ProjectAsset } from "@corvane/agent";
 import { redactGeneratedAssetProvenance } from "@corvane/sound-catalog";
 import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from "vitest";
@@ -143,6 +152,86 @@ it("lets a project that is refused hold up nobody, and tries it again for anothe
   expect(transferOf(sounds[0]!.assetId).attempt_count).toBe(0);
 });
 
+it("lets an upload whose connection keeps breaking hold up nobody, and gives it up only while others arrive", async () => {
+  const { line } = service;
+  const { worker, addProject, importSound, transferOf } = openDevice();
+  const [{ id: here }, { id: elsewhere }] = [await service.createProject(), await service.createProject()];
+  for (const id of [here, elsewhere]) await addProject(id);
+  const take = await importSound(here, randomBytes(20 * 1024 * 1024));
+  const small = [await importSound(here, randomBytes(10_000)), await importSound(elsewhere, randomBytes(10_000))];
+  let hours = 0;
+  const tick = async (times: number) => {
+    for (let count = 0; count < times; count++) await worker.tick(Date.now() + ++hours * HOUR);
+  };
+  onTestFinished(() => line.mend());
+
+  line.bytesPerConnection = 1024 * 1024;
+  await tick(4);
+  expect(small.map(({ assetId }) => transferOf(assetId).state)).toEqual(["completed", "completed"]);
+  expect(transferOf(take.assetId)).toMatchObject({ state: "pending", attempt_count: 1 });
+  // With no other to compare it with, the line may be down.
+  await tick(10);
+  expect(transferOf(take.assetId)).toMatchObject({ state: "pending", attempt_count: 2 });
+  for (let count = 0; count < 6; count++) {
+    await importSound(elsewhere, randomBytes(10_000));
+    await tick(2);
+  }
+  expect(transferOf(take.assetId)).toMatchObject({ state: "failed", attempt_count: 8 });
+});
+
+it("doesn't blame an upload that gets further with each connection", async () => {
+  const { line } = service;
+  const { worker, addProject, importSound, transferOf } = openDevice();
+  const { id } = await service.createProject();
+  await addProject(id);
+  const take = await importSound(id, randomBytes(20 * 1024 * 1024));
+  onTestFinished(() => line.mend());
+  line.bytesPerConnection = 8 * 1024 * 1024;
+  for (let hour = 1; transferOf(take.assetId).state === "pending" && hour < 20; hour++) {
+    await importSound(id, randomBytes(10_000));
+    await worker.tick(Date.now() + hour * HOUR);
+  }
+  expect(transferOf(take.assetId)).toMatchObject({ state: "completed", attempt_count: 0 });
+});
+
+it("keeps a download for as long as the disk is full, and takes up one that was given up when somebody asks", async () => {
+  const { repo, apiClient, worker, addProject, transferOf } = openDevice();
+  const { id: projectId } = await service.createProject();
+  await addProject(projectId);
+  const contentHash = createHash("sha256").update("four").digest("hex");
+  const sound = { projectId, assetId: randomUUID(), contentHash, byteLength: 4 } as ProjectAsset;
+  adopt(repo, sound);
+  const authorization = { ...sound, signedUrl: "data:,four" };
+  vi.spyOn(apiClient, "authorizeProjectAssetDownload").mockResolvedValue(authorization as never);
+  // Nothing can be written there: a file stands where the folder belongs.
+  const assets = join(repo.getProjectsBaseDir(), projectId, "assets");
+  mkdirSync(dirname(assets), { recursive: true });
+  writeFileSync(assets, "");
+  for (let hour = 1; hour <= 10; hour++) await worker.tick(Date.now() + hour * HOUR);
+  expect(transferOf(sound.assetId)).toMatchObject({ state: "pending", attempt_count: 0 });
+  expect(transferOf(sound.assetId).last_error).toMatch(/EEXIST|ENOTDIR/);
+
+  rmSync(assets);
+  // The database has no room either. The transfer mustn't stay in nobody's hands.
+  const full = Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
+  for (const step of ["prepareAssetDownload", "retryAssetTransfer"] as const) {
+    vi.spyOn(repo, step).mockImplementationOnce(() => {
+      throw full;
+    });
+  }
+  vi.spyOn(console, "error").mockReturnValue();
+  await worker.tick(Date.now() + 20 * HOUR);
+  expect(transferOf(sound.assetId).state).toBe("active");
+  await worker.tick(Date.now() + 21 * HOUR);
+  expect(transferOf(sound.assetId)).toMatchObject({ state: "completed", attempt_count: 0 });
+
+  rmSync(assets, { recursive: true });
+  repo.store.db.exec("UPDATE project_assets SET local_state = 'missing'");
+  repo.store.db.exec("UPDATE asset_transfers SET state = 'failed', attempt_count = 8");
+  expect(await worker.downloadNow(projectId, sound.assetId, 5000)).toBe("completed");
+  expect(transferOf(sound.assetId)).toMatchObject({ state: "completed", attempt_count: 0 });
+});
+
 it("gives up a file that has changed after eight tries, says so, and tries again after the next sign-in", async () => {
   const { apiClient, told, worker, addProject, importSound, transferOf, pathOf } = openDevice();
   const { id } = await service.createProject();
@@ -160,6 +249,20 @@ it("gives up a file that has changed after eight tries, says so, and tries again
   worker.start();
   apiClient.setAuthToken(service.token);
   await vi.waitFor(() => expect(transferOf(sound.assetId).state).toBe("completed"), PATIENCE);
+});
+
+it("survives that a file is deleted while it is uploaded", async () => {
+  const { worker, told, addProject, importSound, transferOf, pathOf } = openDevice();
+  const { id } = await service.createProject();
+  await addProject(id);
+  const sound = await importSound(id, randomBytes(20 * 1024 * 1024));
+  vi.spyOn(told, "push").mockImplementationOnce(() => {
+    rmSync(pathOf(sound));
+    return 0;
+  });
+  await worker.tick();
+  const last_error = expect.stringContaining("ENOENT");
+  expect(transferOf(sound.assetId)).toMatchObject({ state: "pending", attempt_count: 1, last_error });
 });
 
 it("uploads a generated sound of a bundle, whose prompt nobody knows", async () => {
@@ -251,6 +354,7 @@ it("notices that an upload doesn't move any more, and that this is the line's fa
     authToken: "token",
     onProgress: () => {},
     onUploadUrlAvailable: () => {},
+    onChunkArrived: () => {},
     signal: new AbortController().signal,
   }).catch((error) => error);
   await once(deaf, "request");

@@ -6,14 +6,17 @@ import { recordSoundAuthoringMetric } from "../audioSidecar/index.ts";
 import { resolvePathWithinRoot, resolveProjectRoot } from "../localProject/assetFiles/assetPaths.ts";
 import type { SqliteLocalProjectRepository } from "../localProject/index.ts";
 import type { ClaimedAssetTransfer } from "../localProject/repository/assets/assetTransferClaims.ts";
+import { ConnectionFailures } from "./connectionFailures.ts";
 import { downloadAsset } from "./downloadAsset.ts";
-import { getErrorStatus, isConnectionFailure, messageOf } from "./transferErrors.ts";
+import { getErrorStatus, isConnectionFailure, isLocalWriteFailure, messageOf } from "./transferErrors.ts";
 import { defaultTusUploadRunner, type UploadWithTus } from "./tusUpload.ts";
 import { uploadAsset } from "./uploadAsset.ts";
 
 const POLL_MS = 2000;
 /** How long a project that this sign-in was refused is left alone. */
 const REFUSAL_MS = 30_000;
+/** A download that finds no room here fetches its file in vain each time. */
+const LOCAL_WRITE_DELAY_MS = 60_000;
 /** For work that can't go on without a sound, however large. The download itself goes on after it. */
 const FETCH_TIMEOUT_MS = 5 * 60_000;
 
@@ -42,14 +45,13 @@ export class AssetTransferWorker {
   readonly #pollMs: number;
   readonly #uploadWithTus: UploadWithTus;
   readonly #refusals = new Map<string, Refusal>();
+  readonly #connectionFailures = new ConnectionFailures();
   #timer: NodeJS.Timeout | null = null;
   #removeTokenListener: (() => void) | null = null;
   #running: Promise<unknown> | null = null;
   #abortController: AbortController | null = null;
   #isRecovered = false;
   #isStopped = false;
-  /** Requests without an answer, one after the other. */
-  #unansweredCount = 0;
   #restsUntil = 0;
 
   constructor(options: AssetTransferWorkerOptions) {
@@ -132,7 +134,10 @@ export class AssetTransferWorker {
     const result = work(controller.signal);
     const running = result.then(
       () => {},
-      () => {},
+      () => {
+        // The store couldn't take the outcome, as on a full disk: the transfer would stay "active" until the next start.
+        this.#isRecovered = false;
+      },
     );
     this.#abortController = controller;
     this.#running = running;
@@ -166,7 +171,7 @@ export class AssetTransferWorker {
   /** The first that may be tried now. Those of refused projects wait together until their refusal ends. */
   #claimNext(repo: SqliteLocalProjectRepository, now: number): ClaimedAssetTransfer | null {
     for (;;) {
-      const transfer = repo.claimNextAssetTransfer(now);
+      const transfer = repo.claimNextAssetTransfer(now, this.#connectionFailures.suspects());
       const refusal = transfer && this.#refusals.get(transfer.projectId);
       if (!refusal) return transfer;
       refusal.transferIds.add(transfer.id);
@@ -192,6 +197,7 @@ export class AssetTransferWorker {
     signal: AbortSignal,
   ): Promise<void> {
     const { id, projectId, assetId } = transfer;
+    let hasAdvanced = false;
     try {
       const objectKey = await uploadAsset({
         transfer,
@@ -201,10 +207,13 @@ export class AssetTransferWorker {
         signal,
         onProgress: (bytesTransferred) => this.#reportProgress(repo, transfer, bytesTransferred),
         onUploadUrlAvailable: (uploadUrl) => repo.updateAssetTransferUploadUrl(id, uploadUrl, Date.now()),
+        onChunkArrived: () => {
+          hasAdvanced = true;
+        },
       });
       this.#tellCompletion(transfer, repo.completeAssetUpload(projectId, assetId, objectKey));
     } catch (error) {
-      this.#handleTransferError(repo, transfer, error);
+      this.#handleTransferError(repo, transfer, error, hasAdvanced);
     }
   }
 
@@ -234,7 +243,13 @@ export class AssetTransferWorker {
     }
   }
 
-  #handleTransferError(repo: SqliteLocalProjectRepository, transfer: ClaimedAssetTransfer, error: unknown): void {
+  /** An upload that has advanced goes on there: however often the line breaks, it arrives in the end. */
+  #handleTransferError(
+    repo: SqliteLocalProjectRepository,
+    transfer: ClaimedAssetTransfer,
+    error: unknown,
+    hasAdvanced = false,
+  ): void {
     // The next start takes it up again. Ending the studio is no failure of the transfer's.
     if (this.#isStopped) return;
     const { id, projectId, direction, attemptCount, maxAttempts } = transfer;
@@ -253,11 +268,16 @@ export class AssetTransferWorker {
       this.#refusals.set(projectId, { endsAt: now + REFUSAL_MS, transferIds: new Set([id]) });
       return;
     }
-    const countsAsAttempt = !isConnectionFailure(error);
-    this.#unansweredCount = countsAsAttempt ? 0 : this.#unansweredCount + 1;
-    const delayMs = computeTransferRetryDelayMs(countsAsAttempt ? attemptCount + 1 : this.#unansweredCount);
-    // Without a connection the next transfer in the queue would only read its file in vain.
-    if (!countsAsAttempt) this.#restsUntil = now + delayMs;
+    let countsAsAttempt = true;
+    let delayMs = computeTransferRetryDelayMs(attemptCount + 1);
+    if (isConnectionFailure(error)) {
+      const failure = this.#connectionFailures.add(id, hasAdvanced);
+      ({ countsAsAttempt, delayMs } = failure);
+      this.#restsUntil = now + failure.restMs;
+    } else if (direction === "download" && isLocalWriteFailure(error)) {
+      countsAsAttempt = false;
+      delayMs = LOCAL_WRITE_DELAY_MS;
+    }
     const isUploadLost =
       [404, 410].includes(status) || /expired/i.test(message) || message.includes("Storage object verification failed");
     repo.retryAssetTransfer(
@@ -271,6 +291,7 @@ export class AssetTransferWorker {
       now,
     );
     if (countsAsAttempt && attemptCount + 1 >= maxAttempts) {
+      this.#connectionFailures.forget(id);
       this.#tellProgress(transfer, { bytesTransferred: transfer.bytesTransferred, transferState: "failed" });
     }
   }
@@ -282,8 +303,9 @@ export class AssetTransferWorker {
   }
 
   #tellCompletion(transfer: ClaimedAssetTransfer, { remoteState }: ProjectAsset): void {
-    const { projectId, byteLength } = transfer;
-    this.#unansweredCount = 0;
+    const { id, projectId, byteLength } = transfer;
+    this.#connectionFailures.noteArrival(id);
+    this.#restsUntil = 0;
     this.#tellProgress(transfer, { remoteState, bytesTransferred: byteLength, transferState: "completed" });
     this.#tellPages(localProjectEvents.assetTransferComplete, { projectId });
   }

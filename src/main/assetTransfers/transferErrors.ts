@@ -18,6 +18,12 @@ export function isConnectionFailure(error: unknown): boolean {
   return error instanceof StalledTransferError || isUnansweredRequest(error);
 }
 
+/** Whether this computer couldn't write a file, as when its disk is full. */
+export function isLocalWriteFailure(error: unknown): boolean {
+  // Only calls of the system itself have such a name. The store's database may be the first to find no room.
+  return error instanceof Error && ("syscall" in error || ("code" in error && error.code === "SQLITE_FULL"));
+}
+
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 /** Lets nobody wait for an answer that isn't wanted any more. */

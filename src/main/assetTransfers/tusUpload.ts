@@ -1,4 +1,4 @@
-import { createReadStream } from "node:fs";
+import { createReadStream, type ReadStream } from "node:fs";
 import { Upload } from "tus-js-client";
 import { StalledTransferError } from "./transferErrors.ts";
 
@@ -16,6 +16,8 @@ export interface TusUpload {
   readonly authToken: string;
   readonly onProgress: (bytesSent: number) => void;
   readonly onUploadUrlAvailable: (uploadUrl: string) => void;
+  /** The service has it for good: a later attempt goes on after it. */
+  readonly onChunkArrived: () => void;
   readonly signal: AbortSignal;
 }
 
@@ -25,11 +27,23 @@ export type UploadWithTus = (upload: TusUpload) => Promise<void>;
 export const defaultTusUploadRunner: UploadWithTus = async (input) => {
   const { sourcePath, endpoint, uploadUrl, chunkSize, uploadSize, metadata, authToken, signal } = input;
   const { promise, resolve, reject } = Promise.withResolvers<void>();
-  // The client reads the parts that it sends by the path of this stream.
+  // The client only wants to know which file this is.
   const source = createReadStream(sourcePath);
   source.on("error", reject);
+  let chunk: ReadStream | undefined;
+  // With the client's own reader, a file that is deleted meanwhile ends the program, and a broken upload leaves it open.
+  const openFile = async () => ({
+    size: uploadSize,
+    async slice(start: number, sliceEnd: number) {
+      chunk = createReadStream(sourcePath, { start, end: sliceEnd - 1 });
+      chunk.on("error", (error) => end(error));
+      return { value: Object.assign(chunk, { size: sliceEnd - start }), done: sliceEnd >= uploadSize };
+    },
+    close() {},
+  });
   const upload = new Upload(source, {
     endpoint,
+    fileReader: { openFile },
     ...(uploadUrl && { uploadUrl }),
     chunkSize,
     uploadSize,
@@ -43,6 +57,7 @@ export const defaultTusUploadRunner: UploadWithTus = async (input) => {
     onUploadUrlAvailable: () => {
       if (upload.url) input.onUploadUrlAvailable(upload.url);
     },
+    onChunkComplete: input.onChunkArrived,
     onError: reject,
     onSuccess: () => resolve(),
   });
@@ -61,5 +76,6 @@ export const defaultTusUploadRunner: UploadWithTus = async (input) => {
     clearTimeout(stallTimer);
     signal.removeEventListener("abort", abort);
     source.destroy();
+    chunk?.destroy();
   }
 };

@@ -16,11 +16,12 @@ export interface AssetUpload {
   readonly signal: AbortSignal;
   readonly onProgress: (bytesTransferred: number) => void;
   readonly onUploadUrlAvailable: (uploadUrl: string) => void;
+  readonly onChunkArrived: () => void;
 }
 
 /** Brings an asset's file to the hosted service, unless it is there already. Answers the name that it has there. */
 export async function uploadAsset(upload: AssetUpload): Promise<string> {
-  const { transfer, projectRoot, apiClient, signal, onProgress, onUploadUrlAvailable } = upload;
+  const { transfer, projectRoot, apiClient, signal, onProgress, onUploadUrlAvailable, onChunkArrived } = upload;
   const { projectId, assetId, contentHash, byteLength, resumableUploadId } = transfer;
   const sourcePath = resolvePathWithinRoot(projectRoot, transfer.localRelativePath ?? "");
   if (!apiClient.getAuthToken()) throw new Error("auth_required");
@@ -55,6 +56,7 @@ export async function uploadAsset(upload: AssetUpload): Promise<string> {
       authToken,
       onProgress,
       onUploadUrlAvailable,
+      onChunkArrived,
       signal,
     });
   } catch (error) {

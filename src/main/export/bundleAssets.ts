@@ -37,7 +37,8 @@ export async function loadBundleAssets({
   for (const { assetId, contentHash, byteLength } of used.sort((a, b) => lexicalCompare(a.assetId, b.assetId))) {
     const row = catalog.get(assetId);
     const missing = { missingAssetIds: [assetId] };
-    if (row?.localState !== "present") {
+    // A sound that was missing for a while may be whole again: reading it tells.
+    if (row?.localState !== "present" && row?.localState !== "invalid") {
       throw new ExportServiceError("Bundle asset is not present locally", "asset_failed", missing);
     }
     if (!row.contentHash || !Number.isSafeInteger(row.byteLength)) {

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { type BigIntStats, constants } from "node:fs";
 import { type FileHandle, lstat, open } from "node:fs/promises";
 
-const BUFFER_BYTES = 64 * 1024;
+const BUFFER_BYTES = 1024 * 1024;
 
 /** By what a file is known again. Device and file numbers don't fit into a plain number. */
 export interface ExportFileIdentity {

@@ -5,9 +5,10 @@ import type { Boundary, PinnedFolder } from "./stagingFolder.ts";
 
 /** One output: first whole in the staging folder, then under its name. */
 export interface StagedExportFile {
-  readonly fileName: string;
+  /** It changes with the target when somebody else takes the name before the file gets it. */
+  fileName: string;
   readonly byteLength: number;
-  readonly targetPath: string;
+  targetPath: string;
   readonly stagingPath: string;
   readonly stagedIdentity: ExportFileIdentity & { readonly sha256: string };
   promotion:

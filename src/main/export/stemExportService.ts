@@ -55,7 +55,7 @@ export async function exportStems(
     tracks.map(({ name }, index) => sanitizeExportDisplayName(name, `Track ${index + 1}`)),
     encoding.format,
   );
-  const information = new Map<string, ReturnType<typeof fileInformation>>();
+  const information: ReturnType<typeof fileInformation>[] = [];
   try {
     const files = await destination.runTransaction(async (transaction) => {
       const waiting = await renderStems(tracks, request, deps);
@@ -63,8 +63,7 @@ export async function exportStems(
       try {
         for (const name of names) {
           const render = waiting.shift()!;
-          const staged = await stageStem(transaction, name, { render, frames }, request, deps);
-          information.set(staged.fileName, staged.information);
+          information.push(await stageStem(transaction, name, { render, frames }, request, deps));
         }
       } finally {
         await discardAll(waiting, deps);
@@ -75,7 +74,7 @@ export async function exportStems(
       status: "success",
       kind: KIND,
       destination: destination.toSummary(),
-      files: files.map((file) => ({ ...file, ...information.get(file.fileName) })),
+      files: files.map((file, index) => ({ ...file, ...information[index] })),
     };
   } catch (error) {
     reportTrustedExportError("stems-transaction", error);
@@ -111,8 +110,8 @@ async function stageStem(
 ) {
   const encoded = await asRendering(() => encodeVerifiedFile(render, frames, bound, deps, "Stem"));
   try {
-    const { fileName } = await stageRenderedFile(transaction, transaction.allocateUniqueFileName(name), encoded);
-    return { fileName, information: fileInformation(encoded, render) };
+    await stageRenderedFile(transaction, transaction.allocateUniqueFileName(name), encoded);
+    return fileInformation(encoded, render);
   } finally {
     await removeExportFile(encoded.encodedPath);
   }

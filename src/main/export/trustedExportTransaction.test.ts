@@ -93,14 +93,33 @@ describe.each([
     expect(contents()).toEqual({ "Song.wav": "the new one" });
   });
 
-  it("takes everything back when somebody else has taken a name", async () => {
+  it("gives a file the next number when somebody else takes its name first", async () => {
+    writeFileSync(join(folder, "Song.mid"), "mine");
+    const destination = adoptUserSelectedPath(folder, "directory");
+    const transactions = [await destination.beginTransaction(), await destination.beginTransaction()];
+    for (const [index, transaction] of transactions.entries()) {
+      await transaction.stageBytes(transaction.allocateUniqueFileName("Song.mid"), bytes(`export ${index}`));
+    }
+    // A link to nowhere has a name, too, although nothing seems to exist there.
+    symlinkSync("nowhere", join(folder, "Song (3).mid"));
+    const written = await Promise.all(transactions.map((transaction) => transaction.commit()));
+    expect(written.map(([file]) => file!.fileName).toSorted()).toEqual(["Song (2).mid", "Song (4).mid"]);
+    for (const [index, [file]] of written.entries()) {
+      expect(readFileSync(join(folder, file!.fileName), "utf8")).toBe(`export ${index}`);
+    }
+    expect(readFileSync(join(folder, "Song.mid"), "utf8")).toBe("mine");
+    expect(readdirSync(folder)).toHaveLength(4);
+  });
+
+  it("takes everything back when one file can't get its name", async () => {
     const run = adoptUserSelectedPath(folder, "directory").runTransaction(async (transaction) => {
       for (const name of ["a", "b"])
         await transaction.stageBytes(transaction.allocateUniqueFileName(name), bytes(name));
-      symlinkSync("nowhere", join(folder, "b"));
+      const [staging] = readdirSync(folder);
+      writeFileSync(join(folder, staging!, "stage-1"), "changed");
     });
     await expect(run).rejects.toThrow("The export could not be promoted.");
-    expect(readdirSync(folder)).toEqual(["b"]);
+    expect(readdirSync(folder)).toEqual([]);
   });
 });
 

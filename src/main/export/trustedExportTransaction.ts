@@ -52,8 +52,8 @@ type TransactionState = "open" | "committing" | "committed" | "rolled_back" | "r
 export class TrustedExportTransaction {
   readonly #destination: TrustedExportDestination;
   readonly #work: StagedExport;
-  /** In lower case, since many systems don't tell the cases apart. */
-  readonly #reservedNames = new Set<string>();
+  /** What was wanted for each name, which is in lower case, since many systems don't tell the cases apart. */
+  readonly #reservedNames = new Map<string, string>();
   #state: TransactionState = "open";
 
   private constructor(destination: TrustedExportDestination, work: StagedExport) {
@@ -68,7 +68,11 @@ export class TrustedExportTransaction {
   /** A name that nothing has, with a number where the wanted one is taken. */
   allocateUniqueFileName(wanted: string): string {
     this.#assertOpen();
-    const { base, extension } = splitFileName(sanitizeExportDisplayName(assertBatchFileName(wanted), "export"));
+    return this.#reserveFreeName(sanitizeExportDisplayName(assertBatchFileName(wanted), "export"));
+  }
+
+  #reserveFreeName(wanted: string): string {
+    const { base, extension } = splitFileName(wanted);
     const isTaken = (name: string) =>
       this.#reservedNames.has(name.toLowerCase()) || existsSync(this.#destination.resolveConfinedPath(name));
 
@@ -79,7 +83,7 @@ export class TrustedExportTransaction {
       }
       name = `${base} (${counter})${extension}`;
     }
-    this.#reservedNames.add(name.toLowerCase());
+    this.#reservedNames.set(name.toLowerCase(), wanted);
     return name;
   }
 
@@ -152,20 +156,40 @@ export class TrustedExportTransaction {
   }
 
   async #promote(file: StagedExportFile, index: number) {
-    const { stagingPath, stagedIdentity, targetPath } = file;
+    const { stagingPath, stagedIdentity } = file;
     await verifyExactRegularFile(stagingPath, stagedIdentity, "The staged export target is unsafe.");
-    if (this.#work.kind === "file" && existsSync(targetPath)) await this.#moveAside(file, index);
-    await placeNoReplace({
-      from: stagingPath,
-      source: stagedIdentity,
-      to: targetPath,
-      afterMove: afterMoveIn(this.#work),
-      claim: (placed) => {
-        file.promotion = { status: "promoted", ...placed };
-      },
-      message: "The promoted export target is unsafe.",
-    });
+    if (this.#work.kind === "file" && existsSync(file.targetPath)) await this.#moveAside(file, index);
+    while (!(await this.#place(file))) this.#takeNextName(file);
     await unlink(stagingPath);
+  }
+
+  /** Answers false when somebody else, such as another export, has taken the name since it was found free. */
+  async #place(file: StagedExportFile): Promise<boolean> {
+    try {
+      await placeNoReplace({
+        from: file.stagingPath,
+        source: file.stagedIdentity,
+        to: file.targetPath,
+        afterMove: afterMoveIn(this.#work),
+        claim: (placed) => {
+          file.promotion = { status: "promoted", ...placed };
+        },
+        message: "The promoted export target is unsafe.",
+      });
+      return true;
+    } catch (error) {
+      const isTaken = (error as NodeJS.ErrnoException).code === "EEXIST" && file.promotion.status === "staged";
+      if (isTaken && this.#work.kind === "directory") return false;
+      throw error;
+    }
+  }
+
+  #takeNextName(file: StagedExportFile) {
+    const taken = file.fileName.toLowerCase();
+    const wanted = this.#reservedNames.get(taken) ?? file.fileName;
+    this.#reservedNames.set(taken, wanted);
+    file.fileName = this.#reserveFreeName(wanted);
+    file.targetPath = this.#destination.resolveConfinedPath(file.fileName);
   }
 
   /** The file that the user wants replaced stays whole until the new one has its name. */

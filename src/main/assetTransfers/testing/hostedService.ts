@@ -52,6 +52,8 @@ async function openLine(port: number) {
     isCut: false,
     /** Cuts the line once so many bytes have been sent. */
     cutAfter: Number.POSITIVE_INFINITY,
+    /** What one connection carries before it breaks. */
+    bytesPerConnection: Number.POSITIVE_INFINITY,
     cut() {
       line.isCut = true;
       line.cutAfter = Number.POSITIVE_INFINITY;
@@ -60,6 +62,7 @@ async function openLine(port: number) {
     mend() {
       line.isCut = false;
       line.sentBytes = 0;
+      line.bytesPerConnection = Number.POSITIVE_INFINITY;
     },
     close() {
       server.close();
@@ -86,6 +89,7 @@ async function openLine(port: number) {
     near.on("data", ({ length }) => {
       line.sentBytes += length;
       if (line.sentBytes > line.cutAfter) line.cut();
+      if (near.bytesRead > line.bytesPerConnection) near.destroy();
     });
     near.pipe(far);
     far.pipe(near);
