@@ -15,6 +15,12 @@ it.each<[string, string[], string[], string[]]>([
   ["what each of us added", [c, d, "A4 @1:4"], [c, d, ...melody], [c, d, ...melody, "A4 @1:4"]],
   ["what each of us deleted", [d], [c], []],
   ["a note that we both moved", ["C4 @2:1", d], ["C4 @3:1", d], ["C4 @2:1", d]],
+  [
+    "my place for a note that we both moved, and the melody beside it",
+    ["C4 @2:3", d],
+    ["C4 @1:4", ...melody, d],
+    ["C4 @2:3", ...melody, d],
+  ],
   ["a note that I deleted and somebody else moved", [d], ["C4 @3:1", d], [d]],
   [
     "the new text of somebody else, where I changed one note of the old",
@@ -27,6 +33,11 @@ it.each<[string, string[], string[], string[]]>([
   expect(mergeNotes(text(c, d), text(...mine), text(...theirs), "4/4")).toBe(text(...merged));
 });
 
+it("keeps both first notes of an empty clip", () => {
+  const [mine, theirs] = [text("E4 @1:2"), text("D4 @1:1")];
+  expect(mergeNotes("", mine, theirs, "4/4")).toBe(`${theirs}\n${mine}`);
+});
+
 it("lets no two notes of one pitch sound over each other", () => {
-  expect(mergeNotes("", "N: C4 @1:1 → 4", "N: C4 @1:3 → 1", "4/4")).toBe("N: C4 @1:1 → 4");
+  expect(mergeNotes("", "N: C4 @1:1 → 4", "N: C4 @1:3 → 1", "4/4")).toBe("N: C4 @1:3 → 1\nN: C4 @1:1 → 2");
 });

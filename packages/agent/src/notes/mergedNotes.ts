@@ -11,7 +11,10 @@ export function mergeNotes(base: string, mine: string, theirs: string, meter: st
   const added = without(lines.mine, lines.base);
   const removed = without(lines.base, lines.mine);
   const replaced = replacementsOf(lines.base, lines.theirs);
-  const goes = countLines([...removed, ...removed.flatMap((line) => replaced.get(line) ?? [])]);
+  // Without an equal number of lines it is a guess: it may cost somebody's note only where mine takes its place.
+  const [changed, likely] = [changedNotes(lines.base, lines.mine), changedNotes(lines.base, lines.theirs)];
+  const theirVersion = (line: string) => replaced.get(line) ?? (changed.has(line) ? likely.get(line) : undefined);
+  const goes = countLines([...removed, ...removed.flatMap((line) => theirVersion(line) ?? [])]);
 
   const merged: string[] = [];
   for (const line of lines.theirs) {
@@ -25,7 +28,7 @@ export function mergeNotes(base: string, mine: string, theirs: string, meter: st
 }
 
 function linesOf(text: string): string[] {
-  return text.split(/\r?\n/);
+  return text.trim() === "" ? [] : text.split(/\r?\n/);
 }
 
 /** Each of the others takes away one that is equal. */
@@ -60,6 +63,22 @@ function replacementsOf(before: readonly string[], after: readonly string[]): Re
     for (const [place, line] of gap.entries()) replaced.set(line, next[place]!);
   }
   return replaced;
+}
+
+/** Lines that went, with one that came and is the same but for its place, its pitch or its length. */
+function changedNotes(before: readonly string[], after: readonly string[]): ReadonlyMap<string, string> {
+  const added = without(after, before);
+  const changed = new Map<string, string>();
+  for (const line of without(before, after)) {
+    const index = added.findIndex((other) => differInOneWord(line, other));
+    if (index >= 0) changed.set(line, ...(added.splice(index, 1) as [string]));
+  }
+  return changed;
+}
+
+function differInOneWord(line: string, other: string): boolean {
+  const [words, others] = [line.trim().split(/\s+/), other.trim().split(/\s+/)];
+  return words.length === others.length && words.filter((word, index) => word !== others[index]).length === 1;
 }
 
 /** The lines that the others have too, and what stands before, between and after them. */

@@ -67,12 +67,16 @@ export interface ConfirmOperationOutcome extends ProjectedOutcome, ProjectProjec
   readonly duplicate: boolean;
   readonly droppedOperations?: readonly DroppedOperation[];
   readonly returnedTracks?: readonly ReturnedTrack[];
+  /** Tracks that this device deleted, and that stay for clips which it hadn't seen. */
+  readonly keptTracks?: readonly ReturnedTrack[];
 }
 
 export interface RemoteCatchUpOutcome extends ProjectedOutcome, ProjectProjectionChange {
   readonly appliedCount: number;
   readonly droppedOperations?: readonly DroppedOperation[];
   readonly returnedTracks?: readonly ReturnedTrack[];
+  /** Tracks that this device deleted, and that stay for clips which it hadn't seen. */
+  readonly keptTracks?: readonly ReturnedTrack[];
   /** Operations of this device that were among the service's. */
   readonly confirmedClientOpIds?: readonly string[];
   /** Why local work couldn't be carried over. */

@@ -35,8 +35,11 @@ export async function resolveConflict(
   const outcome = await requireLocalProjectBridge().resolveConflict({ projectId, action, requestKey, ...resolution });
   if (outcome.status === "conflict") await store.setConflictContext(projectId, outcome.conflict);
   if (outcome.status !== "resolved") return outcome;
-  if (requestKey.endsWith(":force")) tellGivenUp(outcome.droppedOperations?.length ?? 0);
-  else await reportRebasedWork(projectId, outcome);
+  if (requestKey.endsWith(":force")) {
+    const { droppedOperations = [], ...tracks } = outcome;
+    tellGivenUp(droppedOperations.length);
+    await reportRebasedWork(projectId, tracks);
+  } else await reportRebasedWork(projectId, outcome);
   await adoptSyncedWork(projectId, outcome);
   for (const { clientOpId } of conflicted) autoRecoveredRevisions.delete(clientOpId);
   await settleRecoveredProject(sync, projectId);

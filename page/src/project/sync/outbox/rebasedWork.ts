@@ -7,17 +7,22 @@ import { getOpQueueStore } from "../../core/store/opQueueStore.ts";
 export interface RebasedWork {
   readonly droppedOperations?: readonly DroppedOperation[];
   readonly returnedTracks?: readonly ReturnedTrack[];
+  readonly keptTracks?: readonly ReturnedTrack[];
 }
 
 export async function reportRebasedWork(
   projectId: string,
-  { droppedOperations, returnedTracks = [] }: RebasedWork,
+  { droppedOperations, returnedTracks = [], keptTracks = [] }: RebasedWork,
 ): Promise<void> {
   showDroppedOperationsNotice(droppedOperations);
   // The page's copy of the outbox still has them.
   if (droppedOperations) await getOpQueueStore().refreshDurableEntries(projectId);
   for (const { name } of returnedTracks) {
     const message = `The track “${name}” was deleted on another device, and is back because of your new clip`;
+    postHistoryNotice({ type: "info", message });
+  }
+  for (const { name } of keptTracks) {
+    const message = `The track “${name}” wasn't deleted: it has new clips from another device`;
     postHistoryNotice({ type: "info", message });
   }
 }

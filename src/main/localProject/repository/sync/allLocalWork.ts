@@ -2,6 +2,7 @@ import type { DroppedOperation, LocalProjectOperation, ProjectState } from "@cor
 import { type EngineProjectSnapshot, rebasePendingEntries } from "@corvane/project-ops";
 import { readReplayBasis } from "../replayBasis.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { deletedTrackIds } from "./keptTracks.ts";
 import { applyCarriedOver, droppedOperation } from "./pendingRebase.ts";
 import { loadUnsettledEntries } from "./unsettledOps.ts";
 
@@ -19,8 +20,10 @@ export function applyAllLocalWork(store: LocalProjectStore, state: ProjectState)
   if (readReplayBasis(store, projectId) === "stored_snapshot") return { snapshot: workingSnapshot, dropped: [] };
   let snapshot = confirmedSnapshot;
   const dropped: DroppedOperation[] = [];
-  for (const entry of loadUnsettledEntries(store, projectId)) {
-    const applied = tryEntry(snapshot, entry, workingSnapshot);
+  const entries = loadUnsettledEntries(store, projectId);
+  const deletedHere = deletedTrackIds(entries.flatMap(({ ops }) => ops));
+  for (const entry of entries) {
+    const applied = tryEntry(snapshot, entry, workingSnapshot, deletedHere);
     if (applied) snapshot = applied;
     else dropped.push(droppedOperation(entry));
   }
@@ -31,13 +34,14 @@ function tryEntry(
   live: EngineProjectSnapshot,
   entry: LocalProjectOperation,
   former: EngineProjectSnapshot,
+  deletedHere: ReadonlySet<string>,
 ): EngineProjectSnapshot | undefined {
   let snapshot = live;
   const { rewritten, dropped, halt } = rebasePendingEntries(live, [entry], {
     policyOf: () => "latest",
     canDrop: () => true,
     apply(before, waiting, policy) {
-      const { applied } = applyCarriedOver(before, waiting, { former, policy });
+      const { applied } = applyCarriedOver(before, waiting, { former, policy, deletedHere });
       snapshot = applied.snapshot;
       return applied;
     },

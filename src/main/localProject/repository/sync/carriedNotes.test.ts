@@ -2,15 +2,14 @@ import type { RemoteCatchUpOperation } from "@corvane/agent";
 import { parseRavoScript } from "@corvane/midi-shared";
 import { confirmedRevision, type ProjectOperation } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
-import { testAudioClip } from "../../testing/audioClips.ts";
-import { PROJECT_ID, TRACK_ID, testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot } from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
 import { applyCoalescedLocalMutation } from "../edits/coalescedMutation.ts";
 import { applyLocalMutation } from "../edits/localMutation.ts";
 import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
 import { getProjectState } from "../projectState.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { getOutboxEntry, listOutboxEntries } from "./outboxRows.ts";
+import { listOutboxEntries } from "./outboxRows.ts";
 import { applyRemoteCatchUp } from "./remoteCatchUp.ts";
 
 const clipId = testClip().id;
@@ -113,47 +112,7 @@ it("plans a change of meter that waits anew, with what others have written since
   const outcome = catchUp(store, [write("N: C4 @1:1 → 1\nN: G4 @2:3 → 1")], [newClip(20, "N: C4 @2:1 → 1")]);
   expect(outcome).not.toHaveProperty("replayConflict");
   expect(beats(store)).toEqual({ meter: "3/4", clips: [[0, 6], [4], [3]] });
-});
-
-describe("a take on a track that another device has deleted", () => {
-  const asset = testAsset(9, { durationSeconds: 4 });
-  const take: ProjectOperation = {
-    type: "clip.create",
-    clip: {
-      id: testId(60),
-      trackId: TRACK_ID,
-      name: "Take",
-      startBeat: 2,
-      asset,
-      audioState: testAudioClip(9).audioState!,
-    },
-  };
-
-  it("is kept, and the track comes back for it, empty but for that", () => {
-    const tracks = [
-      testTrack({ name: "Voice", trackKind: "audio" }),
-      testTrack({ id: testId(4), name: "Other", orderIndex: 1 }),
-    ];
-    const store = openSeededStore("cloud_backed", testSnapshot({ tracks, clips: [testAudioClip(8)] }));
-    store.db.exec(`INSERT INTO project_assets (
-      asset_id, project_id, content_hash, byte_length, storage_mode, local_relative_path, local_state, remote_state, created_at, updated_at
-    ) VALUES ('${asset.assetId}', '${PROJECT_ID}', '${asset.contentHash}', 1000, 'collected', 'assets/a', 'present', 'available', 1, 1)`);
-    // Recording makes room for itself first.
-    edit(store, "take", { type: "clip.delete", clipId }, take);
-    edit(store, "name", { type: "clip.update", clipId: testId(60), patch: { name: "Best" } });
-    const remote: ProjectOperation[] = [
-      { type: "track.delete", trackId: TRACK_ID },
-      { type: "track.update", trackId: testId(4), updates: { name: "Voice" } },
-    ];
-    const outcome = catchUp(store, remote);
-    expect(outcome.returnedTracks).toEqual([{ trackId: TRACK_ID, name: "Voice 2" }]);
-    expect(outcome).not.toHaveProperty("droppedOperations");
-    const { tracks: present, clips } = getProjectState(store, PROJECT_ID)!.workingSnapshot;
-    expect(present.map(({ name, trackKind }) => [name, trackKind])).toContainEqual(["Voice 2", "audio"]);
-    expect(clips).toMatchObject([{ name: "Best", trackId: TRACK_ID }]);
-    expect(getOutboxEntry(store, "take")?.operation.ops.map(({ type }) => type)).toEqual([
-      "track.create",
-      "clip.create",
-    ]);
-  });
+  // In the clip that somebody else has made, they go on writing.
+  catchUp(store, [write("N: C4 @2:1 → 1\nN: G4 @2:3 → 1", testId(20))]);
+  expect(beats(store)).toEqual({ meter: "3/4", clips: [[0, 6], [4, 6], [3]] });
 });

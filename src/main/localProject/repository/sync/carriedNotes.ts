@@ -8,12 +8,13 @@ import {
   reencodeNotes,
   withNotes,
 } from "@corvane/agent";
-import type {
-  ClipRecord,
-  EngineProjectSnapshot,
-  EntitySnapshots,
-  HistoryMeter,
-  ProjectOperation,
+import {
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  type EntitySnapshots,
+  type HistoryMeter,
+  type ProjectOperation,
+  selectById,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { RESOLVED_COMMAND_METADATA_KEY } from "../edits/resolvedCommandTally.ts";
@@ -47,7 +48,9 @@ export function carryNotesOver(
 
   const liveMeter = normalizeHistoryMeter(live.project.timeSignature);
   const meter = changesMeter ? after : liveMeter;
-  const liveClips = new Map(live.clips.map((clip) => [clip.id, clip]));
+  // Each waiting entry comes by here: a table of all clips would take most of the time.
+  const written = new Set(ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? []));
+  const liveClips = new Map(selectById(live.clips, [...written]).map((clip) => [clip.id, clip]));
   const carried = (clipId: string) => {
     const [base, mine] = [made.before[clipId], made.after[clipId]];
     const theirs = liveClips.get(clipId);
@@ -58,12 +61,14 @@ export function carryNotesOver(
     return mergeNotes(baseText, text, reencodeNotes(theirs.ravoscript, liveMeter, meter), meter);
   };
   const relabelled = changesMeter ? planMeterChangeOps(live, meter) : [];
-  const own = new Set(ops.flatMap((op) => ("clipId" in op && op.clipId) || []));
+  // An earlier plan may have added texts of clips that the entry didn't have when it was made: those are planned anew.
+  const own = written.intersection(new Set(Object.keys(made.after)));
   return ops.flatMap((op): readonly ProjectOperation[] => {
     if (changesMeter && setsMeter(op)) return [withPlannedLoop(op, relabelled), ...relabelled.filter(isOfOther(own))];
-    const written = notesWrittenBy(op);
-    const text = written?.clipId ? carried(written.clipId) : undefined;
-    return [text === undefined || text === written?.text ? op : withNotes(op, text)];
+    const notes = notesWrittenBy(op);
+    if (changesMeter && notes?.clipId && !own.has(notes.clipId)) return [];
+    const text = notes?.clipId ? carried(notes.clipId) : undefined;
+    return [text === undefined || text === notes?.text ? op : withNotes(op, text)];
   });
 }
 

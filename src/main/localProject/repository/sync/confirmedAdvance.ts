@@ -21,7 +21,13 @@ import { hasReplay, moveReplay, type ReplayResult, rebuildWorkingSnapshot, tryRe
 import { clearReplayBasisWhenSettled, retainsStoredWorkingSnapshot } from "../replayBasis.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { mustCarryNotesOver } from "./carriedNotes.ts";
-import { type RebasedPendingOperations, rebasePendingOperations } from "./pendingRebase.ts";
+import { mustKeepTracks } from "./keptTracks.ts";
+import {
+  presentNews,
+  type RebasedPendingOperations,
+  type RebaseNews,
+  rebasePendingOperations,
+} from "./pendingRebase.ts";
 import { clearConflictContextWhenSettled, conflictOfReplay, persistConflict } from "./replayConflict.ts";
 
 export interface ConfirmedAdvance {
@@ -42,6 +48,8 @@ export interface AdvancedProject extends ProjectedOutcome, ProjectProjectionChan
   readonly droppedOperations?: readonly DroppedOperation[];
   /** Absent when there are none. */
   readonly returnedTracks?: readonly ReturnedTrack[];
+  /** Absent when there are none. */
+  readonly keptTracks?: readonly ReturnedTrack[];
 }
 
 /**
@@ -54,12 +62,7 @@ export function advanceConfirmedSnapshot(
 ): { readonly project: AdvancedProject; readonly replayConflict?: ConflictContext } {
   const { projectId } = before;
   const now = Date.now();
-  const { workingSnapshot, failed, dropped, returnedTracks } = carryPendingOver(
-    store,
-    before,
-    confirmedSnapshot,
-    previousConfirmed,
-  );
+  const { workingSnapshot, failed, ...news } = carryPendingOver(store, before, confirmedSnapshot, previousConfirmed);
   const replayConflict = failed && conflictOfReplay(confirmedSnapshot, failed, defaultReason, now);
   if (failed && replayConflict) persistConflict(store, projectId, replayConflict, failed.operation.id);
 
@@ -79,8 +82,7 @@ export function advanceConfirmedSnapshot(
   const project = {
     ...projectedState(state, before.workingGeneration, change),
     ...change,
-    ...(dropped.length > 0 && { droppedOperations: dropped }),
-    ...(returnedTracks.length > 0 && { returnedTracks }),
+    ...presentNews(news),
   };
   return { project, ...(replayConflict && { replayConflict }) };
 }
@@ -94,22 +96,25 @@ function carryPendingOver(
   { projectId, confirmedSnapshot, workingSnapshot }: ProjectState,
   confirmed: EngineProjectSnapshot,
   previousConfirmed: EngineProjectSnapshot | undefined,
-): ReplayResult & Pick<RebasedPendingOperations, "dropped" | "returnedTracks"> {
+): ReplayResult & RebaseNews {
   const pending = previousConfirmed ? [] : loadPendingOperationsForFold(store, projectId);
   if (pending.length > 0 && !hasReplay(confirmed)) moveReplay(confirmedSnapshot, confirmed, pending);
-  const applyAsTheyAre =
-    !previousConfirmed &&
-    (hasReplay(confirmed) || !mustCarryNotesOver(confirmedSnapshot, confirmed, pending.flatMap(opsOf)));
+  const mustChange = () => {
+    const ops = pending.flatMap(opsOf);
+    return mustCarryNotesOver(confirmedSnapshot, confirmed, ops) || mustKeepTracks(confirmedSnapshot, confirmed, ops);
+  };
+  const applyAsTheyAre = !previousConfirmed && (hasReplay(confirmed) || !mustChange());
   if (applyAsTheyAre) {
     try {
-      return { workingSnapshot: rebuildWorkingSnapshot(confirmed, pending), dropped: [], returnedTracks: [] };
+      const workingSnapshot = rebuildWorkingSnapshot(confirmed, pending);
+      return { workingSnapshot, dropped: [], returnedTracks: [], keptTracks: [] };
     } catch {
       // One of them doesn't: what to do about it is the rebase's to say.
     }
   }
   const rebase = rebasePendingOperations(store, projectId, confirmed, { previousConfirmed, former: workingSnapshot });
-  const { dropped, returnedTracks } = rebase;
-  return { ...replayAfterRebase(store, projectId, confirmed, rebase), dropped, returnedTracks };
+  const { dropped, returnedTracks, keptTracks } = rebase;
+  return { ...replayAfterRebase(store, projectId, confirmed, rebase), dropped, returnedTracks, keptTracks };
 }
 
 const opsOf = ({ ops }: LocalProjectOperation) => ops;

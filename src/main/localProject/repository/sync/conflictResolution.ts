@@ -6,6 +6,7 @@ import type { LocalProjectStore } from "../store.ts";
 import { clearConflictContext } from "./conflictContext.ts";
 import { discardConflictedOperationsTx, restoreConflictedToPending } from "./conflictedOperations.ts";
 import { recreateMissingFrom } from "./missingFromCloudEntry.ts";
+import { presentNews } from "./pendingRebase.ts";
 import {
   cloudConfirmed,
   confirmCommitted,
@@ -41,7 +42,7 @@ function keepLocalTx(store: LocalProjectStore, { projectId, requestKey }: Resolv
   const settle = requestKey.endsWith(FORCED_KEY_END) ? settleWhatApplies : settleWorking;
   const settled = settle(store, before, confirmedSnapshot, "Local changes could not be kept");
   clearConflictContext(store, projectId);
-  const { state, dropped } = settled;
+  const { state, ...news } = settled;
   return {
     status: "resolved",
     ...projectedState(
@@ -49,7 +50,7 @@ function keepLocalTx(store: LocalProjectStore, { projectId, requestKey }: Resolv
       before.workingGeneration,
       computeWorkingSnapshotChange(before.workingSnapshot, state.workingSnapshot),
     ),
-    ...(dropped.length > 0 && { droppedOperations: dropped }),
+    ...presentNews(news),
   };
 }
 

@@ -19,7 +19,15 @@ import { setReplayBasis } from "../replayBasis.ts";
 import { inTransaction, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { markOwnOperationConfirmed } from "./acceptedOperations.ts";
-import { droppedOperation, giveUpEntry, type PendingRebaseOptions, rebasePendingOperations } from "./pendingRebase.ts";
+import { onTracksOfTheirOwn } from "./ownTrack.ts";
+import {
+  droppedOperation,
+  giveUpEntry,
+  type PendingRebaseOptions,
+  type RebaseNews,
+  rebasePendingOperations,
+  rewriteEntry,
+} from "./pendingRebase.ts";
 import { conflictOfReplay } from "./replayConflict.ts";
 
 // What the ways out of a project that can't sync have in common.
@@ -85,9 +93,8 @@ export function forceUnsettledLatest(store: LocalProjectStore, projectId: string
   ).run(`$.${GUARD_POLICY_METADATA_KEY}`, projectId);
 }
 
-export interface SettledProject {
+export interface SettledProject extends RebaseNews {
   readonly state: ProjectState;
-  readonly dropped: readonly DroppedOperation[];
 }
 
 /** Puts the pending entries on top of a confirmed snapshot and stores both. Fails with `RecoveryConflict`. */
@@ -117,10 +124,14 @@ export function settleWorking(
   };
   writeProjectState(store, state);
   reconcileSnapshotAssets(store, confirmed, now);
-  return { state, dropped: rebase.dropped };
+  const { dropped, returnedTracks, keptTracks } = rebase;
+  return { state, dropped, returnedTracks, keptTracks };
 }
 
-/** The same, but gives up each entry that can't be applied, and only those. */
+/**
+ * The same, but gives up each entry that can't be applied, and only those. New clips are tried on a track of their own first:
+ * a recording exists nowhere else.
+ */
 export function settleWhatApplies(
   store: LocalProjectStore,
   before: ProjectState,
@@ -128,14 +139,23 @@ export function settleWhatApplies(
   defaultReason: string,
 ): SettledProject {
   const givenUp: DroppedOperation[] = [];
+  const moved = new Set<string>();
   for (;;) {
     try {
-      const { state, dropped } = inTransaction(store, () => settleWorking(store, before, confirmed, defaultReason));
-      return { state, dropped: [...givenUp, ...dropped] };
+      const settled = inTransaction(store, () => settleWorking(store, before, confirmed, defaultReason));
+      return { ...settled, dropped: [...givenUp, ...settled.dropped] };
     } catch (error) {
       if (!(error instanceof RecoveryConflict)) throw error;
-      giveUpEntry(store, error.entry.id);
-      givenUp.push(droppedOperation(error.entry));
+      const { id, ops } = error.entry;
+      const waiting = loadPendingOperationsForFold(store, before.projectId).flatMap((entry) => entry.ops);
+      const onOwnTracks = moved.has(id) ? null : onTracksOfTheirOwn(ops, confirmed, waiting);
+      if (onOwnTracks) {
+        moved.add(id);
+        rewriteEntry(store, id, onOwnTracks);
+      } else {
+        giveUpEntry(store, id);
+        givenUp.push(droppedOperation(error.entry));
+      }
     }
   }
 }

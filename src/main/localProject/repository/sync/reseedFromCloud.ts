@@ -6,6 +6,7 @@ import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { discardConflictedOperationsTx, restoreConflictedToPending } from "./conflictedOperations.ts";
 import { findMissingFromCloud, recreateMissingFrom } from "./missingFromCloudEntry.ts";
+import { presentNews } from "./pendingRebase.ts";
 import {
   cloudConfirmed,
   confirmCommitted,
@@ -68,7 +69,7 @@ function reseedTx(
     if (force) forceUnsettledLatest(store, projectId);
   }
   const defaultReason = "Local changes could not be re-applied to the cloud version";
-  const { state, dropped } = settleWorking(store, before, cloud, defaultReason, {
+  const { state, ...news } = settleWorking(store, before, cloud, defaultReason, {
     previousConfirmed: before.confirmedSnapshot,
     allowDrops: force,
   });
@@ -83,7 +84,7 @@ function reseedTx(
     reapplied,
     recreated,
     discarded,
-    ...(dropped.length > 0 && { droppedOperations: dropped }),
+    ...presentNews(news),
   };
 }
 

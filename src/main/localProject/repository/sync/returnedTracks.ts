@@ -1,7 +1,9 @@
-import type { ReturnedTrack } from "@corvane/agent";
+import type { OperationMetadata, ReturnedTrack } from "@corvane/agent";
 import {
   createdIds,
   type EngineProjectSnapshot,
+  findAutomationLane,
+  findClip,
   findTrack,
   firstAvailableDisplayName,
   type ProjectOperation,
@@ -9,6 +11,8 @@ import {
   trackNames,
   withoutMissingTargets,
 } from "@corvane/project-ops";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { leaveTrack } from "./keptTracks.ts";
 
 export interface WithReturnedTracks {
   readonly ops: readonly ProjectOperation[];
@@ -47,4 +51,44 @@ export function returnTracksFor(
     tracks: renamed.map(({ id, name }) => ({ trackId: id, name })),
     lostCount: wanted.length - possible.length,
   };
+}
+
+/**
+ * A track that was to come back for a clip may be there by now: its deletion was undone, or somebody else's recording
+ * brought it back. Then only the clip is still to be made. The same holds for the undoing of a deletion that left the track
+ * to others: `deletedHere` are the tracks that waiting entries of this device delete.
+ */
+export function withoutStandingTracks(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
+  deletedHere: ReadonlySet<string>,
+): readonly ProjectOperation[] {
+  const standing = new Set(ops.flatMap((op) => createdTrackId(op) ?? []).filter((id) => findTrack(live, id)));
+  const receipt = standing.size > 0 ? readLocalMutationReceipt(metadata) : null;
+  if (!receipt) return ops;
+  // An entry that made the track itself and finds it there has been accepted, and waits for the answer.
+  const { tracks: before } = receipt.revert.beforeSnapshots;
+  const falls = new Set([...standing].filter((id) => Object.hasOwn(before, id) || deletedHere.has(id)));
+  const [first] = falls;
+  if (!first) return ops;
+  const rest = ops.filter((op, index) => {
+    // A track that stayed has its automation still.
+    if (op.type === "automation.lane.create" && falls.has(op.lane.trackId ?? "")) {
+      return !findAutomationLane(live, op.lane.id);
+    }
+    const previous = ops[index - 1];
+    // What a new track can't be given at once is set right after.
+    const setsUp = op.type === "track.update" && previous && createdTrackId(previous) === op.trackId;
+    return !falls.has((setsUp ? op.trackId : createdTrackId(op)) ?? "");
+  });
+  if (rest.length === 0) return [leaveTrack(first)];
+  // The clips in whose place the new one was put have come back with the track.
+  const deleted = new Set(rest.flatMap((op) => (op.type === "clip.delete" ? op.clipId : [])));
+  const back = receipt.deletedClipIds.filter((id) => !deleted.has(id) && findClip(live, id));
+  return [...back.map((clipId) => ({ type: "clip.delete", clipId }) as const), ...rest];
+}
+
+function createdTrackId(op: ProjectOperation): string | undefined {
+  return op.type === "track.create" ? op.track.id : undefined;
 }

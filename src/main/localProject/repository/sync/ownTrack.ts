@@ -1,0 +1,46 @@
+import { randomUUID } from "node:crypto";
+import {
+  buildTrackCreateOps,
+  type EngineProjectSnapshot,
+  exists,
+  findTrack,
+  firstAvailableDisplayName,
+  locallyCreatedIds,
+  type ProjectOperation,
+  targetsOf,
+  trackNames,
+} from "@corvane/project-ops";
+
+/**
+ * The operations with their new clips on tracks of their own, each like the one that the clip was made for: others have
+ * taken the place there. Null when they make no clip on a track that is there. `waiting` are all that are to be applied.
+ */
+export function onTracksOfTheirOwn(
+  ops: readonly ProjectOperation[],
+  present: EngineProjectSnapshot,
+  waiting: readonly ProjectOperation[],
+): readonly ProjectOperation[] | null {
+  const names = trackNames(present);
+  const replaced = new Map<string, string>();
+  const created: ProjectOperation[] = [];
+  const made = locallyCreatedIds(waiting);
+  // Where the new clip was to replace others, these may be gone already.
+  const possible = ops.filter((op) => targetsOf(op).every((target) => made.has(target.id) || exists(present, target)));
+  const moved = possible.map((op) => {
+    const track = op.type === "clip.create" && findTrack(present, op.clip.trackId);
+    if (!track) return op;
+    let trackId = replaced.get(track.id);
+    if (!trackId) {
+      trackId = randomUUID();
+      replaced.set(track.id, trackId);
+      const name = firstAvailableDisplayName(track.name, names);
+      names.push(name);
+      const orderIndex = (track.orderIndex ?? 0) + 1;
+      // Only one of the two goes on recording.
+      const own = { ...track, id: trackId, name, orderIndex, recordArmed: false, monitorEnabled: false };
+      created.push(...buildTrackCreateOps(own));
+    }
+    return { ...op, clip: { ...op.clip, trackId } };
+  });
+  return created.length > 0 ? [...created, ...moved] : null;
+}

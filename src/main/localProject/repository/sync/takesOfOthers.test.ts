@@ -1,0 +1,137 @@
+import type { RemoteCatchUpOperation } from "@corvane/agent";
+import { confirmedRevision, type ProjectOperation } from "@corvane/project-ops";
+import { describe, expect, it } from "vitest";
+import { testAudioClip } from "../../testing/audioClips.ts";
+import { PROJECT_ID, TRACK_ID, testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { openSeededStore } from "../../testing/seededStore.ts";
+import { applyLocalMutation } from "../edits/localMutation.ts";
+import { getProjectState } from "../projectState.ts";
+import type { LocalProjectStore } from "../store.ts";
+import { resolveConflict } from "./conflictResolution.ts";
+import { getOutboxEntry } from "./outboxRows.ts";
+import { applyRemoteCatchUp } from "./remoteCatchUp.ts";
+
+const clipId = testClip().id;
+const newClip = (number: number, startBeat: number): ProjectOperation => ({
+  type: "clip.create",
+  clip: { id: testId(number), trackId: TRACK_ID, name: `Clip ${number}`, startBeat, lengthBeats: 8 },
+});
+const deleteTrack: ProjectOperation = { type: "track.delete", trackId: TRACK_ID };
+
+const edit = (store: LocalProjectStore, clientOpId: string, ...ops: ProjectOperation[]) =>
+  applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId, ops, guardPolicy: "latest" });
+
+/** What another device has done in the meantime. */
+function catchUp(store: LocalProjectStore, ...ops: ProjectOperation[]) {
+  const revision = confirmedRevision(getProjectState(store, PROJECT_ID)!.confirmedRevision + 1);
+  const operations: RemoteCatchUpOperation[] = [{ revision, ops, source: "http" }];
+  return applyRemoteCatchUp(store, { projectId: PROJECT_ID, operations });
+}
+
+const present = (store: LocalProjectStore) => getProjectState(store, PROJECT_ID)!.workingSnapshot;
+const clipIds = (store: LocalProjectStore) => present(store).clips.map(({ id }) => id);
+const sentTypes = (store: LocalProjectStore, clientOpId: string) =>
+  getOutboxEntry(store, clientOpId)?.operation.ops.map(({ type }) => type);
+
+describe("a take on a track that another device has deleted", () => {
+  const asset = testAsset(9, { durationSeconds: 4 });
+  const take: ProjectOperation = {
+    type: "clip.create",
+    clip: {
+      id: testId(60),
+      trackId: TRACK_ID,
+      name: "Take",
+      startBeat: 2,
+      asset,
+      audioState: testAudioClip(9).audioState!,
+    },
+  };
+
+  it("is kept, and the track comes back for it, empty but for that", () => {
+    const tracks = [
+      testTrack({ name: "Voice", trackKind: "audio" }),
+      testTrack({ id: testId(4), name: "Other", orderIndex: 1 }),
+    ];
+    const store = openSeededStore("cloud_backed", testSnapshot({ tracks, clips: [testAudioClip(8)] }));
+    store.db.exec(`INSERT INTO project_assets (
+      asset_id, project_id, content_hash, byte_length, storage_mode, local_relative_path, local_state, remote_state, created_at, updated_at
+    ) VALUES ('${asset.assetId}', '${PROJECT_ID}', '${asset.contentHash}', 1000, 'collected', 'assets/a', 'present', 'available', 1, 1)`);
+    // Recording makes room for itself first.
+    edit(store, "take", { type: "clip.delete", clipId }, take);
+    edit(store, "name", { type: "clip.update", clipId: testId(60), patch: { name: "Best" } });
+    const remote: ProjectOperation[] = [
+      { type: "track.delete", trackId: TRACK_ID },
+      { type: "track.update", trackId: testId(4), updates: { name: "Voice" } },
+    ];
+    const outcome = catchUp(store, ...remote);
+    expect(outcome.returnedTracks).toEqual([{ trackId: TRACK_ID, name: "Voice 2" }]);
+    expect(outcome).not.toHaveProperty("droppedOperations");
+    const { tracks: standing, clips } = present(store);
+    expect(standing.map(({ name, trackKind }) => [name, trackKind])).toContainEqual(["Voice 2", "audio"]);
+    expect(clips).toMatchObject([{ name: "Best", trackId: TRACK_ID }]);
+    expect(sentTypes(store, "take")).toEqual(["track.create", "clip.create"]);
+  });
+
+  it("is kept when the track comes back by another way, too", () => {
+    const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip()] }));
+    edit(store, "take", { type: "clip.delete", clipId }, newClip(60, 0));
+    catchUp(store, deleteTrack);
+    expect(sentTypes(store, "take")).toContain("track.create");
+    // Its deletion was undone.
+    const { id, name, startBeat } = testClip();
+    const outcome = catchUp(
+      store,
+      { type: "track.create", track: { id: TRACK_ID, name: "Back" } },
+      { type: "clip.create", clip: { id, name, startBeat, trackId: TRACK_ID } },
+    );
+    expect(outcome).not.toHaveProperty("replayConflict");
+    expect(present(store)).toMatchObject({ tracks: [{ name: "Back" }], clips: [{ id: testId(60) }] });
+    expect(sentTypes(store, "take")).toEqual(["clip.delete", "clip.create"]);
+  });
+});
+
+describe("a deleted track on which somebody else has recorded since", () => {
+  it("stays for that, and only for that", () => {
+    const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip()] }));
+    edit(store, "delete", deleteTrack);
+    const outcome = catchUp(store, newClip(60, 16));
+    expect(outcome).toMatchObject({ keptTracks: [{ trackId: TRACK_ID }] });
+    expect(clipIds(store)).toEqual([testId(60)]);
+    expect(sentTypes(store, "delete")).toEqual(["clip.delete"]);
+    expect(catchUp(store, newClip(61, 32))).not.toHaveProperty("keptTracks");
+    expect(clipIds(store)).toEqual([testId(60), testId(61)]);
+  });
+
+  it("stays also when it was empty, and its deletion can have been undone", () => {
+    const target = { kind: "track", trackId: TRACK_ID, param: "volume" } as const;
+    const lane = { id: testId(6), trackId: TRACK_ID, target, points: [] };
+    const store = openSeededStore("cloud_backed", testSnapshot({ clips: [], automationLanes: [lane] }));
+    const { name } = present(store).tracks[0]!;
+    edit(store, "delete", deleteTrack);
+    const track = { id: TRACK_ID, name };
+    edit(store, "undo", { type: "track.create", track }, { type: "automation.lane.create", lane });
+    expect(catchUp(store, newClip(60, 0))).not.toHaveProperty("replayConflict");
+    expect(present(store)).toMatchObject({ clips: [{ id: testId(60) }], automationLanes: [{ id: lane.id }] });
+  });
+});
+
+it.each([
+  ["an empty place", []],
+  ["the place of the same clip", [{ type: "clip.delete", clipId } as const]],
+])("two takes at %s can both be kept", (_, room) => {
+  const store = openSeededStore("cloud_backed", testSnapshot({ clips: room.length > 0 ? [testClip()] : [] }));
+  edit(store, "take", ...room, newClip(60, 0));
+  edit(store, "name", { type: "clip.update", clipId: testId(60), patch: { name: "Best" } });
+  expect(catchUp(store, ...room, newClip(61, 0))).toHaveProperty("replayConflict");
+  const keepLocal = (requestKey: string) =>
+    resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey });
+  expect(keepLocal("key").status).toBe("conflict");
+  const forced = keepLocal("key:force");
+  expect(forced.status).toBe("resolved");
+  expect(forced).not.toHaveProperty("droppedOperations");
+  const { tracks, clips } = present(store);
+  expect(clips).toMatchObject([
+    { id: testId(61), trackId: TRACK_ID },
+    { name: "Best", trackId: tracks[1]!.id },
+  ]);
+});
