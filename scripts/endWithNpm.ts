@@ -15,15 +15,18 @@ export function endWithNpm(): void {
   timer.unref();
 }
 
-/** The first start goes by way of a script on another Node, which npm leaves behind as well. */
+/** The first start goes by way of a shell and a script on another Node, which npm leaves behind as well. */
 function readStarters(): string {
-  const parent = process.ppid;
+  const starters = [process.ppid];
   try {
-    if (!readFileSync(`/proc/${parent}/cmdline`, "utf8").includes("prepare.mjs")) return String(parent);
-    return `${parent} ${/^PPid:\s*(\d+)/m.exec(readFileSync(`/proc/${parent}/status`, "utf8"))?.[1]}`;
+    for (let one = process.ppid; readFileSync(`/proc/${one}/cmdline`, "utf8").includes("prepare.mjs"); ) {
+      one = Number(/^PPid:\s*(\d+)/m.exec(readFileSync(`/proc/${one}/status`, "utf8"))?.[1]);
+      starters.push(one);
+    }
+    return starters.join(" ");
   } catch {
     // Other systems don't tell; on Windows the number stays when the process has gone.
-    return isAlive(parent) ? String(parent) : "";
+    return isAlive(process.ppid) ? String(process.ppid) : "";
   }
 }
 

@@ -121,13 +121,18 @@ export function createDesktop(options: DesktopOptions): Desktop {
   }
 
   /** A browser that is just ending with its last window takes a new one along, so there is a second attempt. */
-  async function askInOwnWindow(box: MessageBox): Promise<number | undefined> {
-    if (manager.shownBy() !== "display") return undefined;
-    return (await askInNewWindow(box)) ?? askInNewWindow(box);
+  async function askInOwnWindow(box: MessageBox, withdrawn?: AbortSignal): Promise<number | undefined> {
+    for (let attempt = 0; attempt < 2 && manager.shownBy() === "display"; attempt += 1) {
+      const chosen = await askInNewWindow(box, withdrawn);
+      if (chosen !== undefined) return chosen;
+    }
+    return undefined;
   }
 
   /** Undefined when the box was never seen. */
-  async function askInNewWindow(box: MessageBox): Promise<number | undefined> {
+  async function askInNewWindow(box: MessageBox, withdrawn?: AbortSignal): Promise<number | undefined> {
+    const cancelled = box.cancelButton ?? box.buttons.length - 1;
+    if (withdrawn?.aborted) return cancelled;
     const size = { width: 520, height: 320 };
     const { workArea } = manager.displays()[0] ?? { workArea: { x: 0, y: 0, width: 1280, height: 800 } };
     const control = manager.create({
@@ -144,8 +149,11 @@ export function createDesktop(options: DesktopOptions): Desktop {
     });
     dialogWindows.add(control);
     return new Promise((resolve) => {
-      const cancelled = box.cancelButton ?? box.buttons.length - 1;
       let isSeen = false;
+      withdrawn?.addEventListener("abort", () => {
+        resolve(cancelled);
+        control.window.close();
+      });
       control.window.on("closed", () => resolve(isSeen ? cancelled : undefined));
       control.window.page.on("crashed", () => resolve(undefined));
       control.connection.onceFramed(async () => {

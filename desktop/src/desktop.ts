@@ -225,8 +225,8 @@ export interface MessageBox {
 }
 
 export interface DesktopDialogs {
-  /** Answers the index of the chosen button. */
-  message(box: MessageBox, window?: DesktopWindow | null): Promise<number>;
+  /** Answers the index of the chosen button. A question that is withdrawn is answered by its cancel button. */
+  message(box: MessageBox, window?: DesktopWindow | null, withdrawn?: AbortSignal): Promise<number>;
   /** For a failure at a moment when there may be no window and no page; returns when it has been read. */
   error(title: string, message: string): Promise<void>;
   /** Answers no path when the user cancelled. */

@@ -15,11 +15,11 @@ export interface DialogSurroundings {
   /** The frame of that window, else of any; none when no page is shown. */
   connectionFor(window?: DesktopWindow | null): PageConnection | undefined;
   /** Shows the box in a small window of its own; undefined when none can be opened. */
-  askInOwnWindow(box: MessageBox): Promise<number | undefined>;
+  askInOwnWindow(box: MessageBox, withdrawn?: AbortSignal): Promise<number | undefined>;
 }
 
 export function createDialogs(around: DialogSurroundings): DesktopDialogs {
-  async function message(box: MessageBox, window?: DesktopWindow | null): Promise<number> {
+  async function message(box: MessageBox, window?: DesktopWindow | null, withdrawn?: AbortSignal): Promise<number> {
     const answer = await around.answer?.({ message: box });
     if (typeof answer === "number") return answer;
     const chosen =
@@ -27,7 +27,7 @@ export function createDialogs(around: DialogSurroundings): DesktopDialogs {
         .connectionFor(window)
         ?.askFrame("ask-message", box)
         .catch(() => undefined)) ??
-      (await around.askInOwnWindow(box)) ??
+      (await around.askInOwnWindow(box, withdrawn)) ??
       (await around.system().message(box));
     if (typeof chosen === "number") return chosen;
     console.error([...new Set([box.title, box.message, box.detail])].filter(Boolean).join("\n\n"));

@@ -167,18 +167,34 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     return browser;
   }
 
-  /** None where the display that the environment names isn't there: then a person opens the page with a link. */
+  /** None where the display that the environment names isn't there. */
   async function startOnDisplay(): Promise<BrowserProcess | null> {
     try {
       return await browser(true);
     } catch (error) {
-      if (shownBy !== "display" || !NO_DISPLAY.test(messageOf(error))) throw error;
-      shownBy = "any browser";
-      browserStart = null;
-      pageAhead = null;
-      openings.clear();
-      return null;
+      if (shownBy === "any browser") return null;
+      throw error;
     }
+  }
+
+  async function startFirstWindow(): Promise<void> {
+    const current = await startOnDisplay();
+    if (!current) return;
+    const opening = openings.get(FIRST);
+    if (shownBy === "headless") memory.displays = [HEADLESS_DISPLAY];
+    else if (opening) memory.displays = await askDisplays(current, await opening.tabIn(current));
+    if (pageAhead) {
+      await Promise.race([pageStands.promise, current.ended, setTimeout(PAGE_AHEAD_TIMEOUT_MS, null, { ref: false })]);
+    }
+  }
+
+  /** Without a display, which can also go away later, a person opens the next window's page with a link. */
+  function heedMissingDisplay(error: unknown) {
+    if (shownBy !== "display" || !NO_DISPLAY.test(messageOf(error))) return;
+    shownBy = "any browser";
+    browserStart = null;
+    pageAhead = null;
+    openings.clear();
   }
 
   /** Loads what the first answers need, for which there is time while the browser starts. */
@@ -212,6 +228,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     if (shownBy === "any browser") return null;
     if (!browserStart) {
       const start = launchBrowser(isStart);
+      start.catch(heedMissingDisplay);
       start.then(options.onBrowser).catch(() => {});
       browserStart = start;
     }
@@ -298,17 +315,12 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     async start() {
       if (shownBy === "any browser") return void (await startServer());
       programToStart();
-      const current = await startOnDisplay();
-      if (!current) return;
-      const opening = openings.get(FIRST);
-      if (shownBy === "headless") memory.displays = [HEADLESS_DISPLAY];
-      else if (opening) memory.displays = await askDisplays(current, await opening.tabIn(current));
-      if (pageAhead) {
-        await Promise.race([
-          pageStands.promise,
-          current.ended,
-          setTimeout(PAGE_AHEAD_TIMEOUT_MS, null, { ref: false }),
-        ]);
+      try {
+        await startFirstWindow();
+      } catch (error) {
+        if (shownBy !== "display" || browserStart) throw error;
+        // The browser has ended on the way, maybe together with the display: another one finds out.
+        await startFirstWindow();
       }
     },
     create(windowOptions) {

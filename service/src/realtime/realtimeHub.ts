@@ -50,6 +50,8 @@ export function openRealtimeHub(
   const listeners = new Set<Listener>();
 
   server.on("upgrade", (request: IncomingMessage, socket: Duplex, head: Buffer) => {
+    // Who breaks the connection off is gone, and needs no answer. Unheard, that would end the service.
+    socket.on("error", () => {});
     try {
       const { pathname, searchParams } = addressOf(request);
       checkCaller(request.headers, names);

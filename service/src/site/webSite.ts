@@ -44,6 +44,10 @@ export function siteRoutes(): Route[] {
       "GET /account",
       page("Your account", () => ACCOUNT),
     ),
+    route(
+      "GET /signup",
+      page("Create an account", () => SIGN_UP),
+    ),
   ];
 }
 
@@ -60,6 +64,9 @@ const SHORTCUTS = `
 const ACCOUNT = `
 <p>You are signed in to the service on this computer. It was set up by itself, and nothing of it leaves the machine
 except your questions to the agent: these go to the provider whose key you have entered in Settings, Models.</p>`;
+
+const SIGN_UP = `
+<p>This service keeps one account, for whoever uses this computer, so nothing needs to be created.</p>`;
 
 const releaseNotes = (): string =>
   RELEASES.map(

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import Database from "better-sqlite3";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { DriverRequest } from "./testing/drivenStudio.ts";
@@ -152,6 +153,19 @@ it("says so when its page or its browser was killed, and opens them again", asyn
   }
   await studio.ask({ command: "Browser.crash", nextAnswer: 1 });
   expect(await studio.ended, studio.output()).toBe(0);
+}, 60_000);
+
+it("goes on when it was started again while it still asked what to do", async () => {
+  const studio = launch();
+  await studio.shown();
+  await studio.ask({ command: "Browser.crash", nextAnswer: 1, answerAfterMs: 6000 });
+  await vi.waitFor(() => expect(studio.dialogs).toHaveLength(1), 5000);
+  const answered = setTimeout(6500);
+  expect(await launch().ended).toBe(0);
+  await studio.shown();
+  await answered;
+  expect(await studio.inPage("isShown")).toBe(true);
+  expect(await studio.quit(), studio.output()).toBe(0);
 }, 60_000);
 
 it("opens without the database of a newer build, and not at all on a broken one", async () => {

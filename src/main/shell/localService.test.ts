@@ -1,7 +1,9 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { pathToFileURL } from "node:url";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { createLocalSignIn, withConfirmationKey } from "../launch/localSignIn.ts";
 import { REFRESH_TOKEN } from "../launch/signInSecrets.ts";
 import { pagePolicy, studioAddresses } from "./addresses.ts";
@@ -40,6 +42,33 @@ it("signs the user in from the start, and no more after a sign-out", async () =>
   await signIn.write(REFRESH_TOKEN, "signed in again");
   expect(JSON.parse((await createLocalSignIn(service, openStore).read(REFRESH_TOKEN))!).user).toEqual(first.user);
   await service.stop();
+}, 30_000);
+
+it("starts a service again that has ended, and has whoever asks meanwhile wait for it", async () => {
+  const program = join(folder, "service.mjs");
+  writeFileSync(
+    program,
+    `import { writeFileSync } from "node:fs";
+    writeFileSync(${JSON.stringify(join(folder, "pid"))}, String(process.pid));
+    await import(${JSON.stringify(pathToFileURL(PROGRAM).href)});`,
+  );
+  const readPid = () => Number(readFileSync(join(folder, "pid"), "utf8"));
+  const service = createLocalService(program, folder);
+  const onMoved = vi.fn();
+  service.start(onMoved);
+  const ask = () => service.askAsOwner("/local/session", { userId: randomUUID() });
+  await ask();
+  const [address, first] = [service.address(), readPid()];
+  onMoved.mockClear();
+  process.kill(first, "SIGKILL");
+  expect(await ask()).toHaveProperty("refresh_token");
+  expect(readPid()).not.toBe(first);
+  expect(service.address()).toBe(address);
+  expect(onMoved).not.toHaveBeenCalled();
+
+  const last = readPid();
+  await service.stop();
+  expect(() => process.kill(last, 0)).toThrow("ESRCH");
 }, 30_000);
 
 it("says where everything is, and lets the page speak to nobody else", () => {

@@ -3,6 +3,7 @@ import { readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
+import { setTimeout as pause } from "node:timers/promises";
 
 /** The hosted service in small, which runs beside the studio where no other is named. */
 export interface LocalService {
@@ -10,7 +11,7 @@ export interface LocalService {
   address(): string;
   /** Whether that was another address at first. */
   hasMoved(): boolean;
-  /** Once, when the studio is the one that runs. */
+  /** Once, when the studio is the one that runs. A service that ends before it is stopped is started again. */
   start(onMoved: () => void): void;
   /** Asks as the owner of the service's data. Waits for the service, but not for ever. */
   askAsOwner(path: string, body: object): Promise<unknown>;
@@ -21,68 +22,91 @@ export interface LocalService {
 const DEFAULT_ADDRESS = "http://127.0.0.1:8787";
 const START_TIMEOUT_MS = 10_000;
 const STOP_TIMEOUT_MS = 3000;
+const ASK_AGAIN_MS = 200;
+/** One that ends sooner than this has failed, and the next has to wait: each time twice as long. */
+const STEADY_MS = 30_000;
+const FIRST_PAUSE_MS = 500;
+const LONGEST_PAUSE_MS = 30_000;
 
 export function createLocalService(program: string, dataFolder: string): LocalService {
-  const listening = Promise.withResolvers<string>();
-  // Whoever needs it asks; nobody has to.
-  listening.promise.catch(() => {});
+  let listening = Promise.withResolvers<string>();
   const firstAddress = lastAddress(dataFolder);
   let address = firstAddress;
   let stop = async () => {};
 
+  function run(onMoved: () => void, pauseMs: number): void {
+    // It ends when its input does, so it outlives the studio in no case. The port is its own to choose and keep.
+    const { PORT: _, ...environment } = process.env;
+    const child = spawn(process.execPath, [program], {
+      env: { ...environment, RAVO_SERVICE_DATA: dataFolder },
+      stdio: ["pipe", "pipe", "inherit"],
+      // Ctrl+C in the terminal leaves it alone while the page still sends what it holds.
+      detached: process.platform !== "win32",
+      windowsHide: true,
+    });
+    const startedAt = performance.now();
+    let next: NodeJS.Timeout | undefined;
+    let isWanted = true;
+    child.stdin.on("error", () => {});
+    const ended = new Promise<string>((resolve) => {
+      child.on("error", ({ message }) => resolve(message));
+      child.on("exit", (code, signal) => resolve(`It ended with ${signal ?? `code ${code}`}.`));
+    });
+    void ended.then((reason) => {
+      if (!isWanted) return;
+      console.warn("[service] The studio's own service is started again:", reason);
+      listening = Promise.withResolvers();
+      const hasFailed = performance.now() - startedAt < STEADY_MS;
+      const nextPauseMs = hasFailed ? Math.min(pauseMs * 2, LONGEST_PAUSE_MS) : FIRST_PAUSE_MS;
+      next = setTimeout(run, hasFailed ? pauseMs : 0, onMoved, nextPauseMs).unref();
+    });
+    stop = async () => {
+      isWanted = false;
+      clearTimeout(next);
+      child.stdin.end();
+      const timer = setTimeout(() => child.kill("SIGKILL"), STOP_TIMEOUT_MS);
+      await ended;
+      clearTimeout(timer);
+    };
+    createInterface(child.stdout).on("line", (line) => {
+      const url = addressIn(line);
+      if (!url) return;
+      listening.resolve(url);
+      if (url === address) return;
+      address = url;
+      onMoved();
+    });
+    child.unref();
+    for (const stream of [child.stdin, child.stdout]) (stream as unknown as { unref(): void }).unref();
+  }
+
   return {
     address: () => address,
     hasMoved: () => address !== firstAddress,
-    start(onMoved) {
-      // It ends when its input does, so it outlives the studio in no case. The port is its own to choose and keep.
-      const { PORT: _, ...environment } = process.env;
-      const child = spawn(process.execPath, [program], {
-        env: { ...environment, RAVO_SERVICE_DATA: dataFolder },
-        stdio: ["pipe", "pipe", "inherit"],
-        // Ctrl+C in the terminal leaves it alone while the page still sends what it holds.
-        detached: process.platform !== "win32",
-        windowsHide: true,
-      });
-      child.stdin.on("error", () => {});
-      child.on("error", listening.reject);
-      const ended = new Promise<void>((resolve) => {
-        child.on("exit", (code) => {
-          listening.reject(new Error(`The service has ended with code ${code}.`));
-          resolve();
-        });
-      });
-      stop = async () => {
-        child.stdin.end();
-        const timer = setTimeout(() => child.kill("SIGKILL"), STOP_TIMEOUT_MS);
-        await ended;
-        clearTimeout(timer);
-      };
-      createInterface(child.stdout).on("line", (line) => {
-        const url = addressIn(line);
-        if (!url) return;
-        listening.resolve(url);
-        address = url;
-        if (url !== firstAddress) onMoved();
-      });
-      child.unref();
-      for (const stream of [child.stdin, child.stdout]) (stream as unknown as { unref(): void }).unref();
-    },
+    start: (onMoved) => run(onMoved, FIRST_PAUSE_MS),
     stop: () => stop(),
     async askAsOwner(path, body) {
       const late = AbortSignal.timeout(START_TIMEOUT_MS);
       const tooLate = new Promise<never>((_, reject) =>
         late.addEventListener("abort", () => reject(new Error("The service doesn't answer."))),
       );
-      const url = await Promise.race([listening.promise, tooLate]);
-      const response = await fetch(`${url}${path}`, {
-        method: "POST",
-        headers: {
-          "content-type": "application/json",
-          "x-ravo-owner-key": (await readFile(join(dataFolder, "owner-key"), "utf8")).trim(),
-        },
-        body: JSON.stringify(body),
-        signal: late,
-      });
+      let response: Response | undefined;
+      while (!response) {
+        const url = await Promise.race([listening.promise, tooLate]);
+        const ownerKey = (await readFile(join(dataFolder, "owner-key"), "utf8")).trim();
+        try {
+          response = await fetch(`${url}${path}`, {
+            method: "POST",
+            headers: { "content-type": "application/json", "x-ravo-owner-key": ownerKey },
+            body: JSON.stringify(body),
+            signal: late,
+          });
+        } catch (error) {
+          if (late.aborted) throw error;
+          // It has just ended, and another one is on its way.
+          await pause(ASK_AGAIN_MS);
+        }
+      }
       if (!response.ok) throw new Error(`The service answered with status ${response.status}.`);
       return response.json();
     },

@@ -2,6 +2,7 @@ import { type PlainEvent, sendPlainEvent, windowEvents } from "@corvane/agent";
 import type { DesktopWindow, FirstPage, WindowOptions } from "@corvane/desktop";
 import { attachStudioWindowDiagnostics } from "../diagnostics/index.ts";
 import { withConfirmationKey } from "../launch/localSignIn.ts";
+import { showPageLink } from "./comeForward.ts";
 import { keepRendererOnAppOrigin, openAllowedExternalUrl } from "./outsideLinks.ts";
 import { getBundledRendererIndex, missingPageDocument, missingPageMessage } from "./pageFiles.ts";
 import { presentWhenReady } from "./presentWindow.ts";
@@ -47,9 +48,20 @@ export function createMainWindow(studio: Studio): DesktopWindow {
   presentWhenReady(window, maximized, driverMode.hidden);
   guardPage(studio, window);
   window.page.load(address).catch((error) => {
-    if (!window.isDestroyed()) console.error("[ravo-desktop] Failed to load the studio page:", error);
+    if (window.isDestroyed()) return;
+    console.error("[ravo-desktop] Failed to load the studio page:", error);
+    if (isPlaced && desktop.displays.all().length === 0) continueWithLink(studio, window);
   });
   return window;
+}
+
+/** The display has gone since the studio was started. */
+function continueWithLink(studio: Studio, window: DesktopWindow): void {
+  studio.mainWindow = null;
+  // The studio would end with its last window, so the other one comes first.
+  createMainWindow(studio);
+  window.close();
+  showPageLink(studio.desktop);
 }
 
 /** Fails in a build for users when there is no page: said before there is a window, that ends in a dialog. */
@@ -88,12 +100,14 @@ function followWindow(studio: Studio, window: DesktopWindow): void {
   window.on("leave-full-screen", () => sendFullscreenState(window, false));
   window.page.on("load-finished", () => {
     studio.isPageRunning = true;
+    studio.onPageRunning?.();
     sendFullscreenState(window, window.isFullScreen());
     sendMaximized(window.isMaximized());
   });
   window.page.on("gone", () => (studio.isPageRunning = false));
   window.page.on("crashed", (reason) => void recover(studio, window, reason));
   window.on("closed", () => {
+    if (studio.mainWindow !== window) return;
     studio.mainWindow = null;
     studio.isPageRunning = false;
   });
@@ -116,8 +130,15 @@ async function recover(studio: Studio, window: DesktopWindow, reason: string): P
   console.error("[ravo-desktop] The window's page has ended:", reason);
   if (studio.isRecovering || studio.shutdownInFlight) return;
   studio.isRecovering = true;
-  const isWanted = await asksToOpenAgain(studio.desktop.dialogs, reason);
+  const answered = new AbortController();
+  // The browser would end with its last window, so the question stands until there is another.
+  studio.onPageRunning = () => answered.abort();
+  const isWanted = await asksToOpenAgain(studio.desktop.dialogs, reason, answered.signal);
+  studio.onPageRunning = null;
   studio.isRecovering = false;
+  // Who has started the studio again meanwhile has answered by that.
+  const isOpenAgain = studio.mainWindow !== null && studio.mainWindow !== window;
+  if (isOpenAgain || answered.signal.aborted) return;
   if (!isWanted) studio.desktop.app.quit();
   else if (window.isDestroyed()) createMainWindow(studio);
   else window.page.reload();

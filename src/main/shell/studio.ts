@@ -53,6 +53,8 @@ export interface Studio extends StudioProgram, StudioSurroundings {
   isPageRunning: boolean;
   /** Whether the user is being asked what to do after the window has crashed. */
   isRecovering: boolean;
+  /** Withdraws that question, since there is a window that works. */
+  onPageRunning: (() => void) | null;
   /** What a part of the studio has to do in a step; a step that nothing needs is left out. */
   readonly shutdownWork: Map<ShutdownStep, () => unknown>;
   /** Closes each database that the studio may have opened. */
@@ -72,6 +74,7 @@ export function createStudio(program: StudioProgram, surroundings: StudioSurroun
     reopenWindow: null,
     isPageRunning: false,
     isRecovering: false,
+    onPageRunning: null,
     shutdownWork: new Map(),
     openRepositories: new Set(),
     shutdownInFlight: null,

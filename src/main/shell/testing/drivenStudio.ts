@@ -1,4 +1,5 @@
 // The studio as it runs, with a line to the test that started it.
+import { setTimeout } from "node:timers/promises";
 import { createDesktop, debugPage } from "@corvane/desktop";
 import { loadStudio } from "../loadStudio.ts";
 import { PRODUCT_NAME } from "../studio.ts";
@@ -11,10 +12,12 @@ export interface DriverRequest {
   command?: string;
   /** The button to press in the next dialog. */
   nextAnswer?: number;
+  /** So long the dialog stands before that. */
+  answerAfterMs?: number;
 }
 
 const [shownBy, userData, builtFiles, ...args] = process.argv.slice(2);
-const answers: number[] = [];
+const answers: { button: number; afterMs?: number }[] = [];
 
 const desktop = createDesktop({
   name: PRODUCT_NAME,
@@ -23,14 +26,16 @@ const desktop = createDesktop({
   userData,
   args,
   isHeadless: shownBy === "headless browser",
-  answerDialog(question) {
+  async answerDialog(question) {
     process.send?.({ dialog: question });
-    return answers.shift();
+    const next = answers.shift();
+    if (next?.afterMs) await setTimeout(next.afterMs);
+    return next?.button;
   },
 });
 
-async function answer({ expression, command, nextAnswer }: DriverRequest): Promise<unknown> {
-  if (nextAnswer !== undefined) answers.push(nextAnswer);
+async function answer({ expression, command, nextAnswer, answerAfterMs }: DriverRequest): Promise<unknown> {
+  if (nextAnswer !== undefined) answers.push({ button: nextAnswer, afterMs: answerAfterMs });
   const page = debugPage(desktop.windows()[0].page);
   if (expression) return page.evaluate(expression);
   // What it brings down can't answer.
