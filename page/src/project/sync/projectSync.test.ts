@@ -121,11 +121,11 @@ it("sends the edits of projects that aren't open, but not another user's", async
   refuseEdit = refusal;
   await studio.page.edit([addTrack("On the train")]);
   await vi.waitFor(() => expect(refusal).toHaveBeenCalled());
-  refuseEdit = null;
   const edited = projectId;
   await openNewProject();
   const projects = await studio.page.bridge().listCatalogProjects();
   studio.page.signIn("somebody else");
+  refuseEdit = null;
   await studio.page.coordinator.sendWaitingEdits(projects);
   await studio.page.coordinator.worker.drainProject(edited);
   expect(await onService(edited)).toEqual([]);
@@ -160,7 +160,7 @@ describe("a history that can't be replayed here", () => {
     studio.network.set("up");
     await studio.page.boot();
     const { coordinator, notices } = studio.page;
-    expect(await coordinator.isProjectSyncBlocked(projectId)).toBe(true);
+    await vi.waitFor(async () => expect(await coordinator.isProjectSyncBlocked(projectId)).toBe(true));
     expect(await coordinator.resolveConflict(projectId, "keep-local", { requestKey: "a" })).toMatchObject({
       status: "conflict",
       conflict: { syncBlocked: "cloud_history_needs_repair" },
