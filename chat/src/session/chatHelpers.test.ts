@@ -1,5 +1,5 @@
 import { expect, it, vi } from "vitest";
-import { type ChatMessage, continuationMessages, latestUserMessageId, turnEndingToolsSettled } from "./chatMessage.ts";
+import { type ChatMessage, continuationMessages, latestUserMessageId } from "./chatMessage.ts";
 import { estimateChatContextUsage, estimateMessagesTokens } from "./contextUsage.ts";
 import { HeadlessChatState } from "./headlessAgentChat.ts";
 import { EMPTY_TURN_LISTENING, type PrepareListening, prepareTurnAudioListening } from "./turnAudio.ts";
@@ -36,14 +36,6 @@ it("knows whose turn it is", () => {
   expect(continuationMessages([asked, failed])).toBeNull();
   expect(continuationMessages([asked, message("a", "assistant"), failed])).toHaveLength(2);
   expect(latestUserMessageId([asked, steering])).toBe("u");
-
-  const call = (type: `tool-${string}`, state: "output-available" | "input-available") =>
-    ({ type, toolCallId: type, state, input: {}, output: {} }) as ChatMessage["parts"][number];
-  const ending = call("tool-suggest_follow_ups", "output-available");
-  const reply = (...parts: ChatMessage["parts"]) => [message("a", "assistant", { parts })];
-  const edit = call("tool-edit_project", "output-available");
-  expect(turnEndingToolsSettled(reply(edit, { type: "step-start" }, ending))).toBe(true);
-  expect(turnEndingToolsSettled(reply({ type: "step-start" }, edit, ending))).toBe(false);
 });
 
 it("estimates how full the model's context is", () => {

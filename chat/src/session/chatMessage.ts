@@ -1,10 +1,4 @@
-import {
-  type AgentTask,
-  isRealUserMessage,
-  isTurnEndingTool,
-  SETTLED_TOOL_PART_STATES,
-  toolNameOfPart,
-} from "@corvane/agent-contracts";
+import { type AgentTask, isRealUserMessage } from "@corvane/agent-contracts";
 import type { UIMessage } from "ai";
 
 export interface ChatMessageMetadata {
@@ -63,19 +57,9 @@ export const hasEphemeralErrorOfSameChat = (shown: readonly ChatMessage[], loade
 export const latestUserMessageId = (messages: readonly ChatMessage[]): string | undefined =>
   messages.findLast((message) => isRealUserMessage(message) && typeof message.id === "string" && message.id !== "")?.id;
 
-/** Whether the reply's last step only called tools after which the agent has no more to say, and all have answered. */
-export function turnEndingToolsSettled(messages: readonly ChatMessage[]): boolean {
-  const parts = messages.findLast(({ role }) => role === "assistant")?.parts ?? [];
-  const lastStep = parts.slice(parts.findLastIndex(({ type }) => type === "step-start") + 1);
-  const calls = lastStep.filter((part) => isChatToolPart(part) && !part.providerExecuted) as ChatToolPart[];
-  return (
-    calls.length > 0 &&
-    calls.every(
-      (call) =>
-        isTurnEndingTool(toolNameOfPart(call.type, { ...call })) && SETTLED_TOOL_PART_STATES.includes(call.state ?? ""),
-    )
-  );
-}
+/** The latest answer of the model. A reply holds them all, each begun with the results of the one before. */
+export const lastStepParts = ({ parts }: Pick<ChatMessage, "parts">): ChatMessagePart[] =>
+  parts.slice(parts.findLastIndex(({ type }) => type === "step-start") + 1);
 
 export const textMessageParts = (text: string, parts: readonly ChatMessagePart[] = []): ChatMessagePart[] => [
   ...(text ? [{ type: "text" as const, text }] : []),

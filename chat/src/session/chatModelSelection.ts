@@ -1,11 +1,6 @@
-import { canonicalModelId, type EffortLevel, getModelEffortSpec, resolveModelEffort } from "@corvane/agent-contracts";
+import { type EffortLevel, getModelEffortSpec, resolveModelEffort } from "@corvane/agent-contracts";
 import type { AgentPresetId } from "@corvane/api-contracts";
-import {
-  findChatModelOption,
-  LEGACY_CHAT_MODEL_IDS,
-  type ModelPreset,
-  type UserModelPresets,
-} from "@corvane/page/models";
+import { type ModelPreset, resolveSelectedChatModel, type UserModelPresets } from "@corvane/page/models";
 import type { UserSettings } from "@corvane/page/settings";
 import type { ModelRequestFields } from "./modelRequest.ts";
 import { supportedReasoningLevel } from "./modelRequest.ts";
@@ -40,8 +35,8 @@ export function resolveChatModelSelection({
 }: ModelSelectionSource): ChatModelSelection {
   const { presets = [], defaultPreset } = known ?? {};
   const offered = { presets, ...(defaultPreset && { defaultPreset }) };
-  const own = settings.selected_model && canonicalModelId(settings.selected_model);
-  if (own && (findChatModelOption(own) || LEGACY_CHAT_MODEL_IDS.has(own))) {
+  const own = resolveSelectedChatModel(settings.selected_model);
+  if (own) {
     return { mode: "custom", ...offered, ...ownModel(own, settings.agent_effort_level ?? undefined) };
   }
 

@@ -69,7 +69,3 @@ export const useChatContextUsage = (messages: readonly ChatMessage[], pendingInp
     () => estimateChatContextUsage(estimateMessagesTokens(messages), messages.length, pendingInput),
     [messages, pendingInput],
   );
-
-/** However few messages it has: for a request that is about to be sent. */
-export const shouldAutoCompactChat = (messages: unknown, pendingInput: string): boolean =>
-  estimateChatContextUsage(estimateMessagesTokens(messages), 0, pendingInput).percent >= CONTEXT_NEAR_LIMIT_PERCENT;

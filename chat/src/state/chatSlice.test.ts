@@ -81,6 +81,15 @@ it("keeps what is done to the service's chats without a network, and sends it la
   expect([titles(), await waiting()]).toEqual([["Verse"], 0]);
 });
 
+it("doesn't take a project's chats for loaded because one of them was changed", async () => {
+  const [first, second] = [await chats().createChat("First"), await chats().createChat("Second")];
+  chatStore.setState({ chatsByProjectId: new Map() });
+  sessionStore.setState({ projectId: "another" });
+  await chats().updateChat(first.id, { title: "Verse" }, projectId);
+  await chats().deleteChat(second.id, projectId);
+  expect(await chats().loadChatsForProject(projectId)).toMatchObject([{ title: "Verse" }]);
+});
+
 it("doesn't send what another user of the device has changed, and drops what is of no use any more", async () => {
   const chat = await chats().createChat("Mine");
   setOnline(false);

@@ -87,11 +87,16 @@ export const { slice: chatSlice, store: chatStore } = defineStoreSlice<ChatState
       catalogStore.getState().setProjectChats(projectId, chats);
     }
 
+    /** Chats that haven't been loaded stay so: a list that lacks some of them would count as all there are. */
+    function changeKnownChats(projectId: string, changed: readonly ProjectChat[]): void {
+      if (get().chatsByProjectId.has(projectId) || projectId === openProjectId()) storeChats(projectId, changed);
+    }
+
     const patchChat = (projectId: string, chatId: string, patch: Partial<ProjectChat>) =>
-      storeChats(projectId, withChatPatched(chatsOf(projectId), chatId, patch));
+      changeKnownChats(projectId, withChatPatched(chatsOf(projectId), chatId, patch));
 
     function removeChat(projectId: string, chatId: string): void {
-      storeChats(projectId, withoutChat(chatsOf(projectId), chatId));
+      changeKnownChats(projectId, withoutChat(chatsOf(projectId), chatId));
       drafts.invalidateComposerDraft(chatId);
       composerAttachmentsStore.getState().forgetChatAttachments(chatId);
       if (get().currentChatId === chatId) set({ currentChatId: chatsOf(projectId)[0]?.id ?? null });
@@ -103,7 +108,7 @@ export const { slice: chatSlice, store: chatStore } = defineStoreSlice<ChatState
         storeChats(projectId, await listProjectChats(projectId));
       } catch (error) {
         pageLogger.warn("[ChatSlice] The chat list could not be read again", error);
-        storeChats(projectId, changed);
+        changeKnownChats(projectId, changed);
       }
     }
 

@@ -86,5 +86,8 @@ const cookiesOf = ({ headers }: IncomingMessage): string[] =>
     .filter((cookie) => cookie.startsWith(`${COOKIE}=`))
     .map((cookie) => cookie.slice(COOKIE.length + 1));
 
-const isSame = (value: string, secret: string): boolean =>
-  value.length === secret.length && timingSafeEqual(Buffer.from(value), Buffer.from(secret));
+/** Bytes are counted, not characters: the comparison throws for unequal lengths. */
+function isSame(value: string, secret: string): boolean {
+  const [given, expected] = [Buffer.from(value), Buffer.from(secret)];
+  return given.length === expected.length && timingSafeEqual(given, expected);
+}

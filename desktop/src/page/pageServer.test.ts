@@ -86,6 +86,7 @@ describe("who may speak to the page server", () => {
     ["a name that another site gave this machine", { host: "evil.example" }],
     ["a missing secret", { cookie: "" }],
     ["a wrong secret", { cookie: `desktop-key=${"A".repeat(43)}` }],
+    ["a secret of letters that take two bytes", { cookie: `desktop-key=${"\u00e9".repeat(43)}` }],
     ["another site's page", { origin: "https://evil.example" }],
     ["a page without an origin", { origin: "null" }],
     ["a page on another port of this machine", { "sec-fetch-site": "same-site", "sec-fetch-dest": "script" }],

@@ -1,4 +1,5 @@
-import { statSync } from "node:fs";
+import { mkdirSync, statSync } from "node:fs";
+import { dirname } from "node:path";
 import { pathToFileURL } from "node:url";
 import { workerData } from "node:worker_threads";
 import { putFile } from "./files/putFile.ts";
@@ -26,6 +27,7 @@ const QUIET_MS = 60_000;
 const { source, bundle }: { source: string; bundle: string } = workerData;
 
 const startedAt = Date.now();
+mkdirSync(dirname(bundle), { recursive: true });
 setThreadPriority(RENDER_PRIORITY);
 const { rolldown }: Bundler = await import(BUNDLER);
 const made = await rolldown({

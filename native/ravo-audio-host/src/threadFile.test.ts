@@ -4,7 +4,10 @@ import { pathToFileURL } from "node:url";
 import { afterEach, expect, test, vi } from "vitest";
 import { testFolder } from "./files/testing/soundFiles.ts";
 
-afterEach(() => void vi.unstubAllEnvs());
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.useRealTimers();
+});
 
 test("a thread starts from its bundle only as long as none of its modules has changed", async () => {
   const folder = testFolder();
@@ -22,4 +25,15 @@ test("a thread starts from its bundle only as long as none of its modules has ch
   expect(threadFile(module)).toEqual(pathToFileURL(bundle));
   utimesSync(path, 1, 1);
   expect(threadFile(module)).toBe(module);
+});
+
+test("the program goes on where no bundle can be written", async () => {
+  const file = join(testFolder(), "file");
+  writeFileSync(file, "");
+  vi.stubEnv("RAVO_AUDIO_HOST_BUNDLES", join(file, "bundles"));
+  vi.resetModules();
+  const { threadFile } = await import("./threadFile.ts");
+  vi.useFakeTimers();
+  threadFile(pathToFileURL(file));
+  expect(() => vi.runAllTimers()).not.toThrow();
 });

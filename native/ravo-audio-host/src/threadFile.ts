@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, statSync } from "node:fs";
+import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { Worker } from "node:worker_threads";
@@ -43,9 +43,8 @@ function isUpToDate(bundle: string): boolean {
   }
 }
 
-/** For the next time. When it can't be made, nothing is lost. */
+/** For the next time. When it can't be made, as where the folder belongs to somebody else, nothing is lost. */
 function make(source: string, bundle: string) {
-  mkdirSync(folder!, { recursive: true });
   const worker = new Worker(new URL("./bundleThread.ts", import.meta.url), { workerData: { source, bundle } });
   worker.on("error", () => {}).unref();
 }

@@ -1,3 +1,4 @@
+import { pickDefined } from "@corvane/sound-catalog";
 import { retimeAudioClipToTempo } from "./audioClip.ts";
 import type { OperationOf } from "./operationForms.ts";
 import type { WorkingSnapshot } from "./workingSnapshot.ts";
@@ -22,12 +23,11 @@ export function applyProjectUpdate(
 
 /** An empty key, scale or time signature means that there is none; a project can't be without a name. */
 function storedValues({ name, key, scale, timeSignature, ...updates }: ProjectUpdates): ProjectUpdates {
-  const values = {
+  return pickDefined({
     ...updates,
     name: name || undefined,
     key: key === "" ? null : key,
     scale: scale === "" ? null : scale,
     timeSignature: timeSignature === "" ? null : timeSignature,
-  };
-  return Object.fromEntries(Object.entries(values).filter(([, value]) => value !== undefined));
+  });
 }

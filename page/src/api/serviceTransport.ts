@@ -6,8 +6,14 @@ import { handleStudioUpdateRequiredResponse } from "./studioCompatibility.ts";
 
 /** A service that doesn't answer must not hold up whoever asks: on a dead network that would be minutes. */
 const REQUEST_TIMEOUT_MS = 30_000;
-/** For what carries files or a whole project. */
+/** For what carries files, long texts or a whole project: on a slow line it would be cut off again and again. */
 const LARGE_REQUEST_TIMEOUT_MS = 120_000;
+const LARGE_BODY_LENGTH = 256 * 1024;
+const LARGE_CONTRACTS: ReadonlySet<ApiContract> = new Set([
+  apiContracts.publication.finalize,
+  apiContracts.projects.snapshot,
+  apiContracts.chats.loadMessages,
+]);
 
 /** Who asks the service, and from which studio. */
 export type ServiceSettings = [
@@ -117,7 +123,8 @@ export class ServiceTransport {
   /** An access token that has run out is renewed once. */
   async #send(contract: ApiContract, options: ContractPathOptions, settings: Request): Promise<Response> {
     const path = buildContractPath(contract, options);
-    const isLarge = contract === apiContracts.publication.finalize || settings.body instanceof FormData;
+    const { body = "" } = settings;
+    const isLarge = LARGE_CONTRACTS.has(contract) || body instanceof FormData || body.length > LARGE_BODY_LENGTH;
     const attempt = () =>
       fetch(`${this.#baseUrl}${path}`, {
         ...settings,

@@ -1,7 +1,6 @@
 import { apiContracts } from "@corvane/api-contracts";
 import { z } from "zod";
 import type { ForUsers } from "../accounts/signedIn.ts";
-import { keepAssetsNamedIn } from "../files/assetRows.ts";
 import { checked, MIB, readJson } from "../http/requestBody.ts";
 import { contractRoute, JsonText, type Route } from "../http/router.ts";
 import { ownProject } from "../projects/projectAccess.ts";
@@ -62,9 +61,7 @@ export function chatRoutes(db: ServiceDatabase, forUsers: ForUsers): Route[] {
       saveMessages,
       forUsers(async ({ request, userId, params }) => {
         const { messages } = await readJson(request, messagesSchema, MAX_MESSAGES_BYTES);
-        const chat = ownChat(db, userId, params.chatId);
-        changeChat(db, chat, { messages });
-        keepAssetsNamedIn(db, chat.project_id, JSON.stringify(messages));
+        changeChat(db, ownChat(db, userId, params.chatId), { messages });
         return OK;
       }),
     ),

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { keepAssetsNamedIn } from "../files/assetRows.ts";
 import { notFound } from "../http/refusal.ts";
 import { type ServiceDatabase, statement } from "../store/openDatabase.ts";
 
@@ -55,11 +56,13 @@ export interface ChatChange {
 
 /** The metadata are merged key by key, since a pin and a task list are each written alone. */
 export function changeChat(db: ServiceDatabase, chat: ChatRow, { title, metadata, messages }: ChatChange): void {
+  const messagesText = messages ? JSON.stringify(messages) : chat.messages;
   statement(db, "UPDATE chats SET title = ?, metadata = ?, messages = ?, updated_at = ? WHERE id = ?").run(
     title === undefined ? chat.title : title,
     metadata ? JSON.stringify({ ...JSON.parse(chat.metadata), ...metadata }) : chat.metadata,
-    messages ? JSON.stringify(messages) : chat.messages,
+    messagesText,
     Date.now(),
     chat.id,
   );
+  if (messages) keepAssetsNamedIn(db, chat.project_id, messagesText);
 }

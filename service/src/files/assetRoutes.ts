@@ -81,8 +81,7 @@ export function assetRoutes(db: ServiceDatabase, files: StoredFiles, forUsers: F
         if (!asset.uploaded_at) await files.remove(asset);
         throw new Refusal(422, "VERIFICATION_FAILED", "Storage object verification failed");
       }
-      const done = "UPDATE assets SET uploaded_at = coalesce(uploaded_at, ?) WHERE project_id = ? AND asset_id = ?";
-      statement(db, done).run(Date.now(), asset.project_id, asset.asset_id);
+      markUploaded(db, asset);
       return { ok: true, state: "available" };
     }),
     assetRoute(":assetId/download-authorization", ({ request, params, userId }) => {
@@ -119,6 +118,18 @@ export function assetRoutes(db: ServiceDatabase, files: StoredFiles, forUsers: F
 }
 
 const factsOf = ({ facts }: AssetRow): AssetFacts => JSON.parse(facts);
+
+/** A message may have come before the file that it names. */
+function markUploaded(db: ServiceDatabase, { project_id, asset_id }: AssetRow): void {
+  statement(
+    db,
+    `UPDATE assets SET uploaded_at = coalesce(uploaded_at, ?),
+       was_used = was_used OR EXISTS (
+         SELECT 1 FROM chats WHERE chats.project_id = assets.project_id AND instr(messages, asset_id) > 0
+       )
+     WHERE project_id = ? AND asset_id = ?`,
+  ).run(Date.now(), project_id, asset_id);
+}
 
 /** A file that is here already is answered as it is; an upload that was begun can go on. */
 async function reserve(

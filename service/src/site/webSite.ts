@@ -1,4 +1,5 @@
 import type { ServerResponse } from "node:http";
+import { COMMANDS } from "@corvane/agent";
 import { notFound } from "../http/refusal.ts";
 import { type Handler, type Route, route } from "../http/router.ts";
 
@@ -16,7 +17,7 @@ const RELEASES: readonly Release[] = [
     version: "0.1.0",
     anchor: "v0-1-0",
     highlights: [
-      "Write, record and arrange music, alone or together with the agent.",
+      "The studio opens with your projects and settings. The editors are still being built.",
       "Projects stay on this computer until you publish them; then several studios can work on them at once.",
       "Undo takes back your own steps and leaves alone what others have done since.",
     ],
@@ -36,10 +37,7 @@ export function siteRoutes(): Route[] {
       "GET /docs",
       page("Corvane Studio", () => MANUAL),
     ),
-    route(
-      "GET /docs/shortcuts",
-      page("Keyboard shortcuts", () => SHORTCUTS),
-    ),
+    route("GET /docs/shortcuts", page("Keyboard shortcuts", shortcuts)),
     route(
       "GET /account",
       page("Your account", () => ACCOUNT),
@@ -52,14 +50,15 @@ export function siteRoutes(): Route[] {
 }
 
 const MANUAL = `
-<p>A project is made of tracks, and a track of clips. Double-click in a track to make a clip, and double-click a clip to
-edit its notes.</p>
-<p>Ask the agent in the chat beside the music for whatever you would ask another musician. It works in the same project;
-everything that it changes is listed below its answer and can be taken back.</p>
-<p>To work on a project from another computer, choose Publish in its menu.</p>`;
+<p>The studio keeps your projects on this computer: begin one with New Project, and open it again from the list on the
+left. The editors, the mixer and the chat with the agent are still being built.</p>`;
 
-const SHORTCUTS = `
-<p>The studio shows all keys under Help, Keyboard Shortcuts. In menus and tooltips they stand beside each command.</p>`;
+const shortcuts = (): string => {
+  const rows = Object.values(COMMANDS).flatMap(({ label, keys }) =>
+    keys.length > 0 ? `<tr><td>${label}</td><td>${keys.join(" or ").replaceAll("Mod", "Ctrl/⌘")}</td></tr>` : [],
+  );
+  return `<table>${rows.join("")}</table>`;
+};
 
 const ACCOUNT = `
 <p>You are signed in to the service on this computer. It was set up by itself, and nothing of it leaves the machine

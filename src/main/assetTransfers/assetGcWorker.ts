@@ -1,5 +1,6 @@
 import { rmdir } from "node:fs/promises";
 import { posix } from "node:path";
+import { errorMessage } from "@corvane/sound-catalog";
 import { type AssetApiClient, computeTransferRetryDelayMs } from "../assets/index.ts";
 import { resolvePathWithinRoot, resolveProjectRoot } from "../localProject/assetFiles/assetPaths.ts";
 import {
@@ -9,7 +10,6 @@ import {
 import type { SqliteLocalProjectRepository } from "../localProject/index.ts";
 import type { LocalAssetGcClaim } from "../localProject/repository/assets/localAssetGcClaims.ts";
 import { createRemoteAssetGcSkipState, syncRemoteAssetGc } from "./remoteAssetGc.ts";
-import { messageOf } from "./transferErrors.ts";
 
 const POLL_MS = 30_000;
 
@@ -80,7 +80,7 @@ export class AssetGcWorker {
       });
       await pruneEmptyManagedAncestorDirs(projectRoot, posix.dirname(localRelativePath.replaceAll("\\", "/")));
     } catch (error) {
-      const reason = messageOf(error);
+      const reason = errorMessage(error);
       console.warn(`[asset-gc] The file of asset ${assetId} can't be removed:`, reason);
       const attemptCount = claim.attemptCount + 1;
       const nextAttemptAt = now + computeTransferRetryDelayMs(attemptCount);

@@ -1,6 +1,7 @@
 import { rm } from "node:fs/promises";
 import { dirname } from "node:path";
 import { type AssetTransferProgress, type EdgeEventSpec, localProjectEvents, type ProjectAsset } from "@corvane/agent";
+import { errorMessage } from "@corvane/sound-catalog";
 import { type AssetApiClient, computeTransferRetryDelayMs } from "../assets/index.ts";
 import { recordSoundAuthoringMetric } from "../audioSidecar/index.ts";
 import { resolvePathWithinRoot, resolveProjectRoot } from "../localProject/assetFiles/assetPaths.ts";
@@ -8,7 +9,7 @@ import type { SqliteLocalProjectRepository } from "../localProject/index.ts";
 import type { ClaimedAssetTransfer } from "../localProject/repository/assets/assetTransferClaims.ts";
 import { ConnectionFailures } from "./connectionFailures.ts";
 import { downloadAsset } from "./downloadAsset.ts";
-import { getErrorStatus, isConnectionFailure, isLocalWriteFailure, messageOf } from "./transferErrors.ts";
+import { getErrorStatus, isConnectionFailure, isLocalWriteFailure } from "./transferErrors.ts";
 import { defaultTusUploadRunner, type UploadWithTus } from "./tusUpload.ts";
 import { uploadAsset } from "./uploadAsset.ts";
 
@@ -253,7 +254,7 @@ export class AssetTransferWorker {
     // The next start takes it up again. Ending the studio is no failure of the transfer's.
     if (this.#isStopped) return;
     const { id, projectId, direction, attemptCount, maxAttempts } = transfer;
-    const message = messageOf(error);
+    const message = errorMessage(error);
     if (transfer.generatedProvenance) {
       const errorClass = /hash/i.test(message) ? "hash" : "transfer";
       recordSoundAuthoringMetric({ event: "generated_asset_transfer_failure", direction, errorClass });

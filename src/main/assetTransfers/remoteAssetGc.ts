@@ -1,3 +1,4 @@
+import { errorMessage } from "@corvane/sound-catalog";
 import {
   type AssetApiClient,
   AssetApiError,
@@ -5,7 +6,6 @@ import {
   type RemoteAssetGcSchedule,
 } from "../assets/index.ts";
 import type { SqliteLocalProjectRepository } from "../localProject/index.ts";
-import { messageOf } from "./transferErrors.ts";
 
 type RemoteGcRepository = Pick<
   SqliteLocalProjectRepository,
@@ -42,7 +42,7 @@ export async function syncRemoteAssetGc(
       applyRemoteAssetGcCollectResult(repo, projectId, await apiClient.collectProjectAssetGc(projectId));
     } catch (error) {
       const status = error instanceof AssetApiError ? error.status : 0;
-      const message = messageOf(error);
+      const message = errorMessage(error);
       if (status === 401 || status === 403 || message.includes("auth_required")) return;
       if (status === 404) {
         skipState.projectIdsNotInCloud.add(projectId);

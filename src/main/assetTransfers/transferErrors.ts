@@ -24,8 +24,6 @@ export function isLocalWriteFailure(error: unknown): boolean {
   return error instanceof Error && ("syscall" in error || ("code" in error && error.code === "SQLITE_FULL"));
 }
 
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
-
 /** Lets nobody wait for an answer that isn't wanted any more. */
 export async function untilAborted<Answer>(signal: AbortSignal, request: Promise<Answer>): Promise<Answer> {
   const { promise: aborted, reject } = Promise.withResolvers<never>();

@@ -12,6 +12,7 @@ import {
 import { statRegularFile } from "../localProject/assetFiles/assetFileStore.ts";
 import { PROJECTS_DIR_NAME, resolvePathWithinRoot, resolveProjectRoot } from "../localProject/assetFiles/assetPaths.ts";
 import type { SqliteLocalProjectRepository } from "../localProject/index.ts";
+import { joinRunning } from "./joinRunning.ts";
 import { AudioImportError } from "./mediaErrors.ts";
 import {
   AUDIO_PEAK_CACHE_VERSION,
@@ -129,19 +130,4 @@ async function regeneratePeaks({ repo, ...missing }: MissingPeaks): Promise<Peak
   statRegularFile(sourcePath);
   await writeAudioPeakCacheForFile({ ...missing, sourcePath, extension });
   return readPeakCacheEntry(userDataPath, contentHash);
-}
-
-/** Looks and enters in one step, so that nobody starts the same work beside it. */
-function joinRunning<Result>(
-  running: Map<string, Promise<Result>>,
-  key: string,
-  start: () => Promise<Result>,
-): Promise<Result> {
-  const known = running.get(key);
-  if (known) return known;
-  const work = start().finally(() => {
-    if (running.get(key) === work) running.delete(key);
-  });
-  running.set(key, work);
-  return work;
 }

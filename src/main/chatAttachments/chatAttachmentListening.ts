@@ -6,6 +6,7 @@ import {
   type ChatAttachmentTarget,
 } from "@corvane/agent";
 import { audioFileFormatOf, CHAT_TURN_AUDIO_MAX_BYTES, CHAT_TURN_AUDIO_MAX_SECONDS } from "@corvane/agent-contracts";
+import { joinRunning } from "../audioFiles/joinRunning.ts";
 import { type AudioSidecarService, inferProjectAssetExtension } from "../audioSidecar/index.ts";
 import type { SqliteLocalProjectRepository } from "../localProject/index.ts";
 import {
@@ -80,12 +81,7 @@ export function createChatAttachmentListening(
 
   /** Whoever asks for the same sound meanwhile gets the same copy. */
   function cachedOrTranscoded(target: ChatAttachmentTarget, held: HeldAudio): Promise<ListeningCopy> {
-    const assetId = held.assetId.toLowerCase();
-    const running = preparations.get(assetId);
-    if (running) return running;
-    const preparation = prepare(target, held).finally(() => preparations.delete(assetId));
-    preparations.set(assetId, preparation);
-    return preparation;
+    return joinRunning(preparations, held.assetId.toLowerCase(), () => prepare(target, held));
   }
 
   async function prepare(target: ChatAttachmentTarget, held: HeldAudio): Promise<ListeningCopy> {

@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { Worker } from "node:worker_threads";
 import { expect, test } from "vitest";
-import { errorMessage, runMidiWorkerTask } from "./midiSummary.ts";
+import { runMidiWorkerTask } from "./midiSummary.ts";
 import {
   errorMessageSchema,
   parseMessageSchema,
@@ -89,7 +89,6 @@ test("answers every failure with an error", () => {
   for (const [task, error] of failures) {
     expect(errorMessageSchema.parse(runMidiWorkerTask(task)).error).toMatch(error);
   }
-  expect(errorMessage("plain text")).toBe("plain text");
 });
 
 test("a thread answers its task once and ends, the notes still packed", async () => {

@@ -21,6 +21,7 @@ import {
   summarizeMidiFile,
   writtenNoteCount,
 } from "@corvane/midi-shared";
+import { errorMessage } from "@corvane/sound-catalog";
 import { type InvalidSelection, type MidiWorkerMessage, midiWorkerTaskSchema } from "./midiWorkerMessages.ts";
 
 /** Never throws: whatever goes wrong is an answer too. */
@@ -118,8 +119,4 @@ export function partOutOfRangeMessage(part: number, parts: readonly { name: stri
 
 export function cleanName(name: string): string {
   return cleanDisplayText(name, CHAT_ATTACHMENT_MAX_MIDI_NAME_LENGTH);
-}
-
-export function errorMessage(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -42,10 +42,10 @@ export function openNoFollow(path: string): Promise<FileHandle> {
 }
 
 /** Each chunk is only good until the next one. */
-export async function* chunksOf(file: FileHandle): AsyncGenerator<Uint8Array> {
-  const buffer = Buffer.allocUnsafe(BUFFER_BYTES);
+export async function* chunksOf(file: FileHandle, bufferBytes = BUFFER_BYTES): AsyncGenerator<Uint8Array> {
+  const buffer = Buffer.allocUnsafe(bufferBytes);
   for (let position = 0; ; ) {
-    const { bytesRead } = await file.read(buffer, 0, BUFFER_BYTES, position);
+    const { bytesRead } = await file.read(buffer, 0, bufferBytes, position);
     if (bytesRead === 0) return;
     position += bytesRead;
     yield buffer.subarray(0, bytesRead);

@@ -1,4 +1,5 @@
 import { isAbsolute } from "node:path";
+import { FORBIDDEN_CHARACTERS } from "../midiDrag/fileNames.ts";
 import { ExportDestinationError } from "./exportErrors.ts";
 
 /** What file systems take, in bytes. */
@@ -8,7 +9,6 @@ const COUNTER_BYTES = " (9998)".length;
 /** A dot further from the end belongs to a title. */
 const MAX_EXTENSION_BYTES = 16;
 
-const RESERVED_CHARACTERS = /[<>:"/\\|?*\u0000-\u001f]/g;
 /** On Windows they are devices, whatever follows after a dot. */
 const WINDOWS_DEVICE = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(?=\.|$)/i;
 
@@ -45,7 +45,7 @@ export function sanitizeExportDisplayName(
   fallback: string,
   platform: NodeJS.Platform = process.platform,
 ): string {
-  const plain = (text ?? "").replaceAll(RESERVED_CHARACTERS, "").replaceAll(/\s+/g, " ").trim().replace(/\.+$/, "");
+  const plain = (text ?? "").replaceAll(FORBIDDEN_CHARACTERS, "").replaceAll(/\s+/g, " ").trim().replace(/\.+$/, "");
   if (plain === "") return fallback;
   const name = platform === "win32" ? plain.replace(WINDOWS_DEVICE, "$1_") : plain;
   const { base, extension } = splitFileName(name);

@@ -1,5 +1,6 @@
 import { createReadStream } from "node:fs";
 import type { ExportKind, ExportRenderPlan } from "@corvane/agent";
+import { errorMessage } from "@corvane/sound-catalog";
 import {
   assertAuthoritativeRevision,
   type BoundExport,
@@ -85,7 +86,7 @@ async function registerSample(
   try {
     outcome = await deps.registerSampleAsset(registration);
   } catch (error) {
-    const message = `Sample asset registration failed: ${error instanceof Error ? error.message : error}`;
+    const message = `Sample asset registration failed: ${errorMessage(error)}`;
     throw new ExportServiceError(message, "asset_failed", {}, error);
   }
   registered.push(assetId);

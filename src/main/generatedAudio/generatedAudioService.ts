@@ -1,4 +1,5 @@
 import type { GeneratedAudioJobResult, GeneratedAudioPromotion, GeneratedAudioPromotionOutcome } from "@corvane/agent";
+import { joinRunning } from "../audioFiles/joinRunning.ts";
 import { getLocalProjectRepository } from "../localProject/index.ts";
 import { type GenerationSurroundings, generateAndStage } from "./generateAndStage.ts";
 import type { GeneratedAudioJob, GeneratedAudioOrder, GeneratedAudioReadyJob } from "./generatedAudioJob.ts";
@@ -101,11 +102,7 @@ export class GeneratedAudioService {
   ): Promise<GeneratedAudioPromotionOutcome> {
     if (!(await this.#isOpen().catch(() => false))) return UNKNOWN;
     const key = `${promotion.projectId}:${promotion.sessionId}:${promotion.jobId}`;
-    const running = this.#promotionFlights.get(key);
-    if (running) return running;
-    const flight = this.#working(this.#promoteOnce(promotion)).finally(() => this.#promotionFlights.delete(key));
-    this.#promotionFlights.set(key, flight);
-    return flight;
+    return joinRunning(this.#promotionFlights, key, () => this.#working(this.#promoteOnce(promotion)));
   }
 
   async #promoteOnce({

@@ -1,6 +1,7 @@
 import { constants, type Stats } from "node:fs";
 import { type FileHandle, lstat, open, realpath, rm, unlink } from "node:fs/promises";
-import { isAbsolute, relative, resolve } from "node:path";
+import { resolve } from "node:path";
+import { isPathContainedInRoot } from "../audioSidecar/paths/confinement.ts";
 
 // Files and folders below a root that nothing may lead out of, whatever lies there.
 
@@ -50,8 +51,7 @@ export async function removeEntry(root: string, path: string): Promise<void> {
 export const isRealDirectory = (status: Stats): boolean => status.isDirectory();
 
 function assertBelow(root: string, path: string, message: string): void {
-  const inside = relative(root, path);
-  if (inside.startsWith("..") || isAbsolute(inside)) throw new Error(message);
+  if (!isPathContainedInRoot(root, path)) throw new Error(message);
 }
 
 function unlessMissing(error: NodeJS.ErrnoException): null {

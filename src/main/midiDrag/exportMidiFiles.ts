@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Desktop, DesktopWindow } from "@corvane/desktop";
 import { isRecord } from "@corvane/sound-catalog";
+import { sanitizeExportDisplayName } from "../export/exportNames.ts";
 import { ensureUniquePath, sanitizeFileNameForFs } from "./fileNames.ts";
 import { toBufferStrict } from "./midiBytes.ts";
 
@@ -39,9 +40,10 @@ export async function exportMidiFiles(
   return { success: true, count: files.length, destination: folder };
 }
 
+/** A track may have a name that no file can have: too long, or that of a device. */
 function midiFileName(wanted: unknown): string {
-  const name = sanitizeFileNameForFs(textOr(wanted, "track.mid"));
-  return /\.mid$/i.test(name) ? name : `${name}.mid`;
+  const name = sanitizeExportDisplayName(textOr(wanted, "track.mid"), "file");
+  return /\.mid$/i.test(name) ? name : sanitizeExportDisplayName(`${name}.mid`, "file.mid");
 }
 
 const textOr = (value: unknown, fallback: string): string => (typeof value === "string" && value ? value : fallback);

@@ -63,6 +63,8 @@ describe("exporting", () => {
     );
     expect(readFileSync(join(destination, "Bass.mid"), "utf8")).toBe("mine");
     expect(new Uint8Array(readFileSync(join(destination, "Bass (3).mid")))).toEqual(midi);
+    // Of 100 signs with three bytes each, no file system takes the name whole.
+    expect(await exportFiles({ files: named("音".repeat(100)) })).toMatchObject({ success: true });
   });
 
   it.each([

@@ -1,4 +1,5 @@
 import { open } from "node:fs/promises";
+import { chunksOf } from "../export/exactFile.ts";
 import type { ProjectBundleAsset } from "../export/index.ts";
 import { PROJECT_BUNDLE_READ_BUFFER_BYTES } from "./bundleFormat.ts";
 
@@ -10,15 +11,6 @@ export function* boundedChunks(bytes: Uint8Array): Generator<Uint8Array> {
 
 /** Each chunk is only good until the next one: memory of its own for each would take longer than the reading. */
 export async function* defaultOpenAssetStream({ absolutePath }: ProjectBundleAsset): AsyncGenerator<Uint8Array> {
-  const file = await open(absolutePath, "r");
-  try {
-    const buffer = Buffer.allocUnsafe(PROJECT_BUNDLE_READ_BUFFER_BYTES);
-    for (;;) {
-      const { bytesRead } = await file.read(buffer, 0, buffer.length, null);
-      if (bytesRead === 0) return;
-      yield buffer.subarray(0, bytesRead);
-    }
-  } finally {
-    await file.close();
-  }
+  await using file = await open(absolutePath, "r");
+  yield* chunksOf(file, PROJECT_BUNDLE_READ_BUFFER_BYTES);
 }

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
@@ -52,6 +53,9 @@ it("starts a service again that has ended, and has whoever asks meanwhile wait f
     writeFileSync(${JSON.stringify(join(folder, "pid"))}, String(process.pid));
     await import(${JSON.stringify(pathToFileURL(PROGRAM).href)});`,
   );
+  // Another test's service would take the usual port while this one is gone; a port that was found free stays its own.
+  const inTheWay = createServer();
+  await new Promise((resolve) => inTheWay.on("error", resolve).listen(8787, "127.0.0.1", () => resolve(null)));
   const readPid = () => Number(readFileSync(join(folder, "pid"), "utf8"));
   const service = createLocalService(program, folder);
   const onMoved = vi.fn();
@@ -69,6 +73,7 @@ it("starts a service again that has ended, and has whoever asks meanwhile wait f
   const last = readPid();
   await service.stop();
   expect(() => process.kill(last, 0)).toThrow("ESRCH");
+  inTheWay.close();
 }, 30_000);
 
 it("says where everything is, and lets the page speak to nobody else", () => {

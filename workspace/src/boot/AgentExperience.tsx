@@ -7,6 +7,7 @@ import { SettingsThemeProvider, UserSettingsProvider, useUserSetting } from "@co
 import { HoverTooltipLayer, PlatformAdapterContext } from "@corvane/page/ui";
 import { useEffect, useState } from "react";
 import { desktopAgentAdapter } from "./desktopAgentAdapter.ts";
+import { WhatsNewHost } from "./notices/WhatsNewHost.tsx";
 import { startProjectClient } from "./projectClient.ts";
 import { AgentExperienceShell } from "./studio/AgentExperienceShell.tsx";
 
@@ -37,6 +38,7 @@ export function AgentExperience() {
           <SettingsThemeProvider>
             <Tooltips />
             <AgentExperienceShell isApiReady={isApiReady} />
+            <WhatsNewHost />
           </SettingsThemeProvider>
         </UserSettingsProvider>
       </AuthProvider>

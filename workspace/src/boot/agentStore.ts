@@ -1,5 +1,5 @@
 import { chatActivitySlice, chatSlice, composerAttachmentsSlice } from "@corvane/chat/state";
-import { editingSlice, pianoRollLayoutSlice } from "@corvane/editors/pianoRoll";
+import { editingSlice, pianoRollLayoutLifecycle, pianoRollLayoutSlice } from "@corvane/editors/pianoRoll";
 import { midiSlice, recordingSlice, recordingStore } from "@corvane/editors/recording";
 import {
   appStorePort,
@@ -11,15 +11,23 @@ import {
 } from "@corvane/page/appState";
 import { featureFlagsSlice } from "@corvane/page/flags";
 import { modelPresetsSlice } from "@corvane/page/models";
-import { projectSlice } from "@corvane/page/project/catalog";
+import { type ProjectLifecycleHooks, projectSlice, registerProjectLifecycleHooks } from "@corvane/page/project/catalog";
 import { startLegacySixEightMigration } from "@corvane/page/project/core";
-import { entityIntentSlice, parameterInteractionSlice, projectionSlice } from "@corvane/page/project/read";
+import { commitActiveScript } from "@corvane/page/project/edit";
+import {
+  entityIntentSlice,
+  parameterInteractionSlice,
+  parameterInteractionStore,
+  projectionSlice,
+  scriptCommitPort,
+} from "@corvane/page/project/read";
 import { syncSlice } from "@corvane/page/project/sync";
 import { catalogSlice, initializationSlice, sessionSlice } from "@corvane/page/session";
 import { recordingPort } from "@corvane/page/settings";
 import { bindEventChannelPolicy, composeStoreSlices } from "@corvane/page/store";
 import { telemetryStorePort } from "@corvane/page/telemetry";
-import { transportSlice, transportStore } from "@corvane/playback/host";
+import { desktopAudioAnalysisPort, transportSlice, transportStore } from "@corvane/playback/host";
+import { AudioAnalysisSessionCache, audioAnalysisServicesPort } from "@corvane/playback/plans";
 import { forgetfulArrangementLayout } from "./placeholders.ts";
 
 // Not built yet, and therefore missing below: "automationRecording" (after "recording"), "arrangement" and
@@ -51,6 +59,12 @@ const root = composeStoreSlices(
 /** All state of the page. */
 export const agentStore = root.api;
 
+/** A drag that is cut off by closing its project must not hold the track's values when the project is opened again. */
+const controlsInHand: ProjectLifecycleHooks = {
+  leave: () => parameterInteractionStore.getState().clearParameterOverlays(),
+  open: () => ({ localFirst() {}, loaded() {} }),
+};
+
 /** Once, before anything is shown. What is bound here stays for as long as the page lives. */
 export function bindAgentStore(): void {
   root.bind();
@@ -59,6 +73,13 @@ export function bindAgentStore(): void {
   appStorePort.bind(agentStore);
   transportPort.bind({ read: transportStore.getState, apply: transportStore.setState });
   recordingPort.bind({ read: recordingStore.getState, apply: recordingStore.setState });
+  scriptCommitPort.bind({ commitActiveScript });
   arrangementLayoutPort.bind(forgetfulArrangementLayout);
+  audioAnalysisServicesPort.bind({
+    audioAnalysisPort: desktopAudioAnalysisPort,
+    audioAnalysisSessionCache: new AudioAnalysisSessionCache(),
+  });
+  registerProjectLifecycleHooks(pianoRollLayoutLifecycle);
+  registerProjectLifecycleHooks(controlsInHand);
   startLegacySixEightMigration();
 }

@@ -35,6 +35,14 @@ function start(): DrivenStudio {
   return studio;
 }
 
+/** What the page has tried against its own policy since it began. */
+const BROKEN_POLICY = `new Promise((resolve) => {
+  const options = { types: ["csp-violation"], buffered: true };
+  const observer = new ReportingObserver((reports) => resolve(reports.map(({ body }) => body.blockedURL)), options);
+  observer.observe();
+  setTimeout(resolve, 300, []);
+})`;
+
 const MODIFIER = process.platform === "darwin" ? "metaKey" : "ctrlKey";
 const PRESS_NEW_PROJECT = `document.body.dispatchEvent(
   new KeyboardEvent("keydown", { key: "n", code: "KeyN", ${MODIFIER}: true, bubbles: true })
@@ -52,6 +60,7 @@ const ADD_TRACK = `(async () => {
 it("opens without a question, comes back to the project, and signs out and in", async () => {
   const first = start();
   await first.shows("No projects yet", "No project open");
+  expect(await first.inPage(BROKEN_POLICY)).toEqual([]);
   await first.press("New Project");
   await first.shows("This project has no tracks yet.");
   await first.inPage(PRESS_NEW_PROJECT);

@@ -1,10 +1,13 @@
 // Stand-ins for parts of the studio that aren't built yet. Each goes when its part comes; this file goes with the last.
+// Three more are whole files or lists: "ProjectPanel.tsx" stands where the chat and the editors will, "Sidebar.tsx" is
+// the short form of the project list and the account menu, and "agentStore.ts" names the slices that it doesn't have.
 
+import type { AppCommand, CommandContext, CommandId } from "@corvane/agent";
 import type { ArrangementLayoutPort } from "@corvane/page/appState";
+import { desktopBridge } from "@corvane/page/desktop";
 import { type NavigateToProject, projectStore } from "@corvane/page/project/catalog";
-import type { PlatformAdapter } from "@corvane/page/session";
 
-/** The arrangement's layout will keep the selected track of each project. Until then, a project opens on its newest one. */
+/** The arrangement's layout will keep the selected track of each project. Until then, a project opens on its first one. */
 export const forgetfulArrangementLayout: ArrangementLayoutPort = {
   rememberSelectedTrack: () => {},
   pruneTracks: () => {},
@@ -24,5 +27,32 @@ export const UNBUILT_SECTIONS = { audio: nothing, recording: nothing, editor: no
 
 export const isSectionBuilt = ({ id }: { readonly id: string }): boolean => !Object.hasOwn(UNBUILT_SECTIONS, id);
 
-export const tellThatInstrumentsCome = (notify: PlatformAdapter["notify"]): void =>
-  notify("info", "The page for instruments is still being built.");
+const never = { enabled: () => false };
+
+const tellThatItComes = (what: string): Pick<AppCommand, "run"> => ({
+  run: ({ notify }) => void notify("info", `${what} still being built.`),
+});
+
+/** The main menu greys out what says that it can't be used. The rest it always offers, so each has an answer. */
+export const UNBUILT_COMMANDS: { readonly [Id in CommandId]?: Pick<AppCommand, "enabled" | "run"> } = {
+  "app.about": { run: tellVersion },
+  "audio.import": never,
+  "export.midi": never,
+  "export.mix": never,
+  "export.stems": never,
+  "file-browser.search": tellThatItComes("The file browser is"),
+  "view.show-clip": tellThatItComes("The editors are"),
+  "view.show-device": tellThatItComes("The editors are"),
+  "view.show-mix": tellThatItComes("The mixer is"),
+  "view.toggle-arrangement": never,
+  "view.toggle-chat": never,
+  "view.toggle-detail-panel": never,
+  "view.toggle-falling-notes": never,
+  "view.toggle-file-browser": never,
+  "view.toggle-side-panel": never,
+  "view.toggle-tracks": never,
+};
+
+async function tellVersion({ notify }: Pick<CommandContext, "notify">): Promise<void> {
+  notify("info", `Corvane Studio ${(await desktopBridge()?.getAppVersion()) ?? ""}`.trim());
+}

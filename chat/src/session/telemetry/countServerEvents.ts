@@ -1,3 +1,5 @@
+import { pageLogger } from "@corvane/page/log";
+
 /** Takes the complete events out of what has been received so far, and gives back the begun one. */
 export function splitSseEvents(buffer: string): { readonly events: readonly string[]; readonly rest: string } {
   const pieces = buffer.split("\n\n");
@@ -30,7 +32,7 @@ export function countServerEvents({ onBytes, onChunks }: StreamCounter): Transfo
         begun = rest;
         for (const event of events) onChunks(countSseDataLines(event));
       } catch (error) {
-        console.debug("[AgentTransportTelemetry] A chunk was not counted:", error);
+        pageLogger.debug("[AgentTransportTelemetry] A chunk was not counted:", error);
       }
       controller.enqueue(chunk);
     },

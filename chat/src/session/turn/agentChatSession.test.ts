@@ -43,7 +43,8 @@ beforeAll(async () => {
   model = await startScriptedModel([
     { when: "^user.*faster", text: "Sure.", toolCalls: [{ name: "edit_project", input: { updates: { tempo: 140 } } }] },
     { when: "^user.*waltz", toolCalls: [waltz] },
-    { when: "^user.*mood", toolCalls: [{ name: "ask_question", input: { questions: [QUESTION] } }] },
+    { when: "^user.*mood", toolCalls: [{ name: "inspect_project", input: {} }] },
+    { when: "^tool.*inspect\\.project", toolCalls: [{ name: "ask_question", input: { questions: [QUESTION] } }] },
     { when: "^user.*ideas", toolCalls: [{ name: "suggest_follow_ups", input: { suggestions: ["Add a bass"] } }] },
     { when: "^user.*piano", text: "With a piano." },
     { when: "^user.*refused", status: 429, error: { error: { message: "Slow down" } } },
@@ -242,6 +243,7 @@ it("goes on after a broken connection, but not before the tools have answered", 
     () => Promise.reject(new TypeError("Failed to fetch")),
   );
   await session.ask({ prompt: "Make it a waltz" });
+  await expect(session.ask({ prompt: "And louder" })).rejects.toThrow("Agent generation already in progress");
   expect(session.getSnapshot()).toMatchObject({ isAwaitingNetworkResume: true, isAssistantBusy: true });
   const { stepId, payloadFingerprint } = await approval();
   await new Promise((resolve) => setTimeout(resolve, 700));

@@ -1,5 +1,5 @@
 import { readLastUserMessage } from "@corvane/agent";
-import { chatAttachmentsOfMessage } from "@corvane/agent-contracts";
+import { chatAttachmentsOfMessage, shouldCompactBeforeSend } from "@corvane/agent-contracts";
 import { pageLogger } from "@corvane/page/log";
 import { errorMessage, pickDefined } from "@corvane/sound-catalog";
 import type { ChatOnFinishCallback } from "ai";
@@ -12,7 +12,6 @@ import {
 } from "../../tools/questions/agentQuestionCoordinator.ts";
 import { type ChatMessage, type ChatMessagePart, textMessageParts, withoutEphemeralErrors } from "../chatMessage.ts";
 import type { ChatSessionSnapshot } from "../chatSessionSnapshot.ts";
-import { shouldAutoCompactChat } from "../contextUsage.ts";
 import { isAbortError } from "../errorKinds.ts";
 import type { ModelRequest } from "../modelRequest.ts";
 import { AgentTransportTelemetry } from "../telemetry/agentTransportTelemetry.ts";
@@ -158,7 +157,8 @@ export class AgentChatSession {
     const prepared = request.preparedRun ? this.#usePreparedRun(request.preparedRun) : null;
     const refusal = this.#refusalOfAsk();
     if (refusal) {
-      await this.#runs.finish("failed", prepared);
+      // Without a run of its own there is nothing to end: the turn at work goes on.
+      if (prepared) await this.#runs.finish("failed", prepared);
       throw new Error(refusal);
     }
     core.isAskStarting = true;
@@ -279,7 +279,7 @@ export class AgentChatSession {
         core.untilStopped(token),
       ]);
       if (!core.isRunCurrent(token)) return;
-      core.isCompactionExpected = shouldAutoCompactChat(core.messages, "");
+      core.isCompactionExpected = shouldCompactBeforeSend(core.messages, "", modelRequest.resolvedModel ?? "");
       core.needsReload = core.isCompactionExpected;
       void this.#recordUserMessage(chatId, userMessageId, parts);
       await this.#requests.send({ chatId, clientContext, modelRequest, persistenceMode });

@@ -1,12 +1,12 @@
 import { isTurnEndingTool, SETTLED_TOOL_PART_STATES, toolNameOfPart } from "@corvane/agent-contracts";
 import { isRecord, pickDefined } from "@corvane/sound-catalog";
-import { type ChatMessage, type ChatToolPart, isChatToolPart } from "../chatMessage.ts";
+import { type ChatMessage, type ChatToolPart, isChatToolPart, lastStepParts } from "../chatMessage.ts";
 
 /** The calls of the reply's last step that the page runs. */
 export function trailingClientToolParts(messages: readonly ChatMessage[]): ChatToolPart[] {
   const last = messages.at(-1);
   if (last?.role !== "assistant") return [];
-  const step: readonly unknown[] = last.parts.slice(last.parts.findLastIndex(({ type }) => type === "step-start") + 1);
+  const step: readonly unknown[] = lastStepParts(last);
   return step.filter((part): part is ChatToolPart => isChatToolPart(part) && !part.providerExecuted);
 }
 

@@ -4,7 +4,7 @@ import { pageLogger } from "@corvane/page/log";
 import { correlationRegistry } from "@corvane/page/project/core";
 import { pickDefined } from "@corvane/sound-catalog";
 import { chatErrorUserMessage } from "../../session/chatErrorUserMessage.ts";
-import { type ChatMessage, isChatToolPart } from "../../session/chatMessage.ts";
+import { type ChatMessage, isChatToolPart, lastStepParts } from "../../session/chatMessage.ts";
 import { generationIfOpen } from "../ports/projectBoundToolPort.ts";
 import type { AgentQuestionCoordinator, OriginFinishGate } from "../questions/agentQuestionCoordinator.ts";
 import type { ToolExecutionContext, ToolExecutionResult, ToolInvocation } from "../runClientToolCall.ts";
@@ -160,7 +160,8 @@ export class AgentToolDispatcher<Run extends DispatchedRun = DispatchedRun> {
       (part.state === "input-available" || part.state === "input-streaming");
     const message = this.#host.messages.find(({ role, parts }) => role === "assistant" && parts.some(isOpen));
     if (!message) return "Question request is no longer available.";
-    const toolParts = message.parts.filter(({ type }) => type.startsWith("tool-"));
+    // What the agent has looked up before it asks stands in the same message.
+    const toolParts = lastStepParts(message).filter(({ type }) => type.startsWith("tool-"));
     return this.#host.questions.pending || toolParts.length > 1
       ? "Only one question request can be active at a time."
       : null;

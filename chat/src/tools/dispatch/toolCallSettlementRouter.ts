@@ -1,6 +1,7 @@
 import { pageLogger } from "@corvane/page/log";
 import { errorMessage } from "@corvane/sound-catalog";
 import { type ChatMessage, isChatToolPart } from "../../session/chatMessage.ts";
+import { settledToolPart } from "../../session/turn/toolContinuation.ts";
 import type { ToolCall } from "../toolCalls.ts";
 import { locateToolPart, relocateToolPart, type ToolPartLocation } from "./toolPartLocation.ts";
 
@@ -158,13 +159,7 @@ export class ToolCallSettlementRouter {
       return;
     }
     const message = messages[messageIndex]!;
-    const { type, title, providerExecuted, callProviderMetadata, input } = part;
-    const settled = {
-      ...{ type, toolCallId, title, providerExecuted, callProviderMetadata, input },
-      ...(type === "dynamic-tool" && { toolName: part.toolName }),
-      state: "output-available",
-      output,
-    } as ChatMessage["parts"][number];
+    const settled = settledToolPart(part, output) as ChatMessage["parts"][number];
     this.#target.replaceMessage(messageIndex, { ...message, parts: message.parts.with(partIndex, settled) });
   }
 }

@@ -1,5 +1,6 @@
 // Undo compares and restores the fields of an entity in groups: what belongs together is never half restored.
 import { CLIP_FIELDS, contentOf, LANE_CONTENT, PROJECT_FIELDS, TRACK_FIELDS, valuesEqual } from "@corvane/project-ops";
+import { pickDefined } from "@corvane/sound-catalog";
 
 export interface FieldGroup {
   readonly fields: readonly string[];
@@ -62,6 +63,5 @@ export function fieldOf(entity: object, field: string): unknown {
 
 /** The entity with the given fields, where an absent value takes the field away. */
 export function withFields<Entity extends object>(entity: Entity, fields: Readonly<Record<string, unknown>>): Entity {
-  const entries = Object.entries({ ...entity, ...fields }).filter(([, value]) => value !== undefined);
-  return Object.fromEntries(entries) as Entity;
+  return pickDefined({ ...entity, ...fields });
 }

@@ -187,6 +187,32 @@ it("publishes a project with its sounds, once, and gives them to the other studi
   expect(await askFiles(desk, "gc/collect")).toMatchObject({ collected: [], skippedReferenced: [] });
 });
 
+it("keeps the files that a chat names, whichever of them came first", async () => {
+  const { project, chat } = await desk.api.bootstrapProject("Song");
+  const byteLength = 9;
+  const contentHash = createHash("sha256").update("A comment").digest("hex");
+  const headers = { "Tus-Resumable": "1.0.0", Authorization: `Bearer ${desk.token()}` };
+  const ask = async (step: string, body = {}) => {
+    const address = `${service.url}/agent/projects/${project.id}/assets/${step}`;
+    return (await fetch(address, { method: "POST", headers, body: JSON.stringify(body) })).json();
+  };
+  async function upload(assetId: string): Promise<void> {
+    const { endpoint, metadata } = (await ask(`${assetId}/reservation`, { contentHash, byteLength })).upload;
+    const pairs = Object.entries(metadata).map(([name, value]) => `${name} ${btoa(String(value))}`);
+    const length = { "Upload-Length": String(byteLength), "Upload-Metadata": pairs.join(",") };
+    const created = await fetch(endpoint, { method: "POST", headers: { ...headers, ...length } });
+    const place = created.headers.get("location")!;
+    await fetch(place, { method: "PATCH", headers: { ...headers, "Upload-Offset": "0" }, body: "A comment" });
+    expect(await ask(`${assetId}/finalization`, { contentHash, byteLength })).toMatchObject({ state: "available" });
+  }
+  const [early, late, unnamed] = [randomUUID(), randomUUID(), randomUUID()];
+  await upload(early);
+  await desk.api.saveChatMessages(chat.id, [{ id: "1", role: "user", parts: [{ type: "text", text: early + late }] }]);
+  await upload(late);
+  await upload(unnamed);
+  expect(await ask("gc/schedule")).toMatchObject({ scheduled: [{ assetId: unnamed }] });
+});
+
 it("cancels a publication, after which the project can be published again", async () => {
   const projectId = randomUUID();
   const attempt = (attemptId: string) => ({ attemptId, name: "Song", description: null });

@@ -7,6 +7,7 @@ import {
 } from "@corvane/agent";
 import { pageLogger } from "../../log/pageLogger.ts";
 import { adoptMutationResult, refreshWorkingProjection } from "../core/adoption/adoptTransition.ts";
+import { createProjectQueue } from "../core/projectQueue.ts";
 import { sessionForProject } from "../core/projectSession.ts";
 import { getLocalProjectBridge } from "../core/store/localProjectBridge.ts";
 
@@ -72,18 +73,7 @@ async function attemptAgentRevert(
   return { ...outcome, intentKey };
 }
 
-const agentRevertChains = new Map<string, Promise<unknown>>();
-
-function serializeAgentRevert<Result>(projectId: string, run: () => Promise<Result>): Promise<Result> {
-  const result = (agentRevertChains.get(projectId) ?? Promise.resolve()).then(run);
-  const tail = result
-    .catch(() => {})
-    .finally(() => {
-      if (agentRevertChains.get(projectId) === tail) agentRevertChains.delete(projectId);
-    });
-  agentRevertChains.set(projectId, tail);
-  return result;
-}
+const serializeAgentRevert = createProjectQueue();
 
 async function runAgentRevert(
   { projectId, receiptReferences }: AgentRevert,

@@ -134,6 +134,19 @@ it("sends the edits of projects that aren't open, but not another user's", async
   await vi.waitFor(async () => expect(await onService(edited)).toEqual(["On the train"]));
 });
 
+it("says nothing of the edits of a project that is on this device only", async () => {
+  const { bridge, open, edit, coordinator, queue } = studio.page;
+  const { catalog } = await bridge().createLocalProject({ name: "Mine", ownerUserId: account.user.id });
+  await open(catalog.projectId);
+  await edit([addTrack("Bass")]);
+  expect(await queue().listByProject(catalog.projectId, ["pending"])).toHaveLength(1);
+  const told = vi.fn();
+  const stop = coordinator.worker.onStatus(({ projectId: id }) => id === catalog.projectId && told());
+  await coordinator.flushAll();
+  stop();
+  expect(told).not.toHaveBeenCalled();
+});
+
 describe("a history that can't be replayed here", () => {
   const withoutIds = (event: ProjectSyncEvent): ProjectSyncEvent => ({
     ...event,

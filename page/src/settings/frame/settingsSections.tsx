@@ -29,7 +29,8 @@ export interface SettingsSectionDeps {
   readonly updates: UpdateControls;
   readonly userEmail: string | null;
   readonly onSignOut: () => void;
-  readonly onManageInstruments: () => void;
+  /** Without it there is no page for instruments to go to. */
+  readonly onManageInstruments?: () => void;
   readonly account: {
     /** Opens the account's page on the service's web site. */
     readonly handleManageAccount: () => void;

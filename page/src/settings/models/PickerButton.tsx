@@ -1,9 +1,8 @@
 import "./models.css";
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { Icon } from "../../ui/Icon.tsx";
 import { MENU_PANEL_CLASS } from "../../ui/menu/menuClasses.ts";
-import { focusCheckedOrFirstMenuItem, handleMenuKeyNavigation } from "../../ui/menu/menuItems.ts";
-import { useDismissOnOutsidePress } from "../../ui/menu/popupHooks.ts";
+import { useDismissOnOutsidePress, useMenuPanelKeyboard } from "../../ui/menu/popupHooks.ts";
 import { ThemedPortal } from "../../ui/modal/ThemedPortal.tsx";
 import { useAnchoredPopupPosition } from "../../ui/values/anchoredPopup.ts";
 
@@ -30,15 +29,18 @@ export function PickerButton(props: PickerButtonProps) {
   const trigger = useRef<HTMLButtonElement>(null);
   const panel = useRef<HTMLDivElement>(null);
   const { position } = useAnchoredPopupPosition(isOpen, trigger, panel);
-  const closeAndRestoreFocus = () => {
-    setOpen(false);
-    trigger.current?.focus();
-  };
-  useDismissOnOutsidePress(isOpen, () => setOpen(false), [trigger, panel]);
+  const close = () => setOpen(false);
+  useDismissOnOutsidePress(isOpen, close, [trigger, panel]);
+  const { onKeyDown, closeAndRestoreFocus } = useMenuPanelKeyboard({
+    isOpen,
+    panelRef: panel,
+    triggerRef: trigger,
+    onClose: close,
+  });
 
   useEffect(() => {
     if (!isOpen) return undefined;
-    focusCheckedOrFirstMenuItem(panel.current);
+    // A group has no menu items, but boxes.
     panel.current?.querySelector("input")?.focus({ preventScroll: true });
     const onFocus = ({ target }: FocusEvent) => {
       const isInside = [trigger, panel].some(({ current }) => current?.contains(target as Node));
@@ -47,13 +49,6 @@ export function PickerButton(props: PickerButtonProps) {
     document.addEventListener("focusin", onFocus);
     return () => document.removeEventListener("focusin", onFocus);
   }, [isOpen]);
-
-  function onKeyDown(event: KeyboardEvent<HTMLElement>) {
-    if (event.key !== "Escape") return void handleMenuKeyNavigation(event);
-    // Otherwise the page would close too.
-    event.stopPropagation();
-    closeAndRestoreFocus();
-  }
 
   return (
     <>

@@ -35,11 +35,13 @@ export function GeneralSettingsSection({ updates, onManageInstruments }: General
             action={<Button onClick={updates.openReleaseNotes}>Release notes</Button>}
           />
         )}
-        <SettingsActionRow
-          title="Instruments"
-          description="Download, remove, and manage locally installed instruments."
-          action={<Button onClick={onManageInstruments}>Manage instruments</Button>}
-        />
+        {onManageInstruments && (
+          <SettingsActionRow
+            title="Instruments"
+            description="Download, remove, and manage locally installed instruments."
+            action={<Button onClick={onManageInstruments}>Manage instruments</Button>}
+          />
+        )}
       </SettingsGroup>
       <SettingsGroup label="Agent">
         <SettingToggleRow

@@ -25,9 +25,9 @@ export function DropdownSelect<Value extends string>(props: DropdownSelectProps<
   useReturnFocus(isOpen, panelRef);
   useDismissOnOutsidePress(isOpen, close, [triggerRef, panelRef]);
 
-  const row = (text: string, isSelected: boolean, choose: () => void): ReactNode => (
+  const row = (key: string, text: string, isSelected: boolean, choose: () => void): ReactNode => (
     <button
-      key={text}
+      key={key}
       type="button"
       role="option"
       tabIndex={-1}
@@ -71,10 +71,12 @@ export function DropdownSelect<Value extends string>(props: DropdownSelectProps<
             onKeyDown={handleMenuKeyNavigation}
           >
             {options.map((option) =>
-              row(option.label, option.value === value, () => option.value !== value && onSelect(option.value)),
+              row(option.value, option.label, option.value === value, () => {
+                if (option.value !== value) onSelect(option.value);
+              }),
             )}
             {actions.length > 0 && <hr className={MENU_SEPARATOR_CLASS} />}
-            {actions.map((action) => row(action.label, false, action.onSelect))}
+            {actions.map((action) => row(action.label, action.label, false, action.onSelect))}
           </div>
         </ThemedPortal>
       )}

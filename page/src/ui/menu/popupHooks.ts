@@ -8,8 +8,9 @@ import {
   useState,
 } from "react";
 import { useEscapeKey } from "../modal/escape.ts";
+import { placeInWindow } from "./contextMenu/placeInWindow.ts";
 import { focusCheckedOrFirstMenuItem, handleMenuKeyNavigation, MENU_CONTAINER_SELECTOR } from "./menuItems.ts";
-import { clampPopupPosition, POPUP_GAP_PX } from "./popupPlacement.ts";
+import { POPUP_GAP_PX } from "./popupPlacement.ts";
 
 type ElementRef = RefObject<HTMLElement | null>;
 
@@ -53,18 +54,7 @@ export function useAnchoredMenuPosition(popupRef: ElementRef, anchor: AnchorPoin
   useLayoutEffect(() => {
     const popup = popupRef.current;
     if (!popup || x === undefined || y === undefined) return setPosition(null);
-    // The layout's size, because the box is still growing.
-    const { width, height } = popup.getBoundingClientRect();
-    setPosition(
-      clampPopupPosition({
-        x,
-        y,
-        width: popup.offsetWidth || width,
-        height: popup.offsetHeight || height,
-        viewportWidth: window.innerWidth,
-        viewportHeight: window.innerHeight,
-      }),
-    );
+    setPosition(placeInWindow(popup, { x, y }));
   }, [popupRef, x, y]);
   // What is invisible can't take the focus.
   useLayoutEffect(() => {

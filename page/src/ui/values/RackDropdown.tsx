@@ -90,7 +90,7 @@ export function RackDropdown<Value extends string | number>(props: RackDropdownP
             aria-label={ariaLabel}
             aria-activedescendant={`${id}${activeIndex}`}
             className={`${MENU_PANEL_CLASS} popup scroll`}
-            style={{ top, left, width, maxHeight: `calc(100vh - ${top}px - 10px)` }}
+            style={{ top, left, minWidth: width, maxHeight: `calc(100vh - ${top}px - 10px)` }}
             onKeyDown={onListKey}
           >
             {options.map((option, index) => (

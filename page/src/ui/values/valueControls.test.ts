@@ -153,6 +153,8 @@ test("a choice of the rack works by keyboard and tells only of a new one", async
   const mode = page.getByRole("button", { name: "Delay mode" });
   const list = page.getByRole("listbox", { name: "Delay mode" });
   await mode.press("ArrowDown");
+  // As wide as the rack's narrow cells allow, not as other menus.
+  expect((await list.boundingBox())!.width).toBeLessThan(150);
   for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
   expect([await log("rack"), await list.count()]).toEqual([["mode", "1"], 0]);
   expect(await mode.evaluate((element) => element === document.activeElement)).toBe(true);

@@ -10,6 +10,7 @@ import type { OutputIoPreferences } from "../../host/client/audioIo.ts";
 import type { SidecarClient } from "../../host/client/sidecarClient.ts";
 import type { CommandBatchQueue } from "../../host/commands/commandBatchQueue.ts";
 import { buildAudioEngineConfig } from "../../host/commands/engineConfig.ts";
+import { hasLostOutputDevice } from "../../host/health/engineHealth.ts";
 
 export interface DeviceBootstrapOptions {
   readonly client: Pick<
@@ -134,12 +135,10 @@ const isReadyAt = (diagnostics: Diagnostics, sampleRate: number): boolean =>
 const engineRateOf = ({ engineSampleRate, sampleRate }: SidecarDiagnostics, isFresh: boolean): number =>
   (isFresh ? engineSampleRate : null) ?? sampleRate;
 
-/** Without a sound card, the host plays into nothing, and looks for a better one only when it is asked to open one. */
-const WITHOUT_DEVICE = ["device_unavailable", "device_lost"];
-
 function diagnosticsMatchRequestedIo(diagnostics: Diagnostics, request: RequestedIo | null): boolean {
   if (!diagnostics) return true;
-  if (diagnostics.lastError && WITHOUT_DEVICE.includes(diagnostics.lastError.code)) return false;
+  // The host looks for a better sound card only when it is asked to open one.
+  if (hasLostOutputDevice(diagnostics)) return false;
   if (!request) return true;
   const { bufferFrames, deviceId, deviceName, requestedSampleRate } = diagnostics;
   if (request.bufferFrames !== undefined && request.bufferFrames !== bufferFrames) return false;

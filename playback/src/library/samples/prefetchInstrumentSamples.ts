@@ -87,7 +87,7 @@ async function runWithConcurrency<Item>(
 
 export const installAborted = (): DOMException => new DOMException("Install aborted", "AbortError");
 
-export const isAbort = (error: unknown): boolean => error instanceof Error && error.name === "AbortError";
+const isAbort = (error: unknown): boolean => error instanceof Error && error.name === "AbortError";
 
 export function throwIfAborted(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw installAborted();

@@ -76,13 +76,13 @@ export async function captureAnalysisSamplers(
     const { instrumentId } = node;
     const captured = await captureSampler({
       ...{ instrument: node, presetId, notes, isDynamicsAutomated: automatedDynamics.has(trackId) },
-      handleOf({ projectAsset, bufferKey, sampleUrl, sourceAssetId, shape, layer }, isRelease) {
+      handleOf({ projectAsset, bufferKey, sampleUrl, sourceAssetId, shape, layer }, { release }) {
         const { loopStartFrame, loopEndFrame } = layer;
         const identity = ["sampler", instrumentId, presetId, bufferKey, sampleUrl, sourceAssetId];
         const sample = { instrumentId, presetId, bufferKey, sampleUrl, shape, loopStartFrame, loopEndFrame };
         const { logicalAssetId, logicalBufferId } = projectAsset
-          ? capture.addProjectAsset(project.projectId, projectAsset, "instrument", isRelease)
-          : capture.addInstrumentSample({ identity: identity.join(IDENTITY_SEPARATOR), ...sample }, isRelease);
+          ? capture.addProjectAsset(project.projectId, projectAsset, "instrument", release)
+          : capture.addInstrumentSample({ identity: identity.join(IDENTITY_SEPARATOR), ...sample }, release);
         return { assetId: logicalAssetId, bufferId: logicalBufferId };
       },
       noLayerError: () =>

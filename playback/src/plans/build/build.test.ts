@@ -10,7 +10,11 @@ import { ExportRoutingBuilder } from "../offline/exportRoutingBuilder.ts";
 import { buildPlaybackProjectSnapshot } from "../project/buildPlaybackProjectSnapshot.ts";
 import { notesAt, playerOf } from "../testing/plannedSong.ts";
 import { ownedState, projectState } from "../testing/projectState.ts";
-import { buildPlaybackPlanFromProject, type PlaybackPlanBuildInput } from "./buildPlaybackPlanFromProject.ts";
+import {
+  buildPlaybackPlanFromProject,
+  type PlaybackPlanBuildInput,
+  playbackPlanRevisionId,
+} from "./buildPlaybackPlanFromProject.ts";
 import { shedReleaseEvents } from "./shedReleaseEvents.ts";
 
 vi.mock("../../library/index.ts", async (importOriginal) => ({
@@ -55,6 +59,7 @@ it("names notes by where they sound, whichever clip plays them", async () => {
   ];
   const { plan } = await build([testTrack(1)], [one, other]);
   expect(plan.revisionId).toBe("plan-song-v7");
+  expect(playbackPlanRevisionId({ projectId: "my song", audioGeneration: 7 })).toBe("plan-my_song-v7");
   expect(eventsOf(plan.tracks[0]).map(({ eventId, voiceId }) => [eventId, voiceId])).toEqual([
     ["n60_b4000000_o1", 8193],
     ["n60_b0_o0", 8194],
@@ -186,12 +191,17 @@ it("leaves out automation of what a track no longer has", async () => {
     lane("volume", { kind: "track", param: "volume" }),
     lane("sampler-knob", { kind: "instrument", param: "tone" }),
     lane("gone-effect", { kind: "effectInstance", effectInstanceId: "reverb", param: "wet" }),
+    lane("gone-knob", { kind: "effectInstance", effectInstanceId: "eq", param: "gone" }),
+    lane("slot", { kind: "effect", slot: 0, param: "lowDb" }),
+    lane("replaced-in-slot", { kind: "effect", slot: 0, param: "cutoffHz" }),
     lane("silent-track", { kind: "track", trackId: uuid("a", 2), param: "volume" }, uuid("a", 2)),
     { ...lane("master", {}, null), target: { kind: "master", param: "gain" } } as AutomationLaneRecord,
   ];
   const clip = testClip(1, { ravoscript: notesAt("1:1") });
-  const { plan } = await build([testTrack(1), testTrack(2)], [clip], {}, lanes);
-  expect(plan.automationLanes?.map(({ laneId }) => laneId)).toEqual(["volume", "master"]);
+  const equalized = testTrack(1, { effects: { insertOrder: ["eq"] } });
+  const { plan } = await build([equalized, testTrack(2)], [clip], {}, lanes);
+  expect(plan.automationLanes?.map(({ laneId }) => laneId)).toEqual(["slot", "volume", "master"]);
+  expect(plan.tracks[0]!.effects).toHaveLength(8);
 });
 
 it("tells the musician which limit the song passes, and where", async () => {

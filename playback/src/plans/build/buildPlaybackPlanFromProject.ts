@@ -1,7 +1,6 @@
 import {
   AUDIO_ENGINE_ABI_VERSION,
   type EffectDescriptor,
-  PLAYBACK_PLAN_MAX_EFFECTS_PER_TRACK,
   PLAYBACK_PLAN_SCHEMA_VERSION,
   type PlaybackEventLane,
   type PlaybackInstrumentProgram,
@@ -79,6 +78,8 @@ export interface PlaybackPlanBuildResult {
 }
 
 const DEFAULT_SAMPLE_RATE = 48_000;
+/** Of each track, whether or not they hold an effect. */
+const EFFECT_SLOTS = 8;
 
 /** What the engine plays for the project. Only this writes plans: for playing, for exports and for measurements. */
 export async function buildPlaybackPlanFromProject<Player extends InstrumentPlayer>(
@@ -139,7 +140,7 @@ export const playbackPlanRevisionId = ({
   projectId,
   audioGeneration,
 }: Pick<PlaybackProjectSnapshot, "projectId" | "audioGeneration">): string =>
-  `plan-${projectId.replace(/[^a-zA-Z0-9_-]/g, "").slice(0, 64) || "project"}-v${audioGeneration}`;
+  `plan-${projectId.replace(/[^a-zA-Z0-9_-]/g, "_").slice(0, 64) || "project"}-v${audioGeneration}`;
 
 function planMeter(
   timeSignature: string,
@@ -261,6 +262,6 @@ const buildPlanTrack = (
 const effectSlots = rememberPerOwner(
   (effects: DeepReadonly<TrackEffects>, tempoBpm: number): (EffectDescriptor | null)[] => {
     const descriptors = buildTrackEffectDescriptors(effects, { tempoBpm });
-    return Array.from({ length: PLAYBACK_PLAN_MAX_EFFECTS_PER_TRACK }, (_, slot) => descriptors[slot] ?? null);
+    return Array.from({ length: EFFECT_SLOTS }, (_, slot) => descriptors[slot] ?? null);
   },
 );

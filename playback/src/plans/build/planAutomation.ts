@@ -43,11 +43,14 @@ function isOnTrack(target: PlaybackAutomationLaneRecord["target"], track: Playba
   switch (target.kind) {
     case "track":
       return true;
-    case "effect":
-      return Boolean(effects[target.slot]);
+    // An old lane names an effect by its slot, where another one may stand by now.
+    case "effect": {
+      const effect = effects[target.slot];
+      return effect != null && lookupParamSpec(target, { effectKind: effect.kind }) !== undefined;
+    }
     case "effectInstance": {
       const kind = effectKindFromInstanceId(target.effectInstanceId);
-      return effects.some((effect) => effect && effect.kind === kind);
+      return effects.some((effect) => effect && effect.kind === kind) && lookupParamSpec(target) !== undefined;
     }
     // What belonged to the instrument that the track had before must not keep the song from playing.
     case "instrument":

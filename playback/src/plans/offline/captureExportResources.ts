@@ -51,7 +51,7 @@ async function captureSamplers({ project, notesByTrack, routings, player, space 
     const { instrumentId } = node;
     const captured = await captureSampler({
       ...{ instrument: node, presetId, notes, isDynamicsAutomated: automatedDynamics.has(trackId) },
-      async handleOf({ projectAsset, bufferKey, sampleUrl, shape, layer }) {
+      async handleOf({ projectAsset, bufferKey, sampleUrl, shape, layer }, note) {
         const { loopStartFrame, loopEndFrame } = layer;
         const bufferId = projectAsset
           ? await space.projectAsset(projectAsset, "instrument")
@@ -59,7 +59,7 @@ async function captureSamplers({ project, notesByTrack, routings, player, space 
               ...{ instrumentId, presetId, bufferKey, sampleUrl, shape, loopStartFrame, loopEndFrame },
             });
         if (bufferId !== undefined) return { bufferId, assetId: space.assetIdForBufferId(bufferId) };
-        throw new PlaybackPlanSamplerBufferError(trackId, notes[0]!, "buffer_not_registered", instrumentId);
+        throw new PlaybackPlanSamplerBufferError(trackId, note, "buffer_not_registered", instrumentId);
       },
       noLayerError: (note) => new PlaybackPlanSamplerBufferError(trackId, note, "no_sample_layer", instrumentId),
     });

@@ -18,7 +18,7 @@ export class ExportRoutingBuilder implements RoutingBuilder {
     effectsByTrack,
     instrumentsByTrack,
   }: RoutingRequest): readonly EngineTrackRouting[] {
-    return trackIds.toSorted(compareCodeUnits).map((trackId) => {
+    return trackIds.toSorted().map((trackId) => {
       const track = tracksById[trackId];
       const isAudioTrack = track?.isAudioTrack === true;
       const presetId = isAudioTrack ? "Audio" : track?.presetId || instrumentsByTrack[trackId] || DEFAULT_PRESET_ID;
@@ -43,5 +43,3 @@ export class ExportRoutingBuilder implements RoutingBuilder {
     return id;
   }
 }
-
-const compareCodeUnits = (one: string, other: string): number => Number(one > other) - Number(one < other);

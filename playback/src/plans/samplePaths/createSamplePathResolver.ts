@@ -3,7 +3,7 @@ import { getSynthCuratedSource, SYNTH_CURATED_SOURCE_CATALOG, type SynthCuratedS
 import { relativeSamplePath } from "../../library/manifest/instrumentAddresses.ts";
 import { cachedSampleResponse } from "../../library/samples/sampleCache.ts";
 import type { ResolveSamplePath } from "../../sampler/hostSamples/hostSamples.ts";
-import { materializeCuratedSynthSample } from "../../sampler/synth/curatedSynthSamples.ts";
+import { curatedSynthCachePath, materializeCuratedSynthSample } from "../../sampler/synth/curatedSynthSamples.ts";
 
 /** Lets the host read instrument samples, which the page has downloaded, as files. */
 export function createSamplePathResolver(): ResolveSamplePath {
@@ -24,12 +24,8 @@ export function createSamplePathResolver(): ResolveSamplePath {
 }
 
 const curatedSourceAt = (path: string | undefined): SynthCuratedSource | undefined =>
-  SYNTH_CURATED_SOURCE_CATALOG.find(({ asset: { relativePath, contentHash } }) => {
-    const file = relativePath.split("/").at(-1);
-    const places = [
-      relativePath,
-      relativePath.replace(/^og-multisampled\//, ""),
-      `synth-curated/${contentHash}/${file}`,
-    ];
+  SYNTH_CURATED_SOURCE_CATALOG.find((source) => {
+    const { relativePath } = source.asset;
+    const places = [relativePath, relativePath.replace(/^og-multisampled\//, ""), curatedSynthCachePath(source)];
     return path !== undefined && places.includes(path);
   });

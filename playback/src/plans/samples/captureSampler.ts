@@ -5,6 +5,7 @@ import type {
   CapturedSamplerLayer,
   MultisampledInstrument,
   SamplerOneShot,
+  SamplerPlanNote,
   SamplerPlanReleaseNote,
 } from "../../sampler/instrument/multisampledInstrument.ts";
 import type { SamplerPlanLayer } from "../../sampler/instrument/noteLayers.ts";
@@ -18,7 +19,10 @@ export interface SamplerCapture {
   readonly notes: readonly PlaybackNote[];
   readonly isDynamicsAutomated: boolean;
   /** Where the render finds the layer's file. */
-  handleOf(layer: CapturedSamplerLayer, isRelease: boolean): PlaybackSampleHandleRef | Promise<PlaybackSampleHandleRef>;
+  handleOf(
+    layer: CapturedSamplerLayer,
+    note: SamplerPlanNote,
+  ): PlaybackSampleHandleRef | Promise<PlaybackSampleHandleRef>;
   noLayerError(note: { readonly pitch: number }): Error;
 }
 
@@ -42,7 +46,7 @@ export async function captureSampler(capture: SamplerCapture): Promise<CapturedS
       if (layers.length === 0) throw noLayerError(note);
       const found: SamplerPlanLayer[] = [];
       for (const captured of layers) {
-        const handle = await handleOf(captured, note.release === true);
+        const handle = await handleOf(captured, note);
         handles.set(handle.bufferId, handle);
         found.push({ ...captured.layer, bufferId: handle.bufferId });
       }

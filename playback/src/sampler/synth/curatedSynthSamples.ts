@@ -30,8 +30,7 @@ export async function materializeCuratedSynthSample(
   source: SynthCuratedSource,
   materialize: MaterializeSample,
 ): Promise<string | undefined> {
-  const { contentHash, relativePath } = source.asset;
-  const relativeSamplePath = `synth-curated/${contentHash}/${relativePath.split("/").at(-1)}`;
+  const relativeSamplePath = curatedSynthCachePath(source);
   const known = await materialize({ relativeSamplePath });
   if (known.ok) return known.data.absolutePath;
   const bytes = await fetchCuratedSynthSampleBytes(source);
@@ -39,3 +38,7 @@ export async function materializeCuratedSynthSample(
   const written = await materialize({ relativeSamplePath, bytes });
   return written.ok ? written.data.absolutePath : undefined;
 }
+
+/** Where the host keeps its copy. */
+export const curatedSynthCachePath = ({ asset: { contentHash, relativePath } }: SynthCuratedSource): string =>
+  `synth-curated/${contentHash}/${relativePath.split("/").at(-1)}`;

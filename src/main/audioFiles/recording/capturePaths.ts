@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, lstatSync, realpathSync } from "node:fs";
 import { mkdir, readdir, rm } from "node:fs/promises";
-import { basename, join, resolve, sep } from "node:path";
+import { basename, join, resolve } from "node:path";
 import { AUDIO_RECORDING_CAPTURE_DIR_NAME, resolveAudioRecordingAllowedRoots } from "../../audioSidecar/index.ts";
+import { isPathContainedInRoot } from "../../audioSidecar/paths/confinement.ts";
 import { takeRecordPath } from "./takeRecord.ts";
 
 export class AudioRecordingPathError extends Error {
@@ -37,7 +38,7 @@ export function resolveContainedCaptureRoot(userDataPath: string): string | null
     const folder = join(userDataPath, AUDIO_RECORDING_CAPTURE_DIR_NAME);
     if (!lstatSync(folder).isDirectory()) return null;
     const [root, data] = [realpathSync(folder), realpathSync(userDataPath)];
-    return isWithin(data, root) ? root : null;
+    return isPathContainedInRoot(data, root) ? root : null;
   } catch {
     return null;
   }
@@ -48,7 +49,8 @@ export async function deleteAudioRecordingCapture(userDataPath: string, path: st
   try {
     if (!path || !isServiceOwnedCaptureFilename(basename(path))) return false;
     const file = resolve(path);
-    if (!resolveAudioRecordingAllowedRoots(userDataPath).some((root) => isWithin(root, file))) return false;
+    const roots = resolveAudioRecordingAllowedRoots(userDataPath);
+    if (!roots.some((root) => isPathContainedInRoot(root, file))) return false;
     if (!lstatSync(file).isFile()) return false;
     await rm(file);
     return !existsSync(file);
@@ -56,8 +58,6 @@ export async function deleteAudioRecordingCapture(userDataPath: string, path: st
     return false;
   }
 }
-
-const isWithin = (root: string, path: string) => path === root || path.startsWith(root + sep);
 
 /** Deletes the takes that an earlier run had no more use for. Those that somebody still waits for have their records. */
 export async function cleanupIncompleteAudioRecordingCaptures(

@@ -4,6 +4,7 @@ import type { CommittedTake, MediaFailureCode, RecoveredTake, TakeDestination } 
 import { type AssetCatalog, resolveVerifiedProjectAsset } from "../../audioSidecar/index.ts";
 import { getUserDataDirectory, type SqliteLocalProjectRepository } from "../../localProject/index.ts";
 import { type AudioImportRepository, importAudioFileForProject } from "../importAudioFile.ts";
+import { joinRunning } from "../joinRunning.ts";
 import { AudioRecordingError, mapMediaIpcError } from "../mediaErrors.ts";
 import { requireCaptureRoot, resolveContainedCaptureRoot } from "./capturePaths.ts";
 import { readCutOffTake } from "./cutOffTake.ts";
@@ -132,11 +133,7 @@ async function recoverTake(
 
 /** Whoever wants the same take meanwhile joins. */
 function importTake(repo: RecordingRepository, take: StoppedTake): Promise<CommittedTake> {
-  const running = imports.get(take.id);
-  if (running) return running;
-  const started = bringIntoProject(repo, take).finally(() => imports.delete(take.id));
-  imports.set(take.id, started);
-  return started;
+  return joinRunning(imports, take.id, () => bringIntoProject(repo, take));
 }
 
 async function bringIntoProject(repo: RecordingRepository, take: StoppedTake): Promise<CommittedTake> {

@@ -124,7 +124,7 @@ export function tryReplayPendingOps(
     try {
       workingSnapshot = pinSnapshotRevision(applyEntry(workingSnapshot, operation), revision);
     } catch (error) {
-      return { workingSnapshot, failed: { operation, message: errorText(error) } };
+      return { workingSnapshot, failed: { operation, message: errorMessage(error) } };
     }
   }
   return { workingSnapshot };
@@ -134,8 +134,4 @@ export function tryReplayPendingOps(
 export function pinSnapshotRevision(snapshot: EngineProjectSnapshot, revision: number): EngineProjectSnapshot {
   if (snapshot.revision === revision && snapshot.project.revision === revision) return snapshot;
   return { ...snapshot, revision, project: { ...snapshot.project, revision } };
-}
-
-function errorText(error: unknown): string {
-  return errorMessage(error);
 }

@@ -1,5 +1,5 @@
 import { desktopBridge } from "@corvane/page/desktop";
-import { Button, useEscapeKey } from "@corvane/page/ui";
+import { Button, Modal, ModalBackdrop, ModalFooter, ModalPanel, ModalViewport } from "@corvane/page/ui";
 import { useEffect, useState } from "react";
 import { desktopAgentAdapter } from "../desktopAgentAdapter.ts";
 import { type Announcement, announceAgain, announceUpdate, runningVersion } from "./whatsNew.ts";
@@ -37,14 +37,13 @@ export function WhatsNewHost() {
 
 function SpotlightDialog({ version, slides, changelogUrl, onDismiss }: Spotlight & { onDismiss: () => void }) {
   const [index, setIndex] = useState(0);
-  useEscapeKey(onDismiss, { modal: true });
   const { title, body, media } = slides[index]!;
   const isLast = index === slides.length - 1;
   return (
-    <div role="dialog" aria-modal="true" aria-labelledby="whats-new-title" className="modal overlay">
-      <div aria-hidden="true" className="modal-backdrop" />
-      <div className="modal-viewport">
-        <section className="agent-pop-in float dialog whats-new" data-testid="whats-new-spotlight">
+    <Modal open onClose={onDismiss} zIndex="overlay" aria-labelledby="whats-new-title">
+      <ModalBackdrop />
+      <ModalViewport>
+        <ModalPanel size="lg" padded={false} className="whats-new" data-testid="whats-new-spotlight">
           {media.kind === "video" ? (
             <video key={media.src} src={media.src} aria-label={media.alt} autoPlay muted loop playsInline />
           ) : (
@@ -55,7 +54,7 @@ function SpotlightDialog({ version, slides, changelogUrl, onDismiss }: Spotlight
             <h2 id="whats-new-title">{title}</h2>
             <p>{body}</p>
           </div>
-          <footer className="dialog-footer">
+          <ModalFooter>
             {slides.length > 1 && (
               <span className="whats-new-dots" aria-hidden="true">
                 {slides.map((slide, at) => (
@@ -79,10 +78,10 @@ function SpotlightDialog({ version, slides, changelogUrl, onDismiss }: Spotlight
             >
               {isLast ? "Got it" : "Next"}
             </Button>
-          </footer>
-        </section>
-      </div>
-    </div>
+          </ModalFooter>
+        </ModalPanel>
+      </ModalViewport>
+    </Modal>
   );
 }
 

@@ -12,19 +12,18 @@ import {
   useUpdateControls,
 } from "@corvane/page/settings";
 import { Button, usePlatformAdapter } from "@corvane/page/ui";
-import { isSectionBuilt, tellThatInstrumentsCome, UNBUILT_SECTIONS } from "../placeholders.ts";
+import { isSectionBuilt, UNBUILT_SECTIONS } from "../placeholders.ts";
 import { useSignOut } from "./useSignOut.ts";
 
 export function SettingsPage({ onClose }: { onClose: () => void }) {
   const { authUser } = useAuth();
-  const { notify, openExternal } = usePlatformAdapter();
+  const { openExternal } = usePlatformAdapter();
   const providerKeys = useProviderKeys();
   const sections = buildSettingsSections({
     providerKeys,
     updates: useUpdateControls(),
     userEmail: authUser?.email ?? null,
     onSignOut: useSignOut(),
-    onManageInstruments: () => tellThatInstrumentsCome(notify),
     account: { handleManageAccount: () => openExternal(`${pageBuildSettings.siteUrl}/account`) },
     workspaceSections: UNBUILT_SECTIONS,
   }).filter(isSectionBuilt);

@@ -3,7 +3,6 @@ import { desktopBridge } from "@corvane/page/desktop";
 import { lazy, Suspense, useEffect, useState } from "react";
 import { AgentExperience } from "../AgentExperience.tsx";
 import { NotificationToasts } from "../notices/NotificationToasts.tsx";
-import { WhatsNewHost } from "../notices/WhatsNewHost.tsx";
 import { WindowControls } from "./WindowControls.tsx";
 import "./window.css";
 
@@ -30,7 +29,6 @@ export function DesktopWindow() {
       {profile?.locked === false && (
         <>
           <AgentExperience />
-          <WhatsNewHost />
           <NotificationToasts />
         </>
       )}

@@ -1,14 +1,11 @@
 import { selectionStore } from "@corvane/page/appState";
 import { desktopBridge } from "@corvane/page/desktop";
+import { projectChats } from "@corvane/page/project/catalog";
 import { correlationRegistry, listOpQueueEntries, localProjectLifecycle } from "@corvane/page/project/core";
 import { syncStore } from "@corvane/page/project/sync";
 import { sessionStore } from "@corvane/page/session";
-import { createCurrentValue } from "@corvane/page/store";
 import { getEngineDiagnostics, transportStore } from "@corvane/playback/host";
 import { buildSupportSnapshot, type SupportSnapshot } from "./supportSnapshot.ts";
-
-/** Tells which chat is open. The chat binds it. */
-export const currentChatSource = createCurrentValue<() => string | null>();
 
 export async function collectSupportSnapshot(): Promise<SupportSnapshot> {
   const { projectId, projectName } = sessionStore.getState();
@@ -16,7 +13,7 @@ export async function collectSupportSnapshot(): Promise<SupportSnapshot> {
     projectId: projectId || null,
     projectName: projectName || null,
     trackId: selectionStore.getState().trackId || null,
-    chatId: currentChatSource.current()?.() ?? null,
+    chatId: projectChats().currentChatId,
     audioHealth: transportStore.getState().audioEngineHealth,
     ...readSync(projectId),
   };

@@ -1,2 +1,1 @@
-export { currentChatSource } from "./collectSupportSnapshot.ts";
 export * from "./SupportReportDialog.tsx";

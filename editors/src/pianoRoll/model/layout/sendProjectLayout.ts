@@ -1,11 +1,10 @@
 import type { ProjectLayoutSnapshot } from "@corvane/api-contracts";
 import { getAgentApiService } from "@corvane/page/api";
 import { pageLogger } from "@corvane/page/log";
+import { isUnpublishedLifecycle } from "@corvane/page/project/catalog";
 import { hasLocalProjectBridge, localProjectLifecycle } from "@corvane/page/project/core";
 
 type LayoutFields = Partial<ProjectLayoutSnapshot>;
-
-const UNPUBLISHED = ["local_only", "publishing", "publish_blocked"];
 
 /** What is still to be sent, and for which projects a request is under way. */
 const waiting = new Map<string, LayoutFields>();
@@ -40,7 +39,7 @@ function takeWaiting(projectId: string): LayoutFields | undefined {
 export async function isProjectLocalOnly(projectId: string): Promise<boolean> {
   if (!hasLocalProjectBridge()) return false;
   try {
-    return UNPUBLISHED.includes((await localProjectLifecycle(projectId)) ?? "");
+    return isUnpublishedLifecycle(await localProjectLifecycle(projectId));
   } catch {
     return false;
   }

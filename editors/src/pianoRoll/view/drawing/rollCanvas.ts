@@ -25,9 +25,10 @@ export function prepareHiDpiCanvas(
   if (canvas.width !== pixelWidth || canvas.height !== pixelHeight) {
     canvas.width = pixelWidth!;
     canvas.height = pixelHeight!;
-    canvas.style.width = `${width}px`;
-    canvas.style.height = `${height}px`;
   }
+  // On a screen of another sharpness, the same pixels are another size.
+  canvas.style.width = `${width}px`;
+  canvas.style.height = `${height}px`;
   const context = canvas.getContext("2d");
   context?.setTransform(ratio, 0, 0, ratio, 0, 0);
   context?.clearRect(0, 0, width, height);

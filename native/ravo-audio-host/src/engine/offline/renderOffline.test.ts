@@ -149,3 +149,11 @@ test("taps hear a track before and after its effects and its fader, the buses an
 test("a render that is given up ends at once", async () => {
   await expect(rendered(songJob, { signal: AbortSignal.abort(), threads: 2 })).rejects.toThrow("aborted");
 });
+
+test("a render that several threads fail at fails alone", async () => {
+  const plan = planOf([1, 2, 3].map((id) => trackOf(id, [region(1, 0, 1)])));
+  const broken = { ...humming(1, 60, 2), channels: [] };
+  await expect(rendered(jobOf(plan, 1, { samples: [broken] }), { threads: 3 })).rejects.toThrow();
+  const { peakOutput } = await rendered(jobOf(plan, 1, { samples: [humming(1, 60, 2)] }), { threads: 3 });
+  expect(peakOutput).toBeGreaterThan(0.5);
+});

@@ -38,7 +38,9 @@ export class TrackThreads {
   }
 
   stop(): void {
-    for (const thread of this.#threads) thread.stop();
+    // What one has failed at, the others may be about to.
+    const hasFailed = this.#threads.some((thread) => thread.hasFailed);
+    for (const thread of this.#threads) thread.stop(hasFailed);
   }
 }
 
@@ -81,6 +83,10 @@ class TrackThread {
     for (let place = 0; place < PLACES; place++) this.#order(place);
   }
 
+  get hasFailed(): boolean {
+    return this.#failure !== null;
+  }
+
   async next(): Promise<void> {
     if (this.#played !== null) this.#order(this.#played);
     const answer = await this.#answer();
@@ -99,10 +105,11 @@ class TrackThread {
     }
   }
 
-  stop(): void {
+  /** The thread waits for another job, unless it can't be relied on. */
+  stop(isUnreliable: boolean): void {
     this.#port.close();
     this.#worker.off("error", this.#fail).off("exit", this.#fail);
-    if (this.#failure) void this.#worker.terminate();
+    if (isUnreliable) void this.#worker.terminate();
     else giveBack(this.#worker);
   }
 
@@ -127,7 +134,8 @@ class TrackThread {
 
 function takeWorker(): Worker {
   const [kept] = idle;
-  if (!kept) return new Worker(threadFile(new URL("./trackWorker.ts", import.meta.url)));
+  // A failure that nobody listens to any more would end this thread as well.
+  if (!kept) return new Worker(threadFile(new URL("./trackWorker.ts", import.meta.url))).on("error", () => {});
   idle.delete(kept);
   kept.off("exit", forget);
   kept.ref();

@@ -3,7 +3,6 @@ import type {
   CatalogLifecycle,
   CreatedLocalProject,
   createLocalProjectInput,
-  duplicateLocalProjectInput,
   EdgeInput,
   listCatalogProjectsOptions,
   mergeCloudBackedDiscoveryInput,
@@ -37,10 +36,6 @@ export const recordProjectOpened = async (projectId: string, openedAt?: number):
 /** The store may give the project another name than the one asked for: no two have the same. */
 export const renameLocalProject = async (projectId: string, name: string): Promise<CatalogEntry> =>
   getLocalCatalogBridge().renameLocalProject({ projectId, name });
-
-export const duplicateLocalProject = async (
-  input: EdgeInput<typeof duplicateLocalProjectInput>,
-): Promise<CreatedLocalProject> => getLocalCatalogBridge().duplicateLocalProject(input);
 
 export const archiveLocalProject = async (projectId: string): Promise<CatalogEntry> =>
   getLocalCatalogBridge().archiveLocalProject(projectId);

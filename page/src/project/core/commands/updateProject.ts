@@ -1,3 +1,4 @@
+import { pickDefined } from "@corvane/sound-catalog";
 import { projectMetadataPublisher } from "../../../appState/projectMetadataPublisher.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
 import { refreshWorkingProjection } from "../adoption/adoptTransition.ts";
@@ -40,17 +41,17 @@ async function applyProjectUpdate(projectId: string, update: ProjectUpdate, { hi
   const isLocalOnly = lifecycle === "local_only";
   const takenName = name === undefined ? undefined : await renameProject(projectId, name, isLocalOnly);
 
-  const texts = definedFields({ name: isLocalOnly ? undefined : takenName, description, tags });
+  const texts = pickDefined({ name: isLocalOnly ? undefined : takenName, description, tags });
   if (Object.keys(texts).length > 0) {
     await commitProjectMutation({ projectId, ops: [{ type: "project.update", updates: texts }], history });
   }
-  const otherSettings = definedFields(settings);
+  const otherSettings = pickDefined(settings);
   if (Object.keys(otherSettings).length > 0) {
     requireAcceptedChange(await queueProjectMetadataUpdate(projectId, otherSettings, { history }));
   }
   if (timeSignature) await changeMeter(projectId, timeSignature);
 
-  const shown = definedFields({ name: takenName, description, tags, arrangementTrackHeights });
+  const shown = pickDefined({ name: takenName, description, tags, arrangementTrackHeights });
   if (Object.keys(shown).length > 0) projectMetadataPublisher.applyProjectCatalogView(projectId, shown);
 }
 
@@ -68,8 +69,4 @@ async function changeMeter(projectId: string, timeSignature: string): Promise<vo
   if (!result) return;
   if (result.status !== "accepted") throw result.error;
   if (result.rejected) throw new ProjectCommandRejectedError(result.requestKey, new Error(result.rejected));
-}
-
-function definedFields<Fields extends object>(fields: Fields): Partial<Fields> {
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Partial<Fields>;
 }

@@ -1,7 +1,7 @@
 import type { ProjectState } from "@corvane/agent";
 import { type DiagnosticEventInput, safeParseDiagnosticIdentifier } from "@corvane/diagnostics";
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
-import { isRecord } from "@corvane/sound-catalog";
+import { isRecord, pickDefined } from "@corvane/sound-catalog";
 import { emitDiagnostic, PAGE_SERVICE } from "../../../diagnostics/emitDiagnostic.ts";
 import type { OpQueueEntry } from "../store/opQueueEntry.ts";
 import { identifiersOf } from "./changeContext.ts";
@@ -66,7 +66,7 @@ export function buildSyncConflictAttributes(conflict: SyncConflict): SyncConflic
     entityCount: entities.length,
     staleEntityCount: stale.length,
     coalesced: entry.coalesceKey !== undefined,
-    ...Object.fromEntries(Object.entries(optional).filter(([, value]) => value !== undefined)),
+    ...pickDefined(optional),
   };
 }
 

@@ -1,19 +1,10 @@
+import { createProjectQueue } from "../projectQueue.ts";
 import type { ProjectSession } from "../projectSession.ts";
 
-const tails = new Map<string, Promise<unknown>>();
+const inOrder = createProjectQueue();
 
-/** One change of a session after the other, in the order in which they were asked for, whatever became of the others. */
-export function serializeSessionMutation<Result>(
+/** One change of a session after the other, in the order in which they were asked for. */
+export const serializeSessionMutation = <Result>(
   { sessionId }: ProjectSession,
   run: () => Promise<Result>,
-): Promise<Result> {
-  const before = tails.get(sessionId) ?? Promise.resolve();
-  const result = before.then(run);
-  const tail = result
-    .catch(() => {})
-    .finally(() => {
-      if (tails.get(sessionId) === tail) tails.delete(sessionId);
-    });
-  tails.set(sessionId, tail);
-  return result;
-}
+): Promise<Result> => inOrder(sessionId, run);

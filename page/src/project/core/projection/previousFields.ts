@@ -18,7 +18,3 @@ export function previewFieldsOf(
     provisionalRemovedLines: read("provisionalRemovedLines") ?? null,
   } as ProvisionalPreview;
 }
-
-export function withoutAbsentFields<Record extends object>(record: Record): Record {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Record;
-}

@@ -1,12 +1,13 @@
 import type { ClipRecord } from "@corvane/project-ops";
-import { previewFieldsOf, withoutAbsentFields, withPrevious } from "./previousFields.ts";
+import { pickDefined } from "@corvane/sound-catalog";
+import { previewFieldsOf, withPrevious } from "./previousFields.ts";
 
 /** The store's record, with what it leaves out as it was. An empty text is one: notes can be deleted. */
 export function projectClipRecord(record: ClipRecord, previous?: ClipRecord): ClipRecord {
   const had = withPrevious(record, previous);
   return {
     ...previous,
-    ...withoutAbsentFields(record),
+    ...pickDefined(record),
     ravoscript: had("ravoscript") ?? "",
     contentOffsetBeats: had("contentOffsetBeats") ?? 0,
     ...previewFieldsOf(had),

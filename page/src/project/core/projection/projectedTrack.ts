@@ -1,7 +1,7 @@
 import type { TrackRecord } from "@corvane/project-ops";
-import { inferDeviceKindFromAssignment } from "@corvane/sound-catalog";
+import { inferDeviceKindFromAssignment, pickDefined } from "@corvane/sound-catalog";
 import { instrumentBaseId, normalizeInstrumentDisplayId } from "../../../appState/instrumentDisplayId.ts";
-import { previewFieldsOf, withoutAbsentFields, withPrevious } from "./previousFields.ts";
+import { previewFieldsOf, withPrevious } from "./previousFields.ts";
 
 /** The store's record, with its instrument named in the one way in which the page knows it. */
 export function projectTrackWithInstrument(
@@ -29,7 +29,7 @@ export function projectTrackRecord(
   );
   const playsOwnSample = !record.instrumentId && Boolean(had("instrumentSource")?.samplerSample);
   const orderIndex = [record.orderIndex, previous?.orderIndex, position].find((index) => typeof index === "number");
-  const { instrumentId: _, ...rest } = { ...previous, ...withoutAbsentFields(record) };
+  const { instrumentId: _, ...rest } = { ...previous, ...pickDefined(record) };
   return {
     ...rest,
     presetId,

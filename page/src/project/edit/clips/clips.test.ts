@@ -9,10 +9,11 @@ import { currentHistory } from "../../core/history/undoHistory.ts";
 import { openProject, openStudioPage, type StudioPage } from "../../core/testing/openStudioPage.ts";
 import { testClip, testId, testProject, testTrack } from "../../core/testing/projects.ts";
 import { projectionStore } from "../../read/projectionSlice.ts";
+import { scriptCommitPort } from "../../read/scriptCommitPort.ts";
 import { selectTrack } from "../../read/selectors/trackListSelection.ts";
 import { undoLastChange } from "../undoRedo.ts";
 import { applyClipUpdate } from "./applyClipUpdate.ts";
-import { commitClipScript, writeClipScript } from "./commitClipScript.ts";
+import { commitActiveScript, commitClipScript, writeClipScript } from "./commitClipScript.ts";
 import { cutClip, duplicateClip, pasteClip } from "./copyClip.ts";
 import { createMidiClip } from "./createMidiClip.ts";
 import { deleteClip } from "./deleteClip.ts";
@@ -46,6 +47,7 @@ let projectNumber = 710_000;
 
 beforeAll(async () => {
   page = await openStudioPage();
+  scriptCommitPort.bind({ commitActiveScript });
 });
 afterAll(() => page.close());
 

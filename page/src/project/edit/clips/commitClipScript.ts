@@ -5,7 +5,7 @@ import { submitClipScriptUpdate } from "../../core/commands/clipCommands.ts";
 import type { HistoryGesture } from "../../core/history/historyGesture.ts";
 import type { ProjectMutationOutcome } from "../../core/mutations/mutationOutcome.ts";
 import { projectionStore } from "../../read/projectionSlice.ts";
-import { type ScriptCommit, scriptCommitPort } from "../../read/scriptCommitPort.ts";
+import type { ScriptCommit } from "../../read/scriptCommitPort.ts";
 import { readTargetScript, resolveClipEditorTarget } from "../../read/selectors/editorTarget.ts";
 import { inActiveMeter } from "./clipEditContext.ts";
 import { isActiveClip } from "./openClip.ts";
@@ -73,5 +73,3 @@ export function commitActiveScript(...[script, preferred, minimumLengthBeats, ge
   commitClipScript(target.clipId, next, minimumLengthBeats, gesture);
   projectionStore.getState().refreshProjection();
 }
-
-scriptCommitPort.bind({ commitActiveScript });

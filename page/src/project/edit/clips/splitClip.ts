@@ -1,12 +1,6 @@
-import {
-  AUDIO_CLIP_TIME_EPSILON_SECONDS,
-  type ClipRecord,
-  clampAudioClipState,
-  firstAvailableDisplayName,
-  secondsToAudioBeats,
-  splitWindow,
-} from "@corvane/project-ops";
+import { type ClipRecord, clampAudioClipState, firstAvailableDisplayName, splitWindow } from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
+import { minimumAudioClipBeats } from "../../../appState/audioClipWindows.ts";
 import { submitClipSplit } from "../../core/commands/clipCommands.ts";
 import { FIRST_VERSION } from "../../core/commands/previewClipPatch.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
@@ -52,9 +46,7 @@ export async function splitClip(clipId: string, beat: number): Promise<SplitPiec
 function cutWindow(clip: ClipRecord, splitBeat: number) {
   const tempo = activeTempo();
   const audioState = clip.audioState && clampAudioClipState(clip.audioState, clip.asset);
-  const minimumPieceBeats = audioState
-    ? secondsToAudioBeats(AUDIO_CLIP_TIME_EPSILON_SECONDS, tempo)
-    : SHORTEST_MIDI_CLIP_BEATS;
+  const minimumPieceBeats = audioState ? minimumAudioClipBeats(tempo) : SHORTEST_MIDI_CLIP_BEATS;
   const split = splitWindow({ ...clip, audioState }, splitBeat, tempo, { minimumPieceBeats });
   if (split.ok) return split;
   throw new Error(

@@ -1,10 +1,15 @@
-import type { TrackKind, TrackRecord } from "@corvane/project-ops";
+import type { ProjectOperation, TrackKind, TrackRecord } from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
 import { pickTrackColorIndex } from "../../../theme/trackColors.ts";
-import { allocateTrackName, commitNewTrack, type NameFamily } from "../../read/selectors/newTrack.ts";
+import type { IntentPatch } from "../../core/changeIntent.ts";
+import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
+import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
+import { projectTrackWithInstrument } from "../../core/projection/projectedTrack.ts";
+import { allocateTrackName, type NameFamily } from "../../read/selectors/newTrack.ts";
 import { listProjectTracks } from "../../read/selectors/projectMembership.ts";
-import { requireOpenProjectId } from "../openEntities.ts";
+import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
 import { planTrackCreation } from "./planTrackCreation.ts";
+import { rememberTrackFocus, showTrackWithClip, whileProjectLoads } from "./trackFocus.ts";
 
 // No two names may differ only in their case, so "track 3" counts too.
 const MIDI_TRACKS: NameFamily = { base: "Track", pattern: /^track(?:\s+(\d+))?$/i };
@@ -31,4 +36,30 @@ async function createTrack(trackKind: TrackKind, requestedName: string, family: 
     track,
     initialClipId: null,
   });
+}
+
+export interface NewTrack {
+  readonly ops: readonly ProjectOperation[];
+  readonly intent: IntentPatch;
+  readonly track: TrackRecord;
+  readonly initialClipId: string | null;
+}
+
+/** Creates a track and selects it at once. When it is refused, what was selected before is selected again. */
+export async function commitNewTrack({ ops, intent, track, initialClipId }: NewTrack): Promise<TrackRecord> {
+  const projectId = requireOpenProjectId();
+  const restoreFocus = rememberTrackFocus();
+  await whileProjectLoads(projectId, async () => {
+    try {
+      const submission = submitProjectOps(projectId, ops, intent);
+      showTrackWithClip(track.id, initialClipId);
+      requireAcceptedChange(await submission);
+    } catch (error) {
+      restoreFocus();
+      throw error;
+    }
+  });
+  const { entities, lists } = getAppView();
+  if (isStillOpen(projectId)) showTrackWithClip(track.id, lists.clipsByTrack.get(track.id)?.[0] ?? initialClipId);
+  return entities.tracks.get(track.id) ?? projectTrackWithInstrument(projectId, track);
 }

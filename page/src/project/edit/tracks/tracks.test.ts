@@ -8,7 +8,7 @@ import { testClip, testId, testProject, testTrack } from "../../core/testing/pro
 import { selectTrack } from "../../read/selectors/trackListSelection.ts";
 import { undoLastChange } from "../undoRedo.ts";
 import { persistTransportStopModes, setTrackAutomationMode } from "./automationModes.ts";
-import { createAudioTrack, createMidiTrack } from "./createTrack.ts";
+import { commitNewTrack, createAudioTrack, createMidiTrack } from "./createTrack.ts";
 import { deleteTrack } from "./deleteTrack.ts";
 import { duplicateTrack } from "./duplicateTrack.ts";
 import { clearRecordArms, setTrackRecordArmed, toggleTrackRecordArm } from "./recordArming.ts";
@@ -71,6 +71,28 @@ describe("new tracks", () => {
     expect(trackNames()).toEqual(["Bass", "Track 3", "Audio 2", "Track 4", "Audio 3", "Bass 1"]);
     expect(getAppView().lists.clipsByTrack.get(midi.id) ?? []).toEqual([]);
     expect(currentHistory()?.undo).toEqual([]);
+  });
+
+  it("are selected at once, and give the selection back when there will be none", async () => {
+    selectTrack(BASS);
+    const before = focus();
+    const create = (id: string) => {
+      const track = testTrack(4, { id, presetId: "Strings" });
+      const op = { type: "track.create", track: { id, name: track.name, initialClipId: testId(14) } } as const;
+      return commitNewTrack({ ops: [op], intent: { tracks: { [id]: track } }, track, initialClipId: null });
+    };
+    const creation = create(testId(4));
+    const only = { trackId: testId(4), selectedTrackIds: [testId(4)] };
+    expect(focus()).toEqual({ ...only, activeClipId: null, projectLoading: true });
+    expect(await creation).toMatchObject({ id: testId(4), projectId });
+    expect(focus()).toEqual({ ...only, activeClipId: testId(14), projectLoading: false });
+
+    selectTrack(BASS);
+    refuse();
+    const refused = create(testId(5));
+    expect(focus().trackId).toBe(testId(5));
+    await expect(refused).rejects.toThrow("No");
+    expect(focus()).toEqual(before);
   });
 
   it("are copies with all that the original has", async () => {

@@ -1,5 +1,5 @@
 import { valuesEqual } from "@corvane/project-ops";
-import { isRecord } from "@corvane/sound-catalog";
+import { isRecord, pickDefined } from "@corvane/sound-catalog";
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -17,7 +17,7 @@ export function carryChange<Value>(before: Value, mine: Value, theirs: Value): V
   }
   const keys = new Set([...Object.keys(theirs), ...Object.keys(mine)]);
   const members = Array.from(keys, (key) => [key, carryMember(key, from[key], mine[key], theirs[key])] as const);
-  return Object.fromEntries(members.filter(([, value]) => value !== undefined)) as Value;
+  return pickDefined(Object.fromEntries(members)) as Value;
 }
 
 const carryMember = (key: string, before: unknown, mine: unknown, theirs: unknown): unknown =>

@@ -5,7 +5,7 @@ import {
   type TrackRecord,
   valuesEqual,
 } from "@corvane/project-ops";
-import { combineTrackInstrumentSourceUpdates, pickDefined } from "@corvane/sound-catalog";
+import { combineTrackInstrumentSourceUpdates, INSTRUMENT_MACRO_KEYS, pickDefined } from "@corvane/sound-catalog";
 import type { InstrumentOfTrack } from "../../../appState/instrumentDisplayId.ts";
 import type { ProjectEntities } from "../../../appState/projectView.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
@@ -78,15 +78,8 @@ function isSameDevice(one: InstrumentOfTrack, other: InstrumentOfTrack): boolean
   );
 }
 
-function macrosOf({
-  levelDb,
-  tone,
-  attack,
-  release,
-  dynamics,
-}: NonNullable<InstrumentOfTrack["instrumentSource"]> = {}) {
-  return pickDefined({ levelDb, tone, attack, release, dynamics });
-}
+const macrosOf = (source: InstrumentOfTrack["instrumentSource"]) =>
+  pickDefined(Object.fromEntries(INSTRUMENT_MACRO_KEYS.map((key) => [key, source?.[key]])));
 
 /** The store refuses a device without the parameters that lanes automate: they go first. */
 function orphanedAutomationLaneDeletes(

@@ -6,6 +6,7 @@ import {
   stageProjectSettingDraft,
 } from "../../core/commands/projectSettingDrafts.ts";
 import { type ProjectSettings, queueProjectMetadataUpdate } from "../../core/commands/queueProjectMetadataUpdate.ts";
+import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { type ClipWindow, clipBeatToTimelineBeat } from "../notes/clipWindow.ts";
 
 type Setting<Name extends keyof ProjectSettings> = NonNullable<ProjectSettings[Name]>;
@@ -27,7 +28,7 @@ export const useProjectSettingsUpdater = (projectId: string | null | undefined):
 
 export function projectSettingsUpdater(projectId: string): ProjectSettingsUpdater {
   const queueUpdate = (updates: ProjectSettings) => {
-    queueProjectMetadataUpdate(projectId, updates, HISTORY).catch(reportUnsaved);
+    queueProjectMetadataUpdate(projectId, updates, HISTORY).then(requireAcceptedChange).catch(reportUnsaved);
   };
   return {
     queueUpdate,
@@ -59,7 +60,8 @@ export function loopRegionHandlers(projectId: string, window?: ClipWindow): Loop
       const loopEnd = Math.max(toTimeline(endBeat), loopStart + SHORTEST_LOOP_BEATS);
       stageProjectSettingDraft(projectId, "loop", { loopStart, loopEnd });
     },
-    onLoopChangeEnd: () => void commitProjectSettingDraft(projectId, "loop", HISTORY)?.catch(reportUnsaved),
+    onLoopChangeEnd: () =>
+      void commitProjectSettingDraft(projectId, "loop", HISTORY)?.then(requireAcceptedChange).catch(reportUnsaved),
     onLoopChangeCancel: () => discardProjectSettingDraft(projectId, "loop"),
   };
 }

@@ -15,14 +15,14 @@ import {
   buildSyncConflictAttributes,
   emitSyncConflictDiagnostic,
 } from "../../core/diagnostics/syncConflictDiagnostic.ts";
+import { createProjectQueue } from "../../core/projectQueue.ts";
 import { requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
 import { ACTIVE_OUTBOX_STATES, type OpQueueEntry } from "../../core/store/opQueueEntry.ts";
 import type { DesktopOpQueueStore } from "../../core/store/opQueueStore.ts";
 import { conflictSnapshotOf } from "../conflictSnapshot.ts";
 import { isOffline } from "../network.ts";
-import { createProjectQueue } from "../projectQueue.ts";
 import type { ApplyOpsRequest } from "../realtime/realtimeMessages.ts";
-import { canSendFor, findWaitingEntry, hasDurableBlock } from "./cloudOutbox.ts";
+import { canSendFor, findWaitingEntry, hasDurableBlock, isCloudDrainEnabled } from "./cloudOutbox.ts";
 import { confirmProjectEvent, type EventConfirmation } from "./confirmProjectEvent.ts";
 import { outboxRetryDelayMs } from "./retryDelay.ts";
 import { isServiceUnreachable, mayHaveBeenAccepted } from "./sendFailure.ts";
@@ -120,9 +120,13 @@ export class OutboxDrainWorker {
     return pass;
   }
 
+  /** Passes over projects that are on this device only: what these keep doesn't wait for anything. */
   async flushAll(): Promise<void> {
     const projectIds = new Set(this.#ports.store.listAll(ACTIVE_OUTBOX_STATES).map(({ projectId }) => projectId));
-    await Promise.all([...projectIds].map((projectId) => this.drainProject(projectId, { flush: true })));
+    const flush = async (projectId: string) => {
+      if (await isCloudDrainEnabled(projectId)) await this.drainProject(projectId, { flush: true });
+    };
+    await Promise.all([...projectIds].map(flush));
   }
 
   pauseProject(projectId: string): void {

@@ -5,9 +5,9 @@ import { errorMessageOf } from "../../../log/logText.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
 import { getAuthenticatedUserId, onAuthenticatedUserChanged } from "../../../session/authenticatedUser.ts";
 import { belongsToSignedInUser } from "../../core/catalog/catalogClient.ts";
+import { createProjectQueue } from "../../core/projectQueue.ts";
 import { hasLocalProjectBridge, requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
 import { onBackOnline } from "../network.ts";
-import { createProjectQueue } from "../projectQueue.ts";
 import { cancelPublication } from "./cancelPublication.ts";
 import { blockedByService, cutOverLocally, finalizePublication } from "./finalizePublication.ts";
 import {

@@ -8,6 +8,7 @@ import {
   startServiceProgram,
   stopServiceProgram,
 } from "../../../api/service/testing/index.ts";
+import { getStudioCompatibility } from "../../../api/studioCompatibility.ts";
 import { openStudioNetwork, type StudioNetwork } from "../testing/studioNetwork.ts";
 import { ProjectRealtimeClient } from "./projectRealtimeClient.ts";
 import { reconnectDelayMs } from "./reconnectDelay.ts";
@@ -97,6 +98,20 @@ it("renews the session when the service asks for that", async () => {
   await own.auth.signOut({ scope: "local" });
   own = await signInStudio({ ...service, url: network.url });
   while (refresh.mock.calls.length === 0) await pass(1);
+});
+
+it("doesn't come back to a service that wants a newer studio", async () => {
+  await client.connect(projectId);
+  const subscribe = vi.spyOn(WebSocket.prototype, "send").mockImplementation(function (this: WebSocket) {
+    this.dispatchEvent(new CloseEvent("close", { code: 4426 }));
+    this.close();
+  });
+  network.set("down");
+  network.set("up");
+  await pass(15);
+  expect(subscribe).toHaveBeenCalledOnce();
+  expect(getStudioCompatibility()).toEqual({ status: "update_required", minimumVersion: null });
+  subscribe.mockRestore();
 });
 
 it("sends edits over the socket on the newest base, and over HTTP when that gives no answer", async () => {

@@ -3,8 +3,8 @@ import type { AgentApiService } from "../../../api/agentApiService.ts";
 import { markStudioUpdateRequired } from "../../../api/studioCompatibility.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
 import { createEventChannel } from "../../../store/eventChannel.ts";
+import { createProjectQueue } from "../../core/projectQueue.ts";
 import { conflictSnapshotOf } from "../conflictSnapshot.ts";
-import { createProjectQueue } from "../projectQueue.ts";
 import { createPendingAcknowledgements } from "./pendingAcknowledgements.ts";
 import {
   type ApplyOpsRequest,
@@ -284,8 +284,11 @@ export class ProjectRealtimeClient {
     this.#socket = null;
     this.#endPendingSnapshot()?.reject(new Error("Realtime connection closed before initial snapshot arrived."));
     this.#pendingOps.rejectAll(CONNECTION_CLOSED);
-    if (code === STUDIO_UPDATE_REQUIRED_CLOSE_CODE) markStudioUpdateRequired(null);
-    else this.#scheduleReconnect({ refreshSession: code === REFRESH_AUTH_CLOSE_CODE });
+    if (code === STUDIO_UPDATE_REQUIRED_CLOSE_CODE) {
+      // Also a reconnect that this has ended must not be followed by the next.
+      this.disconnect();
+      markStudioUpdateRequired(null);
+    } else this.#scheduleReconnect({ refreshSession: code === REFRESH_AUTH_CLOSE_CODE });
   }
 
   #scheduleReconnect({ refreshSession }: { readonly refreshSession: boolean }): void {

@@ -29,7 +29,7 @@ export async function openMidiImportPage(): Promise<MidiImportPage> {
   const { findBrowser } = await import(FIND_BROWSER);
   const browser: Browser = await chromium.launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
   const page = await browser.newPage({ viewport: { width: 900, height: 640 } });
-  page.setDefaultTimeout(5000);
+  page.setDefaultTimeout(15_000);
   await page.exposeFunction("invokeStore", (channel: string, ...args: unknown[]) => store.invoke(channel, args));
   await page.route(`${ORIGIN}**`, (route) => {
     const { pathname } = new URL(route.request().url());

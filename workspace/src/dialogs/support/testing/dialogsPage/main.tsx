@@ -1,6 +1,7 @@
 // The help's dialogs on an empty page, with the real client of the hosted service.
 import "../../../../boot/strictPage.ts";
 import { resolveTheme } from "@corvane/agent";
+import { chatSlice } from "@corvane/chat/state";
 import { createAgentApiService } from "@corvane/page/api";
 import { selectionSlice, shellSlice, shellStore } from "@corvane/page/appState";
 import { pageBuildSettings } from "@corvane/page/desktop";
@@ -16,7 +17,15 @@ import { createRoot } from "react-dom/client";
 import { KeyboardShortcutsDialog } from "../../../shortcuts/index.ts";
 import { SUPPORT_REPORT_MODAL_ID, SupportReportHost } from "../../index.ts";
 
-composeStoreSlices(sessionSlice, selectionSlice, shellSlice, syncSlice, transportSlice, featureFlagsSlice).bind();
+composeStoreSlices(
+  sessionSlice,
+  chatSlice,
+  selectionSlice,
+  shellSlice,
+  syncSlice,
+  transportSlice,
+  featureFlagsSlice,
+).bind();
 createAgentApiService(pageBuildSettings.serviceBaseUrl, () => (globalThis as { accessToken?: string }).accessToken);
 
 function DialogsPage() {

@@ -1,0 +1,50 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { transportPort } from "../../../appState/ports.ts";
+import { closeProjectProjection } from "../../core/adoption/publishProjection.ts";
+import { openProject, openStudioPage, type StudioPage } from "../../core/testing/openStudioPage.ts";
+import { testId, testProject } from "../../core/testing/projects.ts";
+import { midiClipWindow } from "../notes/clipWindow.ts";
+import { loopRegionHandlers, projectSettingsUpdater } from "./projectSettingHooks.ts";
+
+let page: StudioPage;
+let projectId: string;
+let projectNumber = 600_000;
+
+beforeAll(async () => {
+  page = await openStudioPage();
+});
+afterAll(() => page.close());
+beforeEach(async () => {
+  projectNumber += 1;
+  projectId = testId(projectNumber);
+  await openProject(testProject(projectId, [], []));
+});
+afterEach(() => closeProjectProjection(projectId, { wasActive: true }));
+
+it("drags the loop in a clip's beats, never shorter than one", async () => {
+  const { onLoopChange, onLoopChangeEnd, onLoopChangeCancel } = loopRegionHandlers(
+    projectId,
+    midiClipWindow({ startBeat: 8, lengthBeats: 4, contentOffsetBeats: 2 }),
+  );
+  const loop = () => {
+    const { loopStart, loopEnd } = transportPort.read().read();
+    return [loopStart, loopEnd];
+  };
+  const before = loop();
+  onLoopChange(3, 5);
+  expect(loop()).toEqual([9, 11]);
+  onLoopChangeCancel();
+  expect(loop()).toEqual(before);
+  onLoopChange(3, 3);
+  onLoopChangeEnd();
+  expect(loop()).toEqual([9, 10]);
+});
+
+it("says so when the store refuses a setting", async () => {
+  const error = vi.spyOn(console, "error").mockReturnValue();
+  projectSettingsUpdater(projectId).queueTempoUpdate(90.5);
+  expect(transportPort.read().read().tempo).toBe(90.5);
+  await vi.waitFor(() => expect(error.mock.calls.join()).toContain("project settings were not saved"));
+  expect(transportPort.read().read().tempo).toBe(120);
+  error.mockRestore();
+});
