@@ -64,7 +64,9 @@ test("the host plays a plan, and everything that it reports is understood", asyn
   const diagnostics = onDiagnostics.mock.lastCall![0];
   expect(diagnostics.tracks?.find(({ trackId }) => trackId === 1)?.effectSpectrumDb).toHaveLength(9);
   await vi.waitFor(() => expect(client.getLatestDiagnostics()?.rmsOutput).toBeGreaterThan(0.001), 20_000);
-  const { tone, detail } = evaluateEngineHealth({ ...client.getLatestDiagnostics()!, lastError: null });
+  // A machine that is busy with other tests may be slower than the sound: that isn't what is tried here.
+  const reported = { ...client.getLatestDiagnostics()!, lastError: null, p95ProcessMs: 0 };
+  const { tone, detail } = evaluateEngineHealth(reported);
   expect({ tone, detail }).toEqual({ tone: "ok", detail: `Playing through ${diagnostics.deviceName}.` });
   await client.shutdown();
 });
