@@ -1,5 +1,17 @@
 export * from "./device/deviceBootstrap.ts";
 export type * from "./playbackBridge.ts";
+export * from "./player/auditionPreset.ts";
+export type * from "./player/monitorNotes.ts";
 export * from "./player/multiTrackPlayer.ts";
+export * from "./player/playerDiagnostics.ts";
 export * from "./player/playerTrackState.ts";
 export * from "./player/playerTracks.ts";
+export type * from "./player/playerTransport.ts";
+export * from "./synth/sidecarSynthSampleSession.ts";
+export * from "./synth/synthPatchSidecarSync.ts";
+export * from "./synth/synthVoiceSession.ts";
+export * from "./tracks/engineTrackIds.ts";
+export * from "./tracks/liveParameters.ts";
+export * from "./tracks/projectTrackSync.ts";
+export * from "./tracks/trackWirePrep.ts";
+export * from "./tracks/wiredTracks.ts";

@@ -1,0 +1,260 @@
+import { pageLogger } from "@corvane/page/log";
+import { errorMessage, isSyntheticPresetId, type SynthPatch } from "@corvane/sound-catalog";
+import type { NotesByTrack, SidecarClient } from "../../host/index.ts";
+import { type OscillatorBufferIds, type PlaybackProjectSnapshot, resolveTrackSynthPatch } from "../../plans/index.ts";
+import {
+  isProjectAssetRegistration,
+  type ProjectAssetRegistration,
+  type RegisterSampleAsset,
+  type ResolveSamplePath,
+  registerProjectSampleAssetWithHost,
+  type SampleRegistration,
+  type SampleRegistrationResult,
+  SynthSampleBufferRegistry,
+  type SynthSampleContext,
+} from "../../sampler/index.ts";
+import type { MultiTrackPlayer } from "../player/multiTrackPlayer.ts";
+import { oscillatorBufferIds } from "./sampleOscillators.ts";
+
+export interface SidecarSynthSampleSessionOptions {
+  readonly client: Pick<
+    SidecarClient,
+    "registerSampleAsset" | "unregisterSampleAsset" | "requestDiagnostics" | "getLatestDiagnostics"
+  >;
+  readonly isDisposed: () => boolean;
+  readonly resolveSamplePath: ResolveSamplePath;
+  readonly getProjectId: () => string | null;
+  readonly onBatchFailure: (label: string, message: string) => void;
+}
+
+/** "loading" when the samples may still come. */
+export type SynthSamplesUnavailable = (
+  trackId: string,
+  missingSampleIds: readonly string[],
+  reason: "loading" | "unavailable",
+) => void;
+
+const STALE: SampleRegistrationResult = {
+  ok: false,
+  decoded: false,
+  error: { message: "stale sidecar sample session" },
+};
+const BUFFER_TIMEOUT_MS = 8000;
+const MONITOR_BUFFER_TIMEOUT_MS = 30_000;
+const POLL_MS = 50;
+
+/**
+ * The samples that the host holds for the bridge. A new session begins whenever the engine's tracks are built anew: what
+ * was under way for an older one is undone.
+ */
+export class SidecarSynthSampleSession {
+  readonly synthSampleBuffers = new SynthSampleBufferRegistry();
+  readonly #options: SidecarSynthSampleSessionOptions;
+  #generation = 0;
+  /** By their assets' ids. */
+  readonly #registered = new Set<string>();
+  /** Those that the current session has asked the host for, whatever it has answered so far. */
+  #requested = new Set<string>();
+  readonly #monitorPreloads = new Map<string, number>();
+
+  constructor(options: SidecarSynthSampleSessionOptions) {
+    this.#options = options;
+  }
+
+  get generation(): number {
+    return this.#generation;
+  }
+
+  get registeredAssetCount(): number {
+    return this.#registered.size;
+  }
+
+  beginNewSession(): number {
+    this.#generation += 1;
+    this.#requested = new Set();
+    this.#monitorPreloads.clear();
+    this.synthSampleBuffers.clear();
+    return this.#generation;
+  }
+
+  isSessionCurrent(generation: number): boolean {
+    return !this.#options.isDisposed() && generation === this.#generation;
+  }
+
+  // Registrations.
+
+  /** For this session, and the project that is open now. */
+  createRegisterSampleAssetHandler(): RegisterSampleAsset {
+    const generation = this.#generation;
+    const projectId = this.#options.getProjectId() ?? "";
+    return async (registration) => {
+      if (!this.isSessionCurrent(generation)) return STALE;
+      const { assetId } = registration;
+      this.#requested.add(assetId);
+      const result = await (isProjectAssetRegistration(registration)
+        ? registerProjectAsset(projectId, registration)
+        : this.#registerFile(registration));
+      if (!result.ok) return result;
+      if (this.isSessionCurrent(generation)) {
+        this.#registered.add(assetId);
+        return result;
+      }
+      // A newer session may have asked for the same sample meanwhile, and needs it.
+      if (!this.#requested.has(assetId)) await this.#unregister(assetId);
+      return STALE;
+    };
+  }
+
+  getRegistrationContext(): SynthSampleContext {
+    const { getProjectId, resolveSamplePath } = this.#options;
+    return {
+      projectId: getProjectId(),
+      resolveSamplePath,
+      registerSampleAsset: this.createRegisterSampleAssetHandler(),
+    };
+  }
+
+  async unregisterAssets(assetIds: readonly string[]): Promise<void> {
+    await Promise.all(assetIds.filter((assetId) => this.#registered.has(assetId)).map((id) => this.#unregister(id)));
+  }
+
+  async unregisterSessionAssets(): Promise<void> {
+    this.synthSampleBuffers.clear();
+    await this.unregisterAssets([...this.#registered]);
+  }
+
+  async #registerFile(
+    registration: Exclude<SampleRegistration, ProjectAssetRegistration>,
+  ): Promise<SampleRegistrationResult> {
+    const answer = await this.#options.client.registerSampleAsset(registration);
+    if (!answer.ok) return { ok: false, decoded: false, error: answer.error };
+    const { decoded, pendingInstall } = answer.payload;
+    return { ok: true, decoded, ...(pendingInstall !== undefined && { pendingInstall }) };
+  }
+
+  async #unregister(assetId: string): Promise<void> {
+    this.#registered.delete(assetId);
+    this.#requested.delete(assetId);
+    try {
+      const answer = await this.#options.client.unregisterSampleAsset(assetId);
+      if (!answer.ok) throw new Error(answer.error.message);
+    } catch (error) {
+      pageLogger.debug("[SidecarSynthSampleSession] Sample could not be unregistered", { assetId, error });
+    }
+  }
+
+  // What synthesizers play.
+
+  /** Ends with the keys of those that the host can't get. */
+  ensureBuffersForPatch(patch: SynthPatch): Promise<readonly string[]> {
+    return this.synthSampleBuffers.preloadPatchSamples(patch, this.getRegistrationContext());
+  }
+
+  async resolvePlanSampleBufferIds(
+    { trackIds, tracksById }: Pick<PlaybackProjectSnapshot, "trackIds" | "tracksById">,
+    onUnavailable: SynthSamplesUnavailable,
+  ): Promise<ReadonlyMap<string, OscillatorBufferIds>> {
+    const byTrack = new Map<string, OscillatorBufferIds>();
+    const bufferIdOf = this.synthSampleBuffers.getBufferIdForReference.bind(this.synthSampleBuffers);
+    for (const trackId of trackIds) {
+      const track = tracksById[trackId];
+      if (!track || track.isAudioTrack || !isSyntheticPresetId(track.presetId)) continue;
+      const patch = resolveTrackSynthPatch(track.presetId, track.instrumentSource);
+      const references = this.synthSampleBuffers.collectSampleReferencesFromPatch(patch);
+      if (references.length === 0) continue;
+      const missing = await this.ensureBuffersForPatch(patch);
+      if (missing.length > 0) {
+        const isLost = references
+          .filter((reference) => bufferIdOf(reference) === undefined)
+          .every(({ kind }) => kind === "embedded" || kind === "unavailableLegacy");
+        onUnavailable(trackId, missing, isLost ? "unavailable" : "loading");
+      }
+      byTrack.set(trackId, oscillatorBufferIds(patch, bufferIdOf));
+    }
+    return byTrack;
+  }
+
+  canDispatchSynthNoteOn(missingSampleIds: readonly string[]): boolean {
+    if (missingSampleIds.length === 0) return true;
+    pageLogger.warn("[SidecarPlaybackBridge] Skipping synth note-on; sample buffers unavailable", { missingSampleIds });
+    return false;
+  }
+
+  // What samplers play.
+
+  /** Loads all sounds of a track that is played live, in the background. */
+  startMonitorTrackPreload(
+    player: Pick<MultiTrackPlayer, "preloadSidecarSamplerTrackBuffers">,
+    trackId: string,
+    notesByTrack: NotesByTrack,
+    generation: number,
+  ): void {
+    if (this.#monitorPreloads.get(trackId) === generation) return;
+    this.#monitorPreloads.set(trackId, generation);
+    void this.#preloadMonitorTrack(player, trackId, notesByTrack, generation).finally(() => {
+      if (this.#monitorPreloads.get(trackId) === generation) this.#monitorPreloads.delete(trackId);
+    });
+  }
+
+  async #preloadMonitorTrack(
+    player: Pick<MultiTrackPlayer, "preloadSidecarSamplerTrackBuffers">,
+    trackId: string,
+    notesByTrack: NotesByTrack,
+    generation: number,
+  ): Promise<void> {
+    try {
+      const only = [trackId];
+      const options = { fullPreloadTrackIds: only, trackIdsFilter: only };
+      const expected = await player.preloadSidecarSamplerTrackBuffers(notesByTrack, options);
+      if (this.isSessionCurrent(generation)) await this.waitForSampleBuffers(expected, MONITOR_BUFFER_TIMEOUT_MS);
+    } catch (error) {
+      if (!this.isSessionCurrent(generation)) return;
+      this.#options.onBatchFailure("monitor-sample-preload", errorMessage(error));
+    }
+  }
+
+  /** Ends with false when the host doesn't hold that many in time, or when the session is over. */
+  async waitForSampleBuffers(expectedMinimum: number, timeoutMs = BUFFER_TIMEOUT_MS): Promise<boolean> {
+    if (expectedMinimum <= 0) return true;
+    const generation = this.#generation;
+    const end = performance.now() + timeoutMs;
+    let observedCount = 0;
+    do {
+      observedCount = await this.#countHostBuffers();
+      if (observedCount >= expectedMinimum) return true;
+      await new Promise((resolve) => setTimeout(resolve, POLL_MS));
+      if (!this.isSessionCurrent(generation)) return false;
+    } while (performance.now() < end);
+    pageLogger.error("[SidecarSynthSampleSession] Sample buffer readiness timed out", {
+      ...{ expectedMinimum, observedCount, timeoutMs },
+      acknowledgedAssetCount: this.#registered.size,
+    });
+    return false;
+  }
+
+  async #countHostBuffers(): Promise<number> {
+    const { client } = this.#options;
+    const answer = await client.requestDiagnostics().catch(() => null);
+    const diagnostics = answer?.ok ? answer.payload : client.getLatestDiagnostics();
+    return diagnostics?.sampleBufferCount ?? 0;
+  }
+}
+
+/** By way of the main process, which finds the project's file. */
+async function registerProjectAsset(
+  projectId: string,
+  { assetId, projectAssetId, contentHash, byteLength, bufferId, usage }: ProjectAssetRegistration,
+): Promise<SampleRegistrationResult> {
+  const asset = { assetId: projectAssetId, contentHash, byteLength };
+  const isUsualId = assetId === `project-audio-${projectAssetId}`;
+  const result = await registerProjectSampleAssetWithHost(projectId, { asset, bufferId }, usage, {
+    ...(!isUsualId && { nativeAssetId: assetId }),
+  });
+  if (result.ok) return { ok: true, decoded: true };
+  const { code, message } = result.error ?? {};
+  return {
+    ok: false,
+    decoded: false,
+    error: { ...(code && { code }), message: message || "Project sample registration failed" },
+  };
+}

@@ -1,0 +1,182 @@
+import type { AudioEngineCommand } from "@corvane/agent";
+import { pageLogger } from "@corvane/page/log";
+import { normalizeSynthPatch, type SynthPatch } from "@corvane/sound-catalog";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { SidecarClient } from "../../host/index.ts";
+import type { EngineTrackRouting } from "../../plans/index.ts";
+import type { SampleRegistration } from "../../sampler/index.ts";
+import { SidecarSynthSampleSession } from "./sidecarSynthSampleSession.ts";
+import { type SynthPatchChange, SynthPatchSidecarSync } from "./synthPatchSidecarSync.ts";
+import { SynthVoiceSession } from "./synthVoiceSession.ts";
+
+let sent: (readonly AudioEngineCommand[])[];
+const sendCommands = (commands: readonly AudioEngineCommand[]) => void sent.push(commands);
+
+beforeEach(() => {
+  sent = [];
+  vi.useFakeTimers();
+  vi.spyOn(pageLogger, "warn").mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const PATCH = normalizeSynthPatch({});
+const SAMPLED: SynthPatch = {
+  ...PATCH,
+  oscA: {
+    ...PATCH.oscA,
+    enabled: true,
+    source: { mode: "sample", sampleRef: { kind: "unavailableLegacy", legacySampleId: "lost" } },
+  } as SynthPatch["oscA"],
+};
+const change = (engineTrackId: number, fields: Partial<SynthPatchChange> = {}): SynthPatchChange => ({
+  ...{ engineTrackId, patch: PATCH, tempoBpm: 120, levelDb: 0 },
+  ...fields,
+});
+const tracksOf = (commands: readonly AudioEngineCommand[]) => commands.map((each) => "trackId" in each && each.trackId);
+
+it("sends of each track the newest patch, after its samples, and while playing all of them together", async () => {
+  let isPlaying = false;
+  const sync = new SynthPatchSidecarSync({ sendCommands, getBufferId: () => undefined, isPlaying: () => isPlaying });
+  const [older, newer] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  sync.sync("one", change(1, { loadSamples: () => older.promise }));
+  sync.sync("one", change(2, { loadSamples: () => newer.promise }));
+  const ready = sync.awaitTrackPatchReady("one");
+  newer.resolve();
+  await ready;
+  older.resolve();
+  await vi.advanceTimersByTimeAsync(20);
+  expect(sent.map(tracksOf)).toEqual([[2]]);
+  expect(sync.hasPendingForTrack("one")).toBe(false);
+
+  isPlaying = true;
+  sent = [];
+  for (const id of [1, 2, 3, 1]) sync.sync(`track ${id}`, change(id));
+  sync.sync("gone", change(4));
+  sync.cancelTrack("gone");
+  expect(sent).toEqual([]);
+  await vi.advanceTimersByTimeAsync(16);
+  expect(sent.map(tracksOf)).toEqual([[1, 2, 3]]);
+
+  sync.sync("late", change(5, { loadSamples: async () => {} }));
+  sync.sync("one", change(1));
+  sync.clearAndFlush();
+  await vi.advanceTimersByTimeAsync(20);
+  expect(sent.map(tracksOf)).toEqual([[1, 2, 3], [1]]);
+});
+
+it("starts a note once its samples are there, if its key is still down", async () => {
+  let routing: EngineTrackRouting | undefined = { engineTrackId: 7, presetId: "Sine Wave", isSynthetic: true } as never;
+  let load = Promise.withResolvers<void>();
+  let missing: string[] = [];
+  const onNoteOnBlocked = vi.fn();
+  const voices = new SynthVoiceSession({
+    ...{ sendCommands, onNoteOnBlocked, getTempoBpm: () => 120, getTrackInstrumentSource: () => null },
+    getRouting: () => routing,
+    synthSampleBuffers: { getBufferIdForReference: () => undefined, getMissingSampleIdsFromPatch: () => missing },
+    ensureSynthSampleBuffersForPatch: () => load.promise,
+    canDispatchSynthNoteOn: ({ length }) => length === 0,
+  });
+  const note = { trackId: "one", pitch: 69 };
+  const strike = () => voices.sendNoteOn({ ...note, velocity: 127, voiceScope: "monitor" });
+  const settle = () => vi.advanceTimersByTimeAsync(0);
+  strike();
+  voices.sendNoteOff(note);
+  load.resolve();
+  await settle();
+  expect(sent).toEqual([]);
+
+  strike();
+  strike();
+  await settle();
+  voices.sendNoteOff({ ...note, timeSeconds: 2 });
+  const layer = { trackId: 7, voiceId: 2, voiceScope: "monitor", frequencyHz: 440, velocity: 1 };
+  expect(sent).toMatchObject([
+    [{ type: "synth_note_on", layer }],
+    [{ type: "synth_note_off", trackId: 7, voiceId: 2, voiceScope: "monitor", timeSeconds: 2 }],
+  ]);
+
+  missing = ["lost"];
+  strike();
+  await settle();
+  expect(onNoteOnBlocked).toHaveBeenCalledWith({ trackId: "one", missingSampleIds: ["lost"], voiceScope: "monitor" });
+  missing = [];
+  load = Promise.withResolvers();
+  load.reject(new Error("no host"));
+  strike();
+  await settle();
+  expect(voices.trackedCount).toBe(0);
+
+  // A key that goes up when its track is gone is no longer held.
+  load = Promise.withResolvers();
+  strike();
+  expect(voices.hasLiveMonitorInput()).toBe(true);
+  routing = undefined;
+  voices.sendNoteOff(note);
+  expect(voices.hasLiveMonitorInput()).toBe(false);
+});
+
+function startSampleSession() {
+  const client = new SidecarClient();
+  const unregister = vi.spyOn(client, "unregisterSampleAsset");
+  const session = new SidecarSynthSampleSession({
+    ...{ client, isDisposed: () => false, getProjectId: () => "song", onBatchFailure: vi.fn() },
+    resolveSamplePath: async () => null,
+  });
+  return { client, session, unregister };
+}
+
+const registration = (assetId: string): SampleRegistration => ({
+  ...{ assetId, absolutePath: "/a.wav", format: "wav", bufferId: 1, usage: "instrument" },
+  ...{ loopStartFrame: null, loopEndFrame: null },
+});
+
+it("undoes what comes too late, unless the new session needs it as well", async () => {
+  const { session, unregister } = startSampleSession();
+  const register = session.createRegisterSampleAssetHandler();
+  const late = [register(registration("a")), register(registration("b"))];
+  session.beginNewSession();
+  const again = session.createRegisterSampleAssetHandler()(registration("b"));
+  const stale = { ok: false, error: { message: "stale sidecar sample session" } };
+  expect(await Promise.all(late)).toMatchObject([stale, stale]);
+  expect(await again).toMatchObject({ ok: true });
+  expect(unregister.mock.calls).toEqual([["a"]]);
+  expect(await register(registration("c"))).toMatchObject(stale);
+
+  await session.unregisterAssets(["a", "unknown"]);
+  expect(session.registeredAssetCount).toBe(1);
+  await session.unregisterSessionAssets();
+  expect(unregister.mock.calls).toEqual([["a"], ["b"]]);
+});
+
+it("says which samples a plan has to do without", async () => {
+  const { session } = startSampleSession();
+  const track = { presetId: "Sine Wave", isAudioTrack: false, instrumentSource: { synthPatch: SAMPLED } };
+  const snapshot = {
+    trackIds: ["one", "plain"],
+    tracksById: { one: track, plain: { ...track, instrumentSource: {} } },
+  };
+  const onUnavailable = vi.fn();
+  const buffers = await session.resolvePlanSampleBufferIds(snapshot as never, onUnavailable);
+  expect([...buffers]).toEqual([["one", {}]]);
+  expect(onUnavailable.mock.calls).toEqual([["one", ["legacy:lost"], "unavailable"]]);
+});
+
+it("waits for the host's samples only as long as it makes sense", async () => {
+  const { client, session } = startSampleSession();
+  const ask = vi.spyOn(client, "requestDiagnostics");
+  const error = vi.spyOn(pageLogger, "error").mockImplementation(() => {});
+  expect(await session.waitForSampleBuffers(0)).toBe(true);
+  expect(ask).not.toHaveBeenCalled();
+  const timedOut = session.waitForSampleBuffers(1, 200);
+  await vi.advanceTimersByTimeAsync(300);
+  expect(await timedOut).toBe(false);
+  expect(error).toHaveBeenCalledOnce();
+  const replaced = session.waitForSampleBuffers(1);
+  session.beginNewSession();
+  await vi.advanceTimersByTimeAsync(50);
+  expect(await replaced).toBe(false);
+  expect(error).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,26 @@
+import type { EffectDescriptor } from "@corvane/agent";
+import type { DeepReadonly } from "@corvane/project-ops";
+import type { TrackEffects } from "@corvane/sound-catalog";
+import { buildTrackEffectDescriptors } from "../../host/index.ts";
+
+/** Of each track, whether or not they hold an effect. */
+export const ENGINE_EFFECT_SLOTS = 8;
+
+/** Which of the tracks' effects the engine runs. */
+export interface EngineEffectOptions {
+  /** "budgeted" leaves out those that work in time, "dry" all of them. */
+  readonly effectMode?: "full" | "budgeted" | "dry";
+  readonly sharedTimeEffects?: boolean;
+}
+
+/** What is in each slot of a track; the slots behind them are empty. */
+export function engineEffectDescriptors(
+  effects: DeepReadonly<TrackEffects>,
+  tempoBpm: number | undefined,
+  { effectMode = "full", sharedTimeEffects }: EngineEffectOptions,
+): readonly EffectDescriptor[] {
+  if (effectMode === "dry") return [];
+  const budgeted = effectMode === "budgeted";
+  const descriptors = buildTrackEffectDescriptors(effects as TrackEffects, { budgeted, sharedTimeEffects, tempoBpm });
+  return descriptors.slice(0, ENGINE_EFFECT_SLOTS);
+}

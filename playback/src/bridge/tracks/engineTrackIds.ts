@@ -1,0 +1,57 @@
+import { SIDECAR_ENGINE_MAX_TRACKS } from "@corvane/agent";
+
+/** The player's track on which presets are tried out. No project has it. */
+export const AUDITION_TRACK_ID = "__instrument_audition__";
+
+/** Those that are left always belong to the metronome. */
+export const MOST_ENGINE_TRACKS_FOR_PROJECT = SIDECAR_ENGINE_MAX_TRACKS - 4;
+
+export interface EngineTrackIdsOptions {
+  /** Also of one that is only proposed so far. */
+  readonly isProjectTrack: (trackId: string) => boolean;
+  /** The engine has been told of it, and not yet to forget it. */
+  readonly isWired: (trackId: string) => boolean;
+}
+
+/** The numbers by which the engine knows the tracks. */
+export class EngineTrackIds {
+  readonly #options: EngineTrackIdsOptions;
+  readonly #idByTrack = new Map<string, number>();
+
+  constructor(options: EngineTrackIdsOptions) {
+    this.#options = options;
+  }
+
+  /**
+   * A track keeps its number; that of a deleted one comes free. Nothing when there are more tracks than numbers. The
+   * tracks that are about to be wired along with it keep theirs, whether or not the project has them yet.
+   */
+  allocate(trackId: string, wiredWith: ReadonlySet<string> = new Set()): number | undefined {
+    const known = this.#idByTrack.get(trackId);
+    if (known !== undefined) return known;
+    const { isProjectTrack, isWired } = this.#options;
+    const isNeeded = (each: string) => each === AUDITION_TRACK_ID || wiredWith.has(each) || isProjectTrack(each);
+    // What is left of a deleted track may still sound, so its number is the last to be taken.
+    const id = this.#lowestFree((each) => isNeeded(each) || isWired(each)) ?? this.#lowestFree(isNeeded);
+    if (id === undefined) return undefined;
+    for (const [other, held] of this.#idByTrack) if (held === id) this.#idByTrack.delete(other);
+    this.#idByTrack.set(trackId, id);
+    return id;
+  }
+
+  /** Clicks leave it alone then. */
+  isHeld(engineTrackId: number): boolean {
+    return this.#idByTrack.values().some((id) => id === engineTrackId);
+  }
+
+  /** For another project. */
+  clear(): void {
+    this.#idByTrack.clear();
+  }
+
+  #lowestFree(holds: (trackId: string) => boolean): number | undefined {
+    const held = new Set([...this.#idByTrack].filter(([trackId]) => holds(trackId)).map(([, id]) => id));
+    for (let id = 1; id <= MOST_ENGINE_TRACKS_FOR_PROJECT; id++) if (!held.has(id)) return id;
+    return undefined;
+  }
+}

@@ -1,0 +1,26 @@
+import type { EffectDescriptor } from "@corvane/agent";
+import type { EngineTrackRouting } from "../../plans/index.ts";
+
+/** What the engine has been told of its tracks. */
+export class WiredTracks {
+  routings: readonly EngineTrackRouting[] = [];
+  /** As they were sent last, by their slots. */
+  readonly effectDescriptors = new Map<string, readonly EffectDescriptor[]>();
+
+  routingOf(trackId: string): EngineTrackRouting | undefined {
+    return this.routings.find((routing) => routing.trackId === trackId);
+  }
+
+  upsert(routing: EngineTrackRouting): void {
+    this.routings = [...this.routings.filter(({ trackId }) => trackId !== routing.trackId), routing];
+  }
+
+  /** With those that are wired already, as far as they are to stay. */
+  withKept(
+    routings: readonly EngineTrackRouting[],
+    isKept: (trackId: string) => boolean,
+  ): readonly EngineTrackRouting[] {
+    const given = new Set(routings.map(({ trackId }) => trackId));
+    return [...routings, ...this.routings.filter(({ trackId }) => !given.has(trackId) && isKept(trackId))];
+  }
+}
