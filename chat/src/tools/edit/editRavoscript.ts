@@ -1,4 +1,11 @@
+import { editRavoScriptInputSchema } from "@corvane/agent-contracts";
+import { defineClientTool } from "../clientTool.ts";
+import { runMidiMutationTool } from "../midi/runMidiMutationTool.ts";
 import { compactReceiptToolResults } from "../results/resultFamilies.ts";
-import { defineUnbuiltTool } from "../unbuiltTool.ts";
 
-export const editRavoscriptToolEntry = defineUnbuiltTool("edit_ravoscript", compactReceiptToolResults);
+export const editRavoscriptToolEntry = defineClientTool({
+  tool: "edit_ravoscript",
+  run: async (input, context) =>
+    runMidiMutationTool("edit_ravoscript", editRavoScriptInputSchema.parse(input ?? {}), context.port, context),
+  results: compactReceiptToolResults,
+});

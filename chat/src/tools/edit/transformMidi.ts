@@ -1,4 +1,11 @@
+import { transformMidiInputSchema } from "@corvane/agent-contracts";
+import { defineClientTool } from "../clientTool.ts";
+import { runMidiMutationTool } from "../midi/runMidiMutationTool.ts";
 import { compactReceiptToolResults } from "../results/resultFamilies.ts";
-import { defineUnbuiltTool } from "../unbuiltTool.ts";
 
-export const transformMidiToolEntry = defineUnbuiltTool("transform_midi", compactReceiptToolResults);
+export const transformMidiToolEntry = defineClientTool({
+  tool: "transform_midi",
+  run: async (input, context) =>
+    runMidiMutationTool("transform_midi", transformMidiInputSchema.parse(input ?? {}), context.port, context),
+  results: compactReceiptToolResults,
+});

@@ -11,7 +11,7 @@ import type { ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
 /** What a tool may use that only looks. */
 export type InspectToolContext = Pick<
   ToolRunContext,
-  "port" | "runId" | "stepId" | "isCurrent" | "chatId" | "projectId" | "chatAttachment"
+  "port" | "runId" | "stepId" | "isCurrent" | "chatId" | "projectId" | "chatAttachment" | "clientContext"
 >;
 
 export type InspectToolBody<Input> = (

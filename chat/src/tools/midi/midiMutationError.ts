@@ -1,5 +1,6 @@
 import type { AgentProjectSnapshot } from "@corvane/page/project/read";
 import { ProjectOpError } from "@corvane/project-ops";
+import type { BaseSnapshotVerdict } from "./baseSnapshots.ts";
 
 export const MIDI_MUTATION_ERROR_CODES = Object.freeze([
   "INVALID_INPUT",
@@ -11,7 +12,8 @@ export const MIDI_MUTATION_ERROR_CODES = Object.freeze([
   "UNSUPPORTED_CONTENT",
 ] as const);
 
-export type MidiMutationErrorCode = (typeof MIDI_MUTATION_ERROR_CODES)[number];
+export type MidiMutationErrorCode =
+  (typeof MIDI_MUTATION_ERROR_CODES)[number] | Extract<BaseSnapshotVerdict, { ok: false }>["code"];
 
 /** Why notes were not changed. */
 export class MidiMutationError extends ProjectOpError {

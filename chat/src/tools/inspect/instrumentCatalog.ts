@@ -1,0 +1,31 @@
+import { listInstrumentPresets, normalizePresetKey } from "@corvane/editors/instruments";
+import { instrumentInstallService } from "@corvane/playback/library";
+import { isRecord, isSyntheticPresetId } from "@corvane/sound-catalog";
+
+export interface AssignableInstrument {
+  /** By which edit_device finds it. */
+  readonly name: string;
+  /** How people call it, where that is something else. */
+  readonly label?: string;
+}
+
+/** The instruments that the agent may put on a track now. */
+export async function listAssignableInstruments(clientContext: unknown): Promise<readonly AssignableInstrument[]> {
+  const allowedPresetIds = await presetIdsAllowedToAgent(clientContext);
+  const taken = new Set<string>();
+  return (await listInstrumentPresets({ allowedPresetIds })).map(({ presetId, presetName }) => {
+    const key = normalizePresetKey(presetName);
+    const isFoundByName = !isSyntheticPresetId(presetId) && !taken.has(key);
+    taken.add(key);
+    return isFoundByName ? { name: presetName } : { name: presetId, label: presetName };
+  });
+}
+
+/** What is installed, unless the user lets the agent download the rest: then nothing is left out. */
+export async function presetIdsAllowedToAgent(clientContext: unknown): Promise<readonly string[] | undefined> {
+  const { agentCanDownloadInstruments, installedPresetIds } = isRecord(clientContext) ? clientContext : {};
+  if (agentCanDownloadInstruments === true) return undefined;
+  if (Array.isArray(installedPresetIds) && installedPresetIds.length > 0) return installedPresetIds;
+  await instrumentInstallService.hydrate();
+  return instrumentInstallService.getInstalledPresetIds();
+}

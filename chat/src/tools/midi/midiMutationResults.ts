@@ -1,0 +1,118 @@
+// What an edit of a clip's notes tells the agent. The change stands by then, so a part that can't be told is left out,
+// and the agent is sent to look at the clip.
+import type { MidiMutationResultData } from "@corvane/agent-contracts";
+import type { ProjectMutationReceipt } from "@corvane/page/project/core";
+import { type ClipRecord, decodeEntityVersion, type EntityVersion } from "@corvane/project-ops";
+import { pickDefined } from "@corvane/sound-catalog";
+import { mintBaseSnapshot } from "./baseSnapshots.ts";
+import { MUTATION_ALREADY_COMMITTED_MESSAGE } from "./midiMutationError.ts";
+import { diffClipSource, type SourceDiff } from "./sourceDiff.ts";
+
+export type MidiEditTool = MidiMutationResultData["tool"];
+
+/** The receipt itself tells the revisions, and whether the change was repeated. */
+export type MidiMutationExtras = Omit<
+  MidiMutationResultData,
+  "projectRevision" | "resultingRevision" | "baseRevision" | "idempotent" | "locallyApplied"
+>;
+
+export interface CommittedClipEdit {
+  readonly projectId: string;
+  readonly clipId: string;
+  readonly trackName: string;
+  readonly clipName: string;
+  readonly before: string;
+  readonly after: string;
+  readonly version: EntityVersion;
+}
+
+const REINSPECT = ". Re-inspect before further MIDI edits.";
+
+/** With the token for the next edit. */
+export async function committedMidiResult(tool: MidiEditTool, edit: CommittedClipEdit): Promise<MidiMutationExtras> {
+  const sourceDiff = diffClipSource(edit.before, edit.after);
+  const summary = summarizeClipEdit(tool, edit, sourceDiff);
+  const result = { ...namesOf(edit), version: edit.version, sourceDiff, musicalSummary: summary, tool };
+  try {
+    return { ...result, baseSnapshot: await mintBaseSnapshot(edit.projectId, edit.clipId, edit.version, edit.after) };
+  } catch (error) {
+    const reason = `Fresh baseSnapshot could not be minted after commit (${messageOf(error, "unknown mint failure")}).`;
+    const warnings = [`${reason} ${MUTATION_ALREADY_COMMITTED_MESSAGE}`];
+    return { ...result, musicalSummary: summary + REINSPECT, reinspectRequired: true, warnings };
+  }
+}
+
+/** For a call that comes a second time: told from what the store kept of the first. */
+export function replayedMidiResult(tool: MidiEditTool, receipt: ProjectMutationReceipt): MidiMutationExtras {
+  const { affected, revert } = receipt;
+  const { beforeSnapshots: earlier, afterSnapshots: later } = revert;
+  const clipId = [
+    ...[affected.clipIds, affected.deletedClipIds].flat(),
+    ...[later.clips, earlier.clips].flatMap(Object.keys),
+  ][0];
+  if (clipId === undefined) {
+    return unsummarizedMidiResult(
+      tool,
+      "Original MIDI clip identity is unavailable on the durable receipt; re-inspect before further MIDI edits.",
+    );
+  }
+  const before: ClipRecord | undefined = earlier.clips[clipId];
+  const after: ClipRecord | undefined = later.clips[clipId];
+  if (!before || !after) {
+    return unsummarizedMidiResult(
+      tool,
+      "Original MIDI before/after clip snapshots are unavailable on the durable receipt; re-inspect before further MIDI edits.",
+    );
+  }
+
+  const track = earlier.tracks[before.trackId] ?? later.tracks[before.trackId];
+  const names = { trackName: track?.name ?? "", clipName: before.name || after.name };
+  const sourceDiff = diffClipSource(before.ravoscript, after.ravoscript);
+  return {
+    ...namesOf(names),
+    ...pickDefined({ version: decodeEntityVersion(after.version) ?? undefined }),
+    sourceDiff,
+    musicalSummary: summarizeClipEdit(tool, names, sourceDiff) + REINSPECT,
+    tool,
+    reinspectRequired: true,
+    warnings: ["Replayed from durable receipt snapshots; baseSnapshot omitted. Re-inspect before further MIDI edits."],
+  };
+}
+
+/** Says no more than that the change stands. */
+export const unsummarizedMidiResult = (tool: MidiEditTool, warning: string): MidiMutationExtras => ({
+  ...namesOf({ trackName: "", clipName: "" }),
+  musicalSummary: MUTATION_ALREADY_COMMITTED_MESSAGE,
+  tool,
+  reinspectRequired: true,
+  warnings: [warning, MUTATION_ALREADY_COMMITTED_MESSAGE],
+});
+
+export const unenrichedMidiResult = (tool: MidiEditTool, error: unknown): MidiMutationExtras =>
+  unsummarizedMidiResult(
+    tool,
+    `Post-commit MIDI result enrichment failed (${messageOf(error, "unknown post-commit error")}).`,
+  );
+
+const messageOf = (error: unknown, otherwise: string): string => (error instanceof Error && error.message) || otherwise;
+
+interface ClipNames {
+  readonly trackName: string;
+  readonly clipName: string;
+}
+
+const namesOf = ({ trackName, clipName }: ClipNames) => ({
+  trackName,
+  clipName,
+  trackNames: trackName ? [trackName] : [],
+  clipNames: clipName ? [clipName] : [],
+  clipSelectors: trackName && clipName ? [{ trackName, clipName }] : [],
+});
+
+function summarizeClipEdit(tool: MidiEditTool, { trackName, clipName }: ClipNames, diff: SourceDiff): string {
+  const { removedChars, addedChars, changeStart, beforeLength, afterLength } = diff;
+  const verb = tool === "edit_ravoscript" ? "Patched" : "Transformed";
+  const edit = `${verb} ${trackName || "track"} / ${clipName || "clip"}`;
+  if (removedChars === 0 && addedChars === 0) return `${edit}: no source change`;
+  return `${edit}: Δ@${changeStart} −${removedChars}/+${addedChars} chars, ${beforeLength}→${afterLength} total`;
+}

@@ -1,0 +1,170 @@
+import { midiMutationResultDataSchema } from "@corvane/agent-contracts";
+import { openProject, openStudioPage } from "@corvane/page/project/core/testing";
+import { composeStoreSlices } from "@corvane/page/store";
+import { transportSlice } from "@corvane/playback/host";
+import { testClip, testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import type { ToolBody, ToolRunContext } from "../clientTool.ts";
+import { editRavoscriptToolEntry } from "../edit/editRavoscript.ts";
+import { transformMidiToolEntry } from "../edit/transformMidi.ts";
+import { runInspectClip } from "../inspect/inspectClip.ts";
+import { defaultProjectToolPort } from "../ports/localProjectToolPort.ts";
+import { bindProjectToolPort } from "../ports/projectBoundToolPort.ts";
+import type { ProjectToolPort } from "../ports/projectToolPort.ts";
+import type { ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
+import { diffClipSource } from "./sourceDiff.ts";
+
+const VERSE = { trackName: "Track 1", clipName: "Clip 1" };
+const asset = { assetId: uuid("e", 1), contentHash: "a".repeat(64), byteLength: 10 };
+
+let page: Awaited<ReturnType<typeof openStudioPage>>;
+let port: ProjectToolPort;
+let projects = 0;
+let calls = 0;
+const unbindTransport = composeStoreSlices(transportSlice).bind();
+
+beforeAll(async () => {
+  page = await openStudioPage();
+});
+afterAll(async () => {
+  await page.close();
+  unbindTransport();
+});
+
+beforeEach(async () => {
+  projects += 1;
+  const projectId = uuid("f", projects);
+  const tracks = [testTrack(1), testTrack(2, { trackKind: "audio" })];
+  const audioState = {
+    ...{ version: 1 as const, sourceStartSeconds: 0, sourceDurationSeconds: 2, gainDb: 0, reversed: false },
+    ...{ fadeInSeconds: 0, fadeOutSeconds: 0 },
+  };
+  const clips = [
+    testClip(1, { ravoscript: "N: C4 @1:1 → 1" }),
+    testClip(2, { trackId: tracks[1]!.id, name: "Vocals", startBeat: 0, asset, audioState }),
+  ];
+  const content = testSnapshot({ tracks, clips });
+  await openProject({ ...content, projectId, project: { ...content.project, id: projectId } });
+  port = bindProjectToolPort(defaultProjectToolPort, projectId);
+});
+
+const contextOf = (fields: Partial<ToolRunContext> = {}) => {
+  calls += 1;
+  return { port, clientOpId: `call-${calls}`, isCurrent: () => true, ...fields } as ToolRunContext;
+};
+
+/** Runs the tool as the registry does, and reads its result as the model gets it. */
+async function run(
+  entry: typeof editRavoscriptToolEntry,
+  operations: readonly object[],
+  baseSnapshot: string,
+  context = contextOf(),
+) {
+  const call = { toolCallId: context.clientOpId!, input: {} };
+  try {
+    const outcome = await (entry.run as ToolBody)({ ...VERSE, baseSnapshot, operations }, context);
+    const { data } = entry.results.fromRun!(outcome, call, { kind: "default", input: {} }) as ToolResultEnvelope;
+    return midiMutationResultDataSchema.parse(data);
+  } catch (error) {
+    const { error: told } = entry.results.failed(error, call) as { error: { code: string; message: string } };
+    return told;
+  }
+}
+
+async function inspect(input: Partial<Parameters<typeof runInspectClip>[0]> = {}, context = contextOf()) {
+  const result = await runInspectClip({ ...VERSE, includeRavoscript: true, ...input }, context);
+  return { ...result, data: result.data as { ravoscript: string; baseSnapshot: string; version: number } };
+}
+
+const textOf = (number: number) => port.getSnapshot().entities.clips.get(testClip(number).id)!.ravoscript;
+
+it("edits the notes as they were read, and hands out the token for the next edit", async () => {
+  const { data } = await inspect();
+  const patch = { op: "replace", oldText: "C4", newText: "D4" };
+  const patched = await run(editRavoscriptToolEntry, [patch], data.baseSnapshot);
+  expect(patched).toMatchObject({
+    ...{ clipSelectors: [VERSE], version: data.version + 1, idempotent: false },
+    musicalSummary: expect.stringMatching(/^Patched Track 1 \/ Clip 1: Δ@3 −1\/\+1 chars/),
+  });
+  const { baseSnapshot } = patched as { baseSnapshot: string };
+  const moved = { op: "transpose", target: { kind: "all" }, semitones: 2 };
+  expect(await run(transformMidiToolEntry, [moved], baseSnapshot)).toMatchObject({ version: data.version + 2 });
+  expect(textOf(1)).toContain("E4");
+  expect(await run(transformMidiToolEntry, [moved], baseSnapshot)).toMatchObject({ code: "SNAPSHOT_STALE" });
+});
+
+it("answers a repeated call from what the first one stored, and no other tool's", async () => {
+  const { baseSnapshot } = (await inspect()).data;
+  const context = contextOf();
+  const rewrite = [{ op: "replace_all", text: "N: G4 @1:1 → 8" }];
+  const first = await run(editRavoscriptToolEntry, rewrite, baseSnapshot, context);
+  const again = await run(editRavoscriptToolEntry, rewrite, baseSnapshot, context);
+  const { sourceDiff, version } = first as { sourceDiff: object; version: number };
+  expect(again).toMatchObject({ idempotent: true, reinspectRequired: true, sourceDiff, version });
+  expect(port.getSnapshot().entities.clips.get(testClip(1).id)).toMatchObject({ version, lengthBeats: 8 });
+  const moved = [{ op: "transpose", target: { kind: "all" }, semitones: 2 }];
+  expect(await run(transformMidiToolEntry, moved, baseSnapshot, context)).toMatchObject({
+    message: 'clientOpId belongs to tool "edit_ravoscript", not "transform_midi". Use a fresh tool call id.',
+  });
+});
+
+it("never calls an edit a failure that stands", async () => {
+  const { baseSnapshot } = (await inspect()).data;
+  const commit: ProjectToolPort = {
+    ...port,
+    async applyProjectOperations(request) {
+      const receipt = await port.applyProjectOperations(request);
+      vi.spyOn(crypto, "getRandomValues").mockImplementationOnce(() => {
+        throw new Error("No entropy");
+      });
+      return receipt;
+    },
+  };
+  const patch = [{ op: "replace", oldText: "C4", newText: "D4" }];
+  expect(await run(editRavoscriptToolEntry, patch, baseSnapshot, contextOf({ port: commit }))).toMatchObject({
+    reinspectRequired: true,
+    warnings: [expect.stringMatching(/^Fresh baseSnapshot could not be minted after commit \(No entropy\)\. Mutation/)],
+  });
+  expect(textOf(1)).toContain("D4");
+});
+
+it.each<[string, string, object[]]>([
+  ["NO_OP", "edit_ravoscript rejected: no_op at operations[0]: ", [{ op: "replace_all", text: "N: C4 @1:1 → 1" }]],
+  ["PATCH_FAILED", "ambiguous_match at ", [{ op: "replace", oldText: "1", newText: "2" }]],
+  ["INVALID_INPUT", "", []],
+])("refuses with %s, and changes nothing", async (code, message, operations) => {
+  const { baseSnapshot, ravoscript } = (await inspect()).data;
+  const refusal = await run(editRavoscriptToolEntry, operations, baseSnapshot);
+  expect(refusal).toMatchObject({ code, message: expect.stringContaining(message) });
+  expect(textOf(1)).toBe(ravoscript);
+});
+
+it("tells of an audio clip what it has, and gives out no token for a clip that changes", async () => {
+  const vocals = await inspect({ trackName: "Track 2", clipName: " vocals " });
+  expect(vocals).toMatchObject({
+    data: { expansion: "compact", audioState: { gainDb: 0 }, asset, omissions: [{ field: "ravoscript" }] },
+    warnings: [{ message: expect.stringMatching(/^Clip Track 2 \/ Vocals is audio-backed/) }],
+  });
+  expect(vocals.data).not.toHaveProperty("baseSnapshot");
+  expect(await inspect({ clipName: "Chorus" })).toMatchObject({ error: { code: "ENTITY_NOT_FOUND" } });
+
+  const digest = crypto.subtle.digest.bind(crypto.subtle);
+  vi.spyOn(crypto.subtle, "digest").mockImplementationOnce(async (...input) => {
+    await port.applyProjectOperations({
+      operations: [{ type: "clip.update", clipId: testClip(1).id, patch: { startBeat: 8 } }],
+      expectedWorkingGeneration: port.getWorkingGeneration(),
+    });
+    return digest(...input);
+  });
+  expect(await inspect()).toMatchObject({ status: "failure", error: { code: "REVISION_CONFLICT", retryable: true } });
+});
+
+it("shows where a text changed", () => {
+  expect(diffClipSource("abc", "abXc")).toMatchObject({
+    ...{ changeStart: 2, removedChars: 0, addedChars: 1, previewBefore: "abc", previewAfter: "abXc" },
+  });
+  const long = "-".repeat(100);
+  expect(diffClipSource(`${long}a${long}`, `${long}${long}`)).toMatchObject({
+    ...{ changeStart: 100, removedChars: 1, previewBefore: `…${"-".repeat(24)}a${"-".repeat(24)}…` },
+  });
+});

@@ -1,0 +1,205 @@
+import { applyMidiTransform, applyRavoScriptPatch, normalizeRavoScript } from "@corvane/midi-shared";
+import type { ProjectMutationReceipt } from "@corvane/page/project/core";
+import { lengthAfterScriptEdit } from "@corvane/page/project/read";
+import {
+  applyProjectOperations,
+  type ClipRecord,
+  decodeEntityVersion,
+  type EngineProjectSnapshot,
+  isAudioTrack,
+  nextEntityVersion,
+  type ProjectOperation,
+  resolveClipByName,
+  type TrackRecord,
+  unwrapNameResolution,
+} from "@corvane/project-ops";
+import type { EditOptions } from "../edit/runProjectEdit.ts";
+import type { ProjectToolPort } from "../ports/projectToolPort.ts";
+import type { ReceiptOutcome } from "../results/receiptNames.ts";
+import { throwIfToolCancelled } from "../toolCancellation.ts";
+import { buildToolProjectState } from "../toolProjectState.ts";
+import { verifyBaseSnapshot } from "./baseSnapshots.ts";
+import { throwMidiMutationError } from "./midiMutationError.ts";
+import {
+  committedMidiResult,
+  type MidiEditTool,
+  type MidiMutationExtras,
+  replayedMidiResult,
+  unenrichedMidiResult,
+} from "./midiMutationResults.ts";
+
+export interface MidiMutationInput {
+  readonly trackName: string;
+  readonly clipName: string;
+  readonly baseSnapshot: string;
+  readonly operations: readonly unknown[];
+}
+
+/**
+ * Changes the notes of one clip, and only as the agent has read them. The user may edit meanwhile: the clip is looked up
+ * anew after every wait.
+ */
+export async function runMidiMutationTool(
+  tool: MidiEditTool,
+  input: MidiMutationInput,
+  port: ProjectToolPort,
+  { clientOpId, isCurrent }: EditOptions,
+): Promise<ReceiptOutcome> {
+  const earlier = clientOpId && (await port.replayProjectMutation?.(clientOpId));
+  if (earlier) return replayedOutcome(tool, earlier);
+
+  throwIfToolCancelled(isCurrent);
+  const selected = findClip(port, input);
+  if (isAudioTrack(selected.track) || selected.clip.asset) {
+    throwMidiMutationError(
+      `${tool} cannot modify audio clips. Use edit_arrangement for audio layout only.`,
+      "AUDIO_CLIP",
+    );
+  }
+  await requireFreshSnapshot(input.baseSnapshot, selected);
+
+  throwIfToolCancelled(isCurrent);
+  const verified = findClip(port, input);
+  if (verified.clip.id !== selected.clip.id) {
+    const clip = `"${input.trackName}" / "${input.clipName}"`;
+    refuseStale(`Clip selector changed during baseSnapshot verification for ${clip}.`);
+  }
+  if (verified.clip.version !== selected.clip.version) {
+    refuseStale("Clip version changed during baseSnapshot verification.");
+  }
+  await requireFreshSnapshot(input.baseSnapshot, verified);
+  const { clip, track, state } = verified;
+  const { operation, after } = buildClipEdit(tool, input.operations, verified);
+  applyProjectOperations(state, [operation]);
+
+  throwIfToolCancelled(isCurrent);
+  const live = findClip(port, input).clip;
+  if (live.id !== clip.id || live.version !== clip.version) refuseStale("Clip state changed before durable apply.");
+  if (live.ravoscript !== clip.ravoscript) refuseStale("Committed RavoScript changed before durable apply.");
+  const receipt = await port.applyProjectOperations({
+    operations: [operation],
+    expectedWorkingGeneration: port.getWorkingGeneration(),
+    ...(clientOpId && { clientOpId }),
+    originatingTool: tool,
+  });
+  if (receipt.idempotent) return replayedOutcome(tool, receipt);
+
+  const extras = await tellCommitted(tool, () =>
+    committedMidiResult(tool, {
+      ...{ projectId: state.projectId, clipId: clip.id, trackName: track.name, clipName: clip.name },
+      ...{ before: clip.ravoscript, after },
+      version:
+        decodeEntityVersion(receipt.revert.afterSnapshots.clips[clip.id]?.version) ?? nextEntityVersion(clip.version),
+    }),
+  );
+  return { receipt, extras };
+}
+
+async function replayedOutcome(tool: MidiEditTool, receipt: ProjectMutationReceipt): Promise<ReceiptOutcome> {
+  assertMidiReceiptBinding(tool, receipt);
+  return { receipt, extras: await tellCommitted(tool, () => replayedMidiResult(tool, receipt)) };
+}
+
+/** The change stands: called a failure, it would be made a second time. */
+async function tellCommitted(
+  tool: MidiEditTool,
+  tell: () => MidiMutationExtras | Promise<MidiMutationExtras>,
+): Promise<MidiMutationExtras> {
+  try {
+    return await tell();
+  } catch (error) {
+    return unenrichedMidiResult(tool, error);
+  }
+}
+
+/** The id of a call may name a change that another tool has made. */
+export function assertMidiReceiptBinding(
+  tool: MidiEditTool,
+  { originatingTool, ops }: Pick<ProjectMutationReceipt, "originatingTool" | "ops">,
+): void {
+  if (!originatingTool) {
+    throwMidiMutationError(
+      `clientOpId has no originating tool binding for "${tool}". Use a fresh tool call id.`,
+      "INVALID_INPUT",
+    );
+  }
+  if (originatingTool !== tool) {
+    throwMidiMutationError(
+      `clientOpId belongs to tool "${originatingTool}", not "${tool}". Use a fresh tool call id.`,
+      "INVALID_INPUT",
+    );
+  }
+  if (ops.length !== 1 || ops[0]?.type !== "clip.content.replace") {
+    throwMidiMutationError(
+      `clientOpId does not bind to a single clip.content.replace MIDI mutation for "${tool}".`,
+      "INVALID_INPUT",
+    );
+  }
+}
+
+interface FoundClip {
+  readonly clip: ClipRecord;
+  readonly track: TrackRecord;
+  readonly state: EngineProjectSnapshot;
+}
+
+function findClip(port: ProjectToolPort, names: Pick<MidiMutationInput, "trackName" | "clipName">): FoundClip {
+  const state = buildToolProjectState(port.getSnapshot());
+  const { entity: clip } = unwrapNameResolution(resolveClipByName(state.tracks, state.clips, names));
+  return { clip, track: state.tracks.find(({ id }) => id === clip.trackId)!, state };
+}
+
+const refuseStale = (reason: string): never =>
+  throwMidiMutationError(`${reason} Re-inspect and retry.`, "SNAPSHOT_STALE");
+
+async function requireFreshSnapshot(token: string, { clip, track, state }: FoundClip): Promise<void> {
+  const verdict = await verifyBaseSnapshot(token, {
+    projectId: state.projectId,
+    clipId: clip.id,
+    clipVersion: clip.version,
+    source: clip.ravoscript,
+    trackName: track.name,
+    clipName: clip.name,
+  });
+  if (!verdict.ok) throwMidiMutationError(verdict.message, verdict.code);
+}
+
+function buildClipEdit(tool: MidiEditTool, operations: readonly unknown[], { clip, state }: FoundClip) {
+  const meter = state.project.timeSignature?.trim() || "4/4";
+  const edited = editSource(tool, clip, operations, meter);
+  const after = normalizeRavoScript(edited, meter);
+  const operation: ProjectOperation = {
+    type: "clip.content.replace",
+    clipId: clip.id,
+    expectedVersion: clip.version,
+    ravoscript: after,
+    lengthBeats: lengthAfterScriptEdit(clip, clip.ravoscript, after, meter),
+  };
+  return { operation, after };
+}
+
+const MAX_TOLD_ISSUES = 6;
+
+function editSource(tool: MidiEditTool, clip: ClipRecord, operations: readonly unknown[], meter: string): string {
+  const options = { meter, toolName: tool };
+  const isPatch = tool === "edit_ravoscript";
+  const result = isPatch
+    ? applyRavoScriptPatch(clip.ravoscript, operations, options)
+    : applyMidiTransform(clip.ravoscript, operations, { ...options, snapshotId: `midi:${clip.id}:v${clip.version}` });
+  if (result.ok) return result.source;
+
+  const issues = result.errors
+    .slice(0, MAX_TOLD_ISSUES)
+    .map(({ code, path, message }) => `${code} at ${path}: ${message}`);
+  const reason = `${tool} rejected: ${issues.join("; ")}`;
+  switch (result.errors[0]?.code) {
+    case "no_op":
+      return throwMidiMutationError(reason, "NO_OP");
+    case "unsupported_content":
+      return throwMidiMutationError(reason, "UNSUPPORTED_CONTENT");
+    case "stale_snapshot":
+      return throwMidiMutationError(reason, isPatch ? "PATCH_FAILED" : "SNAPSHOT_STALE");
+    default:
+      return throwMidiMutationError(reason, isPatch ? "PATCH_FAILED" : "TRANSFORM_FAILED");
+  }
+}
