@@ -1,0 +1,83 @@
+import type { AudioImportResult, CommandContext } from "@corvane/agent";
+import { clampTempoBpm } from "@corvane/page/api";
+import { getAppView, selectionStore } from "@corvane/page/appState";
+import { desktopBridge } from "@corvane/page/desktop";
+import {
+  commitRecordedAudioClip,
+  createAudioTrack,
+  durationSecondsToBeats,
+  findFreeClipStart,
+  type PlacedAudioClip,
+} from "@corvane/page/project/edit";
+import { listTrackClips } from "@corvane/page/project/read";
+import { isAudioTrack } from "@corvane/project-ops";
+import { discardImportedAssets, pickAndImportAudio } from "../bridge/audioImportClient.ts";
+import { MEDIA_ERROR_MESSAGES } from "../bridge/mediaErrorMessages.ts";
+import { currentImportSession, isImportSessionCurrent } from "../import/importSession.ts";
+
+export type AudioImportOutcome =
+  { readonly status: "cancelled" } | { readonly status: "ok"; readonly durationWarning: string | undefined };
+
+export interface AudioImportOptions {
+  /** Without one, the clip goes to the first place on the track where it fits. */
+  readonly startBeat?: number;
+  readonly onSuccess?: (placed: PlacedAudioClip) => void;
+}
+
+/** Lets the user pick an audio file, and makes a clip of it. Fails with a text for the user. */
+export async function importAudioFileToTrack(
+  trackId: string,
+  { startBeat, onSuccess }: AudioImportOptions = {},
+): Promise<AudioImportOutcome> {
+  const session = requireAudioImport();
+  const { projectId } = session;
+  const picked = await pickAndImportAudio({ projectId });
+  if (!picked.ok) throw new Error(picked.error);
+  if (picked.cancelled) return { status: "cancelled" };
+
+  const { importResult } = picked;
+  let isPlaced = false;
+  try {
+    if (!isImportSessionCurrent(session)) return { status: "cancelled" };
+    await commitRecordedAudioClip({
+      kind: "file",
+      trackId,
+      importResult,
+      startBeat: startBeat ?? freeStartOn(trackId, importResult),
+      onSuccess,
+    });
+    isPlaced = true;
+    return { status: "ok", durationWarning: importResult.durationWarning };
+  } finally {
+    if (!isPlaced) discardImportedAssets(projectId, [importResult]);
+  }
+}
+
+/** The track stays when the user then picks no file. */
+export async function importAudioFileToNewTrack(options?: AudioImportOptions): Promise<AudioImportOutcome> {
+  const session = requireAudioImport();
+  const { id } = await createAudioTrack();
+  return isImportSessionCurrent(session) ? importAudioFileToTrack(id, options) : { status: "cancelled" };
+}
+
+/** Runs "Import Audio…". */
+export async function runImportAudioCommand({ notify }: Pick<CommandContext, "notify">): Promise<void> {
+  const track = getAppView().entities.tracks.get(selectionStore.getState().trackId);
+  const isFitting = track !== undefined && isAudioTrack(track);
+  const outcome = await (isFitting ? importAudioFileToTrack(track.id) : importAudioFileToNewTrack());
+  if (outcome.status === "ok" && outcome.durationWarning) notify("warning", outcome.durationWarning);
+}
+
+function requireAudioImport() {
+  const session = currentImportSession();
+  if (!session || !desktopBridge()?.audioImport) throw new Error(MEDIA_ERROR_MESSAGES.picker_unavailable);
+  return session;
+}
+
+function freeStartOn(trackId: string, { durationSeconds }: AudioImportResult): number {
+  const view = getAppView();
+  return findFreeClipStart({
+    lengthBeats: durationSecondsToBeats(durationSeconds, clampTempoBpm(view.activeCompositionSettings.tempo)),
+    existingClips: listTrackClips(view, trackId),
+  });
+}

@@ -1,0 +1,52 @@
+import type { AudioImportResult } from "@corvane/agent";
+import { desktopBridge } from "@corvane/page/desktop";
+import { MEDIA_ERROR_MESSAGES, publicMediaErrorMessage } from "./mediaErrorMessages.ts";
+
+/** The text is for the user. */
+export interface MediaRequestFailure {
+  readonly ok: false;
+  readonly error: string;
+}
+
+export type PickedAudioFile =
+  | { readonly ok: true; readonly cancelled: true }
+  | { readonly ok: true; readonly cancelled: false; readonly importResult: AudioImportResult }
+  | MediaRequestFailure;
+
+/** Lets the user pick an audio file, and brings it into the project. */
+export async function pickAndImportAudio({
+  projectId,
+  assetId,
+}: {
+  readonly projectId: string;
+  readonly assetId?: string;
+}): Promise<PickedAudioFile> {
+  const audioImport = desktopBridge()?.audioImport;
+  if (!audioImport) return { ok: false, error: MEDIA_ERROR_MESSAGES.picker_unavailable };
+  try {
+    const picked = await audioImport.pickAndImport({ projectId, ...(assetId && { assetId }) });
+    return picked.ok ? picked : { ok: false, error: publicMediaErrorMessage(picked.error, "picker_failed") };
+  } catch (error) {
+    return { ok: false, error: publicMediaErrorMessage(error, "picker_failed") };
+  }
+}
+
+/** For a file of the project that ended up in no clip and no instrument. One that is in use after all stays. */
+export async function requestUnreferencedAssetGc(asset: {
+  readonly projectId: string;
+  readonly assetId: string;
+}): Promise<{ readonly ok: true; readonly scheduled: boolean } | MediaRequestFailure> {
+  const audioImport = desktopBridge()?.audioImport;
+  if (!audioImport?.scheduleUnreferencedAssetGc) return { ok: false, error: MEDIA_ERROR_MESSAGES.cleanup_unavailable };
+  try {
+    const reply = await audioImport.scheduleUnreferencedAssetGc(asset);
+    return reply.ok ? reply : { ok: false, error: publicMediaErrorMessage(reply.error, "cleanup_failed") };
+  } catch (error) {
+    return { ok: false, error: publicMediaErrorMessage(error, "cleanup_failed") };
+  }
+}
+
+/** Nobody waits for it: what can't be released now is found by the next clean-up. */
+export function discardImportedAssets(projectId: string, assets: readonly Pick<AudioImportResult, "assetId">[]): void {
+  for (const { assetId } of assets) void requestUnreferencedAssetGc({ projectId, assetId });
+}

@@ -1,0 +1,72 @@
+import { classifyFileBrowserFileName, type FileBrowserFileKind } from "@corvane/agent";
+import type { ImportFile } from "../import/importFiles.ts";
+import {
+  BROWSER_FILE_DRAG_MIME,
+  currentBrowserDrag,
+  lastPathSegment,
+  parseBrowserDragPayload,
+} from "./browserFileDrag.ts";
+
+/** Whether files are dragged, from the file browser or from the desktop. */
+export const isImportDrag = ({ types }: DataTransfer): boolean =>
+  isBrowserFileDrag({ types }) || types.includes("Files");
+
+const isBrowserFileDrag = ({ types }: Pick<DataTransfer, "types">): boolean => types.includes(BROWSER_FILE_DRAG_MIME);
+
+export interface DraggedFile {
+  readonly kind: FileBrowserFileKind;
+  /** Null for files from the desktop: their names are told only when they are dropped. */
+  readonly name: string | null;
+}
+
+/** What can be known while the drag still moves. */
+export function summarizeDraggedFiles(transfer: DataTransfer): readonly DraggedFile[] {
+  if (isBrowserFileDrag(transfer)) {
+    return (currentBrowserDrag() ?? []).map(({ kind, relPath }) => ({ kind, name: lastPathSegment(relPath) }));
+  }
+  return Array.from(transfer.items).flatMap(({ kind, type }) => {
+    if (kind !== "file") return [];
+    if (/midi/i.test(type)) return { kind: "midi", name: null };
+    return type.startsWith("audio/") ? { kind: "audio", name: null } : [];
+  });
+}
+
+export interface DroppedImportFiles {
+  readonly sources: readonly ImportFile[];
+  /** The names of files that are neither audio nor MIDI, or lie nowhere on the disk. */
+  readonly skipped: readonly string[];
+}
+
+export function readDroppedImportFiles(transfer: DataTransfer, pathOf: (file: File) => string): DroppedImportFiles {
+  if (isBrowserFileDrag(transfer)) {
+    const files = parseBrowserDragPayload(transfer.getData(BROWSER_FILE_DRAG_MIME));
+    const sources = files.map(({ rootId, relPath, kind }): ImportFile => {
+      return { source: { kind: "browser", rootId, relPath }, kind, name: lastPathSegment(relPath) };
+    });
+    return { sources, skipped: [] };
+  }
+  const sources: ImportFile[] = [];
+  const skipped: string[] = [];
+  for (const file of transfer.files) {
+    const { name } = file;
+    const kind = classifyFileBrowserFileName(name);
+    const droppedPath = kind && pathOf(file);
+    if (droppedPath) sources.push({ source: { kind: "dropped", droppedPath }, kind, name });
+    else skipped.push(name);
+  }
+  return { sources, skipped };
+}
+
+export function skippedFilesMessage(names: readonly string[]): string | null {
+  if (names.length === 0) return null;
+  return names.length === 1
+    ? `“${names[0]}” can't be imported here, so it was skipped.`
+    : `${names.length} files can't be imported here, so they were skipped.`;
+}
+
+export function dropOverlayMessage(files: readonly DraggedFile[]): string {
+  const [first] = files;
+  if (!first) return "Drop to import";
+  if (files.length > 1) return `Drop to import ${files.length} files`;
+  return `Drop to import ${first.name ?? (first.kind === "midi" ? "MIDI file" : "audio file")}`;
+}

@@ -1,0 +1,34 @@
+import { EdgeError, matchEdgeFailure, workingGenerationConflict } from "@corvane/agent";
+import { errorMessageOf } from "@corvane/page/log";
+
+/** Its text names the file and is for the user. */
+export class ImportFileError extends Error {
+  override readonly name = "ImportFileError";
+}
+
+export function describeImportFailure(fileName: string, error: unknown): string {
+  const file = `“${fileName}”`;
+  switch (error instanceof EdgeError ? error.failure.code : null) {
+    case "unsupported_type":
+      return `${file} can't be imported here.`;
+    case "too_large":
+      return `${file} is too large to import.`;
+    case "undecodable":
+      return `${file} couldn't be read as audio.`;
+    case "permission_denied":
+      return `Permission to read ${file} was denied.`;
+    case "not_found":
+    case "root_missing":
+    case "root_not_found":
+    case "path_escape":
+      return `${file} could not be found.`;
+    default:
+      return `${file} couldn't be imported.`;
+  }
+}
+
+/** Why a whole import came to nothing. */
+export const describeFailedImport = (error: unknown): string =>
+  matchEdgeFailure(workingGenerationConflict, error)
+    ? "The project changed while importing, so nothing was imported. Try again."
+    : errorMessageOf(error, "Import failed.");

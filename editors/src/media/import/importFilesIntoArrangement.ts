@@ -1,0 +1,66 @@
+import type { AudioImportResult } from "@corvane/agent";
+import type { MidiFileImport } from "@corvane/midi-shared";
+import { type ImportedClips, importTracksAndClips } from "@corvane/page/project/edit";
+import { discardImportedAssets } from "../bridge/audioImportClient.ts";
+import { buildImportPlan, type ReadImportFile } from "./buildImportPlan.ts";
+import { decideMidiImportOptions, type MidiImportQuestions } from "./decideMidiImportOptions.ts";
+import { describeFailedImport } from "./importFailures.ts";
+import { type FileImportClient, type ImportFile, importAudioFile, readMidiImportFile } from "./importFiles.ts";
+import { currentImportSession, isImportSessionCurrent } from "./importSession.ts";
+import type { ImportLayout, ImportTarget } from "./planImportPlacements.ts";
+
+export type ImportOutcome =
+  | { readonly status: "imported"; readonly result: ImportedClips; readonly warnings: readonly string[] }
+  /** The message is for the user. */
+  | { readonly status: "failed"; readonly message: string }
+  | { readonly status: "cancelled" };
+
+export interface ImportContext extends MidiImportQuestions {
+  readonly client: FileImportClient;
+}
+
+/**
+ * Makes tracks and clips of files, all of them or none; one undo takes them back. Audio is copied into the project only
+ * once the questions about MIDI are answered, and released again when the import comes to nothing.
+ */
+export async function importFilesIntoArrangement(
+  files: readonly ImportFile[],
+  target: ImportTarget,
+  { client, ...questions }: ImportContext,
+  layout: ImportLayout = {},
+): Promise<ImportOutcome> {
+  if (files.length === 0) return { status: "cancelled" };
+  const session = currentImportSession();
+  if (!session) return { status: "failed", message: "No project selected." };
+  const { projectId } = session;
+  const midiFiles = new Map<ImportFile, MidiFileImport>();
+  const assets = new Map<ImportFile, AudioImportResult>();
+  const isObsolete = () => !isImportSessionCurrent(session);
+
+  let result: ImportedClips | null = null;
+  try {
+    for (const file of files.filter(({ kind }) => kind === "midi")) {
+      midiFiles.set(file, await readMidiImportFile(file, client));
+      if (isObsolete()) return { status: "cancelled" };
+    }
+    const readMidi = Array.from(midiFiles, ([{ name }, midi]) => ({ name, midi }));
+    const options = await decideMidiImportOptions(readMidi, questions);
+    if (!options || isObsolete()) return { status: "cancelled" };
+    for (const file of files.filter(({ kind }) => kind === "audio")) {
+      assets.set(file, await importAudioFile(file, projectId, client));
+      if (isObsolete()) return { status: "cancelled" };
+    }
+    const read = files.map((file): ReadImportFile => {
+      const midi = midiFiles.get(file);
+      return midi ? { kind: "midi", file, midi } : { kind: "audio", file, asset: assets.get(file)! };
+    });
+    result = await importTracksAndClips((basis) => buildImportPlan(basis, read, target, options, layout));
+    const warnings = Array.from(assets.values(), ({ durationWarning }) => durationWarning ?? []).flat();
+    return { status: "imported", result, warnings };
+  } catch (error) {
+    // Nobody wants to hear of it in another project.
+    return isObsolete() ? { status: "cancelled" } : { status: "failed", message: describeFailedImport(error) };
+  } finally {
+    if (!result) discardImportedAssets(projectId, [...assets.values()]);
+  }
+}

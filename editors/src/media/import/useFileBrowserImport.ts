@@ -1,0 +1,87 @@
+import type { FileBrowserEntry } from "@corvane/agent";
+import { selectionStore } from "@corvane/page/appState";
+import { errorMessageOf } from "@corvane/page/log";
+import { useMidiImportDecision } from "@corvane/page/project/edit";
+import { getProjectView, trackDeviceKind } from "@corvane/page/project/read";
+import { useUserSetting, useUserSettingsActions } from "@corvane/page/settings";
+import type { DeviceKind } from "@corvane/sound-catalog";
+import { type ReactNode, useRef } from "react";
+import type { ImportFile } from "./importFiles.ts";
+import { type ImportContext, importFilesIntoArrangement } from "./importFilesIntoArrangement.ts";
+import { importStartBeat, importTargetFromSelection, trackKindOf } from "./importTargets.ts";
+import type { ImportLayout, ImportTarget } from "./planImportPlacements.ts";
+import { useImportNotifier } from "./useImportNotifier.ts";
+
+export type SampleLoadOutcome =
+  | { readonly status: "loaded"; readonly warnings: readonly string[] }
+  | { readonly status: "failed"; readonly message: string }
+  | { readonly status: "cancelled" };
+
+/** What loads audio files onto a track's instrument, for the instruments that can play them. */
+export type SampleTargets = {
+  readonly [Kind in DeviceKind]?: (trackId: string, files: readonly ImportFile[]) => Promise<SampleLoadOutcome>;
+};
+
+/** A row of the file browser. */
+export interface ActivatedRow extends Pick<FileBrowserEntry, "name" | "relPath"> {
+  readonly kind: FileBrowserEntry["kind"] | "root";
+  readonly rootId: string;
+}
+
+export interface FileBrowserImport {
+  /** Brings files to where the user is working: into the selected instrument, or to the playhead. */
+  activate(rows: readonly ActivatedRow[]): Promise<void>;
+  importSources(files: readonly ImportFile[], target: ImportTarget, layout?: ImportLayout): Promise<void>;
+  notify(message: string): void;
+  /** For the view to show. */
+  readonly dialog: ReactNode;
+}
+
+const NO_SAMPLE_TARGETS: SampleTargets = {};
+
+/** Imports files one request at a time: what is asked for while one runs is ignored. Failures are told to the user. */
+export function useFileBrowserImport(
+  client: ImportContext["client"] | null,
+  sampleTargets = NO_SAMPLE_TARGETS,
+): FileBrowserImport {
+  const splitPreference = useUserSetting("midi_import_split");
+  const { updateUserSettings } = useUserSettingsActions();
+  const { decide: decideMidi, dialog } = useMidiImportDecision({ onRemember: updateUserSettings });
+  const notify = useImportNotifier("import");
+  const isBusy = useRef(false);
+
+  async function runAlone(run: () => Promise<{ status: string; message?: string; warnings?: readonly string[] }>) {
+    if (isBusy.current) return;
+    isBusy.current = true;
+    try {
+      const { message, warnings = [] } = await run();
+      for (const text of message ? [message] : warnings) notify(text);
+    } catch (error) {
+      notify(errorMessageOf(error, "Import failed."));
+    } finally {
+      isBusy.current = false;
+    }
+  }
+
+  async function importSources(files: readonly ImportFile[], target: ImportTarget, layout?: ImportLayout) {
+    if (!client || files.length === 0) return;
+    await runAlone(() => importFilesIntoArrangement(files, target, { client, decideMidi, splitPreference }, layout));
+  }
+
+  async function activate(rows: readonly ActivatedRow[]) {
+    const files = rows.flatMap(importFileOfRow);
+    const track = getProjectView().tracks.get(selectionStore.getState().trackId);
+    const selected = track && { id: track.id, kind: trackKindOf(track) };
+    const loadSamples = selected?.kind === "midi" ? sampleTargets[trackDeviceKind(track!)] : undefined;
+    if (client && selected && loadSamples && files.length > 0 && files.every(({ kind }) => kind === "audio")) {
+      return runAlone(() => loadSamples(selected.id, files));
+    }
+    const kinds = files.map(({ kind }) => kind);
+    return importSources(files, importTargetFromSelection(selected ?? null, kinds, importStartBeat()));
+  }
+
+  return { activate, importSources, notify, dialog };
+}
+
+const importFileOfRow = ({ kind, rootId, relPath, name }: ActivatedRow): readonly ImportFile[] =>
+  kind === "audio" || kind === "midi" ? [{ source: { kind: "browser", rootId, relPath }, kind, name }] : [];

@@ -1,0 +1,146 @@
+import { EdgeError } from "@corvane/agent";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { planDropPreview } from "./drops/planDropPreview.ts";
+import { describeImportFailure } from "./import/importFailures.ts";
+import {
+  abortAudioCapture,
+  beginSoundChoice,
+  commitAudioCaptureClip,
+  type ImportTarget,
+  type PlannedFile,
+  parseBrowserDragPayload,
+  planImportPlacements,
+  publicMediaErrorMessage,
+  snapBeatToGrid,
+  startAudioCapture,
+} from "./index.ts";
+
+const audio = (key: string, length = 4): PlannedFile => ({ key, kind: "audio", partLengths: [length] });
+const midi = (key: string, ...partLengths: number[]): PlannedFile => ({ key, kind: "midi", partLengths });
+const onVoice: ImportTarget = { kind: "track", trackId: "voice", trackKind: "audio", startBeat: 8 };
+
+/** As in "0 on voice at 8". */
+function placed(files: PlannedFile[], target: ImportTarget, stack = false) {
+  const { newTracks, placements } = planImportPlacements(files, target, { stack });
+  const texts = placements.map(({ fileKey, part, track, startBeat }) => {
+    const place = track.kind === "existing" ? track.trackId : track.key;
+    return `${fileKey}${part ? `.${part}` : ""} on ${place} at ${startBeat}`;
+  });
+  return [newTracks.map(({ key }) => key).join(" "), ...texts];
+}
+
+it("places files of a kind one after the other, or all of them above each other", () => {
+  const files = [midi("0", 4, 8), audio("1", 6), audio("2")];
+  expect(placed(files, onVoice)).toEqual([
+    "lane:midi part:0:1",
+    "1 on voice at 8",
+    "2 on voice at 14",
+    "0 on lane:midi at 8",
+    "0.1 on part:0:1 at 8",
+  ]);
+  expect(placed(files.toReversed(), onVoice, true)).toEqual([
+    "file:1 file:0 part:0:1",
+    "2 on voice at 8",
+    "1 on file:1 at 8",
+    "0 on file:0 at 8",
+    "0.1 on part:0:1 at 8",
+  ]);
+  const onKeys: ImportTarget = { ...onVoice, trackId: "keys", trackKind: "midi" };
+  expect(placed([audio("0", 3), audio("1")], onKeys)).toEqual([
+    "lane:audio",
+    "0 on lane:audio at 8",
+    "1 on lane:audio at 11",
+  ]);
+  expect(planImportPlacements([], onKeys)).toEqual({ insertAfterTrackId: "keys", newTracks: [], placements: [] });
+});
+
+it("draws what is about to happen", () => {
+  const metrics = ["keys", "voice"].map((trackId, index) => {
+    return { trackId, top: index * 100, bottom: index * 100 + 100, clipLaneHeight: 60 };
+  });
+  const file = { kind: "audio", name: null, lengthBeats: 4 } as const;
+  const below: ImportTarget = { kind: "newTrack", insertAfterTrackId: "voice", startBeat: 2 };
+  const preview = (target: ImportTarget, stack: boolean, files = [file, file]) => {
+    const { highlight, insertLineTop, ghosts } = planDropPreview({ files, target, metrics, stack });
+    return [highlight?.top, insertLineTop, ...ghosts.map(({ top, startBeat }) => [top, startBeat])];
+  };
+  expect(preview(below, false)).toEqual([undefined, 200, [200, 2], [200, 6]]);
+  expect(preview(below, true)).toEqual([undefined, 200, [200, 2], [260, 2]]);
+  expect(preview(onVoice, true)).toEqual([100, 200, [100, 8], [200, 8]]);
+  expect(preview(onVoice, false, [])).toEqual([100, null]);
+  expect(preview(below, false, [])).toEqual([undefined, 200]);
+});
+
+it("tells the user of a failure without telling of the disk", () => {
+  const messages = {
+    "Unsupported audio format.": "Unsupported audio format.",
+    " audio capture is running ": "audio capture is running",
+    "Audio picker failed": "Audio picker failed",
+    "Audio import failed: /Users/me/a.wav": "Media operation failed",
+    "Unsupported audio: C:\\a.wav": "Media operation failed",
+    "ENOENT: no such file": "Media operation failed",
+  };
+  expect(Object.keys(messages).map((text) => publicMediaErrorMessage(new Error(text)))).toEqual(
+    Object.values(messages),
+  );
+  expect(publicMediaErrorMessage({ message: "Audio import" }, "picker_failed")).toBe("Audio picker failed");
+  const failure = (code: string) => describeImportFailure("a.wav", new EdgeError({ code, message: "" }));
+  expect([failure("path_escape"), failure("other")]).toEqual([
+    "“a.wav” could not be found.",
+    "“a.wav” couldn't be imported.",
+  ]);
+});
+
+it("says in the user's words why a recording doesn't begin, end or stay", async () => {
+  const destination = { projectId: "p", trackId: "t", startBeat: 0 };
+  const start = (signal = new AbortController().signal) => startAudioCapture({ destination, signal });
+  const startCapture = vi.fn(async () => ({ ok: false, error: "No active audio device." }));
+  expect(await start()).toEqual({ ok: false, error: "Audio recording is only available in Corvane Desktop" });
+  const broken = async () => {
+    throw new Error("write /tmp/take.wav");
+  };
+  const audioRecording = { startCapture, stopCapture: broken, commitClip: async () => ({ ok: true }) };
+  vi.stubGlobal("corvaneDesktop", { audioRecording });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  expect(await start(AbortSignal.abort())).toEqual({ ok: false, error: "Capture cancelled" });
+  expect(startCapture).not.toHaveBeenCalled();
+  expect(await start()).toEqual({ ok: false, error: "No active audio device." });
+  await expect(abortAudioCapture()).rejects.toThrow("Failed to abort native audio capture");
+  await expect(commitAudioCaptureClip(destination)).rejects.toThrow("Failed to commit recorded audio");
+});
+
+it("reads of a drag only files of the browser", () => {
+  const file = { rootId: "r", relPath: "a/b.wav", kind: "audio" };
+  const others = [{ ...file, rootId: "" }, { ...file, kind: "dir" }, { ...file, path: "/etc" }, null];
+  expect(parseBrowserDragPayload(JSON.stringify([...others, file]))).toEqual([file]);
+  expect([parseBrowserDragPayload("no"), parseBrowserDragPayload(JSON.stringify(file))]).toEqual([[], []]);
+});
+
+it("snaps to the grid, or to whole beats", () => {
+  const cases = [
+    [3.4, 0.5],
+    [3.4, undefined],
+    [3.4, 0],
+    [3.4, -1],
+    [-0.2, 1],
+    [-3, -1],
+  ] as const;
+  expect(cases.map(([beat, grid]) => snapBeatToGrid(beat, grid))).toEqual([3.5, 3, 3, 3.4, 0, 0]);
+});
+
+it("lets the newest choice for a sound win, whatever arrives last", () => {
+  const preset = beginSoundChoice("track");
+  const [kick, snare] = [beginSoundChoice("track", "36"), beginSoundChoice("track", "38")];
+  expect([snare.settle(), kick.settle(), preset.settle()]).toEqual([true, true, false]);
+  const slow = beginSoundChoice("track", "36");
+  const cancelled = beginSoundChoice("track");
+  cancelled.withdraw();
+  expect(beginSoundChoice("other").settle()).toBe(true);
+  expect(slow.settle()).toBe(true);
+  const late = beginSoundChoice("track", "36");
+  expect([beginSoundChoice("track").settle(), beginSoundChoice("track", "38").settle(), late.settle()]).toEqual([
+    true,
+    true,
+    false,
+  ]);
+});

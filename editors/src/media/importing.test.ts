@@ -1,0 +1,198 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { DriverDrop } from "@corvane/agent";
+import { entityVersion, type TrackRecord } from "@corvane/project-ops";
+import { type MidiEvent, writeMidi } from "midi-file";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { type MediaPage, openMediaPage } from "./testing/openMediaPage.ts";
+
+const IMPORT_AUDIO = "filebrowser/import-audio";
+const RELEASE = "audio-import/schedule-unreferenced-asset-gc";
+
+let studio: MediaPage;
+let projectNumber = 0;
+const testId = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, "0")}`;
+const [KEYS, VOICE] = [1, 2].map(testId);
+
+beforeAll(async () => {
+  studio = await openMediaPage();
+  for (const name of ["tone.wav", "long.wav"])
+    writeFileSync(join(studio.folder, name), silence(name === "tone.wav" ? 1 : 3));
+  writeFileSync(join(studio.folder, "words.wav"), "These are words, and no sound.");
+  writeFileSync(join(studio.folder, "Duo.mid"), midiFile("Lead", ""));
+  await studio.page.getByRole("button", { name: "Add folder" }).click();
+  await studio.page.getByRole("button", { name: "tone.wav" }).waitFor();
+}, 60_000);
+afterAll(() => studio?.close());
+beforeEach(async () => {
+  await openProject();
+  await probe(`selectTrack("${KEYS}")`);
+  studio.calls.length = 0;
+  await probe("notices.length = probe.assigned.length = 0");
+});
+
+const probe = (expression: string) => studio.page.evaluate(`probe.${expression}`);
+const notices = () => probe("notices");
+
+async function openProject() {
+  projectNumber += 1;
+  const projectId = testId(740_000 + projectNumber);
+  const track = (id: string, name: string, orderIndex: number, trackKind: "midi" | "audio"): TrackRecord => {
+    const version = entityVersion(1);
+    return { id, name, ravoscript: "", version, orderIndex, trackKind, recordArmed: false, monitorEnabled: false };
+  };
+  const clip = { id: testId(11), trackId: KEYS, name: "Verse", ravoscript: "N: C4 @1:1 → 1", version: 1 };
+  const snapshot = {
+    projectId,
+    revision: 5,
+    project: { id: projectId, name: "Song", revision: 5, tempo: 90, timeSignature: "4/4" },
+    tracks: [track(KEYS!, "Keys", 0, "midi"), track(VOICE!, "Voice", 1, "audio")],
+    clips: [{ ...clip, startBeat: 0, lengthBeats: 4, contentOffsetBeats: 0 }],
+  };
+  await probe(`open(${JSON.stringify(snapshot)})`);
+}
+
+/** The lanes are 64 px high, and a beat is 40 px wide. */
+const onLane = (lane: number, beat = 0) => ({ kind: "point", x: beat * 40 + 2, y: lane * 64 + 32 }) as const;
+const drop = (names: string[], target: DriverDrop["target"], more: Partial<DriverDrop> = {}) =>
+  probe(
+    `drop(${JSON.stringify({ paths: names.map((name) => join(studio.folder, name)), target, mod: false, ...more })})`,
+  );
+const shows = (...lanes: string[]) =>
+  vi.waitFor(async () => expect(await studio.page.getByRole("article").allTextContents()).toEqual(lanes));
+/** Clips are shown before the store has them; only then is their track selected. */
+const isStored = () => vi.waitFor(async () => expect(await probe("selectedTrack()")).toBe(VOICE));
+const UNTOUCHED = ["Keys | Verse 0+4", "Voice"];
+
+it("makes clips of dropped files where they were dropped, in one step", async () => {
+  await drop(["long.wav", "notes.txt", "tone.wav"], onLane(1, 8));
+  await shows("Keys | Verse 0+4", "Voice | long 8+4.5 | tone 12.5+1.5");
+  expect(await notices()).toEqual(["“notes.txt” can't be imported here, so it was skipped."]);
+  await isStored();
+  await probe("undo()");
+  await shows(...UNTOUCHED);
+  await drop(["long.wav", "tone.wav"], onLane(3, 2), { mod: true });
+  await shows(...UNTOUCHED, "long | long 2+4.5", "tone | tone 2+1.5");
+});
+
+it("shows what a drop would do", async () => {
+  const { page } = studio;
+  const overlay = page.getByTestId("arrangement-drop-overlay");
+  await drop(["long.wav", "tone.wav"], onLane(1, 2), { hover: true, mod: true });
+  await overlay.getByText("Drop to import 2 files").waitFor();
+  await overlay.getByText("Stacked").waitFor();
+  const ghosts = await page.getByTestId("arrangement-drop-ghost").all();
+  expect(await Promise.all(ghosts.map((ghost) => ghost.boundingBox()))).toEqual([
+    { x: 80, y: 66, width: 160, height: 60 },
+    { x: 80, y: 130, width: 160, height: 60 },
+  ]);
+  await page.keyboard.press("Escape");
+  await overlay.waitFor({ state: "detached" });
+  await drop(["tone.wav"], { kind: "testid", testid: "nowhere" });
+  expect([await notices(), studio.calls]).toEqual([["Driver drop target not found."], []]);
+});
+
+it("asks about MIDI before it copies any audio", async () => {
+  const dialog = studio.page.getByRole("dialog", { name: "Import MIDI" });
+  await drop(["tone.wav", "Duo.mid"], onLane(1, 4));
+  await dialog.getByText("Split into 2 tracks").waitFor();
+  await studio.page.keyboard.press("Escape");
+  await dialog.waitFor({ state: "detached" });
+  expect(studio.calls).toEqual(["filebrowser/read-midi"]);
+  await drop(["tone.wav", "Duo.mid"], onLane(1, 4));
+  await dialog.getByRole("button", { name: "Import" }).click();
+  await shows("Keys | Verse 0+4", "Voice | tone 4+1.5", "Lead | Lead 4+4", "Duo – Part 2 | Duo – Part 2 4+4");
+});
+
+it("leaves nothing behind of an import that fails, or whose project is gone", async () => {
+  await drop(["tone.wav", "words.wav"], onLane(1));
+  await vi.waitFor(async () => expect(await notices()).toEqual(["“words.wav” couldn't be read as audio."]));
+  await vi.waitFor(() => expect(studio.calls).toEqual([IMPORT_AUDIO, IMPORT_AUDIO, RELEASE]));
+
+  const proceed = studio.hold(IMPORT_AUDIO);
+  await drop(["tone.wav", "long.wav"], onLane(1));
+  await openProject();
+  proceed();
+  await vi.waitFor(() => expect(studio.calls.slice(3)).toEqual([IMPORT_AUDIO, RELEASE]));
+  await shows(...UNTOUCHED);
+  expect(await notices()).toHaveLength(1);
+});
+
+it("takes files from the file browser, dragged or activated", async () => {
+  const { page } = studio;
+  const file = page.getByRole("button", { name: "tone.wav" });
+  await file.dragTo(page.getByTestId("lanes"), { targetPosition: { x: 162, y: 96 } });
+  await shows("Keys | Verse 0+4", "Voice | tone 4+1.5");
+  await isStored();
+  await probe(`selectTrack("${KEYS}")`);
+  await file.dblclick();
+  await shows("Keys | Verse 0+4", "tone | tone 0+1.5", "Voice | tone 4+1.5");
+});
+
+it("finds a free place for each file that is picked", async () => {
+  await probe(`selectTrack("${VOICE}")`);
+  for (const name of ["tone.wav", "long.wav"]) {
+    await studio.pick(name);
+    await probe("importAudio()");
+  }
+  await probe("importAudio()");
+  await shows("Keys | Verse 0+4", "Voice | tone 0+1.5 | long 1.5+4.5");
+  await studio.pick("tone.wav");
+  await studio.page.getByRole("button", { name: "Import onto the first track" }).click();
+  await studio.page.getByText("Select an audio track before committing an audio clip").waitFor();
+  expect([await notices(), studio.calls.at(-1)]).toEqual([[], RELEASE]);
+});
+
+it("gives a slot the sample that was dropped on it, unless something newer was chosen", async () => {
+  const slot = { kind: "testid", testid: "slot" } as const;
+  await drop(["Duo.mid"], slot, { hover: true });
+  await studio.page.locator('[data-state="reject"]').waitFor();
+  await drop(["Duo.mid", "tone.wav", "long.wav"], slot);
+  await vi.waitFor(async () => expect(await probe("assigned")).toEqual(["pad: tone"]));
+  expect(await notices()).toEqual(["Left out: long.wav, Duo.mid"]);
+
+  const proceed = studio.hold(IMPORT_AUDIO);
+  await drop(["long.wav"], slot);
+  await probe(`choosePreset("${KEYS}")`);
+  proceed();
+  await vi.waitFor(() => expect(studio.calls).toEqual([IMPORT_AUDIO, IMPORT_AUDIO, RELEASE]));
+  await drop(["words.wav"], slot);
+  await studio.page.getByTestId("slot").getByText("“words.wav” couldn't be read as audio.").waitFor();
+  expect([await probe("assigned"), studio.calls.length]).toEqual([["pad: tone"], 4]);
+});
+
+function midiFile(...trackNames: string[]) {
+  const track = (text: string): MidiEvent[] => [
+    { deltaTime: 0, type: "trackName", text, meta: true },
+    { deltaTime: 0, type: "noteOn", channel: 0, noteNumber: 60, velocity: 100 },
+    { deltaTime: 480, type: "noteOff", channel: 0, noteNumber: 60, velocity: 0 },
+    { deltaTime: 0, type: "endOfTrack", meta: true },
+  ];
+  const header = { format: 1, numTracks: trackNames.length, ticksPerBeat: 480 } as const;
+  return Buffer.from(writeMidi({ header, tracks: trackNames.map(track) }));
+}
+
+function silence(seconds: number): Buffer {
+  const [rate, header] = [8000, 44];
+  const file = Buffer.alloc(header + 2 * rate * seconds);
+  file.write("RIFF", 0, "latin1");
+  file.writeUInt32LE(file.length - 8, 4);
+  file.write("WAVEfmt ", 8, "latin1");
+  for (const [offset, value] of [
+    [16, 16],
+    [24, rate],
+    [28, 2 * rate],
+    [40, file.length - header],
+  ] as const) {
+    file.writeUInt32LE(value, offset);
+  }
+  for (const [offset, value] of [
+    [20, 1],
+    [22, 1],
+    [32, 2],
+    [34, 16],
+  ] as const)
+    file.writeUInt16LE(value, offset);
+  file.write("data", 36, "latin1");
+  return file;
+}

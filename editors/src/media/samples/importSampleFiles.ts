@@ -1,0 +1,80 @@
+import type { AudioImportResult, FileImportSource } from "@corvane/agent";
+import { discardImportedAssets, pickAndImportAudio } from "../bridge/audioImportClient.ts";
+import { createFileBrowserClient, type FileBrowserClient } from "../bridge/fileBrowserClient.ts";
+import { lastPathSegment } from "../drops/browserFileDrag.ts";
+import { describeImportFailure } from "../import/importFailures.ts";
+import { currentImportSession, isImportSessionCurrent } from "../import/importSession.ts";
+
+/** A sound that belongs to the project, and to no instrument yet. */
+export interface ImportedSample {
+  readonly projectId: string;
+  readonly asset: Pick<
+    AudioImportResult,
+    "assetId" | "contentHash" | "byteLength" | "mediaType" | "durationSeconds" | "channels" | "sampleRate"
+  >;
+  readonly name: string;
+}
+
+export type SampleImportOutcome =
+  | { readonly status: "imported"; readonly samples: readonly ImportedSample[] }
+  /** The message is for the user. */
+  | { readonly status: "failed"; readonly message: string }
+  | { readonly status: "cancelled" };
+
+const NO_PROJECT = { status: "failed", message: "No project selected." } as const;
+
+/** All of the files or none: what was imported before one fails is released again. */
+export async function importSampleFiles(
+  sources: readonly FileImportSource[],
+  { client = createFileBrowserClient() }: { readonly client?: Pick<FileBrowserClient, "importAudio"> | null } = {},
+): Promise<SampleImportOutcome> {
+  const session = currentImportSession();
+  if (!session) return NO_PROJECT;
+  if (!client) return { status: "failed", message: "Sample import is only available in Corvane Desktop." };
+  const { projectId } = session;
+  const samples: ImportedSample[] = [];
+  for (const source of sources) {
+    const name = lastPathSegment(source.kind === "browser" ? source.relPath : source.droppedPath);
+    try {
+      samples.push(importedSampleRecord(projectId, await client.importAudio(source, projectId), name));
+    } catch (error) {
+      discardImportedSamples(samples);
+      return isImportSessionCurrent(session)
+        ? { status: "failed", message: describeImportFailure(name, error) }
+        : { status: "cancelled" };
+    }
+    if (!isImportSessionCurrent(session)) return cancelImport(samples);
+  }
+  return { status: "imported", samples };
+}
+
+export async function pickAndImportSample({ pickAudio = pickAndImportAudio } = {}): Promise<SampleImportOutcome> {
+  const session = currentImportSession();
+  if (!session) return NO_PROJECT;
+  const { projectId } = session;
+  const picked = await pickAudio({ projectId });
+  if (!picked.ok) return { status: "failed", message: picked.error };
+  if (picked.cancelled) return { status: "cancelled" };
+  const samples = [importedSampleRecord(projectId, picked.importResult, "")];
+  return isImportSessionCurrent(session) ? { status: "imported", samples } : cancelImport(samples);
+}
+
+export const discardImportedSample = ({ projectId, asset }: ImportedSample): void =>
+  discardImportedAssets(projectId, [asset]);
+
+export const discardImportedSamples = (samples: readonly ImportedSample[]): void =>
+  samples.forEach(discardImportedSample);
+
+function cancelImport(samples: readonly ImportedSample[]): SampleImportOutcome {
+  discardImportedSamples(samples);
+  return { status: "cancelled" };
+}
+
+function importedSampleRecord(projectId: string, imported: AudioImportResult, fileName: string): ImportedSample {
+  const { assetId, contentHash, byteLength, mediaType, durationSeconds, channels, sampleRate, clipName } = imported;
+  return {
+    projectId,
+    asset: { assetId, contentHash, byteLength, mediaType, durationSeconds, channels, sampleRate },
+    name: clipName || fileName,
+  };
+}

@@ -1,0 +1,70 @@
+import { type DragEvent, useState } from "react";
+import { endBrowserFileDrag } from "../drops/browserFileDrag.ts";
+import {
+  isImportDrag,
+  readDroppedImportFiles,
+  skippedFilesMessage,
+  summarizeDraggedFiles,
+} from "../drops/draggedFiles.ts";
+import { pathForDroppedFile } from "../drops/droppedFilePaths.ts";
+import type { FileDropZoneProps } from "../drops/useArrangementFileDrop.tsx";
+import { useFileDragEnd } from "../drops/useFileDragEnd.ts";
+import type { ImportFile } from "../import/importFiles.ts";
+import { useImportNotifier } from "../import/useImportNotifier.ts";
+
+export interface DroppedSamples {
+  readonly files: readonly ImportFile[];
+  /** The names of what a sample can't be made of. */
+  readonly skipped: readonly string[];
+}
+
+export interface SampleDropOptions {
+  readonly onSamples: (dropped: DroppedSamples) => void;
+  readonly enabled?: boolean;
+}
+
+export type SampleDropState = "idle" | "accept" | "reject";
+
+/** Lets audio files be dropped on a slot of an instrument. */
+export function useSampleDrop({ onSamples, enabled = true }: SampleDropOptions): {
+  readonly state: SampleDropState;
+  readonly dropProps: FileDropZoneProps;
+} {
+  const [state, setState] = useState<SampleDropState>("idle");
+  const notify = useImportNotifier("sample drop");
+  useFileDragEnd(() => setState("idle"));
+  if (!enabled) return { state: "idle", dropProps: {} };
+
+  const judge = (event: DragEvent<HTMLElement>) => {
+    const { dataTransfer } = event;
+    if (!isImportDrag(dataTransfer)) return;
+    event.preventDefault();
+    const files = summarizeDraggedFiles(dataTransfer);
+    const isWelcome = files.length === 0 || files.some(({ kind }) => kind === "audio");
+    dataTransfer.dropEffect = isWelcome ? "copy" : "none";
+    setState(isWelcome ? "accept" : "reject");
+  };
+  return {
+    state,
+    dropProps: {
+      onDragEnter: judge,
+      onDragOver: judge,
+      onDragLeave({ currentTarget, relatedTarget }) {
+        if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setState("idle");
+      },
+      onDrop(event) {
+        const { dataTransfer } = event;
+        if (!isImportDrag(dataTransfer)) return;
+        event.preventDefault();
+        event.stopPropagation();
+        endBrowserFileDrag();
+        const { sources, skipped } = readDroppedImportFiles(dataTransfer, pathForDroppedFile);
+        const files = sources.filter(({ kind }) => kind === "audio");
+        const midiNames = sources.filter(({ kind }) => kind === "midi").map(({ name }) => name);
+        if (files.length > 0) return onSamples({ files, skipped: [...midiNames, ...skipped] });
+        const message = skippedFilesMessage(skipped);
+        if (message) notify(message);
+      },
+    },
+  };
+}
