@@ -1,4 +1,8 @@
+export * from "./clicks/utilityTonePlayer.ts";
 export * from "./device/deviceBootstrap.ts";
+export type { PendingPlaybackTrack } from "./plan/pendingTracks.ts";
+export type { PlanInstallReport } from "./plan/planSender.ts";
+export * from "./plan/playbackPlanInstaller.ts";
 export type * from "./playbackBridge.ts";
 export * from "./player/auditionPreset.ts";
 export type * from "./player/monitorNotes.ts";
@@ -7,6 +11,7 @@ export * from "./player/playerDiagnostics.ts";
 export * from "./player/playerTrackState.ts";
 export * from "./player/playerTracks.ts";
 export type * from "./player/playerTransport.ts";
+export * from "./stop/playbackStopController.ts";
 export * from "./synth/sidecarSynthSampleSession.ts";
 export * from "./synth/synthPatchSidecarSync.ts";
 export * from "./synth/synthVoiceSession.ts";

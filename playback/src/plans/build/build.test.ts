@@ -197,10 +197,13 @@ it("leaves out automation of what a track no longer has", async () => {
     lane("silent-track", { kind: "track", trackId: uuid("a", 2), param: "volume" }, uuid("a", 2)),
     { ...lane("master", {}, null), target: { kind: "master", param: "gain" } } as AutomationLaneRecord,
   ];
+  // The slot held an effect whose parameter went further.
+  lanes[4] = { ...lanes[4]!, points: [{ timeBeats: 0, value: 20_000 }] };
   const clip = testClip(1, { ravoscript: notesAt("1:1") });
   const equalized = testTrack(1, { effects: { insertOrder: ["eq"] } });
   const { plan } = await build([equalized, testTrack(2)], [clip], {}, lanes);
   expect(plan.automationLanes?.map(({ laneId }) => laneId)).toEqual(["slot", "volume", "master"]);
+  expect(plan.automationLanes![0]!.points[0]!.value).toBe(24);
   expect(plan.tracks[0]!.effects).toHaveLength(8);
 });
 

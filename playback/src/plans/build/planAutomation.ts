@@ -1,5 +1,5 @@
 import type { PlaybackAutomationLane, PlaybackPlanTrack } from "@corvane/agent";
-import { effectKindFromInstanceId, lookupParamSpec } from "@corvane/sound-catalog";
+import { effectKindFromInstanceId, lookupParamSpec, type ParamSpec } from "@corvane/sound-catalog";
 import type { PlaybackAutomationLaneRecord, PlaybackProjectSnapshot } from "../playbackProjectSnapshot.ts";
 import { rememberPerOwner } from "../rememberPerOwner.ts";
 
@@ -9,12 +9,10 @@ export function planAutomationLanes(
   tracks: readonly PlaybackPlanTrack[],
 ): PlaybackAutomationLane[] {
   const byId = new Map(tracks.map((track) => [track.trackId, track]));
-  return automationLanes
-    .filter(isAutomating)
-    .filter((lane) =>
-      lane.trackId === null ? lane.target.kind === "master" : isOnTrack(lane.target, byId.get(lane.trackId)),
-    )
-    .map((lane) => planLane(lane));
+  return automationLanes.filter(isAutomating).flatMap((lane) => {
+    const spec = lane.trackId === null ? specOfMaster(lane.target) : specOnTrack(lane.target, byId.get(lane.trackId));
+    return spec ? planLane(lane, spec) : [];
+  });
 }
 
 const isAutomating = ({ enabled, points }: PlaybackAutomationLaneRecord): boolean => enabled && points.length > 0;
@@ -30,33 +28,46 @@ export const tracksWithAutomatedDynamics = ({
       .map(({ trackId }) => trackId),
   );
 
+/** Its values may have been drawn for an effect with another range, which stood in the same slot. */
 const planLane = rememberPerOwner(
-  ({ laneId, trackId, target, points }: PlaybackAutomationLaneRecord): PlaybackAutomationLane => ({
+  (
+    { laneId, trackId, target, points }: PlaybackAutomationLaneRecord,
+    { min, max }: ParamSpec,
+  ): PlaybackAutomationLane => ({
     ...{ laneId, trackId, target, enabled: true },
-    points: points.toSorted((one, other) => one.timeBeats - other.timeBeats),
+    points: points
+      .toSorted((one, other) => one.timeBeats - other.timeBeats)
+      .map((point) => ({ ...point, value: Math.min(max, Math.max(min, point.value)) })),
   }),
 );
 
-function isOnTrack(target: PlaybackAutomationLaneRecord["target"], track: PlaybackPlanTrack | undefined): boolean {
-  if (!track) return false;
+const specOfMaster = (target: PlaybackAutomationLaneRecord["target"]): ParamSpec | undefined =>
+  target.kind === "master" ? lookupParamSpec(target) : undefined;
+
+/** Nothing for what the track doesn't have. */
+function specOnTrack(
+  target: PlaybackAutomationLaneRecord["target"],
+  track: PlaybackPlanTrack | undefined,
+): ParamSpec | undefined {
+  if (!track) return undefined;
   const { effects, instrument } = track;
   switch (target.kind) {
     case "track":
-      return true;
+      return lookupParamSpec(target);
     // An old lane names an effect by its slot, where another one may stand by now.
     case "effect": {
       const effect = effects[target.slot];
-      return effect != null && lookupParamSpec(target, { effectKind: effect.kind }) !== undefined;
+      return effect ? lookupParamSpec(target, { effectKind: effect.kind }) : undefined;
     }
     case "effectInstance": {
       const kind = effectKindFromInstanceId(target.effectInstanceId);
-      return effects.some((effect) => effect && effect.kind === kind) && lookupParamSpec(target) !== undefined;
+      return effects.some((effect) => effect && effect.kind === kind) ? lookupParamSpec(target) : undefined;
     }
     // What belonged to the instrument that the track had before must not keep the song from playing.
     case "instrument":
     case "midi":
-      return instrument.kind !== "audio" && lookupParamSpec(target, { deviceKind: instrument.kind }) !== undefined;
+      return instrument.kind === "audio" ? undefined : lookupParamSpec(target, { deviceKind: instrument.kind });
     case "master":
-      return false;
+      return undefined;
   }
 }

@@ -1,0 +1,38 @@
+import type { SidecarDiagnostics } from "@corvane/agent";
+import { isFiniteNumber } from "@corvane/sound-catalog";
+import { tryGetPageAudioClock } from "../../host/transport/pageAudioClock.ts";
+
+interface Reading {
+  readonly pageSeconds: number;
+  readonly hostSeconds: number;
+}
+
+/** A second of records: one of them came nearly without a delay, and the clocks don't drift apart in that time. */
+const READINGS = 15;
+/** A host that is there tells of itself much more often. */
+const STALE_SECONDS = 1;
+
+/**
+ * The host's schedule clock, read at any moment from what it last said. Each record is late by a time of its own, up to
+ * 70 ms on a busy computer, so the one that was least late counts: clicks would jitter otherwise.
+ */
+export class HostClock {
+  #readings: readonly Reading[] = [];
+
+  /** To be told of each record when it arrives. */
+  observe({ scheduleClockSeconds }: Pick<SidecarDiagnostics, "scheduleClockSeconds">): void {
+    const pageSeconds = tryGetPageAudioClock()?.currentTime;
+    if (pageSeconds === undefined || !isFiniteNumber(scheduleClockSeconds)) return;
+    const hostSeconds = Math.max(0, scheduleClockSeconds);
+    // A clock that goes back is that of a host that has begun anew.
+    const known = hostSeconds < (this.#readings.at(-1)?.hostSeconds ?? 0) ? [] : this.#readings;
+    this.#readings = [...known.slice(1 - READINGS), { pageSeconds, hostSeconds }];
+  }
+
+  /** In seconds; null when nothing was heard of the host lately. */
+  at(pageSeconds: number): number | null {
+    const last = this.#readings.at(-1);
+    if (!last || pageSeconds - last.pageSeconds > STALE_SECONDS) return null;
+    return Math.max(...this.#readings.map((reading) => reading.hostSeconds + pageSeconds - reading.pageSeconds));
+  }
+}

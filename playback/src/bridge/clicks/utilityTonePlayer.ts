@@ -1,0 +1,168 @@
+import { type AudioEngineCommand, SIDECAR_ENGINE_MAX_TRACKS, type SidecarDiagnostics } from "@corvane/agent";
+import { pageLogger } from "@corvane/page/log";
+import { isFiniteNumber } from "@corvane/sound-catalog";
+import type { SidecarClient } from "../../host/client/sidecarClient.ts";
+import type { CommandBatchQueue } from "../../host/commands/commandBatchQueue.ts";
+import { audioClockNow } from "../../host/transport/pageAudioClock.ts";
+import type { EngineTrackRouting } from "../../plans/build/planRouting.ts";
+import type { UtilityToneRequest } from "../playbackBridge.ts";
+import type { PlaybackStopController } from "../stop/playbackStopController.ts";
+import { HostClock } from "./hostClock.ts";
+
+export interface UtilityTonePlayerOptions {
+  readonly client: Pick<SidecarClient, "getLatestDiagnostics" | "requestDiagnostics">;
+  readonly commandBatch: Pick<CommandBatchQueue, "send" | "sendAndAwait" | "sendNativeAndAwait">;
+  readonly playbackStop: Pick<
+    PlaybackStopController,
+    "hasPendingStop" | "stopCleanupInFlight" | "awaitPlaybackStopCleanupForMonitor"
+  >;
+  readonly isDisposed: () => boolean;
+  readonly isProcessorRecentlyVerified: () => boolean;
+  readonly markProcessingVerified: () => void;
+  readonly ensureDeviceReady: () => Promise<boolean>;
+  readonly getCurrentMasterGain: () => number;
+  readonly getRoutings: () => readonly EngineTrackRouting[];
+}
+
+export interface SilenceOptions {
+  /** True unless it is false. */
+  readonly includeUtilityTracks?: boolean;
+}
+
+/** The engine's last tracks are for clicks, as far as the project doesn't need them. */
+const UTILITY_TRACKS = 32;
+const FIRST_UTILITY_TRACK = SIDECAR_ENGINE_MAX_TRACKS - UTILITY_TRACKS + 1;
+const CLOCK_TIMEOUT_MS = 80;
+const MIN_TONE_SECONDS = 0.005;
+
+/** The clicks of the metronome and of the count-in. They aren't part of the song, so no plan holds them. */
+export class UtilityTonePlayer {
+  readonly #options: UtilityTonePlayerOptions;
+  readonly #hostClock = new HostClock();
+  /** Rises when the group is taken back, which ends the tones that are still on their way. */
+  readonly #generations = new Map<string, number>();
+  readonly #groupByTrack = new Map<number, string>();
+  readonly #usedTracks = new Set<number>();
+  #nextOffset = 0;
+
+  constructor(options: UtilityTonePlayerOptions) {
+    this.#options = options;
+  }
+
+  /** To be told of each record when it arrives: clicks go by the host's clock. */
+  observeDiagnostics(diagnostics: SidecarDiagnostics): void {
+    this.#hostClock.observe(diagnostics);
+  }
+
+  async scheduleUtilitySyntheticTone({
+    frequencyHz,
+    gain,
+    durationSeconds,
+    startTimeSeconds,
+    scheduleGroupId,
+  }: UtilityToneRequest): Promise<boolean> {
+    const generation = this.scheduleGeneration(scheduleGroupId);
+    const isWanted = () => this.isScheduleCurrent(scheduleGroupId, generation);
+    if (!(await this.ensureUtilityToneReady(scheduleGroupId, generation)) || !isWanted()) return false;
+    const trackId = this.nextUtilityTrackId();
+    if (trackId === null) return false;
+    await this.#hearHostClock();
+    if (!isWanted()) return false;
+
+    const pageNow = audioClockNow();
+    const hostNow = this.getNativeScheduleClockSeconds(pageNow);
+    const ahead = isFiniteNumber(startTimeSeconds) ? startTimeSeconds - pageNow : 0;
+    const offTime = hostNow + Math.max(0, ahead) + Math.max(MIN_TONE_SECONDS, durationSeconds);
+    this.#groupByTrack.set(trackId, scheduleGroupId);
+    const source = { type: "set_synthetic_source", trackId, waveform: "sine", scheduleGroupId } as const;
+    return this.#options.commandBatch.sendNativeAndAwait(
+      [
+        { ...source, enabled: true, frequencyHz, gain, ...(ahead > 0 && { timeSeconds: hostNow + ahead }) },
+        { ...source, enabled: false, gain: 0, timeSeconds: offTime },
+      ],
+      "utility-tone",
+    );
+  }
+
+  /** Takes back the tones of the group: those that sound, and those that are yet to. */
+  stopUtilitySyntheticTones(scheduleGroupId: string): void {
+    this.cancelScheduleGroup(scheduleGroupId);
+    const trackIds = [...this.#groupByTrack].flatMap(([trackId, group]) => (group === scheduleGroupId ? trackId : []));
+    for (const trackId of trackIds) this.#groupByTrack.delete(trackId);
+    this.#options.commandBatch.send([
+      { type: "clear_scheduled_commands", scheduleGroupId },
+      ...trackIds.map((trackId) => ({ ...silence(trackId), waveform: "sine" }) as const),
+    ]);
+  }
+
+  /** For the engine's own tones: of tracks whose instrument is one, and of clicks. */
+  buildSilenceSyntheticSourceCommands({ includeUtilityTracks = true }: SilenceOptions = {}): AudioEngineCommand[] {
+    const routings = this.#options.getRoutings();
+    const held = new Set(routings.map(({ engineTrackId }) => engineTrackId));
+    return [
+      ...routings.filter(({ isSynthetic }) => isSynthetic).map(({ engineTrackId }) => engineTrackId),
+      ...(includeUtilityTracks ? [...this.#usedTracks].filter((trackId) => !held.has(trackId)) : []),
+    ].map(silence);
+  }
+
+  /** In turn, so that a click may ring on into the next ones. Null when the project's tracks hold them all. */
+  nextUtilityTrackId(): number | null {
+    const held = new Set(this.#options.getRoutings().map(({ engineTrackId }) => engineTrackId));
+    for (let step = 0; step < UTILITY_TRACKS; step++) {
+      const offset = (this.#nextOffset + step) % UTILITY_TRACKS;
+      const trackId = FIRST_UTILITY_TRACK + offset;
+      if (held.has(trackId)) continue;
+      this.#nextOffset = (offset + 1) % UTILITY_TRACKS;
+      this.#usedTracks.add(trackId);
+      return trackId;
+    }
+    return null;
+  }
+
+  scheduleGeneration(scheduleGroupId: string): number {
+    return this.#generations.get(scheduleGroupId) ?? 0;
+  }
+
+  cancelScheduleGroup(scheduleGroupId: string): void {
+    this.#generations.set(scheduleGroupId, this.scheduleGeneration(scheduleGroupId) + 1);
+  }
+
+  isScheduleCurrent(scheduleGroupId: string, generation: number): boolean {
+    return this.scheduleGeneration(scheduleGroupId) === generation;
+  }
+
+  async ensureUtilityToneReady(scheduleGroupId: string, generation: number): Promise<boolean> {
+    const { playbackStop, isDisposed, commandBatch } = this.#options;
+    const isWanted = () => !isDisposed() && this.isScheduleCurrent(scheduleGroupId, generation);
+    if (isDisposed()) return false;
+    // The end of a stop fades everything out, and would take the click with it.
+    if (playbackStop.hasPendingStop() || playbackStop.stopCleanupInFlight) {
+      await playbackStop.awaitPlaybackStopCleanupForMonitor();
+    }
+    if (!isWanted()) return false;
+    if (this.#options.isProcessorRecentlyVerified()) return true;
+    if (!(await this.#options.ensureDeviceReady()) || !isWanted()) return false;
+    this.#options.markProcessingVerified();
+    const gain = this.#options.getCurrentMasterGain();
+    return commandBatch.sendAndAwait([{ type: "set_master", gain, rampMs: 0 }], "utility-tone-master");
+  }
+
+  /** At a moment of the page's audio clock; 0 when the host hasn't told. */
+  getNativeScheduleClockSeconds(pageSeconds: number): number {
+    return this.#hostClock.at(pageSeconds) ?? 0;
+  }
+
+  async #hearHostClock(): Promise<void> {
+    const { client } = this.#options;
+    // The bridge forgets the last record when the engine may have begun anew.
+    if (client.getLatestDiagnostics() && this.#hostClock.at(audioClockNow()) !== null) return;
+    try {
+      const fresh = await client.requestDiagnostics(CLOCK_TIMEOUT_MS);
+      if (fresh.ok) this.#hostClock.observe(fresh.payload);
+    } catch (error) {
+      pageLogger.debug("[SidecarPlaybackBridge] The host can't be asked for its clock", error);
+    }
+  }
+}
+
+const silence = (trackId: number) => ({ type: "set_synthetic_source", trackId, enabled: false, gain: 0 }) as const;

@@ -1,0 +1,138 @@
+import type { PlaybackPlan } from "@corvane/agent";
+import { reportPlaybackAssets } from "@corvane/page/appState";
+import { getLocalProjectBridge, getWorkingAppView } from "@corvane/page/project/core";
+import type { NotesByTrack, PlaybackPlanNotesMode } from "../../host/transport/playbackControls.ts";
+import {
+  buildPlaybackPlanFromProject,
+  type PlaybackPlanBuildResult,
+} from "../../plans/build/buildPlaybackPlanFromProject.ts";
+import type { RoutingBuilder } from "../../plans/build/planRouting.ts";
+import { collectNotesByTrack } from "../../plans/notes/collectNotesByTrack.ts";
+import { getLoopReplaceMute } from "../../plans/notes/loopReplace.ts";
+import type { PlaybackProjectSnapshot } from "../../plans/playbackProjectSnapshot.ts";
+import {
+  buildPlaybackProjectSnapshot,
+  type PlaybackProjectState,
+} from "../../plans/project/buildPlaybackProjectSnapshot.ts";
+import { type PlaybackStateOwners, readPlaybackStateOwners } from "../../plans/project/playbackStateOwners.ts";
+import type { OscillatorBufferIds } from "../../plans/synth/engineSynthPatch.ts";
+import type { RegisterSampleAsset } from "../../sampler/hostSamples/sampleRegistration.ts";
+import {
+  type LeftOutAssets,
+  type ProjectAudioRegistration,
+  registerProjectAudioAssets,
+} from "../../sampler/projectAudio/registerProjectAudio.ts";
+import type { MultiTrackPlayer } from "../player/multiTrackPlayer.ts";
+import { nextPlanSendGeneration } from "./planEnvelope.ts";
+import type { PlanSendContext } from "./planSender.ts";
+
+export interface LivePlansOptions {
+  readonly routingBuilder: RoutingBuilder<MultiTrackPlayer>;
+  readonly getSampleRate: () => number;
+  /** Wires the samplers that aren't yet, so that the plan finds their samples in the host. */
+  readonly routeSamplerTracks: (player: MultiTrackPlayer) => void | Promise<void>;
+  /** A new one for each build: it belongs to the sample session of that moment. */
+  readonly createRegisterSampleAssetHandler: () => RegisterSampleAsset;
+  readonly resolveSynthSampleBufferIds: (
+    project: PlaybackProjectSnapshot,
+  ) => Promise<ReadonlyMap<string, OscillatorBufferIds>>;
+  readonly readProjectState?: () => PlaybackProjectState;
+  readonly isAssetLocallyPresent?: (projectId: string, assetId: string) => Promise<boolean>;
+  readonly reportAssets?: typeof reportPlaybackAssets;
+}
+
+interface LivePlanSource {
+  readonly state: PlaybackProjectState;
+  /** Read as they are now, when absent. */
+  readonly owners?: PlaybackStateOwners;
+  readonly player: MultiTrackPlayer;
+  /** Those of the project, when absent. */
+  readonly notesByTrack?: NotesByTrack;
+  readonly notesMode: PlaybackPlanNotesMode;
+  readonly omittedAssetIds: readonly string[];
+  readonly tempoBpmOverride?: number;
+  readonly installedPlan: PlaybackPlan | null;
+}
+
+export interface LivePlan {
+  readonly built: PlaybackPlanBuildResult;
+  readonly context: Omit<PlanSendContext, "epoch"> & { readonly project: PlaybackProjectSnapshot };
+}
+
+/** The project's audio generation; null for what an agent was given of a project. */
+export const generationOf = (state: PlaybackProjectState): number | null =>
+  "audioGeneration" in state ? state.audioGeneration : null;
+
+/** Makes plans of the open project, from what the host, the player and the project hold at that moment. */
+export class LivePlans {
+  readonly #options: LivePlansOptions;
+
+  constructor(options: LivePlansOptions) {
+    this.#options = options;
+  }
+
+  readProjectState(): PlaybackProjectState {
+    return (this.#options.readProjectState ?? getWorkingAppView)();
+  }
+
+  /** The project that was handed over, as it is by now. Null when another one is open. */
+  latestOf(given: PlaybackProjectState): PlaybackProjectState | null {
+    const latest = this.readProjectState();
+    if (!latest.projectId) return given;
+    return latest.projectId === given.projectId ? latest : null;
+  }
+
+  registerAudio(state: PlaybackProjectState): Promise<ProjectAudioRegistration> {
+    return registerProjectAudioAssets({
+      store: state,
+      registerSampleAsset: this.#options.createRegisterSampleAssetHandler(),
+      isOmittable: async (assetId) => !(await this.#isAssetPresent(state.projectId || "local", assetId)),
+    });
+  }
+
+  async build({ state, owners, notesMode, installedPlan, ...source }: LivePlanSource): Promise<LivePlan> {
+    const { resolveSynthSampleBufferIds, routeSamplerTracks, routingBuilder, getSampleRate } = this.#options;
+    const { player, omittedAssetIds, tempoBpmOverride } = source;
+    const project = buildPlaybackProjectSnapshot(state, readPlaybackStateOwners(owners));
+    const sendGeneration = nextPlanSendGeneration();
+    const loopReplaceMute = getLoopReplaceMute();
+    const notesByTrack = source.notesByTrack ?? collectNotesByTrack(project, {}, loopReplaceMute);
+    const synthSampleBufferIdsByTrack = await resolveSynthSampleBufferIds(project);
+    await routeSamplerTracks(player);
+    const soundingTracks = (player.isPlaying && installedPlan?.tracks) || [];
+    const built = await buildPlaybackPlanFromProject({
+      ...{ project, store: state, player, routingBuilder, synthSampleBufferIdsByTrack, omittedAssetIds },
+      ...{ notesByTrackFallback: notesByTrack, playbackPlanNotesMode: notesMode, loopReplaceMute, tempoBpmOverride },
+      sampleRate: getSampleRate(),
+      failOpenUnreadySamplers: true,
+      installedTracksForUnreadySamplers: new Map(soundingTracks.map((track) => [track.trackId, track])),
+    });
+    const tempoFromProject = tempoBpmOverride === undefined;
+    const generation = generationOf(state);
+    return { built, context: { project, generation, sendGeneration, notesMode, tempoFromProject, omittedAssetIds } };
+  }
+
+  /** Tells the page what the plan that plays has to do without. */
+  async reportLeftOut(
+    projectId: string,
+    { unavailableUserSampleAssetIds: unavailable }: PlaybackPlanBuildResult,
+    { omittedAssetIds, overCapacityAssetIds }: LeftOutAssets,
+  ): Promise<void> {
+    // A store that doesn't answer says nothing against a sample.
+    const arePresent = await Promise.all(
+      unavailable.map((id) => this.#isAssetPresent(projectId, id).catch(() => true)),
+    );
+    const gone = unavailable.filter((_, index) => !arePresent[index]);
+    const { reportAssets = reportPlaybackAssets } = this.#options;
+    reportAssets({ projectId, omittedAssetIds: [...new Set([...omittedAssetIds, ...gone])], overCapacityAssetIds });
+  }
+
+  #isAssetPresent(projectId: string, assetId: string): Promise<boolean> {
+    return (this.#options.isAssetLocallyPresent ?? isProjectAssetLocallyPresent)(projectId, assetId);
+  }
+}
+
+async function isProjectAssetLocallyPresent(projectId: string, assetId: string): Promise<boolean> {
+  const asset = await getLocalProjectBridge()?.getProjectAsset(projectId, assetId);
+  return asset?.localState === "present";
+}

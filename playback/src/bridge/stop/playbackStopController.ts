@@ -1,0 +1,248 @@
+import type { AudioEngineCommand, SidecarDiagnostics } from "@corvane/agent";
+import type { SidecarClient } from "../../host/client/sidecarClient.ts";
+import type { CommandBatchQueue } from "../../host/commands/commandBatchQueue.ts";
+
+export interface PlaybackStopControllerOptions {
+  readonly client: Pick<SidecarClient, "isStarted" | "requestDiagnostics" | "getLatestDiagnostics">;
+  readonly commandBatch: Pick<CommandBatchQueue, "sendAndAwait">;
+  readonly isDisposed: () => boolean;
+  readonly getCurrentMasterGain: () => number;
+  readonly clearScheduleAnchors: () => void;
+  /** A hand still holds notes. */
+  readonly hasLiveMonitorInput: () => boolean;
+  readonly hasInstalledPlaybackPlan: () => boolean;
+  readonly buildSilenceSyntheticSourceCommands: () => readonly AudioEngineCommand[];
+  readonly releasePlayerPlaybackVoices: () => void;
+  readonly releasePlaybackSynthVoices: () => void;
+  /** The same, but without a word to the host. */
+  readonly clearPlaybackSynthVoiceTracking: () => void;
+  readonly isPlayerCurrentlyPlaying: () => boolean;
+}
+
+const RESIDUE_TIMEOUT_MS = 350;
+const RESIDUE_POLL_MS = 20;
+const DIAGNOSTICS_TIMEOUT_MS = 80;
+
+/**
+ * Silences what plays, without a click and without cutting the notes that a hand holds. Each stop has a number, and gives
+ * up as soon as another stop or a start has taken its place: ask for the number after every wait.
+ */
+export class PlaybackStopController {
+  static readonly STOP_FADE_MS = 80;
+  /** By then the fade has been heard, too. */
+  static readonly STOP_FLUSH_DELAY_MS = 96;
+
+  readonly #options: PlaybackStopControllerOptions;
+  #sequence = 0;
+  /** The number after the last start that has cancelled a stop. */
+  #startedAtSequence = -1;
+  #pendingCommand: Promise<boolean> | null = null;
+  #pendingTimer: ReturnType<typeof setTimeout> | null = null;
+  #cleanup: Promise<boolean> | null = null;
+
+  constructor(options: PlaybackStopControllerOptions) {
+    this.#options = options;
+  }
+
+  /** A clean-up doesn't count: by then, the song has stopped. */
+  hasPendingStop(): boolean {
+    return this.#pendingCommand !== null || this.#pendingTimer !== null;
+  }
+
+  get stopCleanupInFlight(): Promise<boolean> | null {
+    return this.#cleanup;
+  }
+
+  async awaitTransportStopAccepted(): Promise<void> {
+    await this.#pendingCommand;
+  }
+
+  /** Whatever the host still answers counts for nothing. */
+  clearPendingStop(): void {
+    this.#sequence += 1;
+    if (this.#pendingTimer !== null) clearTimeout(this.#pendingTimer);
+    this.#pendingTimer = null;
+    this.#pendingCommand = null;
+  }
+
+  cancelPendingStopForPlaybackStart(): void {
+    this.clearPendingStop();
+    this.#startedAtSequence = this.#sequence;
+  }
+
+  /** The callback hears whether all is silent. It isn't called for a fade that another stop or a start has cancelled. */
+  onPlaybackStop(onSettled?: (isClean: boolean) => void): void {
+    const { client, isDisposed, hasInstalledPlaybackPlan } = this.#options;
+    if (isDisposed()) return;
+    this.clearPendingStop();
+    this.#options.releasePlayerPlaybackVoices();
+    if (client.isStarted()) this.#options.releasePlaybackSynthVoices();
+    else this.#options.clearPlaybackSynthVoiceTracking();
+    this.#options.clearScheduleAnchors();
+    if (!client.isStarted()) onSettled?.(true);
+    else if (hasInstalledPlaybackPlan()) void this.#stopPlan(onSettled);
+    else void this.#fadeOut(onSettled);
+  }
+
+  /** The host ends the voices of its plan by itself; all others have to be ended one by one. */
+  buildPlaybackStopCommands(): AudioEngineCommand[] {
+    const { buildSilenceSyntheticSourceCommands, hasInstalledPlaybackPlan, hasLiveMonitorInput } = this.#options;
+    const silence = buildSilenceSyntheticSourceCommands();
+    if (hasInstalledPlaybackPlan()) return [...silence, stopTransport(false)];
+    return [...silence, ...killPlayback(!hasLiveMonitorInput())];
+  }
+
+  async #stopPlan(onSettled?: (isClean: boolean) => void): Promise<void> {
+    const sequence = this.#sequence;
+    this.#pendingCommand = this.#send(this.buildPlaybackStopCommands(), "onPlaybackStop:transport");
+    const isStopped = await this.#pendingCommand;
+    const isCurrent = sequence === this.#sequence;
+    if (isCurrent) this.#pendingCommand = null;
+    onSettled?.(isCurrent && isStopped && !this.#options.isDisposed());
+  }
+
+  /** Notes that are held go on, and so the master mustn't fade. */
+  async #fadeOut(onSettled?: (isClean: boolean) => void): Promise<void> {
+    const { hasLiveMonitorInput, isDisposed } = this.#options;
+    const sequence = this.#sequence;
+    const fades = !hasLiveMonitorInput();
+    const fade = { type: "set_master", gain: 0, rampMs: PlaybackStopController.STOP_FADE_MS } as const;
+    this.#pendingCommand = this.#send([fades ? fade : this.#fullMaster()], "onPlaybackStop:fade-master");
+    const hasFaded = await this.#pendingCommand;
+    if (sequence !== this.#sequence) return;
+    // At once with the timer: whoever waits must always find one or the other.
+    this.#pendingCommand = null;
+    if (!hasFaded || isDisposed()) {
+      // The fade may have been carried out all the same, and would silence what is played next.
+      void this.#send([this.#fullMaster()], "onPlaybackStop:restore-master-after-fade-error");
+      onSettled?.(false);
+      return;
+    }
+    this.#pendingTimer = setTimeout(async () => {
+      this.#pendingTimer = null;
+      if (isDisposed()) return;
+      const isClean = await this.#beginCleanup("onPlaybackStop", sequence, fades);
+      onSettled?.(isClean);
+    }, PlaybackStopController.STOP_FLUSH_DELAY_MS);
+  }
+
+  #beginCleanup(label: string, sequence: number, restoresMaster: boolean): Promise<boolean> {
+    this.#options.clearPlaybackSynthVoiceTracking();
+    this.#options.clearScheduleAnchors();
+    const cleanup = this.#cleanUp(label, sequence, restoresMaster).finally(() => {
+      if (this.#cleanup === cleanup) this.#cleanup = null;
+    });
+    this.#cleanup = cleanup;
+    return cleanup;
+  }
+
+  async #cleanUp(label: string, sequence: number, restoresMaster: boolean): Promise<boolean> {
+    const isCurrent = () => sequence === this.#sequence;
+    if (!isCurrent()) return false;
+    const isStopped = await this.#send(this.buildPlaybackStopCommands(), label);
+    if (!isCurrent()) return false;
+    let isClean = isStopped && (await this.waitForPlaybackResidueCleared(RESIDUE_TIMEOUT_MS, sequence));
+    if (!isCurrent()) return false;
+    if (!isClean && restoresMaster) isClean = await this.#send(killPlayback(true), `${label}:force-silence`);
+    if (isClean && restoresMaster && isCurrent()) await this.#send([this.#fullMaster()], `${label}:restore-master`);
+    return isClean;
+  }
+
+  /** False when time runs out, or the stop of that number has been cancelled. */
+  async waitForPlaybackResidueCleared(timeoutMs = RESIDUE_TIMEOUT_MS, sequence?: number): Promise<boolean> {
+    const isCancelled = () => sequence !== undefined && sequence !== this.#sequence;
+    const end = performance.now() + timeoutMs;
+    while (performance.now() < end) {
+      if (isCancelled()) return false;
+      const diagnostics = await this.#readDiagnosticsBounded();
+      if (isCancelled()) return false;
+      if (diagnostics && !diagnostics.playing && playbackVoiceCount(diagnostics) <= 0) return true;
+      await sleep(RESIDUE_POLL_MS);
+    }
+    return false;
+  }
+
+  hasPlaybackResidue(): Promise<boolean> {
+    return this.#hasResidue(playbackVoiceCount);
+  }
+
+  hasAnyVoiceResidue(): Promise<boolean> {
+    return this.#hasResidue(voiceCount);
+  }
+
+  /** A host that doesn't answer may still be sounding. */
+  async #hasResidue(count: (diagnostics: SidecarDiagnostics) => number): Promise<boolean> {
+    if (this.#options.isPlayerCurrentlyPlaying()) return true;
+    const diagnostics = await this.#readDiagnosticsBounded();
+    return !diagnostics || diagnostics.playing || count(diagnostics) > 0;
+  }
+
+  async #readDiagnosticsBounded(): Promise<SidecarDiagnostics | null> {
+    const { client } = this.#options;
+    const fresh = await client.requestDiagnostics(DIAGNOSTICS_TIMEOUT_MS).catch(() => null);
+    return fresh?.ok ? fresh.payload : client.getLatestDiagnostics();
+  }
+
+  /** For whoever wants to make sound beside the song: until no stop is under way, or a start has cancelled it. */
+  async awaitPlaybackStopCleanupForMonitor(): Promise<boolean> {
+    for (;;) {
+      const sequence = this.#sequence;
+      const cleanup = this.#cleanup;
+      if (cleanup) {
+        const isClean = await cleanup;
+        if (this.#wasCancelledByStart(sequence)) return true;
+        if (sequence !== this.#sequence) continue;
+        if (this.#cleanup === cleanup) this.#cleanup = null;
+        if (!this.hasPendingStop()) return isClean;
+      } else if (this.#pendingCommand) {
+        await this.#pendingCommand;
+      } else if (this.#pendingTimer !== null) {
+        await sleep(PlaybackStopController.STOP_FLUSH_DELAY_MS);
+      } else {
+        return true;
+      }
+      if (this.#wasCancelledByStart(sequence)) return true;
+    }
+  }
+
+  #wasCancelledByStart(sequence: number): boolean {
+    return sequence !== this.#sequence && this.#startedAtSequence === this.#sequence;
+  }
+
+  #fullMaster(): AudioEngineCommand {
+    return { type: "set_master", gain: this.#options.getCurrentMasterGain(), rampMs: 0 };
+  }
+
+  #send(commands: readonly AudioEngineCommand[], label: string): Promise<boolean> {
+    return this.#options.commandBatch.sendAndAwait(commands, label);
+  }
+}
+
+const stopTransport = (resetTails: boolean): AudioEngineCommand => ({
+  type: "set_transport",
+  playing: false,
+  resetTails,
+  clearScheduledCommands: false,
+});
+
+const killPlayback = (resetTails: boolean): AudioEngineCommand[] => [
+  { type: "kill_sampler_voices", voiceScope: "playback", resetTails },
+  { type: "kill_synth_voices", voiceScope: "playback", resetTails },
+  stopTransport(resetTails),
+];
+
+const playbackVoiceCount = ({
+  activeSamplerVoiceCount = 0,
+  activeSynthVoiceCount = 0,
+  activePlaybackSamplerVoiceCount = activeSamplerVoiceCount,
+  activePlaybackSynthVoiceCount = activeSynthVoiceCount,
+}: SidecarDiagnostics): number => activePlaybackSamplerVoiceCount + activePlaybackSynthVoiceCount;
+
+const voiceCount = ({
+  activePlaybackSamplerVoiceCount = 0,
+  activePlaybackSynthVoiceCount = 0,
+  activeSamplerVoiceCount = activePlaybackSamplerVoiceCount,
+  activeSynthVoiceCount = activePlaybackSynthVoiceCount,
+}: SidecarDiagnostics): number => activeSamplerVoiceCount + activeSynthVoiceCount;
+
+const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
