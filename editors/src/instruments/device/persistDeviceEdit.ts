@@ -1,0 +1,12 @@
+import { beginHistoryGesture } from "@corvane/page/project/core";
+import { applyParameterEdit, type DeviceUpdates } from "@corvane/page/project/read";
+
+/** Changes a track's sound, as one step to undo. While a control of the track is held, the change joins that movement. */
+export async function persistDeviceEdit(trackId: string, edit: DeviceUpdates): Promise<void> {
+  const gesture = beginHistoryGesture("device");
+  // The step stays open until the change is stored.
+  const release = gesture.reserve();
+  const applied = applyParameterEdit({ domain: "device", trackId }, edit, gesture).finally(release);
+  gesture.seal();
+  if ((await applied) === "failed") throw new Error("Device edit was not saved");
+}

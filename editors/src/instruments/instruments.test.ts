@@ -1,0 +1,178 @@
+import { testId, testProject, testTrack } from "@corvane/page/project/core/testing";
+import type { EngineProjectSnapshot, TrackRecord } from "@corvane/project-ops";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import type * as room from "./index.ts";
+import { type InstrumentsPage, openInstrumentsPage } from "./testing/openInstrumentsPage.ts";
+
+interface Probe {
+  readonly room: typeof room;
+  readonly notices: string[];
+  readonly auditions: [string, object][];
+  readonly patch: object;
+  undo(): Promise<unknown>;
+  track(): TrackRecord;
+  desktopPage(): string;
+  open(snapshot: EngineProjectSnapshot): Promise<void>;
+}
+declare const probe: Probe;
+
+let studio: InstrumentsPage;
+let page: Page;
+const BASS = "ravo.synth.factory.bass.01";
+beforeAll(async () => {
+  studio = await openInstrumentsPage();
+  page = studio.page;
+  const track = testTrack(1, { presetId: BASS, instrumentId: BASS, deviceKind: "synth" });
+  await page.evaluate((snapshot) => probe.open(snapshot), testProject(testId(9), [track], []));
+}, 60_000);
+afterAll(() => studio.close());
+beforeEach(async () => {
+  await page.evaluate((presetId) => probe.room.persistDeviceEdit(probe.track().id, { presetId }), BASS);
+  await expect.poll(() => trigger().innerText()).toBe("Sub Bass");
+});
+
+const trackPreset = () => page.evaluate(() => probe.track().presetId);
+const trigger = () => page.getByRole("region", { name: "Track" }).getByRole("button").first();
+const browser = () => page.getByRole("dialog", { name: "Instrument browser" });
+const option = (name: string) => browser().getByRole("option", { name, exact: true });
+const pressed = (name: string) => page.getByRole("button", { name, exact: true }).click();
+const savePreset = (name: string) =>
+  page.evaluate(async (given) => {
+    const result = await probe.room.saveUserPreset({ name: given, patch: probe.patch });
+    return (result.ok && result.value?.id) || "";
+  }, name);
+const openUserList = async () => {
+  await trigger().click();
+  await pressed("User");
+};
+
+it("asks before it downloads, and names no sound that the track doesn't have", async () => {
+  const choose = async (name: string) => {
+    await trigger().click();
+    await browser().getByRole("tab", { name: "Sampler" }).click();
+    await option(name).click();
+  };
+  await choose("Felt Piano");
+  await page.getByText("Felt Piano isn't downloaded yet. Download and use it on this track?").waitFor();
+  await pressed("Cancel");
+  expect([await trigger().innerText(), await trackPreset()]).toEqual(["Sub Bass", BASS]);
+
+  await choose("Felt Piano");
+  await page.getByRole("checkbox").click();
+  await pressed("Download");
+  await expect.poll(trackPreset).toBe("FeltPiano:default");
+  await choose("Harpsichord");
+  await expect.poll(trackPreset).toBe("Harpsichord:default");
+  await expect.poll(() => trigger().innerText()).toBe("Harpsichord");
+  await trigger().click();
+  await pressed("Remove download for Felt Piano");
+  await browser().getByRole("button", { name: "Download Felt Piano" }).waitFor();
+  await page.keyboard.press("Escape");
+  await page.evaluate(() => probe.undo());
+  await expect.poll(() => trigger().innerText()).toBe("Felt Piano");
+});
+
+it("gives the track what was chosen last, although an earlier choice arrives later", async () => {
+  await savePreset("Late");
+  await page.evaluate(() => {
+    const presets = globalThis.corvaneDesktop?.userPresets as unknown as Record<
+      string,
+      (...args: unknown[]) => unknown
+    >;
+    const ask = presets.materializeForProject;
+    presets.materializeForProject = async (...args) => {
+      await new Promise((resolve) => setTimeout(resolve, 300));
+      Object.assign(globalThis, { hasArrived: true });
+      return ask(...args);
+    };
+  });
+  await openUserList();
+  await option("Late").click();
+  expect(await trigger().innerText()).toBe("Late");
+  await trigger().click();
+  await pressed("Lead");
+  await option("Detuned Lead").click();
+  await page.waitForFunction("globalThis.hasArrived");
+  await page.waitForTimeout(100);
+  expect([await trigger().innerText(), await trackPreset()]).toEqual(["Detuned Lead", "ravo.synth.factory.lead.01"]);
+});
+
+it("says why a preset can't be had, and shows the track's own again", async () => {
+  const id = await savePreset("Gone");
+  await openUserList();
+  await option("Gone").waitFor();
+  await page.evaluate((gone) => globalThis.corvaneDesktop?.userPresets.delete(gone), id);
+  await option("Gone").click();
+  await expect.poll(() => page.evaluate(() => probe.notices)).toEqual([`Unknown user preset: ${id}`]);
+  expect([await trigger().innerText(), await trackPreset()]).toEqual(["Sub Bass", BASS]);
+  await openUserList();
+  await expect.poll(() => option("Gone").count()).toBe(0);
+  await page.keyboard.press("Escape");
+});
+
+it("takes one question back with each Escape", async () => {
+  await savePreset("Felt Tines");
+  await openUserList();
+  const menuItem = async (name: string) => {
+    await option("Felt Tines").hover();
+    await pressed("More actions for Felt Tines");
+    await page.getByRole("menuitem", { name }).click();
+  };
+  await menuItem("Rename");
+  await page.getByRole("textbox", { name: "Rename Felt Tines" }).fill("  ");
+  expect(await browser().getByRole("button", { name: "Save", exact: true }).isDisabled()).toBe(true);
+  await page.keyboard.press("Escape");
+  await menuItem("Delete");
+  await page.keyboard.press("Escape");
+  await menuItem("Rename");
+  await page.getByRole("textbox", { name: "Rename Felt Tines" }).fill(" Soft Tines ");
+  await page.keyboard.press("Enter");
+  await option("Soft Tines").waitFor();
+  await page.keyboard.press("Escape");
+  await browser().waitFor({ state: "detached" });
+  expect(await trigger().evaluate((button) => button === document.activeElement)).toBe(true);
+});
+
+it("is played by keyboard: search, move, listen, choose", async () => {
+  await trigger().press("ArrowDown");
+  await page.getByRole("textbox", { name: "Search sounds" }).fill("pad");
+  await page.keyboard.press("ArrowDown");
+  const name = await page.evaluate(() => document.activeElement?.textContent);
+  await pressed(`Audition ${name}`);
+  const [preset, note] = (await page.evaluate(() => probe.auditions)).at(-1)!;
+  expect(note).toMatchObject({ pitch: expect.any(Number), durationMs: expect.any(Number) });
+  expect(await trackPreset()).toBe(BASS);
+  await option(name!).press("Enter");
+  await expect.poll(trackPreset).toBe(preset);
+  await trigger().click();
+  await pressed("Manage instruments…");
+  expect(await page.evaluate(() => probe.desktopPage())).toBe("instruments");
+});
+
+it("saves a sound as the user's own, saves its changes, and resets it", async () => {
+  const device = page.getByRole("region", { name: "Device" });
+  const save = device.getByRole("button", { name: "Save user preset" });
+  await save.click();
+  await page.getByRole("textbox", { name: "Name" }).fill("My Bass");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => device.getByRole("button").first().innerText()).toBe("My Bass");
+  await expect.poll(() => save.getAttribute("title")).toBe("No changes to save");
+
+  const turnDown = () =>
+    page.evaluate(() =>
+      probe.room.persistDeviceEdit(probe.track().id, { instrumentSource: { synthPatch: { masterLevel: 0.3 } } }),
+    );
+  await turnDown();
+  await expect.poll(() => save.getAttribute("title")).toBe("Overwrite “My Bass”");
+  await save.click();
+  await expect.poll(() => save.getAttribute("title")).toBe("No changes to save");
+
+  await page.evaluate(() => probe.room.deleteUserPreset(probe.track().presetId!));
+  await expect.poll(() => save.getAttribute("title")).toBe("Save as a new user preset");
+  await device.getByRole("button", { name: "Reset Synth preset" }).click();
+  await page.getByText("This will load the Init preset. Your current sound will be discarded.").waitFor();
+  await pressed("Reset");
+  await expect.poll(trackPreset).toBe("Sine Wave");
+  expect(await device.getByRole("button").first().innerText()).toBe("Init");
+});

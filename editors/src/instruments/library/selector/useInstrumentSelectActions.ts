@@ -1,0 +1,164 @@
+import { instrumentBaseId, normalizeInstrumentDisplayId } from "@corvane/page/appState";
+import { pageLogger } from "@corvane/page/log";
+import { sessionStore } from "@corvane/page/session";
+import { instrumentInstallService, instrumentLibrary, tracksUsingInstrument } from "@corvane/playback/library";
+import { type DeviceKind, isSyntheticPresetId, isUserPresetId } from "@corvane/sound-catalog";
+import { useState } from "react";
+import { beginSoundChoice, type SoundChoice } from "../../device/soundChoices.ts";
+import { isQuestionSkipped, skipQuestion } from "../../storedAnswers.ts";
+import { applyUserPresetToTrack } from "../userPresets/applyUserPresetToTrack.ts";
+
+const SKIP_CONFIRM_KEY = "ravo:skip-instrument-download-confirm";
+
+/** Ends when the track has the sound. */
+export type ChangeInstrument = (choice: SoundChoice) => Promise<unknown>;
+
+export interface InstrumentSelectInput {
+  readonly trackId: string;
+  readonly onInstrumentChange: ChangeInstrument;
+  readonly disabled?: boolean;
+  /** Begins every line in the log. */
+  readonly logPrefix?: string;
+}
+
+export interface DownloadQuestion {
+  readonly presetId: string;
+  readonly instrumentId: string;
+  readonly displayName: string;
+  /** For the track that the sound was chosen for, whichever is shown by now. */
+  readonly apply: () => Promise<ChoiceOutcome>;
+}
+
+/** "asked": nothing happens before the user has answered. */
+export type ChoiceOutcome =
+  { readonly status: "applied" | "overtaken" | "asked" } | { readonly status: "failed"; readonly message: string };
+
+/** Gives a track the sound that was chosen, and fetches what that needs. */
+export function useInstrumentSelectActions(input: InstrumentSelectInput) {
+  const { trackId, onInstrumentChange, disabled = false, logPrefix = "[InstrumentSelect]" } = input;
+  const [pendingConfirm, setPendingConfirm] = useState<DownloadQuestion | null>(null);
+  const [activeInstallId, setActiveInstallId] = useState<string | null>(null);
+  const [activeUninstallId, setActiveUninstallId] = useState<string | null>(null);
+  const [loadingInstrumentId, setLoadingInstrumentId] = useState<string | null>(null);
+
+  async function selectInstrument(id: string, label: string, deviceKind?: DeviceKind): Promise<ChoiceOutcome> {
+    if (disabled) return { status: "overtaken" };
+    const presetId = normalizeInstrumentDisplayId(id);
+    const instrumentId = instrumentBaseId(presetId);
+    const isNewest = beginSoundChoice(trackId);
+    if (isUserPresetId(presetId)) return selectUserPreset(presetId, isNewest);
+    if (isSyntheticPresetId(presetId)) return change({ presetId, deviceKind: deviceKind ?? "synth" });
+    if (instrumentInstallService.isInstalled(instrumentId)) {
+      const changed = change({ presetId, deviceKind });
+      void load(instrumentId);
+      return changed;
+    }
+    const apply = () => {
+      beginSoundChoice(trackId);
+      // The track has the sound before its samples arrive.
+      const changed = change({ presetId, deviceKind });
+      void installAndLoad(instrumentId);
+      return changed;
+    };
+    if (isQuestionSkipped(SKIP_CONFIRM_KEY)) return apply();
+    setPendingConfirm({ presetId, instrumentId, displayName: label, apply });
+    return { status: "asked" };
+  }
+
+  async function selectUserPreset(presetId: string, isNewest: () => boolean): Promise<ChoiceOutcome> {
+    try {
+      const result = await applyUserPresetToTrack(presetId, sessionStore.getState().projectId);
+      if (!isNewest()) return { status: "overtaken" };
+      if (result.ok && result.value) return await change(result.value);
+      const reason = result.ok ? "missing patch" : result.message;
+      pageLogger.error(`${logPrefix} Failed to apply user preset ${presetId}: ${reason}`);
+      return failed(result.ok ? "Unable to apply the saved preset to this track." : reason);
+    } catch (error) {
+      pageLogger.error(`${logPrefix} Failed to apply user preset ${presetId}:`, error);
+      return failed(error);
+    }
+  }
+
+  async function change(choice: SoundChoice): Promise<ChoiceOutcome> {
+    try {
+      await onInstrumentChange(choice);
+      return { status: "applied" };
+    } catch (error) {
+      pageLogger.error(`${logPrefix} Failed to change the instrument:`, error);
+      return failed(error);
+    }
+  }
+
+  async function installAndLoad(instrumentId: string): Promise<void> {
+    if (await install(instrumentId)) await load(instrumentId);
+  }
+
+  async function install(instrumentId: string, forceDownload = false): Promise<boolean> {
+    setActiveInstallId(instrumentId);
+    try {
+      await instrumentInstallService.install(instrumentId, { forceDownload });
+      return true;
+    } catch (error) {
+      pageLogger.error(`${logPrefix} Failed to install ${instrumentId}:`, error);
+      return false;
+    } finally {
+      setActiveInstallId(unless(instrumentId));
+    }
+  }
+
+  async function load(instrumentId: string): Promise<void> {
+    setLoadingInstrumentId(instrumentId);
+    try {
+      await instrumentLibrary.loadInstrument(instrumentId);
+      pageLogger.info(`${logPrefix} Successfully loaded ${instrumentId}`);
+    } catch (error) {
+      pageLogger.error(`${logPrefix} Failed to load ${instrumentId}:`, error);
+    } finally {
+      setLoadingInstrumentId(unless(instrumentId));
+    }
+  }
+
+  async function removeInstrumentDownload(instrumentId: string): Promise<void> {
+    if (disabled) return;
+    const trackNames = tracksUsingInstrument(instrumentId).join(", ");
+    const question = `${instrumentId} is used by: ${trackNames}. Remove anyway? Tracks will stay pinned until you reinstall.`;
+    if (trackNames && !window.confirm(question)) return;
+    setActiveUninstallId(instrumentId);
+    try {
+      await instrumentInstallService.uninstall(instrumentId);
+    } catch (error) {
+      pageLogger.error(`${logPrefix} Failed to uninstall ${instrumentId}:`, error);
+    } finally {
+      setActiveUninstallId(unless(instrumentId));
+    }
+  }
+
+  return {
+    pendingConfirm,
+    activeInstallId,
+    activeUninstallId,
+    loadingInstrumentId,
+    selectInstrument,
+    async confirmDownload(isNeverAskedAgain: boolean): Promise<ChoiceOutcome> {
+      if (!pendingConfirm) return { status: "overtaken" };
+      setPendingConfirm(null);
+      if (isNeverAskedAgain) skipQuestion(SKIP_CONFIRM_KEY);
+      return pendingConfirm.apply();
+    },
+    cancelDownloadConfirm: () => setPendingConfirm(null),
+    /** The track keeps its sound. */
+    async downloadInstrument(instrumentId: string): Promise<void> {
+      if (!disabled) await install(instrumentId, true);
+    },
+    removeInstrumentDownload,
+    isActionBusy: (id: string) => [activeInstallId, activeUninstallId, loadingInstrumentId].includes(id),
+  };
+}
+
+const failed = (error: unknown): ChoiceOutcome => ({
+  status: "failed",
+  message: error instanceof Error ? error.message : String(error),
+});
+
+/** Another one may be under way by now. */
+const unless = (finishedId: string) => (id: string | null) => (id === finishedId ? null : id);

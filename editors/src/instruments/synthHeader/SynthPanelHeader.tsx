@@ -1,0 +1,173 @@
+import "../instruments.css";
+import { sessionStore } from "@corvane/page/session";
+import { IconButton } from "@corvane/page/ui";
+import { resolveTrackSynthPatch } from "@corvane/playback/plans";
+import {
+  getSynthFactoryPreset,
+  type SynthFactoryPresetCategory,
+  type TrackInstrumentSource,
+} from "@corvane/sound-catalog";
+import { type ReactNode, useState } from "react";
+import { initSynthSound, isInstrumentSourceModified } from "../../music/index.ts";
+import { beginSoundChoice } from "../device/soundChoices.ts";
+import { InstrumentSelector } from "../library/selector/InstrumentSelector.tsx";
+import type { ChangeInstrument } from "../library/selector/useInstrumentSelectActions.ts";
+import { applyUserPresetToTrack } from "../library/userPresets/applyUserPresetToTrack.ts";
+import {
+  ownsUserPreset,
+  userPresetLineage,
+  userPresetSaveMode,
+  userPresetSaveTitle,
+} from "../library/userPresets/userPresetSaving.ts";
+import { useUserPresetActions } from "../library/userPresets/useUserPresetActions.ts";
+import { ResetPresetConfirm } from "./ResetPresetConfirm.tsx";
+import { SavePresetDialog } from "./SavePresetDialog.tsx";
+import { SynthSectionTabs, type SynthSectionTabsProps } from "./SynthSectionTabs.tsx";
+import { useResetPresetFlow } from "./useResetPresetFlow.ts";
+
+export interface SynthPanelHeaderProps extends SynthSectionTabsProps {
+  readonly trackId: string;
+  readonly presetId: string;
+  readonly instrumentSource: TrackInstrumentSource;
+  /** Shows what the first oscillator plays. */
+  readonly icon: ReactNode;
+  readonly onSoundChange: ChangeInstrument;
+}
+
+/** Chooses, saves and resets the synthesizer's sound. What is asked about one track's sound isn't answered for another's. */
+export const SynthPanelHeader = (props: SynthPanelHeaderProps) => <TrackHeader key={props.trackId} {...props} />;
+
+function TrackHeader(props: SynthPanelHeaderProps) {
+  const { trackId, presetId, instrumentSource, icon, onSoundChange, ...sections } = props;
+  const library = useUserPresetActions();
+  const [saving, setSaving] = useState<{ name: string; category?: SynthFactoryPresetCategory } | null>(null);
+  const [saveError, setSaveError] = useState<string | null>(null);
+  const [headerError, setHeaderError] = useState<string | null>(null);
+  /** What the picker shows in place of the track's sound, until that has been reset. */
+  const [forced, setForced] = useState<{ epoch: number; presetId: string | null }>({ epoch: 0, presetId: null });
+
+  const userPreset = library.byId.get(presetId);
+  const factoryPreset = getSynthFactoryPreset(presetId);
+  const sound = {
+    deviceKind: "synth",
+    presetId,
+    instrumentSource,
+    baselinePatch: userPreset?.payload.patch,
+  } as const;
+  const isModified = isInstrumentSourceModified(sound);
+  const saveMode = userPresetSaveMode(ownsUserPreset(presetId, library.ownedIds), isModified);
+  const isBusy = library.busyId === "save" || (userPreset !== undefined && library.busyId === userPreset.id);
+  const resetFlow = useResetPresetFlow({ ...sound, onReset: () => void reset() });
+
+  const currentSound = () => ({
+    patch: resolveTrackSynthPatch(presetId, instrumentSource),
+    lineage: userPresetLineage(presetId, userPreset),
+  });
+
+  async function reset() {
+    beginSoundChoice(trackId);
+    const force = (id: string | null) => setForced(({ epoch }) => ({ epoch: epoch + 1, presetId: id }));
+    const init = initSynthSound();
+    force(init.presetId);
+    setHeaderError(null);
+    await changeSound(init);
+    force(null);
+  }
+  async function changeSound(choice: Parameters<ChangeInstrument>[0]) {
+    try {
+      await onSoundChange(choice);
+    } catch (error) {
+      setHeaderError(error instanceof Error ? error.message : String(error));
+    }
+  }
+
+  function openSaveDialog() {
+    setSaveError(null);
+    library.clearActionError();
+    setSaving({
+      name: userPreset?.name ?? factoryPreset?.name ?? "User preset",
+      category: userPreset ? userPreset.category : factoryPreset?.category,
+    });
+  }
+  function closeSaveDialog() {
+    setSaving(null);
+    setSaveError(null);
+    library.clearActionError();
+  }
+  async function save() {
+    if (saveMode !== "overwrite" || !userPreset) return openSaveDialog();
+    setHeaderError(null);
+    const { id, name, category } = userPreset;
+    const result = await library.overwrite(id, { name, category, ...currentSound() });
+    if (!result.ok) setHeaderError(result.message);
+  }
+  async function saveNew(name: string, category: SynthFactoryPresetCategory | undefined) {
+    setSaveError(null);
+    const isNewest = beginSoundChoice(trackId);
+    const saved = await library.saveNew({ name, category, ...currentSound() });
+    if (!saved.ok) return setSaveError(saved.message);
+    closeSaveDialog();
+    if (!saved.value) return;
+    const applied = await applyUserPresetToTrack(saved.value.id, sessionStore.getState().projectId);
+    // Meanwhile the track may have got another sound.
+    if (!isNewest()) return;
+    if (!applied.ok) setHeaderError(applied.message);
+    else if (applied.value) await changeSound(applied.value);
+    else setHeaderError("Unable to apply the saved preset to this track.");
+  }
+
+  const error = headerError ?? (saving ? null : library.actionError);
+  return (
+    <div className="synth-header">
+      <header>
+        <span className="synth-icon">{icon}</span>
+        <InstrumentSelector
+          variant="source"
+          trackId={trackId}
+          trackDeviceKind="synth"
+          selectedInstrument={presetId}
+          selectionEpoch={forced.epoch}
+          forcedPresetId={forced.presetId}
+          onInstrumentChange={onSoundChange}
+          onSaveCurrentAsNew={openSaveDialog}
+        />
+        <span className={`preset-actions ${isModified ? "shown" : ""}`}>
+          <IconButton
+            icon="save"
+            size="toolbar"
+            label="Save user preset"
+            title={userPresetSaveTitle(saveMode, userPreset?.name)}
+            disabled={saveMode === "disabled" || isBusy}
+            onClick={() => void save()}
+          />
+          <IconButton
+            icon="rotate-ccw"
+            size="toolbar"
+            label="Reset Synth preset"
+            title="Reset preset"
+            onClick={resetFlow.requestReset}
+          />
+        </span>
+        <span className="grow" />
+        <SynthSectionTabs {...sections} />
+      </header>
+      {error && <p role="alert">{error}</p>}
+      <ResetPresetConfirm
+        deviceName="Synth"
+        description="This will load the Init preset. Your current sound will be discarded."
+        open={resetFlow.isConfirmOpen}
+        onConfirm={resetFlow.confirmReset}
+        onCancel={resetFlow.cancelReset}
+      />
+      <SavePresetDialog
+        open={saving !== null}
+        initialName={saving?.name ?? ""}
+        initialCategory={saving?.category}
+        error={saveError}
+        busy={isBusy}
+        onCancel={closeSaveDialog}
+        onConfirm={(name, category) => void saveNew(name, category)}
+      />
+    </div>
+  );
+}
