@@ -1,6 +1,7 @@
-// Types, lint and import directions, side by side: meant to be run while writing.
+// Types, lint, import directions and licences, side by side: meant to be run while writing.
 import { spawn } from "node:child_process";
 import { findForbiddenImports } from "./check-imports.ts";
+import { areNoticesCurrent } from "./makeNotices.ts";
 
 function run(label: string, command: string, ...args: string[]): Promise<boolean> {
   return new Promise((resolve) => {
@@ -25,6 +26,9 @@ const results = await Promise.all([
 const faults = findForbiddenImports();
 if (faults.length) console.error(`Imports:\n${faults.join("\n")}\n`);
 
-const passed = results.every(Boolean) && faults.length === 0;
+const hasNotices = areNoticesCurrent();
+if (!hasNotices) console.error("The packages have changed: run `node scripts/makeNotices.ts`.");
+
+const passed = results.every(Boolean) && faults.length === 0 && hasNotices;
 console.log(passed ? "Types, lint and imports are in order." : "Some checks failed.");
 process.exit(passed ? 0 : 1);

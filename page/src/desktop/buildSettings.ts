@@ -20,6 +20,8 @@ const builtSettings = {
   /** Ends in "/instruments/". */
   instrumentsRemoteBase: text(import.meta.env?.RAVO_INSTRUMENTS_URL),
   crashReportDsn: text(import.meta.env?.RAVO_CRASH_REPORT_DSN),
+  /** Who publishes this build. */
+  publisher: text(import.meta.env?.RAVO_PUBLISHER),
   /** The makers' web site. */
   siteUrl: text(import.meta.env?.RAVO_SITE_URL),
   /** Where sessions are begun and renewed, and the public key with which the studio introduces itself there. */

@@ -17,6 +17,7 @@ export * from "./modal/ThemedPortal.tsx";
 export * from "./platformAdapter.ts";
 export * from "./RangeSlider.tsx";
 export * from "./ResizeSeparator.tsx";
+export * from "./renamePromptHost.ts";
 export * from "./SegmentedControl.tsx";
 export * from "./SelectField.tsx";
 export * from "./shortcuts/commandShortcuts.ts";

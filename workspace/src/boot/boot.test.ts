@@ -61,9 +61,12 @@ it("opens without a question, comes back to the project, and signs out and in", 
   const first = start();
   await first.shows("No projects yet", "No project open");
   expect(await first.inPage(BROKEN_POLICY)).toEqual([]);
+  await first.press("Skip tour");
   await first.press("New Project");
-  await first.shows("This project has no tracks yet.");
+  await first.press("Create project ↵");
+  await first.shows("Track 1");
   await first.inPage(PRESS_NEW_PROJECT);
+  await first.press("Create project ↵");
   await vi.waitFor(async () => expect(await first.inPage(OPEN_PROJECT)).toBe("Untitled 2"), 10_000);
   await first.inPage(ADD_TRACK);
   // Another device has deleted it since this one heard of it.
@@ -77,7 +80,7 @@ it("opens without a question, comes back to the project, and signs out and in", 
   await second.press("Deleted elsewhere");
   await second.shows("Couldn't reopen your last project.", "No project open");
   await second.press("Untitled 1");
-  await second.shows("This project has no tracks yet.");
+  await second.shows("Track 1");
   await second.press("Sign out");
   await second.shows("Sign in to Corvane");
   expect(await second.inPage("document.body.innerText")).not.toContain("Untitled");
@@ -86,7 +89,7 @@ it("opens without a question, comes back to the project, and signs out and in", 
   const third = start();
   await third.shows("Sign in to Corvane");
   await third.press("Sign in with browser");
-  await third.shows("This project has no tracks yet.");
+  await third.shows("Track 1");
   expect(await third.inPage(OPEN_PROJECT)).toBe("Untitled 1");
   await third.press("Settings");
   await third.shows("Appearance");

@@ -2,9 +2,8 @@
 // Three more are whole files or lists: "ProjectPanel.tsx" stands where the chat and the editors will, "Sidebar.tsx" is
 // the short form of the project list and the account menu, and "agentStore.ts" names the slices that it doesn't have.
 
-import type { AppCommand, CommandContext, CommandId } from "@corvane/agent";
+import type { AppCommand, CommandId } from "@corvane/agent";
 import type { ArrangementLayoutPort } from "@corvane/page/appState";
-import { desktopBridge } from "@corvane/page/desktop";
 import { type NavigateToProject, projectStore } from "@corvane/page/project/catalog";
 
 /** The arrangement's layout will keep the selected track of each project. Until then, a project opens on its first one. */
@@ -35,7 +34,6 @@ const tellThatItComes = (what: string): Pick<AppCommand, "run"> => ({
 
 /** The main menu greys out what says that it can't be used. The rest it always offers, so each has an answer. */
 export const UNBUILT_COMMANDS: { readonly [Id in CommandId]?: Pick<AppCommand, "enabled" | "run"> } = {
-  "app.about": { run: tellVersion },
   "audio.import": never,
   "export.midi": never,
   "export.mix": never,
@@ -52,7 +50,3 @@ export const UNBUILT_COMMANDS: { readonly [Id in CommandId]?: Pick<AppCommand, "
   "view.toggle-side-panel": never,
   "view.toggle-tracks": never,
 };
-
-async function tellVersion({ notify }: Pick<CommandContext, "notify">): Promise<void> {
-  notify("info", `Corvane Studio ${(await desktopBridge()?.getAppVersion()) ?? ""}`.trim());
-}

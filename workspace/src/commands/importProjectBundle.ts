@@ -1,15 +1,28 @@
-import type { CommandContext } from "@corvane/agent";
 import { desktopBridge } from "@corvane/page/desktop";
-import { projectStore } from "@corvane/page/project/catalog";
-import { getAuthenticatedUserId } from "@corvane/page/session";
-import { navigateToProject } from "./projectNavigation.ts";
+import { type ProjectCreationOptions, projectStore } from "@corvane/page/project/catalog";
+import { requireAuthenticatedUserId } from "@corvane/page/session";
+import { createFirstChat, showNewProject } from "./newProjectContents.ts";
+
+const importer = () => desktopBridge()?.projectBundle;
+
+export const hasProjectBundleBridge = (): boolean => importer() !== undefined;
+
+export type ProjectImportOptions = Omit<ProjectCreationOptions, "promptForName">;
 
 /** Lets the user choose a project's file, and opens what was in it. */
-export async function importProjectBundle({ notify }: Pick<CommandContext, "notify">): Promise<void> {
-  const ownerUserId = getAuthenticatedUserId() ?? undefined;
-  const outcome = await desktopBridge()?.projectBundle.importWithChooser({ ownerUserId });
-  if (outcome?.status === "failure") notify("error", outcome.message);
-  if (outcome?.status !== "success") return;
+export async function importProjectBundle({
+  navigateToProject,
+  onProjectSelected,
+}: ProjectImportOptions): Promise<void> {
+  const bundles = importer();
+  if (!bundles) throw new Error("Importing a project bundle requires Corvane Studio.");
+  const outcome = await bundles.importWithChooser({ ownerUserId: requireAuthenticatedUserId() });
+  if (outcome.status === "cancelled") return;
+  if (outcome.status === "failure") throw new Error(outcome.message);
+  // In the list first: should the user stay where they are, it is found there.
   const { id, name } = projectStore.getState().adoptImportedProject(outcome.catalog);
-  await navigateToProject(id, name);
+  await navigateToProject(id, name, async () => {
+    await createFirstChat(id, "Failed to create initial chat for imported project");
+    await showNewProject(id, onProjectSelected);
+  });
 }

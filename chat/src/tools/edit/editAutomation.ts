@@ -1,4 +1,191 @@
+import { type EditAutomationOperation, editAutomationInputSchema } from "@corvane/agent-contracts";
+import { trackDeviceKind } from "@corvane/page/project/read";
+import {
+  type AutomationLaneRecord,
+  applyProjectOperations,
+  type EngineProjectSnapshot,
+  findTrack,
+  isAudioTrack,
+  type ProjectOperation,
+  type TrackRecord,
+} from "@corvane/project-ops";
+import {
+  type AutomationPoint,
+  effectKindFromInstanceId,
+  lookupParamSpec,
+  normalizeInsertOrder,
+  type ParamSpec,
+  type ParamSpecContext,
+  parseAutomatableLane,
+  pickDefined,
+  resolveEffectKindAtSlot,
+} from "@corvane/sound-catalog";
+import { defineClientTool } from "../clientTool.ts";
+import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import { fullReceiptToolResults } from "../results/resultFamilies.ts";
-import { defineUnbuiltTool } from "../unbuiltTool.ts";
+import { EditAutomationValidationError } from "../results/toolError.ts";
+import { type EditOptions, runProjectEdit, tellReceiptAlone } from "./runProjectEdit.ts";
 
-export const editAutomationToolEntry = defineUnbuiltTool("edit_automation", fullReceiptToolResults);
+export const editAutomationToolEntry = defineClientTool({
+  tool: "edit_automation",
+  run: (input, context) => runEditAutomation(input ?? {}, context.port, context),
+  results: fullReceiptToolResults,
+});
+
+export async function runEditAutomation(input: unknown, port: ProjectToolPort, options: EditOptions) {
+  const { operations: edits } = editAutomationInputSchema.parse(input);
+  const build = (before: EngineProjectSnapshot) => {
+    validateAutomationEdits(before, edits);
+    const operations = edits.map(automationEditToOperation);
+    applyProjectOperations(before, operations);
+    return operations;
+  };
+  return runProjectEdit(port, options, build, tellReceiptAlone);
+}
+
+const OPERATION_TYPES = {
+  create_lane: "automation.lane.create",
+  delete_lane: "automation.lane.delete",
+  set_enabled: "automation.lane.setEnabled",
+  set_mode: "automation.mode.set",
+  add_point: "automation.point.add",
+  move_point: "automation.point.move",
+  delete_point: "automation.point.delete",
+  replace_points: "automation.points.replace",
+} as const satisfies Record<EditAutomationOperation["op"], ProjectOperation["type"]>;
+
+const automationEditToOperation = ({ op, ...fields }: EditAutomationOperation): ProjectOperation =>
+  ({ type: OPERATION_TYPES[op], ...fields }) as ProjectOperation;
+
+/** Refuses the first edit that doesn't fit the project as the edits before it leave it. */
+export function validateAutomationEdits(
+  project: EngineProjectSnapshot,
+  edits: readonly EditAutomationOperation[],
+): void {
+  const lanes = new Map(project.automationLanes?.map((lane) => [lane.id, lane]));
+  const requireLane = (laneId: string) => lanes.get(laneId) ?? notFound(`Automation lane not found: ${laneId}`);
+
+  for (const edit of edits) {
+    switch (edit.op) {
+      case "create_lane":
+        if (lanes.has(edit.lane.id)) refuse(`Automation lane already exists: ${edit.lane.id}`);
+        validateNewAutomationLane(project, edit.lane);
+        lanes.set(edit.lane.id, edit.lane);
+        break;
+      case "delete_lane":
+        requireLane(edit.laneId);
+        lanes.delete(edit.laneId);
+        break;
+      case "set_enabled":
+        requireLane(edit.laneId);
+        break;
+      case "set_mode":
+        requireTrack(project, edit.trackId);
+        break;
+      default: {
+        const lane = requireLane(edit.laneId);
+        lanes.set(lane.id, { ...lane, points: changedPoints(project, lane, edit) });
+      }
+    }
+  }
+}
+
+type PointEdit = Extract<EditAutomationOperation, { op: `${string}_point` | "replace_points" }>;
+
+function changedPoints(
+  project: EngineProjectSnapshot,
+  lane: AutomationLaneRecord,
+  edit: PointEdit,
+): readonly AutomationPoint[] {
+  const { points, target } = lane;
+  const inRange = (...added: readonly AutomationPoint[]) => {
+    assertPointsInParamRange(requireParamSpec(target, targetContext(project, target)), edit.op, added);
+    return added;
+  };
+  if (edit.op === "add_point") return [...points, ...inRange(edit.point)];
+  if (edit.op === "replace_points") return inRange(...edit.points);
+
+  const index = points.findIndex(({ timeBeats }) => timeBeats === edit.timeBeats);
+  const point = points[index] ?? notFound(`Automation point not found at beat ${edit.timeBeats}`);
+  if (edit.op === "delete_point") return points.filter(({ timeBeats }) => timeBeats !== edit.timeBeats);
+  return points.with(index, inRange({ ...point, ...pickDefined(edit.patch) })[0]!);
+}
+
+function validateNewAutomationLane(project: EngineProjectSnapshot, lane: AutomationLaneRecord): void {
+  const { target } = lane;
+  if (target.kind !== "master") requireTarget(requireTrack(project, target.trackId), target);
+  const context = targetContext(project, target);
+  assertPointsInParamRange(requireParamSpec(target, context), "create_lane point", lane.points);
+  try {
+    parseAutomatableLane(lane, context);
+  } catch (error) {
+    refuse((error instanceof Error && error.message) || "Invalid automation lane");
+  }
+}
+
+type Target = AutomationLaneRecord["target"];
+
+function requireTarget(track: TrackRecord, target: Target): void {
+  const insertOrder = normalizeInsertOrder(track.effects?.insertOrder);
+  switch (target.kind) {
+    case "instrument":
+    case "midi":
+      if (isAudioTrack(track) || trackDeviceKind(track) === "drums") {
+        refuse("Instrument automation requires a synth or sampler track");
+      }
+      break;
+    case "effectInstance": {
+      const id = target.effectInstanceId;
+      const kind = effectKindFromInstanceId(id) ?? notFound(`Unknown effect instance id "${id}"`);
+      if (!insertOrder.includes(kind)) notFound(`Effect instance "${id}" is not installed on track ${track.id}`);
+      break;
+    }
+    case "effect":
+      if (!resolveEffectKindAtSlot(insertOrder, target.slot)) {
+        notFound(`Effect automation slot ${target.slot} has no installed effect on track ${track.id}`);
+      }
+  }
+}
+
+function targetContext(project: EngineProjectSnapshot, target: Target): ParamSpecContext {
+  const track = target.kind === "master" ? undefined : findTrack(project, target.trackId);
+  if (!track) return {};
+  const deviceKind = trackDeviceKind(track);
+  if (target.kind === "effectInstance") {
+    return { deviceKind, effectKind: effectKindFromInstanceId(target.effectInstanceId) };
+  }
+  if (target.kind !== "effect") return { deviceKind };
+  return {
+    deviceKind,
+    effectKind: resolveEffectKindAtSlot(normalizeInsertOrder(track.effects?.insertOrder), target.slot),
+  };
+}
+
+function requireParamSpec(target: Target, context: ParamSpecContext): ParamSpec {
+  const spec = lookupParamSpec(target, context);
+  // A drum kit and a send level have a range each, but nothing that a lane could move.
+  if (spec && !spec.targetId.startsWith("instrument.drums.") && !spec.targetId.endsWith(".sendLevel")) return spec;
+  return refuse("Automation target is outside the ParamSpec allowlist or missing effect/device context");
+}
+
+function assertPointsInParamRange(
+  { min, max, targetId }: ParamSpec,
+  label: string,
+  points: readonly AutomationPoint[],
+): void {
+  const outside = points.find(({ value }) => value < min || value > max);
+  if (outside) {
+    refuse(`${label} value ${outside.value} is outside ParamSpec range [${min}, ${max}] for ${targetId}`);
+  }
+}
+
+const requireTrack = (project: EngineProjectSnapshot, trackId: string): TrackRecord =>
+  findTrack(project, trackId) ?? notFound(`Track not found: ${trackId}`);
+
+function refuse(message: string): never {
+  throw new EditAutomationValidationError(message);
+}
+
+function notFound(message: string): never {
+  throw new EditAutomationValidationError(message, "ENTITY_NOT_FOUND");
+}

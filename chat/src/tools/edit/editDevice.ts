@@ -1,4 +1,106 @@
+import { type EditDeviceWorkflowInput, editDeviceInputSchema } from "@corvane/agent-contracts";
+import { listDrumPads } from "@corvane/page/project/read";
+import { type EngineProjectSnapshot, findTrack } from "@corvane/project-ops";
+import { isUserPresetId, type TrackInstrumentSourceUpdate } from "@corvane/sound-catalog";
+import { type ClientToolEntry, defineClientTool, type ToolCallDescriptor, type ToolResults } from "../clientTool.ts";
+import type { ProjectToolPort } from "../ports/projectToolPort.ts";
+import { frozenMutationResult, mutationFailureResult, withResultData } from "../results/mutationResult.ts";
+import type { ReceiptOutcome } from "../results/receiptNames.ts";
 import { fullReceiptToolResults } from "../results/resultFamilies.ts";
-import { defineUnbuiltTool } from "../unbuiltTool.ts";
+import { EditDeviceValidationError } from "../results/toolError.ts";
+import type { ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
+import { throwIfToolCancelled } from "../toolCancellation.ts";
+import { buildDeviceOperations, requireInstrumentTrack } from "./device/deviceEdits.ts";
+import {
+  GENERATED_ONE_SHOT_ACTION_PREFIX,
+  generateAudibleOneShot,
+  ONE_SHOT_RESULT_DATA,
+} from "./device/generatedOneShot.ts";
+import { loadUserPresetSound, type ResolvedDeviceEdit, resolveAssignOperations } from "./device/resolveAssignments.ts";
+import { type EditOptions, runProjectEdit } from "./runProjectEdit.ts";
+import { waitWhileCurrent } from "./waitWhileCurrent.ts";
 
-export const editDeviceToolEntry = defineUnbuiltTool("edit_device", fullReceiptToolResults);
+const WORKFLOW = "mutation-workflow";
+
+const editDeviceToolResults: ToolResults<ReceiptOutcome | ToolResultEnvelope> = {
+  canceled: (call, variant) =>
+    withResultData(
+      fullReceiptToolResults.canceled(call, variant) as ToolResultEnvelope,
+      variant?.kind === WORKFLOW ? ONE_SHOT_RESULT_DATA : undefined,
+    ),
+  failed: (error, call, variant) =>
+    variant?.kind === WORKFLOW ? oneShotFailure(error, call) : fullReceiptToolResults.failed(error, call, variant),
+  staleFailure: "failed",
+  fromRun: (outcome, call, variant) =>
+    "receipt" in outcome ? fullReceiptToolResults.fromRun!(outcome, call, variant) : outcome,
+  fromReceipt(receipt, step) {
+    if (!step.mutationAction?.startsWith(GENERATED_ONE_SHOT_ACTION_PREFIX)) {
+      return fullReceiptToolResults.fromReceipt!(receipt, step);
+    }
+    const oscillator = step.mutationAction.slice(GENERATED_ONE_SHOT_ACTION_PREFIX.length);
+    if (oscillator !== "oscA" && oscillator !== "oscB") return undefined;
+    return frozenMutationResult(receipt, { data: { ...ONE_SHOT_RESULT_DATA, oscillator }, includeChanges: false });
+  },
+};
+
+const oneShotFailure = (error: unknown, { runId, stepId }: ToolCallDescriptor): ToolResultEnvelope =>
+  withResultData(mutationFailureResult(error, { runId, stepId }), ONE_SHOT_RESULT_DATA);
+
+export const editDeviceToolEntry: ClientToolEntry = defineClientTool<ReceiptOutcome | ToolResultEnvelope>({
+  tool: "edit_device",
+  run: {
+    mutation: (input, context) => runEditDevice(input ?? {}, context.port, context),
+    [WORKFLOW]: (input, context) => generateAudibleOneShot(input as EditDeviceWorkflowInput, context),
+  },
+  results: editDeviceToolResults,
+  recordAction: ({ kind }, input) =>
+    kind === WORKFLOW
+      ? GENERATED_ONE_SHOT_ACTION_PREFIX + (input as EditDeviceWorkflowInput).workflow.oscillator
+      : undefined,
+});
+
+export interface EditDeviceOptions extends EditOptions {
+  readonly clientContext?: unknown;
+}
+
+interface Prepared {
+  readonly edits: readonly ResolvedDeviceEdit[];
+  readonly userPresetSound?: TrackInstrumentSourceUpdate;
+}
+
+export async function runEditDevice(input: unknown, port: ProjectToolPort, options: EditDeviceOptions) {
+  const parsed = editDeviceInputSchema.parse(input);
+  if ("workflow" in parsed) {
+    throw new EditDeviceValidationError("Generated one-shot workflows must use the workflow executor", "INVALID_INPUT");
+  }
+  const { trackId, operations } = parsed;
+  const { clientContext, isCurrent = () => true } = options;
+  const prepare = (projectId: string) =>
+    waitWhileCurrent(isCurrent, async (signal): Promise<Prepared> => {
+      const edits = await resolveAssignOperations(operations, { clientContext, isCurrent, signal });
+      const presetId = edits.findLast((edit) => edit.op === "assign")?.presetId;
+      if (!isUserPresetId(presetId)) return { edits };
+      throwIfToolCancelled(isCurrent);
+      return { edits, userPresetSound: await loadUserPresetSound(presetId, projectId) };
+    });
+
+  // A download takes a while. If the project has changed meanwhile, the edits are made anew, for the project as it is then.
+  let prepared: Prepared | undefined;
+  const build = async (before: EngineProjectSnapshot) => {
+    requireInstrumentTrack(before, trackId);
+    prepared ??= await prepare(before.projectId);
+    return buildDeviceOperations(before, trackId, prepared.edits, prepared.userPresetSound);
+  };
+  return runProjectEdit(port, options, build, (_receipt, after, before) => clearedDrumPads(trackId, after, before));
+}
+
+/** Samples that the user had put on pads, and that are gone with the kit. */
+function clearedDrumPads(trackId: string, after: EngineProjectSnapshot, before: EngineProjectSnapshot) {
+  const track = findTrack(after, trackId);
+  if (!track) return undefined;
+  const kept = new Set(listDrumPads(track.instrumentSource).map(({ midiNote }) => midiNote));
+  const cleared = listDrumPads(findTrack(before, trackId)?.instrumentSource)
+    .filter(({ midiNote }) => !kept.has(midiNote))
+    .map(({ midiNote, label }) => ({ midiNote, label }));
+  return cleared.length > 0 ? { clearedDrumPads: cleared } : undefined;
+}

@@ -1,3 +1,4 @@
+import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import { type ReceiptOutcome, receiptEntityNames, replayCommittedToolMutation } from "../results/receiptNames.ts";
@@ -9,6 +10,18 @@ export interface EditOptions {
   readonly isCurrent?: () => boolean;
 }
 
+type Build = (before: EngineProjectSnapshot) => readonly ProjectOperation[] | Promise<readonly ProjectOperation[]>;
+
+/** What the agent is told of a change besides its receipt. */
+export type TellEdit = (
+  receipt: ProjectMutationReceipt,
+  after: EngineProjectSnapshot,
+  before: EngineProjectSnapshot,
+) => object | undefined;
+
+/** For tools whose result shows the whole receipt. */
+export const tellReceiptAlone: TellEdit = () => undefined;
+
 /**
  * The common course of a tool that edits the project: all or nothing, and once. `build` makes the operations and tries
  * them on the state that it is given, so that what the engine would refuse fails before anything is written.
@@ -16,20 +29,31 @@ export interface EditOptions {
 export async function runProjectEdit(
   port: ProjectToolPort,
   { clientOpId, isCurrent }: EditOptions,
-  build: (before: EngineProjectSnapshot) => readonly ProjectOperation[],
+  build: Build,
+  tell: TellEdit = receiptEntityNames,
 ): Promise<ReceiptOutcome> {
   const earlier = await replayCommittedToolMutation(port, clientOpId);
-  if (earlier) return earlier;
+  if (earlier) {
+    const state = buildToolProjectState(port.getSnapshot());
+    return { receipt: earlier.receipt, extras: tell(earlier.receipt, state, state) };
+  }
   throwIfToolCancelled(isCurrent);
+  let plan = await planEdit(port, build);
+  throwIfToolCancelled(isCurrent);
+  if (port.getWorkingGeneration() !== plan.expectedWorkingGeneration) {
+    // Somebody has edited the project while the tool waited for something.
+    plan = await planEdit(port, build);
+    throwIfToolCancelled(isCurrent);
+  }
+  const { before, ...request } = plan;
+  const receipt = await port.applyProjectOperations({ ...request, ...(clientOpId && { clientOpId }) });
+  return { receipt, extras: tell(receipt, stateAfter(port, before), before) };
+}
+
+async function planEdit(port: ProjectToolPort, build: Build) {
+  const expectedWorkingGeneration = port.getWorkingGeneration();
   const before = buildToolProjectState(port.getSnapshot());
-  const operations = build(before);
-  throwIfToolCancelled(isCurrent);
-  const receipt = await port.applyProjectOperations({
-    operations,
-    expectedWorkingGeneration: port.getWorkingGeneration(),
-    ...(clientOpId && { clientOpId }),
-  });
-  return { receipt, extras: receiptEntityNames(receipt, stateAfter(port, before), before) };
+  return { before, expectedWorkingGeneration, operations: await build(before) };
 }
 
 /** From here on the change stands, so nothing may end as a failure: not even when the project has just been left. */

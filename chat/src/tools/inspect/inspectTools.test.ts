@@ -1,4 +1,3 @@
-import { evaluateExportReadiness } from "@corvane/agent";
 import { resolveInstrumentPreset } from "@corvane/editors/instruments";
 import { openProject, openStudioPage } from "@corvane/page/project/core/testing";
 import { composeStoreSlices } from "@corvane/page/store";
@@ -6,9 +5,9 @@ import { transportSlice } from "@corvane/playback/host";
 import type { AutomationLaneRecord } from "@corvane/project-ops";
 import { testLane } from "@corvane/project-ops/testing/lane.ts";
 import { testClip, testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
-import { DEFAULT_SYNTH_PATCH, getEffectPresetParams } from "@corvane/sound-catalog";
+import { DEFAULT_SYNTH_PATCH, getEffectPresetParams, SYNTH_FACTORY_PRESET_CATALOG } from "@corvane/sound-catalog";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
-import { defaultProjectToolPort, exportReadinessRules } from "../ports/localProjectToolPort.ts";
+import { defaultProjectToolPort } from "../ports/localProjectToolPort.ts";
 import { bindProjectToolPort } from "../ports/projectBoundToolPort.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import { runInspectAssets } from "./inspectAssets.ts";
@@ -65,7 +64,6 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 afterAll(async () => {
-  exportReadinessRules.reset();
   await page.close();
   unbindTransport();
 });
@@ -185,13 +183,12 @@ it("lists the instruments by names that can be assigned", async () => {
   const found = await Promise.all(all.map((name) => resolveInstrumentPreset(name)));
   expect(found.filter(({ matchedBy }) => matchedBy === "fallback")).toEqual([]);
   expect(new Set(found.map(({ presetId }) => presetId)).size).toBe(all.length);
-  expect(await listed({ installedPresetIds: ["Sine Wave", "Flute:default"] })).toEqual(["Sine Wave", "Flute"]);
+  const builtIn = SYNTH_FACTORY_PRESET_CATALOG.map(({ id }) => id);
+  const installed = await listed({ installedPresetIds: ["Sine Wave", "Flute:default"] });
+  expect(installed).toEqual(["Sine Wave", ...builtIn, "Flute"]);
 });
 
 it("reads the transport, the assets and the export's readiness for one state of the project", async () => {
-  exportReadinessRules.bind(({ catalogById, ...input }) =>
-    evaluateExportReadiness({ ...input, assets: Object.values(catalogById) as never }),
-  );
   expect(await runInspectTransport({}, contextOf())).toMatchObject({
     ...{ status: "success", data: { projectId: content.projectId, recordingStatus: "idle", heardAudio: false } },
   });

@@ -1,6 +1,6 @@
 import { listInstrumentPresets, normalizePresetKey } from "@corvane/editors/instruments";
 import { instrumentInstallService } from "@corvane/playback/library";
-import { isRecord, isSyntheticPresetId } from "@corvane/sound-catalog";
+import { isRecord, isSyntheticPresetId, SYNTH_FACTORY_PRESET_CATALOG } from "@corvane/sound-catalog";
 
 export interface AssignableInstrument {
   /** By which edit_device finds it. */
@@ -21,11 +21,17 @@ export async function listAssignableInstruments(clientContext: unknown): Promise
   });
 }
 
-/** What is installed, unless the user lets the agent download the rest: then nothing is left out. */
+/** What this computer has, unless the user lets the agent download the rest: then nothing is left out. */
 export async function presetIdsAllowedToAgent(clientContext: unknown): Promise<readonly string[] | undefined> {
   const { agentCanDownloadInstruments, installedPresetIds } = isRecord(clientContext) ? clientContext : {};
   if (agentCanDownloadInstruments === true) return undefined;
-  if (Array.isArray(installedPresetIds) && installedPresetIds.length > 0) return installedPresetIds;
+  const isListed = Array.isArray(installedPresetIds) && installedPresetIds.length > 0;
+  const installed: readonly string[] = isListed ? installedPresetIds : await readInstalledPresetIds();
+  // The synthesizer's own sounds come with the studio, and are never installed.
+  return [...installed, ...SYNTH_FACTORY_PRESET_CATALOG.map(({ id }) => id)];
+}
+
+async function readInstalledPresetIds(): Promise<readonly string[]> {
   await instrumentInstallService.hydrate();
   return instrumentInstallService.getInstalledPresetIds();
 }

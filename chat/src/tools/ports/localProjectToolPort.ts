@@ -1,4 +1,4 @@
-import type { ExportReadiness } from "@corvane/agent";
+import { evaluateExportReadiness } from "@corvane/agent";
 import {
   adoptCommittedMutation,
   commitProjectMutation,
@@ -11,30 +11,12 @@ import {
   listProjectAssetReferences,
   listProjectClips,
   listTrackSources,
-  type ProjectAssetReferences,
-  type TrackSource,
 } from "@corvane/page/project/read";
 import { sessionStore } from "@corvane/page/session";
-import { createCurrentValue } from "@corvane/page/store";
 import { type TransportFields, transportStore } from "@corvane/playback/host";
-import type { ClipRecord, WorkingGeneration } from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
 import { currentTransportResult, runAgentTransportCommand, toAgentTransportSnapshot } from "./agentTransport.ts";
-import type { ExportReadinessQuery, ProjectToolPort } from "./projectToolPort.ts";
-
-export interface ExportReadinessInput {
-  readonly projectId: string;
-  readonly workingGeneration: WorkingGeneration;
-  readonly query: ExportReadinessQuery;
-  readonly engineReady: boolean;
-  readonly engineDetail?: string;
-  readonly clips: readonly ClipRecord[];
-  readonly tracks: readonly TrackSource[];
-  readonly catalogById: Readonly<Record<string, ProjectAssetReferences>>;
-}
-
-/** The rules by which a project can be exported. */
-export const exportReadinessRules = createCurrentValue<(input: ExportReadinessInput) => ExportReadiness>();
+import type { ProjectToolPort } from "./projectToolPort.ts";
 
 /** The open project itself, as the store has it. */
 export const defaultProjectToolPort: ProjectToolPort = {
@@ -62,18 +44,16 @@ export const defaultProjectToolPort: ProjectToolPort = {
   listRegisteredAssets: listProjectAssetReferences,
 
   async getExportReadiness(query = {}) {
-    const evaluate = exportReadinessRules.current();
-    if (!evaluate) throw new Error("Export readiness is not available yet.");
     const assets = await listProjectAssetReferences();
     const view = getWorkingAppView();
-    return evaluate({
+    return evaluateExportReadiness({
       projectId: view.projectId,
       workingGeneration: getWorkingGeneration(view),
       query,
       ...engineStateOf(transportStore.getState()),
       clips: listProjectClips(view),
       tracks: listTrackSources(view),
-      catalogById: Object.fromEntries(assets.map((asset) => [asset.assetId, asset])),
+      assets: assets.map(({ localState = "missing", ...asset }) => ({ ...asset, localState })),
     });
   },
 
@@ -84,14 +64,11 @@ export const defaultProjectToolPort: ProjectToolPort = {
 function engineStateOf({
   playbackReadiness,
   audioEngineHealth: health,
-}: Partial<Pick<TransportFields, "playbackReadiness" | "audioEngineHealth">>): Pick<
-  ExportReadinessInput,
-  "engineReady" | "engineDetail"
-> {
-  const isHealthy = !health || health.tone === "ok" || health.tone === "idle";
+}: Partial<Pick<TransportFields, "playbackReadiness" | "audioEngineHealth">>) {
   const detail = playbackReadiness && `playbackReadiness=${playbackReadiness}`;
   return {
-    engineReady: playbackReadiness === "ready" && isHealthy,
+    // An export needn't keep time: dropouts don't forbid it.
+    engineReady: playbackReadiness === "ready" && health?.tone !== "error",
     ...pickDefined({ engineDetail: health ? `${health.title}: ${health.detail}` : detail }),
   };
 }

@@ -1,16 +1,22 @@
 import type { AudioEngineCommand } from "@corvane/agent";
 import type { InstrumentOfTrack } from "@corvane/page/appState";
+import { pageLogger } from "@corvane/page/log";
 import type { TrackMix } from "@corvane/page/project/read";
 import { clampMasterVolumeDb, masterVolumeDbToGain } from "@corvane/project-ops";
 import type { InstalledTrackEffects } from "@corvane/sound-catalog";
-import type { SharedMultiTrackPlayer } from "../../plans/sharedMultiTrackPlayer.ts";
-import { PlayerTracks } from "./playerTracks.ts";
+import { readSharedMultiTrackPlayer, type SharedMultiTrackPlayer } from "../../plans/sharedMultiTrackPlayer.ts";
+import type { PlaybackBridge } from "../playbackBridge.ts";
+import { MonitorNotes } from "./monitorNotes.ts";
+import { exposePlaybackTrace } from "./playbackTrace.ts";
+import { NO_PLAYER_COUNTS } from "./playerDiagnostics.ts";
+import { type InstrumentLoadFailure, PlayerTracks } from "./playerTracks.ts";
+import { PlayerTransport } from "./playerTransport.ts";
 
 export interface InstrumentSourceOptions {
   readonly markPlanStale?: boolean;
 }
 
-/** The way to the engine, as far as the player needs it. */
+/** What the player tells the engine of its tracks. */
 export interface PlayerBridge {
   readonly engineKind: string;
   syncTrackMixerFromPlayer(trackId: string): void;
@@ -21,23 +27,52 @@ export interface PlayerBridge {
   sendCommands(commands: readonly AudioEngineCommand[]): void;
 }
 
+export interface PlayerRecoveryEvent {
+  readonly type: "global-reset";
+  readonly success: boolean;
+  /** It was asked for again too soon. */
+  readonly repeated: boolean;
+  readonly message: string;
+}
+
 /** Long enough that a turned knob doesn't crackle. */
 const RAMP_MS = 10;
 
 /** The page's one player: what a hand on a control does to a track is heard through the bridge at once. */
 export class MultiTrackPlayer extends PlayerTracks implements SharedMultiTrackPlayer {
-  /** The song runs. */
-  isPlaying = false;
-  #bridge: PlayerBridge | null = null;
+  /** Starts, stops and follows the song. */
+  readonly transport: PlayerTransport;
+  /** What is played by hand. */
+  readonly monitorNotes: MonitorNotes;
+  readonly counts = { ...NO_PLAYER_COUNTS };
+  instrumentLoadFailureHandler: ((failure: InstrumentLoadFailure) => void) | null = null;
+  recoveryEventHandler: ((event: PlayerRecoveryEvent) => void) | null = null;
+  #bridge: PlaybackBridge | null = null;
   #masterVolumeDb = 0;
 
+  constructor() {
+    super({
+      onInstrumentReplaced: (trackId) => this.monitorNotes.reattack(trackId),
+      onTrackRemoved: (trackId) => this.monitorNotes.release(trackId),
+      onInstrumentLoadFailure: (failure) => this.instrumentLoadFailureHandler?.(failure),
+    });
+    this.transport = new PlayerTransport(this);
+    this.monitorNotes = new MonitorNotes(this);
+    exposePlaybackTrace(this);
+  }
+
   /** Without a bridge, the tracks are kept up to date all the same. */
-  attachBridge(bridge: PlayerBridge | null): void {
+  attachBridge(bridge: PlaybackBridge | null): void {
     this.#bridge = bridge;
   }
 
-  getAudioEngineBridge(): PlayerBridge | null {
+  getAudioEngineBridge(): PlaybackBridge | null {
     return this.#bridge;
+  }
+
+  /** The song runs. */
+  get isPlaying(): boolean {
+    return this.transport.isPlaying;
   }
 
   get masterVolumeDb(): number {
@@ -70,4 +105,42 @@ export class MultiTrackPlayer extends PlayerTracks implements SharedMultiTrackPl
     else if (node) this.#bridge?.syncSamplerInstrumentSource(trackId, options);
     return true;
   }
+
+  resetRunCounts(): void {
+    const { audio_recovery_attempt_count, audio_recovery_success_count } = this.counts;
+    Object.assign(this.counts, NO_PLAYER_COUNTS, { audio_recovery_attempt_count, audio_recovery_success_count });
+    for (const node of this.getSamplerInstruments()) node.resetRuntimeDiagnostics();
+  }
+
+  countStuckVoices(): void {
+    const voices = this.getSamplerInstruments().map((node) => node.getRuntimeDiagnostics().activeVoiceCount);
+    this.counts.stuck_voice_count_after_stop = voices.reduce((sum, count) => sum + count, 0);
+  }
+
+  /** The engine is there again: whoever listens can say so. */
+  recoverAudioEngine(): true {
+    this.counts.audio_recovery_attempt_count += 1;
+    this.counts.audio_recovery_success_count += 1;
+    const message = "Audio engine recovery completed.";
+    try {
+      this.recoveryEventHandler?.({ type: "global-reset", success: true, repeated: false, message });
+    } catch (error) {
+      pageLogger.debug("[MultiTrackPlayer] The recovery's listener has failed", error);
+    }
+    return true;
+  }
+
+  override dispose(): void {
+    this.transport.stop();
+    this.instrumentLoadFailureHandler = null;
+    this.recoveryEventHandler = null;
+    this.monitorNotes.releaseAll();
+    super.dispose();
+  }
+}
+
+/** The page's player with all that it can do, or null before the engine is there. */
+export function getSharedMultiTrackPlayer(): MultiTrackPlayer | null {
+  const player = readSharedMultiTrackPlayer();
+  return player instanceof MultiTrackPlayer ? player : null;
 }

@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { instrumentInstallService } from "../../library/index.ts";
 import { MultisampledInstrument } from "../../sampler/index.ts";
-import { MultiTrackPlayer, type PlayerBridge } from "./multiTrackPlayer.ts";
+import { MultiTrackPlayer } from "./multiTrackPlayer.ts";
 import { PlayerTracks } from "./playerTracks.ts";
+import { fakeBridge } from "./testing/fakeBridge.ts";
 
 /** Lets the test say how each instrument's loading ends, the first one first. */
 let loads: PromiseWithResolvers<void>[];
@@ -79,30 +80,18 @@ it("leaves a track with the instrument that was chosen last, played by the host"
 
 it("lets the engine know what a hand does, once", () => {
   const player = new MultiTrackPlayer();
-  const heard: unknown[] = [];
-  const hear =
-    (what: string) =>
-    (...values: unknown[]) =>
-      void heard.push([what, ...values]);
-  player.attachBridge({
-    engineKind: "sidecar",
-    syncTrackMixerFromPlayer: hear("mixer"),
-    applyTrackEffectsRuntime: hear("effects"),
-    syncSynthPatch: hear("synth"),
-    syncSamplerInstrumentSource: hear("sampler"),
-    setMasterGain: hear("master"),
-    sendCommands: hear("commands"),
-  } satisfies PlayerBridge);
+  const { bridge, calls } = fakeBridge();
+  player.attachBridge(bridge);
   player.applyMixerRuntime("one", { volume: 0.5, pan: 0, muted: false, solo: false });
   player.setTrackInstrumentSource("one", { levelDb: -3 });
   player.setTrackInstrumentSource("one", { levelDb: -3 });
   player.setMasterVolumeDb(-99);
-  player.isPlaying = true;
+  vi.spyOn(player, "isPlaying", "get").mockReturnValue(true);
   player.setMasterVolumeDb(3);
-  expect(heard).toEqual([
-    ["mixer", "one"],
-    ["synth", "one"],
-    ["master", 0, 0],
-    ["master", 1, 10],
+  expect(calls).toEqual([
+    ["syncTrackMixerFromPlayer", "one"],
+    ["syncSynthPatch", "one"],
+    ["setMasterGain", 0, 0],
+    ["setMasterGain", 1, 10],
   ]);
 });

@@ -3,6 +3,8 @@ import { sessionStore, useAuth } from "@corvane/page/session";
 import { telemetryTracker } from "@corvane/page/telemetry";
 import { lazy, Suspense, useEffect } from "react";
 import { CommandListener, useFocusSourceMarking } from "../../commands/index.ts";
+import { AboutDialogHost } from "../../dialogs/about/AboutDialog.tsx";
+import { installRendererErrorCapture } from "../../dialogs/notices/installRendererErrorCapture.ts";
 import { openProjectAtOnce } from "../placeholders.ts";
 import { SessionRestoreGate } from "../session/SessionRestoreGate.tsx";
 import { Studio } from "./Studio.tsx";
@@ -14,12 +16,14 @@ const AuthScreen = lazy(async () => ({ default: (await import("../../signIn/inde
 /** Chooses what the window shows: the sign-in, the studio, or that one has to wait. */
 export function AgentExperienceShell({ isApiReady }: { isApiReady: boolean }) {
   const { isLoading, isAuthenticated } = useAuth();
+  useEffect(() => installRendererErrorCapture(), []);
   useFocusSourceMarking();
   useWindowTitle();
   useTelemetry(isApiReady, isAuthenticated);
   return (
     <>
       <CommandListener />
+      <AboutDialogHost />
       <Screen isLoading={isLoading} isSignedIn={isAuthenticated} isApiReady={isApiReady} />
     </>
   );

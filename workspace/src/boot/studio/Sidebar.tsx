@@ -1,11 +1,15 @@
+import { orderProjects } from "@corvane/chat/review";
 import { shellStore } from "@corvane/page/appState";
 import { dispatchCommand } from "@corvane/page/keyboard";
 import { projectStore } from "@corvane/page/project/catalog";
 import { sessionStore, useAuth } from "@corvane/page/session";
 import { RestartToUpdateButton } from "@corvane/page/settings";
 import { formatCommandTitle, Icon, IconButton } from "@corvane/page/ui";
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 import { navigateToProject } from "../../commands/index.ts";
+import { ProjectReorderList } from "../../sidebar/reorder/ProjectReorderList.tsx";
+import { useKeyboardMoves } from "../../sidebar/reorder/useKeyboardMoves.ts";
+import { useSidebarProjectOrder } from "../../sidebar/useSidebarProjectOrder.ts";
 import { useSignOut } from "./useSignOut.ts";
 import { Wordmark } from "./Wordmark.tsx";
 
@@ -44,8 +48,24 @@ function ProjectList() {
   useEffect(() => {
     if (userId) void projectStore.getState().loadProjects();
   }, [userId]);
+  const projectOrder = useSidebarProjectOrder({ projects, areProjectsLoaded: isLoaded, userId: userId ?? null });
+  const groups = orderProjects(projects, projectOrder.order).map(({ id, name }) => ({
+    projectId: id,
+    projectName: name,
+  }));
+  const { message, focusRequest, onHeaderKeyDown } = useKeyboardMoves({
+    groups,
+    canReorder: projectOrder.canMove,
+    onMove: projectOrder.moveByStep,
+  });
+  const list = useRef<HTMLElement>(null);
+  useEffect(() => {
+    const headers = list.current?.querySelectorAll<HTMLElement>("[data-project-id]") ?? [];
+    const isWanted = ({ dataset }: HTMLElement) => dataset.projectId === focusRequest?.projectId;
+    Array.from(headers).find(isWanted)?.focus();
+  }, [focusRequest]);
   return (
-    <section className="studio-projects scroll" aria-labelledby="studio-projects">
+    <section ref={list} className="studio-projects scroll" aria-labelledby="studio-projects">
       <header>
         <h2 id="studio-projects" className="grow">
           Projects
@@ -58,21 +78,30 @@ function ProjectList() {
           onClick={() => void dispatchCommand("project.new")}
         />
       </header>
-      {projects.map(({ id, name }) => (
-        <button
-          type="button"
-          key={id}
-          className="row"
-          aria-current={id === openId ? "page" : undefined}
-          onClick={() => void navigateToProject(id, name)}
-        >
-          <Icon name="folder" size={14} />
-          <span className="cut" title={name}>
-            {name}
-          </span>
-        </button>
-      ))}
+      {projectOrder.ready && (
+        <ProjectReorderList groups={groups} canReorder={projectOrder.canMove} onMove={projectOrder.moveToGap}>
+          {({ projectId, projectName }, handle) => (
+            <button
+              {...handle}
+              type="button"
+              className="row"
+              data-project-id={projectId}
+              aria-current={projectId === openId ? "page" : undefined}
+              onKeyDown={(event) => onHeaderKeyDown(event, projectId)}
+              onClick={() => void navigateToProject(projectId, projectName)}
+            >
+              <Icon name="folder" size={14} />
+              <span className="cut" title={projectName}>
+                {projectName}
+              </span>
+            </button>
+          )}
+        </ProjectReorderList>
+      )}
       {isLoaded && projects.length === 0 && <p className="label">No projects yet</p>}
+      <span role="status" className="studio-unseen">
+        {message}
+      </span>
     </section>
   );
 }

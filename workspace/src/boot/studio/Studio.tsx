@@ -1,10 +1,17 @@
 import { shellStore } from "@corvane/page/appState";
+import { ProjectCreationContext } from "@corvane/page/project/catalog";
 import { onHistoryNotice } from "@corvane/page/project/core";
 import { SettingsSidebarSlot, useModelPresetsRefresh } from "@corvane/page/settings";
 import { useEscapeKey, usePlatformAdapter } from "@corvane/page/ui";
 import { lazy, Suspense, useEffect, useState } from "react";
-import { CommandNavigatorBinding } from "../../commands/index.ts";
+import { CommandNavigatorBinding, createAndOpenNewProject } from "../../commands/index.ts";
+import { NewAgentProjectPicker } from "../../dialogs/agentProject/NewAgentProjectPicker.tsx";
+import { NewProjectNameModal } from "../../dialogs/newProject/NewProjectNameModal.tsx";
+import { useIsUpdateRequired } from "../../dialogs/notices/compatibility.ts";
+import { UpdateRecommendedGate, UpdateRequiredGate } from "../../dialogs/notices/UpdateNotices.tsx";
+import { RenameModal } from "../../dialogs/rename/RenameModal.tsx";
 import { SupportReportHost } from "../../dialogs/support/index.ts";
+import { WelcomeTourHost } from "../../dialogs/tour/WelcomeTourHost.tsx";
 import { openProjectAtOnce } from "../placeholders.ts";
 import { ProjectResourceManager } from "../project/ProjectResourceManager.tsx";
 import { ProjectPanel } from "./ProjectPanel.tsx";
@@ -19,6 +26,7 @@ export function Studio() {
   const [slot, setSlot] = useState<HTMLElement | null>(null);
   const isCollapsed = shellStore.use.sidebarCollapsed();
   const isCovered = shellStore.use.activeDesktopPage() === "settings";
+  const isUpdateRequired = useIsUpdateRequired();
   const width = useSidebarWidth();
   const hasSidebar = isCovered || !isCollapsed;
   const backToWorkspace = () => shellStore.getState().setActiveDesktopPage("workspace");
@@ -27,36 +35,44 @@ export function Studio() {
   useEscapeKey(backToWorkspace, { when: isCovered });
   useHistoryNotices();
   return (
-    <div className="studio">
-      <ProjectResourceManager />
-      <CommandNavigatorBinding navigate={openProjectAtOnce} />
-      {hasSidebar && (
-        <>
-          <div className="studio-side-frame" style={{ width }}>
-            <Sidebar pageSlot={isCovered ? setSlot : undefined} />
-          </div>
-          <SidebarSeparator width={width} />
-        </>
-      )}
-      <div className="studio-main" inert={isCovered}>
-        <header className="window-bar" data-desktop-caption-inset>
-          {!hasSidebar && <SidebarToggle />}
-        </header>
-        <main className={hasSidebar ? "studio-panel" : "studio-panel with-gutter"}>
-          <ProjectPanel />
-        </main>
-      </div>
-      {isCovered && slot && (
-        <div role="dialog" aria-modal="true" aria-label="Settings" className="studio-page" style={{ left: width }}>
-          <SettingsSidebarSlot value={slot}>
-            <Suspense>
-              <SettingsPage onClose={backToWorkspace} />
-            </Suspense>
-          </SettingsSidebarSlot>
+    <ProjectCreationContext value={createAndOpenNewProject}>
+      <UpdateRequiredGate />
+      <div className="studio" inert={isUpdateRequired}>
+        <ProjectResourceManager />
+        <CommandNavigatorBinding navigate={openProjectAtOnce} />
+        {hasSidebar && (
+          <>
+            <div className="studio-side-frame" style={{ width }}>
+              <Sidebar pageSlot={isCovered ? setSlot : undefined} />
+            </div>
+            <SidebarSeparator width={width} />
+          </>
+        )}
+        <div className="studio-main" inert={isCovered}>
+          <header className="window-bar" data-desktop-caption-inset>
+            {!hasSidebar && <SidebarToggle />}
+          </header>
+          <UpdateRecommendedGate />
+          <main className={hasSidebar ? "studio-panel" : "studio-panel with-gutter"}>
+            <ProjectPanel />
+          </main>
         </div>
-      )}
-      <SupportReportHost />
-    </div>
+        {isCovered && slot && (
+          <div role="dialog" aria-modal="true" aria-label="Settings" className="studio-page" style={{ left: width }}>
+            <SettingsSidebarSlot value={slot}>
+              <Suspense>
+                <SettingsPage onClose={backToWorkspace} />
+              </Suspense>
+            </SettingsSidebarSlot>
+          </div>
+        )}
+        <SupportReportHost />
+      </div>
+      <NewProjectNameModal />
+      <RenameModal />
+      <NewAgentProjectPicker />
+      {!isUpdateRequired && <WelcomeTourHost />}
+    </ProjectCreationContext>
   );
 }
 

@@ -5,13 +5,18 @@ import {
   type TrackRecord,
   valuesEqual,
 } from "@corvane/project-ops";
-import { combineTrackInstrumentSourceUpdates, INSTRUMENT_MACRO_KEYS, pickDefined } from "@corvane/sound-catalog";
+import {
+  combineTrackInstrumentSourceUpdates,
+  INSTRUMENT_MACRO_KEYS,
+  mergeTrackInstrumentSource,
+  pickDefined,
+} from "@corvane/sound-catalog";
 import type { InstrumentOfTrack } from "../../../appState/instrumentDisplayId.ts";
 import type { ProjectEntities } from "../../../appState/projectView.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
 import { trackInstrumentOf } from "../selectors/trackRecords.ts";
 import { carryChange } from "./carryChange.ts";
-import { type DeviceUpdates, resolveInstrumentChange } from "./instrumentChange.ts";
+import { type DeviceUpdates, presetPatchOf, resolveInstrumentChange } from "./instrumentChange.ts";
 import { NOTHING_TO_WRITE, type ParameterChange, type ParameterDomainAdapter } from "./parameterDomain.ts";
 import { requestPlaybackRefresh } from "./parameterRuntime.ts";
 
@@ -53,8 +58,11 @@ function combineDeviceUpdates(older: DeviceUpdates, newer: DeviceUpdates): Devic
   return {
     ...merged,
     instrumentSource(device) {
-      const [one, other] = [first, second].map((update) => (typeof update === "function" ? update(device) : update));
-      return combineTrackInstrumentSourceUpdates(one!, other!);
+      const one = typeof first === "function" ? first(device) : first;
+      // The newer one builds on what the older one has done: two steps up within a frame are two steps.
+      const instrumentSource = mergeTrackInstrumentSource(device.instrumentSource, one, presetPatchOf(device));
+      const other = typeof second === "function" ? second({ ...device, instrumentSource }) : second;
+      return combineTrackInstrumentSourceUpdates(one, other);
     },
   };
 }

@@ -7,6 +7,7 @@ import {
   isUserPresetId,
   mergeTrackInstrumentSource,
   normalizeTrackInstrumentSource,
+  type SynthPatch,
   type TrackInstrumentSource,
   type TrackInstrumentSourceUpdate,
 } from "@corvane/sound-catalog";
@@ -88,8 +89,11 @@ export function resolveInstrumentChange(
     return changed(mergeTrackInstrumentSource(base, { synthPatch: null, synthVoice: null }));
   }
   // A change of one knob lies over what the preset says of the others.
-  const presetPatch =
-    device.deviceKind === "synth" ? defaultSynthPatchForPreset(device.presetId, base.synthVoice) : undefined;
+  const presetPatch = presetPatchOf({ ...device, instrumentSource: base });
   if (update) return changed(mergeTrackInstrumentSource(base, update, presetPatch));
   return dropsPads ? changed(base) : { ...assignment };
 }
+
+/** What a synthesizer plays as long as nobody has turned anything. */
+export const presetPatchOf = ({ deviceKind, presetId, instrumentSource }: ResolvedDevice): SynthPatch | undefined =>
+  deviceKind === "synth" ? defaultSynthPatchForPreset(presetId, instrumentSource.synthVoice) : undefined;

@@ -8,6 +8,7 @@ import { currentHistory } from "../../core/history/undoHistory.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
 import { openProject, openStudioPage, type StudioPage } from "../../core/testing/openStudioPage.ts";
 import { testId, testProject, testTrack } from "../../core/testing/projects.ts";
+import type { ResolvedDevice } from "./instrumentChange.ts";
 import {
   applyParameterEdit,
   beginParameterOverlay,
@@ -69,6 +70,16 @@ const track = () => getAppView().entities.tracks.get(TRACK)!;
 /** What somebody else does to the track meanwhile. */
 const others = (...ops: ProjectOperation[]) => submitProjectOps(projectId, ops, undefined);
 const update = (updates: object): ProjectOperation => ({ type: "track.update", trackId: TRACK, updates });
+
+it("lets two steps within one picture be two steps", async () => {
+  await applyParameterEdit(device, { presetId: "Piano" });
+  const generation = beginParameterOverlay(device);
+  const louder = { instrumentSource: (now: ResolvedDevice) => ({ levelDb: (now.instrumentSource.levelDb ?? 0) + 1 }) };
+  previewParameterInteraction(device, generation, louder);
+  previewParameterInteraction(device, generation, louder);
+  expect(await commitParameterInteraction(device, generation)).toBe("committed");
+  expect(track().instrumentSource).toMatchObject({ levelDb: 2 });
+});
 
 it("lets a fader be heard once a picture, and writes it once", async () => {
   const frames: FrameRequestCallback[] = [];

@@ -1,0 +1,92 @@
+import type { EditArrangementOperation } from "@corvane/agent-contracts";
+import type { ProjectMutationReceipt } from "@corvane/page/project/core";
+import {
+  AUDIO_CLIP_TIME_EPSILON_SECONDS,
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  findClip,
+  findTrack,
+  resolveClipByName,
+} from "@corvane/project-ops";
+import { pickDefined } from "@corvane/sound-catalog";
+import { receiptEntityNames } from "../../results/receiptNames.ts";
+
+const ARRANGEMENT_RESULT_LIST_LIMIT = 64;
+
+type State = EngineProjectSnapshot;
+
+/** What the agent learns of a change to the arrangement: enough to go on, however many clips it touched. */
+export function arrangementResultExtras(
+  edits: readonly EditArrangementOperation[],
+  receipt: ProjectMutationReceipt,
+  after: State,
+  before: State,
+) {
+  const { trackNames, clipNames, clipSelectors } = receiptEntityNames(receipt, after, before);
+  const audioClips = [...new Set(receipt.affected.clipIds)].flatMap((id) => audioClipDigest(id, after));
+  const crossfadeAdjustments = edits.flatMap((edit) =>
+    edit.op === "audio_set_crossfade" ? crossfadeAdjustment(edit, after, before) : [],
+  );
+  return {
+    trackNames: limited(trackNames),
+    clipNames: limited(clipNames),
+    clipSelectors: limited(clipSelectors),
+    audioClips: limited(audioClips),
+    crossfadeAdjustments: limited(crossfadeAdjustments),
+    ...(edits.some(({ op }) => op === "audio_peak_normalize") && { analyzedAudio: true }),
+    heardAudio: false,
+  };
+}
+
+const limited = <Entry>(list: readonly Entry[]) => list.slice(0, ARRANGEMENT_RESULT_LIST_LIMIT);
+
+function audioClipDigest(clipId: string, state: State) {
+  const clip = findClip(state, clipId);
+  const track = clip && findTrack(state, clip.trackId);
+  if (!track || !clip.audioState) return [];
+  const { crossfadeToNext: crossfade, ...audioState } = clip.audioState;
+  const next = nextClipOf(clip, state);
+  // The clip's own record names the next clip by its id, which the agent doesn't know.
+  const crossfadeToNext = crossfade && next && { nextClipName: next.name, durationSeconds: crossfade.durationSeconds };
+  return [
+    {
+      ...{ trackName: track.name, clipName: clip.name, version: clip.version },
+      audioState: { ...audioState, ...pickDefined({ crossfadeToNext }) },
+    },
+  ];
+}
+
+function nextClipOf({ audioState, trackId }: ClipRecord, state: State): ClipRecord | undefined {
+  const next = audioState?.crossfadeToNext && findClip(state, audioState.crossfadeToNext.nextClipId);
+  return next?.trackId === trackId ? next : undefined;
+}
+
+/** A crossfade can't be longer than what both clips hide of their sources. */
+function crossfadeAdjustment(
+  edit: Extract<EditArrangementOperation, { op: "audio_set_crossfade" }>,
+  after: State,
+  before: State,
+) {
+  const [found] = [after, before].map(({ tracks, clips }) => resolveClipByName(tracks, clips, edit)).filter(isFound);
+  const clip = found && findClip(after, found.entity.id);
+  const track = clip && findTrack(after, clip.trackId);
+  if (!track) return [];
+
+  const requestedDurationSeconds = edit.durationSeconds;
+  const appliedDurationSeconds = clip.audioState?.crossfadeToNext?.durationSeconds ?? 0;
+  const isRemoved = requestedDurationSeconds === 0 || appliedDurationSeconds === 0;
+  const difference = Math.abs(requestedDurationSeconds - appliedDurationSeconds);
+  if (!isRemoved && difference <= AUDIO_CLIP_TIME_EPSILON_SECONDS) return [];
+  return [
+    {
+      ...{ trackName: track.name, clipName: clip.name },
+      nextClipName: nextClipOf(clip, after)?.name ?? edit.nextClipName,
+      status: isRemoved ? "removed" : "clamped",
+      ...{ requestedDurationSeconds, appliedDurationSeconds },
+    },
+  ];
+}
+
+const isFound = <Resolution extends { readonly ok: boolean }>(
+  resolution: Resolution,
+): resolution is Extract<Resolution, { ok: true }> => resolution.ok;

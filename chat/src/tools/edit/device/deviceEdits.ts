@@ -1,0 +1,75 @@
+import { trackDeviceKind } from "@corvane/page/project/read";
+import {
+  applyProjectOperations,
+  assertPatchMatchesDeviceKind,
+  assertPathsMatchDeviceKind,
+  type EngineProjectSnapshot,
+  findTrack,
+  isAudioTrack,
+  type ProjectOperation,
+  type TrackRecord,
+} from "@corvane/project-ops";
+import { mergeTrackInstrumentSource, type TrackInstrumentSourceUpdate } from "@corvane/sound-catalog";
+import { EditDeviceValidationError } from "../../results/toolError.ts";
+import type { ResolvedDeviceEdit } from "./resolveAssignments.ts";
+
+export function requireInstrumentTrack(project: EngineProjectSnapshot, trackId: string): TrackRecord {
+  const track = findTrack(project, trackId);
+  if (!track) throw new EditDeviceValidationError(`Track not found: ${trackId}`, "ENTITY_NOT_FOUND");
+  if (!isAudioTrack(track)) return track;
+  throw new EditDeviceValidationError(
+    "Audio tracks do not support instrument device operations; target a MIDI track instead.",
+  );
+}
+
+const OPERATION_TYPES = {
+  assign: "device.assign",
+  set_param: "device.setParam",
+  set_params: "device.setParams",
+  apply_patch: "device.applyPatch",
+  clear_patch: "device.clearPatch",
+} as const satisfies Record<ResolvedDeviceEdit["op"], ProjectOperation["type"]>;
+
+/** `userPresetSound` is that of the last assignment, if it is a user preset. */
+export function buildDeviceOperations(
+  project: EngineProjectSnapshot,
+  trackId: string,
+  edits: readonly ResolvedDeviceEdit[],
+  userPresetSound?: TrackInstrumentSourceUpdate,
+): readonly ProjectOperation[] {
+  const lastAssign = edits.findLastIndex(({ op }) => op === "assign");
+  const operations: ProjectOperation[] = [];
+  let state = project;
+  const add = (operation: ProjectOperation) => {
+    state = applyProjectOperations(state, [operation]).snapshot;
+    operations.push(operation);
+  };
+  for (const [index, edit] of edits.entries()) {
+    assertFitsDevice(requireInstrumentTrack(state, trackId), edit);
+    const { op, ...fields } = edit;
+    add({ type: OPERATION_TYPES[op], trackId, ...fields } as ProjectOperation);
+    if (index !== lastAssign) continue;
+    const instrumentSource = soundOfAssignment(requireInstrumentTrack(state, trackId), userPresetSound);
+    if (instrumentSource) add({ type: "track.update", trackId, updates: { instrumentSource } });
+  }
+  return operations;
+}
+
+function assertFitsDevice(track: TrackRecord, edit: ResolvedDeviceEdit): void {
+  const deviceKind = trackDeviceKind(track);
+  try {
+    if (edit.op === "set_param") assertPathsMatchDeviceKind([edit.path], deviceKind);
+    if (edit.op === "set_params") assertPathsMatchDeviceKind(Object.keys(edit.params), deviceKind);
+    if (edit.op === "apply_patch") assertPatchMatchesDeviceKind(edit.patch, deviceKind);
+  } catch (error) {
+    throw new EditDeviceValidationError((error as Error).message);
+  }
+}
+
+/** The new preset's own: what the track had of another synthesizer sound would drown it. */
+function soundOfAssignment(track: TrackRecord, userPresetSound: TrackInstrumentSourceUpdate | undefined) {
+  const { synthPatch, synthVoice } = track.instrumentSource ?? {};
+  const hasOldSound = trackDeviceKind(track) === "synth" && Boolean(synthPatch || synthVoice);
+  if (!userPresetSound && !hasOldSound) return undefined;
+  return mergeTrackInstrumentSource(track.instrumentSource, userPresetSound ?? { synthPatch: null, synthVoice: null });
+}

@@ -1,0 +1,408 @@
+import type { ToolName } from "@corvane/agent-contracts";
+import { openProject, openStudioPage } from "@corvane/page/project/core/testing";
+import { composeStoreSlices } from "@corvane/page/store";
+import { transportSlice } from "@corvane/playback/host";
+import { instrumentInstallService } from "@corvane/playback/library";
+import { resolveTrackSynthPatch } from "@corvane/playback/plans";
+import type { ProjectOperation } from "@corvane/project-ops";
+import { crossfadeTo, testAsset, testAudioClip } from "@corvane/project-ops/testing/audioClips.ts";
+import { testLane } from "@corvane/project-ops/testing/lane.ts";
+import { testClip, testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
+import { DEFAULT_SYNTH_PATCH, normalizeSynthPatch, SYNTH_FACTORY_PRESET_CATALOG } from "@corvane/sound-catalog";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { MutationQueue } from "../../session/mutationQueue.ts";
+import type { ToolRunContext } from "../clientTool.ts";
+import { defaultProjectToolPort } from "../ports/localProjectToolPort.ts";
+import { bindProjectToolPort } from "../ports/projectBoundToolPort.ts";
+import type { ProjectToolPort } from "../ports/projectToolPort.ts";
+import type { ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
+import { runClientToolCall, type ToolExecutionContext } from "../runClientToolCall.ts";
+import { generateAudibleOneShot } from "./device/generatedOneShot.ts";
+import { runEditArrangement } from "./editArrangement.ts";
+
+const [SYNTH, AUDIO, DRUMS] = [uuid("a", 1), uuid("a", 2), uuid("a", 3)];
+const LANE = uuid("e", 1);
+const USER_PRESET = uuid("d", 7);
+const LOUD_PATCH = normalizeSynthPatch({ ...DEFAULT_SYNTH_PATCH, masterLevel: 0.9 });
+const AUDIO_CLIP = { trackId: AUDIO, startBeat: 0 };
+
+let page: Awaited<ReturnType<typeof openStudioPage>>;
+let port: ProjectToolPort;
+let projects = 0;
+let calls = 0;
+const unbindTransport = composeStoreSlices(transportSlice).bind();
+
+beforeAll(async () => {
+  page = await openStudioPage();
+});
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+afterAll(async () => {
+  await page.close();
+  unbindTransport();
+});
+
+beforeEach(async () => {
+  projects += 1;
+  const projectId = uuid("f", projects);
+  const content = testSnapshot({
+    tracks: [
+      testTrack(1, {
+        ...{ presetId: "Sine Wave", instrumentId: "Sine Wave", deviceKind: "synth" },
+        instrumentSource: { synthPatch: LOUD_PATCH },
+        effects: { insertOrder: ["spectrum", "eq"] },
+      }),
+      testTrack(2, { trackKind: "audio" }),
+      testTrack(3, {
+        ...{ instrumentId: "Tr808", presetId: "Tr808:default", deviceKind: "drums" },
+        instrumentSource: { drumPads: { 36: { asset: testAsset, label: "My kick" } } },
+      }),
+    ],
+    clips: [
+      testClip(1, { ravoscript: "N: C4 @1:1 → 1" }),
+      testClip(2),
+      testAudioClip(3, crossfadeTo(4, 0.5), AUDIO_CLIP),
+      testAudioClip(4, {}, { ...AUDIO_CLIP, startBeat: 4 }),
+    ],
+    automationLanes: [testLane(LANE, { kind: "track", trackId: SYNTH, param: "volume" }, 0, -6)],
+  });
+  await openProject({ ...content, projectId, project: { ...content.project, id: projectId } });
+  port = bindProjectToolPort(defaultProjectToolPort, projectId);
+  vi.spyOn(instrumentInstallService, "hydrate").mockResolvedValue();
+  vi.stubGlobal("fetch", async () => Response.json({ version: 4, instruments: [], presets: PRESETS }));
+});
+
+const PRESETS = ["Piano", "Flute"].map((name) => ({
+  ...{ id: `${name}:default`, displayName: name, category: "piano", bank: 0, program: 0, zones: [] },
+}));
+
+/** The call as a chat makes it. */
+async function call(
+  toolName: ToolName,
+  input: object,
+  { toolCallId = `call-${++calls}`, isCurrent = () => true, ...fields }: Record<string, unknown> = {},
+): Promise<ToolResultEnvelope & { readonly data: never; readonly error: never }> {
+  const context = {
+    ...{ port, projectId: port.getSnapshot().projectId, mutationQueue: new MutationQueue() },
+    invocation: { token: 1, chatId: "chat", cancelled: false, isCurrent },
+    ...fields,
+  } as unknown as ToolExecutionContext;
+  const { output } = await runClientToolCall({ toolCallId: toolCallId as string, toolName, input }, context);
+  return output as Awaited<ReturnType<typeof call>>;
+}
+
+const trackOf = (id: string) => port.getSnapshot().entities.tracks.get(id)!;
+const clipOf = (number: number) => port.getSnapshot().entities.clips.get(uuid("c", number))!;
+const userEdits = (...operations: ProjectOperation[]) =>
+  port.applyProjectOperations({ operations, expectedWorkingGeneration: port.getWorkingGeneration() });
+const refusal = (message: string | RegExp, code?: string) => ({
+  status: "failure",
+  error: { message: typeof message === "string" ? message : expect.stringMatching(message), ...(code && { code }) },
+});
+
+it("edits automation lanes that the same batch has made, and tells a repeated call what the first one did", async () => {
+  const lane = testLane(uuid("e", 2), { kind: "instrument", trackId: SYNTH, param: "filter.cutoffHz" }, 500);
+  const operations = [
+    { op: "create_lane", lane },
+    { op: "add_point", laneId: lane.id, point: { timeBeats: 8, value: 900 } },
+    { op: "move_point", laneId: lane.id, timeBeats: 8, patch: { timeBeats: 4 } },
+    { op: "delete_point", laneId: LANE, timeBeats: 1 },
+    { op: "set_mode", trackId: SYNTH, mode: "touch" },
+  ];
+  const first = await call("edit_automation", { operations }, { toolCallId: "once" });
+  expect(first).toMatchObject({ status: "success", data: { idempotent: false } });
+  const { automationLanes } = port.getSnapshot().entities;
+  expect(automationLanes.get(lane.id)!.points.map(({ timeBeats, value }) => [timeBeats, value])).toEqual([
+    [0, 500],
+    [4, 900],
+  ]);
+  expect(automationLanes.get(LANE)!.points).toHaveLength(1);
+  expect(await call("edit_automation", { operations }, { toolCallId: "once" })).toMatchObject({
+    ...{ status: "success", operationIds: first.operationIds },
+  });
+});
+
+const target = (fields: object) => ({
+  op: "create_lane",
+  lane: { id: uuid("e", 9), trackId: SYNTH, points: [], target: { trackId: SYNTH, ...fields } },
+});
+it.each<[object, string]>([
+  [{ op: "set_enabled", laneId: "gone", enabled: false }, "Automation lane not found: gone"],
+  [{ op: "set_mode", trackId: "gone", mode: "read" }, "Track not found: gone"],
+  [{ op: "delete_point", laneId: LANE, timeBeats: 0.5 }, "Automation point not found at beat 0.5"],
+  [
+    { op: "add_point", laneId: LANE, point: { timeBeats: 2, value: 90 } },
+    "add_point value 90 is outside ParamSpec range [-70, 6] for track.volume",
+  ],
+  [target({ kind: "effect", slot: 2, param: "wet" }), `slot 2 has no installed effect on track ${SYNTH}`],
+  [target({ kind: "effectInstance", effectInstanceId: "delay", param: "wet" }), '"delay" is not installed on track'],
+  [
+    {
+      op: "create_lane",
+      lane: { ...target({}).lane, trackId: DRUMS, target: { kind: "midi", trackId: DRUMS, controller: 1 } },
+    },
+    "Instrument automation requires a synth or sampler track",
+  ],
+])("refuses the automation edit %j", async (operation, message) => {
+  const generation = port.getWorkingGeneration();
+  const { error } = await call("edit_automation", { operations: [operation] });
+  expect((error as { message: string }).message).toContain(message);
+  expect(port.getWorkingGeneration()).toBe(generation);
+});
+
+it("follows a batch of effects step by step", async () => {
+  const edit = (...operations: object[]) => call("edit_effect_chain", { trackId: SYNTH, operations });
+  const params = { op: "set_params", effectInstanceId: "spectrum", params: { enabled: false } };
+  expect(await edit(params)).toMatchObject(refusal(/^The dedicated Spectrum analyzer/, "VALIDATION_ERROR"));
+  expect(await edit({ op: "add", kind: "reverb", index: 3 })).toMatchObject(refusal("Invalid effect insert index 3"));
+  expect(await edit({ op: "reorder", effectInstanceIds: ["eq"] })).toMatchObject(refusal(/exactly once$/));
+  expect(await edit({ op: "add", kind: "eq" })).toMatchObject(refusal(/^Effect kind "eq" already exists/));
+  expect(
+    await edit(
+      { op: "remove", effectInstanceId: "spectrum" },
+      { op: "remove", effectInstanceId: "eq" },
+      { op: "add", kind: "eq" },
+      { op: "add", kind: "reverb" },
+      { op: "set_route", effectInstanceId: "reverb", route: "send" },
+      { op: "reorder", effectInstanceIds: ["reverb", "eq"] },
+    ),
+  ).toMatchObject({ status: "success" });
+  expect(trackOf(SYNTH).effects).toMatchObject({ insertOrder: ["reverb", "eq"], reverb: { route: "send" } });
+});
+
+it("edits a track more than once in a batch, by the version that the agent has seen", async () => {
+  const expectedVersion = trackOf(SYNTH).version;
+  const seen = { trackName: "Track 1", expectedVersion };
+  const { data } = await call("edit_tracks", {
+    operations: [
+      { op: "update", ...seen, volumeDb: 0, pan: -0.5 },
+      { op: "reorder", ...seen, toIndex: 2 },
+      { op: "duplicate", ...seen, name: "Copy" },
+      { op: "create", trackName: "Bass" },
+      { op: "update", trackName: "bass", muted: true },
+    ],
+  });
+  expect(data).toMatchObject({ trackNames: expect.arrayContaining(["Track 1", "Copy", "Bass"]) });
+  expect(trackOf(SYNTH)).toMatchObject({ volume: 0.85, pan: -0.5, orderIndex: 2 });
+  const { entities } = port.getSnapshot();
+  const [copy, bass] = ["Copy", "Bass"].map((wanted) => entities.tracks.values().find(({ name }) => name === wanted)!);
+  expect([...entities.clips.values()].filter(({ trackId }) => trackId === copy!.id)).toHaveLength(2);
+  expect([...entities.automationLanes.values()].filter(({ trackId }) => trackId === copy!.id)).toHaveLength(1);
+
+  const cutoff = { op: "set_param", path: "instrument.synth.filter.cutoffHz", value: 500 };
+  expect(await device([cutoff], {}, bass!.id)).toMatchObject({ status: "success" });
+
+  const stale = { op: "delete", ...seen };
+  expect(await call("edit_tracks", { operations: [stale] })).toMatchObject(refusal(/^track version conflict/, "P0001"));
+});
+
+it("edits a clip more than once in a batch, also when its crossfade ends on the way", async () => {
+  const [first, second] = [clipOf(3), clipOf(4)].map(({ name: clipName, version: expectedVersion }) => ({
+    ...{ trackName: "Track 2", clipName, expectedVersion },
+  }));
+  const notes = { trackName: "Track 1", clipName: "Clip 1", expectedVersion: clipOf(1).version };
+  const result = await call("edit_arrangement", {
+    operations: [
+      { op: "move", ...second, startBeat: 12 },
+      { op: "audio_set_gain", ...first, gainDb: -3 },
+      { op: "audio_set_fades", ...first, fadeInSeconds: 0.1 },
+      { op: "move", ...second, startBeat: 4 },
+      { op: "audio_set_crossfade", ...first, nextClipName: "Clip 4", durationSeconds: 60 },
+      { op: "split", ...notes, splitBeat: 2, name: "Tail" },
+      { op: "rename", ...notes, name: "Head" },
+      { op: "resize", ...notes, clipName: "Tail", lengthBeats: 1 },
+    ],
+  });
+  const durationSeconds = clipOf(3).audioState!.crossfadeToNext!.durationSeconds;
+  expect(result.data).toMatchObject({
+    clipNames: expect.arrayContaining(["Head", "Tail", "Clip 3", "Clip 4"]),
+    audioClips: expect.arrayContaining([
+      expect.objectContaining({
+        clipName: "Clip 3",
+        version: clipOf(3).version,
+        audioState: expect.objectContaining({
+          ...{ gainDb: -3, fadeInSeconds: 0.1 },
+          crossfadeToNext: { nextClipName: "Clip 4", durationSeconds },
+        }),
+      }),
+    ]),
+    crossfadeAdjustments: [
+      { status: "clamped", requestedDurationSeconds: 60, appliedDurationSeconds: durationSeconds },
+    ],
+    heardAudio: false,
+  });
+
+  const stale = { op: "audio_set_gain", ...first, gainDb: 0 };
+  expect(await call("edit_arrangement", { operations: [stale] })).toMatchObject(
+    refusal(`clip version conflict: expected ${first!.expectedVersion}, found ${clipOf(3).version}.`, "P0001"),
+  );
+});
+
+it.each<[object, RegExp]>([
+  [{ op: "create", clipName: "New", startBeat: 40 }, /^Cannot create clips on audio tracks/],
+  [{ op: "resize", lengthBeats: 2 }, /^Audio clips cannot be resized in beats/],
+  [{ op: "move", startBeat: 40, contentOffsetBeats: 1 }, /^Audio source edits use explicit seconds/],
+  [{ op: "audio_set_crossfade", nextClipName: "Clip 3", durationSeconds: 1 }, /^Crossfade requires the named next/],
+])("refuses %j on an audio track", async (operation, message) => {
+  const { version: expectedVersion } = clipOf(4);
+  const names = { trackName: "Track 2", clipName: "Clip 4", ...("clipName" in operation ? {} : { expectedVersion }) };
+  expect(await call("edit_arrangement", { operations: [{ ...names, ...operation }] })).toMatchObject(refusal(message));
+});
+
+it("sets a clip's peak by its source, measured again when the user has edited meanwhile", async () => {
+  const { name: clipName, version: expectedVersion } = clipOf(4);
+  const operations = [{ op: "audio_peak_normalize", trackName: "Track 2", clipName, expectedVersion }];
+  const measurePeak = vi.fn(async () => {
+    if (measurePeak.mock.calls.length === 1) await userEdits({ type: "project.update", updates: { name: "Renamed" } });
+    return -7;
+  });
+  const clientOpId = `call-${++calls}`;
+  const { extras } = await runEditArrangement({ operations }, port, { clientOpId, measurePeak });
+  expect(extras).toMatchObject({ analyzedAudio: true, heardAudio: false });
+  expect(clipOf(4).audioState!.gainDb).toBe(6);
+  expect(measurePeak).toHaveBeenCalledTimes(2);
+  await runEditArrangement({ operations }, port, { clientOpId, measurePeak });
+  expect(measurePeak).toHaveBeenCalledTimes(2);
+
+  const again = { operations: [{ ...operations[0], expectedVersion: clipOf(4).version }] };
+  const silent = runEditArrangement(again, port, { measurePeak: async () => null });
+  await expect(silent).rejects.toThrow("the selected source range is silent");
+  let isCurrent = true;
+  const stopped = runEditArrangement(again, port, {
+    isCurrent: () => isCurrent,
+    async measurePeak() {
+      isCurrent = false;
+      throw new Error("Canceled in the host");
+    },
+  });
+  await expect(stopped).rejects.toThrow("Tool invocation cancelled");
+});
+
+const installed = { clientContext: { installedPresetIds: ["Sine Wave", "Flute:default"] } };
+const downloads = { clientContext: { agentCanDownloadInstruments: true } };
+const device = (operations: object[], context?: Record<string, unknown>, trackId = SYNTH) =>
+  call("edit_device", { trackId, operations }, context);
+
+it("gives a track another instrument, and judges the later edits by it", async () => {
+  vi.spyOn(instrumentInstallService, "isInstalled").mockReturnValue(true);
+  const flute = { op: "assign", presetId: "flute" };
+  const cutoff = { op: "set_param", path: "instrument.synth.filter.cutoffHz", value: 500 };
+  expect(await device([flute, cutoff], installed)).toMatchObject(refusal(/^Wrong device family/, "VALIDATION_ERROR"));
+  expect(await device([{ ...flute, deviceKind: "drums" }], installed)).toMatchObject(
+    refusal('Preset "Flute:default" resolves to deviceKind "sampler", not "drums"'),
+  );
+  expect(await device([{ op: "assign", instrumentId: "Piano" }], installed)).toMatchObject(
+    refusal(/^Unknown instrument: Piano\. Try one of: Flute/, "INVALID_INPUT"),
+  );
+  expect(await device([flute], installed, AUDIO)).toMatchObject(refusal(/^Audio tracks do not support instrument/));
+  expect(await device([flute], installed, DRUMS)).toMatchObject({
+    ...{ status: "success", data: { clearedDrumPads: [{ midiNote: 36, label: "My kick" }] } },
+  });
+  expect(trackOf(DRUMS)).toMatchObject({ presetId: "Flute:default", instrumentId: "Flute", deviceKind: "sampler" });
+
+  // The synthesizer's own sounds need no download, and are heard whatever the track sounded like.
+  const { id, patch } = SYNTH_FACTORY_PRESET_CATALOG[0]!;
+  expect(await device([{ op: "assign", instrumentId: id }, cutoff], installed)).toMatchObject({ status: "success" });
+  const heard = resolveTrackSynthPatch(id, trackOf(SYNTH).instrumentSource);
+  expect(heard).toEqual({ ...normalizeSynthPatch(patch), filter: { ...patch.filter, cutoffHz: 500 } });
+});
+
+it("waits for a download only as long as the agent works, and edits the track as it is then", async () => {
+  const piano = [{ op: "assign", instrumentId: "Piano" }];
+  const install = vi.spyOn(instrumentInstallService, "install");
+  let signal: AbortSignal | undefined;
+  let isCurrent = true;
+  install.mockImplementationOnce((_id, options) => {
+    signal = options?.signal;
+    isCurrent = false;
+    return new Promise(() => {});
+  });
+  const stopped = await device(piano, { ...downloads, isCurrent: () => isCurrent });
+  expect(stopped).toMatchObject({ status: "canceled" });
+  expect(signal?.aborted).toBe(true);
+
+  install.mockRejectedValueOnce(new Error("No space left"));
+  expect(await device(piano, downloads)).toMatchObject(refusal("Failed to download instrument: No space left"));
+  install.mockImplementationOnce(async () => void (await userEdits({ type: "track.delete", trackId: SYNTH })));
+  expect(await device(piano, downloads)).toMatchObject(refusal(`Track not found: ${SYNTH}`, "ENTITY_NOT_FOUND"));
+});
+
+const envelope = (fields: object = {}) => ({
+  ...{ id: USER_PRESET, name: "My Bass", deviceKind: "synth", schemaVersion: 1, category: "bass" },
+  ...{
+    payload: { patch: LOUD_PATCH },
+    lineage: { factoryPresetId: "ravo.synth.factory.bass.01" },
+    filePath: "/home/jo/x",
+  },
+  ...fields,
+});
+
+function userLibrary(...presets: object[]) {
+  const ok = (value?: unknown) => async () => ({ ok: true, value });
+  const bridge = {
+    list: vi.fn(ok(presets)),
+    get: vi.fn(ok(presets[0])),
+    save: vi.fn(ok(envelope())),
+    overwrite: vi.fn(ok(envelope())),
+    delete: vi.fn(ok()),
+    materializeForProject: vi.fn(ok(LOUD_PATCH)),
+  };
+  Object.assign(globalThis.corvaneDesktop!, { userPresets: bridge });
+  return bridge;
+}
+
+it("gives a track the sound of a user preset, once, after the last assignment", async () => {
+  const { materializeForProject } = userLibrary(envelope());
+  const volume = { op: "set_param", path: "instrument.synth.masterLevel", value: 0.2 };
+  const result = await device([
+    { op: "assign", instrumentId: "my  bass" },
+    { op: "assign", presetId: USER_PRESET },
+    volume,
+  ]);
+  expect(result).toMatchObject({ status: "success" });
+  expect(materializeForProject).toHaveBeenCalledOnce();
+  expect(trackOf(SYNTH)).toMatchObject({
+    presetId: USER_PRESET,
+    instrumentSource: { synthPatch: { masterLevel: 0.2 } },
+  });
+  userLibrary(envelope(), envelope({ id: uuid("d", 8) }));
+  expect(await device([{ op: "assign", instrumentId: "My Bass" }])).toMatchObject(
+    refusal('Multiple user presets are named "My Bass". Assign by id instead.'),
+  );
+});
+
+it("manages the user's presets, and tells nothing of the library but their names", async () => {
+  const library = userLibrary(envelope());
+  const preset = { id: USER_PRESET, name: "My Bass", deviceKind: "synth", schemaVersion: 1, category: "bass" };
+  const edit = (input: object) => call("edit_user_preset", input);
+  expect(await edit({ op: "list" })).toMatchObject({ data: { op: "list", presets: [preset] } });
+  await userEdits({ type: "device.assign", trackId: SYNTH, presetId: USER_PRESET, instrumentId: USER_PRESET });
+  expect((await edit({ op: "save", trackId: SYNTH, name: " Copy " })).data).toEqual({ op: "save", preset });
+  const lineage = { copiedFromUserPresetId: USER_PRESET, factoryPresetId: "ravo.synth.factory.bass.01" };
+  expect(library.save).toHaveBeenCalledWith({ name: "Copy", patch: LOUD_PATCH, lineage });
+  await edit({ op: "overwrite", id: USER_PRESET, trackId: SYNTH });
+  const overwritten = expect.objectContaining({ name: "My Bass", category: "bass" });
+  expect(library.overwrite).toHaveBeenCalledWith(USER_PRESET, overwritten);
+  expect((await edit({ op: "delete", id: USER_PRESET })).data).toEqual({ op: "delete", id: USER_PRESET });
+  expect(await edit({ op: "save", trackId: DRUMS, name: "Kit" })).toMatchObject(
+    refusal("User preset save requires a MIDI synth track.", "INVALID_INPUT"),
+  );
+  Object.assign(globalThis.corvaneDesktop!, { userPresets: undefined });
+  expect(await edit({ op: "list" })).toMatchObject(
+    refusal("User presets require the desktop app.", "UNSUPPORTED_DEVICE"),
+  );
+});
+
+it("switches on the oscillator that a generated sound was put on", async () => {
+  const context = { port, callId: "generate", isCurrent: () => true, commit: (step) => step() } as ToolRunContext;
+  const request = { prompt: "A click", category: "pluck", durationMs: 1000 } as const;
+  const workflow = { action: "generate_one_shot", trackId: SYNTH, oscillator: "oscB", request } as const;
+  const patch = () => resolveTrackSynthPatch("Sine Wave", trackOf(SYNTH).instrumentSource);
+  expect(patch().oscB.enabled).toBe(false);
+  await generateAudibleOneShot({ workflow }, context, async () => ({ status: "failure" }));
+  expect(patch().oscB.enabled).toBe(false);
+  await generateAudibleOneShot({ workflow }, context, async () => ({ status: "success" }));
+  expect(patch().oscB.enabled).toBe(true);
+});

@@ -1,0 +1,104 @@
+import type { SidecarDiagnostics } from "@corvane/agent";
+import type { DeepReadonly } from "@corvane/project-ops";
+import { DISABLED_TRACK_EFFECT_KIND_SET, TRACK_EFFECT_KINDS, type TrackEffects } from "@corvane/sound-catalog";
+import type { MultiTrackPlayer } from "./multiTrackPlayer.ts";
+
+// What the player can tell of itself when something doesn't sound as it should.
+
+/** Those of single runs begin anew with each. */
+export const NO_PLAYER_COUNTS = {
+  /** Notes whose key had gone up, or got another instrument, before they could sound. */
+  monitor_drop_epoch: 0,
+  monitor_drop_no_node: 0,
+  stuck_voice_count_after_stop: 0,
+  audio_recovery_attempt_count: 0,
+  audio_recovery_success_count: 0,
+};
+
+const QUIETEST_DB = -120;
+
+export function getDiagnosticsSnapshot(player: MultiTrackPlayer) {
+  const stats = player.getSamplerInstruments().map((node) => node.getRuntimeDiagnostics());
+  const sumOf = (count: keyof (typeof stats)[number]) => stats.reduce((sum, each) => sum + each[count], 0);
+  const effects = [...player.states.values()].map((state) => getEnabledEffectCount(state.effects));
+  return {
+    ...player.counts,
+    is_playing: player.isPlaying,
+    active_track_count: player.states.size,
+    active_voice_count: sumOf("activeVoiceCount"),
+    active_source_count: sumOf("activeSourceCount"),
+    peak_active_source_count: sumOf("peakActiveSourceCount"),
+    projected_over_budget_count: sumOf("projectedOverBudgetCount"),
+    rejected_note_on_count: sumOf("rejectedNoteOnCount"),
+    peak_selected_layer_count: Math.max(0, ...stats.map((each) => each.peakSelectedLayerCount)),
+    track_effects_enabled_count: effects.reduce((sum, count) => sum + count, 0),
+    current_beats: player.transport.getCurrentTimeBeats(),
+    master_output_level_db: getMasterOutputLevelDb(player.getAudioEngineBridge()?.getDiagnostics() ?? null),
+  };
+}
+
+export const getDebugTrackSummary = (player: MultiTrackPlayer) =>
+  Array.from(player.states, ([trackId, { presetId, node, engineSynthetic, effects }]) => ({
+    trackId,
+    presetId,
+    hasNode: node !== null,
+    nodeType: engineSynthetic ? "synthetic" : node ? "multisampled" : "none",
+    activeVoiceCount: node?.getRuntimeDiagnostics().activeVoiceCount ?? 0,
+    activeSourceCount: node?.getRuntimeDiagnostics().activeSourceCount ?? 0,
+    enabledEffectCount: getEnabledEffectCount(effects),
+    effects,
+    monitoredPitches: player.monitorNotes.pitchesOf(trackId),
+  }));
+
+export function getDebugTraceSnapshot(player: MultiTrackPlayer) {
+  const bridge = player.getAudioEngineBridge();
+  return {
+    diagnostics: getDiagnosticsSnapshot(player),
+    trackState: getDebugTrackSummary(player),
+    engineKind: bridge?.engineKind ?? null,
+    audioEngine: normalizeEngineDiagnostics(bridge?.getDiagnostics() ?? null),
+  };
+}
+
+const getEnabledEffectCount = (effects: DeepReadonly<TrackEffects>): number =>
+  TRACK_EFFECT_KINDS.filter((kind) => !DISABLED_TRACK_EFFECT_KIND_SET.has(kind) && effects[kind]?.enabled).length;
+
+/** Null for silence. */
+export function getMasterOutputLevelDb(diagnostics: Pick<SidecarDiagnostics, "rmsOutput"> | null): number | null {
+  const { rmsOutput = 0 } = diagnostics ?? {};
+  return Number.isFinite(rmsOutput) && rmsOutput > 0 ? Math.max(QUIETEST_DB, 20 * Math.log10(rmsOutput)) : null;
+}
+
+const NO_LOAD = {
+  tracks: [] as NonNullable<SidecarDiagnostics["tracks"]>,
+  activeSamplerVoiceCount: 0,
+  activeSynthVoiceCount: 0,
+  sampleBufferCount: 0,
+  currentProcessMs: 0,
+  peakProcessMs: 0,
+  p95ProcessMs: 0,
+  p99ProcessMs: 0,
+  renderBudgetMs: 0,
+  processUtilization: 0,
+  overloadCount: 0,
+  underrunCount: 0,
+  effectiveEffectCount: 0,
+  routedEffectCount: 0,
+  tailActiveCount: 0,
+  lateScheduledCommandCount: 0,
+  rejectedNoteOnCount: 0,
+  stolenVoiceCount: 0,
+  failedNoteOnCommandCount: 0,
+  pendingScheduledCommandCount: 0,
+  queuedScheduledCommandCount: 0,
+  maxScheduledCommandCount: 0,
+};
+
+/** What the engine says of itself, with nothing missing that displays count on. */
+export type EngineDiagnostics = SidecarDiagnostics & typeof NO_LOAD & { readonly droppedCommandCount: number };
+
+export function normalizeEngineDiagnostics(diagnostics: SidecarDiagnostics | null): EngineDiagnostics | null {
+  if (!diagnostics) return null;
+  const { droppedCommandCount, droppedCommandTotal = 0 } = diagnostics;
+  return { ...NO_LOAD, ...diagnostics, droppedCommandCount: droppedCommandCount ?? droppedCommandTotal };
+}

@@ -1,0 +1,84 @@
+import type { SidecarDiagnostics } from "@corvane/agent";
+
+/** What the engine says of its own transport, every now and then. */
+export type HostTransport = Pick<
+  SidecarDiagnostics,
+  "playing" | "transportBeats" | "transportSeconds" | "processCount"
+>;
+
+interface HostSample {
+  readonly processCount: number;
+  readonly beats: number;
+  readonly seenAtSeconds: number;
+}
+
+const SAME_BEATS = 1e-6;
+/** At a start, the page's clock is ahead of the engine's by what the sound still has to go through. */
+const LEAST_LEAD_BEATS = 0.02;
+const MOST_LEAD_BEATS = 1;
+/** By then, the engine has told of itself twice. */
+const START_SETTLES_SECONDS = 0.15;
+
+/**
+ * Where the song is. The engine's transport is the truth; the page's audio clock carries on from its last word, and is
+ * all there is until the engine has said anything. Times are on that clock.
+ */
+export class Playhead {
+  #beats = 0;
+  /** When the song is at these beats; null while it doesn't run. */
+  #atSeconds: number | null = null;
+  #sample: HostSample | null = null;
+
+  /** Whence the song runs, or where it stands. */
+  get startBeats(): number {
+    return this.#beats;
+  }
+
+  get startSeconds(): number | null {
+    return this.#atSeconds;
+  }
+
+  runFrom(beats: number, atSeconds: number): void {
+    this.#beats = beats;
+    this.#atSeconds = atSeconds;
+    this.#sample = null;
+  }
+
+  standAt(beats: number): void {
+    this.#beats = beats;
+    this.#atSeconds = null;
+    this.#sample = null;
+  }
+
+  /** The engine begins anew to tell. */
+  forgetHost(): void {
+    this.#sample = null;
+  }
+
+  /** It runs on past a loop's end. */
+  beatsAt(now: number, tempoBpm: number, host: HostTransport | null): number {
+    if (this.#atSeconds === null) return this.#beats;
+    const beatsPerSecond = tempoBpm / 60;
+    const local = Math.max(0, this.#beats + Math.max(0, now - this.#atSeconds) * beatsPerSecond);
+    // Until then, the engine may still tell of where it was before.
+    const hostCounts = host?.playing && now >= this.#atSeconds + START_SETTLES_SECONDS;
+    const reported = hostCounts ? hostBeats(host, beatsPerSecond) : null;
+    if (!host || reported === null) {
+      this.#sample = null;
+      return local;
+    }
+    const lead = local - reported;
+    if (!this.#sample && lead > LEAST_LEAD_BEATS && lead <= MOST_LEAD_BEATS) return local;
+    const processCount = Number.isFinite(host.processCount) ? host.processCount : -1;
+    const known = this.#sample;
+    const isKnown = known?.processCount === processCount && Math.abs(known.beats - reported) <= SAME_BEATS;
+    const sample = isKnown ? known : { processCount, beats: reported, seenAtSeconds: now };
+    this.#sample = sample;
+    return sample.beats + Math.max(0, now - sample.seenAtSeconds) * beatsPerSecond;
+  }
+}
+
+function hostBeats({ transportBeats, transportSeconds }: HostTransport, beatsPerSecond: number): number | null {
+  const beats = Number.isFinite(transportBeats) ? transportBeats! : transportSeconds! * beatsPerSecond;
+  return Number.isFinite(beats) ? Math.max(0, beats) : null;
+}

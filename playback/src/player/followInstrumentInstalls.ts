@@ -1,0 +1,29 @@
+import { instrumentBaseId } from "@corvane/page/appState";
+import { getWorkingAppView } from "@corvane/page/project/core";
+import { selectInstrumentIdsByTrack } from "@corvane/page/project/read";
+import type { MultiTrackPlayer } from "../bridge/index.ts";
+import { instrumentInstallService } from "../library/index.ts";
+import { requestPlaybackAudioRefresh } from "../sampler/index.ts";
+
+/** An instrument that was chosen before it was downloaded is heard as soon as it is there, also while the song plays. */
+export function followInstrumentInstalls(player: MultiTrackPlayer): () => void {
+  const { getAllInstallRecords, subscribe } = instrumentInstallService;
+  const idsOf = (status: "installing" | "installed") =>
+    getAllInstallRecords().flatMap((record) => (record.status === status ? record.instrumentId : []));
+  let installing = idsOf("installing");
+  return subscribe(() => {
+    const finished = idsOf("installed").filter((id) => installing.includes(id));
+    installing = idsOf("installing");
+    if (finished.length > 0) void prepareTracksOf(player, finished);
+  });
+}
+
+async function prepareTracksOf(player: MultiTrackPlayer, instrumentIds: readonly string[]): Promise<void> {
+  const presets = Object.entries(selectInstrumentIdsByTrack(getWorkingAppView())).filter(([, presetId]) =>
+    instrumentIds.includes(instrumentBaseId(presetId)),
+  );
+  if (presets.length === 0) return;
+  await Promise.all(presets.map(([trackId, presetId]) => player.prepareTrack(trackId, presetId)));
+  const instrumentTrackIds = presets.map(([trackId]) => trackId);
+  await requestPlaybackAudioRefresh({ reason: "instrument-assign", instrumentTrackIds });
+}

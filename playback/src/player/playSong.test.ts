@@ -1,0 +1,83 @@
+import { type AppState, appStorePort, getAppView, setProjectReplica } from "@corvane/page/appState";
+import { parameterInteractionSlice } from "@corvane/page/project/read";
+import { sessionSlice } from "@corvane/page/session";
+import { composeStoreSlices, type RootStore } from "@corvane/page/store";
+import { testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { MultiTrackPlayer } from "../bridge/index.ts";
+import { SidecarPlaybackBridge } from "../bridge/sidecarPlaybackBridge.ts";
+import { transportSlice } from "../host/index.ts";
+import { NativeHostTransport } from "../host/testing/nativeHostTransport.ts";
+import { projectState } from "../plans/testing/projectState.ts";
+import {
+  ensureMonitorTrackReady,
+  getPlaybackBridge,
+  hardResetPlaybackEngine,
+  playbackBridgeFactory,
+  preparePlaybackSession,
+  stopPlaybackSession,
+  waitForPlaybackStopCleanup,
+} from "./index.ts";
+
+class PageClock {
+  readonly state = "running";
+  get currentTime() {
+    return performance.now() / 1000;
+  }
+}
+
+const [SONG, HAND] = [uuid("a", 1), uuid("a", 2)];
+const NOTES = { [SONG]: [{ id: "one", pitch: 60, velocity: 100, startBeats: 0, durationBeats: 60 }] };
+/** In beats: far more than the page is off, and far less than a jump. */
+const TOLERANCE = 0.3;
+
+function openStudio() {
+  vi.stubGlobal("AudioContext", PageClock);
+  const getAudioIoPreferences = async () => ({ ok: false });
+  vi.stubGlobal("corvaneDesktop", { audioSidecar: { onEvent: () => () => {}, getAudioIoPreferences } });
+  onTestFinished(composeStoreSlices(transportSlice, parameterInteractionSlice, sessionSlice).bind());
+  const tracks = [testTrack(1, { presetId: "Saw Wave" }), testTrack(2, { presetId: "Sine Wave", recordArmed: true })];
+  const state = { ...projectState(tracks), trackId: "" };
+  onTestFinished(appStorePort.bind({ getState: () => state as AppState } as RootStore<AppState>));
+  setProjectReplica({ entities: state.entities, lists: state.lists });
+  const transport = new NativeHostTransport();
+  onTestFinished(playbackBridgeFactory.bind((options) => new SidecarPlaybackBridge({ ...options, transport })));
+}
+
+it("plays a song and what a hand plays, and shows where the engine is", async () => {
+  openStudio();
+  const player = new MultiTrackPlayer();
+  const { transport, monitorNotes } = player;
+  expect(await preparePlaybackSession({ player, store: getAppView(), notesByTrack: NOTES })).toBe(true);
+  const engine = () => getPlaybackBridge()!.getDiagnostics()!;
+  /** Never shows anything outside the range, and ends where the engine is. */
+  const watch = async (from: number, to: number) => {
+    const end = performance.now() + 900;
+    while (performance.now() < end) {
+      const beats = transport.getCurrentTimeBeats();
+      expect(beats).toBeGreaterThanOrEqual(from);
+      expect(beats).toBeLessThan(to);
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    }
+    const distance = Math.abs(transport.getCurrentTimeBeats() - engine().transportBeats!);
+    expect(Math.min(distance, Math.abs(distance - (to - from)))).toBeLessThan(TOLERANCE);
+    expect(engine().rmsOutput).toBeGreaterThan(0.01);
+  };
+  await transport.play({ notesByTrack: NOTES, tempo: 120, startPosition: 5 });
+  await watch(5, 15);
+  transport.seekWhilePlaying(20);
+  await watch(20, 30);
+  transport.setLoop({ startBeats: 2, endBeats: 3, isEnabled: true });
+  await watch(2, 3);
+
+  transport.stop();
+  stopPlaybackSession();
+  await waitForPlaybackStopCleanup();
+  await vi.waitFor(() => expect(engine()).toMatchObject({ playing: false, peakOutput: expect.closeTo(0, 3) }), 10_000);
+  expect(await ensureMonitorTrackReady({ player, trackId: HAND, store: getAppView() })).toBe(true);
+  await monitorNotes.noteOn(HAND, 60);
+  await vi.waitFor(() => expect(engine().rmsOutput).toBeGreaterThan(0.01), 10_000);
+  monitorNotes.noteOff(HAND, 60);
+  await hardResetPlaybackEngine();
+  expect(getPlaybackBridge()).toBeNull();
+});

@@ -1,0 +1,30 @@
+import { shellStore } from "@corvane/page/appState";
+import { pageLogger } from "@corvane/page/log";
+import { type CreateAndOpenNewProject, projectStore } from "@corvane/page/project/catalog";
+import { createMidiTrack } from "@corvane/page/project/edit";
+import { projectNameFromResult, requestNewProjectName } from "../dialogs/newProject/requestNewProjectName.ts";
+import { hasProjectBundleBridge, importProjectBundle } from "./importProjectBundle.ts";
+import { createFirstChat, showNewProject } from "./newProjectContents.ts";
+
+/** Asks for a name, and opens a new project with a track and a chat to begin with; or a project's file instead. */
+export const createAndOpenNewProject: CreateAndOpenNewProject = async ({
+  navigateToProject,
+  onProjectSelected,
+  promptForName = requestNewProjectName,
+}) => {
+  const answer = await promptForName({ canImport: hasProjectBundleBridge() });
+  if (answer.action === "cancel") return;
+  if (answer.action === "import") {
+    await importProjectBundle({ navigateToProject, onProjectSelected });
+    return;
+  }
+  const { id, name } = await projectStore.getState().createProject(projectNameFromResult(answer));
+  await navigateToProject(id, name, async () => {
+    await createMidiTrack("Track 1").catch((error) =>
+      pageLogger.warn("Failed to create initial track for new project", error),
+    );
+    const chatId = await createFirstChat(id, "Failed to create initial chat for new project");
+    if (chatId) shellStore.getState().requestComposerFocus(chatId);
+    await showNewProject(id, onProjectSelected);
+  });
+};

@@ -1,0 +1,76 @@
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { buildTestPage, type TestPages } from "../../signIn/testing/openTestPage.ts";
+
+let pages: TestPages;
+beforeAll(async () => {
+  pages = await buildTestPage(join(import.meta.dirname, "testing", "sidebarPage"));
+}, 60_000);
+afterAll(() => pages?.close());
+
+/** A main process that answers when the test lets it, and notes what it is to keep. */
+function prepare() {
+  const answer = Promise.withResolvers<object>();
+  const written: object[] = [];
+  Object.assign(globalThis, {
+    answer,
+    written,
+    corvaneDesktop: {
+      userPreferences: { get: () => answer.promise, set: async (patch: object) => written.push(patch) },
+    },
+  });
+}
+
+const headers = (page: Page) => page.getByRole("button").allTextContents();
+const written = (page: Page) => page.evaluate("written");
+const savedOrder = (ids: string) => ({ sidebar_project_order: { you: ["x"], me: [...ids] } });
+const answerWith = (page: Page, preferences: object) => page.evaluate(`answer.resolve(${JSON.stringify(preferences)})`);
+
+test("projects are dragged by their headers, over open groups too, and keep their order", async () => {
+  const page = await pages.open("studio", prepare);
+  expect([await headers(page), await written(page)]).toEqual([[], []]);
+  await answerWith(page, { ...savedOrder("dbc"), sidebar_collapsed_project_ids: ["a", "b"] });
+  // The new one comes on top, and the open one is unfolded.
+  await expect.poll(() => headers(page)).toEqual([..."adbc"]);
+  await expect.poll(() => written(page)).toEqual([savedOrder("adbc"), { sidebar_collapsed_project_ids: ["b"] }]);
+
+  const drag = async (from: string, over: string, share: number) => {
+    const start = (await page.getByRole("button", { name: from }).boundingBox())!;
+    const group = (await page
+      .locator(".project-group", { has: page.getByRole("button", { name: over }) })
+      .boundingBox())!;
+    await page.mouse.move(start.x + 20, start.y + 10);
+    await page.mouse.down();
+    await page.mouse.move(start.x + 30, group.y + group.height * share, { steps: 5 });
+  };
+  const line = page.getByTestId("studio-project-drop-line");
+  await drag("a", "c", 0.6);
+  await line.waitFor();
+  await page.mouse.up();
+  await expect.poll(() => headers(page)).toEqual([..."dbca"]);
+  await page.getByText("Dropped a.").waitFor();
+
+  await drag("b", "c", 0.4);
+  await page.getByText("b will move before c.").waitFor();
+  expect(await line.count()).toBe(0);
+  await page.keyboard.press("Escape");
+  await page.mouse.up();
+  await page.getByText("Cancelled moving b.").waitFor();
+  expect(await headers(page)).toEqual([..."dbca"]);
+  expect(await page.getByRole("button", { name: "b" }).getAttribute("aria-expanded")).toBe("false");
+
+  await page.getByRole("button", { name: "a" }).press("ArrowUp");
+  await page.getByText("Moved a up. Position 3 of 4.").waitFor();
+  await page.getByRole("button", { name: "d" }).press("ArrowUp");
+  await page.getByText("d is already first.").waitFor();
+  expect(((await written(page)) as object[]).at(-1)).toEqual(savedOrder("dbac"));
+});
+
+test("an order that couldn't be read isn't written over", async () => {
+  const page = await pages.open("studio", prepare);
+  await page.evaluate("answer.reject(new Error('The file is locked'))");
+  await expect.poll(() => headers(page)).toEqual([..."abcd"]);
+  await page.getByRole("button", { name: "b" }).press("ArrowUp");
+  expect([await headers(page), await written(page)]).toEqual([[..."abcd"], []]);
+});

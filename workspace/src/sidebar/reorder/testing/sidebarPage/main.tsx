@@ -1,0 +1,58 @@
+// A list of projects, each with an agent in it, for the main process that the test stands for.
+import "../../../../boot/strictPage.ts";
+import { AuthProvider, type PlatformAdapter } from "@corvane/page/session";
+import { SettingsThemeProvider, UserSettingsProvider } from "@corvane/page/settings";
+import { PlatformAdapterContext } from "@corvane/page/ui";
+import { createRoot } from "react-dom/client";
+import { useCollapsedProjects } from "../../../useCollapsedProjects.ts";
+import { useSidebarProjectOrder } from "../../../useSidebarProjectOrder.ts";
+import { ProjectReorderList } from "../../ProjectReorderList.tsx";
+import { useKeyboardMoves } from "../../useKeyboardMoves.ts";
+
+const adapter = { notify: () => {} } as unknown as PlatformAdapter;
+const PROJECTS = [..."abcd"].map((name) => ({ id: name, name }));
+
+function Projects() {
+  const { order, canMove, moveToGap, moveByStep } = useSidebarProjectOrder({
+    ...{ projects: PROJECTS, areProjectsLoaded: true, userId: "me" },
+  });
+  const { collapsedIds, toggle } = useCollapsedProjects({
+    ...{ openProjectId: "a", projects: PROJECTS, areProjectsLoaded: true },
+  });
+  const groups = (order ?? []).map((id) => ({ projectId: id, projectName: id }));
+  const { message, onHeaderKeyDown } = useKeyboardMoves({ groups, canReorder: canMove, onMove: moveByStep });
+  return (
+    <>
+      <ProjectReorderList groups={groups} canReorder={canMove} onMove={moveToGap}>
+        {({ projectId }, handle) => (
+          <>
+            <button
+              {...handle}
+              type="button"
+              className="row"
+              aria-expanded={!collapsedIds.includes(projectId)}
+              onClick={() => toggle(projectId)}
+              onKeyDown={(event) => onHeaderKeyDown(event, projectId)}
+            >
+              {projectId}
+            </button>
+            {!collapsedIds.includes(projectId) && <p style={{ height: 80 }}>An agent</p>}
+          </>
+        )}
+      </ProjectReorderList>
+      <p data-testid="message">{message}</p>
+    </>
+  );
+}
+
+createRoot(document.getElementById("root")!).render(
+  <PlatformAdapterContext value={adapter}>
+    <AuthProvider adapter={adapter} client={null}>
+      <UserSettingsProvider>
+        <SettingsThemeProvider>
+          <Projects />
+        </SettingsThemeProvider>
+      </UserSettingsProvider>
+    </AuthProvider>
+  </PlatformAdapterContext>,
+);
