@@ -1,9 +1,7 @@
-import { readModelPresetsState } from "@corvane/page/models";
 import { type AuthClientSession, useAuth } from "@corvane/page/session";
 import { useUserSettings } from "@corvane/page/settings";
 import { createContext, type ReactNode, useContext, useEffect, useLayoutEffect, useRef, useState } from "react";
-import { resolveChatModelSelection } from "../session/chatModelSelection.ts";
-import { withResolvedModel } from "../session/modelRequest.ts";
+import { readModelRequest } from "./chatModelRequest.ts";
 import { ChatSessionRegistry, type ChatSessionRegistryDeps } from "./chatSessionRegistry.ts";
 
 const RegistryContext = createContext<ChatSessionRegistry | null>(null);
@@ -28,10 +26,7 @@ export function ChatRuntimeProvider({ apiBaseUrl, mediaRequests, children }: Cha
   const [registry] = useState(() => {
     return new ChatSessionRegistry({
       ...{ apiBaseUrl, mediaRequests },
-      getModelRequest() {
-        const selection = resolveChatModelSelection({ settings: latest.current.settings, ...readModelPresetsState() });
-        return withResolvedModel(selection.requestFields, selection.resolvedModel);
-      },
+      getModelRequest: () => readModelRequest(latest.current.settings),
       /** The client renews the session by itself, a little before the views hear of it. */
       async getAuthToken() {
         const answer = await latest.current.authClient?.currentSession().catch(() => null);

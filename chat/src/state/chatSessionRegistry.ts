@@ -12,11 +12,13 @@ import { defaultRefreshChatList } from "../session/refreshChatList.ts";
 import { AgentChatSession } from "../session/turn/agentChatSession.ts";
 import type { AgentChatSessionConfig } from "../session/turn/agentChatSessionConfig.ts";
 import { defaultProjectToolPort } from "../tools/ports/localProjectToolPort.ts";
+import { getOperationConfirmationRegistry } from "../tools/ports/operationConfirmations.ts";
 import { bindProjectToolPort } from "../tools/ports/projectBoundToolPort.ts";
 import type { ProjectToolPort } from "../tools/ports/projectToolPort.ts";
 import { AgentRunRecorder } from "../tools/runs/agentRunRecorder.ts";
 import { toolResultFromReceipt } from "../tools/toolCalls.ts";
 import { chatActivityStore } from "./chatActivitySlice.ts";
+import { ChatMutationQueue } from "./chatMutationQueue.ts";
 import { chatStore } from "./chatSlice.ts";
 import { type ChatStreamSnapshot, ChatStreams } from "./chatStreams.ts";
 import { settleStoredToolOutput } from "./settleStoredToolOutput.ts";
@@ -39,7 +41,8 @@ export interface ChatSessionRegistryDeps
   readonly mediaRequests?: MediaRequests;
 }
 
-type ViewHandlers = Pick<
+/** What a session needs of the view that shows its chat. */
+export type ChatViewHandlers = Pick<
   AgentChatSessionConfig,
   | "persistenceMode"
   | "onPatchReady"
@@ -54,7 +57,7 @@ type ViewHandlers = Pick<
 >;
 
 export interface ChatSessionRequest
-  extends ViewHandlers,
+  extends ChatViewHandlers,
     Pick<AgentChatSessionConfig, "chatId" | "projectId" | "initialMessages"> {}
 
 /** All chats that the agent works in, and what they share. */
@@ -62,6 +65,7 @@ export class ChatSessionRegistry {
   readonly #streams: ChatStreams;
   readonly #sessions = new Map<string, AgentChatSession>();
   readonly #mutationQueues = new Map<string, MutationQueue>();
+  readonly #chatQueues = new WeakMap<AgentChatSession, ChatMutationQueue>();
   readonly #preparingEdit = new Set<string>();
   readonly #suppressedDrains = new Set<string>();
   readonly #reconciliations = new Map<string, Promise<void>>();
@@ -111,15 +115,17 @@ export class ChatSessionRegistry {
       existing.updateConfig({ ...handlers, ...this.#sharedOptions(chatId, existing.projectId) });
       return existing;
     }
+    const mutationQueue = new ChatMutationQueue(this.#queueOf(projectId));
     const session = new AgentChatSession({
       ...{ chatId, projectId, initialMessages, ...handlers },
-      ...{ apiBaseUrl: this.#deps.apiBaseUrl, statePort: this.#statePort, mutationQueue: this.#queueOf(projectId) },
+      ...{ apiBaseUrl: this.#deps.apiBaseUrl, statePort: this.#statePort, mutationQueue },
       onGeneratingChange: (id, isGenerating) => this.#streams.setGenerating(id, isGenerating),
       onRunLedgerTerminal: this.#streams.noteRunEnd,
       ...this.#signIn(),
       ...this.#sharedOptions(chatId, projectId),
     });
     this.#sessions.set(chatId, session);
+    this.#chatQueues.set(session, mutationQueue);
     void this.awaitProjectReconciliation(projectId);
     return session;
   }
@@ -177,7 +183,8 @@ export class ChatSessionRegistry {
     await this.awaitProjectReconciliation(projectId);
     const requireIdle = () => {
       const session = this.#sessions.get(chatId);
-      if (this.#streams.isReserved(chatId) || (session?.projectId === projectId && session.isBusy())) {
+      const isBusy = this.#streams.isReserved(chatId) || (session?.projectId === projectId && session.isBusy());
+      if (isBusy || waitsForApproval(projectId)) {
         throw new Error("Agent generation already in progress");
       }
     };
@@ -236,7 +243,7 @@ export class ChatSessionRegistry {
     if (!session) return;
     session.cancel();
     await this.#cancelMediaRequests(chatId);
-    await this.drainProjectMutations(session.projectId);
+    await this.#chatQueues.get(session)?.drain(session.projectId);
     this.destroyChatSession(chatId);
   }
 
@@ -311,3 +318,9 @@ export class ChatSessionRegistry {
     return isShown || settleStoredToolOutput(chatId, call, output);
   };
 }
+
+/** A change that waits for the user's word holds the project's queue: what stands behind it would wait without a sign. */
+const waitsForApproval = (projectId: string): boolean =>
+  getOperationConfirmationRegistry()
+    .getSnapshot()
+    .some((request) => request.projectId === projectId);

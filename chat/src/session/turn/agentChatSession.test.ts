@@ -365,7 +365,7 @@ it("ends a turn that was stopped or refused before it began, and leaves no run o
   session.updateConfig({ getSessionExpiresAt: () => 0, refreshSession: () => refresh.promise });
   const bodies = interceptChat();
   const turn = session.ask({ prompt: "Hi" });
-  await vi.waitUntil(() => session.getSnapshot().messages.length === 1);
+  await vi.waitUntil(() => texts().includes("Hi"));
   session.stop();
   await turn;
   await settled();

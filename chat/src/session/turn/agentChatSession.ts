@@ -151,7 +151,12 @@ export class AgentChatSession {
     this.#core.notify();
   }
 
-  /** Begins a turn. Ends when its first reply has come in, or when it was stopped. */
+  appendEphemeralError = (text: string, errorCode?: string): void => this.#core.addEphemeralError(text, errorCode);
+
+  /**
+   * Begins a turn. Ends when its first reply has come in, or when it was stopped. Stopped before the message stands in
+   * the conversation, it fails with an "AbortError": the message is still its sender's to keep.
+   */
   async ask(request: AskRequest): Promise<void> {
     const core = this.#core;
     const prepared = request.preparedRun ? this.#usePreparedRun(request.preparedRun) : null;
@@ -165,8 +170,8 @@ export class AgentChatSession {
     const { token } = core;
     try {
       await core.config.ensureRunsReconciled?.();
-      if (core.token === token) await this.#startTurn(request, prepared);
-      else await this.#runs.finish("failed", prepared);
+      if (core.token !== token) throw stoppedBeforeItBegan();
+      await this.#startTurn(request, prepared);
     } catch (error) {
       await this.#runs.finish("failed", prepared);
       if (prepared && !isAbortError(error) && !core.messages.at(-1)?.metadata?.isEphemeralError) {
@@ -263,7 +268,10 @@ export class AgentChatSession {
     run.token = token;
     try {
       if (!prepared) await this.#createRun(run, chatId);
-      if (!core.isRunCurrent(token)) return this.#runs.cancel(run);
+      if (!core.isRunCurrent(token)) {
+        this.#runs.cancel(run);
+        throw stoppedBeforeItBegan();
+      }
       this.#runs.begin(run);
       core.authError = null;
       const parts = textMessageParts(prompt, attachments);
@@ -510,6 +518,8 @@ export class AgentChatSession {
     });
   }
 }
+
+const stoppedBeforeItBegan = () => new DOMException("The message was not sent: the agent was stopped", "AbortError");
 
 /** A message that is there already is written anew, and what followed it goes. */
 function withUserMessage(messages: readonly ChatMessage[], message: ChatMessage): ChatMessage[] {

@@ -1,0 +1,17 @@
+export * from "./provider/activeGenerations.ts";
+export * from "./provider/agentClientContext.ts";
+export * from "./provider/bootstrapMessage.ts";
+export * from "./provider/ChatProvider.tsx";
+export * from "./provider/chatContext.ts";
+export * from "./provider/chatLookup.ts";
+export * from "./provider/ForceRevertDialog.tsx";
+export * from "./provider/followUpAttachments.ts";
+export * from "./provider/followUpDelivery.ts";
+export * from "./provider/HistoricalMessageEditDialog.tsx";
+export * from "./provider/historicalEditGuards.ts";
+export * from "./provider/messageAttachments.ts";
+export type { SendMessage, SendOptions } from "./provider/messageSender.ts";
+export * from "./provider/ProjectSwitchProvider.tsx";
+export type { ProjectSwitchResult, RequestProjectSwitch } from "./provider/projectSwitch.ts";
+export * from "./provider/trackChatEvent.ts";
+export * from "./provider/useHistoricalMessageEdit.tsx";

@@ -1,0 +1,211 @@
+import { shellStore } from "@corvane/page/appState";
+import { projectStore } from "@corvane/page/project/catalog";
+import { getProjectView, selectTrack } from "@corvane/page/project/read";
+import { initializationStore, sessionStore } from "@corvane/page/session";
+import { useUserSettings } from "@corvane/page/settings";
+import { type ReactNode, useEffect, useMemo, useState, useSyncExternalStore } from "react";
+import { useChatDisplayOptions } from "../../session/chatDisplayOptions.ts";
+import { useChatSessionRegistry } from "../../state/ChatRuntimeProvider.tsx";
+import { chatStore } from "../../state/chatSlice.ts";
+import { useLatest } from "../../state/latestValue.ts";
+import { type ChatSessionBinding, useAgentChatSession } from "../../state/useAgentChatSession.ts";
+import { useChatStreamCapacity } from "../../state/useChatStreamCapacity.ts";
+import { getOperationConfirmationRegistry } from "../../tools/ports/operationConfirmations.ts";
+import { ChatContext, type ChatContextValue } from "./chatContext.ts";
+import { isClientPersistedChat, isLocalChat } from "./chatLookup.ts";
+import {
+  cancelGeneration,
+  chatTaskLists,
+  questionContinuation,
+  updateLocalChatTitle,
+  withOptimisticMessage,
+  withoutOptimisticMessage,
+} from "./chatOperations.ts";
+import { onChatAtRest } from "./chatsAtRest.ts";
+import { createFollowUps } from "./followUps.ts";
+import { createMessageAttachments } from "./messageAttachments.ts";
+import { type ChatDesk, createMessageSender, type SendMessage } from "./messageSender.ts";
+import { persistChatMessages, StoredTranscripts } from "./storedTranscripts.ts";
+import { useAgentMutationTurns } from "./useAgentMutationTurns.ts";
+import { useHistoricalMessageEdit } from "./useHistoricalMessageEdit.tsx";
+
+export interface ChatProviderProps {
+  readonly children?: ReactNode;
+  readonly onPatchReady?: (patch: unknown) => void;
+}
+
+/** Ties the open chat to the agent's session in it, for all views of the chat. */
+export function ChatProvider({ children, onPatchReady }: ChatProviderProps) {
+  const registry = useChatSessionRegistry();
+  const projectId = sessionStore.use.projectId() || null;
+  const chatId = chatStore.use.currentChatId();
+  const availableChats = chatStore.use.availableChats();
+  const projects = projectStore.use.projects();
+  const chatsByProjectId = chatStore.use.chatsByProjectId();
+  const isClientPersisted = isClientPersistedChat(projectId, chatId, availableChats, projects, chatsByProjectId);
+  const { settings, updateUserSettings } = useUserSettings();
+  const readSettings = useLatest(settings);
+  const { liveToolChatIds } = useChatDisplayOptions();
+  const readLiveToolChatIds = useLatest(liveToolChatIds);
+
+  const binding = useAgentChatSession({
+    ...{ projectId, chatId, onPatchReady, ...chatTaskLists },
+    persistenceMode: isClientPersisted ? "client" : "server",
+    ...studioHandlers,
+    onPersistMessages: persistChatMessages,
+    getAskQuestionContinuationOptions: (chat) => questionContinuation({ settings: readSettings }, chat),
+  });
+  const readBinding = useLatest(binding);
+  const { transcripts, send, followUps } = useMemo(() => {
+    const desk: ChatDesk = {
+      registry,
+      transcripts: new StoredTranscripts(registry, readLiveToolChatIds),
+      settings: readSettings,
+      ask: (request) => readBinding().ask(request),
+    };
+    const sendMessage: SendMessage = createMessageSender(desk, () => queue);
+    const queue = createFollowUps(desk, sendMessage);
+    return { transcripts: desk.transcripts, send: sendMessage, followUps: queue };
+  }, [registry, readLiveToolChatIds, readSettings, readBinding]);
+
+  const session = (chatId && projectId && registry.getSession(chatId)) || null;
+  const bootstrapStatus = initializationStore.use.bootstrapStatus();
+  // What could not be loaded may be there once the project is: hence the status.
+  useEffect(() => {
+    transcripts.open(chatId && projectId && session ? { chatId, projectId, session } : null);
+  }, [transcripts, chatId, projectId, session, bootstrapStatus]);
+  const isFetching = useSyncExternalStore(transcripts.subscribe, transcripts.getIsLoading);
+  const isLoadingMessages = isFetching || (bootstrapStatus === "loading" && !transcripts.isComplete(session));
+
+  useEffect(
+    () =>
+      onChatAtRest(registry, (restedId) => {
+        followUps.resume(restedId);
+        const messages = registry.getSession(restedId)?.getSnapshot().messages;
+        if (messages) void updateLocalChatTitle(restedId, messages);
+      }),
+    [registry, followUps],
+  );
+  useEffect(() => {
+    if (chatId && projectId && !isLoadingMessages) void followUps.start(chatId);
+  }, [followUps, chatId, projectId, isLoadingMessages]);
+
+  const { editing, historicalMessageEditDialogs } = useHistoricalMessageEdit({
+    ...{ registry, settings: readSettings, updateUserSettings },
+    enabled: isLocalChat(availableChats.find(({ id }) => id === chatId)),
+    isAssistantBusy: binding.isAssistantBusy,
+    sendPreparedMessage: (edit, preparedRun) =>
+      send(edit.replacementText, {
+        preparedHistoricalMessage: { ...edit, preparedRun },
+        attachments: createMessageAttachments(edit.attachments),
+      }),
+  });
+
+  const [operations] = useState(() => chatOperations(readBinding));
+  const agentMutationTurns = useAgentMutationTurns(projectId, useChatStreamCapacity().runLedgerTerminalVersion);
+  const destructiveConfirmationsByToolCallId = useConfirmations();
+  const queuedFollowUp = chatStore((state) => (chatId && state.queuedFollowUpByChatId.get(chatId)) || null);
+  const isProjectLoading = sessionStore.use.projectLoading();
+  const isLoading = chatStore.use.chatLoading() || isProjectLoading;
+
+  const value = useMemo((): ChatContextValue => {
+    const { ask, error, setMessages, ...shown } = binding;
+    const cancel = () => {
+      const open = openSession();
+      if (open) cancelGeneration(open, transcripts);
+    };
+    const openSession = () => {
+      const { currentChatId } = chatStore.getState();
+      return currentChatId ? registry.getSession(currentChatId) : undefined;
+    };
+    return {
+      ...shown,
+      messages: uniqueMessages(shown.messages),
+      ...editing,
+      ...operations,
+      ...{ onSendMessage: send, onSteerMessage: followUps.steer, queuedFollowUp },
+      returnQueuedFollowUpToComposer: followUps.returnToComposer,
+      removeQueuedFollowUp: followUps.remove,
+      convertQueuedFollowUpToSteer: followUps.convertToSteer,
+      cancelGeneration: cancel,
+      cancelQuestion(toolCallId) {
+        if (openSession()?.getSnapshot().pendingQuestion?.toolCallId === toolCallId) cancel();
+      },
+      appendEphemeralError: (text, errorCode) => openSession()?.appendEphemeralError(text, errorCode),
+      async deleteChat(id) {
+        await registry.destroyChatSessionAndDrain(id);
+        await chatStore.getState().deleteChat(id);
+        // The view may have opened it once more in between.
+        registry.destroyChatSession(id);
+      },
+      ...{ availableChats, currentChatId: chatId, isLoading, isLoadingMessages },
+      ...{ destructiveConfirmationsByToolCallId, agentMutationTurns },
+    };
+  }, [
+    binding,
+    registry,
+    transcripts,
+    send,
+    followUps,
+    editing,
+    operations,
+    queuedFollowUp,
+    availableChats,
+    chatId,
+    isLoading,
+    isLoadingMessages,
+    destructiveConfirmationsByToolCallId,
+    agentMutationTurns,
+  ]);
+  return (
+    <ChatContext value={value}>
+      {children}
+      {historicalMessageEditDialogs}
+    </ChatContext>
+  );
+}
+
+/** What a tool of the agent shows in the studio. */
+const studioHandlers: Pick<
+  Parameters<typeof useAgentChatSession>[0],
+  "onDetailView" | "onPianoRollFocus" | "onSelectTrack"
+> = {
+  onDetailView: (view) =>
+    shellStore
+      .getState()
+      .showDetailView(view as Parameters<ReturnType<typeof shellStore.getState>["showDetailView"]>[0]),
+  onPianoRollFocus(trackId, reason) {
+    if (reason === "preview") shellStore.getState().requestPianoRollFocus(String(trackId), reason);
+  },
+  onSelectTrack(trackId) {
+    if (typeof trackId === "string" && getProjectView().tracks.has(trackId)) selectTrack(trackId);
+  },
+};
+
+function chatOperations(binding: () => ChatSessionBinding) {
+  const confirmations = getOperationConfirmationRegistry();
+  return {
+    appendOptimisticUserMessage: (text: string, messageId: string) =>
+      binding().setMessages(withOptimisticMessage(text, messageId)),
+    removeOptimisticUserMessage: (messageId: string) => binding().setMessages(withoutOptimisticMessage(messageId)),
+    switchChat: (chatId: string | null) => chatStore.getState().switchChat(chatId),
+    createChat: async (title = "New Chat") => void (await chatStore.getState().createChat(title)),
+    updateChat: (...change: Parameters<ChatContextValue["updateChat"]>) => chatStore.getState().updateChat(...change),
+    approveDestructiveOperation: confirmations.approve,
+    rejectDestructiveOperation: confirmations.reject,
+  };
+}
+
+function useConfirmations(): ChatContextValue["destructiveConfirmationsByToolCallId"] {
+  const confirmations = getOperationConfirmationRegistry();
+  const pending = useSyncExternalStore(confirmations.subscribe, confirmations.getSnapshot);
+  return useMemo(() => new Map(pending.map((request) => [request.stepId, request])), [pending]);
+}
+
+/** Each message once: the list's keys are made of the ids. */
+function uniqueMessages(messages: ChatContextValue["messages"]): ChatContextValue["messages"] {
+  const seen = new Set<string>();
+  const isNew = ({ id }: { readonly id: unknown }) => typeof id !== "string" || (!seen.has(id) && !!seen.add(id));
+  const unique = messages.filter(isNew);
+  return unique.length === messages.length ? messages : unique;
+}

@@ -1,0 +1,60 @@
+import "./dialogs.css";
+import type { RevertedEntity } from "@corvane/agent";
+import {
+  Button,
+  Modal,
+  ModalBackdrop,
+  ModalBody,
+  ModalFooter,
+  ModalHeader,
+  ModalPanel,
+  ModalViewport,
+} from "@corvane/page/ui";
+import { useId, useState } from "react";
+import { RememberBox } from "./RememberBox.tsx";
+
+export interface ForceRevertDialogProps {
+  readonly entities: readonly RevertedEntity[];
+  onCancel(): void;
+  onForce(remember: boolean): void;
+}
+
+/** Asks before a revert overwrites what the user has changed since. */
+export function ForceRevertDialog({ entities, onCancel, onForce }: ForceRevertDialogProps) {
+  const [titleId, descriptionId] = [useId(), useId()];
+  const [remember, setRemember] = useState(false);
+  return (
+    <Modal open onClose={onCancel} zIndex="overlay" aria-labelledby={titleId} aria-describedby={descriptionId}>
+      <ModalBackdrop onClose={onCancel} />
+      <ModalViewport>
+        <ModalPanel>
+          <ModalHeader
+            title="Force revert?"
+            titleId={titleId}
+            description={
+              <span id={descriptionId}>
+                Later edits to these affected entities will be overwritten. Unrelated project changes are preserved.
+              </span>
+            }
+          />
+          <ModalBody>
+            <ul className="affected-entities">
+              {entities.map(({ entityType, entityId }) => (
+                <li key={`${entityType}:${entityId}`}>{`${entityType.replaceAll("_", " ")} ${entityId}`}</li>
+              ))}
+            </ul>
+          </ModalBody>
+          <ModalFooter>
+            <RememberBox label="Don't ask again" checked={remember} onChange={setRemember} />
+            <Button variant="ghost" autoFocus onClick={onCancel}>
+              Cancel
+            </Button>
+            <Button variant="destructive" onClick={() => onForce(remember)}>
+              Force revert
+            </Button>
+          </ModalFooter>
+        </ModalPanel>
+      </ModalViewport>
+    </Modal>
+  );
+}

@@ -1,0 +1,403 @@
+// What the user writes and reads in a chat, over the real store, the local service and a scripted model.
+import { createAgentApiService } from "@corvane/page/api";
+import {
+  type ScriptedModel,
+  type ServiceProgram,
+  type Studio,
+  signInStudio,
+  startScriptedModel,
+  startServiceProgram,
+  stopServiceProgram,
+} from "@corvane/page/api/service/testing";
+import { modelPresetsSlice } from "@corvane/page/models";
+import { projectSlice, projectStore } from "@corvane/page/project/catalog";
+import { requireLocalProjectBridge } from "@corvane/page/project/core";
+import { openProject, openStudioPage } from "@corvane/page/project/core/testing";
+import { createProjectSyncCoordinator, syncSlice, syncStore } from "@corvane/page/project/sync";
+import { sessionStore } from "@corvane/page/session";
+import { USER_SETTINGS_DEFAULTS } from "@corvane/page/settings";
+import { composeStoreSlices } from "@corvane/page/store";
+import { transportSlice } from "@corvane/playback/host";
+import type { EngineProjectSnapshot } from "@corvane/project-ops";
+import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import type { ChatMessage } from "../../session/chatMessage.ts";
+import { chatActivitySlice } from "../../state/chatActivitySlice.ts";
+import { ChatSessionRegistry } from "../../state/chatSessionRegistry.ts";
+import { chatSlice, chatStore } from "../../state/chatSlice.ts";
+import { composerAttachmentsSlice } from "../../state/composerAttachmentsSlice.ts";
+import { getOperationConfirmationRegistry } from "../../tools/ports/operationConfirmations.ts";
+import { questionContinuation, withOptimisticMessage } from "./chatOperations.ts";
+import { onChatAtRest } from "./chatsAtRest.ts";
+import { createFollowUps, type FollowUps } from "./followUps.ts";
+import { createHistoricalMessageEditor } from "./historicalMessageEdit.ts";
+import { createMessageAttachments } from "./messageAttachments.ts";
+import { type ChatDesk, createMessageSender, type SendMessage } from "./messageSender.ts";
+import { createProjectNavigation, createProjectSwitch } from "./projectSwitch.ts";
+import { persistChatMessages, StoredTranscripts } from "./storedTranscripts.ts";
+
+const faster = { name: "edit_project", input: { updates: { tempo: 140 } } };
+const waltz = { name: "edit_project", input: { updates: { timeSignature: "3/4" } } };
+
+let model: ScriptedModel;
+let service: ServiceProgram;
+let studio: Studio;
+let page: Awaited<ReturnType<typeof openStudioPage>>;
+let registry: ChatSessionRegistry;
+let transcripts: StoredTranscripts;
+let send: SendMessage;
+let followUps: FollowUps;
+let desk: ChatDesk;
+let projectId: string;
+let projects = 0;
+let settings = USER_SETTINGS_DEFAULTS;
+let unfollow: () => void;
+const unbind = composeStoreSlices(
+  ...[chatSlice, chatActivitySlice, composerAttachmentsSlice, transportSlice],
+  ...[projectSlice, modelPresetsSlice, syncSlice],
+).bind();
+
+beforeAll(async () => {
+  model = await startScriptedModel([
+    { when: "^user.*faster", toolCalls: [faster] },
+    { when: "^user.*waltz", toolCalls: [waltz] },
+    { when: "^user.*slow", text: "I am thinking about it.", delayMs: 400 },
+    { when: "^tool", text: "Done." },
+    { text: "Hello!" },
+  ]);
+  service = await startServiceProgram({ environment: { RAVO_MODEL_BASE_URL: model.url } });
+  studio = await signInStudio(service);
+  createAgentApiService(service.url, studio.token);
+  page = await openStudioPage();
+  createProjectSyncCoordinator();
+}, 60_000);
+afterAll(async () => {
+  await page.close();
+  unbind();
+  await stopServiceProgram(service);
+  await model.stop();
+});
+
+beforeEach(async () => {
+  projects += 1;
+  projectId = uuid("f", projects);
+  const snapshot: EngineProjectSnapshot = {
+    projectId,
+    revision: 1,
+    project: { id: projectId, name: "Song", revision: 1, tempo: 120, timeSignature: "4/4" },
+    tracks: [testTrack(1)],
+    clips: [testClip(1, { trackId: testTrack(1).id, ravoscript: "N: C4 @2:1 → 1", lengthBeats: 8 })],
+  };
+  await openProject(snapshot);
+  await requireLocalProjectBridge().mergeCloudBackedDiscovery({ projectId, name: "Song" });
+  sessionStore.setState({ projectId, projectName: "Song" });
+  projectStore.setState({ projects: [{ id: projectId, name: "Song", lifecycle: "cloud_backed" }] });
+  settings = USER_SETTINGS_DEFAULTS;
+  registry = new ChatSessionRegistry({
+    ...{ apiBaseUrl: service.url, getAuthToken: async () => studio.token() },
+    ...{ refreshSession: async () => {}, getSessionExpiresAt: () => null },
+  });
+  transcripts = new StoredTranscripts(registry);
+  desk = {
+    ...{ registry, transcripts, settings: () => settings },
+    ask: async (request) => registry.getSession(chatStore.getState().currentChatId!)!.ask(request),
+  };
+  send = createMessageSender(desk, () => followUps);
+  followUps = createFollowUps(desk, send);
+  unfollow = onChatAtRest(registry, followUps.resume);
+});
+afterEach(async () => {
+  unfollow();
+  page.intercept(null);
+  getOperationConfirmationRegistry().cancelAll();
+  await registry.shutdown();
+  vi.unstubAllGlobals();
+});
+
+/** A chat of this device that has been used before. */
+async function storedChat(...texts: string[]): Promise<string> {
+  const chat = await requireLocalProjectBridge().createLocalChat({ projectId, title: "Chat" });
+  const chats = [...(chatStore.getState().chatsByProjectId.get(projectId) ?? []), chat];
+  chatStore.setState({ chatsByProjectId: new Map([[projectId, chats]]), availableChats: chats });
+  await persistChatMessages(chat.id, texts.map(message));
+  return chat.id;
+}
+
+const message = (text: string, index: number): ChatMessage => ({
+  id: `${text}-${index}`,
+  role: index % 2 === 0 ? "user" : "assistant",
+  parts: [{ type: "text", text }],
+});
+
+/** As the view does when the user opens a chat. */
+function visit(chatId: string) {
+  chatStore.setState({ currentChatId: chatId });
+  const session = registry.getOrCreateSession({
+    ...{ chatId, projectId, persistenceMode: "client", onPersistMessages: persistChatMessages },
+  });
+  transcripts.open({ chatId, projectId, session });
+  return session;
+}
+async function open(chatId: string) {
+  const session = visit(chatId);
+  await transcripts.ensureLoaded();
+  return session;
+}
+
+const textsOf = (messages: readonly ChatMessage[]) =>
+  messages.flatMap(({ parts }) => parts.flatMap((part) => (part.type === "text" ? part.text : [])));
+const shown = (chatId: string) => textsOf(registry.getSession(chatId)!.getSnapshot().messages);
+const stored = async (chatId: string) => textsOf(await chatStore.getState().loadChatMessages(chatId));
+const resting = (chatId: string) => vi.waitUntil(() => !registry.getSession(chatId)?.isBusy(), { timeout: 8000 });
+const draft = (chatId: string) => chatStore.getState().composerDraftsByChatId.get(chatId);
+const write = (chatId: string, text: string) => chatStore.getState().setComposerDraft(chatId, text);
+const approval = () => vi.waitUntil(() => getOperationConfirmationRegistry().getSnapshot()[0], { timeout: 5000 });
+const fails = (channel: string, isFailing: () => boolean) =>
+  page.intercept(async (name, _, call) => {
+    if (name.endsWith(channel) && isFailing()) throw new Error("The connection to the store is gone");
+    return call();
+  });
+
+/** Replies stop in the middle of their text until they may go on. */
+function holdReplies(): () => void {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const ask = globalThis.fetch;
+  vi.stubGlobal("fetch", async (url: string, init?: RequestInit) => {
+    const reply = await ask(url, init);
+    if (!String(url).endsWith("/agent/chat")) return reply;
+    const decoder = new TextDecoder();
+    const holding = new TransformStream<Uint8Array, Uint8Array>({
+      async transform(chunk, controller) {
+        controller.enqueue(chunk);
+        if (decoder.decode(chunk).includes("text-delta")) await promise;
+      },
+    });
+    return new Response(reply.body!.pipeThrough(holding), { headers: reply.headers });
+  });
+  return resolve;
+}
+
+it("sends nothing from a chat whose messages could not be loaded, and tries again with the next message", async () => {
+  const chatId = await storedChat("Old", "Reply");
+  let isBroken = true;
+  fails("load-local-chat-messages", () => isBroken);
+  await open(chatId);
+  write(chatId, "Hi");
+  expect(await send()).toBe(false);
+  expect([shown(chatId), draft(chatId)]).toEqual([["Failed to load chat messages. Please retry."], "Hi"]);
+  isBroken = false;
+  expect(await send()).toBe(true);
+  await resting(chatId);
+  expect([shown(chatId), draft(chatId)]).toEqual([["Old", "Reply", "Hi", "Hello!"], undefined]);
+  await vi.waitFor(async () => expect(await stored(chatId)).toEqual(["Old", "Reply", "Hi", "Hello!"]));
+});
+
+it("keeps each chat's messages while the user goes to and fro between chats at work", async () => {
+  const [one, other] = [await storedChat("One", "1"), await storedChat("Other", "2")];
+  await open(one);
+  void send("slow");
+  await vi.waitUntil(() => shown(one).length === 3);
+  visit(other);
+  const held = Promise.withResolvers<void>();
+  page.intercept(async (name, _, call) => {
+    const answer = await call();
+    if (name.endsWith("load-local-chat-messages")) await held.promise;
+    return answer;
+  });
+  visit(one);
+  await resting(one);
+  held.resolve();
+  await transcripts.ensureLoaded();
+  page.intercept(null);
+  expect(shown(one)).toEqual(["One", "1", "slow", "I am thinking about it."]);
+  await open(other);
+  await open(one);
+  expect([await stored(one), await stored(other)]).toEqual([shown(one), ["Other", "2"]]);
+});
+
+it("sends the first message of a new chat before its messages are there, and keeps it when they come", async () => {
+  const chatId = await storedChat();
+  const held = Promise.withResolvers<void>();
+  page.intercept(async (name, _, call) => {
+    const answer = await call();
+    if (name.endsWith("load-local-chat-messages")) await held.promise;
+    return answer;
+  });
+  const session = visit(chatId);
+  expect(await send("Hi", { messageId: "first" })).toBe(false);
+  session.setMessages(withOptimisticMessage(" Hi ", "first"));
+  session.setMessages(withOptimisticMessage("Twice", "first"));
+  expect([await send("Hi"), await send("Hi", { messageId: "first" })]).toEqual([false, true]);
+  await resting(chatId);
+  held.resolve();
+  await transcripts.ensureLoaded();
+  expect(shown(chatId)).toEqual(["Hi", "Hello!"]);
+  await vi.waitFor(async () => expect(await stored(chatId)).toEqual(["Hi", "Hello!"]));
+});
+
+it("closes what an earlier page has left open, and drops what was only repeated", async () => {
+  const chatId = await storedChat();
+  const part = { type: "tool-edit_project", toolCallId: "call", state: "input-available", input: {} };
+  const reply = (id: string) => ({ id, role: "assistant", parts: [part] }) as unknown as ChatMessage;
+  await persistChatMessages(chatId, [message("Go", 0), reply("first"), reply("again")]);
+  const { messages } = (await open(chatId)).getSnapshot();
+  expect(messages).toMatchObject([
+    { metadata: { isHistorical: true } },
+    { id: "first", parts: [{ state: "output-error" }] },
+    { metadata: { cancelledRequest: true } },
+  ]);
+  await vi.waitFor(async () => expect(await stored(chatId)).toEqual(["Go", "User cancelled request"]));
+});
+
+it("sends what was written during a turn when the turn has ended", async () => {
+  const chatId = await storedChat();
+  await open(chatId);
+  void send("slow");
+  await vi.waitUntil(() => shown(chatId).length === 1);
+  write(chatId, "First");
+  expect([await send(), await send("Second"), draft(chatId)]).toEqual([true, true, undefined]);
+  expect(chatStore.getState().queuedFollowUpByChatId.get(chatId)).toMatchObject({ text: "Second", delivery: "queue" });
+  await vi.waitUntil(() => shown(chatId).length === 4, { timeout: 8000 });
+  expect(shown(chatId)).toEqual(["slow", "I am thinking about it.", "Second", "Hello!"]);
+
+  await resting(chatId);
+  void send("waltz");
+  const { stepId, payloadFingerprint } = await approval();
+  await followUps.steer("On the piano");
+  expect(chatStore.getState().queuedFollowUpByChatId.get(chatId)?.delivery).toBe("steer");
+  getOperationConfirmationRegistry().approve(stepId, payloadFingerprint);
+  await vi.waitUntil(() => shown(chatId).length === 7, { timeout: 8000 });
+  expect([shown(chatId).slice(4, 6), chatStore.getState().queuedFollowUpByChatId.size]).toEqual([
+    ["waltz", "On the piano"],
+    0,
+  ]);
+});
+
+it("gives a message back that was stopped, or left behind, before it was sent", async () => {
+  const [chatId, other] = [await storedChat("Old"), await storedChat()];
+  const session = await open(chatId);
+  const created = Promise.withResolvers<void>();
+  page.intercept(async (name, _, call) => {
+    if (name.endsWith("create-agent-run")) await created.promise;
+    return call();
+  });
+  write(chatId, "Mine");
+  const sending = send();
+  await vi.waitUntil(() => page.calls.at(-1) === "create-agent-run");
+  write(chatId, "Next");
+  session.stop();
+  created.resolve();
+  expect([await sending, shown(chatId), draft(chatId)]).toEqual([false, ["Old"], "Next\n\nMine"]);
+
+  const restore = vi.fn();
+  const attachments = { ...createMessageAttachments([]), restore };
+  attachments.bind = async () => {
+    await open(other);
+    return true;
+  };
+  expect(await send("Suggested", { attachments })).toBe(false);
+  expect([draft(chatId), draft(other), restore.mock.calls.length]).toEqual(["Next\n\nMine\n\nSuggested", undefined, 1]);
+});
+
+it("asks before a project is left at work, and keeps what the agent has said", async () => {
+  const [chatId, target] = [await storedChat("Old", "Reply"), uuid("f", 900)];
+  await open(chatId);
+  const { state, requestProjectSwitch, stay, switchAnyway } = createProjectSwitch(registry);
+  const setProject = vi.fn((id: string) => sessionStore.setState({ projectId: id }));
+  projectStore.setState({ setProject });
+  const navigate = createProjectNavigation(registry, requestProjectSwitch);
+  const goOn = holdReplies();
+  void send("slow");
+  await vi.waitUntil(() => shown(chatId).length === 4);
+  const replaced = navigate("elsewhere", "Elsewhere");
+  await vi.waitUntil(() => state.getState().request);
+  const stayed = navigate(target, "Target");
+  expect(await replaced).toBe("cancelled");
+  stay();
+  expect([await stayed, registry.isChatGenerating(chatId), setProject.mock.calls]).toEqual(["cancelled", true, []]);
+
+  await send("Waits");
+  const left = navigate(target, "Target");
+  await vi.waitUntil(() => state.getState().request);
+  const switched = switchAnyway();
+  expect(await navigate("elsewhere", "Elsewhere")).toBe("cancelled");
+  await switched;
+  expect([await left, sessionStore.getState().projectId, registry.getSession(chatId)]).toEqual([
+    ...["completed", target, undefined],
+  ]);
+  goOn();
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  const kept = await stored(chatId);
+  expect([kept.slice(0, 3), kept.at(-1), kept.length]).toEqual([["Old", "Reply", "slow"], "User cancelled request", 5]);
+  expect(chatStore.getState().queuedFollowUpByChatId.get(chatId)?.text).toBe("Waits");
+  expect([registry.isFollowUpDrainSuppressed(projectId), state.getState()]).toEqual([
+    ...[false, { request: null, isSwitching: false }],
+  ]);
+});
+
+it("goes on from an earlier message, once, with or without what the agent did since", async () => {
+  const memory = new Map<string, string>();
+  vi.stubGlobal("localStorage", {
+    getItem: (key: string) => memory.get(key) ?? null,
+    setItem: memory.set.bind(memory),
+  });
+  const chatId = await storedChat();
+  await open(chatId);
+  await send("faster");
+  await vi.waitUntil(() => shown(chatId).includes("Done."), { timeout: 8000 });
+  await resting(chatId);
+  const tempo = async () =>
+    (await requireLocalProjectBridge().getProjectState(projectId))?.workingSnapshot.project.tempo;
+  expect(await tempo()).toBe(140);
+
+  const editor = createHistoricalMessageEditor({
+    ...{ registry, settings: () => settings, updateUserSettings: vi.fn() },
+    sendPreparedMessage: (edit, preparedRun) =>
+      send(edit.replacementText, { preparedHistoricalMessage: { ...edit, preparedRun } }),
+  });
+  const first = () => registry.getSession(chatId)!.getSnapshot().messages[0]!.id;
+  syncStore.setState({ projectSyncPendingCount: 1 });
+  editor.start(first());
+  await editor.submit(first(), "Hi there");
+  expect(editor.state.getState().error).toBe("Wait for pending changes to sync before editing a previous message.");
+  projectStore.setState({ projects: [{ id: projectId, name: "Song", lifecycle: "local_only" }] });
+
+  const requests: { runId: string }[] = [];
+  page.intercept(async (name, args, call) => {
+    if (!name.endsWith("prepare-historical-message-edit")) return call();
+    requests.push(args[0] as { runId: string });
+    const answer = await call();
+    if (requests.length === 1) throw new Error("The answer was lost");
+    return answer;
+  });
+  await editor.submit(first(), "Hi there");
+  expect(editor.state.getState().asked).toMatchObject({ replacementText: "Hi there" });
+  await editor.choose("revert", true);
+  expect(editor.state.getState()).toMatchObject({ error: "Unable to submit this edit. Please try again." });
+  const edited = editor.state.getState().editingMessageId!;
+  await editor.submit(edited, "Hi there");
+  expect(editor.state.getState()).toMatchObject({ error: null, editingMessageId: null, isBusy: false });
+  expect(requests[0]!.runId).toBe(requests[1]!.runId);
+  await vi.waitUntil(() => shown(chatId).length === 2, { timeout: 8000 });
+  expect([shown(chatId), await tempo()]).toEqual([["Hi there", "Hello!"], 120]);
+
+  const other = await storedChat();
+  await open(other);
+  void send("waltz");
+  await approval();
+  await open(chatId);
+  editor.start(first());
+  await editor.submit(first(), "Once more");
+  expect(editor.state.getState().error).toBe("This chat must be idle before editing a previous message.");
+  await registry.destroyChatSessionAndDrain(chatId);
+  expect(getOperationConfirmationRegistry().getSnapshot()).toHaveLength(1);
+});
+
+it("goes on after the user's answers also when they look at another chat", async () => {
+  const chatId = await storedChat();
+  chatStore.setState({ currentChatId: "another" });
+  const chat = { chatId, projectId };
+  expect(await questionContinuation(desk, chat)).toMatchObject({ ...chat, persistenceMode: "client" });
+  sessionStore.setState({ projectId: "another" });
+  expect(await questionContinuation(desk, chat)).toBeNull();
+});

@@ -1,0 +1,178 @@
+import { sessionStore } from "@corvane/page/session";
+import { errorMessage } from "@corvane/sound-catalog";
+import type { ChatMessage } from "../../session/chatMessage.ts";
+import { chatStore } from "../../state/chatSlice.ts";
+import { type FollowUpDelivery, type QueuedFollowUp, withFollowUpDelivery } from "../../state/queuedFollowUp.ts";
+import {
+  bindFollowUpAttachments,
+  discardUnsentFollowUpAttachments,
+  restoreUnsentAttachments,
+  returnFollowUpToComposer,
+} from "./followUpAttachments.ts";
+import { convertSteerToQueue, queueFollowUpInsteadOfSteer } from "./followUpDelivery.ts";
+import { attachmentParts, createMessageAttachments } from "./messageAttachments.ts";
+import {
+  type ChatDesk,
+  type FollowUpQueue,
+  isChatBusy,
+  type OutgoingMessage,
+  readOutgoingMessage,
+  type SendMessage,
+  type SendOptions,
+  takeFromComposer,
+} from "./messageSender.ts";
+import { trackChatEvent } from "./trackChatEvent.ts";
+
+export interface FollowUps extends FollowUpQueue {
+  steer(text?: unknown, options?: Pick<SendOptions, "attachments">): Promise<void>;
+  returnToComposer(): void;
+  remove(): void;
+  convertToSteer(): Promise<void>;
+  /** For a chat in which the agent has come to rest: what waits there is sent. */
+  resume(chatId: string): void;
+}
+
+/** What the user writes while the agent works: it goes into the running turn, or waits to be the next one. */
+export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendMessage): FollowUps {
+  const starting = new Set<string>();
+  const chats = chatStore.getState;
+  const followUpOf = (chatId: string) => chats().queuedFollowUpByChatId.get(chatId);
+  const messagesOf = (chatId: string): readonly ChatMessage[] =>
+    registry.getSession(chatId)?.getSnapshot().messages ?? [];
+
+  function enqueue(message: OutgoingMessage, delivery: FollowUpDelivery): QueuedFollowUp {
+    const { chatId, projectId, prompt, attachments } = message;
+    registry.getSession(chatId)?.clearPendingSteer();
+    const replacedFollowUp = followUpOf(chatId);
+    const followUp: QueuedFollowUp = {
+      ...{ id: crypto.randomUUID(), projectId, text: prompt.trim(), delivery, queuedAt: Date.now() },
+      attachments: attachments.data.map((data) => ({ ...data })),
+    };
+    const replaced = chats().setQueuedFollowUp(chatId, followUp);
+    if (replacedFollowUp) void discardUnsentFollowUpAttachments(chatId, replacedFollowUp, messagesOf(chatId));
+    takeFromComposer(message);
+    trackChatEvent("agent_followup_queued", projectId, { intent: delivery, replaced, chatId });
+    return followUp;
+  }
+
+  async function deliverSteer(chatId: string, followUp: QueuedFollowUp): Promise<"accepted" | "rejected" | "gone"> {
+    if (!registry.getSession(chatId)) return "rejected";
+    const isBound = await bindFollowUpAttachments(chatId, followUp, messagesOf(chatId), { queued: true });
+    if (!isBound || followUpOf(chatId)?.id !== followUp.id) return "gone";
+    const session = registry.getSession(chatId);
+    const clear = () => chats().updateQueuedFollowUpIfId(chatId, followUp.id, null);
+    const isAccepted = session?.requestSteer(
+      { text: followUp.text, attachments: attachmentParts(followUp.attachments) },
+      {
+        onInjected: clear,
+        onDelivered() {
+          clear();
+          trackChatEvent("agent_steer_delivered", followUp.projectId, { chatId, runId: session.runId });
+        },
+        onFailed() {
+          if (queueFollowUpInsteadOfSteer(chatId, followUp)) void start(chatId);
+          else returnFollowUpToComposer(chatId, followUp, [], messagesOf(chatId));
+        },
+      },
+    );
+    return isAccepted ? "accepted" : "rejected";
+  }
+
+  async function steerOrQueue(chatId: string, followUp: QueuedFollowUp): Promise<void> {
+    if ((await deliverSteer(chatId, followUp)) !== "rejected") return;
+    chats().updateQueuedFollowUpIfId(chatId, followUp.id, withFollowUpDelivery(followUp, "queue"));
+    await start(chatId);
+  }
+
+  function mayStart(chatId: string): boolean {
+    const followUp = followUpOf(chatId);
+    return (
+      !!followUp &&
+      followUp.delivery !== "steer" &&
+      followUp.projectId === sessionStore.getState().projectId &&
+      !registry.isFollowUpDrainSuppressed(followUp.projectId) &&
+      !isChatBusy(registry, chatId) &&
+      transcripts.isComplete(registry.getSession(chatId))
+    );
+  }
+
+  async function start(chatId: string | null): Promise<void> {
+    if (!chatId || starting.has(chatId) || !mayStart(chatId)) return;
+    const taken = chats().takeQueuedFollowUp(chatId);
+    if (!taken) return;
+    const { followUp, restoreRevision } = taken;
+    const { projectId, text, attachments, queuedAt } = followUp;
+    starting.add(chatId);
+    try {
+      if (!(await bindFollowUpAttachments(chatId, followUp, messagesOf(chatId), { queued: false }))) return;
+      await send(text, {
+        drainQueuedFollowUp: { chatId, projectId },
+        attachments: createMessageAttachments(attachmentParts(attachments)),
+      });
+      trackChatEvent("agent_followup_started", projectId, { chatId, waitMs: Math.max(0, Date.now() - queuedAt) });
+    } catch (error) {
+      if (chats().restoreQueuedFollowUpIfRevision(chatId, restoreRevision, followUp)) {
+        const message = errorMessage(error);
+        trackChatEvent("agent_followup_restore_after_failure", projectId, { chatId, message });
+      } else void discardUnsentFollowUpAttachments(chatId, followUp, messagesOf(chatId));
+    } finally {
+      starting.delete(chatId);
+    }
+  }
+
+  /** Out of the open chat's queue, and out of the running turn's way. */
+  function takeBack(): { readonly chatId: string; readonly followUp: QueuedFollowUp } | null {
+    const chatId = chats().currentChatId;
+    const followUp = chatId && chats().takeQueuedFollowUp(chatId)?.followUp;
+    if (!followUp) return null;
+    if (followUp.delivery === "steer") registry.getSession(chatId)?.clearPendingSteer();
+    return { chatId, followUp };
+  }
+
+  return {
+    queue: (message) => void enqueue(message, "queue"),
+    start,
+
+    async steer(text, { attachments } = {}) {
+      const chatId = chats().currentChatId;
+      const { projectId } = sessionStore.getState();
+      const message = chatId && projectId ? readOutgoingMessage(text, { chatId, projectId }, attachments) : null;
+      if (!message) return;
+      if (isChatBusy(registry, message.chatId)) await steerOrQueue(message.chatId, enqueue(message, "steer"));
+      else await send(typeof text === "string" ? text.trim() : undefined, { attachments: message.attachments });
+    },
+
+    returnToComposer() {
+      const taken = takeBack();
+      if (!taken) return;
+      const { chatId, followUp } = taken;
+      const { projectId, text, attachments } = followUp;
+      chats().setComposerDraft(chatId, text);
+      restoreUnsentAttachments({ projectId, chatId }, attachments, messagesOf(chatId));
+      trackChatEvent("agent_followup_edited", projectId, { chatId });
+    },
+
+    remove() {
+      const taken = takeBack();
+      if (!taken) return;
+      const { chatId, followUp } = taken;
+      void discardUnsentFollowUpAttachments(chatId, followUp, messagesOf(chatId));
+      trackChatEvent("agent_followup_removed", followUp.projectId, { chatId });
+    },
+
+    async convertToSteer() {
+      const chatId = chats().currentChatId;
+      const followUp = chatId && followUpOf(chatId);
+      if (!followUp || followUp.delivery === "steer") return;
+      const steering = withFollowUpDelivery(followUp, "steer");
+      if (!chats().updateQueuedFollowUpIfId(chatId, followUp.id, steering)) return;
+      trackChatEvent("agent_followup_queued", followUp.projectId, { intent: "steer", replaced: true, chatId });
+      await steerOrQueue(chatId, steering);
+    },
+
+    resume(chatId) {
+      convertSteerToQueue(chatId);
+      void start(chatId);
+    },
+  };
+}

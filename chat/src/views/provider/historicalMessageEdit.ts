@@ -1,0 +1,232 @@
+import { EdgeError, type HistoricalEditRequest, type HistoricalEditResult, type RevertedEntity } from "@corvane/agent";
+import { chatAttachmentPartsWithAssetOf } from "@corvane/agent-contracts";
+import { pageLogger } from "@corvane/page/log";
+import { postHistoryNotice } from "@corvane/page/project/core";
+import { refreshAfterRevert } from "@corvane/page/project/edit";
+import { getProjectSyncCoordinator } from "@corvane/page/project/sync";
+import { sessionStore } from "@corvane/page/session";
+import { HISTORICAL_MESSAGE_EDIT_KEY, type UserSettings, type UserSettingsPatch } from "@corvane/page/settings";
+import { createStore, type StoreApi } from "zustand/vanilla";
+import type { ChatMessagePart } from "../../session/chatMessage.ts";
+import type { AgentChatSession } from "../../session/turn/agentChatSession.ts";
+import type { PreparedRun } from "../../session/turn/agentChatSessionConfig.ts";
+import type { ChatSessionRegistry } from "../../state/chatSessionRegistry.ts";
+import { chatStore } from "../../state/chatSlice.ts";
+import { isLocalChat, knownChat } from "./chatLookup.ts";
+import {
+  HISTORICAL_EDIT_FAILED,
+  HISTORICAL_EDIT_UNSYNCED,
+  historicalEditErrorMessage,
+  isChatMessage,
+  isSyncPendingWhileOnline,
+} from "./historicalEditGuards.ts";
+
+/** An earlier message in new words. The same ids go with every try, so that the store carries it out once. */
+export interface HistoricalEdit {
+  readonly targetProjectId: string;
+  readonly targetChatId: string;
+  readonly targetSession: AgentChatSession;
+  readonly targetUserMessageId: string;
+  readonly replacementText: string;
+  readonly attachments: readonly ChatMessagePart[];
+  readonly newUserMessageId: string;
+  readonly runId: string;
+  readonly clientOpId: string;
+}
+
+/** What becomes of what the agent has done since. */
+export type HistoricalEditChoice = "keep" | "revert";
+
+export interface HistoricalEditState {
+  readonly editingMessageId: string | null;
+  readonly isBusy: boolean;
+  readonly error: string | null;
+  /** Waits for the user's choice. */
+  readonly asked: HistoricalEdit | null;
+  /** Can't be reverted without overwriting what the user has changed since. */
+  readonly conflict: { readonly edit: HistoricalEdit; readonly entities: readonly RevertedEntity[] } | null;
+}
+
+export interface HistoricalEditPorts {
+  readonly registry: ChatSessionRegistry;
+  settings(): Pick<UserSettings, "suppress_force_revert_warning">;
+  updateUserSettings(patch: UserSettingsPatch): void;
+  sendPreparedMessage(edit: HistoricalEdit, preparedRun: PreparedRun): Promise<unknown>;
+}
+
+const IDLE: HistoricalEditState = { editingMessageId: null, isBusy: false, error: null, asked: null, conflict: null };
+const CLOSED = { asked: null, conflict: null };
+
+export interface HistoricalMessageEditor {
+  readonly state: StoreApi<HistoricalEditState>;
+  start(messageId: string): void;
+  cancel(): void;
+  submit(messageId: string, text: string): Promise<void>;
+  choose(choice: HistoricalEditChoice, remember: boolean): Promise<void>;
+  /** Back to the message. */
+  closeChoice(): void;
+  force(remember: boolean): Promise<void>;
+  /** Back to the choice: the changes can still be kept. */
+  closeConflict(): void;
+}
+
+/** Lets the user go on from an earlier message of a chat that is kept on this device. */
+export function createHistoricalMessageEditor(ports: HistoricalEditPorts): HistoricalMessageEditor {
+  const { registry } = ports;
+  const state = createStore<HistoricalEditState>(() => IDLE);
+  const { getState: get, setState: set } = state;
+  /** By chat and message: those of which nobody knows whether the store has carried them out. */
+  const retries = new Map<string, HistoricalEdit>();
+
+  async function run(edit: HistoricalEdit, mode: HistoricalEditRequest["mode"]): Promise<void> {
+    set({ ...CLOSED, isBusy: true, error: null });
+    try {
+      const result = await prepare(edit, mode);
+      retries.delete(retryKey(edit));
+      if (result.status === "conflict") {
+        set({ conflict: { edit, entities: result.conflict.affectedEntities } });
+        return;
+      }
+      tellWhatWasCommitted(result);
+      edit.targetSession.setMessages(result.messages.filter(isChatMessage));
+      const isSent = await sendPrepared(edit, result);
+      set(isSent ? { ...CLOSED, editingMessageId: null } : { error: HISTORICAL_EDIT_FAILED });
+    } catch (error) {
+      pageLogger.warn("[ChatProvider] An earlier message could not be edited:", error);
+      if (!(error instanceof EdgeError)) retries.set(retryKey(edit), edit);
+      set({ error: historicalEditErrorMessage(error) });
+    } finally {
+      set({ isBusy: false });
+    }
+  }
+
+  async function prepare(edit: HistoricalEdit, mode: HistoricalEditRequest["mode"]): Promise<HistoricalEditResult> {
+    const request = (asked: HistoricalEditRequest["mode"]) =>
+      registry.prepareHistoricalMessageEdit({
+        projectId: edit.targetProjectId,
+        chatId: edit.targetChatId,
+        targetUserMessageId: edit.targetUserMessageId,
+        replacementText: edit.replacementText,
+        newUserMessageId: edit.newUserMessageId,
+        runId: edit.runId,
+        mode: asked,
+        clientOpId: asked === "force" ? `${edit.clientOpId}:force` : edit.clientOpId,
+      });
+    const result = await request(mode);
+    const forces = result.status === "conflict" && ports.settings().suppress_force_revert_warning;
+    return forces ? request("force") : result;
+  }
+
+  /** The run exists by now: it must not stay open when nothing is sent. */
+  async function sendPrepared(edit: HistoricalEdit, { run, revert }: PreparedEdit): Promise<boolean> {
+    const preparedRun: PreparedRun = { runId: run.runId, userMessageId: run.userMessageId };
+    try {
+      if (revert) await followRevert(edit.targetProjectId);
+      await ports.sendPreparedMessage(edit, preparedRun);
+      return true;
+    } catch (error) {
+      pageLogger.error("[ChatProvider] An edited message could not be sent:", error);
+      const text = "Unable to start the edited message. Please try again.";
+      await edit.targetSession.failPreparedHistoricalEdit(preparedRun, text);
+      return false;
+    }
+  }
+
+  const canEdit = (): boolean => {
+    const chat = openChat();
+    return !!chat && isLocalChat(knownChat(chat.chatId, chat.projectId)) && !registry.getSession(chat.chatId)?.isBusy();
+  };
+
+  return {
+    state,
+    start(messageId) {
+      if (canEdit() && !get().isBusy) set({ ...CLOSED, error: null, editingMessageId: messageId });
+    },
+    cancel() {
+      if (!get().isBusy) set(IDLE);
+    },
+    async submit(messageId, text) {
+      const { isBusy, editingMessageId } = get();
+      const chat = openChat();
+      if (!chat || !canEdit() || isBusy || messageId !== editingMessageId || !text.trim()) return;
+      const session = registry.getSession(chat.chatId);
+      if (session?.projectId !== chat.projectId) return set({ error: HISTORICAL_EDIT_FAILED });
+      if (isSyncPendingWhileOnline()) return set({ error: HISTORICAL_EDIT_UNSYNCED });
+      const known = retries.get(retryKey({ targetChatId: chat.chatId, targetUserMessageId: messageId }));
+      const edit =
+        known?.replacementText === text
+          ? { ...known, targetSession: session }
+          : newHistoricalEdit(session, messageId, text);
+      const choice = rememberedChoice();
+      if (choice) await run(edit, modeOf(choice));
+      else set({ asked: edit, error: null });
+    },
+    async choose(choice, remember) {
+      const edit = get().asked;
+      if (!edit) return;
+      if (remember) localStorage.setItem(HISTORICAL_MESSAGE_EDIT_KEY, choice);
+      await run(edit, modeOf(choice));
+    },
+    closeChoice: () => set({ asked: null }),
+    async force(remember) {
+      const edit = get().conflict?.edit;
+      if (!edit) return;
+      if (remember) ports.updateUserSettings({ suppress_force_revert_warning: true });
+      await run(edit, "force");
+    },
+    closeConflict: () => set(({ conflict }) => ({ conflict: null, asked: conflict?.edit ?? null })),
+  };
+}
+
+type PreparedEdit = Extract<HistoricalEditResult, { status: "prepared" }>;
+
+function openChat(): { readonly chatId: string; readonly projectId: string } | null {
+  const { currentChatId: chatId } = chatStore.getState();
+  const { projectId } = sessionStore.getState();
+  return chatId && projectId ? { chatId, projectId } : null;
+}
+
+const retryKey = ({
+  targetChatId,
+  targetUserMessageId,
+}: Pick<HistoricalEdit, "targetChatId" | "targetUserMessageId">) => `${targetChatId}\0${targetUserMessageId}`;
+
+function newHistoricalEdit(session: AgentChatSession, messageId: string, replacementText: string): HistoricalEdit {
+  const message = session.getSnapshot().messages.find(({ id }) => id === messageId);
+  return {
+    targetProjectId: session.projectId,
+    targetChatId: session.chatId,
+    targetSession: session,
+    targetUserMessageId: messageId,
+    replacementText,
+    attachments: chatAttachmentPartsWithAssetOf(message) as ChatMessagePart[],
+    newUserMessageId: crypto.randomUUID(),
+    runId: crypto.randomUUID(),
+    clientOpId: crypto.randomUUID(),
+  };
+}
+
+const modeOf = (choice: HistoricalEditChoice) => (choice === "keep" ? "keep" : "guarded");
+
+function rememberedChoice(): HistoricalEditChoice | null {
+  const stored = localStorage.getItem(HISTORICAL_MESSAGE_EDIT_KEY);
+  return stored === "keep" || stored === "revert" ? stored : null;
+}
+
+function tellWhatWasCommitted({ committedMode }: PreparedEdit): void {
+  if (!committedMode) return;
+  const message =
+    committedMode === "keep"
+      ? "Your earlier edit was already applied without undoing the later changes."
+      : "Your earlier undo was already applied.";
+  postHistoryNotice({ type: "info", message });
+}
+
+/** The revert has to reach the hosted service, whether the page could show it or not. */
+async function followRevert(projectId: string): Promise<void> {
+  try {
+    if (sessionStore.getState().projectId === projectId) await refreshAfterRevert(projectId);
+  } finally {
+    getProjectSyncCoordinator().kickDrain(projectId);
+  }
+}

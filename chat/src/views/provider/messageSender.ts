@@ -1,0 +1,230 @@
+import { getAppView } from "@corvane/page/appState";
+import { pageLogger } from "@corvane/page/log";
+import { sessionStore } from "@corvane/page/session";
+import type { UserSettings } from "@corvane/page/settings";
+import type { ChatMessage } from "../../session/chatMessage.ts";
+import { estimateChatContextUsage, estimateMessagesTokens } from "../../session/contextUsage.ts";
+import { isAbortError } from "../../session/errorKinds.ts";
+import type { AgentChatSession } from "../../session/turn/agentChatSession.ts";
+import type { AskRequest, PreparedRun } from "../../session/turn/agentChatSessionConfig.ts";
+import { readModelRequest } from "../../state/chatModelRequest.ts";
+import type { ChatSessionRegistry } from "../../state/chatSessionRegistry.ts";
+import { chatStore } from "../../state/chatSlice.ts";
+import { buildAgentClientContext } from "./agentClientContext.ts";
+import { canSendWhileMessagesLoad } from "./bootstrapMessage.ts";
+import { persistenceModeOf } from "./chatLookup.ts";
+import { appendToComposerDraft } from "./followUpAttachments.ts";
+import type { HistoricalEdit } from "./historicalMessageEdit.ts";
+import { EMPTY_MESSAGE_ATTACHMENTS, type OutgoingAttachments } from "./messageAttachments.ts";
+import type { StoredTranscripts } from "./storedTranscripts.ts";
+
+export interface SendOptions {
+  readonly attachments?: OutgoingAttachments;
+  readonly messageId?: string;
+  /** The edit of an earlier message, which the store has carried out already. */
+  readonly preparedHistoricalMessage?: HistoricalEdit & { readonly preparedRun: PreparedRun };
+  /** The chat whose follow-up is sent. */
+  readonly drainQueuedFollowUp?: { readonly chatId: string; readonly projectId: string };
+}
+
+/** Without a text, what stands in the composer. True when it was sent or queued. */
+export type SendMessage = (text?: unknown, options?: SendOptions) => Promise<boolean>;
+
+export interface ChatDesk {
+  readonly registry: ChatSessionRegistry;
+  readonly transcripts: StoredTranscripts;
+  settings(): UserSettings;
+  /** Reaches the session of the open chat, which may have been made a moment ago. */
+  ask(request: AskRequest): Promise<void>;
+}
+
+export interface FollowUpQueue {
+  /** For a message that was written while the agent works. */
+  queue(message: OutgoingMessage): void;
+  start(chatId: string): Promise<void>;
+}
+
+/** What the user sends, and where it came from. */
+export interface OutgoingMessage {
+  readonly chatId: string;
+  readonly projectId: string;
+  readonly prompt: string;
+  readonly attachments: OutgoingAttachments;
+  /** The revision of the draft that the prompt was; null when it was no draft. */
+  readonly draftRevision: number | null;
+}
+
+type SendKind = "direct" | "edit" | "followUp";
+
+const PROJECT_LEFT = {
+  edit: "The edited message project is no longer active",
+  followUp: "Queued follow-up project is no longer active",
+};
+const CONTEXT_FULL = {
+  edit: "The edited message exceeds the model context window",
+  followUp: "Queued follow-up exceeds the model context window",
+};
+
+const openChatId = () => chatStore.getState().currentChatId;
+const openProjectId = () => sessionStore.getState().projectId;
+
+export const isChatBusy = (registry: ChatSessionRegistry, chatId: string): boolean =>
+  registry.isChatGenerating(chatId) || registry.getSession(chatId)?.isBusy() === true;
+
+/** The message that the user sends: the given text, or what stands in the composer. Null when there is nothing to send. */
+export function readOutgoingMessage(
+  text: unknown,
+  { chatId, projectId }: Pick<OutgoingMessage, "chatId" | "projectId">,
+  attachments: OutgoingAttachments = EMPTY_MESSAGE_ATTACHMENTS,
+): OutgoingMessage | null {
+  const { composerDraftsByChatId, composerDraftRevisionsByChatId } = chatStore.getState();
+  const isDraft = typeof text !== "string";
+  const prompt = isDraft ? (composerDraftsByChatId.get(chatId) ?? "") : text;
+  if (!prompt.trim() && attachments.parts.length === 0) return null;
+  const draftRevision = isDraft ? (composerDraftRevisionsByChatId.get(chatId) ?? 0) : null;
+  return { chatId, projectId, prompt, attachments, draftRevision };
+}
+
+/** The message leaves the composer, but not what was written there since. Answers whether the draft went. */
+export function takeFromComposer({ chatId, attachments, draftRevision }: OutgoingMessage): boolean {
+  attachments.commit();
+  return draftRevision !== null && chatStore.getState().clearComposerDraftIfRevision(chatId, draftRevision);
+}
+
+/** Sends what the user writes, what has waited for its turn, and an earlier message that was edited. */
+export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQueue): SendMessage {
+  const { registry, transcripts } = desk;
+  const inFlight = new Set<string>();
+
+  return async function sendChatMessage(text, options = {}) {
+    const { preparedHistoricalMessage: edit, drainQueuedFollowUp: followUp } = options;
+    const kind: SendKind = followUp ? "followUp" : edit ? "edit" : "direct";
+    const chatId = followUp?.chatId ?? edit?.targetChatId ?? openChatId();
+    const projectId = followUp?.projectId ?? edit?.targetProjectId ?? openProjectId();
+    if (!chatId || !projectId) {
+      if (followUp) throw new Error("Queued follow-up is missing a chat");
+      pageLogger.warn("[ChatProvider] No active chat selected; ignoring send request");
+      return false;
+    }
+    /** False when the user has gone elsewhere with a message that they could send again from there. */
+    const isStillOpen = () => {
+      if (kind === "direct") return openProjectId() === projectId && openChatId() === chatId;
+      if (openProjectId() !== projectId) throw new Error(PROJECT_LEFT[kind]);
+      return true;
+    };
+    isStillOpen();
+    const message = readOutgoingMessage(text, { chatId, projectId }, options.attachments);
+    if (!message) return false;
+
+    const sessionOf = () => edit?.targetSession ?? registry.getSession(chatId);
+    if (kind === "direct" && !(await areMessagesThere(sessionOf(), options))) {
+      pageLogger.warn("[ChatProvider] Cannot send while messages are loading");
+      return false;
+    }
+    if (isContextFull(sessionOf(), message.prompt)) {
+      if (kind !== "direct") throw new Error(CONTEXT_FULL[kind]);
+      sessionOf()?.appendEphemeralError("Error: Model's context window is full. Start a new chat.");
+      return false;
+    }
+    if (!isStillOpen()) return false;
+    if (isChatBusy(registry, chatId)) {
+      if (kind === "followUp") throw new Error("Agent generation already in progress");
+      if (kind === "direct") {
+        followUps().queue(message);
+        return true;
+      }
+    }
+    if (kind !== "direct") return send(message, options, sessionOf, isStillOpen);
+
+    if (inFlight.has(chatId)) return false;
+    inFlight.add(chatId);
+    try {
+      return await send(message, options, sessionOf, isStillOpen);
+    } finally {
+      inFlight.delete(chatId);
+      void followUps().start(chatId);
+    }
+  };
+
+  /** Without the messages before it, a message would replace them. */
+  async function areMessagesThere(session: AgentChatSession | undefined, options: SendOptions): Promise<boolean> {
+    if (transcripts.hasFailed(session)) return transcripts.ensureLoaded();
+    return canSendWhileMessagesLoad(!transcripts.isComplete(session), session?.getSnapshot().messages ?? [], options);
+  }
+
+  async function send(
+    message: OutgoingMessage,
+    { messageId = crypto.randomUUID(), preparedHistoricalMessage: edit, drainQueuedFollowUp: followUp }: SendOptions,
+    sessionOf: () => AgentChatSession | undefined,
+    isStillOpen: () => boolean,
+  ): Promise<boolean> {
+    const { chatId, projectId, prompt, attachments } = message;
+    const shownMessages = (): readonly ChatMessage[] => sessionOf()?.getSnapshot().messages ?? [];
+    const modelRequest = readModelRequest(desk.settings());
+    const persistenceMode = edit ? "client" : persistenceModeOf(projectId, chatId);
+    const clientContext = await buildAgentClientContext({
+      ...{ view: getAppView(), chats: chatStore.getState(), settings: desk.settings() },
+      ...{ projectId, chatId },
+    });
+    isStillOpen();
+    if (!(await attachments.bind({ projectId, chatId }))) return false;
+    if (!isStillOpen()) {
+      if (message.draftRevision === null) appendToComposerDraft(chatId, prompt);
+      attachments.restore({ projectId, chatId }, shownMessages());
+      return false;
+    }
+
+    const hasTakenDraft = takeFromComposer(message);
+    const request: AskRequest = {
+      ...{ prompt, attachments: attachments.parts, chatId, clientContext, modelRequest, persistenceMode },
+      ...(edit ? { preparedRun: edit.preparedRun } : { messageId }),
+    };
+    try {
+      if (edit) await askUntilStarted(edit.targetSession, request);
+      else if (followUp) await requireSession(sessionOf()).ask(request);
+      else await desk.ask(request);
+      return true;
+    } catch (error) {
+      const isShown = shownMessages().some(({ id }) => id === messageId);
+      const isStopped = isAbortError(error) && !edit && !followUp;
+      if (hasTakenDraft) giveDraftBack(message, isShown);
+      // Nobody else has the text any more.
+      else if (isStopped && !isShown && message.draftRevision === null) appendToComposerDraft(chatId, prompt);
+      attachments.restore({ projectId, chatId }, shownMessages());
+      if (isStopped) return false;
+      const isOverLimit = error instanceof Error && error.message.includes("Maximum concurrent agent generations");
+      if (edit || followUp || !isOverLimit) throw error;
+      const limit = registry.maxConcurrentStreams;
+      sessionOf()?.appendEphemeralError(
+        `You already have the maximum number of agent generations running (${limit}). Wait for one to finish before starting another.`,
+      );
+      return false;
+    }
+  }
+}
+
+/** What the user has written meanwhile stays: the text then goes below it, unless it stands in the conversation. */
+function giveDraftBack({ chatId, prompt, draftRevision }: OutgoingMessage, isShown: boolean): void {
+  const { restoreComposerDraftIfRevision } = chatStore.getState();
+  if (restoreComposerDraftIfRevision(chatId, draftRevision! + 1, prompt) || isShown) return;
+  appendToComposerDraft(chatId, prompt);
+}
+
+function isContextFull(session: AgentChatSession | undefined, prompt: string): boolean {
+  const history = session?.getSnapshot().messages ?? [];
+  const usage = estimateChatContextUsage(estimateMessagesTokens(history), history.length, prompt);
+  return usage.isFull && !usage.canAutoCompact;
+}
+
+function requireSession(session: AgentChatSession | undefined): AgentChatSession {
+  if (!session) throw new Error("Queued follow-up chat is unavailable");
+  return session;
+}
+
+/** The editor closes when the turn has begun, not when it has ended. What fails later is told in the conversation. */
+async function askUntilStarted(session: AgentChatSession, request: AskRequest): Promise<void> {
+  const wasBusy = session.isBusy();
+  const turn = session.ask(request);
+  if (wasBusy || !session.isBusy()) return turn;
+  turn.catch((error) => pageLogger.warn("[ChatProvider] The turn of an edited message has failed:", error));
+}

@@ -1,0 +1,164 @@
+import { repairInterruptedChatMessages } from "@corvane/agent-contracts";
+import { describeApiError } from "@corvane/page/api";
+import { pageLogger } from "@corvane/page/log";
+import { createEventChannel } from "@corvane/page/store";
+import { type ChatMessage, hasEphemeralErrorOfSameChat, withoutEphemeralErrors } from "../../session/chatMessage.ts";
+import type { AgentChatSession } from "../../session/turn/agentChatSession.ts";
+import type { ChatSessionRegistry } from "../../state/chatSessionRegistry.ts";
+import { chatStore } from "../../state/chatSlice.ts";
+import { keepsOptimisticBootstrap } from "./bootstrapMessage.ts";
+import { persistenceModeOf } from "./chatLookup.ts";
+import { dedupeReplayedAssistantMessages } from "./replayedMessages.ts";
+
+/** A chat that the user has before them. */
+export interface OpenChat {
+  readonly projectId: string;
+  readonly chatId: string;
+  readonly session: AgentChatSession;
+}
+
+interface Visit extends OpenChat {
+  loading: Promise<void> | null;
+}
+
+/** All that the chat holds, in place of what is stored. */
+export async function persistChatMessages(
+  chatId: string | null | undefined,
+  messages: readonly ChatMessage[],
+): Promise<void> {
+  if (chatId) await chatStore.getState().saveChatMessages(chatId, withoutEphemeralErrors(messages));
+}
+
+/**
+ * Brings what is stored of a chat into its session, each time the user opens the chat. A save replaces all that is
+ * stored, so nothing is sent or saved from a session before that has succeeded.
+ */
+export class StoredTranscripts {
+  readonly #registry: ChatSessionRegistry;
+  readonly #liveToolChatIds: () => readonly string[];
+  /** The sessions that hold their whole conversation. */
+  readonly #complete = new WeakSet<AgentChatSession>();
+  readonly #changed = createEventChannel("storedTranscripts");
+  #visit: Visit | null = null;
+
+  constructor(registry: ChatSessionRegistry, liveToolChatIds: () => readonly string[] = () => []) {
+    this.#registry = registry;
+    this.#liveToolChatIds = liveToolChatIds;
+  }
+
+  subscribe = this.#changed.on;
+  /** Whether the messages of the open chat are on their way. */
+  getIsLoading = (): boolean => !!this.#visit?.loading;
+
+  isComplete = (session: AgentChatSession | null | undefined): boolean => !!session && this.#complete.has(session);
+
+  /** Does nothing for the chat that is open already, unless its messages could not be loaded. */
+  open(chat: OpenChat | null): void {
+    const last = this.#visit;
+    const isSame = last?.session === chat?.session && last?.projectId === chat?.projectId;
+    if (isSame && (!last || last.loading || this.isComplete(last.session))) return;
+    if (last && !isSame) this.#leave(last);
+    this.#visit = chat && { ...chat, loading: null };
+    if (this.#visit) this.#load(this.#visit);
+    this.#changed.emit();
+  }
+
+  /** Whether the session is the open chat's, whose messages could not be loaded. */
+  hasFailed = (session: AgentChatSession | undefined): boolean =>
+    !!session && this.#visit?.session === session && !this.#visit.loading && !this.isComplete(session);
+
+  /** Loads the open chat's messages once more, if they aren't there. Answers whether they are then. */
+  async ensureLoaded(): Promise<boolean> {
+    const visit = this.#visit;
+    if (!visit) return false;
+    if (this.hasFailed(visit.session)) this.#load(visit);
+    await visit.loading;
+    return this.isComplete(visit.session);
+  }
+
+  /** Saves what the session shows, as far as it may. */
+  save(session: AgentChatSession): void {
+    if (!this.isComplete(session)) return;
+    persistChatMessages(session.chatId, session.getSnapshot().messages).catch((error) =>
+      pageLogger.error("[ChatProvider] Failed to persist chat messages:", error),
+    );
+  }
+
+  #load(visit: Visit): void {
+    // The agent works in it: it holds more than what is stored.
+    if (visit.session.isBusy() && this.isComplete(visit.session)) return;
+    visit.loading = this.#fetch(visit).finally(() => {
+      visit.loading = null;
+      if (this.#visit === visit) this.#changed.emit();
+    });
+    this.#changed.emit();
+  }
+
+  async #fetch(visit: Visit): Promise<void> {
+    const { projectId, chatId, session } = visit;
+    const { runId } = session;
+    try {
+      await this.#registry.awaitProjectReconciliation(projectId);
+      if (this.#visit !== visit) return;
+      const stored = await chatStore.getState().loadChatMessages(chatId);
+      if (this.#visit !== visit) return;
+      const hasWorked = session.isBusy() || session.runId !== runId;
+      if (!hasWorked) this.#show(session, stored);
+      this.#complete.add(session);
+    } catch (error) {
+      pageLogger.error("[ChatProvider] Failed to load chat messages:", error);
+      if (this.#visit !== visit) return;
+      const isSignedOut = describeApiError(error).status === 401;
+      session.appendEphemeralError(
+        isSignedOut
+          ? "Session expired. Please sign in again and retry."
+          : "Failed to load chat messages. Please retry.",
+      );
+    }
+  }
+
+  #show(session: AgentChatSession, stored: readonly ChatMessage[]): void {
+    const { chatId, projectId } = session;
+    const distinct = dedupeReplayedAssistantMessages(stored);
+    const { messages, hadInProgressTools } = this.#liveToolChatIds().includes(chatId)
+      ? { messages: distinct, hadInProgressTools: false }
+      : repairInterruptedChatMessages(distinct, chatId, "if-in-progress");
+    const loaded = (messages as ChatMessage[]).map((message) => ({
+      ...message,
+      metadata: { ...message.metadata, isHistorical: true },
+    }));
+    const shown = session.getSnapshot().messages;
+    if (holdsMore(session, shown, loaded)) {
+      const isOwnSummary = shown.some(isSummary) && !loaded.some(isSummary);
+      if (!isOwnSummary || persistenceModeOf(projectId, chatId) !== "client") return;
+    } else {
+      session.setMessages(loaded);
+      if (!hadInProgressTools) return;
+    }
+    this.#complete.add(session);
+    this.save(session);
+  }
+
+  /** What a turn has left open in a chat is closed when the user leaves it. */
+  #leave({ chatId, session }: Visit): void {
+    if (this.#registry.getSession(chatId) !== session || session.isBusy() || !this.isComplete(session)) return;
+    const { messages } = session.getSnapshot();
+    const repaired = repairInterruptedChatMessages(messages, chatId, "if-in-progress");
+    if (!repaired.hadInProgressTools) return;
+    session.setMessages(repaired.messages as ChatMessage[]);
+    this.save(session);
+  }
+}
+
+const isSummary = ({ metadata }: ChatMessage): boolean => metadata?.isCompactionSummary === true;
+
+/** Whether what is shown of the chat is to stay. */
+function holdsMore(session: AgentChatSession, shown: readonly ChatMessage[], loaded: readonly ChatMessage[]): boolean {
+  if (keepsOptimisticBootstrap(loaded, shown)) return true;
+  if (shown.some(isSummary) && !loaded.some(isSummary)) return true;
+  const last = withoutEphemeralErrors(shown).at(-1);
+  // The end of a turn may have been shown before it was stored.
+  if (last && session.runId !== null && !loaded.some(({ id }) => id === last.id)) return true;
+  if (loaded.length === shown.length && loaded[0]?.id === shown[0]?.id) return true;
+  return hasEphemeralErrorOfSameChat(shown, loaded);
+}
