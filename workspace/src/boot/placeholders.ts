@@ -4,19 +4,11 @@
 
 import type { AppCommand, CommandId } from "@corvane/agent";
 import type { ArrangementLayoutPort } from "@corvane/page/appState";
-import { type NavigateToProject, projectStore } from "@corvane/page/project/catalog";
 
 /** The arrangement's layout will keep the selected track of each project. Until then, a project opens on its first one. */
 export const forgetfulArrangementLayout: ArrangementLayoutPort = {
   rememberSelectedTrack: () => {},
   pruneTracks: () => {},
-};
-
-/** The chat will ask the user before a project is left in which an agent still works. Until then, none can. */
-export const openProjectAtOnce: NavigateToProject = async (projectId, projectName, afterOpen) => {
-  projectStore.getState().setProject(projectId, projectName);
-  await afterOpen?.();
-  return "completed";
 };
 
 const nothing = () => null;

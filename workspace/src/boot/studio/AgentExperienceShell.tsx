@@ -1,11 +1,12 @@
-import { desktopBridge } from "@corvane/page/desktop";
+import { ChatRuntimeProvider } from "@corvane/chat/state";
+import { ChatProvider, ProjectSwitchProvider, useProjectNavigation } from "@corvane/chat/views";
+import { desktopBridge, pageBuildSettings } from "@corvane/page/desktop";
 import { sessionStore, useAuth } from "@corvane/page/session";
 import { telemetryTracker } from "@corvane/page/telemetry";
 import { lazy, Suspense, useEffect } from "react";
 import { CommandListener, useFocusSourceMarking } from "../../commands/index.ts";
 import { AboutDialogHost } from "../../dialogs/about/AboutDialog.tsx";
 import { installRendererErrorCapture } from "../../dialogs/notices/installRendererErrorCapture.ts";
-import { openProjectAtOnce } from "../placeholders.ts";
 import { SessionRestoreGate } from "../session/SessionRestoreGate.tsx";
 import { Studio } from "./Studio.tsx";
 import { WaitingScreen } from "./WaitingScreen.tsx";
@@ -46,8 +47,21 @@ function Screen({ isLoading, isSignedIn, isApiReady }: ScreenProps) {
   }
   if (!isApiReady) return <WaitingScreen text="Preparing workspace..." />;
   return (
-    <SessionRestoreGate navigate={openProjectAtOnce}>
-      <Studio />
+    <ChatRuntimeProvider apiBaseUrl={pageBuildSettings.serviceBaseUrl}>
+      <ProjectSwitchProvider>
+        <Workspace />
+      </ProjectSwitchProvider>
+    </ChatRuntimeProvider>
+  );
+}
+
+function Workspace() {
+  const { navigateToProject } = useProjectNavigation();
+  return (
+    <SessionRestoreGate navigate={navigateToProject}>
+      <ChatProvider>
+        <Studio />
+      </ChatProvider>
     </SessionRestoreGate>
   );
 }

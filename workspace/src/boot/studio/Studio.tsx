@@ -1,3 +1,4 @@
+import { useProjectNavigation } from "@corvane/chat/views";
 import { shellStore } from "@corvane/page/appState";
 import { ProjectCreationContext } from "@corvane/page/project/catalog";
 import { onHistoryNotice } from "@corvane/page/project/core";
@@ -12,7 +13,6 @@ import { UpdateRecommendedGate, UpdateRequiredGate } from "../../dialogs/notices
 import { RenameModal } from "../../dialogs/rename/RenameModal.tsx";
 import { SupportReportHost } from "../../dialogs/support/index.ts";
 import { WelcomeTourHost } from "../../dialogs/tour/WelcomeTourHost.tsx";
-import { openProjectAtOnce } from "../placeholders.ts";
 import { ProjectResourceManager } from "../project/ProjectResourceManager.tsx";
 import { ProjectPanel } from "./ProjectPanel.tsx";
 import { Sidebar, SidebarToggle } from "./Sidebar.tsx";
@@ -28,6 +28,7 @@ export function Studio() {
   const isCovered = shellStore.use.activeDesktopPage() === "settings";
   const isUpdateRequired = useIsUpdateRequired();
   const width = useSidebarWidth();
+  const { navigateToProject } = useProjectNavigation();
   const hasSidebar = isCovered || !isCollapsed;
   const backToWorkspace = () => shellStore.getState().setActiveDesktopPage("workspace");
   usePublishedSidebarOffset(hasSidebar, width);
@@ -39,7 +40,7 @@ export function Studio() {
       <UpdateRequiredGate />
       <div className="studio" inert={isUpdateRequired}>
         <ProjectResourceManager />
-        <CommandNavigatorBinding navigate={openProjectAtOnce} />
+        <CommandNavigatorBinding navigate={navigateToProject} />
         {hasSidebar && (
           <>
             <div className="studio-side-frame" style={{ width }}>
