@@ -7,13 +7,17 @@ import { manyNotes, songProject } from "../testing/song.ts";
 const [NOTES, DRAGGED, MOVES, MOST_MS] = [10_000, 1000, 120, 8];
 const COUNTED = ["ScriptDuration", "LayoutDuration", "RecalcStyleDuration"];
 
+/** The lowest of them has a long note at its beginning: the others are too short to be taken by anything but an edge. */
+const notes = manyNotes(NOTES).filter(([pitch, start]) => pitch !== 12 || start > 0.5);
 const pages = await openRollPages();
-const page = await pages.open(songProject("00000000-0000-4000-8000-000000000001", manyNotes(NOTES)), { view: "?many" });
+const page = await pages.open(songProject("00000000-0000-4000-8000-000000000001", [[12, 0, 0.5, 100], ...notes]), {
+  view: "?many",
+});
 const devtools = await page.context().newCDPSession(page);
 await devtools.send("Performance.enable");
 
 const nextFrame = () => page.evaluate(() => new Promise(requestAnimationFrame));
-const [x, y] = [52, 36 + 84 * 8 + 4];
+const [x, y] = [70, 36 + 84 * 8 + 4];
 
 /** The time of each step, in milliseconds, at the median and at the 95th percentile. */
 async function measure(what: string, step: (index: number) => Promise<void>): Promise<number> {
@@ -41,6 +45,11 @@ const drawn = await measure("All notes drawn anew", async (index) => void (await
 await probe(`select(${DRAGGED})`);
 await page.mouse.move(x, y);
 await measure("A move over the notes", (index) => page.mouse.move(x + index * 5, y - index * 4));
+await page.mouse.move(52, y);
+await page.mouse.down();
+const pulled = await measure("A move that pulls their edges", (index) => page.mouse.move(x + index * 5, y));
+await page.keyboard.press("Escape");
+await page.mouse.up();
 await page.mouse.move(x, y);
 await page.mouse.down();
 const dragged = await measure("A move of a drag", (index) => page.mouse.move(x + 4 + index * 5, y - index * 4));
@@ -49,4 +58,4 @@ await page.mouse.up();
 await page.waitForTimeout(2000);
 console.log(`The release: ${(((await workOf(devtools)) - before) * 1000).toFixed(0)} ms`);
 await pages.close();
-process.exit(Math.max(drawn, dragged) > MOST_MS ? 1 : 0);
+process.exit(Math.max(drawn, pulled, dragged) > MOST_MS ? 1 : 0);

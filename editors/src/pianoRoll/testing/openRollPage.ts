@@ -12,7 +12,7 @@ const FIND_BROWSER = join(ROOT, "desktop", "src", "findBrowser.mjs");
 const ORIGIN = "http://roll.localhost/";
 
 export interface RollPages {
-  /** `view` is "?scale" for the tint of the scale, "?many" for a view of all rows. */
+  /** `view` is "?scale" for the tint of the scale, "?many" for a view of all rows, "?edit" for all that edits. */
   open(song: EngineProjectSnapshot, options?: { theme?: string; view?: string }): Promise<Page>;
   close(): Promise<void>;
 }
@@ -34,7 +34,7 @@ export async function openRollPages(): Promise<RollPages> {
   return {
     async open(song, { theme = "studio", view = "" } = {}) {
       const page = await browser.newPage({
-        viewport: view === "?many" ? { width: 1400, height: 720 } : { width: 812, height: 560 },
+        viewport: view === "?many" || view === "?edit" ? { width: 1400, height: 720 } : { width: 812, height: 560 },
       });
       page.setDefaultTimeout(10_000);
       page.on("pageerror", (error) => console.error(error));

@@ -12,8 +12,8 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => pages?.close());
 
-/** The highest note of the song's shown clip, as it was at first: bar 3, beat 3.5, and 20 rows down from the top. */
-const NOTE = { x: 50 + 10.7 * (762 / 16), y: 36 + (96 - 75 - 20) * 12 + 6 };
+/** The first G4 of the song's shown clip, far enough from the edges, where a drag would scroll. */
+const NOTE = { x: 50 + 762 / 16, y: 36 + (96 - 67 - 20) * 12 + 6 };
 const BEAT = 762 / 16;
 
 async function drag(beats: number, finish: () => Promise<void>) {

@@ -12,11 +12,12 @@ import { readProjectionSnapshot } from "../selection/currentNotes.ts";
 import { editingStore } from "../selection/editingSlice.ts";
 import {
   EMPTY_NOTE_SELECTION,
+  type LineMoves,
   type NoteSelection,
   remapSelectionAddresses,
   resolveNoteSelection,
 } from "../selection/noteSelection.ts";
-import { composeLineMaps, type ScriptEdit, type ScriptEditResult } from "./editNotesByAddress.ts";
+import type { ScriptEditResult } from "./editNotesByAddress.ts";
 import { projectScriptRevision, type ScriptProjection } from "./scriptProjection.ts";
 
 export type ScriptEditOutcome =
@@ -67,15 +68,10 @@ export function commitActiveScriptEdit(
       after,
       createdLines.map((line) => normalized.lineMap.get(line)),
     );
-    const lineMap = composeLineMaps(edited.lineMap, normalized.lineMap);
+    const lineAfter = (line: number) => normalized.lineMap.get(edited.lineMap.get(line) ?? -1);
     result.followed = selectCreated
       ? selectionOf(created.filter((address) => address !== null))
-      : followSelection(
-          from?.selection ?? selectionBefore,
-          before,
-          { edited: { ...edited, lineMap }, keptLines },
-          after,
-        );
+      : followSelection(from?.selection ?? selectionBefore, before, { keptLines, lineAfter }, after);
     result.outcome = {
       kind: "committed",
       before: current,
@@ -114,6 +110,7 @@ function addressesAtLines(
   { revision }: ScriptProjection,
   lines: readonly (number | undefined)[],
 ): readonly (NoteAddress | null)[] {
+  if (lines.length === 0) return [];
   const byLine = new Map(revision.occurrences.map((occurrence) => [occurrence.line as number | undefined, occurrence]));
   return lines.map((line) => {
     const occurrence = byLine.get(line);
@@ -128,7 +125,7 @@ const selectionOf = (addresses: readonly NoteAddress[], anchor = addresses[0] ??
 function followSelection(
   selection: NoteSelection,
   before: ScriptProjection,
-  edit: Pick<ScriptEdit, "edited" | "keptLines">,
+  edit: LineMoves,
   after: ScriptProjection,
 ): NoteSelection | null {
   if (selection.addresses.length === 0 || resolveNoteSelection(selection, before).lost) return null;

@@ -104,7 +104,7 @@ export function appendCreatedNotes(
 }
 
 /** Where lines go that are moved twice. */
-export function composeLineMaps(
+function composeLineMaps(
   first: ReadonlyMap<number, number>,
   second: ReadonlyMap<number, number>,
 ): ReadonlyMap<number, number> {

@@ -12,12 +12,12 @@ import {
 } from "@corvane/page/project/read";
 import { readProjectionSnapshot } from "../selection/currentNotes.ts";
 import { editingStore } from "../selection/editingSlice.ts";
-import { type NoteSelection, resolveNoteSelection } from "../selection/noteSelection.ts";
+import { type NoteSelection, resolveNoteSelection, SELECTION_STALE_MESSAGE } from "../selection/noteSelection.ts";
 import { commitActiveScriptEdit } from "./commitActiveScriptEdit.ts";
 import { captureEditorTarget } from "./editableTarget.ts";
 import { editNotesByAddress } from "./editNotesByAddress.ts";
 import { noteAddressesById, type ScriptProjection } from "./scriptProjection.ts";
-import { type StaleEditOptions, useStaleEditor } from "./useStaleEditor.ts";
+import { type NoteEditorOptions, type TellUser, useNoteEditor } from "./useNoteEditor.ts";
 
 /** The notation has no names for lower pitches. */
 export const LOWEST_NOTE_PITCH = 12;
@@ -59,10 +59,10 @@ interface MoveSeries {
 /** Moves the selected notes. */
 export type MoveSelectedNotes = (step: NoteStep) => void;
 
-export const useNoteMoves = (options: StaleEditOptions = {}): MoveSelectedNotes =>
-  useStaleEditor(createNoteMoves, options);
+export const useNoteMoves = (options: NoteEditorOptions = {}): MoveSelectedNotes =>
+  useNoteEditor(createNoteMoves, options);
 
-export function createNoteMoves(onStale: () => void): MoveSelectedNotes {
+export function createNoteMoves(tell: TellUser): MoveSelectedNotes {
   let latest: MoveSeries | null = null;
   return (step) => {
     const target = captureEditorTarget();
@@ -70,7 +70,7 @@ export function createNoteMoves(onStale: () => void): MoveSelectedNotes {
     const shown = readProjectionSnapshot(target);
     const { noteSelection } = editingStore.getState();
     const { noteIds, lost } = resolveNoteSelection(noteSelection, shown);
-    if (lost) return onStale();
+    if (lost) return tell(SELECTION_STALE_MESSAGE);
     if (noteIds.length === 0) return;
 
     const isContinued =
@@ -79,7 +79,7 @@ export function createNoteMoves(onStale: () => void): MoveSelectedNotes {
       latest.writtenSelection === noteSelection;
     const series = isContinued ? latest! : beginSeries(target, shown, noteSelection);
     latest = series;
-    moveSeries(series, target, step, onStale);
+    moveSeries(series, target, step, tell);
   };
 }
 
@@ -99,7 +99,7 @@ function beginSeries(
   };
 }
 
-function moveSeries(series: MoveSeries, target: EditorSessionTarget, step: NoteStep, onStale: () => void): void {
+function moveSeries(series: MoveSeries, target: EditorSessionTarget, step: NoteStep, tell: TellUser): void {
   const { start, selection, gesture, moved } = series;
   const ids = new Set(resolveNoteSelection(selection, start).noteIds);
   const notes = start.notes.filter(({ id }) => ids.has(id));
@@ -116,7 +116,7 @@ function moveSeries(series: MoveSeries, target: EditorSessionTarget, step: NoteS
   });
   // What comes later joins it all the same; and while it is open, an undo would wait for it.
   gesture.seal();
-  if (outcome.kind === "stale") onStale();
+  if (outcome.kind === "stale") tell(SELECTION_STALE_MESSAGE);
   else series.moved = next;
   if (outcome.kind !== "committed") return;
   series.written = outcome.after;

@@ -11,12 +11,13 @@ import {
 } from "@corvane/page/project/read";
 import { isNoteSelectionLost, readProjectionSnapshot } from "../selection/currentNotes.ts";
 import { editingStore } from "../selection/editingSlice.ts";
-import { resolveNoteSelection } from "../selection/noteSelection.ts";
+import { resolveNoteSelection, SELECTION_STALE_MESSAGE } from "../selection/noteSelection.ts";
 import { commitActiveScriptEdit, type ScriptEditOptions, type ScriptEditOutcome } from "./commitActiveScriptEdit.ts";
 import { captureEditableClip, captureEditorTarget } from "./editableTarget.ts";
 import { appendCreatedNotes, editNotesByAddress, type NoteEdit } from "./editNotesByAddress.ts";
+import { tellOfNotesAfterClipEnd } from "./notesAfterClipEnd.ts";
 import { noteAddressesById } from "./scriptProjection.ts";
-import { type StaleEditOptions, useStaleEditor } from "./useStaleEditor.ts";
+import { type NoteEditorOptions, type TellUser, useNoteEditor } from "./useNoteEditor.ts";
 
 export interface UpdateNoteOperation {
   readonly type: "moveNote" | "resizeNote" | "setVelocity";
@@ -53,10 +54,10 @@ interface PendingGesture {
   actsOnSelection: boolean;
 }
 
-export const useOperationPipeline = (options: StaleEditOptions = {}): OperationPipeline =>
-  useStaleEditor(createOperationPipeline, options);
+export const useOperationPipeline = (options: NoteEditorOptions = {}): OperationPipeline =>
+  useNoteEditor(createOperationPipeline, options);
 
-export function createOperationPipeline(onStale: () => void): OperationPipeline {
+export function createOperationPipeline(tell: TellUser): OperationPipeline {
   let pending: PendingGesture | null = null;
 
   function openGesture(): PendingGesture {
@@ -74,7 +75,7 @@ export function createOperationPipeline(onStale: () => void): OperationPipeline 
   }
 
   function report(outcome: ScriptEditOutcome, createdCount = 0): void {
-    if (outcome.kind === "stale") onStale();
+    if (outcome.kind === "stale") tell(SELECTION_STALE_MESSAGE);
     if (outcome.kind !== "committed") return;
     const counts = createdCount > 0 ? { addedNoteCount: createdCount, removedNoteCount: 0 } : {};
     trackManualMidiEdit(outcome.before, outcome.after, createdCount > 0 ? "create" : "update", counts);
@@ -93,6 +94,7 @@ export function createOperationPipeline(onStale: () => void): OperationPipeline 
       options,
     );
     report(outcome, created.length);
+    if (outcome.kind === "committed") tellOfNotesAfterClipEnd(target, created, tell);
   }
 
   return {
@@ -119,7 +121,7 @@ export function createOperationPipeline(onStale: () => void): OperationPipeline 
     commitEphemeral() {
       const gesture = closeGesture();
       if (!gesture || gesture.changes.size === 0) return;
-      if (gesture.actsOnSelection && isNoteSelectionLost()) return onStale();
+      if (gesture.actsOnSelection && isNoteSelectionLost()) return tell(SELECTION_STALE_MESSAGE);
       const target = gesture.target ?? captureEditorTarget();
       if (target) commit(target, [...gesture.changes.values()]);
     },
@@ -127,7 +129,7 @@ export function createOperationPipeline(onStale: () => void): OperationPipeline 
     cancelGesture: () => void closeGesture(),
 
     commitOperationsImmediately(operations, options) {
-      if (isNoteSelectionLost()) return onStale();
+      if (isNoteSelectionLost()) return tell(SELECTION_STALE_MESSAGE);
       const target = captureEditorTarget();
       if (operations.length === 0 || !target) return;
       const updates = operations.filter((operation) => operation.type !== "createNote");

@@ -13,11 +13,13 @@ import {
   type ProjectedNote,
 } from "@corvane/page/project/read";
 import { readProjectionSnapshot } from "../selection/currentNotes.ts";
+import { SELECTION_STALE_MESSAGE } from "../selection/noteSelection.ts";
 import { commitActiveScriptEdit, type ScriptEditOutcome } from "./commitActiveScriptEdit.ts";
 import { captureEditableClip, captureEditorTarget } from "./editableTarget.ts";
 import { appendCreatedNotes, deleteNotesByAddress, emptyScriptEdit } from "./editNotesByAddress.ts";
+import { tellOfNotesAfterClipEnd } from "./notesAfterClipEnd.ts";
 import { noteByLine } from "./scriptProjection.ts";
-import { type StaleEditOptions, useStaleEditor } from "./useStaleEditor.ts";
+import { type NoteEditorOptions, type TellUser, useNoteEditor } from "./useNoteEditor.ts";
 
 /** With this text the creation of a note is refused while editing is locked. Who asked has been told already. */
 export const PREVIEW_LOCK_ERROR = "Preview active - edits disabled";
@@ -39,10 +41,10 @@ export interface ProjectedRavoscript {
   deleteNotes(addresses: readonly NoteAddress[], history?: HistoryGesture): Promise<boolean>;
 }
 
-export const useProjectedRavoscript = (options: StaleEditOptions = {}): ProjectedRavoscript =>
-  useStaleEditor(createProjectedRavoscript, options);
+export const useProjectedRavoscript = (options: NoteEditorOptions = {}): ProjectedRavoscript =>
+  useNoteEditor(createProjectedRavoscript, options);
 
-export function createProjectedRavoscript(onStale: () => void): ProjectedRavoscript {
+export function createProjectedRavoscript(tell: TellUser): ProjectedRavoscript {
   const createNotes: ProjectedRavoscript["createNotes"] = async (wanted, { history } = {}) => {
     if (wanted.length === 0) return [];
     const notes = wanted.map(withDefaults);
@@ -59,6 +61,7 @@ export function createProjectedRavoscript(onStale: () => void): ProjectedRavoscr
       addedNoteCount: notes.length,
       removedNoteCount: 0,
     });
+    tellOfNotesAfterClipEnd(target, notes, tell);
     return findCreatedNotes(target, notes, outcome);
   };
 
@@ -72,7 +75,7 @@ export function createProjectedRavoscript(onStale: () => void): ProjectedRavoscr
       const outcome = commitActiveScriptEdit(target, (projection) => deleteNotesByAddress(projection, addresses), {
         history,
       });
-      if (outcome.kind === "stale") onStale();
+      if (outcome.kind === "stale") tell(SELECTION_STALE_MESSAGE);
       if (outcome.kind !== "committed") return false;
       trackManualMidiEdit(outcome.before, outcome.after, "delete", {
         addedNoteCount: 0,

@@ -129,7 +129,8 @@ export function createViewportKeeper(scrollTo: (scroll: RollScroll) => void): Vi
   };
 }
 
-function isFollowingPlayback(): boolean {
+/** The view goes with the playhead, and is placed by it. */
+export function isFollowingPlayback(): boolean {
   const { followPlayback, isPlaying } = transportStore.getState();
   return followPlayback && isPlaying;
 }

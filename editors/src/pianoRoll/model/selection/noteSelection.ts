@@ -65,17 +65,22 @@ export function noteSelectionFromIds(
   };
 }
 
+/** Where an edit has taken the lines of the old text. */
+export interface LineMoves extends Pick<ScriptEdit, "keptLines"> {
+  readonly lineAfter: (line: number) => number | undefined;
+}
+
 /** Where the addressed notes stand after an edit; those that it removed are left out. */
 export function remapSelectionAddresses(
   addresses: readonly NoteAddress[],
   before: ScriptProjection,
-  { edited, keptLines }: Pick<ScriptEdit, "edited" | "keptLines">,
+  { keptLines, lineAfter }: LineMoves,
   after: ScriptProjection,
 ): readonly NoteAddress[] {
   const byLine = noteByLine(before);
   const lines = resolveOccurrences(addresses, before.revision).flatMap((resolution) => {
     const own = resolution.ok ? byLine.get(resolution.line)?.occurrence.line : undefined;
-    const next = own === undefined ? undefined : edited.lineMap.get(keptLines.get(own) ?? own);
+    const next = own === undefined ? undefined : lineAfter(keptLines.get(own) ?? own);
     return next === undefined ? [] : [next];
   });
   return occurrencesAtLines(after.revision, lines);

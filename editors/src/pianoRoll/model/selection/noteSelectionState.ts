@@ -1,5 +1,5 @@
 import { getAppView } from "@corvane/page/appState";
-import { type MidiClipWindow, midiClipWindow, type NoteValues, type ProjectedNote } from "@corvane/page/project/read";
+import { midiClipWindow, type ProjectedNote } from "@corvane/page/project/read";
 import { useMemo, useState } from "react";
 import { readProjectionSnapshot, useProjectionSnapshot } from "./currentNotes.ts";
 import { editingStore } from "./editingSlice.ts";
@@ -64,6 +64,13 @@ export function useNoteSelectionState(): NoteSelectionState {
   };
 }
 
+/** At this moment, in the order of the notes. */
+export function readSelectedNotes(): { readonly notes: Notes; readonly lost: boolean } {
+  const { noteIds, lost } = resolveShownSelection();
+  const selected = new Set(noteIds);
+  return { notes: readProjectionSnapshot().notes.filter(({ id }) => selected.has(id)), lost };
+}
+
 const resolveShownSelection = () =>
   resolveNoteSelection(editingStore.getState().noteSelection, readProjectionSnapshot());
 
@@ -88,12 +95,7 @@ export function shownNoteOrigin(): NoteOrigin | null {
 }
 
 /** How far notes move that are pasted into another clip, so that they keep their distance from its beginning. */
-export const pasteOffsetBetweenClips = (from: NoteOrigin, to: NoteOrigin): number =>
-  to.contentStart - from.contentStart;
-
-export const NOTES_AFTER_CLIP_END_MESSAGE = "These notes lie after the clip's end. Pull its edge to hear them.";
-
-export const lieAfterClipEnd = (
-  notes: readonly Pick<NoteValues, "startBeats">[],
-  { contentOffsetBeats, lengthBeats }: MidiClipWindow,
-): boolean => notes.some(({ startBeats }) => startBeats >= contentOffsetBeats + lengthBeats);
+export const pasteOffsetBetweenClips = (
+  from: Pick<NoteOrigin, "contentStart">,
+  to: Pick<NoteOrigin, "contentStart">,
+): number => to.contentStart - from.contentStart;

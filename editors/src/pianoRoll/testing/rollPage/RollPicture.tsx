@@ -1,10 +1,8 @@
-import type { NoteValues } from "@corvane/page/project/read";
+import { compositionStore } from "@corvane/page/appState";
 import { getTrackColor } from "@corvane/page/theme";
-import { type GesturePoint, useGesture } from "@corvane/page/ui";
-import { useCallback, useMemo, useRef, useState } from "react";
+import { useCallback, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import {
   BASE_ROW_HEIGHT,
-  buildMoveOperations,
   buildRowLayout,
   buildVelocityColors,
   CanvasLayer,
@@ -16,24 +14,28 @@ import {
   drawPianoKeys,
   drawTimeRuler,
   editingStore,
-  noteAtPosition,
+  MidiClipInspector,
   type PianoRollPalette,
   parseColorText,
-  positionToTimeAndPitch,
   readPianoKeyColors,
   readPianoRollPalette,
-  resolveNoteSelection,
   rgbOf,
   selectNoteIds,
-  takeDragOffsets,
+  useNoteEditUndoGroup,
+  useNoteOperations,
   useOperationPipeline,
+  usePianoRollEditingBridge,
+  usePianoRollInteraction,
+  useProjectedRavoscript,
   useProjectionSnapshot,
   useThemeColors,
+  useToolNotes,
+  useWheelInput,
 } from "../../index.ts";
 
-const DISPLAYED = 16;
 const COLOR_INDEX = 2;
 const GRID = 0.25;
+const NO_NOTES = [] as const;
 const SCALE = { selectedKey: "F", selectedScale: "Minor", highlightsScale: location.search === "?scale" };
 
 function noteColors(palette: PianoRollPalette) {
@@ -48,77 +50,104 @@ interface RollPictureProps {
   readonly height: number;
   readonly rowHeight: number;
   readonly scrollY: number;
+  /** With the inspector, and with a velocity lane, which isn't drawn. */
+  readonly velocityLaneHeight?: number;
 }
 
-/** The notes of the shown clip, which can be moved. */
-export function RollPicture({ width, height, rowHeight, scrollY }: RollPictureProps) {
+/** The notes of the shown clip, with all that can be done to them. */
+export function RollPicture(props: RollPictureProps) {
+  const { width, height, rowHeight, velocityLaneHeight = 0 } = props;
   const palette = useThemeColors(readPianoRollPalette);
   const keys = useThemeColors(readPianoKeyColors);
   const colors = useMemo(() => noteColors(palette), [palette]);
-  const snapshot = useProjectionSnapshot();
-  const selection = resolveNoteSelection(editingStore.use.noteSelection(), snapshot);
-  const selected = useMemo(() => new Set(selection.noteIds), [selection]);
+  const { notes } = useProjectionSnapshot();
   const transforms = editingStore.use.ephemeralTransforms();
-  const [dragged, setDragged] = useState<readonly NoteValues[]>([]);
-  const pipeline = useOperationPipeline();
   const container = useRef<HTMLDivElement>(null);
+  const [scrollX, setScrollX] = useState(0);
+  const [scrollY, setScrollY] = useState(props.scrollY);
+  const [marker, setMarker] = useState<number | null>(null);
+  const [message, setMessage] = useState("");
+  const [activeTool, setActiveTool] = useState<"select" | "pencil">("select");
+  const [quantization, setQuantization] = useState(GRID);
+  const displayedLength = compositionStore((state) => state.activeCompositionSettings.displayedBars) * 4;
   const rowLayout = useMemo(
-    () => buildRowLayout({ viewportHeight: height, scrollY, noteZoom: rowHeight / BASE_ROW_HEIGHT }),
-    [height, rowHeight, scrollY],
+    () =>
+      buildRowLayout({
+        viewportHeight: height - velocityLaneHeight,
+        scrollY,
+        noteZoom: rowHeight / BASE_ROW_HEIGHT,
+      }),
+    [height, velocityLaneHeight, rowHeight, scrollY],
   );
-  const frame = useMemo(
-    () => ({ width, height, displayedLength: DISPLAYED, scrollX: 0, rowLayout }),
-    [width, height, rowLayout],
-  );
-  const isDragging = dragged.length > 0;
 
-  const onPointerDown = useGesture((press) => {
-    const box = container.current!.getBoundingClientRect();
-    const view = { ...frame, velocityLaneHeight: 0 };
-    const at = ({ clientX, clientY }: GesturePoint) =>
-      positionToTimeAndPitch({ x: clientX - box.left, y: clientY - box.top }, view);
-    const hit = noteAtPosition({ x: press.clientX - box.left, y: press.clientY - box.top }, snapshot.notes, view);
-    if (!hit) return undefined;
-    const ids = selected.has(hit.id) ? selection.noteIds : [hit.id];
-    if (!selected.has(hit.id)) selectNoteIds(ids);
-    const offsets = takeDragOffsets(snapshot.notes, ids, at(press));
-    const operationsAt = (point: GesturePoint) => buildMoveOperations(offsets, at(point), GRID, rowLayout);
-    pipeline.beginGesture();
-    return {
-      move(point) {
-        setDragged(operationsAt(point).map(({ noteId, changes }) => ({ ...offsets.get(noteId)!.note, ...changes })));
-      },
-      end(point) {
-        setDragged([]);
-        pipeline.onElementOperations(operationsAt(point));
-        pipeline.commitEphemeral();
-      },
-      cancel() {
-        setDragged([]);
-        pipeline.cancelGesture();
-      },
-    };
+  const blocking = { isEditing: true, onEditBlocked: () => setMessage("blocked") };
+  const pipeline = useOperationPipeline({ onMessage: setMessage });
+  const projected = useProjectedRavoscript({ onMessage: setMessage });
+  const undoGroup = useNoteEditUndoGroup();
+  const operations = useNoteOperations({ ...blocking, pipeline, quantization });
+  const { editing, createNote } = usePianoRollEditingBridge({
+    ...blocking,
+    onMessage: setMessage,
+    projected,
+    operations,
+    undoGroup,
+    quantization,
   });
+  const toolNotes = useToolNotes({ projected, isEditing: true, hasTrack: true, onBlocked: setMessage });
+  const view = { rowLayout, velocityLaneHeight, scrollX, totalLength: 24, containerRef: container, setScrollY };
+  const { gesture, hover, marqueeRectStore, handlers } = usePianoRollInteraction({
+    ...blocking,
+    ...view,
+    activeTool,
+    displayedLength,
+    notes,
+    pipeline,
+    toolNotes,
+    undoGroup,
+    quantization,
+    selectedKey: "C",
+    selectedScale: "Any",
+    selectedNoteIds: editing.selectedNoteIds,
+    anchorId: editing.selectionAnchorId,
+    playbackStartPosition: marker,
+    onScrollXChange: setScrollX,
+    onSelectionChange: ({ selectedNoteIds, anchorId }) => selectNoteIds(selectedNoteIds, { anchorId }),
+    onCursorChange: editing.setCursorPosition,
+    onCreateNote: createNote,
+    onPlaybackStartPositionChange: setMarker,
+    onOpenContextMenu: () => setMessage("menu"),
+  });
+  useWheelInput({ ...view, onScrollXChange: setScrollX });
 
+  const frame = useMemo(
+    () => ({ width, height: height - velocityLaneHeight, displayedLength, scrollX, rowLayout }),
+    [width, height, velocityLaneHeight, displayedLength, scrollX, rowLayout],
+  );
+  const selected = useMemo(() => new Set(editing.selectedNoteIds), [editing.selectedNoteIds]);
+  const selectedNotes = useMemo(() => notes.filter(({ id }) => selected.has(id)), [notes, selected]);
+  const dragged = gesture.kind === "dragging" ? gesture.dragPreview : NO_NOTES;
+  const dims = gesture.kind === "dragging" && dragged.length > 0 && !gesture.dragIsCopy;
+  const hoveredNoteId = hover.hoveredNote?.id;
   const layers = useMemo((): readonly DrawLayer[] => {
     const trackColor = getTrackColor(COLOR_INDEX);
     const [bars, beats] = [canvasFont(12), canvasFont(10)];
-    const ruler = { width, keysWidth: 50, displayedLength: DISPLAYED, scrollX: 0, quantization: GRID, meter: "4/4" };
+    const ruler = { width, keysWidth: 50, displayedLength, scrollX, quantization: GRID, meter: "4/4" };
     return [
       (context) => drawNoteGrid(context, frame, { palette, trackColor, quantization: GRID, meter: "4/4", ...SCALE }),
       (context) => drawPianoKeys(context, frame, { palette, keys, trackColor, font: beats, ...SCALE }),
       (context) => drawTimeRuler(context, ruler, { palette, surface: palette.chrome, barFont: bars, beatFont: beats }),
     ];
-  }, [frame, width, palette, keys]);
-  const notes = useCallback<DrawLayer>(
+  }, [frame, width, displayedLength, scrollX, palette, keys]);
+  const notesLayer = useCallback<DrawLayer>(
     (context) =>
-      drawNotes(context, frame, snapshot.notes, {
+      drawNotes(context, frame, notes, {
         colors,
         selectedNoteIds: selected,
-        draggedNoteIds: isDragging ? selected : undefined,
+        draggedNoteIds: dims ? selected : undefined,
+        hoveredNoteId,
         transforms,
       }),
-    [frame, snapshot, selected, isDragging, transforms, colors],
+    [frame, notes, selected, dims, hoveredNoteId, transforms, colors],
   );
   const preview = useCallback<DrawLayer>(
     (context) => drawDragPreview(context, frame, dragged, colors),
@@ -126,16 +155,48 @@ export function RollPicture({ width, height, rowHeight, scrollY }: RollPicturePr
   );
   const size = { width, height };
   return (
-    <div
-      ref={container}
-      data-testid="roll"
-      data-notes={snapshot.notes.length}
-      onPointerDown={onPointerDown}
-      style={{ position: "relative", touchAction: "none", ...size }}
-    >
-      {[...layers, notes, preview].map((draw, index) => (
-        <CanvasLayer key={index} draw={draw} {...size} />
-      ))}
+    <div style={{ display: "flex" }}>
+      {velocityLaneHeight > 0 && (
+        <MidiClipInspector
+          selectedNotes={selectedNotes}
+          noteCount={notes.length}
+          isEditing
+          quantization={quantization}
+          onQuantizationChange={setQuantization}
+          operations={operations}
+        />
+      )}
+      <div
+        ref={container}
+        data-testid="roll"
+        data-notes={notes.length}
+        data-gesture={gesture.kind}
+        data-marker={marker}
+        data-cursor={editing.cursorPosition && `${editing.cursorPosition.time}:${editing.cursorPosition.pitch}`}
+        tabIndex={-1}
+        style={{ position: "relative", touchAction: "none", outline: "none", ...size }}
+        {...handlers}
+      >
+        {[...layers, notesLayer, preview].map((draw, index) => (
+          <CanvasLayer key={index} draw={draw} {...size} />
+        ))}
+        <Marquee store={marqueeRectStore} />
+      </div>
+      {velocityLaneHeight > 0 && (
+        <div>
+          <button type="button" onClick={() => setActiveTool(activeTool === "select" ? "pencil" : "select")}>
+            {activeTool}
+          </button>
+          <p role="status">{message}</p>
+        </div>
+      )}
     </div>
   );
+}
+
+function Marquee({ store }: { readonly store: ReturnType<typeof usePianoRollInteraction>["marqueeRectStore"] }) {
+  const rect = useSyncExternalStore(store.subscribe, store.get);
+  if (!rect) return null;
+  const { x, y, width, height } = rect;
+  return <div style={{ position: "absolute", left: x, top: y, width, height, outline: "1px solid" }} />;
 }

@@ -1,5 +1,5 @@
 // The clips of a real project over the notes of one of them, to look at and to drag.
-import { resolveTheme, type ThemePreference } from "@corvane/agent";
+import { COMMAND_IDS, COMMANDS, resolveTheme, type ThemePreference } from "@corvane/agent";
 import {
   appStorePort,
   arrangementLayoutPort,
@@ -10,8 +10,9 @@ import {
   shellSlice,
   transportPort,
 } from "@corvane/page/appState";
+import { bindKeyboardCommandContext } from "@corvane/page/keyboard";
 import { refreshWorkingProjection, requireLocalProjectBridge, startProjectSession } from "@corvane/page/project/core";
-import "@corvane/page/project/edit";
+import { undoLastChange } from "@corvane/page/project/edit";
 import { entityIntentSlice, projectionSlice } from "@corvane/page/project/read";
 import { catalogSlice, initializationSlice, sessionSlice } from "@corvane/page/session";
 import { composeStoreSlices, defineStoreSlice } from "@corvane/page/store";
@@ -60,11 +61,20 @@ arrangementLayoutPort.bind({ rememberSelectedTrack: () => {}, pruneTracks: () =>
 root.bind();
 composeStoreSlices(transportSlice, recordingSlice, editingSlice, pianoRollLayoutSlice).bind();
 applyStoredTheme();
-const showsMany = location.search === "?many";
+bindKeyboardCommandContext({
+  bindings: Object.fromEntries(
+    COMMAND_IDS.map((id) => [id, { id, ...COMMANDS[id], ...(id === "edit.undo" && { run: () => undoLastChange() }) }]),
+  ),
+  readScope: () => ({ workspace: true, editors: true, focusTarget: "piano-roll" }),
+  isFlagEnabled: () => true,
+  context: { navigateToProject: async () => {}, notify: () => {}, nativeEdit: async () => {} },
+});
+const view = location.search;
 
 Object.assign(globalThis, {
   /** For measurements. */
   rollProbe: {
+    script: () => readProjectionSnapshot().activeScript.trim().split("\n"),
     select: (count: number) =>
       selectNoteIds(
         readProjectionSnapshot()
@@ -86,9 +96,11 @@ function SongPage({ firstTheme }: { firstTheme: ThemePreference }) {
   return (
     <AgentThemeProvider themeId={theme} fontFamily="helvetica" chatFontSizePx={13} onThemeChange={setTheme}>
       <main style={{ background: "var(--agent-surface-chrome)" }}>
-        {showsMany ? (
-          <RollPicture width={1400} height={720} rowHeight={8} scrollY={0} />
-        ) : (
+        {view === "?many" && <RollPicture width={1400} height={720} rowHeight={8} scrollY={0} />}
+        {view === "?edit" && (
+          <RollPicture width={812} height={428} rowHeight={12} scrollY={240} velocityLaneHeight={100} />
+        )}
+        {view !== "?many" && view !== "?edit" && (
           <>
             <ArrangementPicture />
             <RollPicture width={812} height={328} rowHeight={12} scrollY={240} />

@@ -1,0 +1,108 @@
+// What the buttons of the inspector do to notes. A grid of 0 is none.
+
+import { createSeededRandom } from "@corvane/midi-shared";
+import type { NoteValues } from "@corvane/page/project/read";
+import type { CreateNoteOperation, UpdateNoteOperation } from "../model/edit/operationPipeline.ts";
+import { roundToGrid } from "../model/geometry/gridSnapping.ts";
+import type { Notes } from "../model/gestures/rollView.ts";
+
+type Updates = readonly UpdateNoteOperation[];
+
+/** Lengths that a command makes aren't shorter. */
+const SHORTEST_BEATS = 0.125;
+/** Legato ends just before the next note: one that touches it would be cut by it. */
+const LEGATO_GAP_BEATS = 0.001;
+const TIME_TOLERANCE = 1e-9;
+
+export const buildQuantizeOperations = (notes: Notes, grid: number): Updates =>
+  notes.flatMap(({ id, startBeats }) => {
+    const snapped = roundToGrid(startBeats, grid);
+    return Math.abs(snapped - startBeats) < TIME_TOLERANCE ? [] : [move(id, { startBeats: snapped })];
+  });
+
+export const buildDoubleLengthOperations = (notes: Notes): Updates =>
+  notes.map(({ id, durationBeats }) => resize(id, Math.max(SHORTEST_BEATS, 2 * durationBeats)));
+
+/** Down to one step of the grid; a note that is shorter already stays as it is. */
+export function buildHalveLengthOperations(notes: Notes, grid: number): Updates {
+  const shortest = grid > 0 ? grid : SHORTEST_BEATS;
+  return notes.map(({ id, durationBeats }) =>
+    resize(id, Math.max(Math.min(shortest, durationBeats), durationBeats / 2)),
+  );
+}
+
+/** Each note lasts until the next one of its pitch. None becomes shorter. */
+export function buildLegatoOperations(notes: Notes, allNotes: Notes): Updates {
+  const startsByPitch = new Map<number, number[]>();
+  for (const { pitch, startBeats } of allNotes) {
+    const starts = startsByPitch.get(Math.round(pitch));
+    if (starts) starts.push(startBeats);
+    else startsByPitch.set(Math.round(pitch), [startBeats]);
+  }
+  for (const starts of startsByPitch.values()) starts.sort((a, b) => a - b);
+  return notes.flatMap(({ id, pitch, startBeats, durationBeats }) => {
+    const next = startsByPitch.get(Math.round(pitch))?.find((start) => start > startBeats + TIME_TOLERANCE);
+    if (next === undefined) return [];
+    const length = Math.max(startBeats + SHORTEST_BEATS, next - LEGATO_GAP_BEATS) - startBeats;
+    return length > durationBeats + TIME_TOLERANCE ? [resize(id, length)] : [];
+  });
+}
+
+/** How much later copies stand: behind the last note, on the grid. */
+export function duplicateStep(notes: readonly NoteValues[], grid: number): number {
+  if (notes.length === 0) return 0;
+  let [start, end] = [Number.POSITIVE_INFINITY, 0];
+  for (const { startBeats, durationBeats } of notes) {
+    start = Math.min(start, startBeats);
+    end = Math.max(end, startBeats + durationBeats);
+  }
+  return grid > 0 ? Math.max(1, Math.ceil((end - start) / grid - TIME_TOLERANCE)) * grid : end - start;
+}
+
+export const buildDuplicateOperations = (notes: Notes, offset: number): readonly CreateNoteOperation[] =>
+  offset > 0 ? notes.map((note) => ({ type: "createNote", note: copyOfNote(note, offset) })) : [];
+
+export const copyOfNote = (note: NoteValues, offset: number): NoteValues => ({
+  pitch: note.pitch,
+  startBeats: Math.max(0, note.startBeats + offset),
+  durationBeats: note.durationBeats,
+  velocity: note.velocity,
+});
+
+export interface HumanizeAmounts {
+  readonly timingBeats: number;
+  readonly velocity: number;
+  readonly seed: number;
+}
+
+export const humanizeDefaults = (grid: number): HumanizeAmounts => ({
+  timingBeats: 0.15 * (grid > 0 ? grid : 0.25),
+  velocity: 8,
+  seed: Date.now() % 2_147_483_647,
+});
+
+export function buildHumanizeOperations(notes: Notes, amounts: HumanizeAmounts): Updates {
+  const random = createSeededRandom(amounts.seed);
+  const offset = (amount: number) => (random() * 2 - 1) * amount;
+  return notes.flatMap(({ id, startBeats, velocity }) => {
+    const [later, louder] = [offset(amounts.timingBeats), offset(amounts.velocity)];
+    const operations: UpdateNoteOperation[] = [];
+    if (Math.abs(later) > TIME_TOLERANCE) operations.push(move(id, { startBeats: Math.max(0, startBeats + later) }));
+    if (Math.abs(louder) > 0.5) {
+      const changed = Math.min(127, Math.max(1, Math.round(velocity + louder)));
+      operations.push({ type: "setVelocity", noteId: id, changes: { velocity: changed } });
+    }
+    return operations;
+  });
+}
+
+const move = (noteId: string, changes: Partial<NoteValues>): UpdateNoteOperation => ({
+  type: "moveNote",
+  noteId,
+  changes,
+});
+const resize = (noteId: string, durationBeats: number): UpdateNoteOperation => ({
+  type: "resizeNote",
+  noteId,
+  changes: { durationBeats },
+});

@@ -1,0 +1,49 @@
+import type { NoteValues } from "@corvane/page/project/read";
+import type { Notes } from "../model/gestures/rollView.ts";
+import { type NoteOrigin, pasteOffsetBetweenClips } from "../model/selection/noteSelectionState.ts";
+import { copyOfNote, duplicateStep } from "./noteTransforms.ts";
+
+/** What was copied, and from where. */
+export interface CopiedNotes {
+  readonly notes: Notes;
+  readonly origin: NoteOrigin | null;
+}
+
+/** The next paste of the same notes goes behind it. */
+export interface LastPaste {
+  readonly notes: Notes;
+  readonly clipId: string | null;
+  readonly start: number;
+}
+
+export interface PastePlace {
+  readonly grid: number;
+  /** Notes are pasted where the cursor stands. */
+  readonly cursorTime: number | null;
+  /** Null when the track has no clip yet. */
+  readonly clip: NoteOrigin | null;
+  readonly last: LastPaste | null;
+}
+
+export interface PastedNotes {
+  readonly notes: readonly NoteValues[];
+  readonly last: LastPaste | null;
+}
+
+export function placePastedNotes({ notes, origin }: CopiedNotes, place: PastePlace): PastedNotes {
+  const { grid, cursorTime, clip, last } = place;
+  const base = notes.reduce((earliest, { startBeats }) => Math.min(earliest, startBeats), Number.POSITIVE_INFINITY);
+  const pasteAt = (start: number) => notes.map((note) => copyOfNote(note, start - base));
+  if (cursorTime !== null) return { notes: pasteAt(cursorTime), last };
+  const clipId = clip?.clipId ?? null;
+  const step = duplicateStep(notes, grid);
+  const isRepeated = last?.notes === notes && last.clipId === clipId;
+  // Behind its old place, a note would often lie after the other clip's end.
+  const isElsewhere = origin !== null && origin.clipId !== clipId;
+  const start = isRepeated
+    ? last.start + step
+    : isElsewhere
+      ? Math.max(0, base + pasteOffsetBetweenClips(origin, clip ?? { contentStart: 0 }))
+      : base + step;
+  return { notes: pasteAt(start), last: { notes, clipId, start } };
+}

@@ -1,0 +1,18 @@
+import { getAppView, selectionStore } from "@corvane/page/appState";
+import { onHistoryApplied } from "@corvane/page/project/edit";
+import { editingStore, NO_TRANSFORMS } from "../model/selection/editingSlice.ts";
+import { EMPTY_NOTE_SELECTION } from "../model/selection/noteSelection.ts";
+
+/** Shows the clip whose notes an undo or redo has changed. Once for the life of the page; answers how to stop it. */
+export const installNoteEditHistoryRefocus = (): (() => void) =>
+  onHistoryApplied(({ label, scope, createdClipIds }) => {
+    if (label !== "note-edit" && label !== "arrangement") return;
+    const clipId = label === "note-edit" ? scope?.clipId : createdClipIds.at(-1);
+    const clip = clipId && getAppView().entities.clips.get(clipId);
+    if (clip) {
+      const selection = selectionStore.getState();
+      if (selection.trackId !== clip.trackId) selection.switchTrack(clip.trackId);
+      if (selectionStore.getState().activeClipId !== clip.id) selection.switchClip(clip.id);
+    }
+    editingStore.setState({ ephemeralTransforms: NO_TRANSFORMS, noteSelection: EMPTY_NOTE_SELECTION });
+  });

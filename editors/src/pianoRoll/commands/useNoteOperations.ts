@@ -1,0 +1,95 @@
+import type { NoteValues, ProjectedNote } from "@corvane/page/project/read";
+import { useState } from "react";
+import { clampNotePitch } from "../model/edit/noteMoves.ts";
+import type { NoteOperation, OperationPipeline, UpdateNoteOperation } from "../model/edit/operationPipeline.ts";
+import { useLatest } from "../model/edit/useLatest.ts";
+import { clampVelocity } from "../model/gestures/hitTesting.ts";
+import { MIN_NOTE_LENGTH_BEATS } from "../model/gestures/resizeNotes.ts";
+import type { Notes } from "../model/gestures/rollView.ts";
+import { readProjectionSnapshot } from "../model/selection/currentNotes.ts";
+import { readSelectedNotes } from "../model/selection/noteSelectionState.ts";
+import {
+  buildDoubleLengthOperations,
+  buildDuplicateOperations,
+  buildHalveLengthOperations,
+  buildHumanizeOperations,
+  buildLegatoOperations,
+  buildQuantizeOperations,
+  duplicateStep,
+  humanizeDefaults,
+} from "./noteTransforms.ts";
+
+/** For the inspector, the toolbar, the context menu and the keyboard. They act on what is selected when they are called. */
+export interface NoteOperations {
+  /** Without a selection, all notes of the clip. */
+  quantize(grid: number): void;
+  doubleLength(): void;
+  halveLength(): void;
+  legato(): void;
+  duplicate(): void;
+  humanize(): void;
+  /** These change a note only while it is the one that is selected. */
+  setPitch(noteId: string, pitch: number): void;
+  setStart(noteId: string, startBeats: number): void;
+  setEnd(noteId: string, endBeats: number): void;
+  setVelocity(noteId: string, velocity: number): void;
+}
+
+export interface NoteOperationsOptions {
+  readonly pipeline: OperationPipeline;
+  /** The grid in beats; 0 is none. */
+  readonly quantization: number;
+  readonly isEditing: boolean;
+  readonly onEditBlocked: () => void;
+}
+
+/** The same object for as long as the view is there. */
+export function useNoteOperations(options: NoteOperationsOptions): NoteOperations {
+  const latest = useLatest(options);
+  const [operations] = useState(() => createNoteOperations(() => latest.current));
+  return operations;
+}
+
+function createNoteOperations(read: () => NoteOperationsOptions): NoteOperations {
+  function commit(operations: readonly NoteOperation[], options?: { readonly selectCreated: boolean }): void {
+    const { pipeline, isEditing, onEditBlocked } = read();
+    if (!isEditing) onEditBlocked();
+    // With a lost selection there is nothing to do either, but the user is told so.
+    else if (operations.length > 0 || readSelectedNotes().lost) {
+      pipeline.commitOperationsImmediately(operations, options);
+    }
+  }
+  const change = (build: (selected: Notes, grid: number) => readonly UpdateNoteOperation[]) =>
+    commit(build(readSelectedNotes().notes, read().quantization));
+  const changeOne = (
+    noteId: string,
+    type: UpdateNoteOperation["type"],
+    changesOf: (note: ProjectedNote) => Partial<NoteValues>,
+  ) =>
+    change(([note, ...others]) =>
+      note?.id === noteId && others.length === 0 ? [{ type, noteId, changes: changesOf(note) }] : [],
+    );
+
+  return {
+    quantize: (grid) =>
+      change((selected) =>
+        buildQuantizeOperations(selected.length > 0 ? selected : readProjectionSnapshot().notes, grid),
+      ),
+    doubleLength: () => change(buildDoubleLengthOperations),
+    halveLength: () => change(buildHalveLengthOperations),
+    legato: () => change((selected) => buildLegatoOperations(selected, readProjectionSnapshot().notes)),
+    humanize: () => change((selected, grid) => buildHumanizeOperations(selected, humanizeDefaults(grid))),
+    duplicate() {
+      const { notes } = readSelectedNotes();
+      commit(buildDuplicateOperations(notes, duplicateStep(notes, read().quantization)), { selectCreated: true });
+    },
+    setPitch: (id, pitch) => changeOne(id, "moveNote", () => ({ pitch: clampNotePitch(Math.round(pitch)) })),
+    setStart: (id, start) => changeOne(id, "moveNote", () => ({ startBeats: Math.max(0, start) })),
+    setEnd: (id, end) =>
+      changeOne(id, "resizeNote", ({ startBeats }) => ({
+        durationBeats: Math.max(MIN_NOTE_LENGTH_BEATS, end - startBeats),
+      })),
+    setVelocity: (id, velocity) =>
+      changeOne(id, "setVelocity", () => ({ velocity: clampVelocity(Math.round(velocity)) })),
+  };
+}

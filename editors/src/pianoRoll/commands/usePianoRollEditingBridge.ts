@@ -1,0 +1,186 @@
+import { DEFAULT_VELOCITY } from "@corvane/midi-shared";
+import { pageLogger } from "@corvane/page/log";
+import type { NoteValues } from "@corvane/page/project/read";
+import { useEffect, useRef, useState } from "react";
+import { clampNotePitch, type MoveSelectedNotes, type NoteStep, useNoteMoves } from "../model/edit/noteMoves.ts";
+import { type CreatedNote, PREVIEW_LOCK_ERROR, type ProjectedRavoscript } from "../model/edit/projectedRavoscript.ts";
+import { useLatest } from "../model/edit/useLatest.ts";
+import type { NoteEditorOptions } from "../model/edit/useNoteEditor.ts";
+import { defaultNoteLength } from "../model/geometry/gridSnapping.ts";
+import { readProjectionSnapshot } from "../model/selection/currentNotes.ts";
+import { editingStore } from "../model/selection/editingSlice.ts";
+import {
+  type NoteSelectionState,
+  readSelectedNotes,
+  selectNoteIds,
+  shownNoteOrigin,
+  useNoteSelectionState,
+} from "../model/selection/noteSelectionState.ts";
+import type { NoteEditUndoGroup } from "./noteEditUndoGroup.ts";
+import { type LastPaste, placePastedNotes } from "./pasteNotes.ts";
+import type { NoteOperations } from "./useNoteOperations.ts";
+import { usePianoRollKeyboardCommands } from "./usePianoRollKeyboardCommands.ts";
+
+export interface EditingBridgeOptions extends NoteEditorOptions {
+  readonly projected: ProjectedRavoscript;
+  readonly operations: Pick<NoteOperations, "duplicate">;
+  readonly undoGroup: NoteEditUndoGroup;
+  readonly quantization: number;
+  /** False while a whole track is shown. */
+  readonly isEditing: boolean;
+  readonly onEditBlocked: () => void;
+}
+
+/** What the keys and the menu do with notes. */
+export interface NoteCommands {
+  hasSelection(): boolean;
+  selectAll(): void;
+  deselect(): void;
+  deleteSelected(): Promise<void>;
+  copy(): void;
+  cut(): void;
+  paste(): Promise<void>;
+  duplicate(): void;
+  /** Makes a note where the cursor is. */
+  insert(): Promise<void>;
+  /** Moves the selected notes, or else the cursor. */
+  move(step: NoteStep): void;
+}
+
+export interface EditingBridge extends NoteCommands {
+  readonly editing: NoteSelectionState;
+  /** The new note becomes the selection. */
+  createNote(note: NoteValues): Promise<void>;
+}
+
+/** Holds the piano roll's selection, clipboard and cursor, and lets its keys edit notes. */
+export function usePianoRollEditingBridge(options: EditingBridgeOptions): EditingBridge {
+  const editing = useNoteSelectionState();
+  const { cursorPosition } = editing;
+  const lastPaste = useRef<LastPaste>(null);
+  useEffect(() => {
+    if (cursorPosition) lastPaste.current = null;
+  }, [cursorPosition]);
+  const moveSelected = useNoteMoves(options);
+  const latest = useLatest({ ...options, editing });
+  const [commands] = useState(() => createEditingCommands(() => latest.current, lastPaste, moveSelected));
+  usePianoRollKeyboardCommands(commands, options);
+  return { editing, ...commands };
+}
+
+function createEditingCommands(
+  read: () => EditingBridgeOptions & { readonly editing: NoteSelectionState },
+  lastPaste: { current: LastPaste | null },
+  moveSelected: MoveSelectedNotes,
+): NoteCommands & Pick<EditingBridge, "createNote"> {
+  /** Tells that editing is locked, if it is. */
+  function isLocked(): boolean {
+    const { isEditing, onEditBlocked } = read();
+    if (!isEditing) onEditBlocked();
+    return !isEditing;
+  }
+  const hasSelection = () => {
+    const { notes, lost } = readSelectedNotes();
+    return notes.length > 0 || lost;
+  };
+  const selectCreated = (created: readonly CreatedNote[]) => {
+    const ids = created.filter(({ sourceLineIndex }) => sourceLineIndex >= 0).map(({ id }) => id);
+    if (ids.length > 0) selectNoteIds(ids, { anchorId: null });
+  };
+  async function create(note: NoteValues): Promise<void> {
+    if (isLocked()) throw new Error(PREVIEW_LOCK_ERROR);
+    selectCreated([await read().projected.createNote(note)]);
+  }
+  const createReporting = (note: NoteValues, failure: string) =>
+    create(note).catch((error: unknown) => {
+      if (!(error instanceof Error && error.message === PREVIEW_LOCK_ERROR)) pageLogger.error(failure, error);
+    });
+  const copy = () => read().editing.copySelected(() => readProjectionSnapshot().notes);
+
+  async function deleteSelected(): Promise<void> {
+    if (!hasSelection() || isLocked()) return;
+    const { noteSelection, clearSelection } = editingStore.getState();
+    // At once: what is selected while the deletion waits must stay so.
+    clearSelection();
+    try {
+      await read().projected.deleteNotes(noteSelection.addresses);
+    } catch (error) {
+      pageLogger.error("[PianoRollEditingBridge] Failed to delete selected elements:", error);
+    }
+  }
+
+  return {
+    hasSelection,
+    createNote: (note) => createReporting(note, "[PianoRollEditingBridge] Failed to create note:"),
+    selectAll: () => selectNoteIds(readProjectionSnapshot().notes.map(({ id }) => id)),
+    deselect() {
+      editingStore.getState().clearSelection();
+      read().editing.setCursorPosition(null);
+    },
+    deleteSelected,
+    copy,
+    cut() {
+      if (!hasSelection() || isLocked()) return;
+      copy();
+      void deleteSelected();
+    },
+    async paste() {
+      const { editing, projected, undoGroup, quantization } = read();
+      const { clipboard, clipboardOrigin, cursorPosition } = editing;
+      if (isLocked()) return;
+      if (clipboard.length === 0) {
+        pageLogger.debug("[PianoRollEditingBridge] Paste skipped - clipboard empty");
+        return;
+      }
+      const history = undoGroup.start();
+      const release = history.reserve();
+      try {
+        const { notes, last } = placePastedNotes(
+          { notes: clipboard, origin: clipboardOrigin },
+          {
+            grid: quantization,
+            cursorTime: cursorPosition?.time ?? null,
+            clip: shownNoteOrigin(),
+            last: lastPaste.current,
+          },
+        );
+        lastPaste.current = last;
+        selectCreated(await projected.createNotes(notes, { history }));
+        // The first notes of a track make its clip.
+        if (last?.clipId === null) lastPaste.current = { ...last, clipId: shownNoteOrigin()?.clipId ?? null };
+      } catch (error) {
+        pageLogger.error("[PianoRollEditingBridge] Paste failed:", error);
+      } finally {
+        release();
+        undoGroup.end(history);
+      }
+    },
+    duplicate() {
+      if (hasSelection()) read().operations.duplicate();
+    },
+    async insert() {
+      const { editing, quantization } = read();
+      const { cursorPosition: cursor } = editing;
+      if (!cursor) return;
+      const note = {
+        pitch: Math.round(cursor.pitch),
+        startBeats: cursor.time,
+        durationBeats: defaultNoteLength(quantization),
+        velocity: DEFAULT_VELOCITY,
+      };
+      await createReporting(note, "[PianoRollEditingBridge] Failed to add note:");
+    },
+    move(step) {
+      if (hasSelection()) {
+        if (!isLocked()) moveSelected(step);
+        return;
+      }
+      const { cursorPosition: cursor, setCursorPosition } = read().editing;
+      if (!cursor) return;
+      setCursorPosition({
+        pitch: clampNotePitch(cursor.pitch + step.pitch),
+        time: Math.max(0, cursor.time + step.beats),
+      });
+    },
+  };
+}

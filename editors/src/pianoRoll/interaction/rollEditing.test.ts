@@ -1,0 +1,163 @@
+// Notes are edited by hand in the real browser: what the clip's text says afterwards counts.
+import type { Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { openRollPages, type RollPages } from "../testing/openRollPage.ts";
+import { songProject } from "../testing/song.ts";
+
+let pages: RollPages;
+let page: Page;
+let roll: Locator;
+let songNumber = 0;
+
+beforeAll(async () => {
+  pages = await openRollPages();
+}, 60_000);
+afterAll(() => pages?.close());
+beforeEach(async () => {
+  await page?.close();
+  songNumber += 1;
+  const notes = [
+    [72, 4, 1, 100],
+    [72, 6, 1, 60],
+    [67, 8, 2, 100],
+  ] as const;
+  const id = `00000000-0000-4000-8000-${String(700 + songNumber).padStart(12, "0")}`;
+  page = await pages.open(songProject(id, notes), { view: "?edit" });
+  roll = page.getByTestId("roll");
+});
+
+const FIRST = ["N: C5 @2:1 → 1", "N: C5 @2:3 → 1 ~60", "N: G4 @3:1 → 2"];
+const script = () => page.evaluate("rollProbe.script()");
+const expectScript = (...lines: string[]) => expect.poll(script).toEqual(lines);
+const expectSelected = (title: string) => expect.poll(() => page.locator("aside h2").textContent()).toBe(title);
+
+/** The middle of a pitch's row at a beat; without a pitch, a height in the velocity lane. */
+async function at(beat: number, pitch: number | null, lane = 0) {
+  const { x, y } = (await roll.boundingBox())!;
+  return [x + 50 + beat * (762 / 16), y + (pitch === null ? 328 + lane : 36 + (96 - pitch - 20) * 12 + 6)] as const;
+}
+type Place = Parameters<typeof at>;
+async function drag(from: Place, to: Place, { button = "left" as "left" | "right", steps = 4, drop = true } = {}) {
+  await page.mouse.move(...(await at(...from)));
+  await page.mouse.down({ button });
+  await page.mouse.move(...(await at(...to)), { steps });
+  if (drop) await page.mouse.up({ button });
+}
+const click = async (...place: Place) => page.mouse.click(...(await at(...place)));
+
+test("notes are moved, copied and pulled, each as one step to undo, and Escape takes a drag back", async () => {
+  await drag([1, 74], [7.5, 70]);
+  await expectSelected("2 notes");
+  await drag([4.5, 72], [5.5, 70], { drop: false });
+  await page.keyboard.press("Escape");
+  await page.mouse.up();
+  await expectScript(...FIRST);
+  await expectSelected("2 notes");
+
+  await drag([4.5, 72], [5.6, 70]);
+  await expectScript("N: A#4 @2:2 → 1", "N: A#4 @2:4 → 1 ~60", FIRST[2]!);
+  await page.keyboard.press("Control+z");
+  await expectScript(...FIRST);
+
+  await page.keyboard.down("Alt");
+  await drag([8.5, 67], [12.5, 67]);
+  await page.keyboard.up("Alt");
+  await expectScript(...FIRST, "N: G4 @4:1 → 2");
+  await expectSelected("1 note");
+
+  // The end of the first note, and with it that of the other one.
+  await page.keyboard.press("Control+z");
+  await drag([1, 74], [7.5, 70]);
+  await drag([4.95, 72], [5.49, 72], { drop: false });
+  await expect.poll(() => roll.getAttribute("data-gesture")).toBe("resizing");
+  await page.mouse.up();
+  await expectScript("N: C5 @2:1 → 1.5", "N: C5 @2:3 → 1.5 ~60", FIRST[2]!);
+});
+
+test("a press on a note only selects it, and a click on the grid sets the cursor for new notes", async () => {
+  await click(4.5, 72);
+  await expectSelected("1 note");
+  expect(await roll.getAttribute("data-cursor")).toBeNull();
+  await click(1.1, 70);
+  await expectSelected("No selection");
+  await expect.poll(() => roll.getAttribute("data-cursor")).toBe("1:70");
+  await page.keyboard.press("Enter");
+  await expectScript("N: A#4 @1:2 → 0.25", ...FIRST);
+  await page.mouse.dblclick(...(await at(2.1, 70)));
+  await expectScript("N: A#4 @1:2 → 0.25", "N: A#4 @1:3 → 0.25", ...FIRST);
+  await page.mouse.click(...(await at(3, 96 - 20 + 1)));
+  await expect.poll(() => roll.getAttribute("data-marker")).toBe("3");
+});
+
+test("the pencil fills the cells that it crosses and erases notes, a stroke at a time", async () => {
+  await page.getByRole("button", { name: "select", exact: true }).click();
+  await drag([1.1, 70], [1.9, 70], { steps: 1 });
+  const painted = ["1:2", "1:2.25", "1:2.5", "1:2.75"].map((place) => `N: A#4 @${place} → 0.25`);
+  await expectScript(...painted, ...FIRST);
+  await expectSelected("4 notes");
+  await page.keyboard.press("Control+z");
+  await expectScript(...FIRST);
+
+  await drag([4.2, 72], [6.5, 72], { button: "right", steps: 1 });
+  await expectScript(FIRST[2]!);
+  expect(await page.getByRole("status").textContent()).toBe("");
+  await page.keyboard.press("Control+z");
+  await expectScript(...FIRST);
+
+  // In the lane it sets velocities: down here, none is left.
+  await drag([6, null, 50], [6, null, 98]);
+  await expectScript(FIRST[0]!, "N: C5 @2:3 → 1 ~0", FIRST[2]!);
+});
+
+test("a velocity's stem is dragged with those of the other selected notes", async () => {
+  await drag([3.5, null, 5], [6.5, null, 90]);
+  await expectSelected("2 notes");
+  await drag([4, null, 20], [4, null, 30]);
+  await expectScript("N: C5 @2:1 → 1 ~86", "N: C5 @2:3 → 1 ~46", FIRST[2]!);
+});
+
+test("the keys copy, paste, duplicate, move and delete", async () => {
+  await click(8.5, 67);
+  await page.keyboard.press("Control+d");
+  await expectScript(...FIRST, "N: G4 @3:3 → 2");
+  await page.keyboard.press("Delete");
+  await expectScript(...FIRST);
+  await click(8.5, 67);
+  await page.keyboard.press("Control+x");
+  await expectScript(...FIRST.slice(0, 2));
+  for (const pasted of ["3:3", "4:1"]) {
+    await page.keyboard.press("Control+v");
+    await expect.poll(script).toContain(`N: G4 @${pasted} → 2`);
+  }
+  await page.keyboard.press("Control+v");
+  await expect.poll(() => page.getByRole("status").textContent()).toBe("");
+  await page.keyboard.press("Control+v");
+  await expect.poll(() => page.getByRole("status").textContent()).toContain("after the clip's end");
+});
+
+test("the inspector changes a note, and leaves it alone for what isn't a value", async () => {
+  await click(8.5, 67);
+  const field = (name: string) => page.getByTestId(`studio-midi-inspector-${name}`);
+  for (const [name, text] of [
+    ["start", ""],
+    ["end", "8.1"],
+    ["vel", "loud"],
+    ["pitch", "H2"],
+  ] as const) {
+    const before = await field(name).inputValue();
+    await field(name).fill(text);
+    await field(name).press("Enter");
+    expect(await field(name).inputValue()).toBe(before);
+  }
+  await field("pitch").fill("72");
+  await field("pitch").press("Escape");
+  await expectSelected("1 note");
+  await expectScript(...FIRST);
+  await field("pitch").fill("1");
+  await field("pitch").press("Enter");
+  await expectScript(...FIRST.slice(0, 2), "N: C0 @3:1 → 2");
+  expect(await field("pitch").inputValue()).toBe("C0");
+  await field("end").fill("9.5");
+  await field("start").click();
+  await expectScript(...FIRST.slice(0, 2), "N: C0 @3:1 → 1.5");
+});

@@ -1,0 +1,60 @@
+import type { HistoryGesture } from "@corvane/page/project/core";
+import type { Gesture, GesturePoint } from "@corvane/page/ui";
+import type { Point } from "../../model/gestures/rollView.ts";
+import { type ClientPoint, clientPointOf, NO_GESTURE, type Roll, type ShownGesture } from "../interactionOptions.ts";
+import { scrollAtEdge } from "../scrollAtEdge.ts";
+
+/** Writes notes while the pencil is drawn. */
+export interface Stroke {
+  /** Does what is to be done at this place, in the order of the places. */
+  visit(point: Point, at: ClientPoint, edits: StrokeEdits): void;
+  /** When all its edits have landed. */
+  finish(): void;
+}
+
+export interface StrokeEdits {
+  readonly history: HistoryGesture;
+  /** Runs after the edits before it, whatever becomes of them. The stroke's undo step stays open until then. */
+  queue(edit: () => Promise<void>): void;
+}
+
+/** A fast pointer skips notes and cells; the way between two of its places is gone in steps of this size. */
+const STEP_PX = 8;
+
+/** Draws a stroke from here on. It ends in one way only: what it has written is there, as one step to undo. */
+export function beginStroke(roll: Roll, press: GesturePoint, stroke: Stroke, shown: ShownGesture): Gesture {
+  const { undoGroup } = roll.read();
+  const history = undoGroup.start();
+  let pending = Promise.resolve();
+  let last = roll.pointOf(press);
+  const edits: StrokeEdits = {
+    history,
+    queue(edit) {
+      const release = history.reserve();
+      pending = pending.then(edit).finally(release);
+    },
+  };
+  roll.show(shown);
+  stroke.visit(last, clientPointOf(press), edits);
+
+  function end() {
+    roll.show(NO_GESTURE);
+    undoGroup.end(history);
+    void pending.then(stroke.finish);
+  }
+  return {
+    move(point) {
+      const next = roll.pointOf(point);
+      scrollAtEdge(roll, next);
+      const steps = Math.max(1, Math.ceil(Math.hypot(next.x - last.x, next.y - last.y) / STEP_PX));
+      for (let step = 1; step <= steps; step++) {
+        const way = step / steps;
+        const between = { x: last.x + (next.x - last.x) * way, y: last.y + (next.y - last.y) * way };
+        stroke.visit(between, clientPointOf(point), edits);
+      }
+      last = next;
+    },
+    end,
+    cancel: end,
+  };
+}
