@@ -1,5 +1,6 @@
 export * from "./clicks/utilityTonePlayer.ts";
 export * from "./device/deviceBootstrap.ts";
+export * from "./health/engineRestarts.ts";
 export type { PendingPlaybackTrack } from "./plan/pendingTracks.ts";
 export type { PlanInstallReport } from "./plan/planSender.ts";
 export * from "./plan/playbackPlanInstaller.ts";
@@ -11,6 +12,7 @@ export * from "./player/playerDiagnostics.ts";
 export * from "./player/playerTrackState.ts";
 export * from "./player/playerTracks.ts";
 export type * from "./player/playerTransport.ts";
+export * from "./sidecarPlaybackBridge.ts";
 export * from "./stop/playbackStopController.ts";
 export * from "./synth/sidecarSynthSampleSession.ts";
 export * from "./synth/synthPatchSidecarSync.ts";

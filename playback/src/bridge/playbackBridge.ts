@@ -1,7 +1,13 @@
 import type { AudioEngineCommand, PlanTransportFence, PlaybackPlan, SidecarDiagnostics } from "@corvane/agent";
 import type { DeepReadonly } from "@corvane/project-ops";
 import type { TrackEffects } from "@corvane/sound-catalog";
-import type { EngineHealth, NotesByTrack, PlaybackAudioRequest, PlaybackPlanNotesMode } from "../host/index.ts";
+import type {
+  EngineHealth,
+  NotesByTrack,
+  PlaybackAudioRequest,
+  PlaybackPlanNotesMode,
+  SendOptions,
+} from "../host/index.ts";
 import type { EngineTrackRouting, PlaybackProjectState, PlaybackStateOwners, RoutingBuilder } from "../plans/index.ts";
 import type { MultiTrackPlayer, PlayerBridge } from "./player/multiTrackPlayer.ts";
 
@@ -104,7 +110,11 @@ export interface PlaybackBridge extends PlayerBridge, RoutingBuilder<MultiTrackP
   setSynthModWheel(trackId: string, value: number): void;
   setSynthPitchBend(trackId: string, value: number): void;
   resyncDelaySyncEffects(tempoBpm: number): void;
-  sendCommandsAndAwait(commands: readonly AudioEngineCommand[], label?: string): Promise<boolean>;
+  sendCommandsAndAwait(
+    commands: readonly AudioEngineCommand[],
+    label?: string,
+    options?: Pick<SendOptions, "softDrop">,
+  ): Promise<boolean>;
 
   // The track graph.
   getRoutingForTrack(trackId: string): EngineTrackRouting | undefined;

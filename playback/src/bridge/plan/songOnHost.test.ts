@@ -51,8 +51,7 @@ it("plays the project's plan, clicks when it stands, and leaves nothing that sou
     ...{ clearScheduleAnchors: () => {}, hasLiveMonitorInput: () => false, isPlayerCurrentlyPlaying: () => false },
     hasInstalledPlaybackPlan: () => installer.hasInstalledPlan(),
     buildSilenceSyntheticSourceCommands: () => clicks.buildSilenceSyntheticSourceCommands(),
-    ...{ releasePlayerPlaybackVoices: () => {}, releasePlaybackSynthVoices: () => {} },
-    clearPlaybackSynthVoiceTracking: () => {},
+    ...{ releasePlaybackSynthVoices: () => {}, clearPlaybackSynthVoiceTracking: () => {} },
   });
   const clicks = new UtilityTonePlayer({
     ...{ client, commandBatch, playbackStop, isDisposed: () => false, getRoutings: () => [] },

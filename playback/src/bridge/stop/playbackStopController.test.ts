@@ -46,7 +46,6 @@ function startController() {
     hasLiveMonitorInput: () => studio.isHolding,
     hasInstalledPlaybackPlan: () => studio.hasPlan,
     buildSilenceSyntheticSourceCommands: () => [],
-    releasePlayerPlaybackVoices: () => released.push("player"),
     releasePlaybackSynthVoices: () => released.push("synths"),
     clearPlaybackSynthVoiceTracking: () => {},
     isPlayerCurrentlyPlaying: () => false,
@@ -70,7 +69,7 @@ it("fades out, silences what is left, and brings the master back", async () => {
   const clean = ["onPlaybackStop:fade-master: master 0 in 80", `onPlaybackStop: ${KILL_ALL}`];
   const restored = ["onPlaybackStop:restore-master: master 0.7 in 0", true];
   expect(await stop()).toEqual([...clean, ...restored]);
-  expect(released).toEqual(["player", "synths"]);
+  expect(released).toEqual(["synths"]);
   studio.voices = 1;
   expect(await stop()).toEqual([...clean, `onPlaybackStop:force-silence: ${KILL_ALL}`, ...restored]);
   studio.refuses = "fade";

@@ -12,7 +12,6 @@ export interface PlaybackStopControllerOptions {
   readonly hasLiveMonitorInput: () => boolean;
   readonly hasInstalledPlaybackPlan: () => boolean;
   readonly buildSilenceSyntheticSourceCommands: () => readonly AudioEngineCommand[];
-  readonly releasePlayerPlaybackVoices: () => void;
   readonly releasePlaybackSynthVoices: () => void;
   /** The same, but without a word to the host. */
   readonly clearPlaybackSynthVoiceTracking: () => void;
@@ -75,7 +74,6 @@ export class PlaybackStopController {
     const { client, isDisposed, hasInstalledPlaybackPlan } = this.#options;
     if (isDisposed()) return;
     this.clearPendingStop();
-    this.#options.releasePlayerPlaybackVoices();
     if (client.isStarted()) this.#options.releasePlaybackSynthVoices();
     else this.#options.clearPlaybackSynthVoiceTracking();
     this.#options.clearScheduleAnchors();

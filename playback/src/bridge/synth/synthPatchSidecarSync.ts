@@ -63,8 +63,8 @@ export class SynthPatchSidecarSync {
     return this.#loads.has(trackId) || this.#pending.has(trackId);
   }
 
-  flushTrack(trackId: string): void {
-    this.#send([trackId]);
+  flushTracks(trackIds: readonly string[]): void {
+    this.#send(trackIds);
   }
 
   /** For a track that is no synthesizer any more. */
@@ -103,7 +103,7 @@ export class SynthPatchSidecarSync {
     const { engineTrackId, patch, tempoBpm, levelDb } = change;
     this.#pending.set(trackId, { engineTrackId, patch: this.buildPatchWire(patch, tempoBpm, levelDb) });
     if (wasPlaying) this.#timer ??= setTimeout(() => this.#flush(), SynthPatchSidecarSync.COALESCE_MS);
-    else this.flushTrack(trackId);
+    else this.flushTracks([trackId]);
   }
 
   #flush(): void {

@@ -24,3 +24,16 @@ export function engineEffectDescriptors(
   const descriptors = buildTrackEffectDescriptors(effects as TrackEffects, { budgeted, sharedTimeEffects, tempoBpm });
   return descriptors.slice(0, ENGINE_EFFECT_SLOTS);
 }
+
+type Slot = EffectDescriptor | null | undefined;
+
+/** The engine takes over all else within an effect that plays. Null for an empty slot. */
+export const effectIdentity = (effect: Slot): string | null =>
+  effect ? `${effect.kind}:${"route" in effect && effect.route === "send" ? "send" : "insert"}` : null;
+
+export function isSameEffect(one: Slot, other: Slot): boolean {
+  if (!one || !other) return !one && !other;
+  const fields = Object.entries(one);
+  const others = new Map(Object.entries(other));
+  return fields.length === others.size && fields.every(([name, value]) => Object.is(value, others.get(name)));
+}

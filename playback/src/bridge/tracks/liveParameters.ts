@@ -1,17 +1,11 @@
 import { masterVolumeDbToGain } from "@corvane/project-ops";
-import type { TrackPlaybackParams } from "../../plans/index.ts";
+import type { DesiredPlaybackRuntime } from "../../plans/index.ts";
 import type { TrackSyncRequest } from "../playbackBridge.ts";
 
-/** How the project is to sound at this moment, with what a hand holds. */
-export interface DesiredRuntime {
-  readonly projectId: string | null;
-  trackParams(trackId: string): TrackPlaybackParams | null | undefined;
-  readonly masterVolumeDb: number;
-  readonly tempoBpm?: number;
-}
+type LiveParameters = Pick<DesiredPlaybackRuntime, "projectId" | "trackParams" | "masterVolumeDb">;
 
 /** A preparation takes time, and controls are turned meanwhile. */
-export function withLiveParameters(request: TrackSyncRequest, desired: DesiredRuntime | null): TrackSyncRequest {
+export function withLiveParameters(request: TrackSyncRequest, desired: LiveParameters | null): TrackSyncRequest {
   if (!desired?.projectId) return request;
   return {
     ...request,

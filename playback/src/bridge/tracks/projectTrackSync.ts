@@ -1,14 +1,7 @@
 import type { AudioEngineCommand } from "@corvane/agent";
 import { pageLogger } from "@corvane/page/log";
-import { DEFAULT_TRACK_VOLUME } from "@corvane/page/project/read";
-import { isSyntheticPresetId } from "@corvane/sound-catalog";
 import type { CommandBatchQueue } from "../../host/index.ts";
-import {
-  DEFAULT_PRESET_ID,
-  type EngineTrackRouting,
-  type RoutingBuilder,
-  type RoutingRequest,
-} from "../../plans/index.ts";
+import { type EngineTrackRouting, type RoutingBuilder, type RoutingRequest, trackRouting } from "../../plans/index.ts";
 import type { TrackSyncRequest } from "../playbackBridge.ts";
 import { type EngineEffectOptions, engineEffectDescriptors } from "./engineEffects.ts";
 import { type EngineTrackIds, MOST_ENGINE_TRACKS_FOR_PROJECT } from "./engineTrackIds.ts";
@@ -23,8 +16,8 @@ export interface ProjectTrackSyncOptions extends EngineEffectOptions {
   readonly getHeldTrackIds: () => ReadonlySet<string>;
   /** A new sample session begins; the schedule's anchors and the last diagnostics belong to the past. */
   readonly onEngineReset: () => void;
-  /** Its patch, or its sampler's knobs. */
-  readonly syncTrackInstrument: (routing: EngineTrackRouting, tempoBpm: number | undefined) => void;
+  /** Their patches, and their samplers' knobs. */
+  readonly syncTrackInstruments: (routings: readonly EngineTrackRouting[], tempoBpm: number | undefined) => void;
   readonly setCurrentMasterGain: (gain: number) => void;
 }
 
@@ -44,7 +37,7 @@ export class ProjectTrackSync implements RoutingBuilder {
     const wiredWith = new Set(trackIds);
     return trackIds.flatMap((trackId) => {
       const engineTrackId = this.#options.engineTrackIds.allocate(trackId, wiredWith);
-      if (engineTrackId !== undefined) return routingOf(trackId, engineTrackId, request);
+      if (engineTrackId !== undefined) return trackRouting(trackId, engineTrackId, request);
       this.#warnOfLeftOut(trackId, request);
       return [];
     });
@@ -75,7 +68,7 @@ export class ProjectTrackSync implements RoutingBuilder {
     else commands.push(...removalsOf(before, routings));
     if (!(await commandBatch.sendAndAwait(commands, "syncProjectTracks", { skipUnchangedState: true }))) return false;
 
-    for (const routing of routings) this.#options.syncTrackInstrument(routing, tempoBpm);
+    this.#options.syncTrackInstruments(routings, tempoBpm);
     this.#options.setCurrentMasterGain(masterGain);
     return true;
   }
@@ -88,28 +81,6 @@ export class ProjectTrackSync implements RoutingBuilder {
         `the engine plays ${MOST_ENGINE_TRACKS_FOR_PROJECT} tracks`,
     );
   }
-}
-
-function routingOf(
-  trackId: string,
-  engineTrackId: number,
-  { tracksById, effectsByTrack, instrumentsByTrack }: RoutingRequest,
-): EngineTrackRouting {
-  const track = tracksById[trackId];
-  const isAudioTrack = track?.isAudioTrack === true;
-  const presetId = isAudioTrack ? "Audio" : track?.presetId || instrumentsByTrack[trackId] || DEFAULT_PRESET_ID;
-  return {
-    trackId,
-    engineTrackId,
-    presetId,
-    gain: track?.volume ?? DEFAULT_TRACK_VOLUME,
-    pan: track?.pan ?? 0,
-    mute: track?.muted === true,
-    solo: track?.solo === true,
-    effects: track?.effects ?? effectsByTrack[trackId] ?? {},
-    isSynthetic: !isAudioTrack && isSyntheticPresetId(presetId),
-    isAudioTrack,
-  };
 }
 
 function removalsOf(

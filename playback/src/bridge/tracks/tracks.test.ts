@@ -82,9 +82,11 @@ async function startTracks(transport: SidecarTransport = new MockSidecarTranspor
   const trackSync = new ProjectTrackSync({
     ...shared,
     onEngineReset: () => void sampleSession.beginNewSession(),
-    syncTrackInstrument({ trackId, engineTrackId, isSynthetic, presetId }, tempoBpm = 120) {
-      const patch = resolveTrackSynthPatch(presetId, null);
-      if (isSynthetic) patches.sync(trackId, { engineTrackId, patch, tempoBpm, levelDb: 0 });
+    syncTrackInstruments(routings, tempoBpm = 120) {
+      for (const { trackId, engineTrackId, isSynthetic, presetId } of routings) {
+        const patch = resolveTrackSynthPatch(presetId, null);
+        if (isSynthetic) patches.sync(trackId, { engineTrackId, patch, tempoBpm, levelDb: 0 });
+      }
     },
     setCurrentMasterGain(gain) {
       project.masterGain = gain;

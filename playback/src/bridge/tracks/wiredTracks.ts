@@ -11,6 +11,11 @@ export class WiredTracks {
     return this.routings.find((routing) => routing.trackId === trackId);
   }
 
+  /** In its place; nothing when it isn't wired. */
+  update(routing: EngineTrackRouting): void {
+    this.routings = this.routings.map((each) => (each.trackId === routing.trackId ? routing : each));
+  }
+
   upsert(routing: EngineTrackRouting): void {
     this.routings = [...this.routings.filter(({ trackId }) => trackId !== routing.trackId), routing];
   }

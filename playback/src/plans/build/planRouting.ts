@@ -1,4 +1,5 @@
 import { normalizeInstrumentDisplayId } from "@corvane/page/appState";
+import { DEFAULT_TRACK_VOLUME } from "@corvane/page/project/read";
 import type { DeepReadonly } from "@corvane/project-ops";
 import { isSyntheticPresetId, type TrackEffects } from "@corvane/sound-catalog";
 import type { MultisampledInstrument } from "../../sampler/instrument/multisampledInstrument.ts";
@@ -43,6 +44,29 @@ export interface InstrumentPlayer {
 }
 
 export const DEFAULT_PRESET_ID = "Sine Wave";
+
+/** As the project says. What it doesn't is as on a new track. */
+export function trackRouting(
+  trackId: string,
+  engineTrackId: number,
+  { tracksById, effectsByTrack, instrumentsByTrack }: RoutingRequest,
+): EngineTrackRouting {
+  const track = tracksById[trackId];
+  const isAudioTrack = track?.isAudioTrack === true;
+  const presetId = isAudioTrack ? "Audio" : track?.presetId || instrumentsByTrack[trackId] || DEFAULT_PRESET_ID;
+  return {
+    trackId,
+    engineTrackId,
+    presetId,
+    gain: track?.volume ?? DEFAULT_TRACK_VOLUME,
+    pan: track?.pan ?? 0,
+    mute: track?.muted === true,
+    solo: track?.solo === true,
+    effects: track?.effects ?? effectsByTrack[trackId] ?? {},
+    isSynthetic: !isAudioTrack && isSyntheticPresetId(presetId),
+    isAudioTrack,
+  };
+}
 
 export const isSamplerRouting = ({ isAudioTrack, isSynthetic, presetId }: EngineTrackRouting): boolean =>
   !isAudioTrack && !isSynthetic && !isSyntheticPresetId(presetId);

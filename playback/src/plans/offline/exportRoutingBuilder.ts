@@ -1,10 +1,8 @@
-import { DEFAULT_TRACK_VOLUME } from "@corvane/page/project/read";
-import { isSyntheticPresetId } from "@corvane/sound-catalog";
 import {
-  DEFAULT_PRESET_ID,
   type EngineTrackRouting,
   type RoutingBuilder,
   type RoutingRequest,
+  trackRouting,
 } from "../build/planRouting.ts";
 
 /** The tracks of an engine that plays one render, whatever numbers the live engine gives them. */
@@ -12,29 +10,8 @@ export class ExportRoutingBuilder implements RoutingBuilder {
   readonly engineKind = "sidecar";
   readonly #engineTrackIds = new Map<string, number>();
 
-  buildRoutings({
-    trackIds,
-    tracksById,
-    effectsByTrack,
-    instrumentsByTrack,
-  }: RoutingRequest): readonly EngineTrackRouting[] {
-    return trackIds.toSorted().map((trackId) => {
-      const track = tracksById[trackId];
-      const isAudioTrack = track?.isAudioTrack === true;
-      const presetId = isAudioTrack ? "Audio" : track?.presetId || instrumentsByTrack[trackId] || DEFAULT_PRESET_ID;
-      return {
-        trackId,
-        engineTrackId: this.#engineTrackIdOf(trackId),
-        presetId,
-        gain: track?.volume ?? DEFAULT_TRACK_VOLUME,
-        pan: track?.pan ?? 0,
-        mute: track?.muted === true,
-        solo: track?.solo === true,
-        effects: track?.effects ?? effectsByTrack[trackId] ?? {},
-        isSynthetic: !isAudioTrack && isSyntheticPresetId(presetId),
-        isAudioTrack,
-      };
-    });
+  buildRoutings(request: RoutingRequest): readonly EngineTrackRouting[] {
+    return request.trackIds.toSorted().map((trackId) => trackRouting(trackId, this.#engineTrackIdOf(trackId), request));
   }
 
   #engineTrackIdOf(trackId: string): number {

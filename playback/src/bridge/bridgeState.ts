@@ -1,0 +1,30 @@
+import type { MultiTrackPlayer } from "./player/multiTrackPlayer.ts";
+import { WiredTracks } from "./tracks/wiredTracks.ts";
+
+/** Long enough that a turned control doesn't crackle. */
+const RAMP_MS = 10;
+const DEFAULT_TEMPO_BPM = 120;
+
+/** What the bridge's parts share: the player, and what the engine has been told. */
+export class BridgeState {
+  player: MultiTrackPlayer | null = null;
+  isDisposed = false;
+  /** To which every fade comes back. */
+  masterGain = 0.9;
+  readonly wiredTracks = new WiredTracks();
+  /** Of the plan that the engine holds, by track. */
+  plannedPresetIds: ReadonlyMap<string, string> = new Map();
+
+  get isPlaying(): boolean {
+    return this.player?.isPlaying ?? false;
+  }
+
+  get tempoBpm(): number {
+    return this.player?.transport.tempo ?? DEFAULT_TEMPO_BPM;
+  }
+
+  /** How long a live change takes. While nothing plays, there is nothing to smooth. */
+  get rampMs(): number {
+    return this.isPlaying ? RAMP_MS : 0;
+  }
+}

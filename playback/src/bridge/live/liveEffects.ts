@@ -1,0 +1,79 @@
+import type { AudioEngineCommand } from "@corvane/agent";
+import type { DeepReadonly } from "@corvane/project-ops";
+import type { TrackEffects } from "@corvane/sound-catalog";
+import type { PlaybackAudioRequest } from "../../host/index.ts";
+import type { BridgeState } from "../bridgeState.ts";
+import {
+  ENGINE_EFFECT_SLOTS,
+  type EngineEffectOptions,
+  effectIdentity,
+  engineEffectDescriptors,
+  isSameEffect,
+} from "../tracks/engineEffects.ts";
+
+export interface LiveEffectsOptions extends EngineEffectOptions {
+  readonly state: BridgeState;
+  readonly sendCommands: (commands: readonly AudioEngineCommand[]) => void;
+  readonly requestPlaybackAudio: (request: PlaybackAudioRequest) => void;
+}
+
+/** The tracks' effects, as hands change them: only the slots that differ are sent. */
+export class LiveEffects {
+  readonly #options: LiveEffectsOptions;
+  /** Of the parameters that were applied last, by track. */
+  readonly #generations = new Map<string, number>();
+
+  constructor(options: LiveEffectsOptions) {
+    this.#options = options;
+  }
+
+  /** A change that comes late must not undo a newer one. */
+  applyTrackEffectsRuntime(trackId: string, effects: DeepReadonly<TrackEffects>, generation?: number): void {
+    if (generation !== undefined) {
+      if (generation < (this.#generations.get(trackId) ?? generation)) return;
+      this.#generations.set(trackId, generation);
+    }
+    this.onEffectsChange(trackId, effects, this.#options.state.tempoBpm);
+  }
+
+  onEffectsChange(trackId: string, effects: DeepReadonly<TrackEffects>, tempoBpm: number): void {
+    if (!this.#sendDifference(trackId, effects, tempoBpm)) return;
+    this.#options.requestPlaybackAudio({ reason: "effect-change", instrumentTrackIds: [] });
+  }
+
+  /** Echoes that follow the tempo. */
+  resyncDelays(tempoBpm: number): void {
+    for (const { trackId, effects } of this.#options.state.wiredTracks.routings) {
+      const { delay } = effects;
+      if (delay?.enabled && delay.syncDivision) this.onEffectsChange(trackId, effects, tempoBpm);
+    }
+  }
+
+  /** For an engine that may not have what it was sent. */
+  clear(): void {
+    this.#options.state.wiredTracks.effectDescriptors.clear();
+    this.#generations.clear();
+  }
+
+  /** Answers whether a slot has got another effect, which the plan has to follow. */
+  #sendDifference(trackId: string, effects: DeepReadonly<TrackEffects>, tempoBpm: number): boolean {
+    const { state, sendCommands } = this.#options;
+    const { wiredTracks } = state;
+    const routing = wiredTracks.routingOf(trackId);
+    if (!routing) return false;
+    wiredTracks.update({ ...routing, effects });
+    const before = wiredTracks.effectDescriptors.get(trackId);
+    const after = engineEffectDescriptors(effects, tempoBpm, this.#options);
+    wiredTracks.effectDescriptors.set(trackId, after);
+
+    // When it isn't known what the engine has, an empty slot has to be emptied as well.
+    const slots = Array.from({ length: ENGINE_EFFECT_SLOTS }, (_, slot) => slot);
+    const changed = slots.filter((slot) => !before || !isSameEffect(before[slot], after[slot]));
+    if (changed.length === 0) return false;
+    const { engineTrackId } = routing;
+    sendCommands(
+      changed.map((slot) => ({ type: "set_effect", trackId: engineTrackId, slot, effect: after[slot] ?? null })),
+    );
+    return changed.some((slot) => !before || effectIdentity(before[slot]) !== effectIdentity(after[slot]));
+  }
+}

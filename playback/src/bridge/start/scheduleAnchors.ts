@@ -1,0 +1,52 @@
+import { audioClockNow, type ScheduleTimes } from "../../host/index.ts";
+
+/** So long the engine needs to get ready for a time that it is given. */
+const SCHEDULE_LEAD_SECONDS = 0.18;
+
+const SAME_TIME_SECONDS = 0.000001;
+
+/** The moment at which the current run begins, on the page's audio clock and on the host's. */
+export class ScheduleAnchors {
+  readonly #hostClockAt: (pageSeconds: number) => number;
+  #pageStart: number | null = null;
+  #hostStart: number | null = null;
+  /** By how much the host begins later than was asked for, since it couldn't be ready. */
+  #delay = 0;
+
+  constructor(hostClockAt: (pageSeconds: number) => number) {
+    this.#hostClockAt = hostClockAt;
+  }
+
+  get times(): ScheduleTimes {
+    return { productPlaybackAudioStartTime: this.#pageStart, sidecarPlaybackScheduleStartTime: this.#hostStart };
+  }
+
+  /** For a run or a jump that is ordered now. */
+  update(audioStartTime: number, now: number): void {
+    const ahead = audioStartTime - now;
+    const lead = ahead > 0 ? Math.max(ahead, SCHEDULE_LEAD_SECONDS) : 0;
+    this.#pageStart = audioStartTime;
+    this.#delay = lead - ahead;
+    this.capture();
+  }
+
+  /** The order has taken effect with this time. */
+  confirm(audioStartTime: number): void {
+    const isKnown = this.#pageStart !== null && Math.abs(this.#pageStart - audioStartTime) <= SAME_TIME_SECONDS;
+    this.#pageStart = audioStartTime;
+    if (!isKnown || this.#hostStart === null) this.capture();
+  }
+
+  /** From what is known of the host's clock by now. Clicks go by the same clock, and so they meet the song. */
+  capture(): void {
+    if (this.#pageStart === null) return;
+    const now = audioClockNow();
+    this.#hostStart = this.#hostClockAt(now) + (this.#pageStart - now) + this.#delay;
+  }
+
+  clear(): void {
+    this.#pageStart = null;
+    this.#hostStart = null;
+    this.#delay = 0;
+  }
+}
