@@ -1,4 +1,6 @@
 import { EdgeError } from "@corvane/agent";
+import { sessionSlice } from "@corvane/page/session";
+import { composeStoreSlices } from "@corvane/page/store";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { planDropPreview } from "./drops/planDropPreview.ts";
 import { describeImportFailure } from "./import/importFailures.ts";
@@ -129,6 +131,7 @@ it("snaps to the grid, or to whole beats", () => {
 });
 
 it("lets the newest choice for a sound win, whatever arrives last", () => {
+  onTestFinished(composeStoreSlices(sessionSlice).bind());
   const preset = beginSoundChoice("track");
   const [kick, snare] = [beginSoundChoice("track", "36"), beginSoundChoice("track", "38")];
   expect([snare.settle(), kick.settle(), preset.settle()]).toEqual([true, true, false]);

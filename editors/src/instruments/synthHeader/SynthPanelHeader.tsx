@@ -8,8 +8,8 @@ import {
   type TrackInstrumentSource,
 } from "@corvane/sound-catalog";
 import { type ReactNode, useState } from "react";
+import { beginSoundChoice } from "../../media/index.ts";
 import { initSynthSound, isInstrumentSourceModified } from "../../music/index.ts";
-import { beginSoundChoice } from "../device/soundChoices.ts";
 import { InstrumentSelector } from "../library/selector/InstrumentSelector.tsx";
 import type { ChangeInstrument } from "../library/selector/useInstrumentSelectActions.ts";
 import { applyUserPresetToTrack } from "../library/userPresets/applyUserPresetToTrack.ts";
@@ -65,7 +65,7 @@ function TrackHeader(props: SynthPanelHeaderProps) {
   });
 
   async function reset() {
-    beginSoundChoice(trackId);
+    beginSoundChoice(trackId).settle();
     const force = (id: string | null) => setForced(({ epoch }) => ({ epoch: epoch + 1, presetId: id }));
     const init = initSynthSound();
     force(init.presetId);
@@ -103,17 +103,18 @@ function TrackHeader(props: SynthPanelHeaderProps) {
   }
   async function saveNew(name: string, category: SynthFactoryPresetCategory | undefined) {
     setSaveError(null);
-    const isNewest = beginSoundChoice(trackId);
+    const choice = beginSoundChoice(trackId);
     const saved = await library.saveNew({ name, category, ...currentSound() });
+    if (!saved.ok || !saved.value) choice.withdraw();
     if (!saved.ok) return setSaveError(saved.message);
     closeSaveDialog();
     if (!saved.value) return;
     const applied = await applyUserPresetToTrack(saved.value.id, sessionStore.getState().projectId);
     // Meanwhile the track may have got another sound.
-    if (!isNewest()) return;
-    if (!applied.ok) setHeaderError(applied.message);
-    else if (applied.value) await changeSound(applied.value);
-    else setHeaderError("Unable to apply the saved preset to this track.");
+    if (!choice.settle()) return;
+    if (applied.ok && applied.value) return changeSound(applied.value);
+    choice.withdraw();
+    setHeaderError(applied.ok ? "Unable to apply the saved preset to this track." : applied.message);
   }
 
   const error = headerError ?? (saving ? null : library.actionError);

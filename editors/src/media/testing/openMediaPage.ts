@@ -1,11 +1,9 @@
-import { fork } from "node:child_process";
-import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { pathToFileURL } from "node:url";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { build } from "vite";
+import { startStudio, toJson } from "./startStudio.ts";
 
 const ROOT = join(import.meta.dirname, "..", "..", "..", "..");
 const FIND_BROWSER = join(ROOT, "desktop", "src", "findBrowser.mjs");
@@ -47,9 +45,7 @@ export async function openMediaPage(): Promise<MediaPage> {
   await page.exposeFunction("invokeStudio", async (channel: string, ...args: unknown[]) => {
     if (!channel.startsWith("localproject/")) calls.push(channel);
     await held.get(channel);
-    const reply = await studio.invoke(channel, args);
-    // The road to this browser knows only JSON.
-    return JSON.parse(JSON.stringify(reply ?? null, (_, value) => (value instanceof Uint8Array ? [...value] : value)));
+    return toJson(await studio.invoke(channel, args));
   });
   await page.route(`${ORIGIN}**`, (route) => {
     const { pathname } = new URL(route.request().url());
@@ -74,44 +70,6 @@ export async function openMediaPage(): Promise<MediaPage> {
       await browser.close();
       await studio.stop();
       for (const path of [built, userData, folder]) rmSync(path, { recursive: true, force: true });
-    },
-  };
-}
-
-interface StudioReply {
-  readonly id: number;
-  readonly reply?: unknown;
-  readonly error?: string;
-}
-
-async function startStudio(userData: string, folder: string) {
-  const sources = `${pathToFileURL(join(ROOT, "src", "main")).href}/`;
-  const studio = fork(join(import.meta.dirname, "studioProcess.mjs"), [sources, userData, folder], {
-    cwd: ROOT,
-    execArgv: [],
-    env: { ...process.env, RAVO_AUDIO_HOST_OUTPUT_MUTED: "1" },
-    serialization: "advanced",
-  });
-  await once(studio, "message");
-  const waiting = new Map<number, PromiseWithResolvers<unknown>>();
-  studio.on("message", ({ id, reply, error }: StudioReply) => {
-    const { resolve, reject } = waiting.get(id)!;
-    waiting.delete(id);
-    if (error === undefined) resolve(reply);
-    else reject(new Error(error));
-  });
-  let asked = 0;
-  return {
-    invoke(channel: string, args: readonly unknown[]): Promise<unknown> {
-      asked += 1;
-      const answer = Promise.withResolvers<unknown>();
-      waiting.set(asked, answer);
-      studio.send({ id: asked, channel, args });
-      return answer.promise;
-    },
-    async stop() {
-      studio.kill();
-      await once(studio, "exit");
     },
   };
 }

@@ -1,13 +1,20 @@
-// The main process as far as an import needs it, in a process of its own: the project store, the audio import and the
-// file browser's channels over real files. Started with the address of the main process's sources and two folders: the
+// The main process as far as imports and instruments need it, in a process of its own: the project store, the user's
+// presets, the audio import and the file browser's channels over real files. Started with the address of the main process's sources and two folders: the
 // one for its data, and one that the user has added to the file browser.
 import { join } from "node:path";
 
 const [sources, userData, browsedFolder] = process.argv.slice(2);
-const [{ getLocalProjectRepository, serveLocalProject, setUserDataDirectory }, audioSidecar, audioFiles, fileBrowser] =
-  await Promise.all(
-    ["localProject", "audioSidecar", "audioFiles", "fileBrowser"].map((room) => import(`${sources}${room}/index.ts`)),
-  );
+const [
+  { getLocalProjectRepository, serveLocalProject, setUserDataDirectory },
+  audioSidecar,
+  audioFiles,
+  fileBrowser,
+  userPresets,
+] = await Promise.all(
+  ["localProject", "audioSidecar", "audioFiles", "fileBrowser", "userPresets"].map(
+    (room) => import(`${sources}${room}/index.ts`),
+  ),
+);
 
 setUserDataDirectory(userData);
 audioSidecar.setAudioSidecarSurroundings({ app: { isPackaged: false, path: () => process.cwd() }, onEvent: () => {} });
@@ -24,6 +31,7 @@ const desktop = {
 const assertTrustedSender = () => {};
 audioFiles.registerAudioImportIpc({ desktop, assertTrustedSender });
 fileBrowser.registerFileBrowserIpc({ desktop, assertTrustedSender });
+userPresets.registerUserPresetIpc({ desktop, getMainWindow: () => null, assertTrustedSender });
 const serveProject = serveLocalProject(getLocalProjectRepository, () => {}, { deepChecks: true });
 
 process.on("message", async ({ id, channel, args }) => {

@@ -4,14 +4,15 @@ import { sessionStore } from "@corvane/page/session";
 import { instrumentInstallService, instrumentLibrary, tracksUsingInstrument } from "@corvane/playback/library";
 import { type DeviceKind, isSyntheticPresetId, isUserPresetId } from "@corvane/sound-catalog";
 import { useState } from "react";
-import { beginSoundChoice, type SoundChoice } from "../../device/soundChoices.ts";
+import { beginSoundChoice } from "../../../media/index.ts";
+import type { ChosenSound } from "../../device/chosenSound.ts";
 import { isQuestionSkipped, skipQuestion } from "../../storedAnswers.ts";
 import { applyUserPresetToTrack } from "../userPresets/applyUserPresetToTrack.ts";
 
 const SKIP_CONFIRM_KEY = "ravo:skip-instrument-download-confirm";
 
 /** Ends when the track has the sound. */
-export type ChangeInstrument = (choice: SoundChoice) => Promise<unknown>;
+export type ChangeInstrument = (choice: ChosenSound) => Promise<unknown>;
 
 export interface InstrumentSelectInput {
   readonly trackId: string;
@@ -45,18 +46,20 @@ export function useInstrumentSelectActions(input: InstrumentSelectInput) {
     if (disabled) return { status: "overtaken" };
     const presetId = normalizeInstrumentDisplayId(id);
     const instrumentId = instrumentBaseId(presetId);
-    const isNewest = beginSoundChoice(trackId);
-    if (isUserPresetId(presetId)) return selectUserPreset(presetId, isNewest);
-    if (isSyntheticPresetId(presetId)) return change({ presetId, deviceKind: deviceKind ?? "synth" });
+    if (isUserPresetId(presetId)) return selectUserPreset(presetId);
+    const changeAtOnce = (sound: ChosenSound) => {
+      beginSoundChoice(trackId).settle();
+      return change(sound);
+    };
+    if (isSyntheticPresetId(presetId)) return changeAtOnce({ presetId, deviceKind: deviceKind ?? "synth" });
     if (instrumentInstallService.isInstalled(instrumentId)) {
-      const changed = change({ presetId, deviceKind });
+      const changed = changeAtOnce({ presetId, deviceKind });
       void load(instrumentId);
       return changed;
     }
     const apply = () => {
-      beginSoundChoice(trackId);
       // The track has the sound before its samples arrive.
-      const changed = change({ presetId, deviceKind });
+      const changed = changeAtOnce({ presetId, deviceKind });
       void installAndLoad(instrumentId);
       return changed;
     };
@@ -65,21 +68,24 @@ export function useInstrumentSelectActions(input: InstrumentSelectInput) {
     return { status: "asked" };
   }
 
-  async function selectUserPreset(presetId: string, isNewest: () => boolean): Promise<ChoiceOutcome> {
+  async function selectUserPreset(presetId: string): Promise<ChoiceOutcome> {
+    const choice = beginSoundChoice(trackId);
     try {
       const result = await applyUserPresetToTrack(presetId, sessionStore.getState().projectId);
-      if (!isNewest()) return { status: "overtaken" };
+      if (!choice.settle()) return { status: "overtaken" };
       if (result.ok && result.value) return await change(result.value);
+      choice.withdraw();
       const reason = result.ok ? "missing patch" : result.message;
       pageLogger.error(`${logPrefix} Failed to apply user preset ${presetId}: ${reason}`);
       return failed(result.ok ? "Unable to apply the saved preset to this track." : reason);
     } catch (error) {
+      choice.withdraw();
       pageLogger.error(`${logPrefix} Failed to apply user preset ${presetId}:`, error);
       return failed(error);
     }
   }
 
-  async function change(choice: SoundChoice): Promise<ChoiceOutcome> {
+  async function change(choice: ChosenSound): Promise<ChoiceOutcome> {
     try {
       await onInstrumentChange(choice);
       return { status: "applied" };

@@ -1,5 +1,5 @@
 import { normalizeTrackSynthPatch, type SynthPatch, UserPresetError } from "@corvane/sound-catalog";
-import type { SoundChoice } from "../../device/soundChoices.ts";
+import type { ChosenSound } from "../../device/chosenSound.ts";
 import { getUserPreset, materializeUserPreset } from "./userPresetClient.ts";
 import { showChangedUserPresets } from "./userPresetLibrary.ts";
 import type { UserPresetResult } from "./userPresetRequests.ts";
@@ -11,7 +11,7 @@ import type { UserPresetResult } from "./userPresetRequests.ts";
 export async function applyUserPresetToTrack(
   presetId: string,
   projectId?: string | null,
-): Promise<UserPresetResult<SoundChoice>> {
+): Promise<UserPresetResult<ChosenSound>> {
   if (projectId) {
     const result = await materializeUserPreset(presetId, projectId);
     return result.ok ? trackSound(presetId, result.value) : result;
@@ -23,7 +23,7 @@ export async function applyUserPresetToTrack(
   return { ok: false, code: "NOT_FOUND", message: `Unknown user preset: ${presetId}` };
 }
 
-function trackSound(presetId: string, patch: SynthPatch | undefined): UserPresetResult<SoundChoice> {
+function trackSound(presetId: string, patch: SynthPatch | undefined): UserPresetResult<ChosenSound> {
   if (!patch) return { ok: true };
   try {
     const instrumentSource = { synthPatch: normalizeTrackSynthPatch(patch), synthVoice: null };

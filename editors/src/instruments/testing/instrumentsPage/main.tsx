@@ -18,21 +18,26 @@ import {
   entityIntentSlice,
   parameterInteractionSlice,
   projectionSlice,
+  selectTrack,
   useProjectView,
 } from "@corvane/page/project/read";
 import { catalogSlice, initializationSlice, type PlatformAdapter, sessionSlice } from "@corvane/page/session";
 import { composeStoreSlices, defineStoreSlice } from "@corvane/page/store";
 import { AgentThemeProvider, trackStyle } from "@corvane/page/theme";
 import { PlatformAdapterContext, WaveformIcon } from "@corvane/page/ui";
-import { bindPlaybackControls } from "@corvane/playback/host";
+import { bindPlaybackControls, transportSlice, transportStore } from "@corvane/playback/host";
+import { instrumentInstallService } from "@corvane/playback/library";
 import { confirmedRevision, type EngineProjectSnapshot } from "@corvane/project-ops";
 import { DEFAULT_SYNTH_PATCH, normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { createRoot } from "react-dom/client";
+import { beginSoundChoice, dispatchDriverDrop } from "../../../media/index.ts";
+import { midiSlice, midiStore } from "../../../recording/index.ts";
 import * as room from "../../index.ts";
 
 declare global {
-  var invokeStore: (channel: string, ...args: unknown[]) => Promise<unknown>;
+  var invokeStudio: (channel: string, ...args: unknown[]) => Promise<unknown>;
+  var probe: object;
 }
 
 const { InstrumentSelector, persistDeviceEdit, SynthPanelHeader } = room;
@@ -40,11 +45,25 @@ const { InstrumentSelector, persistDeviceEdit, SynthPanelHeader } = room;
 const presetChannel =
   (name: string) =>
   (...args: unknown[]) =>
-    globalThis.invokeStore(`userPresets/${name}`, ...args);
+    globalThis.invokeStudio(`userPresets/${name}`, ...args);
 const presetMethods = ["list", "get", "save", "overwrite", "rename", "duplicate", "delete", "materializeForProject"];
 
+const released: object[] = [];
 globalThis.corvaneDesktop = {
-  localProject: { invoke: (...call: [string]) => globalThis.invokeStore(...call), on: () => () => {} },
+  audioImport: {
+    pickAndImport: (input: object) => globalThis.invokeStudio("audio-import/pick-and-import", input),
+    readPeakCache: (input: object) => globalThis.invokeStudio("audio-import/read-peak-cache", input),
+    scheduleUnreferencedAssetGc(input: object) {
+      released.push(input);
+      return globalThis.invokeStudio("audio-import/schedule-unreferenced-asset-gc", input);
+    },
+  },
+  fileBrowser: {
+    invoke: (...call: [string]) => globalThis.invokeStudio(...call),
+    on: () => () => {},
+    getPathForFile: () => "",
+  },
+  localProject: { invoke: (...call: [string]) => globalThis.invokeStudio(...call), on: () => () => {} },
   userPresets: Object.fromEntries(presetMethods.map((name) => [name, presetChannel(name)])),
 } as never;
 
@@ -52,6 +71,7 @@ const { slice: projectListSlice } = defineStoreSlice<ProjectListState>("projectL
 const root = composeStoreSlices(
   ...[sessionSlice, initializationSlice, catalogSlice, shellSlice, compositionSlice, selectionSlice],
   ...[projectListSlice, projectionSlice, entityIntentSlice, parameterInteractionSlice],
+  ...[transportSlice, midiSlice, room.drumPadGridSlice],
 );
 appStorePort.bind(root.api);
 transportPort.bind({
@@ -63,14 +83,30 @@ root.bind();
 
 const notices: string[] = [];
 const auditions: unknown[] = [];
-bindPlaybackControls({ auditionPreset: async (...call: unknown[]) => void auditions.push(call) } as never);
+const played =
+  (name: string) =>
+  (...call: unknown[]) =>
+    void auditions.push([name, ...call]);
+bindPlaybackControls({
+  auditionPreset: async (...call: unknown[]) => void auditions.push(call),
+  noteOn: played("on"),
+  noteOff: played("off"),
+} as never);
 
 Object.assign(globalThis, {
   probe: {
     room,
     notices,
     auditions,
+    released,
+    beginSoundChoice,
     undo: undoLastChange,
+    install: (instrumentId: string) => instrumentInstallService.install(instrumentId),
+    selectTrack,
+    transport: transportStore,
+    midi: midiStore,
+    drop: (paths: string[], testid: string, hover = false) =>
+      dispatchDriverDrop({ paths, target: { kind: "testid", testid }, mod: false, hover }, document),
     patch: DEFAULT_SYNTH_PATCH,
     track: () => getAppView().entities.tracks.values().next().value,
     desktopPage: () => shellStore.getState().activeDesktopPage,
@@ -81,24 +117,47 @@ Object.assign(globalThis, {
   },
 });
 
+const recorder = {
+  onPunchOut: played("punch"),
+  onGestureStart: played("start"),
+  onGestureMove: played("move"),
+  onGestureEnd: played("end"),
+};
+
 function InstrumentsPage() {
   const project = useProjectView();
   const [section, setSection] = useState<room.SynthSection>("voice");
+  const [automation, setAutomation] = useState<room.BindInstrumentAutomation>();
+  Object.assign(globalThis.probe, {
+    automate: (binding: Partial<room.InstrumentParameterAutomation>) =>
+      setAutomation(() => (_: string, displayValue: number) => ({ displayValue, ...recorder, ...binding }) as never),
+  });
   const track = project.tracks.get(project.trackOrder[0] ?? "");
   if (!track) return <main />;
-  const change = (choice: room.SoundChoice) => persistDeviceEdit(track.id, choice);
+  const change: room.ChangeSound = (choice) => persistDeviceEdit(track.id, choice);
+  const deviceKind = track.deviceKind ?? "synth";
+  const device = {
+    trackId: track.id,
+    selectedPresetId: track.presetId ?? "",
+    instrumentSource: normalizeTrackInstrumentSource(track.instrumentSource),
+    onSoundChange: change,
+  };
   return (
     <main style={trackStyle(3)}>
       <section aria-label="Track" style={{ width: 130 }}>
         <InstrumentSelector
           compact
           trackId={track.id}
-          trackDeviceKind={track.deviceKind ?? "synth"}
+          trackDeviceKind={deviceKind}
           selectedInstrument={track.presetId || track.instrumentId}
           onInstrumentChange={change}
         />
       </section>
-      {(track.deviceKind ?? "synth") === "synth" && (
+      {deviceKind === "drums" && <room.DrumSourceModule {...device} />}
+      {deviceKind === "sampler" && (
+        <room.SamplerSourceCard {...device} deviceKind={deviceKind} instrumentAutomation={automation} />
+      )}
+      {deviceKind === "synth" && (
         <section aria-label="Device">
           <SynthPanelHeader
             trackId={track.id}
@@ -110,9 +169,52 @@ function InstrumentsPage() {
             hasModulation
             onSoundChange={change}
           />
+          <Graphs />
         </section>
       )}
     </main>
+  );
+}
+
+function Graphs() {
+  const [envelope, setEnvelope] = useState({ attackMs: 8, decayMs: 620, sustain: 0.48, releaseMs: 1200 });
+  const [filter, setFilter] = useState<room.FilterPoint>({ cutoffHz: 2400, q: 3.1 });
+  const [live, setLive] = useState<{ envelope?: room.LiveEnvelope; filter?: room.FilterPoint }>({});
+  const reports = useRef<object[]>([]);
+  Object.assign(globalThis.probe, { reports: reports.current, setLive, setEnvelope, setFilter });
+  return (
+    <div className="graphs">
+      <div>
+        <room.FilterXyPad
+          {...filter}
+          mode="lowpass"
+          live={live.filter}
+          onChange={(point) => {
+            reports.current.push(point);
+            setFilter(point);
+          }}
+          onDragStart={() => reports.current.push({ drag: "start" })}
+          onDragEnd={(point) => reports.current.push({ drag: "end", ...point })}
+          onDragCancel={() => reports.current.push({ drag: "cancel" })}
+        />
+      </div>
+      <div>
+        <room.AmpAdsrGraph
+          {...envelope}
+          compact
+          liveEnvelope={live.envelope}
+          onChange={(change) => {
+            reports.current.push(change);
+            setEnvelope((before) => ({
+              attackMs: change.attack === undefined ? before.attackMs : change.attack * 5000,
+              decayMs: change.decay === undefined ? before.decayMs : change.decay * 10_000,
+              sustain: change.sustain ?? before.sustain,
+              releaseMs: change.release === undefined ? before.releaseMs : change.release * 10_000,
+            }));
+          }}
+        />
+      </div>
+    </div>
   );
 }
 

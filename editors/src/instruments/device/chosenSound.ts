@@ -1,0 +1,11 @@
+import type { DeviceKind, TrackInstrumentSourceUpdate } from "@corvane/sound-catalog";
+
+/** What a track gets when a sound is chosen for it. `persistDeviceEdit` takes it as it is. */
+export interface ChosenSound {
+  readonly presetId: string;
+  readonly deviceKind?: DeviceKind;
+  readonly instrumentSource?: TrackInstrumentSourceUpdate;
+}
+
+/** Gives a track another sound, or changes the one that it has. Ends when the track has it. */
+export type ChangeSound = (change: Partial<ChosenSound>) => Promise<unknown>;

@@ -1,0 +1,60 @@
+import { useDeviceEditGesture } from "@corvane/page/ui";
+
+/** How one parameter of an instrument takes part in automation. Positions are those of its control, from 0 to 1. */
+export interface InstrumentParameterAutomation {
+  /** The control follows its lane. */
+  readonly readback: boolean;
+  readonly blockManualMove: boolean;
+  readonly allowRecordingGesture: boolean;
+  readonly allowWritePassRecording: boolean;
+  readonly punchOutOnGesture: boolean;
+  /** In the parameter's own unit. */
+  readonly displayValue: number;
+  /** Where a movement that is being recorded has got to. */
+  readonly gesturePreviewUi: number | null | undefined;
+  readonly onPunchOut: (position: number) => void;
+  readonly onGestureStart: (position: number) => void;
+  readonly onGestureMove: (position: number) => void;
+  readonly onGestureEnd: (position: number) => void;
+  readonly onPassValue: (position: number) => void;
+}
+
+export type BindInstrumentAutomation = (param: string, storedValue: number) => InstrumentParameterAutomation;
+
+export interface AutomatedControlInput {
+  readonly automation: InstrumentParameterAutomation | undefined;
+  /** As the sound has it. */
+  readonly position: number;
+  readonly toPosition: (value: number) => number;
+  readonly onEdit: (position: number) => void;
+}
+
+/** A movement by hand changes the sound, or is recorded, or is refused. What is recorded is no step to undo of the sound. */
+export function useAutomatedControl({ automation, position, toPosition, onEdit }: AutomatedControlInput) {
+  const edit = useDeviceEditGesture();
+  const shown = automation?.gesturePreviewUi ?? (automation?.readback ? toPosition(automation.displayValue) : position);
+  return {
+    position: shown,
+    isBlocked: automation?.blockManualMove ?? false,
+    onChange(next: number) {
+      if (!automation) return onEdit(next);
+      if (automation.blockManualMove) return undefined;
+      if (automation.allowRecordingGesture) return automation.onGestureMove(next);
+      if (automation.allowWritePassRecording) return automation.onPassValue(next);
+      if (automation.punchOutOnGesture) automation.onPunchOut(next);
+      return onEdit(next);
+    },
+    onDragStart(start: number) {
+      if (automation?.allowRecordingGesture) automation.onGestureStart(start);
+      else edit.begin();
+    },
+    onDragEnd(end: number) {
+      if (automation?.allowRecordingGesture) automation.onGestureEnd(end);
+      edit.commit();
+    },
+    onDragCancel() {
+      if (automation?.allowRecordingGesture) automation.onGestureEnd(shown);
+      edit.cancel();
+    },
+  };
+}

@@ -1,0 +1,15 @@
+import { errorMessageOf, pageLogger } from "@corvane/page/log";
+import { PlatformAdapterContext } from "@corvane/page/ui";
+import { useContext } from "react";
+import type { ChangeSound, ChosenSound } from "./chosenSound.ts";
+
+/** Changes settings of a sound that nobody waits for. The user is told when one couldn't be changed. */
+export function useSoundEdit(onSoundChange: ChangeSound): (change: Partial<ChosenSound>) => void {
+  const notices = useContext(PlatformAdapterContext);
+  return (change) => {
+    onSoundChange(change).catch((error) => {
+      pageLogger.error("[instruments] The sound wasn't changed:", error);
+      notices?.notify("error", errorMessageOf(error, "Device edit was not saved"));
+    });
+  };
+}

@@ -1,0 +1,181 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { testId, testProject, testTrack } from "@corvane/page/project/core/testing";
+import type { EngineProjectSnapshot, TrackRecord } from "@corvane/project-ops";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { beginSoundChoice } from "../media/index.ts";
+import type * as room from "./index.ts";
+import { fadingTone, type InstrumentsPage, openInstrumentsPage } from "./testing/openInstrumentsPage.ts";
+
+interface Probe {
+  readonly room: typeof room;
+  readonly notices: string[];
+  readonly auditions: unknown[][];
+  readonly released: object[];
+  readonly reports: object[];
+  readonly beginSoundChoice: typeof beginSoundChoice;
+  drop(paths: string[], testId: string): boolean;
+  automate(binding: Partial<room.InstrumentParameterAutomation>): void;
+  track(): TrackRecord;
+  open(snapshot: EngineProjectSnapshot): Promise<void>;
+}
+declare const probe: Probe;
+
+const FILES = ["Rim, attic.wav", "Two.wav", "Three.wav", "Four.wav", "Five.wav"];
+let studio: InstrumentsPage;
+let page: Page;
+beforeAll(async () => {
+  studio = await openInstrumentsPage();
+  page = studio.page;
+  for (const name of FILES) writeFileSync(join(studio.folder, name), fadingTone(0.1));
+  const kit = {
+    presetId: "ElectronicDrumsKit:default",
+    instrumentId: "ElectronicDrumsKit",
+    deviceKind: "drums",
+  } as const;
+  await page.evaluate((snapshot) => probe.open(snapshot), testProject(testId(9), [testTrack(1, kit)], []));
+}, 90_000);
+afterAll(() => studio?.close());
+
+const drop = (names: readonly string[], target: string) =>
+  page.evaluate(([paths, testid]) => probe.drop(paths, testid), [
+    names.map((name) => join(studio.folder, name)),
+    target,
+  ] as const satisfies readonly [string[], string]);
+const source = () => page.evaluate(() => probe.track().instrumentSource);
+const pad = (note: number) => page.getByTestId(`drum-pad-${note}`);
+const change = (edit: Parameters<typeof room.persistDeviceEdit>[1]) =>
+  page.evaluate((given) => probe.room.persistDeviceEdit(probe.track().id, given as object), edit as object);
+
+it("puts dropped samples on a kit's pads, and gives the kit's back", async () => {
+  await page.getByTestId("drum-pad-overview-row-124").click();
+  expect(await page.getByTestId("drum-pad-grid").getAttribute("data-window-start")).toBe("112");
+  await drop(FILES, "drum-pad-125");
+  await expect.poll(async () => Object.keys((await source())?.drumPads ?? {})).toEqual(["125", "126", "127"]);
+  await page.getByTestId("drum-pad-selection").getByText("Rim, attic").waitFor();
+  expect(await page.evaluate(() => probe.notices)).toEqual([
+    "2 files were skipped. Pads take audio files, up to note 127.",
+  ]);
+
+  await page.getByTestId("drum-pad-overview-row-40").click();
+  await drop(["Two.wav"], "drum-pad-38");
+  await expect.poll(() => pad(38).getAttribute("data-pad-source")).toBe("user");
+  await change({ instrumentSource: { tone: 0.9 } });
+  await page.getByRole("button", { name: "Reset Drums preset" }).click();
+  await page.getByRole("button", { name: "Reset", exact: true }).click();
+  await expect.poll(async () => (await source())?.tone).toBe(0.5);
+  expect(await pad(38).innerText()).toContain("Two");
+
+  await pad(38).click();
+  await page.getByRole("button", { name: "Pad menu" }).click();
+  await page.getByRole("menuitem", { name: "Reset pad" }).click();
+  await expect.poll(() => pad(38).innerText()).toContain("Snare");
+  await expect
+    .poll(() => page.evaluate(() => probe.auditions))
+    .toEqual([
+      ["on", testId(1), 38],
+      ["off", testId(1), 38],
+    ]);
+
+  await pad(51).focus();
+  await page.keyboard.press("ArrowRight");
+  await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute("data-midi"))).toBe("52");
+  expect(await page.getByTestId("drum-pad-grid").getAttribute("data-window-start")).toBe("40");
+
+  const load = (name: string) =>
+    page.evaluate(
+      ([droppedPath, trackId]) =>
+        probe.room.INSTRUMENT_SAMPLE_TARGETS.drums!(trackId, [
+          { source: { kind: "dropped", droppedPath }, kind: "audio", name: droppedPath },
+        ]),
+      [join(studio.folder, name), testId(1)] as const,
+    );
+  await page.evaluate((trackId) => {
+    const { scrollDrumPadGrid, selectDrumPad } = probe.room.drumPadGridStore.getState();
+    selectDrumPad(trackId, null);
+    scrollDrumPadGrid(trackId, 36);
+  }, testId(1));
+  expect(await load("Two.wav")).toEqual({ status: "loaded", warnings: [] });
+  expect(await pad(50).getAttribute("data-pad-source")).toBe("user");
+  await page.evaluate((trackId) => probe.room.drumPadGridStore.getState().selectDrumPad(trackId, null), testId(1));
+  expect(await load("Two.wav")).toEqual({
+    status: "failed",
+    message: "Every pad in view holds a sample. Select a pad to replace it.",
+  });
+}, 60_000);
+
+it("plays a file of the user's in place of an instrument, unless something newer was chosen", async () => {
+  await change({ presetId: "GrandPiano:default", deviceKind: "sampler" });
+  await page.getByTestId("sampler-source-card").getByText("Piano · 1 sample").waitFor();
+  await page.evaluate(
+    (path) => {
+      probe.released.length = 0;
+      probe.drop([path], "sampler-source-card");
+      probe.beginSoundChoice(probe.track().id).settle();
+    },
+    join(studio.folder, "Two.wav"),
+  );
+  await expect.poll(() => page.evaluate(() => probe.released.length)).toBe(1);
+  expect((await source())?.samplerSample).toBeUndefined();
+
+  await drop(FILES.slice(0, 4), "sampler-source-card");
+  await expect.poll(async () => (await source())?.samplerSample?.label).toBe("Rim, attic");
+  expect(await page.evaluate(() => probe.notices.at(-1))).toBe(
+    "The sampler holds one sample, so 3 other files were skipped.",
+  );
+  await page.getByTestId("sampler-root-note-value").focus();
+  await page.keyboard.press("ArrowUp");
+  await expect.poll(async () => (await source())?.samplerSample?.rootMidiNote).toBe(61);
+  await page.getByRole("spinbutton", { name: "Instrument source Level" }).focus();
+  await page.keyboard.press("Shift+ArrowUp");
+  await expect.poll(async () => (await source())?.levelDb).toBe(1);
+  await page.getByRole("button", { name: "Reset Sampler preset" }).click();
+  await page.getByRole("button", { name: "Reset", exact: true }).click();
+  await expect.poll(async () => (await source())?.levelDb).toBe(0);
+  expect((await source())?.samplerSample?.rootMidiNote).toBe(61);
+}, 60_000);
+
+it("leaves a knob to its automation", async () => {
+  await change({ presetId: "GrandPiano:default", deviceKind: "sampler", instrumentSource: { attack: 0.5 } });
+  const knob = page.getByRole("spinbutton", { name: "Instrument source Attack" });
+  const press = async (binding: Parameters<Probe["automate"]>[0]) => {
+    await page.evaluate((given) => {
+      probe.auditions.length = 0;
+      probe.automate(given);
+    }, binding);
+    await knob.focus();
+    await page.keyboard.press("ArrowUp");
+    return page.evaluate(() => probe.auditions);
+  };
+  expect(await press({ readback: true, displayValue: 0.25, allowRecordingGesture: true })).toEqual([
+    ["start", 0.25],
+    ["move", 0.3],
+    ["end", 0.3],
+  ]);
+  expect(await knob.getAttribute("aria-valuetext")).toBe("4.5 ms");
+  expect((await source())?.attack).toBe(0.5);
+  expect(await press({ punchOutOnGesture: true })).toEqual([["punch", 0.55]]);
+  await expect.poll(async () => (await source())?.attack).toBe(0.55);
+  await page.evaluate(() => probe.automate({ blockManualMove: true }));
+  await expect.poll(() => knob.getAttribute("aria-disabled")).toBe("true");
+});
+
+it("reports each move of the filter before the drag ends", async () => {
+  await change({ presetId: "Sine Wave", deviceKind: "synth" });
+  const filter = page.getByTestId("synth-filter-xy");
+  const box = (await filter.boundingBox())!;
+  await page.mouse.move(box.x + 1, box.y + box.height - 1);
+  await page.mouse.down();
+  await page.mouse.move(box.x + box.width, box.y - 20, { steps: 3 });
+  await page.mouse.up();
+  const reports = await page.evaluate(() => probe.reports);
+  expect(reports[1]).toEqual({ drag: "start" });
+  expect(reports.slice(-2)).toEqual([
+    { cutoffHz: 18_000, q: 12 },
+    { drag: "end", cutoffHz: 18_000, q: 12 },
+  ]);
+  await page.getByRole("slider", { name: "Attack time" }).focus();
+  await page.keyboard.press("ArrowRight");
+  expect(await page.evaluate(() => Object.keys(probe.reports.at(-1)!))).toEqual(["attack"]);
+});
