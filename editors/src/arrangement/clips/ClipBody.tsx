@@ -9,10 +9,8 @@ import {
 import { useAgentTheme } from "@corvane/page/theme";
 import { transportStore } from "@corvane/playback/host";
 import type { ClipRecord } from "@corvane/project-ops";
-import { memo, useLayoutEffect, useMemo, useRef } from "react";
+import { memo, useMemo } from "react";
 import { clipThumbnailNotes, isAudioContentClip } from "../../pianoRoll/model/selection/clipThumbnailNotes.ts";
-import { useAppliedThemeId } from "../../pianoRoll/view/colors/useThemeColors.ts";
-import { prepareHiDpiCanvas } from "../../pianoRoll/view/drawing/rollCanvas.ts";
 import { recordingStore } from "../../recording/recordingSlice.ts";
 import { ClipWaveform } from "../waveform/ClipWaveform.tsx";
 import type { ClipAppearance } from "./clipAppearance.ts";
@@ -68,7 +66,7 @@ function ClipPicture(props: ClipBodyProps) {
   const { notes, span } = useClipNoteBoxes(props, width, height);
   const opacity = props.noteOpacity ?? (isActive ? DEFAULT_NOTE_OPACITY.active : DEFAULT_NOTE_OPACITY.inactive);
   if (notes.length > 0) {
-    return <NoteThumbnailCanvas notes={notes} width={width} height={height} color={color} opacity={opacity} />;
+    return <NotePicture notes={notes} width={width} height={height} color={color} opacity={opacity} />;
   }
   const { asset, audioState } = clip;
   if (!isAudioContentClip(clip)) return <span className="clip-empty">Empty</span>;
@@ -139,7 +137,7 @@ function useClipNoteBoxes(props: ClipBodyProps, width: number, height: number) {
   ]);
 }
 
-interface NoteThumbnailCanvasProps {
+interface NotePictureProps {
   readonly notes: readonly NoteThumbnail[];
   readonly width: number;
   readonly height: number;
@@ -147,22 +145,31 @@ interface NoteThumbnailCanvasProps {
   readonly opacity: number;
 }
 
-function NoteThumbnailCanvas({ notes, width, height, color, opacity }: NoteThumbnailCanvasProps) {
-  const canvas = useRef<HTMLCanvasElement>(null);
-  const themeId = useAppliedThemeId();
-  useLayoutEffect(() => {
-    const element = canvas.current;
-    const context = element && prepareHiDpiCanvas(element, width, height);
-    if (!context) return;
-    element.style.color = color;
-    context.fillStyle = getComputedStyle(element).color;
-    for (const note of notes) {
-      context.globalAlpha = note.opacity * opacity;
-      context.beginPath();
-      context.roundRect(note.x, note.y, note.width, note.height, 1);
-      context.fill();
-    }
-    context.globalAlpha = 1;
-  }, [notes, width, height, opacity, color, themeId]);
-  return <canvas ref={canvas} className="clip-picture" aria-hidden />;
+/** Shades that differ by less look the same. */
+const OPACITY_STEPS = 16;
+
+/**
+ * One path for each shade. A canvas would be a layer of the screen's own, and with hundreds of clips in view the browser
+ * would be busy with nothing else.
+ */
+function NotePicture({ notes, width, height, color, opacity }: NotePictureProps) {
+  const shades = useMemo(
+    () => [...Map.groupBy(notes, (note) => Math.round(note.opacity * opacity * OPACITY_STEPS) / OPACITY_STEPS)],
+    [notes, opacity],
+  );
+  return (
+    <svg className="clip-picture" style={{ width, height, fill: color }} aria-hidden="true">
+      {shades.map(([shade, shaded]) => (
+        <path key={shade} fillOpacity={shade} d={shaded.map(notePath).join("")} />
+      ))}
+    </svg>
+  );
+}
+
+/** A rectangle whose corners are a little blunt. */
+function notePath({ x, y, width, height }: NoteThumbnail): string {
+  const cut = Math.min(0.6, width / 4);
+  const [across, down] = [width - 2 * cut, height - 2 * cut].map((side) => side.toFixed(2));
+  const start = `M${(x + cut).toFixed(2)} ${y.toFixed(2)}`;
+  return `${start}h${across}l${cut} ${cut}v${down}l-${cut} ${cut}h-${across}l-${cut}-${cut}v-${down}z`;
 }

@@ -1,9 +1,10 @@
 import type { VisibleAudioWindow } from "@corvane/page/appState";
 import { secondsToAudioBeats } from "@corvane/project-ops";
 import { useMemo } from "react";
+import { waveformPath } from "./drawWaveform.ts";
 import { EMPTY_PEAKS, type Peaks, peakColumnCount, reversePeaks, slicePeaksForRange } from "./peaks.ts";
 import { usePeakCacheEntry } from "./usePeakCacheEntry.ts";
-import { WaveformView } from "./WaveformView.tsx";
+import { WaveformFrame } from "./WaveformView.tsx";
 
 export type WaveformRegion = Pick<VisibleAudioWindow, "startSeconds" | "durationSeconds" | "reversed">;
 
@@ -38,14 +39,28 @@ export function ClipWaveform(props: ClipWaveformProps) {
     const played = slicePeaksForRange(entry, duration, startSeconds, durationSeconds);
     return reversed ? reversePeaks(played) : played;
   }, [entry, duration, assetBeats, startSeconds, durationSeconds, reversed, viewportStartBeats, viewportLengthBeats]);
+  // One column for each pixel of the screen.
+  const ratio = globalThis.devicePixelRatio || 1;
+  const [width, height] = [visualWidth * ratio, visualHeight * ratio].map((side) => Math.max(1, Math.round(side))) as [
+    number,
+    number,
+  ];
+  const path = useMemo(
+    () => (peakColumnCount(peaks) > 0 ? waveformPath(peaks, width, height) : undefined),
+    [peaks, width, height],
+  );
   return (
-    <WaveformView
-      peaks={peaks}
-      status={status}
-      visualWidth={visualWidth}
-      visualHeight={visualHeight}
-      color={color}
-      showCenterLine={false}
-    />
+    <WaveformFrame status={status} color={color}>
+      {/* No canvas: each would be a layer of the screen's own, and there are hundreds of clips. */}
+      <svg
+        className="waveform-canvas"
+        viewBox={`0 0 ${width} ${height}`}
+        preserveAspectRatio="none"
+        style={{ fill: color }}
+        aria-hidden="true"
+      >
+        <path d={path} />
+      </svg>
+    </WaveformFrame>
   );
 }

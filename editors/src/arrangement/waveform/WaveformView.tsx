@@ -1,4 +1,5 @@
 import "./waveform.css";
+import type { ReactNode } from "react";
 import { type Peaks, peakColumnCount } from "./peaks.ts";
 import type { PeakStatus } from "./usePeakCacheEntry.ts";
 import { WaveformCanvas } from "./WaveformCanvas.tsx";
@@ -18,12 +19,9 @@ const MESSAGES: Partial<Record<PeakStatus, string>> = { missing: "No waveform", 
 
 /** Fills its parent with a waveform, or says why there is none. */
 export function WaveformView(props: WaveformViewProps) {
-  const { peaks, visualWidth, visualHeight, status = "ready", color, className = "", showCenterLine } = props;
-  const message = MESSAGES[status];
+  const { peaks, visualWidth, visualHeight, status, color, className, showCenterLine } = props;
   return (
-    <div className={`waveform ${className}`}>
-      {status === "loading" && <div className="waveform-loading" style={{ background: color }} />}
-      {message && <span>{message}</span>}
+    <WaveformFrame status={status} color={color} className={className}>
       {peakColumnCount(peaks) > 0 && (
         <WaveformCanvas
           peaks={peaks}
@@ -33,6 +31,20 @@ export function WaveformView(props: WaveformViewProps) {
           showCenterLine={showCenterLine}
         />
       )}
+    </WaveformFrame>
+  );
+}
+
+type WaveformFrameProps = Pick<WaveformViewProps, "status" | "color" | "className"> & { readonly children: ReactNode };
+
+/** Says how far it is with the picture inside. */
+export function WaveformFrame({ status = "ready", color, className = "", children }: WaveformFrameProps) {
+  const message = MESSAGES[status];
+  return (
+    <div className={`waveform ${className}`}>
+      {status === "loading" && <div className="waveform-loading" style={{ background: color }} />}
+      {message && <span>{message}</span>}
+      {children}
     </div>
   );
 }

@@ -27,24 +27,26 @@ export function drawWaveform(context: CanvasRenderingContext2D, peaks: Peaks, lo
   context.clearRect(0, 0, width, height);
   const { startX, columnCount } = waveformInset(width);
   context.fillStyle = look.color;
-  if (peakColumnCount(peaks) > 0) fillOutline(context, resamplePeaks(peaks, columnCount), startX, height);
+  if (peakColumnCount(peaks) > 0) context.fill(new Path2D(waveformPath(peaks, width, height)));
   if (!look.showCenterLine) return;
   context.globalAlpha = CENTER_LINE_ALPHA;
   context.fillRect(startX, Math.round(height / 2), columnCount, 1);
   context.globalAlpha = 1;
 }
 
-function fillOutline(context: CanvasRenderingContext2D, { min, max }: Peaks, startX: number, height: number): void {
+/** The outline as the path of a picture of that size. */
+export function waveformPath(peaks: Peaks, width: number, height: number): string {
+  const { startX, columnCount } = waveformInset(width);
+  const { min, max } = resamplePeaks(peaks, columnCount);
   const yOf = (value: number) => height / 2 - value * height * WAVEFORM_AMPLITUDE_SCALE;
   const tops = max.map((value, column) => Math.min(yOf(value), yOf(min[column]!)));
   // Silence is a line, not a gap.
   const bottoms = tops.map((top, column) => Math.max(top + 1, yOf(max[column]!), yOf(min[column]!)));
-  const endX = startX + tops.length;
-  context.beginPath();
-  for (const [column, top] of tops.entries()) context.lineTo(startX + column, top);
-  context.lineTo(endX, tops.at(-1)!);
-  context.lineTo(endX, bottoms.at(-1)!);
-  for (let column = tops.length - 1; column >= 0; column--) context.lineTo(startX + column, bottoms[column]!);
-  context.closePath();
-  context.fill();
+  const point = (column: number, y: number) => `${startX + column} ${y.toFixed(2)}`;
+  return `M${[
+    ...tops.map((top, column) => point(column, top)),
+    point(tops.length, tops.at(-1) ?? 0),
+    point(tops.length, bottoms.at(-1) ?? 0),
+    ...bottoms.map((bottom, column) => point(column, bottom)).reverse(),
+  ].join("L")}Z`;
 }

@@ -20,26 +20,34 @@ export function usePeakCacheEntry(contentHash: string | null | undefined): PeakC
   const [loaded, setLoaded] = useState<{ readonly contentHash: string; readonly view: PeakCacheView } | null>(null);
   const view = viewOf(contentHash, held, loaded);
 
-  const isWaiting = view.status === "missing" || view.status === "error";
+  const hasEntry = view.entry !== null;
   useEffect(() => {
-    if (!contentHash || held) return undefined;
+    if (!contentHash || hasEntry) return undefined;
     let isWanted = true;
-    const load = () =>
-      loadPeakCacheEntry(contentHash).then((result) => {
-        if (isWanted) setLoaded({ contentHash, view: viewOfResult(result) });
-      });
-    if (!isWaiting) load();
-    // On a device that the project has just come to, the sounds arrive after the clips.
-    const stopListening =
-      isWaiting &&
-      getLocalProjectBridge()?.onAssetTransferComplete(({ projectId }) => {
-        if (projectId === sessionStore.getState().projectId) load();
-      });
+    let isLoading = false;
+    let hasMoreArrived = false;
+    async function load(hash: string) {
+      isLoading = true;
+      let result: PeakCacheResult;
+      do {
+        hasMoreArrived = false;
+        result = await loadPeakCacheEntry(hash);
+      } while (isWanted && hasMoreArrived && !(result.ok && result.entry));
+      isLoading = false;
+      if (isWanted) setLoaded({ contentHash: hash, view: viewOfResult(result) });
+    }
+    load(contentHash);
+    // On a device that the project has just come to, the sounds arrive after the clips, also while one is looked for.
+    const stopListening = getLocalProjectBridge()?.onAssetTransferComplete(({ projectId }) => {
+      if (projectId !== sessionStore.getState().projectId) return;
+      hasMoreArrived = true;
+      if (!isLoading) load(contentHash);
+    });
     return () => {
       isWanted = false;
-      if (stopListening) stopListening();
+      stopListening?.();
     };
-  }, [contentHash, held, isWaiting]);
+  }, [contentHash, hasEntry]);
   return view;
 }
 

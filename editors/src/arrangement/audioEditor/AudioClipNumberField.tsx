@@ -1,0 +1,89 @@
+import { InspectorField } from "@corvane/page/ui";
+import { useRef, useState } from "react";
+import { formatSecondsFixed3 } from "./clipView.ts";
+
+const SAME_VALUE = 1e-9;
+
+export interface AudioClipNumberFieldProps {
+  readonly label: string;
+  readonly unit: string;
+  readonly value: number;
+  readonly min: number;
+  readonly max: number;
+  readonly step: number;
+  readonly disabled?: boolean;
+  /** Ends when the value is stored or refused. */
+  readonly onCommit: (value: number) => unknown;
+  readonly format?: (value: number) => string;
+}
+
+/** A number that is typed, and written on Enter or when the field is left. */
+export function AudioClipNumberField(props: AudioClipNumberFieldProps) {
+  const { label, unit, value, min, max, step, disabled = false, onCommit, format = formatSecondsFixed3 } = props;
+  const shown = format(value);
+  /** What is typed or on its way; null shows the value. */
+  const [draft, setDraft] = useState<string | null>(null);
+  const committed = useRef<string | null>(null);
+  const isEscaping = useRef(false);
+  const [lastShown, setLastShown] = useState(shown);
+  if (lastShown !== shown) {
+    setLastShown(shown);
+    setDraft(null);
+  }
+
+  function commit() {
+    // Leaving a field untouched must not round the value to what is shown of it.
+    if (draft === null || draft === shown || draft === committed.current) return;
+    // The browser tells a text that is no number as an empty one, and that would read as 0.
+    const typed = draft.trim() === "" ? Number.NaN : Number(draft);
+    if (!Number.isFinite(typed)) {
+      setDraft(null);
+      return;
+    }
+    const wanted = Math.min(max, Math.max(min, typed));
+    const text = format(wanted);
+    setDraft(text);
+    if (Math.abs(wanted - value) <= SAME_VALUE) return;
+    committed.current = text;
+    Promise.resolve(onCommit(wanted)).finally(() => {
+      if (committed.current !== text) return;
+      committed.current = null;
+      setDraft((current) => (current === text ? null : current));
+    });
+  }
+
+  return (
+    <InspectorField label={label} unit={unit} tooltip={label}>
+      <input
+        type="number"
+        className="num"
+        aria-label={`${label} (${unit})`}
+        min={min}
+        max={max}
+        step={step}
+        disabled={disabled}
+        value={draft ?? shown}
+        onChange={(event) => {
+          committed.current = null;
+          setDraft(event.target.value);
+        }}
+        onBlur={() => {
+          if (!isEscaping.current) commit();
+        }}
+        onKeyDown={(event) => {
+          if (event.key === "Enter") {
+            event.preventDefault();
+            commit();
+          } else if (event.key === "Escape") {
+            event.preventDefault();
+            event.stopPropagation();
+            setDraft(null);
+            isEscaping.current = true;
+            event.currentTarget.blur();
+            isEscaping.current = false;
+          }
+        }}
+      />
+    </InspectorField>
+  );
+}

@@ -1,0 +1,104 @@
+import {
+  type AudioTrimMode,
+  setAudioSourceStartOps,
+  slipAudioSourceOps,
+  trimAudioClipOps,
+} from "@corvane/page/project/edit";
+import { runGesture } from "@corvane/page/ui";
+import {
+  AUDIO_CLIP_TIME_EPSILON_SECONDS,
+  type ClipRecord,
+  type ProjectTempo,
+  sourceWindowEnd,
+  valuesEqual,
+} from "@corvane/project-ops";
+import { type PointerEvent, type RefObject, useEffect, useRef, useState } from "react";
+import { type AudioClipPreview, buildAudioClipEditPreview } from "../clips/audioClipEdit.ts";
+import type { AudioEditMode } from "./AudioClipEditorHeader.tsx";
+import { pixelsToSeconds } from "./clipView.ts";
+import type { RunAudioClipEdit } from "./useAudioClipEdits.ts";
+import type { SourceView } from "./useSourceView.ts";
+
+export type SourceDragMode = AudioTrimMode | "slip";
+
+export interface SourceDrag {
+  readonly mode: SourceDragMode;
+  /** The clip as it would be now. */
+  readonly preview: AudioClipPreview;
+  /** At an end of the file there is no further. */
+  readonly hint: string | null;
+}
+
+interface SourceDragContext {
+  readonly clip: ClipRecord;
+  readonly tempo: ProjectTempo;
+  readonly editMode: AudioEditMode;
+  readonly source: SourceView;
+  readonly viewport: RefObject<HTMLElement | null>;
+  readonly runEdit: RunAudioClipEdit;
+}
+
+/** Dragging a handle of the source window. */
+export function useSourceDrag(context: SourceDragContext) {
+  const { clip, tempo, editMode, source, viewport, runEdit } = context;
+  const [drag, setDrag] = useState<SourceDrag | null>(null);
+  const cancel = useRef<() => void>(undefined);
+  // The handles of the other mode are others.
+  useEffect(() => () => cancel.current?.(), [editMode]);
+
+  function begin(mode: SourceDragMode, event: PointerEvent<HTMLElement>) {
+    const container = viewport.current;
+    if (!container || !clip.audioState || event.button !== 0 || !event.isPrimary) return;
+    event.stopPropagation();
+    event.preventDefault();
+    event.currentTarget.focus({ preventScroll: true });
+    const { startBeat, lengthBeats, audioState } = clip;
+    const original: AudioClipPreview = { startBeat, lengthBeats, audioState };
+    const { view, visible, width } = source;
+    const { left } = container.getBoundingClientRect();
+    const startX = event.clientX;
+
+    function previewAt(clientX: number): AudioClipPreview {
+      const slipped = ((clientX - startX) * visible) / Math.max(1, width);
+      const operations =
+        mode === "slip"
+          ? slipAudioSourceOps(clip, slipped, tempo)
+          : trimAudioClipOps(clip, mode, pixelsToSeconds(clientX - left, view.viewStart, visible, width), tempo);
+      return buildAudioClipEditPreview(clip, operations);
+    }
+    let preview = original;
+    cancel.current?.();
+    cancel.current = runGesture(container, event.nativeEvent, () => ({
+      move({ clientX }) {
+        // Without the pointer having moved there is nothing to change, although a trim would take away the crossfade.
+        preview = clientX === startX ? original : previewAt(clientX);
+        setDrag({ mode, preview, hint: edgeHint(preview, view.assetSeconds) });
+      },
+      end() {
+        setDrag(null);
+        if (!valuesEqual(preview, original)) commit(mode, preview);
+      },
+      cancel: () => setDrag(null),
+    }));
+    setDrag({ mode, preview, hint: null });
+  }
+
+  function commit(mode: SourceDragMode, { audioState }: AudioClipPreview) {
+    const start = audioState.sourceStartSeconds;
+    runEdit(
+      clip.id,
+      (current) =>
+        mode === "slip"
+          ? setAudioSourceStartOps(current, start, tempo)
+          : trimAudioClipOps(current, mode, mode === "trim-left" ? start : sourceWindowEnd(audioState), tempo),
+      "Failed to edit audio source",
+    );
+  }
+
+  return { drag, begin };
+}
+
+function edgeHint({ audioState }: AudioClipPreview, assetSeconds: number): string | null {
+  if (audioState.sourceStartSeconds <= AUDIO_CLIP_TIME_EPSILON_SECONDS) return "Start of source";
+  return sourceWindowEnd(audioState) >= assetSeconds - AUDIO_CLIP_TIME_EPSILON_SECONDS ? "End of source" : null;
+}

@@ -1,0 +1,109 @@
+import { applyProjectOperations, type ClipRecord, entityVersion, type ProjectOperation } from "@corvane/project-ops";
+import { testClip, uuid } from "@corvane/project-ops/testing/project.ts";
+import { expect, test, vi } from "vitest";
+import { songProject } from "../pianoRoll/testing/song.ts";
+import { AudioClipEditQueue } from "./clips/AudioClipEditQueue.ts";
+import { canSplitClipAt, findAdjacentAudioClips } from "./clips/clipNeighbours.ts";
+import { computeClipDragPreview } from "./clips/drag/clipDrag.ts";
+import type { ClipDragMode } from "./clips/drag/clipDragState.ts";
+import { planClipMoves } from "./clips/drag/planClipMoves.ts";
+import { trimKeyDelta } from "./clips/drag/useClipDragController.ts";
+
+const song = songProject(uuid("a", 1));
+const songClip = (number: number) => song.clips.find(({ id }) => id.endsWith(`${number}`))!;
+
+test("a dragged clip stays in the arrangement, and as long as it may be", () => {
+  const orderedTrackIds = song.tracks.map(({ id }) => id);
+  const preview = (mode: ClipDragMode, clips: readonly ClipRecord[], pointerBeat: number, row = 0) =>
+    computeClipDragPreview(
+      { mode, clips, offsetBeats: 1 },
+      {
+        pointerBeat,
+        trackId: orderedTrackIds[row]!,
+        tempo: 120,
+        snapBeat: (beat) => Math.max(0, Math.round(beat)),
+        orderedTrackIds,
+      },
+    ).map(({ placement }) => [orderedTrackIds.indexOf(placement.trackId), placement.startBeat, placement.lengthBeats]);
+  const [bass, voice, chords] = [songClip(202), songClip(302), songClip(402)];
+  expect(preview("move", [bass], 0)).toEqual([[0, 0, 16]]);
+  expect(preview("resize-end", [bass], 2, 1)).toEqual([[1, 16, 1]]);
+  expect(preview("resize-start", [bass], 2, 1)).toEqual([[1, 16, 16]]);
+  // Its file goes on for 4 seconds on either side.
+  expect(preview("resize-end", [voice], 99, 2)).toEqual([[2, 16, 24]]);
+  expect(preview("resize-start", [voice], 0, 2)).toEqual([[2, 8, 24]]);
+  // The lowest track holds both back.
+  expect(preview("move", [bass, chords], 25, 3)).toEqual([
+    [1, 24, 16],
+    [3, 24, 16],
+  ]);
+});
+
+test("clips that move together may take each other's places, and cut only what stays", () => {
+  const [chords, verse, verse2, lift] = [401, 402, 403, 404].map(songClip) as [ClipRecord, ...ClipRecord[]];
+  const trackOrder = song.tracks.map(({ id }) => id);
+  const apply = (moves: readonly (readonly [ClipRecord, number, string?])[]) => {
+    const { ops } = planClipMoves(
+      song.clips,
+      moves.map(([clip, startBeat, trackId = clip.trackId]) => ({ clipId: clip.id, trackId, startBeat })),
+      { trackOrder, tempo: 120, timeSignature: "4/4" },
+    );
+    const { clips } = applyProjectOperations(song, ops as ProjectOperation[]).snapshot;
+    return (trackId: string) =>
+      clips
+        .filter((clip) => clip.trackId === trackId)
+        .sort((one, other) => one.startBeat - other.startBeat)
+        .map(({ name, startBeat, lengthBeats }) => `${name} ${startBeat}+${lengthBeats}`);
+  };
+  const shifted = apply([
+    [chords, 8],
+    [verse!, 24],
+    [verse2!, 40],
+  ]);
+  expect(shifted(chords.trackId)).toEqual([
+    "Intro chords 8+16",
+    "Verse chords 24+16",
+    "Verse chords 2 40+16",
+    "Lift 56+8",
+  ]);
+  const [drums, bass] = [trackOrder[0]!, trackOrder[1]!];
+  const [groove, answer] = [songClip(103), songClip(203)];
+  const lowered = apply([
+    [groove, 32, bass],
+    [answer, 32, lift!.trackId],
+  ]);
+  expect([lowered(bass), lowered(drums).length]).toEqual([["Verse bass 16+16", "Groove 32+16", "Walk up 48+16"], 3]);
+});
+
+test("edits of one clip wait for each other, and each begins with the clip as it then is", async () => {
+  let clip = testClip(1, { startBeat: 1 });
+  const updateClip = vi.fn(async (_clipId: string, { version: _version, ...fields }: Partial<ClipRecord>) => {
+    await Promise.resolve();
+    if (fields.startBeat === 2) throw new Error("refused");
+    clip = { ...clip, ...fields, version: entityVersion(Number(clip.version) + 1) };
+  });
+  const queue = new AudioClipEditQueue({ readClip: (id) => (id === clip.id ? clip : undefined), updateClip });
+  const add = (beats: number) =>
+    queue.enqueue(clip.id, ({ id, startBeat }) => [
+      { type: "clip.update", clipId: id, patch: { startBeat: startBeat + beats } },
+    ]);
+  const outcomes = await Promise.allSettled([add(1), add(4), add(10), queue.enqueue(uuid("c", 9), () => [])]);
+  expect(outcomes.map((outcome) => outcome.status === "rejected" && outcome.reason.message)).toEqual([
+    "refused",
+    false,
+    false,
+    `Clip not found: ${uuid("c", 9)}`,
+  ]);
+  expect([clip.startBeat, updateClip.mock.calls.at(-1)![1].version]).toEqual([15, 2]);
+});
+
+test("audio clips are neighbours when they touch, and a clip is cut where both pieces are whole beats", () => {
+  const [voice, next] = [songClip(302), songClip(303)];
+  const neighbours = (gap: number) =>
+    findAdjacentAudioClips([voice, { ...next, startBeat: next.startBeat + gap }], voice, 120).next?.id;
+  expect([neighbours(0), neighbours(5e-7), neighbours(2e-6)]).toEqual([next.id, next.id, undefined]);
+  const cut = (beat: number | null) => canSplitClipAt({ startBeat: 4, lengthBeats: 3 }, beat);
+  expect([4, 4.5, 5, 6, 6.5, null].map(cut)).toEqual([false, false, true, true, false, false]);
+  const deltas = [trimKeyDelta("ArrowRight", false, "start"), trimKeyDelta("ArrowDown", true, "end")];
+  expect([...deltas, trimKeyDelta("a", false, "end")]).toEqual([-0.01, -0.1, null]);
+});

@@ -1,0 +1,173 @@
+import "./arrangementClip.css";
+import { batchAppViewUpdates, selectionStore, shellStore } from "@corvane/page/appState";
+import { selectTrack } from "@corvane/page/project/read";
+import type { ThemeBase } from "@corvane/page/theme";
+import type { ClipRecord } from "@corvane/project-ops";
+import { type CSSProperties, type MouseEvent, memo, useMemo } from "react";
+import { AudioEdgeTransitions } from "./AudioEdgeTransitions.tsx";
+import { ClipBody } from "./ClipBody.tsx";
+import { clipAppearance } from "./clipAppearance.ts";
+import type { ClipMenuPayload } from "./clipContextMenu.ts";
+import { clearClipGroup, toggleInClipGroup, useIsInClipGroup } from "./clipGroup.ts";
+import { findAdjacentAudioClips } from "./clipNeighbours.ts";
+import type { ClipDragController } from "./drag/useClipDragController.ts";
+
+export interface ArrangementClipProps {
+  readonly clip: ClipRecord;
+  /** Of the lane in which it is drawn. */
+  readonly trackId: string;
+  readonly trackColorIndex: number;
+  readonly trackClips: readonly ClipRecord[];
+  /** While the clip is trimmed. */
+  readonly previewAudioState?: ClipRecord["audioState"];
+  /** In pixels of the lane. */
+  readonly left: number;
+  readonly width: number;
+  /** What of the clip's content is shown. */
+  readonly viewportStartBeats: number;
+  readonly viewportLengthBeats: number;
+  readonly isActive: boolean;
+  readonly isDragged?: boolean;
+  readonly base: ThemeBase;
+  readonly pixelsPerBeat: number;
+  readonly clipLaneHeight: number;
+  readonly tempoBpm: number;
+  /** On the grid. */
+  readonly getBeatFromClientX: (clientX: number) => number | null;
+  readonly onContextMenu: (event: MouseEvent, payload: ClipMenuPayload) => void;
+  readonly onBeginResize: ClipDragController["beginClipResize"];
+  readonly onBeginMove: ClipDragController["beginClipMove"];
+  readonly onTrimKeyDown: ClipDragController["handleAudioTrimKeyDown"];
+  readonly onCommitAudioEdit: ClipDragController["commitAudioEdit"];
+}
+
+const EDGES = [
+  { edge: "start", mode: "resize-start" },
+  { edge: "end", mode: "resize-end" },
+] as const;
+
+/** A clip in its lane: what it holds, and all that can be done to it by hand. */
+export const ArrangementClip = memo(function ArrangementClip(props: ArrangementClipProps) {
+  const { clip, trackId, previewAudioState, left, width, isActive, clipLaneHeight, getBeatFromClientX } = props;
+  const isGrouped = useIsInClipGroup(clip.id);
+  const isMarked = isActive || isGrouped;
+  const look = useMemo(
+    () => clipAppearance({ colorIndex: props.trackColorIndex, active: isMarked, base: props.base }),
+    [props.trackColorIndex, isMarked, props.base],
+  );
+  const shownClip = useMemo(
+    () => (previewAudioState ? { ...clip, audioState: previewAudioState } : clip),
+    [clip, previewAudioState],
+  );
+  const neighbours = useMemo(
+    () => findAdjacentAudioClips(props.trackClips, clip, props.tempoBpm),
+    [props.trackClips, clip, props.tempoBpm],
+  );
+  const isAudio = Boolean(clip.audioState);
+
+  const open = (beat: number) => {
+    clearClipGroup();
+    batchAppViewUpdates(() => {
+      selectTrack(trackId);
+      selectionStore.getState().switchClip(clip.id);
+      selectionStore.getState().setArrangementCursor({ trackId, beat });
+    });
+  };
+  // On a layer of its own, a clip moves without the lanes being painted again.
+  const place: CSSProperties = props.isDragged
+    ? { left: 0, transform: `translateX(${left}px)`, willChange: "transform" }
+    : { left };
+  const box = {
+    "--clip": look.backgroundColor,
+    "--clip-border": look.borderColor,
+    ...place,
+    width,
+    height: clipLaneHeight - 2,
+    boxShadow: look.boxShadow,
+    color: look.textColor,
+  } as CSSProperties;
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the context menu has a command for the keyboard.
+    <div
+      className="arrangement-clip"
+      data-clip-id={clip.id}
+      data-active={isMarked || undefined}
+      data-audio={isAudio || undefined}
+      style={box}
+      onContextMenu={(event) =>
+        props.onContextMenu(event, { clipId: clip.id, trackId, beat: getBeatFromClientX(event.clientX) })
+      }
+    >
+      <ClipBody
+        clip={shownClip}
+        isActive={isMarked}
+        viewportStartBeats={props.viewportStartBeats}
+        viewportLengthBeats={props.viewportLengthBeats}
+        pixelsPerBeat={props.pixelsPerBeat}
+        visualWidthPx={width}
+        visualHeightPx={clipLaneHeight - 2}
+        noteFillColor={look.noteFillColor}
+        noteOpacity={look.noteOpacity}
+        noteVelocityOpacityRange={look.noteVelocityOpacityRange}
+        depthOverlay={look.depthOverlay}
+        titleTextShadow={look.titleTextShadow}
+        titleStripColor={look.midTintColor}
+      />
+      <button
+        type="button"
+        tabIndex={-1}
+        className="clip-title-button"
+        aria-label={`Select ${clip.name}`}
+        onPointerDown={(event) => props.onBeginMove(clip, event)}
+        onClick={(event) => {
+          event.stopPropagation();
+          if (event.shiftKey || event.ctrlKey || event.metaKey) toggleInClipGroup(clip.id);
+          else open(clip.startBeat);
+        }}
+        onDoubleClick={(event) => {
+          event.stopPropagation();
+          open(clip.startBeat);
+          shellStore.getState().showDetailView("clip");
+        }}
+      />
+      <button
+        type="button"
+        tabIndex={-1}
+        className="clip-body-button"
+        aria-label={`Set cursor inside ${clip.name}`}
+        onPointerDown={(event) => event.stopPropagation()}
+        onClick={(event) => {
+          event.stopPropagation();
+          open(getBeatFromClientX(event.clientX) ?? clip.startBeat);
+        }}
+      />
+      {EDGES.map(({ edge, mode }) => {
+        const label = `${isAudio ? "Trim" : "Resize"} ${clip.name} ${edge}`;
+        return (
+          <button
+            key={edge}
+            type="button"
+            className="clip-edge"
+            data-edge={edge}
+            aria-label={label}
+            title={label}
+            tabIndex={isAudio && isActive ? 0 : -1}
+            onPointerDown={(event) => props.onBeginResize(clip, mode, event)}
+            onClick={(event) => event.stopPropagation()}
+            onKeyDown={(event) => props.onTrimKeyDown(clip, edge, event)}
+          />
+        );
+      })}
+      {isAudio && (
+        <AudioEdgeTransitions
+          clip={shownClip}
+          previousClip={neighbours.previous}
+          nextClip={neighbours.next}
+          tempoBpm={props.tempoBpm}
+          isActive={isActive}
+          onCommit={(edit) => props.onCommitAudioEdit(clip.id, edit)}
+        />
+      )}
+    </div>
+  );
+});

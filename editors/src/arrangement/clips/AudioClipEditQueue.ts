@@ -1,0 +1,58 @@
+import type { ClipRecord, ProjectOperation } from "@corvane/project-ops";
+import { type ClipEditFields, validateAudioClipEdit } from "./audioClipEdit.ts";
+
+/** Works an edit out from the clip as it then is. */
+export type AudioClipEdit = (clip: ClipRecord) => readonly ProjectOperation[];
+
+export interface AudioClipEditOptions {
+  /** Makes room for the clip where it is to lie. */
+  readonly overwrite?: boolean;
+}
+
+export interface AudioClipEditPorts {
+  readonly readClip: (clipId: string) => ClipRecord | undefined;
+  /** Ends when the change is accepted. */
+  readonly updateClip: (clipId: string, fields: ClipEditFields, options?: AudioClipEditOptions) => Promise<unknown>;
+}
+
+interface PendingEdits {
+  /** The clip after every edit that waits. */
+  readonly projectedClip: ClipRecord;
+  readonly tail: Promise<void>;
+}
+
+/** Runs the edits of each clip one after the other, so that none collides with the one before it. */
+export class AudioClipEditQueue {
+  private readonly ports: AudioClipEditPorts;
+  private readonly pending = new Map<string, PendingEdits>();
+
+  constructor(ports: AudioClipEditPorts) {
+    this.ports = ports;
+  }
+
+  async enqueue(clipId: string, edit: AudioClipEdit, options?: AudioClipEditOptions): Promise<void> {
+    const before = this.pending.get(clipId);
+    const base = before?.projectedClip ?? this.requireClip(clipId);
+    const { version, ...fields } = validateAudioClipEdit(clipId, edit(base));
+
+    const run = async () => {
+      const clip = this.requireClip(clipId);
+      const current = { ...validateAudioClipEdit(clipId, edit(clip)), version: clip.version };
+      await this.ports.updateClip(clipId, current, options);
+    };
+    const tail = before ? before.tail.then(run, run) : run();
+    const entry = { projectedClip: { ...base, ...fields }, tail };
+    this.pending.set(clipId, entry);
+    try {
+      await tail;
+    } finally {
+      if (this.pending.get(clipId) === entry) this.pending.delete(clipId);
+    }
+  }
+
+  private requireClip(clipId: string): ClipRecord {
+    const clip = this.ports.readClip(clipId);
+    if (!clip) throw new Error(`Clip not found: ${clipId}`);
+    return clip;
+  }
+}

@@ -1,0 +1,110 @@
+// What a drag makes of clips: pure, from the pointer's place to what is to be written.
+
+import {
+  type ClipRecord,
+  type ProjectTempo,
+  trimClipEndToBeat,
+  trimClipStartToBeat,
+  valuesEqual,
+} from "@corvane/project-ops";
+import type { ClipDragPreview, ClipDragRecord, ClipPlacement, DraggedClip } from "./clipDragState.ts";
+
+const SHORTEST_MIDI_CLIP_BEATS = 1;
+/** One that is shorter already may stay so. */
+const SHORTEST_AUDIO_CLIP_BEATS = 0.01;
+
+/** The beat under the pointer. Left of the lane, it is the lane's first. */
+export const laneBeatAtClientX = (
+  clientX: number,
+  laneLeft: number,
+  scrollBeats: number,
+  pixelsPerBeat: number,
+): number => scrollBeats + Math.max(0, (clientX - laneLeft) / pixelsPerBeat);
+
+export interface ClipDragPlace {
+  readonly pointerBeat: number;
+  readonly trackId: string;
+  readonly tempo: ProjectTempo;
+  /** Never gives a beat before 0. */
+  readonly snapBeat: (beat: number) => number;
+  /** From top to bottom. */
+  readonly orderedTrackIds: readonly string[];
+}
+
+export function computeClipDragPreview(drag: ClipDragRecord, place: ClipDragPlace): ClipDragPreview {
+  const { pointerBeat, trackId, tempo, snapBeat } = place;
+  const [held, ...others] = drag.clips as [ClipRecord, ...ClipRecord[]];
+  if (drag.mode === "move") {
+    return moveClips([held, ...others], snapBeat(pointerBeat - drag.offsetBeats), place);
+  }
+  const minimumLengthBeats = held.audioState
+    ? Math.min(SHORTEST_AUDIO_CLIP_BEATS, held.lengthBeats)
+    : SHORTEST_MIDI_CLIP_BEATS;
+  const trim = drag.mode === "resize-start" ? trimClipStartToBeat : trimClipEndToBeat;
+  return [{ clip: held, placement: { ...trim(held, pointerBeat, tempo, { minimumLengthBeats, snapBeat }), trackId } }];
+}
+
+/** Clips that move together keep their distances: the first to reach an end of the arrangement stops all. */
+function moveClips(
+  clips: readonly [ClipRecord, ...ClipRecord[]],
+  startBeat: number,
+  { trackId, orderedTrackIds }: ClipDragPlace,
+): ClipDragPreview {
+  const [held] = clips;
+  const earliest = Math.min(...clips.map((clip) => clip.startBeat));
+  const beats = Math.max(startBeat - held.startBeat, -earliest);
+  const rows = clips.map((clip) => orderedTrackIds.indexOf(clip.trackId));
+  const wantedRows = orderedTrackIds.indexOf(trackId) - rows[0]!;
+  const movedRows = Math.min(Math.max(wantedRows, -Math.min(...rows)), orderedTrackIds.length - 1 - Math.max(...rows));
+  return clips.map((clip, index): DraggedClip => {
+    const { lengthBeats, contentOffsetBeats, audioState } = clip;
+    const place = {
+      trackId: orderedTrackIds[rows[index]! + movedRows] ?? clip.trackId,
+      startBeat: clip.startBeat + beats,
+    };
+    return { clip, placement: { ...place, lengthBeats, contentOffsetBeats, audioState } };
+  }) as unknown as ClipDragPreview;
+}
+
+type PlaceFields = Partial<Omit<ClipPlacement, "audioState">>;
+
+export type ClipDragCommit =
+  | { readonly kind: "audio-trim"; readonly edge: "start" | "end"; readonly durationDeltaSeconds: number }
+  | { readonly kind: "update"; readonly patch: PlaceFields };
+
+/** What the drag has changed of a clip; null when it is where it was. */
+export function resolveClipDragCommit(
+  mode: ClipDragRecord["mode"],
+  { clip, placement }: DraggedClip,
+): ClipDragCommit | null {
+  if (mode !== "move" && clip.audioState && placement.audioState) {
+    const durationDeltaSeconds = placement.audioState.sourceDurationSeconds - clip.audioState.sourceDurationSeconds;
+    const isChanged = durationDeltaSeconds !== 0 || placement.trackId !== clip.trackId;
+    return isChanged
+      ? { kind: "audio-trim", edge: mode === "resize-start" ? "start" : "end", durationDeltaSeconds }
+      : null;
+  }
+  const patch = changedFields(clip, placement);
+  return Object.keys(patch).length > 0 ? { kind: "update", patch } : null;
+}
+
+const PLACE_FIELDS = ["trackId", "startBeat", "lengthBeats", "contentOffsetBeats"] as const;
+
+const changedFields = (before: ClipPlacement, after: ClipPlacement): PlaceFields =>
+  Object.fromEntries(
+    PLACE_FIELDS.filter((field) => before[field] !== after[field]).map((field) => [field, after[field]]),
+  );
+
+/** Others may have changed the clip while it was dragged. What the drag didn't touch stays as they made it. */
+export function assertUnchangedSince(now: ClipRecord | undefined, before: ClipRecord, commit: ClipDragCommit): void {
+  const fields =
+    commit.kind === "update" ? (Object.keys(commit.patch) as (keyof PlaceFields)[]) : (["startBeat"] as const);
+  const isSame =
+    now !== undefined &&
+    fields.every((field) => now[field] === before[field]) &&
+    (commit.kind === "update" || valuesEqual(sourceWindowOf(now), sourceWindowOf(before)));
+  if (!isSame) throw new Error(`“${before.name}” was changed while you dragged it. It stays as it is now.`);
+}
+
+const sourceWindowOf = ({ audioState }: ClipRecord) =>
+  audioState && [audioState.sourceStartSeconds, audioState.sourceDurationSeconds, audioState.reversed];

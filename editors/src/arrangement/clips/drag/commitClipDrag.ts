@@ -1,0 +1,79 @@
+import { batchAppViewUpdates, getAppView, selectionStore } from "@corvane/page/appState";
+import { requireAcceptedChange, submitPlannedProjectMutation } from "@corvane/page/project/core";
+import { applyClipUpdate, trimAudioClipByDuration } from "@corvane/page/project/edit";
+import { getActiveTimeSignature, selectTrack } from "@corvane/page/project/read";
+import type { OperationOf, ProjectTempo } from "@corvane/project-ops";
+import type { AudioClipEditQueue } from "../AudioClipEditQueue.ts";
+import { assertUnchangedSince, type ClipDragCommit, resolveClipDragCommit } from "./clipDrag.ts";
+import type { ClipDragPreview, ClipDragRecord, DraggedClip } from "./clipDragState.ts";
+import { planClipMoves } from "./planClipMoves.ts";
+
+interface CommitContext {
+  readonly tempo: ProjectTempo;
+  readonly queue: AudioClipEditQueue;
+}
+
+/**
+ * Writes what a drag has changed, and nothing else, as one step to undo. Throws at once when somebody else has changed
+ * the same meanwhile.
+ */
+export function commitClipDrag(
+  { mode }: ClipDragRecord,
+  preview: ClipDragPreview,
+  context: CommitContext,
+): Promise<unknown> {
+  const [held, ...others] = preview;
+  const commit = resolveClipDragCommit(mode, held);
+  if (!commit) return Promise.resolve();
+  const { clips } = getAppView().entities;
+  for (const { clip } of preview) assertUnchangedSince(clips.get(clip.id), clip, commit);
+  if (others.length > 0) return moveClipsTogether(preview);
+  if (commit.kind === "update") return applyClipUpdate(held.clip.id, commit.patch, { overwrite: true });
+  return trimAudioClip(held, commit, context);
+}
+
+function trimAudioClip(
+  { clip, placement }: DraggedClip,
+  { edge, durationDeltaSeconds }: Extract<ClipDragCommit, { readonly kind: "audio-trim" }>,
+  { tempo, queue }: CommitContext,
+): Promise<void> {
+  const isMoved = placement.trackId !== clip.trackId;
+  return queue.enqueue(
+    clip.id,
+    (current) =>
+      trimAudioClipByDuration(current, edge, durationDeltaSeconds, tempo).map((operation) =>
+        isMoved ? onTrack(operation, placement.trackId) : operation,
+      ),
+    { overwrite: true },
+  );
+}
+
+const onTrack = (operation: OperationOf<"clip.update">, trackId: string): OperationOf<"clip.update"> => ({
+  ...operation,
+  patch: { ...operation.patch, trackId },
+});
+
+async function moveClipsTogether(preview: ClipDragPreview): Promise<void> {
+  const moves = preview.map(({ clip, placement: { trackId, startBeat } }) => ({ clipId: clip.id, trackId, startBeat }));
+  const { projectId, activeCompositionSettings } = getAppView();
+  const { outcome } = await submitPlannedProjectMutation(
+    projectId,
+    (_session, { clips, trackOrder }) =>
+      planClipMoves(clips.values(), moves, {
+        trackOrder,
+        tempo: activeCompositionSettings.tempo,
+        timeSignature: getActiveTimeSignature(getAppView()),
+      }),
+    { label: "arrangement" },
+  );
+  // The open clip may lie on another track only now, or again where it was.
+  const { activeClipId, entities } = getAppView();
+  const open = activeClipId === preview[0].clip.id ? entities.clips.get(activeClipId) : undefined;
+  if (open) {
+    batchAppViewUpdates(() => {
+      selectTrack(open.trackId);
+      selectionStore.getState().switchClip(open.id);
+    });
+  }
+  requireAcceptedChange(outcome);
+}

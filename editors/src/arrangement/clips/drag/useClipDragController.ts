@@ -1,0 +1,186 @@
+import { batchAppViewUpdates, getAppView, selectionStore } from "@corvane/page/appState";
+import { applyClipUpdate, trimAudioClipByDuration } from "@corvane/page/project/edit";
+import { selectTrack, trackSelectionSnapshot } from "@corvane/page/project/read";
+import { type GesturePoint, runGesture } from "@corvane/page/ui";
+import { type ClipRecord, type ProjectTempo, valuesEqual } from "@corvane/project-ops";
+import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useMemo, useRef } from "react";
+import { useWarning } from "../../useWarning.ts";
+import { type AudioClipEdit, AudioClipEditQueue } from "../AudioClipEditQueue.ts";
+import { clipsDraggedWith } from "../clipGroup.ts";
+import { computeClipDragPreview, laneBeatAtClientX } from "./clipDrag.ts";
+import type { ClipDragMode, ClipDragPreview, ClipDragRecord, ClipDragState, ClipPlacement } from "./clipDragState.ts";
+import { commitClipDrag } from "./commitClipDrag.ts";
+
+/** How far the pointer goes before a press on a clip's title moves the clip. */
+export const CLIP_DRAG_THRESHOLD_PX = 4;
+const DOUBLE_CLICK_MS = 400;
+
+export interface ClipDragHost {
+  /** Stays while lanes come and go under a drag. */
+  readonly lanesViewportRef: RefObject<HTMLElement | null>;
+  /** In beats. */
+  readonly scrollXRef: { readonly current: number };
+  /** 0 until the lanes have been measured. */
+  readonly pixelsPerBeat: number;
+  readonly tempo: ProjectTempo;
+  /** Never gives a beat before 0. */
+  readonly snapBeat: (beat: number) => number;
+  readonly resolveTrackIdFromClientY: (clientY: number) => string | null;
+}
+
+export interface ClipDragController {
+  readonly beginClipResize: (
+    clip: ClipRecord,
+    mode: Exclude<ClipDragMode, "move">,
+    event: PointerEvent<HTMLElement>,
+  ) => void;
+  readonly beginClipMove: (clip: ClipRecord, event: PointerEvent<HTMLElement>) => void;
+  readonly handleAudioTrimKeyDown: (clip: ClipRecord, edge: "start" | "end", event: KeyboardEvent<HTMLElement>) => void;
+  /** Ends when the edit is stored or refused; the user has been told then. */
+  readonly commitAudioEdit: (clipId: string, edit: AudioClipEdit) => Promise<void>;
+}
+
+/** The four operations keep their identity, so that clips don't render again when the arrangement is scrolled. */
+export function useClipDragController(drag: ClipDragState, host: ClipDragHost): ClipDragController {
+  const latestHost = useRef(host);
+  useEffect(() => {
+    latestHost.current = host;
+  });
+  const warn = useWarning();
+  const cancelGesture = useRef<() => void>(undefined);
+  useEffect(() => () => cancelGesture.current?.(), []);
+
+  return useMemo(() => {
+    const queue = new AudioClipEditQueue({
+      readClip: (clipId) => getAppView().entities.clips.get(clipId),
+      updateClip: applyClipUpdate,
+    });
+    let lastPress: PointerEvent<HTMLElement> | null = null;
+
+    function begin(clip: ClipRecord, mode: ClipDragMode, event: PointerEvent<HTMLElement>, threshold: number) {
+      const { lanesViewportRef, pixelsPerBeat } = latestHost.current;
+      const lanes = lanesViewportRef.current;
+      event.stopPropagation();
+      if (!lanes || !(pixelsPerBeat > 0) || event.button !== 0 || !event.isPrimary) return;
+      cancelGesture.current?.();
+      const press = event.nativeEvent;
+      cancelGesture.current = runGesture(lanes, press, () => clipGesture(clip, mode, press, threshold));
+    }
+
+    function clipGesture(clip: ClipRecord, mode: ClipDragMode, press: GesturePoint, threshold: number) {
+      const clips = mode === "move" ? clipsDraggedWith(clip) : [clip];
+      const record: ClipDragRecord = { mode, clips, offsetBeats: beatAt(press) - clip.startBeat };
+      let hasBegun = false;
+      const start = () => {
+        hasBegun = true;
+        const [held, ...others] = clips.map((each) => ({ clip: each, placement: placementOf(each) }));
+        drag.set({ dragState: record, dragPreview: [held!, ...others] });
+      };
+      if (threshold === 0) start();
+      return {
+        move(point: GesturePoint) {
+          if (!hasBegun && travelBetween(press, point) < threshold) return;
+          if (!hasBegun) start();
+          // A command may have cancelled the drag while the button is still down.
+          const running = drag.get();
+          if (running?.dragState !== record) return;
+          const dragPreview = previewAt(record, point);
+          if (valuesEqual(dragPreview[0].placement, running.dragPreview[0].placement)) return;
+          drag.set({ dragState: record, dragPreview });
+        },
+        end() {
+          const running = drag.get();
+          if (running?.dragState !== record) return;
+          finish(running.dragPreview, record);
+        },
+        cancel() {
+          if (drag.get()?.dragState === record) drag.cancelClipDrag();
+        },
+      };
+    }
+
+    function beatAt({ clientX }: GesturePoint): number {
+      const { lanesViewportRef, scrollXRef, pixelsPerBeat } = latestHost.current;
+      const left = lanesViewportRef.current?.getBoundingClientRect().left ?? 0;
+      return laneBeatAtClientX(clientX, left, scrollXRef.current, pixelsPerBeat);
+    }
+
+    function previewAt(record: ClipDragRecord, point: GesturePoint) {
+      const { tempo, snapBeat, resolveTrackIdFromClientY } = latestHost.current;
+      return computeClipDragPreview(record, {
+        pointerBeat: beatAt(point),
+        trackId: resolveTrackIdFromClientY(point.clientY) ?? record.clips[0]!.trackId,
+        tempo,
+        snapBeat,
+        orderedTrackIds: trackSelectionSnapshot().orderedTrackIds,
+      });
+    }
+
+    function finish(preview: ClipDragPreview, record: ClipDragRecord) {
+      const [{ clip, placement }] = preview;
+      const fail = (error: unknown) => warn(error, "Failed to move clip");
+      drag.cancelClipDrag();
+      batchAppViewUpdates(() => {
+        try {
+          // First, so that the clip lies on its new track when that is selected.
+          commitClipDrag(record, preview, { tempo: latestHost.current.tempo, queue }).catch(fail);
+        } catch (error) {
+          fail(error);
+          return;
+        }
+        selectTrack(placement.trackId);
+        selectionStore.getState().switchClip(clip.id);
+        selectionStore.getState().setArrangementCursor({ trackId: placement.trackId, beat: placement.startBeat });
+      });
+    }
+
+    return {
+      beginClipResize: (clip, mode, event) => begin(clip, mode, event, 0),
+      beginClipMove(clip, event) {
+        // The second press of a double click opens the clip.
+        const isSecondPress =
+          lastPress !== null &&
+          event.timeStamp - lastPress.timeStamp < DOUBLE_CLICK_MS &&
+          travelBetween(lastPress, event) < CLIP_DRAG_THRESHOLD_PX;
+        lastPress = isSecondPress ? null : event;
+        if (isSecondPress) event.stopPropagation();
+        else begin(clip, "move", event, CLIP_DRAG_THRESHOLD_PX);
+      },
+      handleAudioTrimKeyDown(clip, edge, event) {
+        if (!clip.audioState) return;
+        if (event.key === "Escape") event.currentTarget.blur();
+        const deltaSeconds = trimKeyDelta(event.key, event.shiftKey, edge);
+        if (deltaSeconds === null) return;
+        event.preventDefault();
+        event.stopPropagation();
+        const { tempo } = latestHost.current;
+        queue
+          .enqueue(clip.id, (current) => trimAudioClipByDuration(current, edge, deltaSeconds, tempo), {
+            overwrite: true,
+          })
+          .catch((error) => warn(error, "Failed to trim audio clip"));
+      },
+      commitAudioEdit: (clipId, edit) =>
+        queue.enqueue(clipId, edit).catch((error) => warn(error, "Failed to edit audio fade")),
+    };
+  }, [drag, warn]);
+}
+
+type ClientPoint = Pick<GesturePoint, "clientX" | "clientY">;
+
+const travelBetween = (from: ClientPoint, to: ClientPoint): number =>
+  Math.hypot(to.clientX - from.clientX, to.clientY - from.clientY);
+
+const placementOf = (clip: ClipRecord): ClipPlacement => {
+  const { trackId, startBeat, lengthBeats, contentOffsetBeats, audioState } = clip;
+  return { trackId, startBeat, lengthBeats, contentOffsetBeats, audioState };
+};
+
+const DIRECTIONS: Readonly<Record<string, number>> = { ArrowRight: 1, ArrowUp: 1, ArrowLeft: -1, ArrowDown: -1 };
+
+/** What a key adds to the source that is heard, so that the edge goes where the arrow points. */
+export function trimKeyDelta(key: string, isShiftHeld: boolean, edge: "start" | "end"): number | null {
+  const direction = DIRECTIONS[key];
+  if (direction === undefined) return null;
+  return direction * (isShiftHeld ? 0.1 : 0.01) * (edge === "start" ? -1 : 1);
+}

@@ -1,0 +1,162 @@
+// Clips are moved, trimmed and faded in the real browser, over the real project store.
+import type { ClipRecord } from "@corvane/project-ops";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { songProject } from "../pianoRoll/testing/song.ts";
+import { type ClipsPages, openClipsPages } from "./testing/openClipsPage.ts";
+
+const id = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, "0")}`;
+const [BEAT, LANE] = [12, 48];
+const [BASS, VOCALS, RHODES] = [id(2), id(3), id(4)];
+const [VERSE_BASS, BASS_ANSWER, VOICE, NEXT_VOICE, VERSE_CHORDS] = [202, 203, 302, 303, 402].map(id) as [
+  string,
+  string,
+  string,
+  string,
+  string,
+];
+
+declare global {
+  var clipsProbe: {
+    readonly notices: string[];
+    mendStore(): void;
+    undo(): Promise<void>;
+    clip(clipId: string): ClipRecord | undefined;
+    update(clipId: string, change: object): Promise<unknown>;
+  };
+}
+
+let pages: ClipsPages;
+let page: Page;
+beforeAll(async () => {
+  pages = await openClipsPages();
+  page = await pages.open(songProject(id(1)), VOICE);
+}, 60_000);
+afterAll(() => pages?.close());
+
+const clip = async (clipId: string) => (await page.evaluate((each) => globalThis.clipsProbe.clip(each), clipId))!;
+const undo = () => page.evaluate(() => globalThis.clipsProbe.undo());
+const notices = () => page.evaluate(() => globalThis.clipsProbe.notices);
+const updateElsewhere = (clipId: string, change: object) =>
+  page.evaluate((call) => globalThis.clipsProbe.update(...call), [clipId, change] as const);
+const places = async (...clipIds: string[]) =>
+  (await Promise.all(clipIds.map(clip))).map(({ trackId, startBeat, lengthBeats }) => [
+    trackId,
+    startBeat,
+    lengthBeats,
+  ]);
+/** A point on a clip's title. */
+const title = (row: number, beat: number) => [beat * BEAT, row * LANE + 9] as const;
+
+async function drag([x, y]: readonly [number, number], [dx, dy]: readonly [number, number], whileHeld?: () => unknown) {
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + dx / 2, y + dy / 2, { steps: 3 });
+  await page.mouse.move(x + dx, y + dy);
+  await whileHeld?.();
+  await page.mouse.up();
+}
+
+test("a clip moves to another track, makes room there, and comes back with one undo", async () => {
+  const before = await places(VERSE_BASS, VERSE_CHORDS);
+  await drag(title(1, 20), [2 * BEAT, 2 * LANE], () => page.keyboard.press("Escape"));
+  await drag(title(1, 20), [3, 0]);
+  expect(await places(VERSE_BASS, VERSE_CHORDS)).toEqual(before);
+
+  await drag(title(1, 20), [2 * BEAT + 5, 2 * LANE]);
+  const moved = [
+    [RHODES, 18, 16],
+    [RHODES, 16, 2],
+  ];
+  await expect.poll(() => places(VERSE_BASS, VERSE_CHORDS)).toEqual(moved);
+  await undo();
+  await expect.poll(() => places(VERSE_BASS, VERSE_CHORDS)).toEqual(before);
+});
+
+test("clips that are picked together keep their distance, over several tracks", async () => {
+  const picked = [VERSE_BASS, BASS_ANSWER, VERSE_CHORDS];
+  const before = await places(...picked);
+  await page.getByRole("button", { name: "Select Verse bass" }).click();
+  await page.getByRole("button", { name: "Select Verse answer" }).click({ modifiers: ["Shift"] });
+  await page.getByRole("button", { name: "Select Verse chords", exact: true }).click({ modifiers: ["Shift"] });
+  await drag(title(1, 24), [16 * BEAT, 0]);
+  const moved = [
+    [BASS, 32, 16],
+    [BASS, 48, 16],
+    [RHODES, 32, 16],
+  ];
+  await expect.poll(() => places(...picked)).toEqual(moved);
+  await undo();
+  await expect.poll(() => places(...picked)).toEqual(before);
+  expect(await notices()).toEqual([]);
+  await page.getByRole("button", { name: "Select Verse 1 take 3" }).click();
+});
+
+test("a drag writes only what it changed, and gives way where another hand was faster", async () => {
+  await drag(title(1, 20), [-4 * BEAT, 0], () => updateElsewhere(VERSE_BASS, { lengthBeats: 12 }));
+  await expect.poll(() => places(VERSE_BASS)).toEqual([[BASS, 12, 12]]);
+  await drag(title(1, 16), [-4 * BEAT, 0], () => updateElsewhere(VERSE_BASS, { startBeat: 16 }));
+  expect(await notices()).toEqual(["“Verse bass” was changed while you dragged it. It stays as it is now."]);
+  expect(await places(VERSE_BASS)).toEqual([[BASS, 16, 12]]);
+});
+
+test("an audio clip is trimmed and faded by its handles, and a refused fade goes back", async () => {
+  const slider = (name: string) => page.getByRole("slider", { name });
+  await slider("Create crossfade to Verse 2 take 1 for Verse 1 take 3").press("Shift+ArrowRight");
+  const crossfade = async () => (await clip(VOICE)).audioState?.crossfadeToNext;
+  await expect.poll(crossfade).toEqual({ nextClipId: NEXT_VOICE, durationSeconds: 0.1 });
+  // A press that goes nowhere must not take the crossfade away.
+  await page.getByRole("button", { name: "Trim Verse 1 take 3 end" }).click();
+  expect(await crossfade()).toBeDefined();
+
+  await drag([32 * BEAT - 6, 2 * LANE + 30], [-4 * BEAT, 0]);
+  await expect.poll(() => places(VOICE)).toEqual([[VOCALS, 16, 12]]);
+  expect((await clip(VOICE)).audioState).toMatchObject({ sourceStartSeconds: 4, sourceDurationSeconds: 6 });
+
+  const fadeIn = slider("Fade in for Verse 1 take 3");
+  await drag([16 * BEAT + 6, 2 * LANE + 9], [4 * BEAT, 0]);
+  await expect.poll(async () => (await clip(VOICE)).audioState?.fadeInSeconds).toBeCloseTo(2, 1);
+  const faded = await fadeIn.getAttribute("aria-valuenow");
+  await page.evaluate(() => {
+    const { invokeStore } = globalThis;
+    globalThis.clipsProbe.mendStore = () => {
+      globalThis.invokeStore = invokeStore;
+    };
+    globalThis.invokeStore = async (channel, ...request) => {
+      if (JSON.stringify(request).includes("fadeInSeconds")) throw new Error("The disk is full");
+      return invokeStore(channel, ...request);
+    };
+  });
+  await fadeIn.press("End");
+  await expect.poll(async () => (await notices()).at(-1)).toBe("The disk is full");
+  await expect.poll(() => fadeIn.getAttribute("aria-valuenow")).toBe(faded);
+  await page.evaluate(() => globalThis.clipsProbe.mendStore());
+});
+
+test("the editor trims the source, and an emptied number changes nothing", async () => {
+  const source = async () => (await clip(VOICE)).audioState?.sourceDurationSeconds;
+  const end = page.getByRole("slider", { name: "Trim audio source end" });
+  const box = (await end.boundingBox())!;
+  const handle = [box.x + box.width / 2, box.y + 50] as const;
+  await drag(handle, [100, 0], () => page.keyboard.press("Escape"));
+  expect(await source()).toBe(6);
+  // 788 pixels show 16 seconds.
+  await drag(handle, [-788 / 16, 0]);
+  await expect.poll(source).toBeCloseTo(5, 1);
+
+  await page.getByRole("button", { name: "Show audio clip inspector" }).click();
+  const duration = page.getByRole("spinbutton", { name: "Duration (s)" });
+  const shown = await duration.inputValue();
+  const before = await source();
+  await duration.fill("");
+  await duration.press("Tab");
+  expect([await duration.inputValue(), await source()]).toEqual([shown, before]);
+  await duration.fill("99");
+  await duration.press("Enter");
+  // As long as the file goes on after the clip's start, unless that would cover the next clip.
+  await expect.poll(async () => (await notices()).at(-1)).toContain("Clip overlaps an existing clip on this track.");
+  expect(await duration.inputValue()).toBe(shown);
+  await duration.fill("2.5");
+  await duration.press("Enter");
+  await expect.poll(source).toBe(2.5);
+});
