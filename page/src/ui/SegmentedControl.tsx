@@ -4,6 +4,9 @@ import { handleChoiceKeys, reachableValue } from "./rovingFocus.ts";
 export interface SegmentedOption<Value> {
   readonly value: Value;
   readonly label: ReactNode;
+  /** Where the label is a picture. */
+  readonly ariaLabel?: string;
+  readonly title?: string;
   readonly disabled?: boolean;
 }
 
@@ -31,6 +34,8 @@ export function SegmentedControl<Value extends string | number>(props: Segmented
           type="button"
           role="radio"
           aria-checked={option.value === value}
+          aria-label={option.ariaLabel}
+          title={option.title}
           tabIndex={option.value === reachable ? 0 : -1}
           disabled={disabled || option.disabled}
           onClick={() => onChange(option.value)}

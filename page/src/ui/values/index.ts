@@ -20,6 +20,7 @@ export * from "./RangeMark.tsx";
 export * from "./ScrubValueField.tsx";
 export * from "./switches.tsx";
 export * from "./timeThrottle.ts";
+export * from "./useLatest.ts";
 export * from "./ValueWithUnit.tsx";
 export * from "./waveform/SampleWell.tsx";
 export * from "./waveform/WaveformIcon.tsx";

@@ -81,7 +81,8 @@ interface ActionProps {
 export interface InspectorActionButtonProps extends ActionProps {
   readonly command?: CommandId;
   readonly active?: boolean;
-  readonly icon: IconName;
+  /** Or a sign of a few letters. */
+  readonly icon: IconName | { readonly sign: string };
 }
 
 export function InspectorActionButton(props: InspectorActionButtonProps) {
@@ -96,7 +97,7 @@ export function InspectorActionButton(props: InspectorActionButtonProps) {
       className="inspector-action"
       onClick={onClick}
     >
-      <Icon name={icon} size={14} />
+      {typeof icon === "string" ? <Icon name={icon} size={14} /> : <span aria-hidden="true">{icon.sign}</span>}
       <span className="grow cut">{label}</span>
       {shortcut && (
         <span aria-hidden="true" className="label">
