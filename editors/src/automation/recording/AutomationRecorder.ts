@@ -1,0 +1,239 @@
+import type { AutomationLaneRecord } from "@corvane/project-ops";
+import type { AutomationPoint, AutomationRecordingMode } from "@corvane/sound-catalog";
+import {
+  applyLatchHold,
+  automationPointsValueAt,
+  linearPoint,
+  simplifyAutomationPoints,
+  sortAutomationPoints,
+  spliceGesturePoints,
+  spliceLatchedGesture,
+  truncateAutomationPointsAt,
+  upsertAutomationPoint,
+} from "./automationPoints.ts";
+import { addRecordedSpan, type RecordedSpan } from "./recordedSpans.ts";
+
+/** How shortly before a move its old value is written down: too short to be heard as a slide. */
+const HOLD_BEATS = 1 / 960;
+/** A hand that hasn't moved for longer has held its value, instead of sliding to the next one. */
+const PAUSE_BEATS = 0.25;
+
+export interface RecordingTarget {
+  readonly targetKey: string;
+  readonly laneId: string;
+  readonly trackId: string;
+  readonly mode: AutomationRecordingMode;
+  readonly projectId: string;
+}
+
+interface RecordingSession extends RecordingTarget {
+  /** The lane as the recording goes. */
+  basePoints: readonly AutomationPoint[];
+  gesturePoints: readonly AutomationPoint[];
+  gestureActive: boolean;
+  gestureStartBeat: number | null;
+  /** What a finished latch gesture goes on holding until the stop. */
+  latchHold: { readonly beat: number; readonly value: number } | null;
+  hasWriteActivity: boolean;
+  /** Where the old value before the next recording has been written down. */
+  joinBeat: number | null;
+  spans: readonly RecordedSpan[];
+}
+
+export interface FinalizedLane {
+  readonly laneId: string;
+  readonly projectId: string;
+  readonly points: readonly AutomationPoint[];
+  /** All that was recorded. Elsewhere, the points are those that the lane had when its recording began. */
+  readonly spans: readonly RecordedSpan[];
+}
+
+/** Collects by target what hands do while the song plays. Nothing is written before the song stops. */
+export class AutomationRecorder {
+  #sessions = new Map<string, RecordingSession>();
+
+  reset(): void {
+    this.#sessions.clear();
+  }
+
+  hasSessions(): boolean {
+    return this.#sessions.size > 0;
+  }
+
+  /** All sessions belong to one project. */
+  getBoundProjectId(): string | null {
+    return this.#sessions.values().next().value?.projectId ?? null;
+  }
+
+  isGestureActive(key: string): boolean {
+    return this.#sessions.get(key)?.gestureActive === true;
+  }
+
+  ensureSession(target: RecordingTarget, lane: Pick<AutomationLaneRecord, "points">): void {
+    const { targetKey, projectId, mode, laneId } = target;
+    const present = this.#sessions.get(targetKey);
+    if (present) {
+      if (present.projectId === projectId) Object.assign(present, { mode, laneId });
+      return;
+    }
+    if (this.getBoundProjectId() !== projectId) this.reset();
+    this.#sessions.set(targetKey, {
+      ...target,
+      basePoints: sortAutomationPoints(lane.points),
+      gesturePoints: [],
+      gestureActive: false,
+      gestureStartBeat: null,
+      latchHold: null,
+      hasWriteActivity: false,
+      joinBeat: null,
+      spans: [],
+    });
+  }
+
+  beginGesture(key: string, beat: number, value: number): void {
+    const session = this.#sessions.get(key);
+    if (!session) return;
+    const start = Math.max(0, beat);
+    session.gesturePoints = [linearPoint(start, value)];
+    session.gestureActive = true;
+    session.gestureStartBeat = start;
+    session.latchHold = null;
+  }
+
+  recordGesturePoint(key: string, beat: number, value: number): void {
+    const session = this.#sessions.get(key);
+    if (session?.gestureActive) session.gesturePoints = upsertAutomationPoint(session.gesturePoints, beat, value);
+  }
+
+  recordWritePoint(key: string, beat: number, value: number): void {
+    const session = this.#sessions.get(key);
+    if (!session) return;
+    if (!session.hasWriteActivity) {
+      session.hasWriteActivity = true;
+      session.basePoints = truncateAutomationPointsAt(session.basePoints, beat);
+      markRecorded(session, beat, Number.POSITIVE_INFINITY);
+    }
+    session.basePoints = upsertAutomationPoint(session.basePoints, beat, value);
+  }
+
+  /**
+   * Call it before a value is recorded: it writes down what was there until now. Otherwise the line from the point
+   * before, however long ago that was, would be bent towards the new value.
+   */
+  holdValue(key: string, beat: number): void {
+    const session = this.#sessions.get(key);
+    const until = beat - HOLD_BEATS;
+    if (!session || until <= 0) return;
+    const { gestureActive, latchHold } = session;
+    const points = gestureActive ? session.gesturePoints : session.basePoints;
+    const recordedBeat = points.at(-1)?.timeBeats ?? 0;
+    const isContinued = (gestureActive || session.hasWriteActivity) && beat >= recordedBeat;
+    if (isContinued && beat - recordedBeat <= PAUSE_BEATS) return;
+    if (latchHold && latchHold.beat < until) {
+      session.basePoints = applyLatchHold(session.basePoints, latchHold, until);
+      markRecorded(session, latchHold.beat, until);
+      return;
+    }
+    const value = automationPointsValueAt(points, until);
+    if (value === undefined) return;
+    const held = upsertAutomationPoint(points, until, value);
+    if (gestureActive) session.gesturePoints = held;
+    else session.basePoints = held;
+    if (!isContinued) session.joinBeat = until;
+  }
+
+  /** Only with a release does a latch gesture end by itself; without one, it holds its value until the stop. */
+  endGesture(key: string, beat: number, value: number, mode: AutomationRecordingMode, releaseBeat?: number): void {
+    const session = this.#sessions.get(key);
+    if (!session?.gestureActive) return;
+    const { basePoints, gesturePoints } = session;
+    const end = Math.max(0, beat);
+    const start = session.gestureStartBeat ?? end;
+    if (mode === "touch") {
+      const oldValue = automationPointsValueAt(basePoints, end);
+      session.basePoints = spliceGesturePoints(basePoints, gesturePoints, { start, end }, oldValue);
+      session.latchHold = null;
+      markRecorded(session, start, end, oldValue !== undefined);
+    } else if (mode === "latch") {
+      const release = releaseBeat ?? end;
+      session.basePoints = spliceLatchedGesture(basePoints, gesturePoints, { start, end, release }, value);
+      session.latchHold = releaseBeat === undefined ? { beat: end, value } : null;
+      markRecorded(session, start, Math.max(end, release));
+    }
+    endActiveGesture(session);
+  }
+
+  finalizeLanePoints(key: string, stopBeat?: number): readonly AutomationPoint[] | null {
+    const session = this.#sessions.get(key);
+    if (!session) return null;
+    const { gestureActive, latchHold, mode } = session;
+    if (stopBeat !== undefined) {
+      if (gestureActive) {
+        const held = session.gesturePoints.at(-1)?.value ?? session.basePoints[0]?.value ?? 0;
+        this.endGesture(key, stopBeat, held, mode, stopBeat);
+      } else if (mode === "latch" && latchHold) {
+        session.basePoints = applyLatchHold(session.basePoints, latchHold, stopBeat);
+        session.latchHold = null;
+        markRecorded(session, latchHold.beat, stopBeat);
+      }
+    }
+    if (mode === "write" && !session.hasWriteActivity && !gestureActive) return null;
+    return simplifyAutomationPoints(session.basePoints);
+  }
+
+  collectFinalizedLanes(stopBeat: number, filter: { readonly projectId?: string } = {}): readonly FinalizedLane[] {
+    const lanes: FinalizedLane[] = [];
+    for (const [key, session] of this.#sessions) {
+      const { laneId, projectId } = session;
+      if (filter.projectId !== undefined && filter.projectId !== projectId) continue;
+      const points = this.finalizeLanePoints(key, stopBeat);
+      if (points) lanes.push({ laneId, projectId, points, spans: session.spans });
+    }
+    return lanes;
+  }
+
+  /** Ends what hands are doing at this moment, with the values that they hold. */
+  closeGestures(beat: number): void {
+    for (const [key, { gestureActive, gesturePoints, mode }] of this.#sessions) {
+      if (!gestureActive) continue;
+      this.holdValue(key, beat);
+      // A write pass that has come round the loop replaces what it has played over, and not its own first round.
+      this.endGesture(key, beat, gesturePoints.at(-1)!.value, mode === "write" ? "touch" : mode, beat);
+    }
+  }
+
+  /** The song has jumped back: whatever was going on ends there and goes on here. */
+  continueAt(beat: number, lastBeat: number): void {
+    const held = [...this.#sessions].flatMap(([key, session]) => {
+      const { gestureActive, gesturePoints, latchHold, hasWriteActivity, basePoints } = session;
+      const isLatched = !gestureActive && latchHold !== null;
+      const value = gestureActive
+        ? gesturePoints.at(-1)?.value
+        : (latchHold?.value ?? (hasWriteActivity ? basePoints.at(-1)?.value : undefined));
+      return value === undefined ? [] : [{ key, value, isLatched }];
+    });
+    this.closeGestures(lastBeat);
+    for (const { key, value, isLatched } of held) {
+      this.finalizeLanePoints(key, lastBeat);
+      this.holdValue(key, beat);
+      this.beginGesture(key, beat, value);
+      if (isLatched) this.endGesture(key, beat, value, "latch");
+    }
+  }
+}
+
+function endActiveGesture(session: RecordingSession): void {
+  session.gestureActive = false;
+  session.gestureStartBeat = null;
+  session.gesturePoints = [];
+}
+
+function markRecorded(session: RecordingSession, start: number, end: number, joinsAfter = false): void {
+  const from = session.joinBeat ?? Math.max(0, start);
+  const joinsBefore = session.joinBeat !== null;
+  session.spans = addRecordedSpan(session.spans, { from, to: Math.max(from, end), joinsBefore, joinsAfter });
+  session.joinBeat = null;
+}
+
+/** The page has one song, and one recorder. */
+export const automationRecorder = new AutomationRecorder();

@@ -1,0 +1,126 @@
+// What a control that can be automated does with its moves: they are recorded, or they end its automation.
+import {
+  type AutomationGesturePolicy,
+  resolveAutomationGesturePolicy,
+  useTrackAutomationMode,
+} from "@corvane/page/project/read";
+import { sessionStore } from "@corvane/page/session";
+import { transportStore } from "@corvane/playback/host";
+import type { AutomationLaneRecord } from "@corvane/project-ops";
+import type { AutomationRecordingMode, AutomationTarget, ParamSpecContext } from "@corvane/sound-catalog";
+import { useMemo, useRef } from "react";
+import { disableAutomationLane } from "../laneOperations.ts";
+import { automationTargetKey } from "../targets/automationTargetKey.ts";
+import { automationRecorder } from "./AutomationRecorder.ts";
+import { automationRecordingStore } from "./automationRecordingSlice.ts";
+import { readRecordingBeat } from "./recordingBeat.ts";
+
+interface AutomatedControl {
+  readonly trackId: string;
+  readonly target: AutomationTarget;
+  /** The one that the control follows, unless it is switched off. */
+  readonly lane: AutomationLaneRecord | null | undefined;
+  readonly context?: ParamSpecContext;
+  /** Shows or sounds a value that is recorded, in the control's own unit. */
+  readonly liveApply: (value: number) => void;
+  /** For a control whose values are others than its lane's. */
+  readonly toLaneValue?: (value: number) => number;
+}
+
+export interface AutomationControlInput extends AutomatedControl {
+  readonly mode: AutomationRecordingMode;
+  readonly isPlaying: boolean;
+  readonly isWriteEnabled: boolean;
+  readonly gestureActiveRef: { current: boolean };
+}
+
+export interface AutomationControlBinding extends AutomationGesturePolicy {
+  readonly targetKey: string;
+  /** Switches the lane off, once, however often it is called. */
+  onPunchOut(value?: number): void;
+  onGestureStart(value: number): void;
+  onGestureMove(value: number): void;
+  onGestureEnd(value: number): void;
+  /** For a track that writes all the time. */
+  onPassValue(value: number): void;
+}
+
+/** Lanes that are being switched off. One that is switched on again is another record. */
+const punchedOut = new WeakSet<AutomationLaneRecord>();
+
+export function createAutomationControlBinding(input: AutomationControlInput): AutomationControlBinding {
+  const { trackId, target, lane, context, mode, isPlaying, isWriteEnabled, gestureActiveRef, liveApply } = input;
+  const { toLaneValue = (value: number) => value } = input;
+  const targetKey = automationTargetKey(target, context);
+  const situation = { mode, isPlaying, isWriteEnabled, hasEnabledLane: Boolean(lane) };
+  const policy = resolveAutomationGesturePolicy(situation);
+
+  function ensureSession() {
+    const { projectId } = sessionStore.getState();
+    if (lane && projectId) {
+      automationRecorder.ensureSession({ targetKey, laneId: lane.id, trackId, mode, projectId }, lane);
+    }
+  }
+  function nextBeat() {
+    const beat = readRecordingBeat();
+    automationRecorder.holdValue(targetKey, beat);
+    return beat;
+  }
+  return {
+    ...policy,
+    targetKey,
+    get readback() {
+      return resolveAutomationGesturePolicy({ ...situation, gestureActive: gestureActiveRef.current }).readback;
+    },
+    onPunchOut(value) {
+      if (policy.punchOutOnGesture && lane && !punchedOut.has(lane)) {
+        punchedOut.add(lane);
+        // The lane then stays on, and its control shows that.
+        disableAutomationLane(lane).catch(() => punchedOut.delete(lane));
+      }
+      if (value !== undefined) liveApply(value);
+    },
+    onGestureStart(value) {
+      if (!policy.allowRecordingGesture || !lane) return;
+      gestureActiveRef.current = true;
+      ensureSession();
+      automationRecorder.beginGesture(targetKey, nextBeat(), toLaneValue(value));
+      liveApply(value);
+    },
+    onGestureMove(value) {
+      if (!gestureActiveRef.current) return;
+      automationRecorder.recordGesturePoint(targetKey, nextBeat(), toLaneValue(value));
+      liveApply(value);
+    },
+    onGestureEnd(value) {
+      if (!gestureActiveRef.current) return;
+      gestureActiveRef.current = false;
+      automationRecorder.endGesture(targetKey, nextBeat(), toLaneValue(value), mode);
+      liveApply(value);
+    },
+    onPassValue(value) {
+      if (!policy.allowWritePassRecording || !lane) return;
+      ensureSession();
+      const beat = nextBeat();
+      // After the loop has come round, a pass goes on as a gesture.
+      if (automationRecorder.isGestureActive(targetKey)) {
+        automationRecorder.recordGesturePoint(targetKey, beat, toLaneValue(value));
+      } else automationRecorder.recordWritePoint(targetKey, beat, toLaneValue(value));
+      liveApply(value);
+    },
+  };
+}
+
+/** The parts of the input have to stay the same objects for as long as nothing of them changes. */
+export function useAutomationControlBinding(control: AutomatedControl): AutomationControlBinding {
+  const { trackId, target, lane, context, liveApply, toLaneValue } = control;
+  const isPlaying = transportStore.use.isPlaying();
+  const mode = useTrackAutomationMode(trackId);
+  const targetKey = automationTargetKey(target, context);
+  const isWriteEnabled = automationRecordingStore((state) => state.isAutomationWriteEnabled(targetKey));
+  const gestureActiveRef = useRef(false);
+  return useMemo(() => {
+    const parts = { trackId, target, lane, context, liveApply, toLaneValue };
+    return createAutomationControlBinding({ ...parts, mode, isPlaying, isWriteEnabled, gestureActiveRef });
+  }, [trackId, target, lane, context, liveApply, toLaneValue, mode, isPlaying, isWriteEnabled]);
+}

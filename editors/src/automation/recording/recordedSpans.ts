@@ -1,0 +1,63 @@
+// Lays what was recorded over the lane as it is by now: others may have drawn in it while the song played.
+import type { AutomationLaneRecord } from "@corvane/project-ops";
+import {
+  AUTOMATION_MAX_POINTS_PER_LANE,
+  type AutomationPoint,
+  lookupParamSpec,
+  type ParamSpecContext,
+} from "@corvane/sound-catalog";
+import { clampToSpec } from "../lane/laneScale.ts";
+import { automationSampler } from "../sampleAutomationValue.ts";
+import { sortAutomationPoints } from "./automationPoints.ts";
+import { thinAutomationPoints } from "./thinAutomationPoints.ts";
+
+export interface RecordedSpan {
+  readonly from: number;
+  readonly to: number;
+  /** The first point has the value of the lane's old curve. */
+  readonly joinsBefore: boolean;
+  /** The last point has it. */
+  readonly joinsAfter: boolean;
+}
+
+/** Spans that touch become one. */
+export function addRecordedSpan(spans: readonly RecordedSpan[], added: RecordedSpan): readonly RecordedSpan[] {
+  const isApart = ({ from, to }: RecordedSpan) => to < added.from || from > added.to;
+  const joined = spans
+    .filter((span) => !isApart(span))
+    .reduce((whole, span) => {
+      const first = span.from < whole.from ? span : whole;
+      const last = span.to > whole.to ? span : whole;
+      return { from: first.from, joinsBefore: first.joinsBefore, to: last.to, joinsAfter: last.joinsAfter };
+    }, added);
+  return [...spans.filter(isApart), joined];
+}
+
+export interface RecordedPoints {
+  readonly points: readonly AutomationPoint[];
+  readonly spans: readonly RecordedSpan[];
+}
+
+/** The lane with what was recorded, in no more points than a lane may have. Outside the spans it stays as it is. */
+export function layRecordedPoints(
+  lane: Pick<AutomationLaneRecord, "target" | "points">,
+  { points, spans }: RecordedPoints,
+  context?: ParamSpecContext,
+): readonly AutomationPoint[] {
+  const spec = lookupParamSpec(lane.target, context);
+  const oldValueAt = automationSampler(lane, context);
+  const isIn = (span: RecordedSpan) => (point: AutomationPoint) =>
+    point.timeBeats >= span.from && point.timeBeats <= span.to;
+
+  const recorded = spans.map((span) =>
+    points.filter(isIn(span)).map((point) => {
+      const { timeBeats } = point;
+      const isJoin = (span.joinsBefore && timeBeats === span.from) || (span.joinsAfter && timeBeats === span.to);
+      const value = isJoin && lane.points.length > 0 ? oldValueAt(timeBeats) : point.value;
+      return { ...point, value: spec ? clampToSpec(spec, value) : value };
+    }),
+  );
+  const kept = lane.points.filter((point) => !spans.some((span) => isIn(span)(point)));
+  const room = AUTOMATION_MAX_POINTS_PER_LANE - kept.length;
+  return sortAutomationPoints([...kept, ...thinAutomationPoints(recorded, room).flat()]);
+}

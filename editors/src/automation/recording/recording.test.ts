@@ -1,0 +1,91 @@
+import { AUTOMATION_MAX_POINTS_PER_LANE } from "@corvane/sound-catalog";
+import { expect, test } from "vitest";
+import { sampleAutomationValue } from "../sampleAutomationValue.ts";
+import { AutomationRecorder } from "./AutomationRecorder.ts";
+import { layRecordedPoints } from "./recordedSpans.ts";
+
+const KEY = "track:t1:pan";
+const target = { targetKey: KEY, laneId: "l1", trackId: "t1", projectId: "p1" };
+const lane = (...points: readonly (readonly [number, number])[]) => ({
+  target: { kind: "track", trackId: "t1", param: "pan" } as const,
+  points: points.map(([timeBeats, value]) => ({ timeBeats, value })),
+});
+const rising = lane([0, 0], [16, 1]);
+
+function recording(mode: "touch" | "latch" | "write", from = rising) {
+  const recorder = new AutomationRecorder();
+  recorder.ensureSession({ ...target, mode }, from);
+  return recorder;
+}
+const pairs = (points: readonly { timeBeats: number; value: number }[] | null | undefined) =>
+  points?.map(({ timeBeats, value }) => [timeBeats, Number(value.toFixed(6))]);
+
+test("a touch returns to the old curve, a latch holds until the stop, a write pass ends the lane", () => {
+  const touch = recording("touch");
+  touch.beginGesture(KEY, 4, 0.2);
+  for (const beat of [5, 6, 7.5]) touch.recordGesturePoint(KEY, beat, 0.2);
+  touch.endGesture(KEY, 8, 0.9, "touch");
+  expect(pairs(touch.finalizeLanePoints(KEY, 12))).toEqual([
+    ...[
+      [0, 0],
+      [4, 0.2],
+      [7.5, 0.2],
+      [8, 0.5],
+      [16, 1],
+    ],
+  ]);
+
+  const latch = recording("latch");
+  latch.beginGesture(KEY, 6, 0.3);
+  latch.endGesture(KEY, 8, 0.3, "latch");
+  expect(pairs(latch.finalizeLanePoints(KEY, 12))).toEqual([
+    [0, 0],
+    [6, 0.3],
+    [12, 0.3],
+    [16, 1],
+  ]);
+
+  const write = recording("write");
+  expect(write.finalizeLanePoints(KEY, 9)).toBeNull();
+  write.recordWritePoint(KEY, 8, 0.5);
+  write.recordWritePoint(KEY, 9, 0.1);
+  expect(pairs(write.finalizeLanePoints(KEY, 10))).toEqual([
+    [0, 0],
+    [8, 0.5],
+    [9, 0.1],
+  ]);
+});
+
+test("a write pass that comes round the loop replaces only what it plays over again", () => {
+  const recorder = recording("write");
+  recorder.recordWritePoint(KEY, 8, 0.5);
+  recorder.holdValue(KEY, 12);
+  recorder.recordWritePoint(KEY, 12, -0.5);
+  recorder.continueAt(4, 16);
+  recorder.closeGestures(6);
+  const [taken] = recorder.collectFinalizedLanes(6);
+  const points = layRecordedPoints(rising, taken!);
+  const valueAt = (beat: number) => sampleAutomationValue({ ...rising, points }, beat);
+  expect([3.9, 5, 5.9, 7, 10, 11.9, 12, 20].map((beat) => Number(valueAt(beat).toFixed(2)))).toEqual([
+    ...[0.24, -0.5, -0.5, expect.any(Number), 0.5, 0.5, -0.5, -0.5],
+  ]);
+});
+
+test("a long take is thinned to what a lane holds, and the lane around it is not touched", () => {
+  const around = lane(...Array.from({ length: 100 }, (_, index) => [index, (index % 2) / 2] as const));
+  const recorder = recording("touch", around);
+  const moveAt = (beat: number) => Math.sin(beat * 3) * 0.9;
+  recorder.beginGesture(KEY, 20.5, moveAt(20.5));
+  for (let beat = 20.5; beat < 60; beat += 0.02) recorder.recordGesturePoint(KEY, beat, moveAt(beat));
+  recorder.endGesture(KEY, 60.5, 0, "touch");
+  const [taken] = recorder.collectFinalizedLanes(70);
+  const points = layRecordedPoints(around, taken!);
+  expect(points.length).toBeLessThanOrEqual(AUTOMATION_MAX_POINTS_PER_LANE);
+  expect(points.filter(({ timeBeats }) => timeBeats < 20.5 || timeBeats > 60.5)).toEqual(
+    around.points.filter(({ timeBeats }) => timeBeats < 20.5 || timeBeats > 60.5),
+  );
+  const errors = Array.from({ length: 390 }, (_, index) => 20.5 + index / 10).map((beat) =>
+    Math.abs(sampleAutomationValue({ ...around, points }, beat) - moveAt(beat)),
+  );
+  expect(Math.max(...errors)).toBeLessThan(0.05);
+});

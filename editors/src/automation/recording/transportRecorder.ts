@@ -1,0 +1,112 @@
+// Starts the recording of automation with the song, and writes what was recorded when it stops.
+import { getAppView } from "@corvane/page/appState";
+import { pageLogger } from "@corvane/page/log";
+import { persistTransportStopModes } from "@corvane/page/project/edit";
+import { sessionStore } from "@corvane/page/session";
+import { createEventChannel } from "@corvane/page/store";
+import { usePlatformAdapter } from "@corvane/page/ui";
+import { transportStore } from "@corvane/playback/host";
+import { useEffect } from "react";
+import { replaceAutomationLanePoints } from "../laneOperations.ts";
+import { automationRecorder, type FinalizedLane } from "./AutomationRecorder.ts";
+import { layRecordedPoints } from "./recordedSpans.ts";
+import { readRecordingBeat, readStopBeat, restartRecordingBeat } from "./recordingBeat.ts";
+import { laneContext, listWritePassTargets, seedWritePass } from "./writePasses.ts";
+
+const UNSAVED_MESSAGE = "The recorded automation couldn't be saved. The lane is as it was before.";
+
+const writeFailures = createEventChannel("automationWriteFailed");
+/** What the last stops are still writing. */
+const pendingWrites = new Set<Promise<unknown>>();
+
+function keepPending(write: Promise<unknown>): void {
+  const settled = write.finally(() => pendingWrites.delete(settled));
+  pendingWrites.add(settled);
+}
+
+/** Writes every lane that was recorded into, and ends the recording. It never fails: who listens hears of a failure. */
+export async function commitFinalizedAutomation(projectId: string): Promise<void> {
+  const stopBeat = readStopBeat();
+  automationRecorder.closeGestures(stopBeat);
+  const lanes = automationRecorder.collectFinalizedLanes(stopBeat, { projectId });
+  automationRecorder.reset();
+  const results = await Promise.allSettled(lanes.map((lane) => writeLane(lane)));
+  const failures = results.filter((result) => result.status === "rejected");
+  if (failures.length === 0) return;
+  pageLogger.error("[AutomationRecording] Recorded automation was not saved", failures[0]!.reason);
+  writeFailures.emit();
+}
+
+async function writeLane({ laneId, projectId, ...recorded }: FinalizedLane): Promise<void> {
+  const { automationLanes, tracks } = getAppView().entities;
+  const lane = automationLanes.get(laneId);
+  // Somebody may have deleted it while the song played.
+  if (!lane || recorded.spans.length === 0) return;
+  const context = laneContext(lane, tracks.get(lane.trackId ?? ""));
+  await replaceAutomationLanePoints(projectId, laneId, layRecordedPoints(lane, recorded, context));
+}
+
+/**
+ * For whoever is about to leave the project or to read it as a whole, after the song has been stopped: ends when all
+ * that was recorded is in the project.
+ */
+export async function finishAutomationRecording(): Promise<void> {
+  const projectId = automationRecorder.getBoundProjectId();
+  if (projectId && projectId === sessionStore.getState().projectId) keepPending(commitFinalizedAutomation(projectId));
+  while (pendingWrites.size > 0) await Promise.all(pendingWrites);
+}
+
+/** Answers how to end it. What has not been written by then is dropped. */
+export function followTransportForRecording(): () => void {
+  const openProject = () => sessionStore.getState().projectId || null;
+  let lastProjectId = openProject();
+  let passProjectId: string | null = null;
+  let wasPlaying = transportStore.getState().isPlaying;
+
+  function discard() {
+    passProjectId = null;
+    automationRecorder.reset();
+  }
+  function start() {
+    restartRecordingBeat();
+    passProjectId = openProject();
+    if (!passProjectId) return discard();
+    const view = getAppView();
+    for (const target of listWritePassTargets(view)) seedWritePass(view, target);
+  }
+  function stop() {
+    const boundProjectId = automationRecorder.getBoundProjectId();
+    const projectId = passProjectId ?? boundProjectId;
+    passProjectId = null;
+    const isOthers = (id: string | null) => id !== null && id !== projectId;
+    if (!projectId || isOthers(boundProjectId) || isOthers(openProject())) automationRecorder.reset();
+    // Collected before the modes change: each is written as it was recorded.
+    else keepPending(commitFinalizedAutomation(projectId));
+    keepPending(persistTransportStopModes());
+  }
+  const unsubscribe = transportStore.subscribe(({ isPlaying }) => {
+    const projectId = openProject();
+    const hasStarted = isPlaying && !wasPlaying;
+    const hasStopped = !isPlaying && wasPlaying;
+    wasPlaying = isPlaying;
+    if (projectId !== lastProjectId) {
+      lastProjectId = projectId;
+      discard();
+    } else if (hasStarted) start();
+    else if (hasStopped) stop();
+    else if (isPlaying) readRecordingBeat();
+  });
+  return () => {
+    unsubscribe();
+    discard();
+  };
+}
+
+/** Mounted once, by the workspace. */
+export function useAutomationTransportRecorder(): void {
+  const adapter = usePlatformAdapter();
+  const projectId = sessionStore.use.projectId();
+  // Another project begins anew.
+  useEffect(followTransportForRecording, [projectId]);
+  useEffect(() => writeFailures.on(() => adapter.notify("warn", UNSAVED_MESSAGE)), [adapter]);
+}

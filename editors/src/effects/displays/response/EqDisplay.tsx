@@ -1,0 +1,119 @@
+import { clamp01, useGesture } from "@corvane/page/ui";
+import { type KeyboardEvent, useMemo, useRef } from "react";
+import { useLatest } from "../../../pianoRoll/model/edit/useLatest.ts";
+import { formatDecibels } from "../../formatRackValue.ts";
+import { Dot, EffectPicture, HOLE, INK, LINE_WIDTH, strokeOpacity } from "../drawing/EffectPicture.tsx";
+import { SpectrumBackground, TONE_RANGE } from "../drawing/EffectSpectrumOverlay.tsx";
+import { type Point, pointList } from "../drawing/points.ts";
+import type { EffectDisplayProps } from "../effectDisplayProps.ts";
+import { createEqResponse, EQ_BANDS, type EqGains, eqHzFromPosition, eqHzToPosition } from "./eqResponse.ts";
+import { bandValueAt, bandValueOf, HEIGHT, handleY, levelY, WIDTH, ZERO_DB_Y } from "./levelAxis.ts";
+import { keyStep } from "./padKeys.ts";
+
+const POINTS = 128;
+
+/** One for each band: low, mid, high. */
+export type EqBandHandlers<Handler> = readonly [low: Handler, mid: Handler, high: Handler];
+
+/** Values go from 0, for -24 dB, to 1, for +24 dB. */
+export interface EqDisplayProps extends EffectDisplayProps, EqGains {
+  readonly onChange: EqBandHandlers<(value: number) => void>;
+  readonly onDragStart: EqBandHandlers<(value: number) => void>;
+  readonly onDragEnd: EqBandHandlers<(value: number) => void>;
+  readonly onDragCancel: EqBandHandlers<() => void>;
+  readonly onReset: EqBandHandlers<() => void>;
+}
+
+/** What the EQ does to each frequency, with a handle for each band. */
+export function EqDisplay(props: EqDisplayProps) {
+  const { trackId, accentColor, enabled, low, mid, high } = props;
+  const latest = useLatest(props);
+  const curve = useMemo(() => responseCurve({ low, mid, high }), [low, mid, high]);
+  const opacity = strokeOpacity(enabled);
+
+  const grabbed = useRef(0);
+  const onPointerDown = useGesture(({ button, target }) => {
+    if (button !== 0) return undefined;
+    const band = grabbed.current;
+    const picture = (target as SVGElement).ownerSVGElement!;
+    const valueAt = ({ clientY }: { clientY: number }) => bandValueAt(picture.getBoundingClientRect(), clientY);
+    latest.current.onDragStart[band]!(bandValueOf(latest.current[EQ_BANDS[band]!.id]));
+    return {
+      move: (point) => latest.current.onChange[band]!(valueAt(point)),
+      end(point) {
+        latest.current.onChange[band]!(valueAt(point));
+        latest.current.onDragEnd[band]!(valueAt(point));
+      },
+      cancel: () => latest.current.onDragCancel[band]!(),
+    };
+  });
+
+  function onKeyDown(event: KeyboardEvent, band: number) {
+    const step = enabled ? keyStep(event) : undefined;
+    if (step?.axis !== "y") return;
+    event.preventDefault();
+    const from = bandValueOf(props[EQ_BANDS[band]!.id]);
+    const to = clamp01(from + step.by);
+    props.onDragStart[band]!(from);
+    props.onChange[band]!(to);
+    props.onDragEnd[band]!(to);
+  }
+
+  return (
+    <EffectPicture width={WIDTH} height={HEIGHT} accentColor={accentColor} isGroup>
+      <polygon
+        points={`${curve} ${WIDTH},${ZERO_DB_Y} 0,${ZERO_DB_Y}`}
+        fill="currentColor"
+        opacity={enabled ? 0.18 : 0.08}
+      />
+      <SpectrumBackground {...{ trackId, enabled }} kind="eq" range={TONE_RANGE} width={WIDTH} height={HEIGHT} />
+      <path d={`M0 ${ZERO_DB_Y}H${WIDTH}`} stroke={INK} strokeDasharray="3 3" opacity={0.1} />
+      <polyline points={curve} stroke="currentColor" strokeWidth={LINE_WIDTH} strokeLinecap="round" opacity={opacity} />
+      {EQ_BANDS.map(({ id, name, hz }, band) => {
+        const [x, y] = [eqHzToPosition(hz) * WIDTH, handleY(props[id])];
+        return (
+          <g key={id}>
+            <Dot x={x} y={y} size={10} opacity={opacity} />
+            {band > 0 && <Dot x={x} y={y} size={6.5} color={HOLE} />}
+            <circle
+              cx={x}
+              cy={y}
+              r={9}
+              role="slider"
+              tabIndex={enabled ? 0 : undefined}
+              aria-label={`${name} EQ gain`}
+              aria-orientation="vertical"
+              aria-valuemin={-24}
+              aria-valuemax={24}
+              aria-valuenow={props[id]}
+              aria-valuetext={formatDecibels(props[id])}
+              aria-disabled={!enabled || undefined}
+              onPointerDown={(event) => {
+                if (!enabled) return;
+                event.preventDefault();
+                event.stopPropagation();
+                grabbed.current = band;
+                onPointerDown(event);
+              }}
+              onDoubleClick={(event) => {
+                event.preventDefault();
+                props.onReset[band]!();
+              }}
+              onKeyDown={(event) => onKeyDown(event, band)}
+            />
+          </g>
+        );
+      })}
+    </EffectPicture>
+  );
+}
+
+function responseCurve(gains: EqGains): string {
+  const levelOf = createEqResponse(gains);
+  return pointList(
+    Array.from({ length: POINTS }, (_, index): Point => {
+      const position = index / (POINTS - 1);
+      return [position * WIDTH, levelY(levelOf(eqHzFromPosition(position)))];
+    }),
+  );
+}

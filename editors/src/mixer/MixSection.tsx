@@ -1,0 +1,45 @@
+import "./mixer.css";
+import { useProjectTrackIds } from "@corvane/page/project/read";
+import { DetailEmptyTabState } from "@corvane/page/ui";
+import { useLayoutEffect, useRef } from "react";
+import { MixerScale } from "./MixerScale.tsx";
+import { MasterChannelStrip } from "./master/MasterChannelStrip.tsx";
+import { FADER_SCALE, MASTER_SCALE } from "./meters/meterScales.ts";
+import { ChannelStrip } from "./strip/ChannelStrip.tsx";
+
+/** The mixer: a strip for each track, and the master at the right. */
+export function MixSection() {
+  const trackIds = useProjectTrackIds();
+  const section = useRef<HTMLElement>(null);
+  const viewport = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const observer = new ResizeObserver(([entry]) => {
+      const height = entry?.contentRect.height ?? 0;
+      if (height > 0) section.current?.style.setProperty("--mix-viewport-height", `${height}px`);
+    });
+    observer.observe(viewport.current!);
+    return () => observer.disconnect();
+  }, []);
+  return (
+    <section ref={section} className="mix-section" data-testid="mix-section">
+      <div ref={viewport} className="mix-viewport" data-mix-track-viewport="">
+        <div className="mix-strips">
+          {trackIds.length === 0 ? (
+            <DetailEmptyTabState kind="mix" hasTracks={false} />
+          ) : (
+            <>
+              <MixerScale scale={FADER_SCALE} className="sticky" />
+              {trackIds.map((id) => (
+                <ChannelStrip key={id} trackId={id} />
+              ))}
+            </>
+          )}
+        </div>
+      </div>
+      <div className="mix-master" data-mix-master-viewport="">
+        <MixerScale scale={MASTER_SCALE} />
+        <MasterChannelStrip />
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,97 @@
+import { centerCursorOnControl, type Gesture, type GesturePoint, useGesture } from "@corvane/page/ui";
+import { type KeyboardEvent, type PointerEvent, useRef, useState } from "react";
+import { useLatest } from "../../pianoRoll/model/edit/useLatest.ts";
+
+export interface FaderDragHandlers {
+  readonly onChange: (value: number) => void;
+  readonly onDragStart?: (value: number) => void;
+  readonly onDragEnd?: (value: number) => void;
+  /** Without it, a drag that is taken back ends where it began. */
+  readonly onDragCancel?: () => void;
+}
+
+export interface FaderDrag extends FaderDragHandlers {
+  readonly axis: "vertical" | "horizontal";
+  readonly value: number;
+  readonly min: number;
+  readonly max: number;
+  readonly disabled?: boolean;
+  /** How far the pointer travels for the whole range, and how far with Shift held. */
+  readonly dragPixelsPerRange?: number;
+  readonly fineDragPixelsPerRange?: number;
+}
+
+const KEY_STEP = 1 / 40;
+const FINE_KEY_STEP = 1 / 200;
+
+const KEYS = {
+  vertical: { ArrowUp: 1, ArrowDown: -1 },
+  horizontal: { ArrowRight: 1, ArrowLeft: -1 },
+} as const satisfies Record<string, Readonly<Record<string, number>>>;
+
+/** Lets an element be dragged along its range. The value follows the pointer's way, not its place. */
+export function useFaderDrag(drag: FaderDrag) {
+  const latest = useLatest(drag);
+  const element = useRef<HTMLDivElement>(null);
+  const [isDragging, setDragging] = useState(false);
+
+  function clamp(value: number) {
+    const { min, max } = latest.current;
+    return Math.min(max, Math.max(min, value));
+  }
+  function begin(press: GesturePoint): Gesture {
+    const startValue = clamp(latest.current.value);
+    function valueAt(point: GesturePoint) {
+      const { axis, min, max, dragPixelsPerRange = 420, fineDragPixelsPerRange = 1260 } = latest.current;
+      const way = axis === "vertical" ? press.clientY - point.clientY : point.clientX - press.clientX;
+      const travel = point.shiftKey ? fineDragPixelsPerRange : dragPixelsPerRange;
+      return clamp(startValue + (way / travel) * (max - min));
+    }
+    function stop() {
+      setDragging(false);
+      document.documentElement.removeAttribute("data-fader-drag");
+    }
+    setDragging(true);
+    document.documentElement.setAttribute("data-fader-drag", "");
+    latest.current.onDragStart?.(startValue);
+    return {
+      move: (point) => latest.current.onChange(valueAt(point)),
+      end(point) {
+        stop();
+        const value = valueAt(point);
+        latest.current.onChange(value);
+        latest.current.onDragEnd?.(value);
+        centerCursorOnControl(element.current, point);
+      },
+      cancel() {
+        stop();
+        const { onDragCancel, onDragEnd } = latest.current;
+        if (onDragCancel) onDragCancel();
+        else onDragEnd?.(startValue);
+      },
+    };
+  }
+  const beginDrag = useGesture((press) => (drag.disabled || press.button !== 0 ? undefined : begin(press)));
+
+  return {
+    isDragging,
+    dragProps: {
+      ref: element,
+      "data-no-drag": "",
+      "aria-disabled": drag.disabled || undefined,
+      onPointerDown(event: PointerEvent) {
+        event.stopPropagation();
+        beginDrag(event);
+      },
+      onKeyDown(event: KeyboardEvent) {
+        const { axis, value, min, max, onChange } = latest.current;
+        const directions: Readonly<Record<string, number>> = KEYS[axis];
+        const direction = directions[event.key];
+        if (drag.disabled || direction === undefined) return;
+        event.preventDefault();
+        event.stopPropagation();
+        onChange(clamp(clamp(value) + direction * (event.shiftKey ? FINE_KEY_STEP : KEY_STEP) * (max - min)));
+      },
+    },
+  };
+}

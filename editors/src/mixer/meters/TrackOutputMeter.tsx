@@ -1,0 +1,45 @@
+import "../mixer.css";
+import { FADER_MAX_DB } from "@corvane/page/project/read";
+import { useLayoutEffect, useRef } from "react";
+import { readTrackMeter, subscribeMeterTick } from "./meterReadings.ts";
+import { linearToMeterDb, METER_FLOOR_DB, smoothMeterPosition } from "./meterScales.ts";
+
+/** The thin bar in a track's header. */
+export function TrackOutputMeter({ trackId, compact = false }: { trackId: string; compact?: boolean }) {
+  const bar = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const element = bar.current!;
+    const level = element.firstElementChild as HTMLElement;
+    let position = 0;
+    let title = element.title;
+    return subscribeMeterTick(() => {
+      const db = linearToMeterDb(readTrackMeter(trackId)?.peak ?? 0);
+      const next = smoothMeterPosition(position, (db - METER_FLOOR_DB) / (FADER_MAX_DB - METER_FLOOR_DB));
+      if (next !== position) {
+        position = next;
+        level.style.transform = `translateY(${((1 - next) * 100).toFixed(2)}%)`;
+      }
+      const text = formatLevelTitle(db);
+      if (text === title) return;
+      title = text;
+      element.title = text;
+    });
+  }, [trackId]);
+  return (
+    <div
+      ref={bar}
+      className="track-output-meter"
+      title={formatLevelTitle(METER_FLOOR_DB)}
+      data-compact={compact || undefined}
+      data-no-drag=""
+    >
+      <i />
+    </div>
+  );
+}
+
+function formatLevelTitle(db: number): string {
+  if (!Number.isFinite(db) || db <= METER_FLOOR_DB) return "−∞ dBFS";
+  if (Math.abs(db) < 0.05) return "0 dBFS";
+  return `${db > 0 ? "+" : ""}${db.toFixed(1)} dBFS`;
+}

@@ -1,0 +1,226 @@
+import { testLane } from "@corvane/project-ops/testing/lane.ts";
+import { testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { type MixerPage, openMixerPage } from "./testing/openMixerPage.ts";
+
+const tracks = [0.85, 0.5, 0.2].map((volume, index) =>
+  testTrack(index + 1, { volume, effects: { insertOrder: ["filter"], filter: { cutoffHz: 632 } } }),
+);
+const LANE = uuid("d", 1);
+const KEY = `track:${tracks[0]!.id}:volume`;
+
+let studio: MixerPage;
+let projects = 0;
+beforeAll(async () => {
+  studio = await openMixerPage();
+}, 60_000);
+afterAll(() => studio?.close());
+
+beforeEach(async () => {
+  projects += 1;
+  await probe("stop()");
+  const id = uuid("b", projects);
+  const lane = { ...testLane(LANE, { kind: "track", trackId: tracks[0]!.id, param: "volume" }), enabled: true };
+  const automationLanes = [{ ...lane, points: [{ timeBeats: 0, value: 0 }] }];
+  await probe(`open(${JSON.stringify({ ...testSnapshot({ tracks, automationLanes }, { id }), projectId: id })})`);
+  await fader(1).waitFor();
+});
+
+interface View {
+  readonly tracks: readonly { readonly volume: number; readonly muted?: boolean; readonly automationMode?: string }[];
+  readonly lanes: readonly {
+    readonly id: string;
+    readonly enabled: boolean;
+    readonly points: { timeBeats: number; value: number }[];
+  }[];
+  readonly masterVolumeDb: number;
+}
+
+const probe = (call: string) => studio.page.evaluate(`probe.${call}`);
+const view = () => probe("view()") as Promise<View>;
+const fader = (number: number) => studio.page.getByRole("slider", { name: `Track ${number} volume` });
+const volumes = async () => (await view()).tracks.map(({ volume }) => Number(volume.toFixed(3)));
+const points = async () => (await view()).lanes[0]!.points.map(({ timeBeats, value }) => [timeBeats, value]);
+
+async function press(number: number) {
+  const { mouse } = studio.page;
+  const { x, y, width, height } = (await fader(number).boundingBox())!;
+  const from = { x: x + width / 2, y: y + height / 2 };
+  await mouse.move(from.x, from.y);
+  await mouse.down();
+  return { up: (pixels: number) => mouse.move(from.x, from.y - pixels), release: () => mouse.up() };
+}
+
+test("a drag moves all selected tracks as one step, and stops at the end of the range", async () => {
+  await studio.page.getByRole("button", { name: "Select Track 1 track" }).click();
+  await studio.page.getByRole("button", { name: "Select Track 3 track" }).click({ modifiers: ["Shift"] });
+  const drag = await press(1);
+  await drag.up(-231);
+  await drag.release();
+  await vi.waitFor(async () => expect(await volumes()).toEqual([0.3, 0, 0]));
+  await probe("undo()");
+  await vi.waitFor(async () => expect(await volumes()).toEqual([0.85, 0.5, 0.2]));
+  await fader(2).press("Shift+ArrowUp");
+  await vi.waitFor(async () => expect(await volumes()).toEqual([0.855, 0.505, 0.205]));
+  await studio.page.getByRole("button", { name: "Track 2 mute" }).click();
+  await vi.waitFor(async () => expect((await view()).tracks.map(({ muted }) => muted)).toEqual([true, true, true]));
+});
+
+test("a click on a fader changes nothing, a drag switches its lane off, and Escape puts all back", async () => {
+  const isOn = async () => (await view()).lanes[0]!.enabled;
+  await probe("play()");
+  const click = await press(1);
+  await click.release();
+  const drag = await press(1);
+  expect(await isOn()).toBe(true);
+  await drag.up(-42);
+  await vi.waitFor(async () => expect(await isOn()).toBe(false));
+  await studio.page.keyboard.press("Escape");
+  await drag.release();
+  await vi.waitFor(async () => expect(await isOn()).toBe(true));
+  expect((await volumes())[0]).toBe(0.85);
+
+  const second = await press(1);
+  await second.up(-42);
+  await second.release();
+  await studio.page.getByRole("button", { name: "Re-enable Track 1 volume automation" }).first().waitFor();
+  await vi.waitFor(async () => expect((await volumes())[0]).toBe(0.75));
+  await probe("undo()");
+  await vi.waitFor(async () => expect([await isOn(), (await volumes())[0]]).toEqual([true, 0.85]));
+});
+
+async function arm(mode: string) {
+  await probe(`setMode("${tracks[0]!.id}", "${mode}")`);
+  await probe(`setWrite("${KEY}", true)`);
+}
+
+test("a touch leaves the lane around it as it is by then, and ends where the song stopped", async () => {
+  await arm("touch");
+  await probe("at(60)");
+  await probe("play()");
+  const drag = await press(1);
+  await probe("at(64)");
+  await drag.up(-42);
+  await probe("at(66)");
+  // Somebody else draws in the lane meanwhile.
+  const drawn = JSON.stringify([0, 32, 96].map((timeBeats) => ({ timeBeats, value: -3 })));
+  await probe(`submit({ type: "automation.points.replace", laneId: "${LANE}", points: ${drawn} })`);
+  await probe("stop()");
+  await drag.release();
+  await probe("finish()");
+  const [hold, release] = [64 - 1 / 960, 66 - 1 / 960].map((beat) => expect.closeTo(beat, 6));
+  expect(await points()).toEqual([
+    ...[
+      [0, -3],
+      [32, -3],
+      [hold, -3],
+    ],
+    ...[
+      [64, expect.closeTo(-4)],
+      [release, expect.closeTo(-4)],
+      [66, -3],
+      [96, -3],
+    ],
+  ]);
+});
+
+test("a take that can't be saved is told", async () => {
+  await arm("touch");
+  await probe("at(4)");
+  await probe("play()");
+  const drag = await press(1);
+  await drag.up(-42);
+  await studio.page.evaluate(() => {
+    const { invokeStore } = globalThis;
+    const refuse = () => Promise.reject(new Error("The disk is full"));
+    Object.assign(globalThis, { invokeStore: refuse, mendStore: () => Object.assign(globalThis, { invokeStore }) });
+  });
+  await probe("at(6)");
+  await probe("stop()");
+  await drag.release();
+  await probe("finish()");
+  await studio.page.evaluate("mendStore()");
+  expect(await probe("notices")).toEqual(["The recorded automation couldn't be saved. The lane is as it was before."]);
+  expect(await points()).toEqual([[0, 0]]);
+});
+
+test("a latch goes on through a loop, and its mode ends with the song", async () => {
+  await arm("latch");
+  await probe("loop(0, 16)");
+  await probe("at(14)");
+  await probe("play()");
+  const drag = await press(1);
+  await drag.up(-42);
+  await probe("at(15.9)");
+  await probe("at(0.1)");
+  await probe("at(2)");
+  await drag.release();
+  await probe("at(4)");
+  await probe("stop()");
+  await probe("finish()");
+  const taken = await points();
+  expect(taken[0]).toEqual([0, expect.closeTo(-4)]);
+  expect(taken.filter(([beat]) => beat! <= 4).every(([, value]) => Math.abs(value! + 4) < 0.01)).toBe(true);
+  expect(taken.at(-1)).toEqual([16, expect.closeTo(-4)]);
+  expect((await view()).tracks[0]!.automationMode).toBe("touch");
+});
+
+test("a control of the rack records what its lane holds, and in reading switches the lane off once", async () => {
+  const trackId = tracks[0]!.id;
+  const target = { kind: "effectInstance", trackId, effectInstanceId: "filter", param: "cutoffHz", slot: 0 };
+  const lane = { id: uuid("d", 2), trackId, target, enabled: true, points: [{ timeBeats: 0, value: 1000 }] };
+  await probe(`submit({ type: "automation.lane.create", lane: ${JSON.stringify(lane)} })`);
+  const cutoffLane = async () => (await view()).lanes.find(({ id }) => id === lane.id)!;
+  await probe(`setMode("${trackId}", "latch")`);
+  await probe(`setWrite("effectInstance:${trackId}:filter:cutoffHz", true)`);
+  await probe("at(4)");
+  await probe("play()");
+  await vi.waitFor(async () => expect(await probe("cutoff().automationReadback")).toBe(true));
+  await probe("cutoff().onDragStart(0.5)");
+  await probe("cutoff().onChange(1 / 3)");
+  await vi.waitFor(async () => expect(await probe("cutoff().value")).toBeCloseTo(1 / 3));
+  await probe("cutoff().onDragEnd(1 / 3)");
+  await probe("at(8)");
+  await probe("stop()");
+  await probe("finish()");
+  expect((await cutoffLane()).points.at(-1)).toMatchObject({ timeBeats: 8, value: expect.closeTo(200) });
+  expect(await probe("changes")).toEqual([]);
+
+  await probe(`setMode("${trackId}", "read")`);
+  await probe("play()");
+  await vi.waitFor(async () => expect(await probe("cutoff().automationReadback")).toBe(true));
+  await probe("cutoff().onDragStart(0.5)");
+  await probe("cutoff().onChange(0.6)");
+  await probe("cutoff().onChange(0.7)");
+  await probe("cutoff().onDragEnd(0.7)");
+  await vi.waitFor(async () => expect((await cutoffLane()).enabled).toBe(false));
+  expect(await probe("changes")).toEqual([0.6, 0.7]);
+  expect(await probe("cutoff().value")).toBe(0.5);
+});
+
+test("the master's fader and slider are one, and a drag back to the start is no step", async () => {
+  const master = studio.page.getByRole("slider", { name: "Master strip volume" });
+  const { mouse } = studio.page;
+  const { x, y } = (await master.boundingBox())!;
+  await mouse.move(x + 14, y + 20);
+  await mouse.down();
+  await mouse.move(x + 14, y + 146);
+  await studio.page.getByTestId("master-channel-strip").getByText("-12.0").waitFor();
+  expect(await studio.page.getByRole("slider", { name: "Master volume" }).inputValue()).toBe("0.7");
+  await mouse.up();
+  await master.dblclick();
+  await vi.waitFor(async () => expect((await view()).masterVolumeDb).toBe(0));
+  await probe("undo()");
+  await vi.waitFor(async () => expect((await view()).masterVolumeDb).toBeCloseTo(-12));
+});
+
+test("a clip lights until it is clicked away", async () => {
+  await probe("setLevels(() => 1)");
+  const readout = studio.page.getByRole("button", { name: "Reset Track 1 output clip" });
+  await studio.page.getByTitle("Output clipped · Peak 0.0 dBFS · Click to reset").first().waitFor();
+  await probe("setLevels(() => 0.5)");
+  await vi.waitFor(async () => expect(await readout.textContent()).toBe("−6.0"), 3000);
+  await readout.click();
+  expect(await readout.getAttribute("data-clipped")).toBe("false");
+  await probe("setLevels(() => 0)");
+});

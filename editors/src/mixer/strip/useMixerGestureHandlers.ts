@@ -1,0 +1,130 @@
+import { useEffect, useState } from "react";
+import type { AutomationControlBinding } from "../../automation/index.ts";
+import { useLatest } from "../../pianoRoll/model/edit/useLatest.ts";
+import {
+  beginMixerGroupGesture,
+  cancelMixerGroupGesture,
+  editTrackMixes,
+  finishMixerGroupGesture,
+  type MixerGroupGesture,
+  type MixerParam,
+  movableGestureTrackIds,
+  previewMixerGroupGesture,
+  shiftMixerGroupValues,
+} from "./mixerEdits.ts";
+
+export interface MixerGestureInput {
+  readonly trackId: string;
+  readonly param: MixerParam;
+  readonly automation: AutomationControlBinding;
+  readonly displayValue: number;
+  /** Where a hand has got to, or null when there is none. */
+  readonly gestureValue: number | null;
+  readonly setGestureValue: (value: number | null) => void;
+  readonly resetValue: number;
+}
+
+export interface MixerGestureHandlers {
+  onDragStart(value: number): void;
+  onChange(value: number): void;
+  onDragEnd(value: number): void;
+  onDragCancel(): void;
+  onReset(): void;
+}
+
+/** What a drag does is settled by its first change: before that, it is a click, which changes nothing. */
+type Drag =
+  | { readonly kind: "pressed"; readonly startValue: number }
+  | { readonly kind: "recording" | "pass" }
+  | { readonly kind: "group"; readonly group: MixerGroupGesture };
+
+/** Lets a fader move its track and all that are selected with it, or records what it does. */
+export function useMixerGestureHandlers(input: MixerGestureInput): MixerGestureHandlers {
+  const latest = useLatest(input);
+  const [{ handlers, dispose }] = useState(() => createHandlers(() => latest.current));
+  useEffect(() => dispose, [dispose]);
+  return handlers;
+}
+
+function createHandlers(read: () => MixerGestureInput) {
+  let drag: Drag | null = null;
+
+  function beginChange(value: number): Drag {
+    const { trackId, param, automation } = read();
+    if (automation.allowRecordingGesture) {
+      automation.onGestureStart(value);
+      return { kind: "recording" };
+    }
+    if (automation.allowWritePassRecording) return { kind: "pass" };
+    const trackIds = movableGestureTrackIds(trackId, param);
+    return { kind: "group", group: beginMixerGroupGesture(param, trackIds, automation.punchOutOnGesture) };
+  }
+
+  /** A change as a whole, by a key or a double click. */
+  function put(value: number, isAbsolute: boolean) {
+    const { trackId, param, automation } = read();
+    if (automation.blockManualMove) return;
+    if (automation.allowRecordingGesture) {
+      automation.onGestureStart(value);
+      automation.onGestureEnd(value);
+    } else if (automation.allowWritePassRecording) automation.onPassValue(value);
+    else {
+      const trackIds = movableGestureTrackIds(trackId, param);
+      void editTrackMixes(
+        trackIds,
+        (mix, id) => ({ [param]: isAbsolute ? value : shiftFrom(id, mix[param], value) }),
+        automation.punchOutOnGesture ? param : undefined,
+      );
+    }
+  }
+
+  const handlers: MixerGestureHandlers = {
+    onDragStart(startValue) {
+      const { automation, setGestureValue } = read();
+      if (automation.blockManualMove) return;
+      drag = { kind: "pressed", startValue };
+      // A fader that follows its lane stays under the hand.
+      setGestureValue(startValue);
+    },
+    onChange(value) {
+      const { trackId, automation, setGestureValue } = read();
+      if (!drag) return put(value, false);
+      if (drag.kind === "pressed") {
+        if (automation.blockManualMove || value === drag.startValue) return;
+        drag = beginChange(value);
+      }
+      if (drag.kind === "recording") automation.onGestureMove(value);
+      else if (drag.kind === "pass") automation.onPassValue(value);
+      else if (drag.kind === "group") previewMixerGroupGesture(drag.group, trackId, value);
+      setGestureValue(value);
+    },
+    onDragEnd(value) {
+      const { trackId, automation, setGestureValue } = read();
+      if (drag?.kind === "recording") automation.onGestureEnd(value);
+      if (drag?.kind === "group") void finishMixerGroupGesture(drag.group, trackId, value);
+      drag = null;
+      setGestureValue(null);
+    },
+    onDragCancel() {
+      const { automation, gestureValue, displayValue, setGestureValue } = read();
+      if (drag?.kind === "recording") automation.onGestureEnd(gestureValue ?? displayValue);
+      if (drag?.kind === "group") cancelMixerGroupGesture(drag.group);
+      drag = null;
+      setGestureValue(null);
+    },
+    onReset: () => put(read().resetValue, true),
+  };
+
+  function shiftFrom(id: string, from: number, value: number): number {
+    const { trackId, param, displayValue } = read();
+    const starts = new Map([[id, from]]).set(trackId, id === trackId ? from : displayValue);
+    return shiftMixerGroupValues(param, starts, trackId, value).get(id)!;
+  }
+  return {
+    handlers,
+    dispose() {
+      if (drag?.kind === "group") cancelMixerGroupGesture(drag.group);
+      drag = null;
+    },
+  };
+}

@@ -1,0 +1,105 @@
+import { toggleTrackRecordArm } from "@corvane/page/project/edit";
+import {
+  DEFAULT_TRACK_VOLUME,
+  faderPositionToDb,
+  parameterInteractionStore,
+  resolveGestureTrackIds,
+  trackMixOf,
+  useAutomationLanes,
+  useTrack,
+} from "@corvane/page/project/read";
+import { sessionStore } from "@corvane/page/session";
+import { transportStore } from "@corvane/playback/host";
+import type { AutomationLaneRecord } from "@corvane/project-ops";
+import { useEffect, useMemo, useState } from "react";
+import {
+  type AutomationPresence,
+  automationLaneFaderPosition,
+  isLaneEnabled,
+  sampleAutomationValue,
+  setAutomationLaneEnabled,
+  useAutomationControlBinding,
+} from "../../automation/index.ts";
+import { editTrackMixes, type MixerParam, movesTrackParam } from "./mixerEdits.ts";
+import { useMixerGestureHandlers } from "./useMixerGestureHandlers.ts";
+
+/** All that a strip or a track's header shows of the track's mix, and how a hand changes it. */
+export function useTrackMixer(trackId: string) {
+  const track = useTrack(trackId);
+  const overlay = parameterInteractionStore((state) => state.parameterOverlayByTrackId.get(trackId)?.mixer?.value);
+  const { volume, pan, muted, solo } = overlay ?? trackMixOf(track);
+  const volumeControl = useMixerParam(trackId, "volume", volume);
+  const panControl = useMixerParam(trackId, "pan", pan);
+
+  const toggle = (field: "muted" | "solo", isOn: boolean) =>
+    void editTrackMixes(resolveGestureTrackIds(trackId), () => ({ [field]: !isOn }));
+
+  return {
+    ...{ volume, pan, muted, solo },
+    armed: track?.recordArmed === true,
+    displayVolume: volumeControl.displayValue,
+    displayPan: panControl.displayValue,
+    volumePresence: volumeControl.presence,
+    panPresence: panControl.presence,
+    volumeBlocked: volumeControl.isBlocked,
+    panBlocked: panControl.isBlocked,
+    volumeGesture: volumeControl.gesture,
+    panGesture: panControl.gesture,
+    reenableVolumeAutomation: volumeControl.reenableAutomation,
+    reenablePanAutomation: panControl.reenableAutomation,
+    toggleMute: () => toggle("muted", muted),
+    toggleSolo: () => toggle("solo", solo),
+    toggleArm: () => void toggleTrackRecordArm(trackId),
+    hasVolumeAutomationLane: volumeControl.presence !== "none",
+    volumeTargetKey: volumeControl.targetKey,
+  };
+}
+
+/** Lanes of volume hold decibels. */
+const PARAMS = {
+  volume: { resetValue: DEFAULT_TRACK_VOLUME, toLaneValue: faderPositionToDb, positionAt: automationLaneFaderPosition },
+  pan: {
+    resetValue: 0,
+    toLaneValue: undefined,
+    positionAt: (lane: AutomationLaneRecord, beat: number) => sampleAutomationValue(lane, beat),
+  },
+} as const;
+
+const showNothing = () => {};
+
+function useMixerParam(trackId: string, param: MixerParam, storedValue: number) {
+  const { resetValue, toLaneValue, positionAt } = PARAMS[param];
+  const isMoved = useMemo(() => movesTrackParam(trackId, param), [trackId, param]);
+  const target = useMemo(() => ({ kind: "track", trackId, param }) as const, [trackId, param]);
+  const lane = useAutomationLanes(trackId).find(isMoved);
+  const followedLane = lane && isLaneEnabled(lane) ? lane : undefined;
+  const automation = useAutomationControlBinding({
+    ...{ trackId, target, toLaneValue, lane: followedLane, liveApply: showNothing },
+  });
+
+  const [gestureValue, setGestureValue] = useState<number | null>(null);
+  const isPlaying = transportStore.use.isPlaying();
+  useEffect(() => {
+    if (!isPlaying) setGestureValue(null);
+  }, [isPlaying]);
+
+  const readLane = automation.readback ? followedLane : undefined;
+  const laneValue = transportStore(({ playheadPosition }) =>
+    readLane ? positionAt(readLane, playheadPosition, storedValue) : storedValue,
+  );
+  const displayValue = gestureValue ?? laneValue;
+  const presence: AutomationPresence = !lane ? "none" : followedLane ? "following" : "overridden";
+  return {
+    displayValue,
+    presence,
+    targetKey: automation.targetKey,
+    isBlocked: automation.blockManualMove,
+    gesture: useMixerGestureHandlers({
+      ...{ trackId, param, automation, displayValue, gestureValue, setGestureValue, resetValue },
+    }),
+    reenableAutomation() {
+      const { projectId } = sessionStore.getState();
+      if (projectId && lane) void setAutomationLaneEnabled(projectId, lane.id, true);
+    },
+  };
+}
