@@ -1,0 +1,96 @@
+import { transportStore } from "@corvane/playback/host";
+import { type InstrumentInstallRecord, instrumentInstallService } from "@corvane/playback/library";
+import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { runTransportCommand, stopTransportPlayback } from "./index.ts";
+import { openTransport } from "./testing/openSong.ts";
+
+const state = () => transportStore.getState();
+const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+const NOTES = { [uuid("a", 1)]: [{ id: "new", pitch: 62, velocity: 100, startBeats: 1, durationBeats: 2 }] };
+
+it("is silent at once, whatever is being prepared", async () => {
+  const { host, player, store } = openTransport();
+  await runTransportCommand({ action: "play" });
+  const { activeCompositionSettings } = store.getState();
+  store.setState({ activeCompositionSettings: { ...activeCompositionSettings, tempo: 130 } });
+  const release = host().hold("install_playback_plan", "replace_playback_plan");
+  const refresh = runTransportCommand({ action: "refresh", notesByTrack: NOTES });
+  await sleep(50);
+  const stopped = stopTransportPlayback();
+  expect([player.isPlaying, state().isPlaying]).toEqual([false, false]);
+  await vi.waitFor(() => expect(host().last("set_transport")?.playing).toBe(false), 1000);
+  expect(await stopped).toMatchObject({ error: null, isPlaying: false });
+  expect(await refresh).toMatchObject({ error: { code: "CANCELLED" } });
+  release();
+  expect(await runTransportCommand({ action: "play" })).toMatchObject({ isPlaying: true, error: null });
+});
+
+it("waits for instruments that are on their way, and not for a stop's sake", async () => {
+  openTransport({ tracks: [testTrack(1, { presetId: "Piano:default", deviceKind: "sampler" })] });
+  vi.spyOn(instrumentInstallService, "getStatus").mockReturnValue("installing");
+  const record = { instrumentId: "Piano", displayName: "Grand Piano" } as InstrumentInstallRecord;
+  vi.spyOn(instrumentInstallService, "getInstallRecord").mockReturnValue(record);
+  onTestFinished(() => void vi.restoreAllMocks());
+  const play = runTransportCommand({ action: "play" });
+  await vi.waitFor(() => expect(state().playbackInstrumentDownloadWait).toEqual([record]));
+  await runTransportCommand({ action: "stop" });
+  expect((await play).error?.message).toBe("Transport command cancelled while waiting for instrument downloads.");
+  expect(state().playbackInstrumentDownloadWait).toBeNull();
+});
+
+it("counts a bar, clicks the first beat of the song as well, and can be stopped meanwhile", async () => {
+  const { host, player } = openTransport();
+  await runTransportCommand({ action: "tempo", tempo: 240 });
+  await runTransportCommand({ action: "metronome", enabled: true });
+  const play = runTransportCommand({ action: "play", runCountIn: true });
+  const clicks = () =>
+    host()
+      .all("set_synthetic_source")
+      .filter(({ enabled }) => enabled);
+  expect(await play).toMatchObject({ isPlaying: true, error: null, countInActive: false });
+  await vi.waitFor(() => expect(clicks().length).toBeGreaterThanOrEqual(6));
+  const accents = clicks().map(({ frequencyHz }) => frequencyHz === 1046.5);
+  expect(accents.slice(0, 6)).toEqual([true, false, false, false, true, false]);
+
+  const second = runTransportCommand({ action: "play", runCountIn: true });
+  await vi.waitFor(() => expect(player.isPlaying).toBe(true));
+  await stopTransportPlayback();
+  expect((await second).error?.code).toBe("CANCELLED");
+  expect([player.isPlaying, host().last("set_transport")?.playing]).toEqual([false, false]);
+});
+
+it("lets a part be heard, and is then as it was before", async () => {
+  const clips = [testClip(1, { startBeat: 8, lengthBeats: 0.5, ravoscript: "N: C4 @1:1 → 1" })];
+  const { host } = openTransport({ clips });
+  const audition = (part: object) => runTransportCommand({ action: "audition", ...part });
+  state().setReturnPlayheadOnStop(false);
+  await runTransportCommand({ action: "loop", startBeats: 4, endBeats: 12, enabled: true });
+  await runTransportCommand({ action: "seek", positionBeats: 9 });
+  expect(await audition({ clipId: uuid("c", 1) })).toMatchObject({
+    audition: { kind: "clip", startBeats: 8, endBeats: 8.5 },
+    isLooping: false,
+    isPlaying: true,
+  });
+  expect(host().last("set_transport")).toMatchObject({ playing: true, positionBeats: 0 });
+  await vi.waitFor(() => expect(state().isPlaying).toBe(false));
+  expect(state()).toMatchObject({ isLooping: true, loopStart: 4, playheadPosition: 9 });
+
+  expect((await audition({ startBeats: 2, endBeats: 2.001 })).audition).toMatchObject({ endBeats: 2 + 1 / 64 });
+  for (const part of [{ clipId: "gone" }, { startBeats: 2, endBeats: 2 }]) {
+    expect((await audition(part)).error?.code).toBe("AUDITION_TARGET_INVALID");
+  }
+  expect(state()).toMatchObject({ isLooping: true, playheadPosition: 9 });
+});
+
+it("applies only the last of the tempos that come together, within what can be played", async () => {
+  const { player } = openTransport();
+  await runTransportCommand({ action: "play" });
+  const setTempo = vi.spyOn(player.transport, "setTempo");
+  const results = await Promise.all(
+    [100, 101, 102, 103, 500].map((tempo) => runTransportCommand({ action: "tempo", tempo })),
+  );
+  expect(setTempo.mock.calls.length).toBeLessThanOrEqual(2);
+  expect(results.at(-1)).toMatchObject({ tempo: 300, error: null });
+});

@@ -1,0 +1,64 @@
+import type { AppView } from "@corvane/page/appState";
+import {
+  clipSourceNotes,
+  MIN_PERFORMED_NOTE_BEATS,
+  midiClipWindow,
+  performedClipNotes,
+  selectNotesByTrack,
+  toClipLocalNotes,
+} from "@corvane/page/project/read";
+import type { NotesByTrack, PlaybackNote } from "@corvane/playback/host";
+import { isFiniteNumber } from "@corvane/sound-catalog";
+import { clampBeatPosition } from "./clampBeatPosition.ts";
+import type { AuditionCommand, AuditionTarget, TransportError } from "./transportCommand.ts";
+
+/** A part of the song, heard by itself and counted from its own start. */
+export interface Audition {
+  readonly target: AuditionTarget;
+  readonly notesByTrack: NotesByTrack;
+  readonly lengthBeats: number;
+}
+
+export function resolveAudition(view: AppView, command: AuditionCommand): Audition | TransportError {
+  const { clipId, startBeats, endBeats, trackId } = command;
+  if (clipId) return auditionOfClip(view, clipId);
+  if (isFiniteNumber(startBeats) && isFiniteNumber(endBeats) && endBeats > startBeats) {
+    return auditionOfRange(view, startBeats, endBeats, trackId);
+  }
+  return invalid("Audition requires a stable clipId or an explicit startBeats/endBeats range.");
+}
+
+function auditionOfClip(view: AppView, clipId: string): Audition | TransportError {
+  const clip = view.entities.clips.get(clipId);
+  if (!clip?.trackId) return invalid(`Clip ${clipId} was not found in the active project.`);
+  const { trackId, startBeat: startBeats } = clip;
+  const lengthBeats = Math.max(MIN_PERFORMED_NOTE_BEATS, clip.lengthBeats);
+  const notes = toClipLocalNotes(performedClipNotes(midiClipWindow(clip), clipSourceNotes(view, clipId)));
+  return {
+    target: { kind: "clip", clipId, trackId, startBeats, endBeats: startBeats + lengthBeats },
+    notesByTrack: { [trackId]: notes },
+    lengthBeats,
+  };
+}
+
+function auditionOfRange(view: AppView, from: number, to: number, trackId: string | undefined): Audition {
+  const startBeats = clampBeatPosition(from);
+  const endBeats = Math.max(startBeats + MIN_PERFORMED_NOTE_BEATS, to);
+  const cut = (note: PlaybackNote): readonly PlaybackNote[] => {
+    const start = Math.max(note.startBeats, startBeats);
+    const end = Math.min(note.startBeats + note.durationBeats, endBeats);
+    if (end <= start) return [];
+    const durationBeats = Math.max(MIN_PERFORMED_NOTE_BEATS, end - start);
+    return [{ ...note, startBeats: start - startBeats, durationBeats }];
+  };
+  const tracks = Object.entries(selectNotesByTrack(view))
+    .filter(([id]) => !trackId || id === trackId)
+    .map(([id, notes]) => [id, notes.flatMap(cut)] as const);
+  return {
+    target: { kind: "range", ...(trackId && { trackId }), startBeats, endBeats },
+    notesByTrack: Object.fromEntries(tracks.filter(([, notes]) => notes.length > 0)),
+    lengthBeats: endBeats - startBeats,
+  };
+}
+
+const invalid = (message: string): TransportError => ({ code: "AUDITION_TARGET_INVALID", message });

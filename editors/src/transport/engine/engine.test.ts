@@ -1,0 +1,112 @@
+import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
+import { getPlaybackControls, transportStore } from "@corvane/playback/host";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { PLAYBACK_SCENARIOS } from "../controls/playbackScenarios.ts";
+import { getTransportCommandSnapshot, initPlaybackEngine, runTransportCommand } from "../index.ts";
+import { openSong } from "../testing/openSong.ts";
+import { engineLife } from "./followValues.ts";
+
+const state = () => transportStore.getState();
+
+async function openStudio() {
+  const song = openSong();
+  const notify = vi.fn();
+  const isRecording = vi.fn(() => false);
+  onTestFinished(initPlaybackEngine({ notify, isRecording }));
+  await vi.waitFor(() => expect(state().playbackReadiness).toBe("ready"));
+  return { ...song, notify, isRecording, player: getSharedMultiTrackPlayer()! };
+}
+
+const isSettled = () => vi.waitFor(() => expect(engineLife.getState().isSwitching).toBe(false), 10_000);
+
+it("lets nothing of a project be heard in the next one, and no two wait for each other", async () => {
+  const { host, showProject, player } = await openStudio();
+  await getPlaybackControls()!.togglePlay();
+  expect(player.isPlaying).toBe(true);
+  await getPlaybackControls()!.togglePlay();
+  await Promise.all([getPlaybackControls()!.togglePlay(), getPlaybackControls()!.togglePlay()]);
+  expect([player.isPlaying, state().isPlaying]).toEqual([false, false]);
+  await getPlaybackControls()!.togglePlay();
+  showProject("second");
+  expect([player.isPlaying, state().isPlaying]).toEqual([false, false]);
+  // While the engine still lets go of the first.
+  const play = runTransportCommand({ action: "play" });
+  showProject("third");
+  expect((await play).error?.code).toBe("CANCELLED");
+  await isSettled();
+  expect(host().last("set_transport")?.playing).toBe(false);
+  await vi.waitFor(() => expect(state().playbackReadiness).toBe("ready"));
+  expect(await runTransportCommand({ action: "play" })).toMatchObject({ isPlaying: true, error: null });
+});
+
+it("plays on where the host broke off, unless the user wants something else", async () => {
+  const { host, tellOfHost, player } = await openStudio();
+  const exit = { generation: 1, recoverable: true, attempt: 1, maxAttempts: 3 };
+  const restart = async () => {
+    const before = host();
+    tellOfHost("sidecar_exited", exit);
+    expect(state().audioEngineHealth?.title).toBe("Audio engine restarting");
+    tellOfHost("sidecar_restarted", { generation: 2, replayed: {} });
+    await vi.waitFor(() => expect(host()).not.toBe(before));
+  };
+  await runTransportCommand({ action: "loop", startBeats: 8, endBeats: 16, enabled: true });
+  await runTransportCommand({ action: "play" });
+  await runTransportCommand({ action: "seek", positionBeats: 12 });
+  await restart();
+  await vi.waitFor(() => expect(state().isPlaying).toBe(true));
+  const { positionBeats } = host().last("set_transport")!;
+  expect(positionBeats).toBeGreaterThanOrEqual(12);
+  expect(positionBeats).toBeLessThan(16);
+
+  const restarted = restart();
+  await runTransportCommand({ action: "stop" });
+  await restarted;
+  await vi.waitFor(() => expect(state().playbackReadiness).toBe("ready"));
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect([player.isPlaying, state().isPlaying]).toEqual([false, false]);
+});
+
+it("makes up for a tempo that a playing song couldn't take over", async () => {
+  const { store, player } = await openStudio();
+  await runTransportCommand({ action: "play" });
+  const setTempo = vi.spyOn(player.transport, "setTempo").mockRejectedValueOnce(new Error("No plan."));
+  const { activeCompositionSettings } = store.getState();
+  store.setState({ activeCompositionSettings: { ...activeCompositionSettings, tempo: 140 } });
+  await vi.waitFor(() => expect(getTransportCommandSnapshot().error?.code).toBe("TEMPO_UPDATE_FAILED"));
+  expect([state().tempo, setTempo.mock.calls.length]).toEqual([120, 1]);
+  await runTransportCommand({ action: "stop" });
+  await vi.waitFor(() => expect([state().tempo, player.transport.tempo]).toEqual([140, 140]));
+});
+
+it("says once what isn't heard", async () => {
+  const { notify, player } = await openStudio();
+  const failure = { trackId: "a", presetId: "Piano:default", instrumentId: "Piano", attemptCount: 1, error: null };
+  for (const trackId of ["a", "a", "b"]) player.instrumentLoadFailureHandler!({ ...failure, trackId });
+  expect(notify.mock.calls.map(([level]) => level)).toEqual(["warn", "warn"]);
+});
+
+it("tells the engine only of controls that have moved, and plays no note whose key is up again", async () => {
+  const { player } = await openStudio();
+  const trackId = [...player.states.keys()][0]!;
+  const controls = getPlaybackControls()!;
+  const sync = vi.spyOn(player.getAudioEngineBridge()!, "syncTrackMixerFromPlayer");
+  for (const volume of [1.4, 1]) controls.setTrackVolume(trackId, volume);
+  controls.setTrackPan(trackId, Number.NaN);
+  expect([player.getTrackState(trackId), sync.mock.calls.length]).toMatchObject([{ volume: 1, pan: 0 }, 1]);
+  const noteOn = vi.spyOn(player.getAudioEngineBridge()!, "noteOn");
+  controls.noteOn(trackId, 60);
+  controls.noteOff(trackId, 60);
+  controls.noteOn(trackId, 62);
+  await vi.waitFor(() => expect(noteOn).toHaveBeenCalled());
+  expect(noteOn.mock.calls.map(([, pitch]) => pitch)).toEqual([62]);
+});
+
+it("leaves the player stopped after every scenario", async () => {
+  const { player } = await openStudio();
+  const { runScenario } = getPlaybackControls()!.debug;
+  for (const name of Object.keys(PLAYBACK_SCENARIOS)) {
+    expect(await runScenario(name)).toMatchObject({ active_track_count: expect.any(Number) });
+    expect([player.isPlaying, player.transport.loop.isEnabled]).toEqual([false, false]);
+  }
+  await expect(runScenario("toString")).rejects.toThrow("Unknown playback scenario: toString");
+});

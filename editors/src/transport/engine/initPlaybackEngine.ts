@@ -1,0 +1,198 @@
+import { getAppView } from "@corvane/page/appState";
+import { pageLogger } from "@corvane/page/log";
+import { getWorkingAppView } from "@corvane/page/project/core";
+import { bindProjectionChangeConsumer, createSidecarAudioClient } from "@corvane/page/project/read";
+import type { PlatformAdapter } from "@corvane/page/session";
+import { telemetryTracker } from "@corvane/page/telemetry";
+import type { MultiTrackPlayer } from "@corvane/playback/bridge";
+import {
+  bindPlaybackControls,
+  bindPlayheadClock,
+  hasAudioHostBridge,
+  type NotesByTrack,
+  transportStore,
+} from "@corvane/playback/host";
+import {
+  ensurePlaybackEngine,
+  followInstrumentInstalls,
+  getAudioEngineHealth,
+  hasPlayableContent,
+  productPlaybackIdlePreload,
+} from "@corvane/playback/player";
+import {
+  bindAdoptWhilePlayingRefresher,
+  createAdoptWhilePlayingRefresher,
+  type PlaybackRefreshResult,
+} from "@corvane/playback/sampler";
+import {
+  acquireSharedPlayback,
+  releaseSharedPlayback,
+  runTransportCommand,
+  stopTransportPlayback,
+} from "../commands/sharedTransport.ts";
+import { createPlaybackControls } from "../controls/createPlaybackControls.ts";
+import { showEngineNotices } from "./engineNotices.ts";
+import { followHostRestarts } from "./followHostRestarts.ts";
+import { followMonitoring } from "./followMonitoring.ts";
+import { followProjectSwitches } from "./followProjectSwitches.ts";
+import { followTempo } from "./followTempo.ts";
+import { engineLife, followValues } from "./followValues.ts";
+import { reloadAudioEngine } from "./reloadAudioEngine.ts";
+
+interface PlaybackEngineOptions {
+  readonly notify: PlatformAdapter["notify"];
+  /** A take is running: what it plays to must not end because of an edit. */
+  readonly isRecording: () => boolean;
+}
+
+const SHORTEST_PLAY_MS = 5000;
+
+/** The engine's life in the page, for as long as the studio is there. Answers the operation that ends it. */
+export function initPlaybackEngine({ notify, isRecording }: PlaybackEngineOptions): () => void {
+  const player = acquireSharedPlayback();
+  const recoverAudioEngine = () => reloadAudioEngine(player);
+  const restarts = followHostRestarts(player, recoverAudioEngine, isRecording);
+  const ends = [
+    restarts.unfollow,
+    followProjectSwitches(player, restarts.recoverMissed),
+    followSelectedClip(),
+    followTempo(),
+    followMeter(),
+    followLoop(),
+    followMasterVolume(player),
+    reportPlays(),
+    showEngineNotices(player, notify),
+    ...(hasAudioHostBridge() ? startEngine(player, recoverAudioEngine, isRecording) : []),
+  ];
+  return () => {
+    for (const end of ends.reverse()) end();
+    releaseSharedPlayback();
+  };
+}
+
+function startEngine(
+  player: MultiTrackPlayer,
+  recoverAudioEngine: () => Promise<boolean>,
+  isRecording: () => boolean,
+): readonly (() => void)[] {
+  bindPlaybackControls(createPlaybackControls(player, recoverAudioEngine));
+  bindPlayheadClock({
+    getCurrentTime: () =>
+      player.isPlaying ? player.transport.getCurrentTimeBeats() : transportStore.getState().playheadPosition,
+  });
+  ensurePlaybackEngine(player).catch((error) =>
+    pageLogger.error("[initPlaybackEngine] Early engine boot failed:", error),
+  );
+  return [
+    () => bindPlaybackControls(null),
+    () => bindPlayheadClock(null),
+    followProject(player, isRecording),
+    preloadProject(player),
+    followMonitoring(player),
+    followInstrumentInstalls(player),
+  ];
+}
+
+/** What is changed in the project is heard, also while it plays. */
+function followProject(player: MultiTrackPlayer, isRecording: () => boolean): () => void {
+  const client = createSidecarAudioClient(() => transportStore.getState().setAudioEngineHealth(getAudioEngineHealth()));
+  const adopt = createAdoptWhilePlayingRefresher({
+    isPlaying: () => player.isPlaying,
+    readAccepted: getWorkingAppView,
+    refreshTransport: (notesByTrack, lengthBeats) => refreshSong(player, notesByTrack, lengthBeats, isRecording),
+  });
+  const unbinds = [bindAdoptWhilePlayingRefresher(adopt), bindProjectionChangeConsumer(client)];
+  client.resyncTracks();
+  return () => {
+    for (const unbind of unbinds) unbind();
+  };
+}
+
+async function refreshSong(
+  player: MultiTrackPlayer,
+  notesByTrack: NotesByTrack,
+  lengthBeats: number,
+  isRecording: () => boolean,
+): Promise<PlaybackRefreshResult> {
+  // A first take is played to nothing but the metronome.
+  if (!hasPlayableContent(getWorkingAppView(), notesByTrack) && !isRecording()) {
+    await stopTransportPlayback();
+    return { ok: true };
+  }
+  const currentBeats = player.transport.getCurrentTimeBeats();
+  const { error } = await runTransportCommand({ action: "refresh", notesByTrack, lengthBeats, currentBeats });
+  return { ok: error === null, message: error?.message };
+}
+
+const preloadProject = (player: MultiTrackPlayer): (() => void) =>
+  followValues(
+    () => {
+      const { bootstrapStatus, projectId } = getAppView();
+      return [bootstrapStatus === "ready" && !engineLife.getState().isSwitching, projectId];
+    },
+    ([isReady, projectId]) => {
+      const { playbackReadiness, setPlaybackReadiness } = transportStore.getState();
+      if (!isReady || !projectId || playbackReadiness === "ready") return;
+      if (playbackReadiness === "idle") setPlaybackReadiness("warming");
+      void productPlaybackIdlePreload({ player, projectId });
+    },
+  );
+
+const followSelectedClip = (): (() => void) =>
+  followValues(
+    () => [getAppView().activeClipId, transportStore.getState().isLooping],
+    ([clipId]) => {
+      const clip = clipId ? getAppView().entities.clips.get(clipId) : undefined;
+      transportStore.getState().followSelectedClipStart(clip?.startBeat ?? null);
+    },
+  );
+
+/** Bars begin elsewhere now, and so do the accents of the metronome. */
+function followMeter(): () => void {
+  let known = getAppView().activeCompositionSettings.timeSignature;
+  return followValues(
+    () => [getAppView().activeCompositionSettings.timeSignature, engineLife.getState().isSwitching],
+    ([timeSignature, isSwitching]) => {
+      if (isSwitching || timeSignature === known) return;
+      known = timeSignature;
+      const { isPlaying, metronomeEnabled } = transportStore.getState();
+      if (isPlaying && metronomeEnabled) void runTransportCommand({ action: "metronome", enabled: true });
+    },
+  );
+}
+
+const followLoop = (): (() => void) =>
+  followValues(
+    () => {
+      const { loopStart, loopEnd, isLooping } = transportStore.getState();
+      const { isSwitching, engineNumber } = engineLife.getState();
+      const isSettled = !isSwitching && getAppView().bootstrapStatus !== "loading";
+      return [isSettled, loopStart, loopEnd, isLooping, engineNumber];
+    },
+    ([isSettled, startBeats, endBeats, enabled]) => {
+      if (isSettled) void runTransportCommand({ action: "loop", startBeats, endBeats, enabled });
+    },
+  );
+
+const followMasterVolume = (player: MultiTrackPlayer): (() => void) =>
+  followValues(
+    () => [getAppView().bootstrapStatus !== "loading", transportStore.getState().masterVolumeDb],
+    ([isSettled, volumeDb]) => {
+      if (isSettled) player.setMasterVolumeDb(volumeDb);
+    },
+  );
+
+const reportPlays = (): (() => void) =>
+  followValues(
+    () => [transportStore.getState().isPlaying],
+    ([isPlaying]) => {
+      if (!isPlaying) return;
+      const startedAt = performance.now();
+      const { projectId } = getAppView();
+      return () => {
+        const playDurationMs = Math.round(performance.now() - startedAt);
+        if (!projectId || playDurationMs < SHORTEST_PLAY_MS) return;
+        telemetryTracker.track("project_played", projectId, { playDurationMs, projectId });
+      };
+    },
+  );

@@ -1,0 +1,53 @@
+import { getAppView } from "@corvane/page/appState";
+import { pageLogger } from "@corvane/page/log";
+import type { MultiTrackPlayer } from "@corvane/playback/bridge";
+import { transportStore } from "@corvane/playback/host";
+import { hardResetPlaybackEngine, productPlaybackIdlePreload, takeIdlePreloadInFlight } from "@corvane/playback/player";
+import { disposeTransportRuntimeThen } from "../commands/sharedTransport.ts";
+import { engineLife } from "./followValues.ts";
+
+const FAILED = {
+  tone: "error",
+  title: "Audio engine reload failed",
+  detail: "Corvane could not rebuild the audio engine. Try again, or reload the app if the error continues.",
+} as const;
+
+let running: Promise<boolean> | null = null;
+
+/** Replaces the engine by a new one, and answers whether that can play. Whoever asks meanwhile gets the same answer. */
+export function reloadAudioEngine(player: MultiTrackPlayer): Promise<boolean> {
+  running ??= reload(player).finally(() => {
+    running = null;
+  });
+  return running;
+}
+
+async function reload(player: MultiTrackPlayer): Promise<boolean> {
+  // Now, and not after the reset: by then another one may be open, whose opening waits for this.
+  const { projectId } = getAppView();
+  if (!projectId) return false;
+  const isOpen = () => getAppView().projectId === projectId && !engineLife.getState().isSwitching;
+  const { setAudioEngineHealth, setPlaybackReadiness } = transportStore.getState();
+  takeIdlePreloadInFlight();
+  try {
+    const isReady = await disposeTransportRuntimeThen(async () => {
+      await hardResetPlaybackEngine();
+      if (!isOpen()) return false;
+      setAudioEngineHealth(null);
+      setPlaybackReadiness("warming");
+      await productPlaybackIdlePreload({ player, projectId });
+      return transportStore.getState().playbackReadiness === "ready" && player.recoverAudioEngine();
+    });
+    if (isReady) {
+      engineLife.setState(({ engineNumber }) => ({ engineNumber: engineNumber + 1 }));
+      return true;
+    }
+  } catch (error) {
+    pageLogger.error("[initPlaybackEngine] Audio engine reload failed:", error);
+  }
+  if (isOpen()) {
+    setPlaybackReadiness("error");
+    setAudioEngineHealth(FAILED);
+  }
+  return false;
+}

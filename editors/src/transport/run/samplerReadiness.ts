@@ -1,0 +1,121 @@
+import { instrumentBaseId } from "@corvane/page/appState";
+import { pageLogger } from "@corvane/page/log";
+import { getWorkingAppView } from "@corvane/page/project/core";
+import { type InstrumentDownload, transportStore } from "@corvane/playback/host";
+import { clearManifestCache, getInstrumentManifest, instrumentInstallService } from "@corvane/playback/library";
+import { buildPlaybackProjectSnapshot, waitWhileInstrumentInstalling } from "@corvane/playback/plans";
+import { isSyntheticPresetId } from "@corvane/sound-catalog";
+import type { Turn } from "./turn.ts";
+
+// The instruments of the library that the open project plays: whether this computer has them.
+
+export interface ProjectSamplerInstruments {
+  readonly instrumentIds: readonly string[];
+  readonly missing: readonly InstrumentDownload[];
+  readonly installing: readonly InstrumentDownload[];
+}
+
+export function listProjectSamplerInstrumentIds(): readonly string[] {
+  const { trackIds, tracksById } = buildPlaybackProjectSnapshot(getWorkingAppView());
+  const instrumentIds = trackIds.flatMap((trackId) => {
+    const { isAudioTrack, instrumentSource, presetId } = tracksById[trackId]!;
+    const isFromLibrary =
+      !isAudioTrack && !instrumentSource.samplerSample && presetId && !isSyntheticPresetId(presetId);
+    return isFromLibrary ? instrumentBaseId(presetId) : [];
+  });
+  return [...new Set(instrumentIds)].sort();
+}
+
+export function getProjectSamplerInstrumentStatus(): ProjectSamplerInstruments {
+  const instrumentIds = listProjectSamplerInstrumentIds();
+  const { getStatus } = instrumentInstallService;
+  return {
+    instrumentIds,
+    installing: instrumentIds.filter((id) => getStatus(id) === "installing").map(downloadOf),
+    missing: instrumentIds.filter((id) => !["installing", "installed"].includes(getStatus(id) ?? "")).map(downloadOf),
+  };
+}
+
+const downloadOf = (instrumentId: string): InstrumentDownload => ({
+  instrumentId,
+  displayName: instrumentInstallService.getInstallRecord(instrumentId)?.displayName ?? instrumentId,
+});
+
+/**
+ * What is on its way is worth waiting for, unless the user has something else in mind by then. Tracks whose instrument
+ * is missing stay silent.
+ */
+export async function waitForProjectSamplers(turn: Turn): Promise<void> {
+  const { installing, missing, instrumentIds } = getProjectSamplerInstrumentStatus();
+  const pending = getPendingSamplerEnsure(getWorkingAppView().projectId);
+  if (installing.length === 0 && !pending) return;
+  const { setPlaybackInstrumentDownloadWait } = transportStore.getState();
+  const named = [installing, missing].find(({ length }) => length > 0);
+  setPlaybackInstrumentDownloadWait(named ?? instrumentIds.map((id) => ({ instrumentId: id, displayName: id })));
+  try {
+    await turn.wait(pending?.catch(() => {}));
+    await turn.wait(waitForInstallingProjectSamplers());
+  } finally {
+    setPlaybackInstrumentDownloadWait(null);
+  }
+}
+
+/** Answers those that it has waited for. */
+export async function waitForInstallingProjectSamplers(): Promise<readonly InstrumentDownload[]> {
+  const { installing } = getProjectSamplerInstrumentStatus();
+  for (const { instrumentId } of installing) await waitWhileInstrumentInstalling(instrumentId);
+  return installing;
+}
+
+export interface EnsuredInstruments {
+  readonly instrumentIds: readonly string[];
+  readonly installedIds: readonly string[];
+}
+
+const ensures = new Map<string, Promise<EnsuredInstruments>>();
+
+export const getPendingSamplerEnsure = (projectId: string): Promise<EnsuredInstruments> | null =>
+  ensures.get(projectId || "local") ?? null;
+
+/** Installs what the open project lacks. Whoever asks meanwhile gets the same answer. */
+export function ensureProjectSamplerInstrumentsOnce(): Promise<EnsuredInstruments> {
+  const projectId = getWorkingAppView().projectId || "local";
+  const ensure =
+    ensures.get(projectId) ?? ensureProjectSamplerInstruments().finally(() => void ensures.delete(projectId));
+  ensures.set(projectId, ensure);
+  return ensure;
+}
+
+export async function ensureProjectSamplerInstruments(): Promise<EnsuredInstruments> {
+  const instrumentIds = listProjectSamplerInstrumentIds();
+  const { verifyDownloadedInstalls, getStatus, install, isInstalled } = instrumentInstallService;
+  const installedIds: string[] = [];
+  if (instrumentIds.every(isInstalled)) return { instrumentIds, installedIds };
+  await verifyDownloadedInstalls();
+  clearManifestCache();
+  await getInstrumentManifest();
+  for (const instrumentId of instrumentIds) {
+    try {
+      if (getStatus(instrumentId) === "installing") await waitWhileInstrumentInstalling(instrumentId);
+      if (isInstalled(instrumentId)) continue;
+      await install(instrumentId);
+      installedIds.push(instrumentId);
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      pageLogger.warn("[ensureProjectSamplerInstruments] install failed", { instrumentId, message });
+    }
+  }
+  if (installedIds.length > 0) {
+    const tag = "[ensureProjectSamplerInstruments] installed missing sampler instruments";
+    pageLogger.info(tag, { instrumentIds, installedIds });
+  }
+  return { instrumentIds, installedIds };
+}
+
+export function formatMissingInstrumentsMessage(names: readonly string[]): string {
+  const last = names.at(-1) ?? "";
+  const all = names.length > 2 ? `${names.slice(0, -1).join(", ")}, and ${last}` : names.join(" and ");
+  return names.length > 1
+    ? `${all} instruments are missing, so their tracks will be silent during playback. Would you like to download the missing instruments?`
+    : `${all} is missing, so its track will be silent during playback. Would you like to download the missing instrument?`;
+}
