@@ -1,6 +1,15 @@
 import { chatActivitySlice, chatSlice, composerAttachmentsSlice } from "@corvane/chat/state";
-import { editingSlice, pianoRollLayoutLifecycle, pianoRollLayoutSlice } from "@corvane/editors/pianoRoll";
+import { agentTransport } from "@corvane/chat/tools";
+import { automationRecordingSlice } from "@corvane/editors/automation";
+import { drumPadGridSlice } from "@corvane/editors/instruments";
+import {
+  editingSlice,
+  installNoteEditHistoryRefocus,
+  pianoRollLayoutLifecycle,
+  pianoRollLayoutSlice,
+} from "@corvane/editors/pianoRoll";
 import { midiSlice, recordingSlice, recordingStore } from "@corvane/editors/recording";
+import { getTransportCommandSnapshot, runTransportCommand } from "@corvane/editors/transport";
 import {
   appStorePort,
   arrangementLayoutPort,
@@ -26,12 +35,13 @@ import { catalogSlice, initializationSlice, sessionSlice } from "@corvane/page/s
 import { recordingPort } from "@corvane/page/settings";
 import { bindEventChannelPolicy, composeStoreSlices } from "@corvane/page/store";
 import { telemetryStorePort } from "@corvane/page/telemetry";
+import { createPlaybackBridge } from "@corvane/playback/bridge";
 import { desktopAudioAnalysisPort, transportSlice, transportStore } from "@corvane/playback/host";
 import { AudioAnalysisSessionCache, audioAnalysisServicesPort } from "@corvane/playback/plans";
+import { playbackBridgeFactory } from "@corvane/playback/player";
 import { forgetfulArrangementLayout } from "./placeholders.ts";
 
-// Not built yet, and therefore missing below: "automationRecording" (after "recording"), "arrangement" and
-// "arrangementLayout" (before "pianoRollLayout"), "drumPadGrid" (after "shell").
+// Not built yet, and therefore missing below: "arrangement" and "arrangementLayout" (before "pianoRollLayout").
 const root = composeStoreSlices(
   sessionSlice,
   syncSlice,
@@ -47,10 +57,12 @@ const root = composeStoreSlices(
   modelPresetsSlice,
   featureFlagsSlice,
   recordingSlice,
+  automationRecordingSlice,
   entityIntentSlice,
   parameterInteractionSlice,
   pianoRollLayoutSlice,
   shellSlice,
+  drumPadGridSlice,
   transportSlice,
   midiSlice,
   compositionSlice,
@@ -79,6 +91,13 @@ export function bindAgentStore(): void {
     audioAnalysisPort: desktopAudioAnalysisPort,
     audioAnalysisSessionCache: new AudioAnalysisSessionCache(),
   });
+  playbackBridgeFactory.bind(createPlaybackBridge);
+  agentTransport.bind({
+    snapshot: getTransportCommandSnapshot,
+    run: runTransportCommand,
+    recordingStatus: () => recordingStore.getState().recordingStatus,
+  });
+  installNoteEditHistoryRefocus();
   registerProjectLifecycleHooks(pianoRollLayoutLifecycle);
   registerProjectLifecycleHooks(controlsInHand);
   startLegacySixEightMigration();

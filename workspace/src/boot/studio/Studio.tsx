@@ -1,4 +1,6 @@
 import { useProjectNavigation } from "@corvane/chat/views";
+import { isRecordingBusy, recordingStore } from "@corvane/editors/recording";
+import { initPlaybackEngine } from "@corvane/editors/transport";
 import { shellStore } from "@corvane/page/appState";
 import { ProjectCreationContext } from "@corvane/page/project/catalog";
 import { onHistoryNotice } from "@corvane/page/project/core";
@@ -35,6 +37,7 @@ export function Studio() {
   useModelPresetsRefresh();
   useEscapeKey(backToWorkspace, { when: isCovered });
   useHistoryNotices();
+  usePlaybackEngine();
   return (
     <ProjectCreationContext value={createAndOpenNewProject}>
       <UpdateRequiredGate />
@@ -80,4 +83,12 @@ export function Studio() {
 function useHistoryNotices(): void {
   const { notify } = usePlatformAdapter();
   useEffect(() => onHistoryNotice(({ type, message }) => notify(type, message)), [notify]);
+}
+
+function usePlaybackEngine(): void {
+  const { notify } = usePlatformAdapter();
+  useEffect(() => {
+    const isRecording = () => isRecordingBusy(recordingStore.getState().recordingStatus);
+    return initPlaybackEngine({ notify, isRecording });
+  }, [notify]);
 }
