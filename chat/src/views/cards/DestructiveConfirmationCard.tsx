@@ -1,0 +1,45 @@
+import { Button } from "@corvane/page/ui";
+import type { OperationConfirmationRequest } from "../../tools/ports/operationConfirmations.ts";
+import { ActivityStatusRow } from "../transcript/activity/ActivityStatusRow.tsx";
+
+type Answer = (stepId: string, payloadFingerprint: string) => void;
+
+export interface DestructiveConfirmationCardProps {
+  readonly request: Pick<OperationConfirmationRequest, "stepId" | "payloadFingerprint" | "classification">;
+  readonly onApprove: Answer;
+  readonly onReject: Answer;
+  readonly defaultExpanded?: boolean;
+}
+
+/** A change that waits for the user's word. */
+export function DestructiveConfirmationCard({
+  request,
+  onApprove,
+  onReject,
+  ...rest
+}: DestructiveConfirmationCardProps) {
+  const { stepId, payloadFingerprint, classification } = request;
+  return (
+    <ActivityStatusRow
+      {...rest}
+      status="awaiting_confirmation"
+      testId="destructive-confirmation"
+      summary={classification.summary}
+      details={
+        <ul className="confirmation-details">
+          {classification.details.map((detail) => (
+            <li key={detail}>{detail}</li>
+          ))}
+        </ul>
+      }
+      actions={
+        <>
+          <Button variant="ghost" onClick={() => onReject(stepId, payloadFingerprint)}>
+            Reject
+          </Button>
+          <Button onClick={() => onApprove(stepId, payloadFingerprint)}>Approve</Button>
+        </>
+      }
+    />
+  );
+}

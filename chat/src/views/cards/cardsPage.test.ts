@@ -1,0 +1,102 @@
+import { testId, testProject, testTrack } from "@corvane/page/project/core/testing";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { type CardsPage, openCardsPage } from "./testing/openCardsPage.ts";
+
+let cards: CardsPage;
+
+beforeAll(async () => {
+  cards = await openCardsPage(testProject(testId(1), [testTrack(1, { colorIndex: 3 })], []));
+}, 120_000);
+afterAll(() => cards?.close());
+afterEach(() => expect(cards.errors).toEqual([]));
+
+const show = (change: object) => cards.tell("show", change);
+
+test("questions are answered one after the other, and the answers take their place", async () => {
+  const { page } = cards;
+  const choices = ["Darker", "Brighter"].map((label) => ({ id: label.toLowerCase(), label }));
+  const input = {
+    questions: [
+      { id: "mood", question: "Which mood?", allowSkip: false, choices },
+      { id: "length", question: "How long?", allowSkip: false },
+    ],
+  };
+  await show({ calls: [{ tool: "ask_question", callId: "q", state: "input-available", input }] });
+  await page.getByText("Waiting for question.").waitFor();
+  await cards.tell("ask", "run", 1, "q", input);
+
+  const darker = page.getByRole("button", { name: "Darker" });
+  await expect.poll(() => darker.evaluate((button) => button === document.activeElement)).toBe(true);
+  await page.getByRole("button", { name: "Next" }).click();
+  const other = page.getByLabel("A. Other");
+  await other.fill("8 bars");
+  const proceed = page.getByRole("button", { name: "Continue" });
+  expect(await proceed.isDisabled()).toBe(true);
+
+  await page.getByRole("button", { name: "Previous" }).click();
+  await darker.click();
+  await page.getByRole("region", { name: "Question 2 of 2" }).waitFor();
+  expect(await other.inputValue()).toBe("8 bars");
+  await other.fill("");
+  expect(await page.getByRole("button", { name: "Clear answer" }).count()).toBe(0);
+  await other.fill("4 bars");
+  await other.press("Enter");
+  const answers = page.getByRole("region", { name: "Question answers" });
+  expect(await answers.locator("p").allTextContents()).toEqual(["You answered: Darker", "You answered: 4 bars"]);
+});
+
+test("a change waits for a word, then its card stands in the same place with the notes", async () => {
+  const { page } = cards;
+  const tool = "edit_ravoscript";
+  const classification = { kind: "track_delete", summary: "Delete 1 track?", details: ["Delete track x"] };
+  const request = { operationId: "o", runId: "r", stepId: "e", payloadFingerprint: "f", classification };
+  await show({ calls: [{ tool, callId: "e", state: "input-available" }], expandMutationPreviews: true });
+  await cards.tell("confirm", request);
+  await page.getByRole("button", { name: "Approve" }).click();
+  await page.getByTestId(`tool-card-${tool}`).waitFor();
+  expect(await cards.log()).toContainEqual(["e", "approved"]);
+
+  const preview = { trackId: testId(1), afterRavoscript: "N: C4 @1:1 → 2" };
+  const mutations = [{ toolName: tool, receiptReference: "r1", clipPreviews: [preview] }];
+  const output = { status: "success", data: {}, revert: { supported: true, operationIds: ["r1"] } };
+  await show({ calls: [{ tool, callId: "e", state: "output-available", output }], mutationTurn: { mutations } });
+  // One note fills the width, and lies at the top.
+  const note = page.getByRole("img", { name: "Generated notes preview" }).locator("rect");
+  const box = await note.evaluate((rect) => ["x", "y", "width", "height"].map((name) => rect.getAttribute(name)));
+  expect(box).toEqual(["6", "6", "208", "8"]);
+});
+
+test("a request for media offers what can be done, and says when it is gone", async () => {
+  const { page } = cards;
+  const callOf = (callId: string, input: object) => ({
+    ...{ tool: "request_media_action", callId, state: "input-available", input },
+  });
+  const mix = { action: "export_mix", phase: "awaiting_user", interactive: true };
+  await show({
+    calls: [callOf("mix", { action: "export_mix" }), callOf("old", { action: "hum_to_midi" })],
+    media: { mix: { ...mix, availableGestures: ["open_picker", "cancel"] } },
+  });
+  await page.getByText("Agent is requesting mix export (WAV, 32-bit float, 48 kHz) · awaiting user").waitFor();
+  await page.getByText("Hum to MIDI is no longer available.").waitFor();
+  await page.getByRole("button", { name: "Change format" }).click();
+  expect(await cards.tell("formatRequest")).not.toBeNull();
+  await page.getByRole("button", { name: "Choose destination" }).click();
+  await page.getByRole("button", { name: "Skip" }).click();
+  expect((await cards.log()).filter(([id]) => id === "mix")).toEqual([
+    ["mix", "open_picker"],
+    ["mix", "cancel"],
+  ]);
+  await show({ media: {} });
+  await page.getByText("Export mix request expired. Issue a new request_media_action to retry.").waitFor();
+});
+
+test("a suggestion is sent once", async () => {
+  const { page } = cards;
+  const input = { suggestions: ["Louder", 7, "Softer", "Faster", "Slower"] };
+  await show({ calls: [{ tool: "suggest_follow_ups", callId: "s", state: "output-available", input }] });
+  const buttons = page.locator(".follow-ups button");
+  await expect.poll(() => buttons.allTextContents()).toEqual(["Louder", "Softer", "Faster"]);
+  await buttons.nth(1).click();
+  await expect.poll(() => buttons.count()).toBe(0);
+  expect(await cards.log()).toContainEqual(["send", "Softer"]);
+});

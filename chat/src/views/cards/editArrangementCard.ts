@@ -1,0 +1,3 @@
+import type { ToolCallCardEntry } from "./toolCallCard.ts";
+
+export const editArrangementCard: ToolCallCardEntry = { tool: "edit_arrangement" };

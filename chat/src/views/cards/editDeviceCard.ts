@@ -1,0 +1,3 @@
+import type { ToolCallCardEntry } from "./toolCallCard.ts";
+
+export const editDeviceCard: ToolCallCardEntry = { tool: "edit_device" };

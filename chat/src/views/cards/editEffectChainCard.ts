@@ -1,0 +1,3 @@
+import type { ToolCallCardEntry } from "./toolCallCard.ts";
+
+export const editEffectChainCard: ToolCallCardEntry = { tool: "edit_effect_chain" };

@@ -1,0 +1,3 @@
+import type { ToolCallCardEntry } from "./toolCallCard.ts";
+
+export const editProjectCard: ToolCallCardEntry = { tool: "edit_project" };

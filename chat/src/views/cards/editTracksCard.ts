@@ -1,0 +1,3 @@
+import type { ToolCallCardEntry } from "./toolCallCard.ts";
+
+export const editTracksCard: ToolCallCardEntry = { tool: "edit_tracks" };

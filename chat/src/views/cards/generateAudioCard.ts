@@ -1,0 +1,3 @@
+import type { ToolCallCardEntry } from "./toolCallCard.ts";
+
+export const generateAudioCard: ToolCallCardEntry = { tool: "generate_audio" };

@@ -1,0 +1,3 @@
+import type { ToolCallCardEntry } from "./toolCallCard.ts";
+
+export const importAttachmentCard: ToolCallCardEntry = { tool: "import_attachment" };

@@ -1,0 +1,135 @@
+import type { AskQuestionResponse } from "@corvane/agent-contracts";
+import { Button, IconButton } from "@corvane/page/ui";
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
+import type { PendingQuestion, QuestionAnswer } from "../../../tools/questions/pendingQuestion.ts";
+import { choiceLetter } from "../../transcript/questionResponses.ts";
+
+export type QuestionSet = Pick<PendingQuestion, "input" | "responses" | "submitting">;
+
+export interface QuestionFormProps {
+  readonly questions: QuestionSet;
+  /** Every question has an answer or is skipped. */
+  readonly isComplete: boolean;
+  /** Each tells whether it took effect. */
+  readonly onAnswer: (questionId: string, answer: QuestionAnswer) => boolean;
+  readonly onSkip: (questionId: string) => boolean;
+  readonly onSubmit: () => void;
+}
+
+/** Asks one question after the other. */
+export function QuestionForm({ questions, isComplete, onAnswer, onSkip, onSubmit }: QuestionFormProps) {
+  const { input, responses, submitting } = questions;
+  const { length: count } = input.questions;
+  const [chosenIndex, setIndex] = useState(0);
+  const [typedTexts, setTypedTexts] = useState<Readonly<Record<string, string>>>({});
+  const form = useRef<HTMLElement>(null);
+  const index = Math.min(chosenIndex, count - 1);
+  const isLast = index === count - 1;
+  const question = input.questions[index]!;
+  const { id, choices = [] } = question;
+
+  useLayoutEffect(() => form.current?.querySelector<HTMLElement>(".question-choice, input")?.focus(), [id]);
+
+  const response = responses.find(({ questionId }) => questionId === id);
+  const text = typedTexts[id] ?? freeTextOf(response);
+  const otherLetter = choiceLetter(choices.length);
+
+  const keepText = (typed: string | undefined) =>
+    setTypedTexts(({ [id]: _, ...others }) => (typed === undefined ? others : { ...others, [id]: typed }));
+  const goOn = () => (isLast ? onSubmit() : setIndex(index + 1));
+
+  function choose(choiceId: string) {
+    if (!onAnswer(id, { kind: "choice", choiceId })) return;
+    keepText(undefined);
+    if (!isLast) setIndex(index + 1);
+  }
+
+  function write(typed: string) {
+    if (onAnswer(id, typed ? { kind: "freeform", text: typed } : null)) keepText(typed);
+  }
+
+  function skip() {
+    if (!onSkip(id)) return;
+    keepText(undefined);
+    goOn();
+  }
+
+  function goOnWithEnter(event: KeyboardEvent) {
+    if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    if (text.trim() || (response?.kind === "answered" && response.text.trim())) goOn();
+  }
+
+  const position = `Question ${index + 1} of ${count}`;
+  return (
+    <section ref={form} className="question-form" aria-live="polite" aria-label={position}>
+      <header>
+        <span>{position}</span>
+        <IconButton
+          icon="chevron-left"
+          label="Previous"
+          size="row"
+          disabled={submitting || index === 0}
+          onClick={() => setIndex(index - 1)}
+        />
+        <IconButton
+          icon="chevron-right"
+          label="Next"
+          size="row"
+          disabled={submitting || isLast}
+          onClick={() => setIndex(index + 1)}
+        />
+      </header>
+      <div>
+        <p>{question.question}</p>
+        {question.context && <p className="question-context">{question.context}</p>}
+      </div>
+      {choices.length > 0 && (
+        // biome-ignore lint/a11y/useSemanticElements: a fieldset brings a frame and a legend of its own.
+        <div role="group" aria-label="Suggested answers">
+          {choices.map((choice, position) => (
+            <button
+              key={choice.id}
+              type="button"
+              className="row question-choice"
+              aria-pressed={response?.kind === "answered" && response.choiceId === choice.id}
+              disabled={submitting}
+              onClick={() => choose(choice.id)}
+            >
+              <span className="question-letter">{choiceLetter(position)}</span>
+              <span>{choice.label}</span>
+            </button>
+          ))}
+        </div>
+      )}
+      <div className="field">
+        <span className="question-letter">{otherLetter}</span>
+        <input
+          type="text"
+          placeholder="Other"
+          aria-label={`${otherLetter}. Other`}
+          value={text}
+          disabled={submitting}
+          onChange={(event) => write(event.currentTarget.value)}
+          onKeyDown={goOnWithEnter}
+        />
+      </div>
+      <footer>
+        {response && (
+          <Button variant="ghost" disabled={submitting} onClick={() => onAnswer(id, null) && keepText(undefined)}>
+            Clear answer
+          </Button>
+        )}
+        <Button variant="ghost" aria-pressed={response?.kind === "skipped"} disabled={submitting} onClick={skip}>
+          Skip
+        </Button>
+        <Button variant="primary" disabled={submitting || (isLast && !isComplete)} onClick={goOn}>
+          {submitting ? "Submitting…" : "Continue"}
+        </Button>
+      </footer>
+    </section>
+  );
+}
+
+const freeTextOf = (response: AskQuestionResponse | undefined): string =>
+  response?.kind === "answered" && response.choiceId === undefined ? response.text : "";

@@ -1,0 +1,7 @@
+import { MediaRequestCard } from "./media/MediaRequestCard.tsx";
+import type { ToolCallCardEntry } from "./toolCallCard.ts";
+
+export const requestMediaActionCard: ToolCallCardEntry = {
+  tool: "request_media_action",
+  Card: ({ part: { callId, ...call } }) => <MediaRequestCard toolCallId={callId} {...call} />,
+};

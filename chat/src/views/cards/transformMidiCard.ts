@@ -1,0 +1,3 @@
+import type { ToolCallCardEntry } from "./toolCallCard.ts";
+
+export const transformMidiCard: ToolCallCardEntry = { tool: "transform_midi" };

@@ -1,0 +1,3 @@
+import type { ToolCallCardEntry } from "./toolCallCard.ts";
+
+export const updateTasksCard: ToolCallCardEntry = { tool: "update_tasks" };

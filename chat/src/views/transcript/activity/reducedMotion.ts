@@ -1,0 +1,11 @@
+import { useSyncExternalStore } from "react";
+
+const query = () => globalThis.matchMedia?.("(prefers-reduced-motion: reduce)");
+
+export const usePrefersReducedMotion = (): boolean => useSyncExternalStore(subscribe, () => query()?.matches ?? false);
+
+function subscribe(listener: () => void): () => void {
+  const media = query();
+  media?.addEventListener("change", listener);
+  return () => media?.removeEventListener("change", listener);
+}

@@ -1,0 +1,9 @@
+/** An error in plain words, with what was really said for those who want it. */
+export interface ErrorHeadline {
+  readonly headline: string;
+  readonly details?: string;
+  readonly status: "failed" | "canceled" | "conflicted";
+}
+
+export const errorDetails = (code: string | undefined, text: string): string | undefined =>
+  [code, text].filter(Boolean).join(": ") || undefined;

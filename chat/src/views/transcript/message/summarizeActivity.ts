@@ -1,0 +1,136 @@
+import { getToolDefinition } from "@corvane/agent-contracts";
+import {
+  clipKeyOf,
+  countOf,
+  envelopeOf,
+  listOf,
+  presentText,
+  type ResultData,
+  recordOf,
+  trackKeyOf,
+} from "../../cards/resultData.ts";
+import { isRetiredReadTool, retiredToolEntities } from "../../cards/retiredReadTools.ts";
+import type { ActivityEntities } from "../../cards/toolCallCard.ts";
+import { getToolCallCardEntry } from "../../cards/toolCallCardRegistry.ts";
+import { isToolDisplayPart, type ToolDisplayPart, toolNameOf } from "./displayPart.ts";
+import type { MessageEntry } from "./visibleEntries.ts";
+
+interface ActivityTally {
+  readonly exploreTracks: Set<string>;
+  readonly exploreClips: Set<string>;
+  readonly editTracks: Set<string>;
+  readonly editClips: Set<string>;
+  /** Calls that don't tell what they were about. */
+  inspectFallback: number;
+  readFallback: number;
+  editFallback: number;
+  projectTrackCount: number;
+  projectClipCount: number;
+  thoughts: number;
+  tools: number;
+  others: number;
+  otherLabel?: string;
+}
+
+/** "Edited 1 track · explored 3 tracks, 5 clips · 4 tools". */
+export function summarizeActivity(entries: readonly MessageEntry[]): string {
+  if (entries.length === 0) return "";
+  const tally: ActivityTally = {
+    ...{ exploreTracks: new Set(), exploreClips: new Set(), editTracks: new Set(), editClips: new Set() },
+    ...{ inspectFallback: 0, readFallback: 0, editFallback: 0, projectTrackCount: 0, projectClipCount: 0 },
+    ...{ thoughts: 0, tools: 0, others: 0 },
+  };
+  for (const { part } of entries) {
+    if (part.type === "reasoning") tally.thoughts += 1;
+    else if (isToolDisplayPart(part)) tallyTool(tally, part);
+  }
+  return describeTally(tally);
+}
+
+function tallyTool(tally: ActivityTally, part: ToolDisplayPart): void {
+  const name = toolNameOf(part);
+  if (!name) return;
+  tally.tools += 1;
+  const card = getToolDefinition(name)?.card;
+  if (card?.kind === "inspect") {
+    if (!explore(tally, inspectedEntities(name, part.output))) tally.inspectFallback += 1;
+  } else if (card?.kind === "mutation") tallyEdits(tally, part.output);
+  else if (isRetiredReadTool(name)) {
+    if (!explore(tally, retiredToolEntities(name, part.output))) tally.readFallback += 1;
+  } else {
+    tally.others += 1;
+    if (card?.kind === "custom" && card.activityLabel) tally.otherLabel = card.label;
+  }
+}
+
+function inspectedEntities(name: string, output: unknown): ActivityEntities {
+  const data = recordOf(envelopeOf(output)?.data);
+  if (!data) return {};
+  return (
+    getToolCallCardEntry(name)?.entities?.(data) ?? { trackKeys: [trackKeyOf(data)], clipKeys: [clipKeyOf(data.clip)] }
+  );
+}
+
+/** False when there was nothing to count. */
+function explore(tally: ActivityTally, entities: ActivityEntities): boolean {
+  const { trackKeys = [], clipKeys = [], projectTrackCount = 0, projectClipCount = 0 } = entities;
+  const tracks = trackKeys.filter(isPresent);
+  const clips = clipKeys.filter(isPresent);
+  for (const key of tracks) tally.exploreTracks.add(key);
+  for (const key of clips) tally.exploreClips.add(key);
+  tally.projectTrackCount = Math.max(tally.projectTrackCount, projectTrackCount);
+  tally.projectClipCount = Math.max(tally.projectClipCount, projectClipCount);
+  return tracks.length + clips.length > 0 || projectTrackCount > 0 || projectClipCount > 0;
+}
+
+function tallyEdits(tally: ActivityTally, output: unknown): void {
+  const envelope = recordOf(output) ?? {};
+  const data = recordOf(envelope.data) ?? envelope;
+  const affected = (kind: string) =>
+    listOf(envelope.affected)
+      .map(recordOf)
+      .filter((entity): entity is ResultData => entity?.kind === kind);
+  const named = listOf(data.trackNames).filter(isPresent);
+  const tracks = named.length > 0 ? named : [trackKeyOf(data), ...affected("track").map(({ id }) => presentText(id))];
+  const selected = listOf(data.clipSelectors).map(clipKeyOf).filter(isPresent);
+  const clips =
+    selected.length > 0
+      ? selected
+      : [clipKeyOf(data), ...affected("clip").map((clip) => clipKeyOf(clip) ?? presentText(clip.id))];
+  const before = tally.editTracks.size + tally.editClips.size;
+  for (const key of tracks.filter(isPresent)) tally.editTracks.add(key);
+  for (const key of clips.filter(isPresent)) tally.editClips.add(key);
+  if (tally.editTracks.size + tally.editClips.size === before) tally.editFallback += 1;
+}
+
+const isPresent = (key: unknown): key is string => presentText(key) !== undefined;
+
+function describeTally(tally: ActivityTally): string {
+  const { thoughts, tools, others, otherLabel, inspectFallback, readFallback, editFallback } = tally;
+  const hasEdits = tally.editTracks.size + tally.editClips.size > 0;
+  const edited = entityCounts(hasEdits ? tally.editTracks.size : editFallback, tally.editClips.size);
+  const explored = entityCounts(
+    Math.max(tally.exploreTracks.size, tally.projectTrackCount),
+    Math.max(tally.exploreClips.size, tally.projectClipCount),
+  );
+  const uncounted = counts([inspectFallback, "inspect"], [readFallback, "read"]);
+  if (thoughts > 0 && !edited && !explored && !uncounted && others === 0) {
+    return thoughts === 1 ? "Thought" : `${thoughts} thoughts`;
+  }
+  return [
+    edited && `Edited ${edited}`,
+    explored ? `${edited ? "explored" : "Explored"} ${explored}` : uncounted,
+    others > 0 && (others === 1 && otherLabel ? otherLabel : `${others} other`),
+    tools >= 2 && `${tools} tools`,
+  ]
+    .filter(Boolean)
+    .join(" · ");
+}
+
+const entityCounts = (tracks: number, clips: number): string => counts([tracks, "track"], [clips, "clip"]);
+
+const counts = (...pairs: readonly (readonly [count: number, noun: string])[]): string =>
+  pairs
+    .filter(([count]) => count > 0)
+    .map(([count, noun]) => countOf(count, noun))
+    .join(", ");

@@ -1,0 +1,103 @@
+// The list of messages as the chat's panel shows it, over messages that the test writes.
+import { compositionSlice, transportPort } from "@corvane/page/appState";
+import { modelPresetsSlice } from "@corvane/page/models";
+import { projectSlice } from "@corvane/page/project/catalog";
+import {
+  AuthProvider,
+  catalogSlice,
+  initializationSlice,
+  type PlatformAdapter,
+  sessionSlice,
+  sessionStore,
+} from "@corvane/page/session";
+import { recordingPort, SettingsThemeProvider, UserSettingsProvider } from "@corvane/page/settings";
+import { composeStoreSlices } from "@corvane/page/store";
+import { applyStoredTheme } from "@corvane/page/theme";
+import { PlatformAdapterContext } from "@corvane/page/ui";
+import { useLayoutEffect, useRef, useSyncExternalStore } from "react";
+import { createRoot } from "react-dom/client";
+import { chatActivitySlice, chatSlice, chatStore, composerAttachmentsSlice } from "../../../../state/index.ts";
+import { ChatContext, type ChatContextValue } from "../../../provider/chatContext.ts";
+import { ChatMessageList } from "../../list/ChatMessageList.tsx";
+
+const root = composeStoreSlices(
+  ...[sessionSlice, projectSlice, initializationSlice, catalogSlice, chatSlice, chatActivitySlice],
+  ...[composerAttachmentsSlice, modelPresetsSlice, compositionSlice],
+);
+root.bind();
+recordingPort.bind({ read: () => ({}) as never, apply: () => {} });
+transportPort.bind({ read: () => ({}) as never, apply: () => {} });
+sessionStore.setState({ projectId: "6d1f3c1e-3f53-4b6e-9a5e-0a4a5e4f2c11" });
+chatStore.setState({ currentChatId: "chat" });
+
+const calls: unknown[][] = [];
+const note =
+  (name: string) =>
+  (...args: unknown[]) =>
+    void calls.push([name, ...args]);
+
+let chat = {
+  messages: [],
+  isAssistantBusy: false,
+  isCompactingContext: false,
+  isAwaitingNetworkResume: false,
+  destructiveConfirmationsByToolCallId: new Map(),
+  agentMutationTurns: [],
+  pendingQuestion: null,
+  canEditHistoricalMessages: true,
+  editingHistoricalMessageId: null,
+  historicalMessageEditBusy: false,
+  historicalMessageEditError: null,
+  approveDestructiveOperation: note("approve"),
+  submitHistoricalMessageEdit: note("submit"),
+  startHistoricalMessageEdit: (editingHistoricalMessageId: string) => show({ editingHistoricalMessageId }),
+  cancelHistoricalMessageEdit: () => show({ editingHistoricalMessageId: null }),
+} as unknown as ChatContextValue;
+const listeners = new Set<() => void>();
+
+function show(change: Partial<ChatContextValue>): void {
+  chat = { ...chat, ...change };
+  for (const listener of listeners) listener();
+}
+
+const adapter = { notify: () => {}, openExternal: note("open") } as unknown as PlatformAdapter;
+
+function Panel() {
+  const value = useSyncExternalStore(
+    (listener) => {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    () => chat,
+  );
+  const panel = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    panel.current?.scrollTo(0, panel.current.scrollHeight);
+  }, [value.messages]);
+  return (
+    <ChatContext value={value}>
+      <div
+        ref={panel}
+        className="scroll"
+        data-chat-message-list=""
+        style={{ height: "100%", background: "var(--agent-surface-chrome)" }}
+      >
+        <ChatMessageList isLoading={false} />
+      </div>
+    </ChatContext>
+  );
+}
+
+Object.assign(globalThis, { transcript: { show, calls } });
+applyStoredTheme();
+createRoot(document.getElementById("root")!).render(
+  <PlatformAdapterContext value={adapter}>
+    <AuthProvider adapter={adapter} client={undefined}>
+      <UserSettingsProvider>
+        <SettingsThemeProvider>
+          <Panel />
+        </SettingsThemeProvider>
+      </UserSettingsProvider>
+    </AuthProvider>
+  </PlatformAdapterContext>,
+);

@@ -1,0 +1,99 @@
+// The list of messages as a person sees and uses it, in the real browser.
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { openTranscriptPage, type TranscriptPage } from "./testing/openTranscriptPage.ts";
+
+let opened: TranscriptPage;
+beforeAll(async () => {
+  opened = await openTranscriptPage();
+}, 120_000);
+afterAll(() => opened?.close());
+
+const message = (id: string, role: string, ...parts: object[]) => ({ id, role, parts });
+const text = (value: string) => ({ type: "text", text: value });
+
+it("fetches no picture and opens links outside", async () => {
+  const { page, show, calls, fetched } = opened;
+  const words = "![a chart](https://evil.example/p.png?notes=C4) [site](https://good.example/) [in](/x) <img src=x>";
+  await show({ messages: [message("a", "assistant", text(words), text("$\\includegraphics{https://evil.example}$"))] });
+  await page.getByText("a chart site in <img src=x>").waitFor();
+  expect(await page.getByRole("link").allTextContents()).toEqual(["site"]);
+  await page.getByRole("link", { name: "site" }).click();
+  expect(await calls()).toContainEqual(["open", "https://good.example/"]);
+  expect(fetched).toEqual([]);
+  expect(await page.locator("img").count()).toBe(0);
+});
+
+it("keeps one place for a call, from the approval to the result", async () => {
+  const { page, show, calls } = opened;
+  const call = { type: "tool-edit_tracks", toolCallId: "call", state: "input-available", input: {} };
+  await page.evaluate(
+    ([messages]) => {
+      const classification = { kind: "track_delete", summary: "Delete 1 track?", details: ["Delete track x"] };
+      const request = { stepId: "call", payloadFingerprint: "print", classification };
+      (globalThis as never as { transcript: { show(change: object): void } }).transcript.show({
+        messages,
+        destructiveConfirmationsByToolCallId: new Map([["call", request]]),
+      });
+    },
+    [[message("a", "assistant", call)]],
+  );
+  await page.getByRole("button", { name: "Approve" }).click();
+  expect(await calls()).toContainEqual(["approve", "call", "print"]);
+  await page.evaluate("transcript.show({ destructiveConfirmationsByToolCallId: new Map() })");
+  await page.getByText("Editing tracks").first().waitFor();
+  expect(await page.getByText("Delete 1 track?").count()).toBe(0);
+  await show({ messages: [message("a", "assistant", { ...call, state: "output-error", errorText: "Cancelled" })] });
+  await page.getByRole("button", { name: "Edited 1 track" }).click();
+  await page.getByText("Couldn't edit the tracks").waitFor();
+});
+
+it("folds a long message, and edits it on a click", async () => {
+  const { page, show, calls } = opened;
+  const long = "Make it breathe. ".repeat(60).trim();
+  await show({ messages: [message("u", "user", text(long)), message("v", "user", text("Short"))] });
+  const toggle = page.getByTestId("historical-user-message-toggle");
+  await toggle.click();
+  expect(await toggle.allTextContents()).toEqual(["Show less"]);
+  await page.getByRole("button", { name: "Edit message" }).last().click();
+  const editor = page.getByRole("textbox", { name: "Edit historical message" });
+  await page.keyboard.type(" and sweet");
+  expect(await editor.inputValue()).toBe("Short and sweet");
+  await page.getByRole("button", { name: "Send" }).click();
+  expect(await calls()).toContainEqual(["submit", "v", "Short and sweet"]);
+  await page.getByRole("button", { name: "Cancel" }).click();
+});
+
+it("draws of a long chat only what is near the view, and keeps the end in view", async () => {
+  const { page, show, errors } = opened;
+  const messages = Array.from({ length: 2000 }, (_, index) =>
+    message(`m${index}`, index % 2 ? "assistant" : "user", text(`Message ${index}`)),
+  );
+  await show({ messages });
+  await page.getByText("Message 1999", { exact: true }).waitFor();
+  const drawn = page.locator("[data-chat-message-role]");
+  expect(await drawn.count()).toBeLessThan(150);
+  const rest = "(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight)";
+  expect(await page.evaluate(`${rest}(document.querySelector("[data-chat-message-list]"))`)).toBeLessThan(2);
+  await page.evaluate("document.querySelector('[data-chat-message-list]').scrollTop = 0");
+  await page.getByText("Message 0", { exact: true }).waitFor();
+  expect(await drawn.count()).toBeLessThan(300);
+  expect(errors).toEqual([]);
+});
+
+it("says that the agent works once its reply stands still", async () => {
+  const { page, show } = opened;
+  const ask = message("u", "user", text("Go"));
+  const grid = page.locator(".pixel-grid");
+  await show({ messages: [ask], isAssistantBusy: true });
+  await grid.waitFor();
+  await show({ messages: [ask, message("a", "assistant", text("Well"))] });
+  expect(await grid.count()).toBe(0);
+  await grid.waitFor();
+  await page.context().setOffline(true);
+  await page.getByText("Reconnecting").first().waitFor();
+  await page.context().setOffline(false);
+  expect(await page.getByText("Reconnecting").count()).toBeGreaterThan(0);
+  await show({ messages: [ask, message("a", "assistant", text("Well, yes"))] });
+  await page.getByText("Reconnecting").first().waitFor({ state: "detached" });
+  await show({ isAssistantBusy: false });
+});
