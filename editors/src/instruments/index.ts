@@ -1,6 +1,5 @@
 export * from "./device/chosenSound.ts";
 export * from "./device/DeviceInstrumentHeader.tsx";
-export * from "./device/followInstrumentInstalls.ts";
 export * from "./device/persistDeviceEdit.ts";
 export * from "./device/TrackDeviceEditProvider.tsx";
 export * from "./device/useAutomatedControl.ts";
@@ -51,6 +50,9 @@ export * from "./sampler/samplerKnobs.ts";
 export * from "./sampler/samplerSample.ts";
 export * from "./sampler/useSamplerSample.ts";
 export * from "./sampleTargets.ts";
+export * from "./source/InstrumentSourcePanel.tsx";
+export * from "./source/MissingProjectSamplersPrompt.tsx";
+export * from "./synth/SynthDevicePanel.tsx";
 export * from "./synthHeader/ResetPresetConfirm.tsx";
 export * from "./synthHeader/SavePresetDialog.tsx";
 export * from "./synthHeader/SynthPanelHeader.tsx";

@@ -13,7 +13,6 @@ interface Probe {
   readonly notices: string[];
   readonly auditions: unknown[][];
   readonly released: object[];
-  readonly reports: object[];
   readonly beginSoundChoice: typeof beginSoundChoice;
   drop(paths: string[], testId: string): boolean;
   automate(binding: Partial<room.InstrumentParameterAutomation>): void;
@@ -159,23 +158,4 @@ it("leaves a knob to its automation", async () => {
   await expect.poll(async () => (await source())?.attack).toBe(0.55);
   await page.evaluate(() => probe.automate({ blockManualMove: true }));
   await expect.poll(() => knob.getAttribute("aria-disabled")).toBe("true");
-});
-
-it("reports each move of the filter before the drag ends", async () => {
-  await change({ presetId: "Sine Wave", deviceKind: "synth" });
-  const filter = page.getByTestId("synth-filter-xy");
-  const box = (await filter.boundingBox())!;
-  await page.mouse.move(box.x + 1, box.y + box.height - 1);
-  await page.mouse.down();
-  await page.mouse.move(box.x + box.width, box.y - 20, { steps: 3 });
-  await page.mouse.up();
-  const reports = await page.evaluate(() => probe.reports);
-  expect(reports[1]).toEqual({ drag: "start" });
-  expect(reports.slice(-2)).toEqual([
-    { cutoffHz: 18_000, q: 12 },
-    { drag: "end", cutoffHz: 18_000, q: 12 },
-  ]);
-  await page.getByRole("slider", { name: "Attack time" }).focus();
-  await page.keyboard.press("ArrowRight");
-  expect(await page.evaluate(() => Object.keys(probe.reports.at(-1)!))).toEqual(["attack"]);
 });

@@ -1,3 +1,4 @@
+import type { DeviceUpdates } from "@corvane/page/project/read";
 import type { DeviceKind, TrackInstrumentSourceUpdate } from "@corvane/sound-catalog";
 
 /** What a track gets when a sound is chosen for it. `persistDeviceEdit` takes it as it is. */
@@ -8,4 +9,4 @@ export interface ChosenSound {
 }
 
 /** Gives a track another sound, or changes the one that it has. Ends when the track has it. */
-export type ChangeSound = (change: Partial<ChosenSound>) => Promise<unknown>;
+export type ChangeSound = (change: DeviceUpdates) => Promise<unknown>;

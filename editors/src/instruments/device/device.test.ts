@@ -10,12 +10,8 @@ import {
 } from "@corvane/page/project/core/testing";
 import { parameterInteractionSlice } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
-import { bindPlaybackControls } from "@corvane/playback/host";
-import { instrumentInstallService } from "@corvane/playback/library";
-import { bindPlaybackAudioRefresh } from "@corvane/playback/sampler";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { parameterEditGesture } from "../../automation/index.ts";
-import { followInstrumentInstalls } from "./followInstrumentInstalls.ts";
 import { persistDeviceEdit } from "./persistDeviceEdit.ts";
 
 const trackId = testId(2);
@@ -63,33 +59,6 @@ test("a change that the project refuses is told", async () => {
   });
   await expect(refused).rejects.toThrow("Device edit was not saved");
   expect(levelDb()).toBe(-4);
-});
-
-test("an instrument that arrives while the song plays is heard at once", async () => {
-  const prepareTrack = vi.fn(async () => {});
-  const refresh = vi.fn(async () => ({ ok: true }));
-  bindPlaybackControls({ prepareTrack } as never);
-  const unbindRefresh = bindPlaybackAudioRefresh(refresh);
-  const tell = Promise.withResolvers<() => void>();
-  vi.spyOn(instrumentInstallService, "subscribe").mockImplementation((listener) => {
-    tell.resolve(listener);
-    return () => {};
-  });
-  const records = vi.spyOn(instrumentInstallService, "getAllInstallRecords");
-  const installed = vi.spyOn(instrumentInstallService, "isInstalled").mockReturnValue(false);
-  records.mockReturnValue([{ instrumentId: "Piano", status: "installing" }] as never);
-  followInstrumentInstalls();
-  const changed = await tell.promise;
-  changed();
-  expect(prepareTrack).not.toHaveBeenCalled();
-  records.mockReturnValue([]);
-  installed.mockReturnValue(true);
-  changed();
-  changed();
-  await vi.waitFor(() => expect(refresh).toHaveBeenCalledOnce());
-  expect(refresh).toHaveBeenCalledWith({ reason: "instrument-assign", instrumentTrackIds: [testId(2)] });
-  expect(prepareTrack.mock.calls).toEqual([[testId(2)]]);
-  unbindRefresh();
-  bindPlaybackControls(null);
-  vi.restoreAllMocks();
+  await persistDeviceEdit(trackId, { instrumentSource: { levelDb: -2 } });
+  expect(levelDb()).toBe(-2);
 });

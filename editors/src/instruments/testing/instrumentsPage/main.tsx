@@ -24,12 +24,14 @@ import {
 import { catalogSlice, initializationSlice, type PlatformAdapter, sessionSlice } from "@corvane/page/session";
 import { composeStoreSlices, defineStoreSlice } from "@corvane/page/store";
 import { AgentThemeProvider, trackStyle } from "@corvane/page/theme";
-import { PlatformAdapterContext, WaveformIcon } from "@corvane/page/ui";
+import { PlatformAdapterContext } from "@corvane/page/ui";
+import type { MultiTrackPlayer, PlaybackBridge } from "@corvane/playback/bridge";
 import { bindPlaybackControls, transportSlice, transportStore } from "@corvane/playback/host";
 import { instrumentInstallService } from "@corvane/playback/library";
+import { ensureSidecarAudioEngine, playbackBridgeFactory } from "@corvane/playback/player";
 import { confirmedRevision, type EngineProjectSnapshot } from "@corvane/project-ops";
 import { DEFAULT_SYNTH_PATCH, normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { createRoot } from "react-dom/client";
 import { beginSoundChoice, dispatchDriverDrop } from "../../../media/index.ts";
 import { midiSlice, midiStore } from "../../../recording/index.ts";
@@ -40,7 +42,7 @@ declare global {
   var probe: object;
 }
 
-const { InstrumentSelector, persistDeviceEdit, SynthPanelHeader } = room;
+const { InstrumentSelector, persistDeviceEdit } = room;
 
 const presetChannel =
   (name: string) =>
@@ -50,6 +52,7 @@ const presetMethods = ["list", "get", "save", "overwrite", "rename", "duplicate"
 
 const released: object[] = [];
 globalThis.corvaneDesktop = {
+  audioSidecar: { onEvent: () => () => {} },
   audioImport: {
     pickAndImport: (input: object) => globalThis.invokeStudio("audio-import/pick-and-import", input),
     readPeakCache: (input: object) => globalThis.invokeStudio("audio-import/read-peak-cache", input),
@@ -81,6 +84,20 @@ transportPort.bind({
 arrangementLayoutPort.bind({ rememberSelectedTrack: () => {}, pruneTracks: () => {} });
 root.bind();
 
+/** What the engine tells of the modulation of its seventh track, and what it was told. */
+const engine = { synthModulation: undefined as object | undefined, commands: [] as unknown[] };
+const bridge = {
+  isDisposed: () => false,
+  initialize: async () => true,
+  waitForProcessorRunning: async () => true,
+  isLivePlaybackEngineReady: () => true,
+  attachToPlayer: () => {},
+  getRoutingForTrack: () => ({ engineTrackId: 7 }),
+  getDiagnostics: () => engine,
+  sendCommands: (commands: readonly unknown[]) => void engine.commands.push(...commands),
+} as unknown as PlaybackBridge;
+playbackBridgeFactory.bind(() => bridge);
+
 const notices: string[] = [];
 const auditions: unknown[] = [];
 const played =
@@ -96,6 +113,9 @@ bindPlaybackControls({
 Object.assign(globalThis, {
   probe: {
     room,
+    engine,
+    startEngine: () =>
+      ensureSidecarAudioEngine({ isPlaying: false, attachBridge: () => {} } as unknown as MultiTrackPlayer),
     notices,
     auditions,
     released,
@@ -122,11 +142,11 @@ const recorder = {
   onGestureStart: played("start"),
   onGestureMove: played("move"),
   onGestureEnd: played("end"),
+  onPassValue: played("pass"),
 };
 
 function InstrumentsPage() {
   const project = useProjectView();
-  const [section, setSection] = useState<room.SynthSection>("voice");
   const [automation, setAutomation] = useState<room.BindInstrumentAutomation>();
   Object.assign(globalThis.probe, {
     automate: (binding: Partial<room.InstrumentParameterAutomation>) =>
@@ -153,68 +173,13 @@ function InstrumentsPage() {
           onInstrumentChange={change}
         />
       </section>
-      {deviceKind === "drums" && <room.DrumSourceModule {...device} />}
-      {deviceKind === "sampler" && (
-        <room.SamplerSourceCard {...device} deviceKind={deviceKind} instrumentAutomation={automation} />
-      )}
-      {deviceKind === "synth" && (
-        <section aria-label="Device">
-          <SynthPanelHeader
-            trackId={track.id}
-            presetId={track.presetId ?? "Sine Wave"}
-            instrumentSource={normalizeTrackInstrumentSource(track.instrumentSource)}
-            icon={<WaveformIcon waveform="triangle" />}
-            section={section}
-            onSectionChange={setSection}
-            hasModulation
-            onSoundChange={change}
-          />
-          <Graphs />
-        </section>
-      )}
+      <section aria-label="Device">
+        <room.TrackDeviceEditProvider trackId={track.id}>
+          <room.InstrumentSourcePanel {...device} deviceKind={deviceKind} instrumentAutomation={automation} />
+        </room.TrackDeviceEditProvider>
+      </section>
+      <room.MissingProjectSamplersPrompt />
     </main>
-  );
-}
-
-function Graphs() {
-  const [envelope, setEnvelope] = useState({ attackMs: 8, decayMs: 620, sustain: 0.48, releaseMs: 1200 });
-  const [filter, setFilter] = useState<room.FilterPoint>({ cutoffHz: 2400, q: 3.1 });
-  const [live, setLive] = useState<{ envelope?: room.LiveEnvelope; filter?: room.FilterPoint }>({});
-  const reports = useRef<object[]>([]);
-  Object.assign(globalThis.probe, { reports: reports.current, setLive, setEnvelope, setFilter });
-  return (
-    <div className="graphs">
-      <div>
-        <room.FilterXyPad
-          {...filter}
-          mode="lowpass"
-          live={live.filter}
-          onChange={(point) => {
-            reports.current.push(point);
-            setFilter(point);
-          }}
-          onDragStart={() => reports.current.push({ drag: "start" })}
-          onDragEnd={(point) => reports.current.push({ drag: "end", ...point })}
-          onDragCancel={() => reports.current.push({ drag: "cancel" })}
-        />
-      </div>
-      <div>
-        <room.AmpAdsrGraph
-          {...envelope}
-          compact
-          liveEnvelope={live.envelope}
-          onChange={(change) => {
-            reports.current.push(change);
-            setEnvelope((before) => ({
-              attackMs: change.attack === undefined ? before.attackMs : change.attack * 5000,
-              decayMs: change.decay === undefined ? before.decayMs : change.decay * 10_000,
-              sustain: change.sustain ?? before.sustain,
-              releaseMs: change.release === undefined ? before.releaseMs : change.release * 10_000,
-            }));
-          }}
-        />
-      </div>
-    </div>
   );
 }
 

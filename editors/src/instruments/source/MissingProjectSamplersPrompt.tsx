@@ -1,0 +1,70 @@
+import { pageLogger } from "@corvane/page/log";
+import { useProjectView } from "@corvane/page/project/read";
+import { type InstrumentDownload, transportStore } from "@corvane/playback/host";
+import { instrumentInstallService } from "@corvane/playback/library";
+import { useCallback, useEffect, useRef, useState } from "react";
+import { ensureProjectSamplerInstrumentsOnce, getProjectSamplerInstrumentStatus } from "../../transport/index.ts";
+import { InstrumentDownloadModal } from "./InstrumentDownloadModal.tsx";
+import { MissingInstrumentsToast } from "./MissingInstrumentsToast.tsx";
+import { resolveMissingInstrumentNames } from "./resolveMissingInstrumentNames.ts";
+
+/** Offers to download what the open project plays and this computer lacks, and tells when playback waits for that. */
+export function MissingProjectSamplersPrompt() {
+  const { projectId } = useProjectView();
+  const awaited = transportStore.use.playbackInstrumentDownloadWait() ?? [];
+  return (
+    <>
+      <ProjectPrompt key={projectId} isHidden={awaited.length > 0} />
+      {awaited.length > 0 && <InstrumentDownloadModal items={awaited} />}
+    </>
+  );
+}
+
+/** What was dismissed in one project is offered again in the next. */
+function ProjectPrompt({ isHidden }: { isHidden: boolean }) {
+  const { tracks } = useProjectView();
+  const [missing, setMissing] = useState<readonly InstrumentDownload[]>([]);
+  const [dismissed, setDismissed] = useState("");
+  const [isDownloading, setDownloading] = useState(false);
+  const newest = useRef(0);
+
+  const refresh = useCallback(async () => {
+    newest.current += 1;
+    const own = newest.current;
+    // Until then, every instrument seems to be missing.
+    if (!instrumentInstallService.isHydrated()) await instrumentInstallService.hydrate();
+    const named = await resolveMissingInstrumentNames(getProjectSamplerInstrumentStatus().missing);
+    if (own === newest.current) setMissing(named);
+  }, []);
+  useEffect(() => {
+    void refresh();
+    const unsubscribe = instrumentInstallService.subscribe(() => void refresh());
+    return () => {
+      newest.current += 1;
+      unsubscribe();
+    };
+  }, [tracks, refresh]);
+
+  async function download() {
+    setDownloading(true);
+    try {
+      await ensureProjectSamplerInstrumentsOnce();
+    } catch (error) {
+      pageLogger.warn("[MissingProjectSamplersPrompt] download failed:", error);
+    } finally {
+      setDownloading(false);
+      await refresh();
+    }
+  }
+
+  const key = missing.map(({ instrumentId }) => instrumentId).join(",");
+  if (isHidden || key === "" || key === dismissed) return null;
+  return (
+    <MissingInstrumentsToast
+      items={missing}
+      isDownloading={isDownloading}
+      onDownload={() => void download()}
+      onDismiss={() => setDismissed(key)}
+    />
+  );
+}
