@@ -1,4 +1,5 @@
 import { instrumentBaseId } from "@corvane/page/appState";
+import { pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { selectInstrumentIdsByTrack } from "@corvane/page/project/read";
 import type { MultiTrackPlayer } from "../bridge/index.ts";
@@ -14,7 +15,10 @@ export function followInstrumentInstalls(player: MultiTrackPlayer): () => void {
   return subscribe(() => {
     const finished = idsOf("installed").filter((id) => installing.includes(id));
     installing = idsOf("installing");
-    if (finished.length > 0) void prepareTracksOf(player, finished);
+    if (finished.length === 0) return;
+    prepareTracksOf(player, finished).catch((error) =>
+      pageLogger.warn("[playback] An instrument that has arrived can't be played yet:", error),
+    );
   });
 }
 

@@ -97,6 +97,14 @@ it("brings an asset into a patch only with the whole source", () => {
   ]);
 });
 
+it("lets a sample that was cut off sound to its own end again", () => {
+  const [whole, cut] = [{}, { endMs: 700 }].map((end) => withSource({ ...sample(curated(0)), ...end }));
+  const to = { ...synth, instrumentSource: whole };
+  expect(delta({ ...synth, instrumentSource: cut }, to)).toEqual([
+    ["track.update", { updates: { instrumentSource: expect.objectContaining(whole!) } }],
+  ]);
+});
+
 it("takes a complete patch along with another preset", () => {
   const synthPatch = copySynthFactoryPresetPatch("ravo.synth.factory.bass.01")!;
   expect(delta({ ...sampler }, { ...synth, instrumentSource: { synthPatch } })).toEqual([

@@ -67,8 +67,9 @@ function sourceChanges(
     applyPatch({ synthPatch: after.synthPatch, ...voice });
   } else {
     const synthPatch = diffRecords(before.synthPatch, after.synthPatch);
-    // No patch operation may bring in an asset.
-    if (namesProjectAsset(synthPatch)) return setSource({ ...to.instrumentSource, synthPatch: after.synthPatch });
+    // No patch operation may bring in an asset, and none can take a field away.
+    if (namesProjectAsset(synthPatch) || losesSampleEnd(before.synthPatch, after.synthPatch))
+      return setSource({ ...to.instrumentSource, synthPatch: after.synthPatch });
     Object.assign(params, continuousParams(before.synthPatch, after.synthPatch));
     applyPatch({ ...(synthPatch !== undefined && { synthPatch }), ...voice });
   }
@@ -109,6 +110,12 @@ function namesProjectAsset(value: unknown): boolean {
   if (typeof value !== "object" || value === null) return false;
   return (isRecord(value) && value.kind === "projectAsset") || Object.values(value).some(namesProjectAsset);
 }
+
+/** A sample without an end is played to its own. */
+const losesSampleEnd = (before: unknown, after: unknown): boolean =>
+  ["oscA.source", "oscB.source"].some(
+    (source) => valueAt(before, `${source}.endMs`) !== undefined && valueAt(after, `${source}.endMs`) === undefined,
+  );
 
 /** At most one operation, however many parameters there are. */
 export function pushParamOps(
