@@ -1,3 +1,5 @@
+export * from "./cards/mutationClipPreview.ts";
+export * from "./cards/NoteThumbnail.tsx";
 export * from "./cards/toolCallCard.ts";
 export * from "./provider/activeGenerations.ts";
 export * from "./provider/agentClientContext.ts";

@@ -98,10 +98,12 @@ it("brings an asset into a patch only with the whole source", () => {
 });
 
 it("lets a sample that was cut off sound to its own end again", () => {
-  const [whole, cut] = [{}, { endMs: 700 }].map((end) => withSource({ ...sample(curated(0)), ...end }));
+  const [whole, cut] = [{}, { endMs: 700 }].map((end) =>
+    withSource({ ...sample(curated(0)), playbackMode: "oneShot", ...end }),
+  );
   const to = { ...synth, instrumentSource: whole };
   expect(delta({ ...synth, instrumentSource: cut }, to)).toEqual([
-    ["track.update", { updates: { instrumentSource: expect.objectContaining(whole!) } }],
+    ["track.update", { updates: { instrumentSource: whole } }],
   ]);
 });
 
