@@ -41,7 +41,10 @@ async function workOf(session: CDPSession): Promise<number> {
 
 const probe = (call: string) => page.evaluate(`rollProbe.${call}`);
 await measure("An empty frame", async () => {});
-const drawn = await measure("All notes drawn anew", async (index) => void (await probe(`redraw(${index})`)));
+const drawn = await measure(
+  "All notes drawn anew",
+  async (index) => void (await probe(`zoom(${4 - (index % 2) / 100})`)),
+);
 await probe(`select(${DRAGGED})`);
 await page.mouse.move(x, y);
 await measure("A move over the notes", (index) => page.mouse.move(x + index * 5, y - index * 4));

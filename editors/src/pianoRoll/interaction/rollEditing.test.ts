@@ -23,7 +23,7 @@ beforeEach(async () => {
   ] as const;
   const id = `00000000-0000-4000-8000-${String(700 + songNumber).padStart(12, "0")}`;
   page = await pages.open(songProject(id, notes), { view: "?edit" });
-  roll = page.getByTestId("roll");
+  roll = page.getByTestId("studio-piano-roll");
 });
 
 const FIRST = ["N: C5 @2:1 → 1", "N: C5 @2:3 → 1 ~60", "N: G4 @3:1 → 2"];
@@ -77,20 +77,22 @@ test("notes are moved, copied and pulled, each as one step to undo, and Escape t
 test("a press on a note only selects it, and a click on the grid sets the cursor for new notes", async () => {
   await click(4.5, 72);
   await expectSelected("1 note");
-  expect(await roll.getAttribute("data-cursor")).toBeNull();
+  const cursor = page.locator(".roll-cursor");
+  expect(await cursor.count()).toBe(0);
   await click(1.1, 70);
   await expectSelected("No selection");
-  await expect.poll(() => roll.getAttribute("data-cursor")).toBe("1:70");
+  await cursor.waitFor();
   await page.keyboard.press("Enter");
   await expectScript("N: A#4 @1:2 → 0.25", ...FIRST);
   await page.mouse.dblclick(...(await at(2.1, 70)));
   await expectScript("N: A#4 @1:2 → 0.25", "N: A#4 @1:3 → 0.25", ...FIRST);
   await page.mouse.click(...(await at(3, 96 - 20 + 1)));
-  await expect.poll(() => roll.getAttribute("data-marker")).toBe("3");
+  // The clip begins at beat 32.
+  await expect.poll(() => page.evaluate("rollProbe.startPosition()")).toBe(35);
 });
 
 test("the pencil fills the cells that it crosses and erases notes, a stroke at a time", async () => {
-  await page.getByRole("button", { name: "select", exact: true }).click();
+  await page.getByRole("button", { name: "Draw", exact: true }).click();
   await drag([1.1, 70], [1.9, 70], { steps: 1 });
   const painted = ["1:2", "1:2.25", "1:2.5", "1:2.75"].map((place) => `N: A#4 @${place} → 0.25`);
   await expectScript(...painted, ...FIRST);
@@ -100,7 +102,7 @@ test("the pencil fills the cells that it crosses and erases notes, a stroke at a
 
   await drag([4.2, 72], [6.5, 72], { button: "right", steps: 1 });
   await expectScript(FIRST[2]!);
-  expect(await page.getByRole("status").textContent()).toBe("");
+  expect(await page.getByRole("status").count()).toBe(0);
   await page.keyboard.press("Control+z");
   await expectScript(...FIRST);
 
@@ -130,7 +132,7 @@ test("the keys copy, paste, duplicate, move and delete", async () => {
     await expect.poll(script).toContain(`N: G4 @${pasted} → 2`);
   }
   await page.keyboard.press("Control+v");
-  await expect.poll(() => page.getByRole("status").textContent()).toBe("");
+  expect(await page.getByRole("status").count()).toBe(0);
   await page.keyboard.press("Control+v");
   await expect.poll(() => page.getByRole("status").textContent()).toContain("after the clip's end");
 });

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { openStudioPage } from "@corvane/page/project/core/testing";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
-import { type Browser, chromium, type Page } from "playwright-core";
+import { type Browser, chromium, type Page, type ViewportSize } from "playwright-core";
 import { build } from "vite";
 
 const ROOT = join(import.meta.dirname, "..", "..", "..", "..");
@@ -11,9 +11,18 @@ const FIND_BROWSER = join(ROOT, "desktop", "src", "findBrowser.mjs");
 /** Secure, or the page could make no ids. */
 const ORIGIN = "http://roll.localhost/";
 
+const SIZES: Readonly<Record<string, ViewportSize>> = {
+  "": { width: 812, height: 580 },
+  "?many": { width: 1400, height: 800 },
+  "?edit": { width: 1400, height: 720 },
+};
+
 export interface RollPages {
-  /** `view` is "?scale" for the tint of the scale, "?many" for a view of all rows, "?edit" for all that edits. */
-  open(song: EngineProjectSnapshot, options?: { theme?: string; view?: string }): Promise<Page>;
+  /**
+   * `view` is "?scale" for the tint of the scale, "?many" for a view of all rows, "?edit" for all that edits, and
+   * "?panel" for a piano roll that fills the window.
+   */
+  open(song: EngineProjectSnapshot, options?: { theme?: string; view?: string; size?: ViewportSize }): Promise<Page>;
   close(): Promise<void>;
 }
 
@@ -32,10 +41,8 @@ export async function openRollPages(): Promise<RollPages> {
   const { findBrowser } = await import(FIND_BROWSER);
   const browser: Browser = await chromium.launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
   return {
-    async open(song, { theme = "studio", view = "" } = {}) {
-      const page = await browser.newPage({
-        viewport: view === "?many" || view === "?edit" ? { width: 1400, height: 720 } : { width: 812, height: 560 },
-      });
+    async open(song, { theme = "studio", view = "", size = SIZES[view] ?? SIZES[""] } = {}) {
+      const page = await browser.newPage({ viewport: size });
       page.setDefaultTimeout(10_000);
       page.on("pageerror", (error) => console.error(error));
       await page.exposeFunction("invokeStore", (channel: string, ...args: unknown[]) => invoke(channel, ...args));
@@ -49,7 +56,7 @@ export async function openRollPages(): Promise<RollPages> {
           (globalThis as unknown as { openSong(...song: unknown[]): Promise<void> }).openSong(snapshot, themeId),
         [song, theme] as const,
       );
-      await page.getByTestId("roll").waitFor();
+      await page.getByTestId("studio-piano-roll").waitFor();
       return page;
     },
     async close() {

@@ -17,7 +17,7 @@ const NOTE = { x: 50 + 762 / 16, y: 36 + (96 - 67 - 20) * 12 + 6 };
 const BEAT = 762 / 16;
 
 async function drag(beats: number, finish: () => Promise<void>) {
-  const box = (await page.getByTestId("roll").boundingBox())!;
+  const box = (await page.getByTestId("studio-piano-roll").boundingBox())!;
   const [x, y] = [box.x + NOTE.x, box.y + NOTE.y];
   await page.mouse.move(x, y);
   await page.mouse.down();
@@ -25,37 +25,34 @@ async function drag(beats: number, finish: () => Promise<void>) {
   await page.mouse.move(x + beats * BEAT, y);
   await finish();
 }
-const [GRID, NOTES] = [0, 3];
-/** What a layer shows where the note would be after it went that far. */
-const colorAt = (beats: number, layer = NOTES) =>
-  page.getByTestId("roll").evaluate(
-    (roll, [index, x, y]) => {
-      const canvas = roll.querySelectorAll("canvas")[index!]!;
-      return [...canvas.getContext("2d")!.getImageData(x!, y!, 1, 1).data];
+/** How bright the song is drawn where the note would be after it went that far. */
+const brightnessAt = (beats: number) =>
+  page.getByTestId("studio-piano-roll").evaluate(
+    (roll, [x, y]) => {
+      const [red] = roll.querySelector("canvas")!.getContext("2d")!.getImageData(x!, y!, 1, 1).data;
+      return red!;
     },
-    [layer, NOTE.x + beats * BEAT, NOTE.y],
+    [NOTE.x + beats * BEAT, NOTE.y],
   );
 
 test("a dragged note is written where it is dropped, and nowhere when Escape is pressed", async () => {
-  const [red, , , alpha] = await colorAt(0);
-  expect([red! > 200, alpha]).toEqual([true, 255]);
+  expect(await brightnessAt(0)).toBeGreaterThan(200);
   await drag(2, async () => {
     // It stays behind as a shadow of itself.
-    await expect.poll(async () => (await colorAt(0))[3]).toBeLessThan(100);
+    await expect.poll(() => brightnessAt(0)).toBeLessThan(120);
     await page.keyboard.press("Escape");
   });
   await page.mouse.up();
-  await expect.poll(async () => (await colorAt(0))[3]).toBe(255);
-  expect((await colorAt(2))[3]).toBe(0);
+  await expect.poll(() => brightnessAt(0)).toBeGreaterThan(200);
+  expect(await brightnessAt(2)).toBeLessThan(60);
 
   await drag(2, () => page.mouse.up());
-  await expect.poll(async () => (await colorAt(2))[3]).toBe(255);
-  expect((await colorAt(0))[3]).toBe(0);
+  await expect.poll(() => brightnessAt(2)).toBeGreaterThan(200);
+  expect(await brightnessAt(0)).toBeLessThan(60);
 });
 
 test("another theme reaches every canvas", async () => {
-  const [dark] = await colorAt(0.6, GRID);
-  expect(dark).toBeLessThan(60);
+  expect(await brightnessAt(0.6)).toBeLessThan(60);
   await page.getByRole("radio", { name: "Paper" }).click();
-  await expect.poll(async () => (await colorAt(0.6, GRID))[0]).toBeGreaterThan(200);
+  await expect.poll(() => brightnessAt(0.6)).toBeGreaterThan(200);
 });

@@ -4,10 +4,12 @@ import {
   appStorePort,
   arrangementLayoutPort,
   compositionSlice,
+  compositionStore,
   type ProjectListState,
   selectionSlice,
   selectionStore,
   shellSlice,
+  shellStore,
   transportPort,
 } from "@corvane/page/appState";
 import { bindKeyboardCommandContext } from "@corvane/page/keyboard";
@@ -17,21 +19,17 @@ import { entityIntentSlice, projectionSlice } from "@corvane/page/project/read";
 import { catalogSlice, initializationSlice, sessionSlice } from "@corvane/page/session";
 import { composeStoreSlices, defineStoreSlice } from "@corvane/page/store";
 import { AgentThemeProvider, applyStoredTheme, ThemePicker } from "@corvane/page/theme";
-import { transportSlice } from "@corvane/playback/host";
+import { WorkspaceContextMenuProvider } from "@corvane/page/ui/menu/contextMenu";
+import { bindPlaybackControls, type PlaybackControls, transportSlice, transportStore } from "@corvane/playback/host";
 import { confirmedRevision, type EngineProjectSnapshot } from "@corvane/project-ops";
 import { useState } from "react";
 import { createRoot } from "react-dom/client";
+import { midiSlice } from "../../../recording/midi/midiSlice.ts";
 import { recordingSlice } from "../../../recording/recordingSlice.ts";
-import {
-  editingSlice,
-  editingStore,
-  pianoRollLayoutSlice,
-  readProjectionSnapshot,
-  selectNoteIds,
-} from "../../index.ts";
+import { editingSlice, pianoRollLayoutSlice, readProjectionSnapshot, selectNoteIds } from "../../index.ts";
 import { SHOWN_CLIP, voicePeaks } from "../song.ts";
 import { ArrangementPicture } from "./ArrangementPicture.tsx";
-import { RollPicture } from "./RollPicture.tsx";
+import { layOutRoll, RollPicture, type RollPictureLayout } from "./RollPicture.tsx";
 
 declare global {
   var invokeStore: (channel: string, ...args: unknown[]) => Promise<unknown>;
@@ -55,11 +53,13 @@ const root = composeStoreSlices(
   entityIntentSlice,
 );
 appStorePort.bind(root.api);
-const transport = { tempo: 120, loopStart: 0, loopEnd: 16, isLooping: false, masterVolumeDb: 0 };
-transportPort.bind({ read: () => transport, apply: () => {} });
+transportPort.bind({ read: () => transportStore.getState(), apply: (fields) => transportStore.setState(fields) });
 arrangementLayoutPort.bind({ rememberSelectedTrack: () => {}, pruneTracks: () => {} });
 root.bind();
-composeStoreSlices(transportSlice, recordingSlice, editingSlice, pianoRollLayoutSlice).bind();
+composeStoreSlices(transportSlice, recordingSlice, midiSlice, editingSlice, pianoRollLayoutSlice).bind();
+bindPlaybackControls({
+  setPlaybackStartPosition: (beats: number | null) => transportStore.getState().setPlaybackStartPosition(beats),
+} as PlaybackControls);
 applyStoredTheme();
 bindKeyboardCommandContext({
   bindings: Object.fromEntries(
@@ -70,6 +70,26 @@ bindKeyboardCommandContext({
   context: { navigateToProject: async () => {}, notify: () => {}, nativeEdit: async () => {} },
 });
 const view = location.search;
+const LAYOUTS: Readonly<Record<string, RollPictureLayout>> = {
+  "?scale": { highlightsScale: true },
+  "?many": { noteZoom: 0.5, velocityLaneHeight: 80 },
+  "?edit": { velocityLaneHeight: 100, hasInspector: true },
+  "?panel": { velocityLaneHeight: 68 },
+};
+const WITH_INSPECTOR = 812 + 208;
+
+/** Since it was asked last. */
+function countDrawings(): number {
+  const count = drawings;
+  drawings = 0;
+  return count;
+}
+let drawings = 0;
+const { clearRect } = CanvasRenderingContext2D.prototype;
+CanvasRenderingContext2D.prototype.clearRect = function (...area) {
+  drawings += 1;
+  clearRect.apply(this, area);
+};
 
 Object.assign(globalThis, {
   /** For measurements. */
@@ -81,12 +101,18 @@ Object.assign(globalThis, {
           .notes.slice(0, count)
           .map(({ id }) => id),
       ),
-    redraw: (pass: number) => editingStore.getState().setEphemeralTransforms({ velocities: new Map([["", pass]]) }),
+    loop: () => [transportStore.getState().loopStart, transportStore.getState().loopEnd],
+    movePlayhead: (playheadPosition: number) => transportStore.setState({ playheadPosition }),
+    countDrawings,
+    startPosition: () => transportStore.getState().playbackStartPosition,
+    zoom: (displayedBars: number) => compositionStore.getState().setCompositionSettings({ displayedBars }),
   },
   async openSong(snapshot: EngineProjectSnapshot, theme: string) {
     await requireLocalProjectBridge().seedProjectStateIfAbsent(snapshot, confirmedRevision(snapshot.revision));
     await refreshWorkingProjection(startProjectSession(snapshot.projectId), "boot");
     selectionStore.getState().switchClip(SHOWN_CLIP);
+    shellStore.getState().setSelectedContextArea("piano-roll");
+    layOutRoll(snapshot.projectId, LAYOUTS[view] ?? {});
     createRoot(document.getElementById("root")!).render(<SongPage firstTheme={resolveTheme(theme)} />);
   },
 });
@@ -95,19 +121,20 @@ function SongPage({ firstTheme }: { firstTheme: ThemePreference }) {
   const [theme, setTheme] = useState(firstTheme);
   return (
     <AgentThemeProvider themeId={theme} fontFamily="helvetica" chatFontSizePx={13} onThemeChange={setTheme}>
-      <main style={{ background: "var(--agent-surface-chrome)" }}>
-        {view === "?many" && <RollPicture width={1400} height={720} rowHeight={8} scrollY={0} />}
-        {view === "?edit" && (
-          <RollPicture width={812} height={428} rowHeight={12} scrollY={240} velocityLaneHeight={100} />
-        )}
-        {view !== "?many" && view !== "?edit" && (
-          <>
-            <ArrangementPicture />
-            <RollPicture width={812} height={328} rowHeight={12} scrollY={240} />
-            <ThemePicker />
-          </>
-        )}
-      </main>
+      <WorkspaceContextMenuProvider>
+        <main style={{ background: "var(--agent-surface-chrome)" }}>
+          {view === "?many" && <RollPicture width={1400} height={800} />}
+          {view === "?edit" && <RollPicture width={WITH_INSPECTOR} height={428} hasToolbar />}
+          {view === "?panel" && <RollPicture width="100vw" height="calc(100vh - 32px)" hasToolbar />}
+          {(view === "" || view === "?scale") && (
+            <>
+              <ArrangementPicture />
+              <RollPicture width={812} height={348} />
+              <ThemePicker />
+            </>
+          )}
+        </main>
+      </WorkspaceContextMenuProvider>
     </AgentThemeProvider>
   );
 }

@@ -67,7 +67,8 @@ export function drawPianoKeys(
     else if (hoveredPitches?.has(pitch)) fill(rgbText(trackColor, HOVER_ALPHA), 0, top, column, rowHeight - 1);
     if (folded ? rowHeight >= LOWEST_NAMED_ROW : pitch % 12 === 0) {
       context.fillStyle = keys.label;
-      context.fillText(pitchLabel(pitch), column - 6, top + rowHeight / 2 + 0.5);
+      // Beside the black part there is just room for a name like "C#4".
+      context.fillText(pitchLabel(pitch), column - (isBlack ? 0.5 : 6), top + rowHeight / 2 + 0.5);
     }
   }
   context.restore();

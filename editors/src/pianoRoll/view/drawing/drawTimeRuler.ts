@@ -66,8 +66,11 @@ export function drawTimeRuler(context: CanvasRenderingContext2D, frame: RulerFra
   context.fillRect(0, TIMELINE_HEADER_HEIGHT - 1, width, 1);
 }
 
-export const rulerPixelsPerBeat = ({ width, keysWidth, displayedLength }: RulerFrame): number =>
-  (width - keysWidth) / displayedLength;
+export const rulerPixelsPerBeat = ({
+  width,
+  keysWidth,
+  displayedLength,
+}: Pick<RulerFrame, "width" | "keysWidth" | "displayedLength">): number => (width - keysWidth) / displayedLength;
 
 /** The bars that have room for their number, and the beats in between that have. */
 export function rulerLabels(frame: RulerFrame): readonly RulerLabel[] {

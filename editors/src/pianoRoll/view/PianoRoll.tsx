@@ -1,0 +1,291 @@
+import "./pianoRoll.css";
+import { clampDisplayedBars, clampNoteZoom } from "@corvane/api-contracts";
+import { barsToBeats } from "@corvane/midi-shared";
+import { type CompositionPatch, compositionStore } from "@corvane/page/appState";
+import { useLoopRegionHandlers, useProjectSettingsUpdater, useTrack } from "@corvane/page/project/read";
+import { trackStyle } from "@corvane/page/theme";
+import { useContextMenuArea, useWorkspaceContextMenu } from "@corvane/page/ui/menu/contextMenu";
+import { isPlaybackStartIgnored, transportStore } from "@corvane/playback/host";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { MidiClipInspector } from "../inspector/MidiClipInspector.tsx";
+import { useLatest } from "../model/edit/useLatest.ts";
+import { loopInClip, playheadInClip } from "../model/geometry/clipBeats.ts";
+import {
+  COLLAPSED_VELOCITY_STRIP_HEIGHT,
+  PIANO_KEY_COLUMN_WIDTH,
+  TIMELINE_HEADER_HEIGHT,
+} from "../model/geometry/measures.ts";
+import { rowsHeight } from "../model/geometry/rowLayout.ts";
+import { usePianoRollLayout } from "../model/layout/usePianoRollLayout.ts";
+import { editingStore } from "../model/selection/editingSlice.ts";
+import { useRollColors } from "./colors/useRollColors.ts";
+import { useFoldedPitches, useKeptRows } from "./content/useFoldedPitches.ts";
+import { useMeasuredSize } from "./content/useMeasuredSize.ts";
+import { activeClipHasNotes, useRollContent } from "./content/useRollContent.ts";
+import { useRollViewport } from "./content/useRollViewport.ts";
+import { useVelocityLaneHeight } from "./lane/useVelocityLaneHeight.ts";
+import { isVelocityLaneVisible, toggleVelocityLane } from "./lane/VelocityLaneToggle.tsx";
+import { emptyStateOf, PianoRollEmptyState } from "./messages/emptyStates.tsx";
+import { PopupMessage } from "./messages/PopupMessage.tsx";
+import { usePopupMessage } from "./messages/usePopupMessage.ts";
+import { rollCursor } from "./rollCursor.ts";
+import { rollMenuSections } from "./rollMenu.ts";
+import { HorizontalOverlayScrollbar, VerticalOverlayScrollbar } from "./scroll/OverlayScrollbar.tsx";
+import { ZoomControl } from "./scroll/ZoomControl.tsx";
+import { FoldToggle } from "./stage/FoldToggle.tsx";
+import { PianoRollStage } from "./stage/PianoRollStage.tsx";
+import { useGhostNotes } from "./stage/useGhostNotes.ts";
+import type { PianoRollToolbarData } from "./toolbar/PianoRollToolbar.tsx";
+import { useRollEditing } from "./useRollEditing.ts";
+
+export interface PianoRollProps {
+  /** For the toolbar above it; null when the piano roll goes. */
+  readonly onToolbarDataChange?: (data: PianoRollToolbarData | null) => void;
+}
+
+const MESSAGE_MS = 1800;
+const MESSAGE_TOP_PX = 60;
+const SMALLEST_ZOOM = 1e-6;
+
+/** The notes of the shown clip, or of a whole track to look at. */
+export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
+  const container = useRef<HTMLDivElement>(null);
+  const size = useMeasuredSize(container);
+  const settings = compositionStore.use.activeCompositionSettings();
+  const { displayedBars, noteZoom, quantization, timeSignature } = settings;
+  const displayedLength = barsToBeats(displayedBars, timeSignature);
+  const layout = usePianoRollLayout();
+  const lane = useVelocityLaneHeight(container, layout.velocityLaneHeight, layout.setVelocityLaneHeight);
+
+  const content = useRollContent();
+  const { trackId, clipWindow, isTrackView, notes, projectedNotes, timelineLength } = content;
+  const canFold = activeClipHasNotes(content);
+  const fold = useFoldedPitches(layout.foldEnabled && canFold, notes, content.recordingNotes);
+  const viewport = useRollViewport({
+    projectId: layout.projectId,
+    content,
+    size,
+    velocityLaneHeight: lane.height,
+    displayedLength,
+    noteZoom,
+    foldedPitches: fold.pitches,
+  });
+
+  const { popup, showPopupMessage, hidePopupMessage } = usePopupMessage({
+    defaultDuration: MESSAGE_MS,
+    getDefaultPosition() {
+      const box = container.current?.getBoundingClientRect();
+      return box
+        ? { x: box.left + box.width / 2, y: box.top + MESSAGE_TOP_PX }
+        : { x: window.innerWidth / 2, y: window.innerHeight / 5 };
+    },
+  });
+  const { openMenu } = useWorkspaceContextMenu();
+  const { gesture, hover, marqueeRectStore, handlers, bridge, operations, isEditing } = useRollEditing({
+    container,
+    content,
+    viewport,
+    displayedLength,
+    velocityLaneHeight: lane.height,
+    showMessage: showPopupMessage,
+    onOpenContextMenu: ({ x, y }) => openMenu({ area: "piano-roll", x, y }),
+  });
+  useKeptRows(fold, gesture);
+  const { selectedNoteIds, cursorPosition, setCursorPosition } = bridge.editing;
+  const selected = useMemo(() => new Set(selectedNoteIds), [selectedNoteIds]);
+  const selectedNotes = useMemo(() => projectedNotes.filter(({ id }) => selected.has(id)), [projectedNotes, selected]);
+  useEffect(() => {
+    if (!isTrackView) return;
+    editingStore.getState().clearSelection();
+    setCursorPosition(null);
+  }, [isTrackView, setCursorPosition]);
+
+  const settingsUpdater = useLatest(useProjectSettingsUpdater(layout.projectId));
+  const [onGridSizeChange] = useState(() => (beats: number) => settingsUpdater.current?.queueQuantizationUpdate(beats));
+  const onQuantize = operations.quantize;
+  useEffect(
+    () => onToolbarDataChange?.({ notes: projectedNotes, selectedNotes, onQuantize, onGridSizeChange }),
+    [onToolbarDataChange, projectedNotes, selectedNotes, onQuantize, onGridSizeChange],
+  );
+  useEffect(() => () => onToolbarDataChange?.(null), [onToolbarDataChange]);
+
+  const onToggleVelocityLane = () => toggleVelocityLane(layout);
+  const menu = useLatest({
+    quantization,
+    isEditing,
+    noteCount: projectedNotes.length,
+    selectedCount: selectedNotes.length,
+    isVelocityLaneVisible: isVelocityLaneVisible(layout.velocityLaneHeight),
+    ghostNotesEnabled: layout.ghostNotesEnabled,
+    commands: bridge,
+    onGridSizeChange,
+    onQuantize,
+    onToggleVelocityLane,
+    onToggleGhostNotes: () => layout.setGhostNotesEnabled(!layout.ghostNotesEnabled),
+  });
+  useContextMenuArea(
+    "piano-roll",
+    useCallback(({ closeMenu }) => rollMenuSections(menu.current, closeMenu), [menu]),
+  );
+
+  const colorIndex = useTrack(trackId)?.colorIndex ?? 0;
+  const colors = useRollColors(colorIndex);
+  const ghosts = useGhostNotes(layout.ghostNotesEnabled, content);
+  const transforms = editingStore.use.ephemeralTransforms();
+  const laneSpace = lane.height || COLLAPSED_VELOCITY_STRIP_HEIGHT;
+  const { rowLayout, scrollX, scrollY, visibleHeight, scrollToBeat, setScrollY } = viewport;
+  const frame = useMemo(
+    () => size && { width: size.width, height: size.height - laneSpace, displayedLength, scrollX, rowLayout },
+    [size, laneSpace, displayedLength, scrollX, rowLayout],
+  );
+  // What was under the pointer may have been deleted or changed since.
+  const hoveredId = hover.hoveredNote?.id;
+  const hoveredNote = useMemo(() => notes.find(({ id }) => id === hoveredId) ?? null, [notes, hoveredId]);
+  const { loopStart, loopEnd, isLooping, playbackStartPosition } = useLoopAndStart();
+  const loop = loopInClip({ start: loopStart, end: loopEnd, enabled: isLooping }, clipWindow);
+  const loopHandlers = useLoopRegionHandlers(layout.projectId, clipWindow ?? undefined);
+  const emptyKind = emptyStateOf(content);
+  const revealKey = `${scrollX}|${scrollY}|${displayedBars}|${noteZoom}`;
+
+  return (
+    <div className="piano-roll" style={trackStyle(colorIndex)}>
+      {layout.inspectorVisible && (
+        <MidiClipInspector
+          selectedNotes={selectedNotes}
+          noteCount={projectedNotes.length}
+          isEditing={isEditing}
+          quantization={quantization}
+          onQuantizationChange={onGridSizeChange}
+          operations={operations}
+        />
+      )}
+      <div
+        ref={container}
+        className="roll-surface"
+        data-testid="studio-piano-roll"
+        data-gesture={gesture.kind}
+        tabIndex={-1}
+        style={{
+          cursor: rollCursor({
+            gesture,
+            hover,
+            isResizingLane: lane.isResizing,
+            isEditing,
+            activeTool: settings.pianoRollTool,
+          }),
+        }}
+        {...handlers}
+      >
+        {size && frame && (
+          <>
+            <PianoRollStage
+              frame={frame}
+              height={size.height}
+              velocityLaneHeight={lane.height}
+              velocityLaneStyle={layout.velocityLaneStyle}
+              content={content}
+              ghosts={ghosts}
+              colors={colors}
+              quantization={quantization}
+              meter={timeSignature}
+              selectedKey={settings.selectedKey}
+              selectedScale={settings.selectedScale}
+              highlightsScale={layout.scaleHighlightingEnabled}
+              isEditing={isEditing}
+              selectedNoteIds={selected}
+              hoveredNote={hoveredNote}
+              gesture={gesture}
+              transforms={transforms}
+              marqueeRectStore={marqueeRectStore}
+              cursorPosition={cursorPosition}
+              loop={loop}
+              loopHandlers={loopHandlers}
+              playbackStartPosition={playheadInClip(playbackStartPosition, clipWindow)}
+              isPlaybackStartIgnored={isPlaybackStartIgnored(playbackStartPosition, isLooping, loopStart, loopEnd)}
+              onToggleVelocityLane={onToggleVelocityLane}
+              corner={
+                <FoldToggle
+                  isFolded={layout.foldEnabled && canFold}
+                  canFold={canFold}
+                  onToggle={() => layout.setFoldEnabled(!layout.foldEnabled)}
+                />
+              }
+            />
+            {(lane.height > 0 || lane.isResizing) && (
+              <div className="lane-edge" style={{ bottom: lane.height - 3 }} onPointerDown={lane.onPointerDown} />
+            )}
+            {emptyKind && (
+              <PianoRollEmptyState
+                kind={emptyKind}
+                velocityLaneHeight={laneSpace}
+                onPickPencil={
+                  isEditing && settings.pianoRollTool !== "pencil"
+                    ? () => changeSettings({ pianoRollTool: "pencil" })
+                    : undefined
+                }
+              />
+            )}
+            <div className="roll-controls" style={{ bottom: laneSpace }}>
+              <VerticalOverlayScrollbar
+                startInset={TIMELINE_HEADER_HEIGHT}
+                viewportSize={visibleHeight}
+                contentSize={rowsHeight(rowLayout)}
+                offset={scrollY}
+                onChange={setScrollY}
+                revealKey={revealKey}
+              />
+              <HorizontalOverlayScrollbar
+                leadingInset={PIANO_KEY_COLUMN_WIDTH}
+                viewportSize={displayedLength}
+                contentSize={Math.max(displayedLength, timelineLength)}
+                offset={scrollX}
+                onChange={(beat) => scrollToBeat(beat)}
+                revealKey={revealKey}
+              />
+              <ZoomControl
+                surface="piano roll"
+                displayedBars={displayedBars}
+                verticalZoom={noteZoom}
+                onDisplayedBarsChange={(bars) => changeZoom({ displayedBars: bars })}
+                onVerticalZoomChange={(zoom) => changeZoom({ noteZoom: zoom })}
+                onReset={resetZoom}
+              />
+            </div>
+          </>
+        )}
+      </div>
+      <PopupMessage {...popup} onClose={hidePopupMessage} />
+    </div>
+  );
+}
+
+function useLoopAndStart() {
+  return {
+    loopStart: transportStore.use.loopStart(),
+    loopEnd: transportStore.use.loopEnd(),
+    isLooping: transportStore.use.isLooping(),
+    playbackStartPosition: transportStore.use.playbackStartPosition(),
+  };
+}
+
+const changeSettings = (patch: CompositionPatch) => compositionStore.getState().setCompositionSettings(patch);
+
+interface RollZoom {
+  readonly displayedBars: number;
+  readonly noteZoom: number;
+}
+
+function changeZoom(wanted: Partial<RollZoom>): void {
+  const held = compositionStore.getState().activeCompositionSettings;
+  const displayedBars = clampDisplayedBars(wanted.displayedBars ?? held.displayedBars);
+  const noteZoom = clampNoteZoom(wanted.noteZoom ?? held.noteZoom);
+  const isSame = (one: number, other: number) => Math.abs(one - other) < SMALLEST_ZOOM;
+  if (!isSame(displayedBars, held.displayedBars) || !isSame(noteZoom, held.noteZoom)) {
+    changeSettings({ displayedBars, noteZoom });
+  }
+}
+
+function resetZoom(): void {
+  const { displayedBars, noteZoom } = compositionStore.getState().compositionDefaults;
+  changeZoom({ displayedBars, noteZoom });
+}

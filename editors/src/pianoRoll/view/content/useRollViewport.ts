@@ -1,0 +1,105 @@
+import { useFrameStep } from "@corvane/page/ui";
+import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
+import { type Dispatch, type SetStateAction, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { useLatest } from "../../model/edit/useLatest.ts";
+import { playheadInClip } from "../../model/geometry/clipBeats.ts";
+import { COLLAPSED_VELOCITY_STRIP_HEIGHT, visibleRowsHeight } from "../../model/geometry/measures.ts";
+import { buildRowLayout, type RowLayout } from "../../model/geometry/rowLayout.ts";
+import type { RollScroll, ViewportContext } from "../../model/layout/viewport.ts";
+import { createViewportKeeper, type ShownNotes } from "../../model/layout/viewportKeeper.ts";
+import { FOLLOW_SCROLL_EPSILON_BEATS, followPlaybackScrollStart } from "./followPlayback.ts";
+import type { MeasuredSize } from "./useMeasuredSize.ts";
+import type { RollContent } from "./useRollContent.ts";
+
+export interface RollViewportOptions {
+  readonly projectId: string;
+  readonly content: RollContent;
+  readonly size: MeasuredSize | null;
+  readonly velocityLaneHeight: number;
+  /** In beats. */
+  readonly displayedLength: number;
+  readonly noteZoom: number;
+  readonly foldedPitches: readonly number[] | null;
+}
+
+export interface RollViewport extends RollScroll {
+  readonly rowLayout: RowLayout;
+  /** Of the rows, in pixels. */
+  readonly visibleHeight: number;
+  /** By hand. A zoom says how much is shown from now on. */
+  readonly scrollToBeat: (beat: number, displayedLength?: number) => void;
+  readonly setScrollY: Dispatch<SetStateAction<number>>;
+}
+
+/** Where the view is scrolled to: by hand, by the playhead, or back to where this clip was left. */
+export function useRollViewport(options: RollViewportOptions): RollViewport {
+  const { content, size, velocityLaneHeight, displayedLength, noteZoom, foldedPitches } = options;
+  const { timelineLength, clipWindow, projectedNotes } = content;
+  const [scroll, setScroll] = useState<RollScroll>({ scrollX: 0, scrollY: 0 });
+  const latestScroll = useRef(scroll);
+  const place = (next: Partial<RollScroll>) => {
+    latestScroll.current = { ...latestScroll.current, ...next };
+    setScroll(latestScroll.current);
+  };
+  const [keeper] = useState(() => createViewportKeeper(place));
+
+  const viewportHeight = size ? size.height - (velocityLaneHeight || COLLAPSED_VELOCITY_STRIP_HEIGHT) : 0;
+  const visibleHeight = visibleRowsHeight(size?.height ?? 0, velocityLaneHeight);
+  const rows = useMemo(() => ({ viewportHeight, noteZoom, foldedPitches }), [viewportHeight, noteZoom, foldedPitches]);
+  const rowLayout = useMemo(() => buildRowLayout({ ...rows, scrollY: scroll.scrollY }), [rows, scroll.scrollY]);
+  const context = useMemo(
+    (): ViewportContext => ({
+      visibleHeight,
+      displayedLengthBeats: displayedLength,
+      timelineLengthBeats: timelineLength,
+      rowLayout: buildRowLayout({ ...rows, scrollY: 0 }),
+    }),
+    [visibleHeight, displayedLength, timelineLength, rows],
+  );
+  const target = useShownTarget(options);
+  useLayoutEffect(
+    () => keeper.show(target, size && context, projectedNotes),
+    [keeper, target, size, context, projectedNotes],
+  );
+
+  const isFollowing = transportStore((state) => state.followPlayback && state.isPlaying);
+  useFrameStep(isFollowing, () => {
+    const playheadBeats = playheadInClip(readPlayheadBeats(), clipWindow);
+    if (playheadBeats === null) return;
+    const scrollX = followPlaybackScrollStart({ playheadBeats, timelineLength, displayedLength });
+    if (Math.abs(scrollX - latestScroll.current.scrollX) < FOLLOW_SCROLL_EPSILON_BEATS) return;
+    keeper.followed(scrollX);
+    place({ scrollX });
+  });
+  // What is waiting to be saved is saved when following begins or ends, and when the view goes.
+  useEffect(() => () => keeper.flush(), [keeper, isFollowing]);
+
+  const latest = useLatest({ target, context, projectedNotes });
+  const [byHand] = useState(() => ({
+    scrollToBeat(scrollX: number, shown = latest.current.context.displayedLengthBeats) {
+      const known = latest.current;
+      // Otherwise the keeper would hold the new place against the end of the old length.
+      if (shown !== known.context.displayedLengthBeats) {
+        keeper.show(known.target, { ...known.context, displayedLengthBeats: shown }, known.projectedNotes);
+      }
+      place({ scrollX });
+      keeper.userScrolled({ scrollX });
+    },
+    setScrollY(next: SetStateAction<number>) {
+      const scrollY = typeof next === "function" ? next(latestScroll.current.scrollY) : next;
+      if (scrollY === latestScroll.current.scrollY) return;
+      place({ scrollY });
+      keeper.userScrolled({ scrollY });
+    },
+  }));
+  return { ...scroll, rowLayout, visibleHeight, ...byHand };
+}
+
+function useShownTarget({ projectId, content }: RollViewportOptions): ShownNotes | null {
+  const { clipId, trackId } = content;
+  return useMemo(() => {
+    if (!projectId) return null;
+    if (clipId) return { projectId, kind: "clip", id: clipId };
+    return trackId ? { projectId, kind: "track", id: trackId } : null;
+  }, [projectId, clipId, trackId]);
+}

@@ -1,0 +1,241 @@
+import type { VelocityLaneStyle } from "@corvane/api-contracts";
+import type { MeterOrUnits } from "@corvane/midi-shared";
+import { buildGridLines, crispLineX } from "../../model/geometry/gridLines.ts";
+import {
+  PIANO_KEY_COLUMN_WIDTH,
+  spansOverlap,
+  VELOCITY_LANE_PADDING,
+  velocityStemTopY,
+} from "../../model/geometry/measures.ts";
+import { sortNotesByStartAndPitch } from "../../model/geometry/pitches.ts";
+import type { VelocityPreview } from "../../model/gestures/dragVelocities.ts";
+import { pixelsPerBeat, xOfBeat } from "../../model/gestures/rollView.ts";
+import type { PianoRollPalette } from "../colors/palette.ts";
+import { type Rgb, rgbText } from "../colors/velocityColors.ts";
+import { gridLineColors } from "./drawNoteGrid.ts";
+import type { DrawnNote } from "./drawNotes.ts";
+
+/** Where the lane lies in the piano roll, in pixels, and what part of the time axis it shows, in beats. */
+export interface VelocityLaneFrame {
+  readonly width: number;
+  readonly top: number;
+  readonly height: number;
+  readonly displayedLength: number;
+  readonly scrollX: number;
+}
+
+export interface VelocityLaneLook {
+  readonly palette: PianoRollPalette;
+  readonly quantization: number;
+  readonly meter: MeterOrUnits;
+  readonly font: string;
+}
+
+export interface VelocityHandle {
+  readonly note: DrawnNote;
+  readonly x: number;
+  /** To the right of it, where notes that begin earlier in the list stand in the same place. */
+  readonly shift: number;
+}
+
+export interface VelocityHandlesLook {
+  readonly style: VelocityLaneStyle;
+  readonly pigment: Rgb;
+  readonly ink: Rgb;
+  readonly isHighContrast: boolean;
+  readonly selectedNoteIds: ReadonlySet<string>;
+  readonly hoveredNoteId?: string | null;
+  /** What is being dragged, and how loud it would be. The others step back. */
+  readonly preview?: VelocityPreview | null;
+}
+
+const [COLLISION_PX, SHIFT_PX] = [4, 2];
+const CELLS_PER_PX = 4;
+const REACH_CELLS = COLLISION_PX * CELLS_PER_PX - 1;
+/** How far outside the lane something may stand to be drawn. */
+const MARGIN_PX = 10;
+const LABEL_GAP_PX = 7;
+const DIMMED = 0.4;
+/** From so many on, the heads are squares: a circle takes ten times as long. */
+const MANY_HANDLES = 400;
+const SAME_PLACE_PX = 4;
+
+export function drawVelocityLane(
+  context: CanvasRenderingContext2D,
+  frame: VelocityLaneFrame,
+  { palette, quantization, meter, font }: VelocityLaneLook,
+): void {
+  const { width, top, height, scrollX, displayedLength } = frame;
+  context.fillStyle = palette.chrome;
+  context.fillRect(0, top, width, height);
+  if (quantization > 0) {
+    const colors = gridLineColors(palette);
+    const visible = { scrollX, displayedLength, pixelsPerBeat: pixelsPerBeat(frame), quantization, meter };
+    inLane(context, frame, () => {
+      for (const { beat, kind } of buildGridLines(visible)) {
+        context.fillStyle = colors[kind];
+        context.fillRect(crispLineX(xOfBeat(beat, frame)) - 0.5, top, 1, height);
+      }
+    });
+  }
+  context.fillStyle = palette.border1;
+  context.fillRect(0, top, width, 1);
+
+  const loudestY = Math.min(height / 2, 21);
+  context.save();
+  context.font = font;
+  context.fillStyle = palette.text4;
+  context.textAlign = "right";
+  context.textBaseline = "middle";
+  context.fillText("127", PIANO_KEY_COLUMN_WIDTH - LABEL_GAP_PX, top + loudestY);
+  context.fillText("0", PIANO_KEY_COLUMN_WIDTH - LABEL_GAP_PX, top + Math.max(loudestY, height - 6));
+  context.restore();
+}
+
+/** Where the notes stand in the lane. Those far outside the view are left out. */
+export function placeVelocityHandles(
+  notes: readonly DrawnNote[],
+  frame: Pick<VelocityLaneFrame, "width" | "displayedLength" | "scrollX">,
+): readonly VelocityHandle[] {
+  const { width, scrollX } = frame;
+  const perBeat = pixelsPerBeat(frame);
+  const handles: VelocityHandle[] = [];
+  /** How many stand in each cell of a quarter pixel, from a view's width left of the view to one right of it. */
+  const counts = new Uint32Array(Math.ceil(3 * width * CELLS_PER_PX) + 2 * REACH_CELLS);
+  for (const note of notes) {
+    const x = PIANO_KEY_COLUMN_WIDTH + (note.startBeats - scrollX) * perBeat;
+    // Written so that what isn't a number is left out, too.
+    if (!(x > -width && x < 2 * width)) continue;
+    const cell = Math.floor((x + width) * CELLS_PER_PX) + REACH_CELLS;
+    let near = 0;
+    for (let index = cell - REACH_CELLS; index <= cell + REACH_CELLS; index++) near += counts[index]!;
+    counts[cell]! += 1;
+    handles.push({ note, x, shift: SHIFT_PX * near });
+  }
+  return handles;
+}
+
+export function drawVelocityHandles(
+  context: CanvasRenderingContext2D,
+  frame: VelocityLaneFrame,
+  placed: readonly VelocityHandle[],
+  look: VelocityHandlesLook,
+): void {
+  const { style, pigment, selectedNoteIds, hoveredNoteId, preview } = look;
+  const bottom = frame.top + frame.height;
+  const usable = Math.max(1, frame.height - 2 * VELOCITY_LANE_PADDING);
+  const yOf = ({ id, velocity }: DrawnNote) => velocityStemTopY(preview?.get(id) ?? velocity, bottom, usable);
+  const xOf = ({ x, shift }: VelocityHandle) => (style === "curve" ? x : x + shift);
+  const [left, right] = [PIANO_KEY_COLUMN_WIDTH - MARGIN_PX, frame.width + MARGIN_PX];
+
+  inLane(context, frame, () => {
+    if (style === "curve") drawCurve(context, placed, { color: rgbText(pigment, 0.45), left, right, yOf });
+    const layers: Record<"plain" | "hovered" | "selected", VelocityHandle[]> = { plain: [], hovered: [], selected: [] };
+    for (const handle of placed) {
+      const x = xOf(handle);
+      if (x < left || x > right) continue;
+      const { id } = handle.note;
+      layers[selectedNoteIds.has(id) ? "selected" : id === hoveredNoteId ? "hovered" : "plain"].push(handle);
+    }
+    for (const [state, handles] of Object.entries(layers) as [keyof typeof layers, VelocityHandle[]][]) {
+      const many = handles.length >= MANY_HANDLES;
+      for (const isPreviewed of preview ? [false, true] : [false]) {
+        const brush = handleBrush(context, look, { state, isPreviewed, many });
+        const isDrawn = many ? rememberPlaces() : undefined;
+        for (const handle of handles) {
+          if (preview && preview.has(handle.note.id) !== isPreviewed) continue;
+          const [x, y] = [xOf(handle), yOf(handle.note)];
+          if (!isDrawn?.(x, y)) brush(x, y, bottom);
+        }
+      }
+    }
+    context.globalAlpha = 1;
+  });
+}
+
+/** Where many stand, most lie on one that looks the same. */
+function rememberPlaces(): (x: number, y: number) => boolean {
+  const places = new Set<number>();
+  return (x, y) => {
+    const place = Math.round(x / SAME_PLACE_PX) * 1000 + Math.round(y / SAME_PLACE_PX);
+    const { size } = places;
+    return places.add(place).size === size;
+  };
+}
+
+interface HandleState {
+  readonly state: "plain" | "hovered" | "selected";
+  readonly isPreviewed: boolean;
+  readonly many: boolean;
+}
+
+/** Sets colours once for all handles that look the same: that is what takes time. */
+function handleBrush(
+  context: CanvasRenderingContext2D,
+  { style, pigment, ink, isHighContrast, preview }: VelocityHandlesLook,
+  { state, isPreviewed, many }: HandleState,
+) {
+  const opacity = preview && !isPreviewed ? DIMMED : 1;
+  const radius = state === "plain" && !isPreviewed ? 4 : 5;
+  const hasRing = state === "selected" || isPreviewed;
+  const stemWidth = isHighContrast && state !== "selected" ? 1 : 1.5;
+  const stemAlpha = isHighContrast ? { plain: 0.4, hovered: 0.8, selected: 0.95 }[state] : 1;
+  const headAlpha = isHighContrast && radius === 4 ? 0.75 : 1;
+  context.fillStyle = rgbText(pigment);
+  context.strokeStyle = rgbText(ink);
+  context.lineWidth = 1;
+  context.globalAlpha = opacity;
+  return (x: number, y: number, bottom: number) => {
+    if (style !== "curve") {
+      if (stemAlpha !== headAlpha) context.globalAlpha = stemAlpha * opacity;
+      context.fillRect(Math.round(x) + 0.5 - stemWidth / 2, y, stemWidth, bottom - y);
+    }
+    if (stemAlpha !== headAlpha || headAlpha !== 1) context.globalAlpha = headAlpha * opacity;
+    if (many) {
+      context.fillRect(x - radius + 1, y - radius + 1, 2 * radius - 2, 2 * radius - 2);
+      return;
+    }
+    context.beginPath();
+    context.arc(x, y, radius, 0, 2 * Math.PI);
+    context.fill();
+    if (hasRing) context.stroke();
+  };
+}
+
+interface Curve {
+  readonly color: string;
+  readonly left: number;
+  readonly right: number;
+  readonly yOf: (note: DrawnNote) => number;
+}
+
+function drawCurve(
+  context: CanvasRenderingContext2D,
+  placed: readonly VelocityHandle[],
+  { color, left, right, yOf }: Curve,
+): void {
+  const xByNote = new Map(placed.map(({ note, x }) => [note, x]));
+  const points = sortNotesByStartAndPitch([...xByNote.keys()]).map((note) => [xByNote.get(note)!, yOf(note)] as const);
+  context.beginPath();
+  for (const [index, [x, y]] of points.entries()) {
+    const [nextX, nextY] = points[index + 1] ?? [x, y];
+    if (!spansOverlap(x, nextX, left, right)) continue;
+    context.moveTo(x, y);
+    context.lineTo(nextX, nextY);
+  }
+  context.strokeStyle = color;
+  context.lineWidth = 1;
+  context.lineJoin = "round";
+  context.lineCap = "round";
+  context.stroke();
+}
+
+/** Right of the column in which the labels stand. */
+function inLane(context: CanvasRenderingContext2D, { width, top, height }: VelocityLaneFrame, draw: () => void): void {
+  context.save();
+  context.beginPath();
+  context.rect(PIANO_KEY_COLUMN_WIDTH, top, width - PIANO_KEY_COLUMN_WIDTH, height);
+  context.clip();
+  draw();
+  context.restore();
+}

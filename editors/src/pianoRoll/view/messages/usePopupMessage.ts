@@ -1,0 +1,41 @@
+import { useState } from "react";
+import type { ClientPoint } from "../../interaction/interactionOptions.ts";
+import { useLatest } from "../../model/edit/useLatest.ts";
+import { POPUP_DURATION_MS } from "./PopupMessage.tsx";
+
+export interface PopupMessageState extends ClientPoint {
+  readonly visible: boolean;
+  readonly message: string;
+  readonly duration: number;
+}
+
+export interface PopupMessageOptions {
+  readonly defaultDuration?: number;
+  /** For messages that belong to no place. */
+  readonly getDefaultPosition: () => ClientPoint;
+}
+
+export interface ShowPopupMessageOptions {
+  readonly point?: Partial<ClientPoint>;
+  readonly duration?: number;
+}
+
+export function usePopupMessage({ defaultDuration = POPUP_DURATION_MS, getDefaultPosition }: PopupMessageOptions) {
+  const [popup, setPopup] = useState<PopupMessageState>({
+    x: 0,
+    y: 0,
+    visible: false,
+    message: "",
+    duration: defaultDuration,
+  });
+  const latest = useLatest({ defaultDuration, getDefaultPosition });
+  const [actions] = useState(() => ({
+    showPopupMessage(message: string, { point, duration }: ShowPopupMessageOptions = {}) {
+      const defaults = latest.current;
+      const position = { ...defaults.getDefaultPosition(), ...point };
+      setPopup({ ...position, visible: true, message, duration: duration ?? defaults.defaultDuration });
+    },
+    hidePopupMessage: () => setPopup((current) => ({ ...current, visible: false, message: "" })),
+  }));
+  return { popup, ...actions };
+}

@@ -1,0 +1,97 @@
+// What surrounds the notes, in the real browser: the ruler, the lane, the toolbar, the scrollbars and what it all says.
+import type { Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { openRollPages, type RollPages } from "../testing/openRollPage.ts";
+import { songProject } from "../testing/song.ts";
+
+let pages: RollPages;
+let page: Page;
+let roll: Locator;
+let songNumber = 0;
+beforeAll(async () => {
+  pages = await openRollPages();
+}, 60_000);
+afterAll(() => pages?.close());
+beforeEach(async () => {
+  await page?.close();
+  songNumber += 1;
+  const id = `00000000-0000-4000-8000-${String(800 + songNumber).padStart(12, "0")}`;
+  page = await pages.open(songProject(id), { view: "?panel", size: { width: 850, height: 446 } });
+  roll = page.getByTestId("studio-piano-roll");
+}, 60_000);
+
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const choose = async (menu: string, item: string, role: "menuitemcheckbox" | "menuitemradio" = "menuitemcheckbox") => {
+  await button(menu).click();
+  await page.getByRole(role, { name: item }).click();
+};
+async function drag(from: readonly [number, number], to: readonly [number, number]) {
+  const { x, y } = (await roll.boundingBox())!;
+  await page.mouse.move(x + from[0], y + from[1]);
+  await page.mouse.down();
+  await page.mouse.move(x + to[0], y + to[1], { steps: 4 });
+  await page.mouse.up();
+}
+
+test("a whole track can be looked at, and says why it can't be edited", async () => {
+  await choose("View", "Whole track");
+  expect(await page.getByRole("menuitemcheckbox", { name: "Whole track" }).getAttribute("aria-checked")).toBe("true");
+  await page.keyboard.press("Escape");
+  await roll.click({ position: { x: 300, y: 80 } });
+  await expect.poll(() => page.getByRole("status").textContent()).toBe("Switch to Clip view to edit notes");
+  expect(await button("Quantize all").getAttribute("title")).toBe("Notes are read-only in Track mode");
+  await choose("View", "Whole track");
+  await expect.poll(() => button("Quantize all").getAttribute("aria-disabled")).toBe("false");
+});
+
+test("the velocity lane is pulled higher, pulled shut, and comes back as it was", async () => {
+  const laneTop = 414 - 68;
+  await drag([400, laneTop], [400, laneTop - 32]);
+  const header = page.locator(".lane-header");
+  await expect.poll(async () => (await header.boundingBox())!.y).toBe(32 + 414 - 100);
+  await drag([400, 414 - 100], [400, 414 - 10]);
+  await button("Show velocity lane").click();
+  await expect.poll(async () => (await header.boundingBox())!.y).toBe(32 + 414 - 100);
+});
+
+test("a loop is pulled along the ruler in the clip's beats", async () => {
+  await choose("View", "Whole track");
+  await page.keyboard.press("Escape");
+  // The song's loop is 16 beats long, and that is what the view shows: 50 pixels a beat.
+  await drag([849, 12], [50 + 8 * 50, 12]);
+  await expect.poll(() => page.evaluate("rollProbe.loop()")).toEqual([0, 8]);
+  await drag([50 + 4 * 50, 12], [50 + 6 * 50, 12]);
+  await expect.poll(() => page.evaluate("rollProbe.loop()")).toEqual([2, 10]);
+});
+
+test("rows fold to the pitches that are used, and unfold", async () => {
+  await page.getByTestId("piano-roll-fold-toggle").click();
+  const thumb = page.locator(".roll-scrollbar.vertical > i");
+  await expect.poll(() => thumb.count()).toBe(0);
+  await page.getByTestId("piano-roll-fold-toggle").click();
+  await expect.poll(() => thumb.count()).toBe(1);
+});
+
+test("a narrow toolbar keeps everything in its menus", async () => {
+  await page.setViewportSize({ width: 500, height: 446 });
+  await button("Edit").click();
+  const items = page.getByRole("menuitem");
+  expect(await items.allTextContents()).toEqual(["Undo", "Redo", "Quantize all"]);
+  await page.keyboard.press("Escape");
+  await page.setViewportSize({ width: 600, height: 446 });
+  await button("Quantize all").waitFor();
+  await button("Edit").waitFor();
+});
+
+test("a scroll draws one canvas anew, and the playhead none", async () => {
+  await page.evaluate("rollProbe.zoom(2)");
+  await roll.hover({ position: { x: 300, y: 45 } });
+  const drawn = () => page.evaluate("rollProbe.countDrawings()");
+  await drawn();
+  await page.mouse.wheel(0, 30);
+  await expect.poll(drawn).toBe(1);
+  await page.evaluate("rollProbe.movePlayhead(34)");
+  const playhead = page.locator(".roll-playhead");
+  await expect.poll(() => playhead.evaluate((line) => line.style.transform)).toBe("translateX(250px)");
+  expect(await drawn()).toBe(0);
+});

@@ -1,0 +1,128 @@
+import "./scroll.css";
+import { type GesturePoint, useGesture } from "@corvane/page/ui";
+import { type CSSProperties, type PointerEvent, useRef, useState } from "react";
+import { useLatest } from "../../model/edit/useLatest.ts";
+import {
+  type ScrollbarThumbState,
+  scrollbarThumbGeometry,
+  scrollbarThumbState,
+  scrollOffsetAtTrack,
+  scrollOffsetFromThumb,
+} from "../../model/geometry/scrollbar.ts";
+import { useMeasuredSize } from "../content/useMeasuredSize.ts";
+import { KEEP_PRESSES } from "../overPress.ts";
+import { useRevealWhileChanging } from "./useRevealWhileChanging.ts";
+import { ZOOM_CONTROL_SPACE_PX } from "./ZoomControl.tsx";
+
+export interface OverlayScrollbarProps {
+  readonly axis: "horizontal" | "vertical";
+  /** These three in any one unit. */
+  readonly viewportSize: number;
+  readonly contentSize: number;
+  readonly offset: number;
+  readonly onChange: (offset: number) => void;
+  /** Steps in a unit, so that a small one isn't too coarse. */
+  readonly unitScale?: number;
+  /** Shows only while something moves. */
+  readonly isOverlay?: boolean;
+  /** Another text shows it. */
+  readonly revealKey?: string;
+  readonly style?: CSSProperties;
+}
+
+export function OverlayScrollbar(props: OverlayScrollbarProps) {
+  const { axis, viewportSize, contentSize, offset, unitScale = 1, isOverlay = false, revealKey = "", style } = props;
+  const track = useRef<HTMLDivElement>(null);
+  const size = useMeasuredSize(track);
+  const trackLength = (axis === "horizontal" ? size?.width : size?.height) ?? 0;
+  const geometry = scrollbarThumbGeometry(viewportSize * unitScale, contentSize * unitScale, trackLength);
+  const thumb = scrollbarThumbState(geometry, offset * unitScale);
+  const latest = useLatest({ ...props, unitScale, thumb });
+  const scrollTo = (scaled: number) => latest.current.onChange(scaled / latest.current.unitScale);
+  const positionOf = ({ clientX, clientY }: Pick<GesturePoint, "clientX" | "clientY">) =>
+    axis === "horizontal" ? clientX : clientY;
+
+  const [isHovered, setHovered] = useState(false);
+  const [isDragged, setDragged] = useState(false);
+  const isRevealed = useRevealWhileChanging(
+    `${revealKey}|${offset}|${viewportSize}|${contentSize}`,
+    isHovered || isDragged,
+  );
+  const dragThumb = useGesture((press) => {
+    if (press.button !== 0) return undefined;
+    const [begin, from]: [number, ScrollbarThumbState] = [positionOf(press), latest.current.thumb];
+    const finish = () => {
+      setDragged(false);
+      setHovered(false);
+    };
+    setDragged(true);
+    return {
+      move: (point) => scrollTo(scrollOffsetFromThumb(from, from.thumbOffset + positionOf(point) - begin)),
+      end: finish,
+      cancel() {
+        scrollTo(from.clampedOffset);
+        finish();
+      },
+    };
+  });
+  const pressTrack = (event: PointerEvent<HTMLElement>) => {
+    if (isOverlay || event.button !== 0 || !thumb.hasOverflow) return;
+    event.stopPropagation();
+    const { left, top } = event.currentTarget.getBoundingClientRect();
+    scrollTo(scrollOffsetAtTrack(thumb, positionOf(event) - (axis === "horizontal" ? left : top)));
+  };
+  const along = axis === "horizontal" ? { width: thumb.thumbLength } : { height: thumb.thumbLength };
+  return (
+    <div
+      ref={track}
+      className={`roll-scrollbar ${axis}`}
+      data-overlay={isOverlay}
+      data-revealed={!isOverlay || isRevealed}
+      style={style}
+      aria-hidden
+      onPointerDown={pressTrack}
+    >
+      {thumb.hasOverflow && (
+        <i
+          style={{ ...along, transform: `translate${axis === "horizontal" ? "X" : "Y"}(${thumb.thumbOffset}px)` }}
+          {...KEEP_PRESSES}
+          onPointerDown={(event) => {
+            event.stopPropagation();
+            dragThumb(event);
+          }}
+          onPointerEnter={() => setHovered(true)}
+          onPointerLeave={() => setHovered(false)}
+        />
+      )}
+    </div>
+  );
+}
+
+const INSET_PX = 3;
+/** Beats are small numbers: a hundredth of one is a step. */
+const STEPS_PER_BEAT = 100;
+
+type PlacedScrollbarProps = Omit<OverlayScrollbarProps, "axis" | "isOverlay" | "style" | "unitScale">;
+
+/** Along the right edge. */
+export function VerticalOverlayScrollbar({
+  startInset = 0,
+  ...scrollbar
+}: PlacedScrollbarProps & { readonly startInset?: number }) {
+  const style = { top: startInset + INSET_PX, right: INSET_PX, bottom: ZOOM_CONTROL_SPACE_PX + INSET_PX };
+  return <OverlayScrollbar {...scrollbar} axis="vertical" isOverlay style={style} />;
+}
+
+/** Along the lower edge, in beats. */
+export function HorizontalOverlayScrollbar({
+  leadingInset = 0,
+  bottomInset = 0,
+  ...scrollbar
+}: PlacedScrollbarProps & { readonly leadingInset?: number; readonly bottomInset?: number }) {
+  const style = {
+    left: leadingInset + INSET_PX,
+    right: ZOOM_CONTROL_SPACE_PX + INSET_PX,
+    bottom: bottomInset + INSET_PX,
+  };
+  return <OverlayScrollbar {...scrollbar} axis="horizontal" isOverlay unitScale={STEPS_PER_BEAT} style={style} />;
+}
