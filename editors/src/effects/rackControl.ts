@@ -17,11 +17,12 @@ export interface RackControl extends DraggedValue, TypedValue {
 }
 
 /** With the range that the parameter has; a control without one, or with an entry of its own, stays as it is. */
-export function withSpecEntry(control: RackControl): RackControl {
+export function withSpecEntry<Control extends RackControl>(control: Control): Control & RackControl {
   const spec = control.paramKey === undefined ? undefined : findRackNumericSpec(control.paramKey);
   if (!spec || control.numericValue !== undefined) return control;
   const { min, max, fromUiValue = (position: number) => positionToValue(position, min, max) } = spec;
-  return withExactEntry(control, { ...spec, value: fromUiValue(control.value) });
+  // On its way to a position and back, 2.5 has become 2.4999999999999964.
+  return withExactEntry(control, { ...spec, value: Number(fromUiValue(control.value).toPrecision(9)) });
 }
 
 export interface ExactEntryNumbers extends Omit<RackNumericSpec, "fromUiValue"> {
@@ -29,7 +30,10 @@ export interface ExactEntryNumbers extends Omit<RackNumericSpec, "fromUiValue"> 
 }
 
 /** For a control that shows another number than its position stands for, such as what its automation says. */
-export function withExactEntry(control: RackControl, numbers: ExactEntryNumbers): RackControl {
+export function withExactEntry<Control extends RackControl>(
+  control: Control,
+  numbers: ExactEntryNumbers,
+): Control & RackControl {
   const { value, min, max, step, defaultValue } = numbers;
   const { toUiValue = (number: number) => valueToPosition(number, min, max) } = numbers;
   function put(number: number) {

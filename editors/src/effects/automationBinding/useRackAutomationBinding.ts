@@ -2,7 +2,13 @@
 import { resolveAutomationGesturePolicy, useAutomationLanes, useTrackAutomationMode } from "@corvane/page/project/read";
 import { transportStore } from "@corvane/playback/host";
 import type { AutomationLaneRecord } from "@corvane/project-ops";
-import type { AutomationTarget, DeviceKind, ParamSpecContext, TrackEffectKind } from "@corvane/sound-catalog";
+import {
+  type AutomationTarget,
+  type DeviceKind,
+  effectKindFromInstanceId,
+  type ParamSpecContext,
+  type TrackEffectKind,
+} from "@corvane/sound-catalog";
 import { useEffect, useRef, useState } from "react";
 import {
   type AutomationControlBinding,
@@ -50,6 +56,8 @@ export interface RackAutomationBinding {
     staticValue: number,
     control: Control,
   ): AutomatedRackControl<Control>;
+  /** For a control that has no automation: each movement is one step to undo. */
+  holdControl<Control extends RackControl>(control: Control): Control;
   bindInstrumentAutomation(param: string, staticValue: number): InstrumentAutomationBinding;
 }
 
@@ -62,19 +70,30 @@ const NOT_AUTOMATED = {
   ...{ onGestureStart: doNothing, onGestureMove: doNothing, onGestureEnd: doNothing },
 };
 
-const movesRackControl = (lane: AutomationLaneRecord): boolean =>
-  isLaneEnabled(lane) && ["effect", "effectInstance", "instrument"].includes(lane.target.kind);
+/** What a binding is for: one effect of the rack, or its instrument. */
+export type RackPart = TrackEffectKind | "instrument";
 
+function movesPart({ target }: AutomationLaneRecord, part: RackPart, insertOrder: readonly TrackEffectKind[]): boolean {
+  if (target.kind === "instrument") return part === "instrument";
+  if (target.kind === "effect") return insertOrder[target.slot] === part;
+  return target.kind === "effectInstance" && effectKindFromInstanceId(target.effectInstanceId) === part;
+}
+
+/** With `part`, the view follows the playhead only while that part's own automation moves it. */
 export function useRackAutomationBinding(
   trackId: string,
   insertOrder: readonly TrackEffectKind[],
   deviceKind: DeviceKind,
+  part?: RackPart,
 ): RackAutomationBinding {
   const isPlaying = transportStore.use.isPlaying();
   const mode = useTrackAutomationMode(trackId);
   const lanes = useAutomationLanes(trackId);
   const writeEnabled = automationRecordingStore.use.automationWriteEnabled();
-  const followsPlayhead = lanes.some(movesRackControl);
+  const parts = part ? [part] : [...insertOrder, "instrument" as const];
+  const followsPlayhead = lanes.some(
+    (lane) => isLaneEnabled(lane) && parts.some((each) => movesPart(lane, each, insertOrder)),
+  );
   const playheadBeat = transportStore(({ playheadPosition }) => (followsPlayhead ? playheadPosition : 0));
   const previews = usePreviewValues(isPlaying);
   const gestures = useRef(new Set<string>()).current;
@@ -168,6 +187,13 @@ export function useRackAutomationBinding(
         },
       };
     },
+
+    holdControl: (control) => ({
+      ...control,
+      onDragStart: () => void edit.begin(),
+      onDragEnd: edit.commit,
+      onDragCancel: edit.cancel,
+    }),
 
     bindInstrumentAutomation(param, staticValue) {
       if (deviceKind !== "synth" && deviceKind !== "sampler") return { ...NOT_AUTOMATED, displayValue: staticValue };

@@ -1,0 +1,40 @@
+import { Button, Modal, ModalBackdrop, ModalFooter, ModalHeader, ModalPanel, ModalViewport } from "@corvane/page/ui";
+import { useId } from "react";
+
+export interface RemoveEffectConfirmProps {
+  readonly effectTitle: string;
+  readonly onConfirm: () => void;
+  readonly onCancel: () => void;
+}
+
+export function RemoveEffectConfirm({ effectTitle, onConfirm, onCancel }: RemoveEffectConfirmProps) {
+  const titleId = useId();
+  return (
+    <Modal open onClose={onCancel} zIndex="confirm" aria-labelledby={titleId}>
+      <ModalBackdrop onClose={onCancel} />
+      <ModalViewport>
+        <ModalPanel>
+          <ModalHeader
+            title="Remove effect?"
+            titleId={titleId}
+            description={
+              <>
+                This permanently removes <b className="strong">{effectTitle}</b> from this track's rack. You can add it
+                again later, but current settings will be lost.
+              </>
+            }
+            onClose={onCancel}
+          />
+          <ModalFooter>
+            <Button autoFocus onClick={onCancel}>
+              Keep effect
+            </Button>
+            <Button variant="destructive" onClick={onConfirm}>
+              Remove effect
+            </Button>
+          </ModalFooter>
+        </ModalPanel>
+      </ModalViewport>
+    </Modal>
+  );
+}

@@ -1,0 +1,133 @@
+import "./rack.css";
+import { useTrack } from "@corvane/page/project/read";
+import { useUserSetting } from "@corvane/page/settings";
+import { getEffectColors, trackStyle, useAgentTheme } from "@corvane/page/theme";
+import { Icon, ThemedPortal } from "@corvane/page/ui";
+import {
+  enabledTrackEffectKinds,
+  type TrackEffectKind,
+  type TrackEffectParams,
+  type TrackEffectsUpdate,
+} from "@corvane/sound-catalog";
+import { DndContext, type DragEndEvent, DragOverlay, PointerSensor, useSensor, useSensors } from "@dnd-kit/core";
+import { horizontalListSortingStrategy, SortableContext } from "@dnd-kit/sortable";
+import { useMemo, useRef, useState } from "react";
+import { AddEffectDialog } from "../adding/AddEffectDialog.tsx";
+import type { AddEffectOption } from "../adding/addEffectOptions.ts";
+import { RemoveEffectConfirm } from "../cards/RemoveEffectConfirm.tsx";
+import { EffectRackSortableItem } from "./EffectRackSortableItem.tsx";
+import { InstrumentColumn, type InstrumentColumnProps } from "./InstrumentColumn.tsx";
+import { type EffectRemoval, RackCard } from "./RackCard.tsx";
+import { buildAddEffectUpdate, buildRemoveEffectUpdate, neighbourInRack, reorderedInserts } from "./rackUpdates.ts";
+
+/** Below it, a press on a card's handle is a click. */
+const DRAG_START = { activationConstraint: { distance: 6 } };
+
+export interface EffectRackProps extends InstrumentColumnProps {
+  readonly effects: TrackEffectParams;
+  readonly applyEffects: (update: TrackEffectsUpdate) => void;
+  /** Such a track has no instrument. */
+  readonly audioTrack?: boolean;
+}
+
+/** The kit would promise keys, but Space belongs to the transport. */
+const INSTRUCTIONS = { screenReaderInstructions: { draggable: "Drag with the pointer to reorder." } };
+
+/** A track's instrument and its effects, in the order in which the sound goes through them. */
+export function EffectRack({ effects, applyEffects, audioTrack = false, ...instrument }: EffectRackProps) {
+  const { trackId, insertOrder, deviceKind } = instrument;
+  const colorIndex = useTrack(trackId)?.colorIndex ?? 0;
+  const effectAccents = useEffectAccents(colorIndex);
+  const [isAdding, setAdding] = useState(false);
+  const [removal, setRemoval] = useState<EffectRemoval | null>(null);
+  const [draggedKind, setDraggedKind] = useState<TrackEffectKind | null>(null);
+  const section = useRef<HTMLElement>(null);
+  const addButton = useRef<HTMLButtonElement>(null);
+  const sensors = useSensors(useSensor(PointerSensor, DRAG_START));
+  const visibleOrder = enabledTrackEffectKinds(insertOrder);
+  const isEmpty = visibleOrder.length === 0;
+  const card = { trackId, effects, insertOrder, deviceKind, applyEffects, effectAccents };
+
+  function drop({ active, over }: DragEndEvent) {
+    setDraggedKind(null);
+    const reordered = over && reorderedInserts(insertOrder, active.id, over.id);
+    if (reordered) applyEffects({ insertOrder: reordered });
+  }
+  function closeAdding() {
+    addButton.current?.focus({ preventScroll: true });
+    setAdding(false);
+  }
+  function add(option: AddEffectOption) {
+    const update = buildAddEffectUpdate(option, insertOrder);
+    if (update) applyEffects(update);
+    closeAdding();
+  }
+  function remove({ kind }: EffectRemoval) {
+    const neighbour = neighbourInRack(kind, visibleOrder);
+    applyEffects(buildRemoveEffectUpdate(kind, insertOrder));
+    // Before the question goes, which would otherwise hand the focus back to the card that is removed.
+    const next = section.current?.querySelector<HTMLElement>(
+      `[data-rack-effect-kind="${neighbour}"] [data-rack-effect-focus]`,
+    );
+    (next ?? addButton.current)?.focus({ preventScroll: true });
+    setRemoval(null);
+  }
+
+  return (
+    <section ref={section} className="rack scroll" aria-label="Devices" style={trackStyle(colorIndex)}>
+      <div className="rack-row">
+        {!audioTrack && <InstrumentColumn {...instrument} />}
+        <DndContext
+          sensors={sensors}
+          accessibility={INSTRUCTIONS}
+          onDragStart={({ active }) => setDraggedKind(active.id as TrackEffectKind)}
+          onDragEnd={drop}
+          onDragCancel={() => setDraggedKind(null)}
+        >
+          <SortableContext items={visibleOrder} strategy={horizontalListSortingStrategy}>
+            {visibleOrder.map((kind) => (
+              <EffectRackSortableItem key={kind} id={kind}>
+                {(dragHandle) => <RackCard {...card} kind={kind} onRemove={setRemoval} dragHandle={dragHandle} />}
+              </EffectRackSortableItem>
+            ))}
+          </SortableContext>
+          <ThemedPortal>
+            <DragOverlay dropAnimation={null} className="dragged-card">
+              {draggedKind && <RackCard {...card} kind={draggedKind} />}
+            </DragOverlay>
+          </ThemedPortal>
+        </DndContext>
+        <button
+          ref={addButton}
+          type="button"
+          aria-haspopup="dialog"
+          aria-expanded={isAdding}
+          className={["add-effect-button", isEmpty && "alone", audioTrack && "audio"].filter(Boolean).join(" ")}
+          onClick={() => setAdding(true)}
+        >
+          <Icon name="plus" />
+          Add effect
+          {audioTrack && isEmpty && <small>Empty rack — add an insert</small>}
+        </button>
+      </div>
+      {isAdding && <AddEffectDialog {...{ insertOrder, effectAccents }} onClose={closeAdding} onSelect={add} />}
+      {removal && (
+        <RemoveEffectConfirm
+          effectTitle={removal.title}
+          onConfirm={() => remove(removal)}
+          onCancel={() => setRemoval(null)}
+        />
+      )}
+    </section>
+  );
+}
+
+function useEffectAccents(colorIndex: number) {
+  const { base, effectiveThemeId } = useAgentTheme();
+  const mode = useUserSetting("effect_color_mode");
+  const custom = useUserSetting("effect_color_custom");
+  return useMemo(
+    () => getEffectColors(colorIndex, { mode, custom, base }),
+    [colorIndex, mode, custom, base, effectiveThemeId],
+  );
+}

@@ -1,0 +1,193 @@
+// The device view over a real project, worked by hand in the real browser.
+import { testId, testProject, testTrack } from "@corvane/page/project/core/testing";
+import type { AutomationLaneRecord } from "@corvane/project-ops";
+import { testLane } from "@corvane/project-ops/testing/lane.ts";
+import type { TrackEffects } from "@corvane/sound-catalog";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openRackPages, type RackPages, type RackProbe } from "./testing/openRackPage.ts";
+
+declare const probe: RackProbe;
+
+let pages: RackPages;
+beforeAll(async () => {
+  pages = await openRackPages();
+}, 120_000);
+afterAll(() => pages?.close());
+
+const TRACK = testId(1);
+const enabled = true;
+/** Nothing stands at the lower end of its range. */
+const EFFECTS = {
+  filter: { enabled, cutoffHz: 2000, q: 4 },
+  eq: { enabled, lowDb: 3, midDb: 3, highDb: 3 },
+  compressor: { enabled },
+  distortion: { enabled, wet: 0.4 },
+  limiter: { enabled, thresholdDb: -3, ceilingDb: -1 },
+  chorus: { enabled, wet: 0.4, voices: 3, route: "send" },
+  delay: { enabled, wet: 0.4 },
+  reverb: { enabled, wet: 0.4, preDelayMs: 20 },
+} satisfies TrackEffects;
+
+let projects = 830_000;
+async function openRack(effects: TrackEffects, automationLanes: readonly AutomationLaneRecord[] = []): Promise<Page> {
+  const page = await pages.open({ width: 2600 });
+  projects += 1;
+  const project = testProject(testId(projects), [testTrack(1, { trackKind: "audio", effects })], []);
+  await page.evaluate((snapshot) => probe.open(snapshot), { ...project, automationLanes });
+  await page.getByText("No track selected").waitFor();
+  await page.evaluate((id) => probe.selectTrack(id), TRACK);
+  await page.getByRole("button", { name: "Add effect" }).waitFor();
+  return page;
+}
+
+const stored = (page: Page) => page.evaluate((id) => probe.effects(id) ?? {}, TRACK);
+const order = async (page: Page) => (await stored(page)).insertOrder;
+
+/** What each control is called, and what it changes. */
+const CONTROLS = {
+  Filter: { Cutoff: "cutoffHz", Q: "q", Mix: "mix", Mode: "mode", Slope: "slopeDbOct" },
+  EQ: { Low: "lowDb", Mid: "midDb", High: "highDb" },
+  Compressor: {
+    ...{ Threshold: "thresholdDb", Ratio: "ratio", Attack: "attackSeconds", Release: "releaseSeconds" },
+    ...{ Knee: "kneeDb", Makeup: "makeupDb", "Auto MU": "autoMakeup", Detector: "detectorMode" },
+  },
+  Distortion: { Drive: "amount", Mix: "wet", Curve: "curve", Tone: "toneHz", Output: "outputDb" },
+  Limiter: {
+    ...{ Threshold: "thresholdDb", Ceiling: "ceilingDb", Release: "releaseMs", Mode: "mode", Look: "lookaheadMs" },
+  },
+  Chorus: {
+    ...{ Depth: "depth", Rate: "frequencyHz", Delay: "delayTimeMs", Send: "wet", Voices: "voices" },
+    ...{ FB: "feedback", Phase: "stereoPhaseDeg" },
+  },
+  Delay: { Time: "timeSeconds", Feedback: "feedback", Damping: "dampingHz", Mode: "mode", Mix: "wet" },
+  Reverb: {
+    ...{ Decay: "decaySeconds", Mix: "wet", Pre: "preDelayMs", Size: "size", Damp: "dampingHz" },
+    ...{ "Low cut": "lowCutHz", Width: "width" },
+  },
+} as const;
+
+test("every control changes its own field and nothing else, and a whole drag is one step to undo", async () => {
+  const kinds = Object.keys(EFFECTS) as (keyof typeof EFFECTS)[];
+  const page = await openRack({ ...EFFECTS, insertOrder: kinds });
+  for (const [title, controls] of Object.entries(CONTROLS)) {
+    const kind = title.toLowerCase() as keyof typeof EFFECTS;
+    for (const [label, field] of Object.entries(controls)) {
+      const before = await stored(page);
+      const number = page.getByRole("slider", { name: `${title} ${label}`, exact: true });
+      if ((await number.count()) > 0) await number.press("Home");
+      else {
+        await page.getByRole("button", { name: `${title} ${label}`, exact: true }).click();
+        await page.getByRole("option", { selected: false }).first().click();
+      }
+      await expect.poll(() => stored(page)).not.toEqual(before);
+      const changes = Object.entries((await stored(page))[kind]!).filter(
+        ([name, value]) => before[kind]?.[name as never] !== value,
+      );
+      expect(changes.map(([name]) => `${title} ${label}: ${name}`)).toEqual([`${title} ${label}: ${field}`]);
+    }
+  }
+
+  const before = await stored(page);
+  for (const name of ["Compressor Attack", "Reverb Decay"]) {
+    await page.getByRole("slider", { name }).hover();
+    await page.mouse.down();
+    for (const y of [600, 560, 520]) {
+      await page.mouse.move(1000, y);
+      await page.waitForTimeout(40);
+    }
+    await page.mouse.up();
+    await expect.poll(() => stored(page)).not.toEqual(before);
+    await page.evaluate(() => probe.undo());
+    await expect.poll(() => stored(page)).toEqual(before);
+  }
+}, 60_000);
+
+test("a delay keeps its time when it starts and stops following the tempo", async () => {
+  const page = await openRack({ insertOrder: ["delay"], delay: { enabled, wet: 0.4, timeSeconds: 0.3 } });
+  const choose = async (name: string) => {
+    await page.getByRole("button", { name: "Delay Sync" }).click();
+    await page.getByRole("option", { name }).click();
+  };
+  const delay = async () => (await stored(page)).delay;
+  await choose("Sync");
+  await expect.poll(async () => (await delay())?.syncDivision).toBe("1/4T");
+  const time = page.getByRole("slider", { name: "Delay Time" });
+  await time.press("Enter");
+  await page.keyboard.type("4");
+  await page.keyboard.press("Enter");
+  await expect.poll(async () => (await delay())?.syncDivision).toBe("1/16");
+  await choose("Free");
+  await expect.poll(delay).toMatchObject({ timeSeconds: 0.125 });
+  expect(await delay()).not.toHaveProperty("syncDivision");
+});
+
+test("a control follows its automation while the song plays, but for the limiter's", async () => {
+  const insertOrder = ["eq", "limiter", "chorus"] as const;
+  const automated = [
+    ["eq", "lowDb", 12],
+    ["limiter", "thresholdDb", -40],
+    ["chorus", "sendLevel", 0.9],
+  ] as const;
+  const lanes = automated.map(([effectInstanceId, param, value], slot) => ({
+    ...testLane(testId(70 + slot), { kind: "effectInstance", trackId: TRACK, effectInstanceId, param, slot }),
+    enabled: true,
+    points: [{ timeBeats: 0, value }],
+  }));
+  const page = await openRack({ ...EFFECTS, insertOrder }, lanes);
+  const read = () =>
+    Promise.all(
+      ["EQ Low", "Limiter Threshold", "Chorus Send"].map((name) =>
+        page.getByRole("slider", { name, exact: true }).getAttribute("aria-valuetext"),
+      ),
+    );
+  await page.evaluate(() => probe.transport.setState({ isPlaying: true, playheadPosition: 4 }));
+  await expect.poll(read).toEqual(["+12 dB", "-3.0 dB", "90%"]);
+  expect((await stored(page)).eq?.lowDb).toBe(3);
+});
+
+test("effects are added, moved and removed, and the focus goes to what comes next", async () => {
+  const page = await openRack({
+    insertOrder: ["spectrum", "eq", "limiter"],
+    eq: { enabled, lowDb: 6 },
+    limiter: { enabled },
+  });
+  const add = page.getByRole("button", { name: "Add effect" });
+  const cards = () => page.getByRole("article").evaluateAll((all) => all.map((card) => card.querySelector("b")?.title));
+  expect(await cards()).toEqual(["EQ", "Limiter"]);
+
+  await add.click();
+  await page.keyboard.type(" feed  COMB ");
+  await page.keyboard.press("Enter");
+  await expect.poll(cards).toEqual(["EQ", "Limiter", "Chorus"]);
+  expect((await stored(page)).chorus).toMatchObject({ enabled: true, feedback: 0.7, wet: 0.32 });
+  await expect.poll(() => add.evaluate((button) => button === document.activeElement)).toBe(true);
+
+  const grip = (name: string) => page.getByRole("button", { name: `Drag to reorder ${name}` });
+  const [from, to] = [(await grip("Chorus").boundingBox())!, (await grip("EQ").boundingBox())!];
+  await page.mouse.move(from.x + 30, from.y + 10);
+  await page.mouse.down();
+  await page.mouse.move(to.x + 60, to.y + 10, { steps: 8 });
+  await page.mouse.up();
+  await expect.poll(() => order(page)).toEqual(["chorus", "eq", "limiter", "spectrum"]);
+
+  await page.getByRole("button", { name: "Remove Limiter from rack" }).click();
+  await page.keyboard.press("Enter");
+  expect(await cards()).toEqual(["Chorus", "EQ", "Limiter"]);
+  await page.getByRole("button", { name: "Remove Limiter from rack" }).click();
+  await page.getByRole("button", { name: "Remove effect" }).click();
+  await expect.poll(() => order(page)).toEqual(["chorus", "eq", "spectrum"]);
+  expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe("Bypass EQ");
+  await page.evaluate(() => probe.undo());
+  await expect.poll(cards).toEqual(["Chorus", "EQ", "Limiter"]);
+
+  // What was removed begins anew.
+  await page.getByRole("button", { name: "Remove EQ from rack" }).click();
+  await page.getByRole("button", { name: "Remove effect" }).click();
+  await expect.poll(cards).toEqual(["Chorus", "Limiter"]);
+  await add.click();
+  await page.keyboard.type("eq");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => order(page)).toEqual(["chorus", "limiter", "spectrum", "eq"]);
+  expect((await stored(page)).eq).toMatchObject({ enabled: true, lowDb: 0 });
+});
