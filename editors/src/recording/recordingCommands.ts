@@ -1,3 +1,5 @@
+import type { ImportedAudio } from "@corvane/page/project/edit";
+import type { BeatSpan } from "@corvane/page/project/read";
 import { createCurrentValue } from "@corvane/page/store";
 import { isRecordingBusy, recordingStore } from "./recordingSlice.ts";
 
@@ -12,12 +14,15 @@ export interface AudioRecordingHandlers {
   isAudioRecordingTrack(trackId: string): boolean;
   beginAudioRecording(take: AudioTakeStart): Promise<void>;
   abortAudioRecording(): Promise<void>;
-  stopAudioRecording(take: AudioTakeStart): Promise<void>;
+  /** Null when nothing was being recorded. */
+  stopAudioRecording(take: AudioTakeStart): Promise<ImportedAudio | null>;
 }
 
 export interface AudioTakeStart {
   readonly trackId: string;
   readonly startBeat: number;
+  /** The loop over which the take was played. */
+  readonly loop?: BeatSpan | null;
 }
 
 /** Filled by whoever runs the takes, while the studio's main page is there. */

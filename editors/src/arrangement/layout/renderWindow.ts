@@ -1,0 +1,52 @@
+// Clips are laid out for more than is in view, and what they lie on is moved: scrolling lays out nothing until it has
+// gone on by a whole view.
+
+export const MIN_CLIP_WIDTH_PX = 32;
+
+export interface RenderWindow {
+  readonly startBeat: number;
+  readonly lengthBeats: number;
+}
+
+/** The view-sized page that the scroll is in, and its two neighbours. */
+export function computeRenderWindow(scrollX: number, displayedBeats: number): RenderWindow {
+  if (!(displayedBeats > 0)) return { startBeat: 0, lengthBeats: 0 };
+  const page = Math.floor(Math.max(0, scrollX) / displayedBeats);
+  const first = Math.max(0, page - 1);
+  return { startBeat: first * displayedBeats, lengthBeats: (page + 2 - first) * displayedBeats };
+}
+
+export interface LayerPlace {
+  /** The beat at the layer's left edge. */
+  readonly renderWindowStartBeat: number;
+  readonly scrollX: number;
+  readonly pixelsPerBeat: number;
+  readonly devicePixelRatio: number;
+}
+
+/** On whole pixels of the screen, or text would be blurred. */
+export function renderWindowOffsetPx({
+  renderWindowStartBeat,
+  scrollX,
+  pixelsPerBeat,
+  devicePixelRatio,
+}: LayerPlace): number {
+  const ratio = devicePixelRatio > 0 ? devicePixelRatio : 1;
+  return Math.round((renderWindowStartBeat - scrollX) * pixelsPerBeat * ratio) / ratio;
+}
+
+export interface ClipInLane {
+  readonly startBeat: number;
+  readonly lengthBeats: number;
+  readonly scrollX: number;
+  readonly pixelsPerBeat: number;
+  readonly laneWidthPx: number;
+  readonly minWidthPx?: number;
+}
+
+export function isClipInView(clip: ClipInLane): boolean {
+  const { startBeat, lengthBeats, scrollX, pixelsPerBeat, laneWidthPx, minWidthPx = MIN_CLIP_WIDTH_PX } = clip;
+  if (!(pixelsPerBeat > 0 && laneWidthPx > 0)) return false;
+  const x = (startBeat - scrollX) * pixelsPerBeat;
+  return x + Math.max(minWidthPx, lengthBeats * pixelsPerBeat) >= 0 && x <= laneWidthPx;
+}

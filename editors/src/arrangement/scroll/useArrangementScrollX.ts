@@ -1,0 +1,169 @@
+import { LAYOUT_ZOOM_TOLERANCE } from "@corvane/api-contracts";
+import type { MeterOrUnits } from "@corvane/midi-shared";
+import { startFrameStep } from "@corvane/page/ui";
+import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
+import { type RefObject, useLayoutEffect, useMemo, useRef } from "react";
+import { useLatest } from "../../pianoRoll/model/edit/useLatest.ts";
+import { isFollowingPlayback } from "../../pianoRoll/model/layout/viewportKeeper.ts";
+import { FOLLOW_SCROLL_EPSILON_BEATS, followPlaybackScrollStart } from "../../pianoRoll/view/content/followPlayback.ts";
+import type { ArrangementViewport } from "../layout/arrangementLayoutSlice.ts";
+import { arrangementStore, DEFAULT_ARRANGEMENT_VIEWPORT } from "../layout/arrangementSlice.ts";
+import { createScrollValueStore, type ScrollValueStore } from "../layout/scrollValueStore.ts";
+import { applyArrangementZoom, clampArrangementScrollX, maxArrangementScrollX } from "../layout/timelineView.ts";
+import { createScrollSaver, type ScrollSaver, saveScroll } from "./saveScroll.ts";
+
+/** In beats, but for the zoom. */
+export interface ArrangementTimelineRange {
+  readonly projectId: string;
+  /** As the layout has them. */
+  readonly persistedScrollX: number;
+  readonly zoomBars: number;
+  readonly contentEndBeats: number;
+  readonly displayedBeats: number;
+  readonly navigationLimit: number;
+  readonly timeSignature: MeterOrUnits;
+  readonly followPlayback: boolean;
+  readonly isPlaying: boolean;
+}
+
+export interface ArrangementScrollX {
+  /** What the view shows by now; the layout's own value comes later. */
+  readonly arrangementScrollX: ScrollValueStore;
+  readonly arrangementZoomBarsRef: { readonly current: number };
+  readonly setIsArrangementScrolling: (isScrolling: boolean) => void;
+  readonly setLocalArrangementScrollX: (scrollX: number) => void;
+  readonly scheduleArrangementScrollXPersist: (scrollX?: number) => void;
+  /** The user looks elsewhere: the playhead no longer moves the view. */
+  readonly stopFollowingPlayback: () => void;
+  readonly applyArrangementZoomBars: (
+    nextBars: number,
+    extra?: Pick<Partial<ArrangementViewport>, "arrangementVerticalZoom">,
+    anchorRatio?: number,
+  ) => void;
+  readonly handleArrangementHorizontalScrollChange: (scrollX: number) => void;
+  readonly handleArrangementZoomReset: () => void;
+}
+
+interface ScrollParts {
+  readonly scrollX: ScrollValueStore;
+  readonly zoomBars: { current: number };
+  readonly gesture: { isRunning: boolean };
+  readonly saver: ScrollSaver;
+}
+
+/** Owns the horizontal scroll. Nothing renders while it moves. */
+export function useArrangementScrollX(range: ArrangementTimelineRange): ArrangementScrollX {
+  const { projectId, persistedScrollX, zoomBars, displayedBeats, navigationLimit, followPlayback, isPlaying } = range;
+  const latest = useLatest(range);
+  const owner = useRef(projectId);
+  const first = useRef(range);
+  const parts = useMemo<ScrollParts>(
+    () => ({
+      scrollX: createScrollValueStore(first.current.persistedScrollX),
+      zoomBars: { current: first.current.zoomBars },
+      gesture: { isRunning: false },
+      saver: createScrollSaver((scrollX) => saveScroll(owner.current, { arrangementScrollX: scrollX })),
+    }),
+    [],
+  );
+  const controls = useMemo(() => scrollControls(parts, latest), [parts, latest]);
+  const isFollowing = followPlayback && isPlaying;
+
+  useLayoutEffect(() => {
+    parts.zoomBars.current = zoomBars;
+  }, [parts, zoomBars]);
+
+  // What still waits to be saved belongs to the project that is being left.
+  useLayoutEffect(() => {
+    owner.current = projectId;
+    return parts.saver.flush;
+  }, [parts, projectId]);
+
+  useLayoutEffect(() => {
+    if (!isFollowing) return undefined;
+    let last = Number.NaN;
+    const stop = startFrameStep(() => {
+      const target = followPlaybackScrollStart({
+        playheadBeats: readPlayheadBeats(),
+        timelineLength: navigationLimit,
+        displayedLength: displayedBeats,
+      });
+      if (Math.abs(target - last) < FOLLOW_SCROLL_EPSILON_BEATS) return;
+      last = target;
+      controls.setLocalArrangementScrollX(target);
+    });
+    return () => {
+      stop();
+      parts.saver.drop();
+      if (!Number.isNaN(last)) saveScroll(projectId, { arrangementScrollX: parts.scrollX.get() });
+    };
+  }, [parts, controls, isFollowing, projectId, displayedBeats, navigationLimit]);
+
+  useLayoutEffect(() => {
+    if (isFollowing || parts.gesture.isRunning || parts.saver.isPending()) return;
+    const { arrangementScrollX } = arrangementStore.getState();
+    if (Math.abs(arrangementScrollX - parts.scrollX.get()) >= LAYOUT_ZOOM_TOLERANCE) {
+      controls.setLocalArrangementScrollX(arrangementScrollX);
+    }
+  }, [parts, controls, isFollowing, projectId, persistedScrollX]);
+
+  useLayoutEffect(() => {
+    const last = maxArrangementScrollX(navigationLimit, displayedBeats);
+    if (parts.scrollX.get() <= last) return;
+    controls.setLocalArrangementScrollX(last);
+    controls.scheduleArrangementScrollXPersist();
+  }, [parts, controls, displayedBeats, navigationLimit]);
+
+  return controls;
+}
+
+function scrollControls(parts: ScrollParts, latest: RefObject<ArrangementTimelineRange>): ArrangementScrollX {
+  const { scrollX: store, zoomBars, gesture, saver } = parts;
+  const setLocalArrangementScrollX = (scrollX: number) =>
+    store.set(Number.isFinite(scrollX) ? Math.max(0, scrollX) : 0);
+  const scheduleArrangementScrollXPersist = (scrollX = store.get()) => saver.schedule(scrollX);
+  const stopFollowingPlayback = () => {
+    if (isFollowingPlayback()) transportStore.getState().setFollowPlayback(false);
+  };
+  const applyArrangementZoomBars: ArrangementScrollX["applyArrangementZoomBars"] = (nextBars, extra, anchorRatio) => {
+    const { contentEndBeats, timeSignature } = latest.current;
+    const zoom = applyArrangementZoom({
+      zoomBars: zoomBars.current,
+      nextZoomBars: nextBars,
+      scrollX: store.get(),
+      contentEndBeats,
+      timeSignature,
+      anchorRatio,
+    });
+    if (!zoom.barsChanged && extra?.arrangementVerticalZoom === undefined) return;
+    zoomBars.current = zoom.zoomBars;
+    setLocalArrangementScrollX(zoom.scrollX);
+    saver.drop();
+    arrangementStore
+      .getState()
+      .setArrangementViewport({ arrangementZoomBars: zoom.zoomBars, arrangementScrollX: zoom.scrollX, ...extra });
+  };
+  return {
+    arrangementScrollX: store,
+    arrangementZoomBarsRef: zoomBars,
+    setIsArrangementScrolling(isScrolling) {
+      gesture.isRunning = isScrolling;
+    },
+    setLocalArrangementScrollX,
+    scheduleArrangementScrollXPersist,
+    stopFollowingPlayback,
+    applyArrangementZoomBars,
+    handleArrangementHorizontalScrollChange(scrollX) {
+      const { navigationLimit, displayedBeats } = latest.current;
+      stopFollowingPlayback();
+      setLocalArrangementScrollX(
+        clampArrangementScrollX(scrollX, maxArrangementScrollX(navigationLimit, displayedBeats)),
+      );
+      scheduleArrangementScrollXPersist();
+    },
+    handleArrangementZoomReset() {
+      const { arrangementZoomBars, arrangementVerticalZoom } = DEFAULT_ARRANGEMENT_VIEWPORT;
+      applyArrangementZoomBars(arrangementZoomBars, { arrangementVerticalZoom });
+    },
+  };
+}

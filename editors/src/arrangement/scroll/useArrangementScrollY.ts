@@ -1,0 +1,91 @@
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
+import { createScrollValueStore, type ScrollValueStore } from "../layout/scrollValueStore.ts";
+import type { TrackRow } from "../layout/trackRows.ts";
+import { createVisibleRowWindowGetter, type VisibleRowWindow } from "../layout/visibleRows.ts";
+import { createScrollSaver, saveScroll } from "./saveScroll.ts";
+
+export interface ArrangementRowsView {
+  readonly projectId: string;
+  readonly rows: readonly TrackRow[];
+  /** In pixels; 0 until it has been measured. */
+  readonly viewportHeight: number;
+  readonly contentHeight: number;
+  /** As the layout has it. */
+  readonly storedScrollY: number;
+}
+
+/** The rows to render. It is another one when the rows have changed. */
+export interface VisibleRowSource {
+  readonly rows: readonly TrackRow[];
+  subscribe(listener: () => void): () => void;
+  getWindow(): VisibleRowWindow;
+}
+
+export interface ArrangementScrollY {
+  /** What scrolls: the browser does it, and the rest follows. */
+  readonly bodyRef: RefObject<HTMLDivElement | null>;
+  readonly scrollY: ScrollValueStore;
+  /** For the scrollbar. */
+  readonly scrollTo: (scrollY: number) => void;
+  readonly visibleRows: VisibleRowSource;
+}
+
+export function useArrangementScrollY(view: ArrangementRowsView): ArrangementScrollY {
+  const { projectId, rows, viewportHeight, contentHeight, storedScrollY } = view;
+  const bodyRef = useRef<HTMLDivElement>(null);
+  const owner = useRef(projectId);
+  const { scrollY, saver, moveBody, scrollTo } = useMemo(() => {
+    const position = createScrollValueStore(0);
+    const save = createScrollSaver((top) => saveScroll(owner.current, { arrangementScrollY: top }));
+    /** Answers where the body is then: it ends somewhere. */
+    const move = (top: number) => {
+      const body = bodyRef.current;
+      if (!body) return position.get();
+      body.scrollTop = top;
+      position.set(body.scrollTop);
+      return body.scrollTop;
+    };
+    return { scrollY: position, saver: save, moveBody: move, scrollTo: (top: number) => save.schedule(move(top)) };
+  }, []);
+
+  // What still waits to be saved belongs to the project that is being left.
+  useLayoutEffect(() => {
+    owner.current = projectId;
+    return saver.flush;
+  }, [saver, projectId]);
+
+  // The rows may come after the position.
+  useLayoutEffect(() => {
+    if (viewportHeight <= 0 || saver.isPending()) return;
+    const wanted = Math.min(storedScrollY, Math.max(0, contentHeight - viewportHeight));
+    if (Math.abs(wanted - scrollY.get()) >= 1) moveBody(wanted);
+  }, [saver, scrollY, moveBody, projectId, storedScrollY, contentHeight, viewportHeight]);
+
+  useEffect(() => {
+    const body = bodyRef.current;
+    if (!body) return undefined;
+    const follow = () => {
+      const { scrollTop, scrollHeight, clientHeight } = body;
+      // Where rows have gone, the browser pushes the view back. Nobody has scrolled then.
+      const isPushed = Math.abs(scrollTop - Math.min(scrollY.get(), scrollHeight - clientHeight)) < 1;
+      scrollY.set(scrollTop);
+      if (!isPushed) saver.schedule(scrollTop);
+    };
+    body.addEventListener("scroll", follow, { passive: true });
+    return () => body.removeEventListener("scroll", follow);
+  }, [scrollY, saver]);
+
+  const visibleRows = useMemo<VisibleRowSource>(
+    () => ({
+      rows,
+      subscribe: scrollY.subscribe,
+      getWindow: createVisibleRowWindowGetter(
+        scrollY.get,
+        () => rows,
+        () => viewportHeight,
+      ),
+    }),
+    [rows, viewportHeight, scrollY],
+  );
+  return { bodyRef, scrollY, scrollTo, visibleRows };
+}

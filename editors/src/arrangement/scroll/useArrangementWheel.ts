@@ -1,0 +1,75 @@
+import type { MeterOrUnits } from "@corvane/midi-shared";
+import { type RefObject, useEffect } from "react";
+import {
+  accumulateWheelEvent,
+  createWheelAccumulator,
+  resetWheelAccumulator,
+  takeWheelAmounts,
+} from "../../pianoRoll/interaction/wheel/wheelAccumulator.ts";
+import { zoomDisplayedBarsByWheel } from "../../pianoRoll/interaction/wheel/wheelZoom.ts";
+import { useLatest } from "../../pianoRoll/model/edit/useLatest.ts";
+import { isFollowingPlayback } from "../../pianoRoll/model/layout/viewportKeeper.ts";
+import { panArrangementScrollX, zoomAnchorRatio } from "../layout/timelineView.ts";
+import type { ArrangementScrollX } from "./useArrangementScrollX.ts";
+
+export interface ArrangementWheelOptions {
+  readonly rootRef: RefObject<HTMLElement | null>;
+  readonly lanesViewportRef: RefObject<HTMLElement | null>;
+  readonly scroll: ArrangementScrollX;
+  readonly contentEndBeats: number;
+  readonly timeSignature: MeterOrUnits;
+}
+
+/** The wheel scrolls through time, and zooms while Ctrl or Cmd is held. Up and down, the page scrolls by itself. */
+export function useArrangementWheel(options: ArrangementWheelOptions): void {
+  const latest = useLatest(options);
+  const { rootRef, scroll } = options;
+  useEffect(() => {
+    const root = rootRef.current;
+    if (!root) return undefined;
+    const gathered = createWheelAccumulator();
+    let frame = 0;
+
+    function flush() {
+      frame = 0;
+      const { zoom, panX, clientX } = takeWheelAmounts(gathered);
+      const { lanesViewportRef, contentEndBeats, timeSignature } = latest.current;
+      const viewport = lanesViewportRef.current?.getBoundingClientRect();
+      const zoomBars = scroll.arrangementZoomBarsRef.current;
+      if (zoom !== 0) {
+        const anchor = zoomAnchorRatio(isFollowingPlayback(), clientX, viewport);
+        scroll.applyArrangementZoomBars(zoomDisplayedBarsByWheel(zoomBars, zoom), undefined, anchor);
+      } else if (panX !== 0 && viewport && viewport.width > 0) {
+        const scrollX = panArrangementScrollX({
+          zoomBars,
+          scrollX: scroll.arrangementScrollX.get(),
+          panPixels: panX,
+          viewportWidth: viewport.width,
+          contentEndBeats,
+          timeSignature,
+        });
+        scroll.stopFollowingPlayback();
+        scroll.setLocalArrangementScrollX(scrollX);
+        scroll.scheduleArrangementScrollXPersist();
+      }
+      scroll.setIsArrangementScrolling(false);
+    }
+
+    function gather(event: WheelEvent) {
+      if (!accumulateWheelEvent(gathered, event)) return;
+      event.preventDefault();
+      event.stopPropagation();
+      if (frame !== 0) return;
+      scroll.setIsArrangementScrolling(true);
+      frame = requestAnimationFrame(flush);
+    }
+    // The browser lets a wheel be taken only by a listener that says so.
+    root.addEventListener("wheel", gather, { passive: false });
+    return () => {
+      root.removeEventListener("wheel", gather);
+      cancelAnimationFrame(frame);
+      resetWheelAccumulator(gathered);
+      scroll.setIsArrangementScrolling(false);
+    };
+  }, [rootRef, scroll, latest]);
+}

@@ -1,0 +1,202 @@
+import type { ArrangementCursor } from "@corvane/page/appState";
+import { selectTrack, useAutomationLanes, useTrackClips } from "@corvane/page/project/read";
+import { type ThemeBase, trackStyle } from "@corvane/page/theme";
+import type { AutomationLaneRecord, TrackRecord } from "@corvane/project-ops";
+import { type MouseEvent, memo, type PointerEvent } from "react";
+import { AutomationLaneEditor } from "../../automation/lane/AutomationLaneEditor.tsx";
+import { AUTOMATION_LANE_HEIGHT } from "../../automation/lane/laneScale.ts";
+import { effectKindOfAutomationTarget } from "../../automation/targets/automationTargetKey.ts";
+import { ArrangementClip } from "../clips/ArrangementClip.tsx";
+import type { ClipMenuPayload } from "../clips/clipContextMenu.ts";
+import { type ClipDragState, useLaneClips } from "../clips/drag/clipDragState.ts";
+import type { ClipDragController } from "../clips/drag/useClipDragController.ts";
+import { isClipInView, MIN_CLIP_WIDTH_PX } from "../layout/renderWindow.ts";
+import { ADD_AUTOMATION_ROW_HEIGHT, type TrackRow } from "../layout/trackRows.ts";
+import type { LaneLayers, LaneLayout } from "../scroll/laneLayers.ts";
+import { useLaneLayout } from "../scroll/useLaneLayout.ts";
+import { ArrangementRowFrame } from "./ArrangementRowFrame.tsx";
+
+/** The same for all lanes, and for as long as nothing but the scroll changes. */
+export interface LaneHost {
+  readonly projectId: string;
+  readonly layers: LaneLayers;
+  readonly drag: ClipDragState;
+  readonly controller: ClipDragController;
+  readonly base: ThemeBase;
+  readonly tempo: number;
+  readonly isRowInView: (row: TrackRow) => boolean;
+  readonly getArrangementBeatFromClientX: (clientX: number) => number | null;
+  readonly onContextMenu: (event: MouseEvent, payload?: ClipMenuPayload) => void;
+  readonly onLanePointer: (trackId: string, clientX: number) => void;
+  readonly onLaneDoubleClick: (trackId: string, clientX: number) => void;
+  readonly onResizeStart: (trackId: string, event: PointerEvent) => void;
+}
+
+export interface ArrangementLaneRowProps {
+  readonly host: LaneHost;
+  readonly track: TrackRecord;
+  readonly row: TrackRow;
+  readonly index: number;
+  readonly isAutomationShown: boolean;
+  readonly isResizing: boolean;
+  readonly isSelected: boolean;
+  readonly isFocused: boolean;
+  /** Null when it is on another track; so is the clip. */
+  readonly arrangementCursor: ArrangementCursor | null;
+  readonly activeClipId: string | null;
+}
+
+export const ArrangementLaneRow = memo(function ArrangementLaneRow(props: ArrangementLaneRowProps) {
+  const { host, track, row, index, isAutomationShown, arrangementCursor } = props;
+  const { layerRef, layout } = useLaneLayout(host.layers, index, () => host.isRowInView(row));
+
+  const onOwnGround = (act: (trackId: string, clientX: number) => void) => (event: MouseEvent) => {
+    if (event.target === event.currentTarget) act(track.id, event.clientX);
+  };
+  return (
+    <ArrangementRowFrame
+      trackId={track.id}
+      trackName={track.name}
+      top={row.top}
+      height={row.height}
+      className="lane"
+      style={trackStyle(track.colorIndex ?? 0)}
+      resizeLayer="lane"
+      isSelected={props.isSelected}
+      isResizing={props.isResizing}
+      onClick={() => selectTrack(track.id)}
+      onResizeStart={host.onResizeStart}
+    >
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: commands do the same at the cursor. */}
+      <div
+        className="lane-ground"
+        style={{ height: row.clipLaneHeight }}
+        onPointerDown={(event) => event.button === 0 && onOwnGround(host.onLanePointer)(event)}
+        onDoubleClick={onOwnGround(host.onLaneDoubleClick)}
+        onContextMenu={(event) =>
+          host.onContextMenu(event, {
+            trackId: track.id,
+            beat: host.getArrangementBeatFromClientX(event.clientX),
+          })
+        }
+      />
+      <div className="lane-window">
+        <div ref={layerRef} className="lane-layer">
+          {layout && (
+            <>
+              <LaneClips
+                host={host}
+                track={track}
+                layout={layout}
+                clipLaneHeight={row.clipLaneHeight}
+                activeClipId={props.activeClipId}
+              />
+              {arrangementCursor && (
+                <i
+                  className="lane-cursor"
+                  style={{ left: arrangementCursor.beat * layout.pixelsPerBeat, height: row.clipLaneHeight }}
+                />
+              )}
+              {isAutomationShown && (
+                <LaneAutomation projectId={host.projectId} track={track} layout={layout} top={row.clipLaneHeight} />
+              )}
+            </>
+          )}
+        </div>
+      </div>
+      {props.isFocused && <i className="lane-focus" style={{ height: row.clipLaneHeight }} />}
+    </ArrangementRowFrame>
+  );
+});
+
+interface LaneClipsProps {
+  readonly host: LaneHost;
+  readonly track: TrackRecord;
+  readonly layout: LaneLayout;
+  readonly clipLaneHeight: number;
+  readonly activeClipId: string | null;
+}
+
+const LaneClips = memo(function LaneClips({ host, track, layout, clipLaneHeight, activeClipId }: LaneClipsProps) {
+  const { drag, controller } = host;
+  const { startBeat: windowStart, lengthBeats: windowLength, pixelsPerBeat } = layout;
+  const trackClips = useTrackClips(track.id);
+  const clips = useLaneClips(drag, track.id, trackClips);
+  const view = { scrollX: windowStart, pixelsPerBeat, laneWidthPx: windowLength * pixelsPerBeat };
+  return clips
+    .filter(({ placement: { startBeat, lengthBeats } }) => isClipInView({ startBeat, lengthBeats, ...view }))
+    .map(({ clip, placement, isDragged }) => (
+      <ArrangementClip
+        key={clip.id}
+        clip={clip}
+        trackId={track.id}
+        trackColorIndex={track.colorIndex ?? 0}
+        trackClips={trackClips}
+        previewAudioState={isDragged ? placement.audioState : undefined}
+        left={placement.startBeat * pixelsPerBeat}
+        width={Math.max(MIN_CLIP_WIDTH_PX, placement.lengthBeats * pixelsPerBeat)}
+        viewportStartBeats={placement.contentOffsetBeats}
+        viewportLengthBeats={placement.lengthBeats}
+        isActive={clip.id === activeClipId}
+        isDragged={isDragged}
+        base={host.base}
+        pixelsPerBeat={pixelsPerBeat}
+        clipLaneHeight={clipLaneHeight}
+        tempoBpm={host.tempo}
+        getBeatFromClientX={host.getArrangementBeatFromClientX}
+        onContextMenu={host.onContextMenu}
+        onBeginResize={controller.beginClipResize}
+        onBeginMove={controller.beginClipMove}
+        onTrimKeyDown={controller.handleAudioTrimKeyDown}
+        onCommitAudioEdit={controller.commitAudioEdit}
+      />
+    ));
+});
+
+interface LaneAutomationProps {
+  readonly projectId: string;
+  readonly track: TrackRecord;
+  readonly layout: LaneLayout;
+  /** Below the clips. */
+  readonly top: number;
+}
+
+/** Beside the headers' control rows, and as high as these. */
+function LaneAutomation({ projectId, track, layout, top }: LaneAutomationProps) {
+  const lanes = useAutomationLanes(track.id);
+  const { startBeat, lengthBeats, pixelsPerBeat } = layout;
+  return (
+    <div className="lane-automation" style={{ top, left: startBeat * pixelsPerBeat }}>
+      {lanes.map((lane) => (
+        <div key={lane.id} style={{ height: AUTOMATION_LANE_HEIGHT }}>
+          <TrackAutomationLane
+            lane={lane}
+            track={track}
+            projectId={projectId}
+            width={lengthBeats * pixelsPerBeat}
+            pixelsPerBeat={pixelsPerBeat}
+            scrollX={startBeat}
+          />
+        </div>
+      ))}
+      <div style={{ height: ADD_AUTOMATION_ROW_HEIGHT, width: lengthBeats * pixelsPerBeat }} />
+    </div>
+  );
+}
+
+interface TrackAutomationLaneProps {
+  readonly lane: AutomationLaneRecord;
+  readonly track: TrackRecord;
+  readonly projectId: string;
+  readonly width: number;
+  readonly pixelsPerBeat: number;
+  readonly scrollX: number;
+}
+
+const TrackAutomationLane = memo(function TrackAutomationLane({ track, ...lane }: TrackAutomationLaneProps) {
+  const paramContext = {
+    effectKind: effectKindOfAutomationTarget(lane.lane.target, track.effects),
+    deviceKind: track.deviceKind,
+  };
+  return <AutomationLaneEditor {...lane} snapBeats={1} paramContext={paramContext} />;
+});

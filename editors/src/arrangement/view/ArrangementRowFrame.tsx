@@ -1,0 +1,56 @@
+import type { CSSProperties, MouseEvent, PointerEvent, ReactNode } from "react";
+
+export interface ArrangementRowFrameProps {
+  readonly trackId: string;
+  readonly trackName: string;
+  readonly top: number;
+  readonly height: number;
+  readonly className?: string;
+  readonly style?: CSSProperties;
+  /** The handle lies above a lane's clips, but below a header's controls. */
+  readonly resizeLayer: "header" | "lane";
+  readonly isSelected: boolean;
+  readonly isResizing: boolean;
+  readonly onClick?: (event: MouseEvent) => void;
+  readonly onContextMenu?: (event: MouseEvent) => void;
+  /** The track whose row has the keyboard's focus, or none. */
+  readonly onFocusChange?: (trackId: string | null) => void;
+  readonly onResizeStart: (trackId: string, event: PointerEvent) => void;
+  readonly children: ReactNode;
+}
+
+/** One row, on the side of the headers or on that of the lanes. Its lower edge can be dragged. */
+export function ArrangementRowFrame(props: ArrangementRowFrameProps) {
+  const { trackId, trackName, top, height, className = "", style, onFocusChange } = props;
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the track is also selected with the keyboard, in its header.
+    // biome-ignore lint/a11y/useKeyWithClickEvents: as above.
+    <div
+      className={`arrangement-row ${className}`}
+      data-track-id={trackId}
+      data-selected={props.isSelected || undefined}
+      style={{ ...style, top, height }}
+      onClick={props.onClick}
+      onContextMenu={props.onContextMenu}
+      onFocus={onFocusChange && (() => onFocusChange(trackId))}
+      onBlur={
+        onFocusChange &&
+        (({ currentTarget, relatedTarget }) => {
+          if (!currentTarget.contains(relatedTarget)) onFocusChange(null);
+        })
+      }
+    >
+      {props.children}
+      <button
+        type="button"
+        tabIndex={-1}
+        className="row-resize"
+        data-layer={props.resizeLayer}
+        data-resizing={props.isResizing || undefined}
+        aria-label={`Resize ${trackName} height`}
+        onPointerDown={(event) => props.onResizeStart(trackId, event)}
+        onClick={(event) => event.stopPropagation()}
+      />
+    </div>
+  );
+}

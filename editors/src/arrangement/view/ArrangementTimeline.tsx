@@ -1,0 +1,122 @@
+import type { MeterOrUnits } from "@corvane/midi-shared";
+import { useLoopRegionHandlers } from "@corvane/page/project/read";
+import { getPlaybackControls, isPlaybackStartIgnored, transportStore } from "@corvane/playback/host";
+import type { MouseEvent } from "react";
+import { RULER_HEIGHT, TIMELINE_HEADER_HEIGHT } from "../../pianoRoll/model/geometry/measures.ts";
+import { LoopRegionEditor } from "../../pianoRoll/view/ruler/LoopRegion.tsx";
+import { TimelineRuler } from "../../pianoRoll/view/ruler/TimelineRuler.tsx";
+import { laneBeatAtClientX } from "../clips/drag/clipDrag.ts";
+import type { ScrollValueStore } from "../layout/scrollValueStore.ts";
+import { clampArrangementScrollX } from "../layout/timelineView.ts";
+import type { LaneLayers } from "../scroll/laneLayers.ts";
+import { layoutPages, useLaneLayout } from "../scroll/useLaneLayout.ts";
+import { TimelinePlayhead } from "./TimelinePlayhead.tsx";
+
+/** In beats: a click this close to the start marker takes it away. */
+const CLEAR_DISTANCE = 0.25;
+
+export interface ArrangementTimelineProps {
+  readonly projectId: string;
+  readonly layers: LaneLayers;
+  readonly scrollX: ScrollValueStore;
+  readonly displayedBeats: number;
+  readonly laneWidth: number;
+  readonly contentEnd: number;
+  readonly navigationLimit: number;
+  readonly quantization: number;
+  readonly meter: MeterOrUnits;
+  readonly snapBeat: (beat: number) => number;
+  readonly onContextMenu: (event: MouseEvent) => void;
+}
+
+export function ArrangementTimeline(props: ArrangementTimelineProps) {
+  const { projectId, displayedBeats, laneWidth, contentEnd, navigationLimit, quantization, meter, snapBeat } = props;
+  const { scrollX } = props;
+  const { layerRef, layout } = useLaneLayout(props.layers, 0);
+  const shownBeats = layout ? laneWidth / layout.pixelsPerBeat : displayedBeats;
+  const { use } = transportStore;
+  const [start, end, enabled, startPosition] = [
+    use.loopStart(),
+    use.loopEnd(),
+    use.isLooping(),
+    use.playbackStartPosition(),
+  ];
+  const loopHandlers = useLoopRegionHandlers(projectId);
+
+  function markStart(event: MouseEvent<HTMLElement>) {
+    const { left, top } = event.currentTarget.getBoundingClientRect();
+    const y = event.clientY - top;
+    if (y < RULER_HEIGHT || y >= TIMELINE_HEADER_HEIGHT || !(laneWidth > 0)) return;
+    const clientX = Math.min(event.clientX, left + laneWidth);
+    const pointed = laneBeatAtClientX(clientX, left, scrollX.get(), laneWidth / displayedBeats);
+    const beat = clampArrangementScrollX(quantization > 0 ? snapBeat(pointed) : pointed, navigationLimit);
+    const isOnMarker = startPosition !== null && Math.abs(startPosition - beat) < CLEAR_DISTANCE;
+    setStartPosition(isOnMarker ? null : beat);
+  }
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the transport's commands set the start with the keyboard.
+    // biome-ignore lint/a11y/useKeyWithClickEvents: as above.
+    <div
+      className="arrangement-timeline"
+      data-testid="arrangement-timeline"
+      onClick={markStart}
+      onContextMenu={props.onContextMenu}
+    >
+      <div ref={layerRef} className="lane-layer">
+        {layout &&
+          layoutPages(layout, shownBeats).map((startBeat) => (
+            <div key={startBeat} className="ruler-page" style={{ left: startBeat * layout.pixelsPerBeat }}>
+              <TimelineRuler
+                surface="arrangement"
+                width={laneWidth}
+                keysWidth={0}
+                displayedLength={shownBeats}
+                scrollX={startBeat}
+                meter={meter}
+                totalLength={contentEnd}
+                loop={{ start, end, enabled }}
+                playbackStartPosition={startPosition}
+                isPlaybackStartIgnored={isPlaybackStartIgnored(startPosition, enabled, start, end)}
+              />
+            </div>
+          ))}
+        {layout && (
+          <div
+            className="loop-window"
+            style={{
+              left: layout.startBeat * layout.pixelsPerBeat,
+              width: layout.lengthBeats * layout.pixelsPerBeat,
+            }}
+          >
+            <LoopRegionEditor
+              {...loopHandlers}
+              loopStart={start}
+              loopEnd={end}
+              isLooping={enabled}
+              scrollX={layout.startBeat}
+              displayedLength={layout.lengthBeats}
+              pianoKeyWidth={0}
+              width={layout.lengthBeats * layout.pixelsPerBeat}
+              quantization={quantization}
+            />
+          </div>
+        )}
+      </div>
+      {laneWidth > 0 && (
+        <TimelinePlayhead
+          scrollX={scrollX}
+          displayedBeats={displayedBeats}
+          navigationLimit={navigationLimit}
+          width={laneWidth}
+          height={TIMELINE_HEADER_HEIGHT}
+        />
+      )}
+    </div>
+  );
+}
+
+/** The controls also move the sound. Without them there is only the marker. */
+function setStartPosition(beat: number | null): void {
+  getPlaybackControls()?.setPlaybackStartPosition(beat);
+  transportStore.getState().setPlaybackStartPosition(beat);
+}

@@ -1,0 +1,374 @@
+import "./arrangement.css";
+import { clampArrangementVerticalZoom, LAYOUT_ZOOM_TOLERANCE } from "@corvane/api-contracts";
+import { barsToBeats } from "@corvane/midi-shared";
+import { compositionStore, selectionStore, shellStore } from "@corvane/page/appState";
+import { useProjectView, useSelectedTrackIds } from "@corvane/page/project/read";
+import { useAgentTheme } from "@corvane/page/theme";
+import { RESIZE_SEPARATOR_SIZE, ResizeSeparator } from "@corvane/page/ui";
+import { transportStore } from "@corvane/playback/host";
+import { useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { useArrangementFileDrop } from "../../media/index.ts";
+import { useLatest } from "../../pianoRoll/model/edit/useLatest.ts";
+import { HorizontalOverlayScrollbar, VerticalOverlayScrollbar } from "../../pianoRoll/view/scroll/OverlayScrollbar.tsx";
+import { ZoomControl } from "../../pianoRoll/view/scroll/ZoomControl.tsx";
+import { useClipDragState } from "../clips/drag/clipDragState.ts";
+import { useClipDragController } from "../clips/drag/useClipDragController.ts";
+import { arrangementStore } from "../layout/arrangementSlice.ts";
+import type { ScrollValueStore } from "../layout/scrollValueStore.ts";
+import {
+  computeArrangementContentEnd,
+  computeNavigationLimitBeats,
+  displayedBeatsForZoom,
+} from "../layout/timelineView.ts";
+import type { TrackRow } from "../layout/trackRows.ts";
+import { createLaneLayers } from "../scroll/laneLayers.ts";
+import { useArrangementScrollX } from "../scroll/useArrangementScrollX.ts";
+import { useArrangementScrollY } from "../scroll/useArrangementScrollY.ts";
+import { useArrangementWheel } from "../scroll/useArrangementWheel.ts";
+import { VirtualRows } from "../scroll/VirtualRows.tsx";
+import { ArrangementLaneRow, type LaneHost } from "./ArrangementLaneRow.tsx";
+import { ArrangementTimeline } from "./ArrangementTimeline.tsx";
+import type { ArrangementParts } from "./arrangementParts.ts";
+import { LaneGrid } from "./LaneGrid.tsx";
+import { TimelinePlayhead } from "./TimelinePlayhead.tsx";
+import { useArrangementLanePointer } from "./useArrangementLanePointer.ts";
+import { useArrangementSizes } from "./useArrangementSizes.ts";
+import { useTrackHeightResize } from "./useTrackHeightResize.ts";
+import { useTrackListWidth } from "./useTrackListWidth.ts";
+import { useTrackRows } from "./useTrackRows.ts";
+
+/** The whole project over time: a row for each track, its header at the left and its clips at the right. */
+export function ArrangementView({ parts }: { readonly parts: ArrangementParts }) {
+  const project = useProjectView();
+  const { projectId } = project;
+  const settings = compositionStore.use.activeCompositionSettings();
+  const { quantization, tempo } = settings;
+  const timeSignature = settings.timeSignature || "4/4";
+  const viewport = arrangementStore();
+  const { arrangementZoomBars: zoomBars, arrangementVerticalZoom: verticalZoom } = viewport;
+  const { use: transport } = transportStore;
+  const loopEnd = transport.loopEnd();
+  const isTracksPanelVisible = shellStore.use.tracksPanelVisible();
+  const { base } = useAgentTheme();
+
+  const rootRef = useRef<HTMLElement>(null);
+  const lanesViewportRef = useRef<HTMLDivElement>(null);
+  const { trackHeightResizeState, handleTrackHeightResizeStart } = useTrackHeightResize(
+    projectId,
+    verticalZoom,
+    rootRef,
+  );
+  const { rows, isTrackAutomationVisible } = useTrackRows(project, verticalZoom, trackHeightResizeState);
+  const contentHeight = rows.at(-1)?.bottom ?? 0;
+  const [bodyHeightForRows, setBodyHeightForRows] = useState(0);
+  const { bodyRef, scrollY, scrollTo, visibleRows } = useArrangementScrollY({
+    projectId,
+    rows,
+    viewportHeight: bodyHeightForRows,
+    contentHeight,
+    storedScrollY: viewport.arrangementScrollY,
+  });
+  const { rootWidth, laneWidth, bodyHeight } = useArrangementSizes({ rootRef, lanesViewportRef, bodyRef });
+  useLayoutEffect(() => setBodyHeightForRows(bodyHeight), [bodyHeight]);
+  const innerHeight = Math.max(contentHeight, bodyHeight);
+  const { trackHeaderWidth, isTrackListResizing, beginTrackListResize } = useTrackListWidth(
+    rootWidth,
+    isTracksPanelVisible,
+  );
+
+  const displayedBeats = displayedBeatsForZoom(zoomBars, timeSignature);
+  const compositionEndBeats = barsToBeats(settings.compositionLength, timeSignature);
+  const { clips, automationLanes } = project;
+  const contentEnd = useMemo(
+    () =>
+      computeArrangementContentEnd({
+        compositionEndBeats,
+        loopEndBeats: loopEnd,
+        clips: clips.values(),
+        automationLanes: automationLanes.values(),
+      }),
+    [compositionEndBeats, loopEnd, clips, automationLanes],
+  );
+  const navigationLimit = computeNavigationLimitBeats(contentEnd, displayedBeats);
+  const pixelsPerBeat = laneWidth / displayedBeats;
+  const scroll = useArrangementScrollX({
+    projectId,
+    persistedScrollX: viewport.arrangementScrollX,
+    zoomBars,
+    contentEndBeats: contentEnd,
+    displayedBeats,
+    navigationLimit,
+    timeSignature,
+    followPlayback: transport.followPlayback(),
+    isPlaying: transport.isPlaying(),
+  });
+  const scrollX = scroll.arrangementScrollX;
+  useArrangementWheel({ rootRef, lanesViewportRef, scroll, contentEndBeats: contentEnd, timeSignature });
+
+  const layers = useMemo(() => createLaneLayers(scrollX, scrollY), [scrollX, scrollY]);
+  useEffect(() => layers.connect(), [layers]);
+
+  const pointer = useArrangementLanePointer({ bodyRef, lanesViewportRef, scrollX, pixelsPerBeat, quantization, rows });
+  const { getArrangementBeatFromClientX, handleArrangementLanePointer, handleLaneDoubleClick } = pointer;
+  const drag = useClipDragState();
+  const controller = useClipDragController(drag, {
+    lanesViewportRef,
+    scrollXRef: useMemo(() => currentOf(scrollX), [scrollX]),
+    pixelsPerBeat,
+    tempo,
+    snapBeat: pointer.snapBeat,
+    resolveTrackIdFromClientY: pointer.resolveTrackIdFromClientY,
+  });
+  const commands = parts.useCommands({ cancelClipDrag: drag.cancelClipDrag });
+  const drop = useArrangementFileDrop({
+    tracks: useMemo(() => rows.map(({ trackId }) => project.tracks.get(trackId)!), [rows, project.tracks]),
+    metrics: rows,
+    locateDropPoint: pointer.locateDropPoint,
+    // A drag asks for it when it is over the lanes, long after this was rendered.
+    get scrollX() {
+      return scrollX.get();
+    },
+    pixelsPerBeat,
+    timeSignature,
+  });
+
+  const latestBodyHeight = useLatest(bodyHeight);
+  // Also when rows or the window change: other lanes may have come into view.
+  useLayoutEffect(
+    () => layers.setScale({ pixelsPerBeat, displayedBeats }),
+    [layers, pixelsPerBeat, displayedBeats, rows, bodyHeight],
+  );
+  const latestMenu = useLatest(commands.handleArrangementContextMenu);
+  const host = useMemo<LaneHost>(
+    () => ({
+      projectId,
+      layers,
+      drag,
+      controller,
+      base,
+      tempo,
+      isRowInView: ({ top, bottom }) =>
+        bottom > scrollY.get() - SOON_IN_VIEW && top < scrollY.get() + latestBodyHeight.current + SOON_IN_VIEW,
+      getArrangementBeatFromClientX,
+      onContextMenu: (event, payload) => latestMenu.current(event, payload),
+      onLanePointer: handleArrangementLanePointer,
+      onLaneDoubleClick: handleLaneDoubleClick,
+      onResizeStart: handleTrackHeightResizeStart,
+    }),
+    [
+      projectId,
+      layers,
+      drag,
+      controller,
+      base,
+      tempo,
+      scrollY,
+      latestBodyHeight,
+      latestMenu,
+      getArrangementBeatFromClientX,
+      handleArrangementLanePointer,
+      handleLaneDoubleClick,
+      handleTrackHeightResizeStart,
+    ],
+  );
+
+  const selected = useSelectedTrackIds();
+  const { use: selection } = selectionStore;
+  const [focusedTrackId, activeClipId, cursor] = [
+    selection.trackId(),
+    selection.activeClipId(),
+    selection.arrangementCursor(),
+  ];
+  const activeClipTrackId = clips.get(activeClipId ?? "")?.trackId;
+  const [focusedHeader, setFocusedHeader] = useState<string | null>(null);
+  useEffect(() => setFocusedHeader(null), [projectId, isTracksPanelVisible]);
+  const rowState = ({ trackId }: TrackRow) => ({
+    track: project.tracks.get(trackId)!,
+    isAutomationShown: isTrackAutomationVisible(trackId),
+    isSelected: selected.includes(trackId),
+    isResizing: trackHeightResizeState?.trackIds.includes(trackId) ?? false,
+  });
+  const virtual = { source: visibleRows, drag, focusedTrackId: isTracksPanelVisible ? focusedHeader : null };
+
+  const leading = isTracksPanelVisible ? trackHeaderWidth + RESIZE_SEPARATOR_SIZE : 0;
+  const separator = (
+    <ResizeSeparator
+      label="Resize track list"
+      orientation="vertical"
+      isDragging={isTrackListResizing}
+      onPointerDown={beginTrackListResize}
+      hairline="end"
+    />
+  );
+  const inTrackList = {
+    onPointerDown: (event: { readonly button: number }) => event.button === 0 && selectContextArea("tracks"),
+    onFocus: () => selectContextArea("tracks"),
+  };
+  const timeView = { scrollX, displayedBeats, navigationLimit };
+  const hasTracks = rows.length > 0;
+  return (
+    <section
+      ref={rootRef}
+      className="arrangement"
+      aria-label="Arrangement"
+      onPointerDownCapture={({ button }) => {
+        if (button !== 0) return;
+        shellStore.getState().setWorkspaceFocusTarget("arrangement");
+        selectContextArea("arrangement");
+      }}
+      onFocusCapture={() => selectContextArea("arrangement")}
+    >
+      <header className="arrangement-header">
+        {isTracksPanelVisible && (
+          // biome-ignore lint/a11y/noStaticElementInteractions: it only notes where the user is.
+          <div
+            className="track-list-tools"
+            style={{ width: leading }}
+            onContextMenu={(event) => commands.handleTracksContextMenu(event)}
+            {...inTrackList}
+          >
+            <div>{commands.toolbar}</div>
+            {separator}
+          </div>
+        )}
+        <ArrangementTimeline
+          {...timeView}
+          layers={layers}
+          projectId={projectId}
+          laneWidth={laneWidth}
+          contentEnd={contentEnd}
+          quantization={quantization}
+          meter={timeSignature}
+          snapBeat={pointer.snapBeat}
+          onContextMenu={(event) => commands.handleArrangementContextMenu(event)}
+        />
+      </header>
+      <div ref={bodyRef} className="arrangement-body">
+        <div className="arrangement-rows" style={{ height: innerHeight }}>
+          {isTracksPanelVisible && (
+            // biome-ignore lint/a11y/noStaticElementInteractions: it only notes where the user is.
+            <div
+              className="track-list"
+              style={{ width: leading }}
+              onContextMenu={(event) => commands.handleTracksContextMenu(event)}
+              {...inTrackList}
+            >
+              <VirtualRows {...virtual}>
+                {(row) => (
+                  <parts.TrackHeaderRow
+                    key={row.trackId}
+                    {...rowState(row)}
+                    row={row}
+                    projectId={projectId}
+                    trackListWidth={trackHeaderWidth}
+                    onContextMenu={commands.handleTracksContextMenu}
+                    onFocusChange={setFocusedHeader}
+                    onResizeStart={handleTrackHeightResizeStart}
+                  />
+                )}
+              </VirtualRows>
+              <div className="track-list-edge" style={{ height: bodyHeight }}>
+                {separator}
+              </div>
+            </div>
+          )}
+          <div
+            ref={lanesViewportRef}
+            className="arrangement-lanes"
+            data-testid="arrangement-drop-zone"
+            {...drop.zoneProps}
+          >
+            {hasTracks && laneWidth > 0 && bodyHeight > 0 && (
+              <>
+                <div className="lanes-pinned">
+                  <LaneGrid layers={layers} width={laneWidth} height={bodyHeight} meter={timeSignature} />
+                </div>
+                <div className="lanes-pinned over">
+                  <TimelinePlayhead {...timeView} width={laneWidth} height={bodyHeight} />
+                </div>
+              </>
+            )}
+            <VirtualRows {...virtual}>
+              {(row, index) => (
+                <ArrangementLaneRow
+                  key={row.trackId}
+                  {...rowState(row)}
+                  host={host}
+                  row={row}
+                  index={index}
+                  isFocused={row.trackId === focusedTrackId}
+                  arrangementCursor={cursor?.trackId === row.trackId ? cursor : null}
+                  activeClipId={activeClipTrackId === row.trackId ? activeClipId : null}
+                />
+              )}
+            </VirtualRows>
+            {drop.overlay}
+          </div>
+        </div>
+      </div>
+      {!hasTracks && <div className="arrangement-empty">{commands.emptyState(drop.zoneProps)}</div>}
+      <ScrollbarOf scroll={scrollX}>
+        {(offset) => (
+          <HorizontalOverlayScrollbar
+            viewportSize={displayedBeats}
+            contentSize={navigationLimit}
+            offset={offset}
+            leadingInset={leading}
+            revealKey={`${zoomBars}:${verticalZoom}`}
+            onChange={scroll.handleArrangementHorizontalScrollChange}
+          />
+        )}
+      </ScrollbarOf>
+      <ScrollbarOf scroll={scrollY}>
+        {(offset) => (
+          <VerticalOverlayScrollbar
+            viewportSize={bodyHeight}
+            contentSize={innerHeight}
+            offset={offset}
+            startInset={HEADER_HEIGHT}
+            revealKey={`${zoomBars}:${verticalZoom}`}
+            onChange={scrollTo}
+          />
+        )}
+      </ScrollbarOf>
+      <ZoomControl
+        surface="arrangement"
+        displayedBars={zoomBars}
+        verticalZoom={verticalZoom}
+        onDisplayedBarsChange={(bars) => scroll.applyArrangementZoomBars(bars)}
+        onVerticalZoomChange={zoomRows}
+        onReset={scroll.handleArrangementZoomReset}
+      />
+    </section>
+  );
+}
+
+const HEADER_HEIGHT = 36;
+/** In pixels: lanes this near are laid out before they are scrolled into view. */
+const SOON_IN_VIEW = 160;
+
+const selectContextArea = (area: "arrangement" | "tracks") => shellStore.getState().setSelectedContextArea(area);
+
+function zoomRows(wanted: number): void {
+  const { arrangementVerticalZoom, setArrangementViewport } = arrangementStore.getState();
+  const next = clampArrangementVerticalZoom(wanted);
+  if (Math.abs(next - arrangementVerticalZoom) < LAYOUT_ZOOM_TOLERANCE) return;
+  setArrangementViewport({ arrangementVerticalZoom: next });
+}
+
+const currentOf = (scroll: ScrollValueStore) => ({
+  get current() {
+    return scroll.get();
+  },
+});
+
+/** Renders with the scroll, and nothing around it does. */
+function ScrollbarOf({
+  scroll,
+  children,
+}: {
+  readonly scroll: ScrollValueStore;
+  readonly children: (offset: number) => React.ReactNode;
+}) {
+  return children(useSyncExternalStore(scroll.subscribe, scroll.get));
+}

@@ -1,0 +1,47 @@
+import { useFrameStep } from "@corvane/page/ui";
+import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
+import { useEffect, useLayoutEffect, useRef } from "react";
+import { useLatest } from "../../pianoRoll/model/edit/useLatest.ts";
+import { playheadPixelX } from "../../pianoRoll/view/content/followPlayback.ts";
+import type { ScrollValueStore } from "../layout/scrollValueStore.ts";
+
+export interface TimelinePlayheadProps {
+  readonly scrollX: ScrollValueStore;
+  readonly displayedBeats: number;
+  readonly navigationLimit: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+/** A line that moves without a render. */
+export function TimelinePlayhead(props: TimelinePlayheadProps) {
+  const { scrollX, displayedBeats, navigationLimit, width, height } = props;
+  const line = useRef<HTMLElement>(null);
+  const isPlaying = transportStore((state) => state.isPlaying);
+  function place() {
+    const state = transportStore.getState();
+    const x = playheadPixelX({
+      playheadBeats: state.isPlaying ? readPlayheadBeats(state.playheadPosition) : state.playheadPosition,
+      scrollX: scrollX.get(),
+      displayedLength: displayedBeats,
+      timelineLength: navigationLimit,
+      pianoKeyWidth: 0,
+      width,
+      followPlayback: state.isPlaying && state.followPlayback,
+    });
+    const { style } = line.current!;
+    style.visibility = x >= -1 && x <= width + 1 ? "visible" : "hidden";
+    style.transform = `translateX(${Math.round(x)}px)`;
+  }
+  const latestPlace = useLatest(place);
+  useLayoutEffect(place);
+  useFrameStep(isPlaying, place);
+  useEffect(() => {
+    const follow = () => latestPlace.current();
+    const unsubscribes = [transportStore.subscribe(follow), scrollX.subscribe(follow)];
+    return () => {
+      for (const unsubscribe of unsubscribes) unsubscribe();
+    };
+  }, [scrollX, latestPlace]);
+  return <i ref={line} className="arrangement-playhead" style={{ height }} aria-hidden />;
+}

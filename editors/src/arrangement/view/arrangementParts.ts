@@ -1,0 +1,39 @@
+import type { TrackRecord } from "@corvane/project-ops";
+import type { ComponentType, MouseEvent, PointerEvent, ReactNode } from "react";
+import type { FileDropZoneProps } from "../../media/index.ts";
+import type { ClipMenuPayload } from "../clips/clipContextMenu.ts";
+import type { TrackRow } from "../layout/trackRows.ts";
+
+/** A row of the track list. It is drawn in an `ArrangementRowFrame` with the resize layer "header". */
+export interface TrackHeaderRowProps {
+  readonly projectId: string;
+  readonly track: TrackRecord;
+  readonly row: TrackRow;
+  readonly isAutomationShown: boolean;
+  readonly isSelected: boolean;
+  readonly isResizing: boolean;
+  readonly trackListWidth: number;
+  readonly onContextMenu: (event: MouseEvent, trackId?: string) => void;
+  readonly onFocusChange: (trackId: string | null) => void;
+  readonly onResizeStart: (trackId: string, event: PointerEvent) => void;
+}
+
+export interface ArrangementCommandsHost {
+  /** For Escape. Answers whether a drag was running. */
+  readonly cancelClipDrag: () => boolean;
+}
+
+export interface ArrangementCommands {
+  /** Above the track list. */
+  readonly toolbar: ReactNode;
+  /** For a project without tracks. Files can be dropped on it. */
+  readonly emptyState: (dropZone: FileDropZoneProps) => ReactNode;
+  readonly handleArrangementContextMenu: (event: MouseEvent, payload?: ClipMenuPayload) => void;
+  readonly handleTracksContextMenu: (event: MouseEvent, trackId?: string) => void;
+}
+
+/** What stands around the lanes. */
+export interface ArrangementParts {
+  readonly useCommands: (host: ArrangementCommandsHost) => ArrangementCommands;
+  readonly TrackHeaderRow: ComponentType<TrackHeaderRowProps>;
+}

@@ -1,0 +1,97 @@
+import { compositionStore, selectionStore } from "@corvane/page/appState";
+import { createMidiClip } from "@corvane/page/project/edit";
+import { selectTrack } from "@corvane/page/project/read";
+import { type RefObject, useMemo } from "react";
+import { type LocateDropPoint, snapBeatToGrid } from "../../media/index.ts";
+import { useLatest } from "../../pianoRoll/model/edit/useLatest.ts";
+import { laneBeatAtClientX } from "../clips/drag/clipDrag.ts";
+import { locateArrangementDropPoint } from "../layout/locateDropPoint.ts";
+import { newClipLengthBeats } from "../layout/newClipLength.ts";
+import type { ScrollValueStore } from "../layout/scrollValueStore.ts";
+import { findRowIndexAt, type TrackRow } from "../layout/trackRows.ts";
+import { useWarning } from "../useWarning.ts";
+
+export interface LanePointerView {
+  readonly bodyRef: RefObject<HTMLElement | null>;
+  readonly lanesViewportRef: RefObject<HTMLElement | null>;
+  readonly scrollX: ScrollValueStore;
+  readonly pixelsPerBeat: number;
+  readonly quantization: number;
+  readonly rows: readonly TrackRow[];
+}
+
+export interface ArrangementLanePointer {
+  readonly snapBeat: (beat: number) => number;
+  readonly getArrangementBeatFromClientX: (clientX: number) => number | null;
+  readonly resolveTrackIdFromClientY: (clientY: number) => string;
+  readonly locateDropPoint: LocateDropPoint;
+  readonly handleLaneDoubleClick: (trackId: string, clientX: number) => void;
+  readonly handleArrangementLanePointer: (trackId: string, clientX: number) => void;
+}
+
+/** What the pointer means in the lanes. The operations stay the same, so that no clip renders for them. */
+export function useArrangementLanePointer(view: LanePointerView): ArrangementLanePointer {
+  const latest = useLatest(view);
+  const warn = useWarning();
+  return useMemo(() => {
+    const snapBeat = (beat: number) => snapBeatToGrid(beat, latest.current.quantization);
+
+    function getArrangementBeatFromClientX(clientX: number): number | null {
+      const { lanesViewportRef, pixelsPerBeat, scrollX } = latest.current;
+      const lanes = lanesViewportRef.current;
+      if (!lanes || !(pixelsPerBeat > 0)) return null;
+      return snapBeat(laneBeatAtClientX(clientX, lanes.getBoundingClientRect().left, scrollX.get(), pixelsPerBeat));
+    }
+
+    function setCursor(trackId: string, clientX: number): number | null {
+      const beat = getArrangementBeatFromClientX(clientX);
+      if (beat !== null) selectionStore.getState().setArrangementCursor({ trackId, beat });
+      return beat;
+    }
+
+    async function createClipAt(trackId: string, startBeat: number) {
+      const lengthBeats = newClipLengthBeats(compositionStore.getState().activeCompositionSettings);
+      try {
+        const clip = await createMidiClip(trackId, { startBeat, lengthBeats });
+        selectTrack(trackId);
+        selectionStore.getState().switchClip(clip.id);
+      } catch (error) {
+        warn(error, "Failed to create clip");
+      }
+    }
+
+    return {
+      snapBeat,
+      getArrangementBeatFromClientX,
+      resolveTrackIdFromClientY(clientY) {
+        const { bodyRef, rows } = latest.current;
+        const body = bodyRef.current;
+        const focused = selectionStore.getState().trackId;
+        if (!body) return focused || (rows[0]?.trackId ?? "");
+        const y = clientY - body.getBoundingClientRect().top + body.scrollTop;
+        return rows[findRowIndexAt(rows, y)]?.trackId ?? focused;
+      },
+      locateDropPoint(clientX, clientY) {
+        const { bodyRef, lanesViewportRef, scrollX, pixelsPerBeat, quantization, rows } = latest.current;
+        const [body, lanes] = [bodyRef.current, lanesViewportRef.current];
+        if (!body || !lanes || !(pixelsPerBeat > 0)) return null;
+        return locateArrangementDropPoint({
+          clientX,
+          clientY,
+          lanesLeft: lanes.getBoundingClientRect().left,
+          bodyTop: body.getBoundingClientRect().top,
+          bodyScrollTop: body.scrollTop,
+          scrollX: scrollX.get(),
+          pixelsPerBeat,
+          quantization,
+          rows,
+        });
+      },
+      handleArrangementLanePointer: setCursor,
+      handleLaneDoubleClick(trackId, clientX) {
+        const beat = setCursor(trackId, clientX);
+        if (beat !== null) void createClipAt(trackId, beat);
+      },
+    };
+  }, [latest, warn]);
+}

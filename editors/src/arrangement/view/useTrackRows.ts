@@ -1,0 +1,49 @@
+import { resolveAutomationLaneVisibility } from "@corvane/api-contracts";
+import type { ProjectView } from "@corvane/page/project/read";
+import { useEffect, useMemo, useRef } from "react";
+import { arrangementLayoutStore } from "../layout/arrangementLayoutSlice.ts";
+import { layOutTrackRows, type TrackRow } from "../layout/trackRows.ts";
+import type { TrackHeightResize } from "./useTrackHeightResize.ts";
+
+export interface TrackRows {
+  readonly rows: readonly TrackRow[];
+  readonly isTrackAutomationVisible: (trackId: string) => boolean;
+}
+
+/** A row that stays where it is stays the same object, and isn't rendered for the others. */
+export function useTrackRows(
+  view: Pick<ProjectView, "projectId" | "trackOrder" | "tracks" | "automationLanesByTrack">,
+  verticalZoom: number,
+  resized: TrackHeightResize | null,
+): TrackRows {
+  const { projectId, trackOrder, tracks, automationLanesByTrack } = view;
+  const layout = arrangementLayoutStore((state) => state.arrangementLayoutByProject.get(projectId));
+  const [heights, visibility] = [layout?.arrangementTrackHeights, layout?.automationVisibilityByTrack];
+  const previous = useRef<readonly TrackRow[]>([]);
+  const result = useMemo<TrackRows>(() => {
+    const automationLaneCount = (trackId: string) => automationLanesByTrack.get(trackId)?.length ?? 0;
+    const rows = layOutTrackRows({
+      trackIds: trackOrder.filter((id) => tracks.has(id)),
+      heights: heights ?? {},
+      resized,
+      verticalZoom,
+      automationVisibility: visibility ?? {},
+      automationLaneCount,
+    });
+    return {
+      rows: rows.map((row, index) => (isSameRow(previous.current[index], row) ? previous.current[index]! : row)),
+      isTrackAutomationVisible: (trackId) =>
+        resolveAutomationLaneVisibility(visibility?.[trackId], automationLaneCount(trackId)),
+    };
+  }, [trackOrder, tracks, automationLanesByTrack, heights, visibility, resized, verticalZoom]);
+  useEffect(() => {
+    previous.current = result.rows;
+  }, [result]);
+  return result;
+}
+
+const isSameRow = (one: TrackRow | undefined, other: TrackRow): boolean =>
+  one?.trackId === other.trackId &&
+  one.top === other.top &&
+  one.height === other.height &&
+  one.clipLaneHeight === other.clipLaneHeight;

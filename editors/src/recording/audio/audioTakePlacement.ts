@@ -1,0 +1,86 @@
+// Finds the place on the timeline at which a recorded sound was played.
+import type { InputCaptureStopPayload } from "@corvane/agent";
+import type { BeatSpan } from "@corvane/page/project/read";
+
+type Timing = Pick<
+  InputCaptureStopPayload,
+  "placementBeat" | "placementOffsetSeconds" | "leadingTrimSeconds" | "timingAvailable"
+>;
+
+export interface RecordedClipPlacement {
+  readonly startBeat: number;
+  readonly sourceOffsetSeconds: number;
+}
+
+const PASS_TOLERANCE = 1e-3;
+
+/** Where the first captured sample belongs. What lies before the timeline's start is left out. */
+export function resolveRecordedClipPlacement({
+  startBeat,
+  tempo,
+  capture,
+}: {
+  readonly startBeat: number;
+  readonly tempo: number;
+  readonly capture: Partial<Timing>;
+}): RecordedClipPlacement {
+  const { placementBeat, placementOffsetSeconds, leadingTrimSeconds, timingAvailable } = capture;
+  const toSeconds = (beats: number) => (beats * 60) / tempo;
+  if (timingAvailable && isNumber(placementBeat)) {
+    if (placementBeat >= 0) return { startBeat: placementBeat, sourceOffsetSeconds: 0 };
+    // A host that measures no trim leaves it at 0.
+    const trim =
+      isNumber(leadingTrimSeconds) && leadingTrimSeconds > 0 ? leadingTrimSeconds : toSeconds(-placementBeat);
+    return { startBeat: 0, sourceOffsetSeconds: trim };
+  }
+  const offset = isNumber(placementOffsetSeconds) ? placementOffsetSeconds : 0;
+  const beat = startBeat + (offset * tempo) / 60;
+  return beat >= 0
+    ? { startBeat: beat, sourceOffsetSeconds: 0 }
+    : { startBeat: 0, sourceOffsetSeconds: toSeconds(-beat) };
+}
+
+export interface AudioTakePlacement extends RecordedClipPlacement {
+  readonly sourceDurationSeconds: number;
+}
+
+/**
+ * The take's clip begins where the take did: what was captured during the count-in stays in the file before it. Over a
+ * loop it is the last pass that was recorded whole, else the first one, from where it began.
+ */
+export function placeAudioTake({
+  loop,
+  durationSeconds,
+  ...take
+}: Parameters<typeof resolveRecordedClipPlacement>[0] & {
+  readonly durationSeconds: number;
+  readonly loop?: BeatSpan | null;
+}): AudioTakePlacement {
+  const toSeconds = (beats: number) => (beats * 60) / take.tempo;
+  const captured = resolveRecordedClipPlacement(take);
+  const countedIn = Math.max(0, take.startBeat - captured.startBeat);
+  const startBeat = captured.startBeat + countedIn;
+  const offset = captured.sourceOffsetSeconds + toSeconds(countedIn);
+  const playedSeconds = durationSeconds - offset;
+  const firstPass = loop ? toSeconds(loop.endBeats - startBeat) : Number.POSITIVE_INFINITY;
+  const isLooped = loop && startBeat >= loop.startBeats && firstPass > 0 && playedSeconds > firstPass;
+  if (!isLooped) return { startBeat, sourceOffsetSeconds: offset, sourceDurationSeconds: playedSeconds };
+
+  const pass = toSeconds(loop.endBeats - loop.startBeats);
+  const wholePasses = Math.floor((playedSeconds - firstPass) / pass + PASS_TOLERANCE);
+  if (wholePasses === 0) return { startBeat, sourceOffsetSeconds: offset, sourceDurationSeconds: firstPass };
+  const sourceOffsetSeconds = offset + firstPass + (wholePasses - 1) * pass;
+  return { startBeat: loop.startBeats, sourceOffsetSeconds, sourceDurationSeconds: pass };
+}
+
+export function isCaptureDurationConsistent(
+  durationSeconds: number,
+  transportStartSeconds: number,
+  transportEndSeconds: number,
+  toleranceMs = 1,
+): boolean {
+  const span = transportEndSeconds - transportStartSeconds;
+  return Math.abs(durationSeconds - (Number.isFinite(span) ? Math.max(0, span) : 0)) * 1000 <= toleranceMs;
+}
+
+const isNumber = (value: unknown): value is number => typeof value === "number" && Number.isFinite(value);

@@ -1,0 +1,49 @@
+import type { CommittedTake, TakeDestination } from "@corvane/agent";
+import { clampTempoBpm } from "@corvane/page/api";
+import { getAppView } from "@corvane/page/appState";
+import { desktopBridge } from "@corvane/page/desktop";
+import { pageLogger } from "@corvane/page/log";
+import { commitRecordedAudioClip, createAudioTrack } from "@corvane/page/project/edit";
+import type { BeatSpan } from "@corvane/page/project/read";
+import { isAudioTrack } from "@corvane/project-ops";
+import type { Notify } from "../notify.ts";
+import { placeAudioTake } from "./audioTakePlacement.ts";
+
+export interface StoppedAudioTake extends TakeDestination, CommittedTake {
+  readonly loop: BeatSpan | null;
+}
+
+/** Makes the take's clip. Answers its track, or null for a take that ended before it had begun. */
+export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): Promise<string | null> {
+  const { requestKey, importResult, capture, startBeat, loop } = take;
+  const tempo = clampTempoBpm(getAppView().activeCompositionSettings.tempo);
+  const { durationSeconds } = importResult;
+  const placement = placeAudioTake({ startBeat, tempo, capture, loop, durationSeconds });
+  if (!(placement.sourceDurationSeconds > 0)) {
+    await forget(requestKey);
+    return null;
+  }
+  const trackId = await findAudioTrack(take.trackId, notify);
+  await commitRecordedAudioClip({ kind: "take", trackId, importResult, requestKey, ...placement });
+  await forget(requestKey);
+  if (capture.isCut) notify("warn", "The recording broke off: sound that was played later is missing.");
+  return trackId;
+}
+
+async function findAudioTrack(trackId: string, notify: Notify): Promise<string> {
+  const known = getAppView().entities.tracks.get(trackId);
+  if (known && isAudioTrack(known)) return trackId;
+  const track = await createAudioTrack();
+  notify("info", `The track of your take was deleted. The take is on the new track "${track.name}".`);
+  return track.id;
+}
+
+/** A take that isn't forgotten is only looked at once more when its project opens: its clip is there already. */
+async function forget(requestKey: string): Promise<void> {
+  try {
+    const answer = await desktopBridge()?.audioRecording?.forgetTake({ requestKey });
+    if (answer && !answer.ok) throw new Error(answer.error);
+  } catch (error) {
+    pageLogger.warn("[recording] The file of a saved take couldn't be cleared away", error);
+  }
+}

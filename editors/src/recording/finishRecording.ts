@@ -1,0 +1,31 @@
+import { getAppView } from "@corvane/page/appState";
+import { finishAutomationRecording } from "../automation/recording/transportRecorder.ts";
+import { stopTransportPlayback } from "../transport/commands/sharedTransport.ts";
+import { RECORDING_STOP_WAIT_MS, stopRecordingAndWait } from "./recordingCommands.ts";
+
+/** Takes that have been stopped, on their way into their project. */
+const pendingCommits = new Set<Promise<unknown>>();
+
+export function keepPending(commit: Promise<unknown>): void {
+  const settled = commit.finally(() => pendingCommits.delete(settled));
+  pendingCommits.add(settled);
+}
+
+/**
+ * For whoever is about to leave the project, or to read it as a whole: stops the song, and ends when the take and the
+ * recorded automation are in the project. Answers false when the take is still being saved after the time that one can
+ * wait for it.
+ */
+export async function finishRecordingBeforeLeaving(projectId: string): Promise<boolean> {
+  if (!projectId || getAppView().projectId !== projectId) return true;
+  // The take has to end before the song does: it is measured by it.
+  const saved = stopRecordingAndWait();
+  await stopTransportPlayback();
+  await finishAutomationRecording();
+  const isSaved = await saved;
+  const { promise: isLate, resolve } = Promise.withResolvers<boolean>();
+  const timeout = setTimeout(() => resolve(false), RECORDING_STOP_WAIT_MS);
+  const isWritten = await Promise.race([Promise.all(pendingCommits).then(() => true), isLate]);
+  clearTimeout(timeout);
+  return isSaved && isWritten;
+}

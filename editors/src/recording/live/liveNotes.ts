@@ -1,0 +1,98 @@
+// What is played on a keyboard is heard on the tracks that take input, and handed to the take.
+import { type AppView, getAppView } from "@corvane/page/appState";
+import { resolveInputTrackIds, trackDeviceKind } from "@corvane/page/project/read";
+import { getPlaybackControls, resumePageAudioClock, transportStore } from "@corvane/playback/host";
+import { clampNumber } from "@corvane/sound-catalog";
+import { type MidiEvent, midiStore } from "../midi/midiSlice.ts";
+import { midiEventTimestamp } from "../takes/midiInputRecorder.ts";
+
+export interface LiveNoteListener {
+  /** Null without a take. It keeps the tracks with which it began, whatever is armed meanwhile. */
+  takeTrackIds(): readonly string[] | null;
+  isRecording(): boolean;
+  /** Times are on the page's clock. */
+  onNoteOn(pitch: number, velocity: number, timeMs: number): void;
+  onNoteOff(pitch: number, timeMs: number): void;
+}
+
+const PITCH_BEND_CENTER = 8192;
+
+export function createLiveNotes({ takeTrackIds, isRecording, onNoteOn, onNoteOff }: LiveNoteListener) {
+  /** A key that goes up ends the note where it began, whichever track is chosen by then. */
+  const soundingTracks = new Map<number, readonly string[]>();
+  let hasClock = false;
+
+  function silence(pitch: number, exceptTrackIds: readonly string[] = []): void {
+    for (const trackId of soundingTracks.get(pitch) ?? []) {
+      if (!exceptTrackIds.includes(trackId)) getPlaybackControls()?.noteOff(trackId, pitch);
+    }
+    soundingTracks.delete(pitch);
+  }
+
+  function handleLiveNoteOn(pitch: number, velocity: number, time: number): void {
+    const trackIds = takeTrackIds() ?? resolveInputTrackIds(getAppView());
+    if (trackIds.length === 0) return;
+    if (!hasClock) void resumePageAudioClock();
+    hasClock = true;
+    if (transportStore.getState().monitorEnabled || isRecording()) {
+      silence(pitch, trackIds);
+      soundingTracks.set(pitch, trackIds);
+      for (const trackId of trackIds) getPlaybackControls()?.noteOn(trackId, pitch, velocity);
+      midiStore.getState().addActiveNote(pitch);
+    }
+    onNoteOn(pitch, velocity, midiEventTimestamp(time));
+  }
+
+  function handleLiveNoteOff(pitch: number, time: number): void {
+    silence(pitch);
+    midiStore.getState().removeActiveNote(pitch);
+    onNoteOff(pitch, midiEventTimestamp(time));
+  }
+
+  function controlledTracks(): readonly string[] {
+    const { monitorEnabled } = transportStore.getState();
+    return resolveControllerTargetTracks(getAppView(), { monitorEnabled, recording: isRecording() });
+  }
+
+  return {
+    handleLiveNoteOn,
+    handleLiveNoteOff,
+    handleMidiInputMessage({ data, timeStamp }: MidiEvent): void {
+      const [status = 0, first, second = 0] = data;
+      if (first === undefined) return;
+      const controls = getPlaybackControls();
+      switch (status & 0xf0) {
+        case 0x90:
+          if (second > 0) handleLiveNoteOn(first, second, timeStamp);
+          else handleLiveNoteOff(first, timeStamp);
+          break;
+        case 0x80:
+          handleLiveNoteOff(first, timeStamp);
+          break;
+        case 0xb0:
+          if (first !== 1) break;
+          for (const id of controlledTracks()) controls?.setSynthModWheel(id, clampNumber(second / 127, 0, 1, 0));
+          break;
+        case 0xe0: {
+          const bend = (second * 128 + first - PITCH_BEND_CENTER) / PITCH_BEND_CENTER;
+          for (const id of controlledTracks()) controls?.setSynthPitchBend(id, clampNumber(bend, -1, 1, 0));
+        }
+      }
+    },
+    releaseAll(): void {
+      for (const pitch of [...soundingTracks.keys()]) silence(pitch);
+      midiStore.getState().clearActiveNotes();
+    },
+  };
+}
+
+/** Whom the wheels of a keyboard move. */
+export function resolveControllerTargetTracks(
+  view: AppView,
+  { monitorEnabled, recording }: { readonly monitorEnabled: boolean; readonly recording: boolean },
+): readonly string[] {
+  const inputTrackIds = monitorEnabled || recording ? resolveInputTrackIds(view) : [];
+  const focused = view.entities.tracks.get(view.trackId);
+  const isSynth = focused && trackDeviceKind(focused) === "synth";
+  return [...new Set(isSynth ? [...inputTrackIds, focused.id] : inputTrackIds)];
+}

@@ -1,0 +1,4 @@
+import type { PlatformAdapter } from "@corvane/page/session";
+
+/** Shows the user a notice. */
+export type Notify = PlatformAdapter["notify"];

@@ -1,0 +1,243 @@
+// Takes from the key to the clip: over the real store, with the real transport on the host in the page.
+import { getAppView, selectionStore } from "@corvane/page/appState";
+import { closeProjectProjection } from "@corvane/page/project/core";
+import {
+  openProject,
+  type StudioPage,
+  testClip,
+  testId,
+  testProject,
+  testTrack,
+} from "@corvane/page/project/core/testing";
+import { undoLastChange } from "@corvane/page/project/edit";
+import { clipSourceNotes, trackProjectedNotes } from "@corvane/page/project/read";
+import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
+import { audioClockNow, transportStore } from "@corvane/playback/host";
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import { runTransportCommand } from "../transport/index.ts";
+import { createAudioTakes } from "./audio/audioTakes.ts";
+import { finishRecordingBeforeLeaving } from "./finishRecording.ts";
+import { audioRecordingHandlers } from "./recordingCommands.ts";
+import { recordingStore } from "./recordingSlice.ts";
+import { recoverTakes } from "./recoverTakes.ts";
+import { keepMidiTake, listKeptMidiTakes } from "./takes/keptMidiTakes.ts";
+import {
+  knownSound,
+  openRecording,
+  openRecordingPage,
+  standInCapture,
+  trouble,
+  until,
+} from "./testing/openRecording.ts";
+
+let page: StudioPage;
+beforeAll(async () => {
+  page = await openRecordingPage();
+});
+afterAll(() => page.close());
+beforeEach(() => {
+  transportStore.setState({ isLooping: false, countInEnabled: true, playbackStartPosition: null, playheadPosition: 0 });
+  recordingStore.setState({ loopRecordMode: "merge", quantizeRecording: false });
+});
+
+const BEAT_MS = 250;
+const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+const playedNotes = (trackId = testId(1)) =>
+  trackProjectedNotes(getAppView(), trackId).map(({ pitch, startBeats, durationBeats }) => [
+    pitch,
+    ...[startBeats, durationBeats].map((beats) => Math.round(beats * 10) / 10),
+  ]);
+
+/** When the song begins, or began, on the page's clock. */
+async function songStart(): Promise<number> {
+  const anchor = () => getSharedMultiTrackPlayer()?.transport.getPlaybackAudioAnchor();
+  await until(() => Boolean(anchor()));
+  return performance.now() + (anchor()!.audioTimeSeconds - audioClockNow()) * 1000;
+}
+
+it("a counted-in take has its first and its last note, where they were played", { timeout: 30_000 }, async () => {
+  const { controller, clips, start } = await openRecording([testClip(11, 1, { lengthBeats: 4 })]);
+  const press = async (pitch: number, fromMs: number, toMs: number) => {
+    await sleep(fromMs - performance.now());
+    controller.handleMidiInputMessage({ data: Uint8Array.of(0x90, pitch, 100), timeStamp: performance.now() });
+    await sleep(toMs - performance.now());
+    controller.handleMidiInputMessage({ data: Uint8Array.of(0x80, pitch, 0), timeStamp: performance.now() });
+  };
+  const started = start();
+  expect(recordingStore.getState().recordingStatus).toBe("count-in");
+  const beginMs = await songStart();
+  // A touch early; and just after the first beat, before anybody knows that the song plays.
+  const early = press(60, beginMs - 20, beginMs + BEAT_MS);
+  const short = press(62, beginMs + 5, beginMs + 0.2 * BEAT_MS);
+  await started;
+  await Promise.all([early, short]);
+  const held = press(64, beginMs + 6 * BEAT_MS, beginMs + 60 * BEAT_MS);
+  await sleep(beginMs + 7 * BEAT_MS - performance.now());
+  expect(recordingStore.getState().recordingPreviewNotes.map(({ pitch }) => pitch)).toEqual([62, 60, 64]);
+  controller.stopRecording();
+  await finishRecordingBeforeLeaving(getAppView().projectId);
+  const expected = [
+    [60, 0, 1],
+    [62, 0, 0.2],
+    [64, 6, 1],
+  ];
+  for (const [index, note] of playedNotes().entries()) {
+    for (const [part, value] of note.entries()) expect(Math.abs(value! - expected[index]![part]!)).toBeLessThan(0.25);
+  }
+  expect(playedNotes()).toHaveLength(3);
+  expect(clips()).toMatchObject([{ startBeat: 0, lengthBeats: 8 }]);
+  expect(transportStore.getState().isPlaying).toBe(false);
+  void held.catch(() => {});
+});
+
+it("a take stays on its track, whatever is chosen meanwhile, and is one step to undo", {
+  timeout: 30_000,
+}, async () => {
+  const tracks = [testTrack(1, { presetId: "Saw Wave" }), testTrack(2, { presetId: "Saw Wave" })];
+  const clips = [testClip(11, 1, { lengthBeats: 4 }), testClip(12, 1, { startBeat: 8 }), testClip(21, 2)];
+  const { controller, start } = await openRecording(clips, tracks);
+  await runTransportCommand({ action: "seek", positionBeats: 6 });
+  await runTransportCommand({ action: "play" });
+  await start();
+  controller.handleLiveNoteOn(60, 90, performance.now());
+  selectionStore.getState().switchClip(testId(21));
+  await sleep(BEAT_MS);
+  controller.handleLiveNoteOff(60, performance.now());
+  await sleep(2 * BEAT_MS);
+  controller.handleLiveNoteOn(67, 90, performance.now());
+  controller.stopRecording();
+  expect(transportStore.getState().isPlaying).toBe(true);
+  await finishRecordingBeforeLeaving(getAppView().projectId);
+  expect(playedNotes(testId(2))).toEqual([]);
+  expect(playedNotes().map(([pitch]) => pitch)).toEqual([60, 67]);
+  expect(clipSourceNotes(getAppView(), testId(12))).toHaveLength(1);
+  expect(getAppView()).toMatchObject({ activeClipId: testId(21) });
+  await undoLastChange();
+  expect([playedNotes(), getAppView().entities.clips.size]).toEqual([[], 3]);
+});
+
+it("a pass over a loop takes the place of the one before", { timeout: 30_000 }, async () => {
+  const ravoscript = "N: C3 @1:1 → 0.5\nN: D3 @1:3 → 0.5\nN: E3 @2:1 → 0.5";
+  const { controller, start } = await openRecording([testClip(11, 1, { lengthBeats: 8, ravoscript })]);
+  transportStore.setState({ countInEnabled: false });
+  recordingStore.setState({ loopRecordMode: "replace" });
+  await runTransportCommand({ action: "loop", startBeats: 0, endBeats: 4, enabled: true });
+  await start();
+  const beginMs = await songStart();
+  for (const [beat, pitch] of [
+    [1, 60],
+    [3, 62],
+    [5, 64],
+  ] as const) {
+    await sleep(beginMs + beat * BEAT_MS - performance.now());
+    controller.handleLiveNoteOn(pitch, 90, performance.now());
+    await sleep(0.5 * BEAT_MS);
+    controller.handleLiveNoteOff(pitch, performance.now());
+  }
+  await sleep(beginMs + 6 * BEAT_MS - performance.now());
+  expect(recordingStore.getState().recordingReplaceThroughBeats).toBe(4);
+  controller.stopRecording();
+  await finishRecordingBeforeLeaving(getAppView().projectId);
+  expect(playedNotes().map(([pitch, beat]) => [pitch, Math.round(beat!)])).toEqual([
+    [64, 1],
+    [62, 3],
+    [52, 4],
+  ]);
+});
+
+it("a take is saved when its page goes, and what could not be saved comes back", { timeout: 30_000 }, async () => {
+  const { controller, start, unmount, notify, projectId } = await openRecording([]);
+  transportStore.setState({ countInEnabled: false });
+  await runTransportCommand({ action: "seek", positionBeats: 6 });
+  await start();
+  controller.handleLiveNoteOn(60, 90, performance.now());
+  await undoLastChange();
+  await sleep(BEAT_MS);
+  unmount();
+  await until(() => listKeptMidiTakes(projectId).length === 0);
+  expect(playedNotes().map(([pitch, beat]) => [pitch, Math.floor(beat!)])).toEqual([[60, 6]]);
+  expect(notify).toHaveBeenCalledWith("info", expect.stringContaining("a clip of its own"));
+
+  const [written] = trackProjectedNotes(getAppView(), testId(1));
+  const place = { version: 1, id: "left", projectId, trackId: testId(1), clipId: null, startBeat: 0 } as const;
+  keepMidiTake({ ...place, notes: [written!, { pitch: 72, startBeats: 20, durationBeats: 1, velocity: 80 }] });
+  notify.mockClear();
+  await recoverTakes(projectId, notify);
+  expect(notify.mock.calls).toEqual([["info", expect.stringContaining('"Track 1"')]]);
+  expect(playedNotes().map(([pitch]) => pitch)).toEqual([60, 72]);
+});
+
+it("a take never gets into another project, and waits for its own", { timeout: 30_000 }, async () => {
+  const { controller, start, notify, projectId } = await openRecording([testClip(11, 1)]);
+  transportStore.setState({ countInEnabled: false });
+  await start();
+  controller.handleLiveNoteOn(60, 90, performance.now());
+  await sleep(BEAT_MS);
+  const other = testId(880_001);
+  await openProject(testProject(other, [testTrack(3)], [testClip(31, 3)]));
+  onTestFinished(() => closeProjectProjection(other, { wasActive: true }));
+  await until(() => recordingStore.getState().recordingStatus === "idle");
+  await recoverTakes(other, notify);
+  expect([notify.mock.calls, playedNotes(testId(3))]).toEqual([[], []]);
+  expect(listKeptMidiTakes(projectId)).toMatchObject([{ trackId: testId(1), notes: [{ pitch: 60 }] }]);
+});
+
+it("a start that is given up leaves nothing behind", { timeout: 30_000 }, async () => {
+  const { controller, clips } = await openRecording([testClip(11, 1)]);
+  controller.startRecording();
+  await sleep(300);
+  controller.toggleRecording();
+  expect(recordingStore.getState().recordingStatus).toBe("idle");
+  await vi.waitFor(() => expect(getSharedMultiTrackPlayer()?.isPlaying).toBe(false));
+  await sleep(1200);
+  expect([recordingStore.getState().recordingStatus, transportStore.getState().isPlaying]).toEqual(["idle", false]);
+  expect(clips()).toMatchObject([{ notes: [""] }]);
+});
+
+it("a recorded sound lies on the armed track, without the bar that was counted", { timeout: 30_000 }, async () => {
+  const tracks = [testTrack(1), testTrack(2, { trackKind: "audio", recordArmed: true })];
+  const before = testClip(21, 2, { lengthBeats: 8, asset: knownSound });
+  const { controller, start, notify, projectId } = await openRecording([before], tracks);
+  const host = standInCapture();
+  onTestFinished(audioRecordingHandlers.bind(createAudioTakes(notify)));
+  await runTransportCommand({ action: "seek", positionBeats: 8 });
+
+  host.startCapture.mockResolvedValueOnce({ ok: false, error: "Audio input is in use." });
+  controller.startRecording();
+  await until(() => recordingStore.getState().recordingStatus === "idle");
+  expect(notify).toHaveBeenLastCalledWith("error", "Audio input is in use.");
+
+  await start();
+  await sleep(4 * BEAT_MS);
+  controller.stopRecording();
+  expect(recordingStore.getState().recordingStatus).toBe("committing");
+  expect(await finishRecordingBeforeLeaving(projectId)).toBe(true);
+  const take = getAppView().entities.clips.get(host.requestKey);
+  expect(take).toMatchObject({ trackId: testId(2), startBeat: 8 });
+  expect(take!.audioState!.sourceStartSeconds).toBeCloseTo(host.countedInSeconds(), 1);
+  expect(take!.lengthBeats).toBeGreaterThan(3.5);
+  expect(getAppView().entities.clips.get(before.id)).toMatchObject({ startBeat: 0, lengthBeats: 8 });
+  expect(host.forgetTake).toHaveBeenCalledWith({ requestKey: host.requestKey });
+
+  // A take that another page left behind.
+  const left = { ...(await host.commitClip()), requestKey: testId(77), projectId, trackId: testId(2), startBeat: 40 };
+  const capture = { ...left.capture, timingAvailable: false };
+  host.recoverTakes.mockResolvedValueOnce({ ok: true, takes: [{ ...left, capture }] as never[] });
+  await recoverTakes(projectId, notify);
+  expect(getAppView().entities.clips.get(testId(77))).toMatchObject({ startBeat: 40 });
+  expect(notify).toHaveBeenLastCalledWith("info", expect.stringContaining('"Track 2"'));
+});
+
+it("a sound whose input is gone ends, and is kept", { timeout: 30_000 }, async () => {
+  const tracks = [testTrack(1, { trackKind: "audio" })];
+  const { start, notify } = await openRecording([testClip(11, 1, { startBeat: 64, asset: knownSound })], tracks);
+  const host = standInCapture();
+  onTestFinished(audioRecordingHandlers.bind(createAudioTakes(notify)));
+  onTestFinished(() => void Object.assign(trouble, { lastError: null }));
+  transportStore.setState({ countInEnabled: false });
+  await start();
+  trouble.lastError = { code: "device_lost", message: "The microphone is gone.", recoverable: true };
+  await until(() => recordingStore.getState().recordingStatus === "idle");
+  expect(notify.mock.calls).toEqual([["error", "The microphone is gone."]]);
+  expect(getAppView().entities.clips.get(host.requestKey)).toMatchObject({ trackId: testId(1) });
+});

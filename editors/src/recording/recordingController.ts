@@ -1,0 +1,363 @@
+// Runs the takes: one at a time, from the press of the button to the notes or the sound in the project.
+import { getAppView, normalizeInstrumentDisplayId } from "@corvane/page/appState";
+import { errorMessageOf, pageLogger } from "@corvane/page/log";
+import { registerProjectLifecycleHooks } from "@corvane/page/project/catalog";
+import { ensureEditableClip } from "@corvane/page/project/edit";
+import {
+  type BeatSpan,
+  getActiveMeter,
+  listTrackClips,
+  resolveInputTrackIds,
+  resolvePrimaryInputTrackId,
+} from "@corvane/page/project/read";
+import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
+import {
+  audioClockNow,
+  getEngineDiagnostics,
+  getPlaybackControls,
+  readPlayheadBeats,
+  resolvePlayStartPosition,
+  resumePageAudioClock,
+  transportStore,
+} from "@corvane/playback/host";
+import { isLoopReplaceRecording, setLoopReplaceMute } from "@corvane/playback/plans";
+import { requestPlaybackAudioRefresh } from "@corvane/playback/sampler";
+import { runTransportCommand, stopTransportPlayback } from "../transport/commands/sharedTransport.ts";
+import { keepPending } from "./finishRecording.ts";
+import { createLiveNotes } from "./live/liveNotes.ts";
+import { midiStore } from "./midi/midiSlice.ts";
+import type { Notify } from "./notify.ts";
+import {
+  type AudioRecordingHandlers,
+  getAudioRecordingHandlers,
+  type RecordingCommands,
+  recordingCommands,
+} from "./recordingCommands.ts";
+import { type RecordingStatus, recordingStore } from "./recordingSlice.ts";
+import { commitMidiTake } from "./takes/commitMidiTake.ts";
+import { createEarlyNotes, type EarlyNotes } from "./takes/earlyNotes.ts";
+import { createMidiTake, type MidiTake, type TakeOrigin } from "./takes/midiTake.ts";
+
+interface AudioTake {
+  readonly handlers: AudioRecordingHandlers;
+  readonly trackId: string;
+  readonly startBeat: number;
+  readonly loop: BeatSpan | null;
+  /** The host's trouble that was known before. */
+  readonly knownError: string | null;
+}
+
+/** What has been begun and doesn't record yet. */
+interface Start {
+  readonly trackIds: readonly string[];
+  readonly earlyNotes: EarlyNotes;
+  audio: AudioRecordingHandlers | null;
+}
+
+type Running = { readonly projectId: string; readonly trackIds: readonly string[] } & (
+  | { readonly kind: "midi"; readonly take: MidiTake }
+  | { readonly kind: "audio"; readonly take: AudioTake }
+);
+
+/** Often enough to meet the jumps of a fast loop. Animation frames stop when the window is hidden; a timer doesn't. */
+const FOLLOW_MS = 33;
+const TRANSPORT_START_GRACE_MS = 500;
+const UNSAVED = "The take couldn't be saved. It is kept, and comes back when the project is opened again.";
+
+export function createRecordingController(notify: Notify) {
+  const transport = transportStore.getState;
+  const status = () => recordingStore.getState().recordingStatus;
+  const setStatus = (next: RecordingStatus) => recordingStore.getState().setRecordingStatus(next);
+  /** Whoever waits gives up when it has changed. */
+  let attempt = 0;
+  let start: Start | null = null;
+  let running: Running | null = null;
+  /** The song was started for the take, and ends with it. */
+  let ownsTransport = false;
+  let startRequestedAt: number | null = null;
+  let isMuted = false;
+  let ticker: ReturnType<typeof setInterval> | undefined;
+
+  const liveNotes = createLiveNotes({
+    takeTrackIds: () => (running ?? start)?.trackIds ?? null,
+    isRecording: () => running !== null,
+    onNoteOn(pitch, velocity, timeMs) {
+      start?.earlyNotes.noteOn(pitch, velocity, timeMs);
+      if (running?.kind !== "midi") return;
+      running.take.recorder.noteOn(pitch, velocity, timeMs);
+      running.take.refresh(performance.now());
+    },
+    onNoteOff(pitch, timeMs) {
+      start?.earlyNotes.noteOff(pitch, timeMs);
+      if (running?.kind !== "midi") return;
+      running.take.recorder.noteOff(pitch, timeMs);
+      running.take.refresh(performance.now());
+    },
+  });
+
+  function startRecording(): void {
+    if (status() !== "idle") return;
+    attempt += 1;
+    const { isPlaying, countInEnabled } = transport();
+    setStatus(isPlaying || !countInEnabled ? "starting" : "count-in");
+    recordingStore.getState().clearRecordingPreviewNotes();
+    void startTake(attempt);
+  }
+
+  async function startTake(own: number): Promise<void> {
+    const isCurrent = () => own === attempt;
+    const pressed: TakeOrigin = { startMs: performance.now(), startBeat: readPlayheadBeats() };
+    const view = getAppView();
+    const { projectId } = view;
+    const trackId = resolvePrimaryInputTrackId(view);
+    const track = view.entities.tracks.get(trackId ?? "");
+    if (!trackId || !track) return abandonStart();
+    const handlers = getAudioRecordingHandlers();
+    const isAudio = track.trackKind === "audio";
+    start = { trackIds: resolveInputTrackIds(view), earlyNotes: createEarlyNotes(), audio: null };
+    const { trackIds, earlyNotes } = start;
+    void resumePageAudioClock();
+
+    const { isPlaying: wasPlaying, isLooping, loopStart, loopEnd } = transport();
+    const expectedBeat = wasPlaying ? pressed.startBeat : resolvePlayStartPosition(transport());
+    const loop = isLooping ? { startBeats: loopStart, endBeats: loopEnd } : null;
+    const knownError = hostError();
+    if (isAudio) {
+      try {
+        if (!handlers) throw new Error("Audio recording is only available in Corvane Desktop");
+        start.audio = handlers;
+        // From the first click on: a first note that is played a little early is recorded too.
+        await handlers.beginAudioRecording({ trackId, startBeat: expectedBeat, loop });
+      } catch (error) {
+        if (!isCurrent()) return;
+        pageLogger.error("[useRecordingController] Failed to start audio input capture", error);
+        notify("error", errorMessageOf(error, "Failed to start audio input capture"));
+        return abandonStart();
+      }
+    } else {
+      const presetId = normalizeInstrumentDisplayId(track.presetId ?? track.instrumentId);
+      // The start of the song waits for it, too.
+      void Promise.try(() => getPlaybackControls()?.prepareTrack(trackId, presetId)).catch(() => {});
+      try {
+        await openTakeClip(trackId, expectedBeat);
+      } catch (error) {
+        if (!isCurrent()) return;
+        pageLogger.error("[useRecordingController] Unable to resolve editable clip for recording", error);
+        notify("error", errorMessageOf(error, "The track can't be recorded"));
+        return abandonStart();
+      }
+      if (!isCurrent()) return;
+      isMuted = isLoopReplaceRecording(isLooping, recordingStore.getState().loopRecordMode);
+      setLoopReplaceMute(isMuted ? { trackId, loopStart, loopEnd } : null);
+      if (isMuted && wasPlaying) refreshMute();
+    }
+    if (!isCurrent()) return;
+
+    const origin = wasPlaying ? pressed : await startTransport(expectedBeat, isCurrent);
+    if (!isCurrent()) return;
+    if (!origin) return abandonStart();
+    start = null;
+    if (isAudio) {
+      const take = { handlers: handlers!, trackId, startBeat: origin.startBeat, loop, knownError };
+      running = { kind: "audio", projectId, trackIds, take };
+    } else {
+      const clipId = clipUnder(trackId, origin.startBeat)?.id ?? null;
+      const take = createMidiTake({ projectId, trackId, clipId }, origin);
+      running = { kind: "midi", projectId, trackIds, take };
+      earlyNotes.playInto(take.recorder, origin.startMs, transport().tempo);
+    }
+    setStatus("recording");
+    follow();
+    checkTransport();
+  }
+
+  /** Plays the count-in and the song. Null when it doesn't play. */
+  async function startTransport(startBeat: number, isCurrent: () => boolean): Promise<TakeOrigin | null> {
+    ownsTransport = true;
+    startRequestedAt = performance.now();
+    try {
+      if (!getPlaybackControls()) throw new Error("Playback transport is unavailable.");
+      const view = getAppView();
+      const { absoluteUnitsPerBar } = getActiveMeter(view);
+      const lengthBeats = (view.activeCompositionSettings.compositionLength || 4) * absoluteUnitsPerBar;
+      // The clip that was opened for the take has moved the start marker to its own start.
+      const resumeAtBeats = startBeat;
+      const result = await runTransportCommand({ action: "play", lengthBeats, resumeAtBeats, runCountIn: true });
+      if (!isCurrent() || result.error || !result.isPlaying) return null;
+      // The count-in's end is noticed late. What counts is when the song was to begin.
+      const anchor = getSharedMultiTrackPlayer()?.transport.getPlaybackAudioAnchor();
+      if (!anchor) return { startMs: performance.now(), startBeat: result.playheadPosition };
+      const startMs = performance.now() - (audioClockNow() - anchor.audioTimeSeconds) * 1000;
+      return { startMs, startBeat: anchor.positionBeats };
+    } catch (error) {
+      if (isCurrent()) {
+        pageLogger.error("[useRecordingController] Failed to start playback for recording", error);
+        notify("error", errorMessageOf(error, "Playback transport is unavailable."));
+      }
+      return null;
+    }
+  }
+
+  /** Nothing of the take remains: it hasn't begun yet. */
+  function abandonStart(): void {
+    const audio = start?.audio;
+    start = null;
+    audio?.abortAudioRecording().catch((error) => {
+      pageLogger.error("[useRecordingController] Failed to abort audio input capture", error);
+    });
+    stopOwnTransport();
+    endPreview();
+    setStatus("idle");
+  }
+
+  function stopRecording({ stopTransport = false }: { readonly stopTransport?: boolean } = {}): void {
+    const timeMs = performance.now();
+    attempt += 1;
+    const ended = running;
+    running = null;
+    // Before the song stops: the notes are measured by it.
+    const finished = ended?.kind === "midi" ? ended.take.stop(timeMs) : null;
+    if (stopTransport) {
+      ownsTransport = false;
+      startRequestedAt = null;
+      void stopTransportPlayback();
+    }
+    if (status() === "committing") return;
+    if (!ended) {
+      abandonStart();
+      return;
+    }
+
+    liveNotes.releaseAll();
+    endPreview();
+    if (finished) {
+      setStatus("idle");
+      keepPending(
+        commitMidiTake(finished, notify).catch((error) => {
+          // Of a project that has been left nobody can say more. It looks for its takes when it is opened again.
+          if (getAppView().projectId === finished.projectId) reportUnsaved(error, UNSAVED);
+        }),
+      );
+      stopOwnTransport();
+    } else if (ended.kind === "audio") {
+      setStatus("committing");
+      keepPending(commitAudio(ended.take));
+    }
+  }
+
+  async function commitAudio({ handlers, trackId, startBeat, loop }: AudioTake): Promise<void> {
+    const { isLooping, loopStart, loopEnd } = transport();
+    const isLooped = isLooping && loop?.startBeats === loopStart && loop.endBeats === loopEnd;
+    try {
+      await handlers.stopAudioRecording({ trackId, startBeat, loop: isLooped ? loop : null });
+    } catch (error) {
+      reportUnsaved(error, errorMessageOf(error, UNSAVED));
+    }
+    stopOwnTransport();
+    setStatus("idle");
+  }
+
+  function reportUnsaved(error: unknown, message: string): void {
+    pageLogger.error("[useRecordingController] Failed to commit recording", error);
+    notify("error", message);
+  }
+
+  function stopOwnTransport(): void {
+    if (ownsTransport) void stopTransportPlayback();
+    ownsTransport = false;
+    startRequestedAt = null;
+  }
+
+  function refreshMute(): void {
+    void requestPlaybackAudioRefresh({ reason: "loop-replace-mute", instrumentTrackIds: [] });
+  }
+
+  function follow(): void {
+    const refresh = () => {
+      if (!running) return;
+      if (running.projectId !== getAppView().projectId) stopRecording({ stopTransport: true });
+      else if (running.kind === "midi") running.take.refresh(performance.now());
+      else watchInput(running.take);
+    };
+    ticker = setInterval(refresh, FOLLOW_MS);
+    refresh();
+  }
+
+  /** The host plays on when its input is gone, and would go on recording nothing. */
+  function watchInput({ knownError }: AudioTake): void {
+    const error = hostError();
+    if (error === null || error === knownError) return;
+    notify("error", error);
+    stopRecording();
+  }
+
+  function endPreview(): void {
+    clearInterval(ticker);
+    recordingStore.getState().clearRecordingPreviewNotes();
+    setLoopReplaceMute(null);
+    if (isMuted) refreshMute();
+    isMuted = false;
+  }
+
+  /** A song that was started for the take and never played would leave it hanging. */
+  function checkTransport(): void {
+    if (transport().isPlaying) startRequestedAt = null;
+    else if (
+      status() === "recording" &&
+      startRequestedAt !== null &&
+      performance.now() - startRequestedAt > TRANSPORT_START_GRACE_MS
+    ) {
+      startRequestedAt = null;
+      stopRecording();
+    }
+  }
+
+  const commands: RecordingCommands = {
+    startRecording,
+    stopRecording,
+    toggleRecording: () => (status() === "idle" ? startRecording() : stopRecording()),
+  };
+
+  /** Answers how to end it. What records then is saved. */
+  function mount(): () => void {
+    let { isPlaying, monitorEnabled } = transport();
+    const endings = [
+      recordingCommands.bind(commands),
+      transportStore.subscribe((state) => {
+        if (state.isPlaying !== isPlaying) {
+          isPlaying = state.isPlaying;
+          checkTransport();
+        }
+        if (monitorEnabled && !state.monitorEnabled && !running) midiStore.getState().clearActiveNotes();
+        monitorEnabled = state.monitorEnabled;
+      }),
+      registerProjectLifecycleHooks({
+        leave: () => status() !== "idle" && stopRecording({ stopTransport: true }),
+        open: () => ({ localFirst() {}, loaded() {} }),
+      }),
+    ];
+    return () => {
+      if (status() !== "idle") stopRecording();
+      liveNotes.releaseAll();
+      for (const end of endings) end();
+    };
+  }
+
+  return { ...commands, ...liveNotes, mount };
+}
+
+const hostError = (): string | null => getEngineDiagnostics()?.lastError?.message ?? null;
+
+const clipUnder = (trackId: string, beat: number) =>
+  listTrackClips(getAppView(), trackId).find(
+    ({ startBeat, lengthBeats }) => startBeat <= beat && beat < startBeat + lengthBeats,
+  );
+
+/** Shows the clip that the take goes to. A track without clips gets one at once, so that the notes can be seen. */
+async function openTakeClip(trackId: string, beat: number): Promise<void> {
+  const clip = clipUnder(trackId, beat);
+  if (!clip && listTrackClips(getAppView(), trackId).length > 0) return;
+  const { absoluteUnitsPerBar } = getActiveMeter(getAppView());
+  const initialStartBeat = Math.floor(beat / absoluteUnitsPerBar) * absoluteUnitsPerBar;
+  await ensureEditableClip(trackId, { reason: "manual", preferredClipId: clip?.id, initialStartBeat });
+}

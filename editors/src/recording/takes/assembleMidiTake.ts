@@ -1,0 +1,167 @@
+// Decides which clips take the notes of a take. Each note goes where it was played, or nobody would hear it.
+import { resolveMeter } from "@corvane/midi-shared";
+import { midiClipWindow, type NoteValues, resolveTakeClipLayout, timelineToClipBeat } from "@corvane/page/project/read";
+import { replacedLoopWindowBeats } from "@corvane/playback/plans";
+import type { ClipRecord } from "@corvane/project-ops";
+import type { LoopRecordMode } from "../recordingSlice.ts";
+import { finalizeTakeNotes, MIN_RECORDED_NOTE_BEATS, type MidiTakeNote } from "./takeNotes.ts";
+import { insertNotesIntoScript, removeNotesStartingInRange } from "./takeScript.ts";
+
+export interface MidiTakeAssembly {
+  readonly buffered: readonly MidiTakeNote[];
+  /** Where the take began. */
+  readonly startBeat: number;
+  readonly looping: boolean;
+  readonly loopRecordMode: LoopRecordMode;
+  readonly loopStart: number;
+  readonly loopEnd: number;
+  /** The part of the loop that a take in the mode "replace" has covered. */
+  readonly replacedFromBeats?: number;
+  readonly replacedThroughBeats?: number | null;
+  readonly quantize: boolean;
+  readonly quantization: number;
+  readonly meter?: string;
+  /** Those of the take's track, with the text that they have now. */
+  readonly clips: readonly ClipRecord[];
+}
+
+export interface TakeClipEdit {
+  readonly clip: ClipRecord;
+  readonly script: string;
+  /** Only when the clip grows. */
+  readonly lengthBeats?: number;
+  readonly addedCount: number;
+  readonly removedCount: number;
+}
+
+export interface NewTakeClip {
+  readonly startBeat: number;
+  readonly lengthBeats: number;
+  readonly ravoscript: string;
+  readonly addedCount: number;
+}
+
+export interface MidiTakeCommit {
+  readonly processed: readonly NoteValues[];
+  readonly edits: readonly TakeClipEdit[];
+  readonly newClips: readonly NewTakeClip[];
+}
+
+const SHORTEST_CLIP_BEATS = 1;
+
+/** Null when there is nothing to write. */
+export function assembleMidiTake(take: MidiTakeAssembly): MidiTakeCommit | null {
+  const { looping, loopStart, loopEnd, quantize, quantization, meter = "4/4", startBeat } = take;
+  const loop = looping ? { enabled: true, startBeats: loopStart, endBeats: loopEnd } : null;
+  const processed = finalizeTakeNotes(take.buffered, { quantize, quantization, loop });
+  const clips = take.clips.toSorted((a, b) => a.startBeat - b.startBeat);
+  const places = placeNotes(processed, { clips, startBeat, looping });
+  const newClips = [...places].flatMap(([place, notes]) =>
+    "id" in place ? [] : newTakeClip(place, notes, { startBeat, meter }),
+  );
+  const starts = [...clips, ...newClips].map((clip) => clip.startBeat);
+  const edits = clips.flatMap((clip) => {
+    const nextStart = Math.min(...starts.filter((start) => start > clip.startBeat));
+    return editClip(clip, places.get(clip) ?? [], { ...take, nextStart, meter }) ?? [];
+  });
+  return edits.length + newClips.length > 0 ? { processed, edits, newClips } : null;
+}
+
+/** A stretch of the track without a clip. */
+interface Gap {
+  readonly fromBeat: number;
+  readonly toBeat: number;
+}
+
+function placeNotes(
+  notes: readonly NoteValues[],
+  { clips, startBeat, looping }: { clips: readonly ClipRecord[]; startBeat: number; looping: boolean },
+): ReadonlyMap<ClipRecord | Gap, readonly NoteValues[]> {
+  const places = new Map<ClipRecord | Gap, NoteValues[]>();
+  const gaps = new Map<number, Gap>();
+  const home = clipAt(clips, startBeat);
+  const gapAt = (beat: number): Gap | ClipRecord => {
+    const previous = clips.findLast((clip) => endOf(clip) <= beat);
+    const next = clips.find((clip) => clip.startBeat > beat);
+    if (previous && previous === home && !looping) return previous;
+    const fromBeat = previous ? endOf(previous) : 0;
+    const toBeat = next?.startBeat ?? Number.POSITIVE_INFINITY;
+    // No clip fits in there.
+    const neighbour = toBeat - fromBeat < SHORTEST_CLIP_BEATS ? (previous ?? next) : undefined;
+    if (neighbour) return neighbour;
+    const gap = gaps.get(fromBeat) ?? { fromBeat, toBeat };
+    gaps.set(fromBeat, gap);
+    return gap;
+  };
+  for (const note of notes) {
+    const anticipated = clips.find((clip) => isStruckEarly(note, clip));
+    const place = anticipated ?? clipAt(clips, note.startBeats) ?? gapAt(note.startBeats);
+    const start = "id" in place ? Math.max(place.startBeat, note.startBeats) : note.startBeats;
+    places.set(place, [...(places.get(place) ?? []), { ...note, startBeats: start }]);
+  }
+  return places;
+}
+
+/** It is meant for the clip that begins just after it, and would be a blip before. */
+function isStruckEarly({ startBeats, durationBeats }: NoteValues, clip: ClipRecord): boolean {
+  const early = clip.startBeat - startBeats;
+  return early > 0 && early < MIN_RECORDED_NOTE_BEATS && durationBeats > 2 * early;
+}
+
+const endOf = ({ startBeat, lengthBeats }: ClipRecord): number => startBeat + lengthBeats;
+
+const clipAt = (clips: readonly ClipRecord[], beat: number): ClipRecord | undefined =>
+  clips.find((clip) => clip.startBeat <= beat && beat < endOf(clip));
+
+/** Places on the timeline become places in the clip's text. */
+export const toClipContentNotes = (notes: readonly NoteValues[], clip: ClipRecord | null): readonly NoteValues[] => {
+  const window = midiClipWindow(clip ?? { startBeat: 0, lengthBeats: 0, contentOffsetBeats: 0 });
+  return notes.map((note) => ({ ...note, startBeats: Math.max(0, timelineToClipBeat(window, note.startBeats)) }));
+};
+
+function editClip(
+  clip: ClipRecord,
+  notes: readonly NoteValues[],
+  take: MidiTakeAssembly & { readonly meter: string; readonly nextStart: number },
+): TakeClipEdit | null {
+  const { looping, loopRecordMode, loopStart, loopEnd, replacedThroughBeats, meter, nextStart } = take;
+  const replaced =
+    looping && loopRecordMode === "replace" && typeof replacedThroughBeats === "number"
+      ? replacedLoopWindowBeats(clip, take.replacedFromBeats ?? loopStart, loopEnd, replacedThroughBeats)
+      : null;
+  const kept = replaced
+    ? removeNotesStartingInRange(clip.ravoscript, replaced.startBeats, replaced.endBeats, meter)
+    : { script: clip.ravoscript, removedCount: 0 };
+  if (notes.length === 0 && kept.removedCount === 0) return null;
+
+  const content = toClipContentNotes(notes, clip);
+  const { lengthBeats } = resolveTakeClipLayout(clip, content, meter, nextStart);
+  return {
+    clip,
+    script: insertNotesIntoScript(kept.script, content, meter),
+    ...(!looping && lengthBeats > clip.lengthBeats && { lengthBeats }),
+    addedCount: notes.length,
+    removedCount: kept.removedCount,
+  };
+}
+
+/** From the take's start, or from its first note there, in whole bars as far as there is room. */
+function newTakeClip(
+  { fromBeat, toBeat }: Gap,
+  notes: readonly NoteValues[],
+  { startBeat: takeStart, meter }: { startBeat: number; meter: string },
+): NewTakeClip {
+  const bar = resolveMeter(meter).absoluteUnitsPerBar;
+  const first = Math.min(...notes.map(({ startBeats }) => startBeats));
+  const last = Math.max(...notes.map(({ startBeats, durationBeats }) => startBeats + durationBeats));
+  const begin = takeStart >= fromBeat && takeStart < first ? takeStart : first;
+  const startBeat = Math.max(fromBeat, Math.min(Math.floor(begin / bar) * bar, toBeat - SHORTEST_CLIP_BEATS));
+  const endBeat = Math.min(toBeat, Math.max(startBeat + bar, Math.ceil((last - 1e-6) / bar) * bar));
+  const content = notes.map((note) => ({ ...note, startBeats: note.startBeats - startBeat }));
+  return {
+    startBeat,
+    lengthBeats: endBeat - startBeat,
+    ravoscript: insertNotesIntoScript("", content, meter),
+    addedCount: notes.length,
+  };
+}

@@ -1,0 +1,118 @@
+import { getAppView } from "@corvane/page/appState";
+import { beginHistoryGesture, requireAcceptedChange } from "@corvane/page/project/core";
+import { createMidiClip, createMidiTrack, trackLiveRecordingCommit, writeClipScript } from "@corvane/page/project/edit";
+import {
+  clipSourceNotes,
+  clipToTimelineBeat,
+  getActiveTimeSignature,
+  listTrackClips,
+  midiClipWindow,
+} from "@corvane/page/project/read";
+import type { Notify } from "../notify.ts";
+import { assembleMidiTake, type MidiTakeCommit } from "./assembleMidiTake.ts";
+import { forgetMidiTake, type KeptMidiTake, keepMidiTake } from "./keptMidiTakes.ts";
+import type { FinishedMidiTake } from "./midiTake.ts";
+
+const SAME_PLACE_BEATS = 0.02;
+
+/** Writes the take into its project, as one step to undo. Until that has been done, it is kept outside. */
+export async function commitMidiTake(take: FinishedMidiTake, notify: Notify): Promise<void> {
+  if (take.notes.length > 0) keepMidiTake(take);
+  // Another one may have been opened. The take then waits for its own.
+  if (getAppView().projectId !== take.projectId) return;
+  const hasTrack = getAppView().entities.tracks.has(take.trackId);
+  // Its project may be left in the next moment, so nothing is waited for that needn't be.
+  const trackId = hasTrack || take.notes.length === 0 ? take.trackId : await createTakeTrack(notify);
+  const isClipGone = take.clipId !== null && !getAppView().entities.clips.has(take.clipId);
+  if (hasTrack && isClipGone && take.notes.length > 0) {
+    notify("info", "The clip of your take was deleted. The take has a clip of its own.");
+  }
+  const commit = assembleMidiTake({ ...take.assembly, clips: listTrackClips(getAppView(), trackId) });
+  if (commit) {
+    // As they will stand in the clip: whoever finds them later sees that they are there.
+    if (take.notes.length > 0) keepMidiTake({ ...take, notes: commit.processed });
+    await writeTake(take, trackId, commit);
+  }
+  forgetMidiTake(take.id);
+}
+
+/** For a take whose page has gone. Notes that had got into the project by then aren't written twice. */
+export async function commitKeptMidiTake(take: KeptMidiTake, notify: Notify): Promise<string | null> {
+  const written = listTrackClips(getAppView(), take.trackId).flatMap((clip) => {
+    const window = midiClipWindow(clip);
+    return clipSourceNotes(getAppView(), clip.id).map(({ pitch, startBeats }) => ({
+      pitch,
+      startBeats: clipToTimelineBeat(window, startBeats),
+    }));
+  });
+  const isMissing = ({ pitch, startBeats }: KeptMidiTake["notes"][number]) =>
+    !written.some((note) => note.pitch === pitch && Math.abs(note.startBeats - startBeats) < SAME_PLACE_BEATS);
+  const notes = take.notes.filter(isMissing);
+  if (notes.length === 0) {
+    forgetMidiTake(take.id);
+    return null;
+  }
+  const meter = getActiveTimeSignature(getAppView());
+  const hasTrack = getAppView().entities.tracks.has(take.trackId);
+  const trackId = hasTrack ? take.trackId : await createTakeTrack(notify);
+  const commit = assembleMidiTake({
+    ...{ buffered: notes, startBeat: take.startBeat, quantize: false, quantization: 0, meter },
+    // Nothing is replaced by a take that nobody hears now.
+    ...{ looping: false, loopRecordMode: "merge", loopStart: 0, loopEnd: 0 },
+    clips: listTrackClips(getAppView(), trackId),
+  });
+  if (commit) await writeTake(take, trackId, commit);
+  forgetMidiTake(take.id);
+  return trackId;
+}
+
+async function createTakeTrack(notify: Notify): Promise<string> {
+  const track = await createMidiTrack();
+  notify("info", `The track of your take was deleted. The take is on the new track "${track.name}".`);
+  return track.id;
+}
+
+async function writeTake(take: KeptMidiTake, trackId: string, { edits, newClips }: MidiTakeCommit): Promise<void> {
+  const { projectId, activeClipId } = getAppView();
+  const created = newClips.map((clip) => ({ ...clip, requestKey: crypto.randomUUID() }));
+  const clipId = edits[0]?.clip.id ?? created[0]?.requestKey ?? null;
+  const gesture = beginHistoryGesture("note-edit", { clipId, trackId });
+  // Who has opened another clip meanwhile goes on in that one.
+  const isWatched =
+    activeClipId === null || activeClipId === take.clipId || !getAppView().entities.clips.has(activeClipId);
+  const writes = [
+    ...edits.map(async ({ clip, script, lengthBeats: minimumLengthBeats }) => {
+      const outcome = await writeClipScript(clip.id, script, { minimumLengthBeats, gesture });
+      if (outcome) requireAcceptedChange(outcome);
+    }),
+    ...created.map(({ startBeat, lengthBeats, ravoscript, requestKey }, index) => {
+      const inBackground = !isWatched || edits.length > 0 || index > 0;
+      const place = { startBeat, lengthBeats, ravoscript };
+      return createMidiClip(trackId, place, { gesture, requestKey, inBackground });
+    }),
+  ];
+  gesture.seal();
+  const outcomes = await Promise.allSettled(writes);
+  const failure = outcomes.find((outcome) => outcome.status === "rejected");
+  if (failure) throw failure.reason;
+
+  for (const { clip, script, addedCount, removedCount } of edits) {
+    trackLiveRecordingCommit({
+      ...{ beforeScript: clip.ravoscript, afterScript: script, projectId, trackId, clipId: clip.id },
+      ...{ operation: removedCount > 0 ? "replace" : "insert", addedNoteCount: addedCount },
+      ...{ removedNoteCount: removedCount, extraMetadata: takeMetadata(take) },
+    });
+  }
+  for (const { ravoscript, requestKey, addedCount } of created) {
+    trackLiveRecordingCommit({
+      ...{ beforeScript: "", afterScript: ravoscript, projectId, trackId, clipId: requestKey },
+      ...{ operation: "insert", addedNoteCount: addedCount, removedNoteCount: 0, extraMetadata: takeMetadata(take) },
+    });
+  }
+}
+
+function takeMetadata(take: KeptMidiTake | FinishedMidiTake): Readonly<Record<string, unknown>> {
+  if (!("assembly" in take)) return { recovered: true };
+  const { quantize, quantization, loopRecordMode, looping } = take.assembly;
+  return { quantize, quantization: quantize ? quantization : 0, loopRecordMode, looping };
+}

@@ -1,0 +1,154 @@
+import type { NoteValues } from "@corvane/page/project/read";
+import { parseMidiMessages } from "../midi/parseMidiMessages.ts";
+import { MIN_RECORDED_NOTE_BEATS, type MidiTakeNote, type TakeLoop } from "./takeNotes.ts";
+
+/** Times are in milliseconds on the page's clock, positions in beats of the timeline. */
+export interface RecorderClock {
+  readonly tempo: number;
+  readonly startMs: number;
+  readonly startBeat: number;
+  readonly loop?: TakeLoop | null;
+  readonly isPlaying?: () => boolean;
+  readonly getPlayheadBeats?: () => number;
+}
+
+interface HeldNote {
+  readonly pitch: number;
+  readonly startBeats: number;
+  readonly startTimeMs: number;
+  readonly velocity: number;
+}
+
+export interface MidiInputRecorder {
+  /** The finished notes of the running pass. */
+  readonly notes: readonly MidiTakeNote[];
+  readonly previousPass: readonly MidiTakeNote[];
+  clear(): void;
+  computeBeatFromTimestamp(timeMs: number): number;
+  handleMidiMessage(bytes: Iterable<number>, timeMs: number): void;
+  /** Answers the note of the same pitch that ends with it. */
+  noteOn(pitch: number, velocity: number, timeMs: number): MidiTakeNote | null;
+  noteOff(pitch: number, timeMs: number): MidiTakeNote | null;
+  /** What is still held, as if it ended at this time. */
+  heldNotesAt(timeMs: number, shortestBeats: number): readonly NoteValues[];
+  /** The loop has begun again, and this pass replaces the one before. */
+  beginReplaceTake(timeMs: number): void;
+  stop(timeMs: number): readonly MidiTakeNote[];
+}
+
+const DEFAULT_TEMPO = 120;
+const SHORTEST_LOOP_BEATS = 0.001;
+/** A note struck so little before the loop's end, and held past it, means the loop's first beat. */
+const EARLY_BEATS = 0.125;
+const WRAP_TOLERANCE_BEATS = 0.25;
+
+export const midiEventTimestamp = (timeMs: number): number => (Number.isFinite(timeMs) ? timeMs : performance.now());
+
+/** Pairs the keys that go down with those that go up, and finds out where on the timeline that was. */
+export function createMidiInputRecorder(clock: RecorderClock): MidiInputRecorder {
+  let held = new Map<number, HeldNote>();
+  let notes: MidiTakeNote[] = [];
+  let previousPass: readonly MidiTakeNote[] = [];
+
+  const activeLoop = () => (clock.loop?.enabled ? clock.loop : null);
+  const beatsIn = (ms: number) => {
+    const beats = ((ms / 1000) * (clock.tempo > 0 ? clock.tempo : DEFAULT_TEMPO)) / 60;
+    return Number.isFinite(beats) ? beats : 0;
+  };
+
+  function computeBeatFromTimestamp(timeMs: number): number {
+    const time = midiEventTimestamp(timeMs);
+    const elapsed = Math.max(0, beatsIn(time - clock.startMs));
+    const loop = activeLoop();
+    if (!clock.isPlaying?.()) {
+      const beat = clock.startBeat + elapsed;
+      return Math.max(0, loop ? foldIntoLoop(beat, loop) : beat);
+    }
+    const playhead = clock.getPlayheadBeats?.() ?? clock.startBeat;
+    // The page may have been busy since the key went down.
+    const beat = playhead - Math.max(0, beatsIn(performance.now() - time));
+    if (time <= clock.startMs) return Math.max(0, clock.startBeat);
+    if (!loop || beat >= loop.startBeats || playhead < loop.startBeats) return Math.max(0, beat);
+    const hasWrapped = elapsed >= loop.endBeats - clock.startBeat - WRAP_TOLERANCE_BEATS;
+    return Math.max(0, hasWrapped ? foldIntoLoop(beat, loop) : loop.startBeats);
+  }
+
+  /** Measured by the time that the key was down: beats jump in a loop, and a little whenever the engine tells its place. */
+  function endOf(note: HeldNote, timeMs: number, shortestBeats = MIN_RECORDED_NOTE_BEATS): MidiTakeNote {
+    const { pitch, velocity, startBeats, startTimeMs } = note;
+    const time = midiEventTimestamp(timeMs);
+    const heldBeats = beatsIn((time < startTimeMs ? Math.max(startTimeMs, performance.now()) : time) - startTimeMs);
+    const finish = (length: number, start = startBeats) => ({
+      ...{ pitch, velocity, startBeats: start },
+      durationBeats: Math.max(shortestBeats, length),
+    });
+    const rest = (activeLoop()?.endBeats ?? Number.POSITIVE_INFINITY) - startBeats;
+    if (heldBeats < rest) return finish(heldBeats);
+    if (rest < EARLY_BEATS) return finish(heldBeats, activeLoop()!.startBeats);
+    return { ...finish(rest), heldBeats };
+  }
+
+  function noteOff(pitch: number, timeMs: number): MidiTakeNote | null {
+    const note = held.get(pitch);
+    if (!note) return null;
+    held.delete(pitch);
+    const finished = endOf(note, timeMs);
+    notes.push(finished);
+    return { ...finished };
+  }
+
+  function noteOn(pitch: number, velocity: number, timeMs: number): MidiTakeNote | null {
+    const startTimeMs = midiEventTimestamp(timeMs);
+    const replaced = noteOff(pitch, startTimeMs);
+    held.set(pitch, { pitch, velocity, startTimeMs, startBeats: computeBeatFromTimestamp(startTimeMs) });
+    return replaced;
+  }
+
+  return {
+    get notes() {
+      return notes;
+    },
+    get previousPass() {
+      return previousPass;
+    },
+    clear() {
+      held.clear();
+      notes = [];
+      previousPass = [];
+    },
+    computeBeatFromTimestamp,
+    handleMidiMessage(bytes, timeMs) {
+      for (const [status = 0, pitch, velocity = 0] of parseMidiMessages(bytes)) {
+        if (pitch === undefined) continue;
+        const kind = status & 0xf0;
+        if (kind === 0x90 && velocity > 0) noteOn(pitch, velocity, timeMs);
+        else if (kind === 0x80 || kind === 0x90) noteOff(pitch, timeMs);
+      }
+    },
+    noteOn,
+    noteOff,
+    heldNotesAt: (timeMs, shortestBeats) => Array.from(held.values(), (note) => endOf(note, timeMs, shortestBeats)),
+    beginReplaceTake(timeMs) {
+      const loop = activeLoop();
+      if (!loop) return;
+      const startTimeMs = midiEventTimestamp(timeMs);
+      // One that was struck just before the end belongs to the new pass alone.
+      const ending = [...held.values()].filter(({ startBeats }) => loop.endBeats - startBeats >= EARLY_BEATS);
+      previousPass = [...notes, ...ending.map((note) => endOf(note, startTimeMs))];
+      notes = [];
+      held = new Map(
+        Array.from(held, ([pitch, note]) => [pitch, { ...note, startTimeMs, startBeats: loop.startBeats }]),
+      );
+    },
+    stop(timeMs) {
+      for (const pitch of [...held.keys()]) noteOff(pitch, timeMs);
+      return notes.map((note) => ({ ...note }));
+    },
+  };
+}
+
+export function foldIntoLoop(beat: number, { startBeats, endBeats }: TakeLoop): number {
+  const length = Math.max(SHORTEST_LOOP_BEATS, endBeats - startBeats);
+  const rest = (beat - startBeats) % length;
+  return startBeats + (Number.isFinite(rest) ? (rest + length) % length : 0);
+}

@@ -1,0 +1,65 @@
+// The notes of a take as they are written down: on the grid when that is wanted, and none on top of another.
+import type { NoteValues } from "@corvane/page/project/read";
+import { quantizeNoteLength, snapStartToGrid } from "../../pianoRoll/model/geometry/gridSnapping.ts";
+
+/** In beats of the timeline, unless it is said otherwise. */
+export interface MidiTakeNote extends NoteValues {
+  /** How long the key was down, for a note that was cut at the loop's end. */
+  readonly heldBeats?: number;
+}
+
+export interface TakeLoop {
+  readonly enabled: boolean;
+  readonly startBeats: number;
+  readonly endBeats: number;
+}
+
+export const MIN_RECORDED_NOTE_BEATS = 0.125;
+/** Of two notes of one pitch that begin closer together, only the later one is kept where they overlap. */
+const SHORTEST_CUT_BEATS = 0.25;
+const TOLERANCE = 1e-6;
+
+export interface TakeNoteOptions {
+  readonly quantize?: boolean;
+  /** A step of the grid, in beats. */
+  readonly quantization?: number;
+  readonly startBeatOffset?: number;
+  readonly loop?: TakeLoop | null;
+}
+
+export const takeGrid = ({ quantize, quantization = 0 }: TakeNoteOptions): number =>
+  quantize === true && quantization > 0 ? quantization : 0;
+
+export function finalizeTakeNotes(
+  notes: readonly MidiTakeNote[],
+  options: TakeNoteOptions = {},
+): readonly NoteValues[] {
+  const { startBeatOffset = 0, loop } = options;
+  const grid = takeGrid(options);
+  const offset = Number.isFinite(startBeatOffset) ? Math.max(0, startBeatOffset) : 0;
+  const lengthOf = (beats: number) => Math.max(quantizeNoteLength(beats, grid), grid || MIN_RECORDED_NOTE_BEATS);
+  const finalized = notes.map(({ pitch, velocity, startBeats, durationBeats, heldBeats = durationBeats }) => {
+    const start = snapStartToGrid(startBeats + offset, grid);
+    if (!loop?.enabled) return { pitch, velocity, startBeats: start, durationBeats: lengthOf(durationBeats) };
+    // The loop's end is never played: who meets it means the next first beat.
+    const isNextPass = start >= loop.endBeats - TOLERANCE;
+    const loopedStart = isNextPass ? loop.startBeats : Math.max(loop.startBeats, start);
+    const room = Math.max(MIN_RECORDED_NOTE_BEATS, loop.endBeats - loopedStart);
+    const length = lengthOf(isNextPass ? heldBeats : durationBeats);
+    return { pitch, velocity, startBeats: loopedStart, durationBeats: Math.min(length, room) };
+  });
+  return resolveSamePitchOverlaps(finalized);
+}
+
+export function resolveSamePitchOverlaps(notes: readonly NoteValues[]): readonly NoteValues[] {
+  const nextStarts = new Map<number, number>();
+  const fromTheEnd = notes.toSorted((a, b) => a.startBeats - b.startBeats).reverse();
+  return fromTheEnd
+    .flatMap((note) => {
+      const gap = (nextStarts.get(note.pitch) ?? Number.POSITIVE_INFINITY) - note.startBeats;
+      nextStarts.set(note.pitch, note.startBeats);
+      if (note.durationBeats <= gap + TOLERANCE) return [note];
+      return gap >= SHORTEST_CUT_BEATS ? [{ ...note, durationBeats: gap }] : [];
+    })
+    .reverse();
+}

@@ -1,0 +1,51 @@
+// Puts the notes of a take into a clip's text, and takes out those that they replace.
+import { parseRavoScriptLine, resolveMeter, serializePitchNote } from "@corvane/midi-shared";
+import { type NoteValues, projectRavoScriptToNotesWithId } from "@corvane/page/project/read";
+
+/** Notes at one place keep the order in which they came, after the lines that are there. */
+export function insertNotesIntoScript(script: string, notes: readonly NoteValues[], meter = "4/4"): string {
+  if (notes.length === 0) return script;
+  const { absoluteUnitsPerBar } = resolveMeter(meter);
+  const lines = linesOf(script).map((text) => ({ text, startBeats: noteStart(text, meter) }));
+  const inOrder = notes.toSorted((a, b) => a.startBeats - b.startBeats || a.pitch - b.pitch);
+  for (const note of inOrder) {
+    const line = { text: serializePitchNote(note, meter), startBeats: note.startBeats };
+    // A place is written with few digits: one in the same bar may have moved by a hair.
+    const index = lines.findIndex(({ startBeats }) => startBeats > note.startBeats + absoluteUnitsPerBar * 1e-9);
+    lines.splice(index < 0 ? lines.length : index, 0, line);
+  }
+  return toScript(lines.map(({ text }) => text));
+}
+
+export function removeNotesStartingInRange(
+  script: string,
+  fromBeat: number,
+  toBeat: number,
+  meter = "4/4",
+): { readonly script: string; readonly removedCount: number } {
+  if (!script || !(toBeat > fromBeat)) return { script, removedCount: 0 };
+  const removed = projectRavoScriptToNotesWithId(script, null, meter).filter(
+    ({ startBeats }) => startBeats >= fromBeat && startBeats < toBeat,
+  );
+  if (removed.length === 0) return { script, removedCount: 0 };
+  // A line that another one has swallowed would sound again.
+  const lines = new Set(
+    removed.flatMap(({ sourceLineIndex, collapsed = [] }) => [sourceLineIndex, ...collapsed.map(({ line }) => line)]),
+  );
+  return { script: toScript(linesOf(script).filter((_, line) => !lines.has(line))), removedCount: removed.length };
+}
+
+/** Lines that aren't notes never lie after one. */
+function noteStart(text: string, meter: string): number {
+  if (!text.trim().startsWith("N:")) return Number.NEGATIVE_INFINITY;
+  const element = parseRavoScriptLine(text, resolveMeter(meter));
+  return element.type === "note" ? element.data.startBeats : Number.NEGATIVE_INFINITY;
+}
+
+function linesOf(script: string): readonly string[] {
+  if (!script) return [];
+  const lines = script.split("\n");
+  return lines.at(-1)?.trim() ? lines : lines.slice(0, -1);
+}
+
+const toScript = (lines: readonly string[]): string => `${lines.join("\n")}\n`;

@@ -1,0 +1,137 @@
+import { testClip } from "@corvane/page/project/core/testing";
+import { afterEach, beforeEach, describe, expect, it, test, vi } from "vitest";
+import { placeAudioTake, resolveRecordedClipPlacement } from "../audio/audioTakePlacement.ts";
+import { assembleMidiTake, type MidiTakeAssembly } from "./assembleMidiTake.ts";
+import { createMidiInputRecorder } from "./midiInputRecorder.ts";
+import { finalizeTakeNotes, type MidiTakeNote, resolveSamePitchOverlaps } from "./takeNotes.ts";
+
+const note = (startBeats: number, durationBeats = 1, pitch = 60): MidiTakeNote => ({
+  ...{ pitch, startBeats, durationBeats, velocity: 100 },
+});
+const times = (notes: readonly MidiTakeNote[] = []) =>
+  notes.map(({ startBeats, durationBeats }) => [startBeats, durationBeats].map((beats) => Number(beats.toFixed(3))));
+
+test("notes near the grid are pulled onto it, and one pitch never sounds twice at once", () => {
+  const quantized = { quantize: true, quantization: 0.25 };
+  const played = [note(1.02, 0.23), note(2.1, 0.1)];
+  expect(times(finalizeTakeNotes(played, quantized))).toEqual([
+    [1, 0.25],
+    [2.1, 0.25],
+  ]);
+  expect(times(resolveSamePitchOverlaps([note(0), note(0.2)]))).toEqual([[0.2, 1]]);
+  expect(times(resolveSamePitchOverlaps([note(0.5), note(0)]))).toEqual([
+    [0, 0.5],
+    [0.5, 1],
+  ]);
+  const loop = { enabled: true, startBeats: 0, endBeats: 16 };
+  const struckEarly = { ...note(15.97, 0.125), heldBeats: 2 };
+  expect(times(finalizeTakeNotes([struckEarly], { ...quantized, loop }))).toEqual([[0, 2]]);
+});
+
+describe("the recorder", () => {
+  const loop = { enabled: true, startBeats: 0, endBeats: 4 };
+  beforeEach(() => void vi.useFakeTimers({ toFake: ["performance"] }));
+  afterEach(() => void vi.useRealTimers());
+
+  /** At 120 beats a minute, with a page that handles each event 100 ms late. */
+  function record(events: readonly (readonly [pitch: number, fromBeat: number, toBeat: number])[], inLoop = true) {
+    const startMs = performance.now();
+    const beatNow = () => (performance.now() - startMs) / 500;
+    const recorder = createMidiInputRecorder({
+      ...{ tempo: 120, startMs, startBeat: 0, loop: inLoop ? loop : null },
+      isPlaying: () => true,
+      getPlayheadBeats: () => (inLoop ? beatNow() % 4 : beatNow()),
+    });
+    const keys = events
+      .flatMap(([pitch, from, to]) => [
+        { beat: from, press: (timeMs: number) => recorder.noteOn(pitch, 100, timeMs) },
+        { beat: to, press: (timeMs: number) => recorder.noteOff(pitch, timeMs) },
+      ])
+      .sort((a, b) => a.beat - b.beat);
+    for (const { beat, press } of keys) {
+      const timeMs = startMs + beat * 500;
+      vi.advanceTimersByTime(Math.max(0, timeMs + 100 - performance.now()));
+      press(timeMs);
+    }
+    return times(recorder.notes);
+  }
+
+  it("places notes when they were played, also when the page was late", () => {
+    expect(record([[60, 0, 1]], false)).toEqual([[0, 1]]);
+    expect(record([[60, 1.5, 1.52]], false)).toEqual([[1.5, 0.125]]);
+  });
+  it("ends a note with the loop, however long it was held", () => {
+    expect(record([[60, 0.02, 4.1]])).toEqual([[0.02, 3.98]]);
+    expect(record([[60, 3, 9]])).toEqual([[3, 1]]);
+    expect(record([[60, 4.05, 5.05]])).toEqual([[0.05, 1]]);
+  });
+  it("takes a first beat that was struck early for the first beat", () => {
+    expect(record([[60, 3.95, 5]])).toEqual([[0, 1.05]]);
+  });
+});
+
+describe("the notes of a take go", () => {
+  const verse = testClip(11, 1, { startBeat: 0, lengthBeats: 16, ravoscript: "N: C4 @1:1 → 1\nN: D4 @3:1 → 1\n" });
+  const chorus = testClip(12, 1, { startBeat: 32, lengthBeats: 16, contentOffsetBeats: 4 });
+  const assemble = (buffered: readonly MidiTakeNote[], take: Partial<MidiTakeAssembly> = {}) =>
+    assembleMidiTake({
+      ...{ buffered, startBeat: 0, looping: false, loopRecordMode: "merge", loopStart: 0, loopEnd: 16 },
+      ...{ quantize: false, quantization: 0.25, clips: [verse, chorus] },
+      ...take,
+    });
+  const summary = (...args: Parameters<typeof assemble>) => {
+    const { edits = [], newClips = [] } = assemble(...args) ?? {};
+    return [
+      ...edits.map(({ clip, lengthBeats, script }) => [clip.name, lengthBeats ?? clip.lengthBeats, script.trim()]),
+      ...newClips.map(({ startBeat, lengthBeats, ravoscript }) => [startBeat, lengthBeats, ravoscript.trim()]),
+    ];
+  };
+
+  it("to the clip in which it began, which grows, and to those that lie under them", () => {
+    expect(summary([note(17), note(33)])).toEqual([
+      ["Clip 11", 20, "N: C4 @1:1 → 1\nN: D4 @3:1 → 1\nN: C4 @5:2 → 1"],
+      ["Clip 12", 16, "N: C4 @2:2 → 1"],
+    ]);
+  });
+  it("to a clip of their own where none lies", () => {
+    expect(summary([note(21)], { startBeat: 20 })).toEqual([[20, 4, "N: C4 @1:2 → 1"]]);
+    expect(summary([note(60)], { startBeat: 60, clips: [] })).toEqual([[60, 4, "N: C4 @1:1 → 1"]]);
+    expect(summary([note(47, 3), note(50, 1, 62)])).toEqual([
+      ["Clip 12", 16, "N: C4 @5:4 → 3"],
+      [48, 4, "N: D4 @1:3 → 1"],
+    ]);
+    const before = { startBeat: 16, clips: [chorus] };
+    expect(summary([note(16), note(31.95, 2)], before)).toEqual([
+      ["Clip 12", 16, "N: C4 @2:1 → 2"],
+      [16, 4, "N: C4 @1:1 → 1"],
+    ]);
+  });
+  it("in place of those that they were played over, and of no others", () => {
+    const replace = { looping: true, loopRecordMode: "replace", startBeat: 8 } as const;
+    const punchedIn = { ...replace, replacedFromBeats: 8, replacedThroughBeats: 12 };
+    expect(summary([note(9)], punchedIn)).toEqual([["Clip 11", 16, "N: C4 @1:1 → 1\nN: C4 @3:2 → 1"]]);
+    const { edits } = assemble([], { ...punchedIn, replacedFromBeats: 0, replacedThroughBeats: 16 })!;
+    expect(edits).toMatchObject([{ removedCount: 2, addedCount: 0 }]);
+    expect(assemble([], { ...replace, replacedFromBeats: 8, replacedThroughBeats: 4 })).toBeNull();
+  });
+});
+
+test("a recorded sound lies where it was played", () => {
+  const place = (startBeat: number, capture: object) =>
+    resolveRecordedClipPlacement({ startBeat, tempo: 120, capture });
+  const timed = (placementBeat: number) => ({ timingAvailable: true, placementBeat });
+  expect(place(8, timed(7.9))).toEqual({ startBeat: 7.9, sourceOffsetSeconds: 0 });
+  expect(place(0, timed(-0.5))).toEqual({ startBeat: 0, sourceOffsetSeconds: 0.25 });
+  expect(place(4, { placementOffsetSeconds: -0.1 }).startBeat).toBeCloseTo(3.8);
+
+  const take = (startBeat: number, placementBeat: number, durationSeconds: number, loop?: [number, number]) => {
+    const span = loop && { startBeats: loop[0], endBeats: loop[1] };
+    const capture = timed(placementBeat);
+    return Object.values(placeAudioTake({ startBeat, tempo: 120, capture, durationSeconds, loop: span }));
+  };
+  // With the bar that was counted before it.
+  expect(take(8, 4, 5)).toEqual([8, 2, 3]);
+  expect(take(0, 0, 7, [0, 4])).toEqual([0, 4, 2]);
+  expect(take(2, -2, 4, [0, 4])).toEqual([2, 2, 1]);
+  expect(take(0, 0, 1, [0, 4])).toEqual([0, 0, 1]);
+});
