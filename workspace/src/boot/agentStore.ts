@@ -1,5 +1,11 @@
 import { chatActivitySlice, chatSlice, composerAttachmentsSlice } from "@corvane/chat/state";
 import { agentTransport } from "@corvane/chat/tools";
+import {
+  arrangementLayoutLifecycle,
+  arrangementLayoutSlice,
+  arrangementLayoutStore,
+  arrangementSlice,
+} from "@corvane/editors/arrangement";
 import { automationRecordingSlice } from "@corvane/editors/automation";
 import { drumPadGridSlice } from "@corvane/editors/instruments";
 import {
@@ -8,7 +14,7 @@ import {
   pianoRollLayoutLifecycle,
   pianoRollLayoutSlice,
 } from "@corvane/editors/pianoRoll";
-import { midiSlice, recordingSlice, recordingStore } from "@corvane/editors/recording";
+import { finishRecordingBeforeLeaving, midiSlice, recordingSlice, recordingStore } from "@corvane/editors/recording";
 import { getTransportCommandSnapshot, runTransportCommand } from "@corvane/editors/transport";
 import {
   appStorePort,
@@ -31,17 +37,15 @@ import {
   scriptCommitPort,
 } from "@corvane/page/project/read";
 import { syncSlice } from "@corvane/page/project/sync";
-import { catalogSlice, initializationSlice, sessionSlice } from "@corvane/page/session";
-import { recordingPort } from "@corvane/page/settings";
+import { catalogSlice, initializationSlice, sessionSlice, sessionStore } from "@corvane/page/session";
+import { prepareForRestart, recordingPort } from "@corvane/page/settings";
 import { bindEventChannelPolicy, composeStoreSlices } from "@corvane/page/store";
 import { telemetryStorePort } from "@corvane/page/telemetry";
 import { createPlaybackBridge } from "@corvane/playback/bridge";
 import { desktopAudioAnalysisPort, transportSlice, transportStore } from "@corvane/playback/host";
 import { AudioAnalysisSessionCache, audioAnalysisServicesPort } from "@corvane/playback/plans";
 import { playbackBridgeFactory } from "@corvane/playback/player";
-import { forgetfulArrangementLayout } from "./placeholders.ts";
 
-// Not built yet, and therefore missing below: "arrangement" and "arrangementLayout" (before "pianoRollLayout").
 const root = composeStoreSlices(
   sessionSlice,
   syncSlice,
@@ -60,6 +64,8 @@ const root = composeStoreSlices(
   automationRecordingSlice,
   entityIntentSlice,
   parameterInteractionSlice,
+  arrangementSlice,
+  arrangementLayoutSlice,
   pianoRollLayoutSlice,
   shellSlice,
   drumPadGridSlice,
@@ -86,7 +92,10 @@ export function bindAgentStore(): void {
   transportPort.bind({ read: transportStore.getState, apply: transportStore.setState });
   recordingPort.bind({ read: recordingStore.getState, apply: recordingStore.setState });
   scriptCommitPort.bind({ commitActiveScript });
-  arrangementLayoutPort.bind(forgetfulArrangementLayout);
+  arrangementLayoutPort.bind({
+    rememberSelectedTrack: (...track) => arrangementLayoutStore.getState().setArrangementLayoutSelectedTrack(...track),
+    pruneTracks: (...tracks) => arrangementLayoutStore.getState().pruneArrangementLayout(...tracks),
+  });
   audioAnalysisServicesPort.bind({
     audioAnalysisPort: desktopAudioAnalysisPort,
     audioAnalysisSessionCache: new AudioAnalysisSessionCache(),
@@ -97,7 +106,9 @@ export function bindAgentStore(): void {
     run: runTransportCommand,
     recordingStatus: () => recordingStore.getState().recordingStatus,
   });
+  prepareForRestart.bind(() => finishRecordingBeforeLeaving(sessionStore.getState().projectId));
   installNoteEditHistoryRefocus();
+  registerProjectLifecycleHooks(arrangementLayoutLifecycle);
   registerProjectLifecycleHooks(pianoRollLayoutLifecycle);
   registerProjectLifecycleHooks(controlsInHand);
   startLegacySixEightMigration();

@@ -3,13 +3,6 @@
 // the short form of the project list and the account menu, and "agentStore.ts" names the slices that it doesn't have.
 
 import type { AppCommand, CommandId } from "@corvane/agent";
-import type { ArrangementLayoutPort } from "@corvane/page/appState";
-
-/** The arrangement's layout will keep the selected track of each project. Until then, a project opens on its first one. */
-export const forgetfulArrangementLayout: ArrangementLayoutPort = {
-  rememberSelectedTrack: () => {},
-  pruneTracks: () => {},
-};
 
 const nothing = () => null;
 
@@ -26,7 +19,6 @@ const tellThatItComes = (what: string): Pick<AppCommand, "run"> => ({
 
 /** The main menu greys out what says that it can't be used. The rest it always offers, so each has an answer. */
 export const UNBUILT_COMMANDS: { readonly [Id in CommandId]?: Pick<AppCommand, "enabled" | "run"> } = {
-  "audio.import": never,
   "export.midi": never,
   "export.mix": never,
   "export.stems": never,
@@ -35,10 +27,8 @@ export const UNBUILT_COMMANDS: { readonly [Id in CommandId]?: Pick<AppCommand, "
   "view.show-device": tellThatItComes("The editors are"),
   "view.show-mix": tellThatItComes("The mixer is"),
   "view.toggle-arrangement": never,
-  "view.toggle-chat": never,
   "view.toggle-detail-panel": never,
   "view.toggle-falling-notes": never,
   "view.toggle-file-browser": never,
-  "view.toggle-side-panel": never,
   "view.toggle-tracks": never,
 };

@@ -1,4 +1,6 @@
 // What the user writes and reads in a chat, over the real store, the local service and a scripted model.
+import { automationRecordingSlice } from "@corvane/editors/automation";
+import { recordingSlice } from "@corvane/editors/recording";
 import { createAgentApiService } from "@corvane/page/api";
 import {
   type ScriptedModel,
@@ -54,7 +56,7 @@ let settings = USER_SETTINGS_DEFAULTS;
 let unfollow: () => void;
 const unbind = composeStoreSlices(
   ...[chatSlice, chatActivitySlice, composerAttachmentsSlice, transportSlice],
-  ...[projectSlice, modelPresetsSlice, syncSlice],
+  ...[projectSlice, modelPresetsSlice, syncSlice, recordingSlice, automationRecordingSlice],
 ).bind();
 
 beforeAll(async () => {

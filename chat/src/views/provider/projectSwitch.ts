@@ -1,3 +1,4 @@
+import { finishRecordingBeforeLeaving } from "@corvane/editors/recording";
 import { pageLogger } from "@corvane/page/log";
 import { type NavigateToProject, projectStore } from "@corvane/page/project/catalog";
 import { sessionStore } from "@corvane/page/session";
@@ -111,6 +112,8 @@ export const createProjectNavigation =
   (projectId, projectName, afterOpen) =>
     requestProjectSwitch(projectId, projectName, async () => {
       const leftId = openProjectId();
+      // What is being recorded belongs to the project in which it began.
+      if (leftId && leftId !== projectId) await finishRecordingBeforeLeaving(leftId);
       projectStore.getState().setProject(projectId, projectName);
       await afterOpen?.();
       if (leftId && leftId !== projectId) forgetProjectWork(registry, leftId);

@@ -1,7 +1,11 @@
+import { arrangementLayoutStore } from "@corvane/editors/arrangement";
 import { type AppView, selectionStore } from "@corvane/page/appState";
 import { type ProjectChat, projectChats } from "@corvane/page/project/catalog";
 
-/** Where the user begins in a project that has just been loaded: in the chat that was changed last, on the first track. */
+/**
+ * Where the user begins in a project that has just been loaded: in the chat that was changed last, on the track where
+ * they left it, or else on the first one.
+ */
 export function selectDefaultChatAndTrack({ lists, trackId }: AppView, projectId: string): void {
   const { availableChats, currentChatId, switchChat } = projectChats();
   const isChatThere = availableChats.some(({ id }) => id === currentChatId);
@@ -10,11 +14,12 @@ export function selectDefaultChatAndTrack({ lists, trackId }: AppView, projectId
   }
 
   const trackIds = lists.tracksByProject.get(projectId) ?? [];
-  const [firstId] = trackIds;
-  if (!firstId || trackIds.includes(trackId)) return;
+  if (trackIds.length === 0 || trackIds.includes(trackId)) return;
+  const { selectedTrackId } = arrangementLayoutStore.getState().arrangementLayoutByProject.get(projectId) ?? {};
+  const beginningId = trackIds.find((id) => id === selectedTrackId) ?? trackIds[0]!;
   const { setTrackListSelection, switchTrack } = selectionStore.getState();
-  setTrackListSelection({ selectedTrackIds: [firstId], anchorId: firstId });
-  switchTrack(firstId);
+  setTrackListSelection({ selectedTrackIds: [beginningId], anchorId: beginningId });
+  switchTrack(beginningId);
 }
 
 /** Of equally old ones the first. */

@@ -1,4 +1,6 @@
 // The chat's provider with the plainest views that can use it: a list of chats, the messages and a composer.
+import { automationRecordingSlice } from "@corvane/editors/automation";
+import { recordingSlice } from "@corvane/editors/recording";
 import { ApiBootstrap } from "@corvane/page/api";
 import {
   appStorePort,
@@ -56,7 +58,7 @@ import {
 const root = composeStoreSlices(
   ...[sessionSlice, syncSlice, projectSlice, initializationSlice, catalogSlice, chatSlice, chatActivitySlice],
   ...[composerAttachmentsSlice, selectionSlice, projectionSlice, modelPresetsSlice, entityIntentSlice, shellSlice],
-  ...[transportSlice, compositionSlice],
+  ...[transportSlice, compositionSlice, recordingSlice, automationRecordingSlice],
 );
 root.bind();
 appStorePort.bind(root.api as never);
