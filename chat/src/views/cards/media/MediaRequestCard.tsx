@@ -5,6 +5,7 @@ import { sessionStore } from "@corvane/page/session";
 import { useOptionalUserSettings } from "@corvane/page/settings";
 import { useMemo } from "react";
 import { useChatDisplayOptions } from "../../../session/chatDisplayOptions.ts";
+import { mediaRequestUserActions } from "../../../tools/media/requests/mediaAction.ts";
 import { ActivityStatusRow } from "../../transcript/activity/ActivityStatusRow.tsx";
 import { recordOf } from "../resultData.ts";
 import { ToolCardRow } from "../ToolCardRow.tsx";
@@ -29,7 +30,7 @@ export function MediaRequestCard({ toolCallId, input, ...call }: MediaRequestCar
   const registered = useMediaRequestSnapshot(toolCallId);
   const local = useLocalSnapshot(input);
   if (!isOpen) return <MediaResultRow call={call} asked={recordOf(input)?.action} />;
-  const snapshot = registered?.interactive ? registered : local;
+  const snapshot = registered ?? local;
   return snapshot ? (
     <OpenRequest toolCallId={toolCallId} snapshot={snapshot} />
   ) : (
@@ -45,12 +46,11 @@ function useLocalSnapshot(input: unknown): MediaRequestSnapshot | null {
     if (!localToolInteractions || !isProjectOpen) return null;
     const { data } = requestMediaActionInputSchema.safeParse(input);
     if (!data) return null;
-    const isRecording = data.action === "record_audio" || data.action === "record_midi";
     return {
       action: data.action,
       phase: "awaiting_user",
       interactive: true,
-      availableGestures: [isRecording ? "start" : "open_picker", "cancel"],
+      availableGestures: mediaRequestUserActions(data.action, "awaiting_user"),
       ...("trackName" in data && { trackName: data.trackName }),
     };
   }, [localToolInteractions, isProjectOpen, input]);

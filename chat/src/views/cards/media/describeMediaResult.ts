@@ -1,7 +1,7 @@
 import { publicMediaExportFileSchema } from "@corvane/agent-contracts";
+import { type ExportedFile, exportFileNotice, hasClipped } from "@corvane/editors/media/export";
 import { countOf, finiteNumber, listOf, presentText, recordOf } from "../resultData.ts";
 import { type ToolEnvelope, toolStatusWord } from "../toolCardOutcome.ts";
-import { type ExportedFile, exportFileNotice, hasClipped } from "./exportFileNotice.ts";
 import { mediaActionLabel } from "./mediaActionTexts.ts";
 
 /** What a finished request has brought into the project, or out of it. */

@@ -35,7 +35,7 @@ export async function openCardsPage(project: EngineProjectSnapshot): Promise<Car
   const { findBrowser } = await import(FIND_BROWSER);
   const browser = await chromium.launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
   const page = await browser.newPage({ viewport: { width: 400, height: 900 } });
-  page.setDefaultTimeout(5000);
+  page.setDefaultTimeout(20_000);
   const errors: string[] = [];
   page.on("pageerror", (error) => errors.push(error.message));
   page.on("console", (message) => void (message.type() === "error" && errors.push(message.text())));

@@ -1,0 +1,43 @@
+import type { ComposerAttachment } from "../../../state/composerAttachmentsSlice.ts";
+import { AttachmentChip, type AttachmentChipIcon } from "../../transcript/attachments/AttachmentChip.tsx";
+import { attachmentDetailText, attachmentErrorText } from "../../transcript/attachments/attachmentTexts.ts";
+import { useCurrentModelCanListen } from "../../transcript/attachments/useCurrentModelCanListen.ts";
+import { isReadyAudio, useWarmListeningCopies } from "./useWarmListeningCopies.ts";
+
+export interface ComposerAttachmentChipsProps {
+  readonly chatId: string | null;
+  readonly chips: readonly ComposerAttachment[];
+  readonly onRemove: (attachmentId: string) => void;
+}
+
+/** The files that will go with the next message. */
+export function ComposerAttachmentChips({ chatId, chips, onRemove }: ComposerAttachmentChipsProps) {
+  const modelCanListen = useCurrentModelCanListen();
+  useWarmListeningCopies(chatId, chips, modelCanListen);
+  if (chips.length === 0) return null;
+  return (
+    <div className="composer-chips" data-testid="composer-attachments">
+      {chips.map((chip) => (
+        <AttachmentChip
+          key={chip.attachmentId}
+          testId="composer-attachment-chip"
+          dataAttributes={{ "data-status": chip.status }}
+          fileName={chip.fileName}
+          detail={composerChipDetail(chip)}
+          icon={composerChipIcon(chip)}
+          tone={chip.status === "error" ? "error" : "normal"}
+          canListen={modelCanListen && isReadyAudio(chip)}
+          onRemove={() => onRemove(chip.attachmentId)}
+        />
+      ))}
+    </div>
+  );
+}
+
+function composerChipDetail(chip: ComposerAttachment): string {
+  if (chip.status === "preparing") return "Checking…";
+  return chip.status === "ready" ? attachmentDetailText(chip.data) : attachmentErrorText(chip.error, chip.kind);
+}
+
+const composerChipIcon = (chip: ComposerAttachment): AttachmentChipIcon =>
+  chip.status === "ready" ? chip.data.kind : chip.status;

@@ -1,0 +1,46 @@
+import { chatAttachmentKindOfFileName } from "@corvane/agent-contracts";
+import { pathForDroppedFile } from "@corvane/editors/media";
+import { pageLogger } from "@corvane/page/log";
+import { sessionStore } from "@corvane/page/session";
+import type { ClipboardEvent } from "react";
+import { chatStore } from "../../../state/chatSlice.ts";
+import { type ComposerTarget, composerAttachmentsStore } from "../../../state/composerAttachmentsSlice.ts";
+
+export interface ChatAttachmentIntake {
+  addFiles(files: readonly File[]): Promise<void>;
+  onPaste(event: ClipboardEvent): void;
+}
+
+export function currentAttachmentTarget(): ComposerTarget | null {
+  const { projectId } = sessionStore.getState();
+  const { currentChatId: chatId } = chatStore.getState();
+  return projectId && chatId ? { projectId, chatId } : null;
+}
+
+/** Takes files for the next message, however they come. The chat that they belong to may have to be made first. */
+export function useChatAttachmentIntake(
+  resolveTarget: () => ComposerTarget | null | Promise<ComposerTarget | null> = currentAttachmentTarget,
+): ChatAttachmentIntake {
+  async function addFiles(files: readonly File[]): Promise<void> {
+    if (files.length === 0) return;
+    // A dropped file tells its path only now.
+    const records = files.map((file) => ({ name: file.name, size: file.size, path: pathForDroppedFile(file) }));
+    let target: ComposerTarget | null;
+    try {
+      target = await resolveTarget();
+    } catch (error) {
+      pageLogger.error("[ChatAttachments] Failed to prepare a chat for attachments:", error);
+      return;
+    }
+    if (target) await composerAttachmentsStore.getState().addFiles(target, records);
+  }
+  return {
+    addFiles,
+    onPaste(event) {
+      const files = [...event.clipboardData.files];
+      if (!files.some(({ name }) => chatAttachmentKindOfFileName(name))) return;
+      event.preventDefault();
+      void addFiles(files);
+    },
+  };
+}

@@ -1,0 +1,131 @@
+import { initializationStore, sessionStore } from "@corvane/page/session";
+import { useEffect, useState } from "react";
+import { useChatContextUsage } from "../../session/contextUsage.ts";
+import { type ChatAttachmentIntake, useChatAttachmentIntake } from "../composer/attachments/useChatAttachmentIntake.ts";
+import { AttachmentDropOverlay, useChatFileDrop } from "../composer/attachments/useChatFileDrop.tsx";
+import { ChatInput } from "../composer/ChatInput.tsx";
+import type { ModelControl } from "../composer/model/useModelControl.ts";
+import { useComposerDraft } from "../composer/useComposerDraft.ts";
+import { useChatContext } from "../provider/chatContext.ts";
+import type { SendMessage } from "../provider/messageSender.ts";
+import { ChatMessageList } from "../transcript/list/ChatMessageList.tsx";
+import { EmptyComposerView } from "./start/EmptyComposerView.tsx";
+import { CurrentChatTaskList } from "./tasks/AgentTaskList.tsx";
+import { useChatContextMenu } from "./useChatContextMenu.ts";
+import { type PendingPromptOptions, usePendingPrompt } from "./usePendingPrompt.ts";
+import { useStickToEnd } from "./useStickToEnd.ts";
+import "./panel.css";
+
+export interface ChatPanelProps extends Pick<PendingPromptOptions, "pendingPrompt" | "onClearPendingPrompt"> {
+  readonly modelControl: ModelControl;
+  /** What the page was opened for. */
+  readonly intent?: string | null;
+}
+
+/** The open chat: its messages over the composer, or the question that begins one. */
+export function ChatPanel({ modelControl, pendingPrompt, onClearPendingPrompt, intent }: ChatPanelProps) {
+  const chat = useChatContext();
+  const { messages, isAssistantBusy, currentChatId, onSendMessage } = chat;
+  const isBootstrapping = initializationStore.use.bootstrapStatus() === "loading";
+  const isNew = useIsNewToView(currentChatId);
+  const isLoading = chat.isLoadingMessages || isBootstrapping || isNew;
+  const isEmpty = !isLoading && messages.length === 0 && !isAssistantBusy;
+  const [prompt, setPrompt] = useState("");
+  const { scroller, onScroll, follow } = useStickToEnd(currentChatId, messages, !isEmpty);
+  const send: SendMessage = (text, options) => {
+    follow();
+    return onSendMessage(text, options);
+  };
+  usePendingPrompt(
+    { currentChatId, isLoading, isAssistantBusy, messages },
+    {
+      ...{ pendingPrompt, onClearPendingPrompt },
+      // What can't be sent is there to be sent again.
+      send: (text) =>
+        void send(text).then(
+          (isSent) => isSent || setPrompt((current) => current || text),
+          () => setPrompt((current) => current || text),
+        ),
+    },
+  );
+  useDraftOfEmptyChat(isEmpty, setPrompt);
+  const intake = useChatAttachmentIntake();
+  const { isDragging, dropProps } = useChatFileDrop(intake.addFiles, { enabled: !isEmpty });
+  return (
+    <div className="chat-panel" {...useChatContextMenu()} {...dropProps}>
+      {isEmpty ? (
+        <EmptyComposerView
+          intent={intent}
+          prompt={prompt}
+          onPromptChange={setPrompt}
+          onSendPrompt={send}
+          onOptimisticPrompt={chat.appendOptimisticUserMessage}
+          onRemoveOptimisticPrompt={chat.removeOptimisticUserMessage}
+          modelControl={modelControl}
+        />
+      ) : (
+        <>
+          <div ref={scroller} className="chat-scroller scroll" data-chat-message-list onScroll={onScroll}>
+            <div>
+              <ChatMessageList isLoading={isLoading} />
+            </div>
+          </div>
+          <PanelComposer modelControl={modelControl} isLoading={isLoading} onSendMessage={send} intake={intake} />
+        </>
+      )}
+      {isDragging && <AttachmentDropOverlay />}
+    </div>
+  );
+}
+
+/** In its first render a chat looks empty: whether messages are to come is known only after it. */
+function useIsNewToView(chatId: string | null): boolean {
+  const key = `${sessionStore.use.projectId()}:${chatId}`;
+  const [seenKey, setSeenKey] = useState<string>();
+  useEffect(() => setSeenKey(key), [key]);
+  return chatId !== null && seenKey !== key;
+}
+
+interface PanelComposerProps {
+  readonly modelControl: ModelControl;
+  readonly isLoading: boolean;
+  readonly onSendMessage: SendMessage;
+  readonly intake: ChatAttachmentIntake;
+}
+
+/** By itself, so that typing draws no messages. */
+function PanelComposer({ modelControl, isLoading, onSendMessage, intake }: PanelComposerProps) {
+  const { messages, appendEphemeralError } = useChatContext();
+  const usage = useChatContextUsage(messages, useComposerDraft().input);
+  return (
+    <div className="chat-panel-composer">
+      <ChatInput
+        modelControl={modelControl}
+        onSendMessage={onSendMessage}
+        isContextFull={usage.isFull && !usage.canAutoCompact}
+        onContextFull={() => appendEphemeralError("Error: Model's context window is full. Start a new chat.")}
+        contextPercent={usage.percent}
+        contextEstimatedTokens={usage.estimatedTokens}
+        contextWindow={usage.contextWindow}
+        above={<CurrentChatTaskList />}
+        isChatSettled={!isLoading}
+        attachmentIntake={intake}
+      />
+      {usage.isWarning && (
+        <p className="context-warning">
+          Context window is getting full. Older messages will be automatically compacted.
+        </p>
+      )}
+    </div>
+  );
+}
+
+/** A message that comes back unsent lies in the chat's draft, which an empty chat doesn't show. */
+function useDraftOfEmptyChat(isEmpty: boolean, setPrompt: (change: (prompt: string) => string) => void): void {
+  const { input, setInput } = useComposerDraft();
+  useEffect(() => {
+    if (!isEmpty || !input.trim()) return;
+    setPrompt((prompt) => (!prompt.trim() || prompt.trim() === input.trim() ? input : `${prompt}\n${input}`));
+    setInput("");
+  }, [isEmpty, input, setInput, setPrompt]);
+}

@@ -1,0 +1,29 @@
+import { shellStore } from "@corvane/page/appState";
+import { chatProjectHost, projectStore, useCreateAndOpenNewProject } from "@corvane/page/project/catalog";
+import { sessionStore } from "@corvane/page/session";
+import { useOptionalUserSettings } from "@corvane/page/settings";
+import { chatStore } from "../../../state/chatSlice.ts";
+import { useProjectNavigation } from "../../provider/ProjectSwitchProvider.tsx";
+import { startNewChat } from "./startNewChat.ts";
+
+/** The action of everything that reads "New chat". */
+export function useStartNewChat(onProjectSelected?: () => void): () => Promise<void> {
+  const { navigateToProject } = useProjectNavigation();
+  const createAndOpenNewProject = useCreateAndOpenNewProject();
+  const settings = useOptionalUserSettings()?.settings;
+  return () =>
+    startNewChat({
+      ...{ navigateToProject, createAndOpenNewProject, onProjectSelected },
+      currentProjectId: sessionStore.getState().projectId || null,
+      listProjects: () => projectStore.getState().projects,
+      alwaysInActiveProject: settings?.always_create_agent_in_active_project === true,
+      requestChatProject: async () => chatProjectHost.read().request({}),
+      createChat: chatStore.getState().createChat,
+      onCreated(chatId) {
+        const { setActiveDesktopPage, requestComposerFocus } = shellStore.getState();
+        setActiveDesktopPage("workspace");
+        if (chatId) requestComposerFocus(chatId);
+        onProjectSelected?.();
+      },
+    });
+}

@@ -1,0 +1,63 @@
+import type { ModelPreset } from "@corvane/page/models";
+import { expect, it } from "vitest";
+import { modelEffortTriggerLabel, presetLineText } from "../composer/model/modelLabels.ts";
+import { type NewChatSteps, startNewChat } from "./newChat/startNewChat.ts";
+
+function newChatSteps(changes: Partial<NewChatSteps> = {}) {
+  const done: string[] = [];
+  const steps: NewChatSteps = {
+    currentProjectId: "open",
+    listProjects: () => [
+      { id: "open", name: "Open" },
+      { id: "other", name: "Other" },
+    ],
+    alwaysInActiveProject: false,
+    requestChatProject: async () => ({ action: "select", projectId: "other" }),
+    createChat: async (title, projectId) => ({ id: `${title} in ${projectId}` }),
+    async navigateToProject(_, name, afterOpen) {
+      done.push(`went to ${name}`);
+      await afterOpen?.();
+      return "completed";
+    },
+    createAndOpenNewProject: async ({ promptForName }) =>
+      void done.push(`new project: ${JSON.stringify(await promptForName?.({}))}`),
+    onCreated: (chatId) => done.push(chatId),
+    ...changes,
+  };
+  return { steps, done };
+}
+
+it.each<[string, Partial<NewChatSteps>, string[]]>([
+  ["the chosen project, once it is open", {}, ["went to Other", "New Chat in other"]],
+  ["the open project without asking", { alwaysInActiveProject: true }, ["New Chat in open"]],
+  [
+    "the chosen project when none is open",
+    { alwaysInActiveProject: true, currentProjectId: null },
+    ["went to Other", "New Chat in other"],
+  ],
+  [
+    "a new project",
+    { requestChatProject: async () => ({ action: "create", name: "Song" }) },
+    ['new project: {"action":"create","name":"Song"}'],
+  ],
+  ["nowhere when the user thinks better of it", { requestChatProject: async () => ({ action: "cancel" }) }, []],
+  ["nowhere when the project is gone", { requestChatProject: async () => ({ action: "select", projectId: "x" }) }, []],
+])("starts a chat in %s", async (_, changes, expected) => {
+  const { steps, done } = newChatSteps(changes);
+  await startNewChat(steps);
+  expect(done).toEqual(expected);
+});
+
+it("names the model on the button, and who pays for a preset", () => {
+  const deep = { id: "deep", label: "Deep", model: "anthropic/claude-opus-5.5", modelLabel: "Claude Opus 5.5" };
+  const presets = [{ ...deep, effort: "high", available: true } as ModelPreset];
+  const control = { advanced: false, presets, activePreset: undefined, custom: undefined, model: deep.model } as const;
+  const label = (changes: object) => modelEffortTriggerLabel({ ...control, effort: "low", ...changes });
+  expect(label({ activePreset: "deep" })).toEqual({ short: "Deep", full: "Deep, Claude Opus 5.5 High" });
+  expect(label({ custom: {} })).toEqual({ short: "Custom", full: "Custom, Claude Opus 5.5 Low" });
+  expect(label({ advanced: true, activePreset: "deep" }).short).toBe("Claude Opus 5.5 Low");
+  expect(label({ presets: [], modelLabelOverride: "Default" }).full).toBe("Default");
+  expect(presetLineText(presets[0]!, { byok_anthropic_enabled: true } as never)).toBe(
+    "Hardest problems, most thorough. Billed to your Anthropic API key.",
+  );
+});

@@ -1,0 +1,129 @@
+// The panel as a person uses it, in the real browser, over the real store and a scripted model.
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { openPanelPage } from "./testing/openPanelPage.ts";
+
+let opened: Awaited<ReturnType<typeof openPanelPage>>;
+let page: Page;
+beforeAll(async () => {
+  opened = await openPanelPage([{ when: "^user.*slow", text: "Late.", delayMs: 3000 }, { text: "Hello!" }]);
+  page = opened.page;
+  // When the other chat is there, this one has been loaded too.
+  await button("2").click();
+  await messages().last().waitFor();
+  await button("1").click();
+  await page.getByTestId("studio-empty-chat-drop-zone").waitFor();
+}, 120_000);
+afterAll(() => opened?.close());
+
+const area = () => page.getByRole("textbox", { name: "Message" });
+const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
+const messages = () => page.locator("[data-chat-message-id]");
+const distanceToEnd = () =>
+  page.locator("[data-chat-message-list]").evaluate((list: Element) => {
+    return Math.round(list.scrollHeight - list.scrollTop - list.clientHeight);
+  });
+
+it("chooses a model with the keys", async () => {
+  await button(/^Model and effort: Balanced/).press("Enter");
+  const slider = page.getByRole("slider", { name: "Preset" });
+  await slider.press("ArrowRight");
+  await button(/^Model and effort: Deep/).waitFor();
+  await button("Show advanced").click();
+  await page.getByRole("menuitemradio", { name: /Sonnet 5.5/ }).click();
+  await page.getByRole("slider", { name: "Reasoning effort" }).press("End");
+  await button(/^Model and effort: Claude Sonnet 5.5 \w+/).waitFor();
+  await button("Show simplified").click();
+  await page.getByText("Move the slider to return to a preset.").waitFor();
+  await slider.press("Home");
+  await page.keyboard.press("Escape");
+  expect(await page.evaluate("document.activeElement.getAttribute('aria-label')")).toMatch(/^Model and effort: Quick/);
+});
+
+it("sends the first message of a chat once, with its files, and not while one of them can't go", async () => {
+  const zone = page.getByTestId("studio-empty-chat-drop-zone");
+  const transfer = await page.evaluateHandle(`(() => {
+    const transfer = new DataTransfer();
+    for (const name of ["Nylon.wav", "notes.txt"]) transfer.items.add(new File(["a"], name));
+    return transfer;
+  })()`);
+  await zone.dispatchEvent("dragenter", { dataTransfer: transfer });
+  await page.getByText("Drop to attach").waitFor();
+  await zone.dispatchEvent("drop", { dataTransfer: transfer });
+  await page.getByText("1:05").waitFor();
+  await area().fill("Hi");
+  expect(await button("Send message").isDisabled()).toBe(true);
+  await button("Remove notes.txt").click();
+  await button("Send message").dblclick();
+  await page.getByText("Hello!").waitFor();
+  expect(await messages().count()).toBe(2);
+  await messages().first().getByText("Nylon.wav").waitFor();
+});
+
+it("grows from two lines to ten, and adds no line for an Enter that does nothing", async () => {
+  await area().press("Enter");
+  await area().press("Control+Enter");
+  expect(await area().inputValue()).toBe("");
+  const size = () => area().evaluate((text: Element) => [text.clientHeight, text.scrollHeight > text.clientHeight]);
+  expect(await size()).toEqual([40, false]);
+  await area().fill(Array(10).fill("x").join("\n"));
+  expect(await size()).toEqual([200, false]);
+  await area().press("Shift+Enter");
+  expect(await size()).toEqual([200, true]);
+  await area().fill("");
+  expect(await size()).toEqual([40, false]);
+});
+
+it("queues what is written meanwhile, gives it back, and stops", async () => {
+  await area().fill("slow");
+  await area().press("Enter");
+  await button("Cancel generation").waitFor();
+  await area().fill("And the bass?");
+  await area().press("Enter");
+  await page.getByText("1 Queued").waitFor();
+  await button("Edit queued message").click();
+  expect(await area().inputValue()).toBe("And the bass?");
+  await area().press("Control+Enter");
+  await page.getByText("Steering").waitFor();
+  expect(await button("Steer queued message").count()).toBe(0);
+  await button("Remove steering message").click();
+  await button("Cancel generation").click();
+  await button("Send message").waitFor();
+});
+
+it("follows the end of the chat until the user scrolls away, and opens another chat at its end", async () => {
+  await button("2").click();
+  await page.getByText("Tasks", { exact: false }).first().waitFor();
+  await expect.poll(distanceToEnd).toBe(0);
+  await page.locator("[data-chat-message-list]").hover();
+  await page.mouse.wheel(0, -400);
+  await expect.poll(distanceToEnd).toBeGreaterThan(300);
+  await area().fill("1\n2\n3\n4\n5\n6");
+  expect(await distanceToEnd()).toBeGreaterThan(300);
+  await area().press("Enter");
+  await page.getByText("Hello!").waitFor();
+  await expect.poll(distanceToEnd).toBe(0);
+});
+
+it("sends the address's prompt once", async () => {
+  await page.evaluate("history.replaceState(null, '', '/?prompt=From%20afar&more=1')");
+  await page.reload();
+  await page.getByText("Hello!").waitFor();
+  expect(await messages().count()).toBe(2);
+  expect(new URL(page.url()).search).toBe("?more=1");
+});
+
+it("makes the project and the chat for the first message, once", async () => {
+  await page.evaluate("history.replaceState(null, '', '/?start')");
+  await page.reload();
+  await page.getByText("None", { exact: true }).waitFor();
+  await area().press("Enter");
+  await page.getByText("Please enter a prompt").waitFor();
+  await area().fill("A song");
+  await area().press("Enter");
+  await area().press("Enter");
+  await page.getByText("Hello!").waitFor();
+  expect(await messages().count()).toBe(2);
+  expect(await page.title()).toBe("1 created");
+  expect(opened.errors).toEqual([]);
+});

@@ -1,0 +1,112 @@
+import { pageLogger } from "@corvane/page/log";
+import { newProjectNameHost, type ProjectItem, projectStore } from "@corvane/page/project/catalog";
+import { sessionStore } from "@corvane/page/session";
+import {
+  Icon,
+  MENU_ITEM_ICON_CLASS,
+  MENU_SECTION_LABEL_CLASS,
+  MENU_SEPARATOR_CLASS,
+  MENU_TRAILING_ICON_CLASS,
+  menuItemClassName,
+} from "@corvane/page/ui";
+import { AnchoredMenu } from "../../composer/AnchoredMenu.tsx";
+import { useProjectNavigation } from "../../provider/ProjectSwitchProvider.tsx";
+
+/** Where the conversation will take place. */
+export function ProjectSelector({ disabled }: { readonly disabled: boolean }) {
+  const projects = projectStore.use.projects();
+  const openId = sessionStore.use.projectId();
+  const openName = sessionStore.use.projectName();
+  const { navigateToProject } = useProjectNavigation();
+
+  async function createProject() {
+    try {
+      const answer = await newProjectNameHost.read().request({});
+      if (answer.action !== "create" && answer.action !== "skip") return;
+      const name = answer.action === "create" ? answer.name.trim() || undefined : undefined;
+      const project = await projectStore.getState().createProject(name);
+      await projectStore.getState().loadProjects();
+      await navigateToProject(project.id, project.name);
+    } catch (error) {
+      pageLogger.error("[EmptyComposerView] Failed to create project:", error);
+    }
+  }
+
+  return (
+    <AnchoredMenu
+      label="Select project"
+      menuLabel="Project"
+      side="below"
+      className="btn quiet start-project"
+      disabled={disabled}
+      face={
+        <>
+          <Icon name="folder" size={14} />
+          <span className="cut">{(openId && openName) || "New project"}</span>
+          <Icon name="chevron-down" size={12} />
+        </>
+      }
+    >
+      {(close) => (
+        <>
+          <button
+            type="button"
+            role="menuitem"
+            tabIndex={-1}
+            className={menuItemClassName()}
+            onClick={() => {
+              close();
+              void createProject();
+            }}
+          >
+            <Icon name="plus" size={14} className={MENU_ITEM_ICON_CLASS} />
+            New project
+          </button>
+          {projects.length > 0 && (
+            <>
+              <hr className={MENU_SEPARATOR_CLASS} />
+              <ProjectItems
+                projects={projects}
+                openId={openId}
+                onChoose={({ id, name }) => {
+                  close();
+                  void navigateToProject(id, name);
+                }}
+              />
+            </>
+          )}
+        </>
+      )}
+    </AnchoredMenu>
+  );
+}
+
+interface ProjectItemsProps {
+  readonly projects: readonly ProjectItem[];
+  readonly openId: string | null;
+  readonly onChoose: (project: ProjectItem) => void;
+}
+
+function ProjectItems({ projects, openId, onChoose }: ProjectItemsProps) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset has no place in a menu.
+    <div role="group" aria-label="Projects" className="start-projects scroll">
+      <div className={MENU_SECTION_LABEL_CLASS}>Projects</div>
+      {projects.map((project) => (
+        <button
+          key={project.id}
+          type="button"
+          role="menuitemradio"
+          aria-checked={project.id === openId}
+          tabIndex={-1}
+          className={menuItemClassName()}
+          onClick={() => onChoose(project)}
+        >
+          <Icon name="folder" size={14} className={MENU_ITEM_ICON_CLASS} />
+          <span className="cut">{project.name}</span>
+          {project.id === openId && <Icon name="check" size={14} className={MENU_TRAILING_ICON_CLASS} />}
+        </button>
+      ))}
+    </div>
+  );
+}

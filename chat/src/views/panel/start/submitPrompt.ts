@@ -1,0 +1,57 @@
+import { pageLogger } from "@corvane/page/log";
+import { chatStore } from "../../../state/chatSlice.ts";
+import { composerAttachmentsStore, selectComposerAttachments } from "../../../state/composerAttachmentsSlice.ts";
+import { canSendComposerMessage } from "../../../state/composerDecisions.ts";
+import { composerMessageAttachments } from "../../provider/messageAttachments.ts";
+import type { SendMessage } from "../../provider/messageSender.ts";
+
+export interface PromptSubmission {
+  readonly prompt: string;
+  readonly onPromptChange: (prompt: string | ((current: string) => string)) => void;
+  readonly onSendPrompt: SendMessage;
+  /** Shows the message at once, as a new chat takes a while. */
+  readonly onOptimisticPrompt: (text: string, messageId: string) => void;
+  readonly onRemoveOptimisticPrompt: (messageId: string) => void;
+}
+
+/** Until the message stands in the chat. The view may be gone and back by then, so it can't keep this. */
+let isPreparing = false;
+
+/** Sends the first message of a chat, which may not exist yet. The prompt comes back when that fails. */
+export async function submitPrompt(
+  given: string,
+  { prompt, onPromptChange, onSendPrompt, onOptimisticPrompt, onRemoveOptimisticPrompt }: PromptSubmission,
+  ensureProject: () => Promise<string>,
+): Promise<boolean> {
+  const text = given.trim();
+  if (isPreparing || !canSendComposerMessage(text, currentChips())) return false;
+  isPreparing = true;
+  const messageId = `bootstrap-user-${crypto.randomUUID()}`;
+  let isFieldEmptied = false;
+  function takeBack(): false {
+    onRemoveOptimisticPrompt(messageId);
+    if (isFieldEmptied) onPromptChange((current) => current || prompt);
+    return false;
+  }
+  try {
+    if (!(await ensureProject())) return false;
+    const attachments = composerMessageAttachments(chatStore.getState().currentChatId);
+    if (!attachments) return false;
+    onOptimisticPrompt(text, messageId);
+    onPromptChange("");
+    isFieldEmptied = true;
+    isPreparing = false;
+    return (await onSendPrompt(text, { messageId, attachments })) || takeBack();
+  } catch (error) {
+    pageLogger.error("[EmptyComposerView] Failed to submit prompt:", error);
+    return takeBack();
+  } finally {
+    if (!isFieldEmptied) isPreparing = false;
+  }
+}
+
+const currentChips = () =>
+  selectComposerAttachments(
+    composerAttachmentsStore.getState().composerAttachmentsByChatId,
+    chatStore.getState().currentChatId,
+  );

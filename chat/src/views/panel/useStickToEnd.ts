@@ -1,0 +1,49 @@
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
+
+/** How near to its end the list counts as read to the end. */
+const END_DISTANCE_PX = 48;
+
+export interface StickToEnd {
+  /** For the element that scrolls. What grows is its only child. */
+  readonly scroller: RefObject<HTMLDivElement | null>;
+  readonly onScroll: () => void;
+  /** Goes to the end and stays there. */
+  readonly follow: () => void;
+}
+
+/** Keeps the newest message in view until the user scrolls away from it. Another chat opens at its end. */
+export function useStickToEnd(chatId: string | null, messages: readonly unknown[], isShown: boolean): StickToEnd {
+  const scroller = useRef<HTMLDivElement>(null);
+  const isFollowing = useRef(true);
+  const [{ onScroll, follow, keepUp }] = useState(() => {
+    const keepUp = () => {
+      const { current } = scroller;
+      if (current && isFollowing.current) current.scrollTop = current.scrollHeight;
+    };
+    return {
+      keepUp,
+      onScroll() {
+        const { current } = scroller;
+        if (!current) return;
+        isFollowing.current = current.scrollHeight - current.scrollTop - current.clientHeight <= END_DISTANCE_PX;
+      },
+      follow() {
+        isFollowing.current = true;
+        keepUp();
+      },
+    };
+  });
+  // The place in one chat says nothing about another.
+  useLayoutEffect(follow, [chatId]);
+  // What is new lies at the end.
+  useLayoutEffect(keepUp, [messages]);
+  useEffect(() => {
+    const { current } = scroller;
+    if (!isShown || !current) return;
+    const observer = new ResizeObserver(keepUp);
+    observer.observe(current);
+    if (current.firstElementChild) observer.observe(current.firstElementChild);
+    return () => observer.disconnect();
+  }, [isShown, keepUp]);
+  return { scroller, onScroll, follow };
+}
