@@ -20,6 +20,8 @@ export const authUserSchema = z.object({
   id: z.string().min(1),
   email: z.string().optional(),
   isAdmin: z.boolean().optional(),
+  /** What the user has told of themselves. */
+  user_metadata: z.object({ full_name: z.string().optional(), name: z.string().optional() }).optional(),
 });
 
 export const authSessionSchema = z.object({

@@ -152,7 +152,7 @@ export const firstNameOf = ({ full_name, name }: UserProfile = {}): string | und
 
 function Greeting() {
   const { authUser } = useAuth();
-  const firstName = firstNameOf((authUser as { readonly user_metadata?: UserProfile } | null)?.user_metadata);
+  const firstName = firstNameOf(authUser?.user_metadata);
   const isKnownUser = projectStore.use.projects().length > 1;
   if (!useUserSetting("show_welcome_header_on_start") || !firstName) return null;
   return (
