@@ -1,0 +1,76 @@
+import "../workspace.css";
+import { selectionStore, shellStore } from "@corvane/page/appState";
+import { useTrack } from "@corvane/page/project/read";
+import { memo, useEffect, useState } from "react";
+import type { AudioEditMode } from "../../arrangement/index.ts";
+import { DeviceView } from "../../effects/index.ts";
+import { MixSection } from "../../mixer/index.ts";
+import type { PianoRollToolbarData } from "../../pianoRoll/index.ts";
+import { DEVICE_SECTION_HEIGHT } from "../editorsLayout.ts";
+import { DetailClipSection } from "./DetailClipSection.tsx";
+import { DetailHeader } from "./DetailHeader.tsx";
+import { DetailSection } from "./DetailSection.tsx";
+import { usePeakNormalize } from "./usePeakNormalize.ts";
+
+export interface DetailPanelProps {
+  /** Of the whole project; the piano roll undoes its own notes. */
+  readonly onUndo: () => unknown;
+  readonly onRedo: () => unknown;
+}
+
+/** Every change of the notes reaches the toolbar; the devices don't care. */
+const Devices = memo(DeviceView);
+
+/** Below the arrangement: the selected clip, the track's devices, both, or the mixer. */
+export function DetailPanel({ onUndo, onRedo }: DetailPanelProps) {
+  const { use: shell } = shellStore;
+  const [hasClip, hasDevices, hasMix] = [shell.clipViewVisible(), shell.deviceViewVisible(), shell.mixViewVisible()];
+  const track = useTrack(selectionStore.use.trackId());
+  const activeClipId = selectionStore.use.activeClipId();
+  const [audioEditMode, setAudioEditMode] = useState<AudioEditMode>("trim");
+  useEffect(() => setAudioEditMode("trim"), [activeClipId]);
+  const [toolbarData, setToolbarData] = useState<PianoRollToolbarData | null>(null);
+  const normalize = usePeakNormalize(activeClipId);
+
+  const isStacked = hasClip && hasDevices && track !== undefined;
+  const clip = (
+    <DetailSection view="clip" stacked={isStacked}>
+      <DetailClipSection audioEditMode={audioEditMode} normalize={normalize} onToolbarDataChange={setToolbarData} />
+    </DetailSection>
+  );
+  const devices = (
+    <div className="detail-devices" style={{ height: DEVICE_SECTION_HEIGHT }}>
+      <DetailSection view="device" stacked={isStacked}>
+        <Devices />
+      </DetailSection>
+    </div>
+  );
+  return (
+    <section
+      className="detail-panel"
+      aria-label="Detail Panel"
+      onPointerDownCapture={({ button }) => button === 0 && takeKeyboardCommands()}
+      onFocusCapture={takeKeyboardCommands}
+    >
+      <DetailHeader {...{ onUndo, onRedo, audioEditMode, toolbarData }} onAudioEditModeChange={setAudioEditMode} />
+      <div className="detail-body">
+        {hasMix ? (
+          <section className="detail-section" data-detail-section="mix">
+            <MixSection />
+          </section>
+        ) : (
+          <>
+            {(hasClip || !hasDevices) && clip}
+            {hasDevices && (isStacked || !hasClip) && devices}
+          </>
+        )}
+      </div>
+    </section>
+  );
+}
+
+function takeKeyboardCommands(): void {
+  const { setWorkspaceFocusTarget, setSelectedContextArea } = shellStore.getState();
+  setWorkspaceFocusTarget("piano-roll");
+  setSelectedContextArea("piano-roll");
+}

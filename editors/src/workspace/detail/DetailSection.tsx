@@ -1,0 +1,23 @@
+import { shellStore } from "@corvane/page/appState";
+import type { ReactNode } from "react";
+
+export interface DetailSectionProps {
+  readonly view: "clip" | "device";
+  /** One of two: the one with the focus has an outline. */
+  readonly stacked: boolean;
+  readonly children: ReactNode;
+}
+
+export function DetailSection({ view, stacked, children }: DetailSectionProps) {
+  const isFocused = shellStore.use.detailPanelFocusView() === view;
+  return (
+    <section
+      className={`detail-section ${stacked ? "stacked" : ""}`}
+      data-detail-section={view}
+      data-detail-section-focused={isFocused}
+      onPointerDownCapture={() => shellStore.getState().setDetailPanelFocusView(view)}
+    >
+      {children}
+    </section>
+  );
+}

@@ -1,0 +1,46 @@
+import { getAppView } from "@corvane/page/appState";
+import { applyClipUpdate } from "@corvane/page/project/edit";
+import { analyzeSelectedSourcePeak, audioAnalysisServicesPort } from "@corvane/playback/plans";
+import { type ClipRecord, normalizeAudioClipGain } from "@corvane/project-ops";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { type AudioNormalize, validateAudioClipEdit } from "../../arrangement/index.ts";
+
+const NO_CHANGE = "No change — the selected source range is silent.";
+
+/** Sets a clip's gain so that its highest sample reaches -1 dBFS, and tells how it goes. */
+export function usePeakNormalize(activeClipId: string | null): AudioNormalize {
+  const [busy, setBusy] = useState(false);
+  const [status, setStatus] = useState<string | null>(null);
+  const isRunning = useRef(false);
+  useEffect(() => setStatus(null), [activeClipId]);
+
+  const onNormalize = useCallback(async (clipId: string) => {
+    const { projectId, entities } = getAppView();
+    const clip = entities.clips.get(clipId);
+    if (!clip?.audioState || !clip.asset || isRunning.current) return;
+    const isCurrent = () => getAppView().projectId === projectId;
+    isRunning.current = true;
+    setBusy(true);
+    setStatus("Analyzing the selected source range…");
+    const result = await normalizePeak(clip, isCurrent).catch(
+      (error: unknown) => (error instanceof Error && error.message) || "Peak Normalize failed.",
+    );
+    isRunning.current = false;
+    setBusy(false);
+    setStatus(isCurrent() ? result : null);
+  }, []);
+  return useMemo(() => ({ busy, status, onNormalize }), [busy, status, onNormalize]);
+}
+
+async function normalizePeak(clip: ClipRecord, isCurrent: () => boolean): Promise<string> {
+  const { audioAnalysisPort } = audioAnalysisServicesPort.read();
+  const peakDb = await analyzeSelectedSourcePeak(getAppView(), clip, audioAnalysisPort, isCurrent);
+  const { entities, activeCompositionSettings } = getAppView();
+  // It may have got other fades while it was measured.
+  const current = entities.clips.get(clip.id) ?? clip;
+  const operations = normalizeAudioClipGain(current, peakDb, activeCompositionSettings.tempo);
+  const gainDb = operations[0]?.patch.audioState?.gainDb;
+  if (gainDb === undefined) return NO_CHANGE;
+  await applyClipUpdate(clip.id, validateAudioClipEdit(clip.id, operations));
+  return `Peak normalized to -1 dBFS (${gainDb >= 0 ? "+" : ""}${gainDb.toFixed(1)} dB).`;
+}

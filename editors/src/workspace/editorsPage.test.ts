@@ -1,0 +1,160 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { tone } from "../fileBrowser/testing/files.ts";
+import { SHOWN_CLIP, scriptOf, songProject } from "../pianoRoll/testing/song.ts";
+import { type EditorsPages, openEditorsPages } from "./testing/openEditorsPage.ts";
+
+const id = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, "0")}`;
+const [DRUMS, BASS, VOCALS, RHODES] = [id(1), id(2), id(3), id(4)];
+
+let pages: EditorsPages;
+let page: Page;
+
+const probe = <Value>(expression: string) => page.evaluate<Value>(`probe.${expression}`);
+const becomes = (read: () => Promise<unknown>, value: unknown) =>
+  vi.waitFor(async () => expect(await read()).toEqual(value), 5000);
+const clip = (clipId: string) => page.locator(`[data-clip-id="${clipId}"]`).first();
+const detail = () => page.getByRole("region", { name: "Detail Panel" });
+const arrangement = () => page.getByRole("region", { name: "Arrangement" });
+const heightOf = async (part: ReturnType<typeof detail>) => Math.round((await part.boundingBox())?.height ?? 0);
+const choose = (view: string) => page.getByRole("radio", { name: view, exact: true }).click();
+const separator = () => page.getByRole("separator", { name: "Resize arrangement" });
+const storedHeight = () => probe("shell().panelSizes.workspaceTopHeight ?? null");
+
+async function dragSplit(distance: number) {
+  const { x, y, width, height } = (await separator().boundingBox())!;
+  await page.mouse.move(x + width / 2, y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(x + width / 2, y + height / 2 + distance, { steps: 4 });
+  await page.mouse.up();
+}
+
+beforeAll(async () => {
+  pages = await openEditorsPages();
+  page = await pages.open();
+  await probe(`open(${JSON.stringify(songProject(id(1000)))})`);
+  await clip(SHOWN_CLIP).click();
+}, 60_000);
+afterAll(() => pages?.close());
+
+it("shares the height between the arrangement and what the panel shows", async () => {
+  await dragSplit(100);
+  const dragged = await heightOf(arrangement());
+  expect(dragged).toBeGreaterThan(410);
+  expect(Math.round((await storedHeight()) as number)).toBe(dragged);
+
+  await choose("Stacked");
+  await becomes(() => heightOf(arrangement()), dragged - 340);
+  expect(Math.round((await storedHeight()) as number)).toBe(dragged);
+  await choose("Device");
+  await becomes(() => heightOf(detail()), 376);
+  expect(await separator().count()).toBe(0);
+  await choose("Mix");
+  await becomes(() => heightOf(arrangement()), dragged);
+
+  await dragSplit(-800);
+  await becomes(() => heightOf(arrangement()), 0);
+  await dragSplit(300);
+  expect(await heightOf(arrangement())).toBeGreaterThan(280);
+  await choose("Clip");
+});
+
+it("can hide both, and brings them back by a right-click", async () => {
+  await page.evaluate("probe.shell().toggleArrangementView()");
+  await choose("Device");
+  await becomes(() => heightOf(detail()), 376);
+  await choose("Clip");
+  await becomes(() => heightOf(detail()), 826);
+  await page.evaluate("probe.shell().toggleDetailPanel()");
+  await page.getByText("Workspace panels are hidden").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Workspace view" }).click();
+  await page.getByRole("menuitem", { name: "Show arrangement view" }).click();
+  await arrangement().waitFor();
+  await page.evaluate("probe.shell().toggleDetailPanel()");
+  await detail().waitFor();
+});
+
+it("chooses the view from a menu where there is no room for all four", async () => {
+  await page.setViewportSize({ width: 210, height: 826 });
+  await page.getByRole("button", { name: "Layout: Clip" }).click();
+  await page.getByRole("menuitemradio", { name: "Mix" }).click();
+  await page.getByTestId("mix-section").waitFor();
+  const button = page.getByRole("button", { name: "Layout: Mix" });
+  expect(await button.evaluate((element) => element === document.activeElement)).toBe(true);
+  await page.setViewportSize({ width: 812, height: 826 });
+  await choose("Clip");
+});
+
+it("undoes only what was done to the shown notes", async () => {
+  const script = (clipId: string) => probe<string>(`view().entities.clips.get("${clipId}").ravoscript`);
+  const undo = detail().getByRole("button", { name: "Undo" });
+  const before = await script(SHOWN_CLIP);
+  await page.getByRole("button", { name: "Quantize all" }).click();
+  await vi.waitFor(async () => expect(await script(SHOWN_CLIP)).not.toBe(before));
+  await clip(id(402)).click();
+  await becomes(() => undo.isDisabled(), true);
+  await clip(SHOWN_CLIP).click();
+  await undo.click();
+  await becomes(() => script(SHOWN_CLIP), before);
+});
+
+it("normalizes a clip by what its recording really holds", async () => {
+  for (const [name, file] of [
+    ["tone.wav", tone(1)],
+    ["silence.wav", tone(1).fill(0, 44)],
+  ] as const) {
+    writeFileSync(join(pages.folder, name), file);
+  }
+  const normalize = async (name: string, place: number) => {
+    await pages.studio.invoke("pick", [name]);
+    await probe(`importAudio("${VOCALS}", ${place})`);
+    const clipId = await probe<string>(
+      `view().lists.clipsByTrack.get("${VOCALS}").find((id) => probe.view().entities.clips.get(id).startBeat === ${place})`,
+    );
+    await clip(clipId).click();
+    await page.getByRole("button", { name: /normalize/i }).click();
+    return clipId;
+  };
+  await clip(id(303)).click();
+  await page.getByRole("button", { name: "Show audio clip inspector" }).click();
+  const sound = await normalize("tone.wav", 0);
+  await page.getByText("Peak normalized to -1 dBFS (+5.0 dB).").waitFor();
+  expect(await probe(`view().entities.clips.get("${sound}").audioState.gainDb`)).toBeCloseTo(5.02, 1);
+  await normalize("silence.wav", 8);
+  await page.getByText("No change — the selected source range is silent.").waitFor();
+}, 30_000);
+
+it("lets the notes fall as they are now", async () => {
+  const litKeys = () =>
+    page.locator(".falling-notes-keyboard > i").evaluateAll((keys) =>
+      keys.flatMap((key, place) => {
+        const color = (key as HTMLElement).style.backgroundColor;
+        return color ? [`${place} ${color}`] : [];
+      }),
+    );
+  const write = (pitch: number) =>
+    probe(`updateClip("${id(401)}", { ravoscript: ${JSON.stringify(scriptOf([[pitch, 0, 4, 100]]))} })`);
+  await write(60);
+  for (const track of [DRUMS, BASS]) await probe(`updateTrack("${track}", { colorIndex: 4 })`);
+  await probe(`updateClip("${id(101)}", { ravoscript: "" })`);
+  await probe("transportCommand({ action: 'seek', beats: 1 })");
+  await page.evaluate("probe.shell().setViewMode('falling-notes')");
+  await vi.waitFor(async () => expect(await litKeys()).toHaveLength(1));
+  const [middleC] = await litKeys();
+
+  // The note's id stays: it is the same line of the same clip.
+  await write(62);
+  await vi.waitFor(async () => expect(await litKeys()).toEqual([expect.not.stringContaining(middleC!.split(" ")[0]!)]));
+  const [inOldColor] = await litKeys();
+  await probe(`updateTrack("${RHODES}", { colorIndex: 6 })`);
+  await vi.waitFor(async () => expect(await litKeys()).not.toEqual([inOldColor]));
+
+  await probe("transportCommand({ action: 'play' })");
+  await becomes(litKeys, []);
+  await probe("transportCommand({ action: 'stop' })");
+  await page.getByTestId("falling-notes").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Return to Workspace" }).click();
+  await arrangement().waitFor();
+}, 20_000);

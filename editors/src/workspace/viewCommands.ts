@@ -1,0 +1,39 @@
+import type { AppCommand, CommandId } from "@corvane/agent";
+import { clampNoteZoom } from "@corvane/api-contracts";
+import { compositionStore, shellStore } from "@corvane/page/appState";
+
+const shell = shellStore.getState;
+const NOTE_ZOOM_STEP = 0.25;
+const SMALLEST_NOTE_ZOOM = 1e-6;
+
+/** What the commands do that choose what is shown of the editors. */
+export const viewCommandBehaviours = {
+  "view.show-clip": { run: () => void shell().showDetailView("clip") },
+  "view.show-device": { run: () => void shell().showDetailView("device") },
+  "view.show-mix": { run: () => void shell().showMixView() },
+  "view.toggle-arrangement": {
+    checked: () => shell().arrangementViewVisible,
+    run: () => void shell().toggleArrangementView(),
+  },
+  "view.toggle-detail-panel": {
+    checked: () => shell().detailPanelVisible,
+    run: () => void shell().toggleDetailPanel(),
+  },
+  "view.toggle-tracks": {
+    checked: () => shell().tracksPanelVisible,
+    run: () => void shell().toggleTracksPanel(),
+  },
+  "view.toggle-falling-notes": {
+    checked: () => shell().viewMode === "falling-notes",
+    run: () => void shell().setViewMode(shell().viewMode === "falling-notes" ? "workspace" : "falling-notes"),
+  },
+  "view.zoom-note-height-in": { run: () => void zoomNoteHeight(NOTE_ZOOM_STEP) },
+  "view.zoom-note-height-out": { run: () => void zoomNoteHeight(-NOTE_ZOOM_STEP) },
+} as const satisfies { readonly [Id in CommandId]?: Pick<AppCommand, "checked" | "run"> };
+
+function zoomNoteHeight(change: number): void {
+  const { activeCompositionSettings, setCompositionSettings } = compositionStore.getState();
+  const held = activeCompositionSettings.noteZoom ?? 1;
+  const noteZoom = clampNoteZoom(held + change);
+  if (Math.abs(noteZoom - held) >= SMALLEST_NOTE_ZOOM) setCompositionSettings({ noteZoom });
+}
