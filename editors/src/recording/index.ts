@@ -11,6 +11,7 @@ export * from "./midi/waitForMidiInputs.ts";
 export * from "./recordingCommands.ts";
 export * from "./recordingSlice.ts";
 export * from "./takes/assembleMidiTake.ts";
+export { keepMidiTake } from "./takes/keptMidiTakes.ts";
 export * from "./takes/midiInputRecorder.ts";
 export * from "./takes/takeNotes.ts";
 export * from "./takes/takeScript.ts";

@@ -1,0 +1,167 @@
+import { insertNotesIntoScript } from "@corvane/editors/recording";
+import { normalizeRavoScript } from "@corvane/midi-shared";
+import { errorMessageOf } from "@corvane/page/log";
+import { findFreeClipStart, scriptTakeLengthBeats } from "@corvane/page/project/edit";
+import {
+  midiClipWindow,
+  type NoteValues,
+  projectRavoScriptToNotesWithId,
+  resolveTakeClipLayout,
+  timelineToClipBeat,
+} from "@corvane/page/project/read";
+import {
+  type ClipRecord,
+  firstAvailableDisplayName,
+  isAudioTrack,
+  type ProjectOperation,
+  resolveClipByName,
+  type TrackRecord,
+  unwrapNameResolution,
+} from "@corvane/project-ops";
+import { readClipScript } from "../../midi/midiMutationError.ts";
+import type { ProjectToolPort } from "../../ports/projectToolPort.ts";
+import { buildToolProjectState } from "../../toolProjectState.ts";
+import { type MediaTarget, resolveMediaTrack } from "../requests/mediaTracks.ts";
+import type { CommittedMediaClip } from "../results/mediaOutcome.ts";
+import { describeCommittedClip } from "../results/mediaReceipts.ts";
+
+export interface AgentMidiTake {
+  readonly port: ProjectToolPort;
+  /** The clip is the one that the notes are added to; without it, they get a clip of their own. */
+  readonly target: MediaTarget & { readonly clipName?: string; readonly clipId?: string };
+  readonly clipNameHint?: string;
+  /** Counted from the beginning of the take. */
+  readonly notes: readonly NoteValues[];
+  readonly startBeat: number;
+  readonly clientOpId: string;
+}
+
+interface PlannedTake {
+  readonly operation: ProjectOperation;
+  readonly clipName: string;
+  readonly startBeat: number;
+}
+
+const ACTION = "record_midi";
+const SHORTEST_NEW_CLIP_BEATS = 4;
+
+export async function commitAgentMidiTake(take: AgentMidiTake): Promise<CommittedMediaClip> {
+  const { port, target, notes, clientOpId } = take;
+  if (notes.length === 0) throw new Error("No MIDI notes to commit");
+  validateRecordedNotes(notes);
+  const snapshot = port.getSnapshot();
+  const expectedWorkingGeneration = port.getWorkingGeneration();
+  if (!snapshot.projectId) throw new Error("No active project");
+  const state = buildToolProjectState(snapshot);
+  const track = resolveMediaTrack(state, target);
+  if (isAudioTrack(track)) {
+    throw new Error(`Track "${track.name}" is an audio track; MIDI recording requires a MIDI track`);
+  }
+
+  const meter = snapshot.activeCompositionSettings?.timeSignature?.trim() || "4/4";
+  const clips = state.clips.filter(({ trackId }) => trackId === track.id);
+  const clip = findTakeClip(target, track, clips);
+  const { operation, clipName, startBeat } = clip
+    ? planAppending(take, { clip, script: readClipScript(snapshot, clip.id), clips, meter })
+    : planNewClip(take, { track, clips, meter });
+  const receipt = await port.applyProjectOperations({
+    ...{ operations: [operation], expectedWorkingGeneration, clientOpId },
+    ...{ originatingTool: "request_media_action", originatingAction: ACTION },
+  });
+  return describeCommittedClip(ACTION, receipt, {
+    ...{ trackName: track.name, clipName, startBeat, noteCount: notes.length },
+  });
+}
+
+function findTakeClip(
+  { clipName, clipId }: AgentMidiTake["target"],
+  track: TrackRecord,
+  clips: readonly ClipRecord[],
+): ClipRecord | undefined {
+  if (!clipName?.trim()) return undefined;
+  const known = clips.find(({ id }) => id === clipId);
+  const clip =
+    known ?? unwrapNameResolution(resolveClipByName([track], clips, { trackName: track.name, clipName })).entity;
+  if (clip.asset) throw new Error(`Clip "${track.name}" / "${clip.name}" is an audio clip.`);
+  return clip;
+}
+
+interface Surroundings {
+  readonly clips: readonly ClipRecord[];
+  readonly meter: string;
+}
+
+function planAppending(
+  { notes, startBeat }: AgentMidiTake,
+  { clip, script, clips, meter }: Surroundings & { readonly clip: ClipRecord; readonly script: string },
+): PlannedTake {
+  const window = midiClipWindow(clip);
+  // What lies before the window is never heard.
+  const offset = Math.max(window.contentOffsetBeats, timelineToClipBeat(window, startBeat));
+  const placed = notes.map((note) => ({ ...note, startBeats: note.startBeats + offset }));
+  const ravoscript = writeNotes(script, placed, meter);
+  const later = clips.map((each) => each.startBeat).filter((beat) => beat > clip.startBeat);
+  const nextStart = later.length > 0 ? Math.min(...later) : null;
+  const { lengthBeats } = resolveTakeClipLayout(clip, placed, meter, nextStart);
+  return {
+    operation: {
+      ...{ type: "clip.content.replace", clipId: clip.id, expectedVersion: clip.version },
+      ...{ ravoscript, lengthBeats },
+    },
+    clipName: clip.name,
+    startBeat: clip.startBeat,
+  };
+}
+
+function planNewClip(
+  { notes, startBeat: preferredStartBeat, clipNameHint }: AgentMidiTake,
+  { track, clips, meter }: Surroundings & { readonly track: TrackRecord },
+): PlannedTake {
+  const ravoscript = writeNotes("", notes, meter);
+  const lengthBeats = scriptTakeLengthBeats(ravoscript, SHORTEST_NEW_CLIP_BEATS, meter);
+  const startBeat = findFreeClipStart({ preferredStartBeat, lengthBeats, existingClips: clips });
+  const name = firstAvailableDisplayName(
+    clipNameHint?.trim() || "Recording",
+    clips.map((clip) => clip.name),
+  );
+  const place = { startBeat, lengthBeats, contentOffsetBeats: 0 };
+  return {
+    operation: {
+      type: "clip.create",
+      clip: { id: crypto.randomUUID(), trackId: track.id, name, ravoscript, ...place },
+    },
+    ...{ clipName: name, startBeat },
+  };
+}
+
+function writeNotes(script: string, notes: readonly NoteValues[], meter: string): string {
+  validateRecordedNotes(notes);
+  const written = normalizeRavoScript(insertNotesIntoScript(script, notes, meter), meter);
+  const heard = readWritten(written, meter);
+  if (heard.length === 0) throw new Error("RavoScript projection produced no notes");
+  const isSound = ({ startBeats, durationBeats }: NoteValues) =>
+    Number.isFinite(startBeats) && Number.isFinite(durationBeats) && durationBeats > 0;
+  if (!heard.every(isSound)) throw new Error("RavoScript projection produced invalid note times");
+  return written;
+}
+
+function readWritten(script: string, meter: string): readonly NoteValues[] {
+  try {
+    return projectRavoScriptToNotesWithId(script, null, meter);
+  } catch (error) {
+    throw new Error(`Invalid RavoScript after MIDI commit preparation: ${errorMessageOf(error, "unknown")}`);
+  }
+}
+
+const isMidiValue = (value: number): boolean => Number.isInteger(value) && value >= 0 && value <= 127;
+
+export function validateRecordedNotes(notes: readonly NoteValues[]): void {
+  for (const [index, { pitch, velocity, startBeats, durationBeats }] of notes.entries()) {
+    if (!isMidiValue(pitch)) throw new Error(`Invalid MIDI pitch at index ${index}: expected integer 0..127`);
+    if (!isMidiValue(velocity)) throw new Error(`Invalid MIDI velocity at index ${index}: expected integer 0..127`);
+    if (!Number.isFinite(startBeats) || startBeats < 0) throw new Error(`Invalid MIDI note start at index ${index}`);
+    if (!Number.isFinite(durationBeats) || durationBeats <= 0) {
+      throw new Error(`Invalid MIDI note duration at index ${index}: expected finite positive duration`);
+    }
+  }
+}

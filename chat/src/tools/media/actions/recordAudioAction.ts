@@ -1,0 +1,108 @@
+import type { CommittedTake, TakeDestination } from "@corvane/agent";
+import type { RequestMediaActionInput } from "@corvane/agent-contracts";
+import {
+  abortAudioCapture,
+  checkAudioRecordingAvailable,
+  commitAudioCaptureClip,
+  startAudioCapture,
+} from "@corvane/editors/media";
+import { createRecordAudioWorkflow } from "@corvane/editors/recording";
+import { desktopBridge } from "@corvane/page/desktop";
+import { pageLogger } from "@corvane/page/log";
+import { findFreeClipStart } from "@corvane/page/project/edit";
+import { buildToolProjectState } from "../../toolProjectState.ts";
+import type { MediaActionContext, MediaActionHandler } from "../requests/mediaAction.ts";
+import { findMediaTarget } from "../requests/mediaTracks.ts";
+import type { CommittedMediaClip } from "../results/mediaOutcome.ts";
+import { commitAgentAudioClip } from "./commitAgentAudioClip.ts";
+import { commitTake } from "./commitTake.ts";
+import { createWorkflowAction } from "./workflowAction.ts";
+
+type RecordAudioInput = Extract<RequestMediaActionInput, { action: "record_audio" }>;
+
+/** Longer than any recording. */
+const ANY_LENGTH_BEATS = 1e9;
+
+/** The user sings or plays into the audio input, and it becomes a clip. */
+export function createRecordAudioAction(context: MediaActionContext, input: RecordAudioInput): MediaActionHandler {
+  const { port, projectId, clientOpId } = context;
+  const { action, trackName, startBeat, clipName } = input;
+  let target = findMediaTarget(port, trackName);
+  let destination: TakeDestination | undefined;
+  let capture: ReturnType<typeof startAudioCapture> | undefined;
+  let take: CommittedTake | undefined;
+  let committed: CommittedMediaClip | undefined;
+
+  /** Where the take goes if this page doesn't live to place it: where it covers nothing, however long it gets. */
+  function chooseDestination(): TakeDestination {
+    const clips = buildToolProjectState(port.getSnapshot()).clips.filter(({ trackId }) => trackId === target.trackId);
+    const place = { preferredStartBeat: startBeat ?? 0, lengthBeats: ANY_LENGTH_BEATS, existingClips: clips };
+    return {
+      ...{ projectId, trackId: target.trackId, startBeat: findFreeClipStart(place) },
+      ...(clipName && { clipName }),
+    };
+  }
+
+  const workflow = createRecordAudioWorkflow(
+    {
+      projectId,
+      trackId: target.trackId,
+      ...(startBeat !== undefined && { startBeat }),
+      ...(clipName && { clipName }),
+    },
+    {
+      onPhaseChange: context.notify,
+      requestPermission: checkAudioRecordingAvailable,
+      startCapture({ signal }) {
+        destination = chooseDestination();
+        capture = startAudioCapture({ destination, signal });
+        return capture;
+      },
+      async abortCapture() {
+        const started = capture;
+        capture = undefined;
+        // One that was refused has left the recording of somebody else running.
+        if ((await started)?.ok) await abortAudioCapture();
+      },
+      async commitCapture() {
+        take = await commitAudioCaptureClip(destination!);
+        return take;
+      },
+      async commitClip({ importResult }) {
+        // With the take's own id, a recovery of the same take can't make a second clip.
+        const { requestKey: clipId } = take!;
+        committed = await commitTake(context, () =>
+          commitAgentAudioClip({
+            ...{ port, action, target, importResult, clipId, clientOpId },
+            ...(startBeat !== undefined && { startBeat }),
+            ...(clipName && { clipName }),
+          }),
+        );
+        await forgetTake(clipId);
+        return { clipId };
+      },
+    },
+  );
+
+  return createWorkflowAction({
+    ...{ input, session: workflow, canceledText: "Recording discarded" },
+    committedClip: () => committed,
+    steps: {
+      start() {
+        target = findMediaTarget(port, trackName);
+        return workflow.userStartCapture();
+      },
+      stop_accept: workflow.userStopAndAccept,
+    },
+  });
+}
+
+/** Until then, the main process keeps the take's sound, and brings it back when the project opens the next time. */
+async function forgetTake(requestKey: string): Promise<void> {
+  try {
+    const answer = await desktopBridge()?.audioRecording?.forgetTake({ requestKey });
+    if (answer && !answer.ok) throw new Error(answer.error);
+  } catch (error) {
+    pageLogger.warn("[request_media_action] The file of a saved take couldn't be cleared away", error);
+  }
+}

@@ -1,0 +1,153 @@
+import type { RequestMediaActionInput } from "@corvane/agent-contracts";
+import {
+  createMidiInputRecorder,
+  createRecordMidiWorkflow,
+  finalizeTakeNotes,
+  getLiveNoteSourceHub,
+  getMidiInputAccess,
+  hasMidiInputs,
+  keepMidiTake,
+  type MidiInputRecorder,
+  mediaWorkflowError,
+  mediaWorkflowErrorFromCode,
+  requestMidiInputPermission,
+  type TakeLoop,
+} from "@corvane/editors/recording";
+import { errorMessageOf, pageLogger } from "@corvane/page/log";
+import type { AgentProjectSnapshot } from "@corvane/page/project/read";
+import { resolveClipByName } from "@corvane/project-ops";
+import { pickDefined } from "@corvane/sound-catalog";
+import type { ProjectToolPort } from "../../ports/projectToolPort.ts";
+import { buildToolProjectState } from "../../toolProjectState.ts";
+import type { MediaActionContext, MediaActionHandler } from "../requests/mediaAction.ts";
+import { findMediaTarget } from "../requests/mediaTracks.ts";
+import type { CommittedMediaClip } from "../results/mediaOutcome.ts";
+import { type AgentMidiTake, commitAgentMidiTake } from "./commitAgentMidiTake.ts";
+import { commitTake } from "./commitTake.ts";
+import { createWorkflowAction } from "./workflowAction.ts";
+
+type RecordMidiInput = Extract<RequestMediaActionInput, { action: "record_midi" }>;
+
+interface RunningTake {
+  readonly recorder: MidiInputRecorder;
+  readonly loop: TakeLoop | null;
+}
+
+/** The user plays on a MIDI instrument or on the computer's keyboard, and it becomes the notes of a clip. */
+export function createRecordMidiAction(context: MediaActionContext, input: RecordMidiInput): MediaActionHandler {
+  const { port, clientOpId } = context;
+  const { trackName, clipName, newClipName, startBeat = 0, quantize, quantization } = input;
+  let target: AgentMidiTake["target"] = findMediaTarget(port, trackName);
+  let take: RunningTake | undefined;
+  let committed: CommittedMediaClip | undefined;
+  const subscriptions: (() => void)[] = [];
+
+  function releaseInputs(): void {
+    for (const unsubscribe of subscriptions.splice(0)) unsubscribe();
+  }
+
+  async function listen(recorder: MidiInputRecorder, signal: AbortSignal): Promise<void> {
+    const keyboard = getLiveNoteSourceHub();
+    const instruments = getMidiInputAccess();
+    if (keyboard.available) {
+      const unsubscribe = keyboard.subscribe((event) => {
+        if (event.type === "note_on") recorder.noteOn(event.pitch, event.velocity, event.timeStampMs);
+        else recorder.noteOff(event.pitch, event.timeStampMs);
+      });
+      subscriptions.push(unsubscribe);
+    }
+    if (!keyboard.available || instruments.access) {
+      subscriptions.push(await instruments.subscribe(recorder.handleMidiMessage));
+      if (signal.aborted) throw mediaWorkflowErrorFromCode("CAPTURE_ERROR", true);
+    }
+    if (!keyboard.available && !hasMidiInputs(instruments)) throw mediaWorkflowErrorFromCode("DEVICE_UNAVAILABLE");
+  }
+
+  const workflow = createRecordMidiWorkflow(
+    { trackId: target.trackId, startBeat },
+    {
+      onPhaseChange: context.notify,
+      requestPermission: (signal) =>
+        getLiveNoteSourceHub().available ? { ok: true } : requestMidiInputPermission(signal),
+      async startCapture({ signal }) {
+        const snapshot = port.getSnapshot();
+        const loop = recordingLoopWindow(snapshot);
+        const tempo = snapshot.activeCompositionSettings?.tempo ?? 120;
+        const recorder = createMidiInputRecorder({ tempo, startMs: performance.now(), startBeat: 0, loop });
+        take = { recorder, loop };
+        try {
+          await listen(recorder, signal);
+        } catch (error) {
+          releaseInputs();
+          throw error;
+        }
+      },
+      stopCapture() {
+        releaseInputs();
+        const { recorder, loop } = take!;
+        const options = { ...pickDefined({ quantize, quantization }), loop };
+        return finalizeTakeNotes(recorder.stop(performance.now()), options);
+      },
+      discardCapture: releaseInputs,
+      async commitNotes({ notes }) {
+        if (notes.length === 0) throw NO_NOTES;
+        const names = pickDefined({ clipNameHint: newClipName });
+        try {
+          committed = await commitTake(context, () =>
+            commitAgentMidiTake({ port, target, ...names, notes, startBeat, clientOpId }),
+          );
+        } catch (error) {
+          keepMidiTake({
+            ...{ version: 1, id: clientOpId, projectId: context.projectId, trackId: target.trackId, clipId: null },
+            startBeat,
+            notes: notes.map((note) => ({ ...note, startBeats: startBeat + note.startBeats })),
+          });
+          pageLogger.error("[request_media_action] MIDI recording commit failed", {
+            ...{ trackName, clipName, newClipName, capturedNoteCount: notes.length },
+            error: errorMessageOf(error, "unknown"),
+          });
+          throw error;
+        }
+        return { trackId: target.trackId, noteCount: committed.noteCount ?? notes.length };
+      },
+    },
+  );
+
+  return createWorkflowAction({
+    input: { ...input, ...pickDefined({ clipName: clipName ?? newClipName }) },
+    ...{ session: workflow, canceledText: "MIDI recording discarded" },
+    committedClip: () => committed,
+    steps: {
+      start() {
+        target = { ...findMediaTarget(port, trackName), ...(clipName && findClipTarget(port, trackName, clipName)) };
+        return workflow.userStartRecording();
+      },
+      stop_accept: workflow.userStopAndAccept,
+    },
+  });
+}
+
+const NO_NOTES = mediaWorkflowError(
+  "CAPTURE_ERROR",
+  "No MIDI notes were captured. Keep focus in Corvane while playing typing-mode keys, then try again.",
+  true,
+);
+
+/** Like the track, the clip may be renamed while the user plays. */
+function findClipTarget(port: ProjectToolPort, trackName: string, clipName: string) {
+  const { tracks, clips } = buildToolProjectState(port.getSnapshot());
+  const found = resolveClipByName(tracks, clips, { trackName, clipName });
+  return { clipName, ...(found.ok && { clipId: found.entity.id }) };
+}
+
+const LOOP_BEATS = 16;
+
+/** While the song loops, so does the take. */
+export function recordingLoopWindow({
+  loopEnabled,
+  loopStart = 0,
+  loopEnd = loopStart + LOOP_BEATS,
+}: Pick<AgentProjectSnapshot, "loopEnabled" | "loopStart" | "loopEnd">): TakeLoop | null {
+  const endBeats = loopEnd - loopStart;
+  return loopEnabled && endBeats > 0 ? { enabled: true, startBeats: 0, endBeats } : null;
+}

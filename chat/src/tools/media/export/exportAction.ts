@@ -1,0 +1,198 @@
+import {
+  type ExportKind,
+  exportEncodingFromSettings,
+  type MediaExportRequest,
+  validateExportReadinessBinding,
+} from "@corvane/agent";
+import { mediaExportKindForAction, type RequestMediaActionInput } from "@corvane/agent-contracts";
+import {
+  buildMixRenderPlan,
+  buildStemRenderPlans,
+  cancelMediaExport,
+  loadExportAudioSettings,
+  type MediaExportOutcome,
+  onExportCommitting,
+  runMediaExport,
+} from "@corvane/editors/media";
+import { finishRecordingBeforeLeaving } from "@corvane/editors/recording";
+import { errorMessageOf } from "@corvane/page/log";
+import { PROJECT_CONTEXT_MISMATCH_MESSAGE } from "../../ports/projectBoundToolPort.ts";
+import type { MediaActionContext, MediaActionHandler, MediaRequestPhase } from "../requests/mediaAction.ts";
+import { type MediaActionOutcome, mediaActionCanceled, mediaActionFailure } from "../results/mediaOutcome.ts";
+import { collectMidiExportTracks } from "./collectMidiExportTracks.ts";
+
+type ExportInput = Extract<RequestMediaActionInput, { action: `export_${string}` }>;
+
+const FORMAT_HINTS: Readonly<Record<ExportKind, string>> = {
+  midi: "midi",
+  mix: "wav",
+  stems: "wav",
+  project_bundle: "project_bundle",
+};
+
+/** Thrown on the way to an export that can't be. */
+class ExportRefusal extends Error {
+  readonly outcome: MediaActionOutcome;
+  constructor(outcome: MediaActionOutcome) {
+    super(outcome.status);
+    this.outcome = outcome;
+  }
+}
+
+const refuse = (code: string, message: string): never => {
+  throw new ExportRefusal(mediaActionFailure(code, message));
+};
+
+/** The user chooses where to, and the main process writes the files. */
+export function createExportAction(context: MediaActionContext, { action }: ExportInput): MediaActionHandler {
+  const { projectId, requestId, clientOpId, port, notify } = context;
+  const kind = mediaExportKindForAction(action);
+  let phase: MediaRequestPhase = "awaiting_user";
+  let errorMessage: string | undefined;
+  let isCancelled = false;
+  let isWithMainProcess = false;
+  let running: Promise<MediaActionOutcome> | undefined;
+  /** Files lie in the user's folder: whatever comes later, they are told of. */
+  let written: MediaActionOutcome | undefined;
+
+  function enter(next: MediaRequestPhase): void {
+    phase = next;
+    notify();
+  }
+
+  async function exportProject(): Promise<MediaActionOutcome> {
+    enter("active");
+    const outcome = await attempt();
+    if ("export" in outcome) written = outcome;
+    errorMessage = outcome.status === "failure" ? outcome.error.message : undefined;
+    enter(outcome.status);
+    return outcome;
+  }
+
+  async function attempt(): Promise<MediaActionOutcome> {
+    try {
+      const request = await prepare();
+      requireWanted();
+      return toOutcome(await run(request));
+    } catch (error) {
+      if (error instanceof ExportRefusal) return error.outcome;
+      // What a project that was left answers, says nothing about the export.
+      if (!isWanted()) return mediaActionCanceled("Export canceled");
+      if (isLeftProject(error)) return mediaActionFailure("PROJECT_CONTEXT_MISMATCH", "Project switched before export");
+      const message = errorMessageOf(error, "Failed to prepare export");
+      const isEngineMissing = /ready|engine|unavailable/i.test(message);
+      return mediaActionFailure(isEngineMissing ? "DEVICE_UNAVAILABLE" : "EXPORT_FAILED", message);
+    }
+  }
+
+  const isWanted = () => !isCancelled && context.isCurrent();
+  function requireWanted(): void {
+    if (!isWanted()) throw new ExportRefusal(mediaActionCanceled("Export canceled"));
+  }
+
+  async function prepare(): Promise<MediaExportRequest> {
+    // The end of the song writes what was recorded into the project, and so do changes that wait for their turn.
+    if (!(await finishRecordingBeforeLeaving(projectId))) {
+      refuse("EXPORT_NOT_READY", "A take is still being saved. Try again in a moment.");
+    }
+    await context.commit(() => {});
+    requireWanted();
+    const readiness = await port.getExportReadiness({ kind, formatHint: FORMAT_HINTS[kind] }).catch((error) => {
+      if (isLeftProject(error)) throw error;
+      return refuse("EXPORT_NOT_READY", errorMessageOf(error, "Export readiness check failed"));
+    });
+    requireWanted();
+    const workingGeneration = port.getWorkingGeneration();
+    const [blocker] = validateExportReadinessBinding({
+      readiness,
+      expectedProjectId: projectId,
+      expectedWorkingGeneration: workingGeneration,
+      expectedKind: kind,
+    });
+    if (blocker || !readiness.ready) {
+      const isMissing = readiness.missingAssetIds.length > 0;
+      const reason = isMissing ? "Export is blocked by missing assets" : "Export is not ready";
+      refuse("EXPORT_NOT_READY", blocker?.message ?? reason);
+    }
+    const projectName = port.getSnapshot().projectName.trim();
+    return {
+      ...{ action, projectId, workingGeneration, requestId, clientOpId, readiness },
+      ...(projectName && { projectName }),
+      ...(await buildPayload({ projectId, workingGeneration })),
+    };
+  }
+
+  async function buildPayload(
+    project: Pick<MediaExportRequest, "projectId" | "workingGeneration">,
+  ): Promise<Pick<MediaExportRequest, "midi" | "mixPlan" | "stemPlans" | "encoding">> {
+    if (kind === "project_bundle") return {};
+    if (kind === "midi") {
+      const midi = collectMidiExportTracks(port);
+      if (midi.tracks.length === 0) refuse("EXPORT_NOT_READY", "No MIDI notes are available to export");
+      return { midi };
+    }
+    const encoding = exportEncodingFromSettings(await loadExportAudioSettings());
+    const request = { ...project, sampleRate: encoding.sampleRate };
+    return kind === "mix"
+      ? { encoding, mixPlan: await buildMixRenderPlan(port, request) }
+      : { encoding, stemPlans: await buildStemRenderPlans(port, request) };
+  }
+
+  async function run(request: MediaExportRequest): Promise<MediaExportOutcome> {
+    const stopListening = onExportCommitting((progress) => {
+      if (progress.requestId === requestId && phase === "active") enter("committing");
+    });
+    isWithMainProcess = true;
+    try {
+      return await runMediaExport(request);
+    } finally {
+      isWithMainProcess = false;
+      stopListening();
+    }
+  }
+
+  function giveUp(): void {
+    isCancelled = true;
+    if (isWithMainProcess) void cancelMediaExport({ requestId, clientOpId, projectId });
+  }
+
+  return {
+    getPhase: () => phase,
+    getFields: () => ({ ...(errorMessage && { errorMessage }), committed: false }),
+    async handleGesture(gesture) {
+      if (gesture !== "open_picker") return undefined;
+      running ??= exportProject();
+      return running;
+    },
+    async cancel(reason) {
+      giveUp();
+      // Before the main process has it, nothing can come of it any more.
+      if (isWithMainProcess) await running;
+      if (written) return written;
+      phase = "canceled";
+      return mediaActionCanceled(reason);
+    },
+    cleanup: giveUp,
+  };
+}
+
+const isLeftProject = (error: unknown): boolean =>
+  error instanceof Error && error.message === PROJECT_CONTEXT_MISMATCH_MESSAGE;
+
+const FAILURE_CODES: Readonly<Record<string, string>> = {
+  readiness_blocked: "EXPORT_NOT_READY",
+  engine_failed: "DEVICE_UNAVAILABLE",
+  asset_failed: "MISSING_ASSET",
+};
+
+function toOutcome(answer: MediaExportOutcome): MediaActionOutcome {
+  if (answer.status === "success") return { status: "success", kind: "export", export: answer.export };
+  if (answer.status === "cancelled" || answer.code === "cancelled") return mediaActionCanceled("Export canceled");
+  const { code, message } = answer;
+  if (code === "rollback_incomplete") {
+    const text = message || "Export rollback was incomplete and may require recovery.";
+    return { ...mediaActionFailure("EXPORT_PARTIAL", text, false), ...(answer.export && { export: answer.export }) };
+  }
+  const isRetryable = code === "readiness_blocked" || code === "engine_failed";
+  return mediaActionFailure(FAILURE_CODES[code] ?? "EXPORT_FAILED", message || "Export failed", isRetryable);
+}

@@ -1,0 +1,348 @@
+import { globSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { AudioImportResult, MediaExportRequest, MediaExportResult } from "@corvane/agent";
+import { requestMediaActionResultDataSchema } from "@corvane/agent-contracts";
+import { getLiveNoteSourceHub, recordingSlice } from "@corvane/editors/recording";
+import { acquireSharedPlayback, releaseSharedPlayback } from "@corvane/editors/transport";
+import { requireLocalProjectBridge } from "@corvane/page/project/core";
+import {
+  openProject,
+  openStudioPage,
+  testClip,
+  testId,
+  testProject,
+  testTrack,
+} from "@corvane/page/project/core/testing";
+import { composeStoreSlices } from "@corvane/page/store";
+import { transportSlice, transportStore } from "@corvane/playback/host";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { MutationQueue } from "../../session/mutationQueue.ts";
+import { agentToolExecutor } from "../dispatch/agentToolExecutor.ts";
+import { defaultProjectToolPort } from "../ports/localProjectToolPort.ts";
+import { bindProjectToolPort } from "../ports/projectBoundToolPort.ts";
+import type { ProjectToolPort } from "../ports/projectToolPort.ts";
+import type { ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
+import type { ToolExecutionContext } from "../runClientToolCall.ts";
+import { AgentRunRecorder } from "../runs/agentRunRecorder.ts";
+import type { ToolCall } from "../toolCalls.ts";
+import { buildToolProjectState } from "../toolProjectState.ts";
+import { runRequestMediaAction } from "./requestMediaAction.ts";
+import type { MediaRequestGesture } from "./requests/mediaAction.ts";
+import { getMediaRequestRegistry } from "./requests/mediaRequestRegistry.ts";
+import { startStudio } from "./testing/startStudio.ts";
+
+const registry = getMediaRequestRegistry();
+const unbind = composeStoreSlices(transportSlice, recordingSlice).bind();
+let studio: Awaited<ReturnType<typeof startStudio>>;
+let page: Awaited<ReturnType<typeof openStudioPage>>;
+let port: ProjectToolPort;
+let projectId: string;
+let runId: string;
+let runRecorder: AgentRunRecorder;
+let isCurrent = true;
+let calls = 0;
+
+/** A second of a tone, as a file that the user could pick. */
+function toneFile(): Buffer {
+  const rate = 48_000;
+  const bytes = Buffer.alloc(44 + rate * 2);
+  bytes.write("RIFF");
+  bytes.writeUInt32LE(bytes.length - 8, 4);
+  bytes.write("WAVEfmt ", 8);
+  for (const [offset, value] of [
+    [16, 16],
+    [24, rate],
+    [28, rate * 2],
+    [40, rate * 2],
+  ] as const)
+    bytes.writeUInt32LE(value, offset);
+  for (const [offset, value] of [
+    [20, 1],
+    [22, 1],
+    [32, 2],
+    [34, 16],
+  ] as const)
+    bytes.writeUInt16LE(value, offset);
+  bytes.write("data", 36);
+  for (let frame = 0; frame < rate; frame++) bytes.writeInt16LE(9000 * Math.sin(frame / 17), 44 + frame * 2);
+  return bytes;
+}
+
+interface Picked {
+  readonly ok: true;
+  readonly importResult: AudioImportResult;
+}
+
+const pickFile = () => studio.invoke<Picked>("audio-import/pick-and-import", { projectId });
+const audioImport = {
+  pickAndImport: vi.fn(pickFile),
+  scheduleUnreferencedAssetGc: vi.fn((asset: object) =>
+    studio.invoke("audio-import/schedule-unreferenced-asset-gc", asset),
+  ),
+};
+const audioRecording = {
+  startCapture: vi.fn(async () => ({ ok: true })),
+  stopCapture: vi.fn(async () => ({ ok: true })),
+  commitClip: vi.fn(async () => ({ ...(await pickFile()), requestKey: crypto.randomUUID(), capture: {} })),
+  forgetTake: vi.fn(async () => ({ ok: true })),
+};
+const runExport = (request: MediaExportRequest) =>
+  studio.invoke<MediaExportResult>("media-export/run-with-chooser", request);
+const mediaExport = {
+  runWithChooser: vi.fn(runExport),
+  cancel: vi.fn((request: object) => studio.invoke("media-export/cancel", request)),
+  onProgress: () => () => {},
+};
+
+beforeAll(async () => {
+  studio = await startStudio();
+  writeFileSync(join(studio.folder, "tone.wav"), toneFile());
+  page = await openStudioPage();
+  const localProject = { invoke: studio.invoke, on: () => () => {} };
+  const userPreferences = { get: async () => ({}) };
+  Object.assign(globalThis.corvaneDesktop!, {
+    localProject,
+    userPreferences,
+    audioImport,
+    audioRecording,
+    mediaExport,
+  });
+});
+afterAll(async () => {
+  await page.close();
+  await studio.stop();
+  unbind();
+});
+afterEach(() => void vi.useRealTimers());
+beforeEach(async () => {
+  vi.clearAllMocks();
+  isCurrent = true;
+  projectId = testId(700 + ++calls);
+  const tracks = [testTrack(1), testTrack(2, { trackKind: "audio", name: "Voice" })];
+  const clips = [
+    testClip(11, 1, { name: "Verse", ravoscript: "N: C4 @1:1 → 1", startBeat: 4 }),
+    testClip(12, 2, { name: "tone" }),
+  ];
+  await openProject(testProject(projectId, tracks, clips));
+  // A run belongs to a project that is in the list.
+  await requireLocalProjectBridge().mergeCloudBackedDiscovery({ projectId, name: "Song" });
+  port = bindProjectToolPort(defaultProjectToolPort, projectId);
+  await beginRun();
+});
+
+async function beginRun() {
+  runId = crypto.randomUUID();
+  runRecorder = new AgentRunRecorder(requireLocalProjectBridge());
+  const startingWorkingGeneration = port.getWorkingGeneration();
+  await runRecorder.createRun({ runId, projectId, chatId: "chat", userMessageId: runId, startingWorkingGeneration });
+}
+
+/** The agent's call, and what the user does with its request. */
+function ask(input: object) {
+  const toolCallId = `call-${++calls}`;
+  const context = {
+    ...{ projectId, port, runId, runRecorder, mutationQueue: new MutationQueue() },
+    invocation: { token: 1, chatId: "chat", cancelled: false, isCurrent: () => isCurrent },
+  } as ToolExecutionContext;
+  const call = { toolCallId, toolName: "request_media_action", input } as ToolCall;
+  const endActivity = runRecorder.beginStepActivity(runId);
+  const result = agentToolExecutor.execute(call, context).then(({ output }) => {
+    endActivity();
+    const envelope = output as ToolResultEnvelope & { data: Record<string, unknown>; error: { code: string } };
+    requestMediaActionResultDataSchema.parse(envelope.data);
+    return envelope;
+  });
+  const request = () => vi.waitFor(() => registry.getByToolCallId(toolCallId) ?? expect.fail("No request"));
+  return {
+    toolCallId,
+    result,
+    request,
+    press: async (gesture: MediaRequestGesture) => (await request()).handleGesture(gesture),
+  };
+}
+
+const clipsOf = (track: number) =>
+  buildToolProjectState(port.getSnapshot())
+    .clips.filter(({ trackId }) => trackId === testId(track))
+    .map(({ name, startBeat, lengthBeats }) => `${name} ${startBeat}+${lengthBeats}`)
+    .sort();
+const edit = (...operations: Parameters<ProjectToolPort["applyProjectOperations"]>[0]["operations"]) =>
+  port.applyProjectOperations({ operations, expectedWorkingGeneration: port.getWorkingGeneration() });
+const rename = (trackId: string, name: string) => edit({ type: "track.update", trackId, updates: { name } } as never);
+
+it("puts a picked file where there is room, once", async () => {
+  const { result, press, toolCallId } = ask({ action: "import_audio", trackName: "Voice" });
+  await press("open_picker");
+  expect(await result).toMatchObject({
+    status: "success",
+    data: { trackName: "Voice", clipName: "tone 2", startBeat: 4, mutation: { idempotent: false } },
+    revert: { supported: true },
+  });
+  expect(clipsOf(2)).toEqual(["tone 0+4", "tone 2 4+2"]);
+
+  // The page may have gone before the agent had its answer.
+  const again = await runRequestMediaAction(
+    { action: "import_audio", trackName: "Voice" },
+    {
+      ...{ callId: toolCallId, chatId: "chat", projectId, port },
+      ...{ isCurrent: () => true, commit: async (step) => step() },
+    },
+  );
+  expect(again.data).toMatchObject({ clipName: "tone 2", mutation: { idempotent: true } });
+  expect(again.data).not.toHaveProperty("noteCount");
+  expect(audioImport.pickAndImport).toHaveBeenCalledTimes(1);
+  expect(audioImport.scheduleUnreferencedAssetGc).not.toHaveBeenCalled();
+  expect(registry.size).toBe(0);
+});
+
+it("releases a file that is picked after the request was given up", async () => {
+  const file = await pickFile();
+  const picking = Promise.withResolvers<Picked>();
+  audioImport.pickAndImport.mockReturnValueOnce(picking.promise);
+  const { result, press } = ask({ action: "import_audio", trackName: "Voice" });
+  void press("open_picker");
+  await vi.waitFor(() => expect(audioImport.pickAndImport).toHaveBeenCalled());
+  await press("cancel");
+  expect(await result).toMatchObject({ status: "canceled", error: { message: "Media request canceled" } });
+  picking.resolve(file);
+  const { assetId } = file.importResult;
+  await vi.waitFor(() => {
+    expect(audioImport.scheduleUnreferencedAssetGc).toHaveBeenCalledWith({ projectId, assetId });
+  });
+  expect(clipsOf(2)).toEqual(["tone 0+4"]);
+});
+
+it("keeps a running take when the agent is stopped, on the track that was renamed meanwhile", async () => {
+  const { result, press } = ask({ action: "record_audio", trackName: "Voice", clipName: "Hook" });
+  await press("start");
+  await rename(testId(2), "Singer");
+  isCurrent = false;
+  await runRecorder.cancelRun(runId);
+  expect(await result).toMatchObject({ status: "success", data: { trackName: "Singer", clipName: "Hook" } });
+  expect(clipsOf(2)).toEqual(["Hook 4+2", "tone 0+4"]);
+  expect(audioRecording.stopCapture).not.toHaveBeenCalled();
+  expect(audioRecording.forgetTake).toHaveBeenCalledWith({ requestKey: expect.any(String) });
+});
+
+it("throws a take away only when the user wants it", async () => {
+  const { result, press } = ask({ action: "record_audio", trackName: "Voice" });
+  await press("start");
+  await press("discard");
+  expect(await result).toMatchObject({ status: "canceled", error: { message: "Media request discarded" } });
+  expect(audioRecording.stopCapture).toHaveBeenCalledTimes(1);
+  expect(audioRecording.commitClip).not.toHaveBeenCalled();
+});
+
+it("writes what is played into a new clip, or into one that is there", async () => {
+  const keys = getLiveNoteSourceHub().acquireSource();
+  const play = async (input: object, ...pitches: number[]) => {
+    const { result, press } = ask({ action: "record_midi", trackName: "Track 1", ...input });
+    await press("start");
+    const now = performance.now();
+    for (const [index, pitch] of pitches.entries()) {
+      keys.publishNoteOn(pitch, 90, now + index * 500);
+      keys.publishNoteOff(pitch, now + index * 500 + 250);
+    }
+    await press("stop_accept");
+    return result;
+  };
+  expect(await play({ quantize: true, quantization: 0.5 }, 60, 64)).toMatchObject({
+    data: { clipName: "Recording", noteCount: 2, startBeat: 0 },
+  });
+  expect((await play({ clipName: "Verse", startBeat: 6 }, 67)).data).toMatchObject({ clipName: "Verse", noteCount: 1 });
+  expect(clipsOf(1)).toEqual(["Recording 0+4", "Verse 4+4"]);
+  const verse = port.getSnapshot().entities.clips.get(testId(11))!.ravoscript;
+  expect(verse).toMatch(/^N: C4 @1:1 .*\nN: G4 @1:3/);
+
+  expect((await play({}, ...[])).error).toMatchObject({ code: "CAPTURE_ERROR", retryable: true });
+  keys.release();
+});
+
+it("asks for what fits the track, and says what is wrong with a call", async () => {
+  const refused = async (input: object) => (await ask(input).result).error;
+  expect(await refused({ action: "record_audio", trackName: "Track 1" })).toMatchObject({
+    code: "INVALID_INPUT",
+    message: expect.stringMatching(/^Track "Track 1" is a MIDI track\. Audio recording requires/),
+  });
+  const both = { action: "record_midi", trackName: "Track 1", clipName: "a", newClipName: "b" };
+  expect(await refused(both)).toMatchObject({
+    message: expect.stringContaining("clipName and newClipName are mutually exclusive"),
+  });
+  expect((await ask({ action: "export_mix", trackName: "Voice" }).result).data).toMatchObject({ action: "export_mix" });
+});
+
+it("lets requests wait for a while, but not too many of them", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const waiting = Array.from({ length: 8 }, () => ask({ action: "record_audio", trackName: "Voice" }));
+  const first = await waiting[0]!.request();
+  await first.handleGesture("start");
+  for (const { request } of waiting) await request();
+  expect((await ask({ action: "export_midi" }).result).error).toMatchObject({
+    ...{ code: "INVALID_INPUT", retryable: true },
+    message: `Media request registry overflow: per-project cap 8 reached for ${projectId}`,
+  });
+  vi.advanceTimersByTime(30 * 60_000);
+  const [taking, ...others] = waiting;
+  for (const { result } of others) expect((await result).error).toMatchObject({ message: "Media request expired" });
+  expect(first.getSnapshot()).toMatchObject({ phase: "active", interactive: true });
+  await registry.cancelForProject(projectId);
+  expect(await taking!.result).toMatchObject({ status: "success" });
+});
+
+it("exports once, and tells of files that were written after all", async () => {
+  const writing = Promise.withResolvers<void>();
+  mediaExport.runWithChooser.mockImplementationOnce(async (request) => {
+    const answer = await runExport(request);
+    await writing.promise;
+    return answer;
+  });
+  const { result, press } = ask({ action: "export_midi" });
+  void press("open_picker");
+  void press("open_picker");
+  await vi.waitFor(() => expect(mediaExport.runWithChooser).toHaveBeenCalled());
+  const cancelled = press("cancel");
+  await vi.waitFor(() => expect(mediaExport.cancel).toHaveBeenCalled());
+  writing.resolve();
+  await cancelled;
+  expect(await result).toMatchObject({ status: "success", data: { export: { files: [{ fileName: "Track 1.mid" }] } } });
+  expect(mediaExport.runWithChooser).toHaveBeenCalledTimes(1);
+  const [{ midi, readiness, workingGeneration }] = mediaExport.runWithChooser.mock.calls[0]!;
+  expect(midi?.tracks).toEqual([
+    {
+      ...{ trackId: testId(1), name: "Track 1" },
+      notes: [{ pitch: 60, startBeats: 4, durationBeats: 1, velocity: expect.any(Number) }],
+    },
+  ]);
+  expect(readiness.workingGeneration).toBe(workingGeneration);
+  const [midiFile] = globSync("**/Track 1.mid", { cwd: studio.folder });
+  expect(readFileSync(join(studio.folder, midiFile!)).toString("latin1", 0, 4)).toBe("MThd");
+});
+
+it.each([
+  ["export_mix", "Mix.wav"],
+  ["export_stems", "Track 1.wav"],
+])(
+  "renders what is heard for %s",
+  async (action, fileName) => {
+    acquireSharedPlayback();
+    transportStore.getState().setPlaybackReadiness("ready");
+    const { result, press } = ask({ action });
+    await press("open_picker");
+    const { data } = await result;
+    releaseSharedPlayback();
+    expect(data.export).toMatchObject({ files: [{ fileName, levels: { peakDbfs: expect.any(Number) } }] });
+  },
+  30_000,
+);
+
+it.each<[string, object, MediaExportResult | null]>([
+  ["EXPORT_NOT_READY", { action: "export_mix" }, null],
+  ["TOOL_CANCELED", { action: "export_midi" }, { status: "cancelled" }],
+  ["MISSING_ASSET", { action: "export_midi" }, { status: "failure", code: "asset_failed", message: "Gone" }],
+])("ends an export with %s", async (code, input, answer) => {
+  transportStore.getState().setPlaybackReadiness("idle");
+  if (answer) mediaExport.runWithChooser.mockResolvedValueOnce(answer);
+  const { result, press } = ask(input);
+  await press("open_picker");
+  expect((await result).error).toMatchObject({ code });
+});

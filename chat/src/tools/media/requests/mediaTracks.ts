@@ -1,0 +1,51 @@
+import type { RequestMediaActionInput } from "@corvane/agent-contracts";
+import { errorMessageOf } from "@corvane/page/log";
+import {
+  type EngineProjectSnapshot,
+  findTrack,
+  isAudioTrack,
+  resolveTrackByName,
+  type TrackRecord,
+  unwrapNameResolution,
+} from "@corvane/project-ops";
+import type { ProjectToolPort } from "../../ports/projectToolPort.ts";
+import { buildToolProjectState } from "../../toolProjectState.ts";
+
+/** Where a request's clip goes. The user may rename the track while they play: then only its id still finds it. */
+export interface MediaTarget {
+  readonly trackName: string;
+  readonly trackId: string;
+}
+
+export function findMediaTarget(port: ProjectToolPort, trackName: string): MediaTarget {
+  try {
+    return { trackName, trackId: resolveMediaTrack(buildToolProjectState(port.getSnapshot()), { trackName }).id };
+  } catch {
+    return { trackName, trackId: "" };
+  }
+}
+
+export const resolveMediaTrack = (
+  state: EngineProjectSnapshot,
+  { trackName, trackId = "" }: Pick<MediaTarget, "trackName"> & Partial<MediaTarget>,
+): TrackRecord => findTrack(state, trackId) ?? unwrapNameResolution(resolveTrackByName(state.tracks, trackName)).entity;
+
+/** Why the track can't take what is asked for. */
+export function mediaTrackKindProblem(port: ProjectToolPort, input: RequestMediaActionInput): string | undefined {
+  if (!("trackName" in input)) return undefined;
+  const { trackName, action } = input;
+  try {
+    const isAudio = isAudioTrack(resolveMediaTrack(buildToolProjectState(port.getSnapshot()), { trackName }));
+    if (action === "record_midi") {
+      return isAudio
+        ? `Track "${trackName}" is an audio track. MIDI recording requires a MIDI track; create or select a MIDI track first.`
+        : undefined;
+    }
+    const what = action === "import_audio" ? "Audio import" : "Audio recording";
+    return isAudio
+      ? undefined
+      : `Track "${trackName}" is a MIDI track. ${what} requires an audio track; create or select an audio track first.`;
+  } catch (error) {
+    return errorMessageOf(error, `Track "${trackName}" not found`);
+  }
+}
