@@ -1,10 +1,90 @@
-import { isRecord } from "@corvane/sound-catalog";
-import type { ClientToolEntry } from "../clientTool.ts";
-import { fullReceiptToolResults } from "../results/resultFamilies.ts";
-import { defineUnbuiltTool } from "../unbuiltTool.ts";
+import { type GenerateAudioInput, generateAudioInputSchema } from "@corvane/agent-contracts";
+import type { ProjectMutationReceipt } from "@corvane/page/project/core";
+import { pickDefined } from "@corvane/sound-catalog";
+import { defineClientTool, type ToolCallDescriptor } from "../clientTool.ts";
+import type { ProjectToolPort } from "../ports/projectToolPort.ts";
+import {
+  frozenMutationResult,
+  mutationCanceledResult,
+  mutationFailureResult,
+  withResultData,
+} from "../results/mutationResult.ts";
+import type { ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
+import { requireToolProjectContext } from "../toolStrategyRunners.ts";
+import { requireGeneratedAudioBridge } from "./generation/awaitGeneratedJob.ts";
+import { buildGeneratedAudioTarget } from "./generation/buildGeneratedAudioTarget.ts";
+import { generateSound, replayGeneratedSound } from "./generation/generateSound.ts";
+import type { PromotionInvocation } from "./generation/promoteGeneratedJob.ts";
+import { trackNameOf } from "./generation/trackNameOf.ts";
 
-export const generateAudioToolEntry: ClientToolEntry = {
-  ...defineUnbuiltTool("generate_audio", fullReceiptToolResults),
-  recordAction: (_variant, input) =>
-    isRecord(input) && isRecord(input.request) ? `generated_audio.${input.request.kind}` : undefined,
+const ACTION_PREFIX = "generated_audio.";
+
+type GenerationKind = GenerateAudioInput["request"]["kind"];
+const dataTag = (generationKind: GenerationKind) => ({ tool: "generate_audio", generationKind, heardAudio: false });
+
+const kindOf = (input: unknown): GenerationKind | undefined =>
+  generateAudioInputSchema.safeParse(input).data?.request.kind;
+const dataTagOf = ({ input }: ToolCallDescriptor) => {
+  const kind = kindOf(input);
+  return kind && dataTag(kind);
 };
+
+export const generateAudioToolEntry = defineClientTool<ToolResultEnvelope>({
+  tool: "generate_audio",
+  run: (input, { port, projectId, callId, isCurrent, commit }) =>
+    runGenerateAudio(generateAudioInputSchema.parse(input), {
+      ...{ projectId: requireToolProjectContext(port, projectId), port, invocationId: callId, isCurrent, commit },
+    }),
+  results: {
+    canceled: (call) => withResultData(mutationCanceledResult(idsOf(call)), dataTagOf(call)),
+    failed: (error, call) => withResultData(mutationFailureResult(error, idsOf(call)), dataTagOf(call)),
+    staleFailure: "failed",
+    fromReceipt(receipt, { mutationAction }) {
+      const kind = (["sample", "loop"] as const).find((each) => mutationAction === ACTION_PREFIX + each);
+      return kind && frozenMutationResult(receipt, { data: dataTag(kind), includeChanges: false });
+    },
+  },
+  recordAction(_variant, input) {
+    const kind = kindOf(input);
+    return kind && ACTION_PREFIX + kind;
+  },
+});
+
+const idsOf = ({ runId, stepId }: ToolCallDescriptor) => ({ runId, stepId });
+
+export async function runGenerateAudio(
+  input: GenerateAudioInput,
+  invocation: PromotionInvocation,
+): Promise<ToolResultEnvelope> {
+  const { port, projectId, invocationId } = invocation;
+  const generationKind = input.request.kind;
+  const data = dataTag(generationKind);
+  const describe = (receipt: ProjectMutationReceipt) => ({ ...data, ...namesOfNewClip(receipt, port) });
+  const earlier = await replayGeneratedSound(port, invocationId, describe);
+  if (earlier) return earlier;
+
+  const { target, request } = buildGeneratedAudioTarget(input, port.getSnapshot());
+  const bridge = requireGeneratedAudioBridge();
+  const workflow = {
+    ...({ kind: { workflow: "audio_track", generationKind }, noun: "Generated audio", data, describe } as const),
+    request: () => bridge.generateAudio({ projectId, invocationId, target, request }),
+    checkPlace(promoted: object) {
+      if (!("clipId" in promoted)) throw new Error("Generated audio is not bound to an audio track");
+    },
+  };
+  return generateSound(workflow, invocation);
+}
+
+function namesOfNewClip({ ops }: ProjectMutationReceipt, port: ProjectToolPort): object {
+  const clip = ops.find((operation) => operation.type === "clip.create")?.clip;
+  if (!clip) return {};
+  const trackName = trackNameOf(port, clip.trackId);
+  const { name: clipName } = clip;
+  return pickDefined({
+    trackName,
+    trackNames: trackName ? [trackName] : undefined,
+    clipName,
+    clipNames: clipName ? [clipName] : undefined,
+    clipSelectors: trackName && clipName ? [{ trackName, clipName }] : undefined,
+  });
+}

@@ -1,4 +1,76 @@
+import type { ChatAttachmentData, ImportAttachmentInput } from "@corvane/agent-contracts";
+import type { EngineProjectSnapshot } from "@corvane/project-ops";
+import { type ChatAttachmentsClient, getChatAttachmentsClient } from "../../state/chatAttachmentsClient.ts";
+import { defineClientTool, type ToolRunContext } from "../clientTool.ts";
+import type { ProjectToolPort } from "../ports/projectToolPort.ts";
+import { type ReceiptOutcome, receiptEntityNames, replayCommittedToolMutation } from "../results/receiptNames.ts";
 import { compactReceiptToolResults } from "../results/resultFamilies.ts";
-import { defineUnbuiltTool } from "../unbuiltTool.ts";
+import { ImportAttachmentError } from "../results/toolError.ts";
+import { throwIfToolCancelled } from "../toolCancellation.ts";
+import { buildToolProjectState } from "../toolProjectState.ts";
+import { attachmentImportBasis, attachmentTrackCheck } from "./attachments/importPlan.ts";
+import { planAudioAttachment } from "./attachments/planAudioAttachment.ts";
+import { planMidiAttachment } from "./attachments/planMidiAttachment.ts";
+import { type Acceptance, invalidInput, resolveToolAttachment } from "./attachments/resolveToolAttachment.ts";
 
-export const importAttachmentToolEntry = defineUnbuiltTool("import_attachment", compactReceiptToolResults);
+export const importAttachmentToolEntry = defineClientTool<ReceiptOutcome>({
+  tool: "import_attachment",
+  run: (input, context) =>
+    runImportAttachment((input ?? {}) as ImportAttachmentInput, context, getChatAttachmentsClient()),
+  results: compactReceiptToolResults,
+});
+
+export async function runImportAttachment(
+  input: ImportAttachmentInput,
+  context: ToolRunContext,
+  client: ChatAttachmentsClient | null,
+): Promise<ReceiptOutcome> {
+  const { port, clientOpId, isCurrent, commit, onSideEffect } = context;
+  const earlier = await replayCommittedToolMutation(port, clientOpId);
+  if (earlier) return earlier;
+
+  const resolved = await resolveToolAttachment(context, client, input.attachmentId, acceptFor(input, port));
+  if ("error" in resolved) throw new ImportAttachmentError(resolved.error);
+  const { attachment, contentHash } = resolved;
+  const plan =
+    attachment.kind === "audio"
+      ? planAudioAttachment(attachment, contentHash, input)
+      : await planMidiAttachment(attachment, resolved, input);
+  throwIfToolCancelled(isCurrent);
+
+  const { trackId, ...outcome } = await commit(async () => {
+    const snapshot = port.getSnapshot();
+    const expectedWorkingGeneration = port.getWorkingGeneration();
+    const before = buildToolProjectState(snapshot);
+    const { builder, data } = plan(attachmentImportBasis(before, snapshot.trackId));
+    throwIfToolCancelled(isCurrent);
+    const receipt = await port.applyProjectOperations({
+      ...{ operations: builder.ops, expectedWorkingGeneration, ...(clientOpId && { clientOpId }) },
+    });
+    const names = receiptEntityNames(receipt, stateAfter(port, before), before);
+    return { receipt, extras: { ...names, ...data }, trackId: builder.primary?.trackId };
+  });
+  if (trackId && isCurrent()) onSideEffect({ type: "select_track", trackId });
+  return outcome;
+}
+
+const acceptFor =
+  (input: ImportAttachmentInput, port: ProjectToolPort): Acceptance<ChatAttachmentData> =>
+  (attachment) => {
+    const { parts, layout, applyTiming } = input;
+    if (attachment.kind === "audio" && [parts, layout, applyTiming].some((field) => field !== undefined)) {
+      const message = `${attachment.fileName} is audio, so it has no parts to choose and no timing to apply.`;
+      return { error: invalidInput(message) };
+    }
+    const check = attachmentTrackCheck(attachment, input, buildToolProjectState(port.getSnapshot()));
+    return "error" in check ? check : { accepted: attachment };
+  };
+
+/** The change stands, even when the project has just been left. */
+function stateAfter(port: ProjectToolPort, before: EngineProjectSnapshot): EngineProjectSnapshot {
+  try {
+    return buildToolProjectState(port.getSnapshot());
+  } catch {
+    return before;
+  }
+}

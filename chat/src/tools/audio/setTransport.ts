@@ -1,8 +1,156 @@
+import { type SetTransportInput, type SetTransportResultData, setTransportInputSchema } from "@corvane/agent-contracts";
+import { ProjectOpError } from "@corvane/project-ops";
+import { z } from "zod";
+import { defineClientTool, type ToolRunContext } from "../clientTool.ts";
+import type { AgentTransportSnapshot, TransportCommand } from "../ports/agentTransport.ts";
+import { PROJECT_CONTEXT_MISMATCH_MESSAGE } from "../ports/projectBoundToolPort.ts";
+import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import { irrevertibleToolResults } from "../results/ephemeralResults.ts";
-import { defineUnbuiltTool } from "../unbuiltTool.ts";
+import {
+  TOOL_CANCELED_ERROR,
+  type ToolError,
+  type ToolResultEnvelope,
+  type ToolRevert,
+} from "../results/toolResultEnvelope.ts";
+import { isToolCanceledError, throwIfToolCancelled } from "../toolCancellation.ts";
+import { requireToolProjectContext } from "../toolStrategyRunners.ts";
+import { sanitizeTransportMessage, toPublicTransport } from "./transport/publicTransport.ts";
+import { toTransportCommand } from "./transport/toTransportCommand.ts";
+import { watchForStop } from "./watchForStop.ts";
 
-export const transportToolResults = irrevertibleToolResults("Transport commands are ephemeral and non-revertible.", [
-  "transport.control",
+const TRANSPORT_TOOL_OPERATION_IDS = Object.freeze(["transport.control"]);
+const REVERT: ToolRevert = Object.freeze({
+  supported: false,
+  reason: "Transport commands are ephemeral and non-revertible.",
+});
+
+export const transportToolResults = irrevertibleToolResults(REVERT.reason!, TRANSPORT_TOOL_OPERATION_IDS);
+
+export const setTransportToolEntry = defineClientTool<ToolResultEnvelope>({
+  tool: "set_transport",
+  run(input, { port, projectId, runId, stepId, isCurrent }) {
+    throwIfToolCancelled(isCurrent);
+    requireToolProjectContext(port, projectId);
+    return runSetTransport(input ?? {}, port, { runId, stepId, isCurrent });
+  },
+  results: transportToolResults,
+});
+
+type TransportCall = Pick<ToolRunContext, "runId" | "stepId" | "isCurrent">;
+
+/** What the transport answers when a command has failed, and whether another try may succeed. */
+const TRANSPORT_FAILURE_CODES: ReadonlyMap<string | undefined, boolean> = new Map([
+  ["ENGINE_WARMING", true],
+  ["ENGINE_UNAVAILABLE", true],
+  ["ENGINE_PREP_FAILED", true],
+  ["TRANSPORT_START_FAILED", true],
+  ["TRANSPORT_REFRESH_FAILED", true],
+  ["TEMPO_UPDATE_FAILED", true],
+  ["AUDITION_TARGET_INVALID", false],
+  ["DISPOSED", true],
 ]);
 
-export const setTransportToolEntry = defineUnbuiltTool("set_transport", transportToolResults);
+export async function runSetTransport(
+  input: unknown,
+  port: ProjectToolPort,
+  call: TransportCall,
+): Promise<ToolResultEnvelope> {
+  const { runId, stepId, isCurrent } = call;
+  const base = { ...(runId && { runId }), ...(stepId && { stepId }), operationIds: TRANSPORT_TOOL_OPERATION_IDS };
+  const canceled = (): ToolResultEnvelope => ({
+    ...{ status: "canceled", ...base, error: TOOL_CANCELED_ERROR, revert: REVERT },
+  });
+  try {
+    throwIfToolCancelled(isCurrent);
+    const parsed = setTransportInputSchema.parse(input);
+    const command = toTransportCommand(parsed, port);
+    if (movesPlayhead(command)) await requireNoRecording(port);
+    throwIfToolCancelled(isCurrent);
+    const { transport, wasStopped } = await runCommand(command, port, isCurrent);
+
+    const data: SetTransportResultData = {
+      tool: "set_transport",
+      requestedAction: parsed.action,
+      transport: toPublicTransport(transport, port.getSnapshot().entities),
+      heardAudio: false,
+    };
+    const { warnings } = data.transport;
+    const told = { data, ...(warnings && { warnings }), revert: REVERT };
+    const { error } = transport;
+    const retryable = TRANSPORT_FAILURE_CODES.get(error?.code);
+    if (wasStopped || error?.code === "CANCELLED") return canceled();
+    if (!isCurrent() && !transportCommandTookEffect(transport, parsed.action)) return canceled();
+    if (!error || retryable === undefined) return { status: "success", ...base, ...told };
+    const { code, message } = error;
+    return {
+      status: "failure",
+      ...base,
+      error: { code, message: sanitizeTransportMessage(message), retryable },
+      ...told,
+    };
+  } catch (error) {
+    const isStale = !isCurrent() && isProjectContextMismatch(error);
+    if (isToolCanceledError(error) || isStale) return canceled();
+    return { status: "failure", ...base, error: transportToolError(error), revert: REVERT };
+  }
+}
+
+const movesPlayhead = ({ action }: TransportCommand): boolean => action !== "metronome" && action !== "countIn";
+
+/** A take's notes are dated by the playhead, and its sound stays in one piece: moved meanwhile, it would be out of time. */
+async function requireNoRecording(port: ProjectToolPort): Promise<void> {
+  const { recordingStatus } = await port.getTransportSnapshot();
+  if (recordingStatus !== "idle") throw new Error("A recording is running. Try again when it has ended.");
+}
+
+/** Music that begins after the user has stopped the agent would come as a surprise. */
+async function runCommand(command: TransportCommand, port: ProjectToolPort, isCurrent: () => boolean) {
+  if (command.action !== "play" && command.action !== "audition") {
+    return { transport: await port.executeTransportCommand(command), wasStopped: false };
+  }
+  const watch = watchForStop(isCurrent, () => {
+    port.executeTransportCommand({ action: "cancel" }).catch(() => {});
+  });
+  try {
+    const transport = await port.executeTransportCommand(command);
+    return { transport, wasStopped: watch.hasActed };
+  } finally {
+    watch.end();
+  }
+}
+
+/** Whether the transport shows what was asked of it. */
+export function transportCommandTookEffect(
+  { error, isPlaying, enginePlaying, audition, lastRequestedAction }: AgentTransportSnapshot,
+  action: SetTransportInput["action"],
+): boolean {
+  if (error?.code === "CANCELLED" || TRANSPORT_FAILURE_CODES.has(error?.code)) return false;
+  switch (action) {
+    case "play":
+      return isPlaying || enginePlaying === true;
+    case "audition":
+      return Boolean(audition) || isPlaying;
+    case "stop":
+      return lastRequestedAction === "stop" || !(isPlaying || audition);
+    case "count_in":
+      return lastRequestedAction === "countIn";
+    default:
+      return lastRequestedAction === action;
+  }
+}
+
+const isProjectContextMismatch = (error: unknown): boolean =>
+  error instanceof Error && error.message === PROJECT_CONTEXT_MISMATCH_MESSAGE;
+
+function transportToolError(error: unknown): ToolError {
+  if (error instanceof z.ZodError) {
+    const issues = error.issues.map(({ path, message }) => (path.length ? `${path.join(".")}: ${message}` : message));
+    return { code: "INVALID_INPUT", message: issues.join("; "), retryable: false };
+  }
+  const message = (error instanceof Error && error.message) || "Transport command failed";
+  if (error instanceof ProjectOpError) {
+    return { code: error.code || "NAME_RESOLUTION_FAILED", message, retryable: false };
+  }
+  if (isProjectContextMismatch(error)) return { code: "PROJECT_CONTEXT_MISMATCH", message, retryable: false };
+  return { code: "TRANSPORT_COMMAND_FAILED", message, retryable: true };
+}

@@ -4,6 +4,7 @@ import { type EngineProjectSnapshot, findTrack } from "@corvane/project-ops";
 import { isUserPresetId, type TrackInstrumentSourceUpdate } from "@corvane/sound-catalog";
 import { type ClientToolEntry, defineClientTool, type ToolCallDescriptor, type ToolResults } from "../clientTool.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
+import { resolveChatProjectId } from "../resolveChatProjectId.ts";
 import { frozenMutationResult, mutationFailureResult, withResultData } from "../results/mutationResult.ts";
 import type { ReceiptOutcome } from "../results/receiptNames.ts";
 import { fullReceiptToolResults } from "../results/resultFamilies.ts";
@@ -13,8 +14,8 @@ import { throwIfToolCancelled } from "../toolCancellation.ts";
 import { buildDeviceOperations, requireInstrumentTrack } from "./device/deviceEdits.ts";
 import {
   GENERATED_ONE_SHOT_ACTION_PREFIX,
-  generateAudibleOneShot,
   ONE_SHOT_RESULT_DATA,
+  runGenerateOneShot,
 } from "./device/generatedOneShot.ts";
 import { loadUserPresetSound, type ResolvedDeviceEdit, resolveAssignOperations } from "./device/resolveAssignments.ts";
 import { type EditOptions, runProjectEdit } from "./runProjectEdit.ts";
@@ -50,7 +51,12 @@ export const editDeviceToolEntry: ClientToolEntry = defineClientTool<ReceiptOutc
   tool: "edit_device",
   run: {
     mutation: (input, context) => runEditDevice(input ?? {}, context.port, context),
-    [WORKFLOW]: (input, context) => generateAudibleOneShot(input as EditDeviceWorkflowInput, context),
+    [WORKFLOW]: (input, { port, projectId: ownProjectId, callId: invocationId, isCurrent, commit }) => {
+      const projectId = port.getSnapshot().projectId || resolveChatProjectId(ownProjectId);
+      if (!projectId) throw new Error("Project context is unavailable");
+      const invocation = { projectId, port, invocationId, isCurrent, commit };
+      return runGenerateOneShot(input as EditDeviceWorkflowInput, invocation);
+    },
   },
   results: editDeviceToolResults,
   recordAction: ({ kind }, input) =>

@@ -11,13 +11,11 @@ import { testClip, testSnapshot, testTrack, uuid } from "@corvane/project-ops/te
 import { DEFAULT_SYNTH_PATCH, normalizeSynthPatch, SYNTH_FACTORY_PRESET_CATALOG } from "@corvane/sound-catalog";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { MutationQueue } from "../../session/mutationQueue.ts";
-import type { ToolRunContext } from "../clientTool.ts";
 import { defaultProjectToolPort } from "../ports/localProjectToolPort.ts";
 import { bindProjectToolPort } from "../ports/projectBoundToolPort.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import type { ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
 import { runClientToolCall, type ToolExecutionContext } from "../runClientToolCall.ts";
-import { generateAudibleOneShot } from "./device/generatedOneShot.ts";
 import { runEditArrangement } from "./editArrangement.ts";
 
 const [SYNTH, AUDIO, DRUMS] = [uuid("a", 1), uuid("a", 2), uuid("a", 3)];
@@ -393,16 +391,4 @@ it("manages the user's presets, and tells nothing of the library but their names
   expect(await edit({ op: "list" })).toMatchObject(
     refusal("User presets require the desktop app.", "UNSUPPORTED_DEVICE"),
   );
-});
-
-it("switches on the oscillator that a generated sound was put on", async () => {
-  const context = { port, callId: "generate", isCurrent: () => true, commit: (step) => step() } as ToolRunContext;
-  const request = { prompt: "A click", category: "pluck", durationMs: 1000 } as const;
-  const workflow = { action: "generate_one_shot", trackId: SYNTH, oscillator: "oscB", request } as const;
-  const patch = () => resolveTrackSynthPatch("Sine Wave", trackOf(SYNTH).instrumentSource);
-  expect(patch().oscB.enabled).toBe(false);
-  await generateAudibleOneShot({ workflow }, context, async () => ({ status: "failure" }));
-  expect(patch().oscB.enabled).toBe(false);
-  await generateAudibleOneShot({ workflow }, context, async () => ({ status: "success" }));
-  expect(patch().oscB.enabled).toBe(true);
 });

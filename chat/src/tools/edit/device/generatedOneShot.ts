@@ -1,8 +1,11 @@
 import type { EditDeviceWorkflowInput } from "@corvane/agent-contracts";
-import { pageLogger } from "@corvane/page/log";
-import { resolveTrackSynthPatch } from "@corvane/playback/plans";
-import type { ToolRunContext } from "../../clientTool.ts";
-import { resolveChatProjectId } from "../../resolveChatProjectId.ts";
+import { trackDeviceKind } from "@corvane/page/project/read";
+import { isAudioTrack } from "@corvane/project-ops";
+import { buildOneShotGenerationRequest } from "@corvane/sound-catalog";
+import { requireGeneratedAudioBridge } from "../../audio/generation/awaitGeneratedJob.ts";
+import { generateSound, replayGeneratedSound } from "../../audio/generation/generateSound.ts";
+import type { PromotionInvocation } from "../../audio/generation/promoteGeneratedJob.ts";
+import { trackNameOf } from "../../audio/generation/trackNameOf.ts";
 import type { ToolResultEnvelope } from "../../results/toolResultEnvelope.ts";
 
 export const GENERATED_ONE_SHOT_ACTION_PREFIX = "generated_one_shot.";
@@ -14,54 +17,35 @@ export const ONE_SHOT_RESULT_DATA = Object.freeze({
   heardAudio: false,
 } as const);
 
-export interface OneShotInvocation extends Pick<ToolRunContext, "port" | "isCurrent" | "commit"> {
-  readonly projectId: string;
-  readonly invocationId: string;
-}
-
-export type RunGenerateOneShot = (
-  input: EditDeviceWorkflowInput,
-  invocation: OneShotInvocation,
-) => Promise<ToolResultEnvelope>;
-
-/** Holds the place of the workflow, which isn't built yet: it says so, and changes nothing. */
-const runGenerateOneShot: RunGenerateOneShot = async () => {
-  throw new Error("Generated one-shots are not available in this version of the studio.");
-};
-
 /** Has a sound generated and puts it on an oscillator of the track's synthesizer. */
-export async function generateAudibleOneShot(
-  input: EditDeviceWorkflowInput,
-  context: ToolRunContext,
-  generate: RunGenerateOneShot = runGenerateOneShot,
+export async function runGenerateOneShot(
+  { workflow: { trackId, oscillator, request } }: EditDeviceWorkflowInput,
+  invocation: PromotionInvocation,
 ): Promise<ToolResultEnvelope> {
-  const { port, isCurrent, commit, callId } = context;
-  const projectId = port.getSnapshot().projectId || resolveChatProjectId(context.projectId);
-  if (!projectId) throw new Error("Project context is unavailable");
-  const result = await generate(input, { projectId, port, invocationId: callId, isCurrent, commit });
-  if (result.status === "success") {
-    try {
-      await commit(() => switchOnOscillator(input, context));
-    } catch (error) {
-      // The sound is in its place all the same.
-      pageLogger.warn("[edit_device] The oscillator of a generated sound could not be switched on", error);
-    }
-  }
-  return result;
-}
+  const { port, projectId, invocationId } = invocation;
+  const describe = () => {
+    const trackName = trackNameOf(port, trackId);
+    return { ...ONE_SHOT_RESULT_DATA, oscillator, ...(trackName && { trackName, trackNames: [trackName] }) };
+  };
+  const earlier = await replayGeneratedSound(port, invocationId, describe);
+  if (earlier) return earlier;
 
-/** On an oscillator that is off, the new sound would not be heard. */
-async function switchOnOscillator(
-  { workflow: { trackId, oscillator } }: EditDeviceWorkflowInput,
-  { port, callId }: ToolRunContext,
-): Promise<void> {
   const track = port.getSnapshot().entities.tracks.get(trackId);
-  if (!track) return;
-  const patch = resolveTrackSynthPatch(track.presetId || track.instrumentId, track.instrumentSource);
-  if (patch[oscillator].enabled) return;
-  await port.applyProjectOperations({
-    operations: [{ type: "device.applyPatch", trackId, patch: { [oscillator]: { enabled: true } } }],
-    expectedWorkingGeneration: port.getWorkingGeneration(),
-    clientOpId: `${callId}:oscillator`,
-  });
+  if (!track) throw new Error(`Track not found: ${trackId}`);
+  if (isAudioTrack(track) || trackDeviceKind(track) !== "synth") {
+    throw new Error("Generated one-shots require a Synth track");
+  }
+  const bridge = requireGeneratedAudioBridge();
+  const oneShot = buildOneShotGenerationRequest(request);
+  const workflow = {
+    kind: { workflow: "synth", generationKind: "one_shot" },
+    noun: "Generated one-shot",
+    data: ONE_SHOT_RESULT_DATA,
+    request: () => bridge.generate({ projectId, invocationId, trackId, oscillator, request: oneShot }),
+    checkPlace(promoted: object) {
+      if (!("oscillator" in promoted)) throw new Error("Generated one-shot is not bound to a Synth oscillator");
+    },
+    describe,
+  } as const;
+  return generateSound(workflow, invocation);
 }

@@ -103,7 +103,10 @@ describe("a generated sound", () => {
       playbackMode: "oneShot",
     };
     const [track] = requireProjectState(store, PROJECT_ID).workingSnapshot.tracks;
-    expect(track?.instrumentSource?.synthPatch).toEqual({ ...patch, oscB: { ...oscB, source } });
+    // An oscillator that was off can be heard now.
+    expect(oscB).toMatchObject({ enabled: false, level: 0 });
+    const heard = { ...oscB, enabled: true, level: 0.5, source };
+    expect(track?.instrumentSource?.synthPatch).toEqual({ ...patch, oscB: heard });
     expect([readFileSync(path, "utf8"), filesIn("temp")]).toEqual([BYTES, []]);
     expect(assetRow(store, ASSET_ID)).toMatchObject({
       local_relative_path: `assets/${ASSET_ID}/${HASH}.wav`,

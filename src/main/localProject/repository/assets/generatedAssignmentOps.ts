@@ -12,6 +12,7 @@ import {
   type TrackRecord,
 } from "@corvane/project-ops";
 import {
+  defaultOscillatorParams,
   defaultSynthPatchForPreset,
   descriptiveGeneratedSampleName,
   type GeneratedAssetProvenance,
@@ -69,7 +70,9 @@ function playOnOscillator(
     pitchTracking: true,
     playbackMode: "oneShot",
   } as const;
-  const synthPatch = { ...patch, [oscillator]: { ...settings, source } };
+  // An oscillator that is off, or turned all the way down, would leave the new sound unheard.
+  const level = settings.level || defaultOscillatorParams().level;
+  const synthPatch = { ...patch, [oscillator]: { ...settings, enabled: true, level, source } };
   return {
     type: "track.update",
     trackId: track.id,

@@ -1,0 +1,101 @@
+import {
+  type ChatAttachmentData,
+  type ImportAttachmentInput,
+  type MidiAttachmentImport,
+  midiAttachmentPartCount,
+} from "@corvane/agent-contracts";
+import { resolveMeter } from "@corvane/midi-shared";
+import { clampTempoBpm } from "@corvane/page/api";
+import {
+  decideMidiImportTiming,
+  ImportOpsBuilder,
+  type ImportTiming,
+  type PlacedPart,
+  planMidiImport,
+  resolveImportTiming,
+} from "@corvane/page/project/edit";
+import { importedTrackBaseName, midiImportTrackParts } from "@corvane/page/project/read";
+import { ImportAttachmentError } from "../../results/toolError.ts";
+import {
+  type AttachmentDestination,
+  attachmentDestination,
+  importPositionText,
+  type PlanAttachmentImport,
+} from "./importPlan.ts";
+import { attachmentErrorOfFailure, invalidInput, type ResolvedAttachment } from "./resolveToolAttachment.ts";
+
+export type MidiAttachment = Extract<ChatAttachmentData, { kind: "midi" }>;
+
+/** Reads the file now, so that the project's queue doesn't wait for it. */
+export async function planMidiAttachment(
+  attachment: MidiAttachment,
+  { client, target }: Pick<ResolvedAttachment<unknown>, "client" | "target">,
+  input: ImportAttachmentInput,
+): Promise<PlanAttachmentImport> {
+  const parts = input.parts && [...new Set(input.parts)];
+  const partCount = parts?.length ?? midiAttachmentPartCount(attachment.summary);
+  const merge = input.layout === "merge" || (!parts && partCount <= 1);
+  const midi = await client.parseMidi(target, { ...(parts && { parts }), merge }).catch((error: unknown) => {
+    throw new ImportAttachmentError(attachmentErrorOfFailure(error, attachment));
+  });
+  if (!midi.parts.some(({ noteCount }) => noteCount > 0)) {
+    throw new ImportAttachmentError(invalidInput(`${attachment.fileName} has no notes to import.`));
+  }
+  return (basis) => {
+    const fileTiming = { tempo: clampTempoBpm(midi.tempo), timeSignature: midi.timeSignature };
+    const projectTiming = resolveImportTiming(basis);
+    const decided = decideMidiImportTiming({ fileTiming, projectTiming, projectHasContent: basis.clips.size > 0 });
+    const applied = input.applyTiming ?? decided.apply;
+    const builder = new ImportOpsBuilder(basis, applied ? fileTiming : null);
+    const destination = attachmentDestination(attachment, input, basis);
+    const { startBeat = 0 } = input;
+    const placements = planMidiImport(builder, {
+      parts: midiImportTrackParts(midi, importedTrackBaseName(attachment.fileName)),
+      ...{ destination, startBeat, encodedMeter: resolveMeter(midi.timeSignature) },
+    });
+    return {
+      builder,
+      data: describeImport(attachment, midi, { applied, context: builder.context, destination, startBeat, placements }),
+    };
+  };
+}
+
+interface PlannedImport {
+  readonly applied: boolean;
+  readonly context: ImportTiming;
+  readonly destination: AttachmentDestination;
+  readonly startBeat: number;
+  readonly placements: readonly PlacedPart[];
+}
+
+function describeImport(
+  { attachmentId, kind, fileName, summary }: MidiAttachment,
+  { layout, parts }: MidiAttachmentImport,
+  { applied, context, destination, startBeat, placements }: PlannedImport,
+) {
+  const { tempo, timeSignature } = context;
+  const listed = parts.flatMap(({ index, name, noteCount }, position) => {
+    const placed = placements[layout === "merge" ? 0 : position];
+    return placed ? [{ index, name, noteCount, trackName: placed.trackName, clipName: placed.clipName }] : [];
+  });
+  const { tempoChangeCount: tempos, timeSignatureChangeCount: timeSignatures } = summary;
+  const hasChanges = tempos > 1 || timeSignatures > 1;
+  const count = listed.length === 1 ? "1 part" : `${listed.length} parts`;
+  const onto = destinationText(destination, placements);
+  const timing = applied ? `set tempo to ${tempo} BPM and ${timeSignature}` : "kept project tempo";
+  const changes = hasChanges ? " · later tempo and meter changes not imported" : "";
+  return {
+    ...{ attachmentId, kind, fileName, layout, startBeat, parts: listed },
+    timing: { applied, tempo, timeSignature, ...(hasChanges && { fileChanges: { tempos, timeSignatures } }) },
+    musicalSummary: `Imported ${count} from ${fileName} onto ${onto} at ${importPositionText(startBeat, timeSignature)} · ${timing}${changes}`,
+  };
+}
+
+const listText = new Intl.ListFormat("en-GB");
+
+function destinationText({ kind }: AttachmentDestination, placements: readonly PlacedPart[]): string {
+  const names = placements.map(({ trackName }) => trackName);
+  const existing = kind === "into-track" ? names.splice(0, 1) : [];
+  const added = names.length > 0 ? [`new track${names.length > 1 ? "s" : ""} ${listText.format(names)}`] : [];
+  return [...existing, ...added].join(" and ");
+}

@@ -1,0 +1,257 @@
+import type { ChatAttachmentData, ToolName } from "@corvane/agent-contracts";
+import { requireLocalProjectBridge } from "@corvane/page/project/core";
+import { openProject } from "@corvane/page/project/core/testing";
+import { composeStoreSlices } from "@corvane/page/store";
+import { desktopAudioAnalysisPort, transportSlice } from "@corvane/playback/host";
+import {
+  AudioAnalysisSessionCache,
+  audioAnalysisServicesPort,
+  type SharedMultiTrackPlayer,
+  setSharedMultiTrackPlayer,
+} from "@corvane/playback/plans";
+import type { ProjectOperation } from "@corvane/project-ops";
+import { testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { MutationQueue } from "../../session/mutationQueue.ts";
+import { getChatAttachmentsClient } from "../../state/chatAttachmentsClient.ts";
+import { createAgentRunToolPort } from "../ports/agentRunToolPort.ts";
+import { defaultProjectToolPort } from "../ports/localProjectToolPort.ts";
+import { bindProjectToolPort } from "../ports/projectBoundToolPort.ts";
+import type { ProjectToolPort } from "../ports/projectToolPort.ts";
+import type { ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
+import { runClientToolCall, type ToolExecutionContext } from "../runClientToolCall.ts";
+import { AgentRunRecorder } from "../runs/agentRunRecorder.ts";
+import { buildToolProjectState } from "../toolProjectState.ts";
+import { openSoundStudio } from "./testing/openSoundStudio.ts";
+
+const RATE = 48_000;
+const [SYNTH, AUDIO] = [uuid("a", 1), uuid("a", 2)];
+const chatId = crypto.randomUUID();
+const unbind = composeStoreSlices(transportSlice).bind();
+const attachments = new Map<string, ChatAttachmentData>();
+
+let studio: Awaited<ReturnType<typeof openSoundStudio>>;
+let port: ProjectToolPort;
+let projectId: string;
+let projects = 0;
+let calls = 0;
+
+/** A second of a sine at half of full scale: its peak is at -6 dB, its mean at -9. */
+function toneFile(): Buffer {
+  const file = Buffer.alloc(44 + 2 * RATE);
+  file.write("RIFF");
+  file.writeUInt32LE(file.length - 8, 4);
+  file.write("WAVEfmt ", 8);
+  file.set([16, 0, 0, 0, 1, 0, 1, 0], 16);
+  file.writeUInt32LE(RATE, 24);
+  file.writeUInt32LE(2 * RATE, 28);
+  file.set([2, 0, 16, 0], 32);
+  file.write("data", 36);
+  file.writeUInt32LE(2 * RATE, 40);
+  for (let frame = 0; frame < RATE; frame++) file.writeInt16LE(16_422 * Math.sin(frame / 20), 44 + 2 * frame);
+  return file;
+}
+
+/** A track for each name, with one note. */
+function midiFile(...names: string[]): Uint8Array {
+  const chunk = (id: string, data: readonly number[]) => [...Buffer.from(id), 0, 0, 0, data.length, ...data];
+  const tracks = names.flatMap((name) => {
+    const note = [0, 0x90, 60, 100, 96, 60, 0];
+    return chunk("MTrk", [0, 0xff, 3, name.length, ...Buffer.from(name), ...note, 0, 0xff, 0x2f, 0]);
+  });
+  return Uint8Array.from([...chunk("MThd", [0, 1, 0, names.length, 0, 96]), ...tracks]);
+}
+
+beforeAll(async () => {
+  studio = await openSoundStudio({ "tone.wav": toneFile(), "song.mid": midiFile("Lead", "Bass", "Pad") });
+  const audioAnalysisSessionCache = new AudioAnalysisSessionCache();
+  audioAnalysisServicesPort.bind({ audioAnalysisPort: desktopAudioAnalysisPort, audioAnalysisSessionCache });
+  setSharedMultiTrackPlayer({} as SharedMultiTrackPlayer);
+  vi.spyOn(console, "warn").mockReturnValue();
+}, 60_000);
+afterAll(async () => {
+  setSharedMultiTrackPlayer(null);
+  await studio.close();
+  unbind();
+});
+
+beforeEach(async () => {
+  projects += 1;
+  projectId = uuid("f", projects);
+  const content = testSnapshot({
+    tracks: [
+      testTrack(1, { name: "Lead", presetId: "Sine Wave", instrumentId: "Sine Wave", deviceKind: "synth" }),
+      testTrack(2, { name: "Voice", trackKind: "audio" }),
+    ],
+    clips: [],
+  });
+  await openProject({ ...content, projectId, project: { ...content.project, id: projectId, tempo: 120 } });
+  // Files belong to a project that is in the list.
+  await requireLocalProjectBridge().mergeCloudBackedDiscovery({ projectId, name: "Song" });
+  port = bindProjectToolPort(defaultProjectToolPort, projectId);
+});
+
+type Answer = ToolResultEnvelope & { readonly data: never };
+
+async function call(toolName: ToolName, input: object, toolCallId = `call-${++calls}`, isCurrent = () => true) {
+  const context = {
+    ...{ port, projectId, mutationQueue: new MutationQueue() },
+    invocation: { token: 1, chatId, cancelled: false, isCurrent },
+    chatAttachment: (id: string) => attachments.get(id) ?? null,
+  } as unknown as ToolExecutionContext;
+  return (await runClientToolCall({ toolCallId, toolName, input }, context)).output as Answer;
+}
+
+async function attach(name: string): Promise<string> {
+  const attachmentId = crypto.randomUUID();
+  const client = getChatAttachmentsClient()!;
+  const data = await client.attach(studio.pathOf(name), { projectId, chatId, attachmentId });
+  await client.bind(projectId, chatId, [attachmentId]);
+  attachments.set(attachmentId, data);
+  return attachmentId;
+}
+
+const edit = (...operations: ProjectOperation[]) =>
+  port.applyProjectOperations({ operations, expectedWorkingGeneration: port.getWorkingGeneration() });
+const clips = () => buildToolProjectState(port.getSnapshot()).clips;
+const peakAt = (value: number, status: string) => ({
+  status: "success",
+  data: {
+    cache: { status },
+    evidence: { content: { level: { samplePeak: { value: expect.closeTo(value, 0) } } } },
+  },
+});
+
+it("measures a clip as it sounds now, its track, the mix and the file itself", async () => {
+  const attachmentId = await attach("tone.wav");
+  const imported = await call("import_attachment", { attachmentId, trackName: "Voice", startBeat: 4 });
+  expect(imported).toMatchObject({
+    status: "success",
+    data: {
+      ...{ trackName: "Voice", clipName: "tone", lengthBeats: 2, projectTempo: 120 },
+      musicalSummary:
+        'Imported tone.wav onto "Voice" at bar 2 · 0:01.0 · plays at its own speed (not stretched to 120 BPM)',
+    },
+  });
+  const target = { kind: "clip", trackName: "Voice", clipName: "tone" };
+  const inspect = () => call("inspect_audio", { target });
+  const first = await inspect();
+  expect(first).toMatchObject(peakAt(-6, "miss"));
+  const { samplePeak, rms } = (first.data as { evidence: { content: { level: Record<string, { value: number }> } } })
+    .evidence.content.level as Record<"samplePeak" | "rms", { value: number }>;
+  expect(Math.abs(samplePeak.value + 6)).toBeLessThan(0.5);
+  expect(Math.abs(rms.value + 9)).toBeLessThan(0.5);
+  expect(await inspect()).toMatchObject(peakAt(-6, "hit"));
+
+  const [clip] = clips();
+  const gain = async (gainDb: number) => {
+    const [{ version: expectedVersion, audioState }] = clips() as [typeof clip & object];
+    await edit({
+      ...{ type: "clip.update", clipId: clip!.id },
+      patch: { expectedVersion, audioState: { ...audioState!, gainDb } },
+    });
+  };
+  await gain(-12);
+  expect(await inspect()).toMatchObject(peakAt(-18, "miss"));
+  await gain(0);
+  expect(await inspect()).toMatchObject(peakAt(-6, "hit"));
+
+  await edit({ type: "track.update", trackId: AUDIO, updates: { solo: true } });
+  for (const status of ["miss", "hit"]) {
+    const mix = await call("inspect_audio", { target: { kind: "mix" } });
+    expect(mix).toMatchObject({ data: { cache: { status }, evidence: { tracks: [{ name: "Voice" }] } } });
+    const { warnings } = mix.data as { warnings: { code: string }[] };
+    expect(warnings.filter(({ code }) => code === "MIX_SOLO_IGNORED")).toHaveLength(1);
+  }
+  const track = await call("inspect_audio", { target: { kind: "track", trackName: "voice" } });
+  expect(track).toMatchObject({ data: { evidence: { delta: { level: { rms: { value: 0 } } } } } });
+
+  const read = await call("read_attachment", { attachmentId });
+  expect(read).toMatchObject({ data: { analysis: peakAt(-6, "hit").data, sampleRate: RATE } });
+  const part = { kind: "attachment", attachmentId, startSeconds: 0.5 };
+  for (const status of ["miss", "hit"]) {
+    expect(await call("inspect_audio", { target: part })).toMatchObject(peakAt(-6, status));
+  }
+  const refusals: [object, string][] = [
+    [
+      { target: { ...part, startSeconds: 2 } },
+      "tone.wav is 0:01 long (1 seconds); startSeconds must be less than that.",
+    ],
+    [{ target: { ...target, clipName: "gone" } }, "The selected audio target was not found."],
+    [{ target, range: { startBeat: 0, endBeat: 900 } }, "Audio evidence range exceeds the captured project extent."],
+  ];
+  for (const [input, message] of refusals) {
+    expect(await call("inspect_audio", input)).toMatchObject({ status: "failure", error: { message } });
+  }
+}, 60_000);
+
+it("reads a MIDI attachment, and imports it once", async () => {
+  const attachmentId = await attach("song.mid");
+  expect(await call("read_attachment", { attachmentId, part: 2 })).toMatchObject({
+    data: { kind: "midi", selection: { part: 2 }, ravoscript: expect.stringContaining("C4") },
+  });
+  for (const toolCallId of ["import", "import"]) {
+    const imported = await call("import_attachment", { attachmentId, trackName: "Lead", startBeat: 1 }, toolCallId);
+    const trackNames = expect.arrayContaining(["Lead", "Bass", "Pad"]);
+    expect(imported).toMatchObject({ status: "success", data: { trackNames } });
+    expect(clips()).toHaveLength(3);
+  }
+  const again = await call("import_attachment", { attachmentId, layout: "merge" });
+  expect(again).toMatchObject({
+    data: { musicalSummary: "Imported 3 parts from song.mid onto new track song at bar 1 · kept project tempo" },
+  });
+  const refusals: [object, string, string][] = [
+    [{ trackName: "Voice" }, "INVALID_INPUT", `"Voice" is an audio track, so song.mid can't go on it.`],
+    [{ parts: [9] }, "INVALID_INPUT", "Part 9 does not exist."],
+    [{ attachmentId: crypto.randomUUID() }, "ATTACHMENT_NOT_FOUND", "Use an id from an [Attachment …] block."],
+  ];
+  for (const [input, code, message] of refusals) {
+    const error = { code, message: expect.stringContaining(message), retryable: false };
+    expect(await call("import_attachment", { attachmentId, ...input })).toMatchObject({ status: "failure", error });
+  }
+});
+
+it("pays for a sound only when it has a place, and puts it there once", async () => {
+  const request = { kind: "sample", prompt: "A tone", durationSeconds: 1 };
+  const sample = (fields: object = {}, id?: string) =>
+    call("generate_audio", { trackName: "Voice", request, ...fields }, id);
+  const store = requireLocalProjectBridge();
+  const recorder = new AgentRunRecorder(store);
+  const runId = crypto.randomUUID();
+  const startingWorkingGeneration = port.getWorkingGeneration();
+  await recorder.createRun({ runId, projectId, chatId, userMessageId: "m", startingWorkingGeneration });
+  const step = { runId, stepId: "first", toolName: "generate_audio" };
+  await recorder.createNextStep(step);
+  const projectPort = port;
+  port = createAgentRunToolPort({ port, recorder, ...step });
+  expect(await sample({}, "first")).toMatchObject({ data: { clipName: "Generated Sample", heardAudio: false } });
+  expect(await sample({}, "first")).toMatchObject({ status: "success", data: { clipName: "Generated Sample" } });
+  port = projectPort;
+  expect(await sample()).toMatchObject({ data: { clipName: "Generated Sample 2", trackName: "Voice" } });
+  expect(clips().map(({ startBeat }) => startBeat)).toEqual([0, 2]);
+
+  const asked = studio.countOf("generated-audio/generate-audio");
+  expect(asked).toBe(2);
+  expect(await store.listAgentRunOperations(runId)).toMatchObject([{ stepId: "first", lifecycle: "committed" }]);
+  const refusals: [object, string][] = [
+    [{ startBeat: 1 }, "Clip overlaps an existing clip on this track."],
+    [{ trackName: "Lead" }, 'Track "Lead" is a MIDI track; generated audio requires an audio track'],
+  ];
+  for (const [fields, message] of refusals) {
+    expect(await sample(fields)).toMatchObject({ status: "failure", error: { message, retryable: false } });
+  }
+  expect(studio.countOf("generated-audio/generate-audio")).toBe(asked);
+
+  const isCurrent = () => studio.countOf("generated-audio/generate-audio") === asked;
+  const stopped = await call("generate_audio", { trackName: "Voice", request }, "stopped", isCurrent);
+  expect(stopped).toMatchObject({ status: "canceled", data: { generationKind: "sample" } });
+  expect(studio.countOf("generated-audio/cancel")).toBe(1);
+  expect(clips()).toHaveLength(2);
+
+  const oneShot = { prompt: "A click", category: "pluck", durationMs: 1000 };
+  const workflow = { action: "generate_one_shot", trackId: SYNTH, oscillator: "oscB", request: oneShot };
+  expect(await call("edit_device", { workflow })).toMatchObject({ status: "success", data: { trackName: "Lead" } });
+  expect(port.getSnapshot().entities.tracks.get(SYNTH)!.instrumentSource).toMatchObject({
+    synthPatch: { oscB: { enabled: true, level: 0.5, source: { mode: "sample" } } },
+  });
+}, 60_000);

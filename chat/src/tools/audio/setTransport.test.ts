@@ -1,0 +1,104 @@
+import { openProject, openStudioPage } from "@corvane/page/project/core/testing";
+import { composeStoreSlices } from "@corvane/page/store";
+import { transportSlice } from "@corvane/playback/host";
+import { testClip, testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import {
+  type AgentTransport,
+  agentTransport,
+  currentTransportResult,
+  type RecordingStatus,
+  type TransportCommand,
+  type TransportCommandResult,
+} from "../ports/agentTransport.ts";
+import { defaultProjectToolPort } from "../ports/localProjectToolPort.ts";
+import { bindProjectToolPort } from "../ports/projectBoundToolPort.ts";
+import { runSetTransport } from "./setTransport.ts";
+
+const content = testSnapshot({
+  tracks: [testTrack(1, { name: "Lead" })],
+  clips: [testClip(1, { name: "Verse", startBeat: 4, lengthBeats: 8 })],
+});
+const port = bindProjectToolPort(defaultProjectToolPort, content.projectId);
+const unbindSlice = composeStoreSlices(transportSlice).bind();
+const run = vi.fn<AgentTransport["run"]>();
+let recordingStatus: RecordingStatus = "idle";
+let page: Awaited<ReturnType<typeof openStudioPage>>;
+
+beforeAll(async () => {
+  page = await openStudioPage();
+  await openProject(content);
+  agentTransport.bind({ snapshot: () => null, run, recordingStatus: () => recordingStatus });
+});
+afterAll(async () => {
+  await page.close();
+  unbindSlice();
+});
+beforeEach(() => {
+  recordingStatus = "idle";
+  run.mockReset().mockImplementation(async (command) => resultOf(command));
+});
+
+const resultOf = ({ action }: TransportCommand, fields: Partial<TransportCommandResult> = {}) => ({
+  ...{ ...currentTransportResult(), lastRequestedAction: action, ...fields },
+});
+const command = (input: object, isCurrent = () => true) => runSetTransport(input, port, { isCurrent });
+
+it("sends the transport's own commands, and answers with names", async () => {
+  expect(await command({ action: "count_in", enabled: true })).toMatchObject({
+    ...{ status: "success", operationIds: ["transport.control"], revert: { supported: false } },
+    data: { requestedAction: "count_in", transport: { lastRequestedAction: "count_in", heardAudio: false } },
+  });
+  expect(run).toHaveBeenLastCalledWith({ action: "countIn", enabled: true });
+
+  const span = { startBeats: 4, endBeats: 12 };
+  const audition = { kind: "clip", clipId: uuid("c", 1), trackId: uuid("a", 1), ...span };
+  run.mockImplementationOnce(async (sent) => resultOf(sent, { audition }));
+  expect(await command({ action: "audition", trackName: "lead", clipName: "verse" })).toMatchObject({
+    data: { transport: { audition: { kind: "clip", trackName: "Lead", clipName: "Verse", ...span } } },
+  });
+  expect(run).toHaveBeenLastCalledWith({ action: "audition", clipId: uuid("c", 1), trackId: uuid("a", 1), ...span });
+});
+
+it("says why a command failed, without ids", async () => {
+  const gone = `Clip ${uuid("c", 1)} was not found in the active project.`;
+  const failures: [string, string, string, boolean][] = [
+    ["ENGINE_WARMING", `The  engine loads track-9 of ${uuid("a", 1)}.`, "The engine loads [id] of [id].", true],
+    ["AUDITION_TARGET_INVALID", gone, "The audition target is no longer available in the active project.", false],
+  ];
+  for (const [code, text, message, retryable] of failures) {
+    run.mockImplementationOnce(async (sent) => resultOf(sent, { error: { code, message: text } }));
+    expect(await command({ action: "play" })).toMatchObject({
+      ...{ status: "failure", error: { code, message, retryable }, data: { transport: { error: { message } } } },
+    });
+  }
+  const refusals: [object, string, string][] = [
+    [{ action: "loop" }, "INVALID_INPUT", "loop requires enabled and/or startBeats/endBeats"],
+    [{ action: "audition", trackName: "Bass", clipName: "Verse" }, "UNKNOWN_NAME", "Bass"],
+  ];
+  for (const [input, code, message] of refusals) {
+    const error = { code, message: expect.stringContaining(message), retryable: false };
+    expect(await command(input)).toMatchObject({ status: "failure", error });
+  }
+});
+
+it("leaves a running take alone", async () => {
+  recordingStatus = "recording";
+  const message = "A recording is running. Try again when it has ended.";
+  for (const action of [{ action: "play" }, { action: "stop" }, { action: "seek", positionBeats: 4 }]) {
+    const error = { code: "TRANSPORT_COMMAND_FAILED", message, retryable: true };
+    expect(await command(action)).toMatchObject({ status: "failure", error });
+  }
+  expect(run).not.toHaveBeenCalled();
+  expect(await command({ action: "metronome", enabled: false })).toMatchObject({ status: "success" });
+});
+
+it("stops what begins to play for a call that was stopped", async () => {
+  const started = Promise.withResolvers<TransportCommandResult>();
+  run.mockReturnValueOnce(started.promise).mockImplementationOnce(async (sent) => {
+    started.resolve(resultOf({ action: "play" }, { error: { code: "CANCELLED", message: "" } }));
+    return resultOf(sent);
+  });
+  expect(await command({ action: "play" }, () => run.mock.calls.length === 0)).toMatchObject({ status: "canceled" });
+  expect(run.mock.calls).toEqual([[{ action: "play" }], [{ action: "cancel" }]]);
+});
