@@ -1,0 +1,41 @@
+import "./commands.css";
+import { useState } from "react";
+import { ExportMenu } from "../../media/export/ExportMenu.tsx";
+import { NewTrackMenu } from "./NewTrackMenu.tsx";
+import type { NewTrackActions } from "./useArrangementNewTrackActions.ts";
+
+export interface ArrangementToolbarProps {
+  readonly actions: NewTrackActions;
+}
+
+/** Above the track list: what comes into the project, and what leaves it. */
+export function ArrangementToolbar({ actions }: ArrangementToolbarProps) {
+  const [isNewTrackMenuOpen, setNewTrackMenuOpen] = useState(false);
+  return (
+    <div className="arrangement-toolbar">
+      <NewTrackMenu actions={actions} isOpen={isNewTrackMenuOpen} onOpenChange={setNewTrackMenuOpen} />
+      <span className="grow" />
+      <ExportMenu isSuppressed={isNewTrackMenuOpen} onOpen={() => setNewTrackMenuOpen(false)} />
+      <ImportMessage actions={actions} />
+      {actions.importDialog}
+    </div>
+  );
+}
+
+function ImportMessage({ actions }: Pick<ArrangementToolbarProps, "actions">) {
+  const error = actions.audioImportError ?? actions.uploadError;
+  if (error) {
+    return (
+      <p className="arrangement-message error" role="alert">
+        {error}
+      </p>
+    );
+  }
+  return (
+    actions.audioImportWarning && (
+      <p className="arrangement-message" role="status">
+        {actions.audioImportWarning}
+      </p>
+    )
+  );
+}

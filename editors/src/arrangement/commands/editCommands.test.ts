@@ -1,0 +1,84 @@
+import type { CommandContext, CommandId } from "@corvane/agent";
+import { compositionStore, getAppView, selectionStore, shellStore } from "@corvane/page/appState";
+import {
+  openProject,
+  openStudioPage,
+  type StudioPage,
+  testClip,
+  testId,
+  testProject,
+  testTrack,
+} from "@corvane/page/project/core/testing";
+import { getProjectView } from "@corvane/page/project/read";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { arrangementEditCommands } from "./useArrangementEditCommands.ts";
+
+const [BASS, KEYS] = [1, 2].map(testId) as [string, string];
+let page: StudioPage;
+let isDragging = false;
+let projectNumber = 830_000;
+beforeAll(async () => {
+  page = await openStudioPage();
+});
+afterAll(() => page.close());
+beforeEach(async () => {
+  projectNumber += 1;
+  await openProject(testProject(testId(projectNumber), [testTrack(1), testTrack(2)], [testClip(11, 1)]));
+  selectionStore.setState({ trackId: BASS, activeClipId: null, arrangementCursor: null, arrangementClipboard: null });
+  shellStore.getState().setSelectedContextArea("arrangement");
+});
+
+const commands = arrangementEditCommands({
+  cancelClipDrag() {
+    const was = isDragging;
+    isDragging = false;
+    return was;
+  },
+});
+const run = (id: CommandId) => commands[id]?.({} as CommandContext);
+const activeClipId = () => selectionStore.getState().activeClipId;
+const counts = () => {
+  const { trackOrder, clipsByTrack } = getProjectView();
+  return [trackOrder.length, trackOrder.flatMap((id) => clipsByTrack.get(id) ?? []).length];
+};
+
+test("Escape ends a drag first, and only then closes the clip", () => {
+  selectionStore.getState().switchClip(testId(11));
+  isDragging = true;
+  run("edit.deselect");
+  expect(activeClipId()).toBe(testId(11));
+  run("edit.deselect");
+  expect(activeClipId()).toBeNull();
+});
+
+test("Duplicate means the track in the track list, and the clip in the lanes", async () => {
+  selectionStore.getState().switchClip(testId(11));
+  await run("edit.duplicate");
+  expect(counts()).toEqual([2, 2]);
+  selectionStore.getState().switchClip(testId(11));
+  shellStore.getState().setSelectedContextArea("tracks");
+  await run("edit.duplicate");
+  expect(counts()).toEqual([3, 4]);
+});
+
+test("Insert makes a clip of at most 16 bars at the cursor and opens it", async () => {
+  expect(run("edit.insert")).toBe("pass");
+  compositionStore.getState().setCompositionSettings({ defaultEmptyClipBars: 20 });
+  selectionStore.getState().setArrangementCursor({ trackId: KEYS, beat: 8 });
+  await run("edit.insert");
+  expect(getAppView().entities.clips.get(activeClipId()!)).toMatchObject({
+    trackId: KEYS,
+    startBeat: 8,
+    lengthBeats: 64,
+  });
+});
+
+test("Paste without a copy does nothing, and asks for a track when there is none", async () => {
+  for (const id of ["edit.copy", "edit.cut", "edit.delete"] as const) expect(run(id)).toBe("pass");
+  await expect(run("edit.paste")).resolves.toBeUndefined();
+  selectionStore.getState().switchClip(testId(11));
+  await run("edit.cut");
+  expect(counts()).toEqual([2, 0]);
+  selectionStore.setState({ trackId: "" });
+  await expect(run("edit.paste")).rejects.toThrow("Select a track before pasting a clip.");
+});

@@ -1,0 +1,66 @@
+import { getAppView, selectionStore } from "@corvane/page/appState";
+import { useLatest } from "@corvane/page/ui";
+import {
+  type ContextMenuArea,
+  type ContextMenuBuilder,
+  useContextMenuArea,
+  useWorkspaceContextMenu,
+} from "@corvane/page/ui/menu/contextMenu";
+import { type MouseEvent, useCallback } from "react";
+import { type ClipMenuPayload, clipContextMenuSections } from "../clips/clipContextMenu.ts";
+import { useTrackActions } from "../headers/trackActions.ts";
+import { useWarning } from "../useWarning.ts";
+import type { ArrangementCommands } from "../view/arrangementParts.ts";
+import { createEmptyClip } from "./createEmptyClip.ts";
+import { buildTracksMenuSections } from "./tracksMenu.ts";
+import type { NewTrackActions } from "./useArrangementNewTrackActions.ts";
+
+/** The menus of a right-click in the lanes and in the track list. */
+export function useArrangementContextMenus(
+  newTracks: NewTrackActions,
+): Pick<ArrangementCommands, "handleArrangementContextMenu" | "handleTracksContextMenu"> {
+  const warn = useWarning();
+  const { openMenu } = useWorkspaceContextMenu();
+  const latest = useLatest({ newTracks, actions: useTrackActions() });
+
+  const buildClipMenu = useCallback<ContextMenuBuilder>(
+    ({ payload }) => {
+      const { arrangementCursor, arrangementClipboard, trackId } = selectionStore.getState();
+      return clipContextMenuSections({
+        payload: payload as ClipMenuPayload | undefined,
+        cursor: arrangementCursor,
+        selectedTrackId: trackId || null,
+        clips: getAppView().entities.clips,
+        hasClipboard: arrangementClipboard !== null,
+        warn,
+        createClipAt: (...place) => {
+          createEmptyClip(...place).catch((error) => warn(error, "Failed to create clip"));
+        },
+      });
+    },
+    [warn],
+  );
+  useContextMenuArea("arrangement", buildClipMenu);
+
+  const buildTracksMenu = useCallback<ContextMenuBuilder>(
+    ({ payload }) => {
+      const { newTracks, actions } = latest.current;
+      return buildTracksMenuSections({ clickedTrackId: payload as string | undefined, newTracks, actions, warn });
+    },
+    [latest, warn],
+  );
+  useContextMenuArea("tracks", buildTracksMenu);
+
+  const openAt = useCallback(
+    (area: ContextMenuArea, event: MouseEvent, payload?: unknown) => {
+      event.preventDefault();
+      event.stopPropagation();
+      openMenu({ area, x: event.clientX, y: event.clientY, payload });
+    },
+    [openMenu],
+  );
+  return {
+    handleArrangementContextMenu: useCallback((event, payload) => openAt("arrangement", event, payload), [openAt]),
+    handleTracksContextMenu: useCallback((event, trackId) => openAt("tracks", event, trackId), [openAt]),
+  };
+}

@@ -1,0 +1,48 @@
+import type { CommandHandler } from "@corvane/agent";
+import { selectionStore, shellStore } from "@corvane/page/appState";
+import { type FocusSurfaceOverrides, registerFocusSurface } from "@corvane/page/keyboard";
+import { cutClip, deleteClip, duplicateClip, duplicateTrack, pasteClip } from "@corvane/page/project/edit";
+import { useLatest } from "@corvane/page/ui";
+import { useEffect } from "react";
+import type { ArrangementCommandsHost } from "../view/arrangementParts.ts";
+import { createEmptyClip } from "./createEmptyClip.ts";
+
+/** While the arrangement has the focus, the shortcuts for editing act on its tracks and clips. */
+export function useArrangementEditCommands(host: ArrangementCommandsHost): void {
+  const overrides = useLatest(arrangementEditCommands(host));
+  useEffect(() => registerFocusSurface("arrangement", overrides), [overrides]);
+}
+
+export function arrangementEditCommands({ cancelClipDrag }: ArrangementCommandsHost): FocusSurfaceOverrides {
+  return {
+    "edit.deselect": () => {
+      if (!cancelClipDrag()) selectionStore.getState().switchClip(null);
+      return undefined;
+    },
+    "edit.duplicate": () => {
+      const { trackId, activeClipId } = selectionStore.getState();
+      if (trackId && shellStore.getState().selectedContextArea === "tracks") return finish(duplicateTrack(trackId));
+      return activeClipId ? finish(duplicateClip(activeClipId)) : "pass";
+    },
+    "edit.copy": onActiveClip((clipId) => selectionStore.getState().copyClipToArrangementClipboard(clipId)),
+    "edit.cut": onActiveClip(cutClip),
+    "edit.delete": onActiveClip(deleteClip),
+    "edit.paste": () => finish(pasteClip()),
+    "edit.insert": () => {
+      const cursor = selectionStore.getState().arrangementCursor;
+      return cursor ? finish(createEmptyClip(cursor.trackId, cursor.beat)) : "pass";
+    },
+  };
+}
+
+const onActiveClip =
+  (edit: (clipId: string) => unknown): CommandHandler =>
+  () => {
+    const { activeClipId } = selectionStore.getState();
+    return activeClipId ? finish(edit(activeClipId)) : "pass";
+  };
+
+/** Ends with the edit, and answers nothing of it: an answer would say how the key goes on. */
+async function finish(edit: unknown): Promise<void> {
+  await edit;
+}

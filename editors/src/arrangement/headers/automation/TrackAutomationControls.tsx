@@ -1,0 +1,149 @@
+import { setTrackAutomationMode } from "@corvane/page/project/edit";
+import { useAutomationLanes, useTrackAutomationMode } from "@corvane/page/project/read";
+import { Button, DropdownSelect, IconButton } from "@corvane/page/ui";
+import type { AutomationLaneRecord, TrackRecord } from "@corvane/project-ops";
+import { automationTargetDisplayName } from "@corvane/sound-catalog";
+import { useMemo } from "react";
+import {
+  AddAutomationMenu,
+  AUTOMATION_LANE_HEIGHT,
+  type AutomationTargetOption,
+  automationRecordingStore,
+  automationTargetKey,
+  deleteAutomationLane,
+  findLaneForTargetOption,
+  isLaneEnabled,
+  laneContext,
+  setAutomationLaneEnabled,
+  setAutomationWriteEnabled,
+} from "../../../automation/index.ts";
+import { mixerToggleClassName } from "../../../mixer/index.ts";
+import { ADD_AUTOMATION_ROW_HEIGHT } from "../../layout/trackRows.ts";
+import { useWarning, type Warn } from "../../useWarning.ts";
+import { addAutomationTarget, laneControlElementId, retargetAutomationLane, trackTargetOptions } from "./laneEdits.ts";
+
+const MODES = [
+  { value: "read", label: "Read" },
+  { value: "touch", label: "Touch" },
+  { value: "latch", label: "Latch" },
+  { value: "write", label: "Write" },
+] as const;
+
+export interface TrackAutomationControlsProps {
+  readonly projectId: string;
+  readonly track: TrackRecord;
+}
+
+/** One row beside each of the track's lanes, and one for another lane. */
+export function TrackAutomationControls({ projectId, track }: TrackAutomationControlsProps) {
+  const { id: trackId, name } = track;
+  const lanes = useAutomationLanes(trackId);
+  const mode = useTrackAutomationMode(trackId);
+  const warn = useWarning();
+  const options = useMemo(() => trackTargetOptions(track), [track]);
+  const usedKeys = useMemo(
+    () => new Set(options.filter((option) => findLaneForTargetOption(lanes, option)).map(({ key }) => key)),
+    [options, lanes],
+  );
+  const withOption = (edit: (option: AutomationTargetOption) => void) => (key: string) => {
+    const option = options.find((each) => each.key === key);
+    if (option) edit(option);
+  };
+  return (
+    <div className="track-automation">
+      {lanes.map((lane) => (
+        <LaneControls
+          key={lane.id}
+          {...{ projectId, track, lane, options, usedKeys, warn }}
+          onSelect={withOption((option) => void retargetAutomationLane(track, lane.id, option, warn))}
+        />
+      ))}
+      <div id={laneControlElementId(`new-${trackId}`)} style={{ height: ADD_AUTOMATION_ROW_HEIGHT }}>
+        <AddAutomationMenu
+          label="Add automation"
+          mode="add"
+          options={options}
+          usedKeys={usedKeys}
+          onSelect={withOption((option) => void addAutomationTarget(track, option, warn))}
+        />
+        <span className="grow" />
+        <DropdownSelect
+          label={`${name} automation mode`}
+          value={mode}
+          options={MODES}
+          onSelect={(next) => {
+            setTrackAutomationMode(trackId, next).catch((error) => warn(error, "Could not change automation mode"));
+          }}
+        />
+      </div>
+    </div>
+  );
+}
+
+interface LaneControlsProps extends TrackAutomationControlsProps {
+  readonly lane: AutomationLaneRecord;
+  readonly options: readonly AutomationTargetOption[];
+  readonly usedKeys: ReadonlySet<string>;
+  readonly warn: Warn;
+  readonly onSelect: (key: string) => void;
+}
+
+function LaneControls({ projectId, track, lane, options, usedKeys, warn, onSelect }: LaneControlsProps) {
+  const context = laneContext(lane, track);
+  const label = automationTargetDisplayName(lane.target, context);
+  const targetKey = automationTargetKey(lane.target, context);
+  const isWriting = automationRecordingStore((state) => state.isAutomationWriteEnabled(targetKey));
+  const isEnabled = isLaneEnabled(lane);
+  const verb = isEnabled ? "Disable" : "Enable";
+  return (
+    <div
+      id={laneControlElementId(lane.id)}
+      className="automation-lane-controls"
+      style={{ height: AUTOMATION_LANE_HEIGHT }}
+    >
+      <AddAutomationMenu
+        label={label}
+        options={options}
+        selectedKey={targetKey}
+        usedKeys={usedKeys}
+        onSelect={onSelect}
+      />
+      <Button
+        variant="ghost"
+        size="row"
+        title={`${verb} automation lane`}
+        aria-label={`${verb} ${label} automation`}
+        aria-pressed={isEnabled}
+        data-testid="automation-lane-enabled"
+        onClick={() => {
+          setAutomationLaneEnabled(projectId, lane.id, !isEnabled).catch((error) =>
+            warn(error, "Could not change automation lane"),
+          );
+        }}
+      >
+        {isEnabled ? "Enabled" : "Disabled"}
+      </Button>
+      <IconButton
+        size="row"
+        icon="trash-2"
+        className="delete"
+        label={`Delete ${label} automation`}
+        data-testid="automation-lane-delete"
+        onClick={() => {
+          deleteAutomationLane(projectId, lane.id).catch((error) => warn(error, "Could not delete automation lane"));
+        }}
+      />
+      <button
+        type="button"
+        className={`${mixerToggleClassName("arm")} write`}
+        title="Record what is moved by hand while the song plays"
+        aria-label={`Write ${label} automation`}
+        aria-pressed={isWriting}
+        data-testid="automation-lane-write"
+        onClick={() => setAutomationWriteEnabled(targetKey, !isWriting)}
+      >
+        Write
+      </button>
+    </div>
+  );
+}

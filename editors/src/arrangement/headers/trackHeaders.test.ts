@@ -1,0 +1,208 @@
+// Track headers are used in the real browser, over the real project store.
+import type { AppView, selectionStore, shellStore } from "@corvane/page/appState";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import type { automationRecordingStore } from "../../automation/index.ts";
+import { songProject } from "../../pianoRoll/testing/song.ts";
+import type { arrangementLayoutStore } from "../index.ts";
+import { fileUrlOf } from "./midiDrag.ts";
+import { type HeaderPages, openHeaderPages } from "./testing/openHeadersPage.ts";
+
+const id = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, "0")}`;
+const PROJECT = id(1);
+const [DRUMS, BASS, VOCALS, RHODES] = [1, 2, 3, 4].map(id) as [string, string, string, string];
+
+declare global {
+  var headersProbe: {
+    readonly notices: string[];
+    readonly dragged: string[];
+    answerRename(name: string): void;
+    view(): AppView;
+    readonly selection: typeof selectionStore;
+    readonly shell: typeof shellStore;
+    readonly layouts: typeof arrangementLayoutStore;
+    readonly writing: typeof automationRecordingStore;
+  };
+}
+
+let pages: HeaderPages;
+let page: Page;
+beforeAll(async () => {
+  pages = await openHeaderPages();
+  page = await pages.open(songProject(PROJECT), { size: { width: 900, height: 620 } });
+  await header(RHODES).waitFor();
+}, 120_000);
+afterAll(() => pages?.close());
+beforeEach(() => page.evaluate(() => void globalThis.headersProbe.notices.splice(0)));
+
+const header = (trackId: string) => page.locator(`.track-header[data-track-id="${trackId}"]`);
+const notices = () => page.evaluate(() => [...globalThis.headersProbe.notices]);
+const selected = () => page.evaluate(() => globalThis.headersProbe.selection.getState().selectedTrackIds);
+const trackField = (trackId: string, field: "name" | "colorIndex" | "automationMode" | "muted") =>
+  page.evaluate(([key, name]) => globalThis.headersProbe.view().entities.tracks.get(key)?.[name], [
+    trackId,
+    field,
+  ] as const);
+
+test("a click selects, also on the name, and one on a control doesn't", async () => {
+  await header(DRUMS).getByRole("button", { name: "Drums", exact: true }).click();
+  await header(VOCALS)
+    .getByText("Audio")
+    .click({ modifiers: ["Shift"] });
+  expect(await selected()).toEqual([DRUMS, BASS, VOCALS]);
+  await header(BASS).getByTitle("Mute").click();
+  expect(await selected()).toEqual([DRUMS, BASS, VOCALS]);
+  await expect
+    .poll(() => Promise.all([DRUMS, BASS, RHODES].map((each) => trackField(each, "muted"))))
+    .toEqual([true, true, undefined]);
+  await header(BASS).getByTitle("Mute").click();
+});
+
+describe("automation", () => {
+  const lanes = () =>
+    page.evaluate(
+      (trackId) =>
+        [...globalThis.headersProbe.view().entities.automationLanes.values()]
+          .filter((lane) => lane.trackId === trackId)
+          .map(({ target, enabled }) => ["param" in target ? target.param : "", enabled]),
+      RHODES,
+    );
+  const choose = async (trigger: string, name: string) => {
+    await header(RHODES).getByTestId(trigger).first().click();
+    await page.getByRole("menuitemradio", { name }).click();
+  };
+  const focusedControl = () =>
+    page.evaluate(() => document.activeElement?.closest("[id^=automation-lane-control]")?.id.length);
+
+  test("a target that has a lane already shows that one", async () => {
+    await header(RHODES).hover();
+    await header(RHODES).getByTitle("Show automation lanes").click();
+    await choose("automation-add-target", "Track Volume");
+    await header(RHODES).getByTestId("automation-lane-target").waitFor();
+    await choose("automation-add-target", "Track Volume");
+    await expect.poll(focusedControl).toBe(`automation-lane-control-${id(1)}`.length);
+    expect(await lanes()).toEqual([["volume", true]]);
+    await choose("automation-lane-target", "Track Pan");
+    await expect.poll(lanes).toEqual([["pan", true]]);
+    await choose("automation-lane-target", "Track Volume");
+    await expect.poll(lanes).toEqual([["volume", true]]);
+  });
+
+  test("can be recorded by hand, until nobody sees it any more", async () => {
+    const isWriting = () =>
+      page.evaluate(() => [...globalThis.headersProbe.writing.getState().automationWriteEnabled.values()]);
+    await header(RHODES).getByTestId("automation-lane-write").click();
+    expect(await isWriting()).toEqual([true]);
+    await header(RHODES).getByRole("button", { name: "Rhodes automation mode" }).click();
+    await page.getByRole("option", { name: "Touch" }).click();
+    await expect.poll(() => trackField(RHODES, "automationMode")).toBe("touch");
+
+    await header(RHODES).getByTitle("Hide automation lanes").click();
+    expect(await isWriting()).toEqual([false]);
+    await header(RHODES).getByTestId("automation-lane-write").waitFor({ state: "detached" });
+  });
+});
+
+describe("the menus of a track", () => {
+  const openOptions = async (trackId: string) => {
+    await header(trackId).hover();
+    await header(trackId).getByTitle("Track options").click();
+  };
+  const menuItem = (name: string) => page.getByRole("menuitem", { name, exact: true });
+  const openContextMenu = async (trackId: string) => {
+    // An area has items of its own once the user is in it.
+    await header(trackId).locator(".track-name").click();
+    await header(trackId).locator(".track-name").click({ button: "right" });
+  };
+
+  test("rename a track in its header; a name that is taken keeps the field open", async () => {
+    await openOptions(BASS);
+    await menuItem("Rename track").click();
+    const field = header(BASS).getByRole("textbox");
+    await field.fill("Drums");
+    await field.press("Enter");
+    await expect.poll(notices).toHaveLength(1);
+    await field.fill("Deep bass");
+    await field.press("Enter");
+    await field.waitFor({ state: "detached" });
+    expect(await trackField(BASS, "name")).toBe("Deep bass");
+    expect(await notices()).toHaveLength(1);
+  });
+
+  test("colour a track", async () => {
+    await openOptions(BASS);
+    await menuItem("Change color").click();
+    await page.getByRole("menuitemradio", { name: "Color 6" }).click();
+    await expect.poll(() => trackField(BASS, "colorIndex")).toBe(5);
+    expect(await page.getByRole("menu").count()).toBe(0);
+  });
+
+  test("offer no notes of an audio track", async () => {
+    await openOptions(VOCALS);
+    expect(await menuItem("Bounce track…").count()).toBe(1);
+    expect(await menuItem("Download MIDI").count()).toBe(0);
+    await page.keyboard.press("Escape");
+  });
+
+  test("refuse another track's name in any case, and reset the heights of all selected tracks", async () => {
+    await page.evaluate(() => globalThis.headersProbe.answerRename("drums"));
+    await openContextMenu(RHODES);
+    expect(await menuItem("Reset track height").getAttribute("aria-disabled")).toBe("true");
+    await menuItem("Rename track").click();
+    expect(await notices()).toEqual(['A track named "drums" already exists.']);
+
+    await page.evaluate(
+      ([project, track]) => globalThis.headersProbe.layouts.getState().setArrangementTrackRowHeight(project, track, 90),
+      [PROJECT, DRUMS] as const,
+    );
+    await header(DRUMS)
+      .locator(".track-name")
+      .click({ modifiers: ["Control"] });
+    await header(RHODES).locator(".track-name").click({ button: "right" });
+    await menuItem("Reset track heights").click();
+    await expect.poll(async () => (await header(DRUMS).boundingBox())?.height).toBe(64);
+  });
+});
+
+describe("a header that is dragged", () => {
+  const drag = async (trackId: string, from: string, answer: object) => {
+    await page.evaluate((reply) => {
+      globalThis.midiDragAnswer = reply as never;
+    }, answer);
+    const started = page.evaluate(
+      () =>
+        new Promise<unknown>((resolve) => {
+          const timer = setTimeout(() => resolve("no drag"), 1000);
+          const onStart = (event: DragEvent) => {
+            clearTimeout(timer);
+            resolve(event.defaultPrevented ? "cancelled" : event.dataTransfer?.getData("DownloadURL"));
+            // The test's browser has nowhere to drop it.
+            event.preventDefault();
+          };
+          window.addEventListener("dragstart", onStart, { once: true });
+        }),
+    );
+    const box = (await header(trackId).locator(from).first().boundingBox())!;
+    await page.mouse.move(box.x + 8, box.y + 8);
+    await page.mouse.down();
+    await page.mouse.move(box.x + 60, box.y + 30, { steps: 4 });
+    const result = await started;
+    await page.mouse.up();
+    return result;
+  };
+  const STORED = { success: true, filePath: "/tmp/a song/Drums.mid" };
+
+  test("becomes a file with its notes, and nothing when that fails or a control is moved", async () => {
+    expect(await drag(DRUMS, ".track-name", STORED)).toBe("audio/midi:Drums.mid:file:///tmp/a%20song/Drums.mid");
+    expect(await page.evaluate(() => globalThis.headersProbe.dragged)).toEqual(["Drums.mid true"]);
+    expect(await drag(DRUMS, ".track-name", { success: false, error: "no room" })).toBe("cancelled");
+    expect(await drag(DRUMS, ".gauge", STORED)).not.toContain("audio/midi");
+    expect(await drag(VOCALS, ".track-name", STORED)).toBe("no drag");
+  });
+
+  test.each([
+    ["/tmp/50% #1/a.mid", "file:///tmp/50%25%20%231/a.mid"],
+    ["C:\\Users\\Jo Doe\\a.mid", "file:///C:/Users/Jo%20Doe/a.mid"],
+    ["\\\\server\\share\\a.mid", "file://server/share/a.mid"],
+  ])("%s is %s", (path, url) => expect(fileUrlOf(path)).toBe(url));
+});
