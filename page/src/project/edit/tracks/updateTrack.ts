@@ -1,4 +1,4 @@
-import type { OperationOf, TrackRecord } from "@corvane/project-ops";
+import { checkDisplayNameAvailable, type OperationOf, type TrackRecord } from "@corvane/project-ops";
 import {
   mergeTrackEffects,
   mergeTrackInstrumentSource,
@@ -75,9 +75,12 @@ function storedUpdates(track: TrackRecord, { name, effects, instrumentSource, ..
 }
 
 function freeTrackName(track: TrackRecord, given: string): string {
-  const name = given.trim();
-  if (!name) throw new Error("Track name cannot be empty");
-  const isTaken = listProjectTracks(getAppView()).some((other) => other.id !== track.id && other.name === name);
-  if (isTaken) throw new Error(`Track name already exists: ${name}`);
-  return name;
+  const others = listProjectTracks(getAppView()).filter(({ id }) => id !== track.id);
+  const availability = checkDisplayNameAvailable(
+    given,
+    others.map(({ name }) => name),
+  );
+  if (availability.ok) return availability.name.display;
+  const isEmpty = availability.code === "EMPTY_NAME";
+  throw new Error(isEmpty ? "Track name cannot be empty" : `Track name already exists: ${given.trim()}`);
 }
