@@ -1,0 +1,71 @@
+import type { EntityNames } from "./changeGroups.ts";
+import { type ClipNotePreview, changedClipPreviews } from "./clipPreviews.ts";
+import type { CombinedMutation } from "./combineGroupMutations.ts";
+import { buildFieldGroups, type FieldGroup } from "./fieldGroups.ts";
+import { countNoteChanges } from "./previewNotes.ts";
+import type { MeterChange } from "./receiptMeters.ts";
+
+/** What is shown of a change group. */
+export interface ChangeGroupView {
+  /** The clips whose notes changed. */
+  readonly clipPreviews: readonly ClipNotePreview[];
+  readonly fieldGroups: readonly FieldGroup[];
+  readonly hasMidi: boolean;
+  /** Short phrases, such as `"Notes +3 −1"`. */
+  readonly summary: readonly string[];
+}
+
+const ADDED_ENTITY_KIND_LABELS: Readonly<Record<FieldGroup["kind"], string>> = {
+  track: "track",
+  clip: "clip",
+  automation_lane: "automation",
+  project: "project",
+};
+
+export function buildChangeGroupView(
+  mutation: CombinedMutation,
+  names: EntityNames,
+  meters?: MeterChange,
+): ChangeGroupView {
+  const clipPreviews = changedClipPreviews(mutation, meters);
+  const fieldGroups = buildFieldGroups(mutation, names, clipPreviews, meters?.after);
+  return {
+    ...{ clipPreviews, fieldGroups },
+    hasMidi: clipPreviews.length > 0,
+    summary: summarizeGroupChanges(clipPreviews, fieldGroups),
+  };
+}
+
+/** What came and went stands first. */
+export function summarizeGroupChanges(
+  clipPreviews: readonly ClipNotePreview[],
+  fieldGroups: readonly FieldGroup[],
+): readonly string[] {
+  const phrases = clipPreviews.length > 0 ? [summarizeNotes(clipPreviews)] : [];
+  for (const { status, kind, title, fields } of fieldGroups) {
+    if (status) {
+      phrases.unshift(`${status === "added" ? "New" : "Removed"} ${ADDED_ENTITY_KIND_LABELS[kind]}`);
+    } else if (fields.some(({ pointDiffs }) => pointDiffs)) {
+      phrases.push(title);
+    } else {
+      phrases.push(...fields.map(({ label, after }) => `${withoutFirstPart(label)} ${after}`));
+    }
+  }
+  return phrases.length > 0 ? phrases : ["Other changes"];
+}
+
+function summarizeNotes(previews: readonly ClipNotePreview[]): string {
+  let [added, removed] = [0, 0];
+  for (const count of previews.map(countNoteChanges)) {
+    added += count.added;
+    removed += count.removed;
+  }
+  if (added === 0 && removed === 0) return "Notes edited";
+  return ["Notes", added > 0 && `+${added}`, removed > 0 && `−${removed}`].filter(Boolean).join(" ");
+}
+
+/** `"Effects · Reverb · Mix"` is said as `"Reverb Mix"`. */
+function withoutFirstPart(label: string): string {
+  const parts = label.split(" · ");
+  return (parts.length > 1 ? parts.slice(1) : parts).join(" ");
+}

@@ -1,0 +1,68 @@
+import type { AgentTurnMutation } from "@corvane/agent";
+import type { NormalizedChange } from "@corvane/project-ops";
+import { expect, it } from "vitest";
+import { arrangementBarTicks } from "../previews/previewScale.ts";
+import { groupMutationsByTrack } from "./changeGroups.ts";
+import { buildChangeGroupView } from "./changeGroupView.ts";
+import { combineGroupMutations } from "./combineGroupMutations.ts";
+import { buildFieldGroups } from "./fieldGroups.ts";
+import { resolveReceiptMeters } from "./receiptMeters.ts";
+
+const mutation = (receiptReference: string, ...changes: NormalizedChange[]): AgentTurnMutation => ({
+  ...{ receiptReference, changes, ordinal: 0, toolName: "edit_ravoscript", revertStatus: "available" },
+  ...{ baseWorkingGeneration: null, resultingWorkingGeneration: null, affectedEntityReferences: [], clipPreviews: [] },
+});
+const turn = (...mutations: AgentTurnMutation[]) => ({ assistantMessageId: "a", terminalAt: 0, runId: "r", mutations });
+const names = new Map([
+  ["track:a", "Bass"],
+  ["track:b", "Lead"],
+]);
+const lookups = { names, clipTrackById: new Map(), automationTrackById: new Map() };
+
+it("merges what a group did without changing what it is told", () => {
+  const record = { id: "c", trackId: "a", name: "Verse", ravoscript: "N: C4 @1:1 → 1", startBeat: 0, lengthBeats: 4 };
+  const track = { id: "a", name: "Bass", trackId: "a" };
+  const made = mutation("1", { path: "tracks.a", after: track }, { path: "clips.c", after: record });
+  const after = "N: C4 @1:1 → 1\nN: D4 @1:2 → 1";
+  const edited = mutation("2", { path: "clips.c.ravoscript", before: record.ravoscript, after });
+  const combined = combineGroupMutations("track:a", [made, edited], new Map());
+  expect(combined.changes).toEqual([made.changes[0], { path: "clips.c", after: { ...record, ravoscript: after } }]);
+  expect(combined.clipPreviews).toMatchObject([{ clipId: "c", beforeRavoscript: null, afterRavoscript: after }]);
+  expect(record.ravoscript).toBe("N: C4 @1:1 → 1");
+  expect(buildChangeGroupView(combined, names).summary).toEqual(["New track", "Notes +2"]);
+});
+
+it("groups by the tracks that are touched", () => {
+  const both = mutation("1", { path: "tracks.b.pan", after: 1 }, { path: "tracks.a.pan", after: 1 });
+  const tempo = mutation("2", { path: "project.tempo", before: 120, after: 96 });
+  expect(groupMutationsByTrack([both, tempo], lookups)).toMatchObject([
+    { key: "tracks:a,b", title: "Bass, Lead", trackId: null },
+    { key: "project", title: "Project settings", trackIds: [] },
+  ]);
+});
+
+it("walks the meters back from the live one", () => {
+  const waltz = mutation("2", { path: "project.timeSignature", before: "4/4", after: "3/4" });
+  const meters = resolveReceiptMeters([turn(waltz), turn(mutation("1"))], "3/4");
+  expect([...meters]).toEqual([
+    ["2", { before: "4/4", after: "3/4" }],
+    ["1", { before: "4/4", after: "4/4" }],
+  ]);
+});
+
+it.each([
+  ["project.tempo", 120, 96, [["Tempo", "120 BPM", "96 BPM"]]],
+  ["tracks.a.effects.reverb.mix", 0.25, 0.5, [["Effects · Reverb · Mix", "0.25", "0.5"]]],
+  ["tracks.a.volume", 0.85, 0, [["Volume", "0 dB", "−∞ dB"]]],
+  ["tracks.a.pan", 0, -0.5, [["Pan", "Center", "25L"]]],
+  ["tracks.a.recordArmed", false, true, []],
+  ["tracks.a.effects.sampleId", "x", "y", []],
+])("says what changed at %s", (path, before, after, expected) => {
+  const groups = buildFieldGroups(mutation("1", { path, before, after }), names);
+  expect(groups.flatMap(({ fields }) => fields.map((each) => [each.label, each.before, each.after]))).toEqual(expected);
+});
+
+it("labels as many bars as there is room for", () => {
+  expect(arrangementBarTicks(0, 48, 4).map(({ bar }) => bar)).toEqual([1, 5, 9, 13]);
+  expect(arrangementBarTicks(4, 12, 4).map(({ bar }) => bar)).toEqual([2, 3, 4]);
+});

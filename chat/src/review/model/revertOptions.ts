@@ -1,0 +1,29 @@
+import type { AgentMutationTurn, AgentTurnMutation } from "@corvane/agent";
+
+/** The newest first, which is the order in which they are taken back. */
+export const revertibleReceiptReferences = (mutations: readonly AgentTurnMutation[]): readonly string[] =>
+  mutations
+    .toReversed()
+    .filter(({ revertStatus }) => revertStatus === "available" || revertStatus === "conflict")
+    .map(({ receiptReference }) => receiptReference);
+
+/** Some of the given mutations can be taken back only along with one that isn't among them. */
+export function needsTurnUndo(mutations: readonly AgentTurnMutation[]): boolean {
+  const given = new Set(mutations.map(({ receiptReference }) => receiptReference));
+  return mutations.some(
+    ({ revertStatus, revertsOnlyWith = [] }) =>
+      revertStatus !== "reverted" && revertsOnlyWith.some((receipt) => !given.has(receipt)),
+  );
+}
+
+export const turnRevertReferences = (turns: readonly AgentMutationTurn[]): readonly string[] =>
+  turns.flatMap(({ mutations }) => revertibleReceiptReferences(mutations));
+
+export const hasUnrevertableMutation = (turns: readonly Pick<AgentMutationTurn, "mutations">[]): boolean =>
+  turns.some(({ mutations }) => mutations.some(({ revertStatus }) => revertStatus === "unsupported"));
+
+/** Counted from the oldest turn, which is 1. */
+export function turnNumber(turns: readonly AgentMutationTurn[], assistantMessageId: string): number {
+  const index = turns.findIndex((turn) => turn.assistantMessageId === assistantMessageId);
+  return turns.length - Math.max(0, index);
+}

@@ -1,0 +1,305 @@
+import "./changes.css";
+import type { AgentMutationTurn } from "@corvane/agent";
+import {
+  getActiveTimeSignature,
+  toClipLocalNotes,
+  useAppViewSelector,
+  useProjectView,
+} from "@corvane/page/project/read";
+import { sessionStore } from "@corvane/page/session";
+import { Button, Icon, IconButton, Spinner } from "@corvane/page/ui";
+import { useMemo, useState } from "react";
+import { ForceRevertDialog } from "../../views/index.ts";
+import { formatRelativeTime } from "../agentCards/times.ts";
+import { type ChangeGroup, groupMutationsByTrack, PROJECT_GROUP_KEY } from "../model/changeGroups.ts";
+import { buildChangeGroupView, type ChangeGroupView } from "../model/changeGroupView.ts";
+import { type PreviewSide, turnClipPreviews } from "../model/clipPreviews.ts";
+import { combineGroupMutations } from "../model/combineGroupMutations.ts";
+import { type ReceiptMeters, resolveReceiptMeters } from "../model/receiptMeters.ts";
+import { hasUnrevertableMutation, turnNumber, turnRevertReferences } from "../model/revertOptions.ts";
+import { ArrangementPreview } from "../previews/ArrangementPreview.tsx";
+import { arrangementPreviewFromClipPreviews } from "../previews/arrangementPreview.ts";
+import {
+  ARRANGEMENT_AUDITION_KEYS,
+  arrangementAuditionLength,
+  clipAuditionLength,
+  laneAuditionNotes,
+} from "../previews/audition.ts";
+import { ChangeGroupRow } from "./ChangeGroupRow.tsx";
+import { TurnPromptQuote } from "./TurnPromptQuote.tsx";
+import { type Auditions, useAuditions } from "./useAuditions.ts";
+import { type ChangeReview, useChangeReview } from "./useChangeReview.ts";
+import { useReviewLookups } from "./useReviewLookups.ts";
+
+/** In beats, where neither the notes nor the clip say how long it is. */
+const AUDITION_FALLBACK_BEATS = 4;
+
+interface ViewedGroup {
+  readonly group: ChangeGroup;
+  readonly view: ChangeGroupView;
+}
+
+/** What the agent has changed in the open project, to see, to hear and to take back. */
+export function ChangesPanel() {
+  const projectId = sessionStore.use.projectId();
+  // Another project has other changes: nothing of this one may stay.
+  return <ProjectChanges key={projectId} projectId={projectId} />;
+}
+
+function ProjectChanges({ projectId }: { readonly projectId: string | null }) {
+  const review = useChangeReview(projectId);
+  const { turns, isLoading, error, pendingForce } = review;
+  return (
+    <div className="changes scroll" aria-busy={isLoading}>
+      {isLoading && (
+        <p className="changes-wait" role="status" aria-label="Loading changes">
+          <Spinner size={16} />
+        </p>
+      )}
+      {turns.length > 0 ? <Turns review={review} /> : !isLoading && <NoChanges error={error} />}
+      {pendingForce && (
+        <ForceRevertDialog
+          entities={pendingForce.affectedEntities}
+          onCancel={review.cancelForce}
+          onForce={(remember) => void review.force(remember)}
+        />
+      )}
+    </div>
+  );
+}
+
+function NoChanges({ error }: { readonly error: string | null }) {
+  // It isn't known that there are none.
+  if (error) {
+    return (
+      <div className="empty">
+        <p role="alert">{error}</p>
+      </div>
+    );
+  }
+  return (
+    <div className="empty">
+      <h2>No changes yet</h2>
+      <p>Edits your agent makes to tracks, clips and settings appear here, ready to compare and undo.</p>
+    </div>
+  );
+}
+
+function Turns({ review }: { readonly review: ChangeReview }) {
+  const { turns, error, hasForced } = review;
+  const [latest, ...earlier] = turns;
+  const auditions = useAuditions();
+  const project = useProjectView();
+  const meter = useAppViewSelector(getActiveTimeSignature);
+  const lookups = useReviewLookups(project);
+  const meters = useMemo(() => resolveReceiptMeters(turns, meter), [turns, meter]);
+  const groupsByTurn = useMemo(
+    () =>
+      new Map(
+        turns.map(({ assistantMessageId, mutations }) => [
+          assistantMessageId,
+          groupMutationsByTrack(mutations, lookups).map((group) => viewGroup(group, meters, lookups.names)),
+        ]),
+      ),
+    [turns, lookups, meters],
+  );
+  const trackColorById = useMemo(
+    () =>
+      new Map(
+        [...project.tracks.values()].flatMap(({ id, colorIndex }) =>
+          typeof colorIndex === "number" ? [[id, colorIndex] as const] : [],
+        ),
+      ),
+    [project.tracks],
+  );
+  const { tracks, clips } = project;
+  const model = useMemo(
+    () =>
+      latest
+        ? arrangementPreviewFromClipPreviews({
+            previews: turnClipPreviews([latest], meters),
+            entities: { tracks, clips },
+            timeSignature: meter,
+          })
+        : null,
+    [latest, meters, tracks, clips, meter],
+  );
+  const [isPreviewShown, setPreviewShown] = useState(true);
+  if (!latest) return null;
+
+  const groupsOf = (turn: AgentMutationTurn) => groupsByTurn.get(turn.assistantMessageId) ?? [];
+  const latestGroups = groupsOf(latest);
+  const preview = model && countChangedTracks(latestGroups) > 1 ? model : null;
+  const shared = { review, auditions, trackColorById };
+
+  const togglePreview = () => {
+    if (isPreviewShown) auditions.stopWithin("arrangement:");
+    setPreviewShown(!isPreviewShown);
+  };
+  const playArrangement = (side: PreviewSide) => {
+    if (!preview) return;
+    const { timeStart, timeEnd, beforeLanes, afterLanes } = preview;
+    const [lanes, key] =
+      side === "before" ? [beforeLanes, ARRANGEMENT_AUDITION_KEYS.old] : [afterLanes, ARRANGEMENT_AUDITION_KEYS.new];
+    const notesByTrack = laneAuditionNotes(lanes, timeStart);
+    if (Object.keys(notesByTrack).length === 0) return;
+    const length = arrangementAuditionLength(lanes, timeStart, timeEnd, AUDITION_FALLBACK_BEATS);
+    void auditions.toggle(key, notesByTrack, length);
+  };
+  return (
+    <div className="changes-column">
+      <header className="changes-head">
+        <div>
+          <h2 className="grow">Latest turn</h2>
+          <span className="label">{formatTurnAge(latest.terminalAt)}</span>
+          {preview && (
+            <IconButton
+              icon="eye"
+              size="toolbar"
+              label={`${isPreviewShown ? "Hide" : "Show"} arrangement preview`}
+              aria-expanded={isPreviewShown}
+              onClick={togglePreview}
+            />
+          )}
+        </div>
+        {hasForced && <p role="status">Reverted and overwrote later edits to affected entities.</p>}
+        {error && (
+          <p role="alert" className="changes-error">
+            {error}
+          </p>
+        )}
+        {auditions.error && (
+          <p role="alert" className="changes-error">
+            {auditions.error}
+          </p>
+        )}
+      </header>
+      <TurnHeader turn={latest} groups={latestGroups} review={review} />
+      {preview && isPreviewShown && (
+        <ArrangementPreview model={preview} auditionState={auditions.state} onPlayArrangement={playArrangement} />
+      )}
+      <section aria-label="Latest turn changes">
+        <h3>Latest turn changes</h3>
+        <GroupRows {...shared} turn={latest} groups={latestGroups} isOpen={!preview && latestGroups.length === 1} />
+      </section>
+      {earlier.length > 0 && (
+        <section aria-label="Earlier turns">
+          <h3>Earlier turns</h3>
+          {earlier.map((turn) => (
+            <EarlierTurn
+              key={turn.assistantMessageId}
+              {...shared}
+              turn={turn}
+              groups={groupsOf(turn)}
+              number={turnNumber(turns, turn.assistantMessageId)}
+            />
+          ))}
+        </section>
+      )}
+    </div>
+  );
+}
+
+function viewGroup(group: ChangeGroup, meters: ReceiptMeters, names: ReadonlyMap<string, string>): ViewedGroup {
+  const { key, mutations } = group;
+  const lastMeters = meters.get(mutations.at(-1)?.receiptReference ?? "");
+  return { group, view: buildChangeGroupView(combineGroupMutations(key, mutations, meters), names, lastMeters) };
+}
+
+const countChangedTracks = (groups: readonly ViewedGroup[]): number =>
+  new Set(groups.flatMap(({ group }) => group.trackIds)).size;
+
+/** Empty for what is no time. */
+export function formatTurnAge(terminalAt: number, now = Date.now()): string {
+  const date = new Date(terminalAt);
+  const age = Number.isNaN(date.getTime()) ? "" : formatRelativeTime(date.toISOString(), now);
+  return age === "now" ? "just now" : age && `${age} ago`;
+}
+
+interface TurnProps {
+  readonly turn: AgentMutationTurn;
+  readonly groups: readonly ViewedGroup[];
+  readonly review: ChangeReview;
+}
+
+function TurnHeader({ turn, groups, review }: TurnProps) {
+  const count = countChangedTracks(groups);
+  const parts = [
+    count > 0 && `${count} ${count === 1 ? "track" : "tracks"} changed`,
+    groups.some(({ group }) => group.key === PROJECT_GROUP_KEY) && "project settings",
+  ];
+  const receiptReferences = turnRevertReferences([turn]);
+  const isUnrevertable = hasUnrevertableMutation([turn]);
+  return (
+    <div className="turn-head">
+      <div className="grow">
+        <span>{parts.filter(Boolean).join(" · ")}</span>
+        <TurnPromptQuote assistantMessageId={turn.assistantMessageId} />
+        {isUnrevertable && (
+          <small>Undo turn is unavailable because this turn includes a change that cannot be reverted.</small>
+        )}
+      </div>
+      <Button
+        disabled={review.isBusy || isUnrevertable || receiptReferences.length === 0}
+        onClick={() => void review.revert({ receiptReferences, runId: turn.runId })}
+      >
+        Undo turn
+      </Button>
+    </div>
+  );
+}
+
+interface GroupRowsProps extends TurnProps {
+  readonly auditions: Auditions;
+  readonly trackColorById: ReadonlyMap<string, number>;
+  readonly isOpen?: boolean;
+}
+
+function GroupRows({ turn, groups, review, auditions, trackColorById, isOpen }: GroupRowsProps) {
+  return groups.map(({ group, view }) => {
+    const rowKey = `${turn.assistantMessageId}:${group.key}`;
+    return (
+      <ChangeGroupRow
+        key={rowKey}
+        {...{ group, view, trackColorById }}
+        busy={review.isBusy}
+        auditionKeyPrefix={rowKey}
+        auditionState={auditions.state}
+        defaultExpanded={isOpen}
+        onCollapse={() => auditions.stopWithin(`${rowKey}:`)}
+        onRevert={(receiptReferences) => void review.revert({ receiptReferences, runId: turn.runId })}
+        onAudition={({ clipId, trackId, beforeLengthBeats, afterLengthBeats }, side, performed) => {
+          const notes = toClipLocalNotes(performed);
+          const ownLength = side === "before" ? beforeLengthBeats : afterLengthBeats;
+          const length = clipAuditionLength(notes, ownLength, AUDITION_FALLBACK_BEATS);
+          void auditions.toggle(`${rowKey}:${clipId}:${side}`, { [trackId]: notes }, length);
+        }}
+      />
+    );
+  });
+}
+
+function EarlierTurn({ number, ...props }: Omit<GroupRowsProps, "isOpen"> & { readonly number: number }) {
+  const { turn, groups, auditions } = props;
+  const [isExpanded, setExpanded] = useState(false);
+  const toggle = () => {
+    if (isExpanded) auditions.stopWithin(`${turn.assistantMessageId}:`);
+    setExpanded(!isExpanded);
+  };
+  return (
+    <section aria-label={`Assistant turn ${number}`}>
+      <button type="button" className="earlier-turn" aria-expanded={isExpanded} onClick={toggle}>
+        <Icon name={isExpanded ? "chevron-down" : "chevron-right"} size={14} />
+        <span>Turn {number}</span>
+        <span className="label cut grow">{groups.map(({ group }) => group.title).join(", ")}</span>
+        <span className="label">{formatTurnAge(turn.terminalAt)}</span>
+      </button>
+      {isExpanded && (
+        <>
+          <TurnHeader {...props} />
+          <GroupRows {...props} />
+        </>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,33 @@
+import { shellStore } from "@corvane/page/appState";
+import type { ComponentType } from "react";
+import { ChangesPanel } from "./ChangesPanel.tsx";
+
+export interface WorkspaceEditorsProps {
+  /** Of the arrangement, in pixels. */
+  readonly workspaceTopHeight: number;
+  onWorkspaceResize(height: number): void;
+  onUndo(): void;
+  onRedo(): void;
+}
+
+export interface RightPanelProps extends Pick<WorkspaceEditorsProps, "onUndo" | "onRedo"> {
+  readonly Editors: ComponentType<WorkspaceEditorsProps>;
+}
+
+const TOP_HEIGHT = "workspaceTopHeight";
+const DEFAULT_TOP_HEIGHT = 320;
+
+/** Beside the chat: what the agent has changed, or the editors. */
+export function RightPanel({ Editors, onUndo, onRedo }: RightPanelProps) {
+  const isShowingChanges = shellStore.use.rightPanelTab() === "diffs";
+  const { [TOP_HEIGHT]: workspaceTopHeight = DEFAULT_TOP_HEIGHT } = shellStore.use.panelSizes();
+  if (isShowingChanges) return <ChangesPanel />;
+  return (
+    <Editors
+      workspaceTopHeight={workspaceTopHeight}
+      onWorkspaceResize={(height) => shellStore.getState().setPanelSize(TOP_HEIGHT, height)}
+      onUndo={onUndo}
+      onRedo={onRedo}
+    />
+  );
+}

@@ -1,0 +1,76 @@
+// The panel in the real browser, over the real store. The engine only writes down what it is asked for.
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { openReviewPage } from "./testing/openReviewPage.ts";
+
+let opened: Awaited<ReturnType<typeof openReviewPage>>;
+let page: Page;
+beforeAll(async () => {
+  opened = await openReviewPage();
+  page = opened.page;
+  await page.setViewportSize({ width: 1440, height: 900 });
+  await page.getByText("Latest turn", { exact: true }).waitFor();
+}, 120_000);
+afterAll(() => opened?.close());
+
+const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
+const scripts = () => page.evaluate<Record<string, string>>("review.scripts()");
+const heard = () => page.evaluate<[string, ...unknown[]][]>("review.heard.splice(0)");
+
+it("plays one side of a change alone, and not into a recording", async () => {
+  await button("Play before").click();
+  await button("Stop before").waitFor();
+  await button("Play after").click();
+  await button("Stop after").waitFor();
+  await button("Play before").waitFor();
+  const calls = await heard();
+  expect(calls.map(([name]) => name)).toEqual([
+    ...["instrument", "prepare", "instrument", "prepare", "play"],
+    ...["stop", "instrument", "prepare", "instrument", "prepare", "play"],
+  ]);
+  const [, notesByTrack, length, options] = calls.at(-1)!;
+  expect(Object.values(notesByTrack as Record<string, unknown[]>).map((notes) => notes.length)).toEqual([20, 12]);
+  expect([length, options]).toEqual([
+    16,
+    { startPosition: 0, stopAtEnd: true, playbackPlanNotesMode: "trusted-isolated-notes" },
+  ]);
+  await page.evaluate("review.end()");
+  await button("Play after").waitFor();
+
+  await heard();
+  await page.evaluate("review.record('recording')");
+  await button("Play after").click();
+  await page.getByRole("alert").getByText("A recording is running. Try again when it has ended.").waitFor();
+  expect(await heard()).toEqual([]);
+  await page.evaluate("review.record('idle')");
+});
+
+it("takes back one change alone, also after a later edit, and the rest of the turn", async () => {
+  await button(/^Bass Notes/).click();
+  await button("Revert Bass").click();
+  await button("Reverted Bass").waitFor();
+  const changed = await scripts();
+  const original = await page.evaluate<Record<string, string>>("review.original()");
+  expect(changed["Verse bass"]).toBe(original["Verse bass"]);
+  expect(changed["Verse chords 2"]).not.toBe(original["Verse chords 2"]);
+
+  await page.evaluate("review.write('00000000-0000-4000-8000-000000000011', 'N: C4 @1:1 → 1')");
+  await page.getByText("Later edits detected · ").waitFor();
+  await button("Revert Rhodes").click();
+  const dialog = page.getByRole("dialog", { name: "Force revert?" });
+  await dialog.getByRole("button", { name: "Cancel" }).click();
+  await dialog.waitFor({ state: "detached" });
+  expect((await scripts())["Verse chords 2"]).toBe("N: C4 @1:1 → 1");
+  await button("Undo turn").first().click();
+  await dialog.getByRole("button", { name: "Force revert" }).click();
+  await page.getByText("Reverted and overwrote later edits to affected entities.").waitFor();
+  await dialog.waitFor({ state: "detached" });
+  expect(await scripts()).toEqual({ ...original, Beat: changed.Beat });
+
+  await button(/^Turn 1 /).click();
+  const first = page.getByRole("region", { name: "Assistant turn 1" });
+  await first.getByRole("button", { name: "Undo turn" }).click();
+  await first.getByText("Reverted", { exact: true }).waitFor();
+  expect(await scripts()).toEqual(original);
+  expect(opened.errors).toEqual([]);
+});

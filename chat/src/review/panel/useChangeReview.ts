@@ -1,0 +1,142 @@
+import type { AgentMutationTurn, AgentRevertMode, RevertedEntity } from "@corvane/agent";
+import { dominantAgentFeature } from "@corvane/agent-contracts";
+import { getLocalProjectBridge } from "@corvane/page/project/core";
+import { type AgentRevertOutcome, queueAgentRevert, trackChangeDisposition } from "@corvane/page/project/edit";
+import { useConfirmedRevision, useWorkingGeneration } from "@corvane/page/project/read";
+import { getProjectSyncCoordinator } from "@corvane/page/project/sync";
+import { useUserSetting, useUserSettingsActions } from "@corvane/page/settings";
+import { useCallback, useEffect, useRef, useState } from "react";
+import { useChatStreamCapacity } from "../../state/index.ts";
+
+/** What is to be taken back, of one run. */
+export interface RevertRequest {
+  readonly receiptReferences: readonly string[];
+  readonly runId: string | null;
+}
+
+/** A revert that would overwrite later edits, and waits for the user's word. */
+export interface PendingForce extends RevertRequest {
+  readonly affectedEntities: readonly RevertedEntity[];
+  readonly intentKey: string;
+}
+
+export interface ChangeReview {
+  /** The newest first. */
+  readonly turns: readonly AgentMutationTurn[];
+  readonly isLoading: boolean;
+  /** A revert is on its way. */
+  readonly isBusy: boolean;
+  readonly error: string | null;
+  /** The last revert has overwritten later edits. */
+  readonly hasForced: boolean;
+  readonly pendingForce: PendingForce | null;
+  revert(request: RevertRequest): Promise<void>;
+  force(remember: boolean): Promise<void>;
+  cancelForce(): void;
+}
+
+const NO_TURNS: readonly AgentMutationTurn[] = Object.freeze([]);
+const REVERT_FAILED = "Revert failed";
+
+/** What the agent has changed in one project, and the way back. */
+export function useChangeReview(projectId: string | null): ChangeReview {
+  const [turns, setTurns] = useState(NO_TURNS);
+  const [isLoading, setLoading] = useState(true);
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const [hasForced, setForced] = useState(false);
+  const [pendingForce, setPendingForce] = useState<PendingForce | null>(null);
+  const forcesOnConflict = useUserSetting("suppress_force_revert_warning");
+  const { updateUserSettings } = useUserSettingsActions();
+  const newestLoad = useRef(0);
+
+  const load = useCallback(async () => {
+    newestLoad.current += 1;
+    const number = newestLoad.current;
+    const isNewest = () => newestLoad.current === number;
+    const bridge = getLocalProjectBridge();
+    try {
+      setLoading(true);
+      const loaded = projectId && bridge ? await bridge.listAgentMutationTurns(projectId) : NO_TURNS;
+      if (!isNewest()) return;
+      setTurns(loaded);
+      setError(null);
+    } catch (failure) {
+      if (isNewest()) setError(messageOf(failure, "Unable to load changes"));
+    } finally {
+      if (isNewest()) setLoading(false);
+    }
+  }, [projectId]);
+
+  const changeCount = `${useConfirmedRevision()}:${useWorkingGeneration()}`;
+  const { runLedgerTerminalVersion } = useChatStreamCapacity();
+  // The list is another one after each change and each run.
+  useEffect(() => {
+    void load();
+    return () => {
+      newestLoad.current += 1;
+    };
+  }, [load, changeCount, runLedgerTerminalVersion]);
+
+  async function submit(request: RevertRequest, mode: AgentRevertMode, intentKey?: string): Promise<void> {
+    if (!projectId || !getLocalProjectBridge() || isBusy) return;
+    setBusy(true);
+    setError(null);
+    try {
+      const { receiptReferences } = request;
+      const outcome = await queueAgentRevert({
+        ...{ projectId, receiptReferences, mode, intentKey },
+        forceOnConflict: forcesOnConflict,
+      });
+      if (outcome.status === "conflict") {
+        const { affectedEntities } = outcome.result;
+        setPendingForce({ ...request, affectedEntities, intentKey: outcome.intentKey });
+      } else if (outcome.status === "reverted") {
+        setPendingForce(null);
+        setForced(outcome.result.forced);
+        reportRevert(projectId, request, turns, outcome.result.revertedReceiptReferences);
+        getProjectSyncCoordinator().kickDrain(projectId);
+        await load();
+      } else {
+        setError(revertError(outcome));
+      }
+    } catch (failure) {
+      setError(messageOf(failure, REVERT_FAILED));
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  return {
+    ...{ turns, isLoading, isBusy, error, hasForced, pendingForce },
+    revert: (request) => submit(request, "guarded"),
+    async force(remember) {
+      if (!pendingForce) return;
+      if (remember) updateUserSettings({ suppress_force_revert_warning: true });
+      await submit(pendingForce, "force", pendingForce.intentKey);
+    },
+    cancelForce: () => setPendingForce(null),
+  };
+}
+
+function revertError(outcome: Exclude<AgentRevertOutcome, { status: "reverted" | "conflict" }>): string {
+  if (outcome.status === "unknown") {
+    return "Could not confirm the undo was saved. Try again; it will apply only once.";
+  }
+  return outcome.status === "rejected" ? messageOf(outcome.error, REVERT_FAILED) : REVERT_FAILED;
+}
+
+function reportRevert(
+  projectId: string,
+  { runId }: RevertRequest,
+  turns: readonly AgentMutationTurn[],
+  revertedReceipts: readonly string[],
+): void {
+  const reverted = turns
+    .flatMap(({ mutations }) => mutations)
+    .filter(({ receiptReference }) => revertedReceipts.includes(receiptReference));
+  const feature = dominantAgentFeature(reverted.map(({ toolName }) => toolName));
+  trackChangeDisposition({ action: "undo", projectId, runId, feature });
+}
+
+const messageOf = (error: unknown, fallback: string): string => (error instanceof Error && error.message) || fallback;

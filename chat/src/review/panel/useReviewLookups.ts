@@ -1,0 +1,22 @@
+import type { ProjectView } from "@corvane/page/project/read";
+import { useMemo } from "react";
+import type { ChangeGroupLookups } from "../model/changeGroups.ts";
+import { automationLaneTitle } from "../model/fieldLabels.ts";
+
+/** What the working project is called in the review. */
+export function useReviewLookups({ tracks, clips, automationLanes }: ProjectView): ChangeGroupLookups {
+  return useMemo(
+    () => ({
+      names: new Map([
+        ...[...tracks.values()].map(({ id, name }) => [`track:${id}`, name] as const),
+        ...[...clips.values()].map(({ id, name }) => [`clip:${id}`, name] as const),
+        ...[...automationLanes.values()].map(
+          ({ id, target }) => [`automation_lane:${id}`, automationLaneTitle(target)] as const,
+        ),
+      ]),
+      clipTrackById: new Map([...clips.values()].map(({ id, trackId }) => [id, trackId])),
+      automationTrackById: new Map([...automationLanes.values()].map(({ id, trackId }) => [id, trackId ?? null])),
+    }),
+    [tracks, clips, automationLanes],
+  );
+}

@@ -1,0 +1,165 @@
+import { parseMeterInfo } from "@corvane/midi-shared";
+import { clipTimelineSpan, type ProjectView, toTimelineNotes } from "@corvane/page/project/read";
+import type { ClipRecord } from "@corvane/project-ops";
+import type { ClipNotePreview, PreviewSide } from "../model/clipPreviews.ts";
+import { type ClipNoteViews, clipNoteViews, clipPreviewWindow } from "../model/previewNotes.ts";
+
+/** A clip whose notes changed, with its text on either side; empty where there was none. */
+export interface PreviewEditChange extends Omit<ClipNotePreview, "name" | "beforeRavoscript" | "afterRavoscript"> {
+  readonly before: string;
+  readonly after: string;
+}
+
+export interface PreviewEditGroup {
+  readonly trackId: string;
+  readonly changes: readonly PreviewEditChange[];
+}
+
+export interface PreviewClip extends ClipNoteViews {
+  readonly clipId: string;
+  /** On the timeline, in beats. */
+  readonly arrangementStart: number;
+  readonly arrangementEnd: number;
+}
+
+/** One track on one side of the changes. */
+export interface PreviewLane {
+  readonly trackId: string;
+  /** Missing when the track is gone. */
+  readonly colorIndex?: number;
+  readonly clips: readonly PreviewClip[];
+}
+
+export interface ArrangementPreviewModel {
+  /** Both on bar lines, in beats. */
+  readonly timeStart: number;
+  readonly timeEnd: number;
+  readonly beatsPerBar: number;
+  readonly beforeLanes: readonly PreviewLane[];
+  readonly afterLanes: readonly PreviewLane[];
+  readonly beforeNoteCount: number;
+  readonly afterNoteCount: number;
+  readonly hasBeforeContent: boolean;
+}
+
+type PreviewEntities = Pick<ProjectView, "tracks" | "clips">;
+
+interface Extent {
+  readonly start: number;
+  readonly end: number;
+}
+
+const SIDES = ["before", "after"] as const;
+
+export function arrangementPreviewFromClipPreviews(input: {
+  readonly previews: readonly ClipNotePreview[];
+  readonly entities: PreviewEntities;
+  readonly timeSignature: string;
+}): ArrangementPreviewModel | null {
+  const changes = input.previews.map(
+    ({ name: _name, beforeRavoscript, afterRavoscript, ...place }): PreviewEditChange => ({
+      ...place,
+      before: beforeRavoscript ?? "",
+      after: afterRavoscript ?? "",
+    }),
+  );
+  const groups = [...Map.groupBy(changes, ({ trackId }) => trackId)].map(([trackId, changes]) => ({
+    trackId,
+    changes,
+  }));
+  return buildArrangementPreviewModel(groups, input.entities, input.timeSignature);
+}
+
+export function buildArrangementPreviewModel(
+  groups: readonly PreviewEditGroup[],
+  entities: PreviewEntities,
+  meter: string,
+): ArrangementPreviewModel | null {
+  if (groups.length === 0) return null;
+  const { absoluteUnitsPerBar: beatsPerBar, timeSignature } = parseMeterInfo(meter);
+  const extents: Extent[] = [];
+  const [beforeLanes, afterLanes] = SIDES.map((side) =>
+    buildPreviewLanes(groups, entities, timeSignature, side, (extent) => extents.push(extent)),
+  ) as [readonly PreviewLane[], readonly PreviewLane[]];
+  return {
+    ...snapToBars(unionOf(extents), beatsPerBar),
+    ...{ beatsPerBar, beforeLanes, afterLanes },
+    beforeNoteCount: countLaneNotes(beforeLanes),
+    afterNoteCount: countLaneNotes(afterLanes),
+    hasBeforeContent: groups.some(({ changes }) => changes.some(({ before }) => before.trim() !== "")),
+  };
+}
+
+function snapToBars(extent: Extent | null, bar: number): Pick<ArrangementPreviewModel, "timeStart" | "timeEnd"> {
+  const { start, end } = extent && extent.end > extent.start ? extent : { start: 0, end: 4 * bar };
+  const timeStart = Math.floor(start / bar) * bar;
+  return { timeStart, timeEnd: Math.max(timeStart + bar, Math.ceil(end / bar) * bar) };
+}
+
+export function buildPreviewLanes(
+  groups: readonly PreviewEditGroup[],
+  { tracks, clips }: PreviewEntities,
+  meter: string,
+  side: PreviewSide,
+  reportExtent: (extent: Extent) => void,
+): readonly PreviewLane[] {
+  const { absoluteUnitsPerBar } = parseMeterInfo(meter);
+  return groups.map(({ trackId, changes }) => ({
+    trackId,
+    colorIndex: tracks.get(trackId)?.colorIndex,
+    clips: changes.map((change) => {
+      const clip = clips.get(change.clipId);
+      const extent = editChangeExtent(change, clip, meter);
+      if (extent) reportExtent(extent);
+      const views = editChangeNoteViews(change, clip, meter, side, absoluteUnitsPerBar);
+      const { startBeats, endBeats } = clipTimelineSpan(views.visible.window);
+      return { clipId: change.clipId, arrangementStart: startBeats, arrangementEnd: endBeats, ...views };
+    }),
+  }));
+}
+
+export function editChangeNoteViews(
+  change: PreviewEditChange,
+  clip: ClipRecord | undefined,
+  meter: string,
+  side: PreviewSide,
+  fallbackLength?: number,
+): ClipNoteViews {
+  const { clipId, before, after, beforeTimeSignature, afterTimeSignature } = change;
+  const window = clipPreviewWindow(change, side, {
+    startBeat: clip?.startBeat,
+    contentOffsetBeats: clip?.contentOffsetBeats,
+    lengthBeats: clip?.lengthBeats ?? fallbackLength,
+  });
+  const [script, ownMeter] = side === "before" ? [before, beforeTimeSignature] : [after, afterTimeSignature];
+  return clipNoteViews({ clipId, script, meter: ownMeter || meter }, window);
+}
+
+/** Where its notes lie on the timeline; without any, where the clip does. */
+export function editChangeExtent(
+  change: PreviewEditChange,
+  clip: ClipRecord | undefined,
+  meter = "4/4",
+): Extent | null {
+  const views = SIDES.map((side) => editChangeNoteViews(change, clip, meter, side).visible);
+  const notes = views.flatMap(toTimelineNotes);
+  if (notes.length > 0) {
+    return unionOf(
+      notes.map(({ startBeats, durationBeats }) => ({ start: startBeats, end: startBeats + durationBeats })),
+    );
+  }
+  const spans = views.map(({ window }) => clipTimelineSpan(window));
+  return unionOf(
+    spans
+      .filter(({ startBeats, endBeats }) => endBeats > startBeats)
+      .map(({ startBeats, endBeats }) => ({ start: startBeats, end: endBeats })),
+  );
+}
+
+const unionOf = (extents: readonly Extent[]): Extent | null =>
+  extents.length === 0
+    ? null
+    : extents.reduce((all, { start, end }) => ({ start: Math.min(all.start, start), end: Math.max(all.end, end) }));
+
+export const countLaneNotes = (lanes: readonly PreviewLane[]): number =>
+  lanes.reduce((sum, { clips }) => sum + clips.reduce((notes, { visible }) => notes + visible.notes.length, 0), 0);
