@@ -224,12 +224,16 @@ export class TransportCommandRuntime {
     if (this.#runs.isActive) await this.#runs.stop();
     if (!turn.isCurrent) return this.#cancelled("Transport play was superseded before count-in.");
     const { notesByTrack = selectNotesByTrack(getWorkingAppView()), resumeAtBeats, lengthBeats } = command;
-    const place = { ...transport(), commandStartPositionBeats: command.startPositionBeats };
+    const { startPositionBeats: asked } = command;
+    // Notes that are only listened to have a place of their own, whatever the song's loop is.
+    const isAudition = command.playbackPlanNotesMode === "trusted-isolated-notes";
+    const place = isAudition
+      ? (asked ?? 0)
+      : resolvePlayStartPosition({ ...transport(), commandStartPositionBeats: asked });
     return this.#start(turn, {
-      ...{ notesByTrack, lengthBeats, stopAtEnd: command.stopAtEnd, onComplete: command.onComplete },
-      startBeats: clampBeatPosition(resumeAtBeats ?? resolvePlayStartPosition(place)),
+      ...{ notesByTrack, lengthBeats, stopAtEnd: command.stopAtEnd, onComplete: command.onComplete, isAudition },
+      startBeats: clampBeatPosition(resumeAtBeats ?? place),
       runCountIn: command.runCountIn === true && transport().countInEnabled,
-      isAudition: command.playbackPlanNotesMode === "trusted-isolated-notes",
     });
   }
 

@@ -126,11 +126,11 @@ export class PlaybackRuns {
   }
 
   async #begin(player: MultiTrackPlayer, request: RunRequest, startSeconds: number | undefined): Promise<void> {
-    const { turn, notesByTrack, startBeats, lengthBeats, stopAtEnd, onEnded, onStartFailed } = request;
+    const { turn, notesByTrack, startBeats, lengthBeats, stopAtEnd, isAudition, onEnded, onStartFailed } = request;
     const { tempo, isLooping, loopStart, loopEnd } = transportStore.getState();
     const isValid = () => turn.isCurrent && this.#run === turn;
     this.#run = turn;
-    player.transport.setLoop({ startBeats: loopStart, endBeats: loopEnd, isEnabled: isLooping });
+    player.transport.setLoop({ startBeats: loopStart, endBeats: loopEnd, isEnabled: isLooping && !isAudition });
     await player.transport.play({
       ...{ notesByTrack, tempo, lengthBeats, stopAtEnd, startPosition: startBeats },
       scheduleAnchorSeconds: startSeconds,
