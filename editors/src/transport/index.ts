@@ -1,3 +1,10 @@
+export * from "./bar/engineActivity.ts";
+export * from "./bar/ReservedWidthNumber.tsx";
+export * from "./bar/reportTransportCommandOutcome.ts";
+export * from "./bar/TransportBar.tsx";
+export * from "./bar/transportCommands.ts";
+export { formatBeatRangeLabel } from "./bar/transportTexts.ts";
+export * from "./bar/useTransportBarControls.ts";
 export * from "./commands/sharedTransport.ts";
 export type * from "./commands/transportCommand.ts";
 export * from "./controls/applyDesktopAudioIoPreferences.ts";

@@ -48,12 +48,19 @@ const PRESS_NEW_PROJECT = `document.body.dispatchEvent(
   new KeyboardEvent("keydown", { key: "n", code: "KeyN", ${MODIFIER}: true, bubbles: true })
 )`;
 const OPEN_PROJECT = `document.querySelector("[data-testid=studio-current-project]")?.innerText`;
+const POSITION = `document.querySelector("[data-testid=transport-position]").innerText`;
+const OPEN_ACCOUNT_MENU = `document.querySelector("[data-testid=studio-account-trigger]").click()`;
 /** As an editor will. */
 const ADD_TRACK = `(async () => {
   const { invoke } = corvaneDesktop.localProject;
   const { data } = await invoke("localproject/list-catalog-projects");
   const { projectId } = data.find(({ name }) => name === "Untitled 2");
-  const ops = [{ type: "track.create", track: { id: crypto.randomUUID(), name: "Piano" } }];
+  const trackId = crypto.randomUUID();
+  const clip = { id: crypto.randomUUID(), trackId, startBeat: 0, lengthBeats: 64, ravoscript: "N: C4 @1:1 → 64" };
+  const ops = [
+    { type: "track.create", track: { id: trackId, name: "Piano", presetId: "Saw Wave" } },
+    { type: "clip.create", clip },
+  ];
   await invoke("localproject/apply-local-mutation", { projectId, clientOpId: crypto.randomUUID(), ops });
 })()`;
 
@@ -77,10 +84,15 @@ it("opens without a question, comes back to the project, and signs out and in", 
   const second = start();
   await second.shows("Deleted elsewhere", "Piano");
   expect(await second.inPage(OPEN_PROJECT)).toBe("Untitled 2");
+  await second.press("Play");
+  await vi.waitFor(async () => expect(await second.inPage(POSITION)).toBe("1.3"), { timeout: 10_000, interval: 50 });
+  await second.press("Stop");
+  await vi.waitFor(async () => expect(await second.inPage(POSITION)).toBe("1.1"), 5000);
   await second.press("Deleted elsewhere");
   await second.shows("Couldn't reopen your last project.", "No project open");
   await second.press("Untitled 1");
   await second.shows("Track 1");
+  await second.inPage(OPEN_ACCOUNT_MENU);
   await second.press("Sign out");
   await second.shows("Sign in to Corvane");
   expect(await second.inPage("document.body.innerText")).not.toContain("Untitled");

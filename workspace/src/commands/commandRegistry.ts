@@ -1,7 +1,10 @@
 import { type AppCommand, COMMAND_IDS, COMMANDS, type CommandId } from "@corvane/agent";
+import { runImportAudioCommand } from "@corvane/editors/media";
+import { transportCommandBehaviours } from "@corvane/editors/transport";
 import { shellStore } from "@corvane/page/appState";
 import { getHistoryAvailability } from "@corvane/page/project/core";
 import { redoLastChange, undoLastChange } from "@corvane/page/project/edit";
+import { sessionStore } from "@corvane/page/session";
 import { UNBUILT_COMMANDS } from "../boot/placeholders.ts";
 import { agentPickBehaviours } from "./agentPick.ts";
 import { createAndOpenNewProject } from "./createAndOpenNewProject.ts";
@@ -14,13 +17,23 @@ type Behaviour = Pick<AppCommand, "enabled" | "checked" | "run">;
 const BEHAVIOURS: { readonly [Id in CommandId]?: Behaviour } = {
   ...UNBUILT_COMMANDS,
   ...agentPickBehaviours,
+  ...transportCommandBehaviours,
   "app.about": { run: () => void shellStore.getState().openModal("about-ravo") },
   "app.settings": { run: () => void shellStore.getState().openSettingsPage() },
+  "audio.import": { enabled: () => sessionStore.getState().projectId !== "", run: runImportAudioCommand },
   "edit.undo": { enabled: () => getHistoryAvailability().canUndo, run: () => undoLastChange() },
   "edit.redo": { enabled: () => getHistoryAvailability().canRedo, run: () => redoLastChange() },
   "help.send-feedback": { run: () => void shellStore.getState().openModal("support-report") },
   "project.import-bundle": { run: () => importProjectBundle({ navigateToProject }) },
   "project.new": { run: () => createAndOpenNewProject({ navigateToProject }) },
+  "view.toggle-chat": {
+    checked: () => shellStore.getState().chatPanelVisible,
+    run: () => void shellStore.getState().toggleChatPanel(),
+  },
+  "view.toggle-side-panel": {
+    checked: () => shellStore.getState().rightPanelOpen,
+    run: () => void shellStore.getState().toggleRightPanel(),
+  },
 };
 
 export const commandRegistry = Object.fromEntries(

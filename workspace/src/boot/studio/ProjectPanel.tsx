@@ -1,3 +1,4 @@
+import { shellStore } from "@corvane/page/appState";
 import { dispatchCommand } from "@corvane/page/keyboard";
 import { useProjectTracks } from "@corvane/page/project/read";
 import { initializationStore, sessionStore } from "@corvane/page/session";
@@ -5,7 +6,17 @@ import { trackStyle } from "@corvane/page/theme";
 import { Button } from "@corvane/page/ui";
 import { WaitingScreen } from "./WaitingScreen.tsx";
 
-/** Stands where the chat and the editors will. */
+/** Stands where the editors will. */
+export function EditorsPanel() {
+  const isShowingChanges = shellStore.use.rightPanelTab() === "diffs";
+  return (
+    <div className="empty">
+      <p>{isShowingChanges ? "The list of changes is" : "The editors are"} still being built.</p>
+    </div>
+  );
+}
+
+/** Stands where the chat will. */
 export function ProjectPanel() {
   const projectId = sessionStore.use.projectId();
   const projectName = sessionStore.use.projectName();
@@ -21,15 +32,10 @@ export function ProjectPanel() {
   }
   if (status !== "ready") return <WaitingScreen text={`Opening ${projectName}…`} />;
   return (
-    <>
-      <header>
-        <h1 className="cut strong" data-testid="studio-current-project">
-          {projectName}
-        </h1>
-      </header>
+    <div className="studio-tracks scroll">
       <TrackList />
-      <p className="label">The editors are still being built. Your project is kept as it is.</p>
-    </>
+      <p className="label">The chat is still being built. Your project is kept as it is.</p>
+    </div>
   );
 }
 

@@ -1,6 +1,6 @@
 import { shellStore } from "@corvane/page/appState";
 import { pageBuildSettings } from "@corvane/page/desktop";
-import { useAuth } from "@corvane/page/session";
+import { toError, useAuth } from "@corvane/page/session";
 import {
   buildSettingsSections,
   SETTINGS_SECTION_GROUPS,
@@ -12,10 +12,16 @@ import {
   useUpdateControls,
 } from "@corvane/page/settings";
 import { Button, usePlatformAdapter } from "@corvane/page/ui";
-import { isSectionBuilt, UNBUILT_SECTIONS } from "../placeholders.ts";
-import { useSignOut } from "./useSignOut.ts";
+import { useEffect } from "react";
+import { workspaceSections } from "../../pages/settings/workspaceSections.tsx";
 
-export function SettingsPage({ onClose }: { onClose: () => void }) {
+export interface SettingsPageProps {
+  readonly onClose: () => void;
+  /** Without it there is no page for instruments to go to. */
+  readonly onManageInstruments?: () => void;
+}
+
+export function SettingsPage({ onClose, onManageInstruments }: SettingsPageProps) {
   const { authUser } = useAuth();
   const { openExternal } = usePlatformAdapter();
   const providerKeys = useProviderKeys();
@@ -23,11 +29,16 @@ export function SettingsPage({ onClose }: { onClose: () => void }) {
     providerKeys,
     updates: useUpdateControls(),
     userEmail: authUser?.email ?? null,
-    onSignOut: useSignOut(),
+    onSignOut: useSignOutFromPage(onClose),
     account: { handleManageAccount: () => openExternal(`${pageBuildSettings.siteUrl}/account`) },
-    workspaceSections: UNBUILT_SECTIONS,
-  }).filter(isSectionBuilt);
-  const routing = useSettingsSectionRouting(sections, shellStore.use.pendingSettingsSectionId());
+    ...{ workspaceSections, onManageInstruments },
+  });
+  const pendingSectionId = shellStore.use.pendingSettingsSectionId();
+  const routing = useSettingsSectionRouting(sections, pendingSectionId);
+  // Seen, so that the same section can be asked for again.
+  useEffect(() => {
+    if (pendingSectionId !== null) shellStore.setState({ pendingSettingsSectionId: null });
+  }, [pendingSectionId]);
   const active = sections.find(({ id }) => id === routing.activeSectionId);
   return (
     <SettingsRefreshContext
@@ -58,4 +69,15 @@ export function SettingsPage({ onClose }: { onClose: () => void }) {
       </SettingsLayout>
     </SettingsRefreshContext>
   );
+}
+
+/** The next sign-in begins in the workspace. */
+function useSignOutFromPage(onClose: () => void): () => void {
+  const { logout } = useAuth();
+  const { notify } = usePlatformAdapter();
+  const tell = (error: unknown) => notify("warn", `You are signed out on this device only: ${toError(error).message}`);
+  return () => {
+    onClose();
+    logout().then(() => notify("info", "Signed out successfully."), tell);
+  };
 }

@@ -1,16 +1,10 @@
-import { orderProjects } from "@corvane/chat/review";
 import { shellStore } from "@corvane/page/appState";
-import { dispatchCommand } from "@corvane/page/keyboard";
-import { projectStore } from "@corvane/page/project/catalog";
-import { sessionStore, useAuth } from "@corvane/page/session";
-import { RestartToUpdateButton } from "@corvane/page/settings";
-import { formatCommandTitle, Icon, IconButton } from "@corvane/page/ui";
-import { useEffect, useRef } from "react";
-import { navigateToProject } from "../../commands/index.ts";
-import { ProjectReorderList } from "../../sidebar/reorder/ProjectReorderList.tsx";
-import { useKeyboardMoves } from "../../sidebar/reorder/useKeyboardMoves.ts";
-import { useSidebarProjectOrder } from "../../sidebar/useSidebarProjectOrder.ts";
-import { useSignOut } from "./useSignOut.ts";
+import { Icon, IconButton } from "@corvane/page/ui";
+import { useWorkspaceContextMenu, WorkspaceContextMenuProvider } from "@corvane/page/ui/menu/contextMenu";
+import { useState } from "react";
+import { AccountMenu } from "../../chrome/index.ts";
+import { useSidebarLoading } from "../../sidebar/activity/useSidebarLoading.ts";
+import { SidebarLists } from "../../sidebar/SidebarLists.tsx";
 import { Wordmark } from "./Wordmark.tsx";
 
 export interface SidebarProps {
@@ -18,113 +12,79 @@ export interface SidebarProps {
   readonly pageSlot?: (slot: HTMLElement | null) => void;
 }
 
-export function Sidebar({ pageSlot }: SidebarProps) {
+export const Sidebar = (props: SidebarProps) => (
+  <WorkspaceContextMenuProvider>
+    <StudioSidebar {...props} />
+  </WorkspaceContextMenuProvider>
+);
+
+function StudioSidebar({ pageSlot }: SidebarProps) {
+  const isOpen = !shellStore.use.sidebarCollapsed() || pageSlot !== undefined;
+  const { isLoading, hasLoaded } = useSidebarLoading(isOpen);
+  const { openMenu } = useWorkspaceContextMenu();
+  const [isSearchShown, setSearchShown] = useState(false);
+  const [searchText, setSearchText] = useState("");
   return (
-    <nav className="studio-side" aria-label="Studio">
+    <nav
+      className="studio-side"
+      aria-label="Studio"
+      data-testid="studio-workspace"
+      data-projects-loaded={hasLoaded}
+      onContextMenu={(event) => {
+        // What a menu or a dialog gets comes here too, though it lies elsewhere on the page.
+        const isInside = event.currentTarget.contains(event.target as Node);
+        if (pageSlot || !isInside || event.defaultPrevented) return;
+        event.preventDefault();
+        openMenu({ area: "workspace", x: event.clientX, y: event.clientY });
+      }}
+    >
       <header data-desktop-caption-inset>
-        {!pageSlot && <SidebarToggle />}
+        <span className={pageSlot ? "studio-side-away" : ""} inert={pageSlot !== undefined}>
+          <SidebarToggle />
+        </span>
         <Wordmark />
+        <span className="grow" />
+        {!pageSlot && (
+          <IconButton
+            icon="search"
+            size="toolbar"
+            label="Search"
+            aria-expanded={isSearchShown}
+            onClick={() => setSearchShown(!isSearchShown)}
+          />
+        )}
       </header>
-      {pageSlot ? <div ref={pageSlot} className="studio-side-slot" /> : <ProjectList />}
-      {!pageSlot && <Account />}
+      {pageSlot && <div ref={pageSlot} className="studio-side-slot scroll" />}
+      {/* It stays as it is while another page has its place. */}
+      <div className="studio-side-lists" hidden={pageSlot !== undefined}>
+        {isSearchShown && (
+          <label className="field sidebar-search">
+            <Icon name="search" size={14} />
+            <input
+              ref={focus}
+              type="search"
+              placeholder="Search"
+              aria-label="Search agents"
+              value={searchText}
+              onChange={({ target }) => setSearchText(target.value)}
+            />
+          </label>
+        )}
+        <SidebarLists {...{ isOpen, isLoading, searchText }} />
+        <footer>
+          <AccountMenu />
+        </footer>
+      </div>
     </nav>
   );
 }
 
+const focus = (field: HTMLElement | null) => field?.focus();
+
 export function SidebarToggle() {
   const { sidebarCollapsed, setSidebarCollapsed } = shellStore();
-  const label = sidebarCollapsed ? "Show sidebar" : "Hide sidebar";
+  const label = sidebarCollapsed ? "Expand sidebar" : "Collapse sidebar";
   return (
     <IconButton icon="panel-left" size="toolbar" label={label} onClick={() => setSidebarCollapsed(!sidebarCollapsed)} />
-  );
-}
-
-function ProjectList() {
-  const { authUser } = useAuth();
-  const userId = authUser?.id;
-  const projects = projectStore.use.projects();
-  const isLoaded = projectStore.use.projectsLoadedForUserId() === userId;
-  const openId = sessionStore.use.projectId();
-  useEffect(() => {
-    if (userId) void projectStore.getState().loadProjects();
-  }, [userId]);
-  const projectOrder = useSidebarProjectOrder({ projects, areProjectsLoaded: isLoaded, userId: userId ?? null });
-  const groups = orderProjects(projects, projectOrder.order).map(({ id, name }) => ({
-    projectId: id,
-    projectName: name,
-  }));
-  const { message, focusRequest, onHeaderKeyDown } = useKeyboardMoves({
-    groups,
-    canReorder: projectOrder.canMove,
-    onMove: projectOrder.moveByStep,
-  });
-  const list = useRef<HTMLElement>(null);
-  useEffect(() => {
-    const headers = list.current?.querySelectorAll<HTMLElement>("[data-project-id]") ?? [];
-    const isWanted = ({ dataset }: HTMLElement) => dataset.projectId === focusRequest?.projectId;
-    Array.from(headers).find(isWanted)?.focus();
-  }, [focusRequest]);
-  return (
-    <section ref={list} className="studio-projects scroll" aria-labelledby="studio-projects">
-      <header>
-        <h2 id="studio-projects" className="grow">
-          Projects
-        </h2>
-        <IconButton
-          icon="plus"
-          size="toolbar"
-          label="New Project"
-          title={formatCommandTitle("project.new")}
-          onClick={() => void dispatchCommand("project.new")}
-        />
-      </header>
-      {projectOrder.ready && (
-        <ProjectReorderList groups={groups} canReorder={projectOrder.canMove} onMove={projectOrder.moveToGap}>
-          {({ projectId, projectName }, handle) => (
-            <button
-              {...handle}
-              type="button"
-              className="row"
-              data-project-id={projectId}
-              aria-current={projectId === openId ? "page" : undefined}
-              onKeyDown={(event) => onHeaderKeyDown(event, projectId)}
-              onClick={() => void navigateToProject(projectId, projectName)}
-            >
-              <Icon name="folder" size={14} />
-              <span className="cut" title={projectName}>
-                {projectName}
-              </span>
-            </button>
-          )}
-        </ProjectReorderList>
-      )}
-      {isLoaded && projects.length === 0 && <p className="label">No projects yet</p>}
-      <span role="status" className="studio-unseen">
-        {message}
-      </span>
-    </section>
-  );
-}
-
-function Account() {
-  const { authUser } = useAuth();
-  const signOut = useSignOut();
-  return (
-    <footer>
-      <RestartToUpdateButton />
-      <div className="studio-account">
-        <span className="cut grow" title={authUser?.email}>
-          {authUser?.email}
-        </span>
-        <IconButton
-          icon="settings"
-          size="toolbar"
-          label="Settings"
-          title={formatCommandTitle("app.settings", "Settings")}
-          onClick={() => void dispatchCommand("app.settings")}
-        />
-        <IconButton icon="log-out" size="toolbar" label="Sign out" onClick={signOut} />
-      </div>
-    </footer>
   );
 }

@@ -1,12 +1,19 @@
 import { useProjectNavigation } from "@corvane/chat/views";
-import { isRecordingBusy, recordingStore } from "@corvane/editors/recording";
+import {
+  isRecordingBusy,
+  recordingStore,
+  useAudioRecordingController,
+  useRecordingController,
+} from "@corvane/editors/recording";
 import { initPlaybackEngine } from "@corvane/editors/transport";
 import { shellStore } from "@corvane/page/appState";
 import { ProjectCreationContext } from "@corvane/page/project/catalog";
 import { onHistoryNotice } from "@corvane/page/project/core";
 import { SettingsSidebarSlot, useModelPresetsRefresh } from "@corvane/page/settings";
 import { useEscapeKey, usePlatformAdapter } from "@corvane/page/ui";
+import { WorkspaceContextMenuProvider } from "@corvane/page/ui/menu/contextMenu";
 import { lazy, Suspense, useEffect, useState } from "react";
+import { AccountMenu, AgentStatusBar, ChatWorkspaceLayout, StudioWindowBar } from "../../chrome/index.ts";
 import { CommandNavigatorBinding, createAndOpenNewProject } from "../../commands/index.ts";
 import { NewAgentProjectPicker } from "../../dialogs/agentProject/NewAgentProjectPicker.tsx";
 import { NewProjectNameModal } from "../../dialogs/newProject/NewProjectNameModal.tsx";
@@ -16,7 +23,7 @@ import { RenameModal } from "../../dialogs/rename/RenameModal.tsx";
 import { SupportReportHost } from "../../dialogs/support/index.ts";
 import { WelcomeTourHost } from "../../dialogs/tour/WelcomeTourHost.tsx";
 import { ProjectResourceManager } from "../project/ProjectResourceManager.tsx";
-import { ProjectPanel } from "./ProjectPanel.tsx";
+import { EditorsPanel, ProjectPanel } from "./ProjectPanel.tsx";
 import { Sidebar, SidebarToggle } from "./Sidebar.tsx";
 import { SidebarSeparator } from "./SidebarSeparator.tsx";
 import { usePublishedSidebarOffset, useSidebarWidth } from "./sidebarWidth.ts";
@@ -38,6 +45,8 @@ export function Studio() {
   useEscapeKey(backToWorkspace, { when: isCovered });
   useHistoryNotices();
   usePlaybackEngine();
+  useRecordingController();
+  useAudioRecordingController();
   return (
     <ProjectCreationContext value={createAndOpenNewProject}>
       <UpdateRequiredGate />
@@ -52,15 +61,22 @@ export function Studio() {
             <SidebarSeparator width={width} />
           </>
         )}
-        <div className="studio-main" inert={isCovered}>
-          <header className="window-bar" data-desktop-caption-inset>
-            {!hasSidebar && <SidebarToggle />}
-          </header>
-          <UpdateRecommendedGate />
-          <main className={hasSidebar ? "studio-panel" : "studio-panel with-gutter"}>
-            <ProjectPanel />
-          </main>
-        </div>
+        <WorkspaceContextMenuProvider>
+          <div className="studio-main" inert={isCovered}>
+            <StudioWindowBar>{!hasSidebar && <SidebarToggle />}</StudioWindowBar>
+            <UpdateRecommendedGate />
+            <main className={hasSidebar ? "studio-panels" : "studio-panels with-gutter"}>
+              <ChatWorkspaceLayout chat={<ProjectPanel />} workspace={<EditorsPanel />} />
+            </main>
+            <AgentStatusBar>
+              {!hasSidebar && (
+                <div style={{ width }}>
+                  <AccountMenu />
+                </div>
+              )}
+            </AgentStatusBar>
+          </div>
+        </WorkspaceContextMenuProvider>
         {isCovered && slot && (
           <div role="dialog" aria-modal="true" aria-label="Settings" className="studio-page" style={{ left: width }}>
             <SettingsSidebarSlot value={slot}>

@@ -1,0 +1,37 @@
+import type { AppCommand } from "@corvane/agent";
+import { getPlaybackControls } from "@corvane/playback/host";
+import {
+  getRecordingCommands,
+  isRecordingBusy,
+  type RecordingCommands,
+  type RecordingStatus,
+  recordingStore,
+} from "../../recording/index.ts";
+
+/** Ends a take together with the transport; without one, plays or stops. */
+export function togglePlayOrStopRecording({
+  recording,
+  recordingStatus,
+}: {
+  readonly recording: Pick<RecordingCommands, "stopRecording"> | null;
+  readonly recordingStatus: RecordingStatus;
+}): void {
+  if (isRecordingBusy(recordingStatus)) recording?.stopRecording({ stopTransport: true });
+  else void getPlaybackControls()?.togglePlay();
+}
+
+// Both ask for what is bound at the moment of the press: it comes and goes with projects and the engine.
+
+export const playOrStop = (): void =>
+  togglePlayOrStopRecording({
+    recording: getRecordingCommands(),
+    recordingStatus: recordingStore.getState().recordingStatus,
+  });
+
+export const toggleRecording = (): void => getRecordingCommands()?.toggleRecording();
+
+/** For the registry of commands. */
+export const transportCommandBehaviours = {
+  "transport.play-stop": { run: () => void playOrStop() },
+  "transport.record": { run: () => void toggleRecording() },
+} as const satisfies Readonly<Record<string, Pick<AppCommand, "run">>>;

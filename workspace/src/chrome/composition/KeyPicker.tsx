@@ -1,0 +1,92 @@
+import { projectSettingsUpdater } from "@corvane/page/project/read";
+import { Icon, SelectField, ThemedPortal, useDismissOnOutsidePress } from "@corvane/page/ui";
+import { useRef, useState } from "react";
+import { KEYS, keyTexts, SCALES } from "./compositionTexts.ts";
+
+const GAP_PX = 8;
+const MINIMUM_WIDTH_PX = 200;
+
+export interface KeyPickerProps {
+  readonly projectId: string;
+  readonly musicalKey: string;
+  readonly scale: string;
+}
+
+export function KeyPicker({ projectId, musicalKey, scale }: KeyPickerProps) {
+  const button = useRef<HTMLButtonElement>(null);
+  const popover = useRef<HTMLDivElement>(null);
+  const [place, setPlace] = useState<{ left: number; top: number; minWidth: number } | null>(null);
+  useDismissOnOutsidePress(place !== null, () => setPlace(null), [button, popover]);
+  const { label, compactLabel, tooltip } = keyTexts(musicalKey, scale);
+
+  function toggle() {
+    const bounds = button.current?.getBoundingClientRect();
+    if (place || !bounds) return setPlace(null);
+    const minWidth = Math.max(MINIMUM_WIDTH_PX, bounds.width);
+    setPlace({ left: bounds.left, top: bounds.bottom + GAP_PX, minWidth });
+  }
+
+  return (
+    <>
+      <button
+        ref={button}
+        type="button"
+        className="comp comp-key"
+        title={tooltip}
+        aria-expanded={place !== null}
+        aria-haspopup="dialog"
+        disabled={!projectId}
+        onClick={toggle}
+      >
+        <span className="comp-word">Key</span>
+        <b className="cut full">{label}</b>
+        <b className="compact">{compactLabel}</b>
+        <Icon name="chevron-down" size={12} />
+      </button>
+      {place && (
+        <ThemedPortal>
+          <div
+            ref={popover}
+            role="dialog"
+            aria-label="Key and scale"
+            className="agent-pop-in float popup key-popover"
+            style={place}
+          >
+            <div>
+              <span className="label">Key</span>
+              <SelectField
+                data-testid="studio-key-select"
+                aria-label="Key"
+                value={musicalKey}
+                onChange={(event) => projectSettingsUpdater(projectId).queueKeyUpdate(event.target.value)}
+              >
+                <Options values={KEYS} current={musicalKey} />
+              </SelectField>
+            </div>
+            <div>
+              <span className="label">Scale</span>
+              <SelectField
+                data-testid="studio-scale-select"
+                aria-label="Scale"
+                value={scale}
+                onChange={(event) => projectSettingsUpdater(projectId).queueScaleUpdate(event.target.value)}
+              >
+                <Options values={SCALES} current={scale} />
+              </SelectField>
+            </div>
+          </div>
+        </ThemedPortal>
+      )}
+    </>
+  );
+}
+
+/** A project can have a value that isn't offered here. It is shown, and stays until another one is chosen. */
+export function Options({ values, current }: { readonly values: readonly string[]; readonly current: string }) {
+  const all = values.includes(current) ? values : [current, ...values];
+  return all.map((value) => (
+    <option key={value} value={value}>
+      {value}
+    </option>
+  ));
+}

@@ -1,0 +1,90 @@
+import { pageLogger } from "@corvane/page/log";
+import {
+  commitProjectSettingDraft,
+  discardProjectSettingDraft,
+  stageProjectSettingDraft,
+} from "@corvane/page/project/core";
+import { projectSettingsUpdater } from "@corvane/page/project/read";
+import { type BeginGesture, useGesture } from "@corvane/page/ui";
+import { useEffect, useRef, useState } from "react";
+import { draggedTempo, readTypedTempo } from "./compositionTexts.ts";
+
+const DRAG_DISTANCE_PX = 5;
+
+/** A number to type in, or to drag up and down. */
+export function TempoField({ projectId, tempo }: { readonly projectId: string; readonly tempo: number }) {
+  const field = useRef<HTMLInputElement>(null);
+  const [text, setText] = useState(String(tempo));
+  const [isDragging, setDragging] = useState(false);
+  /** Known at once, since the field is left while the drag begins. */
+  const hasDrag = useRef(false);
+  useEffect(() => setText(String(tempo)), [tempo]);
+
+  const beginDrag: BeginGesture = ({ button, clientY: startY }) => {
+    if (button !== 0 || !projectId) return undefined;
+    let hasBegun = false;
+    function finish(end: () => void) {
+      if (!hasBegun) return;
+      hasDrag.current = false;
+      delete document.documentElement.dataset.tempoDrag;
+      setDragging(false);
+      end();
+    }
+    return {
+      move({ clientY }) {
+        if (!hasBegun && Math.abs(clientY - startY) <= DRAG_DISTANCE_PX) return;
+        if (!hasBegun) {
+          hasBegun = true;
+          hasDrag.current = true;
+          field.current?.blur();
+          document.documentElement.dataset.tempoDrag = "";
+          setDragging(true);
+        }
+        const next = draggedTempo(tempo, startY - clientY);
+        // The transport follows the project's tempo, this one too.
+        stageProjectSettingDraft(projectId, "tempo", { tempo: next });
+      },
+      end: () => finish(() => void saveDraggedTempo(projectId)),
+      cancel: () => finish(() => discardProjectSettingDraft(projectId, "tempo")),
+    };
+  };
+  const onPointerDown = useGesture(beginDrag);
+
+  function saveTypedTempo() {
+    if (hasDrag.current) return;
+    const typed = readTypedTempo(text, tempo);
+    setText(String(typed));
+    if (typed !== tempo && projectId) projectSettingsUpdater(projectId).queueTempoUpdate(typed);
+  }
+
+  return (
+    <label
+      className="comp comp-tempo"
+      title={isDragging ? "Drag up/down to adjust BPM" : "BPM - Click and drag to adjust"}
+      onPointerDown={onPointerDown}
+    >
+      <input
+        ref={field}
+        type="text"
+        inputMode="numeric"
+        aria-label="Tempo in BPM"
+        className="num"
+        value={text}
+        disabled={!projectId}
+        onChange={(event) => setText(event.target.value)}
+        onBlur={saveTypedTempo}
+        onKeyDown={(event) => {
+          if (event.key === "Enter") event.currentTarget.blur();
+        }}
+      />
+      <span className="comp-word">BPM</span>
+    </label>
+  );
+}
+
+async function saveDraggedTempo(projectId: string): Promise<void> {
+  const outcome = await commitProjectSettingDraft(projectId, "tempo", { history: { label: "project" } });
+  if (!outcome || outcome.status === "accepted") return;
+  const { status, error } = outcome;
+  pageLogger.warn("[CompositionControls] tempo change was not saved", { status, error });
+}

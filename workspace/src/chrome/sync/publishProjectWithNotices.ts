@@ -1,0 +1,45 @@
+import { pageLogger } from "@corvane/page/log";
+import { isUnpublishedLifecycle, projectChats, projectStore } from "@corvane/page/project/catalog";
+import { hasLocalProjectBridge } from "@corvane/page/project/core";
+import type { AuthContextValue, PlatformAdapter } from "@corvane/page/session";
+import { messageOf } from "../messageOf.ts";
+
+export type PublishStart = "unavailable" | "needs-sign-in" | "started";
+
+/** Publishes the project, and tells the user how that goes. */
+export async function publishProjectWithNotices({
+  projectId,
+  ensureSession,
+  notify,
+}: {
+  readonly projectId: string;
+  readonly ensureSession: AuthContextValue["ensureSession"];
+  readonly notify: PlatformAdapter["notify"];
+}): Promise<PublishStart> {
+  const { projectPublicationInFlight, publishProject } = projectStore.getState();
+  if (!hasLocalProjectBridge() || projectPublicationInFlight.get(projectId)) return "unavailable";
+  try {
+    const session = await ensureSession?.();
+    if (!session?.access_token) {
+      notify("warn", "Sign in again to publish this project to the cloud.");
+      return "needs-sign-in";
+    }
+    const result = await publishProject(projectId);
+    if (!result) return "unavailable";
+    if (result.outcome === "upload_required" || result.outcome === "prepared") {
+      notify("info", "Publishing project. Uploads will continue in the background.");
+    } else if (result.outcome === "finalized" || result.outcome === "recovered_finalized") {
+      notify("info", "Project published to the cloud.");
+      const project = projectStore.getState().projects.find(({ id }) => id === projectId);
+      if (project && !isUnpublishedLifecycle(project.lifecycle)) {
+        await projectChats().loadChatsForProject(projectId, { force: true });
+      }
+    } else if ("blockingError" in result && result.blockingError) {
+      notify("warn", result.blockingError);
+    }
+  } catch (error) {
+    pageLogger.warn("[AgentStatusBar] Publish failed:", error);
+    notify("warn", messageOf(error, "Failed to publish project"));
+  }
+  return "started";
+}
