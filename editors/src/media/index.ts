@@ -11,6 +11,19 @@ export { pathForDroppedFile } from "./drops/droppedFilePaths.ts";
 export type { DropTrackMetrics } from "./drops/planDropPreview.ts";
 export * from "./drops/useArrangementFileDrop.tsx";
 export * from "./drops/useDocumentFileDropGuard.ts";
+export { ExportMenu } from "./export/ExportMenu.tsx";
+export { exportCommands, loadExportAudioSettings } from "./export/exportAndTell.ts";
+export { type ExportOutcome, runTrackBounceExport } from "./export/exportAudio.ts";
+export { exportTrackMidi } from "./export/exportMidi.ts";
+export {
+  cancelMediaExport,
+  exportKindForAction,
+  type MediaExportOutcome,
+  onExportCommitting,
+  runMediaExport,
+} from "./export/mediaExportClient.ts";
+export { notifyExportResult } from "./export/notifyExportResult.ts";
+export { buildMixRenderPlan, buildStemRenderPlans } from "./export/renderPlans.ts";
 export type * from "./import/importFiles.ts";
 export * from "./import/importFilesIntoArrangement.ts";
 export * from "./import/importTargets.ts";

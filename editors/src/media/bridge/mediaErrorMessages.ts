@@ -20,10 +20,13 @@ const WRITTEN_FOR_THE_USER =
   /^(audio (import|capture|file|picker)|unsupported audio|media (operation|request|capture)|no active audio)/i;
 const NAMES_A_PATH = /\\|\/(Users|home|tmp|var|private)\//;
 
+/** The user's disk is nobody's business, not even in a notice. */
+export const namesLocalPath = (text: string): boolean => NAMES_A_PATH.test(text);
+
 /** What of a failure the user may read: never a path of their disk, and nothing written for developers. */
 export function publicMediaErrorMessage(error: unknown, fallback: MediaErrorCode = "unknown"): string {
   const text = typeof error === "string" || error instanceof Error ? errorMessageOf(error, "").trim() : "";
   const isKnown = Object.values<string>(MEDIA_ERROR_MESSAGES).includes(text);
-  const isPublic = WRITTEN_FOR_THE_USER.test(text) && !NAMES_A_PATH.test(text);
+  const isPublic = WRITTEN_FOR_THE_USER.test(text) && !namesLocalPath(text);
   return isKnown || isPublic ? text : MEDIA_ERROR_MESSAGES[fallback];
 }

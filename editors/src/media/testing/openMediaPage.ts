@@ -18,30 +18,42 @@ export interface MediaPage {
   readonly folder: string;
   /** The user picks them in the next dialog. */
   pick(...names: string[]): Promise<unknown>;
+  /** The user closes the next dialog. */
+  dismiss(): Promise<unknown>;
   /** Calls on this channel wait until the answer is called. */
   hold(channel: string): () => void;
   close(): Promise<void>;
 }
 
-/** Builds the page and opens it in the machine's browser, over the real store and real files. */
-export async function openMediaPage(): Promise<MediaPage> {
-  const [built, userData, folder] = ["page", "data", "files"].map((name) =>
-    mkdtempSync(join(tmpdir(), `media-${name}-`)),
+declare global {
+  var hearStudio: ((event: string, payload: unknown) => void) | undefined;
+}
+
+/** Builds a page and opens it in the machine's browser, over the real store, real files and the real audio host. */
+export async function openMediaPage(name: "mediaPage" | "exportPage" = "mediaPage", theme = ""): Promise<MediaPage> {
+  const [built, userData, folder] = ["page", "data", "files"].map((part) =>
+    mkdtempSync(join(tmpdir(), `media-${part}-`)),
   ) as [string, string, string];
   await build({
-    root: join(import.meta.dirname, "mediaPage"),
+    root: join(import.meta.dirname, name),
     configFile: false,
     publicDir: join(ROOT, "page", "src", "theme", "firstPaint"),
     logLevel: "warn",
     build: { outDir: built, emptyOutDir: true, minify: false, chunkSizeWarningLimit: 10_000 },
   });
-  const studio = await startStudio(userData, folder);
   const calls: string[] = [];
   const held = new Map<string, Promise<void>>();
   const { findBrowser } = await import(FIND_BROWSER);
   const browser: Browser = await chromium.launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
   const page = await browser.newPage({ viewport: { width: 900, height: 640 } });
   page.setDefaultTimeout(10_000);
+  const studio = await startStudio(userData, folder, (event, payload) => {
+    const told = page.evaluate(([event, payload]) => globalThis.hearStudio?.(event, payload), [
+      event,
+      payload,
+    ] as const);
+    told.catch(() => {});
+  });
   await page.exposeFunction("invokeStudio", async (channel: string, ...args: unknown[]) => {
     if (!channel.startsWith("localproject/")) calls.push(channel);
     await held.get(channel);
@@ -51,13 +63,14 @@ export async function openMediaPage(): Promise<MediaPage> {
     const { pathname } = new URL(route.request().url());
     return route.fulfill({ path: join(built, pathname === "/" ? "index.html" : pathname) });
   });
-  await page.goto(ORIGIN);
+  await page.goto(`${ORIGIN}#${theme}`);
   await page.getByRole("main").waitFor({ state: "attached" });
   return {
     page,
     calls,
     folder,
     pick: (...names) => studio.invoke("pick", names),
+    dismiss: () => studio.invoke("dismiss", []),
     hold(channel) {
       const { promise, resolve } = Promise.withResolvers<void>();
       held.set(channel, promise);

@@ -11,8 +11,17 @@ interface StudioReply {
   readonly error?: string;
 }
 
+interface StudioEvent {
+  readonly event: string;
+  readonly payload: unknown;
+}
+
 /** What the main process answers a page: its projects, presets and files, in folders of their own. */
-export async function startStudio(userData: string, folder: string) {
+export async function startStudio(
+  userData: string,
+  folder: string,
+  onEvent: (event: string, payload: unknown) => void = () => {},
+) {
   const sources = `${pathToFileURL(join(ROOT, "src", "main")).href}/`;
   const studio = fork(join(import.meta.dirname, "studioProcess.mjs"), [sources, userData, folder], {
     cwd: ROOT,
@@ -22,7 +31,9 @@ export async function startStudio(userData: string, folder: string) {
   });
   await once(studio, "message");
   const waiting = new Map<number, PromiseWithResolvers<unknown>>();
-  studio.on("message", ({ id, reply, error }: StudioReply) => {
+  studio.on("message", (message: StudioReply | StudioEvent) => {
+    if ("event" in message) return onEvent(message.event, message.payload);
+    const { id, reply, error } = message;
     const { resolve, reject } = waiting.get(id)!;
     waiting.delete(id);
     if (error === undefined) resolve(reply);

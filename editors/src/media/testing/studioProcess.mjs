@@ -1,7 +1,7 @@
-// The main process as far as imports and instruments need it, in a process of its own: the project store, the user's
-// presets, the audio import and the file browser's channels over real files. Started with the address of the main process's sources and two folders: the
-// one for its data, and one that the user has added to the file browser.
-import { join } from "node:path";
+// The main process as far as imports, exports and instruments need it, in a process of its own: the project store, the
+// user's presets and preferences, the audio host, and the channels that read and write real files. Started with the address
+// of the main process's sources and two folders: the one for its data, and one that the user picks in every dialog.
+import { basename, join } from "node:path";
 
 const [sources, userData, browsedFolder] = process.argv.slice(2);
 const [
@@ -10,35 +10,61 @@ const [
   audioFiles,
   fileBrowser,
   userPresets,
+  mediaExport,
+  midiDrag,
+  userPreferences,
 ] = await Promise.all(
-  ["localProject", "audioSidecar", "audioFiles", "fileBrowser", "userPresets"].map(
-    (room) => import(`${sources}${room}/index.ts`),
-  ),
+  [
+    ...["localProject", "audioSidecar", "audioFiles", "fileBrowser", "userPresets"],
+    ...["export", "midiDrag", "userPreferences"],
+  ].map((room) => import(`${sources}${room}/index.ts`)),
 );
 
 setUserDataDirectory(userData);
-audioSidecar.setAudioSidecarSurroundings({ app: { isPackaged: false, path: () => process.cwd() }, onEvent: () => {} });
 
 const handlers = new Map();
 let picked = [];
-const page = { once: () => {}, on: () => {}, off: () => {}, isDestroyed: () => false, send: () => {} };
+/** The user closes the next dialog. */
+let isDismissed = false;
+const page = {
+  ...{ id: 1, once: () => {}, on: () => {}, off: () => {}, isDestroyed: () => false },
+  send: (event, payload) => process.send({ event, payload }),
+};
 const desktop = {
-  app: { path: () => userData },
-  dialogs: { openFiles: async ({ kind }) => (kind === "folder" ? [browsedFolder] : picked.splice(0)) },
-  requests: { handle: (name, handler) => handlers.set(name, handler) },
+  app: { isPackaged: false, path: (name) => (name === "userData" ? userData : process.cwd()) },
+  dialogs: {
+    async openFiles({ kind }) {
+      if (takeDismissal()) return [];
+      return kind === "folder" ? [browsedFolder] : picked.splice(0);
+    },
+    saveFile: async ({ startPath }) => (takeDismissal() ? null : join(browsedFolder, basename(startPath))),
+  },
+  requests: { handle: (name, handler) => handlers.set(name, handler), handleSync: () => {} },
   windows: () => [{ page }],
 };
 const assertTrustedSender = () => {};
+const getMainWindow = () => null;
+function takeDismissal() {
+  const wasDismissed = isDismissed;
+  isDismissed = false;
+  return wasDismissed;
+}
+audioSidecar.registerAudioSidecarIpc({ desktop, assertTrustedSender });
+mediaExport.registerMediaExportIpc({ desktop, getMainWindow, assertTrustedSender });
+midiDrag.registerMidiFileIpc({ desktop, getMainWindow, assertTrustedSender, dragFolder: {} });
+userPreferences.registerUserPreferencesIpc({ requests: desktop.requests, assertTrustedSender });
 audioFiles.registerAudioImportIpc({ desktop, assertTrustedSender });
 fileBrowser.registerFileBrowserIpc({ desktop, assertTrustedSender });
-userPresets.registerUserPresetIpc({ desktop, getMainWindow: () => null, assertTrustedSender });
+userPresets.registerUserPresetIpc({ desktop, getMainWindow, assertTrustedSender });
 const serveProject = serveLocalProject(getLocalProjectRepository, () => {}, { deepChecks: true });
 
 process.on("message", async ({ id, channel, args }) => {
   try {
     if (channel === "pick") picked = args.map((name) => join(browsedFolder, name));
+    if (channel === "dismiss") isDismissed = true;
     const handler = handlers.get(channel);
-    const reply = handler ? handler({ sender: page }, ...args) : channel !== "pick" && serveProject(channel, args);
+    const isProject = channel.startsWith("localproject/");
+    const reply = handler ? handler({ sender: page }, ...args) : isProject && serveProject(channel, args);
     process.send({ id, reply: await reply });
   } catch (error) {
     process.send({ id, error: String(error) });

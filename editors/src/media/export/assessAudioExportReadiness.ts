@@ -1,0 +1,40 @@
+import { type ExportKind, type ExportReadiness, evaluateExportReadiness } from "@corvane/agent";
+import { getWorkingAppView } from "@corvane/page/project/core";
+import {
+  getWorkingGeneration,
+  listProjectAssetReferences,
+  listProjectClips,
+  listTrackSources,
+} from "@corvane/page/project/read";
+import { transportStore } from "@corvane/playback/host";
+import { pickDefined } from "@corvane/sound-catalog";
+
+/** Whether the open project can be exported as the store has it now. Without track ids, all tracks count. */
+export async function assessAudioExportReadiness(
+  kind: ExportKind,
+  trackIds?: readonly string[],
+): Promise<ExportReadiness> {
+  const assets = await listProjectAssetReferences();
+  const view = getWorkingAppView();
+  const isExported = (trackId: string) => !trackIds || trackIds.includes(trackId);
+  return evaluateExportReadiness({
+    projectId: view.projectId,
+    workingGeneration: getWorkingGeneration(view),
+    query: { kind },
+    ...readEngineState(),
+    clips: listProjectClips(view).filter(({ trackId }) => isExported(trackId)),
+    tracks: listTrackSources(view).filter(({ id }) => isExported(id)),
+    assets: assets.map(({ localState = "missing", ...asset }) => ({ ...asset, localState })),
+  });
+}
+
+function readEngineState() {
+  const { playbackReadiness, audioEngineHealth: health } = transportStore.getState();
+  return {
+    // Dropouts are no reason against it: an export needn't keep time.
+    engineReady: playbackReadiness === "ready" && health?.tone !== "error",
+    ...pickDefined({
+      engineDetail: health ? `${health.title}: ${health.detail}` : `playbackReadiness=${playbackReadiness}`,
+    }),
+  };
+}

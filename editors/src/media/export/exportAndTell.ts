@@ -1,0 +1,54 @@
+import { type AppCommand, type ExportAudioSettings, resolveMachinePreferences } from "@corvane/agent";
+import { desktopBridge } from "@corvane/page/desktop";
+import { errorMessageOf, pageLogger } from "@corvane/page/log";
+import { getWorkingAppView } from "@corvane/page/project/core";
+import { type PlatformAdapter, sessionStore } from "@corvane/page/session";
+import { runMixExport, runStemsExport } from "./exportAudio.ts";
+import { exportProjectMidi, MIDI_EXPORT_FAILED_MESSAGE } from "./exportMidi.ts";
+import { notifyExportResult } from "./notifyExportResult.ts";
+
+export const EXPORT_KINDS = ["mix", "stems", "midi"] as const;
+export type ExportChoice = (typeof EXPORT_KINDS)[number];
+
+type Notify = PlatformAdapter["notify"];
+
+/** Exports the open project, and tells the user how it went. */
+export async function exportAndTell(
+  choice: ExportChoice,
+  settings: ExportAudioSettings,
+  notify: Notify,
+): Promise<void> {
+  switch (choice) {
+    case "mix":
+      return notifyExportResult(notify, await runMixExport(settings), "Mix exported to");
+    case "stems":
+      return notifyExportResult(notify, await runStemsExport(settings), "Stems exported to");
+    case "midi":
+      try {
+        return await exportProjectMidi(getWorkingAppView());
+      } catch (error) {
+        pageLogger.error("[midiExport] Failed to export MIDI:", error);
+        notify("error", errorMessageOf(error, MIDI_EXPORT_FAILED_MESSAGE));
+      }
+  }
+}
+
+/** As the main process keeps them, for whoever isn't a view. */
+export async function loadExportAudioSettings(): Promise<ExportAudioSettings> {
+  const stored = await desktopBridge()?.userPreferences.get();
+  return resolveMachinePreferences(stored).export_audio;
+}
+
+const exportCommand = (choice: ExportChoice): Pick<AppCommand, "enabled" | "run"> => ({
+  enabled: () => sessionStore.getState().projectId !== "",
+  run: async ({ notify }) =>
+    exportAndTell(choice, await loadExportAudioSettings(), (level, message) =>
+      notify(level === "warn" ? "warning" : level, message),
+    ),
+});
+
+export const exportCommands = {
+  "export.midi": exportCommand("midi"),
+  "export.mix": exportCommand("mix"),
+  "export.stems": exportCommand("stems"),
+} as const;

@@ -1,0 +1,122 @@
+import {
+  type ExportAudioSettings,
+  exportEncodingFromSettings,
+  listExportableStemTrackIds,
+  type MediaExportRequest,
+  type MediaExportSummary,
+  validateExportReadinessBinding,
+} from "@corvane/agent";
+import { errorMessageOf, pageLogger } from "@corvane/page/log";
+import { getWorkingAppView } from "@corvane/page/project/core";
+import { getWorkingGeneration, listProjectClips, listTrackSources } from "@corvane/page/project/read";
+import { assessAudioExportReadiness } from "./assessAudioExportReadiness.ts";
+import {
+  EXPORT_UNAVAILABLE_MESSAGE,
+  exportKindForAction,
+  getMediaExportBridge,
+  runMediaExport,
+  tellOfBusyEngine,
+} from "./mediaExportClient.ts";
+import {
+  buildMixRenderPlan,
+  buildStemRenderPlans,
+  buildTrackRenderPlan,
+  openProjectPort,
+  type RenderPlanRequest,
+} from "./renderPlans.ts";
+import { settleProject } from "./settleProject.ts";
+
+export type ExportOutcome =
+  | { readonly status: "success"; readonly export: MediaExportSummary }
+  | { readonly status: "cancelled" }
+  | { readonly status: "failure"; readonly message: string; readonly export?: MediaExportSummary };
+
+interface AudioExport extends Pick<MediaExportRequest, "bounce"> {
+  readonly action: "export_mix" | "export_stems";
+  readonly settings?: ExportAudioSettings;
+  /** What the others lack doesn't matter. Without it, all tracks count. */
+  readonly listTrackIds?: () => readonly string[];
+  buildPlans(request: RenderPlanRequest): Promise<Pick<MediaExportRequest, "mixPlan" | "stemPlans">>;
+}
+
+/** All tracks, as they sound together. Never fails: whatever goes wrong is an outcome. */
+export const runMixExport = (settings?: ExportAudioSettings): Promise<ExportOutcome> =>
+  exportAudio({
+    ...{ action: "export_mix", settings },
+    buildPlans: async (request) => ({ mixPlan: await buildMixRenderPlan(openProjectPort, request) }),
+  });
+
+/** A file for each track that has something to be heard. */
+export const runStemsExport = (settings?: ExportAudioSettings): Promise<ExportOutcome> =>
+  exportAudio({
+    ...{ action: "export_stems", settings },
+    listTrackIds() {
+      const view = getWorkingAppView();
+      return listExportableStemTrackIds({ tracks: listTrackSources(view), clips: listProjectClips(view) });
+    },
+    buildPlans: async (request) => ({ stemPlans: await buildStemRenderPlans(openProjectPort, request) }),
+  });
+
+/** One track alone. */
+export async function runTrackBounceExport(wantedId: string, settings?: ExportAudioSettings): Promise<ExportOutcome> {
+  const trackId = wantedId.trim();
+  if (!trackId) return { status: "failure", message: "Track is not in the current project" };
+  const trackName = getWorkingAppView().entities.tracks.get(trackId)?.name.trim();
+  return exportAudio({
+    ...{ action: "export_mix", settings },
+    bounce: { trackId, ...(trackName && { trackName }) },
+    listTrackIds: () => [trackId],
+    buildPlans: async (request) => ({ mixPlan: await buildTrackRenderPlan(openProjectPort, { ...request, trackId }) }),
+  });
+}
+
+async function exportAudio({
+  action,
+  settings,
+  bounce,
+  listTrackIds,
+  buildPlans,
+}: AudioExport): Promise<ExportOutcome> {
+  if (!getMediaExportBridge()) return exportFailure(EXPORT_UNAVAILABLE_MESSAGE);
+  if (!getWorkingAppView().projectId) return exportFailure("No project is open for export");
+  const encoding = settings && exportEncodingFromSettings(settings);
+  const kind = exportKindForAction(action);
+  let unexplained = "Failed to stop playback before export";
+  try {
+    await settleProject();
+    const view = getWorkingAppView();
+    const { projectId } = view;
+    const workingGeneration = getWorkingGeneration(view);
+    const projectName = view.projectName?.trim();
+
+    unexplained = "Export readiness check failed";
+    const readiness = await assessAudioExportReadiness(kind, listTrackIds?.());
+    const [blocker] = validateExportReadinessBinding({
+      readiness,
+      expectedProjectId: projectId,
+      expectedWorkingGeneration: workingGeneration,
+      expectedKind: kind,
+    });
+    if (blocker || !readiness.ready) return exportFailure(blocker?.message ?? "Export is not ready");
+
+    unexplained = "Failed to prepare export";
+    const plans = await buildPlans({ projectId, workingGeneration, sampleRate: encoding?.sampleRate });
+
+    unexplained = "Export failed";
+    const outcome = await runMediaExport({
+      ...{ action, projectId, workingGeneration, readiness },
+      ...{ requestId: crypto.randomUUID(), clientOpId: crypto.randomUUID() },
+      ...(projectName && { projectName }),
+      ...(bounce && { bounce }),
+      ...(encoding && { encoding }),
+      ...plans,
+    });
+    if (outcome.status === "failure" && outcome.code === "cancelled") return { status: "cancelled" };
+    return outcome;
+  } catch (error) {
+    pageLogger.error(`[export] ${unexplained}`, error);
+    return exportFailure(errorMessageOf(error, unexplained));
+  }
+}
+
+const exportFailure = (message: string): ExportOutcome => ({ status: "failure", message: tellOfBusyEngine(message) });

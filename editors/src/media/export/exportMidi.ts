@@ -1,0 +1,109 @@
+import type { MidiFile } from "@corvane/agent";
+import type { AppView } from "@corvane/page/appState";
+import { desktopBridge } from "@corvane/page/desktop";
+import { pageLogger } from "@corvane/page/log";
+import { exportMidiTracksZip } from "@corvane/page/project/edit";
+import {
+  listProjectTrackIds,
+  notesToMidiFile,
+  type ProjectedNote,
+  sanitizeFileBaseName,
+  selectNotesByTrack,
+} from "@corvane/page/project/read";
+import { telemetryTracker } from "@corvane/page/telemetry";
+import { downloadFile } from "./downloadFile.ts";
+
+export const MIDI_EXPORT_FAILED_MESSAGE = "MIDI export failed.";
+const MIDI_TYPE = "audio/midi";
+
+interface MidiTrack {
+  /** Good for a file. */
+  readonly name: string;
+  readonly notes: readonly ProjectedNote[];
+}
+
+/** Writes a MIDI file for each track that has notes. Fails with a text for the user. */
+export async function exportProjectMidi(view: AppView): Promise<void> {
+  const tracks = collectProjectMidiTracks(view);
+  if (tracks.length === 0) return pageLogger.warn("[midiExport] No notes to export");
+  const { tempo } = view.activeCompositionSettings;
+  const projectName = view.projectName || "Corvane Project";
+  if (desktopBridge()) {
+    if (!(await saveIntoFolder(buildMidiExportFiles(tracks, tempo), view))) return;
+  } else {
+    const { blob, fileName } = exportMidiTracksZip(tracks, tempo, projectName)!;
+    downloadFile(blob, fileName);
+  }
+  telemetryTracker.track("midi_export_project", view.projectId, { trackCount: tracks.length, projectName });
+}
+
+/** In the order of the project. A track without a name is called by its place there. */
+export function collectProjectMidiTracks(view: AppView): readonly MidiTrack[] {
+  const notesByTrack = selectNotesByTrack(view);
+  return listProjectTrackIds(view)
+    .map((id, index) => ({
+      name: sanitizeFileBaseName(view.entities.tracks.get(id)?.name, `Track ${index + 1}`),
+      notes: notesByTrack[id] ?? [],
+    }))
+    .filter(({ notes }) => notes.length > 0);
+}
+
+/** Some systems take "Bass.mid" and "bass.mid" for the same file. */
+export function buildMidiExportFiles(tracks: readonly MidiTrack[], tempo: number): MidiFile[] {
+  const taken = new Set<string>();
+  return tracks.map(({ name, notes }) => {
+    let free = name;
+    for (let number = 2; taken.has(free.toLowerCase()); number++) free = `${name} (${number})`;
+    taken.add(free.toLowerCase());
+    return { fileName: `${free}.mid`, bytes: notesToMidiFile(notes, tempo) };
+  });
+}
+
+export interface TrackMidiExport {
+  readonly state: AppView;
+  readonly trackId: string;
+  readonly trackName?: string;
+}
+
+/** Writes one track as a MIDI file. Fails with a text for the user. */
+export async function exportTrackMidi({ state, trackId, trackName }: TrackMidiExport): Promise<void> {
+  const notes = selectNotesByTrack(state)[trackId] ?? [];
+  if (notes.length === 0) return pageLogger.warn("[midiExport] No notes to export for track", trackId);
+  const name = sanitizeFileBaseName(trackName || state.entities.tracks.get(trackId)?.name, "Track");
+  const file = { fileName: `${name}.mid`, bytes: notesToMidiFile(notes, state.activeCompositionSettings.tempo) };
+  if (desktopBridge()) {
+    if (!(await saveIntoFolder([file], state))) return;
+  } else if (!(await saveWithPicker(file))) {
+    downloadFile(new Blob([file.bytes], { type: MIDI_TYPE }), file.fileName);
+  }
+  telemetryTracker.track("midi_export_track", state.projectId, { trackId, trackName: trackName ?? file.fileName });
+}
+
+/** Answers false when the user has thought better of it. */
+async function saveIntoFolder(files: MidiFile[], { projectName }: AppView): Promise<boolean> {
+  const answer = await desktopBridge()!.exportMidiFiles(files, { defaultFolderName: projectName || "Corvane MIDI" });
+  if (answer.success) return true;
+  if (answer.cancelled) return false;
+  pageLogger.error("[midiExport] Failed to export MIDI files:", answer.error);
+  throw new Error(MIDI_EXPORT_FAILED_MESSAGE, { cause: answer.error });
+}
+
+/** Not every browser has it. */
+interface SaveFilePicker {
+  showSaveFilePicker?(options: object): Promise<FileSystemFileHandle>;
+}
+
+async function saveWithPicker({ fileName, bytes }: { fileName: string; bytes: Uint8Array<ArrayBuffer> }) {
+  const page = window as SaveFilePicker;
+  if (!page.showSaveFilePicker) return false;
+  try {
+    const types = [{ description: "MIDI file", accept: { [MIDI_TYPE]: [".mid"] } }];
+    const file = await (await page.showSaveFilePicker({ suggestedName: fileName, types })).createWritable();
+    await file.write(bytes);
+    await file.close();
+    return true;
+  } catch (error) {
+    pageLogger.warn("[midiExport] File picker failed; falling back to download", error);
+    return false;
+  }
+}

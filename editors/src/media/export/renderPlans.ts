@@ -1,0 +1,137 @@
+import {
+  DEFAULT_EXPORT_AUDIO_SETTINGS,
+  type ExportRenderPlan,
+  listExportableStemTrackIds,
+  type MediaExportRequest,
+} from "@corvane/agent";
+import { getWorkingAppView } from "@corvane/page/project/core";
+import {
+  type AgentProjectSnapshot,
+  buildAgentProjectSnapshot,
+  getWorkingGeneration,
+  projectRavoScriptToNotesWithId,
+} from "@corvane/page/project/read";
+import { hasAudioHostBridge, type NotesByTrack, transportStore } from "@corvane/playback/host";
+import {
+  buildExportRenderRequest,
+  buildPlaybackProjectSnapshot,
+  createSamplePathResolver,
+  type ExportRenderOptions,
+  type PlaybackProjectSnapshot,
+  readSharedMultiTrackPlayer,
+} from "@corvane/playback/plans";
+import type { WorkingGeneration } from "@corvane/project-ops";
+
+export interface ExportProjectPort {
+  getSnapshot(): AgentProjectSnapshot;
+  getWorkingGeneration(): WorkingGeneration;
+}
+
+/** The open project as the store has it. */
+export const openProjectPort: ExportProjectPort = {
+  getSnapshot: () => buildAgentProjectSnapshot(getWorkingAppView(), transportStore.getState()),
+  getWorkingGeneration: () => getWorkingGeneration(getWorkingAppView()),
+};
+
+export interface RenderPlanRequest {
+  readonly projectId: string;
+  /** Of the project as it is to be heard: on another one, no plan is made. */
+  readonly workingGeneration: WorkingGeneration;
+  readonly sampleRate?: number;
+}
+
+type StemPlans = NonNullable<MediaExportRequest["stemPlans"]>;
+
+/** All that it takes to render the whole song. */
+export function buildMixRenderPlan(port: ExportProjectPort, request: RenderPlanRequest): Promise<ExportRenderPlan> {
+  const { project, notesByTrack, options } = readSong(port, request, "mix");
+  return renderPlanOf(project, request, { ...options, notesByTrackFallback: notesByTrack });
+}
+
+/** One for each track that has something to be heard. */
+export async function buildStemRenderPlans(port: ExportProjectPort, request: RenderPlanRequest): Promise<StemPlans> {
+  const song = readSong(port, request, "stem");
+  const plans: StemPlans = [];
+  for (const trackId of song.playingTrackIds) {
+    const { name } = song.project.tracksById[trackId]!;
+    plans.push({ trackId, ...(name && { name }), plan: await oneTrackPlan(song, request, trackId) });
+  }
+  if (plans.length === 0) throw new Error("No tracks are available for stem export");
+  return plans;
+}
+
+export async function buildTrackRenderPlan(
+  port: ExportProjectPort,
+  { trackId, ...request }: RenderPlanRequest & { readonly trackId: string },
+): Promise<ExportRenderPlan> {
+  const song = readSong(port, request, "stem");
+  const track = song.project.tracksById[trackId];
+  if (!track) throw new Error(`Track "${trackId}" is not in the current project`);
+  if (!song.playingTrackIds.includes(trackId)) {
+    throw new Error(`Track "${track.name.trim() || trackId}" has no content to export`);
+  }
+  return oneTrackPlan(song, request, trackId);
+}
+
+interface Song {
+  readonly project: PlaybackProjectSnapshot;
+  /** Of tracks without clips, which play a text of their own. */
+  readonly notesByTrack: NotesByTrack;
+  readonly playingTrackIds: readonly string[];
+  readonly options: Pick<ExportRenderOptions, "player" | "resolveSamplePath">;
+}
+
+function readSong(port: ExportProjectPort, request: RenderPlanRequest, kind: "mix" | "stem"): Song {
+  const snapshot = port.getSnapshot();
+  if (!snapshot.projectId || snapshot.projectId !== request.projectId) {
+    throw new Error(`Live project store is unavailable for ${kind} export`);
+  }
+  if (port.getWorkingGeneration() !== request.workingGeneration) {
+    throw new Error(`Project changed before ${kind} export plan build`);
+  }
+  const player = readSharedMultiTrackPlayer();
+  if (!player) throw new Error(`Playback engine is not ready for ${kind} export`);
+
+  const project = buildPlaybackProjectSnapshot(snapshot);
+  const { trackIds, clipsByTrack, timeSignature } = project;
+  const tracks = trackIds.map((id) => ({ id, ravoscript: snapshot.entities.tracks.get(id)?.ravoscript ?? "" }));
+  const withoutClips = tracks.filter(({ id, ravoscript }) => !clipsByTrack[id]?.length && ravoscript.trim());
+  return {
+    project,
+    notesByTrack: Object.fromEntries(
+      withoutClips.map(({ id, ravoscript }) => [id, projectRavoScriptToNotesWithId(ravoscript, id, timeSignature)]),
+    ),
+    playingTrackIds: listExportableStemTrackIds({ tracks, clips: Object.values(clipsByTrack).flat() }),
+    options: { player, ...(hasAudioHostBridge() && { resolveSamplePath: createSamplePathResolver() }) },
+  };
+}
+
+/** The limiter belongs to the mix: stems add up to what goes into it. */
+function oneTrackPlan({ project, notesByTrack, options }: Song, request: RenderPlanRequest, trackId: string) {
+  const { [trackId]: notes } = notesByTrack;
+  const onlyTrack: PlaybackProjectSnapshot = {
+    ...project,
+    trackIds: [trackId],
+    tracksById: { [trackId]: project.tracksById[trackId]! },
+    clipsByTrack: { [trackId]: project.clipsByTrack[trackId] ?? [] },
+    automationLanes: project.automationLanes.filter((lane) => lane.trackId === trackId || lane.trackId === null),
+  };
+  return renderPlanOf(onlyTrack, request, {
+    ...options,
+    notesByTrackFallback: notes ? { [trackId]: notes } : {},
+    masterOutputLimiter: false,
+  });
+}
+
+async function renderPlanOf(
+  project: PlaybackProjectSnapshot,
+  { projectId, workingGeneration, sampleRate = DEFAULT_EXPORT_AUDIO_SETTINGS.sampleRate }: RenderPlanRequest,
+  options: ExportRenderOptions,
+): Promise<ExportRenderPlan> {
+  const { diagnostics: _, ...rendered } = await buildExportRenderRequest(project, { ...options, sampleRate });
+  return {
+    ...{ projectId, workingGeneration },
+    ...rendered,
+    ...{ sampleRate, channels: 2, workspacePolicy: "allow_configured_workspace" },
+  };
+}

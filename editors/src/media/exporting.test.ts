@@ -1,0 +1,153 @@
+import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { entityVersion, type TrackRecord } from "@corvane/project-ops";
+import { parseMidi } from "midi-file";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { type MediaPage, openMediaPage } from "./testing/openMediaPage.ts";
+
+const RATE = 48_000;
+const PROJECT = testId(750_001);
+const [LEAD, BASS, VOICE] = [testId(1), testId(2), testId(3)];
+let studio: MediaPage;
+
+function testId(number: number) {
+  return `00000000-0000-4000-8000-${String(number).padStart(12, "0")}`;
+}
+const probe = (expression: string) => studio.page.evaluate(`probe.${expression}`);
+const button = (name: string) => studio.page.getByRole("button", { name });
+
+beforeAll(async () => {
+  studio = await openMediaPage("exportPage");
+  writeFileSync(join(studio.folder, "voice.wav"), tone(1));
+  const track = (id: string, name: string, orderIndex: number, more: Partial<TrackRecord> = {}) => ({
+    ...{ id, name, orderIndex, ravoscript: "", version: entityVersion(1), trackKind: "midi", presetId: "Sine Wave" },
+    ...{ recordArmed: false, monitorEnabled: false, ...more },
+  });
+  const clip = (number: number, trackId: string, ravoscript: string) => ({
+    ...{ id: testId(number), trackId, name: "Verse", ravoscript, version: 1 },
+    ...{ startBeat: 0, lengthBeats: 4, contentOffsetBeats: 0 },
+  });
+  const snapshot = {
+    projectId: PROJECT,
+    revision: 1,
+    project: { id: PROJECT, name: "Harbour", revision: 1, tempo: 120, timeSignature: "4/4" },
+    tracks: [
+      track(LEAD, "Part", 0),
+      track(BASS, "part", 1),
+      track(VOICE, "Voice", 2, { trackKind: "audio", presetId: undefined }),
+    ],
+    clips: [clip(11, LEAD, "N: C4 @1:1 → 1"), clip(12, BASS, "N: C2 @1:3 → 1")],
+  };
+  await probe(`open(${JSON.stringify(snapshot)})`);
+  await studio.pick("voice.wav");
+  await probe(`importAudio("${VOICE}")`);
+  rmSync(join(studio.folder, "voice.wav"));
+  await vi.waitFor(async () => expect(await probe("transport().playbackReadiness")).toBe("ready"), 20_000);
+}, 90_000);
+afterAll(() => studio?.close());
+
+const written = () => readdirSync(studio.folder).sort();
+const read = (name: string) => readFileSync(join(studio.folder, name));
+const isNoticed = (...texts: string[]) =>
+  vi.waitFor(async () => expect(await probe("notices")).toEqual(texts), { timeout: 30_000 });
+beforeEach(async () => {
+  await probe("notices.splice(0)");
+  for (const name of written()) rmSync(join(studio.folder, name));
+});
+
+async function exportAs(...choices: string[]) {
+  await button("Export").click();
+  for (const name of choices) await studio.page.getByRole("radio", { name, exact: true }).click();
+  await studio.page.getByRole("dialog").getByRole("button").click();
+}
+
+/** Of both sides, one after the other. */
+function samplesOf(name: string): Float32Array {
+  const file = read(name);
+  const data = file.indexOf("data", 12, "latin1");
+  return new Float32Array(new Uint8Array(file.subarray(data + 8, data + 8 + file.readUInt32LE(data + 4))).buffer);
+}
+
+it("exports the mix, and stems that add up to it, from a song that plays and records", async () => {
+  await probe(`setAutomationMode("${LEAD}", "latch")`);
+  await probe("play()");
+  await exportAs("WAV", "32-bit float");
+  await studio.page.getByText("Exporting…").waitFor();
+  await isNoticed("info: Mix exported to Harbour.wav");
+  expect(await probe("transport().isPlaying")).toBe(false);
+  const mix = samplesOf("Harbour.wav");
+
+  await exportAs("Stems");
+  await isNoticed("info: Mix exported to Harbour.wav", expect.stringMatching(/^info: Stems exported to /));
+  const stems = ["Part.wav", "part (2).wav", "Voice.wav"];
+  expect(written()).toEqual(["Harbour.wav", ...stems].sort());
+  const parts = stems.map(samplesOf);
+  const peak = (samples: Float32Array) => samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
+  for (const part of parts) expect(peak(part)).toBeGreaterThan(0.01);
+  const rest = mix.map((sample, index) => parts.reduce((left, part) => left - (part[index] ?? 0), sample));
+  expect(peak(rest)).toBeLessThan(1e-4);
+}, 90_000);
+
+it("exports in the format that was chosen here or asked for elsewhere", async () => {
+  const { page } = studio;
+  await probe("requestFormat()");
+  const dialog = page.getByRole("dialog", { name: "Export format" });
+  for (const name of ["MP3", "192 kbps", "44.1 kHz"]) await dialog.getByRole("radio", { name }).click();
+  expect(await dialog.getByRole("radio", { disabled: true }).allTextContents()).toEqual(["88.2 kHz", "96 kHz"]);
+  await dialog.getByText("MP3, 192 kbps, 44.1 kHz").waitFor();
+  await dialog.getByRole("button", { name: "Done" }).click();
+  await probe("run('export.mix')");
+  await probe(`bounce("${LEAD}")`);
+  expect(await probe("notices")).toEqual(["info: Mix exported to Harbour.mp3", "info: Bounce exported to Part.wav"]);
+  // Eight seconds, and a frame or two.
+  expect(read("Harbour.mp3").length / (192_000 / 8)).toBeCloseTo(8, 0);
+}, 90_000);
+
+it("exports a MIDI file for each track with notes, and tells only of failures", async () => {
+  await exportAs("MIDI");
+  await vi.waitFor(() => expect(written()).toEqual(["Part.mid", "part (2).mid"]));
+  const { tracks } = parseMidi(read("part (2).mid"));
+  expect(tracks[0]).toMatchObject([
+    { type: "setTempo", microsecondsPerBeat: 500_000 },
+    { type: "noteOn", deltaTime: 960, noteNumber: 36 },
+    { type: "noteOff", deltaTime: 480 },
+    { type: "endOfTrack" },
+  ]);
+  for (const command of ["export.midi", "export.mix"]) {
+    await studio.dismiss();
+    await probe(`run("${command}")`);
+  }
+  expect(await probe("notices")).toEqual([]);
+
+  rmSync(studio.folder, { recursive: true });
+  writeFileSync(studio.folder, "This is no folder.");
+  await probe("run('export.midi')");
+  await probe("run('export.mix')");
+  await isNoticed("error: MIDI export failed.", "error: The export could not be written.");
+}, 90_000);
+
+function tone(seconds: number): Buffer {
+  const [rate, header] = [RATE, 44];
+  const file = Buffer.alloc(header + 2 * rate * seconds);
+  file.write("RIFF", 0, "latin1");
+  file.writeUInt32LE(file.length - 8, 4);
+  file.write("WAVEfmt ", 8, "latin1");
+  for (const [offset, value] of [
+    [16, 16],
+    [24, rate],
+    [28, 2 * rate],
+    [40, file.length - header],
+  ] as const)
+    file.writeUInt32LE(value, offset);
+  for (const [offset, value] of [
+    [20, 1],
+    [22, 1],
+    [32, 2],
+    [34, 16],
+  ] as const)
+    file.writeUInt16LE(value, offset);
+  file.write("data", 36, "latin1");
+  for (let frame = 0; frame < rate * seconds; frame++)
+    file.writeInt16LE(Math.round(8000 * Math.sin((frame * 2 * Math.PI * 440) / rate)), header + 2 * frame);
+  return file;
+}
