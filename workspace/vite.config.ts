@@ -8,6 +8,8 @@ export default {
   envPrefix: ["RAVO_", "LOG_LEVEL"],
   build: {
     modulePreload: { polyfill: false },
+    // The page's own policy allows no fonts that lie within a style sheet.
+    assetsInlineLimit: (file: string) => (/\.(woff2?|ttf)$/.test(file) ? false : undefined),
     // In kB. The page comes from the same machine, not over a network.
     chunkSizeWarningLimit: 10_000,
   },

@@ -50,7 +50,10 @@ const PRESS_NEW_PROJECT = `document.body.dispatchEvent(
 const OPEN_PROJECT = `document.querySelector("[data-testid=studio-current-project]")?.innerText`;
 const POSITION = `document.querySelector("[data-testid=transport-position]").innerText`;
 const OPEN_ACCOUNT_MENU = `document.querySelector("[data-testid=studio-account-trigger]").click()`;
-/** As an editor will. */
+const OPEN_FIRST_PROJECT = `[...document.querySelectorAll(".agent-card")]
+  .find(({ innerText }) => innerText.includes("Untitled 1"))
+  .click()`;
+/** As an editor does. */
 const ADD_TRACK = `(async () => {
   const { invoke } = corvaneDesktop.localProject;
   const { data } = await invoke("localproject/list-catalog-projects");
@@ -66,10 +69,10 @@ const ADD_TRACK = `(async () => {
 
 it("opens without a question, comes back to the project, and signs out and in", async () => {
   const first = start();
-  await first.shows("No projects yet", "No project open");
+  await first.shows("No projects yet", "Welcome to Corvane Studio");
   expect(await first.inPage(BROKEN_POLICY)).toEqual([]);
   await first.press("Skip tour");
-  await first.press("New Project");
+  await first.inPage(PRESS_NEW_PROJECT);
   await first.press("Create project ↵");
   await first.shows("Track 1");
   await first.inPage(PRESS_NEW_PROJECT);
@@ -88,9 +91,10 @@ it("opens without a question, comes back to the project, and signs out and in", 
   await vi.waitFor(async () => expect(await second.inPage(POSITION)).toBe("1.3"), { timeout: 10_000, interval: 50 });
   await second.press("Stop");
   await vi.waitFor(async () => expect(await second.inPage(POSITION)).toBe("1.1"), 5000);
-  await second.press("Deleted elsewhere");
-  await second.shows("Couldn't reopen your last project.", "No project open");
-  await second.press("Untitled 1");
+  await second.press("Actions for Deleted elsewhere");
+  await second.inPage(`document.querySelector("[role=menu] button").click()`);
+  await second.shows("Couldn't reopen your last project.");
+  await second.inPage(OPEN_FIRST_PROJECT);
   await second.shows("Track 1");
   await second.inPage(OPEN_ACCOUNT_MENU);
   await second.press("Sign out");

@@ -1,11 +1,12 @@
 import { type AppCommand, COMMAND_IDS, COMMANDS, type CommandId } from "@corvane/agent";
-import { runImportAudioCommand } from "@corvane/editors/media";
+import { searchFileBrowserCommand, toggleFileBrowserCommand } from "@corvane/editors/fileBrowser";
+import { exportCommands, runImportAudioCommand } from "@corvane/editors/media";
 import { transportCommandBehaviours } from "@corvane/editors/transport";
+import { viewCommandBehaviours } from "@corvane/editors/workspace";
 import { shellStore } from "@corvane/page/appState";
 import { getHistoryAvailability } from "@corvane/page/project/core";
 import { redoLastChange, undoLastChange } from "@corvane/page/project/edit";
 import { sessionStore } from "@corvane/page/session";
-import { UNBUILT_COMMANDS } from "../boot/placeholders.ts";
 import { agentPickBehaviours } from "./agentPick.ts";
 import { createAndOpenNewProject } from "./createAndOpenNewProject.ts";
 import { importProjectBundle } from "./importProjectBundle.ts";
@@ -15,7 +16,8 @@ type Behaviour = Pick<AppCommand, "enabled" | "checked" | "run">;
 
 /** What each command does. Editors take the others while they have the focus. */
 const BEHAVIOURS: { readonly [Id in CommandId]?: Behaviour } = {
-  ...UNBUILT_COMMANDS,
+  ...exportCommands,
+  ...viewCommandBehaviours,
   ...agentPickBehaviours,
   ...transportCommandBehaviours,
   "app.about": { run: () => void shellStore.getState().openModal("about-ravo") },
@@ -23,6 +25,7 @@ const BEHAVIOURS: { readonly [Id in CommandId]?: Behaviour } = {
   "audio.import": { enabled: () => sessionStore.getState().projectId !== "", run: runImportAudioCommand },
   "edit.undo": { enabled: () => getHistoryAvailability().canUndo, run: () => undoLastChange() },
   "edit.redo": { enabled: () => getHistoryAvailability().canRedo, run: () => redoLastChange() },
+  "file-browser.search": searchFileBrowserCommand,
   "help.send-feedback": { run: () => void shellStore.getState().openModal("support-report") },
   "project.import-bundle": { run: () => importProjectBundle({ navigateToProject }) },
   "project.new": { run: () => createAndOpenNewProject({ navigateToProject }) },
@@ -30,6 +33,7 @@ const BEHAVIOURS: { readonly [Id in CommandId]?: Behaviour } = {
     checked: () => shellStore.getState().chatPanelVisible,
     run: () => void shellStore.getState().toggleChatPanel(),
   },
+  "view.toggle-file-browser": toggleFileBrowserCommand,
   "view.toggle-side-panel": {
     checked: () => shellStore.getState().rightPanelOpen,
     run: () => void shellStore.getState().toggleRightPanel(),

@@ -1,7 +1,7 @@
 import type { PlacedAudio } from "@corvane/page/appState";
 import { useFrameStep } from "@corvane/page/ui";
 import { transportStore } from "@corvane/playback/host";
-import { useEffect, useLayoutEffect, useRef } from "react";
+import { useLayoutEffect, useRef } from "react";
 import { audioClipPlayheadSeconds } from "./audioClipPlayhead.ts";
 
 export interface SourcePlayheadProps {
@@ -28,7 +28,8 @@ export function SourcePlayhead({ clip, label, width, toPixels }: SourcePlayheadP
     place();
   });
   useFrameStep(isPlaying, place);
-  useEffect(() => transportStore.subscribe(() => latestPlace.current()), []);
+  // Ends before the line goes: the song may be stopped by what goes with it.
+  useLayoutEffect(() => transportStore.subscribe(() => latestPlace.current()), []);
   const name = label ? { role: "img", "aria-label": label } : { "aria-hidden": true };
   return <i ref={line} className="source-playhead" {...name} />;
 }

@@ -1,6 +1,6 @@
 import { useFrameStep } from "@corvane/page/ui";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
-import { useEffect, useLayoutEffect, useRef } from "react";
+import { useLayoutEffect, useRef } from "react";
 import { useLatest } from "../../pianoRoll/model/edit/useLatest.ts";
 import { playheadPixelX } from "../../pianoRoll/view/content/followPlayback.ts";
 import type { ScrollValueStore } from "../layout/scrollValueStore.ts";
@@ -36,7 +36,8 @@ export function TimelinePlayhead(props: TimelinePlayheadProps) {
   const latestPlace = useLatest(place);
   useLayoutEffect(place);
   useFrameStep(isPlaying, place);
-  useEffect(() => {
+  // Ends before the line goes: the song may be stopped by what goes with it.
+  useLayoutEffect(() => {
     const follow = () => latestPlace.current();
     const unsubscribes = [transportStore.subscribe(follow), scrollX.subscribe(follow)];
     return () => {

@@ -1,4 +1,5 @@
 import { ChatRuntimeProvider } from "@corvane/chat/state";
+import { getMediaRequestRegistry } from "@corvane/chat/tools/media";
 import { ChatProvider, ProjectSwitchProvider, useProjectNavigation } from "@corvane/chat/views";
 import { desktopBridge, pageBuildSettings } from "@corvane/page/desktop";
 import { sessionStore, useAuth } from "@corvane/page/session";
@@ -47,7 +48,7 @@ function Screen({ isLoading, isSignedIn, isApiReady }: ScreenProps) {
   }
   if (!isApiReady) return <WaitingScreen text="Preparing workspace..." />;
   return (
-    <ChatRuntimeProvider apiBaseUrl={pageBuildSettings.serviceBaseUrl}>
+    <ChatRuntimeProvider apiBaseUrl={pageBuildSettings.serviceBaseUrl} mediaRequests={getMediaRequestRegistry()}>
       <ProjectSwitchProvider>
         <Workspace />
       </ProjectSwitchProvider>

@@ -1,10 +1,6 @@
 import { useProjectNavigation } from "@corvane/chat/views";
-import {
-  isRecordingBusy,
-  recordingStore,
-  useAudioRecordingController,
-  useRecordingController,
-} from "@corvane/editors/recording";
+import { MissingProjectSamplersPrompt } from "@corvane/editors/instruments";
+import { isRecordingBusy, recordingStore } from "@corvane/editors/recording";
 import { initPlaybackEngine } from "@corvane/editors/transport";
 import { shellStore } from "@corvane/page/appState";
 import { ProjectCreationContext } from "@corvane/page/project/catalog";
@@ -13,7 +9,7 @@ import { SettingsSidebarSlot, useModelPresetsRefresh } from "@corvane/page/setti
 import { useEscapeKey, usePlatformAdapter } from "@corvane/page/ui";
 import { WorkspaceContextMenuProvider } from "@corvane/page/ui/menu/contextMenu";
 import { lazy, Suspense, useEffect, useState } from "react";
-import { AccountMenu, AgentStatusBar, ChatWorkspaceLayout, StudioWindowBar } from "../../chrome/index.ts";
+import { AccountMenu } from "../../chrome/index.ts";
 import { CommandNavigatorBinding, createAndOpenNewProject } from "../../commands/index.ts";
 import { NewAgentProjectPicker } from "../../dialogs/agentProject/NewAgentProjectPicker.tsx";
 import { NewProjectNameModal } from "../../dialogs/newProject/NewProjectNameModal.tsx";
@@ -22,13 +18,17 @@ import { UpdateRecommendedGate, UpdateRequiredGate } from "../../dialogs/notices
 import { RenameModal } from "../../dialogs/rename/RenameModal.tsx";
 import { SupportReportHost } from "../../dialogs/support/index.ts";
 import { WelcomeTourHost } from "../../dialogs/tour/WelcomeTourHost.tsx";
+import { AgentPage } from "../../pages/agent/AgentPage.tsx";
+import { readLaunchIntent } from "../../pages/agent/launchIntent.ts";
 import { ProjectResourceManager } from "../project/ProjectResourceManager.tsx";
-import { EditorsPanel, ProjectPanel } from "./ProjectPanel.tsx";
 import { Sidebar, SidebarToggle } from "./Sidebar.tsx";
 import { SidebarSeparator } from "./SidebarSeparator.tsx";
 import { usePublishedSidebarOffset, useSidebarWidth } from "./sidebarWidth.ts";
 
 const SettingsPage = lazy(async () => ({ default: (await import("./SettingsPage.tsx")).SettingsPage }));
+
+/** Of this start: the address keeps it for as long as the page lives. */
+const LAUNCH_INTENT = readLaunchIntent(location.search);
 
 /** What a signed-in user works in. */
 export function Studio() {
@@ -45,8 +45,6 @@ export function Studio() {
   useEscapeKey(backToWorkspace, { when: isCovered });
   useHistoryNotices();
   usePlaybackEngine();
-  useRecordingController();
-  useAudioRecordingController();
   return (
     <ProjectCreationContext value={createAndOpenNewProject}>
       <UpdateRequiredGate />
@@ -63,18 +61,19 @@ export function Studio() {
         )}
         <WorkspaceContextMenuProvider>
           <div className="studio-main" inert={isCovered}>
-            <StudioWindowBar>{!hasSidebar && <SidebarToggle />}</StudioWindowBar>
-            <UpdateRecommendedGate />
-            <main className={hasSidebar ? "studio-panels" : "studio-panels with-gutter"}>
-              <ChatWorkspaceLayout chat={<ProjectPanel />} workspace={<EditorsPanel />} />
-            </main>
-            <AgentStatusBar>
-              {!hasSidebar && (
-                <div style={{ width }}>
-                  <AccountMenu />
-                </div>
-              )}
-            </AgentStatusBar>
+            <AgentPage
+              gutterLeft={!hasSidebar}
+              headerLeadingControls={!hasSidebar && <SidebarToggle />}
+              notices={<UpdateRecommendedGate />}
+              intent={LAUNCH_INTENT}
+              statusBarLeading={
+                !hasSidebar && (
+                  <div style={{ width }}>
+                    <AccountMenu />
+                  </div>
+                )
+              }
+            />
           </div>
         </WorkspaceContextMenuProvider>
         {isCovered && slot && (
@@ -87,6 +86,7 @@ export function Studio() {
           </div>
         )}
         <SupportReportHost />
+        <MissingProjectSamplersPrompt />
       </div>
       <NewProjectNameModal />
       <RenameModal />

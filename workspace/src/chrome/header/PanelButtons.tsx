@@ -1,3 +1,4 @@
+import { FileBrowserToggle } from "@corvane/editors/fileBrowser";
 import { shellStore } from "@corvane/page/appState";
 import { dispatchCommand } from "@corvane/page/keyboard";
 import { Button, formatCommandTitle, Icon, IconButton } from "@corvane/page/ui";
@@ -57,6 +58,7 @@ function SidePanelToggles() {
   const chatLabel = isChatVisible ? "Expand panel" : "Show chat";
   return (
     <>
+      <FileBrowserToggle />
       <IconButton
         icon="message-square"
         label={chatLabel}

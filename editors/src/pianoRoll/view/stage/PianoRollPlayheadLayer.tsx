@@ -1,7 +1,7 @@
 import type { MidiClipWindow } from "@corvane/page/project/read";
 import { useFrameStep } from "@corvane/page/ui";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
-import { useEffect, useLayoutEffect, useRef } from "react";
+import { useLayoutEffect, useRef } from "react";
 import { playheadInClip } from "../../model/geometry/clipBeats.ts";
 import { PIANO_KEY_COLUMN_WIDTH, RULER_HEIGHT } from "../../model/geometry/measures.ts";
 import { playheadPixelX } from "../content/followPlayback.ts";
@@ -42,7 +42,8 @@ export function PianoRollPlayheadLayer({ frame, clipWindow, timelineLength }: Pl
     place();
   });
   useFrameStep(isPlaying, place);
-  useEffect(() => transportStore.subscribe(() => latestPlace.current()), []);
+  // Ends before the line goes: the song may be stopped by what goes with it.
+  useLayoutEffect(() => transportStore.subscribe(() => latestPlace.current()), []);
   return (
     <i
       ref={line}

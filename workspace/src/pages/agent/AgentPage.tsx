@@ -1,0 +1,53 @@
+import { RightPanel } from "@corvane/chat/review";
+import { ChatPanel, type ChatPanelProps, useModelControl } from "@corvane/chat/views";
+import { useAutomationTransportRecorder } from "@corvane/editors/automation";
+import { FallingNotesView } from "@corvane/editors/fallingNotes";
+import { useAudioRecordingController, useRecordingController } from "@corvane/editors/recording";
+import { WorkspaceEditors } from "@corvane/editors/workspace";
+import { shellStore } from "@corvane/page/appState";
+import { pageLogger } from "@corvane/page/log";
+import { redoLastChange, undoLastChange } from "@corvane/page/project/edit";
+import type { ReactNode } from "react";
+import { AgentStatusBar, ChatWorkspaceLayout, StudioWindowBar } from "../../chrome/index.ts";
+import { useRecordModeStart } from "./useRecordModeStart.ts";
+
+export interface AgentPageProps extends Omit<ChatPanelProps, "modelControl"> {
+  /** The sidebar is closed: the panels keep off the window's left edge too. */
+  readonly gutterLeft: boolean;
+  /** Stands before the status bar. */
+  readonly statusBarLeading?: ReactNode;
+  /** Stands first in the window bar. */
+  readonly headerLeadingControls?: ReactNode;
+  /** Stands over the panels: what the user should know before going on. */
+  readonly notices?: ReactNode;
+}
+
+/** The studio's main page: the chat with the agent, and the project that both work on. */
+export function AgentPage(props: AgentPageProps) {
+  const { gutterLeft, statusBarLeading, headerLeadingControls, notices, ...chat } = props;
+  useRecordingController();
+  useAudioRecordingController();
+  useAutomationTransportRecorder();
+  useRecordModeStart();
+  return (
+    <>
+      <StudioWindowBar>{headerLeadingControls}</StudioWindowBar>
+      {notices}
+      <main className={gutterLeft ? "studio-panels with-gutter" : "studio-panels"}>
+        <ChatWorkspaceLayout chat={<Chat {...chat} />} workspace={<Workspace />} />
+      </main>
+      <AgentStatusBar>{statusBarLeading}</AgentStatusBar>
+    </>
+  );
+}
+
+const Chat = (props: Omit<ChatPanelProps, "modelControl">) => <ChatPanel {...props} modelControl={useModelControl()} />;
+
+function Workspace() {
+  const isFalling = shellStore.use.viewMode() === "falling-notes";
+  if (isFalling) return <FallingNotesView />;
+  return <RightPanel Editors={WorkspaceEditors} onUndo={undo} onRedo={redo} />;
+}
+
+const undo = () => void undoLastChange().catch((error) => pageLogger.error("[AgentPage] undo failed:", error));
+const redo = () => void redoLastChange().catch((error) => pageLogger.error("[AgentPage] redo failed:", error));

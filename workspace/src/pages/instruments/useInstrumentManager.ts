@@ -1,0 +1,142 @@
+import { pageLogger } from "@corvane/page/log";
+import {
+  attachInstallRecords,
+  getInstallStatus,
+  type InstrumentCatalogRow,
+  instrumentInstallService as installs,
+  STARTER_PACK_INSTRUMENT_IDS,
+  tracksUsingInstrument,
+} from "@corvane/playback/library";
+import { useCallback, useEffect, useRef, useState } from "react";
+
+interface LoadedInstruments {
+  readonly rows: readonly InstrumentCatalogRow[];
+  readonly totalBytes: number;
+  readonly starterPack: StarterPackProgress;
+}
+
+export interface StarterPackProgress {
+  readonly installedCount: number;
+  readonly total: number;
+  readonly queue: readonly string[];
+  readonly isDownloading: boolean;
+}
+
+/** The library's instruments and what this computer has of them, and the work of bringing and taking them. */
+export function useInstrumentManager() {
+  const [loaded, setLoaded] = useState<LoadedInstruments | null>(null);
+  const [isRefreshing, setRefreshing] = useState(false);
+  const [installingId, setInstallingId] = useState<string | null>(null);
+  const [removingId, setRemovingId] = useState<string | null>(null);
+  const newest = useRef(0);
+
+  const load = useCallback(async (isFresh = false) => {
+    newest.current += 1;
+    const own = newest.current;
+    try {
+      const next = await readInstruments(isFresh);
+      // A download tells of its progress more often than all this can be read.
+      if (own === newest.current) setLoaded(next);
+    } catch (error) {
+      pageLogger.error("[InstrumentManager] Failed to load instruments", error);
+    }
+  }, []);
+  useEffect(() => {
+    void load();
+    const unsubscribe = installs.subscribe(() => void load());
+    return () => {
+      newest.current += 1;
+      unsubscribe();
+    };
+  }, [load]);
+
+  async function refreshCatalog(): Promise<void> {
+    setRefreshing(true);
+    await load(true);
+    setRefreshing(false);
+  }
+
+  async function download(row: InstrumentCatalogRow): Promise<void> {
+    const { id } = row;
+    const isBroken = ["needs_repair", "failed"].includes(getInstallStatus(row));
+    setInstallingId(id);
+    try {
+      await installs.install(id, isBroken ? { forceDownload: true } : undefined);
+    } catch (error) {
+      pageLogger.error("[InstrumentManager] Install failed for", id, error);
+    } finally {
+      setInstallingId(unless(id));
+    }
+  }
+
+  async function remove({ id }: InstrumentCatalogRow): Promise<void> {
+    const trackNames = tracksUsingInstrument(id).join(", ");
+    const question = `${id} is used by: ${trackNames}. Remove anyway? Tracks will stay pinned until you reinstall.`;
+    if (trackNames && !window.confirm(question)) return;
+    setRemovingId(id);
+    try {
+      await installs.uninstall(id);
+    } catch (error) {
+      pageLogger.error("[InstrumentManager] Uninstall failed for", id, error);
+    } finally {
+      setRemovingId(unless(id));
+    }
+  }
+
+  return {
+    rows: loaded?.rows ?? [],
+    isLoaded: loaded !== null,
+    totalBytes: loaded?.totalBytes ?? 0,
+    starterPack: loaded?.starterPack ?? null,
+    ...{ isRefreshing, installingId, removingId, refreshCatalog, download, remove },
+  };
+}
+
+/** Another one may have taken the mark. */
+const unless = (id: string) => (marked: string | null) => (marked === id ? null : marked);
+
+async function readInstruments(isFresh: boolean): Promise<LoadedInstruments> {
+  await installs.hydrate();
+  const snapshot = await (isFresh ? installs.refreshCatalogSnapshot() : installs.getCatalogSnapshot());
+  const totalBytes = await installs.getTotalBytes();
+  return {
+    rows: attachInstallRecords(snapshot, installs.getAllInstallRecords()),
+    totalBytes,
+    starterPack: {
+      installedCount: STARTER_PACK_INSTRUMENT_IDS.filter((id) => installs.getStatus(id) === "installed").length,
+      total: STARTER_PACK_INSTRUMENT_IDS.length,
+      queue: installs.getStarterPackQueue(),
+      isDownloading: installs.isStarterPackDownloading(),
+    },
+  };
+}
+
+export async function removeAllDownloaded(): Promise<void> {
+  const lines = installs
+    .getAllInstallRecords()
+    .filter(({ source }) => source === "downloaded")
+    .flatMap(({ instrumentId, displayName }) => {
+      const trackNames = tracksUsingInstrument(instrumentId).join(", ");
+      return trackNames ? `${displayName} (${trackNames})` : [];
+    });
+  const question = [
+    "Some downloaded instruments are in use:",
+    ...lines,
+    "",
+    "Remove all anyway? Tracks will stay pinned until you reinstall.",
+  ].join("\n");
+  if (lines.length > 0 && !window.confirm(question)) return;
+  try {
+    await installs.uninstallAllDownloaded();
+  } catch (error) {
+    pageLogger.error("[InstrumentManager] Removing all downloads failed", error);
+  }
+}
+
+export async function installStarterPack(): Promise<void> {
+  try {
+    await installs.seedStarterPackIfNeeded();
+  } catch (error) {
+    pageLogger.error("[InstrumentManager] The starter pack could not be lined up", error);
+  }
+}

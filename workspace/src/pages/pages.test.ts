@@ -1,0 +1,58 @@
+import type { InstrumentCatalogRow, InstrumentInstallRecord } from "@corvane/playback/library";
+import { expect, it } from "vitest";
+import { describeInstrument, instrumentRowState, listInstruments } from "./instruments/instrumentLists.ts";
+import { deriveSampleRateChoices, deviceOptions } from "./settings/audioDeviceChoices.ts";
+
+const instrument = (id: string, category?: string, install?: Partial<InstrumentInstallRecord>) =>
+  ({ id, displayName: id, category, sampleCount: 12, deviceKind: "sampler", install }) as InstrumentCatalogRow;
+
+it("leads the search to a category that has what was searched for", () => {
+  const catalog = [instrument("Grand", "piano"), instrument("Upright Bass", "bass"), instrument("Odd")];
+  const show = (text: string, chosen: Parameters<typeof listInstruments>[2] = "piano") => {
+    const { categories, selected, rows } = listInstruments(catalog, text, chosen);
+    return [categories.map(({ matchCount }) => matchCount).join(), selected, rows.map(({ id }) => id).join()];
+  };
+  expect(show("")).toEqual(["1,1,1", "piano", "Grand"]);
+  expect(show("", "organ")).toEqual(["1,1,1", "piano", "Grand"]);
+  expect(show(" UPRIGHT ")).toEqual(["0,1,0", "bass", "Upright Bass"]);
+  expect(show("nothing", "misc")).toEqual(["0,0,0", "misc", ""]);
+});
+
+it("offers what can be done with an instrument", () => {
+  const state = (install: Partial<InstrumentInstallRecord> | undefined, usesBundled = false, installingId = "") => {
+    const row = instrument("x", "piano", install);
+    const { status, canDownload, canRemove } = instrumentRowState(row, { installingId, removingId: null }, usesBundled);
+    return [status, canDownload, canRemove];
+  };
+  expect(state(undefined)).toEqual(["missing", true, false]);
+  expect(state({ status: "failed", source: "downloaded" })).toEqual(["broken", true, true]);
+  expect(state({ status: "failed", source: "downloaded" }, false, "x")).toEqual(["installing", true, false]);
+  expect(state({ status: "installed", source: "bundled" }, true)).toEqual(["installed", false, false]);
+  expect(state({ status: "installed", source: "bundled" })).toEqual(["installed", false, true]);
+  const sized = instrument("x", "piano", { source: "bundled", bytesStored: 1_572_864 });
+  expect(describeInstrument(sized, true)).toBe("12 samples · bundled · 1.5 MB");
+});
+
+it("shows a device and a rate that aren't there any more, and says so", () => {
+  const device = {
+    id: "usb",
+    name: "Box",
+    isDefault: true,
+    supportedSampleRates: [44100, 48000],
+    currentSampleRate: 44100,
+  };
+  const choices = (outputDeviceId: string | null, sampleRate: number | null, loaded = true) =>
+    deriveSampleRateChoices({ outputDevices: [device], outputDeviceId, sampleRate, loaded });
+  expect(choices(null, 96000)).toEqual({
+    supportedSampleRates: [44100, 48000],
+    matchDeviceLabel: "Match device (44.1 kHz)",
+    sampleRateUnsupported: true,
+  });
+  expect(choices("gone", null)).toMatchObject({ supportedSampleRates: [], matchDeviceLabel: "Match device" });
+  expect(choices(null, 96000, false).sampleRateUnsupported).toBe(false);
+  expect(deviceOptions([device], "gone").map(({ label }) => label)).toEqual([
+    "System Default",
+    "gone",
+    "Box (Default)",
+  ]);
+});

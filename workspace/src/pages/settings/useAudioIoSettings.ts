@@ -1,0 +1,82 @@
+import {
+  type AudioDeviceInfo,
+  type AudioIoPreferences,
+  DEFAULT_AUDIO_IO_PREFERENCES,
+  isAudioIoBufferFrames,
+  isAudioIoSampleRate,
+} from "@corvane/agent";
+import { recordingStore } from "@corvane/editors/recording";
+import { applyDesktopAudioIoPreferences } from "@corvane/editors/transport";
+import { pageLogger } from "@corvane/page/log";
+import {
+  hasAudioHostBridge,
+  listAudioInputDevices,
+  listAudioOutputDevices,
+  loadAudioIoPreferences,
+} from "@corvane/playback/host";
+import { useEffect, useRef, useState } from "react";
+
+type AudioIoPatch = Partial<AudioIoPreferences>;
+
+/** The sound devices and what the user wants of them. One change at a time: what comes meanwhile doesn't count. */
+export function useAudioIoSettings() {
+  const [available] = useState(hasAudioHostBridge);
+  const [loaded, setLoaded] = useState(!available);
+  const [outputDevices, setOutputDevices] = useState<readonly AudioDeviceInfo[]>([]);
+  const [inputDevices, setInputDevices] = useState<readonly AudioDeviceInfo[]>([]);
+  const [prefs, setPrefs] = useState<AudioIoPreferences>(DEFAULT_AUDIO_IO_PREFERENCES);
+  const [applying, setApplying] = useState(false);
+  const isApplying = useRef(false);
+
+  useEffect(() => {
+    if (!available) return undefined;
+    let isShown = true;
+    Promise.all([
+      listAudioOutputDevices().catch(noDevices),
+      listAudioInputDevices().catch(noDevices),
+      loadAudioIoPreferences().catch(unreadable),
+    ]).then(([outputs, inputs, stored]) => {
+      if (!isShown) return;
+      setOutputDevices(outputs);
+      setInputDevices(inputs);
+      if (stored) setPrefs(stored);
+      setLoaded(true);
+    });
+    return () => {
+      isShown = false;
+    };
+  }, [available]);
+
+  async function updatePrefs(patch: AudioIoPatch): Promise<void> {
+    if (isApplying.current || !isPossible(patch)) return;
+    isApplying.current = true;
+    setApplying(true);
+    try {
+      const saved = await applyDesktopAudioIoPreferences(patch, prefs).catch(unreadable);
+      const current = saved ?? (await loadAudioIoPreferences().catch(unreadable));
+      if (current) setPrefs(current);
+      // Their rates may be others now.
+      if (saved) setOutputDevices(await listAudioOutputDevices().catch(noDevices));
+    } finally {
+      isApplying.current = false;
+      setApplying(false);
+    }
+  }
+
+  const isRecording = recordingStore.use.recordingStatus() !== "idle";
+  return { available, loaded, outputDevices, inputDevices, prefs, applying, isRecording, updatePrefs };
+}
+
+const isPossible = ({ bufferFrames, sampleRate = null }: AudioIoPatch): boolean =>
+  (bufferFrames === undefined || isAudioIoBufferFrames(bufferFrames)) &&
+  (sampleRate === null || isAudioIoSampleRate(sampleRate));
+
+const noDevices = (error: unknown): AudioDeviceInfo[] => {
+  pageLogger.warn("[useAudioIoSettings] Devices could not be listed", error);
+  return [];
+};
+
+const unreadable = (error: unknown): null => {
+  pageLogger.warn("[useAudioIoSettings] The audio host didn't answer", error);
+  return null;
+};
