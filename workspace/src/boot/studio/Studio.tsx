@@ -1,5 +1,4 @@
 import { useProjectNavigation } from "@corvane/chat/views";
-import { MissingProjectSamplersPrompt } from "@corvane/editors/instruments";
 import { isRecordingBusy, recordingStore } from "@corvane/editors/recording";
 import { initPlaybackEngine } from "@corvane/editors/transport";
 import { shellStore } from "@corvane/page/appState";
@@ -20,11 +19,15 @@ import { SupportReportHost } from "../../dialogs/support/index.ts";
 import { WelcomeTourHost } from "../../dialogs/tour/WelcomeTourHost.tsx";
 import { AgentPage } from "../../pages/agent/AgentPage.tsx";
 import { readLaunchIntent } from "../../pages/agent/launchIntent.ts";
+import { InstrumentBootstrap } from "../../pages/instruments/InstrumentBootstrap.tsx";
 import { ProjectResourceManager } from "../project/ProjectResourceManager.tsx";
 import { Sidebar, SidebarToggle } from "./Sidebar.tsx";
 import { SidebarSeparator } from "./SidebarSeparator.tsx";
 import { usePublishedSidebarOffset, useSidebarWidth } from "./sidebarWidth.ts";
 
+const InstrumentManager = lazy(async () => ({
+  default: (await import("../../pages/instruments/InstrumentManager.tsx")).InstrumentManager,
+}));
 const SettingsPage = lazy(async () => ({ default: (await import("./SettingsPage.tsx")).SettingsPage }));
 
 /** Of this start: the address keeps it for as long as the page lives. */
@@ -34,7 +37,8 @@ const LAUNCH_INTENT = readLaunchIntent(location.search);
 export function Studio() {
   const [slot, setSlot] = useState<HTMLElement | null>(null);
   const isCollapsed = shellStore.use.sidebarCollapsed();
-  const isCovered = shellStore.use.activeDesktopPage() === "settings";
+  const page = shellStore.use.activeDesktopPage();
+  const isCovered = page !== "workspace";
   const isUpdateRequired = useIsUpdateRequired();
   const width = useSidebarWidth();
   const { navigateToProject } = useProjectNavigation();
@@ -51,14 +55,11 @@ export function Studio() {
       <div className="studio" inert={isUpdateRequired}>
         <ProjectResourceManager />
         <CommandNavigatorBinding navigate={navigateToProject} />
-        {hasSidebar && (
-          <>
-            <div className="studio-side-frame" style={{ width }}>
-              <Sidebar pageSlot={isCovered ? setSlot : undefined} />
-            </div>
-            <SidebarSeparator width={width} />
-          </>
-        )}
+        {/* Closed, it keeps what was typed and unfolded in it. */}
+        <div className="studio-side-frame" style={{ width }} hidden={!hasSidebar}>
+          <Sidebar pageSlot={isCovered ? setSlot : undefined} />
+        </div>
+        {hasSidebar && <SidebarSeparator width={width} />}
         <WorkspaceContextMenuProvider>
           <div className="studio-main" inert={isCovered}>
             <AgentPage
@@ -77,16 +78,29 @@ export function Studio() {
           </div>
         </WorkspaceContextMenuProvider>
         {isCovered && slot && (
-          <div role="dialog" aria-modal="true" aria-label="Settings" className="studio-page" style={{ left: width }}>
+          <div
+            role="dialog"
+            aria-modal="true"
+            aria-label={page === "instruments" ? "Instruments" : "Settings"}
+            className="studio-page"
+            style={{ left: width }}
+          >
             <SettingsSidebarSlot value={slot}>
               <Suspense>
-                <SettingsPage onClose={backToWorkspace} />
+                {page === "instruments" ? (
+                  <InstrumentManager />
+                ) : (
+                  <SettingsPage
+                    onClose={backToWorkspace}
+                    onManageInstruments={() => shellStore.getState().setActiveDesktopPage("instruments")}
+                  />
+                )}
               </Suspense>
             </SettingsSidebarSlot>
           </div>
         )}
         <SupportReportHost />
-        <MissingProjectSamplersPrompt />
+        <InstrumentBootstrap />
       </div>
       <NewProjectNameModal />
       <RenameModal />

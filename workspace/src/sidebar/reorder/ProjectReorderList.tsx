@@ -35,6 +35,7 @@ export type ProjectDragHandle = Pick<ComponentProps<"button">, "ref" | "onPointe
 export interface ProjectReorderListProps<Group extends ReorderableProject> {
   readonly groups: readonly Group[];
   readonly canReorder: boolean;
+  readonly activeProjectId: string;
   readonly onMove: (projectId: string, visibleIds: readonly string[], gap: number) => void;
   /** Draws a group: its header and, when it is open, what is in it. */
   readonly children: (group: Group, handle: ProjectDragHandle) => ReactNode;
@@ -52,7 +53,7 @@ const findGroup: CollisionDetection = (input) => {
 
 /** The project groups, which the user drags into another order by their headers. */
 export function ProjectReorderList<Group extends ReorderableProject>(props: ProjectReorderListProps<Group>) {
-  const { groups, canReorder, onMove, children } = props;
+  const { groups, canReorder, activeProjectId, onMove, children } = props;
   const list = useRef<HTMLDivElement>(null);
   const pointer = useLastPointer();
   const announcementCount = useRef(0);
@@ -116,7 +117,11 @@ export function ProjectReorderList<Group extends ReorderableProject>(props: Proj
         {groups.map((group, index) => (
           <Fragment key={group.projectId}>
             {lineGap === index && <ProjectDropLine />}
-            <SortableProjectGroup projectId={group.projectId} canReorder={canReorder}>
+            <SortableProjectGroup
+              projectId={group.projectId}
+              isActive={group.projectId === activeProjectId}
+              canReorder={canReorder}
+            >
               {(handle) => children(group, handle)}
             </SortableProjectGroup>
           </Fragment>
@@ -141,12 +146,13 @@ const ProjectDropLine = () => (
 
 interface SortableProjectGroupProps {
   readonly projectId: string;
+  readonly isActive: boolean;
   readonly canReorder: boolean;
   readonly children: (handle: ProjectDragHandle) => ReactNode;
 }
 
 /** The whole group takes a drop, its open body too; only the header's button drags it. */
-function SortableProjectGroup({ projectId, canReorder, children }: SortableProjectGroupProps) {
+function SortableProjectGroup({ projectId, isActive, canReorder, children }: SortableProjectGroupProps) {
   const { setNodeRef: setDropArea } = useDroppable({ id: projectId, disabled: !canReorder });
   const { setNodeRef, setActivatorNodeRef, listeners, attributes, isDragging } = useDraggable({
     id: projectId,
@@ -159,6 +165,8 @@ function SortableProjectGroup({ projectId, canReorder, children }: SortableProje
         setNodeRef(group);
       }}
       className="project-group"
+      data-testid="studio-project-card"
+      data-active={isActive}
       data-dragging={isDragging || undefined}
     >
       {children({

@@ -23,7 +23,7 @@ function Projects() {
   const { message, onHeaderKeyDown } = useKeyboardMoves({ groups, canReorder: canMove, onMove: moveByStep });
   return (
     <>
-      <ProjectReorderList groups={groups} canReorder={canMove} onMove={moveToGap}>
+      <ProjectReorderList groups={groups} activeProjectId="" canReorder={canMove} onMove={moveToGap}>
         {({ projectId }, handle) => (
           <>
             <button

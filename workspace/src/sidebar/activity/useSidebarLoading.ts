@@ -1,0 +1,56 @@
+import { chatActivityStore, chatStore } from "@corvane/chat/state";
+import { pageLogger } from "@corvane/page/log";
+import { projectStore } from "@corvane/page/project/catalog";
+import { sessionStore, useAuth } from "@corvane/page/session";
+import { useEffect, useState } from "react";
+
+export interface ProjectsLoad {
+  /** The first load runs. */
+  readonly isLoading: boolean;
+  /** It has ended, well or badly. */
+  readonly hasLoaded: boolean;
+}
+
+/** Reads the projects and their chats for as long as the sidebar is there. */
+export function useSidebarLoading(isOpen: boolean): ProjectsLoad {
+  const [hasLoaded, setLoaded] = useState(false);
+  const userId = useAuth().authUser?.id;
+  const projects = projectStore.use.projects();
+  const loadedForUserId = projectStore.use.projectsLoadedForUserId();
+  const openId = sessionStore.use.projectId();
+  const chatsByProjectId = chatStore.use.chatsByProjectId();
+  const count = projects.length;
+
+  useEffect(() => {
+    void loadProjects().finally(() => setLoaded(true));
+    chatActivityStore
+      .getState()
+      .load()
+      .catch((error) => pageLogger.warn("Failed to load chat activity", error));
+  }, []);
+  useEffect(() => {
+    if (hasLoaded && userId && loadedForUserId !== userId) void loadProjects();
+  }, [hasLoaded, userId, loadedForUserId]);
+  useEffect(() => {
+    if (hasLoaded && isOpen && count === 0) void loadProjects();
+  }, [hasLoaded, isOpen, count]);
+  useEffect(() => {
+    if (openId) void chatStore.getState().loadChatsForProject(openId, { force: true });
+  }, [openId]);
+  useEffect(() => {
+    const { loadingChatsByProjectId, loadChatsForProject } = chatStore.getState();
+    for (const { id } of projects) {
+      if (id === openId || chatsByProjectId.has(id) || loadingChatsByProjectId.get(id)) continue;
+      void loadChatsForProject(id, { retryPendingCommands: false });
+    }
+  }, [projects, openId, chatsByProjectId]);
+  return { isLoading: !hasLoaded, hasLoaded };
+}
+
+async function loadProjects(): Promise<void> {
+  try {
+    await projectStore.getState().loadProjects();
+  } catch (error) {
+    pageLogger.error("Failed to load projects:", error);
+  }
+}

@@ -1,0 +1,59 @@
+import type { ProjectAgentGroup } from "@corvane/chat/review";
+import { Icon, IconButton } from "@corvane/page/ui";
+import type { KeyboardEvent } from "react";
+import { anchorBelow } from "../menus/SidebarMenu.tsx";
+import type { ProjectDragHandle } from "../reorder/ProjectReorderList.tsx";
+import type { SidebarRowHost } from "./sidebarRowHost.ts";
+
+export interface ProjectHeaderRowProps {
+  readonly group: ProjectAgentGroup;
+  readonly host: SidebarRowHost;
+  readonly handle: ProjectDragHandle;
+  readonly onToggle: () => void;
+  readonly onKeyDown: (event: KeyboardEvent, projectId: string) => void;
+}
+
+export function ProjectHeaderRow({ group, host, handle, onToggle, onKeyDown }: ProjectHeaderRowProps) {
+  const { projectId, projectName, open } = group;
+  const isOpenProject = projectId === host.openProjectId;
+  const hasMenu = host.menuProjectId === projectId;
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the button "More" opens the same menu.
+    <div
+      className="project-header"
+      data-menu={hasMenu || undefined}
+      onContextMenu={(event) => {
+        event.preventDefault();
+        event.stopPropagation();
+        host.onProjectMenu(projectId, { point: { x: event.clientX, y: event.clientY } });
+      }}
+    >
+      <button
+        {...handle}
+        type="button"
+        className="row"
+        aria-label={projectName}
+        aria-expanded={open}
+        data-project-id={projectId}
+        data-project-name={isOpenProject ? projectName : undefined}
+        data-testid={isOpenProject ? "studio-active-project" : undefined}
+        onKeyDown={(event) => onKeyDown(event, projectId)}
+        onClick={onToggle}
+      >
+        <Icon name={open ? "folder-open" : "folder"} size={14} />
+        <span className="cut" title={projectName}>
+          {projectName}
+        </span>
+      </button>
+      <IconButton
+        icon="ellipsis"
+        size="row"
+        label={`Actions for ${projectName}`}
+        title="More"
+        aria-haspopup="menu"
+        aria-expanded={hasMenu}
+        onClick={({ currentTarget }) => host.onProjectMenu(projectId, anchorBelow(currentTarget))}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,91 @@
+import { type ChatSessionRegistry, chatActivitySlice, chatSlice, chatStore } from "@corvane/chat/state";
+import { selectionSlice, shellSlice, shellStore } from "@corvane/page/appState";
+import { projectSlice, projectStore } from "@corvane/page/project/catalog";
+import { catalogSlice, initializationSlice, sessionSlice, sessionStore } from "@corvane/page/session";
+import { composeStoreSlices } from "@corvane/page/store";
+import { beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { projectNavigation } from "../commands/projectNavigation.ts";
+import { createSidebarActions } from "./sidebarActions.ts";
+
+const calls: string[] = [];
+const noted =
+  (name: string, answer: unknown = undefined) =>
+  async (...args: unknown[]) => {
+    calls.push([name, ...args.map((arg) => (typeof arg === "string" ? arg : JSON.stringify(arg)))].join(" "));
+    return answer;
+  };
+const registry = {
+  activeGenerationsForProject: () => [],
+  suppressFollowUpDrain: noted("hold"),
+  resumeFollowUpDrain: noted("resume"),
+  prepareProjectLeave: noted("leave"),
+  destroyChatSessionAndDrain: noted("drain"),
+} as unknown as ChatSessionRegistry;
+const actions = createSidebarActions({ registry, notify: () => {} });
+
+beforeAll(() => {
+  composeStoreSlices(
+    ...[sessionSlice, initializationSlice, catalogSlice, selectionSlice, shellSlice],
+    ...[projectSlice, chatSlice, chatActivitySlice],
+  ).bind();
+  projectNavigation.bind(async (projectId, _name, afterOpen) => {
+    calls.push(`open ${projectId}`);
+    sessionStore.setState({ projectId });
+    await afterOpen?.();
+    return "completed";
+  });
+});
+
+beforeEach(() => {
+  calls.length = 0;
+  vi.stubGlobal("window", { confirm: () => true });
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  sessionStore.setState({ projectId: "a" });
+  const projects = ["a", "b"].map((id) => ({ id, name: id.toUpperCase() }));
+  const deleteProject = async (id: string) => {
+    calls.push(`delete ${id}`);
+    projectStore.setState({ projects: projects.filter((project) => project.id !== id) });
+    sessionStore.setState({ projectId: "" });
+  };
+  projectStore.setState({ projects, deleteProject });
+  const chatActions = {
+    updateChat: noted("update"),
+    deleteChat: noted("delete"),
+    loadChatsForProject: noted("load", []),
+  };
+  chatStore.setState(chatActions as object);
+});
+
+it("deletes a project once its agents rest, and opens the next one", async () => {
+  vi.stubGlobal("window", { confirm: () => false });
+  await actions.deleteProject("a");
+  expect(calls).toEqual([]);
+  vi.stubGlobal("window", { confirm: () => true });
+  await actions.deleteProject("a");
+  expect(calls).toEqual(["hold a", "leave a", "delete a", "open b"]);
+});
+
+it("goes on sending in a project that couldn't be deleted", async () => {
+  projectStore.setState({ deleteProject: () => Promise.reject(new Error("The disk is full")) });
+  await actions.deleteProject("a");
+  expect(calls).toEqual(["hold a", "leave a", "resume a"]);
+  expect(console.error).toHaveBeenCalledOnce();
+});
+
+it("changes chats where they are, and opens their project only to show them", async () => {
+  const metadata = { pinned: false, colour: "red" };
+  const chat = { id: "c", projectId: "b", title: "Bass", metadata, userId: "me", createdAt: "", updatedAt: "" };
+  await actions.togglePin("b", chat);
+  await actions.deleteChat("b", chat);
+  expect(calls).toEqual([
+    'update c {"metadata":{"pinned":true,"colour":"red"}} b',
+    'load b {"force":true}',
+    "drain c",
+    "delete c b",
+    'load b {"force":true}',
+  ]);
+  shellStore.setState({ activeDesktopPage: "settings" });
+  await actions.openAgent("b", "c");
+  expect([calls.at(-1), chatStore.getState().currentChatId]).toEqual(["open b", "c"]);
+  expect(shellStore.getState().activeDesktopPage).toBe("workspace");
+});

@@ -1,0 +1,147 @@
+import { type ChatSessionRegistry, chatStore } from "@corvane/chat/state";
+import { finalizeActiveGenerationMessages } from "@corvane/chat/views";
+import { selectionStore, shellStore, singleTrackSelection } from "@corvane/page/appState";
+import { pageLogger } from "@corvane/page/log";
+import { type ProjectChat, type ProjectItem, projectStore } from "@corvane/page/project/catalog";
+import { type PlatformAdapter, sessionStore } from "@corvane/page/session";
+import { requestRename } from "@corvane/page/ui";
+import { createAndOpenNewProject, navigateToProject } from "../commands/index.ts";
+import { renameProject } from "./renameProject.ts";
+
+export type SidebarActions = ReturnType<typeof createSidebarActions>;
+
+export interface SidebarActionDeps {
+  readonly registry: ChatSessionRegistry;
+  readonly notify: PlatformAdapter["notify"];
+}
+
+const NEW_CHAT_TITLE = "New Chat";
+
+/** What the rows, buttons and menus of the sidebar do. None of it fails: what goes wrong is in the log. */
+export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
+  return {
+    async handleNewProject(): Promise<void> {
+      try {
+        await createAndOpenNewProject({ navigateToProject });
+      } catch (error) {
+        pageLogger.error("Failed to create project:", error);
+        notify("error", error instanceof Error ? error.message : "The project could not be created.");
+      }
+    },
+
+    createAgentInProject: (projectId: string) =>
+      logged("Failed to create chat:", () =>
+        inProject(projectId, async () => {
+          const { id } = await chatStore.getState().createChat(NEW_CHAT_TITLE, projectId);
+          showWorkspace();
+          if (id) shellStore.getState().requestComposerFocus(id);
+        }),
+      ),
+
+    openDraft: (projectId: string) =>
+      logged("Failed to open project:", () =>
+        inProject(projectId, () => {
+          chatStore.getState().switchChat(null);
+          showWorkspace();
+          shellStore.getState().requestEmptyComposerFocus();
+        }),
+      ),
+
+    openAgent: (projectId: string, chatId: string) =>
+      logged("Failed to open project:", () =>
+        inProject(projectId, () => {
+          chatStore.getState().switchChat(chatId);
+          showWorkspace();
+        }),
+      ),
+
+    togglePin: (projectId: string, { id, metadata }: ProjectChat) =>
+      logged("Failed to update pinned chat:", async () => {
+        const pinned = metadata?.pinned !== true;
+        await chatStore.getState().updateChat(id, { metadata: { ...metadata, pinned } }, projectId);
+        await reloadChats(projectId);
+      }),
+
+    renameChat: (projectId: string, { id, title }: ProjectChat) =>
+      logged("Failed to rename chat:", async () => {
+        const answer = await requestRename({
+          title: "Rename chat",
+          label: "Chat name",
+          initialValue: title || NEW_CHAT_TITLE,
+          allowEmpty: true,
+        });
+        if (answer === null) return;
+        await chatStore.getState().updateChat(id, { title: answer || null }, projectId);
+        await reloadChats(projectId);
+      }),
+
+    deleteChat: (projectId: string, { id }: ProjectChat) =>
+      logged("Failed to delete chat:", async () => {
+        await registry.destroyChatSessionAndDrain(id);
+        await chatStore.getState().deleteChat(id, projectId);
+        await reloadChats(projectId);
+      }),
+
+    renameProject,
+
+    duplicateProject: (projectId: string) =>
+      logged("Failed to duplicate project:", async () => {
+        const project = findProject(projectId);
+        if (!project) return;
+        const copy = await projectStore.getState().duplicateProject(projectId, `${project.name} Copy`);
+        await navigateToProject(copy.id, copy.name, showWorkspace);
+      }),
+
+    deleteProject: (projectId: string) =>
+      logged("Failed to delete project:", async () => {
+        if (!findProject(projectId)) return;
+        if (!window.confirm("Delete this project? This action cannot be undone.")) return;
+        const wasOpen = sessionStore.getState().projectId === projectId;
+        try {
+          await finalizeActiveGenerationMessages(registry, projectId, chatStore.getState().saveChatMessages);
+          await registry.prepareProjectLeave(projectId);
+          await projectStore.getState().deleteProject(projectId);
+        } catch (error) {
+          // The project stays, and so does what waits to be sent in it.
+          registry.resumeFollowUpDrain(projectId);
+          throw error;
+        }
+        // The user may have opened another one meanwhile.
+        if (wasOpen && !sessionStore.getState().projectId) await openFirstProject();
+      }),
+  };
+}
+
+const findProject = (projectId: string): ProjectItem | undefined =>
+  projectStore.getState().projects.find(({ id }) => id === projectId);
+
+const showWorkspace = () => shellStore.getState().setActiveDesktopPage("workspace");
+
+const reloadChats = (projectId: string) => chatStore.getState().loadChatsForProject(projectId, { force: true });
+
+/** Opens the project first, unless it is open. The user may prefer to stay where the agent still works. */
+async function inProject(projectId: string, step: () => void | Promise<void>): Promise<void> {
+  if (sessionStore.getState().projectId === projectId) return step();
+  const project = findProject(projectId);
+  if (project) await navigateToProject(projectId, project.name, step);
+}
+
+async function openFirstProject(): Promise<void> {
+  const [next] = projectStore.getState().projects;
+  if (next) {
+    await navigateToProject(next.id, next.name);
+    return;
+  }
+  chatStore.getState().switchChat(null);
+  const { switchTrack, setTrackListSelection } = selectionStore.getState();
+  switchTrack(null);
+  setTrackListSelection(singleTrackSelection(null));
+}
+
+async function logged(failure: string, work: () => Promise<void>): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    pageLogger.error(failure, error);
+  }
+}
