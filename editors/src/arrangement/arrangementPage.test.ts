@@ -1,0 +1,106 @@
+// The arrangement is scrolled, zoomed and edited in the real browser, over the real project store.
+import type { AppView, selectionStore } from "@corvane/page/appState";
+import type { transportStore } from "@corvane/playback/host";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { songProject } from "../pianoRoll/testing/song.ts";
+import type { arrangementLayoutStore, arrangementStore } from "./index.ts";
+import { type ArrangementPages, openArrangementPages } from "./testing/openArrangementPage.ts";
+
+const id = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, "0")}`;
+const [BASS, VOCALS] = [id(2), id(3)];
+/** 800 pixels of lanes show 16 bars. */
+const [LANES_LEFT, BEAT, HEADER, ROW] = [256, 12.5, 36, 64];
+
+declare global {
+  var arrangementProbe: {
+    readonly notices: string[];
+    view(): AppView;
+    readonly selection: typeof selectionStore;
+    readonly transport: typeof transportStore;
+    readonly arrangement: typeof arrangementStore;
+    readonly layouts: typeof arrangementLayoutStore;
+  };
+}
+
+let pages: ArrangementPages;
+let page: Page;
+beforeAll(async () => {
+  pages = await openArrangementPages();
+  page = await pages.open(songProject(id(1)), { size: { width: LANES_LEFT + 800, height: 260 } });
+  await page.locator("[data-clip-id]").first().waitFor();
+}, 120_000);
+afterAll(() => pages?.close());
+
+const x = (beat: number) => LANES_LEFT + beat * BEAT;
+const y = (row: number) => HEADER + row * ROW + 40;
+const viewport = () => page.evaluate(() => ({ ...globalThis.arrangementProbe.arrangement.getState() }));
+const startPosition = () => page.evaluate(() => globalThis.arrangementProbe.transport.getState().playbackStartPosition);
+const clipLeft = async (clipId: string) => (await page.locator(`[data-clip-id="${clipId}"]`).boundingBox())?.x;
+
+test("a double click on an empty lane makes a clip on the grid and opens it", async () => {
+  await page.mouse.dblclick(x(5.3), y(1));
+  await page.waitForFunction(() => globalThis.arrangementProbe.selection.getState().activeClipId !== null);
+  const [clip, cursor] = await page.evaluate(() => {
+    const { activeClipId, arrangementCursor } = globalThis.arrangementProbe.selection.getState();
+    return [globalThis.arrangementProbe.view().entities.clips.get(activeClipId!), arrangementCursor];
+  });
+  expect(clip).toMatchObject({ trackId: BASS, startBeat: 5 });
+  expect(cursor).toEqual({ trackId: BASS, beat: 5 });
+});
+
+test("the strip below the ruler sets where playback starts, and takes it away again", async () => {
+  await page.mouse.click(x(8), 12);
+  expect(await startPosition()).toBeNull();
+  await page.mouse.click(x(8), 30);
+  expect(await startPosition()).toBe(8);
+  await page.mouse.click(x(8.1), 30);
+  expect(await startPosition()).toBeNull();
+});
+
+test("the lower edge of a row changes its height", async () => {
+  const edge = HEADER + 3 * ROW;
+  await page.mouse.move(x(2), edge);
+  await page.mouse.down();
+  await page.mouse.move(x(2), edge + 30, { steps: 4 });
+  await page.mouse.up();
+  const heights = () =>
+    page.evaluate(() => {
+      const { layouts, view } = globalThis.arrangementProbe;
+      return layouts.getState().arrangementLayoutByProject.get(view().projectId)?.arrangementTrackHeights;
+    });
+  expect(await heights()).toEqual({ [VOCALS]: 94 });
+});
+
+test("lanes that come into view without a scroll are laid out, too", async () => {
+  await page.setViewportSize({ width: LANES_LEFT + 800, height: 100 });
+  await page.reload();
+  await pages.show(page, songProject(id(1)));
+  await page.locator(`[data-clip-id="${id(102)}"]`).waitFor();
+  await page.setViewportSize({ width: LANES_LEFT + 800, height: 260 });
+  await page.locator(`[data-clip-id="${id(402)}"]`).waitFor();
+});
+
+test("a sideways wheel scrolls through time, stops following, and is saved once it has ended", async () => {
+  await page.evaluate(() =>
+    globalThis.arrangementProbe.transport.setState({ isPlaying: true, followPlayback: true, playheadPosition: 0 }),
+  );
+  await page.mouse.move(x(20), y(0));
+  await page.mouse.wheel(100, 0);
+  await expect.poll(() => clipLeft(id(102))).toBe(x(16) - 100);
+  expect(await page.evaluate(() => globalThis.arrangementProbe.transport.getState().followPlayback)).toBe(false);
+  await page.evaluate(() => globalThis.arrangementProbe.transport.setState({ isPlaying: false }));
+  await expect.poll(async () => (await viewport()).arrangementScrollX).toBe(8);
+});
+
+test("Ctrl with the wheel zooms around the pointer; the rows scroll by themselves", async () => {
+  const before = await clipLeft(id(102));
+  await page.mouse.move(before!, y(0));
+  await page.keyboard.down("Control");
+  await page.mouse.wheel(0, -100);
+  await page.keyboard.up("Control");
+  await expect.poll(async () => (await viewport()).arrangementZoomBars).toBeCloseTo(16 * Math.exp(-0.35));
+  await expect.poll(async () => Math.abs((await clipLeft(id(102)))! - before!)).toBeLessThan(1.5);
+  await page.mouse.wheel(0, 400);
+  await expect.poll(async () => (await viewport()).arrangementScrollY).toBe(4 * ROW - 260 + HEADER);
+});
