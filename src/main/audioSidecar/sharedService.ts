@@ -26,7 +26,7 @@ export function setAudioSidecarSurroundings(around: AudioSidecarSurroundings): v
 /** The main process's one way to the audio host, which starts when something is asked of it. */
 export function getAudioSidecarService(): AudioSidecarService {
   if (service) return service;
-  if (!surroundings) throw new Error("The audio channels have not been registered");
+  if (!surroundings) throw new Error("The audio engine isn't available: the studio is starting or ending.");
   const { app, onEvent } = surroundings;
   service = new AudioSidecarService({
     resolveBinaryPath: () => resolveAudioHostPathForApp(app),
@@ -57,4 +57,11 @@ export async function shutdownAudioSidecarService(): Promise<void> {
   clearTimeout(timer);
   service = null;
   await ending.shutdown();
+}
+
+/** With the studio. The page goes after it, and would have another host started for what it still wants to hear. */
+export async function endAudioSidecarService(): Promise<void> {
+  const ended = shutdownAudioSidecarService();
+  surroundings = null;
+  await ended;
 }

@@ -12,11 +12,7 @@ import {
   registerAudioRecordingIpc,
   writeAudioAnalysisCache,
 } from "../audioFiles/index.ts";
-import {
-  registerAudioSidecarIpc,
-  resolveVerifiedProjectAsset,
-  shutdownAudioSidecarService,
-} from "../audioSidecar/index.ts";
+import { endAudioSidecarService, registerAudioSidecarIpc, resolveVerifiedProjectAsset } from "../audioSidecar/index.ts";
 import { registerChatAttachmentIpc } from "../chatAttachments/index.ts";
 import { registerCursorIpc, registerThirdPartyNoticesIpc } from "../cursor/index.ts";
 import { registerMediaExportIpc } from "../export/index.ts";
@@ -123,7 +119,7 @@ const REGISTRATIONS: readonly Registration[] = [
     register({ desktop, shutdownWork }) {
       const analysisCache = { read: readAudioAnalysisCache, write: writeAudioAnalysisCache };
       registerAudioSidecarIpc({ desktop, analysisCache, ...TRUST });
-      shutdownWork.set("stop audio sidecar", shutdownAudioSidecarService);
+      shutdownWork.set("stop audio sidecar", endAudioSidecarService);
     },
   },
   {
