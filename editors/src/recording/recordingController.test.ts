@@ -26,6 +26,7 @@ import {
   openRecording,
   openRecordingPage,
   standInCapture,
+  tellOfHost,
   trouble,
   until,
 } from "./testing/openRecording.ts";
@@ -239,5 +240,18 @@ it("a sound whose input is gone ends, and is kept", { timeout: 30_000 }, async (
   trouble.lastError = { code: "device_lost", message: "The microphone is gone.", recoverable: true };
   await until(() => recordingStore.getState().recordingStatus === "idle");
   expect(notify.mock.calls).toEqual([["error", "The microphone is gone."]]);
+  expect(getAppView().entities.clips.get(host.requestKey)).toMatchObject({ trackId: testId(1) });
+});
+
+it("a sound whose host has ended ends, and is kept", { timeout: 30_000 }, async () => {
+  const tracks = [testTrack(1, { trackKind: "audio" })];
+  const { start, notify } = await openRecording([testClip(11, 1, { startBeat: 64, asset: knownSound })], tracks);
+  const host = standInCapture();
+  onTestFinished(audioRecordingHandlers.bind(createAudioTakes(notify)));
+  transportStore.setState({ countInEnabled: false });
+  await start();
+  await sleep(BEAT_MS);
+  tellOfHost("sidecar_exited", { generation: 1, recoverable: true, attempt: 1, maxAttempts: 3 });
+  await until(() => recordingStore.getState().recordingStatus === "idle");
   expect(getAppView().entities.clips.get(host.requestKey)).toMatchObject({ trackId: testId(1) });
 });

@@ -10,7 +10,7 @@ import {
   resolveInputTrackIds,
   resolvePrimaryInputTrackId,
 } from "@corvane/page/project/read";
-import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
+import { getSharedMultiTrackPlayer, subscribeEngineRestartEvents } from "@corvane/playback/bridge";
 import {
   audioClockNow,
   getEngineDiagnostics,
@@ -44,7 +44,7 @@ interface AudioTake {
   readonly startBeat: number;
   readonly loop: BeatSpan | null;
   /** The host's trouble that was known before. */
-  readonly knownError: string | null;
+  knownError: string | null;
 }
 
 /** What has been begun and doesn't record yet. */
@@ -284,9 +284,11 @@ export function createRecordingController(notify: Notify) {
   }
 
   /** The host plays on when its input is gone, and would go on recording nothing. */
-  function watchInput({ knownError }: AudioTake): void {
+  function watchInput(take: AudioTake): void {
     const error = hostError();
-    if (error === null || error === knownError) return;
+    // Once it is over, the same trouble is a new one.
+    if (error === null) take.knownError = null;
+    if (error === null || error === take.knownError) return;
     notify("error", error);
     stopRecording();
   }
@@ -330,6 +332,11 @@ export function createRecordingController(notify: Notify) {
         }
         if (monitorEnabled && !state.monitorEnabled && !running) midiStore.getState().clearActiveNotes();
         monitorEnabled = state.monitorEnabled;
+      }),
+      subscribeEngineRestartEvents({
+        // The next host records nothing. What this one has recorded lies in its file.
+        onExited: () => running?.kind === "audio" && stopRecording(),
+        onRestarted() {},
       }),
       registerProjectLifecycleHooks({
         leave: () => status() !== "idle" && stopRecording({ stopTransport: true }),

@@ -56,7 +56,7 @@ export async function finishAutomationRecording(): Promise<void> {
   while (pendingWrites.size > 0) await Promise.all(pendingWrites);
 }
 
-/** Answers how to end it. What has not been written by then is dropped. */
+/** Answers how to end it. What has been recorded by then is written, unless its project has been left. */
 export function followTransportForRecording(): () => void {
   const openProject = () => sessionStore.getState().projectId || null;
   let lastProjectId = openProject();
@@ -98,6 +98,7 @@ export function followTransportForRecording(): () => void {
   });
   return () => {
     unsubscribe();
+    if (wasPlaying && passProjectId !== null && passProjectId === openProject()) stop();
     discard();
   };
 }

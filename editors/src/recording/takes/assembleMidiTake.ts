@@ -136,10 +136,12 @@ function editClip(
 
   const content = toClipContentNotes(notes, clip);
   const { lengthBeats } = resolveTakeClipLayout(clip, content, meter, nextStart);
+  // A note behind the clip has come to it because no other fits in there.
+  const mustGrow = !looping || notes.some(({ startBeats }) => startBeats >= endOf(clip));
   return {
     clip,
     script: insertNotesIntoScript(kept.script, content, meter),
-    ...(!looping && lengthBeats > clip.lengthBeats && { lengthBeats }),
+    ...(mustGrow && lengthBeats > clip.lengthBeats && { lengthBeats }),
     addedCount: notes.length,
     removedCount: kept.removedCount,
   };

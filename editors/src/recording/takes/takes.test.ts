@@ -100,6 +100,9 @@ describe("the notes of a take go", () => {
       ["Clip 12", 16, "N: C4 @5:4 → 3"],
       [48, 4, "N: D4 @1:3 → 1"],
     ]);
+    // No clip fits between these two.
+    const close = [testClip(13, 1, { lengthBeats: 9 }), testClip(14, 1, { startBeat: 9.5 })];
+    expect(summary([note(9.25, 0.25)], { looping: true, clips: close })).toMatchObject([["Clip 13", 9.5, {}]]);
     const before = { startBeat: 16, clips: [chorus] };
     expect(summary([note(16), note(31.95, 2)], before)).toEqual([
       ["Clip 12", 16, "N: C4 @2:1 → 2"],

@@ -57,6 +57,13 @@ function songPlace(): object {
   return { playing: true, transportBeats, processCount };
 }
 
+const hostListeners = new Set<(event: object) => void>();
+
+/** What the main process tells of the host's end, and of the next host. */
+export const tellOfHost = (event: string, payload: object): void => {
+  for (const listener of hostListeners) listener({ type: "event", event, payload });
+};
+
 /** The page's state over the real store, once for all tests of a file. */
 export async function openRecordingPage(): Promise<StudioPage> {
   const page = await openStudioPage();
@@ -80,7 +87,11 @@ export async function openRecordingPage(): Promise<StudioPage> {
   Object.assign(globalThis, { AudioContext: Clock, window: new EventTarget(), document, localStorage });
   const getAudioIoPreferences = async () => ({ ok: false });
   const registerProjectSampleAsset = async () => ({ ok: true, data: {} });
-  const audioSidecar = { onEvent: () => () => {}, getAudioIoPreferences, registerProjectSampleAsset };
+  const onEvent = (listener: (event: object) => void) => {
+    hostListeners.add(listener);
+    return () => hostListeners.delete(listener);
+  };
+  const audioSidecar = { onEvent, getAudioIoPreferences, registerProjectSampleAsset };
   Object.assign(globalThis.corvaneDesktop!, { audioSidecar });
   composeStoreSlices(transportSlice, parameterInteractionSlice, recordingSlice, midiSlice).bind();
   playbackBridgeFactory.bind((options) => new SidecarPlaybackBridge({ ...options, transport: new RunningHost() }));

@@ -17,7 +17,13 @@ const STALE_SECONDS = 1;
  * 70 ms on a busy computer, so the one that was least late counts: clicks would jitter otherwise.
  */
 export class HostClock {
+  readonly #kept: number;
   #readings: readonly Reading[] = [];
+
+  /** With fewer readings, it finds out sooner that the host has been held up, and is less exact. */
+  constructor(kept = READINGS) {
+    this.#kept = kept;
+  }
 
   /** To be told of each record when it arrives. */
   observe({ scheduleClockSeconds }: Pick<SidecarDiagnostics, "scheduleClockSeconds">): void {
@@ -26,7 +32,7 @@ export class HostClock {
     const hostSeconds = Math.max(0, scheduleClockSeconds);
     // A clock that goes back is that of a host that has begun anew.
     const known = hostSeconds < (this.#readings.at(-1)?.hostSeconds ?? 0) ? [] : this.#readings;
-    this.#readings = [...known.slice(1 - READINGS), { pageSeconds, hostSeconds }];
+    this.#readings = [...known.slice(1 - this.#kept), { pageSeconds, hostSeconds }];
   }
 
   /** In seconds; null when nothing was heard of the host lately. */

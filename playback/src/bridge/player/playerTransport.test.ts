@@ -159,6 +159,31 @@ it("keeps the tempo when the song can't follow it", async () => {
   expect(beats()).toBeCloseTo(before + 0.1);
 });
 
+it("lets the engine have a new tempo also while it plays no notes", async () => {
+  await play({ notesByTrack: {} });
+  await player.transport.setTempo(90);
+  expect(engine.callsOf("requestPlaybackAudio")).toMatchObject([["requestPlaybackAudio", { tempoOverrideBpm: 90 }]]);
+});
+
+it("knows how old the engine's word is that a busy page sees late", async () => {
+  await play();
+  pass(0.5);
+  const hostSays = (transportBeats: number, scheduleClockSeconds: number) => {
+    host = diagnosticsWith({
+      playing: true,
+      transportBeats,
+      scheduleClockSeconds,
+      processCount: host.processCount + 1,
+    });
+  };
+  hostSays(8, 50);
+  vi.advanceTimersByTime(40);
+  expect(beats()).toBe(8);
+  clock.currentTime += 0.2;
+  hostSays(8.2, 50.1);
+  expect(beats()).toBeCloseTo(8.4);
+});
+
 it("says how it is, for whoever looks for a fault", async () => {
   host = diagnosticsWith({ rmsOutput: 1e-7, droppedCommandTotal: 5, activeSamplerVoiceCount: 3 });
   player.setTrackEffects("keys", { insertOrder: ["eq"], eq: { enabled: true } });

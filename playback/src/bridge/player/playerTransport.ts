@@ -153,9 +153,9 @@ export class PlayerTransport {
   /** While the song plays, its plan has to follow first. When that fails, the tempo stays. */
   async setTempo(tempo: number): Promise<void> {
     if (!Number.isFinite(tempo) || tempo <= 0 || tempo === this.#tempo) return;
-    const hasNotes = Object.values(this.#run?.notesByTrack ?? {}).some((notes) => notes.length > 0);
     const bridge = this.#player.getAudioEngineBridge();
-    if (hasNotes && bridge) {
+    // Also for a song without notes: its beats are counted by the plan, and so are its recordings and the next take.
+    if (this.#run && bridge) {
       const request = { reason: "tempo-drag", instrumentTrackIds: [], tempoOverrideBpm: tempo };
       const { ok, reason } = await bridge.requestPlaybackAudio(request);
       if (!ok) throw new Error(reason ?? "Failed to refresh playback plan for tempo change");

@@ -1,15 +1,18 @@
 import type { SidecarDiagnostics } from "@corvane/agent";
+import { isFiniteNumber } from "@corvane/sound-catalog";
+import { HostClock } from "../clicks/hostClock.ts";
 
 /** What the engine says of its own transport, every now and then. */
 export type HostTransport = Pick<
   SidecarDiagnostics,
-  "playing" | "transportBeats" | "transportSeconds" | "processCount"
+  "playing" | "transportBeats" | "transportSeconds" | "processCount" | "scheduleClockSeconds"
 >;
 
 interface HostSample {
   readonly processCount: number;
   readonly beats: number;
-  readonly seenAtSeconds: number;
+  /** When the engine was there. */
+  readonly atSeconds: number;
 }
 
 const SAME_BEATS = 1e-6;
@@ -18,6 +21,8 @@ const LEAST_LEAD_BEATS = 0.02;
 const MOST_LEAD_BEATS = 1;
 /** By then, the engine has told of itself twice. */
 const START_SETTLES_SECONDS = 0.15;
+/** A quarter of a second: enough to tell a late record by, and soon over when the engine itself was held up. */
+const CLOCK_READINGS = 4;
 
 /**
  * Where the song is. The engine's transport is the truth; the page's audio clock carries on from its last word, and is
@@ -28,6 +33,7 @@ export class Playhead {
   /** When the song is at these beats; null while it doesn't run. */
   #atSeconds: number | null = null;
   #sample: HostSample | null = null;
+  readonly #hostClock = new HostClock(CLOCK_READINGS);
 
   /** Whence the song runs, or where it stands. */
   get startBeats(): number {
@@ -72,9 +78,18 @@ export class Playhead {
     const processCount = Number.isFinite(host.processCount) ? host.processCount : -1;
     const known = this.#sample;
     const isKnown = known?.processCount === processCount && Math.abs(known.beats - reported) <= SAME_BEATS;
-    const sample = isKnown ? known : { processCount, beats: reported, seenAtSeconds: now };
+    const sample = isKnown ? known : { processCount, beats: reported, atSeconds: this.#timeOf(host, now) };
     this.#sample = sample;
-    return sample.beats + Math.max(0, now - sample.seenAtSeconds) * beatsPerSecond;
+    return sample.beats + Math.max(0, now - sample.atSeconds) * beatsPerSecond;
+  }
+
+  /** A page that was busy sees late what the engine has said, and would take it for the present. */
+  #timeOf(host: HostTransport, now: number): number {
+    this.#hostClock.observe(host);
+    const hostNow = this.#hostClock.at(now);
+    return hostNow !== null && isFiniteNumber(host.scheduleClockSeconds)
+      ? now - Math.max(0, hostNow - host.scheduleClockSeconds)
+      : now;
   }
 }
 

@@ -6,7 +6,7 @@ import {
   type TrackInstrumentSource,
   type TrackSamplerSample,
 } from "@corvane/sound-catalog";
-import { instrumentLibrary } from "../../library/index.ts";
+import { InstrumentNotInstalledError, instrumentLibrary } from "../../library/index.ts";
 import { HostSamples, requestsOfLayers, type SampleRouting } from "../hostSamples/hostSamples.ts";
 import { type RegisteredSample, sampleBufferRegistry } from "../hostSamples/sampleBufferRegistry.ts";
 import { sidecarSampleAssetId } from "../hostSamples/sidecarSampleAssetId.ts";
@@ -128,10 +128,13 @@ export class MultisampledInstrument {
     } catch (error) {
       this.#setLoaded(null);
       const { attemptCount = 1 } = error as { attemptCount?: number };
-      pageLogger.error(
-        `[MultisampledInstrument] Failed to load ${instrumentId} after ${attemptCount} attempt(s):`,
-        error,
-      );
+      if (error instanceof InstrumentNotInstalledError)
+        pageLogger.info(`[MultisampledInstrument] ${instrumentId} isn't on this computer yet`);
+      else
+        pageLogger.error(
+          `[MultisampledInstrument] Failed to load ${instrumentId} after ${attemptCount} attempt(s):`,
+          error,
+        );
       throw error;
     } finally {
       instrumentLibrary.setRuntimeLoading(instrumentId, false);

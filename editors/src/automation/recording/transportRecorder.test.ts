@@ -1,0 +1,32 @@
+// Over the real store: what hands have recorded gets into the project.
+import { getAppView } from "@corvane/page/appState";
+import { openProject, openStudioPage, testId, testProject, testTrack } from "@corvane/page/project/core/testing";
+import { parameterInteractionSlice } from "@corvane/page/project/read";
+import { composeStoreSlices } from "@corvane/page/store";
+import { transportSlice, transportStore } from "@corvane/playback/host";
+import { expect, onTestFinished, test } from "vitest";
+import { createAutomationLane } from "../laneOperations.ts";
+import { automationRecorder } from "./AutomationRecorder.ts";
+import { automationRecordingSlice } from "./automationRecordingSlice.ts";
+import { finishAutomationRecording, followTransportForRecording } from "./transportRecorder.ts";
+
+test("what was recorded is saved when the studio goes while the song plays", async () => {
+  const page = await openStudioPage();
+  onTestFinished(() => page.close());
+  onTestFinished(composeStoreSlices(parameterInteractionSlice, transportSlice, automationRecordingSlice).bind());
+  const [projectId, trackId, laneId] = [testId(815_001), testId(1), "volume"];
+  await openProject(testProject(projectId, [testTrack(1)], []));
+  const target = { kind: "track", trackId, param: "volume" } as const;
+  await createAutomationLane({ projectId, laneId, target, staticValue: -6, playheadBeat: 0 });
+  const lane = () => getAppView().entities.automationLanes.get(laneId)!;
+
+  const unfollow = followTransportForRecording();
+  transportStore.getState().setTransportState({ isPlaying: true, currentTime: 0 });
+  automationRecorder.ensureSession({ targetKey: "key", laneId, trackId, projectId, mode: "touch" }, lane());
+  automationRecorder.beginGesture("key", 4, -20);
+  automationRecorder.endGesture("key", 8, -20, "touch");
+  unfollow();
+  await finishAutomationRecording();
+  expect(lane().points).toContainEqual(expect.objectContaining({ timeBeats: 4, value: -20 }));
+  expect(automationRecorder.hasSessions()).toBe(false);
+});
