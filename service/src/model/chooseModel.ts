@@ -1,6 +1,7 @@
+import { randomUUID } from "node:crypto";
 import { canonicalModelId, type EffortLevel, resolveModelEffort } from "@corvane/agent-contracts";
 import type { AgentPresetId, ProviderKeyProvider } from "@corvane/api-contracts";
-import type { LanguageModel } from "ai";
+import type { LanguageModel, LanguageModelMiddleware } from "ai";
 import { Refusal } from "../http/refusal.ts";
 import type { LocalModel } from "../serviceSettings.ts";
 import type { ProviderKeys } from "../settings/providerKeys.ts";
@@ -35,6 +36,30 @@ export interface ModelChooser {
   localModelName(): Promise<string | undefined>;
 }
 
+/** Some servers number their calls anew in each conversation, while the studio finds what came of a call by its id alone. */
+const OWN_CALL_IDS: LanguageModelMiddleware = {
+  specificationVersion: "v4",
+  async wrapStream({ doStream }) {
+    const { stream, ...answer } = await doStream();
+    const ids = new Map<string, string>();
+    const ownId = (id: string) => {
+      const own = ids.get(id) ?? randomUUID();
+      ids.set(id, own);
+      return own;
+    };
+    type Part = typeof stream extends ReadableStream<infer Each> ? Each : never;
+    const renamed = new TransformStream<Part, Part>({
+      transform(part, controller) {
+        if (part.type === "tool-call") controller.enqueue({ ...part, toolCallId: ownId(part.toolCallId) });
+        else if (part.type === "tool-input-start" || part.type === "tool-input-delta" || part.type === "tool-input-end") {
+          controller.enqueue({ ...part, id: ownId(part.id) });
+        } else controller.enqueue(part);
+      },
+    });
+    return { ...answer, stream: stream.pipeThrough(renamed) };
+  },
+};
+
 export function createModelChooser(keys: ProviderKeys, local: LocalModel | undefined): ModelChooser {
   let localName = local?.model;
 
@@ -54,8 +79,10 @@ export function createModelChooser(keys: ProviderKeys, local: LocalModel | undef
       if (local) {
         const name = (await localModelName()) ?? "";
         const { createOpenAICompatible } = await import("@ai-sdk/openai-compatible");
+        const { wrapLanguageModel } = await import("ai");
         const { baseUrl: baseURL, apiKey } = local;
-        return { model: createOpenAICompatible({ name: "local", baseURL, apiKey })(name), id: `local/${name}` };
+        const model = createOpenAICompatible({ name: "local", baseURL, apiKey })(name);
+        return { model: wrapLanguageModel({ model, middleware: OWN_CALL_IDS }), id: `local/${name}` };
       }
       const usable = usableProviders(userId, settings);
       if (usable.length === 0) throw noKey(keys.providers(userId));

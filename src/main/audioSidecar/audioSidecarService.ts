@@ -38,6 +38,7 @@ import { removeQuietly, type SendRequest, sendOfflineRequest, sendPlaybackPlan }
 export const SIDECAR_OFFLINE_RENDER_TIMEOUT_MS = 180_000;
 /** For work that ends by writing or reading a whole file. */
 const FILE_TIMEOUT_MS = 60_000;
+const SILENCE_ATTEMPTS = 3;
 
 /** Null asks for the system's default device, and for the device's own rate. What is left out is as the user set it. */
 export interface OpenDeviceRequest {
@@ -169,17 +170,32 @@ export class AudioSidecarService {
   async silence({ rendererEpoch, sessionId }: PlaybackPlanEnvelope): Promise<void> {
     this.host.watchdog.rememberPlaybackPlan(null);
     if (!this.host.isProcessAlive) return;
-    const { lastCommandBatchSequence = 0 } = await this.host.requestRunning("diagnostics");
+    try {
+      await this.#stopSounds();
+    } finally {
+      // Later than any plan that is still on its way.
+      const envelope = { rendererEpoch, sessionId, audioGeneration: Number.MAX_SAFE_INTEGER };
+      await this.host.requestRunning("clear_playback_plan", envelope);
+    }
+  }
+
+  /** A batch that was still on its way may take the number that was free a moment ago. */
+  async #stopSounds(): Promise<void> {
     const commands: AudioEngineCommand[] = [
       { type: "set_transport", playing: false, clearScheduledCommands: true },
       { type: "all_notes_off" },
       { type: "preview_stop" },
     ];
-    const batch = { version: AUDIO_ENGINE_ABI_VERSION, sequence: lastCommandBatchSequence + 1, commands };
-    await this.host.requestRunning("command_batch", { batch });
-    // Later than any plan that is still on its way.
-    const envelope = { rendererEpoch, sessionId, audioGeneration: Number.MAX_SAFE_INTEGER };
-    await this.host.requestRunning("clear_playback_plan", envelope);
+    for (let attempt = 1; ; attempt++) {
+      const { lastCommandBatchSequence = 0 } = await this.host.requestRunning("diagnostics");
+      const batch = { version: AUDIO_ENGINE_ABI_VERSION, sequence: lastCommandBatchSequence + 1, commands };
+      try {
+        await this.host.requestRunning("command_batch", { batch });
+        return;
+      } catch (error) {
+        if (attempt === SILENCE_ATTEMPTS) throw error;
+      }
+    }
   }
 
   /** With the rendered bytes. */

@@ -1,6 +1,6 @@
 import { join, resolve } from "node:path";
 import type { DesktopApp } from "@corvane/desktop";
-import { isPathContainedInRoot } from "./paths/confinement.ts";
+import { isPathContainedInRoot } from "../paths/isPathContainedInRoot.ts";
 
 // The studio's own programs. They are started by launchers, which a checkout holds where a compiler would put a program,
 // and a build for users in its resources.

@@ -9,7 +9,8 @@ import type {
 import { PROJECTS_DIR_NAME } from "../localProject/assetFiles/assetPaths.ts";
 import { getLocalProjectRepository } from "../localProject/localProjectRepository.ts";
 import { getUserDataDirectory } from "../localProject/userDataDirectory.ts";
-import { canonicalizeAllowedRoot, isPathContainedInRoot } from "./paths/confinement.ts";
+import { isPathContainedInRoot } from "../paths/isPathContainedInRoot.ts";
+import { canonicalizeAllowedRoot } from "./paths/confinement.ts";
 import { resolveSampleAssetAllowedPath } from "./paths/sampleAssetPath.ts";
 import { getAudioSidecarService } from "./sharedService.ts";
 import {

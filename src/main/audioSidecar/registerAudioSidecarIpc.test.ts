@@ -129,7 +129,17 @@ it("silences what a page played that has gone", async () => {
     (page.heard as SidecarEventLine[]).some(({ payload }) => (payload as SidecarDiagnostics).playing);
   await vi.waitFor(() => expect(isHeard()).toBe(true), 5000);
 
+  // One more batch of the page's arrives after the host was asked for the last one's number.
+  const { host } = getAudioSidecarService();
+  const requestRunning = host.requestRunning.bind(host);
+  const late = vi.spyOn(host, "requestRunning").mockImplementationOnce(async (...request) => {
+    const reply = await requestRunning(...request);
+    await requestRunning("command_batch", { batch: { version: 4, sequence: 8, commands: [] } });
+    return reply;
+  });
   page.close();
+  await vi.waitFor(() => expect(late.mock.calls.at(-1)?.[0]).toBe("clear_playback_plan"), 5000);
+  expect(late.mock.calls.filter(([type]) => type === "command_batch")).toHaveLength(2);
   const diagnostics = () => getAudioSidecarService().getDiagnostics();
   await vi.waitFor(async () => {
     expect(await diagnostics()).toMatchObject({ playing: false, activePlaybackSynthVoiceCount: 0 });

@@ -1,6 +1,6 @@
 import type { FileHandle } from "node:fs/promises";
 import type { MediaExportRecovery } from "@corvane/agent";
-import { fileMatches, statusAt, verifyExactRegularFile } from "./exactFile.ts";
+import { fileMatches, statusAt } from "./exactFile.ts";
 import { ExportDestinationError, type ExportedFile, reportTrustedExportError } from "./exportErrors.ts";
 import { unlinkOwned } from "./ownedFile.ts";
 import { placeNoReplace } from "./placeFile.ts";
@@ -142,15 +142,9 @@ async function restoreOriginal(work: StagedExport, file: StagedExportFile): Prom
 
 async function remainingCompletedFiles(files: readonly StagedExportFile[]): Promise<ExportedFile[]> {
   const remaining: ExportedFile[] = [];
-  for (const { promotion, targetPath, stagedIdentity, fileName, byteLength } of files) {
+  for (const { promotion, targetPath, fileName, byteLength } of files) {
     if (promotion.status !== "promoted" || !promotion.complete) continue;
-    const expected = { ...promotion.match, sha256: stagedIdentity.sha256 };
-    try {
-      await verifyExactRegularFile(targetPath, expected, "The promoted export target is unsafe.");
-      remaining.push({ fileName, byteLength });
-    } catch (error) {
-      console.debug("[trusted-export]", error);
-    }
+    if (await fileMatches(targetPath, promotion.match)) remaining.push({ fileName, byteLength });
   }
   return remaining;
 }

@@ -10,7 +10,8 @@ export interface StagedExportFile {
   readonly byteLength: number;
   targetPath: string;
   readonly stagingPath: string;
-  readonly stagedIdentity: ExportFileIdentity & { readonly sha256: string };
+  /** With a digest only where a moved file can't be known by its number. */
+  readonly stagedIdentity: ExportFileIdentity & { readonly modifiedNs: bigint };
   promotion:
     | { status: "staged" }
     | {

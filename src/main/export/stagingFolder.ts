@@ -1,5 +1,6 @@
 import { lstat, mkdir, open, realpath, rename, rmdir, unlink } from "node:fs/promises";
-import { isAbsolute, join, relative, sep } from "node:path";
+import { join, resolve } from "node:path";
+import { isPathContainedInRoot } from "../paths/isPathContainedInRoot.ts";
 import { type FileId, isSameId, statusAt, usableId } from "./exactFile.ts";
 import { ExportDestinationError, reportTrustedExportError } from "./exportErrors.ts";
 
@@ -34,8 +35,7 @@ export async function isSameBoundary(boundary: Boundary): Promise<boolean> {
 
 /** The root itself isn't inside. */
 export function isPathInside(root: string, candidate: string): boolean {
-  const way = relative(root, candidate);
-  return way !== "" && way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+  return resolve(candidate) !== resolve(root) && isPathContainedInRoot(root, candidate);
 }
 
 /** Whether a file keeps its number when it gets another name, so that it can be known by it. */

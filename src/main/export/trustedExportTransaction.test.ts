@@ -177,6 +177,26 @@ it("passes on why nothing could be made, and leaves nothing behind", async () =>
   await expect(missing).rejects.toThrow("The export transaction could not be created.");
 });
 
+it("writes long files whole, and notices when one is changed before it gets its name", async () => {
+  const content = Buffer.alloc(2_500_000, "a long song ");
+  const stage = (meddle = () => {}) =>
+    adoptUserSelectedPath(folder, "directory").runTransaction(async (transaction) => {
+      await transaction.stageFile("Song.wav", async (writer) => {
+        const chunk = Buffer.alloc(70_000);
+        for (let start = 0; start < content.length; start += chunk.length) {
+          // The producer's own buffer, used again and again.
+          await writer.write(chunk.subarray(0, content.copy(chunk, 0, start)));
+        }
+      });
+      meddle();
+    });
+  const overwrite = () => writeFileSync(join(folder, readdirSync(folder)[0]!, "stage-0"), content.toReversed());
+  await expect(stage(overwrite)).rejects.toThrow("The export could not be promoted.");
+  expect(readdirSync(folder)).toEqual([]);
+  await stage();
+  expect(readFileSync(join(folder, "Song.wav")).equals(content)).toBe(true);
+});
+
 it("ends once", async () => {
   const transaction = await adoptUserSelectedPath(folder, "directory").beginTransaction();
   expect(await transaction.commit()).toEqual([]);

@@ -1,14 +1,9 @@
 import { createHash, randomUUID } from "node:crypto";
-import { existsSync } from "node:fs";
+import { type BigIntStats, existsSync } from "node:fs";
 import { lstat, mkdir, open, realpath, rename, rmdir, unlink } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import {
-  type ExportFileIdentity,
-  fileMatches,
-  readExactRegularFile,
-  verifyExactRegularFile,
-  writeFully,
-} from "./exactFile.ts";
+import { createBlockWriter } from "./blockWriter.ts";
+import { type ExportFileIdentity, fileMatches, matchesIdentity, readExactRegularFile } from "./exactFile.ts";
 import {
   ExportDestinationError,
   type ExportedFile,
@@ -104,7 +99,7 @@ export class TrustedExportTransaction {
     const targetPath = kind === "file" ? chosen : this.#destination.resolveConfinedPath(fileName);
     const stagingPath = join(staging.path, `stage-${files.length}`);
     try {
-      const stagedIdentity = await writeStagedFile(stagingPath, produce);
+      const stagedIdentity = await writeStagedFile(stagingPath, produce, this.#work.fileIdsSurviveMove);
       const { byteLength } = stagedIdentity;
       files.push({
         fileName,
@@ -157,7 +152,7 @@ export class TrustedExportTransaction {
 
   async #promote(file: StagedExportFile, index: number) {
     const { stagingPath, stagedIdentity } = file;
-    await verifyExactRegularFile(stagingPath, stagedIdentity, "The staged export target is unsafe.");
+    if (!(await isStillAsWritten(stagingPath, stagedIdentity))) throw new Error("The staged export target is unsafe.");
     if (this.#work.kind === "file" && existsSync(file.targetPath)) await this.#moveAside(file, index);
     while (!(await this.#place(file))) this.#takeNextName(file);
     await unlink(stagingPath);
@@ -254,13 +249,21 @@ async function openStaging(destination: TrustedExportDestination): Promise<Stage
   }
 }
 
-/** The file is read back before anybody relies on it. */
-async function writeStagedFile(path: string, produce: ExportProducer): Promise<StagedExportFile["stagedIdentity"]> {
+/**
+ * The file isn't read back: what was just written would come from memory, and tell nothing of the disk. That all bytes
+ * are there the system says when they are flushed, and that nobody has changed them since, the file's own time.
+ */
+async function writeStagedFile(
+  path: string,
+  produce: ExportProducer,
+  isKnownByNumber: boolean,
+): Promise<StagedExportFile["stagedIdentity"]> {
   const failure = "Staged export file failed verification";
   const file = await open(path, "wx", 0o600);
-  const hash = createHash("sha256");
+  const writer = createBlockWriter(file);
+  const hash = isKnownByNumber ? null : createHash("sha256");
   let byteLength = 0;
-  let identity: StagedExportFile["stagedIdentity"];
+  let written: BigIntStats;
   try {
     await produce({
       get byteLength() {
@@ -268,20 +271,28 @@ async function writeStagedFile(path: string, produce: ExportProducer): Promise<S
       },
       async write(chunk) {
         if (!(chunk instanceof Uint8Array)) throw new Error("Export producer returned a non-byte chunk");
-        await writeFully(file, chunk);
-        hash.update(chunk);
+        hash?.update(chunk);
         byteLength += chunk.length;
+        await writer.write(chunk);
       },
     });
+    await writer.end();
     await file.sync();
-    const status = await file.stat({ bigint: true });
-    if (!status.isFile() || status.size !== BigInt(byteLength)) throw new Error(failure);
-    identity = { dev: status.dev, ino: status.ino, byteLength, sha256: hash.digest("hex") };
+    written = await file.stat({ bigint: true });
   } finally {
     await file.close().catch(() => {});
   }
-  await verifyExactRegularFile(path, identity, failure);
-  return identity;
+  const identity = { dev: written.dev, ino: written.ino, byteLength, sha256: hash?.digest("hex") ?? null };
+  // Some systems set the time only when the file is closed.
+  const closed = await lstat(path, { bigint: true });
+  if (!matchesIdentity(written, identity) || !matchesIdentity(closed, identity)) throw new Error(failure);
+  return { ...identity, modifiedNs: closed.mtimeNs };
+}
+
+async function isStillAsWritten(path: string, identity: StagedExportFile["stagedIdentity"]): Promise<boolean> {
+  if (identity.sha256 !== null) return fileMatches(path, { ...identity, ino: null });
+  const status = await lstat(path, { bigint: true });
+  return matchesIdentity(status, identity) && status.mtimeNs === identity.modifiedNs;
 }
 
 /** What can't be removed stays, hidden and empty: the export itself has succeeded. */

@@ -1,8 +1,9 @@
 import type { Dirent, Stats } from "node:fs";
 import { opendir, realpath, stat } from "node:fs/promises";
-import { isAbsolute, join, relative, sep, win32 } from "node:path";
+import { isAbsolute, join, win32 } from "node:path";
 import { classifyFileBrowserFileName, type FileBrowserEntry } from "@corvane/agent";
 import { resolvePathWithinRoot } from "../localProject/assetFiles/assetPaths.ts";
+import { isPathContainedInRoot } from "../paths/isPathContainedInRoot.ts";
 import { FileBrowserError, folderDenied, isPermissionError } from "./fileBrowserError.ts";
 
 // The page names a file by its folder's id and the way from there. Whatever it sends, and wherever links lead, nothing
@@ -44,7 +45,7 @@ export async function resolveSegments(realRoot: string, segments: readonly strin
   const target = await realpath(joinWithin(realRoot, segments)).catch((error) => {
     throw isPermissionError(error) ? folderDenied(error) : new FileBrowserError("not_found", "Path does not exist");
   });
-  if (isInsideRealRoot(realRoot, target)) return target;
+  if (isPathContainedInRoot(realRoot, target)) return target;
   throw new FileBrowserError("path_escape", "Path escapes folder");
 }
 
@@ -54,12 +55,6 @@ function joinWithin(realRoot: string, segments: readonly string[]): string {
   } catch (cause) {
     throw new FileBrowserError("path_escape", "Path escapes folder", { cause });
   }
-}
-
-export function isInsideRealRoot(realRoot: string, realTarget: string): boolean {
-  const way = relative(realRoot, realTarget);
-  // Another drive can't be reached by a relative way.
-  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
 
 /** Hidden, or with a name that can't be told from a way of several. */
@@ -81,7 +76,7 @@ export async function classifySymlink(
 ): Promise<FileBrowserEntry | null> {
   try {
     const target = await realpath(join(realParent, name));
-    return isInsideRealRoot(realRoot, target) ? toBrowserEntry(name, relPath, await stat(target)) : null;
+    return isPathContainedInRoot(realRoot, target) ? toBrowserEntry(name, relPath, await stat(target)) : null;
   } catch {
     return null;
   }

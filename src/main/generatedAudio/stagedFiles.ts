@@ -1,7 +1,7 @@
 import { constants, type Stats } from "node:fs";
 import { type FileHandle, lstat, open, realpath, rm, unlink } from "node:fs/promises";
 import { resolve } from "node:path";
-import { isPathContainedInRoot } from "../audioSidecar/paths/confinement.ts";
+import { isPathContainedInRoot } from "../paths/isPathContainedInRoot.ts";
 
 // Files and folders below a root that nothing may lead out of, whatever lies there.
 

@@ -12,5 +12,5 @@ export function* boundedChunks(bytes: Uint8Array): Generator<Uint8Array> {
 /** Each chunk is only good until the next one: memory of its own for each would take longer than the reading. */
 export async function* defaultOpenAssetStream({ absolutePath }: ProjectBundleAsset): AsyncGenerator<Uint8Array> {
   await using file = await open(absolutePath, "r");
-  yield* chunksOf(file, PROJECT_BUNDLE_READ_BUFFER_BYTES);
+  for await (const block of chunksOf(file)) yield* boundedChunks(block);
 }

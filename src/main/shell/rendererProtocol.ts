@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
-import { basename, extname, isAbsolute, join, relative, resolve } from "node:path";
+import { basename, extname, join, resolve } from "node:path";
 import type { PageSchemes } from "@corvane/desktop";
+import { isPathContainedInRoot } from "../paths/isPathContainedInRoot.ts";
 import { RENDERER_PROTOCOL_HOST, RENDERER_PROTOCOLS } from "./pageOrigin.ts";
 import { waitForExistingFile } from "./waitForExistingFile.ts";
 
@@ -64,8 +65,7 @@ function pageFilePath(route: string, directory: string): string | null {
   const segments = route.split("/").map(decodeSegment);
   if (segments.includes(null)) return null;
   const path = resolve(directory, `./${segments.join("/")}`);
-  const inside = relative(directory, path);
-  return inside === "" || inside.startsWith("..") || isAbsolute(inside) ? null : path;
+  return path !== resolve(directory) && isPathContainedInRoot(directory, path) ? path : null;
 }
 
 /** Decoded one by one, so that no encoded character can add or leave a directory. */

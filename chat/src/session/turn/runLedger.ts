@@ -10,6 +10,7 @@ export class RunLedger {
   readonly #onEnding: () => void;
   readonly #byToken = new Map<number, ChatRunHandle>();
   readonly #byUserMessage = new Map<string, ChatRunHandle>();
+  readonly #links = new WeakMap<ChatRunHandle, Promise<void>>();
   #writes: Promise<void> = Promise.resolve();
 
   /** `onEnding` gives up what the session still has in hand for the current run. */
@@ -38,10 +39,14 @@ export class RunLedger {
     return asked ? (this.#byUserMessage.get(asked.id) ?? null) : this.#core.run;
   }
 
-  async linkAssistantMessage(run: ChatRunHandle, messageId: string): Promise<void> {
-    if (run.assistantMessageId) return;
+  /** All who ask wait for the one write: the second tool call of a reply must not overtake the first. */
+  linkAssistantMessage(run: ChatRunHandle, messageId: string): Promise<void> {
+    const known = this.#links.get(run);
+    if (known) return known;
     run.assistantMessageId = messageId;
-    await this.#core.config.runRecorder?.linkAssistantMessage(run.runId, messageId);
+    const link = Promise.resolve(this.#core.config.runRecorder?.linkAssistantMessage(run.runId, messageId));
+    this.#links.set(run, link);
+    return link;
   }
 
   /** A run that was refused before it began takes nothing from the one at work. */

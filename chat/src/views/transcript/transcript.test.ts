@@ -99,7 +99,18 @@ describe("what is shown of a reply", () => {
     ["2 other · 2 tools", [tool("edit_user_preset"), tool("edit_user_preset")]],
     ["1 inspect", [tool("inspect_transport")]],
     ["", []],
-  ])("is summed up as %j", (summary, parts) => expect(summarizeActivity(entriesOf(...parts))).toBe(summary));
+    [
+      "Edited 1 track · 1 other · 3 tools",
+      [
+        tool("edit_tracks", { trackNames: ["Bass"] }),
+        tool("edit_device", {}, { output: { status: "success", affected: [{ kind: "track", id: "bass-id" }] } }),
+        tool("edit_project", {}, { output: { status: "canceled" } }),
+      ],
+    ],
+  ])("is summed up as %j", (summary, parts) => {
+    const nameOfTrack = (id: string) => (id === "bass-id" ? "Bass" : undefined);
+    expect(summarizeActivity(entriesOf(...parts), nameOfTrack)).toBe(summary);
+  });
 
   it("folds what is done between two texts, but no request to the user", () => {
     const running = tool("edit_tracks", {}, { state: "input-available" });

@@ -43,7 +43,7 @@ it("keeps one place for a call, from the approval to the result", async () => {
   await page.getByText("Editing tracks").first().waitFor();
   expect(await page.getByText("Delete 1 track?").count()).toBe(0);
   await show({ messages: [message("a", "assistant", { ...call, state: "output-error", errorText: "Cancelled" })] });
-  await page.getByRole("button", { name: "Edited 1 track" }).click();
+  await page.getByRole("button", { name: "1 other" }).click();
   await page.getByText("Couldn't edit the tracks").waitFor();
 });
 

@@ -192,7 +192,7 @@ function InfoRow({ source: { view, zoomTo }, window, showsRange }: InfoRowProps)
 }
 
 const Reading = ({ label, seconds }: { label: string; seconds: number }) => (
-  <span>
+  <span className="cut">
     <span className="label">{label}</span> {formatSecondsFixed3(seconds)} s
   </span>
 );

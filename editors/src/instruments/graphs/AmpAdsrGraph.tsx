@@ -1,7 +1,6 @@
 import "./graphs.css";
-import { clamp01, envelopeTimeToPosition, useDeviceEditGesture, useGesture } from "@corvane/page/ui";
+import { clamp01, envelopeTimeToPosition, useDeviceEditGesture, useGesture, useLatest } from "@corvane/page/ui";
 import { useRef, useState } from "react";
-import { useLatest } from "../../pianoRoll/model/edit/useLatest.ts";
 import { type AdsrChange, type AdsrHandle, adsrAfterKey, startAdsrDrag } from "./adsrEdits.ts";
 import { type AdsrValues, adsrGraphGeometry, adsrLivePoint, type LiveEnvelope, percentOf } from "./adsrGeometry.ts";
 

@@ -14,11 +14,11 @@ import {
   resonanceToPosition,
   useDeviceEditGesture,
   useGesture,
+  useLatest,
 } from "@corvane/page/ui";
 import { useEngineSampleRate } from "@corvane/playback/host";
 import type { FilterMode } from "@corvane/sound-catalog";
 import { useRef } from "react";
-import { useLatest } from "../../pianoRoll/model/edit/useLatest.ts";
 
 export interface FilterPoint {
   readonly cutoffHz: number;

@@ -1,6 +1,5 @@
-import { centerCursorOnControl, type Gesture, type GesturePoint, useGesture } from "@corvane/page/ui";
+import { centerCursorOnControl, type Gesture, type GesturePoint, useGesture, useLatest } from "@corvane/page/ui";
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from "react";
-import { useLatest } from "../../pianoRoll/model/edit/useLatest.ts";
 
 export interface FaderDragHandlers {
   readonly onChange: (value: number) => void;

@@ -1,6 +1,6 @@
+import { useLatest } from "@corvane/page/ui";
 import { useEffect, useState } from "react";
 import type { AutomationControlBinding } from "../../automation/index.ts";
-import { useLatest } from "../../pianoRoll/model/edit/useLatest.ts";
 import {
   beginMixerGroupGesture,
   cancelMixerGroupGesture,

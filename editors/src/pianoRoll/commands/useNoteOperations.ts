@@ -1,8 +1,8 @@
 import type { NoteValues, ProjectedNote } from "@corvane/page/project/read";
+import { useLatest } from "@corvane/page/ui";
 import { useState } from "react";
 import { clampNotePitch } from "../model/edit/noteMoves.ts";
 import type { NoteOperation, OperationPipeline, UpdateNoteOperation } from "../model/edit/operationPipeline.ts";
-import { useLatest } from "../model/edit/useLatest.ts";
 import { clampVelocity } from "../model/gestures/hitTesting.ts";
 import { MIN_NOTE_LENGTH_BEATS } from "../model/gestures/resizeNotes.ts";
 import type { Notes } from "../model/gestures/rollView.ts";

@@ -1,8 +1,8 @@
 import type { CommandHandler } from "@corvane/agent";
 import { type FocusSurfaceOverrides, registerFocusSurface } from "@corvane/page/keyboard";
+import { useLatest } from "@corvane/page/ui";
 import { useEffect } from "react";
 import type { NoteStep } from "../model/edit/noteMoves.ts";
-import { useLatest } from "../model/edit/useLatest.ts";
 import type { EditingBridgeOptions, NoteCommands } from "./usePianoRollEditingBridge.ts";
 
 /** How far the arrow keys move a note without a grid. */

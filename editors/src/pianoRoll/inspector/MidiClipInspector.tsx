@@ -62,8 +62,18 @@ export function MidiClipInspector(props: MidiClipInspectorProps) {
         />
       </InspectorSection>
       <InspectorSection title="Length">
-        {onSelection({ label: "Double", title: "Double note length", icon: "plus", onClick: operations.doubleLength })}
-        {onSelection({ label: "Halve", title: "Halve note length", icon: "split", onClick: operations.halveLength })}
+        {onSelection({
+          label: "Double",
+          title: "Double note length",
+          icon: { sign: "×2" },
+          onClick: operations.doubleLength,
+        })}
+        {onSelection({
+          label: "Halve",
+          title: "Halve note length",
+          icon: { sign: "÷2" },
+          onClick: operations.halveLength,
+        })}
         {onSelection({
           label: "Legato",
           title: "Extend each note to the next note on the same pitch",

@@ -1,7 +1,6 @@
 import type { ProjectedNote } from "@corvane/page/project/read";
-import { useGesture } from "@corvane/page/ui";
+import { useGesture, useLatest } from "@corvane/page/ui";
 import { type MouseEvent, type PointerEvent, type RefObject, useRef, useState } from "react";
-import { useLatest } from "../model/edit/useLatest.ts";
 import { type ResizeHandle, resizeHandleAtPosition } from "../model/gestures/hitTesting.ts";
 import { beginRollGesture, SECONDARY_BUTTON } from "./beginRollGesture.ts";
 import { clickRoll, createNoteOnDoubleClick, openRollMenu } from "./clicks.ts";

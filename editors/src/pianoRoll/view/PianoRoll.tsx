@@ -1,3 +1,4 @@
+import { useLatest } from "@corvane/page/ui";
 import "./pianoRoll.css";
 import { clampDisplayedBars, clampNoteZoom } from "@corvane/api-contracts";
 import { barsToBeats } from "@corvane/midi-shared";
@@ -8,7 +9,6 @@ import { useContextMenuArea, useWorkspaceContextMenu } from "@corvane/page/ui/me
 import { isPlaybackStartIgnored, transportStore } from "@corvane/playback/host";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { MidiClipInspector } from "../inspector/MidiClipInspector.tsx";
-import { useLatest } from "../model/edit/useLatest.ts";
 import { loopInClip, playheadInClip } from "../model/geometry/clipBeats.ts";
 import {
   COLLAPSED_VELOCITY_STRIP_HEIGHT,

@@ -2,7 +2,7 @@ import { getAppView } from "@corvane/page/appState";
 import { onAssetUnavailable } from "@corvane/page/project/read";
 import type { PlatformAdapter } from "@corvane/page/session";
 import type { InstrumentLoadFailure, MultiTrackPlayer } from "@corvane/playback/bridge";
-import { instrumentInstallService } from "@corvane/playback/library";
+import { InstrumentNotInstalledError, instrumentInstallService } from "@corvane/playback/library";
 import { type BlockedSynthSampleNote, bindSynthSampleNoteOnBlockedHandler } from "@corvane/playback/player";
 
 const NOTICE_THROTTLE_MS = 15_000;
@@ -19,6 +19,8 @@ export function showEngineNotices(player: MultiTrackPlayer, notify: PlatformAdap
   player.instrumentLoadFailureHandler = (failure) => {
     // It is on its way, and is heard as soon as it is there.
     if (instrumentInstallService.getStatus(failure.instrumentId) === "installing") return;
+    // The user is asked whether to download it.
+    if (failure.error instanceof InstrumentNotInstalledError) return;
     if (!isLoadFailureNew(instrumentLoadFailureNoticeKey(failure))) return;
     const { instrumentId, attemptCount } = failure;
     warn(

@@ -1,6 +1,5 @@
-import { RESIZE_SEPARATOR_SIZE, ResizeSeparator, useGesture } from "@corvane/page/ui";
+import { RESIZE_SEPARATOR_SIZE, ResizeSeparator, useGesture, useLatest } from "@corvane/page/ui";
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
-import { useLatest } from "../../pianoRoll/model/edit/useLatest.ts";
 import { useMeasuredSize } from "../../pianoRoll/view/content/useMeasuredSize.ts";
 import { clampSplitTopHeight } from "./clampSplitTopHeight.ts";
 

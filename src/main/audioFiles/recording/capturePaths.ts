@@ -3,7 +3,7 @@ import { existsSync, lstatSync, realpathSync } from "node:fs";
 import { mkdir, readdir, rm } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { AUDIO_RECORDING_CAPTURE_DIR_NAME, resolveAudioRecordingAllowedRoots } from "../../audioSidecar/index.ts";
-import { isPathContainedInRoot } from "../../audioSidecar/paths/confinement.ts";
+import { isPathContainedInRoot } from "../../paths/isPathContainedInRoot.ts";
 import { takeRecordPath } from "./takeRecord.ts";
 
 export class AudioRecordingPathError extends Error {

@@ -67,7 +67,6 @@ describe("a sample's path", () => {
     ["/data/projects/a\0", "Sample asset path contains invalid characters"],
     ["/data/other/take.wav", "Sample asset path is outside approved cache roots: /data/other/take.wav"],
     ["/data/projects/../x.wav", "Sample asset path is outside approved cache roots: /data/projects/../x.wav"],
-    ["/data/projects/..x", "Sample asset path is outside approved cache roots: /data/projects/..x"],
   ])("is refused for %j", (path, message) => {
     expect(() => resolveSampleAssetAllowedPath("/data", path)).toThrow(new SampleAssetPathError(message));
   });

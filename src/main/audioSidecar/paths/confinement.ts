@@ -1,16 +1,11 @@
 import { existsSync, lstatSync, realpathSync } from "node:fs";
 import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { isPathContainedInRoot } from "../../paths/isPathContainedInRoot.ts";
 
 /** What a kind of path is called when it is refused, and with which error. */
 export interface PathPolicy {
   subject: string;
   PathError: new (message: string) => Error;
-}
-
-/** Also true for the root itself. A name that begins with two dots counts as a way out. */
-export function isPathContainedInRoot(root: string, candidate: string): boolean {
-  const way = relative(resolve(root), resolve(candidate));
-  return !way.startsWith("..") && !isAbsolute(way);
 }
 
 /** The real path of a file that lies below one of the roots, which is the path to use from then on. */

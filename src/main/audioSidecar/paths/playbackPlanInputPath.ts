@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { assertPlainAbsolutePath, isPathContainedInRoot, type PathPolicy } from "./confinement.ts";
+import { isPathContainedInRoot } from "../../paths/isPathContainedInRoot.ts";
+import { assertPlainAbsolutePath, type PathPolicy } from "./confinement.ts";
 
 /** What is too long for a request's line. */
 export const PLAYBACK_PLAN_INPUT_DIR_NAME = "audio-playback-plan-input";

@@ -1,5 +1,6 @@
 import { mkdirSync } from "node:fs";
-import { extname, isAbsolute, join, posix, relative, resolve, sep } from "node:path";
+import { extname, isAbsolute, join, posix, resolve } from "node:path";
+import { isPathContainedInRoot } from "../../paths/isPathContainedInRoot.ts";
 
 /** The folder of all projects, beside the database; in it each project has a folder named by its id. */
 export const PROJECTS_DIR_NAME = "projects";
@@ -66,11 +67,7 @@ export function resolvePathWithinRoot(rootDir: string, relativePath: string): st
   assertSafeRelativePath(relativePath);
   const root = resolve(rootDir);
   const path = resolve(root, relativePath);
-  const way = relative(root, path);
-  // Another drive can't be reached by a relative way.
-  if (way === ".." || way.startsWith(`..${sep}`) || isAbsolute(way)) {
-    throw new AssetPathError(`Path escapes project root: "${relativePath}"`);
-  }
+  if (!isPathContainedInRoot(root, path)) throw new AssetPathError(`Path escapes project root: "${relativePath}"`);
   return path;
 }
 

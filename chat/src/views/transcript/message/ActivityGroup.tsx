@@ -1,3 +1,4 @@
+import { getProjectView } from "@corvane/page/project/read";
 import { Icon } from "@corvane/page/ui";
 import { Fragment, useState } from "react";
 import type { TranscriptContext } from "../../cards/toolCallCard.ts";
@@ -17,7 +18,7 @@ export function ActivityGroup({ entries, transcript }: ActivityGroupProps) {
   const { completedEntries, activeEntries } = splitActivityGroup(entries);
   const drawn = (shown: readonly MessageEntry[]) =>
     shown.map((entry) => <Fragment key={messageEntryKey(entry)}>{renderMessagePart(entry, transcript)}</Fragment>);
-  const summary = summarizeActivity(completedEntries) || "Activity";
+  const summary = summarizeActivity(completedEntries, nameOfTrack) || "Activity";
   const end = summary.lastIndexOf(" · ");
   return (
     <>
@@ -41,3 +42,5 @@ export function ActivityGroup({ entries, transcript }: ActivityGroupProps) {
     </>
   );
 }
+
+const nameOfTrack = (id: string): string | undefined => getProjectView().tracks.get(id)?.name;

@@ -32,8 +32,14 @@ interface ActivityTally {
   otherLabel?: string;
 }
 
-/** "Edited 1 track · explored 3 tracks, 5 clips · 4 tools". */
-export function summarizeActivity(entries: readonly MessageEntry[]): string {
+/**
+ * "Edited 1 track · explored 3 tracks, 5 clips · 4 tools". Some tools call a track by its id and others by its name:
+ * `nameOfTrack` makes one of the two.
+ */
+export function summarizeActivity(
+  entries: readonly MessageEntry[],
+  nameOfTrack: (id: string) => string | undefined = () => undefined,
+): string {
   if (entries.length === 0) return "";
   const tally: ActivityTally = {
     ...{ exploreTracks: new Set(), exploreClips: new Set(), editTracks: new Set(), editClips: new Set() },
@@ -43,6 +49,12 @@ export function summarizeActivity(entries: readonly MessageEntry[]): string {
   for (const { part } of entries) {
     if (part.type === "reasoning") tally.thoughts += 1;
     else if (isToolDisplayPart(part)) tallyTool(tally, part);
+  }
+  for (const tracks of [tally.exploreTracks, tally.editTracks]) {
+    for (const id of [...tracks]) {
+      const name = nameOfTrack(id);
+      if (name && tracks.delete(id)) tracks.add(name);
+    }
   }
   return describeTally(tally);
 }
@@ -54,13 +66,19 @@ function tallyTool(tally: ActivityTally, part: ToolDisplayPart): void {
   const card = getToolDefinition(name)?.card;
   if (card?.kind === "inspect") {
     if (!explore(tally, inspectedEntities(name, part.output))) tally.inspectFallback += 1;
-  } else if (card?.kind === "mutation") tallyEdits(tally, part.output);
+  } else if (card?.kind === "mutation" && !hasFailed(part)) tallyEdits(tally, part.output);
   else if (isRetiredReadTool(name)) {
     if (!explore(tally, retiredToolEntities(name, part.output))) tally.readFallback += 1;
   } else {
     tally.others += 1;
     if (card?.kind === "custom" && card.activityLabel) tally.otherLabel = card.label;
   }
+}
+
+/** Then nothing was edited, whatever the call was for. */
+function hasFailed({ state, output }: ToolDisplayPart): boolean {
+  const status = envelopeOf(output)?.status;
+  return state === "output-error" || status === "failure" || status === "canceled";
 }
 
 function inspectedEntities(name: string, output: unknown): ActivityEntities {

@@ -1,6 +1,5 @@
-import { clamp01, useGesture } from "@corvane/page/ui";
+import { clamp01, useGesture, useLatest } from "@corvane/page/ui";
 import { type KeyboardEvent, useMemo, useRef } from "react";
-import { useLatest } from "../../../pianoRoll/model/edit/useLatest.ts";
 import { formatDecibels } from "../../formatRackValue.ts";
 import { Dot, EffectPicture, HOLE, INK, LINE_WIDTH, strokeOpacity } from "../drawing/EffectPicture.tsx";
 import { SpectrumBackground, TONE_RANGE } from "../drawing/EffectSpectrumOverlay.tsx";

@@ -5,11 +5,11 @@ import {
   formatFrequency,
   resonanceToPosition,
   useGesture,
+  useLatest,
 } from "@corvane/page/ui";
 import { useEngineSampleRate } from "@corvane/playback/host";
 import type { FilterMode } from "@corvane/sound-catalog";
 import { type KeyboardEvent, useMemo, useRef, useState } from "react";
-import { useLatest } from "../../../pianoRoll/model/edit/useLatest.ts";
 import { getRackNumericSpec } from "../../rackNumericSpecs.ts";
 import { EffectPicture, LINE_WIDTH, strokeOpacity } from "../drawing/EffectPicture.tsx";
 import { CUTOFF_RANGE, SpectrumBackground } from "../drawing/EffectSpectrumOverlay.tsx";

@@ -12,6 +12,7 @@ import {
   removeModRoute,
   revealRowOffset,
   setModRouteDepth,
+  useLatest,
 } from "@corvane/page/ui";
 import {
   routeDependencyFixUpdate,
@@ -22,7 +23,6 @@ import {
   type SynthPatchUpdate,
 } from "@corvane/sound-catalog";
 import { type CSSProperties, memo, useLayoutEffect, useRef, useState } from "react";
-import { useLatest } from "../../../pianoRoll/model/edit/useLatest.ts";
 
 export interface ModMatrixGridProps {
   readonly patch: SynthPatch;

@@ -1,9 +1,9 @@
 import { pageLogger } from "@corvane/page/log";
 import type { HistoryGesture } from "@corvane/page/project/core";
 import type { NoteAddress, NoteValues } from "@corvane/page/project/read";
+import { useLatest } from "@corvane/page/ui";
 import { useState } from "react";
 import type { CreatedNote, ProjectedRavoscript } from "../../model/edit/projectedRavoscript.ts";
-import { useLatest } from "../../model/edit/useLatest.ts";
 import type { ClientPoint } from "../interactionOptions.ts";
 
 export const CLIP_VIEW_MESSAGE = "Switch to Clip view to edit notes";

@@ -1,8 +1,8 @@
 import { barsToBeats } from "@corvane/midi-shared";
 import { compositionStore, getAppView } from "@corvane/page/appState";
 import { getActiveTimeSignature } from "@corvane/page/project/read";
+import { useLatest } from "@corvane/page/ui";
 import { type Dispatch, type RefObject, type SetStateAction, useEffect } from "react";
-import { useLatest } from "../../model/edit/useLatest.ts";
 import { PIANO_KEY_COLUMN_WIDTH, visibleRowsHeight } from "../../model/geometry/measures.ts";
 import { maxScrollY, type RowLayout } from "../../model/geometry/rowLayout.ts";
 import { clampScrollXBeats } from "../../model/layout/viewport.ts";

@@ -1,5 +1,5 @@
+import { useLatest } from "@corvane/page/ui";
 import { useState } from "react";
-import { useLatest } from "./useLatest.ts";
 
 export interface NoteEditorOptions {
   /** Tells the user why an edit was refused, or what became of it: `SELECTION_STALE_MESSAGE`, for example. */

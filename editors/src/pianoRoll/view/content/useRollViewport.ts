@@ -1,7 +1,6 @@
-import { useFrameStep } from "@corvane/page/ui";
+import { useFrameStep, useLatest } from "@corvane/page/ui";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { type Dispatch, type SetStateAction, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { useLatest } from "../../model/edit/useLatest.ts";
 import { playheadInClip } from "../../model/geometry/clipBeats.ts";
 import { COLLAPSED_VELOCITY_STRIP_HEIGHT, visibleRowsHeight } from "../../model/geometry/measures.ts";
 import { buildRowLayout, type RowLayout } from "../../model/geometry/rowLayout.ts";

@@ -1,6 +1,5 @@
-import { ThemedPortal } from "@corvane/page/ui";
+import { ThemedPortal, useLatest } from "@corvane/page/ui";
 import { useEffect, useState } from "react";
-import { useLatest } from "../../model/edit/useLatest.ts";
 
 const [FADE_IN_DELAY_MS, FADE_MS] = [10, 200];
 export const POPUP_DURATION_MS = 3000;

@@ -1,6 +1,6 @@
+import { useLatest } from "@corvane/page/ui";
 import { useState } from "react";
 import type { ClientPoint } from "../../interaction/interactionOptions.ts";
-import { useLatest } from "../../model/edit/useLatest.ts";
 import { POPUP_DURATION_MS } from "./PopupMessage.tsx";
 
 export interface PopupMessageState extends ClientPoint {

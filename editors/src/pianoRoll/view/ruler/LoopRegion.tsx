@@ -1,7 +1,6 @@
 import "./ruler.css";
-import { type GesturePoint, useGesture } from "@corvane/page/ui";
+import { type GesturePoint, useGesture, useLatest } from "@corvane/page/ui";
 import { type PointerEventHandler, type RefObject, useRef } from "react";
-import { useLatest } from "../../model/edit/useLatest.ts";
 import { KEEP_PRESSES } from "../overPress.ts";
 import { dragLoop, type LoopDragPart, type LoopSpan } from "./loopDrag.ts";
 

@@ -1,7 +1,6 @@
 import "./scroll.css";
-import { type GesturePoint, useGesture } from "@corvane/page/ui";
+import { type GesturePoint, useGesture, useLatest } from "@corvane/page/ui";
 import { type CSSProperties, type PointerEvent, useRef, useState } from "react";
-import { useLatest } from "../../model/edit/useLatest.ts";
 import {
   type ScrollbarThumbState,
   scrollbarThumbGeometry,

@@ -1,0 +1,1 @@
+export { type ModelCall, type ModelStep, startSongModel } from "./songModel.ts";
