@@ -31,14 +31,23 @@ function connect(role: "frame" | "page") {
   };
 }
 
+const requestHandlers = {
+  answerSync: (page: { startFileDrag(path: string): void }) => page.startFileDrag("/song.mid"),
+};
+const around = { requestHandlers, answerFrame, toSchemeAddress: String, frameAddress: String, onFrame() {} } as never;
+
 beforeEach(() => {
   vi.clearAllMocks();
-  const requestHandlers = {
-    answerSync: (page: { startFileDrag(path: string): void }) => page.startFileDrag("/song.mid"),
-  };
-  const around = { requestHandlers, answerFrame, toSchemeAddress: String, frameAddress: String, onFrame() {} } as never;
   connection = createPageConnection(1, around, () => true);
   connection.showIn({ ask, openSession: vi.fn() } as unknown as PageTab, true);
+});
+
+it("loads a page anew that was outdated before its window knew it", () => {
+  const ahead = createPageConnection(2, around, () => true);
+  void ahead.page.load("http://page/");
+  ahead.page.reload();
+  ahead.showIn({ ask, openSession: vi.fn() } as unknown as PageTab, true);
+  expect(ask).toHaveBeenCalledWith("Page.navigate", { url: "http://page/" });
 });
 
 it("shows folders only while a file is being chosen", async () => {

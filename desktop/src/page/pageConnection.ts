@@ -66,6 +66,7 @@ export function createPageConnection(id: number, around: PageSurroundings, open:
   let zoom = 1;
   let isMuted = false;
   let isDestroyed = false;
+  let isOutdated = false;
   let drag: { path: string | null } | null = null;
   /** What the application wants to be dragged out, until the page has it. A page can ask for no other file. */
   let fileToHold: string | null = null;
@@ -85,7 +86,11 @@ export function createPageConnection(id: number, around: PageSurroundings, open:
       loaded.catch(() => {});
       return loaded;
     },
-    reload: () => show(),
+    reload() {
+      // The page may be there before its window knows the tab: what it has been told by then is out of date all the same.
+      if (tab || frame) show();
+      else isOutdated = true;
+    },
     send: (channel, ...payload) => content?.send(channel, ...payload),
     edit: (action) => runEdit(action),
     setMuted(muted) {
@@ -214,7 +219,8 @@ export function createPageConnection(id: number, around: PageSurroundings, open:
       tab = next;
       pageTabs.set(page, tab);
       for (const domain of ["Console", "Log", "Runtime"]) void tab.ask(`${domain}.enable`).catch(() => {});
-      if (!showsPage) show();
+      if (!showsPage || isOutdated) show();
+      isOutdated = false;
     },
     takeEvent({ method, params }) {
       noteContext(page, method, params);

@@ -42,7 +42,7 @@ export async function startStudio(studio: Studio): Promise<void> {
   const window = createMainWindow(studio);
   if (!profile.locked) window.once("ready-to-show", foldLocalHistory);
   // The page came before its window, and may have been told of an address that the service has lost since.
-  if (studio.localService?.hasMoved()) window.page.once("load-finished", window.page.reload);
+  if (studio.localService?.hasMoved()) window.page.reload();
   studio.reopenWindow = () => {
     if (!studio.shutdownInFlight) createMainWindow(studio);
   };
