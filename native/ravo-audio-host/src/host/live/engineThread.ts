@@ -15,6 +15,8 @@ export interface EngineThreadData {
 
 /** The studio's displays move smoothly with some fifteen looks a second. */
 const REPORT_MS = 66;
+/** Telling of a large project takes as long as some blocks, so it waits while there is too little sound, but not forever. */
+const LATE_REPORT_MS = 4 * REPORT_MS;
 
 const { ring, config }: EngineThreadData = workerData;
 const now = () => performance.now();
@@ -32,16 +34,17 @@ function run(): never {
   let wasPlaying = false;
   for (;;) {
     const seen = newsCount(ring);
-    for (let request = receiveMessageOnPort(port); request; request = receiveMessageOnPort(port)) {
-      answer(request.message);
-    }
+    // One at a time: several that take long would use up the sound that is ready.
+    const request = receiveMessageOnPort(port);
+    if (request) answer(request.message);
     const isReady = live.play();
-    if (live.isOpen && (now() - reportedAt >= REPORT_MS || live.isPlaying !== wasPlaying)) {
+    const isDue = now() - reportedAt >= REPORT_MS || live.isPlaying !== wasPlaying;
+    if (live.isOpen && isDue && (isReady || now() - reportedAt >= LATE_REPORT_MS)) {
       reportedAt = now();
       wasPlaying = live.isPlaying;
       tell({ news: live.describe() });
     }
-    if (isReady) waitForNews(ring, seen, live.patienceMs);
+    if (isReady && !request && !live.rehearse()) waitForNews(ring, seen, live.patienceMs);
   }
 }
 

@@ -12,7 +12,9 @@ import type { PreparedPlan } from "../../engine/plan/preparePlan.ts";
 import type { EngineDiagnostics } from "../../engine/readout/describeEngine.ts";
 import { beatAt } from "../../engine/tempoMap.ts";
 import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
+import { settleMemory } from "../device/collectGarbage.ts";
 import { engineFrom, stateOf } from "./engineState.ts";
+import { Rehearsal } from "./rehearsal.ts";
 import { SilentCard } from "./silentCard.ts";
 import {
   framesAhead,
@@ -71,6 +73,9 @@ export class LiveEngine {
   #underruns = 0;
   /** They take a while once more when they are played for the first time. */
   #unplayedTracks = 0;
+  #rehearsal: Rehearsal | null = null;
+  /** How tracks work that have been rehearsed. */
+  readonly #rehearsed = new Set<string>();
   /** Of the plan that plays; none after a reset. */
   #fence: PlanTransportFence | undefined;
   /** A recording's beginning: a frame of the engine's clock, and its place on the timeline. */
@@ -196,7 +201,20 @@ export class LiveEngine {
     const newTracks = plan?.tracks.filter(({ id }) => !this.#engine.tracks.find(id)?.hasMixer).length ?? 0;
     this.#renderAhead(newTracks * NEW_TRACK_SECONDS);
     this.#unplayedTracks += newTracks;
-    return this.#helpers.setPlan(plan, fence, () => this.#engine.setPlan(plan, fence));
+    const continuity = this.#helpers.setPlan(plan, fence, () => this.#engine.setPlan(plan, fence));
+    this.#endRehearsal();
+    if (plan && newTracks > 0) {
+      if (this.isAtRest() && !this.#take) this.#settleMemory();
+      this.#rehearsal = new Rehearsal(plan, [...this.#engine.samples.values()], this.#config, this.#rehearsed);
+    }
+    return continuity;
+  }
+
+  /** Uses time in which nothing is heard to get ready for the plan's start. False when there is nothing to do. */
+  rehearse(): boolean {
+    if (!this.#rehearsal || !this.isAtRest()) return false;
+    if (!this.#rehearsal.play()) this.#endRehearsal();
+    return true;
   }
 
   addSample(sample: InstrumentSample): void {
@@ -265,6 +283,18 @@ export class LiveEngine {
     this.#engine = engineFrom(state, { ...this.#options, isShared: this.#helpers.areBusy, feedOf });
     this.#engine.counts = before.counts;
     before.release();
+  }
+
+  /** All of a new plan's notes would be moved in memory soon after its start, and a large one fall silent meanwhile. */
+  #settleMemory() {
+    // It may take longer than there is sound ahead, but nobody misses the silence.
+    setFed(this.#ring, false);
+    settleMemory();
+  }
+
+  #endRehearsal() {
+    this.#rehearsal?.release();
+    this.#rehearsal = null;
   }
 
   #growLead(output: OpenOutput) {

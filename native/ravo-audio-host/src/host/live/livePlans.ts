@@ -13,9 +13,6 @@ import { Thread } from "../threads/thread.ts";
 import { Turns } from "../turns.ts";
 import type { EngineLink } from "./engineLink.ts";
 
-/** Each may need a dozen large effects, which take a part of a millisecond each to make. */
-const TRACKS_AT_ONCE = 2;
-
 /**
  * Brings plans to the engine. A large one takes a while to read, so that is done elsewhere, one after the other. Each is
  * prepared for a sample rate: with another rate, the plan that plays has to be prepared again.
@@ -82,12 +79,13 @@ export class LivePlans {
     await this.#reader.stop();
   }
 
-  /** A few at a time: the engine goes on playing in between. */
+  /**
+   * One at a time, since the engine goes on playing in between: each may need a dozen large effects, which take a part of
+   * a millisecond each to make.
+   */
   async #prepareTracks({ tracks }: PreparedPlan) {
-    for (let index = 0; index < tracks.length; index += TRACKS_AT_ONCE) {
-      const some = tracks.slice(index, index + TRACKS_AT_ONCE);
-      const needs = some.map(({ id, effects, instrument }) => ({ id, effects, instrument }));
-      await this.#engine.ask("prepareTracks", needs);
+    for (const { id, effects, instrument } of tracks) {
+      await this.#engine.ask("prepareTracks", [{ id, effects, instrument }]);
     }
   }
 
