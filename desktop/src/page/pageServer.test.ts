@@ -152,6 +152,17 @@ describe("who may speak to the page server", () => {
   });
 });
 
+it("has the same port at each start, unless another program has it", async () => {
+  const start = () => startPageServer({ schemes: new Map(), profile: "/home/jo/studio" } as never);
+  const first = await start();
+  const beside = await start();
+  first.close();
+  beside.close();
+  const again = await start();
+  again.close();
+  expect([again.port, beside.port === first.port]).toEqual([first.port, false]);
+});
+
 async function answerTestApp({ url }: Request): Promise<Response> {
   if (!url.endsWith("/page")) return new Response(`notes of ${url}`);
   const html = '<!doctype html><script>first</script><script src="a.js">';

@@ -17,6 +17,8 @@ export interface PageServerOptions {
   changeHeaders(headers: Record<string, string>): Record<string, string>;
   /** Whether a redirect of a page is held back. */
   isRedirectPrevented(address: string): boolean;
+  /** Where the browser keeps its things. With the same one, the pages have the same port at the next start. */
+  profile?: string;
   /** Whether our own browser shows the pages. Any other opens them only with a link. */
   hasOwnBrowser(): boolean;
   frameDocument(pageId: string, nonce: string): string;
@@ -57,10 +59,16 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
       else sendText(response, 500, "Internal error");
     });
   });
-  await new Promise<void>((resolve, reject) => {
-    server.once("error", reject);
-    server.listen(0, "127.0.0.1", resolve);
-  });
+  const listenAt = (port: number) =>
+    new Promise<void>((resolve, reject) => {
+      server.once("error", reject);
+      server.listen(port, "127.0.0.1", () => {
+        server.off("error", reject);
+        resolve();
+      });
+    });
+  // A browser that was given a link keeps the page's settings and instruments under its port.
+  await listenAt(options.profile ? portOf(options.profile) : 0).catch(() => listenAt(0));
   const { port } = server.address() as AddressInfo;
 
   const schemeOf = (request: IncomingMessage) => schemeOfHost(request.headers.host, options.schemes.keys(), port);
@@ -217,4 +225,11 @@ function withScript(html: string, script: string): string {
 function sendText(response: ServerResponse, status: number, text: string) {
   response.writeHead(status, { "Content-Type": "text/plain; charset=utf-8", "Cache-Control": "no-store" });
   response.end(`${text}\n`);
+}
+
+/** Below those that systems give out by themselves. */
+function portOf(profile: string): number {
+  const [first, count] = [20_000, 12_000];
+  const sum = [...profile].reduce((soFar, letter) => (soFar * 31 + letter.codePointAt(0)!) % 1_000_003, 7);
+  return first + (sum % count);
 }

@@ -1,7 +1,8 @@
-import { type ModelCall, type ModelStep, startSongModel } from "@corvane/chat/tools/testing";
-import type { Frame } from "playwright-core";
+import { startSongModel } from "@corvane/chat/tools/testing";
+import type { Frame, Page } from "playwright-core";
 import { afterEach, expect, it, vi } from "vitest";
 import { endStudios, startStudio } from "./testing/startStudio.ts";
+import { call, writePart } from "./testing/writePart.ts";
 
 let model: Awaited<ReturnType<typeof startSongModel>> | undefined;
 
@@ -9,29 +10,6 @@ afterEach(async () => {
   await endStudios();
   model?.stop();
 });
-
-const call = (name: ModelCall["name"], input: object): ModelCall => ({ name, input });
-
-/** One track with one clip of notes that last a beat each. */
-function writePart(trackName: string, clipName: string, pitches: readonly string[]): readonly ModelStep[] {
-  const clip = { trackName, clipName };
-  const text = pitches.map((pitch, beat) => `N: ${pitch} @${1 + Math.floor(beat / 4)}:${1 + (beat % 4)} → 1 ~90`);
-  return [
-    () => [
-      call("edit_tracks", { operations: [{ op: "create", trackName }] }),
-      call("edit_arrangement", {
-        operations: [{ op: "create", ...clip, startBeat: 0, lengthBeats: pitches.length }],
-      }),
-    ],
-    () => [call("inspect_clip", { ...clip, includeRavoscript: true })],
-    ([{ data }]) => [
-      call("edit_ravoscript", {
-        ...{ ...clip, baseSnapshot: data.baseSnapshot },
-        operations: [{ op: "replace_all", text: text.join("\n") }],
-      }),
-    ],
-  ];
-}
 
 it("keeps what the person has done when a step and then the turn of the agent are taken back", async () => {
   model = await startSongModel([
@@ -45,6 +23,7 @@ it("keeps what the person has done when a step and then the turn of the agent ar
   await studio.getByRole("button", { name: "Skip tour" }).click();
   await page.keyboard.press("Control+n");
   await studio.getByRole("button", { name: /Create project/ }).click();
+  await studio.getByRole("button", { name: "Track 1", exact: true }).waitFor();
   const message = studio.getByRole("textbox", { name: "Message" });
   const ask = async (text: string, answer: string) => {
     await message.click();
@@ -58,13 +37,37 @@ it("keeps what the person has done when a step and then the turn of the agent ar
   expect(await tempo.inputValue()).toBe("90");
 
   await studio.getByRole("button", { name: "Select Tune" }).click();
-  await page.screenshot({ path: "/tmp/roads245/t1.png" });
-  console.log(await studio.getByTestId("studio-piano-roll").evaluate((e) => e.outerHTML + JSON.stringify(e.getBoundingClientRect())));
+  const dragNote = await noteDragger(page, studio);
+  await dragNote({ beat: 0, pitch: 60 }, 66);
+  await studio.getByText("F#4 · L 1/4 · Vel 90").waitFor();
+  await dragNote({ beat: 7, pitch: 62 }, 60);
+  await studio.getByText("C4 · L 1/4 · Vel 90").waitFor();
 
   await studio.getByRole("button", { name: "Changes" }).click();
-  await studio.getByText("Project settings").hover();
-  await page.screenshot({ path: "/tmp/roads245/t2.png" });
+  await studio.getByText("Project settings", { exact: true }).hover();
   await studio.getByRole("button", { name: "Revert Project settings" }).click();
   await vi.waitFor(async () => expect(await tempo.inputValue()).toBe("120"));
-  await studio.getByRole("button", { name: "Select Low part" }).waitFor({ state: "detached" });
-}, 120_000);
+  await studio.getByRole("button", { name: "Undo turn" }).first().click();
+  await studio.getByRole("button", { name: "Workspace" }).click();
+  await studio.getByRole("button", { name: "Select Tune" }).click();
+  await studio.getByRole("button", { name: "Bass", exact: true }).waitFor({ state: "detached" });
+  const clickNote = await noteDragger(page, studio);
+  await clickNote({ beat: 0, pitch: 66 }, 66);
+  await studio.getByText("F#4 · L 1/4 · Vel 90").waitFor();
+  await clickNote({ beat: 7, pitch: 60 }, 60);
+  await studio.getByText("C4 · L 1/4 · Vel 90").waitFor();
+  expect(errors).toEqual([]);
+}, 300_000);
+
+/** For notes as the piano roll first shows them. */
+async function noteDragger(page: Page, studio: Frame) {
+  const roll = (await studio.getByTestId("studio-piano-roll").boundingBox())!;
+  const at = (beat: number, pitch: number) =>
+    [roll.x + 50 + 47.5 * (beat + 0.5), roll.y + 245 - 16 * (pitch - 60)] as const;
+  return async ({ beat, pitch }: { beat: number; pitch: number }, toPitch: number) => {
+    await page.mouse.move(...at(beat, pitch));
+    await page.mouse.down();
+    await page.mouse.move(...at(beat, toPitch), { steps: 4 });
+    await page.mouse.up();
+  };
+}

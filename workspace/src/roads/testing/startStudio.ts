@@ -62,16 +62,20 @@ export async function startStudio(options: StudioOptions = {}): Promise<StartedS
   });
   browsers.push(browser);
   const page = await browser.newPage({ viewport: { width, height } });
+  // Eight studios may be starting side by side.
+  page.setDefaultTimeout(60_000);
   const errors: string[] = [];
   page.on("pageerror", (error) => errors.push(error.stack ?? error.message));
   await page.goto(link);
   const studio = await vi.waitFor(
-    () => {
+    async () => {
       const frame = page.frames().find((each) => each !== page.mainFrame() && each.url().startsWith("http"));
       if (!frame) throw new Error("The studio isn't shown yet.");
+      // On a busy machine a first frame may be there that is only replaced by the studio's.
+      await frame.getByRole("button").first().waitFor({ timeout: 10_000 });
       return frame;
     },
-    { timeout: 20_000, interval: 50 },
+    { timeout: 60_000, interval: 50 },
   );
   return {
     ...{ page, studio, errors, data, process: program },

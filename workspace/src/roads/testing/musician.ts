@@ -1,0 +1,44 @@
+import { join } from "node:path";
+import Database from "better-sqlite3";
+import type { StartedStudio } from "./startStudio.ts";
+
+const ROLL_KEYS_WIDTH = 50;
+const ROLL_BEATS = 16;
+
+/** On a machine that has nothing: past the tour, into a project with one track. */
+export async function beginProject({ studio, page }: StartedStudio): Promise<void> {
+  await studio.getByRole("button", { name: "Skip tour" }).click();
+  await page.keyboard.press("Control+n");
+  await studio.getByRole("button", { name: /Create project/ }).click();
+  await studio.getByRole("button", { name: "Init" }).waitFor();
+}
+
+/** Four bars from the song's start, as a double click in the empty lane makes them. */
+export async function makeClip({ studio, page }: StartedStudio): Promise<void> {
+  const lanes = (await studio.getByTestId("arrangement-drop-zone").boundingBox())!;
+  await page.mouse.dblclick(lanes.x + 2, lanes.y + 30);
+  await studio.getByRole("button", { name: "Draw" }).click();
+}
+
+/** One for each beat, each a key lower than the one before. */
+export async function drawNotes({ studio, page }: StartedStudio, beats: readonly number[]): Promise<void> {
+  const roll = (await studio.getByTestId("studio-piano-roll").boundingBox())!;
+  const beatWidth = (roll.width - ROLL_KEYS_WIDTH) / ROLL_BEATS;
+  for (const beat of beats) {
+    await page.mouse.click(roll.x + ROLL_KEYS_WIDTH + (beat + 0.5) * beatWidth, roll.y + 60 + beat * 16);
+  }
+}
+
+/** What the store holds of the only project's clips, read while the studio runs or after it has ended: a line a note. */
+export function keptNotes(data: string): readonly string[] {
+  const store = new Database(join(data, "corvane-studio", "ravo-local.db"), { readonly: true });
+  try {
+    const [{ snapshot }] = store.prepare("SELECT working_snapshot_json AS snapshot FROM project_state").all() as [
+      { snapshot: string },
+    ];
+    const { clips } = JSON.parse(snapshot) as { clips: readonly { ravoscript: string }[] };
+    return clips.flatMap(({ ravoscript }) => ravoscript.split("\n").filter(Boolean));
+  } finally {
+    store.close();
+  }
+}
