@@ -2,7 +2,8 @@ import { errorMessageOf } from "@corvane/page/log";
 import { sampleFileAddress } from "../manifest/instrumentAddresses.ts";
 import { instrumentSampleUrls, openInstrumentSampleCache } from "./sampleCache.ts";
 
-const SAMPLE_PREFETCH_CONCURRENCY = 6;
+/** A browser has six connections to a server: the user's own requests need some while sounds are on their way. */
+const SAMPLE_PREFETCH_CONCURRENCY = 3;
 /** Before the second pass and before the third, each moved by chance so that a crowd of studios spreads out. */
 const SAMPLE_PREFETCH_RETRY_DELAYS_MS = [250, 750];
 const SAMPLE_PREFETCH_JITTER_MS = 120;
