@@ -1,5 +1,5 @@
 import type { ServerResponse } from "node:http";
-import { COMMANDS } from "@corvane/agent";
+import { COMMANDS, type CommandDefinition } from "@corvane/agent";
 import { notFound } from "../http/refusal.ts";
 import { type Handler, type Route, route } from "../http/router.ts";
 
@@ -17,7 +17,9 @@ const RELEASES: readonly Release[] = [
     version: "0.1.0",
     anchor: "v0-1-0",
     highlights: [
-      "The studio opens with your projects and settings. The editors are still being built.",
+      "Write music by hand: tracks, clips, notes, instruments, effects, automation, a mixer and recordings.",
+      "Or ask the agent, which works in the same project. What it has changed can be looked at and taken back.",
+      "Export the song as a mix, as stems or as MIDI.",
       "Projects stay on this computer until you publish them; then several studios can work on them at once.",
       "Undo takes back your own steps and leaves alone what others have done since.",
     ],
@@ -50,15 +52,43 @@ export function siteRoutes(): Route[] {
 }
 
 const MANUAL = `
-<p>The studio keeps your projects on this computer: begin one with New Project, and open it again from the list on the
-left. The editors, the mixer and the chat with the agent are still being built.</p>`;
+<h2>Begin</h2>
+<p>Choose New Project in the File menu. The project has one track already; New track, above the tracks, makes others.
+Everything is saved on this computer as you make it, so there is no Save.</p>
+<h2>Write notes</h2>
+<p>Double-click in a track's lane, right of its name, to make a clip. Then double-click in the piano roll below to add
+a note, or choose Draw. Drag a note to move it, and its ends to change its length. The name below the track's name is
+its instrument: click it to choose another.</p>
+<h2>Play, record and mix</h2>
+<p>The space bar plays and stops. To record, press the R of a track, and then the round button at the top. Device
+shows the instrument and the effects of the track, Mix shows the mixer.</p>
+<h2>Ask the agent</h2>
+<p>The agent needs a model. Open Settings, Models, Manage, save a key of OpenAI, Anthropic or Google there, and turn
+on the switch beside it. Then write in the chat what you want to hear. Changes, at the top, shows what the agent has
+done and takes it back.</p>
+<h2>Export</h2>
+<p>Export, above the tracks, writes the song as a mix, as stems or as MIDI.</p>
+<p><a href="/docs/shortcuts">Keyboard shortcuts</a> · <a href="/docs/release-notes">Release notes</a></p>`;
 
-const shortcuts = (): string => {
-  const rows = Object.values(COMMANDS).flatMap(({ label, keys }) =>
-    keys.length > 0 ? `<tr><td>${label}</td><td>${keys.join(" or ").replaceAll("Mod", "Ctrl/⌘")}</td></tr>` : [],
-  );
-  return `<table>${rows.join("")}</table>`;
+/** A command without a group belongs to the editors alone, and each says what it does there. */
+const SHORTCUT_SECTIONS: Readonly<Record<string, (command: CommandDefinition) => string | undefined>> = {
+  Everywhere: ({ label, group, surfaces }) => (group || !surfaces ? label.replace("…", "") : undefined),
+  Arrangement: ({ group, surfaces }) => (group ? undefined : surfaces?.arrangement),
+  "Piano roll": ({ group, surfaces }) => (group ? undefined : surfaces?.["piano-roll"]),
 };
+
+const shortcuts = (): string =>
+  Object.entries(SHORTCUT_SECTIONS)
+    .map(([title, describe]) => {
+      const rows = Object.values<CommandDefinition>(COMMANDS).flatMap((command) => {
+        const text = command.keys.length > 0 && describe(command);
+        return text ? `<tr><td>${text}</td><td>${command.keys.map(readableKeys).join(" or ")}</td></tr>` : [];
+      });
+      return `<h2>${title}</h2><table>${rows.join("")}</table>`;
+    })
+    .join("");
+
+const readableKeys = (keys: string): string => keys.replace("Mod", "Ctrl/⌘").replace("Arrow", "");
 
 const ACCOUNT = `
 <p>You are signed in to the service on this computer. It was set up by itself, and nothing of it leaves the machine
@@ -91,7 +121,8 @@ function sendPage(response: ServerResponse, title: string, content: string): voi
   :root { color-scheme: light dark; }
   body { max-width: 64ch; margin: 0 auto; padding: 48px 16px; font: 14px/22px "Helvetica Neue", Helvetica, Arial, sans-serif; }
   h1 { font-size: 20px; }
-  h2 { font-size: 16px; }
+  h2 { margin-top: 32px; font-size: 16px; }
+  td { padding-right: 24px; vertical-align: top; }
 </style>
 <h1>${title}</h1>${content}`);
 }
