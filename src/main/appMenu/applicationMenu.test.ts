@@ -45,13 +45,16 @@ describe("the menus", () => {
       ],
     ],
   ])("on %s", (platform, packaged, menus) => {
-    expect(outline(buildApplicationMenuTemplate({ platform, packaged, siteUrl }, handlers))).toEqual(menus);
+    expect(outline(buildApplicationMenuTemplate({ platform, packaged, siteUrl: () => siteUrl }, handlers))).toEqual(
+      menus,
+    );
   });
 
   it("do what they say", () => {
-    const items = buildApplicationMenuTemplate({ platform: "linux", packaged: true, siteUrl }, handlers).flatMap(
-      ({ submenu }) => submenu!,
-    );
+    const items = buildApplicationMenuTemplate(
+      { platform: "linux", packaged: true, siteUrl: () => siteUrl },
+      handlers,
+    ).flatMap(({ submenu }) => submenu!);
     const choose = (label: string, viaAccelerator = false) =>
       items.find((item) => item.label === label)!.click!({ viaAccelerator });
     choose("Chat", true);
@@ -76,7 +79,8 @@ describe("the page's state of the menu", () => {
     vi.resetModules();
     vi.clearAllMocks();
     const { installApplicationMenu, registerAppMenuIpc } = await import("./index.ts");
-    install = () => installApplicationMenu({ app: { version: "1.2.3" }, menu } as never, handlers, { siteUrl });
+    install = () =>
+      installApplicationMenu({ app: { version: "1.2.3" }, menu } as never, handlers, { siteUrl: () => siteUrl });
     const registered = new Map<string, (...args: unknown[]) => Promise<unknown>>();
     registerAppMenuIpc({
       requests: { handle: (channel, handler) => void registered.set(channel, handler as never) },
@@ -133,8 +137,11 @@ describe("the page's state of the menu", () => {
 
 it("offers nothing that would do nothing", () => {
   const helpFor = (siteUrl: string, state = {}) =>
-    buildApplicationMenuTemplate({ platform: "linux", packaged: true, siteUrl }, handlers, () => state).at(-1)!
-      .submenu!;
+    buildApplicationMenuTemplate(
+      { platform: "linux", packaged: true, siteUrl: () => siteUrl },
+      handlers,
+      () => state,
+    ).at(-1)!.submenu!;
   const manual = (siteUrl: string) => helpFor(siteUrl).find(({ id }) => id === "help-user-manual")?.visible;
   expect([manual(""), manual("https://site.example")]).toEqual([false, true]);
   // A page that has said nothing of its commands doesn't run them either, so the desktop shows its own panel.

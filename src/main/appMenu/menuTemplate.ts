@@ -6,7 +6,8 @@ export interface MenuOptions {
   platform: string;
   packaged: boolean;
   /** Of the makers' web site, where the manual is. */
-  siteUrl: string;
+  /** Asked at the click: the local service may listen elsewhere by then. */
+  siteUrl: () => string;
 }
 
 export interface MenuHandlers {
@@ -28,7 +29,7 @@ export function buildApplicationMenuTemplate(
   const onMac = (...items: MenuItem[]) => (isMac ? items : []);
   const elsewhere = (...items: MenuItem[]) => (isMac ? [] : items);
   const section = (name: string) => commandItems(name, rows, readState(), sendCommand);
-  const openPage = (path: string) => () => openUrl(siteUrl + path);
+  const openPage = (path: string) => () => openUrl(siteUrl() + path);
   const updates: MenuItem = { id: "check-for-updates", label: "Check for Updates…", click: checkForUpdates };
 
   return [
@@ -83,11 +84,11 @@ export function buildApplicationMenuTemplate(
       label: "Help",
       submenu: [
         // Where no web site is set, there is nothing to open.
-        { id: "help-user-manual", label: "User Manual", visible: siteUrl !== "", click: openPage("/docs") },
+        { id: "help-user-manual", label: "User Manual", visible: siteUrl() !== "", click: openPage("/docs") },
         {
           id: "help-keyboard-shortcuts",
           label: "Keyboard Shortcuts",
-          visible: siteUrl !== "",
+          visible: siteUrl() !== "",
           click: openPage("/docs/shortcuts"),
         },
         { id: "help-whats-new", label: "What's New", click: showWhatsNew },

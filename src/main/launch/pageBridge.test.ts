@@ -77,7 +77,7 @@ beforeAll(async () => {
       showWhatsNew() {},
       openUrl() {},
     },
-    { siteUrl: "https://site.example", platform: "linux" },
+    { siteUrl: () => "https://site.example", platform: "linux" },
   );
   await window.page.load("corvaneapp://app/");
 });

@@ -42,7 +42,7 @@ export interface StudioSurroundings {
 
 /** What there is one of while the studio runs. Everything that registers with the shell is given it. */
 export interface Studio extends StudioProgram, StudioSurroundings {
-  /** The makers' web site; empty where none is set. */
+  /** The makers' web site; empty where none is set. It is the local service's where that has one. */
   readonly siteUrl: string;
   mainWindow: DesktopWindow | null;
   /** For whoever looks later: by then the user may have closed the window and opened another. */
@@ -68,7 +68,9 @@ export function createStudio(program: StudioProgram, surroundings: StudioSurroun
   const studio: Studio = {
     ...program,
     ...surroundings,
-    siteUrl: surroundings.addresses().siteUrl,
+    get siteUrl() {
+      return surroundings.addresses().siteUrl;
+    },
     mainWindow: null,
     getMainWindow: () => studio.mainWindow,
     reopenWindow: null,

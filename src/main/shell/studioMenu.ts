@@ -5,7 +5,8 @@ import { openAllowedExternalUrl } from "./outsideLinks.ts";
 import type { Studio } from "./studio.ts";
 
 /** The menu's own items act on the window that the user is in; most of them are commands of its page. */
-export function installStudioMenu({ desktop, siteUrl, getMainWindow }: Studio): void {
+export function installStudioMenu(studio: Studio): void {
+  const { desktop, getMainWindow } = studio;
   const targetWindow = () => targetMenuWindow(desktop, getMainWindow());
   const handlers = {
     sendCommand: (command: Parameters<typeof sendMenuCommand>[1]) => sendMenuCommand(targetWindow(), command),
@@ -16,5 +17,5 @@ export function installStudioMenu({ desktop, siteUrl, getMainWindow }: Studio): 
     },
     openUrl: (url: string) => void openAllowedExternalUrl(url, desktop.system.openUrl),
   };
-  installApplicationMenu(desktop, handlers, { packaged: desktop.app.isPackaged, siteUrl });
+  installApplicationMenu(desktop, handlers, { packaged: desktop.app.isPackaged, siteUrl: () => studio.siteUrl });
 }
