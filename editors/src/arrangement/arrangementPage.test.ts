@@ -4,6 +4,7 @@ import type { transportStore } from "@corvane/playback/host";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { songProject } from "../pianoRoll/testing/song.ts";
+import type { recordingStore } from "../recording/recordingSlice.ts";
 import type { arrangementLayoutStore, arrangementStore } from "./index.ts";
 import { type ArrangementPages, openArrangementPages } from "./testing/openArrangementPage.ts";
 
@@ -18,6 +19,7 @@ declare global {
     view(): AppView;
     readonly selection: typeof selectionStore;
     readonly transport: typeof transportStore;
+    readonly recording: typeof recordingStore;
     readonly arrangement: typeof arrangementStore;
     readonly layouts: typeof arrangementLayoutStore;
   };
@@ -28,7 +30,12 @@ let page: Page;
 beforeAll(async () => {
   pages = await openArrangementPages();
   page = await pages.open(songProject(id(1)), { size: { width: LANES_LEFT + 800, height: 260 } });
-  await page.locator("[data-clip-id]").first().waitFor();
+  // The first lanes are there before the track list has its width.
+  const [clip, left] = [`[data-clip-id="${id(102)}"]`, LANES_LEFT + 16 * BEAT];
+  await page.waitForFunction(([at, x]) => document.querySelector(at)?.getBoundingClientRect().x === x, [
+    clip,
+    left,
+  ] as const);
 }, 120_000);
 afterAll(() => pages?.close());
 
@@ -79,6 +86,34 @@ test("lanes that come into view without a scroll are laid out, too", async () =>
   await page.locator(`[data-clip-id="${id(102)}"]`).waitFor();
   await page.setViewportSize({ width: LANES_LEFT + 800, height: 260 });
   await page.locator(`[data-clip-id="${id(402)}"]`).waitFor();
+});
+
+test("a take over a loop takes notes away only from its own first beat on", async () => {
+  const clipId = id(101);
+  const notesFrom = (through: number | null) =>
+    page.evaluate(
+      async ([clip, beat]) => {
+        const { transport, recording } = globalThis.arrangementProbe;
+        transport.setState({ loopStart: 0, loopEnd: 16 });
+        recording.setState({ recordingPreviewClipId: clip, recordingReplaceThroughBeats: beat });
+        await new Promise(requestAnimationFrame);
+        const paths = [...document.querySelectorAll(`[data-clip-id="${clip}"] .clip-picture path`)];
+        const starts = paths.flatMap((path) => path.getAttribute("d")!.match(/(?<=M)[\d.]+/g) ?? []).map(Number);
+        return starts.sort((one, other) => one - other);
+      },
+      [clipId, through] as const,
+    );
+  const all = await notesFrom(4);
+  const [from, to] = [4, 8].map((beat) => 4 + beat * BEAT);
+  expect(await notesFrom(8)).toEqual(all.filter((start) => start < from! || start >= to!));
+  expect(all[0]).toBeLessThan(from!);
+  expect(await notesFrom(16)).toEqual([]);
+  await page.evaluate(() =>
+    globalThis.arrangementProbe.recording.setState({
+      recordingPreviewClipId: null,
+      recordingReplaceThroughBeats: null,
+    }),
+  );
 });
 
 test("a sideways wheel scrolls through time, stops following, and is saved once it has ended", async () => {

@@ -4,6 +4,7 @@ import { selectTrack } from "@corvane/page/project/read";
 import type { ThemeBase } from "@corvane/page/theme";
 import type { ClipRecord } from "@corvane/project-ops";
 import { type CSSProperties, type MouseEvent, memo, useMemo } from "react";
+import { MIN_CLIP_WIDTH_PX } from "../layout/renderWindow.ts";
 import { AudioEdgeTransitions } from "./AudioEdgeTransitions.tsx";
 import { ClipBody } from "./ClipBody.tsx";
 import { clipAppearance } from "./clipAppearance.ts";
@@ -20,16 +21,18 @@ export interface ArrangementClipProps {
   readonly trackClips: readonly ClipRecord[];
   /** While the clip is trimmed. */
   readonly previewAudioState?: ClipRecord["audioState"];
-  /** In pixels of the lane. */
-  readonly left: number;
-  readonly width: number;
+  readonly startBeat: number;
   /** What of the clip's content is shown. */
   readonly viewportStartBeats: number;
   readonly viewportLengthBeats: number;
   readonly isActive: boolean;
   readonly isDragged?: boolean;
   readonly base: ThemeBase;
-  readonly pixelsPerBeat: number;
+  /**
+   * Null when the lane's picture shows the clip: then this is only what can be done to it, on a ground that is as wide as
+   * `CLIP_GROUND_BEATS`. A zoom changes only the ground's width.
+   */
+  readonly pixelsPerBeat: number | null;
   readonly clipLaneHeight: number;
   readonly tempoBpm: number;
   /** On the grid. */
@@ -41,6 +44,8 @@ export interface ArrangementClipProps {
   readonly onCommitAudioEdit: ClipDragController["commitAudioEdit"];
 }
 
+export const CLIP_GROUND_BEATS = 1000;
+
 const EDGES = [
   { edge: "start", mode: "resize-start" },
   { edge: "end", mode: "resize-end" },
@@ -48,7 +53,8 @@ const EDGES = [
 
 /** A clip in its lane: what it holds, and all that can be done to it by hand. */
 export const ArrangementClip = memo(function ArrangementClip(props: ArrangementClipProps) {
-  const { clip, trackId, previewAudioState, left, width, isActive, clipLaneHeight, getBeatFromClientX } = props;
+  const { clip, trackId, previewAudioState, startBeat, pixelsPerBeat, isActive, clipLaneHeight, getBeatFromClientX } =
+    props;
   const isGrouped = useIsInClipGroup(clip.id);
   const isMarked = isActive || isGrouped;
   const look = useMemo(
@@ -73,15 +79,12 @@ export const ArrangementClip = memo(function ArrangementClip(props: ArrangementC
       selectionStore.getState().setArrangementCursor({ trackId, beat });
     });
   };
-  // On a layer of its own, a clip moves without the lanes being painted again.
-  const place: CSSProperties = props.isDragged
-    ? { left: 0, transform: `translateX(${left}px)`, willChange: "transform" }
-    : { left };
+  const left = startBeat * (pixelsPerBeat ?? 0);
+  const width = Math.max(MIN_CLIP_WIDTH_PX, props.viewportLengthBeats * (pixelsPerBeat ?? 0));
   const box = {
     "--clip": look.backgroundColor,
     "--clip-border": look.borderColor,
-    ...place,
-    width,
+    ...placeOf(props, left, width),
     height: clipLaneHeight - 2,
     boxShadow: look.boxShadow,
     color: look.textColor,
@@ -93,26 +96,29 @@ export const ArrangementClip = memo(function ArrangementClip(props: ArrangementC
       data-clip-id={clip.id}
       data-active={isMarked || undefined}
       data-audio={isAudio || undefined}
+      data-drawn={pixelsPerBeat === null || undefined}
       style={box}
       onContextMenu={(event) =>
         props.onContextMenu(event, { clipId: clip.id, trackId, beat: getBeatFromClientX(event.clientX) })
       }
     >
-      <ClipBody
-        clip={shownClip}
-        isActive={isMarked}
-        viewportStartBeats={props.viewportStartBeats}
-        viewportLengthBeats={props.viewportLengthBeats}
-        pixelsPerBeat={props.pixelsPerBeat}
-        visualWidthPx={width}
-        visualHeightPx={clipLaneHeight - 2}
-        noteFillColor={look.noteFillColor}
-        noteOpacity={look.noteOpacity}
-        noteVelocityOpacityRange={look.noteVelocityOpacityRange}
-        depthOverlay={look.depthOverlay}
-        titleTextShadow={look.titleTextShadow}
-        titleStripColor={look.midTintColor}
-      />
+      {pixelsPerBeat !== null && (
+        <ClipBody
+          clip={shownClip}
+          isActive={isMarked}
+          viewportStartBeats={props.viewportStartBeats}
+          viewportLengthBeats={props.viewportLengthBeats}
+          pixelsPerBeat={pixelsPerBeat}
+          visualWidthPx={width}
+          visualHeightPx={clipLaneHeight - 2}
+          noteFillColor={look.noteFillColor}
+          noteOpacity={look.noteOpacity}
+          noteVelocityOpacityRange={look.noteVelocityOpacityRange}
+          depthOverlay={look.depthOverlay}
+          titleTextShadow={look.titleTextShadow}
+          titleStripColor={look.midTintColor}
+        />
+      )}
       <button
         type="button"
         tabIndex={-1}
@@ -171,3 +177,14 @@ export const ArrangementClip = memo(function ArrangementClip(props: ArrangementC
     </div>
   );
 });
+
+function placeOf(props: ArrangementClipProps, left: number, width: number): CSSProperties {
+  const { startBeat, viewportLengthBeats, pixelsPerBeat, isDragged } = props;
+  if (pixelsPerBeat === null) {
+    const share = (beats: number) => `${(beats / CLIP_GROUND_BEATS) * 100}%`;
+    return { left: share(startBeat), width: share(viewportLengthBeats), minWidth: MIN_CLIP_WIDTH_PX };
+  }
+  // On a layer of its own, a clip moves without the lanes being painted again.
+  if (isDragged) return { left: 0, width, transform: `translateX(${left}px)`, willChange: "transform" };
+  return { left, width };
+}

@@ -1,24 +1,20 @@
 import "./clipBody.css";
 import { visibleAudioWindow } from "@corvane/page/appState";
-import {
-  getActiveTimeSignature,
-  midiClipWindow,
-  useAppViewSelector,
-  visibleClipNotes,
-} from "@corvane/page/project/read";
+import { getActiveTimeSignature, useAppViewSelector } from "@corvane/page/project/read";
 import { useAgentTheme } from "@corvane/page/theme";
 import { transportStore } from "@corvane/playback/host";
 import type { ClipRecord } from "@corvane/project-ops";
-import { memo, useMemo } from "react";
+import { memo, useMemo, useState } from "react";
 import { clipThumbnailNotes, isAudioContentClip } from "../../pianoRoll/model/selection/clipThumbnailNotes.ts";
 import { recordingStore } from "../../recording/recordingSlice.ts";
 import { ClipWaveform } from "../waveform/ClipWaveform.tsx";
 import type { ClipAppearance } from "./clipAppearance.ts";
-import { ARRANGEMENT_THUMBNAIL, layoutNoteThumbnail, type NoteThumbnail } from "./layoutNoteThumbnail.ts";
+import { layOutClipNotes } from "./layOutClipNotes.ts";
+import type { NoteThumbnail } from "./layoutNoteThumbnail.ts";
 
 export const CLIP_TITLE_HEIGHT = 18;
 /** With less room below its title, a clip shows only that. */
-const LOWEST_BODY = 8;
+export const LOWEST_BODY = 8;
 const DEFAULT_NOTE_OPACITY = { active: 0.96, inactive: 0.88 };
 
 export interface ClipBodyProps
@@ -54,12 +50,17 @@ export const ClipBody = memo(function ClipBody(props: ClipBodyProps) {
   );
 });
 
+/** On pale clips the track's colour alone would be too pale. */
+export function useNoteColor(noteFillColor: string): string {
+  const { effectiveThemeId } = useAgentTheme();
+  return effectiveThemeId === "paper"
+    ? `color-mix(in srgb, ${noteFillColor} 75%, var(--agent-core-ink))`
+    : noteFillColor;
+}
+
 function ClipPicture(props: ClipBodyProps) {
   const { clip, isActive, visualWidthPx, noteFillColor } = props;
-  const { effectiveThemeId } = useAgentTheme();
-  // On pale clips the track's colour alone would be too pale.
-  const color =
-    effectiveThemeId === "paper" ? `color-mix(in srgb, ${noteFillColor} 75%, var(--agent-core-ink))` : noteFillColor;
+  const color = useNoteColor(noteFillColor);
   const tempo = useAppViewSelector(({ activeCompositionSettings }) => activeCompositionSettings.tempo);
   const height = Math.max(12, Math.round(props.visualHeightPx - CLIP_TITLE_HEIGHT));
   const width = Math.max(1, visualWidthPx);
@@ -96,37 +97,32 @@ function useClipNoteBoxes(props: ClipBodyProps, width: number, height: number) {
   const replacedThroughBeats = recordingStore((state) => (isRecording ? state.recordingReplaceThroughBeats : null));
   const loopStart = transportStore(({ loopStart }) => (isRecording ? loopStart : 0));
   const loopEnd = transportStore(({ loopEnd }) => (isRecording ? loopEnd : 0));
+  const takeStart = useFirstBeat(replacedThroughBeats);
+  // Before the first jump back to the loop's start, what lies ahead of the take's own start is still there.
+  const replacedFrom =
+    replacedThroughBeats !== null && replacedThroughBeats < loopEnd ? Math.max(loopStart, takeStart ?? 0) : loopStart;
   return useMemo(() => {
     const all = clipThumbnailNotes(clip, {
       meterOrUnits: timeSignature,
       recordingPreviewNotes: recorded,
       recordingPreviewClipId: isRecording ? clip.id : null,
-      replace: replacedThroughBeats === null ? null : { loopStart, loopEnd, replacedThroughBeats },
+      replace: replacedThroughBeats === null ? null : { loopStart: replacedFrom, loopEnd, replacedThroughBeats },
     });
-    const window = midiClipWindow({
-      startBeat: clip.startBeat,
-      lengthBeats: viewportLengthBeats,
-      contentOffsetBeats: viewportStartBeats,
-    });
-    const { notes, span, pitchRange } = visibleClipNotes(window, all);
-    const boxes = layoutNoteThumbnail(notes, {
-      ...ARRANGEMENT_THUMBNAIL,
+    return layOutClipNotes(clip, all, {
       width,
       height,
-      maxNoteHeight: Math.max(ARRANGEMENT_THUMBNAIL.maxNoteHeight, Math.round(height * 0.24)),
+      viewportStartBeats,
+      viewportLengthBeats,
       pixelsPerBeat,
-      pitchRange,
-      timeRange: { start: span.startBeats, end: span.startBeats + Math.max(1, viewportLengthBeats) },
       velocityOpacityRange: noteVelocityOpacityRange,
     });
-    return { notes: boxes, span };
   }, [
     clip,
     timeSignature,
     recorded,
     isRecording,
     replacedThroughBeats,
-    loopStart,
+    replacedFrom,
     loopEnd,
     viewportStartBeats,
     viewportLengthBeats,
@@ -135,6 +131,13 @@ function useClipNoteBoxes(props: ClipBodyProps, width: number, height: number) {
     width,
     height,
   ]);
+}
+
+/** The first beat of a row of them: a take tells how far it has come from its start on. */
+function useFirstBeat(beat: number | null): number | null {
+  const [first, setFirst] = useState(beat);
+  if ((beat === null) !== (first === null)) setFirst(beat);
+  return first;
 }
 
 interface NotePictureProps {
@@ -146,12 +149,9 @@ interface NotePictureProps {
 }
 
 /** Shades that differ by less look the same. */
-const OPACITY_STEPS = 16;
+export const OPACITY_STEPS = 16;
 
-/**
- * One path for each shade. A canvas would be a layer of the screen's own, and with hundreds of clips in view the browser
- * would be busy with nothing else.
- */
+/** One path for each shade. */
 function NotePicture({ notes, width, height, color, opacity }: NotePictureProps) {
   const shades = useMemo(
     () => [...Map.groupBy(notes, (note) => Math.round(note.opacity * opacity * OPACITY_STEPS) / OPACITY_STEPS)],
@@ -167,7 +167,7 @@ function NotePicture({ notes, width, height, color, opacity }: NotePictureProps)
 }
 
 /** A rectangle whose corners are a little blunt. */
-function notePath({ x, y, width, height }: NoteThumbnail): string {
+export function notePath({ x, y, width, height }: Omit<NoteThumbnail, "id" | "opacity">): string {
   const cut = Math.min(0.6, width / 4);
   const [across, down] = [width - 2 * cut, height - 2 * cut].map((side) => side.toFixed(2));
   const start = `M${(x + cut).toFixed(2)} ${y.toFixed(2)}`;

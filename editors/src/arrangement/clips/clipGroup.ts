@@ -7,6 +7,8 @@ const group = createStore<ReadonlySet<string>>(() => new Set());
 
 export const useIsInClipGroup = (clipId: string): boolean => useStore(group, (ids) => ids.has(clipId));
 
+export const useClipGroup = (): ReadonlySet<string> => useStore(group);
+
 export const clearClipGroup = (): void => {
   if (group.getState().size > 0) group.setState(new Set(), true);
 };

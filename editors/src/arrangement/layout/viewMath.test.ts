@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { laneWindow } from "../scroll/laneLayers.ts";
+import { layoutPages } from "../scroll/useLaneLayout.ts";
 import { trackListWidth } from "../view/useTrackListWidth.ts";
 import { locateArrangementDropPoint } from "./locateDropPoint.ts";
 import { newClipLengthBeats } from "./newClipLength.ts";
@@ -20,6 +21,12 @@ const rows = layOutTrackRows({
   verticalZoom: 0.5,
   automationVisibility: { three: false },
   automationLaneCount: () => 1,
+});
+
+test("views too narrow for the numbers of their bars share a page of the ruler", () => {
+  const layout = { startBeat: 64, lengthBeats: 128, pixelsPerBeat: 2.5 };
+  expect(layoutPages(layout, 160)).toEqual([{ startBeat: 0, lengthBeats: 192, width: 480 }]);
+  expect(layoutPages({ ...layout, pixelsPerBeat: 12.5 }, 800).map(({ startBeat }) => startBeat)).toEqual([64, 128]);
 });
 
 describe("rows", () => {

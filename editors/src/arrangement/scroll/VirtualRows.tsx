@@ -1,4 +1,4 @@
-import { type ReactNode, useSyncExternalStore } from "react";
+import { memo, type ReactNode, useMemo, useSyncExternalStore } from "react";
 import { type ClipDragState, useClipDragTrackId } from "../clips/drag/clipDragState.ts";
 import type { TrackRow } from "../layout/trackRows.ts";
 import { visibleRowIndexes } from "../layout/visibleRows.ts";
@@ -12,9 +12,16 @@ export interface VirtualRowsProps {
   readonly children: (row: TrackRow, index: number) => ReactNode;
 }
 
-export function VirtualRows({ source, drag, focusedTrackId, children }: VirtualRowsProps) {
-  return useVisibleArrangementRows(source, drag, focusedTrackId).map((index) => children(source.rows[index]!, index));
-}
+export const VirtualRows = memo(function VirtualRows({ source, drag, focusedTrackId, children }: VirtualRowsProps) {
+  const indexes = useVisibleArrangementRows(source, drag, focusedTrackId);
+  // A scroll brings rows and takes others away; those that stay aren't rendered for it.
+  const rendered = useMemo(() => new Map<TrackRow, ReactNode>(), [children]);
+  return indexes.map((index) => {
+    const row = source.rows[index]!;
+    if (!rendered.has(row)) rendered.set(row, children(row, index));
+    return rendered.get(row);
+  });
+});
 
 /** The rows in view, the one that a dragged clip is over, and the focused one. */
 export function useVisibleArrangementRows(

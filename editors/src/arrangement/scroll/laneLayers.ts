@@ -38,8 +38,9 @@ export interface LaneLayers {
 /** In milliseconds: the rest of a frame is for the browser. */
 const FRAME_BUDGET = 3;
 /** While somebody zooms, content is only stretched, up to this factor. */
-const MOST_STRETCH = 1.5;
-const ZOOM_PAUSE_MS = 100;
+const MOST_STRETCH = 4;
+/** After this long without a movement, it is over. */
+const PAUSE_MS = 100;
 
 export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValueStore): LaneLayers {
   let scale: LaneScale = { pixelsPerBeat: 0, displayedBeats: 0 };
@@ -47,6 +48,7 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
   const layouts = new Map<LaneLayer, LaneLayout | null>();
   let stopStep: (() => void) | null = null;
   let zoomedAt = Number.NEGATIVE_INFINITY;
+  let movedAt = Number.NEGATIVE_INFINITY;
 
   function place(layer: LaneLayer, laid: LaneLayout | null) {
     if (!laid) return;
@@ -62,22 +64,39 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
 
   const isStretched = (laid: LaneLayout | null) => laid !== null && laid.pixelsPerBeat !== scale.pixelsPerBeat;
 
-  function isDue(layer: LaneLayer, laid: LaneLayout | null): boolean {
+  /** Whether it has content wherever the view is. */
+  function isCovered(laid: LaneLayout | null): boolean {
+    const start = scrollX.get();
+    return (
+      laid !== null && laid.startBeat <= start && laid.startBeat + laid.lengthBeats >= start + scale.displayedBeats
+    );
+  }
+
+  /** Whether it is laid out for another place or scale than the view's. */
+  function isBehind(layer: LaneLayer, laid: LaneLayout | null): boolean {
     if (!laid) return layer.isInView();
-    if (isStretched(laid)) {
-      const stretch = scale.pixelsPerBeat / laid.pixelsPerBeat;
-      const isTooMuch = Math.max(stretch, 1 / stretch) > MOST_STRETCH;
-      return isTooMuch || performance.now() - zoomedAt > ZOOM_PAUSE_MS;
-    }
+    if (isStretched(laid)) return true;
     const next = laneWindow(scrollX.get(), scale.displayedBeats, layer.index);
     return next.startBeat !== laid.startBeat || next.lengthBeats !== laid.lengthBeats;
   }
 
+  function isDue(layer: LaneLayer, laid: LaneLayout | null, now: number): boolean {
+    if (!isBehind(layer, laid)) return false;
+    // What nobody sees can wait.
+    if (!layer.isInView()) return now - movedAt > PAUSE_MS;
+    if (!laid || !isStretched(laid) || !isCovered(laid)) return true;
+    return now - zoomedAt > PAUSE_MS || scale.pixelsPerBeat / laid.pixelsPerBeat > MOST_STRETCH;
+  }
+
   function layOutDue() {
     const begin = performance.now();
-    const due = [...layouts].filter((entry) => isDue(...entry)).map(([layer]) => layer);
-    const inView = due.filter((layer) => layer.isInView());
-    for (const layer of new Set([...inView, ...due])) {
+    const isMoving = begin - movedAt <= PAUSE_MS;
+    const due = [...layouts].filter((entry) => isDue(...entry, begin));
+    const uncovered = due.filter(([, laid]) => !isCovered(laid));
+    // To paint a lane takes the browser about as long as to lay it out: while the view moves and there are no holes in
+    // it, one lane has to do.
+    const next = uncovered.length > 0 ? uncovered : due.slice(0, isMoving ? 1 : undefined);
+    for (const [layer] of next) {
       const layout = {
         ...laneWindow(scrollX.get(), scale.displayedBeats, layer.index),
         pixelsPerBeat: scale.pixelsPerBeat,
@@ -88,24 +107,32 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
       place(layer, layout);
       if (performance.now() - begin >= FRAME_BUDGET) return;
     }
-    if ([...layouts.values()].some(isStretched)) return;
+    if ([...layouts].some((entry) => isBehind(...entry))) return;
     stopStep?.();
     stopStep = null;
   }
 
   function update() {
     if (!(scale.pixelsPerBeat > 0)) return;
-    let hasDue = false;
+    let isAnyBehind = false;
     for (const [layer, laid] of layouts) {
       place(layer, laid);
-      hasDue ||= isStretched(laid) || isDue(layer, laid);
+      isAnyBehind ||= isBehind(layer, laid);
     }
-    if (hasDue) stopStep ??= startFrameStep(layOutDue);
+    if (isAnyBehind) stopStep ??= startFrameStep(layOutDue);
+  }
+
+  function follow() {
+    movedAt = performance.now();
+    update();
   }
 
   return {
     setScale(next) {
-      if (scale.pixelsPerBeat > 0 && next.pixelsPerBeat !== scale.pixelsPerBeat) zoomedAt = performance.now();
+      if (scale.pixelsPerBeat > 0 && next.pixelsPerBeat !== scale.pixelsPerBeat) {
+        zoomedAt = performance.now();
+        movedAt = zoomedAt;
+      }
       scale = next;
       update();
     },
@@ -115,7 +142,7 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
       return () => void layouts.delete(layer);
     },
     connect() {
-      const unsubscribes = [scrollX, scrollY].map(({ subscribe }) => subscribe(update));
+      const unsubscribes = [scrollX, scrollY].map(({ subscribe }) => subscribe(follow));
       return () => {
         for (const unsubscribe of unsubscribes) unsubscribe();
         stopStep?.();

@@ -20,6 +20,8 @@ export interface ArrangementWheelOptions {
   readonly timeSignature: MeterOrUnits;
 }
 
+const WHEEL_PAUSE_MS = 200;
+
 /** The wheel scrolls through time, and zooms while Ctrl or Cmd is held. Up and down, the page scrolls by itself. */
 export function useArrangementWheel(options: ArrangementWheelOptions): void {
   const latest = useLatest(options);
@@ -29,12 +31,14 @@ export function useArrangementWheel(options: ArrangementWheelOptions): void {
     if (!root) return undefined;
     const gathered = createWheelAccumulator();
     let frame = 0;
+    /** It stays where it is while the wheel turns. */
+    let viewport: DOMRect | undefined;
+    let turnedAt = Number.NEGATIVE_INFINITY;
 
     function flush() {
       frame = 0;
       const { zoom, panX, clientX } = takeWheelAmounts(gathered);
-      const { lanesViewportRef, contentEndBeats, timeSignature } = latest.current;
-      const viewport = lanesViewportRef.current?.getBoundingClientRect();
+      const { contentEndBeats, timeSignature } = latest.current;
       const zoomBars = scroll.arrangementZoomBarsRef.current;
       if (zoom !== 0) {
         const anchor = zoomAnchorRatio(isFollowingPlayback(), clientX, viewport);
@@ -59,6 +63,11 @@ export function useArrangementWheel(options: ArrangementWheelOptions): void {
       if (!accumulateWheelEvent(gathered, event)) return;
       event.preventDefault();
       event.stopPropagation();
+      // To measure in every frame would make the browser lay out twice what changes in it.
+      if (event.timeStamp - turnedAt > WHEEL_PAUSE_MS) {
+        viewport = latest.current.lanesViewportRef.current?.getBoundingClientRect();
+      }
+      turnedAt = event.timeStamp;
       if (frame !== 0) return;
       scroll.setIsArrangementScrolling(true);
       frame = requestAnimationFrame(flush);

@@ -27,9 +27,29 @@ export function useLaneLayout(
 
 const always = () => true;
 
-/** A layout in parts that are as wide as the view: what is drawn on a canvas depends on how much that shows. */
-export function layoutPages({ startBeat, lengthBeats }: LaneLayout, displayedBeats: number): readonly number[] {
-  const first = Math.floor(startBeat / displayedBeats);
-  const last = Math.ceil((startBeat + lengthBeats) / displayedBeats);
-  return Array.from({ length: last - first }, (_, page) => (first + page) * displayedBeats);
+/** What a canvas draws in one piece. */
+export interface LayoutPage {
+  readonly startBeat: number;
+  readonly lengthBeats: number;
+  readonly width: number;
+}
+
+/** The numbers of sixteen bars need so much. */
+const NARROWEST_PAGE = 400;
+
+/**
+ * A layout in parts that are as wide as the view: what is drawn on a canvas depends on how much that shows. Where a
+ * view is too narrow for its numbers, several share a part and so have fewer of them.
+ */
+export function layoutPages(layout: LaneLayout, viewWidth: number): readonly LayoutPage[] {
+  if (!(viewWidth > 0)) return [];
+  const width = viewWidth * Math.ceil(NARROWEST_PAGE / viewWidth);
+  const lengthBeats = width / layout.pixelsPerBeat;
+  const first = Math.floor(layout.startBeat / lengthBeats);
+  const last = Math.ceil((layout.startBeat + layout.lengthBeats) / lengthBeats);
+  return Array.from({ length: last - first }, (_, page) => ({
+    startBeat: (first + page) * lengthBeats,
+    lengthBeats,
+    width,
+  }));
 }

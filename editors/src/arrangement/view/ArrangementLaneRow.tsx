@@ -6,11 +6,15 @@ import { type MouseEvent, memo, type PointerEvent } from "react";
 import { AutomationLaneEditor } from "../../automation/lane/AutomationLaneEditor.tsx";
 import { AUTOMATION_LANE_HEIGHT } from "../../automation/lane/laneScale.ts";
 import { effectKindOfAutomationTarget } from "../../automation/targets/automationTargetKey.ts";
-import { ArrangementClip } from "../clips/ArrangementClip.tsx";
+import { recordingStore } from "../../recording/recordingSlice.ts";
+import { ArrangementClip, CLIP_GROUND_BEATS } from "../clips/ArrangementClip.tsx";
+import { ClipsPicture } from "../clips/ClipsPicture.tsx";
 import type { ClipMenuPayload } from "../clips/clipContextMenu.ts";
+import { useClipGroup } from "../clips/clipGroup.ts";
+import { isClipDrawable } from "../clips/clipPicture.ts";
 import { type ClipDragState, useLaneClips } from "../clips/drag/clipDragState.ts";
 import type { ClipDragController } from "../clips/drag/useClipDragController.ts";
-import { isClipInView, MIN_CLIP_WIDTH_PX } from "../layout/renderWindow.ts";
+import { isClipInView } from "../layout/renderWindow.ts";
 import { ADD_AUTOMATION_ROW_HEIGHT, type TrackRow } from "../layout/trackRows.ts";
 import type { LaneLayers, LaneLayout } from "../scroll/laneLayers.ts";
 import { useLaneLayout } from "../scroll/useLaneLayout.ts";
@@ -24,6 +28,8 @@ export interface LaneHost {
   readonly controller: ClipDragController;
   readonly base: ThemeBase;
   readonly tempo: number;
+  /** Of the clips' names. */
+  readonly clipFont: string;
   readonly isRowInView: (row: TrackRow) => boolean;
   readonly getArrangementBeatFromClientX: (clientX: number) => number | null;
   readonly onContextMenu: (event: MouseEvent, payload?: ClipMenuPayload) => void;
@@ -122,35 +128,59 @@ const LaneClips = memo(function LaneClips({ host, track, layout, clipLaneHeight,
   const { startBeat: windowStart, lengthBeats: windowLength, pixelsPerBeat } = layout;
   const trackClips = useTrackClips(track.id);
   const clips = useLaneClips(drag, track.id, trackClips);
+  const group = useClipGroup();
+  const recordedClipId = recordingStore((state) => state.recordingPreviewClipId);
   const view = { scrollX: windowStart, pixelsPerBeat, laneWidthPx: windowLength * pixelsPerBeat };
-  return clips
-    .filter(({ placement: { startBeat, lengthBeats } }) => isClipInView({ startBeat, lengthBeats, ...view }))
-    .map(({ clip, placement, isDragged }) => (
-      <ArrangementClip
-        key={clip.id}
-        clip={clip}
-        trackId={track.id}
-        trackColorIndex={track.colorIndex ?? 0}
-        trackClips={trackClips}
-        previewAudioState={isDragged ? placement.audioState : undefined}
-        left={placement.startBeat * pixelsPerBeat}
-        width={Math.max(MIN_CLIP_WIDTH_PX, placement.lengthBeats * pixelsPerBeat)}
-        viewportStartBeats={placement.contentOffsetBeats}
-        viewportLengthBeats={placement.lengthBeats}
-        isActive={clip.id === activeClipId}
-        isDragged={isDragged}
-        base={host.base}
+  const shown = clips.filter(({ placement: { startBeat, lengthBeats } }) =>
+    isClipInView({ startBeat, lengthBeats, ...view }),
+  );
+  const drawable = shown.filter(
+    ({ clip, isDragged }) => !isDragged && clip.id !== recordedClipId && isClipDrawable(clip),
+  );
+  const drawn = new Set(drawable.map(({ clip }) => clip.id));
+  return (
+    <>
+      <ClipsPicture
+        clips={drawable.map(({ clip }) => clip)}
         pixelsPerBeat={pixelsPerBeat}
         clipLaneHeight={clipLaneHeight}
+        colorIndex={track.colorIndex ?? 0}
+        base={host.base}
         tempoBpm={host.tempo}
-        getBeatFromClientX={host.getArrangementBeatFromClientX}
-        onContextMenu={host.onContextMenu}
-        onBeginResize={controller.beginClipResize}
-        onBeginMove={controller.beginClipMove}
-        onTrimKeyDown={controller.handleAudioTrimKeyDown}
-        onCommitAudioEdit={controller.commitAudioEdit}
+        font={host.clipFont}
       />
-    ));
+      <div className="clip-ground" style={{ width: CLIP_GROUND_BEATS * pixelsPerBeat }}>
+        {shown.map(({ clip, placement, isDragged }) => {
+          const isActive = clip.id === activeClipId;
+          return (
+            <ArrangementClip
+              key={clip.id}
+              clip={clip}
+              trackId={track.id}
+              trackColorIndex={track.colorIndex ?? 0}
+              trackClips={trackClips}
+              previewAudioState={isDragged ? placement.audioState : undefined}
+              startBeat={placement.startBeat}
+              viewportStartBeats={placement.contentOffsetBeats}
+              viewportLengthBeats={placement.lengthBeats}
+              isActive={isActive}
+              isDragged={isDragged}
+              base={host.base}
+              pixelsPerBeat={drawn.has(clip.id) && !isActive && !group.has(clip.id) ? null : pixelsPerBeat}
+              clipLaneHeight={clipLaneHeight}
+              tempoBpm={host.tempo}
+              getBeatFromClientX={host.getArrangementBeatFromClientX}
+              onContextMenu={host.onContextMenu}
+              onBeginResize={controller.beginClipResize}
+              onBeginMove={controller.beginClipMove}
+              onTrimKeyDown={controller.handleAudioTrimKeyDown}
+              onCommitAudioEdit={controller.commitAudioEdit}
+            />
+          );
+        })}
+      </div>
+    </>
+  );
 });
 
 interface LaneAutomationProps {

@@ -33,7 +33,6 @@ export function ArrangementTimeline(props: ArrangementTimelineProps) {
   const { projectId, displayedBeats, laneWidth, contentEnd, navigationLimit, quantization, meter, snapBeat } = props;
   const { scrollX } = props;
   const { layerRef, layout } = useLaneLayout(props.layers, 0);
-  const shownBeats = layout ? laneWidth / layout.pixelsPerBeat : displayedBeats;
   const { use } = transportStore;
   const [start, end, enabled, startPosition] = [
     use.loopStart(),
@@ -64,13 +63,13 @@ export function ArrangementTimeline(props: ArrangementTimelineProps) {
     >
       <div ref={layerRef} className="lane-layer">
         {layout &&
-          layoutPages(layout, shownBeats).map((startBeat) => (
+          layoutPages(layout, laneWidth).map(({ startBeat, lengthBeats, width }) => (
             <div key={startBeat} className="ruler-page" style={{ left: startBeat * layout.pixelsPerBeat }}>
               <TimelineRuler
                 surface="arrangement"
-                width={laneWidth}
+                width={width}
                 keysWidth={0}
-                displayedLength={shownBeats}
+                displayedLength={lengthBeats}
                 scrollX={startBeat}
                 meter={meter}
                 totalLength={contentEnd}

@@ -6,11 +6,13 @@ import { useProjectView, useSelectedTrackIds } from "@corvane/page/project/read"
 import { useAgentTheme } from "@corvane/page/theme";
 import { RESIZE_SEPARATOR_SIZE, ResizeSeparator } from "@corvane/page/ui";
 import { transportStore } from "@corvane/playback/host";
-import { useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { useArrangementFileDrop } from "../../media/index.ts";
 import { useLatest } from "../../pianoRoll/model/edit/useLatest.ts";
+import { useThemeColors } from "../../pianoRoll/view/colors/useThemeColors.ts";
 import { HorizontalOverlayScrollbar, VerticalOverlayScrollbar } from "../../pianoRoll/view/scroll/OverlayScrollbar.tsx";
 import { ZoomControl } from "../../pianoRoll/view/scroll/ZoomControl.tsx";
+import { readClipFont } from "../clips/ClipsPicture.tsx";
 import { useClipDragState } from "../clips/drag/clipDragState.ts";
 import { useClipDragController } from "../clips/drag/useClipDragController.ts";
 import { arrangementStore } from "../layout/arrangementSlice.ts";
@@ -28,7 +30,7 @@ import { useArrangementWheel } from "../scroll/useArrangementWheel.ts";
 import { VirtualRows } from "../scroll/VirtualRows.tsx";
 import { ArrangementLaneRow, type LaneHost } from "./ArrangementLaneRow.tsx";
 import { ArrangementTimeline } from "./ArrangementTimeline.tsx";
-import type { ArrangementParts } from "./arrangementParts.ts";
+import type { ArrangementCommands, ArrangementParts } from "./arrangementParts.ts";
 import { LaneGrid } from "./LaneGrid.tsx";
 import { TimelinePlayhead } from "./TimelinePlayhead.tsx";
 import { useArrangementLanePointer } from "./useArrangementLanePointer.ts";
@@ -50,6 +52,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   const loopEnd = transport.loopEnd();
   const isTracksPanelVisible = shellStore.use.tracksPanelVisible();
   const { base } = useAgentTheme();
+  const clipFont = useThemeColors(readClipFont);
 
   const rootRef = useRef<HTMLElement>(null);
   const lanesViewportRef = useRef<HTMLDivElement>(null);
@@ -138,7 +141,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
     () => layers.setScale({ pixelsPerBeat, displayedBeats }),
     [layers, pixelsPerBeat, displayedBeats, rows, bodyHeight],
   );
-  const latestMenu = useLatest(commands.handleArrangementContextMenu);
+  const latestCommands = useLatest(commands);
   const host = useMemo<LaneHost>(
     () => ({
       projectId,
@@ -147,10 +150,11 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
       controller,
       base,
       tempo,
+      clipFont,
       isRowInView: ({ top, bottom }) =>
         bottom > scrollY.get() - SOON_IN_VIEW && top < scrollY.get() + latestBodyHeight.current + SOON_IN_VIEW,
       getArrangementBeatFromClientX,
-      onContextMenu: (event, payload) => latestMenu.current(event, payload),
+      onContextMenu: (event, payload) => latestCommands.current.handleArrangementContextMenu(event, payload),
       onLanePointer: handleArrangementLanePointer,
       onLaneDoubleClick: handleLaneDoubleClick,
       onResizeStart: handleTrackHeightResizeStart,
@@ -162,9 +166,10 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
       controller,
       base,
       tempo,
+      clipFont,
       scrollY,
       latestBodyHeight,
-      latestMenu,
+      latestCommands,
       getArrangementBeatFromClientX,
       handleArrangementLanePointer,
       handleLaneDoubleClick,
@@ -182,12 +187,51 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   const activeClipTrackId = clips.get(activeClipId ?? "")?.trackId;
   const [focusedHeader, setFocusedHeader] = useState<string | null>(null);
   useEffect(() => setFocusedHeader(null), [projectId, isTracksPanelVisible]);
-  const rowState = ({ trackId }: TrackRow) => ({
-    track: project.tracks.get(trackId)!,
-    isAutomationShown: isTrackAutomationVisible(trackId),
-    isSelected: selected.includes(trackId),
-    isResizing: trackHeightResizeState?.trackIds.includes(trackId) ?? false,
-  });
+  const { tracks } = project;
+  // The rows stay as they are while the view is zoomed.
+  const rowState = useCallback(
+    ({ trackId }: TrackRow) => ({
+      track: tracks.get(trackId)!,
+      isAutomationShown: isTrackAutomationVisible(trackId),
+      isSelected: selected.includes(trackId),
+      isResizing: trackHeightResizeState?.trackIds.includes(trackId) ?? false,
+    }),
+    [tracks, isTrackAutomationVisible, selected, trackHeightResizeState],
+  );
+  const openTracksMenu = useCallback<ArrangementCommands["handleTracksContextMenu"]>(
+    (event, trackId) => latestCommands.current.handleTracksContextMenu(event, trackId),
+    [latestCommands],
+  );
+  const renderHeader = useCallback(
+    (row: TrackRow) => (
+      <parts.TrackHeaderRow
+        key={row.trackId}
+        {...rowState(row)}
+        row={row}
+        projectId={projectId}
+        trackListWidth={trackHeaderWidth}
+        onContextMenu={openTracksMenu}
+        onFocusChange={setFocusedHeader}
+        onResizeStart={handleTrackHeightResizeStart}
+      />
+    ),
+    [parts, rowState, projectId, trackHeaderWidth, openTracksMenu, handleTrackHeightResizeStart],
+  );
+  const renderLane = useCallback(
+    (row: TrackRow, index: number) => (
+      <ArrangementLaneRow
+        key={row.trackId}
+        {...rowState(row)}
+        host={host}
+        row={row}
+        index={index}
+        isFocused={row.trackId === focusedTrackId}
+        arrangementCursor={cursor?.trackId === row.trackId ? cursor : null}
+        activeClipId={activeClipTrackId === row.trackId ? activeClipId : null}
+      />
+    ),
+    [rowState, host, focusedTrackId, cursor, activeClipTrackId, activeClipId],
+  );
   const virtual = { source: visibleRows, drag, focusedTrackId: isTracksPanelVisible ? focusedHeader : null };
 
   const leading = isTracksPanelVisible ? trackHeaderWidth + RESIZE_SEPARATOR_SIZE : 0;
@@ -253,20 +297,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
               onContextMenu={(event) => commands.handleTracksContextMenu(event)}
               {...inTrackList}
             >
-              <VirtualRows {...virtual}>
-                {(row) => (
-                  <parts.TrackHeaderRow
-                    key={row.trackId}
-                    {...rowState(row)}
-                    row={row}
-                    projectId={projectId}
-                    trackListWidth={trackHeaderWidth}
-                    onContextMenu={commands.handleTracksContextMenu}
-                    onFocusChange={setFocusedHeader}
-                    onResizeStart={handleTrackHeightResizeStart}
-                  />
-                )}
-              </VirtualRows>
+              <VirtualRows {...virtual}>{renderHeader}</VirtualRows>
               <div className="track-list-edge" style={{ height: bodyHeight }}>
                 {separator}
               </div>
@@ -288,20 +319,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
                 </div>
               </>
             )}
-            <VirtualRows {...virtual}>
-              {(row, index) => (
-                <ArrangementLaneRow
-                  key={row.trackId}
-                  {...rowState(row)}
-                  host={host}
-                  row={row}
-                  index={index}
-                  isFocused={row.trackId === focusedTrackId}
-                  arrangementCursor={cursor?.trackId === row.trackId ? cursor : null}
-                  activeClipId={activeClipTrackId === row.trackId ? activeClipId : null}
-                />
-              )}
-            </VirtualRows>
+            <VirtualRows {...virtual}>{renderLane}</VirtualRows>
             {drop.overlay}
           </div>
         </div>

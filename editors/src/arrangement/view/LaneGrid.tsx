@@ -1,11 +1,10 @@
 import type { MeterOrUnits } from "@corvane/midi-shared";
-import { useCallback } from "react";
-import { buildGridLines, crispLineX } from "../../pianoRoll/model/geometry/gridLines.ts";
+import { memo, useMemo } from "react";
+import { buildGridLines } from "../../pianoRoll/model/geometry/gridLines.ts";
 import { readPianoRollPalette } from "../../pianoRoll/view/colors/palette.ts";
 import { useThemeColors } from "../../pianoRoll/view/colors/useThemeColors.ts";
-import { CanvasLayer, type DrawLayer } from "../../pianoRoll/view/drawing/CanvasLayer.tsx";
 import { gridLineColors } from "../../pianoRoll/view/drawing/drawNoteGrid.ts";
-import type { LaneLayers } from "../scroll/laneLayers.ts";
+import type { LaneLayers, LaneLayout } from "../scroll/laneLayers.ts";
 import { layoutPages, useLaneLayout } from "../scroll/useLaneLayout.ts";
 
 export interface LaneGridProps {
@@ -15,46 +14,41 @@ export interface LaneGridProps {
   readonly meter: MeterOrUnits;
 }
 
-/** The lines of bars and beats behind the clips. */
-export function LaneGrid({ layers, width, height, meter }: LaneGridProps) {
+/**
+ * The lines of bars and beats behind the clips. A canvas as large as the view would take the page longer to hand over
+ * than all else in a frame.
+ */
+export const LaneGrid = memo(function LaneGrid({ layers, width, height, meter }: LaneGridProps) {
   const { layerRef, layout } = useLaneLayout(layers, 0);
-  const displayedBeats = layout ? width / layout.pixelsPerBeat : 0;
+  const colors = gridLineColors(useThemeColors(readPianoRollPalette));
+  const paths = useMemo(
+    () => (layout ? linePaths(layout, { width, height, meter }) : []),
+    [layout, width, height, meter],
+  );
   return (
     <div ref={layerRef} className="lane-layer">
-      {layout &&
-        layoutPages(layout, displayedBeats).map((startBeat) => (
-          <GridPage key={startBeat} {...{ startBeat, displayedBeats, width, height, meter }} />
+      <svg className="lane-grid" aria-hidden="true">
+        {paths.map(([kind, path]) => (
+          <path key={kind} fill={colors[kind]} d={path} />
         ))}
+      </svg>
     </div>
   );
-}
+});
 
-interface GridPageProps extends Omit<LaneGridProps, "layers"> {
-  readonly startBeat: number;
-  readonly displayedBeats: number;
-}
-
-function GridPage({ startBeat, displayedBeats, width, height, meter }: GridPageProps) {
-  const palette = useThemeColors(readPianoRollPalette);
-  const draw = useCallback<DrawLayer>(
-    (context) => {
-      const view = {
-        scrollX: startBeat,
-        displayedLength: displayedBeats,
-        pixelsPerBeat: width / displayedBeats,
-        meter,
-      };
-      const colors = gridLineColors(palette);
-      for (const { beat, kind } of buildGridLines(view)) {
-        const x = crispLineX((beat - startBeat) * view.pixelsPerBeat) - 0.5;
-        // The last line is the next page's first.
-        if (x >= Math.round(width)) continue;
-        context.fillStyle = colors[kind];
-        context.fillRect(x, 0, 1, height);
-      }
-    },
-    [startBeat, displayedBeats, width, height, meter, palette],
+/** One for each kind of line. */
+function linePaths(layout: LaneLayout, { width, height, meter }: Omit<LaneGridProps, "layers">) {
+  const { pixelsPerBeat } = layout;
+  const lines = layoutPages(layout, width).flatMap(({ startBeat, lengthBeats }) =>
+    buildGridLines({ scrollX: startBeat, displayedLength: lengthBeats, pixelsPerBeat, meter }).filter(
+      // The last line is the next page's first.
+      ({ beat }) => beat > startBeat - TOLERANCE && beat < startBeat + lengthBeats - TOLERANCE,
+    ),
   );
-  const left = (startBeat / displayedBeats) * width;
-  return <CanvasLayer width={width} height={height} draw={draw} style={{ left }} />;
+  return [...Map.groupBy(lines, ({ kind }) => kind)].map(([kind, ofKind]) => {
+    const path = ofKind.map(({ beat }) => `M${Math.round(beat * pixelsPerBeat)} 0h1v${height}h-1z`).join("");
+    return [kind, path] as const;
+  });
 }
+
+const TOLERANCE = 1e-6;

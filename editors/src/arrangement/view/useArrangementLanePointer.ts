@@ -1,12 +1,10 @@
-import { compositionStore, selectionStore } from "@corvane/page/appState";
-import { createMidiClip } from "@corvane/page/project/edit";
-import { selectTrack } from "@corvane/page/project/read";
+import { selectionStore } from "@corvane/page/appState";
 import { type RefObject, useMemo } from "react";
 import { type LocateDropPoint, snapBeatToGrid } from "../../media/index.ts";
 import { useLatest } from "../../pianoRoll/model/edit/useLatest.ts";
 import { laneBeatAtClientX } from "../clips/drag/clipDrag.ts";
+import { createEmptyClip } from "../commands/createEmptyClip.ts";
 import { locateArrangementDropPoint } from "../layout/locateDropPoint.ts";
-import { newClipLengthBeats } from "../layout/newClipLength.ts";
 import type { ScrollValueStore } from "../layout/scrollValueStore.ts";
 import { findRowIndexAt, type TrackRow } from "../layout/trackRows.ts";
 import { useWarning } from "../useWarning.ts";
@@ -49,17 +47,6 @@ export function useArrangementLanePointer(view: LanePointerView): ArrangementLan
       return beat;
     }
 
-    async function createClipAt(trackId: string, startBeat: number) {
-      const lengthBeats = newClipLengthBeats(compositionStore.getState().activeCompositionSettings);
-      try {
-        const clip = await createMidiClip(trackId, { startBeat, lengthBeats });
-        selectTrack(trackId);
-        selectionStore.getState().switchClip(clip.id);
-      } catch (error) {
-        warn(error, "Failed to create clip");
-      }
-    }
-
     return {
       snapBeat,
       getArrangementBeatFromClientX,
@@ -90,7 +77,8 @@ export function useArrangementLanePointer(view: LanePointerView): ArrangementLan
       handleArrangementLanePointer: setCursor,
       handleLaneDoubleClick(trackId, clientX) {
         const beat = setCursor(trackId, clientX);
-        if (beat !== null) void createClipAt(trackId, beat);
+        if (beat === null) return;
+        createEmptyClip(trackId, beat).catch((error) => warn(error, "Failed to create clip"));
       },
     };
   }, [latest, warn]);

@@ -2,6 +2,7 @@ import type { VisibleAudioWindow } from "@corvane/page/appState";
 import { secondsToAudioBeats } from "@corvane/project-ops";
 import { useMemo } from "react";
 import { waveformPath } from "./drawWaveform.ts";
+import type { PeakCacheEntry } from "./peakCache.ts";
 import { EMPTY_PEAKS, type Peaks, peakColumnCount, reversePeaks, slicePeaksForRange } from "./peaks.ts";
 import { usePeakCacheEntry } from "./usePeakCacheEntry.ts";
 import { WaveformFrame } from "./WaveformView.tsx";
@@ -28,17 +29,30 @@ export function ClipWaveform(props: ClipWaveformProps) {
   const { contentHash, tempoBpm, viewportStartBeats, viewportLengthBeats, region, visualWidth, visualHeight, color } =
     props;
   const { entry, status } = usePeakCacheEntry(contentHash);
-  const duration = entry?.durationSeconds ?? props.durationSeconds ?? 0;
-  const assetBeats = Math.max(SHORTEST_ASSET_BEATS, secondsToAudioBeats(duration, tempoBpm));
   const { startSeconds, durationSeconds, reversed } = region ?? {};
-  const peaks = useMemo((): Peaks => {
-    if (!entry || peakColumnCount(entry) === 0) return EMPTY_PEAKS;
-    if (startSeconds === undefined || durationSeconds === undefined) {
-      return slicePeaksForRange(entry, assetBeats, viewportStartBeats, viewportLengthBeats);
-    }
-    const played = slicePeaksForRange(entry, duration, startSeconds, durationSeconds);
-    return reversed ? reversePeaks(played) : played;
-  }, [entry, duration, assetBeats, startSeconds, durationSeconds, reversed, viewportStartBeats, viewportLengthBeats]);
+  const peaks = useMemo(
+    () =>
+      shownPeaks(entry, {
+        durationSeconds: props.durationSeconds,
+        tempoBpm,
+        viewportStartBeats,
+        viewportLengthBeats,
+        region:
+          startSeconds === undefined || durationSeconds === undefined
+            ? null
+            : { startSeconds, durationSeconds, reversed: reversed ?? false },
+      }),
+    [
+      entry,
+      props.durationSeconds,
+      tempoBpm,
+      startSeconds,
+      durationSeconds,
+      reversed,
+      viewportStartBeats,
+      viewportLengthBeats,
+    ],
+  );
   // One column for each pixel of the screen.
   const ratio = globalThis.devicePixelRatio || 1;
   const [width, height] = [visualWidth * ratio, visualHeight * ratio].map((side) => Math.max(1, Math.round(side))) as [
@@ -63,4 +77,22 @@ export function ClipWaveform(props: ClipWaveformProps) {
       </svg>
     </WaveformFrame>
   );
+}
+
+export type ShownSound = Pick<
+  ClipWaveformProps,
+  "durationSeconds" | "tempoBpm" | "viewportStartBeats" | "viewportLengthBeats" | "region"
+>;
+
+/** The part of a sound's outline that a clip shows. */
+export function shownPeaks(entry: PeakCacheEntry | null | undefined, shown: ShownSound): Peaks {
+  if (!entry || peakColumnCount(entry) === 0) return EMPTY_PEAKS;
+  const { tempoBpm, viewportStartBeats, viewportLengthBeats, region } = shown;
+  const duration = entry.durationSeconds ?? shown.durationSeconds ?? 0;
+  if (!region) {
+    const assetBeats = Math.max(SHORTEST_ASSET_BEATS, secondsToAudioBeats(duration, tempoBpm));
+    return slicePeaksForRange(entry, assetBeats, viewportStartBeats, viewportLengthBeats);
+  }
+  const played = slicePeaksForRange(entry, duration, region.startSeconds, region.durationSeconds);
+  return region.reversed ? reversePeaks(played) : played;
 }

@@ -35,18 +35,18 @@ export function drawWaveform(context: CanvasRenderingContext2D, peaks: Peaks, lo
 }
 
 /** The outline as the path of a picture of that size. */
-export function waveformPath(peaks: Peaks, width: number, height: number): string {
+export function waveformPath(peaks: Peaks, width: number, height: number, left = 0, top = 0): string {
   const { startX, columnCount } = waveformInset(width);
   const { min, max } = resamplePeaks(peaks, columnCount);
-  const yOf = (value: number) => height / 2 - value * height * WAVEFORM_AMPLITUDE_SCALE;
+  const yOf = (value: number) => top + height / 2 - value * height * WAVEFORM_AMPLITUDE_SCALE;
   const tops = max.map((value, column) => Math.min(yOf(value), yOf(min[column]!)));
   // Silence is a line, not a gap.
-  const bottoms = tops.map((top, column) => Math.max(top + 1, yOf(max[column]!), yOf(min[column]!)));
-  const point = (column: number, y: number) => `${startX + column} ${y.toFixed(2)}`;
+  const bottoms = tops.map((high, column) => Math.max(high + 1, yOf(max[column]!), yOf(min[column]!)));
+  const point = (column: number, y: number) => `${left + startX + column} ${y.toFixed(2)}`;
   return `M${[
-    ...tops.map((top, column) => point(column, top)),
-    point(tops.length, tops.at(-1) ?? 0),
-    point(tops.length, bottoms.at(-1) ?? 0),
+    ...tops.map((high, column) => point(column, high)),
+    point(tops.length, tops.at(-1) ?? top),
+    point(tops.length, bottoms.at(-1) ?? top),
     ...bottoms.map((bottom, column) => point(column, bottom)).reverse(),
   ].join("L")}Z`;
 }

@@ -114,6 +114,7 @@ Object.assign(globalThis, {
     view: getAppView,
     selection: selectionStore,
     transport: transportStore,
+    recording: recordingStore,
     arrangement: arrangementStore,
     layouts: arrangementLayoutStore,
   },

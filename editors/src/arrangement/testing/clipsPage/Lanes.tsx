@@ -84,8 +84,7 @@ const Lane = memo(function Lane({ track, drag, controller }: LaneProps) {
           trackColorIndex={track.colorIndex ?? 0}
           trackClips={trackClips}
           previewAudioState={isDragged ? placement.audioState : undefined}
-          left={placement.startBeat * PER_BEAT}
-          width={Math.max(32, placement.lengthBeats * PER_BEAT)}
+          startBeat={placement.startBeat}
           viewportStartBeats={placement.contentOffsetBeats}
           viewportLengthBeats={placement.lengthBeats}
           isActive={clip.id === activeClipId}

@@ -1,0 +1,112 @@
+import "./clipsPicture.css";
+import { getActiveTimeSignature, useAppViewSelector } from "@corvane/page/project/read";
+import type { ThemeBase } from "@corvane/page/theme";
+import type { ClipRecord } from "@corvane/project-ops";
+import { type CSSProperties, memo } from "react";
+import { isAudioContentClip } from "../../pianoRoll/model/selection/clipThumbnailNotes.ts";
+import { CLIP_TITLE_HEIGHT, LOWEST_BODY, useNoteColor } from "./ClipBody.tsx";
+import { clipAppearance } from "./clipAppearance.ts";
+import { type ClipBox, type ClipPictureView, clipBox, clipContentPaths } from "./clipPicture.ts";
+import { fitText } from "./fitText.ts";
+
+export interface ClipsPictureProps {
+  readonly clips: readonly ClipRecord[];
+  readonly pixelsPerBeat: number;
+  readonly clipLaneHeight: number;
+  readonly colorIndex: number;
+  readonly base: ThemeBase;
+  readonly tempoBpm: number;
+  /** Of the clips' names, as `readClipFont` has it. */
+  readonly font: string;
+}
+
+const [RADIUS, TITLE_PADDING] = [4, 5];
+
+/**
+ * A lane's clips as one picture. Boxes that cut off what is in them are each put together by themselves, in every frame
+ * in which anything has changed; these are not.
+ */
+export const ClipsPicture = memo(function ClipsPicture(props: ClipsPictureProps) {
+  const { clips, pixelsPerBeat, clipLaneHeight, colorIndex, base, tempoBpm, font } = props;
+  const timeSignature = useAppViewSelector(getActiveTimeSignature);
+  const look = clipAppearance({ colorIndex, active: false, base });
+  const noteColor = useNoteColor(look.noteFillColor);
+  const boxes = clips.map((clip) => ({ clip, ...clipBox(clip, pixelsPerBeat) }));
+  const height = clipLaneHeight - 2;
+  const stripHeight = Math.min(CLIP_TITLE_HEIGHT, height - 2);
+  const hasBodies = height - CLIP_TITLE_HEIGHT >= LOWEST_BODY;
+  return (
+    <div className="clips-picture" style={{ "--clip": look.backgroundColor, color: look.textColor } as CSSProperties}>
+      <svg aria-hidden="true">
+        <path fill={look.backgroundColor} d={boxes.map((box) => boxPath(box, height, 0)).join("")} />
+        <path fill={look.midTintColor} d={boxes.map((box) => stripPath(box, stripHeight)).join("")} />
+        <path className="clip-borders" d={boxes.map((box) => boxPath(box, height, 0.5)).join("")} />
+        {hasBodies && (
+          <g style={{ fill: noteColor }}>
+            {clips.map((clip) => (
+              <ClipContent
+                key={clip.id}
+                clip={clip}
+                pixelsPerBeat={pixelsPerBeat}
+                clipLaneHeight={clipLaneHeight}
+                timeSignature={timeSignature}
+                tempoBpm={tempoBpm}
+                velocityOpacityRange={look.noteVelocityOpacityRange}
+              />
+            ))}
+          </g>
+        )}
+      </svg>
+      {boxes.map(({ clip, x, width }) => (
+        <span key={clip.id} className="clip-name" style={{ left: x + 1 }}>
+          {fitText(clip.name, width - 2 - 2 * TITLE_PADDING, font)}
+        </span>
+      ))}
+      {hasBodies &&
+        boxes.map(({ clip, x, width }) => {
+          const label = isAudioContentClip(clip)
+            ? !clip.asset?.contentHash && "Audio"
+            : !clip.ravoscript.trim() && "Empty";
+          return (
+            label && (
+              <span key={clip.id} className="clip-empty" style={{ left: x, width, height: height - CLIP_TITLE_HEIGHT }}>
+                {label}
+              </span>
+            )
+          );
+        })}
+    </div>
+  );
+}, isSamePicture);
+
+const ClipContent = memo(function ClipContent({ clip, ...view }: ClipPictureView & { readonly clip: ClipRecord }) {
+  return clipContentPaths(clip, view).map(({ opacity, path }) => <path key={opacity} fillOpacity={opacity} d={path} />);
+});
+
+/** Once for all lanes: to ask for it makes the browser work out all styles that have changed. */
+export const readClipFont = (element: Element): string => {
+  const style = getComputedStyle(element);
+  return `${style.getPropertyValue("--ravo-font-size-util").trim() || "10px"} ${style.fontFamily}`;
+};
+
+function boxPath({ x, width }: ClipBox, height: number, inset: number): string {
+  const radius = RADIUS - inset;
+  const [across, down] = [width - 2 * RADIUS, height - 2 * RADIUS];
+  const corner = (toX: number, toY: number) => `a${radius} ${radius} 0 0 1 ${toX * radius} ${toY * radius}`;
+  return `M${x + RADIUS} ${1 + inset}h${across}${corner(1, 1)}v${down}${corner(-1, 1)}h${-across}${corner(-1, -1)}v${-down}${corner(1, -1)}z`;
+}
+
+/** The strip with the clip's name, inside its border. */
+function stripPath({ x, width }: ClipBox, height: number): string {
+  const radius = RADIUS - 1;
+  const arc = `a${radius} ${radius} 0 0 1 ${radius}`;
+  return `M${x + 1} ${2 + height}v${radius - height}${arc} ${-radius}h${width - 2 * RADIUS}${arc} ${radius}v${height - radius}z`;
+}
+
+function isSamePicture({ clips: one, ...before }: ClipsPictureProps, { clips: other, ...after }: ClipsPictureProps) {
+  return (
+    one.length === other.length &&
+    one.every((clip, index) => clip === other[index]) &&
+    (Object.keys(before) as (keyof typeof before)[]).every((name) => before[name] === after[name])
+  );
+}

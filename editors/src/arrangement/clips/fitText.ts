@@ -1,0 +1,30 @@
+// The browser cuts a text off by itself, but then each text is a piece of its own when the page is put together.
+
+const MOST_TEXTS = 10_000;
+const widths = new Map<string, number>();
+let context: CanvasRenderingContext2D | null = null;
+
+/** The text, or as much of it as there is room for. */
+export function fitText(text: string, width: number, font: string): string {
+  if (widthOf(text, font) <= width) return text;
+  let [fits, tooLong] = [0, text.length];
+  while (tooLong - fits > 1) {
+    const length = (fits + tooLong) >> 1;
+    if (widthOf(`${text.slice(0, length)}…`, font) <= width) fits = length;
+    else tooLong = length;
+  }
+  return `${text.slice(0, fits)}…`;
+}
+
+function widthOf(text: string, font: string): number {
+  const key = `${font}|${text}`;
+  const known = widths.get(key);
+  if (known !== undefined) return known;
+  context ??= document.createElement("canvas").getContext("2d");
+  if (!context) return 0;
+  if (context.font !== font) context.font = font;
+  if (widths.size >= MOST_TEXTS) widths.clear();
+  const { width } = context.measureText(text);
+  widths.set(key, width);
+  return width;
+}
