@@ -24,6 +24,8 @@ export interface TrackSyncRequest {
   readonly masterGain?: number;
   readonly tempoBpm?: number;
   readonly muteOutput?: boolean;
+  /** For notes that are listened to by themselves: the solo of another track would silence them. */
+  readonly ignoresSolo?: boolean;
 }
 
 export interface TrackWireRequest {

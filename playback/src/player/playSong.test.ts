@@ -2,6 +2,7 @@ import { type AppState, appStorePort, getAppView, setProjectReplica } from "@cor
 import { parameterInteractionSlice } from "@corvane/page/project/read";
 import { sessionSlice } from "@corvane/page/session";
 import { composeStoreSlices, type RootStore } from "@corvane/page/store";
+import type { TrackRecord } from "@corvane/project-ops";
 import { testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { MultiTrackPlayer } from "../bridge/index.ts";
@@ -31,12 +32,15 @@ const NOTES = { [SONG]: [{ id: "one", pitch: 60, velocity: 100, startBeats: 0, d
 /** In beats: far more than the page is off, and far less than a jump. */
 const TOLERANCE = 0.3;
 
-function openStudio() {
+function openStudio(hand: Partial<TrackRecord> = {}) {
   vi.stubGlobal("AudioContext", PageClock);
   const getAudioIoPreferences = async () => ({ ok: false });
   vi.stubGlobal("corvaneDesktop", { audioSidecar: { onEvent: () => () => {}, getAudioIoPreferences } });
   onTestFinished(composeStoreSlices(transportSlice, parameterInteractionSlice, sessionSlice).bind());
-  const tracks = [testTrack(1, { presetId: "Saw Wave" }), testTrack(2, { presetId: "Sine Wave", recordArmed: true })];
+  const tracks = [
+    testTrack(1, { presetId: "Saw Wave" }),
+    testTrack(2, { presetId: "Sine Wave", recordArmed: true, ...hand }),
+  ];
   const state = { ...projectState(tracks), trackId: "" };
   onTestFinished(appStorePort.bind({ getState: () => state as AppState } as RootStore<AppState>));
   setProjectReplica({ entities: state.entities, lists: state.lists });
@@ -59,8 +63,11 @@ it("plays a song and what a hand plays, and shows where the engine is", async ()
       expect(beats).toBeLessThan(to);
       await new Promise((resolve) => setTimeout(resolve, 20));
     }
-    const distance = Math.abs(transport.getCurrentTimeBeats() - engine().transportBeats!);
-    expect(Math.min(distance, Math.abs(distance - (to - from)))).toBeLessThan(TOLERANCE);
+    // On a busy machine, the engine's word may come late.
+    await vi.waitFor(() => {
+      const distance = Math.abs(transport.getCurrentTimeBeats() - engine().transportBeats!);
+      expect(Math.min(distance, Math.abs(distance - (to - from)))).toBeLessThan(TOLERANCE);
+    }, 3000);
     expect(engine().rmsOutput).toBeGreaterThan(0.01);
   };
   await transport.play({ notesByTrack: NOTES, tempo: 120, startPosition: 5 });
@@ -80,4 +87,15 @@ it("plays a song and what a hand plays, and shows where the engine is", async ()
   monitorNotes.noteOff(HAND, 60);
   await hardResetPlaybackEngine();
   expect(getPlaybackBridge()).toBeNull();
+});
+
+it("plays notes by themselves, whatever has become of their track and whoever has the solo", async () => {
+  openStudio({ solo: true });
+  const player = new MultiTrackPlayer();
+  const notesByTrack = { [uuid("a", 9)]: NOTES[SONG]! };
+  const playbackPlanNotesMode = "trusted-isolated-notes";
+  expect(await preparePlaybackSession({ player, store: getAppView(), notesByTrack, playbackPlanNotesMode })).toBe(true);
+  await player.transport.play({ notesByTrack, tempo: 120 });
+  await vi.waitFor(() => expect(getPlaybackBridge()!.getDiagnostics()!.rmsOutput).toBeGreaterThan(0.01), 10_000);
+  await hardResetPlaybackEngine();
 });

@@ -99,11 +99,12 @@ function rememberWiring(
   }
 }
 
-const syncRequest = ({ player, store, owners }: SongToPrepare, { routings }: WireState) => ({
+const syncRequest = ({ player, store, owners, notesMode }: SongToPrepare, { routings }: WireState) => ({
   routings,
   masterGain: masterVolumeDbToGain(owners.transport().masterVolumeDb),
   tempoBpm: store.activeCompositionSettings.tempo,
   muteOutput: !player.isPlaying,
+  ignoresSolo: notesMode === "trusted-isolated-notes",
 });
 
 const wireRequest = ({ player, store, owners, notesByTrack }: SongToPrepare, { routings }: WireState) => ({

@@ -5,6 +5,7 @@ import { pickDefined } from "@corvane/sound-catalog";
 import type { z } from "zod";
 import { defineClientTool } from "../clientTool.ts";
 import { mintBaseSnapshot } from "../midi/baseSnapshots.ts";
+import { audioStateDigest } from "../results/audioStateDigest.ts";
 import { failureToolResult, sortToolWarnings, successToolResult } from "../results/inspectResult.ts";
 import { inspectToolResults } from "../results/resultFamilies.ts";
 import type { ToolError, ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
@@ -96,20 +97,16 @@ function audioClipDigest(
 ) {
   const name = `${trackName} / ${clip.name}`;
   const missing = collectOmissions();
-  const { audioState: state, asset } = clip;
-  const next = state?.crossfadeToNext && entities.clips.get(state.crossfadeToNext.nextClipId);
-  const crossfadeToNext =
-    state?.crossfadeToNext && next?.trackId === clip.trackId
-      ? { nextClipName: next.name, durationSeconds: state.crossfadeToNext.durationSeconds }
-      : undefined;
-  if (!state) {
+  const { asset } = clip;
+  const audioState = audioStateDigest(clip, (id) => entities.clips.get(id));
+  if (!audioState) {
     missing.omit(
       "audioState",
       "FIELD_OMITTED",
       "Audio edit state is unavailable on the current project snapshot.",
       `Audio clip ${name} has no source-time edit state.`,
     );
-  } else if (state.crossfadeToNext && !crossfadeToNext) {
+  } else if (clip.audioState?.crossfadeToNext && !audioState.crossfadeToNext) {
     missing.omit(
       "audioState.crossfadeToNext",
       "FIELD_OMITTED",
@@ -134,11 +131,7 @@ function audioClipDigest(
     );
   }
   const digest = {
-    ...pickDefined({
-      // The clip's own record names the next clip by its id, which the agent doesn't know.
-      audioState: state ? pickDefined({ ...state, crossfadeToNext }) : undefined,
-      asset: asset ? { ...asset } : undefined,
-    }),
+    ...pickDefined({ audioState, asset: asset ? { ...asset } : undefined }),
     ...missing.fields(),
   };
   return { digest, warnings: missing.warnings };

@@ -39,11 +39,6 @@ export class EngineTrackIds {
     return id;
   }
 
-  /** Clicks leave it alone then. */
-  isHeld(engineTrackId: number): boolean {
-    return this.#idByTrack.values().some((id) => id === engineTrackId);
-  }
-
   /** For another project. */
   clear(): void {
     this.#idByTrack.clear();

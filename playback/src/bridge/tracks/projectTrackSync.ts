@@ -49,6 +49,7 @@ export class ProjectTrackSync implements RoutingBuilder {
     masterGain = DEFAULT_MASTER_GAIN,
     tempoBpm,
     muteOutput,
+    ignoresSolo,
     ...request
   }: TrackSyncRequest): Promise<boolean> {
     const { wiredTracks, commandBatch, getHeldTrackIds } = this.#options;
@@ -63,7 +64,9 @@ export class ProjectTrackSync implements RoutingBuilder {
     }
 
     const heardGain = muteOutput && held.size === 0 ? 0 : masterGain;
-    const commands = buildTrackSyncCommands({ routings, effectDescriptors, masterGain: heardGain, resetEngine });
+    const heard = ignoresSolo ? routings.map((routing) => ({ ...routing, solo: false })) : routings;
+    const sync = { routings: heard, effectDescriptors, masterGain: heardGain, resetEngine };
+    const commands = buildTrackSyncCommands(sync);
     if (resetEngine) this.#options.onEngineReset();
     else commands.push(...removalsOf(before, routings));
     if (!(await commandBatch.sendAndAwait(commands, "syncProjectTracks", { skipUnchangedState: true }))) return false;

@@ -80,6 +80,13 @@ it("plays notes without clips, or nothing but these", async () => {
   };
   expect(await startsOf()).toEqual([["n60_b0"], ["n60_b3000000"], ["n60_b8000000"]]);
   expect(await startsOf("trusted-isolated-notes")).toEqual([["n60_b2000000"], ["n60_b3000000"]]);
+
+  const ofDeletedTrack = { [uuid("a", 9)]: [note(0)], [uuid("a", 3)]: [] };
+  const { plan } = await build(tracks, clips, {
+    notesByTrackFallback: ofDeletedTrack,
+    playbackPlanNotesMode: "trusted-isolated-notes",
+  });
+  expect(plan.tracks).toMatchObject([{ trackId: uuid("a", 9), instrument: { kind: "synth", presetId: "Sine Wave" } }]);
 });
 
 it("plays all samples of a note in one voice group, and those of its key going up after it", async () => {

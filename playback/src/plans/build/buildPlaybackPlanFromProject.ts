@@ -92,9 +92,9 @@ export async function buildPlaybackPlanFromProject<Player extends InstrumentPlay
   if (!routingBuilder) throw new Error("buildPlaybackPlanFromProject requires routingBuilder");
 
   const isIsolated = input.playbackPlanNotesMode === "trusted-isolated-notes";
-  const trackIds = isIsolated
-    ? project.trackIds.filter((id) => input.notesByTrackFallback[id]?.length)
-    : project.trackIds;
+  const { notesByTrackFallback: given } = input;
+  // Also of tracks that the project no longer has: what was deleted is listened to as well.
+  const trackIds = isIsolated ? Object.keys(given).filter((id) => given[id]!.length > 0) : project.trackIds;
   const automation = input.project && store ? buildPlaybackProjectSnapshot(store) : project;
   const build: PlanBuild = {
     input,
@@ -250,11 +250,12 @@ async function buildSamplerTrack(
 
 const buildPlanTrack = (
   { trackId, engineTrackId, gain, pan, mute, solo, effects }: EngineTrackRouting,
-  { project, tempoBpm }: PlanBuild,
+  { project, tempoBpm, isIsolated }: PlanBuild,
   instrument: PlaybackInstrumentProgram,
   eventLanes: PlaybackEventLane[],
 ): PlaybackPlanTrack => ({
-  ...{ trackId, engineTrackId, pan, mute, solo, instrument, eventLanes },
+  ...{ trackId, engineTrackId, pan, mute, instrument, eventLanes },
+  solo: solo && !isIsolated,
   gain: faderPositionToGain(gain),
   effects: effectSlots(project.tracksById[trackId]?.effects ?? effects, tempoBpm),
 });

@@ -8,7 +8,7 @@ import {
   findTrack,
   resolveClipByName,
 } from "@corvane/project-ops";
-import { pickDefined } from "@corvane/sound-catalog";
+import { audioStateDigest } from "../../results/audioStateDigest.ts";
 import { receiptEntityNames } from "../../results/receiptNames.ts";
 
 const ARRANGEMENT_RESULT_LIST_LIMIT = 64;
@@ -43,23 +43,11 @@ const limited = <Entry>(list: readonly Entry[]) => list.slice(0, ARRANGEMENT_RES
 function audioClipDigest(clipId: string, state: State) {
   const clip = findClip(state, clipId);
   const track = clip && findTrack(state, clip.trackId);
-  if (!track || !clip.audioState) return [];
-  const { crossfadeToNext: crossfade, ...audioState } = clip.audioState;
-  const next = nextClipOf(clip, state);
-  // The clip's own record names the next clip by its id, which the agent doesn't know.
-  const crossfadeToNext = crossfade && next && { nextClipName: next.name, durationSeconds: crossfade.durationSeconds };
-  return [
-    {
-      ...{ trackName: track.name, clipName: clip.name, version: clip.version },
-      audioState: { ...audioState, ...pickDefined({ crossfadeToNext }) },
-    },
-  ];
+  const audioState = clip && audioStateOf(clip, state);
+  return track && audioState ? [{ trackName: track.name, clipName: clip.name, version: clip.version, audioState }] : [];
 }
 
-function nextClipOf({ audioState, trackId }: ClipRecord, state: State): ClipRecord | undefined {
-  const next = audioState?.crossfadeToNext && findClip(state, audioState.crossfadeToNext.nextClipId);
-  return next?.trackId === trackId ? next : undefined;
-}
+const audioStateOf = (clip: ClipRecord, state: State) => audioStateDigest(clip, (id) => findClip(state, id));
 
 /** A crossfade can't be longer than what both clips hide of their sources. */
 function crossfadeAdjustment(
@@ -80,7 +68,7 @@ function crossfadeAdjustment(
   return [
     {
       ...{ trackName: track.name, clipName: clip.name },
-      nextClipName: nextClipOf(clip, after)?.name ?? edit.nextClipName,
+      nextClipName: audioStateOf(clip, after)?.crossfadeToNext?.nextClipName ?? edit.nextClipName,
       status: isRemoved ? "removed" : "clamped",
       ...{ requestedDurationSeconds, appliedDurationSeconds },
     },
