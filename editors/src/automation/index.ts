@@ -19,3 +19,4 @@ export * from "./targets/automationTargetStaticValue.ts";
 export * from "./targets/findLanes.ts";
 export * from "./targets/laneListings.ts";
 export * from "./targets/listAutomationTargets.ts";
+export * from "./useUnsavedWarning.ts";

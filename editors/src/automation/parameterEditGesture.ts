@@ -9,6 +9,7 @@ import {
 } from "@corvane/page/project/read";
 import type { EditGesture } from "@corvane/page/ui";
 import { useMemo } from "react";
+import { useUnsavedWarning } from "./useUnsavedWarning.ts";
 
 /** By domain and track: several controls may be held at once, and are one step to undo. */
 const pendingParameterGestures = new Map<string, HistoryGesture>();
@@ -19,7 +20,11 @@ export interface ParameterEditGesture extends EditGesture {
 }
 
 /** Brackets a drag at a control: heard while it moves, written once at its end. With a label it can be undone. */
-export function parameterEditGesture(target: ParameterTarget, label?: HistoryLabel): ParameterEditGesture {
+export function parameterEditGesture(
+  target: ParameterTarget,
+  label?: HistoryLabel,
+  warnIfUnsaved?: ReturnType<typeof useUnsavedWarning>,
+): ParameterEditGesture {
   const key = `${target.domain}:${target.trackId}`;
   function takePending() {
     const gesture = pendingParameterGestures.get(key);
@@ -36,7 +41,8 @@ export function parameterEditGesture(target: ParameterTarget, label?: HistoryLab
       const overlay = getParameterOverlay(target);
       if (!overlay) return gesture?.seal(true);
       const release = gesture?.reserve();
-      void commitParameterInteraction(target, overlay.generation, gesture).finally(release);
+      const written = commitParameterInteraction(target, overlay.generation, gesture).finally(release);
+      warnIfUnsaved?.(Promise.all([written]));
       gesture?.seal();
     },
     cancel() {
@@ -47,8 +53,14 @@ export function parameterEditGesture(target: ParameterTarget, label?: HistoryLab
   };
 }
 
-export const useParameterEditGesture = (
+export function useParameterEditGesture(
   domain: ParameterDomain,
   trackId: string,
   label?: HistoryLabel,
-): ParameterEditGesture => useMemo(() => parameterEditGesture({ domain, trackId }, label), [domain, trackId, label]);
+): ParameterEditGesture {
+  const warnIfUnsaved = useUnsavedWarning();
+  return useMemo(
+    () => parameterEditGesture({ domain, trackId }, label, warnIfUnsaved),
+    [domain, trackId, label, warnIfUnsaved],
+  );
+}

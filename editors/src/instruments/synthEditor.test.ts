@@ -141,6 +141,7 @@ it("gives an oscillator a sample, and remembers what it played before", async ()
   await expect.poll(() => at("oscA.source.endMs")).toBe(4900);
   await page.keyboard.press("Shift+ArrowUp");
   await expect.poll(() => end.getAttribute("aria-valuetext")).toBe("Full");
+  await expect.poll(async () => Object.keys((await patch()).oscA.source)).not.toContain("endMs");
 
   const { startMs } = (await patch()).oscA.source as { startMs?: number };
   await choose("Sample source", await secondSample());

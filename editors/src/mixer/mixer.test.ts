@@ -124,7 +124,7 @@ test("a touch leaves the lane around it as it is by then, and ends where the son
   ]);
 });
 
-test("a take that can't be saved is told", async () => {
+test("a take or a move that can't be saved is told", async () => {
   await arm("touch");
   await probe("at(4)");
   await probe("play()");
@@ -139,9 +139,18 @@ test("a take that can't be saved is told", async () => {
   await probe("stop()");
   await drag.release();
   await probe("finish()");
+  await fader(2).press("ArrowUp");
+  await studio.page.getByRole("slider", { name: "Master strip volume" }).press("ArrowDown");
+  await vi.waitFor(async () =>
+    expect(await probe("notices")).toEqual([
+      "The recorded automation couldn't be saved. The lane is as it was before.",
+      "The change couldn't be saved. All is as it was before.",
+      "The change couldn't be saved. All is as it was before.",
+    ]),
+  );
   await studio.page.evaluate("mendStore()");
-  expect(await probe("notices")).toEqual(["The recorded automation couldn't be saved. The lane is as it was before."]);
   expect(await points()).toEqual([[0, 0]]);
+  expect([(await volumes())[1], (await view()).masterVolumeDb]).toEqual([0.5, 0]);
 });
 
 test("a latch goes on through a loop, and its mode ends with the song", async () => {
@@ -184,6 +193,18 @@ test("a control of the rack records what its lane holds, and in reading switches
   await probe("stop()");
   await probe("finish()");
   expect((await cutoffLane()).points.at(-1)).toMatchObject({ timeBeats: 8, value: expect.closeTo(200) });
+
+  await probe("play()");
+  await vi.waitFor(async () => expect(await probe("cutoff().automationReadback")).toBe(true));
+  await probe(`setMode("${trackId}", "write")`);
+  await vi.waitFor(async () => expect(await probe("cutoff().automationReadback")).toBe(false));
+  await probe("cutoff().onDragStart(0.5)");
+  await probe("cutoff().onChange(0.25)");
+  await probe("cutoff().onDragEnd(0.25)");
+  expect(await probe("cutoff().value")).toBe(0.25);
+  await probe("stop()");
+  await probe("finish()");
+  expect(await probe("cutoff().value")).toBe(0.5);
   expect(await probe("changes")).toEqual([]);
 
   await probe(`setMode("${trackId}", "read")`);

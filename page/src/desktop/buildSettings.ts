@@ -19,7 +19,9 @@ const builtSettings = {
   desktopSignInSiteUrl: text(import.meta.env?.RAVO_SIGN_IN_SITE_URL),
   /** Ends in "/instruments/". */
   instrumentsRemoteBase: text(import.meta.env?.RAVO_INSTRUMENTS_URL),
-  crashReportDsn: text(import.meta.env?.RAVO_CRASH_REPORT_DSN),
+  /** Where the page tells of its errors. Only the studio knows it. */
+  crashReportAddress: "",
+  crashReportKey: "",
   /** Who publishes this build. */
   publisher: text(import.meta.env?.RAVO_PUBLISHER),
   /** The makers' web site. */

@@ -1,4 +1,5 @@
 import type { StudioAddresses } from "@corvane/bridge";
+import { parseCrashReportEndpoint } from "../diagnostics/crashReportDelivery.ts";
 
 /**
  * Where the studio finds what isn't on this computer's disk. Everything is at the hosted service unless it has a variable
@@ -11,6 +12,7 @@ export function studioAddresses(
 ): StudioAddresses {
   const given = (name: string) => (isPackaged ? "" : environment[name]?.trim().replace(/\/+$/, "")) || "";
   const service = namedService(environment, isPackaged) || localService || "";
+  const crashReports = parseCrashReportEndpoint(environment.RAVO_CRASH_REPORT_DSN?.trim() ?? "");
   return {
     serviceBaseUrl: service,
     backendUrl: given("RAVO_BACKEND_URL") || service,
@@ -22,6 +24,8 @@ export function studioAddresses(
       /^\/$/,
       "",
     ),
+    crashReportAddress: crashReports?.address ?? "",
+    crashReportKey: crashReports?.publicKey ?? "",
   };
 }
 
@@ -36,17 +40,18 @@ function namedService(environment: NodeJS.ProcessEnv, isPackaged: boolean): stri
  * addresses only its page knows, may speak to any secure one.
  */
 export function pagePolicy(addresses: StudioAddresses): string {
-  const { backendAnonKey: _, ...places } = addresses;
+  const { backendAnonKey: _, crashReportKey: __, crashReportAddress, ...places } = addresses;
   const origins = [...new Set(Object.values(places).flatMap((place) => URL.parse(place)?.origin ?? []))];
   const services = origins.length > 0 ? origins : ["https:"];
   const sockets = services.map((origin) => origin.replace(/^http/, "ws"));
+  const reports = URL.parse(crashReportAddress)?.origin ?? [];
   return [
     "default-src 'self'",
     "script-src 'self'",
     "style-src 'self' 'unsafe-inline'",
     `img-src 'self' data: blob: ${services.join(" ")}`,
     `media-src 'self' blob: ${services.join(" ")}`,
-    `connect-src 'self' blob: data: ${[...services, ...sockets].join(" ")}`,
+    `connect-src 'self' blob: data: ${[...services, ...sockets].concat(reports).join(" ")}`,
     "object-src 'none'",
     "base-uri 'none'",
     "form-action 'none'",

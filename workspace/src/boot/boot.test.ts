@@ -107,6 +107,9 @@ it("opens without a question, comes back to the project, and signs out and in", 
   await third.press("Sign in with browser");
   await third.shows("Track 1");
   expect(await third.inPage(OPEN_PROJECT)).toBe("Untitled 1");
+  await third.press("Hide side panel");
+  await third.press("File Browser");
+  await third.shows("Browse your sounds");
   await third.press("Settings");
   await third.shows("Appearance");
   await third.press("Back");

@@ -3,10 +3,12 @@ import { desktopBridge } from "@corvane/page/desktop";
 import { applyStoredTheme } from "@corvane/page/theme";
 import { createRoot } from "react-dom/client";
 import { bindAgentStore } from "./agentStore.ts";
+import { startCrashReports } from "./crashReports.ts";
 import { desktopAgentAdapter } from "./desktopAgentAdapter.ts";
 import { DesktopWindow } from "./window/DesktopWindow.tsx";
 import { followViewportHeight } from "./window/followViewportHeight.ts";
 
+startCrashReports();
 bindAgentStore();
 applyStoredTheme();
 // Whatever the window shows by then: before the studio ends, it waits for this answer.

@@ -3,6 +3,7 @@ import { resolveAutomationGesturePolicy, useAutomationLanes, useTrackAutomationM
 import { transportStore } from "@corvane/playback/host";
 import type { AutomationLaneRecord } from "@corvane/project-ops";
 import {
+  type AutomationRecordingMode,
   type AutomationTarget,
   type DeviceKind,
   effectKindFromInstanceId,
@@ -95,8 +96,12 @@ export function useRackAutomationBinding(
     (lane) => isLaneEnabled(lane) && parts.some((each) => movesPart(lane, each, insertOrder)),
   );
   const playheadBeat = transportStore(({ playheadPosition }) => (followsPlayhead ? playheadPosition : 0));
-  const previews = usePreviewValues(isPlaying);
+  const previews = usePreviewValues(isPlaying, mode);
   const gestures = useRef(new Set<string>()).current;
+  useEffect(() => {
+    // The recorder has ended them with the song.
+    if (!isPlaying) gestures.clear();
+  }, [isPlaying, gestures]);
   const edit = useRackEditGesture(trackId);
 
   const isInGesture = (key: string) => gestures.has(key) || automationRecorder.isGestureActive(key);
@@ -148,10 +153,11 @@ export function useRackAutomationBinding(
       const binding =
         target && bindTarget(target, lane, { effectKind: kind }, (position) => effectLaneValue(kind, param, position));
       const key = binding?.targetKey ?? "";
-      const preview = previews.get(key);
+      const preview = previews.of(key, lane);
 
       function end(position: number) {
-        if (!binding) return;
+        // What a pass has written goes on until the song stops.
+        if (!binding || binding.allowWritePassRecording) return;
         // Also what was begun before the song stopped.
         binding.onGestureEnd(position);
         previews.drop(key);
@@ -202,7 +208,7 @@ export function useRackAutomationBinding(
       const lane = findInstrumentAutomationLane(lanes, trackId, param);
       const binding = target && bindTarget(target, lane, { deviceKind }, toLaneValue);
       const key = binding?.targetKey ?? "";
-      const preview = previews.get(key);
+      const preview = previews.of(key, lane);
       const state = resolveInstrumentAutomationState({
         ...{ lanes, trackId, deviceKind, param, staticValue, isPlaying, playheadBeat, mode },
         isWriteEnabled: isWriteEnabled(key),
@@ -224,7 +230,7 @@ export function useRackAutomationBinding(
 }
 
 /** Where controls have got to whose movement is being recorded, by target key. */
-function usePreviewValues(isPlaying: boolean) {
+function usePreviewValues(isPlaying: boolean, mode: AutomationRecordingMode) {
   const [values, setValues] = useState<ReadonlyMap<string, number>>(new Map());
   const latest = useRef(values);
   function replace(next: ReadonlyMap<string, number>) {
@@ -232,12 +238,19 @@ function usePreviewValues(isPlaying: boolean) {
     setValues(next);
   }
   useEffect(() => {
-    if (isPlaying || latest.current.size === 0) return;
+    if (latest.current.size === 0) return;
     latest.current = new Map();
     setValues(latest.current);
-  }, [isPlaying]);
+  }, [isPlaying, mode]);
   return {
     get: (key: string) => latest.current.get(key),
+    /** None once the lane is off: from then on, the sound itself says where the hand has put it. */
+    of(key: string, lane: AutomationLaneRecord | undefined) {
+      if (!lane && latest.current.has(key)) {
+        latest.current = new Map([...latest.current].filter(([each]) => each !== key));
+      }
+      return latest.current.get(key);
+    },
     set: (key: string, position: number) => replace(new Map(latest.current).set(key, position)),
     drop(key: string) {
       if (latest.current.has(key)) replace(new Map([...latest.current].filter(([each]) => each !== key)));

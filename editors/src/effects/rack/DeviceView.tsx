@@ -9,7 +9,8 @@ import {
   normalizeTrackInstrumentSource,
   type TrackEffectsUpdate,
 } from "@corvane/sound-catalog";
-import { useMemo, useState } from "react";
+import { useCallback, useMemo, useState } from "react";
+import { useUnsavedWarning } from "../../automation/index.ts";
 import { type ChangeSound, persistDeviceEdit } from "../../instruments/index.ts";
 import { applyTrackEffectsEdit } from "../automationBinding/applyTrackEffectsEdit.ts";
 import { useDiagnosticsFocus } from "../displays/feed/useDiagnosticsFocus.ts";
@@ -36,8 +37,12 @@ function TrackDevices({ track }: { readonly track: TrackRecord }) {
   const device = overlays?.device?.value;
   const storedSound = device?.instrumentSource ?? track.instrumentSource;
   const instrumentSource = useMemo(() => normalizeTrackInstrumentSource(storedSound), [storedSound]);
+  const warnIfUnsaved = useUnsavedWarning();
+  const applyEffects = useCallback(
+    (update: TrackEffectsUpdate) => warnIfUnsaved(applyTrackEffectsEdit(trackId, update).then((result) => [result])),
+    [trackId, warnIfUnsaved],
+  );
   const [edits] = useState(() => ({
-    applyEffects: (update: TrackEffectsUpdate) => void applyTrackEffectsEdit(trackId, update),
     onSoundChange: ((edit) => {
       const pending = persistDeviceEdit(trackId, edit);
       pending.catch((error) => pageLogger.error("Failed to persist track sound", error));
@@ -46,7 +51,7 @@ function TrackDevices({ track }: { readonly track: TrackRecord }) {
   }));
   return (
     <EffectRack
-      {...{ trackId, effects, insertOrder, instrumentSource, ...edits }}
+      {...{ trackId, effects, insertOrder, instrumentSource, applyEffects, ...edits }}
       selectedPresetId={normalizeInstrumentDisplayId(
         device?.presetId || device?.instrumentId || track.presetId || track.instrumentId || DEFAULT_SOUND,
       )}

@@ -1,6 +1,6 @@
 // The device view over a real project, worked by hand in the real browser.
 import { testId, testProject, testTrack } from "@corvane/page/project/core/testing";
-import type { AutomationLaneRecord } from "@corvane/project-ops";
+import type { AutomationLaneRecord, TrackRecord } from "@corvane/project-ops";
 import { testLane } from "@corvane/project-ops/testing/lane.ts";
 import type { TrackEffects } from "@corvane/sound-catalog";
 import type { Page } from "playwright-core";
@@ -30,10 +30,14 @@ const EFFECTS = {
 } satisfies TrackEffects;
 
 let projects = 830_000;
-async function openRack(effects: TrackEffects, automationLanes: readonly AutomationLaneRecord[] = []): Promise<Page> {
+async function openRack(
+  effects: TrackEffects,
+  automationLanes: readonly AutomationLaneRecord[] = [],
+  device: Partial<TrackRecord> = { trackKind: "audio" },
+): Promise<Page> {
   const page = await pages.open({ width: 2600 });
   projects += 1;
-  const project = testProject(testId(projects), [testTrack(1, { trackKind: "audio", effects })], []);
+  const project = testProject(testId(projects), [testTrack(1, { ...device, effects })], []);
   await page.evaluate((snapshot) => probe.open(snapshot), { ...project, automationLanes });
   await page.getByText("No track selected").waitFor();
   await page.evaluate((id) => probe.selectTrack(id), TRACK);
@@ -144,6 +148,42 @@ test("a control follows its automation while the song plays, but for the limiter
   await page.evaluate(() => probe.transport.setState({ isPlaying: true, playheadPosition: 4 }));
   await expect.poll(read).toEqual(["+12 dB", "-3.0 dB", "90%"]);
   expect((await stored(page)).eq?.lowDb).toBe(3);
+});
+
+test("a control that a hand has taken from its automation goes on following the hand", async () => {
+  const lanes = [
+    testLane(
+      testId(80),
+      { kind: "effectInstance", trackId: TRACK, effectInstanceId: "eq", param: "lowDb", slot: 0 },
+      12,
+    ),
+    testLane(testId(81), { kind: "instrument", trackId: TRACK, param: "oscA.level" }, 0.5),
+  ].map((lane) => ({ ...lane, enabled: true }));
+  const page = await openRack({ insertOrder: ["eq"], eq: { enabled } }, lanes, {
+    presetId: "Sine Wave",
+    deviceKind: "synth",
+  });
+  const level = page.getByRole("spinbutton", { name: "OSC A level" });
+  const percent = async () => Number.parseInt((await level.getAttribute("aria-valuetext"))!, 10);
+  const first = await percent();
+  for (const steps of [1, 2, 3]) {
+    await level.press("ArrowDown");
+    await expect.poll(percent).toBe(first - steps);
+  }
+
+  const low = page.getByRole("slider", { name: "EQ Low", exact: true });
+  const { x, y } = (await low.boundingBox())!;
+  await page.mouse.move(x + 9, y + 9);
+  await page.mouse.down();
+  for (const [up, text] of [
+    [25, "+6.0 dB"],
+    [50, "+12 dB"],
+    [75, "+18 dB"],
+  ] as const) {
+    await page.mouse.move(x + 9, y + 9 - up);
+    await expect.poll(() => low.getAttribute("aria-valuetext")).toBe(text);
+  }
+  await page.mouse.up();
 });
 
 test("effects are added, moved and removed, and the focus goes to what comes next", async () => {

@@ -9,10 +9,12 @@ import {
   requireAcceptedChange,
   stageProjectSettingDraft,
 } from "@corvane/page/project/core";
+import type { ParameterCommitResult } from "@corvane/page/project/read";
 import { sessionStore } from "@corvane/page/session";
 import { clamp01 } from "@corvane/page/ui";
 import { transportStore } from "@corvane/playback/host";
 import { useEffect, useState } from "react";
+import { useUnsavedWarning } from "../../automation/index.ts";
 import { MASTER_FLOOR_DB, MASTER_SCALE } from "../meters/meterScales.ts";
 
 interface MasterDrag {
@@ -29,45 +31,55 @@ export function formatMasterDb(db: number): string {
   return db <= MASTER_FLOOR_DB ? "−∞" : db.toFixed(1);
 }
 
-function setMasterPosition(position: number): void {
+/** Ends when the project has a change, or refuses it. */
+type Saving = Promise<readonly ParameterCommitResult[]> | undefined;
+
+function setMasterPosition(position: number): Saving {
   const projectId = openProjectId();
-  if (!projectId) return;
+  if (!projectId) return undefined;
   const masterVolumeDb = MASTER_FLOOR_DB + clamp01(position) * -MASTER_FLOOR_DB;
   if (openDrag?.projectId === projectId) {
     stageProjectSettingDraft(projectId, "master", { masterVolumeDb });
-    return;
+    return undefined;
   }
-  if (masterVolumeDb === transportStore.getState().masterVolumeDb) return;
+  if (masterVolumeDb === transportStore.getState().masterVolumeDb) return undefined;
   const history = beginHistoryGesture("mixer");
   const release = history.reserve();
   const options = { history: { label: history.label, gesture: history } };
-  keepReported(queueProjectMetadataUpdate(projectId, { masterVolumeDb }, options).finally(release));
+  const saving = resultOf(queueProjectMetadataUpdate(projectId, { masterVolumeDb }, options).finally(release));
   history.seal();
+  return saving;
 }
 
 type Submission = ReturnType<typeof queueProjectMetadataUpdate>;
 
-const keepReported = (submission: Submission) =>
-  void submission
-    .then(requireAcceptedChange)
-    .catch((error) => pageLogger.error("[Mixer] The master volume was not saved", error));
+async function resultOf(submission: Submission): Promise<readonly ParameterCommitResult[]> {
+  try {
+    requireAcceptedChange(await submission);
+    return ["committed"];
+  } catch (error) {
+    pageLogger.error("[Mixer] The master volume was not saved", error);
+    return ["failed"];
+  }
+}
 
-function endMasterDrag(how: "commit" | "cancel"): void {
+function endMasterDrag(how: "commit" | "cancel"): Saving {
   const drag = openDrag;
   openDrag = null;
-  if (!drag) return;
+  if (!drag) return undefined;
   const { projectId, history } = drag;
   if (how === "cancel" || openProjectId() !== projectId) {
     discardProjectSettingDraft(projectId, "master");
     history.seal(true);
-    return;
+    return undefined;
   }
   const release = history.reserve();
   const options = { history: { label: history.label, gesture: history } };
   const submission = commitProjectSettingDraft(projectId, "master", options);
   history.seal(submission === null);
-  if (submission) keepReported(submission.finally(release));
-  else release();
+  if (submission) return resultOf(submission.finally(release));
+  release();
+  return undefined;
 }
 
 export interface MasterVolume {
@@ -84,13 +96,17 @@ export interface MasterVolume {
 export function useMasterVolume(): MasterVolume {
   const db = transportStore.use.masterVolumeDb();
   const [gesture] = useState(createMasterGesture);
-  useEffect(() => gesture.dispose, [gesture]);
+  useEffect(() => () => void gesture.cancelGesture(), [gesture]);
+  const warnIfUnsaved = useUnsavedWarning();
+  const watch = (saving: Saving) => saving && warnIfUnsaved(saving);
   return {
     db,
     sliderValue: MASTER_SCALE.positionOf(db),
     dbLabel: formatMasterDb(db),
-    setSliderValue: setMasterPosition,
-    ...gesture,
+    setSliderValue: (position) => watch(setMasterPosition(position)),
+    beginGesture: gesture.beginGesture,
+    endGesture: () => watch(gesture.endGesture()),
+    cancelGesture: () => watch(gesture.cancelGesture()),
   };
 }
 
@@ -98,12 +114,11 @@ export function useMasterVolume(): MasterVolume {
 function createMasterGesture() {
   let isOwner = false;
   // The header's slider also ends its gesture when it loses the focus, which may be to the fader that is being dragged.
-  const end = (how: "commit" | "cancel") => () => {
-    if (!isOwner) return;
+  const end = (how: "commit" | "cancel") => (): Saving => {
+    if (!isOwner) return undefined;
     isOwner = false;
-    endMasterDrag(how);
+    return endMasterDrag(how);
   };
-  const cancelGesture = end("cancel");
   return {
     beginGesture() {
       const projectId = openProjectId();
@@ -112,7 +127,6 @@ function createMasterGesture() {
       openDrag = { projectId, history: beginHistoryGesture("mixer") };
     },
     endGesture: end("commit"),
-    cancelGesture,
-    dispose: cancelGesture,
+    cancelGesture: end("cancel"),
   };
 }

@@ -6,6 +6,7 @@ import {
   beginParameterOverlay,
   cancelParameterOverlay,
   commitParameterInteraction,
+  type ParameterCommitResult,
   previewParameterInteraction,
   readTrackMixerValue,
   resolveAutomationGesturePolicy,
@@ -82,13 +83,13 @@ export async function finishMixerGroupGesture(
   gesture: MixerGroupGesture,
   draggedTrackId: string,
   value: number,
-): Promise<void> {
+): Promise<readonly ParameterCommitResult[]> {
   const { trackIds, generations, history } = gesture;
   previewMixerGroupGesture(gesture, draggedTrackId, value);
   const release = history.reserve();
   const commits = trackIds.map((id) => commitParameterInteraction(mixerTarget(id), generations.get(id)!, history));
   history.seal();
-  await Promise.all(commits).finally(release);
+  return Promise.all(commits).finally(release);
 }
 
 /** As if nothing had been touched: lanes that the drag has switched off are on again. */
@@ -103,13 +104,13 @@ export async function editTrackMixes(
   trackIds: readonly string[],
   updatesOf: (mix: TrackMix, trackId: string) => Partial<TrackMix>,
   punchOutParam?: MixerParam,
-): Promise<void> {
+): Promise<readonly ParameterCommitResult[]> {
   const history = beginHistoryGesture("mixer");
   if (punchOutParam) punchOutTrackAutomation(trackIds, punchOutParam, history);
   const release = history.reserve();
   const edits = trackIds.map((id) => applyParameterEdit(mixerTarget(id), updatesOf(mixOf(id), id), history));
   history.seal();
-  await Promise.all(edits).finally(release);
+  return Promise.all(edits).finally(release);
 }
 
 export const movesTrackParam =

@@ -1,6 +1,6 @@
 import { useLatest } from "@corvane/page/ui";
 import { useEffect, useState } from "react";
-import type { AutomationControlBinding } from "../../automation/index.ts";
+import { type AutomationControlBinding, useUnsavedWarning } from "../../automation/index.ts";
 import {
   beginMixerGroupGesture,
   cancelMixerGroupGesture,
@@ -40,13 +40,16 @@ type Drag =
 
 /** Lets a fader move its track and all that are selected with it, or records what it does. */
 export function useMixerGestureHandlers(input: MixerGestureInput): MixerGestureHandlers {
-  const latest = useLatest(input);
+  const warnIfUnsaved = useUnsavedWarning();
+  const latest = useLatest({ ...input, warnIfUnsaved });
   const [{ handlers, dispose }] = useState(() => createHandlers(() => latest.current));
   useEffect(() => dispose, [dispose]);
   return handlers;
 }
 
-function createHandlers(read: () => MixerGestureInput) {
+function createHandlers(
+  read: () => MixerGestureInput & { readonly warnIfUnsaved: ReturnType<typeof useUnsavedWarning> },
+) {
   let drag: Drag | null = null;
 
   function beginChange(value: number): Drag {
@@ -62,7 +65,7 @@ function createHandlers(read: () => MixerGestureInput) {
 
   /** A change as a whole, by a key or a double click. */
   function put(value: number, isAbsolute: boolean) {
-    const { trackId, param, automation } = read();
+    const { trackId, param, automation, warnIfUnsaved } = read();
     if (automation.blockManualMove) return;
     if (automation.allowRecordingGesture) {
       automation.onGestureStart(value);
@@ -70,10 +73,12 @@ function createHandlers(read: () => MixerGestureInput) {
     } else if (automation.allowWritePassRecording) automation.onPassValue(value);
     else {
       const trackIds = movableGestureTrackIds(trackId, param);
-      void editTrackMixes(
-        trackIds,
-        (mix, id) => ({ [param]: isAbsolute ? value : shiftFrom(id, mix[param], value) }),
-        automation.punchOutOnGesture ? param : undefined,
+      warnIfUnsaved(
+        editTrackMixes(
+          trackIds,
+          (mix, id) => ({ [param]: isAbsolute ? value : shiftFrom(id, mix[param], value) }),
+          automation.punchOutOnGesture ? param : undefined,
+        ),
       );
     }
   }
@@ -99,9 +104,9 @@ function createHandlers(read: () => MixerGestureInput) {
       setGestureValue(value);
     },
     onDragEnd(value) {
-      const { trackId, automation, setGestureValue } = read();
+      const { trackId, automation, setGestureValue, warnIfUnsaved } = read();
       if (drag?.kind === "recording") automation.onGestureEnd(value);
-      if (drag?.kind === "group") void finishMixerGroupGesture(drag.group, trackId, value);
+      if (drag?.kind === "group") warnIfUnsaved(finishMixerGroupGesture(drag.group, trackId, value));
       drag = null;
       setGestureValue(null);
     },

@@ -19,6 +19,7 @@ import {
   sampleAutomationValue,
   setAutomationLaneEnabled,
   useAutomationControlBinding,
+  useUnsavedWarning,
 } from "../../automation/index.ts";
 import { editTrackMixes, type MixerParam, movesTrackParam } from "./mixerEdits.ts";
 import { useMixerGestureHandlers } from "./useMixerGestureHandlers.ts";
@@ -31,8 +32,9 @@ export function useTrackMixer(trackId: string) {
   const volumeControl = useMixerParam(trackId, "volume", volume);
   const panControl = useMixerParam(trackId, "pan", pan);
 
+  const warnIfUnsaved = useUnsavedWarning();
   const toggle = (field: "muted" | "solo", isOn: boolean) =>
-    void editTrackMixes(resolveGestureTrackIds(trackId), () => ({ [field]: !isOn }));
+    warnIfUnsaved(editTrackMixes(resolveGestureTrackIds(trackId), () => ({ [field]: !isOn })));
 
   return {
     ...{ volume, pan, muted, solo },
@@ -99,7 +101,8 @@ function useMixerParam(trackId: string, param: MixerParam, storedValue: number) 
     }),
     reenableAutomation() {
       const { projectId } = sessionStore.getState();
-      if (projectId && lane) void setAutomationLaneEnabled(projectId, lane.id, true);
+      // A lane that can't be switched on stays off, and its control shows that.
+      if (projectId && lane) setAutomationLaneEnabled(projectId, lane.id, true).catch(() => {});
     },
   };
 }

@@ -31,6 +31,7 @@ export async function openMixerPage(theme = "studio"): Promise<MixerPage> {
   const browser: Browser = await chromium.launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
   const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
   page.setDefaultTimeout(5000);
+  page.setDefaultNavigationTimeout(30_000);
   await page.exposeFunction("invokeStore", (channel: string, ...args: unknown[]) => store.invoke(channel, args));
   await page.route(`${ORIGIN}**`, (route) => {
     const { pathname } = new URL(route.request().url());

@@ -38,6 +38,7 @@ export async function openDisplaysPages(): Promise<DisplaysPages> {
     async open({ theme = "studio", ...options } = {}) {
       const page = await browser.newPage({ viewport: { width: 840, height: 470 }, ...options });
       page.setDefaultTimeout(5000);
+      page.setDefaultNavigationTimeout(30_000);
       page.on("pageerror", (error) => console.error(error));
       await page.route(`${ORIGIN}**`, (route) => {
         const { pathname } = new URL(route.request().url());

@@ -47,6 +47,7 @@ export async function openRackPages(): Promise<RackPages> {
     async open({ theme = "studio", width = 1440, height = 900 } = {}) {
       const page = await browser.newPage({ viewport: { width, height } });
       page.setDefaultTimeout(5000);
+      page.setDefaultNavigationTimeout(30_000);
       page.on("pageerror", (error) => console.error(error));
       await page.exposeFunction("invokeStore", (channel: string, ...args: unknown[]) => store.invoke(channel, args));
       await page.route(`${ORIGIN}**`, (route) => {

@@ -5,7 +5,13 @@ import { beginSoundChoice, type ImportedSample, useSampleImport } from "../../..
 import { oscillatorSourceKey, skippedSamplesMessage } from "../../previews/sampleSources.ts";
 import { OscillatorBars } from "./OscillatorBars.tsx";
 import { OscillatorSource } from "./OscillatorSource.tsx";
-import { type OscillatorKey, oscillatorWith, switchOscillator, switchSourceMode } from "./oscillatorUpdates.ts";
+import {
+  type OscillatorKey,
+  oscillatorWith,
+  patchWithoutSampleEnd,
+  switchOscillator,
+  switchSourceMode,
+} from "./oscillatorUpdates.ts";
 import type { SynthVoiceTabProps } from "./SynthVoiceTab.tsx";
 
 const OSCILLATORS = [
@@ -61,6 +67,7 @@ export function OscillatorSection(props: SynthVoiceTabProps) {
           livePosition={oscillator.enabled ? (modTelemetry?.destinations[`${key}WaveformPosition`] ?? null) : null}
           samples={samples}
           onChange={change}
+          onPlayToEnd={() => onPatchUpdate(patchWithoutSampleEnd(patch, key))}
           onChoose={choose}
         />
         <OscillatorBars

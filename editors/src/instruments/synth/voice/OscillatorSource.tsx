@@ -23,6 +23,7 @@ export interface OscillatorSourceProps {
   readonly livePosition: number | null;
   readonly samples: SampleImport<OscillatorKey>;
   readonly onChange: (change: SynthOscillatorUpdate) => void;
+  readonly onPlayToEnd: () => void;
   /** The user has chosen another sound for the oscillator. */
   readonly onChoose: (change: SynthOscillatorUpdate) => void;
 }
@@ -44,7 +45,7 @@ export function OscillatorSource(props: OscillatorSourceProps) {
 }
 
 function SampleSource(props: OscillatorSourceProps & { readonly source: SynthOscillatorSampleSource }) {
-  const { oscillatorKey, oscillator, source, samples, onChange, onChoose } = props;
+  const { oscillatorKey, oscillator, source, samples, onChange, onPlayToEnd, onChoose } = props;
   const { sampleRef } = source;
   const { enabled } = oscillator;
   const { options } = useSampleSourceChoices(source);
@@ -68,6 +69,7 @@ function SampleSource(props: OscillatorSourceProps & { readonly source: SynthOsc
         source={source}
         enabled={enabled}
         onChange={(change) => onChange({ source: { ...source, ...change } })}
+        onPlayToEnd={onPlayToEnd}
       />
       <SampleWell
         enabled={enabled}

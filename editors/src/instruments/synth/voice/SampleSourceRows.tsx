@@ -27,10 +27,12 @@ export interface SampleSourceRowsProps {
   readonly source: SynthOscillatorSampleSource;
   readonly enabled: boolean;
   readonly onChange: (change: Partial<SynthOscillatorSampleSource>) => void;
+  /** The sample has no end of its own any more. */
+  readonly onPlayToEnd: () => void;
 }
 
 /** How an oscillator plays its sample. */
-export function SampleSourceRows({ source, enabled, onChange }: SampleSourceRowsProps) {
+export function SampleSourceRows({ source, enabled, onChange, onPlayToEnd }: SampleSourceRowsProps) {
   const [start, ...others] = TIMES.map(({ field, label, whenAbsent, ...range }) => (
     <ControlCell key={field}>
       <ParamValueControl
@@ -43,9 +45,8 @@ export function SampleSourceRows({ source, enabled, onChange }: SampleSourceRows
         format={(ms) => (field === "endMs" && ms >= WHOLE_FROM_MS ? "Full" : formatMilliseconds(ms))}
         onChange={(ms) => {
           const isWhole = field === "endMs" && ms >= WHOLE_FROM_MS;
-          if (!isWhole) return onChange({ [field]: ms });
-          // The project can't be told to forget an end, so the latest one stands for none.
-          if (source.endMs !== undefined) onChange({ endMs: LONGEST_MS });
+          if (!isWhole) onChange({ [field]: ms });
+          else if (source.endMs !== undefined) onPlayToEnd();
         }}
       />
     </ControlCell>

@@ -7,6 +7,7 @@ import {
   type SynthOscillatorSource,
   type SynthOscillatorSourceUpdate,
   type SynthOscillatorUpdate,
+  type SynthPatch,
 } from "@corvane/sound-catalog";
 
 export type OscillatorKey = "oscA" | "oscB";
@@ -46,6 +47,12 @@ export function switchSourceMode(
   const waveformPosition = lastSynthWaveformPosition ?? SYNTH_WAVEFORM_ANCHOR_POSITIONS.sine;
   return { source: { mode: "synth", waveformPosition } };
 }
+
+/** The whole patch: a change to a part of it can take nothing away. */
+export const patchWithoutSampleEnd = (patch: SynthPatch, key: OscillatorKey): SynthPatch => ({
+  ...patch,
+  [key]: { ...patch[key], source: { ...patch[key].source, endMs: undefined } },
+});
 
 /** A built-in sample in place of the one that plays, cut and faded as that was. */
 export function curatedSourceInPlaceOf(sampleId: string, source: SynthOscillatorSource): SynthOscillatorSampleSource {

@@ -1,0 +1,63 @@
+import { getAppView } from "@corvane/page/appState";
+import {
+  openProject,
+  openStudioPage,
+  type StudioPage,
+  testId,
+  testProject,
+  testTrack,
+} from "@corvane/page/project/core/testing";
+import {
+  getParameterOverlay,
+  parameterInteractionSlice,
+  previewParameterInteraction,
+} from "@corvane/page/project/read";
+import { composeStoreSlices } from "@corvane/page/store";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { parameterEditGesture } from "./parameterEditGesture.ts";
+
+let page: StudioPage;
+let unbind: () => void;
+const trackId = testId(1);
+const track = () => getAppView().entities.tracks.get(trackId);
+
+beforeAll(async () => {
+  vi.stubGlobal("requestAnimationFrame", () => 1);
+  vi.stubGlobal("cancelAnimationFrame", () => {});
+  page = await openStudioPage();
+  unbind = composeStoreSlices(parameterInteractionSlice).bind();
+  await openProject(testProject(testId(810_002), [testTrack(1)], []));
+}, 60_000);
+afterAll(async () => {
+  unbind();
+  await page.close();
+  vi.unstubAllGlobals();
+});
+
+test("the knobs of a track that was never given an instrument can be turned", async () => {
+  const device = { domain: "device", trackId } as const;
+  const gesture = parameterEditGesture(device, "device");
+  const updates = { instrumentSource: { synthPatch: { masterLevel: 0.3 } } };
+  previewParameterInteraction(device, gesture.begin(), updates);
+  gesture.commit();
+  await vi.waitFor(() => expect(getParameterOverlay(device)).toBeUndefined());
+  expect(track()?.instrumentSource).toMatchObject(updates.instrumentSource);
+});
+
+test("whoever drags a control hears when the project doesn't take it", async () => {
+  const mixer = { domain: "mixer", trackId } as const;
+  const warnIfUnsaved = vi.fn();
+  const gesture = parameterEditGesture(mixer, "mixer", warnIfUnsaved);
+  const drag = (pan: number) => {
+    previewParameterInteraction(mixer, gesture.begin(), { pan });
+    gesture.commit();
+  };
+
+  drag(0.5);
+  await vi.waitFor(() => expect(track()?.pan).toBe(0.5));
+  page.intercept(() => Promise.reject(new Error("The disk is full")));
+  drag(-1);
+  expect(await Promise.all(warnIfUnsaved.mock.calls.flat())).toEqual([["committed"], ["failed"]]);
+  expect(track()?.pan).toBe(0.5);
+  page.intercept(null);
+});

@@ -1,0 +1,16 @@
+import type { ParameterCommitResult } from "@corvane/page/project/read";
+import { PlatformAdapterContext } from "@corvane/page/ui";
+import { useCallback, useContext } from "react";
+
+/** For changes that nobody waits for: when one isn't saved, its control would otherwise be back without a word. */
+export function useUnsavedWarning(): (changes: Promise<readonly ParameterCommitResult[]>) => void {
+  const notices = useContext(PlatformAdapterContext);
+  return useCallback(
+    (changes) =>
+      void changes.then((results) => {
+        if (results.includes("failed"))
+          notices?.notify("warn", "The change couldn't be saved. All is as it was before.");
+      }),
+    [notices],
+  );
+}

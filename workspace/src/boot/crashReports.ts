@@ -1,0 +1,38 @@
+import {
+  createBreadcrumbLimiter,
+  createCrashReportClient,
+  scrubCrashReportBreadcrumb,
+  scrubCrashReportEvent,
+} from "@corvane/diagnostics";
+import { pageBuildSettings } from "@corvane/page/desktop";
+
+const BREADCRUMBS_PER_MINUTE = 20;
+
+/** Tells the makers of errors that nobody has handled, with the warnings before them. Without their address, it tells nobody. */
+export function startCrashReports({ crashReportAddress: address, crashReportKey, mode } = pageBuildSettings): void {
+  if (!address) return;
+  const admits = createBreadcrumbLimiter(BREADCRUMBS_PER_MINUTE);
+  const client = createCrashReportClient({
+    release: "ravo-studio-page",
+    environment: mode,
+    onEvent: (event) => scrubCrashReportEvent(event),
+    onBreadcrumb(breadcrumb) {
+      const admitted = admits(breadcrumb);
+      return admitted && scrubCrashReportBreadcrumb(admitted);
+    },
+    onLog: () => null,
+    async deliver(envelope) {
+      const headers = { authorization: `Bearer ${crashReportKey}`, "content-type": "application/json" };
+      await fetch(address, { method: "POST", headers, body: JSON.stringify(envelope), keepalive: true });
+    },
+  });
+  for (const [method, level] of [["warn", "warning"] as const, ["error", "error"] as const]) {
+    const write = console[method];
+    console[method] = (...words) => {
+      client.addBreadcrumb({ category: "console", level, message: words.map(String).join(" ") });
+      write(...words);
+    };
+  }
+  window.addEventListener("error", ({ error, message }) => client.captureException(error ?? message));
+  window.addEventListener("unhandledrejection", ({ reason }) => client.captureException(reason));
+}
