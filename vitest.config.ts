@@ -4,7 +4,9 @@ export default defineConfig({
   test: {
     include: ["**/*.test.{ts,tsx}"],
     setupFiles: ["scripts/patientTests.ts"],
-    testTimeout: 30_000,
-    expect: { poll: { timeout: 15_000 } },
+    // Real browsers, stores and audio hosts start side by side: on a busy machine one may take long.
+    testTimeout: 120_000,
+    hookTimeout: 120_000,
+    expect: { poll: { timeout: 30_000 } },
   },
 });

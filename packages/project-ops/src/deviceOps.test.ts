@@ -91,9 +91,25 @@ test("a patch is changed, replaced and removed", () => {
   expect(change({ deviceKind: "sampler" }, clearPatch).version).toBe(2);
 });
 
+test("a track that was never given an instrument is the synthesizer or the sampler that it plays as", () => {
+  const params = { "instrument.synth.filter.q": 2 };
+  const edits = [
+    setParam("instrument.synth.masterLevel", 0.3),
+    { type: "device.setParams", trackId, params } as const,
+    applyPatch({ lfo1: { rateHz: 5 } }),
+  ];
+  const { instrumentSource } = change({}, ...edits);
+  expect(instrumentSource?.synthPatch).toMatchObject({ masterLevel: 0.3, filter: { q: 2 }, lfo1: { rateHz: 5 } });
+  expect(instrumentSource).toEqual(change({ deviceKind: "synth" }, ...edits).instrumentSource);
+
+  const sampler = change({ instrumentSource: { samplerSample } }, setParam("instrument.sampler.tone", 0.1));
+  expect(sampler.instrumentSource).toMatchObject({ tone: 0.1, samplerSample });
+});
+
 test.each<[Partial<TrackRecord>, ProjectOperation, string]>([
   [{ presetId: "RockKit" }, setParam("instrument.synth.masterLevel", 1), "targets synth but track deviceKind is drums"],
   [{}, setParam("instrument.sampler.tone", 1), "targets sampler but track deviceKind is unset"],
+  [{ instrumentSource: { samplerSample } }, applyPatch({ masterLevel: 1 }), "(track is sampler)"],
   [{ deviceKind: "sampler" }, setParam("instrument.synth.nothing", 1), "targets synth but track deviceKind is sampler"],
   [{ deviceKind: "sampler" }, setParam("tone", 1), 'Unknown device parameter path "tone"'],
   [{ deviceKind: "sampler" }, applyPatch({ synthVoice: null }), 'synth patch fields require deviceKind "synth"'],

@@ -18,6 +18,8 @@ import {
   deviceParameterMapToSourceUpdate,
   deviceParameterPathToSourceUpdate,
   devicePatchToSourceUpdate,
+  patchHasMacroFields,
+  resolveDeviceKindFromPath,
 } from "./deviceParams.ts";
 import { ProjectOpError } from "./errors.ts";
 import type { OperationOf } from "./operationForms.ts";
@@ -50,8 +52,8 @@ export function applyDeviceSetParam(
   { trackId, path, value }: OperationOf<"device.setParam">,
   affectedTrackIds: string[],
 ): void {
-  changeInstrumentSource(snapshot, trackId, affectedTrackIds, "Invalid device parameter", (deviceKind) => {
-    assertPathsMatchDeviceKind([path], deviceKind);
+  changeInstrumentSource(snapshot, trackId, affectedTrackIds, "Invalid device parameter", (track) => {
+    assertPathsMatchDeviceKind([path], editedDeviceKind(track, isSynthPath(path)));
     return deviceParameterPathToSourceUpdate(path, valueInRange(path, value));
   });
 }
@@ -61,8 +63,9 @@ export function applyDeviceSetParams(
   { trackId, params }: OperationOf<"device.setParams">,
   affectedTrackIds: string[],
 ): void {
-  changeInstrumentSource(snapshot, trackId, affectedTrackIds, "Invalid device parameters", (deviceKind) => {
-    assertPathsMatchDeviceKind(Object.keys(params), deviceKind);
+  changeInstrumentSource(snapshot, trackId, affectedTrackIds, "Invalid device parameters", (track) => {
+    const paths = Object.keys(params);
+    assertPathsMatchDeviceKind(paths, editedDeviceKind(track, paths.every(isSynthPath)));
     const inRange = Object.entries(params).map(([path, value]) => [path, valueInRange(path, value)]);
     return deviceParameterMapToSourceUpdate(Object.fromEntries(inRange));
   });
@@ -80,8 +83,8 @@ export function applyDeviceApplyPatch(
   { trackId, patch }: OperationOf<"device.applyPatch">,
   affectedTrackIds: string[],
 ): void {
-  changeInstrumentSource(snapshot, trackId, affectedTrackIds, "Invalid device patch", (deviceKind) => {
-    assertPatchMatchesDeviceKind(patch, deviceKind);
+  changeInstrumentSource(snapshot, trackId, affectedTrackIds, "Invalid device patch", (track) => {
+    assertPatchMatchesDeviceKind(patch, editedDeviceKind(track, !patchHasMacroFields(patch)));
     return devicePatchToSourceUpdate(patch);
   });
 }
@@ -99,12 +102,12 @@ function changeInstrumentSource(
   trackId: string,
   affectedTrackIds: string[],
   unexplainedFault: string,
-  updateFor: (deviceKind: DeviceKind | undefined) => TrackInstrumentSourceUpdate,
+  updateFor: (track: TrackRecord) => TrackInstrumentSourceUpdate,
 ): void {
   const track = requireInstrumentDeviceTrack(snapshot, trackId);
   let instrumentSource: TrackRecord["instrumentSource"];
   try {
-    const update = updateFor(effectiveTrackDeviceKind(track));
+    const update = updateFor(track);
     const presetPatch = defaultSynthPatchForPreset(
       track.presetId || track.instrumentId,
       track.instrumentSource?.synthVoice,
@@ -115,6 +118,14 @@ function changeInstrumentSource(
   }
   storeChangedTrack(snapshot, { ...track, instrumentSource }, affectedTrackIds);
 }
+
+/** A track that was never given an instrument plays its own sample, or else a synthesizer. */
+function editedDeviceKind(track: TrackRecord, isSynthEdit: boolean): DeviceKind | undefined {
+  const impliedKind = track.instrumentSource?.samplerSample ? "sampler" : isSynthEdit ? "synth" : undefined;
+  return effectiveTrackDeviceKind(track) ?? impliedKind;
+}
+
+const isSynthPath = (path: string): boolean => resolveDeviceKindFromPath(path) === "synth";
 
 export function requireInstrumentDeviceTrack(snapshot: EngineProjectSnapshot, trackId: string): TrackRecord {
   const track = requireTrack(snapshot, trackId);

@@ -9,6 +9,8 @@ export function valuesEqual(left: unknown, right: unknown): boolean {
 /** Two texts would take longer to write than the values take to compare, and a whole project is compared at times. */
 function equalAsJson(left: unknown, right: unknown): boolean {
   if (left === right) return true;
+  // A clip's text is long, and no two texts are written as the same JSON.
+  if (typeof left === "string" && typeof right === "string") return false;
   if (typeof left !== "object" || typeof right !== "object" || left === null || right === null) {
     return scalarText(left) === scalarText(right);
   }

@@ -51,7 +51,11 @@ const OWN_CALL_IDS: LanguageModelMiddleware = {
     const renamed = new TransformStream<Part, Part>({
       transform(part, controller) {
         if (part.type === "tool-call") controller.enqueue({ ...part, toolCallId: ownId(part.toolCallId) });
-        else if (part.type === "tool-input-start" || part.type === "tool-input-delta" || part.type === "tool-input-end") {
+        else if (
+          part.type === "tool-input-start" ||
+          part.type === "tool-input-delta" ||
+          part.type === "tool-input-end"
+        ) {
           controller.enqueue({ ...part, id: ownId(part.id) });
         } else controller.enqueue(part);
       },

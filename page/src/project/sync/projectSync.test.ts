@@ -92,6 +92,22 @@ describe("an edit that the service doesn't take", () => {
     },
   );
 
+  it("is sent again although its refusal can't be stored, and neither can that it waits again", async () => {
+    const answers = ["API request failed (500)"];
+    refuseEdit = () => answers.pop() ?? null;
+    const failed: string[] = [];
+    studio.intercept = (channel, _, send) => {
+      const isOutcome = /retry|release/i.test(channel);
+      if (!isOutcome || failed.length === 3) return send();
+      failed.push(channel);
+      return Promise.reject(new Error("The disk is full"));
+    };
+    await studio.page.edit([addTrack("Bass")]);
+    await until(async () => (await onService()).length > 0);
+    expect(failed).toHaveLength(3);
+    studio.intercept = null;
+  });
+
   it("is the user's to decide on after the eighth refusal", async () => {
     const statuses: ProjectSyncStatus[] = [];
     studio.page.coordinator.worker.onStatus((status) => statuses.push(status));

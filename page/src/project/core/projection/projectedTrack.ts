@@ -10,8 +10,10 @@ export function projectTrackWithInstrument(
   previous?: TrackRecord,
   position?: number,
 ): TrackRecord {
-  const presetId = normalizeInstrumentDisplayId(record.presetId || record.instrumentId);
-  const inferred = inferDeviceKindFromAssignment({ presetId });
+  const assignedId = record.presetId || record.instrumentId;
+  const presetId = normalizeInstrumentDisplayId(assignedId);
+  const hasOnlyOwnSample = !assignedId && Boolean(withPrevious(record, previous)("instrumentSource")?.samplerSample);
+  const inferred = hasOnlyOwnSample ? "sampler" : inferDeviceKindFromAssignment({ presetId });
   const deviceKind = inferred === "sampler" ? (record.deviceKind ?? inferred) : inferred;
   return projectTrackRecord(projectId, { ...record, presetId, deviceKind }, previous, position);
 }

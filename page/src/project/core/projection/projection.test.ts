@@ -100,6 +100,19 @@ it("takes a null for an answer, and an absent field for none", () => {
   expect(cleared.clips.get(testId(11))).toMatchObject({ provisionalRavoscript: null, createdAt: "1" });
 });
 
+it("shows a track without an instrument as what it plays", () => {
+  const asset = { assetId: testId(70), contentHash: "a".repeat(64), byteLength: 10 };
+  const samplerSample = { asset, label: "Bell", rootMidiNote: 60 };
+  const shown = (fields: Partial<EngineProjectSnapshot["tracks"][number]>) => {
+    const track = { ...testTrack(1), presetId: undefined, instrumentId: null, deviceKind: undefined, ...fields };
+    return build({ ...snapshot, tracks: [track], clips: [] }).tracks.get(testId(1));
+  };
+  expect(shown({})).toMatchObject({ presetId: "Sine Wave", deviceKind: "synth" });
+  for (const deviceKind of [undefined, "sampler"] as const) {
+    expect(shown({ deviceKind, instrumentSource: { samplerSample } })?.deviceKind).toBe("sampler");
+  }
+});
+
 describe("changes on their way", () => {
   const state = build(snapshot);
   const shown = (...patches: IntentPatch[]) =>

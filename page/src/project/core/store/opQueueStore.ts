@@ -12,6 +12,9 @@ import { ACTIVE_OUTBOX_STATES, claimedEntryOf, type OpQueueEntry, opQueueEntryOf
 
 type States = readonly OutboxState[];
 
+/** How an entry stands, without what it changes. */
+export type OpQueueEntryStatus = Readonly<Pick<OpQueueEntry, "clientOpId" | "projectId" | "state" | "nextAttemptAt">>;
+
 /**
  * The page's copy of what waits for the hosted service. The store has the truth: it is changed first, and the copy only
  * once that has succeeded.
@@ -130,11 +133,22 @@ export class DesktopOpQueueStore {
 
   async listByProject(projectId: string, states?: States): Promise<OpQueueEntry[]> {
     await this.refreshDurableEntries(projectId, states);
-    return this.listAll(states).filter((entry) => entry.projectId === projectId);
+    return this.#list(states)
+      .filter((entry) => entry.projectId === projectId)
+      .map(copyOf);
   }
 
   listAll(states?: States): OpQueueEntry[] {
-    return [...this.#entries.values()].filter(isIn(states)).map(copyOf);
+    return this.#list(states).map(copyOf);
+  }
+
+  /** For who counts entries or looks for their ids: their operations, which nobody else may hold, aren't copied for that. */
+  listStatuses(states?: States): readonly OpQueueEntryStatus[] {
+    return this.#list(states);
+  }
+
+  #list(states: States | undefined): OpQueueEntry[] {
+    return [...this.#entries.values()].filter(isIn(states));
   }
 
   async getEntry(clientOpId: string): Promise<OpQueueEntry | null> {

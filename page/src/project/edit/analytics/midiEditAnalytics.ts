@@ -6,7 +6,8 @@ import type { EditorTarget } from "../../../appState/selectionSlice.ts";
 import { errorMessageOf } from "../../../log/logText.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
 import { telemetryTracker } from "../../../telemetry/telemetryTracker.ts";
-import { getActiveMeter } from "../../read/notes/viewMeter.ts";
+import { knownScript } from "../../read/notes/projectScript.ts";
+import { getActiveTimeSignature } from "../../read/notes/viewMeter.ts";
 import { resolveEditorTarget } from "../../read/selectors/editorTarget.ts";
 import { hasAgentProjectChangeSeen, trackChangeDisposition } from "./changeDisposition.ts";
 
@@ -80,10 +81,12 @@ function editedClip(view: AppView, target: EditorTarget | null, trackId: string,
 }
 
 function countNotes(view: AppView, { beforeScript, afterScript, addedNoteCount, removedNoteCount }: MidiEdit) {
-  const meter = getActiveMeter(view);
+  const timeSignature = getActiveTimeSignature(view);
   const noteCount = (script: string): number => {
     if (!script.trim()) return 0;
-    const { notes, errors } = parseRavoScript(script, meter);
+    const known = knownScript(script, timeSignature);
+    if (known) return known.noteCount;
+    const { notes, errors } = parseRavoScript(script, timeSignature);
     if (errors.length === 0) return notes.filter(({ type }) => type === "note").length;
     return script.split("\n").filter((line) => /^\s*N:/.test(line)).length;
   };

@@ -3,6 +3,7 @@
 import { normalizeRavoScript } from "@corvane/midi-shared";
 import { type ClipRecord, finiteOr, normalizeAudioProjectTempo } from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
+import { knownScript } from "../../read/notes/projectScript.ts";
 import { getActiveTimeSignature } from "../../read/notes/viewMeter.ts";
 import { listTrackClips } from "../../read/selectors/projectMembership.ts";
 
@@ -12,8 +13,10 @@ export const SHORTEST_MIDI_CLIP_BEATS = 1;
 export const activeTempo = (): number => normalizeAudioProjectTempo(getAppView().activeCompositionSettings.tempo);
 
 /** As clips keep their text. */
-export const inActiveMeter = (ravoscript: string): string =>
-  normalizeRavoScript(ravoscript, getActiveTimeSignature(getAppView()));
+export function inActiveMeter(ravoscript: string): string {
+  const timeSignature = getActiveTimeSignature(getAppView());
+  return knownScript(ravoscript, timeSignature)?.isNormal ? ravoscript : normalizeRavoScript(ravoscript, timeSignature);
+}
 
 /** A beat of the timeline, which begins at 0. */
 export const finiteBeat = (beat: number | null | undefined, fallback = 0): number =>

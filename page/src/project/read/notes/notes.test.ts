@@ -1,3 +1,4 @@
+import { normalizeRavoScript, parseRavoScript } from "@corvane/midi-shared";
 import { entityVersion } from "@corvane/project-ops";
 import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { expect, it, vi } from "vitest";
@@ -10,7 +11,7 @@ import { CLIP_NOTES_CACHE_LIMIT, clipSourceNotes, getClipProjectedNotes, trackPr
 import { audioClipWindow, midiClipWindow, midiWindowCoveringNotes } from "./clipWindow.ts";
 import { performedClipNotes, toClipLocalNotes, toTimelineNotes, visibleClipNotes } from "./noteView.ts";
 import { assignPlaybackKeys, requireStablePlaybackKey } from "./playbackKeys.ts";
-import { isRavoScriptEmpty, projectRavoScriptToNotesWithId } from "./projectScript.ts";
+import { isRavoScriptEmpty, knownScript, projectRavoScriptToNotesWithId } from "./projectScript.ts";
 
 it("knows each note by its line, with the lines that it has swallowed", () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -71,6 +72,22 @@ const note = (startBeats: number, durationBeats: number, pitch = 60) => ({
 });
 const window = (startBeat: number, lengthBeats: number, contentOffsetBeats = 0) =>
   midiClipWindow({ startBeat, lengthBeats, contentOffsetBeats });
+
+it.each([
+  ["N: C4 @1:1 → 1\r\nC: Am @1:1 → 4\r\nN: rest @2:1 → 1\r\nN: C4 @1:2 → 1\r\n"],
+  ["N: C4 @1:1 → 1\nN: C4 @1:1 → 1"],
+  ["N: C4 @1:1 → 2\nN: C4 @1:2 → 1"],
+  ["nonsense\nN: C4 @1:1 → 1"],
+])("knows of %j what another reading would tell", (script) => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  projectRavoScriptToNotesWithId(script, "clip", "3/4");
+  const { notes, errors } = parseRavoScript(script, "3/4");
+  const isNormal = normalizeRavoScript(script, "3/4") === script;
+  const noteCount = notes.filter(({ type }) => type === "note").length;
+  expect(knownScript(script, "3/4")).toEqual(errors.length > 0 ? undefined : { meter: "3/4", noteCount, isNormal });
+  expect(knownScript(script, "4/4")).toBeUndefined();
+  warn.mockRestore();
+});
 
 it("cuts notes to the clip's window, and never to nothing when they are played", () => {
   const clip = window(8, 4, 2);

@@ -16,7 +16,32 @@ export const MIDI_NOTE_MAX = 127;
 const NO_NOTES: readonly ProjectedNote[] = Object.freeze([]);
 
 /** A note as a line says it. */
-type WrittenNote = RavoScriptNote & NoteValues & { readonly line: number };
+type WrittenNote = RavoScriptNote & NoteValues & { readonly occurrence: NoteOccurrence };
+
+/** What is known of a text since it was read. */
+interface ReadScript {
+  readonly meter: MeterOrUnits;
+  readonly noteCount: number;
+  /** No note overlaps another of its pitch. */
+  readonly isNormal: boolean;
+}
+
+/** Enough for the text before an edit and the one after it, whatever else is read between them. */
+const REMEMBERED_SCRIPTS = 8;
+const readScripts = new Map<string, ReadScript>();
+
+/** Spares a long text another reading. Nothing is known of a text with lines that can't be read. */
+export function knownScript(script: string, meter: MeterOrUnits): ReadScript | undefined {
+  const known = readScripts.get(script);
+  return known?.meter === meter ? known : undefined;
+}
+
+function rememberScript(script: string, known: ReadScript): void {
+  readScripts.delete(script);
+  const [oldest] = readScripts.size >= REMEMBERED_SCRIPTS ? readScripts.keys() : [];
+  if (oldest !== undefined) readScripts.delete(oldest);
+  readScripts.set(script, known);
+}
 
 /**
  * The notes that a script sounds, in order of start. Each is known by the line that wrote it: `"note:clip-7:line_3"`.
@@ -28,23 +53,27 @@ export function projectRavoScriptToNotesWithId(
   meter: MeterOrUnits = DEFAULT_BEATS_PER_BAR,
 ): readonly ProjectedNote[] {
   if (!script) return NO_NOTES;
-  const written = readNoteLines(script, meter);
-  const occurrences = occurrencesOf(written);
+  const { written, isReadable } = readNoteLines(script, meter);
   const sounding = resolveRavoScriptNoteOverlaps(written);
+  if (isReadable) {
+    const isAsWritten = (note: WrittenNote) => note.durationBeats === note.occurrence.note.durationBeats;
+    const isNormal = sounding.length === written.length && sounding.every(isAsWritten);
+    rememberScript(script, { meter, noteCount: sounding.length, isNormal });
+  }
   const swallowed = swallowedLines(written, sounding);
   const owner = key ?? "track_anon";
   const track = typeof key === "number" ? key : Number.parseInt(key ?? "", 10) || 1;
-  return sounding.map(({ line, pitch, startBeats, durationBeats, velocity }) => {
-    const collapsed = swallowed.get(line)?.map((each) => occurrences.get(each)!);
+  return sounding.map(({ occurrence, pitch, startBeats, durationBeats, velocity }) => {
+    const collapsed = swallowed.get(occurrence.line);
     return {
       pitch,
       startBeats,
       durationBeats,
       velocity,
       track,
-      id: `note:${owner}:line_${line}`,
-      sourceLineIndex: line,
-      occurrence: occurrences.get(line)!,
+      id: `note:${owner}:line_${occurrence.line}`,
+      sourceLineIndex: occurrence.line,
+      occurrence,
       ...(collapsed && { collapsed }),
       isPreview: false,
       previewType: null,
@@ -52,53 +81,66 @@ export function projectRavoScriptToNotesWithId(
   });
 }
 
-function readNoteLines(script: string, meterOrUnits: MeterOrUnits): WrittenNote[] {
+function readNoteLines(script: string, meterOrUnits: MeterOrUnits) {
   const meter = resolveMeter(meterOrUnits);
-  const notes: WrittenNote[] = [];
+  const written: WrittenNote[] = [];
   const errors: string[] = [];
-  for (const [line, text] of script.split(/\r?\n/).entries()) {
+  const ordinalOf = countRepetitions();
+  // A carriage return goes with the spaces at the line's end.
+  script.split("\n").forEach((text, line) => {
     const element = parseRavoScriptLine(text, meter);
     if (element.type === "error") errors.push(element.error);
-    if (element.type !== "note" || element.data.pitch === undefined) continue;
+    if (element.type !== "note" || element.data.pitch === undefined) return;
     const { type, pitch, startBeats, durationBeats, velocity, sourceLine } = element.data;
-    notes.push({ type, pitch, startBeats, durationBeats, velocity, sourceLine, line });
-  }
+    const note = { pitch, startBeats, durationBeats, velocity };
+    const occurrence = { line, note, ordinal: ordinalOf(note) };
+    written.push({ type, pitch, startBeats, durationBeats, velocity, sourceLine, occurrence });
+  });
   if (errors.length > 0) pageLogger.warn("[projectRavoScriptToNotesWithId] Parse errors:", errors);
-  return notes;
+  return { written, isReadable: errors.length === 0 };
 }
 
 /** Two lines with the same key say the same: `"60|0|1|100"`. */
 export const noteIdentityKey = ({ pitch, startBeats, durationBeats, velocity }: NoteValues): string =>
   `${pitch}|${startBeats}|${durationBeats}|${velocity}`;
 
-function occurrencesOf(written: readonly WrittenNote[]): ReadonlyMap<number, NoteOccurrence> {
+/** Tells of each note how many before it were exactly the same. */
+function countRepetitions(): (note: NoteValues) => number {
+  // Making a key of a note takes longer than reading it: only notes with the same pitch and start need one.
+  const firstAtPlace = new Map<number, NoteValues>();
   const counts = new Map<string, number>();
-  return new Map(
-    written.map(({ line, pitch, startBeats, durationBeats, velocity }) => {
-      const note = { pitch, startBeats, durationBeats, velocity };
-      const key = noteIdentityKey(note);
-      const ordinal = counts.get(key) ?? 0;
-      counts.set(key, ordinal + 1);
-      return [line, { line, note, ordinal }];
-    }),
-  );
+  return (note) => {
+    const place = note.startBeats * 128 + note.pitch;
+    const first = firstAtPlace.get(place);
+    if (!first) {
+      firstAtPlace.set(place, note);
+      return 0;
+    }
+    const firstKey = noteIdentityKey(first);
+    if (!counts.has(firstKey)) counts.set(firstKey, 1);
+    const key = noteIdentityKey(note);
+    const ordinal = counts.get(key) ?? 0;
+    counts.set(key, ordinal + 1);
+    return ordinal;
+  };
 }
 
-/** For the lines that still sound: those of the same pitch just before them that don't any more. */
+/** By the lines that still sound: those of the same pitch just before them that don't any more. */
 function swallowedLines(
   written: readonly WrittenNote[],
   sounding: readonly WrittenNote[],
-): ReadonlyMap<number, readonly number[]> {
-  const swallowed = new Map<number, readonly number[]>();
+): ReadonlyMap<number, readonly NoteOccurrence[]> {
+  const swallowed = new Map<number, readonly NoteOccurrence[]>();
   if (written.length === sounding.length) return swallowed;
-  const kept = new Set(sounding.map(({ line }) => line));
-  const waiting = new Map<number, number[]>();
-  for (const { pitch, line } of written.toSorted((a, b) => a.startBeats - b.startBeats)) {
-    const lines = waiting.get(pitch) ?? [];
-    if (!kept.has(line)) {
-      waiting.set(pitch, [...lines, line]);
-    } else if (lines.length > 0) {
-      swallowed.set(line, lines);
+  const kept = new Set(sounding.map(({ occurrence }) => occurrence));
+  const waiting = new Map<number, NoteOccurrence[]>();
+  for (const { pitch, occurrence } of written.toSorted((a, b) => a.startBeats - b.startBeats)) {
+    const before = waiting.get(pitch);
+    if (!kept.has(occurrence)) {
+      if (before) before.push(occurrence);
+      else waiting.set(pitch, [occurrence]);
+    } else if (before) {
+      swallowed.set(occurrence.line, before);
       waiting.delete(pitch);
     }
   }

@@ -20,12 +20,16 @@ export function resolveOccurrences(
   addresses: readonly NoteAddress[],
   current: ScriptRevision,
 ): readonly OccurrenceResolution[] {
-  const resolvers = new Map<ScriptRevision, OccurrenceResolver>();
+  // Each revision is compared once, since that takes a while with long texts. Null: its text is the current one.
+  const resolvers = new Map<ScriptRevision, OccurrenceResolver | null>([[current, null]]);
   return addresses.map(({ revision, occurrence }) => {
     if (revision.entityId !== current.entityId) return { ok: false, reason: "entity-changed", occurrence };
-    if (revision === current || revision.source === current.source) return { ok: true, line: occurrence.line };
-    const resolver = resolvers.get(revision) ?? new OccurrenceResolver(revision, current);
-    resolvers.set(revision, resolver);
+    let resolver = resolvers.get(revision);
+    if (resolver === undefined) {
+      resolver = revision.source === current.source ? null : new OccurrenceResolver(revision, current);
+      resolvers.set(revision, resolver);
+    }
+    if (!resolver) return { ok: true, line: occurrence.line };
     const found = resolver.resolve(occurrence);
     return typeof found === "number" ? { ok: true, line: found } : { ok: false, reason: found, occurrence };
   });

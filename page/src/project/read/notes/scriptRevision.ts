@@ -12,7 +12,8 @@ export function buildScriptRevision(
   source: string,
   notes: readonly Pick<ProjectedNote, "occurrence" | "collapsed">[],
 ): ScriptRevision {
-  const occurrences = notes.flatMap(({ occurrence, collapsed = [] }) => [occurrence, ...collapsed]);
+  const occurrences = notes.map(({ occurrence }) => occurrence);
+  for (const { collapsed } of notes) if (collapsed) occurrences.push(...collapsed);
   return { entityId, source, occurrences: occurrences.sort((a, b) => a.line - b.line) };
 }
 

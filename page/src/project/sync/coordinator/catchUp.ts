@@ -49,7 +49,7 @@ async function settleConfirmedOwnEntries(
   clientOpIds: readonly string[],
   events: readonly ProjectSyncEvent[],
 ): Promise<void> {
-  const givenUp = new Set(sync.store.listAll(["conflict", "dead"]).map(({ clientOpId }) => clientOpId));
+  const givenUp = new Set(sync.store.listStatuses(["conflict", "dead"]).map(({ clientOpId }) => clientOpId));
   for (const clientOpId of clientOpIds) {
     const event = events.find((each) => each.clientOpId === clientOpId);
     if (event) sync.store.markSynced(clientOpId, confirmedRevision(event.revision));

@@ -88,8 +88,10 @@ export class OutboxDrainWorker {
   readonly #waitingPasses = new Map<string, Promise<void>>();
   readonly #pausedProjects = new Set<string>();
   readonly #retryWakeTimers = new Map<string, ReturnType<typeof setTimeout>>();
-  /** How often in a row the service couldn't be reached for a project. */
+  /** How often in a row the service couldn't be reached for a project, or the store not be told what came of it. */
   readonly #unreachableTries = new Map<string, number>();
+  /** The entry of each project that has been claimed, until what came of it is stored. */
+  readonly #claimedEntries = new Map<string, string>();
   readonly #statuses = createEventChannel<ProjectSyncStatus>("projectSyncStatus");
   readonly #resolutions = createEventChannel<EntryResolution>("outboxEntryResolved");
   readonly #conflictListeners = new Set<(conflict: SyncConflict) => unknown>();
@@ -122,7 +124,7 @@ export class OutboxDrainWorker {
 
   /** Passes over projects that are on this device only: what these keep doesn't wait for anything. */
   async flushAll(): Promise<void> {
-    const projectIds = new Set(this.#ports.store.listAll(ACTIVE_OUTBOX_STATES).map(({ projectId }) => projectId));
+    const projectIds = new Set(this.#ports.store.listStatuses(ACTIVE_OUTBOX_STATES).map(({ projectId }) => projectId));
     const flush = async (projectId: string) => {
       if (await isCloudDrainEnabled(projectId)) await this.drainProject(projectId, { flush: true });
     };
@@ -145,7 +147,7 @@ export class OutboxDrainWorker {
 
   scheduleRetryWakeForProject(projectId: string): void {
     const due = this.#ports.store
-      .listAll(["retrying"])
+      .listStatuses(["retrying"])
       .filter((entry) => entry.projectId === projectId)
       .flatMap(({ nextAttemptAt }) => nextAttemptAt ?? []);
     if (due.length > 0) this.#scheduleRetryWake(projectId, Math.min(...due));
@@ -161,6 +163,31 @@ export class OutboxDrainWorker {
   }
 
   async #drainProjectLoop(projectId: string): Promise<void> {
+    try {
+      await this.#releaseClaimedEntry(projectId);
+      await this.#sendEntries(projectId);
+    } catch (error) {
+      if (this.#claimedEntries.has(projectId)) {
+        this.#scheduleNextTry(projectId);
+        await this.#releaseClaimedEntry(projectId).catch((fault) =>
+          pageLogger.warn("[OutboxDrainWorker] An edit is still held as being sent", fault),
+        );
+      }
+      throw error;
+    }
+    this.#emitStatus(projectId);
+  }
+
+  /** An entry whose outcome couldn't be stored would stay claimed, and hold up all that follow it. */
+  async #releaseClaimedEntry(projectId: string): Promise<void> {
+    const clientOpId = this.#claimedEntries.get(projectId);
+    if (clientOpId === undefined) return;
+    const { store } = this.#ports;
+    if ((await store.getEntry(clientOpId))?.state === "syncing") await store.resetToPending(clientOpId);
+    this.#claimedEntries.delete(projectId);
+  }
+
+  async #sendEntries(projectId: string): Promise<void> {
     while (!isOffline() && !this.isPaused(projectId) && (await canSendFor(projectId))) {
       if (await hasDurableBlock(projectId)) {
         this.pauseProject(projectId);
@@ -173,10 +200,12 @@ export class OutboxDrainWorker {
         if (this.#countEntries(projectId).pendingCount > 0) await this.#ports.store.refreshDurableEntries(projectId);
         break;
       }
+      this.#claimedEntries.set(projectId, entry.clientOpId);
       this.#emitStatus(projectId);
-      if ((await this.#sendEntry(entry)) === "stop") break;
+      const next = await this.#sendEntry(entry);
+      this.#claimedEntries.delete(projectId);
+      if (next === "stop") break;
     }
-    this.#emitStatus(projectId);
   }
 
   async #sendEntry(entry: OpQueueEntry): Promise<Next> {
@@ -265,11 +294,15 @@ export class OutboxDrainWorker {
   /** The hosted service has said nothing about the edit, so that uses up none of its tries. */
   async #sendAgainLater({ projectId, clientOpId }: OpQueueEntry): Promise<Next> {
     await this.#ports.store.releaseSyncing(clientOpId);
+    this.#scheduleNextTry(projectId);
+    this.#resolutions.emit({ clientOpId, result: "queued" });
+    return "stop";
+  }
+
+  #scheduleNextTry(projectId: string): void {
     const tries = (this.#unreachableTries.get(projectId) ?? 0) + 1;
     this.#unreachableTries.set(projectId, tries);
     this.#scheduleRetryWake(projectId, Date.now() + outboxRetryDelayMs(tries));
-    this.#resolutions.emit({ clientOpId, result: "queued" });
-    return "stop";
   }
 
   /**
@@ -307,7 +340,7 @@ export class OutboxDrainWorker {
   }
 
   #countEntries(projectId: string) {
-    const entries = this.#ports.store.listAll(COUNTED_STATES).filter((entry) => entry.projectId === projectId);
+    const entries = this.#ports.store.listStatuses(COUNTED_STATES).filter((entry) => entry.projectId === projectId);
     const count = (states: readonly OpQueueEntry["state"][]) =>
       entries.filter(({ state }) => states.includes(state)).length;
     return {

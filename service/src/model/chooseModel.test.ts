@@ -1,0 +1,45 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { jsonSchema, streamText, tool } from "ai";
+import { expect, test } from "vitest";
+import type { ProviderKeys } from "../settings/providerKeys.ts";
+import { createModelChooser } from "./chooseModel.ts";
+
+/** A server that numbers its calls anew in each conversation. */
+const server = createServer((_, response) => {
+  const call = { index: 0, id: "call_1", type: "function", function: { name: "play", arguments: "" } };
+  const input = { index: 0, function: { arguments: "{}" } };
+  const chunks = [
+    { delta: { role: "assistant", tool_calls: [call] }, finish_reason: null },
+    { delta: { tool_calls: [input] }, finish_reason: null },
+    { delta: {}, finish_reason: "tool_calls" },
+  ];
+  response.writeHead(200, { "Content-Type": "text/event-stream" });
+  for (const chunk of chunks) {
+    response.write(
+      `data: ${JSON.stringify({ id: "1", created: 0, model: "m", choices: [{ index: 0, ...chunk }] })}\n\n`,
+    );
+  }
+  response.end("data: [DONE]\n\n");
+});
+
+test("a local model's tool calls have ids that no other conversation has", async () => {
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
+  const { model } = await createModelChooser({} as ProviderKeys, { baseUrl, model: "m" }).choose("user", {}, null);
+  async function callIdsOfChat(): Promise<string[]> {
+    const play = tool({ inputSchema: jsonSchema({ type: "object" }) });
+    const ids: string[] = [];
+    for await (const part of streamText({ model, prompt: "Play", tools: { play } }).fullStream) {
+      if (part.type === "tool-input-start" || part.type === "tool-input-delta") ids.push(part.id);
+      if (part.type === "tool-call") ids.push(part.toolCallId);
+    }
+    return ids;
+  }
+  const [first, second] = [await callIdsOfChat(), await callIdsOfChat()];
+  server.close();
+  expect(first).toHaveLength(3);
+  // What is streamed of a call belongs to it.
+  expect([new Set(first).size, new Set(second).size, new Set([...first, ...second]).size]).toEqual([1, 1, 2]);
+});
