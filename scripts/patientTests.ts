@@ -1,7 +1,7 @@
 import { vi } from "vitest";
 
 // On a busy machine everything takes longer. What comes at all is waited for; only what never comes costs the time.
-const PATIENCE_MS = 15_000;
+const PATIENCE_MS = 30_000;
 
 const waitFor = vi.waitFor;
 vi.waitFor = (callback, options) =>
