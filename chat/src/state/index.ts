@@ -10,7 +10,6 @@ export * from "./chatTaskListWriter.ts";
 export * from "./composerAttachmentsSlice.ts";
 export * from "./composerDecisions.ts";
 export type * from "./composerDrafts.ts";
-export * from "./latestValue.ts";
 export * from "./localChatClient.ts";
 export * from "./queuedFollowUp.ts";
 export * from "./useAgentChatSession.ts";

@@ -1,5 +1,6 @@
 import { sessionStore } from "@corvane/page/session";
-import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
+import { useLatest } from "@corvane/page/ui";
+import { type RefObject, useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import type { ChatSessionSnapshot } from "../session/chatSessionSnapshot.ts";
 import { DEFAULT_CHAT_SESSION_SNAPSHOT } from "../session/chatSessionSnapshot.ts";
 import type { AgentChatSession } from "../session/turn/agentChatSession.ts";
@@ -7,7 +8,6 @@ import type { AskRequest } from "../session/turn/agentChatSessionConfig.ts";
 import { useChatSessionRegistry } from "./ChatRuntimeProvider.tsx";
 import type { ChatSessionRegistry, ChatViewHandlers } from "./chatSessionRegistry.ts";
 import { chatStore } from "./chatSlice.ts";
-import { useLatest } from "./latestValue.ts";
 
 export interface ChatSessionView extends ChatViewHandlers {
   readonly projectId: string | null;
@@ -44,7 +44,7 @@ export function useAgentChatSession(view: ChatSessionView): ChatSessionBinding {
     bound?.getSnapshot ?? (() => DEFAULT_CHAT_SESSION_SNAPSHOT),
   );
   const operations = useMemo(() => {
-    const current = () => openCurrentSession(registry, latest(), handlers);
+    const current = () => openCurrentSession(registry, latest.current, handlers);
     return {
       ask: async (request: AskRequest) => current()?.ask(request),
       stop: () => current()?.stop(),
@@ -83,25 +83,25 @@ function openCurrentSession(
 }
 
 /** Made once: a session that outlives a render still reaches what the view has by then. */
-function forwardingHandlers(latest: () => ChatSessionView): Omit<ChatViewHandlers, "persistenceMode"> {
+function forwardingHandlers(latest: RefObject<ChatSessionView>): Omit<ChatViewHandlers, "persistenceMode"> {
   return {
-    onPatchReady: (patch) => latest().onPatchReady?.(patch),
-    onDetailView: (view) => latest().onDetailView?.(view),
-    onPianoRollFocus: (trackId, reason) => latest().onPianoRollFocus?.(trackId, reason),
-    onSelectTrack: (trackId) => latest().onSelectTrack?.(trackId),
-    onMessagesReloaded: (messages) => latest().onMessagesReloaded?.(messages),
+    onPatchReady: (patch) => latest.current.onPatchReady?.(patch),
+    onDetailView: (view) => latest.current.onDetailView?.(view),
+    onPianoRollFocus: (trackId, reason) => latest.current.onPianoRollFocus?.(trackId, reason),
+    onSelectTrack: (trackId) => latest.current.onSelectTrack?.(trackId),
+    onMessagesReloaded: (messages) => latest.current.onMessagesReloaded?.(messages),
     async onPersistMessages(chatId, messages) {
-      const { onPersistMessages } = latest();
+      const { onPersistMessages } = latest.current;
       if (!onPersistMessages) throw new Error("Chat message persistence is unavailable.");
       await onPersistMessages(chatId, messages);
     },
     async replaceTaskList(list) {
-      const { replaceTaskList } = latest();
+      const { replaceTaskList } = latest.current;
       if (!replaceTaskList) throw new Error("Chat task-list persistence is unavailable.");
       return replaceTaskList(list);
     },
-    settleOpenTasks: async (chat) => latest().settleOpenTasks?.(chat),
+    settleOpenTasks: async (chat) => latest.current.settleOpenTasks?.(chat),
     getAskQuestionContinuationOptions: async (chat) =>
-      (await latest().getAskQuestionContinuationOptions?.(chat)) ?? null,
+      (await latest.current.getAskQuestionContinuationOptions?.(chat)) ?? null,
   };
 }

@@ -40,6 +40,7 @@ export * from "./transcript/copy/copyText.ts";
 export * from "./transcript/errors/describeRunError.ts";
 export * from "./transcript/errors/describeToolActionError.ts";
 export * from "./transcript/list/ChatMessageList.tsx";
+export * from "./transcript/list/scrollToChatMessage.ts";
 export * from "./transcript/list/useOnlineStatus.ts";
 export * from "./transcript/message/turns.ts";
 export * from "./transcript/questionResponses.ts";

@@ -62,6 +62,14 @@ it.each([
   expect(groups.flatMap(({ fields }) => fields.map((each) => [each.label, each.before, each.after]))).toEqual(expected);
 });
 
+it("names a lane that is gone by what is known of it", () => {
+  const point = { timeBeats: 0, value: 0.5 };
+  const points = mutation("1", { path: "automationLanes.x.points", before: [], after: [point] });
+  const removed = mutation("2", { path: "automationLanes.y", before: { target: { kind: "midi", controller: 7 } } });
+  const titles = [points, removed].flatMap((each) => buildFieldGroups(each)).map(({ title }) => title);
+  expect(titles).toEqual(["Automation", "CC 7 automation"]);
+});
+
 it("labels as many bars as there is room for", () => {
   expect(arrangementBarTicks(0, 48, 4).map(({ bar }) => bar)).toEqual([1, 5, 9, 13]);
   expect(arrangementBarTicks(4, 12, 4).map(({ bar }) => bar)).toEqual([2, 3, 4]);

@@ -129,8 +129,7 @@ function titleOf(change: EntityChange, { changes, names, previewsByClip }: Diffi
   if (typeof name === "string") return name;
   const known = (kind === "clip" && previewsByClip.get(id)?.name) || names.get(reference);
   if (known) return known;
-  const target = kind === "automation_lane" ? record?.target : undefined;
-  return target ? automationLaneTitle(target) : fieldLabel(kind);
+  return kind === "automation_lane" ? automationLaneTitle(record?.target) : fieldLabel(kind);
 }
 
 /** Null for what is shown elsewhere, or not at all. */

@@ -11,8 +11,8 @@ import { Button, Icon, IconButton, Spinner } from "@corvane/page/ui";
 import { useMemo, useState } from "react";
 import { ForceRevertDialog } from "../../views/index.ts";
 import { formatRelativeTime } from "../agentCards/times.ts";
-import { type ChangeGroup, groupMutationsByTrack, PROJECT_GROUP_KEY } from "../model/changeGroups.ts";
-import { buildChangeGroupView, type ChangeGroupView } from "../model/changeGroupView.ts";
+import { type ChangeGroup, type EntityNames, groupMutationsByTrack, PROJECT_GROUP_KEY } from "../model/changeGroups.ts";
+import { buildChangeGroupView } from "../model/changeGroupView.ts";
 import { type PreviewSide, turnClipPreviews } from "../model/clipPreviews.ts";
 import { combineGroupMutations } from "../model/combineGroupMutations.ts";
 import { type ReceiptMeters, resolveReceiptMeters } from "../model/receiptMeters.ts";
@@ -33,11 +33,6 @@ import { useReviewLookups } from "./useReviewLookups.ts";
 
 /** In beats, where neither the notes nor the clip say how long it is. */
 const AUDITION_FALLBACK_BEATS = 4;
-
-interface ViewedGroup {
-  readonly group: ChangeGroup;
-  readonly view: ChangeGroupView;
-}
 
 /** What the agent has changed in the open project, to see, to hear and to take back. */
 export function ChangesPanel() {
@@ -98,10 +93,10 @@ function Turns({ review }: { readonly review: ChangeReview }) {
       new Map(
         turns.map(({ assistantMessageId, mutations }) => [
           assistantMessageId,
-          groupMutationsByTrack(mutations, lookups).map((group) => viewGroup(group, meters, lookups.names)),
+          groupMutationsByTrack(mutations, lookups),
         ]),
       ),
-    [turns, lookups, meters],
+    [turns, lookups],
   );
   const trackColorById = useMemo(
     () =>
@@ -130,7 +125,7 @@ function Turns({ review }: { readonly review: ChangeReview }) {
   const groupsOf = (turn: AgentMutationTurn) => groupsByTurn.get(turn.assistantMessageId) ?? [];
   const latestGroups = groupsOf(latest);
   const preview = model && countChangedTracks(latestGroups) > 1 ? model : null;
-  const shared = { review, auditions, trackColorById };
+  const shared = { review, auditions, trackColorById, meters, names: lookups.names };
 
   const togglePreview = () => {
     if (isPreviewShown) auditions.stopWithin("arrangement:");
@@ -200,14 +195,8 @@ function Turns({ review }: { readonly review: ChangeReview }) {
   );
 }
 
-function viewGroup(group: ChangeGroup, meters: ReceiptMeters, names: ReadonlyMap<string, string>): ViewedGroup {
-  const { key, mutations } = group;
-  const lastMeters = meters.get(mutations.at(-1)?.receiptReference ?? "");
-  return { group, view: buildChangeGroupView(combineGroupMutations(key, mutations, meters), names, lastMeters) };
-}
-
-const countChangedTracks = (groups: readonly ViewedGroup[]): number =>
-  new Set(groups.flatMap(({ group }) => group.trackIds)).size;
+const countChangedTracks = (groups: readonly ChangeGroup[]): number =>
+  new Set(groups.flatMap(({ trackIds }) => trackIds)).size;
 
 /** Empty for what is no time. */
 export function formatTurnAge(terminalAt: number, now = Date.now()): string {
@@ -218,7 +207,7 @@ export function formatTurnAge(terminalAt: number, now = Date.now()): string {
 
 interface TurnProps {
   readonly turn: AgentMutationTurn;
-  readonly groups: readonly ViewedGroup[];
+  readonly groups: readonly ChangeGroup[];
   readonly review: ChangeReview;
 }
 
@@ -226,7 +215,7 @@ function TurnHeader({ turn, groups, review }: TurnProps) {
   const count = countChangedTracks(groups);
   const parts = [
     count > 0 && `${count} ${count === 1 ? "track" : "tracks"} changed`,
-    groups.some(({ group }) => group.key === PROJECT_GROUP_KEY) && "project settings",
+    groups.some(({ key }) => key === PROJECT_GROUP_KEY) && "project settings",
   ];
   const receiptReferences = turnRevertReferences([turn]);
   const isUnrevertable = hasUnrevertableMutation([turn]);
@@ -252,16 +241,28 @@ function TurnHeader({ turn, groups, review }: TurnProps) {
 interface GroupRowsProps extends TurnProps {
   readonly auditions: Auditions;
   readonly trackColorById: ReadonlyMap<string, number>;
+  readonly meters: ReceiptMeters;
+  readonly names: EntityNames;
   readonly isOpen?: boolean;
 }
 
-function GroupRows({ turn, groups, review, auditions, trackColorById, isOpen }: GroupRowsProps) {
-  return groups.map(({ group, view }) => {
+function GroupRows({ turn, groups, review, auditions, trackColorById, meters, names, isOpen }: GroupRowsProps) {
+  // Here, since it reads all notes of the clips: most turns are closed.
+  const views = useMemo(
+    () =>
+      groups.map(({ key, mutations }) => {
+        const lastMeters = meters.get(mutations.at(-1)?.receiptReference ?? "");
+        return buildChangeGroupView(combineGroupMutations(key, mutations, meters), names, lastMeters);
+      }),
+    [groups, meters, names],
+  );
+  return groups.map((group, index) => {
     const rowKey = `${turn.assistantMessageId}:${group.key}`;
     return (
       <ChangeGroupRow
         key={rowKey}
-        {...{ group, view, trackColorById }}
+        {...{ group, trackColorById }}
+        view={views[index]!}
         busy={review.isBusy}
         auditionKeyPrefix={rowKey}
         auditionState={auditions.state}
@@ -291,7 +292,7 @@ function EarlierTurn({ number, ...props }: Omit<GroupRowsProps, "isOpen"> & { re
       <button type="button" className="earlier-turn" aria-expanded={isExpanded} onClick={toggle}>
         <Icon name={isExpanded ? "chevron-down" : "chevron-right"} size={14} />
         <span>Turn {number}</span>
-        <span className="label cut grow">{groups.map(({ group }) => group.title).join(", ")}</span>
+        <span className="label cut grow">{groups.map(({ title }) => title).join(", ")}</span>
         <span className="label">{formatTurnAge(turn.terminalAt)}</span>
       </button>
       {isExpanded && (

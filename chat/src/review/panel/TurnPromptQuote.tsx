@@ -1,4 +1,4 @@
-import { type ChatMessage, useOptionalChatContext } from "../../views/index.ts";
+import { type ChatMessage, scrollToChatMessage, useOptionalChatContext } from "../../views/index.ts";
 
 const TURN_PROMPT_MAX_CHARS = 90;
 
@@ -11,7 +11,7 @@ export function TurnPromptQuote({ assistantMessageId }: { readonly assistantMess
       type="button"
       className="turn-quote cut"
       title="Show in chat"
-      onClick={() => scrollToChatMessage(prompt.messageId)}
+      onClick={() => void scrollToChatMessage(prompt.messageId)}
     >
       “{prompt.text}”
     </button>
@@ -29,9 +29,4 @@ export function findTurnPrompt(
   if (!message || !text) return null;
   const isLong = text.length > TURN_PROMPT_MAX_CHARS;
   return { messageId: message.id, text: isLong ? `${text.slice(0, TURN_PROMPT_MAX_CHARS - 1)}…` : text };
-}
-
-function scrollToChatMessage(messageId: string): void {
-  const message = document.querySelector(`[data-message-id="${CSS.escape(messageId)}"]`);
-  message?.scrollIntoView({ behavior: "smooth", block: "center" });
 }

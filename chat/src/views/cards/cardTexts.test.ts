@@ -1,4 +1,5 @@
 import { getToolDefinition, isInspectAudioResultData, type ToolName } from "@corvane/agent-contracts";
+import { exportFileNotice } from "@corvane/editors/media/export";
 import { createElement } from "react";
 import { renderToStaticMarkup } from "react-dom/server";
 import { expect, test } from "vitest";
@@ -14,7 +15,6 @@ import { describeInspectResult } from "./describeInspectResult.ts";
 import { describeMutationResult } from "./describeMutationResult.ts";
 import { describeTransportResult } from "./describeTransportResult.ts";
 import { describeMediaResult } from "./media/describeMediaResult.ts";
-import { exportFileNotice } from "./media/exportFileNotice.ts";
 import { RetiredReadToolLine } from "./RetiredReadToolLine.tsx";
 import type { RetiredReadTool } from "./retiredReadTools.ts";
 import { getToolCallCardEntry } from "./toolCallCardRegistry.ts";

@@ -4,8 +4,7 @@ import { isRecord } from "@corvane/sound-catalog";
 
 export type ResultData = Readonly<Record<string, unknown>>;
 
-export const recordOf = (value: unknown): ResultData | undefined =>
-  isRecord(value) && !Array.isArray(value) ? value : undefined;
+export const recordOf = (value: unknown): ResultData | undefined => (isRecord(value) ? value : undefined);
 
 export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
 

@@ -1,6 +1,6 @@
 import { shellStore } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
-import { requestRename } from "@corvane/page/ui";
+import { requestRename, useLatest } from "@corvane/page/ui";
 import {
   type ContextMenuBuilder,
   type ContextMenuItem,
@@ -8,7 +8,6 @@ import {
   useWorkspaceContextMenu,
 } from "@corvane/page/ui/menu/contextMenu";
 import { type MouseEvent, type PointerEvent, useState } from "react";
-import { useLatest } from "../../state/latestValue.ts";
 import { type ChatContextValue, useChatContext } from "../provider/chatContext.ts";
 import { type ChatCopyMenuItem, chatCopyMenuItemsForMessage } from "../transcript/copy/copyMenuItems.ts";
 import { copyTextToClipboard } from "../transcript/copy/copyText.ts";
@@ -34,8 +33,8 @@ export function useChatContextMenu() {
             ...{ id, label, command },
             onSelect: () => void copyTextToClipboard(text).then(closeMenu),
           })),
-          { id: "chat-new", label: "New chat", onSelect: after(latest().startNewChat) },
-          ...currentChatItems(latest().chat, after),
+          { id: "chat-new", label: "New chat", onSelect: after(latest.current.startNewChat) },
+          ...currentChatItems(latest.current.chat, after),
         ];
         return [{ id: "chat", title: "Chat", items }];
       },

@@ -3,24 +3,18 @@ import { projectStore } from "@corvane/page/project/catalog";
 import { getProjectView, selectTrack } from "@corvane/page/project/read";
 import { initializationStore, sessionStore } from "@corvane/page/session";
 import { useUserSettings } from "@corvane/page/settings";
+import { useLatest } from "@corvane/page/ui";
 import { type ReactNode, useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import { useChatDisplayOptions } from "../../session/chatDisplayOptions.ts";
 import { useChatSessionRegistry } from "../../state/ChatRuntimeProvider.tsx";
 import { chatStore } from "../../state/chatSlice.ts";
-import { useLatest } from "../../state/latestValue.ts";
 import { type ChatSessionBinding, useAgentChatSession } from "../../state/useAgentChatSession.ts";
 import { useChatStreamCapacity } from "../../state/useChatStreamCapacity.ts";
 import { getOperationConfirmationRegistry } from "../../tools/ports/operationConfirmations.ts";
+import { withOptimisticMessage, withoutOptimisticMessage } from "./bootstrapMessage.ts";
 import { ChatContext, type ChatContextValue } from "./chatContext.ts";
 import { isClientPersistedChat, isLocalChat } from "./chatLookup.ts";
-import {
-  cancelGeneration,
-  chatTaskLists,
-  questionContinuation,
-  updateLocalChatTitle,
-  withOptimisticMessage,
-  withoutOptimisticMessage,
-} from "./chatOperations.ts";
+import { cancelGeneration, chatTaskLists, questionContinuation, updateLocalChatTitle } from "./chatOperations.ts";
 import { onChatAtRest } from "./chatsAtRest.ts";
 import { createFollowUps } from "./followUps.ts";
 import { createMessageAttachments } from "./messageAttachments.ts";
@@ -44,9 +38,10 @@ export function ChatProvider({ children, onPatchReady }: ChatProviderProps) {
   const chatsByProjectId = chatStore.use.chatsByProjectId();
   const isClientPersisted = isClientPersistedChat(projectId, chatId, availableChats, projects, chatsByProjectId);
   const { settings, updateUserSettings } = useUserSettings();
-  const readSettings = useLatest(settings);
+  const latestSettings = useLatest(settings);
+  const [readSettings] = useState(() => () => latestSettings.current);
   const { liveToolChatIds } = useChatDisplayOptions();
-  const readLiveToolChatIds = useLatest(liveToolChatIds);
+  const latestLiveToolChatIds = useLatest(liveToolChatIds);
 
   const binding = useAgentChatSession({
     ...{ projectId, chatId, onPatchReady, ...chatTaskLists },
@@ -55,18 +50,18 @@ export function ChatProvider({ children, onPatchReady }: ChatProviderProps) {
     onPersistMessages: persistChatMessages,
     getAskQuestionContinuationOptions: (chat) => questionContinuation({ settings: readSettings }, chat),
   });
-  const readBinding = useLatest(binding);
+  const latestBinding = useLatest(binding);
   const { transcripts, send, followUps } = useMemo(() => {
     const desk: ChatDesk = {
       registry,
-      transcripts: new StoredTranscripts(registry, readLiveToolChatIds),
+      transcripts: new StoredTranscripts(registry, () => latestLiveToolChatIds.current),
       settings: readSettings,
-      ask: (request) => readBinding().ask(request),
+      ask: (request) => latestBinding.current.ask(request),
     };
     const sendMessage: SendMessage = createMessageSender(desk, () => queue);
     const queue = createFollowUps(desk, sendMessage);
     return { transcripts: desk.transcripts, send: sendMessage, followUps: queue };
-  }, [registry, readLiveToolChatIds, readSettings, readBinding]);
+  }, [registry, latestLiveToolChatIds, readSettings, latestBinding]);
 
   const session = (chatId && projectId && registry.getSession(chatId)) || null;
   const bootstrapStatus = initializationStore.use.bootstrapStatus();
@@ -101,7 +96,7 @@ export function ChatProvider({ children, onPatchReady }: ChatProviderProps) {
       }),
   });
 
-  const [operations] = useState(() => chatOperations(readBinding));
+  const [operations] = useState(() => chatOperations(() => latestBinding.current));
   const agentMutationTurns = useAgentMutationTurns(projectId, useChatStreamCapacity().runLedgerTerminalVersion);
   const destructiveConfirmationsByToolCallId = useConfirmations();
   const queuedFollowUp = chatStore((state) => (chatId && state.queuedFollowUpByChatId.get(chatId)) || null);

@@ -14,6 +14,18 @@ export function optimisticBootstrapMessage(text: string, id: string | null | und
   return { id, role: "user", parts: [{ type: "text", text: said }], metadata: { isOptimisticBootstrap: true } };
 }
 
+export const withOptimisticMessage =
+  (text: string, messageId: string) =>
+  (messages: readonly ChatMessage[]): readonly ChatMessage[] => {
+    const message = optimisticBootstrapMessage(text, messageId);
+    return message && !messages.some(({ id }) => id === messageId) ? [...messages, message] : messages;
+  };
+
+export const withoutOptimisticMessage =
+  (messageId: string) =>
+  (messages: readonly ChatMessage[]): readonly ChatMessage[] =>
+    messages.filter((message) => message.id !== messageId || !isOptimisticBootstrapMessage(message));
+
 /** Only the first message of a new chat needs no messages before it. */
 export const canSendWhileMessagesLoad = (
   loading: boolean,

@@ -9,7 +9,6 @@ import { chatStore } from "../../state/chatSlice.ts";
 import { createChatTaskListWriter } from "../../state/chatTaskListWriter.ts";
 import type { ContinuationOptions } from "../../tools/questions/agentQuestionCoordinator.ts";
 import { buildAgentClientContext } from "./agentClientContext.ts";
-import { isOptimisticBootstrapMessage, optimisticBootstrapMessage } from "./bootstrapMessage.ts";
 import { knownChat, persistenceModeOf, readChatTaskList } from "./chatLookup.ts";
 import type { ChatDesk } from "./messageSender.ts";
 import type { StoredTranscripts } from "./storedTranscripts.ts";
@@ -28,18 +27,6 @@ export function cancelGeneration(session: AgentChatSession, transcripts: StoredT
   session.setMessages(repairInterruptedChatMessages(messages, session.chatId, "always").messages as ChatMessage[]);
   transcripts.save(session);
 }
-
-export const withOptimisticMessage =
-  (text: string, messageId: string) =>
-  (messages: readonly ChatMessage[]): readonly ChatMessage[] => {
-    const message = optimisticBootstrapMessage(text, messageId);
-    return message && !messages.some(({ id }) => id === messageId) ? [...messages, message] : messages;
-  };
-
-export const withoutOptimisticMessage =
-  (messageId: string) =>
-  (messages: readonly ChatMessage[]): readonly ChatMessage[] =>
-    messages.filter((message) => message.id !== messageId || !isOptimisticBootstrapMessage(message));
 
 /** How a turn goes on after the user's answers, also in a chat that they have left meanwhile. */
 export async function questionContinuation(

@@ -29,7 +29,8 @@ import { ChatSessionRegistry } from "../../state/chatSessionRegistry.ts";
 import { chatSlice, chatStore } from "../../state/chatSlice.ts";
 import { composerAttachmentsSlice } from "../../state/composerAttachmentsSlice.ts";
 import { getOperationConfirmationRegistry } from "../../tools/ports/operationConfirmations.ts";
-import { questionContinuation, withOptimisticMessage } from "./chatOperations.ts";
+import { withOptimisticMessage } from "./bootstrapMessage.ts";
+import { questionContinuation } from "./chatOperations.ts";
 import { onChatAtRest } from "./chatsAtRest.ts";
 import { createFollowUps, type FollowUps } from "./followUps.ts";
 import { createHistoricalMessageEditor } from "./historicalMessageEdit.ts";
@@ -297,8 +298,10 @@ it("gives a message back that was stopped, or left behind, before it was sent", 
     await open(other);
     return true;
   };
-  expect(await send("Suggested", { attachments })).toBe(false);
+  session.setMessages(withOptimisticMessage("Suggested", "first"));
+  expect(await send("Suggested", { attachments, messageId: "first" })).toBe(false);
   expect([draft(chatId), draft(other), restore.mock.calls.length]).toEqual(["Next\n\nMine\n\nSuggested", undefined, 1]);
+  expect(shown(chatId)).toEqual(["Old"]);
 });
 
 it("asks before a project is left at work, and keeps what the agent has said", async () => {

@@ -11,7 +11,7 @@ import { readModelRequest } from "../../state/chatModelRequest.ts";
 import type { ChatSessionRegistry } from "../../state/chatSessionRegistry.ts";
 import { chatStore } from "../../state/chatSlice.ts";
 import { buildAgentClientContext } from "./agentClientContext.ts";
-import { canSendWhileMessagesLoad } from "./bootstrapMessage.ts";
+import { canSendWhileMessagesLoad, withoutOptimisticMessage } from "./bootstrapMessage.ts";
 import { persistenceModeOf } from "./chatLookup.ts";
 import { appendToComposerDraft } from "./followUpAttachments.ts";
 import type { HistoricalEdit } from "./historicalMessageEdit.ts";
@@ -160,6 +160,8 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
   ): Promise<boolean> {
     const { chatId, projectId, prompt, attachments } = message;
     const shownMessages = (): readonly ChatMessage[] => sessionOf()?.getSnapshot().messages ?? [];
+    /** The start view reaches only the open chat, and the user may have left this one. */
+    const hideUnsent = () => sessionOf()?.setMessages(withoutOptimisticMessage(messageId));
     const modelRequest = readModelRequest(desk.settings());
     const persistenceMode = edit ? "client" : persistenceModeOf(projectId, chatId);
     const clientContext = await buildAgentClientContext({
@@ -171,6 +173,7 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
     if (!isStillOpen()) {
       if (message.draftRevision === null) appendToComposerDraft(chatId, prompt);
       attachments.restore({ projectId, chatId }, shownMessages());
+      hideUnsent();
       return false;
     }
 
@@ -191,6 +194,7 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
       // Nobody else has the text any more.
       else if (isStopped && !isShown && message.draftRevision === null) appendToComposerDraft(chatId, prompt);
       attachments.restore({ projectId, chatId }, shownMessages());
+      hideUnsent();
       if (isStopped) return false;
       const isOverLimit = error instanceof Error && error.message.includes("Maximum concurrent agent generations");
       if (edit || followUp || !isOverLimit) throw error;

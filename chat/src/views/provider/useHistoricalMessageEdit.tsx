@@ -1,6 +1,6 @@
+import { useLatest } from "@corvane/page/ui";
 import { type ReactNode, useMemo } from "react";
 import { useStore } from "zustand";
-import { useLatest } from "../../state/latestValue.ts";
 import { ForceRevertDialog } from "./ForceRevertDialog.tsx";
 import { HistoricalMessageEditDialog } from "./HistoricalMessageEditDialog.tsx";
 import { createHistoricalMessageEditor, type HistoricalEditPorts } from "./historicalMessageEdit.ts";
@@ -31,9 +31,9 @@ export function useHistoricalMessageEdit(options: HistoricalMessageEditOptions):
     () =>
       createHistoricalMessageEditor({
         registry,
-        settings: () => latest().settings(),
-        updateUserSettings: (patch) => latest().updateUserSettings(patch),
-        sendPreparedMessage: (...prepared) => latest().sendPreparedMessage(...prepared),
+        settings: () => latest.current.settings(),
+        updateUserSettings: (patch) => latest.current.updateUserSettings(patch),
+        sendPreparedMessage: (...prepared) => latest.current.sendPreparedMessage(...prepared),
       }),
     [registry, latest],
   );

@@ -77,7 +77,21 @@ it("draws of a long chat only what is near the view, and keeps the end in view",
   await page.evaluate("document.querySelector('[data-chat-message-list]').scrollTop = 0");
   await page.getByText("Message 0", { exact: true }).waitFor();
   expect(await drawn.count()).toBeLessThan(300);
+  await page.evaluate("transcript.scrollToChatMessage('m1000')");
+  const top = await page.evaluate("document.querySelector('[data-message-id=m1000]').getBoundingClientRect().top");
+  expect(Math.abs(Number(top) - 380)).toBeLessThan(40);
+  expect(await drawn.count()).toBeLessThan(400);
   expect(errors).toEqual([]);
+});
+
+it("keeps what was asked above a reply of many pages", async () => {
+  const { page, show } = opened;
+  const reply = "And so on. ".repeat(1000);
+  await show({ messages: [message("u", "user", text("Tell me all")), message("a", "assistant", text(reply))] });
+  await page.getByText("Tell me all").waitFor();
+  expect(await page.getByText("Tell me all").evaluate((element) => element.getBoundingClientRect().top)).toBeLessThan(
+    60,
+  );
 });
 
 it("says that the agent works once its reply stands still", async () => {

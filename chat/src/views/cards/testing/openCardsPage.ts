@@ -36,6 +36,7 @@ export async function openCardsPage(project: EngineProjectSnapshot): Promise<Car
   const browser = await chromium.launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
   const page = await browser.newPage({ viewport: { width: 400, height: 900 } });
   page.setDefaultTimeout(20_000);
+  page.setDefaultNavigationTimeout(30_000);
   const errors: string[] = [];
   page.on("pageerror", (error) => errors.push(error.message));
   page.on("console", (message) => void (message.type() === "error" && errors.push(message.text())));

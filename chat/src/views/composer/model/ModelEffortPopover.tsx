@@ -7,6 +7,7 @@ import {
   POPUP_VIEWPORT_MARGIN_PX,
   ThemedPortal,
   useEscapeKey,
+  useLatest,
 } from "@corvane/page/ui";
 import {
   type CSSProperties,
@@ -17,7 +18,6 @@ import {
   useRef,
   useState,
 } from "react";
-import { useLatest } from "../../../state/latestValue.ts";
 import { AdvancedModelView } from "./AdvancedModelView.tsx";
 import { PresetPickerView } from "./PresetPickerView.tsx";
 import type { ModelControl } from "./useModelControl.ts";
@@ -129,8 +129,8 @@ function useCloseOutside(elements: readonly RefObject<HTMLElement | null>[], onC
   const latest = useLatest({ elements, onClose });
   useEffect(() => {
     const check = ({ target }: Event) => {
-      const isInside = latest().elements.some(({ current }) => current?.contains(target as Node));
-      if (!isInside) latest().onClose();
+      const isInside = latest.current.elements.some(({ current }) => current?.contains(target as Node));
+      if (!isInside) latest.current.onClose();
     };
     const listening = new AbortController();
     const options = { capture: true, signal: listening.signal };

@@ -9,12 +9,12 @@ import {
   MENU_TRAILING_ICON_CLASS,
   menuItemClassName,
 } from "@corvane/page/ui";
+import { useEffect } from "react";
 import { AnchoredMenu } from "../../composer/AnchoredMenu.tsx";
 import { useProjectNavigation } from "../../provider/ProjectSwitchProvider.tsx";
 
 /** Where the conversation will take place. */
 export function ProjectSelector({ disabled }: { readonly disabled: boolean }) {
-  const projects = projectStore.use.projects();
   const openId = sessionStore.use.projectId();
   const openName = sessionStore.use.projectName();
   const { navigateToProject } = useProjectNavigation();
@@ -62,19 +62,13 @@ export function ProjectSelector({ disabled }: { readonly disabled: boolean }) {
             <Icon name="plus" size={14} className={MENU_ITEM_ICON_CLASS} />
             New project
           </button>
-          {projects.length > 0 && (
-            <>
-              <hr className={MENU_SEPARATOR_CLASS} />
-              <ProjectItems
-                projects={projects}
-                openId={openId}
-                onChoose={({ id, name }) => {
-                  close();
-                  void navigateToProject(id, name);
-                }}
-              />
-            </>
-          )}
+          <ProjectItems
+            openId={openId}
+            onChoose={({ id, name }) => {
+              close();
+              void navigateToProject(id, name);
+            }}
+          />
         </>
       )}
     </AnchoredMenu>
@@ -82,31 +76,37 @@ export function ProjectSelector({ disabled }: { readonly disabled: boolean }) {
 }
 
 interface ProjectItemsProps {
-  readonly projects: readonly ProjectItem[];
   readonly openId: string | null;
   readonly onChoose: (project: ProjectItem) => void;
 }
 
-function ProjectItems({ projects, openId, onChoose }: ProjectItemsProps) {
+function ProjectItems({ openId, onChoose }: ProjectItemsProps) {
+  const projects = projectStore.use.projects();
+  // Another device may have published one since.
+  useEffect(() => void projectStore.getState().loadProjects(), []);
+  if (projects.length === 0) return null;
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset has no place in a menu.
-    <div role="group" aria-label="Projects" className="start-projects scroll">
-      <div className={MENU_SECTION_LABEL_CLASS}>Projects</div>
-      {projects.map((project) => (
-        <button
-          key={project.id}
-          type="button"
-          role="menuitemradio"
-          aria-checked={project.id === openId}
-          tabIndex={-1}
-          className={menuItemClassName()}
-          onClick={() => onChoose(project)}
-        >
-          <Icon name="folder" size={14} className={MENU_ITEM_ICON_CLASS} />
-          <span className="cut">{project.name}</span>
-          {project.id === openId && <Icon name="check" size={14} className={MENU_TRAILING_ICON_CLASS} />}
-        </button>
-      ))}
-    </div>
+    <>
+      <hr className={MENU_SEPARATOR_CLASS} />
+      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset has no place in a menu. */}
+      <div role="group" aria-label="Projects" className="start-projects scroll">
+        <div className={MENU_SECTION_LABEL_CLASS}>Projects</div>
+        {projects.map((project) => (
+          <button
+            key={project.id}
+            type="button"
+            role="menuitemradio"
+            aria-checked={project.id === openId}
+            tabIndex={-1}
+            className={menuItemClassName()}
+            onClick={() => onChoose(project)}
+          >
+            <Icon name="folder" size={14} className={MENU_ITEM_ICON_CLASS} />
+            <span className="cut">{project.name}</span>
+            {project.id === openId && <Icon name="check" size={14} className={MENU_TRAILING_ICON_CLASS} />}
+          </button>
+        ))}
+      </div>
+    </>
   );
 }

@@ -44,6 +44,7 @@ export async function openChatPage(
   });
   const page = await browser.newPage({ viewport: { width: 900, height: 640 } });
   page.setDefaultTimeout(5000);
+  page.setDefaultNavigationTimeout(30_000);
   const errors: string[] = [];
   page.on("pageerror", (error) => errors.push(error.message));
   const session = JSON.stringify(await service.askAsOwner("/local/session", { userId: randomUUID() }));

@@ -116,6 +116,8 @@ const ChunkBlock = memo(function ChunkBlock({ turns, children, ...rest }: BlockP
 /** Bounds the way of the user's message, which stays in view while the reply scrolls beneath it. */
 const TurnBlock = memo(function TurnBlock({ turn, markers, ...rest }: BlockProps & { readonly turn: ChatTurn }) {
   const { repliedBefore, drawnFrom, workingId, reconnectingId, children } = rest;
+  const [isNear, setNear] = useState(turn.startIndex + turn.messages.length > drawnFrom);
+  const come = useCallback(() => setNear(true), []);
   return (
     <section className="chat-turn">
       {turn.messages.map((message, position) => {
@@ -129,6 +131,9 @@ const TurnBlock = memo(function TurnBlock({ turn, markers, ...rest }: BlockProps
               isFirst={index === 0}
               hasUserRepliedAfter={index < repliedBefore}
               isDrawnAtOnce={index >= drawnFrom}
+              // It stays in view above the reply, however far up it stands.
+              isHeadInView={position === 0 && isNear}
+              onNear={come}
               showInlineWorkingIndicator={message.id === workingId}
               showCompactingIndicator={false}
               showReconnectingIndicator={message.id === reconnectingId}
@@ -141,16 +146,32 @@ const TurnBlock = memo(function TurnBlock({ turn, markers, ...rest }: BlockProps
   );
 });
 
+interface MessageRowProps extends ChatMessageItemProps {
+  readonly isDrawnAtOnce: boolean;
+  /** It begins a turn of which something is drawn. */
+  readonly isHeadInView: boolean;
+  readonly onNear: () => void;
+}
+
 /** Once drawn, a message stays: it holds what the user has opened or written in it. */
-function MessageRow({ isDrawnAtOnce, ...item }: ChatMessageItemProps & { readonly isDrawnAtOnce: boolean }) {
+function MessageRow({ isDrawnAtOnce, isHeadInView, onNear, ...item }: MessageRowProps) {
   const [isDrawn, setDrawn] = useState(isDrawnAtOnce);
-  const draw = useCallback(() => setDrawn(true), []);
-  return isDrawn ? <ChatMessageItem {...item} /> : <Place messages={[item.message]} onNear={draw} />;
+  const draw = useCallback(() => {
+    setDrawn(true);
+    onNear();
+  }, [onNear]);
+  return isDrawn || isHeadInView ? <ChatMessageItem {...item} /> : <Place messages={[item.message]} onNear={draw} />;
 }
 
 function Place({ messages, onNear }: { readonly messages: readonly ChatMessage[]; readonly onNear: () => void }) {
   const place = useNearView<HTMLDivElement>(onNear);
-  return <div ref={place} style={{ height: messages.reduce((sum, message) => sum + estimatedHeight(message), 0) }} />;
+  return (
+    <div
+      ref={place}
+      data-message-place={messages.map(({ id }) => id).join(" ")}
+      style={{ height: messages.reduce((sum, message) => sum + estimatedHeight(message), 0) }}
+    />
+  );
 }
 
 /** At most one of the three. */

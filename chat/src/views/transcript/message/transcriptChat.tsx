@@ -1,5 +1,5 @@
+import { useLatest } from "@corvane/page/ui";
 import { createContext, type ReactNode, useContext, useMemo, useState } from "react";
-import { useLatest } from "../../../state/latestValue.ts";
 import { type ChatContextValue, useChatContext } from "../../provider/chatContext.ts";
 
 const OPERATIONS = [
@@ -47,7 +47,7 @@ export function TranscriptChatProvider({ children }: { readonly children: ReactN
       Object.fromEntries(
         OPERATIONS.map((name) => [
           name,
-          (...args: never[]) => (latest()[name] as (...all: never[]) => unknown)(...args),
+          (...args: never[]) => (latest.current[name] as (...all: never[]) => unknown)(...args),
         ]),
       ) as unknown as Operations,
   );

@@ -19,6 +19,7 @@ import { createRoot } from "react-dom/client";
 import { chatActivitySlice, chatSlice, chatStore, composerAttachmentsSlice } from "../../../../state/index.ts";
 import { ChatContext, type ChatContextValue } from "../../../provider/chatContext.ts";
 import { ChatMessageList } from "../../list/ChatMessageList.tsx";
+import { scrollToChatMessage } from "../../list/scrollToChatMessage.ts";
 
 const root = composeStoreSlices(
   ...[sessionSlice, projectSlice, initializationSlice, catalogSlice, chatSlice, chatActivitySlice],
@@ -88,7 +89,7 @@ function Panel() {
   );
 }
 
-Object.assign(globalThis, { transcript: { show, calls } });
+Object.assign(globalThis, { transcript: { show, calls, scrollToChatMessage } });
 applyStoredTheme();
 createRoot(document.getElementById("root")!).render(
   <PlatformAdapterContext value={adapter}>

@@ -1,1 +1,0 @@
-export { exportFileNotice } from "@corvane/editors/media/export";
