@@ -25,11 +25,18 @@ declare global {
   };
 }
 
+/** The bass has room for a new clip at its beginning, and its last clip begins behind its notes. */
+function song() {
+  const project = songProject(id(1));
+  const clips = project.clips.filter((clip) => clip.id !== id(202));
+  return { ...project, clips: clips.map((clip) => (clip.id === id(204) ? { ...clip, contentOffsetBeats: 32 } : clip)) };
+}
+
 let pages: ArrangementPages;
 let page: Page;
 beforeAll(async () => {
   pages = await openArrangementPages();
-  page = await pages.open(songProject(id(1)), { size: { width: LANES_LEFT + 800, height: 260 } });
+  page = await pages.open(song(), { size: { width: LANES_LEFT + 800, height: 260 } });
   // The first lanes are there before the track list has its width.
   const [clip, left] = [`[data-clip-id="${id(102)}"]`, LANES_LEFT + 16 * BEAT];
   await page.waitForFunction(([at, x]) => document.querySelector(at)?.getBoundingClientRect().x === x, [
@@ -45,14 +52,25 @@ const viewport = () => page.evaluate(() => ({ ...globalThis.arrangementProbe.arr
 const startPosition = () => page.evaluate(() => globalThis.arrangementProbe.transport.getState().playbackStartPosition);
 const clipLeft = async (clipId: string) => (await page.locator(`[data-clip-id="${clipId}"]`).boundingBox())?.x;
 
+test("a clip that shows none of its notes says so", async () => {
+  await expect.poll(() => page.locator(".clips-picture .clip-empty").allTextContents()).toEqual(["Empty"]);
+});
+
 test("a double click on an empty lane makes a clip on the grid and opens it", async () => {
+  const storedGeneration = () =>
+    page.evaluate(() => {
+      const { projectId, workingGenerationByProject } = globalThis.arrangementProbe.view();
+      return workingGenerationByProject.get(projectId);
+    });
+  const before = await storedGeneration();
   await page.mouse.dblclick(x(5.3), y(1));
-  await page.waitForFunction(() => globalThis.arrangementProbe.selection.getState().activeClipId !== null);
+  // The clip is shown before the store has taken it.
+  await expect.poll(storedGeneration).not.toBe(before);
   const [clip, cursor] = await page.evaluate(() => {
     const { activeClipId, arrangementCursor } = globalThis.arrangementProbe.selection.getState();
     return [globalThis.arrangementProbe.view().entities.clips.get(activeClipId!), arrangementCursor];
   });
-  expect(clip).toMatchObject({ trackId: BASS, startBeat: 5 });
+  expect(clip).toMatchObject({ trackId: BASS, startBeat: 5, lengthBeats: 16 });
   expect(cursor).toEqual({ trackId: BASS, beat: 5 });
 });
 
@@ -82,7 +100,7 @@ test("the lower edge of a row changes its height", async () => {
 test("lanes that come into view without a scroll are laid out, too", async () => {
   await page.setViewportSize({ width: LANES_LEFT + 800, height: 100 });
   await page.reload();
-  await pages.show(page, songProject(id(1)));
+  await pages.show(page, song());
   await page.locator(`[data-clip-id="${id(102)}"]`).waitFor();
   await page.setViewportSize({ width: LANES_LEFT + 800, height: 260 });
   await page.locator(`[data-clip-id="${id(402)}"]`).waitFor();
@@ -90,30 +108,25 @@ test("lanes that come into view without a scroll are laid out, too", async () =>
 
 test("a take over a loop takes notes away only from its own first beat on", async () => {
   const clipId = id(101);
-  const notesFrom = (through: number | null) =>
+  const notesBeside = (replacedFrom: number, replacedThrough: number) =>
     page.evaluate(
-      async ([clip, beat]) => {
+      async ([clip, from, through]) => {
         const { transport, recording } = globalThis.arrangementProbe;
         transport.setState({ loopStart: 0, loopEnd: 16 });
-        recording.setState({ recordingPreviewClipId: clip, recordingReplaceThroughBeats: beat });
+        recording.getState().setRecordingPreviewNotes("", [], clip, through, from);
         await new Promise(requestAnimationFrame);
         const paths = [...document.querySelectorAll(`[data-clip-id="${clip}"] .clip-picture path`)];
         const starts = paths.flatMap((path) => path.getAttribute("d")!.match(/(?<=M)[\d.]+/g) ?? []).map(Number);
         return starts.sort((one, other) => one - other);
       },
-      [clipId, through] as const,
+      [clipId, replacedFrom, replacedThrough] as const,
     );
-  const all = await notesFrom(4);
+  const all = await notesBeside(4, 4);
   const [from, to] = [4, 8].map((beat) => 4 + beat * BEAT);
-  expect(await notesFrom(8)).toEqual(all.filter((start) => start < from! || start >= to!));
+  expect(await notesBeside(4, 8)).toEqual(all.filter((start) => start < from! || start >= to!));
   expect(all[0]).toBeLessThan(from!);
-  expect(await notesFrom(16)).toEqual([]);
-  await page.evaluate(() =>
-    globalThis.arrangementProbe.recording.setState({
-      recordingPreviewClipId: null,
-      recordingReplaceThroughBeats: null,
-    }),
-  );
+  expect(await notesBeside(0, 16)).toEqual([]);
+  await page.evaluate(() => globalThis.arrangementProbe.recording.getState().setRecordingPreviewNotes("", []));
 });
 
 test("a sideways wheel scrolls through time, stops following, and is saved once it has ended", async () => {

@@ -106,8 +106,16 @@ test("an audio clip is trimmed and faded by its handles, and a refused fade goes
   const crossfade = async () => (await clip(VOICE)).audioState?.crossfadeToNext;
   await expect.poll(crossfade).toEqual({ nextClipId: NEXT_VOICE, durationSeconds: 0.1 });
   // A press that goes nowhere must not take the crossfade away.
-  await page.getByRole("button", { name: "Trim Verse 1 take 3 end" }).click();
+  const end = page.getByRole("button", { name: "Trim Verse 1 take 3 end" });
+  await end.click();
   expect(await crossfade()).toBeDefined();
+  // Escape leaves the edge, and must not be heard by whoever would close the clip.
+  const isTaken = page.evaluate(
+    () =>
+      new Promise((heard) => window.addEventListener("keydown", (key) => heard(key.defaultPrevented), { once: true })),
+  );
+  await end.press("Escape");
+  expect(await isTaken).toBe(true);
 
   await drag([32 * BEAT - 6, 2 * LANE + 30], [-4 * BEAT, 0]);
   await expect.poll(() => places(VOICE)).toEqual([[VOCALS, 16, 12]]);

@@ -25,7 +25,8 @@ export interface RecordingState {
   recordingPreviewNotes: readonly RecordingPreviewNote[];
   recordingPreviewTrackId: string | null;
   recordingPreviewClipId: string | null;
-  /** Up to which beat the running pass has replaced the loop. */
+  /** From and up to which beat the take has replaced the loop. */
+  recordingReplaceFromBeats: number | null;
   recordingReplaceThroughBeats: number | null;
   setRecordingStatus(status: RecordingStatus): void;
   toggleTrackArm(trackId: string): Promise<void>;
@@ -43,6 +44,7 @@ export interface RecordingState {
     notes: readonly RecordingPreviewNote[],
     clipId?: string | null,
     replaceThroughBeats?: number | null,
+    replaceFromBeats?: number | null,
   ): void;
   /** Leaves the preview of another track than the given one alone. */
   clearRecordingPreviewNotes(trackId?: string): void;
@@ -52,6 +54,7 @@ const NO_PREVIEW = {
   recordingPreviewNotes: [],
   recordingPreviewTrackId: null,
   recordingPreviewClipId: null,
+  recordingReplaceFromBeats: null,
   recordingReplaceThroughBeats: null,
 } satisfies Partial<RecordingState>;
 
@@ -75,10 +78,11 @@ export const { slice: recordingSlice, store: recordingStore } = defineStoreSlice
     setQuantizeRecording: (quantizeRecording) => set({ quantizeRecording }),
     toggleQuantizeRecording: () => set({ quantizeRecording: !get().quantizeRecording }),
     setLoopRecordMode: (loopRecordMode) => set({ loopRecordMode }),
-    setRecordingPreviewNotes(trackId, notes, clipId = null, replaceThroughBeats = null) {
+    setRecordingPreviewNotes(trackId, notes, clipId = null, replaceThroughBeats = null, replaceFromBeats = null) {
       const preview = {
         recordingPreviewTrackId: trackId,
         recordingPreviewClipId: clipId,
+        recordingReplaceFromBeats: replaceFromBeats,
         recordingReplaceThroughBeats: replaceThroughBeats,
         recordingPreviewNotes: notes,
       };
@@ -95,6 +99,7 @@ export const { slice: recordingSlice, store: recordingStore } = defineStoreSlice
 const previewOf = (state: RecordingState) => ({
   recordingPreviewTrackId: state.recordingPreviewTrackId,
   recordingPreviewClipId: state.recordingPreviewClipId,
+  recordingReplaceFromBeats: state.recordingReplaceFromBeats,
   recordingReplaceThroughBeats: state.recordingReplaceThroughBeats,
   recordingPreviewNotes: state.recordingPreviewNotes,
 });

@@ -4,7 +4,7 @@ import { getActiveTimeSignature, useAppViewSelector } from "@corvane/page/projec
 import { useAgentTheme } from "@corvane/page/theme";
 import { transportStore } from "@corvane/playback/host";
 import type { ClipRecord } from "@corvane/project-ops";
-import { memo, useMemo, useState } from "react";
+import { memo, useMemo } from "react";
 import { clipThumbnailNotes, isAudioContentClip } from "../../pianoRoll/model/selection/clipThumbnailNotes.ts";
 import { recordingStore } from "../../recording/recordingSlice.ts";
 import { ClipWaveform } from "../waveform/ClipWaveform.tsx";
@@ -95,18 +95,17 @@ function useClipNoteBoxes(props: ClipBodyProps, width: number, height: number) {
   const isRecording = recordingStore(({ recordingPreviewClipId }) => recordingPreviewClipId === clip.id);
   const recorded = recordingStore((state) => (isRecording ? state.recordingPreviewNotes : undefined));
   const replacedThroughBeats = recordingStore((state) => (isRecording ? state.recordingReplaceThroughBeats : null));
-  const loopStart = transportStore(({ loopStart }) => (isRecording ? loopStart : 0));
+  const replacedFromBeats = recordingStore((state) => (isRecording ? state.recordingReplaceFromBeats : null));
   const loopEnd = transportStore(({ loopEnd }) => (isRecording ? loopEnd : 0));
-  const takeStart = useFirstBeat(replacedThroughBeats);
-  // Before the first jump back to the loop's start, what lies ahead of the take's own start is still there.
-  const replacedFrom =
-    replacedThroughBeats !== null && replacedThroughBeats < loopEnd ? Math.max(loopStart, takeStart ?? 0) : loopStart;
   return useMemo(() => {
     const all = clipThumbnailNotes(clip, {
       meterOrUnits: timeSignature,
       recordingPreviewNotes: recorded,
       recordingPreviewClipId: isRecording ? clip.id : null,
-      replace: replacedThroughBeats === null ? null : { loopStart: replacedFrom, loopEnd, replacedThroughBeats },
+      replace:
+        replacedFromBeats === null || replacedThroughBeats === null
+          ? null
+          : { loopStart: replacedFromBeats, loopEnd, replacedThroughBeats },
     });
     return layOutClipNotes(clip, all, {
       width,
@@ -122,7 +121,7 @@ function useClipNoteBoxes(props: ClipBodyProps, width: number, height: number) {
     recorded,
     isRecording,
     replacedThroughBeats,
-    replacedFrom,
+    replacedFromBeats,
     loopEnd,
     viewportStartBeats,
     viewportLengthBeats,
@@ -131,13 +130,6 @@ function useClipNoteBoxes(props: ClipBodyProps, width: number, height: number) {
     width,
     height,
   ]);
-}
-
-/** The first beat of a row of them: a take tells how far it has come from its start on. */
-function useFirstBeat(beat: number | null): number | null {
-  const [first, setFirst] = useState(beat);
-  if ((beat === null) !== (first === null)) setFirst(beat);
-  return first;
 }
 
 interface NotePictureProps {

@@ -3,10 +3,9 @@ import { getActiveTimeSignature, useAppViewSelector } from "@corvane/page/projec
 import type { ThemeBase } from "@corvane/page/theme";
 import type { ClipRecord } from "@corvane/project-ops";
 import { type CSSProperties, memo } from "react";
-import { isAudioContentClip } from "../../pianoRoll/model/selection/clipThumbnailNotes.ts";
 import { CLIP_TITLE_HEIGHT, LOWEST_BODY, useNoteColor } from "./ClipBody.tsx";
 import { clipAppearance } from "./clipAppearance.ts";
-import { type ClipBox, type ClipPictureView, clipBox, clipContentPaths } from "./clipPicture.ts";
+import { type ClipBox, type ClipPictureView, clipBox, clipContentPaths, clipLabel } from "./clipPicture.ts";
 import { fitText } from "./fitText.ts";
 
 export interface ClipsPictureProps {
@@ -32,6 +31,8 @@ export const ClipsPicture = memo(function ClipsPicture(props: ClipsPictureProps)
   const look = clipAppearance({ colorIndex, active: false, base });
   const noteColor = useNoteColor(look.noteFillColor);
   const boxes = clips.map((clip) => ({ clip, ...clipBox(clip, pixelsPerBeat) }));
+  const { noteVelocityOpacityRange: velocityOpacityRange } = look;
+  const content = { clipLaneHeight, timeSignature, tempoBpm, velocityOpacityRange };
   const height = clipLaneHeight - 2;
   const stripHeight = Math.min(CLIP_TITLE_HEIGHT, height - 2);
   const hasBodies = height - CLIP_TITLE_HEIGHT >= LOWEST_BODY;
@@ -44,15 +45,7 @@ export const ClipsPicture = memo(function ClipsPicture(props: ClipsPictureProps)
         {hasBodies && (
           <g style={{ fill: noteColor }}>
             {clips.map((clip) => (
-              <ClipContent
-                key={clip.id}
-                clip={clip}
-                pixelsPerBeat={pixelsPerBeat}
-                clipLaneHeight={clipLaneHeight}
-                timeSignature={timeSignature}
-                tempoBpm={tempoBpm}
-                velocityOpacityRange={look.noteVelocityOpacityRange}
-              />
+              <ClipContent key={clip.id} clip={clip} pixelsPerBeat={pixelsPerBeat} {...content} />
             ))}
           </g>
         )}
@@ -64,9 +57,7 @@ export const ClipsPicture = memo(function ClipsPicture(props: ClipsPictureProps)
       ))}
       {hasBodies &&
         boxes.map(({ clip, x, width }) => {
-          const label = isAudioContentClip(clip)
-            ? !clip.asset?.contentHash && "Audio"
-            : !clip.ravoscript.trim() && "Empty";
+          const label = clipLabel(clip, content);
           return (
             label && (
               <span key={clip.id} className="clip-empty" style={{ left: x, width, height: height - CLIP_TITLE_HEIGHT }}>

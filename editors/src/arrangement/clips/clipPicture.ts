@@ -47,7 +47,7 @@ export function clipContentPaths(
   view: ClipPictureView,
 ): readonly { readonly opacity: number; readonly path: string }[] {
   const { x, width } = clipBox(clip, view.pixelsPerBeat);
-  const height = Math.max(12, Math.round(view.clipLaneHeight - 2 - CLIP_TITLE_HEIGHT));
+  const height = bodyHeight(view);
   // One pixel into the title's strip.
   const [left, top, right] = [x + 1, 1 + CLIP_TITLE_HEIGHT, x + width - 1];
   const shades = clipShades(clip, height, view);
@@ -72,6 +72,15 @@ export function clipContentPaths(
   return peaks.min.length > 0 ? [{ opacity: 1, path: waveformPath(peaks, width - 2, height, left, top) }] : [];
 }
 
+/** What a clip says that has nothing to draw. */
+export function clipLabel(clip: ClipRecord, view: Omit<ClipPictureView, "pixelsPerBeat">): string | null {
+  if (isAudioContentClip(clip)) return clip.asset?.contentHash ? null : "Audio";
+  return clipShades(clip, bodyHeight(view), view).length === 0 ? "Empty" : null;
+}
+
+const bodyHeight = ({ clipLaneHeight }: Pick<ClipPictureView, "clipLaneHeight">): number =>
+  Math.max(12, Math.round(clipLaneHeight - 2 - CLIP_TITLE_HEIGHT));
+
 /** The cache holds few sounds, and an arrangement shows many. */
 const peaksByClip = new WeakMap<ClipRecord, PeakCacheEntry>();
 
@@ -91,7 +100,11 @@ interface NoteShade {
 
 const shadesByClip = new WeakMap<ClipRecord, { readonly key: string; readonly shades: readonly NoteShade[] }>();
 
-function clipShades(clip: ClipRecord, height: number, view: ClipPictureView): readonly NoteShade[] {
+function clipShades(
+  clip: ClipRecord,
+  height: number,
+  view: Pick<ClipPictureView, "timeSignature" | "velocityOpacityRange">,
+): readonly NoteShade[] {
   const { timeSignature, velocityOpacityRange } = view;
   const key = `${height}:${timeSignature}`;
   const known = shadesByClip.get(clip);

@@ -1,9 +1,8 @@
 import { LAYOUT_ZOOM_TOLERANCE } from "@corvane/api-contracts";
 import type { MeterOrUnits } from "@corvane/midi-shared";
-import { startFrameStep } from "@corvane/page/ui";
+import { startFrameStep, useLatest } from "@corvane/page/ui";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { type RefObject, useLayoutEffect, useMemo, useRef } from "react";
-import { useLatest } from "../../pianoRoll/model/edit/useLatest.ts";
 import { isFollowingPlayback } from "../../pianoRoll/model/layout/viewportKeeper.ts";
 import { FOLLOW_SCROLL_EPSILON_BEATS, followPlaybackScrollStart } from "../../pianoRoll/view/content/followPlayback.ts";
 import type { ArrangementViewport } from "../layout/arrangementLayoutSlice.ts";

@@ -1,4 +1,5 @@
 import type { MeterOrUnits } from "@corvane/midi-shared";
+import { useLatest } from "@corvane/page/ui";
 import { type RefObject, useEffect } from "react";
 import {
   accumulateWheelEvent,
@@ -7,7 +8,6 @@ import {
   takeWheelAmounts,
 } from "../../pianoRoll/interaction/wheel/wheelAccumulator.ts";
 import { zoomDisplayedBarsByWheel } from "../../pianoRoll/interaction/wheel/wheelZoom.ts";
-import { useLatest } from "../../pianoRoll/model/edit/useLatest.ts";
 import { isFollowingPlayback } from "../../pianoRoll/model/layout/viewportKeeper.ts";
 import { panArrangementScrollX, zoomAnchorRatio } from "../layout/timelineView.ts";
 import type { ArrangementScrollX } from "./useArrangementScrollX.ts";

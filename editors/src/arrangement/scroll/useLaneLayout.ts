@@ -1,6 +1,6 @@
+import { useLatest } from "@corvane/page/ui";
 import { type RefObject, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
-import { useLatest } from "../../pianoRoll/model/edit/useLatest.ts";
 import type { LaneLayers, LaneLayout } from "./laneLayers.ts";
 
 /** For an element that moves with the scroll. Without a layout there is nothing to show yet. */

@@ -1,7 +1,6 @@
-import { useFrameStep } from "@corvane/page/ui";
+import { useFrameStep, useLatest } from "@corvane/page/ui";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { useLayoutEffect, useRef } from "react";
-import { useLatest } from "../../pianoRoll/model/edit/useLatest.ts";
 import { playheadPixelX } from "../../pianoRoll/view/content/followPlayback.ts";
 import type { ScrollValueStore } from "../layout/scrollValueStore.ts";
 

@@ -1,7 +1,7 @@
 import { selectionStore } from "@corvane/page/appState";
+import { useLatest } from "@corvane/page/ui";
 import { type RefObject, useMemo } from "react";
 import { type LocateDropPoint, snapBeatToGrid } from "../../media/index.ts";
-import { useLatest } from "../../pianoRoll/model/edit/useLatest.ts";
 import { laneBeatAtClientX } from "../clips/drag/clipDrag.ts";
 import { createEmptyClip } from "../commands/createEmptyClip.ts";
 import { locateArrangementDropPoint } from "../layout/locateDropPoint.ts";

@@ -1,7 +1,6 @@
 import { resolveGestureTrackIds } from "@corvane/page/project/read";
-import { runGesture } from "@corvane/page/ui";
+import { runGesture, useLatest } from "@corvane/page/ui";
 import { type PointerEvent, type RefObject, useCallback, useEffect, useRef, useState } from "react";
-import { useLatest } from "../../pianoRoll/model/edit/useLatest.ts";
 import { arrangementLayoutStore } from "../layout/arrangementLayoutSlice.ts";
 import { resizedTrackHeight } from "../layout/trackRows.ts";
 

@@ -93,6 +93,12 @@ export function createMidiTake(place: TakePlace, { startMs, startBeat }: TakeOri
     last = { timeMs, playhead };
   }
 
+  /** Only the loop is replaced: a take may have begun before it. */
+  const replacedSpan = () => ({
+    replacedFromBeats: Math.max(replacedFrom, transport().loopStart),
+    replacedThroughBeats: replacedThrough,
+  });
+
   /** Of the pass before, what the playhead hasn't reached yet stays. */
   function notesOfPasses(taken: readonly MidiTakeNote[]): readonly MidiTakeNote[] {
     if (!isReplacing()) return [...recorder.previousPass, ...taken];
@@ -120,7 +126,8 @@ export function createMidiTake(place: TakePlace, { startMs, startBeat }: TakeOri
         ...drawNotes("final", recorder.notes, grid),
         ...drawNotes("active", held, grid),
       ];
-      setRecordingPreviewNotes(trackId, preview, clipId, isOver ? replacedThrough : null);
+      const { replacedThroughBeats, replacedFromBeats } = isOver ? replacedSpan() : {};
+      setRecordingPreviewNotes(trackId, preview, clipId, replacedThroughBeats, replacedFromBeats);
       if (timeMs - keptAtMs < KEEP_INTERVAL_MS) return;
       keptAtMs = timeMs;
       const soFar = [...notesOfPasses(recorder.notes), ...held];
@@ -134,7 +141,7 @@ export function createMidiTake(place: TakePlace, { startMs, startBeat }: TakeOri
       const { loopRecordMode, quantizeRecording: quantize } = recordingStore.getState();
       const assembly = {
         ...{ buffered: notes, startBeat, looping, loopRecordMode, loopStart, loopEnd, quantize },
-        ...(isOver && { replacedFromBeats: replacedFrom, replacedThroughBeats: replacedThrough }),
+        ...(isOver && replacedSpan()),
         quantization: compositionGrid(),
         meter: getActiveTimeSignature(getAppView()),
       };

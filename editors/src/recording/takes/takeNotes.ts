@@ -40,7 +40,9 @@ export function finalizeTakeNotes(
   const lengthOf = (beats: number) => Math.max(quantizeNoteLength(beats, grid), grid || MIN_RECORDED_NOTE_BEATS);
   const finalized = notes.map(({ pitch, velocity, startBeats, durationBeats, heldBeats = durationBeats }) => {
     const start = snapStartToGrid(startBeats + offset, grid);
-    if (!loop?.enabled) return { pitch, velocity, startBeats: start, durationBeats: lengthOf(durationBeats) };
+    // A song that is on its way to the loop has notes before it.
+    const isInLoop = loop?.enabled && start >= loop.startBeats - MIN_RECORDED_NOTE_BEATS;
+    if (!isInLoop) return { pitch, velocity, startBeats: start, durationBeats: lengthOf(durationBeats) };
     // The loop's end is never played: who meets it means the next first beat.
     const isNextPass = start >= loop.endBeats - TOLERANCE;
     const loopedStart = isNextPass ? loop.startBeats : Math.max(loop.startBeats, start);

@@ -26,6 +26,11 @@ test("notes near the grid are pulled onto it, and one pitch never sounds twice a
   const loop = { enabled: true, startBeats: 0, endBeats: 16 };
   const struckEarly = { ...note(15.97, 0.125), heldBeats: 2 };
   expect(times(finalizeTakeNotes([struckEarly], { ...quantized, loop }))).toEqual([[0, 2]]);
+  const laterLoop = { ...loop, startBeats: 8 };
+  expect(times(finalizeTakeNotes([note(2), note(7.95)], { loop: laterLoop }))).toEqual([
+    [2, 1],
+    [8, 1],
+  ]);
 });
 
 describe("the recorder", () => {

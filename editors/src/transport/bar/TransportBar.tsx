@@ -12,7 +12,7 @@ export function TransportBar({ children }: { children?: ReactNode }) {
   const controls = useTransportBarControls();
   const meter = compositionStore(({ activeCompositionSettings }) => activeCompositionSettings.timeSignature) || "4/4";
   const isPlaying = transportStore.use.isPlaying();
-  const [position, showStart] = useShownPosition(meter);
+  const [position, showNow] = useShownPosition(meter);
   return (
     <div className="transport-bar">
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset can't be laid out as a row of buttons everywhere. */}
@@ -22,8 +22,8 @@ export function TransportBar({ children }: { children?: ReactNode }) {
           label="Back to start"
           className="back-to-start"
           onClick={() => {
-            showStart();
             controls.handleBackToStart();
+            showNow();
           }}
         />
         <PlayButton {...controls} />
@@ -42,7 +42,7 @@ export function TransportBar({ children }: { children?: ReactNode }) {
 
 const POSITION_INTERVAL_MS = 100;
 
-/** The position as text, and how to put it to the start before the transport is there. */
+/** The position as text, and how to bring it up to date at once. */
 function useShownPosition(meter: string): readonly [string, () => void] {
   const [text, setText] = useState("");
   // While it plays, the state changes far more often than anybody can read.
@@ -58,7 +58,7 @@ function useShownPosition(meter: string): readonly [string, () => void] {
     const timer = setInterval(read, POSITION_INTERVAL_MS);
     return () => clearInterval(timer);
   }, [restsAt, meter]);
-  return [text, () => setText(formatPosition(0, meter))];
+  return [text, () => setText(formatPosition(transportStore.getState().playheadPosition ?? 0, meter))];
 }
 
 const PLAY_SHAPES = {

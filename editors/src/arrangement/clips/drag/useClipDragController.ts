@@ -148,7 +148,11 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
       },
       handleAudioTrimKeyDown(clip, edge, event) {
         if (!clip.audioState) return;
-        if (event.key === "Escape") event.currentTarget.blur();
+        if (event.key === "Escape") {
+          // Otherwise the key would close the clip, too.
+          event.preventDefault();
+          event.currentTarget.blur();
+        }
         const deltaSeconds = trimKeyDelta(event.key, event.shiftKey, edge);
         if (deltaSeconds === null) return;
         event.preventDefault();

@@ -1,2 +1,0 @@
-// The arrangement imports it from here.
-export { useLatest } from "@corvane/page/ui";
