@@ -39,7 +39,7 @@ beforeAll(async () => {
   // The browser is closed: the search field takes the focus once it is there.
   await probe("search()");
   await page.locator("[data-testid=file-browser-search]:focus").waitFor();
-  await studio.pick(join(folder, "Samples"));
+  await studio.pick("Samples");
   await page.getByTestId("file-browser-empty-add").click();
   await row("tune.mid").waitFor();
 }, 60_000);
@@ -133,7 +133,7 @@ it("brings the selected files into the song by a drag, and one by a double click
 
 it("shows a folder that can't be reached, and finds it again", async () => {
   const { page, folder } = studio;
-  await studio.pick(join(folder, "Disk"));
+  await studio.pick("Disk");
   await page.getByTestId("file-browser-add-folder").click();
   await page.getByRole("menuitem", { name: "Choose folder…" }).click();
   await row("Disk").waitFor();

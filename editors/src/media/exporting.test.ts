@@ -3,9 +3,9 @@ import { join } from "node:path";
 import { entityVersion, type TrackRecord } from "@corvane/project-ops";
 import { parseMidi } from "midi-file";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { tone } from "../fileBrowser/testing/files.ts";
 import { type MediaPage, openMediaPage } from "./testing/openMediaPage.ts";
 
-const RATE = 48_000;
 const PROJECT = testId(750_001);
 const [LEAD, BASS, VOICE] = [testId(1), testId(2), testId(3)];
 let studio: MediaPage;
@@ -125,29 +125,3 @@ it("exports a MIDI file for each track with notes, and tells only of failures", 
   await probe("run('export.mix')");
   await isNoticed("error: MIDI export failed.", "error: The export could not be written.");
 }, 90_000);
-
-function tone(seconds: number): Buffer {
-  const [rate, header] = [RATE, 44];
-  const file = Buffer.alloc(header + 2 * rate * seconds);
-  file.write("RIFF", 0, "latin1");
-  file.writeUInt32LE(file.length - 8, 4);
-  file.write("WAVEfmt ", 8, "latin1");
-  for (const [offset, value] of [
-    [16, 16],
-    [24, rate],
-    [28, 2 * rate],
-    [40, file.length - header],
-  ] as const)
-    file.writeUInt32LE(value, offset);
-  for (const [offset, value] of [
-    [20, 1],
-    [22, 1],
-    [32, 2],
-    [34, 16],
-  ] as const)
-    file.writeUInt16LE(value, offset);
-  file.write("data", 36, "latin1");
-  for (let frame = 0; frame < rate * seconds; frame++)
-    file.writeInt16LE(Math.round(8000 * Math.sin((frame * 2 * Math.PI * 440) / rate)), header + 2 * frame);
-  return file;
-}

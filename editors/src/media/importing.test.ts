@@ -4,6 +4,7 @@ import type { DriverDrop } from "@corvane/agent";
 import { entityVersion, type TrackRecord } from "@corvane/project-ops";
 import { type MidiEvent, writeMidi } from "midi-file";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { tone } from "../fileBrowser/testing/files.ts";
 import { type MediaPage, openMediaPage } from "./testing/openMediaPage.ts";
 
 const IMPORT_AUDIO = "filebrowser/import-audio";
@@ -17,7 +18,7 @@ const [KEYS, VOICE] = [1, 2].map(testId);
 beforeAll(async () => {
   studio = await openMediaPage();
   for (const name of ["tone.wav", "long.wav"])
-    writeFileSync(join(studio.folder, name), silence(name === "tone.wav" ? 1 : 3));
+    writeFileSync(join(studio.folder, name), tone(name === "tone.wav" ? 1 : 3));
   writeFileSync(join(studio.folder, "words.wav"), "These are words, and no sound.");
   writeFileSync(join(studio.folder, "Duo.mid"), midiFile("Lead", ""));
   await studio.page.getByRole("button", { name: "Add folder" }).click();
@@ -170,29 +171,4 @@ function midiFile(...trackNames: string[]) {
   ];
   const header = { format: 1, numTracks: trackNames.length, ticksPerBeat: 480 } as const;
   return Buffer.from(writeMidi({ header, tracks: trackNames.map(track) }));
-}
-
-function silence(seconds: number): Buffer {
-  const [rate, header] = [8000, 44];
-  const file = Buffer.alloc(header + 2 * rate * seconds);
-  file.write("RIFF", 0, "latin1");
-  file.writeUInt32LE(file.length - 8, 4);
-  file.write("WAVEfmt ", 8, "latin1");
-  for (const [offset, value] of [
-    [16, 16],
-    [24, rate],
-    [28, 2 * rate],
-    [40, file.length - header],
-  ] as const) {
-    file.writeUInt32LE(value, offset);
-  }
-  for (const [offset, value] of [
-    [20, 1],
-    [22, 1],
-    [32, 2],
-    [34, 16],
-  ] as const)
-    file.writeUInt16LE(value, offset);
-  file.write("data", 36, "latin1");
-  return file;
 }

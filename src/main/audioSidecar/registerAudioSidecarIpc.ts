@@ -31,6 +31,7 @@ import { registerPageSample, registerProjectSample, resolveProjectSound } from "
 import { PageSubscriptions } from "./pageSubscriptions.ts";
 import {
   beforeAudioHostEnds,
+  existingAudioSidecarService,
   getAudioSidecarService as service,
   setAudioSidecarSurroundings,
 } from "./sharedService.ts";
@@ -83,8 +84,8 @@ export function registerAudioSidecarIpc(options: AudioSidecarChannelsOptions): v
       if (player?.page !== page) return;
       const { envelope } = player;
       player = null;
-      service()
-        .silence(envelope)
+      existingAudioSidecarService()
+        ?.silence(envelope)
         .catch((error) => console.warn(LOG_TAG, "what the page played couldn't be stopped:", error));
     });
   }

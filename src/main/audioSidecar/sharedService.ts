@@ -39,6 +39,9 @@ export function getAudioSidecarService(): AudioSidecarService {
   return service;
 }
 
+/** For what only concerns a host that is there. */
+export const existingAudioSidecarService = (): AudioSidecarService | null => service;
+
 /** For what still needs the running host when the studio ends, such as a take that nobody has stopped. */
 export function beforeAudioHostEnds(work: () => Promise<unknown>): void {
   lastWork.add(work);

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { accountDisplayName } from "./account/accountDisplayName.ts";
 import { draggedTempo, keyTexts, readTypedTempo } from "./composition/compositionTexts.ts";
 import { isChatPanelHeaderVisible } from "./header/isChatPanelHeaderVisible.ts";
 import { splitPercent } from "./header/splitPercent.ts";
@@ -38,4 +39,13 @@ it("keeps a card beside its chip and inside the window", () => {
   expect(place(100, 670, "above")).toEqual({ left: 100, top: 462 });
   expect(place(900, 670, "below")).toEqual({ left: 672, top: 462 });
   expect(place(0, 50, "above")).toEqual({ left: 8, top: 78 });
+});
+
+it("calls users by their names, or else by their address", () => {
+  const email = "mara@example.org";
+  const names = [{ full_name: " Mara Lind ", name: "mara" }, { full_name: " ", name: "mara" }, undefined];
+  expect(names.map((user_metadata) => accountDisplayName({ email, user_metadata }))).toEqual([
+    ...["Mara Lind", "mara", email],
+  ]);
+  expect(accountDisplayName(null)).toBe("Account");
 });

@@ -7,7 +7,6 @@ import {
   listTrackSources,
 } from "@corvane/page/project/read";
 import { transportStore } from "@corvane/playback/host";
-import { pickDefined } from "@corvane/sound-catalog";
 
 /** Whether the open project can be exported as the store has it now. Without track ids, all tracks count. */
 export async function assessAudioExportReadiness(
@@ -33,8 +32,6 @@ function readEngineState() {
   return {
     // Dropouts are no reason against it: an export needn't keep time.
     engineReady: playbackReadiness === "ready" && health?.tone !== "error",
-    ...pickDefined({
-      engineDetail: health ? `${health.title}: ${health.detail}` : `playbackReadiness=${playbackReadiness}`,
-    }),
+    engineDetail: health ? `${health.title}: ${health.detail}` : `playbackReadiness=${playbackReadiness}`,
   };
 }

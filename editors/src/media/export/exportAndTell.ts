@@ -1,6 +1,6 @@
 import { type AppCommand, type ExportAudioSettings, resolveMachinePreferences } from "@corvane/agent";
 import { desktopBridge } from "@corvane/page/desktop";
-import { errorMessageOf, pageLogger } from "@corvane/page/log";
+import { pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { type PlatformAdapter, sessionStore } from "@corvane/page/session";
 import { runMixExport, runStemsExport } from "./exportAudio.ts";
@@ -28,7 +28,7 @@ export async function exportAndTell(
         return await exportProjectMidi(getWorkingAppView());
       } catch (error) {
         pageLogger.error("[midiExport] Failed to export MIDI:", error);
-        notify("error", errorMessageOf(error, MIDI_EXPORT_FAILED_MESSAGE));
+        notify("error", MIDI_EXPORT_FAILED_MESSAGE);
       }
   }
 }

@@ -78,14 +78,14 @@ async function exportAudio({
   buildPlans,
 }: AudioExport): Promise<ExportOutcome> {
   if (!getMediaExportBridge()) return exportFailure(EXPORT_UNAVAILABLE_MESSAGE);
-  if (!getWorkingAppView().projectId) return exportFailure("No project is open for export");
+  const { projectId } = getWorkingAppView();
+  if (!projectId) return exportFailure("No project is open for export");
   const encoding = settings && exportEncodingFromSettings(settings);
   const kind = exportKindForAction(action);
   let unexplained = "Failed to stop playback before export";
   try {
     await settleProject();
     const view = getWorkingAppView();
-    const { projectId } = view;
     const workingGeneration = getWorkingGeneration(view);
     const projectName = view.projectName?.trim();
 

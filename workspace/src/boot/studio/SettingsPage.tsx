@@ -1,6 +1,6 @@
 import { shellStore } from "@corvane/page/appState";
 import { pageBuildSettings } from "@corvane/page/desktop";
-import { toError, useAuth } from "@corvane/page/session";
+import { useAuth } from "@corvane/page/session";
 import {
   buildSettingsSections,
   SETTINGS_SECTION_GROUPS,
@@ -14,6 +14,7 @@ import {
 import { Button, usePlatformAdapter } from "@corvane/page/ui";
 import { useEffect } from "react";
 import { workspaceSections } from "../../pages/settings/workspaceSections.tsx";
+import { useSignOut } from "./useSignOut.ts";
 
 export interface SettingsPageProps {
   readonly onClose: () => void;
@@ -23,13 +24,18 @@ export interface SettingsPageProps {
 
 export function SettingsPage({ onClose, onManageInstruments }: SettingsPageProps) {
   const { authUser } = useAuth();
-  const { openExternal } = usePlatformAdapter();
+  const { notify, openExternal } = usePlatformAdapter();
+  const signOut = useSignOut(() => notify("info", "Signed out successfully."));
   const providerKeys = useProviderKeys();
   const sections = buildSettingsSections({
     providerKeys,
     updates: useUpdateControls(),
     userEmail: authUser?.email ?? null,
-    onSignOut: useSignOutFromPage(onClose),
+    onSignOut() {
+      // The next sign-in begins in the workspace.
+      onClose();
+      signOut();
+    },
     account: { handleManageAccount: () => openExternal(`${pageBuildSettings.siteUrl}/account`) },
     ...{ workspaceSections, onManageInstruments },
   });
@@ -69,15 +75,4 @@ export function SettingsPage({ onClose, onManageInstruments }: SettingsPageProps
       </SettingsLayout>
     </SettingsRefreshContext>
   );
-}
-
-/** The next sign-in begins in the workspace. */
-function useSignOutFromPage(onClose: () => void): () => void {
-  const { logout } = useAuth();
-  const { notify } = usePlatformAdapter();
-  const tell = (error: unknown) => notify("warn", `You are signed out on this device only: ${toError(error).message}`);
-  return () => {
-    onClose();
-    logout().then(() => notify("info", "Signed out successfully."), tell);
-  };
 }

@@ -21,6 +21,7 @@ import {
 import { type CSSProperties, useLayoutEffect, useRef, useState } from "react";
 import { useSignOut } from "../../boot/studio/useSignOut.ts";
 import { KeyboardShortcutsDialog } from "../../dialogs/shortcuts/index.ts";
+import { accountDisplayName } from "./accountDisplayName.ts";
 import { ThemeMenu } from "./ThemeMenu.tsx";
 import "../chrome.css";
 
@@ -30,7 +31,7 @@ export function AccountMenu() {
   const trigger = useRef<HTMLButtonElement>(null);
   const [bounds, setBounds] = useState<Pick<DOMRect, "left" | "top"> | null>(null);
   const [hasShortcuts, setShortcuts] = useState(false);
-  const name = authUser?.email || "Account";
+  const name = accountDisplayName(authUser);
   const hint = authUser ? "" : "Sign in";
   return (
     <div className="account">
@@ -44,9 +45,7 @@ export function AccountMenu() {
         data-testid="studio-account-trigger"
         onClick={() => setBounds(trigger.current?.getBoundingClientRect() ?? null)}
       >
-        <span className="account-face">
-          {authUser ? name.trim()[0]?.toUpperCase() : <Icon name="user" size={12} />}
-        </span>
+        <span className="account-face">{authUser ? name[0]!.toUpperCase() : <Icon name="user" size={12} />}</span>
         <span className="cut grow" title={name}>
           {name}
         </span>

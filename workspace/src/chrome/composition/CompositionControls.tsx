@@ -1,8 +1,8 @@
+import { TIME_SIGNATURE_OPTIONS } from "@corvane/editors/music";
 import { compositionStore } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import { changeProjectMeter } from "@corvane/page/project/core";
 import { sessionStore } from "@corvane/page/session";
-import { TIME_SIGNATURES } from "./compositionTexts.ts";
 import { KeyPicker, Options } from "./KeyPicker.tsx";
 import { TempoField } from "./TempoField.tsx";
 
@@ -24,7 +24,7 @@ export function CompositionControls() {
           disabled={!projectId}
           onChange={(event) => void changeMeter(event.target.value, projectId)}
         >
-          <Options values={TIME_SIGNATURES} current={timeSignature} />
+          <Options values={TIME_SIGNATURE_OPTIONS} current={timeSignature} />
         </select>
       </label>
       <KeyPicker key={`key ${projectId}`} projectId={projectId} musicalKey={selectedKey} scale={selectedScale} />

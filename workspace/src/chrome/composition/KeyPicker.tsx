@@ -1,10 +1,12 @@
+import { KEY_NAMES, SCALES } from "@corvane/editors/music";
 import { projectSettingsUpdater } from "@corvane/page/project/read";
 import { Icon, SelectField, ThemedPortal, useDismissOnOutsidePress } from "@corvane/page/ui";
 import { useRef, useState } from "react";
-import { KEYS, keyTexts, SCALES } from "./compositionTexts.ts";
+import { keyTexts } from "./compositionTexts.ts";
 
 const GAP_PX = 8;
 const MINIMUM_WIDTH_PX = 200;
+const SCALE_NAMES = SCALES.map(({ name }) => name);
 
 export interface KeyPickerProps {
   readonly projectId: string;
@@ -60,7 +62,7 @@ export function KeyPicker({ projectId, musicalKey, scale }: KeyPickerProps) {
                 value={musicalKey}
                 onChange={(event) => projectSettingsUpdater(projectId).queueKeyUpdate(event.target.value)}
               >
-                <Options values={KEYS} current={musicalKey} />
+                <Options values={KEY_NAMES} current={musicalKey} />
               </SelectField>
             </div>
             <div>
@@ -71,7 +73,7 @@ export function KeyPicker({ projectId, musicalKey, scale }: KeyPickerProps) {
                 value={scale}
                 onChange={(event) => projectSettingsUpdater(projectId).queueScaleUpdate(event.target.value)}
               >
-                <Options values={SCALES} current={scale} />
+                <Options values={SCALE_NAMES} current={scale} />
               </SelectField>
             </div>
           </div>

@@ -42,36 +42,32 @@ export function PanelButtons() {
       </Button>
     );
   }
-  if (rightPanelOpen) return <SidePanelToggles />;
-  return (
-    <IconButton
-      icon="panel-right-open"
-      label="Show side panel"
-      title={formatCommandTitle("view.toggle-side-panel", "Show side panel")}
-      onClick={() => void dispatchCommand("view.toggle-side-panel")}
-    />
-  );
-}
-
-function SidePanelToggles() {
-  const isChatVisible = shellStore.use.chatPanelVisible();
-  const chatLabel = isChatVisible ? "Expand panel" : "Show chat";
+  const sidePanelLabel = rightPanelOpen ? "Hide side panel" : "Show side panel";
   return (
     <>
+      {rightPanelOpen && <ChatToggle />}
+      {/* The file browser opens the panel in which it stands. */}
       <FileBrowserToggle />
       <IconButton
-        icon="message-square"
-        label={chatLabel}
-        title={formatCommandTitle("view.toggle-chat", chatLabel)}
-        aria-pressed={!isChatVisible}
-        onClick={() => void dispatchCommand("view.toggle-chat")}
-      />
-      <IconButton
-        icon="panel-right-close"
-        label="Hide side panel"
-        title={formatCommandTitle("view.toggle-side-panel", "Hide side panel")}
+        icon={rightPanelOpen ? "panel-right-close" : "panel-right-open"}
+        label={sidePanelLabel}
+        title={formatCommandTitle("view.toggle-side-panel", sidePanelLabel)}
         onClick={() => void dispatchCommand("view.toggle-side-panel")}
       />
     </>
+  );
+}
+
+function ChatToggle() {
+  const isChatVisible = shellStore.use.chatPanelVisible();
+  const label = isChatVisible ? "Expand panel" : "Show chat";
+  return (
+    <IconButton
+      icon="message-square"
+      label={label}
+      title={formatCommandTitle("view.toggle-chat", label)}
+      aria-pressed={!isChatVisible}
+      onClick={() => void dispatchCommand("view.toggle-chat")}
+    />
   );
 }

@@ -46,25 +46,11 @@ export function moveSelection(rows: readonly PickerRow[], selectedId: string, st
   return rows[Math.min(rows.length - 1, Math.max(0, from + step))]!.id;
 }
 
-const SCALE_ABBREVIATIONS: Readonly<Record<string, string>> = {
-  major: "maj",
-  minor: "min",
-  dorian: "dor",
-  phrygian: "phr",
-  lydian: "lyd",
-  mixolydian: "mix",
-  aeolian: "aeo",
-  locrian: "loc",
-  pentatonic: "pen",
-  blues: "blu",
-  chromatic: "chr",
-};
-
 /** `"F min · 84 BPM · 4/4 · 3h"` */
 export function describeProject(project: AgentProject, now: number): string {
   const { key, scale, tempo, timeSignature, openedAt, updatedAt, createdAt } = project;
   return joinPhrases([
-    [settled(key), abbreviateScale(settled(scale))].filter(Boolean).join(" "),
+    [settled(key), settled(scale).slice(0, 3).toLowerCase()].filter(Boolean).join(" "),
     typeof tempo === "number" && Number.isFinite(tempo) && tempo > 0 ? `${Math.round(tempo)} BPM` : null,
     settled(timeSignature),
     formatRelativeTime(openedAt || updatedAt || createdAt, now),
@@ -76,8 +62,3 @@ function settled(text: string | null | undefined): string {
   const trimmed = text?.trim() ?? "";
   return trimmed.toLowerCase() === "any" ? "" : trimmed;
 }
-
-const abbreviateScale = (scale: string): string => {
-  const name = scale.toLowerCase();
-  return Object.hasOwn(SCALE_ABBREVIATIONS, name) ? SCALE_ABBREVIATIONS[name]! : name.slice(0, 3);
-};

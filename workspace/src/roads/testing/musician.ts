@@ -29,16 +29,27 @@ export async function drawNotes({ studio, page }: StartedStudio, beats: readonly
   }
 }
 
-/** What the store holds of the only project's clips, read while the studio runs or after it has ended: a line a note. */
-export function keptNotes(data: string): readonly string[] {
+interface KeptClip {
+  readonly name: string;
+  readonly startBeat: number;
+  readonly lengthBeats: number;
+  readonly ravoscript: string;
+}
+
+/** What the store holds of the only project's clips, read while the studio runs or after it has ended. */
+export function keptClips(data: string): readonly KeptClip[] {
   const store = new Database(join(data, "corvane-studio", "ravo-local.db"), { readonly: true });
   try {
     const [{ snapshot }] = store.prepare("SELECT working_snapshot_json AS snapshot FROM project_state").all() as [
       { snapshot: string },
     ];
-    const { clips } = JSON.parse(snapshot) as { clips: readonly { ravoscript: string }[] };
-    return clips.flatMap(({ ravoscript }) => ravoscript.split("\n").filter(Boolean));
+    const { clips } = JSON.parse(snapshot) as { clips: readonly KeptClip[] };
+    return clips.map(({ name, startBeat, lengthBeats, ravoscript }) => ({ name, startBeat, lengthBeats, ravoscript }));
   } finally {
     store.close();
   }
 }
+
+/** A line a note. */
+export const keptNotes = (data: string): readonly string[] =>
+  keptClips(data).flatMap(({ ravoscript }) => ravoscript.split("\n").filter(Boolean));

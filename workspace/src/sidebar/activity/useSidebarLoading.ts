@@ -35,6 +35,11 @@ export function useSidebarLoading(isOpen: boolean): ProjectsLoad {
     if (hasLoaded && isOpen && count === 0) void loadProjects();
   }, [hasLoaded, isOpen, count]);
   useEffect(() => {
+    // Whoever comes back may have published a project on another device.
+    window.addEventListener("focus", loadProjects);
+    return () => window.removeEventListener("focus", loadProjects);
+  }, []);
+  useEffect(() => {
     if (openId) void chatStore.getState().loadChatsForProject(openId, { force: true });
   }, [openId]);
   useEffect(() => {
