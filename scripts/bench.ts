@@ -3,7 +3,9 @@ import { spawnSync } from "node:child_process";
 import { globSync } from "node:fs";
 
 const only = process.argv.slice(2);
-const files = globSync("{packages/*,desktop,src/main,page,editors/src/*,chat/src/views/*,service,native/*}/bench/*.bench.ts")
+const files = globSync(
+  "{packages/*,desktop,src/main,page,editors/src/*,chat/src/views/*,service,native/*}/bench/*.bench.ts",
+)
   .filter((file) => only.every((word) => file.includes(word)))
   .sort();
 

@@ -57,7 +57,10 @@ const pageText = (nonce: string, facts: string) => `<!doctype html>
         headers: { "Content-Type": "application/json" },
         body: JSON.stringify(asksPassword ? { password: password.value } : { key }),
       });
-      if (answer.ok) return end("You are signed in. You can close this page and go back to the studio.");
+      if (answer.ok) {
+        document.querySelector("h1").textContent = "Corvane Studio is signed in";
+        return end("You are signed in. You can close this page and go back to the studio.");
+      }
       text.textContent = (await answer.json()).error;
     } catch {
       text.textContent = "The service can't be reached. Is the studio still running?";

@@ -47,8 +47,7 @@ it("gives two studios one project, also after a conflict over what one did witho
   const end = (await desk.studio.getByRole("button", { name: "Resize Clip end" }).boundingBox())!;
   const [x, y] = [end.x + end.width / 2, end.y + end.height / 2];
   await drag(desk.page, [x, y], [x - 6 * BEAT_WIDTH, y]);
-  await expect.poll(() => keptClips(desk.data)[0].lengthBeats).toBeLessThan(12);
-  await syncChip(desk, "Synced").waitFor();
+  await expect.poll(() => keptClips(desk.data, "confirmed")[0].lengthBeats, { timeout: 30_000 }).toBeLessThan(12);
 
   network.set("up");
   await syncChip(laptop, "Sync conflict").click();

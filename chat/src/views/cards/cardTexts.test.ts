@@ -1,15 +1,15 @@
 import { getToolDefinition, isInspectAudioResultData, type ToolName } from "@corvane/agent-contracts";
-import { exportFileNotice } from "@corvane/editors/media/export";
-import { createElement } from "react";
-import { renderToStaticMarkup } from "react-dom/server";
-import { expect, test } from "vitest";
 import {
   attachmentResult,
   clipResult,
   mixResult,
   mixTrack,
   trackResult,
-} from "../../../../packages/agent-contracts/src/audioEvidence/testing/evidence.ts";
+} from "@corvane/agent-contracts/audioEvidence/testing/evidence.ts";
+import { exportFileNotice } from "@corvane/editors/media/export";
+import { createElement } from "react";
+import { renderToStaticMarkup } from "react-dom/server";
+import { expect, test } from "vitest";
 import { describeAudioEvidence } from "./audio/describeAudioEvidence.ts";
 import { describeInspectResult } from "./describeInspectResult.ts";
 import { describeMutationResult } from "./describeMutationResult.ts";

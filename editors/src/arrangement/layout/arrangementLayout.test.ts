@@ -1,8 +1,8 @@
 import { ARRANGEMENT_LAYOUT_DEFAULTS } from "@corvane/api-contracts";
+import { bindPageState } from "@corvane/page/project/core/testing";
 import { sessionStore } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { bindPageState } from "../../../../page/src/project/core/testing/pageState.ts";
 import { saveScroll } from "../scroll/saveScroll.ts";
 import {
   arrangementLayoutLifecycle,

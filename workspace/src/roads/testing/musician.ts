@@ -36,13 +36,15 @@ interface KeptClip {
   readonly ravoscript: string;
 }
 
-/** What the store holds of the only project's clips, read while the studio runs or after it has ended. */
-export function keptClips(data: string): readonly KeptClip[] {
+/**
+ * What the store holds of the only project's clips, read while the studio runs or after it has ended. "confirmed": of a
+ * published project, what the service has accepted.
+ */
+export function keptClips(data: string, state: "working" | "confirmed" = "working"): readonly KeptClip[] {
   const store = new Database(join(data, "corvane-studio", "ravo-local.db"), { readonly: true });
   try {
-    const [{ snapshot }] = store.prepare("SELECT working_snapshot_json AS snapshot FROM project_state").all() as [
-      { snapshot: string },
-    ];
+    const query = store.prepare<[], { snapshot: string }>(`SELECT ${state}_snapshot_json AS snapshot FROM project_state`);
+    const [{ snapshot }] = query.all();
     const { clips } = JSON.parse(snapshot) as { clips: readonly KeptClip[] };
     return clips.map(({ name, startBeat, lengthBeats, ravoscript }) => ({ name, startBeat, lengthBeats, ravoscript }));
   } finally {

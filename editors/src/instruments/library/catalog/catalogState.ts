@@ -22,6 +22,9 @@ const UNAVAILABLE: CatalogState = {
   catalogError: "Unable to load instrument catalog.",
 };
 
+/** Nothing tells that the service can be reached again. */
+const RETRY_MS = 10_000;
+
 let state: CatalogState = { rows: [], isHydrated: false, catalogError: null };
 let refreshing: Promise<void> | null = null;
 let hasMoreToRead = false;
@@ -47,7 +50,9 @@ function startWatching(): void {
     instrumentInstallService.subscribe(() => void refreshCatalog()),
     instrumentLibrary.subscribe(() => void refreshCatalog()),
   ];
+  const retries = setInterval(() => state.catalogError && void refreshCatalog(), RETRY_MS);
   stopWatching = () => {
+    clearInterval(retries);
     for (const unsubscribe of unsubscribes) unsubscribe();
   };
   void refreshCatalog();

@@ -24,10 +24,10 @@ import { composeStoreSlices, defineStoreSlice } from "@corvane/page/store";
 import { AgentThemeProvider, trackStyle } from "@corvane/page/theme";
 import { PlatformAdapterContext } from "@corvane/page/ui";
 import { bindPlayheadClock, transportSlice, transportStore } from "@corvane/playback/host";
+import { session as engine } from "@corvane/playback/player/testing";
 import { confirmedRevision, type EngineProjectSnapshot, type ProjectOperation } from "@corvane/project-ops";
 import { useEffect } from "react";
 import { createRoot } from "react-dom/client";
-import { session as engine } from "../../../../../playback/src/player/engineSession.ts";
 import {
   automationRecordingSlice,
   finishAutomationRecording,

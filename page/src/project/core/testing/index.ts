@@ -1,2 +1,3 @@
 export * from "./openStudioPage.ts";
+export * from "./pageState.ts";
 export * from "./projects.ts";

@@ -1,0 +1,1 @@
+export { openStudioNetwork, type StudioNetwork } from "./studioNetwork.ts";
