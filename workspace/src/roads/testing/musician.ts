@@ -43,7 +43,9 @@ interface KeptClip {
 export function keptClips(data: string, state: "working" | "confirmed" = "working"): readonly KeptClip[] {
   const store = new Database(join(data, "corvane-studio", "ravo-local.db"), { readonly: true });
   try {
-    const query = store.prepare<[], { snapshot: string }>(`SELECT ${state}_snapshot_json AS snapshot FROM project_state`);
+    const query = store.prepare<[], { snapshot: string }>(
+      `SELECT ${state}_snapshot_json AS snapshot FROM project_state`,
+    );
     const [{ snapshot }] = query.all();
     const { clips } = JSON.parse(snapshot) as { clips: readonly KeptClip[] };
     return clips.map(({ name, startBeat, lengthBeats, ravoscript }) => ({ name, startBeat, lengthBeats, ravoscript }));
