@@ -13,6 +13,8 @@ export const pageTabs = new WeakMap<DesktopPage, PageTab>();
 /** The scripts of each document run in a context of their own; here they are by the documents' frames. */
 const pageContexts = new WeakMap<DesktopPage, Map<string, number>>();
 
+const LONGEST_LOAD_MS = 5000;
+
 /** For tests: acts on the page as a person does, and looks into it. The page has to be shown by our own browser. */
 export function debugPage(page: DesktopPage): PageDebugger {
   const tab = pageTabs.get(page);
@@ -20,15 +22,25 @@ export function debugPage(page: DesktopPage): PageDebugger {
   return {
     ask: tab.ask,
     async evaluate(expression) {
-      const { frameTree } = await tab.ask("Page.getFrameTree");
-      const contextId = pageContexts.get(page)?.get(frameTree.childFrames?.[0].frame.id);
-      if (contextId === undefined) throw new Error("The page isn't there yet.");
+      const contextId = await contextOf(page, tab);
       const parameters = { expression, contextId, awaitPromise: true, returnByValue: true, userGesture: true };
       const { result, exceptionDetails } = await tab.ask("Runtime.evaluate", parameters);
       if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
       return result.value;
     },
   };
+}
+
+/** A document is there a moment before its scripts can run. */
+async function contextOf(page: DesktopPage, tab: PageTab): Promise<number> {
+  const end = performance.now() + LONGEST_LOAD_MS;
+  for (;;) {
+    const { frameTree } = await tab.ask("Page.getFrameTree");
+    const contextId = pageContexts.get(page)?.get(frameTree.childFrames?.[0].frame.id);
+    if (contextId !== undefined) return contextId;
+    if (performance.now() > end) throw new Error("The page isn't there yet.");
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: the protocol's events are described by its own documentation.
