@@ -36,9 +36,8 @@ export interface StudioAddresses {
   siteUrl: string;
   /** Ends in "/instruments/". */
   instrumentsRemoteBase: string;
-  /** Where the page tells of its errors, and the public key that it shows there; empty where nobody wants to know. */
-  crashReportAddress: string;
-  crashReportKey: string;
+  /** Where the page tells of its errors: "https://<public key>@<host>/<project>"; empty where nobody wants to know. */
+  crashReportDsn: string;
 }
 
 /** Everything that the studio's page can ask of the main process, made of the channels that both sides share. */

@@ -146,7 +146,11 @@ test("the editor trims the source, and an emptied number changes nothing", async
   const end = page.getByRole("slider", { name: "Trim audio source end" });
   const box = (await end.boundingBox())!;
   const handle = [box.x + box.width / 2, box.y + 50] as const;
-  await drag(handle, [100, 0], () => page.keyboard.press("Escape"));
+  const hint = (text: string) => page.getByRole("status").filter({ hasText: text });
+  await drag(handle, [600, 0], async () => {
+    await hint("End of source").waitFor();
+    await page.keyboard.press("Escape");
+  });
   expect(await source()).toBe(6);
   // 788 pixels show 16 seconds.
   await drag(handle, [-788 / 16, 0]);

@@ -235,7 +235,9 @@ export function createRecordingController(notify: Notify) {
       keepPending(
         commitMidiTake(finished, notify).catch((error) => {
           // Of a project that has been left nobody can say more. It looks for its takes when it is opened again.
-          if (getAppView().projectId === finished.projectId) reportUnsaved(error, UNSAVED);
+          if (getAppView().projectId !== finished.projectId) return;
+          pageLogger.error("[useRecordingController] Failed to commit recording", error);
+          notify("error", UNSAVED);
         }),
       );
       stopOwnTransport();
@@ -251,15 +253,11 @@ export function createRecordingController(notify: Notify) {
     try {
       await handlers.stopAudioRecording({ trackId, startBeat, loop: isLooped ? loop : null });
     } catch (error) {
-      reportUnsaved(error, errorMessageOf(error, UNSAVED));
+      pageLogger.error("[useRecordingController] Failed to commit audio recording", error);
+      notify("error", errorMessageOf(error, UNSAVED));
     }
     stopOwnTransport();
     setStatus("idle");
-  }
-
-  function reportUnsaved(error: unknown, message: string): void {
-    pageLogger.error("[useRecordingController] Failed to commit recording", error);
-    notify("error", message);
   }
 
   function stopOwnTransport(): void {

@@ -19,9 +19,8 @@ const builtSettings = {
   desktopSignInSiteUrl: text(import.meta.env?.RAVO_SIGN_IN_SITE_URL),
   /** Ends in "/instruments/". */
   instrumentsRemoteBase: text(import.meta.env?.RAVO_INSTRUMENTS_URL),
-  /** Where the page tells of its errors. Only the studio knows it. */
-  crashReportAddress: "",
-  crashReportKey: "",
+  /** Where the page tells of its errors, with the public key that it shows there. */
+  crashReportDsn: text(import.meta.env?.RAVO_CRASH_REPORT_DSN),
   /** Who publishes this build. */
   publisher: text(import.meta.env?.RAVO_PUBLISHER),
   /** The makers' web site. */

@@ -81,7 +81,7 @@ export function createAccountSettings(
     if (isCurrent(owner) && PRESET_SOURCE_KEYS.some((key) => key in patch)) fetchModelPresets(owner);
   }
 
-  async function load(asked: Account): Promise<void> {
+  async function load(asked: Account, { isRetry = false } = {}): Promise<void> {
     const reading = { changedKeys: new Set(asked.queue.pendingKeys()) };
     asked.reading = reading;
     const isNewest = () => isCurrent(asked) && asked.reading === reading;
@@ -94,8 +94,9 @@ export function createAccountSettings(
       layOverSettings(store, keepPendingAccountKeys(loaded, reading.changedKeys), { accountSettingsLoaded: true });
     } catch (error) {
       if (!isNewest()) return;
-      pageLogger.error("[UserSettings] Error loading settings via API:", error);
-      setTimeout(() => isNewest() && void load(asked), RETRY_MS);
+      // Without a network this goes on for hours: told each time, it would drive all else out of the log.
+      if (!isRetry) pageLogger.error("[UserSettings] Error loading settings via API:", error);
+      setTimeout(() => isNewest() && void load(asked, { isRetry: true }), RETRY_MS);
     }
   }
 

@@ -166,6 +166,23 @@ test("a reading never takes back what was chosen since it began, saved or not", 
   });
 });
 
+test("a reading that fails is tried again until it succeeds, and told once", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  try {
+    signIn("ann");
+    for (let failures = 0; failures < 2; failures++) {
+      (await next()).answer({ error: "no", code: "NO" }, 503);
+      while (asked.length === 0) await vi.advanceTimersByTimeAsync(1000);
+    }
+    (await next()).answer(row({ byok_google_enabled: true }));
+    await vi.waitFor(() => expect(isLoaded()).toBe(true));
+    expect(settings().byok_google_enabled).toBe(true);
+    expect(console.error).toHaveBeenCalledOnce();
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test("a failed write shows the last saved values, says so and reads them again", async () => {
   await signInAs("ann", { byok_openai_enabled: true });
   keeper.updateUserSettings({ agent_can_download_instruments: true, byok_openai_enabled: false });

@@ -12,7 +12,7 @@ export function studioAddresses(
 ): StudioAddresses {
   const given = (name: string) => (isPackaged ? "" : environment[name]?.trim().replace(/\/+$/, "")) || "";
   const service = namedService(environment, isPackaged) || localService || "";
-  const crashReports = parseCrashReportEndpoint(environment.RAVO_CRASH_REPORT_DSN?.trim() ?? "");
+  const crashReportDsn = environment.RAVO_CRASH_REPORT_DSN?.trim() ?? "";
   return {
     serviceBaseUrl: service,
     backendUrl: given("RAVO_BACKEND_URL") || service,
@@ -24,8 +24,7 @@ export function studioAddresses(
       /^\/$/,
       "",
     ),
-    crashReportAddress: crashReports?.address ?? "",
-    crashReportKey: crashReports?.publicKey ?? "",
+    crashReportDsn: parseCrashReportEndpoint(crashReportDsn) ? crashReportDsn : "",
   };
 }
 
@@ -40,11 +39,11 @@ function namedService(environment: NodeJS.ProcessEnv, isPackaged: boolean): stri
  * addresses only its page knows, may speak to any secure one.
  */
 export function pagePolicy(addresses: StudioAddresses): string {
-  const { backendAnonKey: _, crashReportKey: __, crashReportAddress, ...places } = addresses;
+  const { backendAnonKey: _, crashReportDsn, ...places } = addresses;
   const origins = [...new Set(Object.values(places).flatMap((place) => URL.parse(place)?.origin ?? []))];
   const services = origins.length > 0 ? origins : ["https:"];
   const sockets = services.map((origin) => origin.replace(/^http/, "ws"));
-  const reports = URL.parse(crashReportAddress)?.origin ?? [];
+  const reports = URL.parse(crashReportDsn)?.origin ?? [];
   return [
     "default-src 'self'",
     "script-src 'self'",

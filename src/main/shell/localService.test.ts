@@ -85,12 +85,11 @@ it("says where everything is, and lets the page speak to nobody else", () => {
     desktopSignInSiteUrl: "http://127.0.0.1:8787",
     siteUrl: "https://site.example",
     instrumentsRemoteBase: "http://127.0.0.1:8787/instruments/",
-    crashReportAddress: "",
-    crashReportKey: "",
+    crashReportDsn: "",
   });
   const endpoint = `https://${"a".repeat(32)}@crash.example/42`;
   const reported = studioAddresses(true, { RAVO_CRASH_REPORT_DSN: endpoint }, null);
-  expect(reported.crashReportAddress).toBe("https://crash.example/42");
+  expect(reported.crashReportDsn).toBe(endpoint);
   expect(pagePolicy(reported)).toContain("connect-src 'self' blob: data: https: wss: https://crash.example;");
   expect(pagePolicy(local)).toContain(
     "connect-src 'self' blob: data: http://127.0.0.1:8787 https://site.example ws://127.0.0.1:8787 wss://site.example;",

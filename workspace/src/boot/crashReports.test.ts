@@ -9,7 +9,7 @@ it("tells of an error and the warnings before it, without anything of the user's
   vi.stubGlobal("fetch", send);
   vi.spyOn(console, "warn").mockReturnValue();
   startCrashReports();
-  startCrashReports({ ...pageBuildSettings, crashReportAddress: "https://crash.example/42", crashReportKey: "key" });
+  startCrashReports({ ...pageBuildSettings, crashReportDsn: "https://key@crash.example/42" });
   console.warn("Slow:", "/home/jo/songs/love.wav");
   page.dispatchEvent(Object.assign(new Event("error"), { error: new TypeError("No track at /home/jo/songs") }));
   const [[address, { headers, body }]] = send.mock.calls as unknown as [[string, RequestInit & { body: string }]];

@@ -9,8 +9,9 @@ import { pageBuildSettings } from "@corvane/page/desktop";
 const BREADCRUMBS_PER_MINUTE = 20;
 
 /** Tells the makers of errors that nobody has handled, with the warnings before them. Without their address, it tells nobody. */
-export function startCrashReports({ crashReportAddress: address, crashReportKey, mode } = pageBuildSettings): void {
-  if (!address) return;
+export function startCrashReports({ crashReportDsn, mode } = pageBuildSettings): void {
+  const endpoint = URL.parse(crashReportDsn);
+  if (!endpoint) return;
   const admits = createBreadcrumbLimiter(BREADCRUMBS_PER_MINUTE);
   const client = createCrashReportClient({
     release: "ravo-studio-page",
@@ -22,8 +23,13 @@ export function startCrashReports({ crashReportAddress: address, crashReportKey,
     },
     onLog: () => null,
     async deliver(envelope) {
-      const headers = { authorization: `Bearer ${crashReportKey}`, "content-type": "application/json" };
-      await fetch(address, { method: "POST", headers, body: JSON.stringify(envelope), keepalive: true });
+      const headers = { authorization: `Bearer ${endpoint.username}`, "content-type": "application/json" };
+      await fetch(endpoint.origin + endpoint.pathname, {
+        method: "POST",
+        headers,
+        body: JSON.stringify(envelope),
+        keepalive: true,
+      });
     },
   });
   for (const [method, level] of [["warn", "warning"] as const, ["error", "error"] as const]) {

@@ -90,12 +90,17 @@ test("a request for media offers what can be done, and says when it is gone", as
   await page.getByText("Export mix request expired. Issue a new request_media_action to retry.").waitFor();
 });
 
-test("a suggestion is sent once", async () => {
+test("a suggestion is sent once, and offered again when it could not be sent", async () => {
   const { page } = cards;
   const input = { suggestions: ["Louder", 7, "Softer", "Faster", "Slower"] };
   await show({ calls: [{ tool: "suggest_follow_ups", callId: "s", state: "output-available", input }] });
   const buttons = page.locator(".follow-ups button");
   await expect.poll(() => buttons.allTextContents()).toEqual(["Louder", "Softer", "Faster"]);
+  await show({ refusesMessages: true });
+  await buttons.nth(0).click();
+  await expect.poll(() => cards.log()).toContainEqual(["send", "Louder"]);
+  await expect.poll(() => buttons.count()).toBe(3);
+  await show({ refusesMessages: false });
   await buttons.nth(1).click();
   await expect.poll(() => buttons.count()).toBe(0);
   expect(await cards.log()).toContainEqual(["send", "Softer"]);

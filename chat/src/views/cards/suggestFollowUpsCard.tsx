@@ -1,3 +1,4 @@
+import { pageLogger } from "@corvane/page/log";
 import { FollowUpSuggestions } from "./FollowUpSuggestions.tsx";
 import { listOf, recordOf } from "./resultData.ts";
 import type { ToolCallCardEntry, ToolCardProps } from "./toolCallCard.ts";
@@ -13,15 +14,18 @@ export const suggestFollowUpsCard: ToolCallCardEntry = {
 };
 
 function SuggestFollowUpsCard({ part: { callId, input }, transcript }: ToolCardProps) {
-  return (
-    <FollowUpSuggestions
-      suggestions={suggestionsOf(input)}
-      onChoose={(suggestion) => {
-        transcript.setUsedSuggestions(callId);
-        void transcript.onSendMessage(suggestion);
-      }}
-    />
-  );
+  /** Hidden at once, so that nothing is sent twice, and offered again when it wasn't sent. */
+  async function choose(suggestion: string): Promise<void> {
+    transcript.setUsedSuggestions(callId, true);
+    try {
+      if (await transcript.onSendMessage(suggestion)) return;
+    } catch (error) {
+      pageLogger.error("[ChatInput] Failed to send:", error);
+    }
+    transcript.setUsedSuggestions(callId, false);
+  }
+
+  return <FollowUpSuggestions suggestions={suggestionsOf(input)} onChoose={(suggestion) => void choose(suggestion)} />;
 }
 
 const suggestionsOf = (input: unknown): readonly string[] =>

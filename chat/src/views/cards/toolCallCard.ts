@@ -44,8 +44,8 @@ export interface TranscriptContext
   readonly expandedReasoning: Readonly<Record<string, boolean>>;
   setReasoningExpanded(key: string, isExpanded: boolean): void;
   /** By tool call id. */
-  readonly usedSuggestions: Readonly<Record<string, true>>;
-  setUsedSuggestions(toolCallId: string): void;
+  readonly usedSuggestions: Readonly<Record<string, boolean>>;
+  setUsedSuggestions(toolCallId: string, isUsed: boolean): void;
   /** What this message's agent changed in the project. */
   readonly mutationTurn?: AgentMutationTurn;
 }

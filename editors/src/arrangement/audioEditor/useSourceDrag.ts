@@ -72,7 +72,7 @@ export function useSourceDrag(context: SourceDragContext) {
       move({ clientX }) {
         // Without the pointer having moved there is nothing to change, although a trim would take away the crossfade.
         preview = clientX === startX ? original : previewAt(clientX);
-        setDrag({ mode, preview, hint: edgeHint(preview, view.assetSeconds) });
+        setDrag({ mode, preview, hint: edgeHint(mode, preview, view.assetSeconds) });
       },
       end() {
         setDrag(null);
@@ -98,7 +98,10 @@ export function useSourceDrag(context: SourceDragContext) {
   return { drag, begin };
 }
 
-function edgeHint({ audioState }: AudioClipPreview, assetSeconds: number): string | null {
-  if (audioState.sourceStartSeconds <= AUDIO_CLIP_TIME_EPSILON_SECONDS) return "Start of source";
-  return sourceWindowEnd(audioState) >= assetSeconds - AUDIO_CLIP_TIME_EPSILON_SECONDS ? "End of source" : null;
+/** An edge that isn't dragged may lie at the file's end all the time. */
+function edgeHint(mode: SourceDragMode, { audioState }: AudioClipPreview, assetSeconds: number): string | null {
+  const isAtStart = audioState.sourceStartSeconds <= AUDIO_CLIP_TIME_EPSILON_SECONDS;
+  if (mode !== "trim-right" && isAtStart) return "Start of source";
+  const isAtEnd = sourceWindowEnd(audioState) >= assetSeconds - AUDIO_CLIP_TIME_EPSILON_SECONDS;
+  return mode !== "trim-left" && isAtEnd ? "End of source" : null;
 }

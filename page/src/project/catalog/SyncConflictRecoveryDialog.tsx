@@ -19,6 +19,7 @@ import { usePlatformAdapter } from "../../ui/platformAdapter.ts";
 import { describeCloudMissing } from "../sync/coordinator/cloudMissing.ts";
 import { LOCAL_COPY_IS_NEWER } from "../sync/coordinator/newerLocalCopy.ts";
 import { getProjectSyncCoordinator } from "../sync/coordinator/projectSyncCoordinator.ts";
+import { countedChanges } from "../sync/outbox/rebasedWork.ts";
 import {
   type ConflictCopy,
   type ConflictRecoveryEvents,
@@ -144,11 +145,12 @@ function cloudProjectText(project: unknown): string | null {
 }
 
 function copyTexts({ project, droppedCount, missingSounds }: ConflictCopy): readonly string[] {
-  const changes = droppedCount === 1 ? "1 change" : `${droppedCount} changes`;
   return [
     `"${project.name}" is ready.`,
     ...(droppedCount > 0
-      ? [`${changes} could not be applied to the copy. This project keeps all of its local changes.`]
+      ? [
+          `${countedChanges(droppedCount)} could not be applied to the copy. This project keeps all of its local changes.`,
+        ]
       : []),
     ...(missingSounds.length > 0 ? [missingSoundsText(missingSounds)] : []),
   ];

@@ -1,6 +1,5 @@
 import { getAgentApiService } from "../../api/agentApiServiceHolder.ts";
 import { requireAuthenticatedUserId } from "../../session/authenticatedUser.ts";
-import { sessionStore } from "../../session/sessionSlice.ts";
 import { refreshWorkingProjection } from "../core/adoption/adoptTransition.ts";
 import { sessionForProject } from "../core/projectSession.ts";
 import { getLocalProjectBridge } from "../core/store/localProjectBridge.ts";
@@ -11,6 +10,7 @@ import { getProjectSyncCoordinator } from "../sync/coordinator/projectSyncCoordi
 import { syncStore } from "../sync/syncSlice.ts";
 import { buildConflictCopy } from "./buildConflictCopy.ts";
 import type { NavigateToProject } from "./projectCreation.ts";
+import { isOpenProject } from "./projectList.ts";
 import { projectStore } from "./projectSlice.ts";
 import type { ProjectItem } from "./projectState.ts";
 
@@ -41,8 +41,6 @@ export interface ConflictDecision {
   readonly refusedKey: string | null;
 }
 
-const isOpen = (projectId: string): boolean => sessionStore.getState().projectId === projectId;
-
 /** Settles the conflict as the user has decided, or shows the other conflict that came up on the way. */
 export async function settleConflict(
   projectId: string,
@@ -59,11 +57,11 @@ export async function settleConflict(
   if (answer.status === "conflict") {
     const { conflict } = answer;
     if (!conflict.syncBlocked) throw new LocalWorkRefusedError(conflict.reason, refusedKey ?? requestKey);
-    if (isOpen(projectId)) syncStore.getState().setProjectConflictContext(conflict, projectId);
+    if (isOpenProject(projectId)) syncStore.getState().setProjectConflictContext(conflict, projectId);
     return;
   }
   forgetAgentRevertIntents(projectId);
-  if (!isOpen(projectId)) return;
+  if (!isOpenProject(projectId)) return;
   onRecovered();
   syncStore.getState().setProjectConflictContext(null, projectId);
   onClose();
@@ -116,7 +114,7 @@ export async function moveToConflictCopy(
 ): Promise<void> {
   const isWhole = droppedCount === 0;
   if (isWhole) await giveUpConflictedWork(projectId);
-  if (!isOpen(projectId)) return;
+  if (!isOpenProject(projectId)) return;
   const coordinator = getProjectSyncCoordinator();
   if (isWhole) {
     onRecovered();

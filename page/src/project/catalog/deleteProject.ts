@@ -25,13 +25,16 @@ export async function deleteProject(access: ProjectAccess, projectId: string): P
   sessionStore.setState({ projectLoading: true, ...(wasOpen && { projectId: "", projectName: "" }) });
   try {
     await deleteWhereItIs(access, projectId);
-    await reloadProjectList(access);
   } catch (error) {
     pageLogger.error("[ProjectSlice] deleteProject failed:", error);
     clearProjectDeletionMark(projectId);
     await restoreProject(access, item ?? { id: projectId, name: projectName }, wasOpen);
     throw error;
   }
+  // It is deleted, also when the others can't be read just now.
+  await reloadProjectList(access).catch((error) =>
+    pageLogger.warn("[ProjectSlice] The project list could not be read again", error),
+  );
   sessionStore.setState({ projectLoading: false });
   catalogStore.getState().removeCatalogProject(projectId);
   closeProjectProjection(projectId, { wasActive: wasOpen });

@@ -1,16 +1,13 @@
 import type { CatalogEntry } from "@corvane/agent";
 import { errorMessageOf } from "../../log/logText.ts";
 import { pageLogger } from "../../log/pageLogger.ts";
-import { sessionStore } from "../../session/sessionSlice.ts";
 import { refreshWorkingProjection } from "../core/adoption/adoptTransition.ts";
 import { sessionForProject } from "../core/projectSession.ts";
 import { requireLocalProjectBridge } from "../core/store/localProjectBridge.ts";
 import { getProjectSyncCoordinator } from "../sync/coordinator/projectSyncCoordinator.ts";
 import type { PublicationResult } from "../sync/publication/publicationResult.ts";
 import { projectChats } from "./projectChats.ts";
-import { isUnpublishedLifecycle } from "./projectList.ts";
-
-const isOpen = (projectId: string): boolean => sessionStore.getState().projectId === projectId;
+import { isOpenProject, isUnpublishedLifecycle } from "./projectList.ts";
 
 /** Brings the open project, its sync and its chats to where its publication has come. */
 export async function followPublication(
@@ -20,9 +17,9 @@ export async function followPublication(
 ): Promise<void> {
   const { projectId, outcome } = result;
   const isFinalized = outcome === "finalized" || outcome === "recovered_finalized";
-  if (isFinalized && result.localCutover && isOpen(projectId)) await showCutover(projectId);
+  if (isFinalized && result.localCutover && isOpenProject(projectId)) await showCutover(projectId);
   if ((entry?.lifecycle ?? lifecycleAfterPublication(result)) !== "cloud_backed") return;
-  if (isFinalized && isOpen(projectId)) {
+  if (isFinalized && isOpenProject(projectId)) {
     try {
       await getProjectSyncCoordinator().bootProject(projectId, { hasLocalOnlyHydration: () => true });
     } catch (error) {
@@ -56,7 +53,7 @@ async function showCutover(projectId: string): Promise<void> {
   const state = await requireLocalProjectBridge()
     .getProjectState(projectId)
     .catch(() => null);
-  if (!isOpen(projectId)) return;
+  if (!isOpenProject(projectId)) return;
   if (!state) {
     throw new Error(
       "Publication completed, but the latest local project state could not be reloaded. Reopen the project to recover and resume sync.",
@@ -83,15 +80,17 @@ async function ensureChats(projectId: string): Promise<void> {
 }
 
 async function loadOrCreateChats(projectId: string): Promise<void> {
-  if (isOpen(projectId)) await projectChats().loadChats(projectId);
-  const chats = isOpen(projectId) ? projectChats().availableChats : await projectChats().loadChatsForProject(projectId);
+  if (isOpenProject(projectId)) await projectChats().loadChats(projectId);
+  const chats = isOpenProject(projectId)
+    ? projectChats().availableChats
+    : await projectChats().loadChatsForProject(projectId);
   if (chats.length === 0) {
     // Without an answer, the project may well have chats.
     if (!projectChats().chatsByProjectId.has(projectId)) throw new Error("The project's chats could not be loaded");
     await projectChats().createChat("New Chat", projectId);
     return;
   }
-  if (!isOpen(projectId) || projectChats().currentChatId) return;
+  if (!isOpenProject(projectId) || projectChats().currentChatId) return;
   const time = (updatedAt: string) => Date.parse(updatedAt) || 0;
   const latest = chats.reduce((newest, chat) => (time(chat.updatedAt) > time(newest.updatedAt) ? chat : newest));
   projectChats().switchChat(latest.id);

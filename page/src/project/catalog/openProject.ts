@@ -14,10 +14,14 @@ import { syncStore } from "../sync/syncSlice.ts";
 import { toProjectItem } from "./newProjects.ts";
 import { projectChats } from "./projectChats.ts";
 import { type ProjectOpening, runLeaveHooks, runOpenHooks } from "./projectLifecycleHooks.ts";
-import { findProject, isUnpublishedLifecycle, withProjectInFront, withProjectReplaced } from "./projectList.ts";
+import {
+  findProject,
+  isOpenProject,
+  isUnpublishedLifecycle,
+  withProjectInFront,
+  withProjectReplaced,
+} from "./projectList.ts";
 import type { ProjectAccess } from "./projectState.ts";
-
-const isOpen = (projectId: string): boolean => sessionStore.getState().projectId === projectId;
 
 export function setProject(access: ProjectAccess, projectId: string, projectName: string): void {
   const { projectId: previousId } = sessionStore.getState();
@@ -78,7 +82,7 @@ async function recordOpening({ set }: ProjectAccess, projectId: string): Promise
     const item = findProject(state, projectId);
     // Deleted meanwhile, or no longer the latest one that was opened.
     if (!item) return {};
-    const place = isOpen(projectId) ? withProjectInFront : withProjectReplaced;
+    const place = isOpenProject(projectId) ? withProjectInFront : withProjectReplaced;
     return { projects: place(state.projects, { ...item, ...recorded }) };
   });
 }
@@ -90,7 +94,7 @@ async function finishOpening(
   openings: readonly ProjectOpening[],
 ): Promise<void> {
   if (isUnpublishedLifecycle(await localProjectLifecycle(projectId))) {
-    if (isOpen(projectId)) for (const opening of openings) opening.localFirst();
+    if (isOpenProject(projectId)) for (const opening of openings) opening.localFirst();
     return;
   }
   const project = await getAgentApiService().getProject(projectId);
@@ -99,7 +103,7 @@ async function finishOpening(
     const openedAt = item.openedAt && { openedAt: item.openedAt };
     set(({ projects }) => ({ projects: withProjectReplaced(projects, { ...item, ...project, ...openedAt }) }));
   }
-  if (isOpen(projectId)) for (const opening of openings) opening.loaded(project.layout);
+  if (isOpenProject(projectId)) for (const opening of openings) opening.loaded(project.layout);
 }
 
 function inBackground(failureText: string, run: () => Promise<unknown>): void {

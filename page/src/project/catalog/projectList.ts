@@ -18,6 +18,8 @@ const UNPUBLISHED: readonly unknown[] = ["local_only", "publishing", "publish_bl
 export const isUnpublishedLifecycle = (lifecycle: string | null | undefined): boolean =>
   UNPUBLISHED.includes(lifecycle);
 
+export const isOpenProject = (projectId: string): boolean => sessionStore.getState().projectId === projectId;
+
 export const findProject = ({ projects }: Pick<ProjectState, "projects">, projectId: string): ProjectItem | undefined =>
   projects.find(({ id }) => id === projectId);
 

@@ -126,6 +126,19 @@ it("brings a project back that couldn't be deleted", async () => {
   expect([openId(), listed().includes(id), session.sessionStore.getState().projectName]).toEqual([id, true, "Kept"]);
 });
 
+it("keeps a deleted project deleted when the others can't be read just then", async () => {
+  const { id } = await projects().createProject("Gone");
+  await open(id);
+  let isArchived = false;
+  studio.intercept = async (channel, _, send) => {
+    if (isArchived && channel.startsWith("localproject/list")) throw new Error("busy");
+    isArchived ||= channel === "localproject/archive-local-project";
+    return send();
+  };
+  await projects().deleteProject(id);
+  expect([openId(), listed().includes(id), session.sessionStore.getState().projectLoading]).toEqual(["", false, false]);
+});
+
 it("tells views of the projects that come and go, and sends what waits in those that aren't opened", async () => {
   const [first, { id: second }] = [await publishNew("First"), await projects().createProject("Second")];
   const told: string[] = [];

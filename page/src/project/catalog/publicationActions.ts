@@ -2,7 +2,6 @@ import type { CatalogEntry } from "@corvane/agent";
 import { errorMessageOf } from "../../log/logText.ts";
 import { pageLogger } from "../../log/pageLogger.ts";
 import { initializationStore } from "../../session/initializationSlice.ts";
-import { sessionStore } from "../../session/sessionSlice.ts";
 import { getCatalogProject } from "../core/catalog/catalogClient.ts";
 import {
   hasLocalProjectBridge,
@@ -15,7 +14,7 @@ import type { PublishableProject } from "../sync/publication/publicationGuidance
 import type { PublicationResult } from "../sync/publication/publicationResult.ts";
 import { followPublication } from "./followPublication.ts";
 import { toProjectItem } from "./newProjects.ts";
-import { findProject, replaceProjectItem } from "./projectList.ts";
+import { findProject, isOpenProject, replaceProjectItem } from "./projectList.ts";
 import type { ProjectAccess, ProjectState } from "./projectState.ts";
 import { requirePublicationCoordinator, setPublicationInFlight } from "./publicationsInFlight.ts";
 import { trackPublicationCancelled, trackPublicationOutcome, trackPublicationStarted } from "./publicationTelemetry.ts";
@@ -115,14 +114,13 @@ export function publicationActions(access: ProjectAccess): PublicationActions {
 
     async requestPublicationBlockedFix(projectId) {
       const item = findProject(get(), projectId);
-      const isOpen = () => sessionStore.getState().projectId === projectId;
-      if (item?.lifecycle !== "publish_blocked" || !isOpen() || !hasLocalProjectBridge()) return;
+      if (item?.lifecycle !== "publish_blocked" || !isOpenProject(projectId) || !hasLocalProjectBridge()) return;
       const state = await requireLocalProjectBridge()
         .getProjectState(projectId)
         .catch(() => null);
       const { publicationError, publicationAssetIssues: assetIssues } = item;
       const link = publicationFixLink({ publicationError, assetIssues, snapshot: state?.workingSnapshot });
-      if (!link || !isOpen()) return;
+      if (!link || !isOpenProject(projectId)) return;
       const { target } = link;
       if (initializationStore.getState().bootstrapStatus === "ready") navigateToPublicationFix(target);
       else set({ pendingPublicationBlockedFix: { projectId, target } });

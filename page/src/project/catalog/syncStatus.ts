@@ -1,6 +1,7 @@
 import type { ConflictContext } from "@corvane/agent";
 import type { IconName } from "../../ui/iconShapes.ts";
 import type { ProjectSyncState } from "../sync/outbox/outboxDrainWorker.ts";
+import { countedChanges } from "../sync/outbox/rebasedWork.ts";
 import type { PublicationStatusDisplay } from "../sync/publication/publicationGuidance.ts";
 
 /** How a project's sync is shown. The class is that of a text in its tone. */
@@ -49,7 +50,7 @@ export const CLOUD_SYNC_PAUSED = {
 } as const;
 
 export function getSyncStatusDetail(status: ProjectSyncState, pendingCount: number): string {
-  const changes = `${pendingCount} ${pendingCount === 1 ? "change" : "changes"}`;
+  const changes = countedChanges(pendingCount);
   const hasPending = pendingCount > 0;
   switch (status) {
     case "synced":

@@ -137,7 +137,7 @@ function useTranscriptContext({ id }: ChatMessage, hasUserRepliedAfter: boolean)
       expandedReasoning,
       setReasoningExpanded: (key, isExpanded) => setExpandedReasoning((known) => ({ ...known, [key]: isExpanded })),
       usedSuggestions,
-      setUsedSuggestions: (toolCallId) => setUsed((known) => ({ ...known, [toolCallId]: true })),
+      setUsedSuggestions: (toolCallId, isUsed) => setUsed((known) => ({ ...known, [toolCallId]: isUsed })),
       mutationTurn: agentMutationTurns.find(({ assistantMessageId }) => assistantMessageId === id),
     };
   }, [chat, id, hasUserRepliedAfter, expandedReasoning, usedSuggestions]);

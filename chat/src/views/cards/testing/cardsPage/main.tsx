@@ -67,7 +67,8 @@ interface Shown {
   readonly mutationTurn?: AgentMutationTurn;
   readonly expandMutationPreviews?: boolean;
   readonly localToolInteractions?: boolean;
-  readonly usedSuggestions: Readonly<Record<string, true>>;
+  readonly usedSuggestions: Readonly<Record<string, boolean>>;
+  readonly refusesMessages?: boolean;
   readonly theme: "studio" | "paper";
 }
 
@@ -116,8 +117,8 @@ function Cards() {
   const pendingQuestion = useSyncExternalStore(subscribe, () => questions.pending);
   const transcript = {
     ...{ hasUserRepliedAfter: false, usedSuggestions, pendingQuestion, mutationTurn },
-    setUsedSuggestions: (id) => show({ usedSuggestions: { ...usedSuggestions, [id]: true } }),
-    onSendMessage: async (text) => log.push(["send", text]) > 0,
+    setUsedSuggestions: (id, isUsed) => show({ usedSuggestions: { ...usedSuggestions, [id]: isUsed } }),
+    onSendMessage: async (text) => log.push(["send", text]) > 0 && !shown.refusesMessages,
     destructiveConfirmationsByToolCallId: new Map(confirmations.getSnapshot().map((each) => [each.stepId, each])),
     approveDestructiveOperation: confirmations.approve,
     rejectDestructiveOperation: confirmations.reject,
