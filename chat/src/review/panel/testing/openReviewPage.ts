@@ -30,6 +30,8 @@ export async function openReviewPage(): ReturnType<typeof openChatPage> {
   return {
     ...opened,
     async close() {
+      // A script that is still asked for would be looked for in a folder that is gone.
+      await page.unrouteAll({ behavior: "ignoreErrors" });
       await opened.close();
       rmSync(built, { recursive: true, force: true });
     },
