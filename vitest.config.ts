@@ -5,8 +5,8 @@ export default defineConfig({
     include: ["**/*.test.{ts,tsx}"],
     setupFiles: ["scripts/patientTests.ts"],
     // Real browsers, stores and audio hosts start side by side: on a busy machine one may take long.
-    testTimeout: 120_000,
-    hookTimeout: 120_000,
-    expect: { poll: { timeout: 30_000 } },
+    testTimeout: 400_000,
+    hookTimeout: 400_000,
+    expect: { poll: { timeout: 60_000 } },
   },
 });

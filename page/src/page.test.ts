@@ -20,7 +20,7 @@ beforeEach(() => {
 afterEach(async () => {
   vi.unstubAllEnvs();
   studio?.kill("SIGKILL");
-  await vi.waitFor(() => rmSync(folder, { recursive: true, force: true }), 5000);
+  await vi.waitFor(() => rmSync(folder, { recursive: true, force: true }));
 });
 
 /** Builds the page that lies in this folder, and opens it in the real studio, which shows it to nobody. */
@@ -55,7 +55,7 @@ async function open(root: string) {
   return {
     inPage,
     shows: (expression: string, value: unknown) =>
-      vi.waitFor(async () => expect(await inPage(expression)).toEqual(value), { timeout: 20_000, interval: 50 }),
+      vi.waitFor(async () => expect(await inPage(expression)).toEqual(value), { interval: 50 }),
     async quit() {
       child.kill("SIGTERM");
       const [code] = await once(child, "exit");
@@ -89,15 +89,17 @@ it("signs in, asks the hosted service as that user, and signs out", async () => 
   expect(await page.inPage("probe.flags()")).toEqual({ flags: { "clips-view": true } });
   await page.inPage("probe.logout()");
   await page.shows("probe.seen()", seen);
-  expect(asked).toEqual([
-    "/auth/verify  ",
-    "/agent/feature-flags Bearer access 1.2.3",
-    "/auth/sign-out Bearer access ",
-  ]);
+  await vi.waitFor(() =>
+    expect(asked).toEqual([
+      "/auth/verify  ",
+      "/agent/feature-flags Bearer access 1.2.3",
+      "/auth/sign-out Bearer access ",
+    ]),
+  );
   expect(await page.inPage("probe.notices")).toEqual([
     expect.stringContaining("you will sign in again at every start"),
   ]);
   await page.quit();
   service.closeAllConnections();
   service.close();
-}, 60_000);
+});

@@ -1,12 +1,11 @@
 // Real keys in the real browser: which of them the browser handles by itself is half of the rules.
 import { join } from "node:path";
 import type { AppCommand, CommandId } from "@corvane/agent";
-import { type Browser, chromium, type Page } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
 import { build, type Rolldown } from "vite";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { launchBrowser, openPage } from "../testing/index.ts";
 import type * as keyboardModule from "./index.ts";
-
-const FIND_BROWSER = join(import.meta.dirname, "..", "..", "..", "desktop", "src", "findBrowser.mjs");
 
 declare const keyboard: typeof keyboardModule;
 declare const log: string[];
@@ -19,15 +18,13 @@ beforeAll(async () => {
   const lib = { entry: join(import.meta.dirname, "index.ts"), formats: ["iife" as const], name: "keyboard" };
   const built = await build({ configFile: false, logLevel: "warn", build: { lib, write: false, minify: false } });
   script = (built as Rolldown.RolldownOutput[])[0]!.output[0].code;
-  const { findBrowser } = await import(FIND_BROWSER);
-  browser = await chromium.launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
-}, 60_000);
+  browser = await launchBrowser();
+});
 afterAll(() => browser?.close());
 
 beforeEach(async () => {
   await page?.close();
-  page = await browser.newPage();
-  page.setDefaultTimeout(5000);
+  page = await openPage(await browser.newContext());
   await page.setContent(
     `<button onclick="log.push('Mute')">Mute</button> <button onclick="log.push('Solo')">Solo</button>
     <div role="menuitem" tabindex="-1" onkeydown="log.push('menu item')">Rename</div> <input> <p>Words</p>`,

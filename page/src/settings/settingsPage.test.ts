@@ -9,7 +9,7 @@ import { type MachineStore, openSettingsHarness, type SettingsHarness } from "./
 let harness: SettingsHarness;
 beforeAll(async () => {
   harness = await openSettingsHarness();
-}, 60_000);
+});
 afterAll(() => harness?.close());
 
 const inPage = <Value>(page: Page, expression: string) => page.evaluate(expression) as Promise<Value>;
@@ -68,10 +68,10 @@ test("every setting that was changed is there after a restart, also when the mai
   late.resolve();
   await second.locator("[data-agent-theme-id=high-contrast-dark]").first().waitFor();
   const { "Nightly builds": _, ...kept } = changed;
-  expect(await readControls(second)).toMatchObject(kept);
+  await vi.waitFor(async () => expect(await readControls(second)).toMatchObject(kept));
   await second.getByRole("button", { name: "Select default chat models" }).getByText("7 selected").waitFor();
   await second.close();
-}, 60_000);
+});
 
 test("a view draws itself again for the setting that it shows, and for no other", async () => {
   const page = await harness.open();
@@ -83,7 +83,7 @@ test("a view draws itself again for the setting that it shows, and for no other"
   await page.getByRole("combobox", { name: "Effect colors" }).selectOption("Rainbow");
   expect(await redraws()).toBe(before);
   await page.getByRole("switch", { name: "Show hover tooltips" }).click();
-  expect(await redraws()).toBe(before + 1);
+  await expect.poll(redraws).toBe(before + 1);
   await page.close();
 });
 
@@ -214,8 +214,8 @@ test("the real studio keeps the settings in its own files", async () => {
     const dataFolder = join(harness.built, "data");
     studio = fork(studioProgram, ["headless browser", dataFolder, harness.built], { env, execArgv: [], silent: true });
     const ask = (expression: string) => run(studio!, expression);
-    await vi.waitFor(() => ask(`document.querySelector(".studio button").click()`), { timeout: 20_000 });
-    await vi.waitFor(async () => expect(await ask("probe.isAccountLoaded()")).toBe(true), { timeout: 20_000 });
+    await vi.waitFor(() => ask(`document.querySelector(".studio button").click()`));
+    await vi.waitFor(async () => expect(await ask("probe.isAccountLoaded()")).toBe(true));
     return ask;
   }
 
@@ -231,11 +231,18 @@ test("the real studio keeps the settings in its own files", async () => {
   try {
     const first = await start();
     expect(await first(`${states}.map((each) => each.ariaChecked)`)).toEqual(["false", "false"]);
+    const exchanges = `performance.getEntriesByType("resource").filter(({ name }) => name.endsWith("/user-settings")).length`;
+    const before = await first(exchanges);
     await first(`${states}.forEach((each) => each.click())`);
+    // One is kept by the service, the other by this machine. Nobody is so quick as to quit before.
+    await vi.waitFor(async () => expect(await first(exchanges)).toBeGreaterThan(Number(before)));
+    await vi.waitFor(async () =>
+      expect(await first("corvaneDesktop.userPreferences.get()")).toMatchObject({ show_welcome_header_on_start: true }),
+    );
     await stop();
     const second = await start();
     expect(await second(`${states}.map((each) => each.ariaChecked)`)).toEqual(["true", "true"]);
   } finally {
     await stop();
   }
-}, 90_000);
+});

@@ -1,16 +1,19 @@
 // What a person sees and does, in the real browser.
 import type { Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { stopClock } from "../testing/index.ts";
 import { type Gallery, openGallery } from "../testing/openGallery.ts";
 
 let gallery: Gallery;
 let page: Page;
 beforeAll(async () => {
   gallery = await openGallery();
-  page = await gallery.open("studio");
-}, 60_000);
+});
 afterAll(() => gallery?.close());
-afterEach(() => page.reload());
+beforeEach(async () => {
+  page = await gallery.open("studio");
+});
+afterEach(() => page.close());
 
 const button = (name: string) => page.getByRole("button", { name, exact: true });
 const chosen = () => page.getByTestId("chosen").textContent();
@@ -95,13 +98,15 @@ test("a submenu opens beside its row, and waits for the pointer to come back", a
 
   await row.hover();
   const [rowBox, submenuBox] = [(await row.boundingBox())!, (await submenu.boundingBox())!];
-  await page.waitForTimeout(200);
   expect(submenuBox.x).toBeGreaterThanOrEqual(rowBox.x + rowBox.width);
+  await stopClock(page);
   await page.mouse.move(5, 5);
+  await page.clock.runFor(150);
   await submenu.hover();
-  await page.waitForTimeout(250);
+  await page.clock.runFor(1000);
   expect(await submenu.count()).toBe(1);
   await page.mouse.move(5, 5);
+  await page.clock.runFor(200);
   await expect.poll(() => submenu.count()).toBe(0);
 });
 
@@ -161,8 +166,9 @@ test("a title becomes a tooltip with key caps, and is back on its element afterw
   expect(await undo.getAttribute("title")).toBeNull();
 
   // A disabled button can say why. The next tooltip comes at once.
+  await stopClock(page);
   await page.getByRole("button", { name: "Undo turn" }).last().hover();
-  expect(await tooltip.textContent()).toBe("Select notes first");
+  await expect.poll(() => tooltip.textContent()).toBe("Select notes first");
   expect(await undo.getAttribute("title")).toBe("Undo (⌘Z)");
 
   await page.mouse.down();

@@ -109,10 +109,14 @@ function swallowClickOfRelease() {
 
 /** The browser reports a click after every release. After a drag nobody means it. */
 function swallowClick() {
+  const waiting = new AbortController();
+  const options = { capture: true, once: true, signal: waiting.signal };
   const stop = (event: Event) => {
     event.stopPropagation();
     event.preventDefault();
   };
-  window.addEventListener("click", stop, { capture: true, once: true });
-  setTimeout(() => window.removeEventListener("click", stop, { capture: true }));
+  window.addEventListener("click", stop, options);
+  // A release outside the window brings no click. The next press may come before any timer, and its click is meant.
+  window.addEventListener("pointerdown", () => waiting.abort(), options);
+  setTimeout(() => waiting.abort());
 }

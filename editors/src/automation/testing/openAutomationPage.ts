@@ -1,49 +1,16 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type Browser, chromium, type Page } from "playwright-core";
-import { build } from "vite";
-
-const ROOT = join(import.meta.dirname, "..", "..", "..", "..");
-const FIND_BROWSER = join(ROOT, "desktop", "src", "findBrowser.mjs");
-const START_STORE = join(ROOT, "page", "src", "project", "core", "testing", "startStore.mjs");
-/** Secure, or the page could make no ids. */
-const ORIGIN = "http://automation.localhost/";
+import { buildStorePages } from "@corvane/page/testing";
+import type { Page } from "playwright-core";
 
 export interface AutomationPage {
   readonly page: Page;
   close(): Promise<void>;
 }
 
-/** Builds the page and opens it in the machine's browser, over the real project store. */
+/** Automation lanes in the machine's browser, over the real project store. */
 export async function openAutomationPage(theme = "studio"): Promise<AutomationPage> {
-  const built = mkdtempSync(join(tmpdir(), "automation-"));
-  await build({
-    root: join(import.meta.dirname, "automationPage"),
-    configFile: false,
-    publicDir: join(ROOT, "page", "src", "theme", "firstPaint"),
-    logLevel: "warn",
-    build: { outDir: built, emptyOutDir: true, minify: false, chunkSizeWarningLimit: 10_000 },
-  });
-  const { startStore } = await import(START_STORE);
-  const { findBrowser } = await import(FIND_BROWSER);
-  const store = await startStore();
-  const browser: Browser = await chromium.launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
-  const page = await browser.newPage({ viewport: { width: 900, height: 640 } });
-  page.setDefaultTimeout(5000);
-  await page.exposeFunction("invokeStore", (channel: string, ...args: unknown[]) => store.invoke(channel, args));
-  await page.route(`${ORIGIN}**`, (route) => {
-    const { pathname } = new URL(route.request().url());
-    return route.fulfill({ path: join(built, pathname === "/" ? "index.html" : pathname) });
-  });
-  await page.goto(`${ORIGIN}#${theme}`);
+  const pages = await buildStorePages(join(import.meta.dirname, "automationPage"));
+  const page = await pages.open({ address: `#${theme}`, viewport: { width: 900, height: 640 } });
   await page.getByRole("main").waitFor({ state: "attached" });
-  return {
-    page,
-    async close() {
-      await browser.close();
-      await store.stop();
-      rmSync(built, { recursive: true, force: true });
-    },
-  };
+  return { page, close: pages.close };
 }

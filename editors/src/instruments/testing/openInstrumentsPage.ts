@@ -1,14 +1,6 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type Browser, chromium, type Page } from "playwright-core";
-import { build } from "vite";
-import { startStudio, toJson } from "../../media/testing/startStudio.ts";
-
-const ROOT = join(import.meta.dirname, "..", "..", "..", "..");
-const FIND_BROWSER = join(ROOT, "desktop", "src", "findBrowser.mjs");
-/** Secure, or the page could make no ids. */
-const ORIGIN = "http://instruments.localhost/";
+import type { Page } from "playwright-core";
+import { buildStudioPages } from "../../media/testing/buildStudioPages.ts";
 
 export interface InstrumentsPage {
   readonly page: Page;
@@ -17,43 +9,25 @@ export interface InstrumentsPage {
   close(): Promise<void>;
 }
 
-/** Builds the page and opens it in the machine's browser, over the real main process. */
+/** The instruments in the machine's browser, over the real main process. */
 export async function openInstrumentsPage(theme = "studio"): Promise<InstrumentsPage> {
-  const [built, userData, folder] = ["page", "data", "files"].map((name) =>
-    mkdtempSync(join(tmpdir(), `instruments-${name}-`)),
-  ) as [string, string, string];
-  await build({
-    root: join(import.meta.dirname, "instrumentsPage"),
-    configFile: false,
-    publicDir: join(ROOT, "page", "src", "theme", "firstPaint"),
-    logLevel: "warn",
-    build: { outDir: built, emptyOutDir: true, minify: false, chunkSizeWarningLimit: 10_000 },
+  const { open, folder, close } = await buildStudioPages(join(import.meta.dirname, "instrumentsPage"));
+  const page = await open({
+    address: `#${theme}`,
+    viewport: { width: 900, height: 640 },
+    prepare: (page) =>
+      page.route(
+        ({ pathname }) => pathname.startsWith("/instruments/"),
+        (route) =>
+          route.fulfill(
+            route.request().url().includes("/manifest.json")
+              ? { json: MANIFEST }
+              : { body: SAMPLE, contentType: "audio/wav" },
+          ),
+      ),
   });
-  const studio = await startStudio(userData, folder);
-  const { findBrowser } = await import(FIND_BROWSER);
-  const browser: Browser = await chromium.launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
-  const page = await browser.newPage({ viewport: { width: 900, height: 640 } });
-  page.setDefaultTimeout(15_000);
-  await page.exposeFunction("invokeStudio", async (channel: string, ...args: unknown[]) =>
-    toJson(await studio.invoke(channel, args)),
-  );
-  await page.route(`${ORIGIN}**`, (route) => {
-    const { pathname } = new URL(route.request().url());
-    if (pathname === "/instruments/manifest.json") return route.fulfill({ json: MANIFEST });
-    if (pathname.startsWith("/instruments/")) return route.fulfill({ body: SAMPLE, contentType: "audio/wav" });
-    return route.fulfill({ path: join(built, pathname === "/" ? "index.html" : pathname) });
-  });
-  await page.goto(`${ORIGIN}#${theme}`);
   await page.getByRole("main").waitFor({ state: "attached" });
-  return {
-    page,
-    folder,
-    async close() {
-      await browser.close();
-      await studio.stop();
-      for (const path of [built, userData, folder]) rmSync(path, { recursive: true, force: true });
-    },
-  };
+  return { page, folder, close };
 }
 
 /** A tone that fades, in one channel at 48 kHz. */

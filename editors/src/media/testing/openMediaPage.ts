@@ -1,14 +1,6 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type Browser, chromium, type Page } from "playwright-core";
-import { build } from "vite";
-import { startStudio, toJson } from "./startStudio.ts";
-
-const ROOT = join(import.meta.dirname, "..", "..", "..", "..");
-const FIND_BROWSER = join(ROOT, "desktop", "src", "findBrowser.mjs");
-/** Secure, or the page could make no ids. */
-const ORIGIN = "http://media.localhost/";
+import type { Page } from "playwright-core";
+import { buildStudioPages } from "./buildStudioPages.ts";
 
 export interface MediaPage {
   readonly page: Page;
@@ -25,45 +17,15 @@ export interface MediaPage {
   close(): Promise<void>;
 }
 
-declare global {
-  var hearStudio: ((event: string, payload: unknown) => void) | undefined;
-}
-
-/** Builds a page and opens it in the machine's browser, over the real store, real files and the real audio host. */
+/** A page in the machine's browser, over the real store, real files and the real audio host. */
 export async function openMediaPage(name: "mediaPage" | "exportPage" = "mediaPage", theme = ""): Promise<MediaPage> {
-  const [built, userData, folder] = ["page", "data", "files"].map((part) =>
-    mkdtempSync(join(tmpdir(), `media-${part}-`)),
-  ) as [string, string, string];
-  await build({
-    root: join(import.meta.dirname, name),
-    configFile: false,
-    publicDir: join(ROOT, "page", "src", "theme", "firstPaint"),
-    logLevel: "warn",
-    build: { outDir: built, emptyOutDir: true, minify: false, chunkSizeWarningLimit: 10_000 },
-  });
   const calls: string[] = [];
   const held = new Map<string, Promise<void>>();
-  const { findBrowser } = await import(FIND_BROWSER);
-  const browser: Browser = await chromium.launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
-  const page = await browser.newPage({ viewport: { width: 900, height: 640 } });
-  page.setDefaultTimeout(10_000);
-  const studio = await startStudio(userData, folder, (event, payload) => {
-    const told = page.evaluate(([event, payload]) => globalThis.hearStudio?.(event, payload), [
-      event,
-      payload,
-    ] as const);
-    told.catch(() => {});
-  });
-  await page.exposeFunction("invokeStudio", async (channel: string, ...args: unknown[]) => {
+  const { open, folder, studio, close } = await buildStudioPages(join(import.meta.dirname, name), (channel) => {
     if (!channel.startsWith("localproject/")) calls.push(channel);
-    await held.get(channel);
-    return toJson(await studio.invoke(channel, args));
+    return held.get(channel);
   });
-  await page.route(`${ORIGIN}**`, (route) => {
-    const { pathname } = new URL(route.request().url());
-    return route.fulfill({ path: join(built, pathname === "/" ? "index.html" : pathname) });
-  });
-  await page.goto(`${ORIGIN}#${theme}`);
+  const page = await open({ address: `#${theme}`, viewport: { width: 900, height: 640 } });
   await page.getByRole("main").waitFor({ state: "attached" });
   return {
     page,
@@ -79,10 +41,6 @@ export async function openMediaPage(name: "mediaPage" | "exportPage" = "mediaPag
         resolve();
       };
     },
-    async close() {
-      await browser.close();
-      await studio.stop();
-      for (const path of [built, userData, folder]) rmSync(path, { recursive: true, force: true });
-    },
+    close,
   };
 }

@@ -31,7 +31,7 @@ beforeAll(async () => {
   expect(manifest).toMatchObject({ version: 4, generatorUnits: { filterCutoffHz: "hz" } });
   expect(manifest.presets).toHaveLength(manifest.instruments.length);
   instruments = manifest.instruments;
-}, 60_000);
+});
 afterAll(() => stopServiceProgram(service));
 
 it("offers every starter instrument for every key and velocity", () => {

@@ -1,20 +1,14 @@
 import { randomUUID } from "node:crypto";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { UpdateEvent } from "@corvane/agent";
-import { type Browser, chromium, type Page } from "playwright-core";
-import { build } from "vite";
+import type { Page } from "playwright-core";
 import {
   type ServiceProgram,
   startServiceProgram,
   stopServiceProgram,
 } from "../../api/service/testing/serviceProgram.ts";
 import { signInStudio } from "../../api/service/testing/studio.ts";
-
-const FIND_BROWSER = join(import.meta.dirname, "..", "..", "..", "..", "desktop", "src", "findBrowser.mjs");
-/** The studio's own: the service answers no other. */
-const ORIGIN = "http://app.corvaneapp.localhost/";
+import { buildTestPages } from "../../testing/index.ts";
 
 /** Stands in for the main process, which then can be slow, or fail. */
 export interface MachineStore {
@@ -42,26 +36,12 @@ export interface SettingsHarness {
   close(): Promise<void>;
 }
 
-/** Builds the settings' own page, and opens it in the machine's browser, signed in at a real service. */
+/** The settings' own page in the machine's browser, signed in at a real service. */
 export async function openSettingsHarness(): Promise<SettingsHarness> {
-  const built = mkdtempSync(join(tmpdir(), "settings-page-"));
-  const outDir = join(built, "renderer");
-  await build({
-    root: join(import.meta.dirname, "settingsPage"),
-    configFile: false,
-    base: "./",
-    publicDir: join(import.meta.dirname, "..", "..", "theme", "firstPaint"),
-    logLevel: "warn",
-    build: { outDir, emptyOutDir: true, minify: false, modulePreload: false, chunkSizeWarningLimit: 10_000 },
-  });
+  const pages = await buildTestPages(join(import.meta.dirname, "settingsPage"));
   const service = await startServiceProgram();
-  const { findBrowser } = await import(FIND_BROWSER);
-  const browser: Browser = await chromium.launch({
-    executablePath: findBrowser(),
-    args: ["--no-sandbox", "--disable-features=LocalNetworkAccessChecks"],
-  });
   return {
-    built,
+    built: pages.built,
     service,
     async open({
       machine = { preferences: undefined, before: async () => {} },
@@ -70,30 +50,27 @@ export async function openSettingsHarness(): Promise<SettingsHarness> {
       width = 1440,
       height = 900,
     } = {}) {
-      const page = await browser.newPage({ viewport: { width, height } });
-      page.setDefaultTimeout(5000);
       const session = JSON.stringify(await service.askAsOwner("/local/session", { userId }));
-      await page.exposeFunction("askMachine", async (call: "get" | "set", patch?: object) => {
-        await machine.before(call);
-        if (call === "set") machine.preferences = { ...(machine.preferences as object), ...patch };
-        return machine.preferences;
+      return pages.open({
+        address: hash,
+        viewport: { width, height },
+        async prepare(page) {
+          await page.exposeFunction("askMachine", async (call: "get" | "set", patch?: object) => {
+            await machine.before(call);
+            if (call === "set") machine.preferences = { ...(machine.preferences as object), ...patch };
+            return machine.preferences;
+          });
+          await page.addInitScript(provideBridge, { url: service.url, session });
+        },
       });
-      await page.addInitScript(provideBridge, { url: service.url, session });
-      await page.route(`${ORIGIN}**`, (route) => {
-        const { pathname } = new URL(route.request().url());
-        return route.fulfill({ path: join(outDir, pathname === "/" ? "index.html" : pathname) });
-      });
-      await page.goto(`${ORIGIN}${hash}`);
-      return page;
     },
     async readAccount(userId) {
       const { api } = await signInStudio(service, userId);
       return (await api.getUserSettings()).settings;
     },
     async close() {
-      await browser.close();
+      await pages.close();
       await stopServiceProgram(service);
-      rmSync(built, { recursive: true, force: true });
     },
   };
 }

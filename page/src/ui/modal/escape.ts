@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { pushEscapeHandler } from "../../keyboard/index.ts";
 
 export interface EscapeKeyOptions {
@@ -10,10 +10,11 @@ export interface EscapeKeyOptions {
 /** Lets Escape call the newest handler while `when` holds and nothing newer wants the key. */
 export function useEscapeKey(handler: () => void, { when = true, modal = false }: EscapeKeyOptions = {}): void {
   const latest = useRef(handler);
-  useEffect(() => {
+  // Before it is drawn: whoever sees a dialog may press a key, which must not reach what lies below.
+  useLayoutEffect(() => {
     latest.current = handler;
   });
-  useEffect(() => (when ? pushEscapeHandler(() => latest.current(), { modal }) : undefined), [when, modal]);
+  useLayoutEffect(() => (when ? pushEscapeHandler(() => latest.current(), { modal }) : undefined), [when, modal]);
 }
 
 /** For handlers that come and go with what the user does. Those that are left when the view goes away are removed and cleaned up. */

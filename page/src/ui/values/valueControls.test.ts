@@ -1,16 +1,19 @@
 // Numbers as a hand, a wheel and a keyboard change them, in the real browser.
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { stopClock } from "../../testing/index.ts";
 import { type Gallery, openGallery } from "../../testing/openGallery.ts";
 
 let gallery: Gallery;
 let page: Page;
 beforeAll(async () => {
   gallery = await openGallery();
-  page = await gallery.open("studio");
-}, 60_000);
+});
 afterAll(() => gallery?.close());
-beforeEach(async () => void (await page.reload()));
+beforeEach(async () => {
+  page = await gallery.open("studio");
+});
+afterEach(() => page.close());
 
 const log = async (name: string) => (await page.getByTestId(`${name}-log`).textContent())!.split(" ");
 const spinner = (name: string) => page.getByRole("spinbutton", { name, exact: true });
@@ -44,9 +47,11 @@ test("a drag of a rack value ends with its last change, and a cancelled one puts
 test("a click opens a field to type in, a double click resets, and a disabled value does nothing", async () => {
   const attack = page.getByRole("slider", { name: "Compressor attack" });
   const entry = page.getByRole("spinbutton", { name: "Set Compressor attack" });
+  await stopClock(page);
   await attack.click();
   expect(await entry.count()).toBe(0);
   await page.keyboard.press("Escape");
+  await page.clock.runFor(200);
   await entry.waitFor();
   expect(await entry.inputValue()).toBe("30");
   await page.keyboard.type("150");
@@ -65,12 +70,12 @@ test("a click opens a field to type in, a double click resets, and a disabled va
   expect(await attack.getAttribute("aria-valuetext")).toBe("95 ms");
 
   await attack.dblclick();
-  await page.waitForTimeout(250);
+  await page.clock.runFor(1000);
   expect([await attack.getAttribute("aria-valuetext"), await entry.count()]).toEqual(["50 ms", 0]);
 
   const damping = page.getByRole("slider", { name: "Reverb damping" });
   await damping.click({ force: true });
-  await page.waitForTimeout(250);
+  await page.clock.runFor(1000);
   expect([await damping.getAttribute("tabindex"), await page.getByLabel("Set Reverb damping").count()]).toEqual([
     null,
     0,

@@ -14,8 +14,8 @@ export interface DrivenStudio {
   press(name: string): Promise<void>;
   /** Waits until the page's text has all of these. */
   shows(...texts: string[]): Promise<void>;
-  /** As a user does who closes it; answers how long that took. */
-  quit(): Promise<number>;
+  /** As a user does who closes it; answers whether the page has had its last word. */
+  quit(): Promise<boolean>;
   kill(): void;
 }
 
@@ -60,7 +60,8 @@ export function openStudio({ built, data, path }: OpenStudioOptions): DrivenStud
       return answer.value;
     }
   }
-  const eventually = <Answer>(look: () => Promise<Answer>) => vi.waitFor(look, { timeout: 20_000, interval: 50 });
+  // On a busy machine a whole studio takes its time to start.
+  const eventually = <Answer>(look: () => Promise<Answer>) => vi.waitFor(look, { timeout: 100_000 });
   return {
     inPage,
     async press(name) {
@@ -75,11 +76,15 @@ export function openStudio({ built, data, path }: OpenStudioOptions): DrivenStud
         for (const text of texts) expect(shown).toContain(text);
       }),
     async quit() {
-      const start = performance.now();
+      let hasFlushed = false;
+      child.on("message", (message: { hasFlushed?: boolean }) => (hasFlushed ||= message.hasFlushed === true));
+      const disconnected = once(child, "disconnect");
       child.kill("SIGTERM");
       const [code] = await once(child, "exit");
       expect(code, output).toBe(0);
-      return performance.now() - start;
+      // What it has said is heard to its end.
+      await disconnected;
+      return hasFlushed;
     },
     kill: () => void child.kill("SIGKILL"),
   };

@@ -1,46 +1,11 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { MachinePreferences } from "@corvane/agent";
 import type { ScriptLine } from "@corvane/page/api/service/testing";
-import { build } from "vite";
 import { openChatPage } from "../../provider/testing/openChatPage.ts";
 
-const FIRST_PAINT = join(import.meta.dirname, "..", "..", "..", "..", "..", "page", "src", "theme", "firstPaint");
-
 /** The chat's own test page, with the panel in its place. */
-export async function openPanelPage(
-  lines: readonly ScriptLine[],
-  preferences: Partial<MachinePreferences> = {},
-): ReturnType<typeof openChatPage> {
-  const built = mkdtempSync(join(tmpdir(), "chat-panel-page-"));
-  await build({
-    root: join(import.meta.dirname, "panelPage"),
-    configFile: false,
-    base: "./",
-    publicDir: FIRST_PAINT,
-    logLevel: "error",
-    build: {
-      ...{ outDir: built, emptyOutDir: true, minify: false, modulePreload: false, chunkSizeWarningLimit: 10_000 },
-      target: "esnext",
-    },
-  });
-  const opened = await openChatPage(lines);
-  const { page } = opened;
-  await page.addInitScript(provideFiles, preferences);
-  await page.route(`${new URL(page.url()).origin}/**`, (route) => {
-    const { pathname } = new URL(route.request().url());
-    return route.fulfill({ path: join(built, pathname === "/" ? "index.html" : pathname) });
-  });
-  await page.reload();
-  return {
-    ...opened,
-    async close() {
-      await opened.close();
-      rmSync(built, { recursive: true, force: true });
-    },
-  };
-}
+export const openPanelPage = (lines: readonly ScriptLine[], preferences: Partial<MachinePreferences> = {}) =>
+  openChatPage(lines, join(import.meta.dirname, "panelPage"), (page) => page.addInitScript(provideFiles, preferences));
 
 /** Runs in the page: files have a path, and the main process takes them. */
 function provideFiles(preferences: object) {

@@ -1,12 +1,6 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { chromium, type Page } from "playwright-core";
-import { build } from "vite";
-
-const ROOT = join(import.meta.dirname, "..", "..", "..", "..", "..");
-const FIND_BROWSER = join(ROOT, "desktop", "src", "findBrowser.mjs");
-const ORIGIN = "http://app.corvaneapp.localhost/";
+import { buildTestPages, ORIGIN } from "@corvane/page/testing";
+import type { Page } from "playwright-core";
 
 export interface TranscriptPage {
   readonly page: Page;
@@ -21,42 +15,29 @@ export interface TranscriptPage {
 
 /** The list of messages in the machine's browser, as wide as the chat beside the arrangement. */
 export async function openTranscriptPage(): Promise<TranscriptPage> {
-  const built = mkdtempSync(join(tmpdir(), "transcript-page-"));
-  await build({
-    root: join(import.meta.dirname, "transcriptPage"),
-    configFile: false,
-    base: "./",
-    publicDir: join(ROOT, "page", "src", "theme", "firstPaint"),
-    logLevel: "error",
-    build: { outDir: built, emptyOutDir: true, minify: false, modulePreload: false, target: "esnext" },
-  });
-  const { findBrowser } = await import(FIND_BROWSER);
-  const browser = await chromium.launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
-  const page = await browser.newPage({ viewport: { width: 400, height: 760 } });
-  page.setDefaultTimeout(5000);
-  page.setDefaultNavigationTimeout(30_000);
+  const pages = await buildTestPages(join(import.meta.dirname, "transcriptPage"));
   const errors: string[] = [];
   const fetched: string[] = [];
-  page.on("pageerror", (error) => errors.push(error.message));
-  page.on("console", (message) => void (message.type() === "error" && errors.push(message.text())));
-  await page.route("**", (route) => {
-    const url = new URL(route.request().url());
-    if (!url.href.startsWith(ORIGIN)) {
-      if (url.protocol.startsWith("http")) fetched.push(url.href);
-      return route.abort();
-    }
-    return route.fulfill({ path: join(built, url.pathname === "/" ? "index.html" : url.pathname) });
+  const page = await pages.open({
+    viewport: { width: 400, height: 760 },
+    async prepare(page) {
+      page.on("pageerror", (error) => errors.push(error.message));
+      page.on("console", (message) => void (message.type() === "error" && errors.push(message.text())));
+      await page.route(
+        ({ protocol, href }) => protocol.startsWith("http") && !href.startsWith(ORIGIN),
+        (route) => {
+          fetched.push(route.request().url());
+          return route.abort();
+        },
+      );
+    },
   });
-  await page.goto(ORIGIN);
   await page.waitForFunction("globalThis.transcript && document.querySelector('.chat-list')");
   return {
     ...{ page, errors, fetched },
     show: (change) => page.evaluate((next) => (globalThis as never as PageGlobals).transcript.show(next), change),
     calls: () => page.evaluate(() => (globalThis as never as PageGlobals).transcript.calls),
-    async close() {
-      await browser.close();
-      rmSync(built, { recursive: true, force: true });
-    },
+    close: pages.close,
   };
 }
 

@@ -1,14 +1,7 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { SidecarTrackDiagnostics } from "@corvane/agent";
-import { type Browser, type BrowserContextOptions, chromium, type Page } from "playwright-core";
-import { build } from "vite";
-
-const ROOT = join(import.meta.dirname, "..", "..", "..", "..", "..");
-const FIND_BROWSER = join(ROOT, "desktop", "src", "findBrowser.mjs");
-/** Secure, or the page could make no ids. */
-const ORIGIN = "http://displays.localhost/";
+import { buildTestPages } from "@corvane/page/testing";
+import type { BrowserContextOptions, Page } from "playwright-core";
 
 /** What the page lets a test do. */
 export interface DisplaysProbe {
@@ -22,35 +15,15 @@ export interface DisplaysPages {
   close(): Promise<void>;
 }
 
-/** Builds the page of all displays and opens it in the machine's browser. */
+/** All displays on one page, in the machine's browser. */
 export async function openDisplaysPages(): Promise<DisplaysPages> {
-  const built = mkdtempSync(join(tmpdir(), "displays-"));
-  await build({
-    root: join(import.meta.dirname, "displaysPage"),
-    configFile: false,
-    publicDir: join(ROOT, "page", "src", "theme", "firstPaint"),
-    logLevel: "warn",
-    build: { outDir: built, emptyOutDir: true, minify: false, chunkSizeWarningLimit: 10_000 },
-  });
-  const { findBrowser } = await import(FIND_BROWSER);
-  const browser: Browser = await chromium.launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
+  const pages = await buildTestPages(join(import.meta.dirname, "displaysPage"));
   return {
     async open({ theme = "studio", ...options } = {}) {
-      const page = await browser.newPage({ viewport: { width: 840, height: 470 }, ...options });
-      page.setDefaultTimeout(5000);
-      page.setDefaultNavigationTimeout(30_000);
-      page.on("pageerror", (error) => console.error(error));
-      await page.route(`${ORIGIN}**`, (route) => {
-        const { pathname } = new URL(route.request().url());
-        return route.fulfill({ path: join(built, pathname === "/" ? "index.html" : pathname) });
-      });
-      await page.goto(`${ORIGIN}#${theme}`);
+      const page = await pages.open({ address: `#${theme}`, viewport: { width: 840, height: 470 }, ...options });
       await page.getByTestId("spectrum").waitFor();
       return page;
     },
-    async close() {
-      await browser.close();
-      rmSync(built, { recursive: true, force: true });
-    },
+    close: pages.close,
   };
 }

@@ -6,7 +6,7 @@ let harness: SettingsHarness;
 let page: Page;
 beforeAll(async () => {
   harness = await openSettingsHarness();
-}, 60_000);
+});
 afterAll(() => harness?.close());
 beforeEach(async () => {
   page = await harness.open({ hash: "#menu" });
@@ -71,14 +71,17 @@ test("submenus follow the pointer, and an item that does nothing leaves the menu
 
 test("menus stay inside the window", async () => {
   await area("workspace").click({ button: "right", position: { x: 600, y: 890 } });
-  const box = async (each = menu()) => {
-    await page.waitForTimeout(200);
-    return (await each.boundingBox())!;
+  // They grow as they open.
+  const corner = async () => {
+    const { x, y, width, height } = (await menu().boundingBox())!;
+    return [x + width, y + height];
   };
-  const { x, y, width, height } = await box();
-  expect([x + width, y + height]).toEqual([1430, 890]);
+  await expect.poll(corner).toEqual([1430, 890]);
+  const { x } = (await menu().boundingBox())!;
   await item("Workspace view").hover();
-  const inner = await box(submenu());
+  await page.locator("[data-workspace-context-submenu=true][data-positioned=true]").waitFor();
+  await submenu().evaluate((panel) => Promise.all(panel.getAnimations().map(({ finished }) => finished)));
+  const inner = (await submenu().boundingBox())!;
   expect(inner.x + inner.width).toBeLessThanOrEqual(x + 4);
   await item("Show changes panel").click();
   expect(
