@@ -6,6 +6,7 @@ import { crossfadeTo, testAudioClip } from "../src/testing/audioClips.ts";
 import { testClip, testSnapshot, testTrack } from "../src/testing/project.ts";
 
 const MAX_RATIO = 1 / 20;
+const MAX_RATIO_OF_ALL = 10;
 const TRACKS = 50;
 const CLIPS_PER_TRACK = 100;
 
@@ -42,7 +43,14 @@ for (const [name, edit] of Object.entries(edits)) {
     `one clip gets ${name}: ${time.toFixed(3)} ms, ${(time / copy).toFixed(4)} of the copy (at most ${MAX_RATIO})`,
   );
 }
-process.exit(slowest > MAX_RATIO ? 1 : 0);
+
+// As a change of meter does: each edit of the batch costs the same, however many there are.
+const rewriting = clips
+  .filter(({ asset }) => !asset)
+  .map(({ id }): ProjectOperation => ({ type: "clip.update", clipId: id, patch: { ravoscript: `${notes}\n` } }));
+const ofAll = median(() => applyProjectOperations(snapshot, rewriting)) / copy;
+console.log(`all clips get new notes: ${ofAll.toFixed(2)} times the copy (at most ${MAX_RATIO_OF_ALL})`);
+process.exit(slowest > MAX_RATIO || ofAll > MAX_RATIO_OF_ALL ? 1 : 0);
 
 function median(run: () => unknown): number {
   const times = Array.from({ length: 60 }, () => {

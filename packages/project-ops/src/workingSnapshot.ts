@@ -41,8 +41,21 @@ export interface TouchedIds<List = readonly string[]> {
   readonly deletedAutomationLaneIds: List;
 }
 
+/** What long lists hold: a batch may touch thousands. */
+const members = new WeakMap<readonly string[], Set<string>>();
+const LONG_LIST = 64;
+
 export function appendUnique(ids: string[], id: string): void {
-  if (!ids.includes(id)) ids.push(id);
+  if (ids.length < LONG_LIST) {
+    if (!ids.includes(id)) ids.push(id);
+    return;
+  }
+  let known = members.get(ids);
+  // Others may have added to the list as well.
+  if (known?.size !== ids.length) known = new Set(ids);
+  members.set(ids, known);
+  if (!known.has(id)) ids.push(id);
+  known.add(id);
 }
 
 export function findTrack(snapshot: EngineProjectSnapshot, trackId: string): TrackRecord | undefined {
@@ -50,7 +63,7 @@ export function findTrack(snapshot: EngineProjectSnapshot, trackId: string): Tra
 }
 
 export function findClip(snapshot: EngineProjectSnapshot, clipId: string): ClipRecord | undefined {
-  return snapshot.clips.find((clip) => clip.id === clipId);
+  return snapshot.clips[placeOf(snapshot.clips, clipId)];
 }
 
 export function findAutomationLane(snapshot: EngineProjectSnapshot, laneId: string): AutomationLaneRecord | undefined {
@@ -75,7 +88,28 @@ export function ensureAutomationLanes(snapshot: WorkingSnapshot): AutomationLane
 }
 
 function replaceById<Item extends { readonly id: string }>(items: Item[], item: Item): void {
-  const index = items.findIndex(({ id }) => id === item.id);
+  const index = placeOf(items, item.id);
   if (index < 0) throw new Error(`There is no ${item.id} to replace`);
   items[index] = item;
+}
+
+interface KnownPlaces {
+  searches: number;
+  readonly byId: Map<string, number>;
+}
+
+/** Where things stood in lists that are searched often, as by a batch that changes every clip. */
+const knownPlaces = new WeakMap<readonly object[], KnownPlaces>();
+const OFTEN = 32;
+
+function placeOf(items: readonly { readonly id: string }[], id: string): number {
+  const known = knownPlaces.get(items) ?? { searches: 0, byId: new Map() };
+  knownPlaces.set(items, known);
+  known.searches += 1;
+  if (known.searches === OFTEN) {
+    for (const [index, item] of items.entries()) if (!known.byId.has(item.id)) known.byId.set(item.id, index);
+  }
+  const index = known.byId.get(id);
+  // The list may have changed since.
+  return index !== undefined && items[index]?.id === id ? index : items.findIndex((item) => item.id === id);
 }

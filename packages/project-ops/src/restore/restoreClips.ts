@@ -133,6 +133,8 @@ function keepPlace(clip: ClipRecord, present: ClipRecord): ClipRecord {
 function moveClips(changes: readonly ClipRecord[], present: Clips): ClipRecord[] {
   const moved = new Set(changes.filter((clip) => isElsewhere(clip, present.get(clip.id)!)).map(({ id }) => id));
   const renamed = new Set(changes.filter((clip) => isRenamed(clip, present.get(clip.id))).map(({ id }) => id));
+  // Each would be compared with all others: a change of meter writes every clip anew.
+  if (moved.size === 0 && renamed.size === 0) return [...changes];
   const collide = (clip: ClipRecord, other: ClipRecord) =>
     (moved.has(clip.id) && clipsCollide(clip, other)) || (renamed.has(clip.id) && sharesName(clip, other));
 

@@ -16,10 +16,12 @@ import {
   ModalViewport,
 } from "../../ui/modal/Modal.tsx";
 import { usePlatformAdapter } from "../../ui/platformAdapter.ts";
+import { getOpQueueStore } from "../core/store/opQueueStore.ts";
+import { getProjectView } from "../read/selectors/projectView.ts";
 import { describeCloudMissing } from "../sync/coordinator/cloudMissing.ts";
 import { LOCAL_COPY_IS_NEWER } from "../sync/coordinator/newerLocalCopy.ts";
 import { getProjectSyncCoordinator } from "../sync/coordinator/projectSyncCoordinator.ts";
-import { countedChanges } from "../sync/outbox/rebasedWork.ts";
+import { describeChangedParts, type KnownParts } from "./conflictedWork.ts";
 import {
   type ConflictCopy,
   type ConflictRecoveryEvents,
@@ -72,7 +74,7 @@ export function SyncConflictRecoveryDialog(props: SyncConflictRecoveryDialogProp
   const findings = useCloudFindings(isBlocked);
   const { running, error, copy, canForce, run, openCopy } = useConflictRecovery(props);
   const options = findings.isLocalCopyNewer ? OPTIONS.filter(({ action }) => action === "duplicate-local") : OPTIONS;
-  const reason = context.reason || "The server rejected one or more local changes.";
+  const conflictText = useConflictText(context);
   const cloudProject = cloudProjectText(context.project);
   return (
     <Modal open onClose={onClose} closeOnEscape={false} zIndex="overlay" aria-labelledby={titleId}>
@@ -82,9 +84,15 @@ export function SyncConflictRecoveryDialog(props: SyncConflictRecoveryDialogProp
           <ModalHeader
             title={isBlocked ? CLOUD_SYNC_PAUSED.title : "Resolve sync conflict"}
             titleId={titleId}
-            description={isBlocked ? CLOUD_SYNC_PAUSED.detail : reason}
+            description={isBlocked ? CLOUD_SYNC_PAUSED.detail : conflictText}
           />
           <ModalBody>
+            {!isBlocked && context.reason && (
+              <details>
+                <summary>Details</summary>
+                {context.reason}
+              </details>
+            )}
             {cloudProject && <p>{cloudProject}</p>}
             {findings.isLocalCopyNewer && <p>{LOCAL_COPY_IS_NEWER}</p>}
             {isBlocked && findings.missing && !findings.isLocalCopyNewer && (
@@ -99,7 +107,9 @@ export function SyncConflictRecoveryDialog(props: SyncConflictRecoveryDialogProp
               </p>
             )}
             {copy
-              ? copyTexts(copy).map((text) => <p key={text}>{text}</p>)
+              ? [`"${copy.project.name}" is ready.`, missingSoundsText(copy.missingSounds)].map((text) => (
+                  <p key={text}>{text}</p>
+                ))
               : options.map(({ id, action, title, description }) => (
                   <button
                     key={id}
@@ -144,16 +154,40 @@ function cloudProjectText(project: unknown): string | null {
   return text && `Cloud project:${text}`;
 }
 
-function copyTexts({ project, droppedCount, missingSounds }: ConflictCopy): readonly string[] {
-  return [
-    `"${project.name}" is ready.`,
-    ...(droppedCount > 0
-      ? [
-          `${countedChanges(droppedCount)} could not be applied to the copy. This project keeps all of its local changes.`,
-        ]
-      : []),
-    ...(missingSounds.length > 0 ? [missingSoundsText(missingSounds)] : []),
-  ];
+/** What is in conflict, as the user knows it: the reason is worded for who looks into it. */
+function useConflictText(context: ConflictContext): string {
+  const projectId = sessionStore.use.projectId();
+  const [changed, setChanged] = useState<string | null>(null);
+  useEffect(() => {
+    let isCurrent = true;
+    const ignore = () => {};
+    getOpQueueStore()
+      .listByProject(projectId, ["conflict"])
+      .then((entries) => {
+        const ops = entries.flatMap((entry) => entry.ops);
+        if (isCurrent) setChanged(describeChangedParts(ops, knownParts(context.snapshot)));
+      }, ignore);
+    return () => {
+      isCurrent = false;
+    };
+  }, [projectId, context]);
+  return changed
+    ? `Your changes to ${changed} don’t fit the cloud version.`
+    : "The server rejected one or more local changes.";
+}
+
+/** What the user has deleted is only in the cloud's copy. */
+function knownParts(cloud: ConflictContext["snapshot"]): KnownParts {
+  const { tracks, clips, automationLanes } = getProjectView();
+  const withCloud = <Part extends { readonly id: string }>(
+    theirs: readonly Part[] = [],
+    own: Iterable<[string, Part]>,
+  ) => new Map([...theirs.map((part) => [part.id, part] as const), ...own]);
+  return {
+    tracks: withCloud(cloud?.tracks, tracks),
+    clips: withCloud(cloud?.clips, clips),
+    automationLanes: withCloud(cloud?.automationLanes, automationLanes),
+  };
 }
 
 interface CloudFindings {
@@ -193,13 +227,13 @@ function useConflictRecovery({ context, ...events }: SyncConflictRecoveryDialogP
   const { notify } = usePlatformAdapter();
   const [running, setRunning] = useState<RecoveryAction | null>(null);
   const [error, setError] = useState<string | null>(null);
-  /** One that isn't whole: the user reads what it lacks before it is opened. */
+  /** One that lacks sounds: the user reads which before it is opened. */
   const [copy, setCopy] = useState<ConflictCopy | null>(null);
   const [refusedKey, setRefusedKey] = useState<string | null>(null);
 
   async function duplicate(projectId: string): Promise<void> {
-    const made = await copyConflictedProject(projectId, sessionStore.getState().projectName);
-    if (made.droppedCount > 0 || made.missingSounds.length > 0) setCopy(made);
+    const made = await copyConflictedProject(projectId, sessionStore.getState().projectName, events);
+    if (made.missingSounds.length > 0) setCopy(made);
     else await moveToConflictCopy(projectId, made, events);
   }
 

@@ -1,6 +1,8 @@
 import { getAgentApiService } from "../../api/agentApiServiceHolder.ts";
+import { pageLogger } from "../../log/pageLogger.ts";
 import { requireAuthenticatedUserId } from "../../session/authenticatedUser.ts";
-import { refreshWorkingProjection } from "../core/adoption/adoptTransition.ts";
+import { postHistoryNotice } from "../core/history/historyNotice.ts";
+import { serializeSessionMutation } from "../core/mutations/sessionChain.ts";
 import { sessionForProject } from "../core/projectSession.ts";
 import { getLocalProjectBridge } from "../core/store/localProjectBridge.ts";
 import { getOpQueueStore } from "../core/store/opQueueStore.ts";
@@ -10,16 +12,17 @@ import { getProjectSyncCoordinator } from "../sync/coordinator/projectSyncCoordi
 import { syncStore } from "../sync/syncSlice.ts";
 import { buildConflictCopy } from "./buildConflictCopy.ts";
 import type { NavigateToProject } from "./projectCreation.ts";
-import { isOpenProject } from "./projectList.ts";
+import { findProject, isOpenProject } from "./projectList.ts";
 import { projectStore } from "./projectSlice.ts";
 import type { ProjectItem } from "./projectState.ts";
 
-/** What the dialog's owner does when a way out has worked. */
+/** What the dialog's owner does for the ways out of a conflict. */
 export interface ConflictRecoveryEvents {
-  readonly onClose: () => void;
+  /** Ends what is being recorded into the project. Answers whether all of it has been saved. */
+  readonly finishRecording: (projectId: string) => Promise<boolean>;
   readonly onNavigateToProject: NavigateToProject;
-  /** The project's conflict is over. */
-  readonly onRecovered: () => void;
+  /** One has worked. */
+  readonly onClose: () => void;
 }
 
 /** Some local work can't be put on top of the cloud version. The same request, repeated as refused, gives up just that. */
@@ -45,7 +48,7 @@ export interface ConflictDecision {
 export async function settleConflict(
   projectId: string,
   { action, isBlocked, refusedKey }: ConflictDecision,
-  { onClose, onRecovered }: Pick<ConflictRecoveryEvents, "onClose" | "onRecovered">,
+  { onClose }: Pick<ConflictRecoveryEvents, "onClose">,
 ): Promise<void> {
   const coordinator = getProjectSyncCoordinator();
   const requestKey = refusedKey ? `${refusedKey}:force` : crypto.randomUUID();
@@ -62,34 +65,49 @@ export async function settleConflict(
   }
   forgetAgentRevertIntents(projectId);
   if (!isOpenProject(projectId)) return;
-  onRecovered();
   syncStore.getState().setProjectConflictContext(null, projectId);
   onClose();
 }
 
-/** The conflicted project's local work in a project of its own. */
+/** The conflicted project as the user saw it, in a project of its own. */
 export interface ConflictCopy {
   readonly project: ProjectItem;
-  /** What the copy lacks stays in the conflicted project, which then keeps all of its work. */
-  readonly droppedCount: number;
   readonly missingSounds: readonly string[];
+  /** The conflicted project's when it was copied. Null where no store keeps the projects. */
+  readonly workingGeneration: number | null;
 }
 
-export async function copyConflictedProject(projectId: string, projectName: string): Promise<ConflictCopy> {
-  const name = `${projectName || "Project"} (local copy)`;
+/** By conflicted project: a copy that is ready isn't made again only since the way to it has failed. */
+const latestCopies = new Map<string, ConflictCopy>();
+
+export async function copyConflictedProject(
+  projectId: string,
+  projectName: string,
+  { finishRecording }: Pick<ConflictRecoveryEvents, "finishRecording">,
+): Promise<ConflictCopy> {
+  if (!(await finishRecording(projectId))) {
+    throw new Error("A take is still being saved. Try again in a moment.");
+  }
+  const session = sessionForProject(projectId);
+  // What was changed before this was asked for belongs to the copy, and may still be on its way to the store.
+  if (session) await serializeSessionMutation(session, async () => {});
+  const workingGeneration = await readWorkingGeneration(projectId);
+  const latest = latestCopies.get(projectId);
+  const isListed = latest && findProject(projectStore.getState(), latest.project.id) !== undefined;
+  if (isListed && latest.workingGeneration === workingGeneration) return latest;
+
+  const copy = await makeCopy(projectId, `${projectName || "Project"} (local copy)`, workingGeneration);
+  latestCopies.set(projectId, copy);
+  return copy;
+}
+
+async function makeCopy(projectId: string, name: string, workingGeneration: number | null): Promise<ConflictCopy> {
   const bridge = getLocalProjectBridge();
-  if (!bridge) return { project: await copyThroughService(name), droppedCount: 0, missingSounds: [] };
-  const { catalog, droppedOperations, missingSounds } = await bridge.duplicateLocalProject({
-    sourceProjectId: projectId,
-    name,
-    ownerUserId: requireAuthenticatedUserId(),
-    withAllLocalWork: true,
-  });
-  return {
-    project: projectStore.getState().adoptImportedProject(catalog),
-    droppedCount: droppedOperations?.length ?? 0,
-    missingSounds: missingSounds ?? [],
-  };
+  if (!bridge) return { project: await copyThroughService(name), missingSounds: [], workingGeneration };
+  const ownerUserId = requireAuthenticatedUserId();
+  const copy = await bridge.duplicateLocalProject({ sourceProjectId: projectId, name, ownerUserId });
+  const { catalog, missingSounds = [] } = copy;
+  return { project: projectStore.getState().adoptImportedProject(catalog), missingSounds, workingGeneration };
 }
 
 async function copyThroughService(name: string): Promise<ProjectItem> {
@@ -106,30 +124,38 @@ async function copyThroughService(name: string): Promise<ProjectItem> {
   return project;
 }
 
-/** Goes on in the copy. The conflicted project's work is given up only when the copy has all of it. */
+/**
+ * Goes on in the copy. Only then does the conflicted project follow the hosted service again: who stays in it after all still
+ * has their work, and the decision to make.
+ */
 export async function moveToConflictCopy(
   projectId: string,
-  { project, droppedCount }: ConflictCopy,
-  { onClose, onNavigateToProject, onRecovered }: ConflictRecoveryEvents,
+  copy: ConflictCopy,
+  { onClose, onNavigateToProject }: Pick<ConflictRecoveryEvents, "onClose" | "onNavigateToProject">,
 ): Promise<void> {
-  const isWhole = droppedCount === 0;
-  if (isWhole) await giveUpConflictedWork(projectId);
-  if (!isOpenProject(projectId)) return;
-  const coordinator = getProjectSyncCoordinator();
-  if (isWhole) {
-    onRecovered();
-    syncStore.getState().setProjectConflictContext(null, projectId);
-    coordinator.pauseProject(projectId);
-  }
-  if ((await onNavigateToProject(project.id, project.name)) === "completed") onClose();
-  // The user stays, and goes on with what the project has without that work.
-  else if (isWhole) coordinator.resumeProject(projectId);
+  const { project } = copy;
+  const leaveToCloud = () =>
+    giveUpCopiedWork(projectId, copy).catch((error) =>
+      pageLogger.warn("[ConflictRecovery] The conflicted project keeps the work that was copied", error),
+    );
+  if (!isOpenProject(projectId)) await leaveToCloud();
+  else if ((await onNavigateToProject(project.id, project.name, leaveToCloud)) === "completed") onClose();
 }
 
-async function giveUpConflictedWork(projectId: string): Promise<void> {
+async function giveUpCopiedWork(projectId: string, { workingGeneration }: ConflictCopy): Promise<void> {
+  if ((await readWorkingGeneration(projectId)) !== workingGeneration) {
+    const name = findProject(projectStore.getState(), projectId)?.name ?? "The project";
+    const message = `"${name}" was changed after it had been copied, and keeps its local changes`;
+    postHistoryNotice({ type: "warn", message });
+    return;
+  }
   const store = getOpQueueStore();
   await store.abandonConflictedEntries(projectId);
   await store.clearConflict(projectId);
-  const session = sessionForProject(projectId);
-  if (session) await refreshWorkingProjection(session, "projection-repair");
+  latestCopies.delete(projectId);
+  syncStore.getState().setProjectConflictContext(null, projectId);
+}
+
+async function readWorkingGeneration(projectId: string): Promise<number | null> {
+  return (await getLocalProjectBridge()?.getProjectState(projectId))?.workingGeneration ?? null;
 }

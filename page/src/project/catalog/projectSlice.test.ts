@@ -1,4 +1,6 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import type { EngineProjectSnapshot } from "@corvane/project-ops";
+import * as fc from "fast-check";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import {
   type ServiceProgram,
   type Studio,
@@ -6,8 +8,10 @@ import {
   startServiceProgram,
   stopServiceProgram,
 } from "../../api/service/testing/index.ts";
+import { type EditWish, editWishes, makeEdit } from "../sync/testing/generatedEdits.ts";
 import { openSyncStudio, STUDIO_START_TIMEOUT_MS, type SyncStudio } from "../sync/testing/studio.ts";
 import type { ProjectChat } from "./projectChats.ts";
+import type { NavigateToProject } from "./projectCreation.ts";
 
 let service: ServiceProgram;
 let account: Studio;
@@ -58,7 +62,7 @@ const listed = () => projects().projects.map(({ id }) => id);
 const openId = () => session.sessionStore.getState().projectId;
 const entryOf = (projectId: string) => studio.page.bridge().getCatalogProject(projectId);
 const cloudTracks = async (projectId: string) => (await account.api.getProjectSnapshot(projectId)).tracks.length;
-const newTrack = () => ({ type: "track.create", track: { id: crypto.randomUUID(), name: "Bass" } }) as const;
+const newTrack = (name = "Bass") => ({ type: "track.create", track: { id: crypto.randomUUID(), name } }) as const;
 
 async function open(projectId: string): Promise<void> {
   projects().setProject(projectId, "Song");
@@ -157,35 +161,96 @@ it("tells views of the projects that come and go, and sends what waits in those 
   expect([told.length, session.sessionStore.getState().projectName, listed()[0]]).toEqual([2, "Renamed", second]);
   studio.network.set("up");
   await projects().loadProjects();
-  await vi.waitFor(async () => expect(await cloudTracks(first)).toBe(1), 10_000);
+  await vi.waitFor(async () => expect(await cloudTracks(first)).toBe(1));
   await open(first);
   await vi.waitFor(() => expect(told.at(-1)).toBe(`loaded ${first} object`));
   remove();
 });
 
-it("copies a conflicted project with all its local work, and gives that up only when the copy is whole", async () => {
-  const id = await publishNew("Torn");
-  studio.network.set("down");
-  await studio.page.edit([newTrack()]);
-  const [entry] = await studio.page.bridge().listOutboxEntries(id);
-  await studio.page.bridge().markOutboxConflict(entry.outbox.clientOpId, "refused");
-  const copy = await conflicts.copyConflictedProject(id, "Torn");
-  expect([copy.project.name, copy.droppedCount, listed()[0]]).toEqual(["Torn (local copy)", 0, copy.project.id]);
-
-  const events = {
-    onClose: vi.fn(),
-    onRecovered: vi.fn(),
-    onNavigateToProject: vi.fn(async () => "cancelled" as const),
+describe("a conflicted project that is copied", () => {
+  const finishRecording = async () => true;
+  const copy = (id: string) => conflicts.copyConflictedProject(id, "Torn", { finishRecording });
+  /** As the studio does, once the user has left the project. */
+  const openCopy: NavigateToProject = async (id, name, afterOpen) => {
+    projects().setProject(id, name);
+    await afterOpen?.();
+    return "completed";
   };
-  const tracksOf = async (projectId: string) =>
-    (await studio.page.bridge().getProjectState(projectId))?.workingSnapshot.tracks.length;
-  await conflicts.moveToConflictCopy(id, { ...copy, droppedCount: 1 }, events);
-  expect([await tracksOf(copy.project.id), await tracksOf(id), events.onRecovered.mock.calls.length]).toEqual([
-    1, 1, 0,
-  ]);
-  await conflicts.moveToConflictCopy(id, copy, events);
-  expect([await tracksOf(copy.project.id), await tracksOf(id), studio.page.shownTracks().length]).toEqual([1, 0, 0]);
-  expect([events.onRecovered.mock.calls.length, events.onClose.mock.calls.length]).toEqual([1, 0]);
+  const snapshotOf = async (id: string) => (await studio.page.bridge().getProjectState(id))!.workingSnapshot;
+
+  async function refuse(id: string): Promise<void> {
+    const entries = await studio.page.bridge().listOutboxEntries(id);
+    for (const { outbox } of entries) await studio.page.bridge().markOutboxConflict(outbox.clientOpId, "refused");
+  }
+
+  it("is copied once however often the way to the copy fails, and has its work until that is open", async () => {
+    const id = await publishNew("Torn");
+    studio.network.set("down");
+    await studio.page.edit([newTrack()]);
+    await refuse(id);
+    const made = await copy(id);
+    expect([made.project.name, listed()[0]]).toEqual(["Torn (local copy)", made.project.id]);
+    const onClose = vi.fn();
+    await conflicts.moveToConflictCopy(id, made, { onClose, onNavigateToProject: async () => "cancelled" });
+    expect([(await snapshotOf(id)).tracks.length, onClose.mock.calls.length]).toEqual([1, 0]);
+    expect(await copy(id)).toBe(made);
+
+    await studio.page.edit([newTrack("Lead")]);
+    await conflicts.moveToConflictCopy(id, made, { onClose, onNavigateToProject: openCopy });
+    expect([(await snapshotOf(id)).tracks.length, studio.page.notices.at(-1)]).toEqual([
+      2,
+      '"Torn" was changed after it had been copied, and keeps its local changes',
+    ]);
+    await open(id);
+    const whole = await copy(id);
+    expect((await snapshotOf(whole.project.id)).tracks).toHaveLength(2);
+    await conflicts.moveToConflictCopy(id, whole, { onClose, onNavigateToProject: openCopy });
+    expect([(await snapshotOf(id)).tracks.length, onClose.mock.calls.length]).toEqual([0, 2]);
+  });
+
+  it("is copied as it is on the screen, whatever was done on both sides", async () => {
+    const wishes = fc.array(editWishes, { maxLength: 8, size: "max" });
+    let conflictCount = 0;
+    const property = fc.asyncProperty(wishes, wishes, wishes, async (mine, theirs, later) => {
+      const id = await publishNew("Torn");
+      const track = { id: crypto.randomUUID(), name: "Bass", initialClipId: crypto.randomUUID(), ravoscript: "" };
+      await studio.page.edit([{ type: "track.create", track }]);
+      await studio.page.coordinator.worker.drainProject(id);
+      const editHere = async (wish: EditWish) => {
+        const operation = makeEdit(await snapshotOf(id), wish);
+        if (operation) await studio.page.edit([operation]);
+      };
+      const editThere = async (wish: EditWish) => {
+        const snapshot = await account.api.getProjectSnapshot(id);
+        const operation = makeEdit(snapshot, wish);
+        const request = { clientOpId: crypto.randomUUID(), baseRevision: snapshot.revision };
+        if (operation) await account.api.applyProjectOps(id, { ...request, ops: [operation] }).catch(() => {});
+      };
+      studio.network.set("down");
+      // One splits the clip at a beat that the other cuts off.
+      for (const wish of [{ kind: "split clip", pick: 0, value: 7 } as const, ...mine]) await editHere(wish);
+      for (const wish of [{ kind: "resize clip", pick: 0, value: 0 } as const, ...theirs]) await editThere(wish);
+      studio.network.set("up");
+      await studio.page.boot();
+      if (!(await studio.page.conflict())) return;
+      conflictCount += 1;
+      for (const wish of later) await Promise.all([editHere(wish), editThere(wish)]);
+
+      const seen = () => partsOf({ tracks: studio.page.shownTracks(), clips: studio.page.shownClips() });
+      const before = seen();
+      const made = await copy(id);
+      expect(partsOf(await snapshotOf(made.project.id))).toEqual(before);
+      await conflicts.moveToConflictCopy(id, made, { onClose: () => {}, onNavigateToProject: openCopy });
+    });
+    await fc.assert(property, { numRuns: 12, endOnFailure: true });
+    expect(conflictCount).toBeGreaterThan(0);
+  }, 120_000);
+
+  const partsOf = ({ tracks, clips }: Pick<EngineProjectSnapshot, "tracks" | "clips">) =>
+    [
+      ...tracks.map(({ id, name }) => `${id} ${name}`),
+      ...clips.map((clip) => `${clip.id} ${clip.name} ${clip.startBeat} ${clip.lengthBeats} ${clip.ravoscript}`),
+    ].sort();
 });
 
 it("gives up local work that can't be kept only when the user asks for it again", async () => {
@@ -194,7 +259,7 @@ it("gives up local work that can't be kept only when the user asks for it again"
   const conflict = { reason: "the track is gone", conflictedClientOpIds: [], occurredAt: 0 };
   resolve.mockResolvedValueOnce({ status: "conflict", conflict });
   const decision = { action: "keep-local", isBlocked: false } as const;
-  const events = { onClose: vi.fn(), onRecovered: vi.fn() };
+  const events = { onClose: vi.fn() };
   const refusal = await conflicts
     .settleConflict(id, { ...decision, refusedKey: null }, events)
     .catch((error: InstanceType<typeof conflicts.LocalWorkRefusedError>) => error);

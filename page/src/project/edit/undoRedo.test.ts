@@ -6,7 +6,7 @@ import { closeProjectProjection } from "../core/adoption/publishProjection.ts";
 import { submitClipUpdate } from "../core/commands/clipCommands.ts";
 import { beginHistoryGesture } from "../core/history/historyGesture.ts";
 import { type HistoryNotice, onHistoryNotice } from "../core/history/historyNotice.ts";
-import { currentHistory, type HistoryScope } from "../core/history/undoHistory.ts";
+import { currentHistory, ENTRIES_AT_HAND, type HistoryScope } from "../core/history/undoHistory.ts";
 import { submitProjectOps } from "../core/mutations/submitProjectMutation.ts";
 import { openProject, openStudioPage, type StudioPage } from "../core/testing/openStudioPage.ts";
 import { testClip, testId, testProject, testTrack } from "../core/testing/projects.ts";
@@ -71,6 +71,20 @@ describe("undo and redo", () => {
     });
     await redoLastChange();
     expect(shown).toBe("two");
+  });
+
+  it("lead back through more changes than the page holds", async () => {
+    const count = ENTRIES_AT_HAND + 3;
+    for (let change = 1; change <= count; change += 1) await rename(`${change}`);
+    expect(
+      currentHistory()
+        ?.undo.map(({ steps: [{ basis }] }) => basis === null)
+        .lastIndexOf(true),
+    ).toBe(2);
+    for (let change = 0; change < count; change += 1) await undoLastChange();
+    expect([name(), stacks(), notices]).toEqual(["Clip 11", [0, count], []]);
+    await redoLastChange();
+    expect(name()).toBe("1");
   });
 
   it("keep to the notes of the clip that is asked for", async () => {

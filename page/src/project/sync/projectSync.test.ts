@@ -163,6 +163,50 @@ it("says nothing of the edits of a project that is on this device only", async (
   expect(told).not.toHaveBeenCalled();
 });
 
+it("says which edits can't be sent, and sends the others", async () => {
+  const { bridge, edit, notices } = studio.page;
+  studio.network.set("down");
+  await edit([addTrack("With rain")]);
+  await edit([addTrack("Bass")]);
+  const [{ outbox }] = await bridge().listOutboxEntries(projectId);
+  studio.intercept = async (channel, _, send) => {
+    const isFirstClaim = channel === "localproject/claim-next-outbox-entry";
+    if (isFirstClaim) studio.intercept = null;
+    // As the store finds out just then.
+    if (isFirstClaim) await bridge().markOutboxDead(outbox.clientOpId, "The recording “Rain” couldn't be uploaded");
+    return send();
+  };
+  studio.network.set("up");
+  await studio.page.coordinator.worker.drainProject(projectId);
+  expect([await onService(), notices.at(-1)]).toEqual([
+    ["Bass"],
+    "The recording “Rain” couldn't be uploaded. What needs it stays on this device.",
+  ]);
+});
+
+it("changes nothing when the user keeps their work without a connection, and takes one decision after the other", async () => {
+  const { coordinator, edit, conflict } = studio.page;
+  await edit([addTrack("Bass")]);
+  await coordinator.worker.drainProject(projectId);
+  studio.network.set("down");
+  await edit([addTrack("Mine")]);
+  await editElsewhere(addTrack("Theirs"));
+  const [{ outbox }] = await studio.page.bridge().listOutboxEntries(projectId);
+  await studio.page.queue().markConflict(outbox.clientOpId, "refused");
+  const decide = (action: "keep-local" | "restore-cloud") =>
+    coordinator.resolveConflict(projectId, action, { requestKey: crypto.randomUUID() });
+  expect(await decide("keep-local")).toEqual({
+    status: "unavailable",
+    reason: "Couldn't reach the cloud copy; nothing was discarded",
+  });
+  expect(onPage()).toEqual(["Bass", "Mine"]);
+  studio.network.set("up");
+  const answers = await Promise.all([decide("keep-local"), decide("restore-cloud")]);
+  expect(answers).toMatchObject([{ status: "resolved" }, { status: "resolved" }]);
+  expect(await conflict()).toBeNull();
+  await vi.waitFor(async () => expect(onPage().sort()).toEqual((await onService()).sort()));
+});
+
 describe("a history that can't be replayed here", () => {
   const withoutIds = (event: ProjectSyncEvent): ProjectSyncEvent => ({
     ...event,

@@ -1,7 +1,7 @@
-import { beforeEach, expect, it, vi } from "vitest";
+import { beforeEach, expect, it } from "vitest";
 import { sessionSlice, sessionStore } from "../../session/sessionSlice.ts";
 import { composeStoreSlices } from "../../store/composeStoreSlices.ts";
-import { onProjectRecovery, syncSlice, syncStore } from "./syncSlice.ts";
+import { syncSlice, syncStore } from "./syncSlice.ts";
 
 const conflict = (projectId?: string) => ({
   conflictedClientOpIds: ["a"],
@@ -28,10 +28,7 @@ it("shows how the open project stands, and remembers the others for when they ar
   actions.setProjectSyncStatus("offline", 2, "other");
   expect(shown()).toEqual(["syncing", 3, null]);
 
-  const recovered = vi.fn();
-  onProjectRecovery(recovered);
   actions.setProjectConflictContext(conflict("other"));
-  expect(recovered).toHaveBeenCalledOnce();
   expect(shown()).toEqual(["syncing", 3, null]);
   actions.applySyncStateForProject("other");
   expect(shown()).toEqual(["conflict", 2, conflict("other")]);

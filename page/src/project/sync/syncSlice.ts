@@ -1,7 +1,6 @@
 import type { AssetTransferProgress, ConflictContext, ProjectAssetSyncSummary } from "@corvane/agent";
 import { isShallowEngineProjectSnapshot } from "@corvane/project-ops";
 import { sessionStore } from "../../session/sessionSlice.ts";
-import { createEventChannel } from "../../store/eventChannel.ts";
 import { defineStoreSlice } from "../../store/storeSlice.ts";
 import type { ProjectSyncState } from "./outbox/outboxDrainWorker.ts";
 
@@ -31,11 +30,6 @@ export interface SyncState {
   /** Shows how a project stands that has just become the open one. */
   applySyncStateForProject(projectId: string): void;
 }
-
-const recoveries = createEventChannel("projectRecovery");
-/** A project's conflict has come up or been settled: what was being recorded into it doesn't go on. */
-export const onProjectRecovery = recoveries.on;
-export const announceProjectRecovery = recoveries.emit;
 
 export const { slice: syncSlice, store: syncStore } = defineStoreSlice<SyncState>("sync", (set, get) => {
   const openProjectId = () => sessionStore.getState().projectId;
@@ -67,7 +61,6 @@ export const { slice: syncSlice, store: syncStore } = defineStoreSlice<SyncState
     setProjectAssetSyncSummary: (projectAssetSyncSummary) => set({ projectAssetSyncSummary }),
     setProjectAssetTransferProgress: (projectAssetTransferProgress) => set({ projectAssetTransferProgress }),
     setProjectConflictContext(conflictContext, projectId = projectOf(conflictContext) ?? openProjectId()) {
-      if (conflictContext) recoveries.emit();
       const known = get().projectSyncByProjectId.get(projectId);
       const shownCount = projectId === openProjectId() ? get().projectSyncPendingCount : 0;
       const otherStatus = known && known.status !== "conflict" ? known.status : "synced";

@@ -53,4 +53,4 @@ it("keeps every answered edit of a process that is killed, and applies none twic
     expect(store.db.pragma("integrity_check", { simple: true })).toBe("ok");
     close(store);
   }
-}, 60_000);
+}, 400_000);

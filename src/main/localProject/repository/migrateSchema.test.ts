@@ -124,7 +124,7 @@ describe("a database of version 13", () => {
       expect(storedVersion(directory)).toBe(version);
     }
     expect(contentOf(openTestStore(directory))).toEqual(contentOf(openTestStore(createOldDatabase())));
-  }, 60_000);
+  });
 
   it.skipIf(process.platform === "win32")(
     "is made up to date once there is room on the disk",

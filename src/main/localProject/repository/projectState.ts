@@ -7,18 +7,16 @@ import {
   type WorkingGeneration,
   workingContentEquivalent,
 } from "@corvane/project-ops";
-import { hasConflictedOperations, loadPendingOperationsForFold } from "./operationLog.ts";
+import { loadPendingOperationsForFold } from "./operationLog.ts";
 import { readProjectState, writeWorkingSnapshot } from "./projectStateRows.ts";
 import { pinSnapshotRevision, rebuildWorkingSnapshot } from "./replay.ts";
-import { readReplayBasis } from "./replayBasis.ts";
+import { standsForItself } from "./replayBasis.ts";
 import type { LocalProjectStore } from "./store.ts";
 
 /** The state as the user should see it: a working snapshot that disagrees with the log is repaired. */
 export function getProjectState(store: LocalProjectStore, projectId: string): ProjectState | null {
   const state = readProjectState(store, projectId);
-  if (!state || hasConflictedOperations(store, projectId) || readReplayBasis(store, projectId) === "stored_snapshot") {
-    return state;
-  }
+  if (!state || standsForItself(store, projectId)) return state;
   const rebuilt = tryRebuild(store, state);
   if (!rebuilt || snapshotsEquivalent(rebuilt, state.workingSnapshot)) return state;
   return repairWorkingProjection(store, state, rebuilt);
@@ -47,7 +45,7 @@ export function localProjectionBase(
   state: ProjectState,
   pendingOps: readonly LocalProjectOperation[],
 ): EngineProjectSnapshot {
-  return readReplayBasis(store, state.projectId) === "stored_snapshot"
+  return standsForItself(store, state.projectId)
     ? state.workingSnapshot
     : rebuildWorkingSnapshot(state.confirmedSnapshot, pendingOps);
 }

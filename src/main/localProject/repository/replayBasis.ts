@@ -1,4 +1,4 @@
-import { hasUnsettledOperations } from "./operationLog.ts";
+import { hasConflictedOperations, hasUnsettledOperations } from "./operationLog.ts";
 import type { ReplayBasis } from "./records/projectState.ts";
 import { statement } from "./statement.ts";
 import type { LocalProjectStore } from "./store.ts";
@@ -15,9 +15,17 @@ export function setReplayBasis(store: LocalProjectStore, projectId: string, basi
   statement(store, "UPDATE project_state SET replay_basis = ? WHERE project_id = ?").run(basis, projectId);
 }
 
+/**
+ * Whether the working snapshot is more than a replay gives. That has nothing of an entry in conflict: the user goes on seeing
+ * and editing it until they have decided what is to become of it.
+ */
+export function standsForItself(store: LocalProjectStore, projectId: string): boolean {
+  return hasConflictedOperations(store, projectId) || readReplayBasis(store, projectId) === "stored_snapshot";
+}
+
 /** Whether a confirmation has to leave the working snapshot as it is. */
 export function retainsStoredWorkingSnapshot(store: LocalProjectStore, projectId: string): boolean {
-  return readReplayBasis(store, projectId) === "stored_snapshot" && hasUnsettledOperations(store, projectId);
+  return standsForItself(store, projectId) && hasUnsettledOperations(store, projectId);
 }
 
 /** The stored snapshot need not stand for itself once nothing is left that might not replay. */

@@ -9,10 +9,8 @@ import { syncStore } from "@corvane/page/project/sync";
 export async function showStoredConflict(projectId: string, signal: AbortSignal): Promise<boolean> {
   const context = await readProjectConflictContext(projectId);
   if (!context || signal.aborted) return context !== null;
-  const { projectSyncByProjectId, setProjectConflictContext, setProjectSyncStatus } = syncStore.getState();
-  const shown = projectSyncByProjectId.get(projectId)?.conflictContext;
-  // Each announcement ends what is being recorded.
-  if (shown?.occurredAt !== context.occurredAt) setProjectConflictContext(context, projectId);
+  const { setProjectConflictContext, setProjectSyncStatus } = syncStore.getState();
+  setProjectConflictContext(context, projectId);
   setProjectSyncStatus("conflict", context.conflictedClientOpIds.length, projectId);
   return true;
 }

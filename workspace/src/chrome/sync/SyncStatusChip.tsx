@@ -1,4 +1,5 @@
 import { useProjectNavigation } from "@corvane/chat/views";
+import { finishRecordingBeforeLeaving } from "@corvane/editors/recording";
 import {
   getSyncStatusBadge,
   getSyncStatusPresentation,
@@ -9,7 +10,7 @@ import {
   syncChipMode,
 } from "@corvane/page/project/catalog";
 import { useWorkingGeneration } from "@corvane/page/project/read";
-import { announceProjectRecovery, publicationStatusDisplay, syncStore } from "@corvane/page/project/sync";
+import { publicationStatusDisplay, syncStore } from "@corvane/page/project/sync";
 import { sessionStore } from "@corvane/page/session";
 import { Icon, ThemedPortal } from "@corvane/page/ui";
 import { useState } from "react";
@@ -111,7 +112,7 @@ function ConflictDialog({ onClose }: { readonly onClose: () => void }) {
       context={context}
       onClose={onClose}
       onNavigateToProject={navigateToProject}
-      onRecovered={() => announceProjectRecovery()}
+      finishRecording={finishRecordingBeforeLeaving}
     />
   );
 }

@@ -2,7 +2,6 @@ import { z } from "zod";
 import { channel, idSchema } from "../edge.ts";
 import type { EdgeInput } from "./argumentRules.ts";
 import type { ProjectState } from "./projectState.ts";
-import type { DroppedOperation } from "./sync.ts";
 
 export type CatalogLifecycle = "local_only" | "publishing" | "publish_blocked" | "cloud_backed" | "archived";
 
@@ -32,8 +31,6 @@ export interface CreatedLocalProject {
 }
 
 export interface DuplicatedLocalProject extends CreatedLocalProject {
-  /** Local work that the copy lacks, since it can't be applied any more. Absent when there is none. */
-  readonly droppedOperations?: readonly DroppedOperation[];
   /** The names of the sounds that the copy can't play, since neither this device nor the hosted service has them. */
   readonly missingSounds?: readonly string[];
 }
@@ -60,11 +57,6 @@ export const duplicateLocalProjectInput = z.object({
   name: z.string().optional(),
   newProjectId: idSchema.optional(),
   ownerUserId: z.string().optional(),
-  /**
-   * For a project in conflict: the copy is what the hosted service has with all local work on top, also what is in conflict
-   * and what the user therefore doesn't see any more.
-   */
-  withAllLocalWork: z.boolean().optional(),
 });
 
 export const renameLocalProjectInput = z.object({ projectId: idSchema, name: z.string() });

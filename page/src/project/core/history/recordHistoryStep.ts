@@ -9,6 +9,7 @@ import {
   type HistoryScope,
   type HistoryStep,
   historyForSession,
+  leaveOldStepsToStore,
   pushUndoEntry,
   type UndoHistory,
 } from "./undoHistory.ts";
@@ -22,7 +23,8 @@ export interface HistoryOptions {
 
 /** What became of a change, as far as undoing it goes. */
 export type HistoryOutcome =
-  { readonly status: "accepted"; readonly step: HistoryStepBasis | null } | { readonly status: "rejected" | "unknown" };
+  | { readonly status: "accepted"; readonly step: HistoryStepBasis | null; readonly isStepKept?: boolean }
+  | { readonly status: "rejected" | "unknown" };
 
 /** Notes that a change is being made. Answers how to say what became of it; null when no history is kept for it. */
 export function recordHistoryStep(
@@ -89,6 +91,8 @@ function settleHistoryStep(
   if (outcome.status === "accepted") {
     step.status = outcome.step ? "accepted" : "lost";
     step.basis = outcome.step;
+    step.isKept = outcome.isStepKept;
+    leaveOldStepsToStore(history);
     entry.replacedRedo = null;
   } else if (outcome.status === "unknown") {
     step.status = "unknown";

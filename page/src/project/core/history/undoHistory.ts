@@ -45,9 +45,11 @@ export interface GestureState {
 export interface HistoryStep {
   /** The change's client operation id. */
   readonly requestKey: string;
-  /** "lost": it is stored, but the store can't say any more what it was. "unknown": nobody knows whether it is stored. */
+  /** "lost": it is stored, but the store can't say any more what it was. "unknown": the store has to be asked. */
   status: "pending" | "accepted" | "lost" | "unknown";
   basis: HistoryStepBasis | null;
+  /** Whether the store can be asked for the basis at any time. */
+  isKept?: boolean;
   /** Ends when the change has its outcome. */
   readonly settled: Promise<void>;
 }
@@ -104,6 +106,16 @@ export function pushUndoEntry(
   history.undo = [...history.undo, entry];
   history.redo = [];
   return entry;
+}
+
+/** So many can be undone without asking the store. */
+export const ENTRIES_AT_HAND = 100;
+
+/** The texts of a day's edits would fill the memory: what lies further back is asked for when it is undone. */
+export function leaveOldStepsToStore({ undo }: UndoHistory): void {
+  for (const step of undo.at(-1 - ENTRIES_AT_HAND)?.steps ?? []) {
+    if (step.status === "accepted" && step.isKept) Object.assign(step, { status: "unknown", basis: null });
+  }
 }
 
 /** Of an entry without steps nothing was stored: what it took from the redo list comes back, if nothing newer stands. */

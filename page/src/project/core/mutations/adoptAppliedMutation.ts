@@ -1,3 +1,4 @@
+import { readHistoryMeter } from "@corvane/agent";
 import { pageLogger } from "../../../log/pageLogger.ts";
 import { createCurrentValue } from "../../../store/currentValue.ts";
 import { type AdoptionOutcome, adoptProjectTransition } from "../adoption/adoptTransition.ts";
@@ -35,5 +36,8 @@ export async function adoptAppliedMutation(
     scheduleReread(session);
   }
   const step = historyStepBasisOf(receipt, reply.step);
-  return { status: "accepted", requestKey, receipt, step, adoption };
+  // With its meter, the store can name the step again at any time.
+  const { clientOpId, metadata } = reply.operation;
+  const isStepKept = clientOpId === requestKey && readHistoryMeter(metadata) !== undefined;
+  return { status: "accepted", requestKey, receipt, step, isStepKept, adoption };
 }

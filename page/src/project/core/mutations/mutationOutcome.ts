@@ -10,6 +10,8 @@ export interface AcceptedMutation {
   readonly receipt: ProjectMutationReceipt;
   /** What takes the change back; null when the store can't say any more. */
   readonly step: HistoryStepBasis | null;
+  /** The store will always know the step. Otherwise it may forget it. */
+  readonly isStepKept?: boolean;
   readonly adoption: AdoptionOutcome;
 }
 

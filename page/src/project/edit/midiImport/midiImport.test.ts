@@ -10,7 +10,7 @@ import { type MidiImportPage, openMidiImportPage } from "./testing/openMidiImpor
 let studio: MidiImportPage;
 beforeAll(async () => {
   studio = await openMidiImportPage();
-}, 60_000);
+});
 afterAll(() => studio?.close());
 
 function midiFile(name: string, ...trackNames: string[]) {

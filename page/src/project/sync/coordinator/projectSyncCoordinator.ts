@@ -46,6 +46,8 @@ function openCoordinator(cloud: SyncCloud) {
   const { worker, store } = sync;
   const bootGates = new Map<string, Promise<void>>();
   const inOrder = createProjectQueue();
+  /** Of two ways out of a conflict, the later one finds what the earlier has made of the project. */
+  const oneWayOut = createProjectQueue();
 
   async function whenBooted(projectId: string): Promise<void> {
     await bootGates.get(projectId)?.catch(() => {});
@@ -118,13 +120,13 @@ function openCoordinator(cloud: SyncCloud) {
     isProjectSyncBlocked: (projectId: string) => isProjectSyncBlocked(sync, projectId),
 
     repairBlockedProject: (projectId: string, pending: ReseedFromCloudInput["pending"], options: RepairOptions) =>
-      repairBlockedProject(sync, projectId, pending, options),
+      oneWayOut(projectId, () => repairBlockedProject(sync, projectId, pending, options)),
     previewBlockedRepair: (projectId: string) => previewBlockedRepair(sync, projectId),
     resolveConflict: (
       projectId: string,
       action: ResolveConflictInput["action"],
       options: Pick<ResolveConflictInput, "requestKey">,
-    ) => resolveConflict(sync, projectId, action, options),
+    ) => oneWayOut(projectId, () => resolveConflict(sync, projectId, action, options)),
   };
 }
 

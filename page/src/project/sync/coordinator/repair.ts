@@ -1,4 +1,9 @@
-import type { RecoveryOutcome, ReseedFromCloudInput, ReseedPreview } from "@corvane/agent";
+import {
+  CLOUD_COPY_UNAVAILABLE,
+  type RecoveryOutcome,
+  type ReseedFromCloudInput,
+  type ReseedPreview,
+} from "@corvane/agent";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
 import { errorMessageOf } from "../../../log/logText.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
@@ -8,7 +13,7 @@ import { adoptSyncedWork } from "../outbox/adoptSyncedWork.ts";
 import { reportRebasedWork } from "../outbox/rebasedWork.ts";
 import { listCommittedEntries } from "./committedEntries.ts";
 import { announceConflict } from "./conflicts.ts";
-import { isLocalCopyNewer, LOCAL_COPY_IS_NEWER } from "./newerLocalCopy.ts";
+import { askForCloudCopy, LOCAL_COPY_IS_NEWER } from "./newerLocalCopy.ts";
 import type { ProjectSync } from "./projectSync.ts";
 
 /** How a way out of a conflict ended. */
@@ -31,7 +36,9 @@ export async function repairBlockedProject(
   pending: ReseedFromCloudInput["pending"],
   { requestKey, snapshot: given, escalate = false }: RepairOptions,
 ): Promise<SyncRecovery> {
-  if (await isLocalCopyNewer(projectId)) return { status: "unavailable", reason: LOCAL_COPY_IS_NEWER };
+  const cloudCopy = await askForCloudCopy(projectId);
+  if (cloudCopy === "outdated") return { status: "unavailable", reason: LOCAL_COPY_IS_NEWER };
+  if (cloudCopy === "unreachable") return { status: "unavailable", reason: CLOUD_COPY_UNAVAILABLE };
   const snapshot = given ?? (await sync.cloud.snapshot(projectId));
   const committed = await listCommittedEntries(sync, projectId, snapshot.revision);
   const request = { projectId, snapshot, pending, requestKey, ...(committed.length > 0 && { committed }) };

@@ -1,15 +1,17 @@
-import type { ResolveConflictInput } from "@corvane/agent";
+import { CLOUD_COPY_UNAVAILABLE, type ResolveConflictInput } from "@corvane/agent";
 import { postHistoryNotice } from "../../core/history/historyNotice.ts";
 import { requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
 import { adoptSyncedWork } from "../outbox/adoptSyncedWork.ts";
 import { countedChanges, reportRebasedWork } from "../outbox/rebasedWork.ts";
 import { catchUpFromConfirmed } from "./catchUp.ts";
 import { listCommittedEntries } from "./committedEntries.ts";
-import { isLocalCopyNewer, LOCAL_COPY_IS_NEWER } from "./newerLocalCopy.ts";
+import { askForCloudCopy, LOCAL_COPY_IS_NEWER } from "./newerLocalCopy.ts";
 import type { ProjectSync } from "./projectSync.ts";
 import { type SyncRecovery, settleRecoveredProject } from "./repair.ts";
 
 type Resolution = Pick<ResolveConflictInput, "snapshot" | "committed">;
+
+const MAX_TRIES = 5;
 
 /**
  * Settles a conflict as the user has decided. With a `requestKey` that ends with ":force", local edits that can't be applied
@@ -22,17 +24,26 @@ export async function resolveConflict(
   { requestKey }: Pick<ResolveConflictInput, "requestKey">,
 ): Promise<SyncRecovery> {
   const { store, autoRecoveredRevisions } = sync;
-  if (await isLocalCopyNewer(projectId)) return { status: "unavailable", reason: LOCAL_COPY_IS_NEWER };
-  let resolution: Resolution = {};
-  if (action === "restore-cloud") {
-    resolution = await cloudVersion(sync, projectId);
-  } else if ((await catchUpFromConfirmed(sync, projectId)).status === "blocked") {
+  const cloudCopy = await askForCloudCopy(projectId);
+  if (cloudCopy === "outdated") return { status: "unavailable", reason: LOCAL_COPY_IS_NEWER };
+  if (cloudCopy === "unreachable" && action === "keep-local") {
+    return { status: "unavailable", reason: CLOUD_COPY_UNAVAILABLE };
+  }
+  if (action === "keep-local" && (await catchUpFromConfirmed(sync, projectId)).status === "blocked") {
     const conflict = await store.getConflictContext(projectId);
     if (conflict?.syncBlocked) return { status: "conflict", conflict };
   }
 
   const conflicted = await store.listByProject(projectId, ["conflict"]);
-  const outcome = await requireLocalProjectBridge().resolveConflict({ projectId, action, requestKey, ...resolution });
+  const resolve = async () => {
+    const resolution = action === "restore-cloud" ? await cloudVersion(sync, projectId) : {};
+    return requireLocalProjectBridge().resolveConflict({ projectId, action, requestKey, ...resolution });
+  };
+  let outcome = await resolve();
+  // While others work on it, what the service has handed out may be older than what has come in since.
+  for (let tries = 1; tries < MAX_TRIES && cloudCopy === "usable" && outcome.status === "unavailable"; tries += 1) {
+    outcome = await resolve();
+  }
   if (outcome.status === "conflict") await store.setConflictContext(projectId, outcome.conflict);
   if (outcome.status !== "resolved") return outcome;
   if (requestKey.endsWith(":force")) {

@@ -15,6 +15,7 @@ import {
   buildSyncConflictAttributes,
   emitSyncConflictDiagnostic,
 } from "../../core/diagnostics/syncConflictDiagnostic.ts";
+import { postHistoryNotice } from "../../core/history/historyNotice.ts";
 import { createProjectQueue } from "../../core/projectQueue.ts";
 import { requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
 import { ACTIVE_OUTBOX_STATES, type OpQueueEntry } from "../../core/store/opQueueEntry.ts";
@@ -196,8 +197,7 @@ export class OutboxDrainWorker {
       }
       const entry = await this.#ports.store.claimNext(projectId, Date.now());
       if (!entry) {
-        // The store may have given entries up that could never have been sent.
-        if (this.#countEntries(projectId).pendingCount > 0) await this.#ports.store.refreshDurableEntries(projectId);
+        if (this.#countEntries(projectId).pendingCount > 0) await this.#takeNoteOfUnsendable(projectId);
         break;
       }
       this.#claimedEntries.set(projectId, entry.clientOpId);
@@ -205,6 +205,20 @@ export class OutboxDrainWorker {
       const next = await this.#sendEntry(entry);
       this.#claimedEntries.delete(projectId);
       if (next === "stop") break;
+    }
+  }
+
+  /** The store gives entries up that could never be sent, as when a sound that they name can't get to the service. */
+  async #takeNoteOfUnsendable(projectId: string): Promise<void> {
+    const { store } = this.#ports;
+    const known = new Set(store.listStatuses(["dead"]).map(({ clientOpId }) => clientOpId));
+    await store.refreshDurableEntries(projectId);
+    const given = store.listAll(["dead"]).filter((entry) => entry.projectId === projectId);
+    const reasons = new Set(
+      given.flatMap(({ clientOpId, lastError }) => (known.has(clientOpId) ? [] : (lastError ?? []))),
+    );
+    for (const reason of reasons) {
+      postHistoryNotice({ type: "warn", message: `${reason}. What needs it stays on this device.` });
     }
   }
 

@@ -10,6 +10,8 @@ export interface EditWish {
     | "add clip"
     | "write notes"
     | "move clip"
+    | "resize clip"
+    | "split clip"
     | "delete clip"
     | "set tempo";
   /** Chooses the track or clip, and the place. */
@@ -21,6 +23,7 @@ export const editWishes: fc.Arbitrary<EditWish> = fc.record({
   kind: fc.oneof(
     { weight: 4, arbitrary: fc.constantFrom("add track", "rename track", "add clip", "write notes", "set tempo") },
     { weight: 1, arbitrary: fc.constantFrom("move clip", "delete clip", "delete track") },
+    { weight: 2, arbitrary: fc.constantFrom("resize clip", "split clip") },
   ),
   pick: fc.nat(20),
   value: fc.nat(7),
@@ -53,6 +56,12 @@ export function makeEdit(
       return clip && { type: "clip.update", clipId: clip.id, patch: { ravoscript: `N: C${value} @1:1 → 1` } };
     case "move clip":
       return clip && { type: "clip.update", clipId: clip.id, patch: { startBeat: value * 4 } };
+    case "resize clip":
+      return clip && { type: "clip.resize", clipId: clip.id, lengthBeats: 1 + value / 2 };
+    case "split clip":
+      return (
+        clip && { type: "clip.split", clipId: clip.id, splitBeat: clip.startBeat + 1 + value / 2, createdClipId: id }
+      );
     case "delete clip":
       return clip && { type: "clip.delete", clipId: clip.id };
   }

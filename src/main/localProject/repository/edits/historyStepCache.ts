@@ -17,7 +17,7 @@ export class HistoryStepCache {
     const steps = this.#projects.get(projectId) ?? { entries: new Map(), bytes: 0 };
     this.#projects.set(projectId, steps);
     forget(steps, requestKey);
-    const bytes = 2 * JSON.stringify(basis).length;
+    const bytes = roomOf(basis);
     steps.entries.set(requestKey, { basis, bytes });
     steps.bytes += bytes;
     for (const oldest of steps.entries.keys()) {
@@ -34,4 +34,11 @@ export class HistoryStepCache {
 function forget(steps: ProjectSteps, requestKey: string): void {
   steps.bytes -= steps.entries.get(requestKey)?.bytes ?? 0;
   steps.entries.delete(requestKey);
+}
+
+/** About as much as the value takes. Its JSON would tell, but take longer to write than all else here. */
+function roomOf(value: unknown): number {
+  if (typeof value === "string") return 2 * value.length;
+  if (typeof value !== "object" || value === null) return 8;
+  return Object.entries(value).reduce((room, [key, part]) => room + 2 * key.length + roomOf(part), 0);
 }

@@ -138,27 +138,25 @@ it("fetches what isn't on this device first, and makes no copy without it", asyn
   expect(listProjectAssets(store, "copy").map(({ assetId }) => assetId)).toEqual([played.assetId, elsewhere.assetId]);
 });
 
-it("can be made of a project in conflict with all that was done here", async () => {
+it("copies a project in conflict as its user sees it, whatever others have made of it since", async () => {
   const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip()] }));
   const edit = (clientOpId: string, op: ProjectOperation) =>
     applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId, ops: [op], guardPolicy: "latest" });
   const clipId = testClip().id;
   edit("split", { type: "clip.split", clipId, splitBeat: 3, createdClipId: testId(61) });
-  edit("tempo", { type: "project.update", updates: { tempo: 90 } });
   const remote = (revision: number, op: ProjectOperation) => {
     const operations = [{ revision: confirmedRevision(revision), ops: [op], source: "http" as const }];
     applyRemoteCatchUp(store, { projectId: PROJECT_ID, operations });
   };
   remote(6, { type: "clip.resize", clipId, lengthBeats: 2 });
   remote(7, { type: "project.update", updates: { key: "D" } });
+  edit("name", { type: "clip.update", clipId: testId(61), patch: { name: "Right half" } });
   const before = storedRows(store);
-  const copy = await duplicateLocalProject(store, { sourceProjectId: PROJECT_ID, withAllLocalWork: true });
-  expect(copy).toMatchObject({
-    droppedOperations: [{ clientOpId: "split", entityKinds: ["clip"] }],
-    state: { workingSnapshot: { project: { tempo: 90, key: "D" }, clips: [{ lengthBeats: 2 }] } },
-  });
-  store.db.prepare("DELETE FROM project_state WHERE project_id = ?").run(copy.catalog.projectId);
-  store.db.prepare("DELETE FROM project_assets WHERE project_id = ?").run(copy.catalog.projectId);
+  const { state, catalog } = await duplicateLocalProject(store, { sourceProjectId: PROJECT_ID });
+  expect(state.workingSnapshot.clips).toMatchObject([{ lengthBeats: 3 }, { startBeat: 3, name: "Right half" }]);
+  expect(state.workingSnapshot.clips).toEqual(getProjectState(store, PROJECT_ID)?.workingSnapshot.clips);
+  store.db.prepare("DELETE FROM project_state WHERE project_id = ?").run(catalog.projectId);
+  store.db.prepare("DELETE FROM project_assets WHERE project_id = ?").run(catalog.projectId);
   expect(storedRows(store)).toEqual(before);
 });
 

@@ -3,7 +3,7 @@ import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-o
 import { loadPendingOperationsForFold } from "../operationLog.ts";
 import { requireProjectState, writeWorkingSnapshot } from "../projectStateRows.ts";
 import { applyOpsToSnapshot, pinSnapshotRevision, rebuildWorkingSnapshot } from "../replay.ts";
-import { readReplayBasis } from "../replayBasis.ts";
+import { standsForItself } from "../replayBasis.ts";
 import { inTransaction, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { findOutboxByClientOpId } from "./outboxRows.ts";
@@ -37,7 +37,7 @@ function withoutClip(
   clipId: string,
   now: number,
 ): EngineProjectSnapshot | null {
-  if (readReplayBasis(store, projectId) === "confirmed") {
+  if (!standsForItself(store, projectId)) {
     return rebuildWorkingSnapshot(confirmedSnapshot, loadPendingOperationsForFold(store, projectId));
   }
   const deletion: ProjectOperation = { type: "clip.delete", clipId };

@@ -147,7 +147,7 @@ interface CarryOptions {
 }
 
 /** Applies a waiting entry to a project that others have changed since it was made. */
-export function applyCarriedOver(
+function applyCarriedOver(
   live: EngineProjectSnapshot,
   entry: LocalProjectOperation,
   { former, policy, deletedHere }: CarryOptions,

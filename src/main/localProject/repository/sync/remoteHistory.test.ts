@@ -247,8 +247,12 @@ describe("local work that doesn't go on", () => {
     expect(state.workingSnapshot.clips).toEqual(workingSnapshot.clips);
 
     // Its answer comes late: the service had accepted it before the other device's edit.
-    expect(confirm(store, "a", 7).state.workingSnapshot.clips).toMatchObject([{ lengthBeats: 2 }]);
+    expect(confirm(store, "a", 7).state.workingSnapshot.clips).toEqual(workingSnapshot.clips);
     expect(readConflictContext(store, PROJECT_ID)).not.toBeNull();
+    // What the user sees can be edited.
+    const shorter: ProjectOperation = { type: "clip.resize", clipId: testId(61), lengthBeats: 0.5 };
+    applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "c", ops: [shorter], guardPolicy: "latest" });
+    expect(stateOf(store).workingSnapshot.clips).toMatchObject([{ lengthBeats: 3 }, { lengthBeats: 0.5 }]);
     catchUp(store, remote(8, [{ ...shorten, lengthBeats: 4 }, split], { clientOpId: "b" }));
     expect(readConflictContext(store, PROJECT_ID)).toBeNull();
   });

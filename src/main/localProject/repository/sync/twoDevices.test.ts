@@ -6,8 +6,10 @@ import { HostedService } from "../../testing/hostedService.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { testClip, testId, testSnapshot } from "../../testing/projects.ts";
 import { SyncedDevice } from "../../testing/syncedDevice.ts";
+import { hasConflictedOperations } from "../operationLog.ts";
 import { seedProjectState } from "../projectSeed.ts";
 import { getProjectState } from "../projectState.ts";
+import { pinSnapshotRevision } from "../replay.ts";
 
 type Step = (device: SyncedDevice, service: HostedService) => unknown;
 
@@ -65,8 +67,19 @@ it("gives two devices the same project, and loses no edit without a word", async
       seedProjectState(store, seed);
       return new SyncedDevice(`device ${index}`, store, service);
     });
+    const standing = (index: number) => ({
+      isUndecided: hasConflictedOperations(stores[index]!, seed.projectId),
+      editCount: devices[index]!.edits.length,
+      seen: contentOf(pinSnapshotRevision(devices[index]!.state.workingSnapshot, 0)),
+    });
     for (const [index, step] of story) {
+      const before = standing(index);
       step(devices[index]!, service);
+      const after = standing(index);
+      // As long as the user has to decide, only they change what they see.
+      if (before.isUndecided && after.isUndecided && after.editCount === before.editCount) {
+        expect(after.seen).toEqual(before.seen);
+      }
       // What is stored needs no repair: it is what a replay of the waiting edits gives.
       const { workingGeneration } = devices[index]!.state;
       expect(getProjectState(stores[index]!, seed.projectId)).toMatchObject({ workingGeneration });

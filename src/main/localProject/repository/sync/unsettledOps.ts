@@ -1,4 +1,4 @@
-import type { LocalProjectOperation, OperationStatus } from "@corvane/agent";
+import type { OperationStatus } from "@corvane/agent";
 import type { ProjectOperation } from "@corvane/project-ops";
 import { type OperationRow, rowToOperation } from "../records/operation.ts";
 import { statement } from "../statement.ts";
@@ -8,20 +8,12 @@ import type { LocalProjectStore } from "../store.ts";
 export function unsettledOps(
   store: LocalProjectStore,
   projectId: string,
-  statuses?: readonly OperationStatus[],
-): ProjectOperation[] {
-  return loadUnsettledEntries(store, projectId, statuses).flatMap(({ ops }) => ops);
-}
-
-export function loadUnsettledEntries(
-  store: LocalProjectStore,
-  projectId: string,
   statuses: readonly OperationStatus[] = ["pending", "conflict"],
-): LocalProjectOperation[] {
+): ProjectOperation[] {
   const query = statement<OperationRow>(
     store,
     `SELECT * FROM project_operation_log
      WHERE project_id = ? AND status IN (SELECT value FROM json_each(?)) ORDER BY local_sequence`,
   );
-  return query.all(projectId, JSON.stringify(statuses)).map(rowToOperation);
+  return query.all(projectId, JSON.stringify(statuses)).flatMap((row) => rowToOperation(row).ops);
 }

@@ -1,0 +1,35 @@
+import type { ProjectOperation } from "@corvane/project-ops";
+import { expect, it } from "vitest";
+import { describeChangedParts } from "./conflictedWork.ts";
+
+const known = {
+  tracks: new Map([
+    ["bass", { name: "Bass" }],
+    ["rhodes", { name: "Rhodes" }],
+  ]),
+  clips: new Map(["Intro", "Verse", "Lift", "End", "Coda"].map((name) => [name, { name, trackId: "rhodes" }])),
+  automationLanes: new Map([["lane", { trackId: "bass" }]]),
+};
+const move = (clipId: string): ProjectOperation => ({ type: "clip.move", clipId, startBeat: 4 });
+
+it.each<[string | null, ...ProjectOperation[]]>([
+  [
+    "the clip “Lift” on “Rhodes”",
+    { type: "clip.split", clipId: "Lift", splitBeat: 2, createdClipId: "End" },
+    move("Lift"),
+  ],
+  ["the clip “End” on “Rhodes”", { type: "clip.create", clip: { id: "End", trackId: "rhodes" } }],
+  [
+    "the track “Bass” and the project’s settings",
+    { type: "effect.remove", trackId: "bass", effectInstanceId: "delay" },
+    { type: "automation.point.delete", laneId: "lane", timeBeats: 4 },
+    { type: "project.update", updates: { tempo: 90 } },
+  ],
+  [
+    "the clip “Intro” on “Rhodes”, the clip “Verse” on “Rhodes”, the clip “Lift” on “Rhodes”, and 2 more",
+    ...[...known.clips.keys()].map(move),
+  ],
+  [null, move("gone")],
+])("names what was changed: %s", (text, ...ops) => {
+  expect(describeChangedParts(ops, known)).toBe(text);
+});
