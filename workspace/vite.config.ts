@@ -1,10 +1,22 @@
-import { fileURLToPath } from "node:url";
+import { readFileSync } from "node:fs";
+
+/** Colours the window before anything else is there. Within the document, it waits for no answer of a busy studio. */
+const firstPaint = {
+  name: "first-paint",
+  transformIndexHtml: {
+    order: "pre" as const,
+    handler(html: string) {
+      const script = readFileSync(new URL("../page/src/theme/firstPaint/first-paint.js", import.meta.url), "utf8");
+      return html.replace(`<script src="/first-paint.js"></script>`, () => `<script>\n${script}</script>`);
+    },
+  },
+};
 
 export default {
   // The page's files are found beside it, wherever they are served from.
   base: "./",
-  // The script that colours the window before anything else is there.
-  publicDir: fileURLToPath(new URL("../page/src/theme/firstPaint", import.meta.url)),
+  publicDir: false,
+  plugins: [firstPaint],
   envPrefix: ["RAVO_", "LOG_LEVEL"],
   build: {
     modulePreload: { polyfill: false },

@@ -4,7 +4,7 @@ import { join, resolve } from "node:path";
 import type { AppEvents, DesktopApp, DesktopPage, DesktopPath } from "./desktop.ts";
 import { createEventEmitter } from "./eventEmitter.ts";
 import { type InstanceLock, type LaunchAnswer, takeInstanceLock } from "./singleInstance.ts";
-import { documentsFolder } from "./system/places.ts";
+import { userFolder } from "./system/places.ts";
 import { claimScheme, type Launcher, ownsScheme } from "./system/schemeOwner.ts";
 
 export interface ApplicationSurroundings {
@@ -146,7 +146,8 @@ function placeOf(name: DesktopPath, { userData, resources }: ApplicationIdentity
     case "temp":
       return tmpdir();
     case "documents":
-      return documentsFolder();
+    case "music":
+      return userFolder(name);
     case "home":
       return homedir();
     case "crashDumps":

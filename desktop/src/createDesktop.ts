@@ -246,9 +246,9 @@ export function createDesktop(options: DesktopOptions): Desktop {
       },
       openFile: (path) => openWithSystem(resolve(path)),
     },
-    showAhead(page) {
+    showAhead(page, meanwhile) {
       if (application.hasStarted()) throw new Error("A page is shown ahead before the application starts.");
-      manager.showAhead(page);
+      manager.showAhead(page, meanwhile);
     },
     createWindow(windowOptions) {
       const control = manager.create(windowOptions);

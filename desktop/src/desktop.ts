@@ -30,9 +30,10 @@ export interface Desktop {
   };
   /**
    * Shows a page while the application still starts; only before the single-instance lock is asked for. It belongs to the
-   * first window, if that loads the same address, and what it asks waits until then.
+   * first window, if that loads the same address, and what it asks waits until then. The browser needs a moment before it
+   * asks for the page: `meanwhile` is called as soon as it is on its way.
    */
-  showAhead(page: FirstPage): void;
+  showAhead(page: FirstPage, meanwhile?: () => void): void;
   /** The window is not shown before `show`, except for the first: the browser starts with it. */
   createWindow(options: WindowOptions): DesktopWindow;
   windows(): DesktopWindow[];
@@ -46,7 +47,7 @@ export interface Desktop {
   engineVersion(): Promise<string | null>;
 }
 
-export type DesktopPath = "userData" | "temp" | "documents" | "home" | "resources" | "crashDumps";
+export type DesktopPath = "userData" | "temp" | "documents" | "music" | "home" | "resources" | "crashDumps";
 
 export type AppEvents = {
   /** A later launch that hands over to this one. Prevented, it waits until this one has ended, and then starts. */

@@ -48,9 +48,8 @@ describe("a window and the end of things", () => {
     await vi.waitFor(() => studio.evaluate(`${button}.click()`));
     await vi.waitFor(() => expect(page.zoom()).toBeCloseTo(1.1));
     await debugPage(page).ask("Input.dispatchMouseEvent", { type: "mouseMoved", x: 300, y: 200 });
-    const [x, y, screenX, screenY] = (await studio.evaluate(
-      "[at.clientX, at.clientY, at.screenX, at.screenY]",
-    )) as number[];
+    const place = "[at.clientX, at.clientY, at.screenX, at.screenY]";
+    const [x, y, screenX, screenY] = (await vi.waitFor(() => studio.evaluate(place))) as number[];
     await vi.waitFor(() => {
       const bounds = studio.window.contentBounds();
       expect(bounds.x + x * page.zoom()).toBeCloseTo(screenX, 0);

@@ -95,6 +95,19 @@ describe("the menu in the window", () => {
     await click("Paste");
     await vi.waitFor(async () => expect(await studio.evaluate("field.value")).toBe("notesnotes"));
   });
+
+  it("has the colours that the page has at the time", async () => {
+    const COLORS = `(({ documentElement, body }) =>
+      [getComputedStyle(documentElement).colorScheme, getComputedStyle(body).backgroundColor])(top.document)`;
+    for (const colors of [
+      ["light", "rgb(236, 236, 234)"],
+      ["dark", "rgb(17, 16, 15)"],
+    ]) {
+      await studio.evaluate(`document.body.style.background = "${colors[1]}"`);
+      await studio.evaluate(`document.documentElement.style.colorScheme = "${colors[0]}"`);
+      await vi.waitFor(async () => expect(await studio.evaluate(COLORS)).toEqual(colors));
+    }
+  });
 });
 
 it("leaves out what can't be chosen here, and the lines that stood around it", () => {

@@ -38,10 +38,7 @@ it.skipIf(process.platform !== "linux")("opens in any browser with a link that w
     return (method: string, parameters: object) => browser.ask(method, parameters, sessionId);
   };
   const shows = (ask: typeof browser.ask, expression: string, text: string) =>
-    vi.waitFor(
-      async () => expect((await ask("Runtime.evaluate", { expression })).result.value).toContain(text),
-      15_000,
-    );
+    vi.waitFor(async () => expect((await ask("Runtime.evaluate", { expression })).result.value).toContain(text));
 
   const tab = await open(link);
   await shows(tab, "frames[0].document.title", "hello");

@@ -41,7 +41,7 @@ async function startWithPage() {
     served,
     hello,
     shows: (title: string) =>
-      vi.waitFor(async () => expect(await debugPage(window.page).evaluate("document.title")).toBe(title), 5000),
+      vi.waitFor(async () => expect(await debugPage(window.page).evaluate("document.title")).toBe(title)),
     quit() {
       desktop.app.quit();
       return ended.promise;

@@ -40,8 +40,8 @@ export interface WindowManagerOptions {
 export interface WindowManager {
   /** What was asked for, unless there turned out to be no display. */
   shownBy(): ShownBy;
-  /** Has a page shown before there is a window for it. */
-  showAhead(page: FirstPage): void;
+  /** Has a page shown before there is a window for it, and something else done while the browser starts. */
+  showAhead(page: FirstPage, meanwhile?: () => void): void;
   /** Done when the browser stands, with the page that was shown ahead. */
   start(): Promise<void>;
   create(options: WindowOptions): WindowControl;
@@ -78,6 +78,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
   const earlySockets = new Map<string, { role: string; socket: WebSocket }[]>();
   const pageStands = Promise.withResolvers<void>();
   let pageAhead: FirstPage | null = null;
+  let whileStarting = () => {};
   let createdBefore = 0;
   let pointer = { x: 0, y: 0 };
   let server: PageServer;
@@ -154,6 +155,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     };
     const starting = startFreeBrowser(browserOptions, (browser) => browser.ask("Storage.setCookies", { cookies }));
     prepareAnswers();
+    if (isStart) whileStarting();
     const browser = await starting;
     browser.ended.then((reason) => {
       browserStart = null;
@@ -309,8 +311,9 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
 
   return {
     shownBy: () => shownBy,
-    showAhead(page) {
+    showAhead(page, meanwhile = whileStarting) {
       if (shownBy !== "any browser") pageAhead = page;
+      whileStarting = meanwhile;
     },
     async start() {
       if (shownBy === "any browser") return void (await startServer());

@@ -1,28 +1,43 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
-import { connect } from "node:net";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import { type AddressInfo, connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished } from "vitest";
+import { openDatabase } from "./store/openDatabase.ts";
 
-const folder = mkdtempSync(join(tmpdir(), "service-main-test-"));
+let folder: string;
 const running: ChildProcess[] = [];
-afterEach(() => {
-  for (const child of running) child.kill("SIGKILL");
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "service-main-test-"));
+});
+afterEach(async () => {
+  for (const child of running.splice(0)) {
+    if (child.exitCode !== null || child.signalCode !== null) continue;
+    child.kill("SIGKILL");
+    await once(child, "exit");
+  }
   rmSync(folder, { recursive: true, force: true });
 });
 
-async function start() {
+function spawnService(): ChildProcess {
   const { PORT: _, ...inherited } = process.env;
   const child = spawn(process.execPath, [join(import.meta.dirname, "main.ts")], {
     env: { ...inherited, RAVO_SERVICE_DATA: folder },
     stdio: ["pipe", "pipe", "ignore"],
   });
   running.push(child);
-  const [line] = await once(child.stdout, "data");
+  return child;
+}
+
+async function start() {
+  const child = spawnService();
+  const ended = once(child, "exit");
+  const [line] = await once(child.stdout!, "data");
   const { listening } = JSON.parse(String(line)) as { listening: string };
-  return { listening, end: () => child.stdin.end(), ended: once(child, "exit") };
+  return { listening, end: () => child.stdin!.end(), ended };
 }
 
 const answers = async (url: string) => (await fetch(`${url}/docs`)).ok;
@@ -43,4 +58,28 @@ it("takes the place of one that is just ending, and leaves the work to one that 
   second.end();
   // Whoever started it hears that it is time for another.
   expect((await third.ended)[0]).toBe(1);
-}, 30_000);
+});
+
+it("doesn't begin any more for a studio that has ended", async () => {
+  const child = spawnService();
+  let said = "";
+  child.stdout!.on("data", (text) => (said += text));
+  child.stdin!.end();
+  const [code] = await once(child, "close");
+  expect([code, said]).toEqual([0, ""]);
+});
+
+it("waits for its data, and leaves nothing to another service that has its port meanwhile", async () => {
+  const stranger = createServer((_, response) => response.end("{}")).listen(0, "127.0.0.1");
+  onTestFinished(() => void stranger.close().closeAllConnections());
+  await once(stranger, "listening");
+  const { port } = stranger.address() as AddressInfo;
+  writeFileSync(join(folder, "port"), String(port));
+  const held = openDatabase(join(folder, "service.db"));
+  const starting = start();
+  await once(stranger, "request");
+  held.close();
+  const { listening } = await starting;
+  expect(new URL(listening).port).not.toBe(String(port));
+  expect(await answers(listening)).toBe(true);
+});

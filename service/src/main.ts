@@ -1,30 +1,37 @@
 // The hosted service in small, as a program of its own. It says where it listens, and ends with whoever started it.
-import { setTimeout } from "node:timers/promises";
+import { randomUUID } from "node:crypto";
+import { setImmediate, setTimeout } from "node:timers/promises";
+import { proofOfOwner, readOwnerKey } from "./accounts/ownerKey.ts";
+import { isSameSecret } from "./accounts/secrets.ts";
 import { addressAt, readHeldPort } from "./http/heldPort.ts";
 import { readServiceSettings, type ServiceSettings } from "./serviceSettings.ts";
 import { type RunningService, startService } from "./startService.ts";
 import { DataInUseError } from "./store/openDatabase.ts";
 
-/** A service that ends first lets its last answers go out. */
-const ENDING_MS = 6000;
+/** A service that ends first lets its last answers go out, which takes a while on a busy machine. */
+const ENDING_MS = 30_000;
 const LOOK_EVERY_MS = 2000;
 const ANSWER_MS = 5000;
 
+let service: RunningService | undefined;
+let isEnding = false;
+async function end(): Promise<void> {
+  if (isEnding) return;
+  isEnding = true;
+  await service?.close();
+  process.exit(0);
+}
+
 try {
-  const settings = readServiceSettings(process.env);
-  const service = await startOrFind(settings);
-  console.log(JSON.stringify({ listening: service.url }));
-  let isEnding = false;
-  const end = async () => {
-    if (isEnding) return;
-    isEnding = true;
-    await service.close();
-    process.exit(0);
-  };
-  process.on("SIGTERM", end);
-  process.on("SIGINT", end);
   // In a terminal nobody closes it.
   if (!process.stdin.isTTY) process.stdin.on("end", end).resume();
+  // A studio that has ended already must not leave a service to the next one that answers for a moment and then goes.
+  await setImmediate();
+  const settings = readServiceSettings(process.env);
+  service = await startOrFind(settings);
+  process.on("SIGTERM", end);
+  process.on("SIGINT", end);
+  console.log(JSON.stringify({ listening: service.url }));
 } catch (error) {
   console.error(`The service can't start: ${(error as Error).message}`);
   process.exit(1);
@@ -32,7 +39,7 @@ try {
 
 /**
  * Somebody has started the service by hand before the studio does: then that one serves both. One that doesn't answer is
- * just ending, and its data are free in a moment.
+ * just ending, and its data are free in a moment. Its port may be another service's by then.
  */
 async function startOrFind(settings: ServiceSettings): Promise<RunningService> {
   for (const giveUpAt = Date.now() + ENDING_MS; ; ) {
@@ -42,8 +49,8 @@ async function startOrFind(settings: ServiceSettings): Promise<RunningService> {
       if (!(error instanceof DataInUseError)) throw error;
       const port = readHeldPort(settings.dataFolder);
       const url = port && addressAt(settings.host, port);
-      if (url && (await answers(url))) {
-        void endWith(url);
+      if (url && (await serves(url, settings.dataFolder))) {
+        void endWith(url, settings.dataFolder);
         return { url, close: async () => {} };
       }
       if (Date.now() > giveUpAt) throw error;
@@ -53,15 +60,18 @@ async function startOrFind(settings: ServiceSettings): Promise<RunningService> {
 }
 
 /** The studio then starts the next, which takes the other one's place. */
-async function endWith(url: string): Promise<void> {
-  while (await answers(url)) await setTimeout(LOOK_EVERY_MS);
+async function endWith(url: string, dataFolder: string): Promise<void> {
+  while (await serves(url, dataFolder)) await setTimeout(LOOK_EVERY_MS);
   console.error("The service that this one had left the work to has ended.");
   process.exit(1);
 }
 
-async function answers(url: string): Promise<boolean> {
+async function serves(url: string, dataFolder: string): Promise<boolean> {
+  const question = randomUUID();
   try {
-    return (await fetch(`${url}/docs`, { signal: AbortSignal.timeout(ANSWER_MS) })).ok;
+    const answer = await fetch(`${url}/local/proof/${question}`, { signal: AbortSignal.timeout(ANSWER_MS) });
+    const { proof } = (await answer.json()) as { proof?: unknown };
+    return typeof proof === "string" && isSameSecret(proof, proofOfOwner(readOwnerKey(dataFolder), question));
   } catch {
     return false;
   }

@@ -37,8 +37,9 @@ export async function startService(settings: ServiceSettings): Promise<RunningSe
     throw new Error(`Other computers could reach the service at ${host}: set RAVO_SERVICE_PASSWORD first.`);
   }
   mkdirSync(dataFolder, { recursive: true, mode: 0o700 });
-  const ownerKey = readOrWriteOwnerKey(dataFolder);
   const db = openDatabase(join(dataFolder, "service.db"));
+  // Whoever has the database is the only one who may write a key.
+  const ownerKey = readOrWriteOwnerKey(dataFolder);
   forgetExpiredSessions(db);
   localAccount(db);
 

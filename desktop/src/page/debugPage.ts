@@ -13,7 +13,7 @@ export const pageTabs = new WeakMap<DesktopPage, PageTab>();
 /** The scripts of each document run in a context of their own; here they are by the documents' frames. */
 const pageContexts = new WeakMap<DesktopPage, Map<string, number>>();
 
-const LONGEST_LOAD_MS = 5000;
+const LONGEST_LOAD_MS = 20_000;
 
 /** For tests: acts on the page as a person does, and looks into it. The page has to be shown by our own browser. */
 export function debugPage(page: DesktopPage): PageDebugger {

@@ -32,7 +32,7 @@ it("drags out the file that the application names when a drag begins", async () 
       x += 5;
       await point("mouseMoved", x, y);
       expect(await studio.evaluate("window.over")).toBe(place);
-    }, 5000);
+    });
   let x = 55;
   await moveUntilOver("track", 50);
   await moveUntilOver("zone", 150);

@@ -17,6 +17,7 @@ export function startPage(bridgeScripts: Record<string, (channel: PageChannel) =
   guardPage(channel, door);
   obeyOrders(channel);
   dragFilesOut(channel, door);
+  lendColors();
 
   // A reload of the whole window then comes back to the same place.
   const tellAddress = () => {
@@ -35,4 +36,24 @@ export function startPage(bridgeScripts: Record<string, (channel: PageChannel) =
 
   const { invoke, send, callSync, on } = channel;
   bridgeScripts[pageId]?.({ invoke, send, callSync, on, filePath });
+}
+
+/** The menus around the page are drawn in its colours, also when these change. */
+function lendColors() {
+  const frame = parent.document;
+  let isDue = false;
+  const lend = () => {
+    isDue = false;
+    const { colorScheme, backgroundColor } = getComputedStyle(document.body);
+    // A page that has no colours of its own leaves the frame's as they are.
+    if (!/^(dark|light)$/.test(colorScheme)) return;
+    frame.documentElement.style.colorScheme = colorScheme;
+    if (backgroundColor.startsWith("rgb(")) frame.body.style.background = backgroundColor;
+  };
+  const lendSoon = () => {
+    if (!isDue) requestAnimationFrame(lend);
+    isDue = true;
+  };
+  addEventListener("load", lendSoon);
+  new MutationObserver(lendSoon).observe(document.documentElement, { attributes: true });
 }

@@ -153,8 +153,15 @@ describe("who may speak to the page server", () => {
 });
 
 it("has the same port at each start, unless another program has it", async () => {
-  const start = () => startPageServer({ schemes: new Map(), profile: "/home/jo/studio" } as never);
-  const first = await start();
+  let profile = "/home/jo/studio";
+  const start = () => startPageServer({ schemes: new Map(), profile } as never);
+  let first = await start();
+  // A studio of another test may have the very port; those that the system gives away are higher.
+  while (first.port > 32_000) {
+    first.close();
+    profile += "o";
+    first = await start();
+  }
   const beside = await start();
   first.close();
   beside.close();

@@ -3,23 +3,30 @@ import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 
-/** The user's documents folder, which people move: each system writes down where to. */
-export function documentsFolder(): string {
+/** How each system calls them where it writes down their places. */
+const USER_FOLDERS = {
+  documents: { linux: "XDG_DOCUMENTS_DIR", windows: "Personal", atFirst: "Documents" },
+  music: { linux: "XDG_MUSIC_DIR", windows: "My Music", atFirst: "Music" },
+};
+
+/** One of the user's folders, which people move: each system writes down where to. */
+export function userFolder(name: keyof typeof USER_FOLDERS): string {
+  const { linux, windows, atFirst } = USER_FOLDERS[name];
   const home = homedir();
   try {
     if (process.platform === "linux") {
       const config = readFileSync(join(process.env.XDG_CONFIG_HOME || join(home, ".config"), "user-dirs.dirs"), "utf8");
-      const folder = /^XDG_DOCUMENTS_DIR="(.*)"$/m.exec(config)?.[1].replace("$HOME", home);
+      const folder = new RegExp(`^${linux}="(.*)"$`, "m").exec(config)?.[1].replace("$HOME", home);
       if (folder?.startsWith("/")) return folder;
     }
     if (process.platform === "win32") {
       const key = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders";
-      const answer = execFileSync("reg.exe", ["query", key, "/v", "Personal"], { encoding: "utf8", windowsHide: true });
+      const answer = execFileSync("reg.exe", ["query", key, "/v", windows], { encoding: "utf8", windowsHide: true });
       const folder = /REG_\w+\s+(.*?)\s*$/m.exec(answer)?.[1];
       if (folder) return folder.replaceAll(/%([^%]+)%/g, (whole, name) => process.env[name] ?? whole);
     }
   } catch {
     // Nothing is written down: the folder is where it was at first.
   }
-  return join(home, "Documents");
+  return join(home, atFirst);
 }

@@ -4,7 +4,7 @@ import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from "vites
 import { removeTemporaryFolders, temporaryFolder } from "../testing/startStudio.ts";
 import { createCredentialStorage } from "./credentials.ts";
 import { openWithSystem } from "./opener.ts";
-import { documentsFolder } from "./places.ts";
+import { userFolder } from "./places.ts";
 import { claimScheme, ownsScheme } from "./schemeOwner.ts";
 
 afterAll(removeTemporaryFolders);
@@ -47,13 +47,14 @@ describe.skipIf(process.platform !== "linux")("what the system does for the appl
     expect(entry).toContain('Exec="/opt/My Studio/node" "/opt/100%%/main.ts" %u\n');
   });
 
-  it("finds the documents folder where the user has put it", () => {
+  it("finds the user's folders where they have put them", () => {
     mkdirSync(join(folder, "config"));
     writeFileSync(
       join(folder, "config/user-dirs.dirs"),
       'XDG_MUSIC_DIR="$HOME/Musik"\nXDG_DOCUMENTS_DIR="$HOME/Dokumente"\n',
     );
-    expect(documentsFolder()).toBe(join(process.env.HOME!, "Dokumente"));
+    expect(userFolder("documents")).toBe(join(process.env.HOME!, "Dokumente"));
+    expect(userFolder("music")).toBe(join(process.env.HOME!, "Musik"));
   });
 
   it("keeps no secret where there is no protected storage", async () => {

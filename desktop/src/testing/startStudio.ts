@@ -25,7 +25,7 @@ export function temporaryFolder(): string {
 
 export async function removeTemporaryFolders(): Promise<void> {
   const remove = () => {
-    for (const folder of folders) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    for (const folder of folders) rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
   };
   remove();
   // A browser that has ended may have helpers which still write something down.

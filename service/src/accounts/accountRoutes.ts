@@ -8,6 +8,7 @@ import { type Handler, type Route, route } from "../http/router.ts";
 import type { ServiceDatabase } from "../store/openDatabase.ts";
 import { createConfirmationKeys } from "./confirmationKeys.ts";
 import { createHandshakes, requestIsOver } from "./handshakes.ts";
+import { proofOfOwner } from "./ownerKey.ts";
 import { isSameSecret } from "./secrets.ts";
 import { beginSession, endSession, refreshSession } from "./sessions.ts";
 import type { ForUsers } from "./signedIn.ts";
@@ -59,6 +60,7 @@ export function accountRoutes(
   }
 
   return [
+    route("GET /local/proof/:question", ({ params }) => ({ proof: proofOfOwner(ownerKey, params.question) })),
     route(
       "POST /local/session",
       forOwner(async ({ request }) => {

@@ -1,3 +1,4 @@
+import { createHmac } from "node:crypto";
 import { chmodSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { newSecret } from "./secrets.ts";
@@ -7,9 +8,9 @@ import { newSecret } from "./secrets.ts";
  * file.
  */
 export function readOrWriteOwnerKey(dataFolder: string): string {
-  const path = join(dataFolder, "owner-key");
+  const path = pathIn(dataFolder);
   try {
-    const key = readFileSync(path, "utf8").trim();
+    const key = readOwnerKey(dataFolder);
     if (key) {
       chmodSync(path, 0o600);
       return key;
@@ -21,3 +22,11 @@ export function readOrWriteOwnerKey(dataFolder: string): string {
   writeFileSync(path, key, { mode: 0o600 });
   return key;
 }
+
+export const readOwnerKey = (dataFolder: string): string => readFileSync(pathIn(dataFolder), "utf8").trim();
+
+const pathIn = (dataFolder: string): string => join(dataFolder, "owner-key");
+
+/** Shows whoever has the key too that this service has it, and tells it to nobody. */
+export const proofOfOwner = (ownerKey: string, question: string): string =>
+  createHmac("sha256", ownerKey).update(question).digest("hex");

@@ -30,7 +30,7 @@ const DRUM_KITS: Readonly<Record<number, readonly [id: string, displayName: stri
   8: ["Room", "Room Kit"],
   16: ["RockKit", "Rock Kit"],
   24: ["ElectronicKit", "Electronic Kit"],
-  25: ["Tr808", "TR-808"],
+  25: ["Tr808", "Analog Kit"],
   32: ["JazzKit", "Jazz Kit"],
   40: ["BrushKit", "Brush Kit"],
   48: ["OrchestraKit", "Orchestra Kit"],

@@ -17,7 +17,8 @@ let userDataDirectory: string;
 
 beforeAll(async () => {
   userDataDirectory = mkdtempSync(join(tmpdir(), "Jane Doe-"));
-  server = createServer(async (request, response) => {
+  // Longer than this process ever stands still: it would hang up just when the next report comes.
+  server = createServer({ keepAliveTimeout: 600_000 }, async (request, response) => {
     const envelope = JSON.parse(Buffer.concat(await request.toArray()).toString());
     received.push({ ...envelope, sentBy: request.headers.authorization });
     response.end();
@@ -26,7 +27,7 @@ beforeAll(async () => {
   endpoint = `http://${publicKey}@127.0.0.1:${(server.address() as AddressInfo).port}/7`;
 });
 afterAll(() => {
-  server.close();
+  server.close().closeAllConnections();
   rmSync(userDataDirectory, { recursive: true });
 });
 
@@ -85,6 +86,8 @@ it("sends scrubbed reports and limited logs", async () => {
     observability.reportDiagnosticToCrashReports(event);
   }
   await observability.reportStartupFailure(new RangeError(`No ${userDataDirectory}/x`), { code: "ENOENT" });
+  // It doesn't wait for long, and a busy machine takes longer.
+  await vi.waitFor(() => expect([received.flatMap(({ log }) => log ?? []).length, keptReports()]).toEqual([10, []]));
 
   expect(received.every(({ sentBy }) => sentBy === `Bearer ${publicKey}`)).toBe(true);
   expect(JSON.stringify(received)).not.toContain("Doe");
@@ -123,7 +126,6 @@ it("sends scrubbed reports and limited logs", async () => {
     },
   });
   expect(received[0]).toMatchObject({ release: "ravo-studio@1.2.3", environment: "development" });
-  expect(keptReports()).toEqual([]);
 });
 
 it("keeps the report of a crash and sends it after the next start", async () => {

@@ -140,7 +140,7 @@ describe.skipIf(process.platform === "win32")("the driver's hand-off", () => {
     rmSync(folder, { recursive: true });
   });
 
-  async function consume(answer: (socket: Socket) => void, timeoutMs?: number) {
+  async function consume(answer: (socket: Socket) => void, timeoutMs = 60_000) {
     servers.push(
       await listening(
         createServer((socket) => answer(socket.on("error", () => {}))),

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { setTimeout as pause } from "node:timers/promises";
 import type { PreferenceStore } from "../userPreferences/preferenceStore.ts";
 import { getStore } from "./installationId.ts";
 import { AUTH_TOKEN, REFRESH_TOKEN, type SignInSecrets } from "./signInSecrets.ts";
@@ -6,6 +7,13 @@ import { AUTH_TOKEN, REFRESH_TOKEN, type SignInSecrets } from "./signInSecrets.t
 /** Both stand in the "auth" preferences. */
 const USER_ID = "localUserId";
 const IS_SIGNED_OUT = "isSignedOutOfLocalService";
+
+/**
+ * A service that starts beside a busy machine's other work takes its time, and longer still when the one of a studio that
+ * was just ended is in its way. The page waits for it: who has no session is asked to sign in.
+ */
+const PATIENCE_MS = 30_000;
+const ASK_AGAIN_MS = 500;
 
 export interface LocalServiceOwner {
   askAsOwner(path: string, body: object): Promise<unknown>;
@@ -21,15 +29,23 @@ export function createLocalSignIn(
   openStore: () => Promise<PreferenceStore> = getStore,
 ): SignInSecrets {
   let accessToken: string | null = null;
+  /** Whether the page has made use of the session that it was given last. */
+  let isInUse = false;
 
   async function beginSession(): Promise<string | undefined> {
     const store = await openStore();
     if (store.get(IS_SIGNED_OUT) === true) return undefined;
-    try {
-      return JSON.stringify(await service.askAsOwner("/local/session", { userId: localUserId(store) }));
-    } catch (error) {
-      console.warn("[auth] The studio's own service gave no session:", (error as Error).message);
-      return undefined;
+    const userId = localUserId(store);
+    for (const giveUpAt = performance.now() + PATIENCE_MS; ; await pause(ASK_AGAIN_MS)) {
+      try {
+        const session = JSON.stringify(await service.askAsOwner("/local/session", { userId }));
+        isInUse = false;
+        return session;
+      } catch (error) {
+        if (performance.now() < giveUpAt) continue;
+        console.warn("[auth] The studio's own service gave no session:", (error as Error).message);
+        return undefined;
+      }
     }
   }
 
@@ -37,9 +53,12 @@ export function createLocalSignIn(
     read: async (name) => (name === REFRESH_TOKEN ? beginSession() : (accessToken ?? undefined)),
     async write(name, secret) {
       if (name === AUTH_TOKEN) accessToken = secret;
+      if (secret !== null) isInUse = true;
       if (name !== REFRESH_TOKEN) return;
-      const store = await openStore();
       const isSignedOut = secret === null;
+      // Nobody signs out before they are signed in. A page that still knew the service's last address has asked a stranger.
+      if (isSignedOut && !isInUse) return;
+      const store = await openStore();
       if ((store.get(IS_SIGNED_OUT) === true) !== isSignedOut) store.set(IS_SIGNED_OUT, isSignedOut);
     },
   };

@@ -85,7 +85,7 @@ beforeAll(async () => {
 afterAll(async () => {
   desktop.app.quit();
   await ended.promise;
-  rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
+  await vi.waitFor(() => rmSync(userData, { recursive: true, force: true }));
   vi.restoreAllMocks();
 });
 

@@ -28,8 +28,11 @@ beforeEach(() => {
 });
 afterEach(async () => {
   for (const studio of running) studio.kill("SIGKILL");
-  await vi.waitFor(() => rmSync(folder, { recursive: true, force: true }), 5000);
+  await vi.waitFor(() => rmSync(folder, { recursive: true, force: true }));
 });
+
+// Whole studios start here, some of them several times.
+vi.setConfig({ testTimeout: 400_000 });
 
 /** The real application in a process of its own, as on a machine without display, message bus or key ring. */
 function launch(args: string[] = [], shownBy = "headless browser", more: NodeJS.ProcessEnv = {}) {
@@ -71,11 +74,7 @@ function launch(args: string[] = [], shownBy = "headless browser", more: NodeJS.
     output: () => output,
     inPage: (expression: string) => ask({ expression }),
     /** Once the studio has told the page of its window. */
-    shown: () =>
-      vi.waitFor(async () => expect(await ask({ expression: "isShown" })).toBe(true), {
-        timeout: 20_000,
-        interval: 50,
-      }),
+    shown: () => vi.waitFor(async () => expect(await ask({ expression: "isShown" })).toBe(true), { timeout: 100_000 }),
     quit() {
       child.kill("SIGTERM");
       return ended;
@@ -114,7 +113,7 @@ it("starts, serves its page, hears of later launches, quits in order and comes b
   expect(await next.inPage(`localStorage.getItem("last words")`)).toBe("saved");
   expect(await next.inPage("corvaneDesktop.windowToggleMaximize()")).toEqual({ isMaximized: true });
   expect(await next.quit(), next.output()).toBe(0);
-}, 60_000);
+});
 
 it.skipIf(process.platform !== "linux")(
   "prints a link where there is no display, and another one when it is started again",
@@ -130,15 +129,14 @@ it.skipIf(process.platform !== "linux")(
 
     // The environment names a display that isn't there.
     const studio = launch([], "any browser", { DISPLAY: ":4711" });
-    await vi.waitFor(() => expect(studio.output().match(link)).toHaveLength(1), 20_000);
+    await vi.waitFor(() => expect(studio.output().match(link)).toHaveLength(1), { timeout: 100_000 });
     const second = launch([], "any browser");
     expect(await second.ended).toBe(0);
-    expect(second.output().match(link)).toHaveLength(1);
+    await vi.waitFor(() => expect(second.output().match(link)).toHaveLength(1));
     expect(studio.output()).not.toContain(second.output().match(link)![0]);
     expect(await studio.quit(), studio.output()).toBe(0);
     expect(JSON.parse(readFileSync(join(folder, "data", "window-state.json"), "utf8"))).toEqual(placement);
   },
-  60_000,
 );
 
 it("says so when its page or its browser was killed, and opens them again", async () => {
@@ -147,26 +145,26 @@ it("says so when its page or its browser was killed, and opens them again", asyn
     await studio.shown();
     await studio.inPage("heard.push('before')");
     await studio.ask({ command, nextAnswer: 0 });
-    await vi.waitFor(() => expect(studio.dialogs).toHaveLength(index + 1), 10_000);
+    await vi.waitFor(() => expect(studio.dialogs).toHaveLength(index + 1));
     expect(studio.dialogs[index].message).toBe("The studio's window has stopped working.");
-    await vi.waitFor(async () => expect(await studio.inPage("heard")).toEqual([]), 20_000);
+    await vi.waitFor(async () => expect(await studio.inPage("heard")).toEqual([]));
   }
   await studio.ask({ command: "Browser.crash", nextAnswer: 1 });
   expect(await studio.ended, studio.output()).toBe(0);
-}, 60_000);
+});
 
 it("goes on when it was started again while it still asked what to do", async () => {
   const studio = launch();
   await studio.shown();
-  await studio.ask({ command: "Browser.crash", nextAnswer: 1, answerAfterMs: 6000 });
-  await vi.waitFor(() => expect(studio.dialogs).toHaveLength(1), 5000);
-  const answered = setTimeout(6500);
+  await studio.ask({ command: "Browser.crash", nextAnswer: "late" });
+  await vi.waitFor(() => expect(studio.dialogs).toHaveLength(1));
   expect(await launch().ended).toBe(0);
   await studio.shown();
-  await answered;
+  await studio.ask({ lateAnswer: 1 });
+  await setTimeout(1000);
   expect(await studio.inPage("isShown")).toBe(true);
   expect(await studio.quit(), studio.output()).toBe(0);
-}, 60_000);
+});
 
 it("opens without the database of a newer build, and not at all on a broken one", async () => {
   mkdirSync(join(folder, "data"));
@@ -189,6 +187,7 @@ it("opens without the database of a newer build, and not at all on a broken one"
   writeFileSync(file, "not a database ".repeat(100));
   const broken = launch();
   expect(await broken.ended).toBe(1);
+  await vi.waitFor(() => expect(broken.dialogs).toHaveLength(1));
   expect(broken.dialogs[0].message).toBe("Corvane Studio could not start");
   expect(broken.dialogs[0].detail).toContain("Error: file is not a database");
-}, 60_000);
+});

@@ -52,7 +52,7 @@ export function loadStudio(program: StudioProgram): boolean {
 async function openStudio(studio: Studio): Promise<void> {
   try {
     await studio.desktop.app.whenReady();
-    const { startStudio } = await import("./startStudio.ts");
+    const { startStudio } = await loadRest();
     if (!studio.shutdownInFlight) await startStudio(studio);
   } catch (error) {
     // Who ends the studio while it starts leaves it no window to open.
@@ -61,6 +61,9 @@ async function openStudio(studio: Studio): Promise<void> {
     await onStartupFailure(error, { desktop, siteUrl, windowOpened: mainWindow !== null });
   }
 }
+
+/** Most of the studio's code. */
+const loadRest = () => import("./startStudio.ts");
 
 function findSurroundings(
   { desktop: { app }, serviceProgram }: StudioProgram,
@@ -78,7 +81,11 @@ function findSurroundings(
 
 /** Sound comes in and goes out through the audio host; the page plays without a click, and hears MIDI. */
 function setPageSwitches(app: DesktopApp): void {
-  app.setPageSwitch("disable-features", "MediaDevices,GetUserMedia");
+  // The page has only a clock of its own for sound; a process for that would let it wait when it starts.
+  app.setPageSwitch("disable-features", "MediaDevices,GetUserMedia,AudioServiceOutOfProcess");
+  // The studio follows the page's errors, and the browser looks up where each one was made. Without the places at hand
+  // it would read the whole script once more, which takes as long as running it.
+  app.setPageSwitch("js-flags", "--no-enable-lazy-source-positions");
   app.setPageSwitch("autoplay-policy", "no-user-gesture-required");
   app.setPageSwitch("enable-web-midi");
 }
@@ -91,7 +98,7 @@ function declarePageSchemes({ schemes }: Desktop): void {
   }
 }
 
-/** The page needs the studio's own code only once it is there, so it doesn't wait for that. */
+/** The browser needs the studio's own code only once the page is there, and starts while that is loaded. */
 function showPageAhead(
   { desktop, builtFiles }: StudioProgram,
   { featureFlagsOverride, addresses }: StudioSurroundings,
@@ -102,7 +109,9 @@ function showPageAhead(
     "x-content-type-options": "nosniff",
   }));
   registerRendererProtocolHandler(desktop.schemes, pageDirectory(builtFiles));
-  if (getBundledRendererIndex(builtFiles)) desktop.showAhead(studioPage(featureFlagsOverride, addresses));
+  if (!getBundledRendererIndex(builtFiles)) return;
+  // Who waits for it hears of a failure.
+  desktop.showAhead(studioPage(featureFlagsOverride, addresses), () => void loadRest().catch(() => {}));
 }
 
 type LaunchedDesktop = Pick<Desktop, "pageLink"> & {

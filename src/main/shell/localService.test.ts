@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
@@ -38,12 +37,13 @@ it("signs the user in from the start, and no more after a sign-out", async () =>
   expect(await withConfirmationKey(confirmUrl, service, openStore)).toMatch(/\/desktop-login\/[^#]+#key=.{20,}$/);
   expect(await withConfirmationKey("https://site.example/desktop-login/1", service, openStore)).not.toContain("key");
 
+  await signIn.write(REFRESH_TOKEN, "renewed");
   await signIn.write(REFRESH_TOKEN, null);
   expect(await createLocalSignIn(service, openStore).read(REFRESH_TOKEN)).toBeUndefined();
   await signIn.write(REFRESH_TOKEN, "signed in again");
   expect(JSON.parse((await createLocalSignIn(service, openStore).read(REFRESH_TOKEN))!).user).toEqual(first.user);
   await service.stop();
-}, 30_000);
+});
 
 it("starts a service again that has ended, and has whoever asks meanwhile wait for it", async () => {
   const program = join(folder, "service.mjs");
@@ -53,9 +53,8 @@ it("starts a service again that has ended, and has whoever asks meanwhile wait f
     writeFileSync(${JSON.stringify(join(folder, "pid"))}, String(process.pid));
     await import(${JSON.stringify(pathToFileURL(PROGRAM).href)});`,
   );
-  // Another test's service would take the usual port while this one is gone; a port that was found free stays its own.
-  const inTheWay = createServer();
-  await new Promise((resolve) => inTheWay.on("error", resolve).listen(8787, "127.0.0.1", () => resolve(null)));
+  // While the service is gone, another test's would take the usual port, and anybody one that the system gives away.
+  writeFileSync(join(folder, "port"), String(10_000 + (process.pid % 10_000)));
   const readPid = () => Number(readFileSync(join(folder, "pid"), "utf8"));
   const service = createLocalService(program, folder);
   const onMoved = vi.fn();
@@ -73,8 +72,7 @@ it("starts a service again that has ended, and has whoever asks meanwhile wait f
   const last = readPid();
   await service.stop();
   expect(() => process.kill(last, 0)).toThrow("ESRCH");
-  inTheWay.close();
-}, 30_000);
+});
 
 it("says where everything is, and lets the page speak to nobody else", () => {
   const local = studioAddresses(false, { RAVO_SITE_URL: "https://site.example/" }, "http://127.0.0.1:8787");

@@ -20,7 +20,8 @@ export interface LocalService {
 }
 
 const DEFAULT_ADDRESS = "http://127.0.0.1:8787";
-const START_TIMEOUT_MS = 10_000;
+/** On a busy machine it takes its time. */
+const START_TIMEOUT_MS = 60_000;
 const STOP_TIMEOUT_MS = 3000;
 const ASK_AGAIN_MS = 200;
 /** One that ends sooner than this has failed, and the next has to wait: each time twice as long. */

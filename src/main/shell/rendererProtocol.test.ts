@@ -38,12 +38,15 @@ it.each([
   expect(await get(address)).toEqual(answer);
 });
 
-it("waits for the page while it is being built, and asks for it anew each time", async () => {
+it("waits for the page while it is being built, and has only what its content names kept by the browser", async () => {
   const index = join(folder, "page", "index.html");
   renameSync(index, `${index}.new`);
   const answer = get("corvaneapp://app/");
   setTimeout(() => renameSync(`${index}.new`, index), 150);
   expect(await answer).toEqual([200, "the page", "text/html"]);
-  const { headers } = await servePageFile("corvaneapp://app/", join(folder, "page"));
-  expect(headers.get("cache-control")).toBe("no-cache");
+  const isKept = async (address: string) =>
+    (await servePageFile(address, join(folder, "page"))).headers.get("cache-control")?.includes("immutable");
+  expect(await isKept("corvaneapp://app/")).toBe(false);
+  expect(await isKept("corvaneapp://app/LICENSE")).toBe(false);
+  expect(await isKept("corvaneapp://app/assets/main%20one.JS")).toBe(true);
 });

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
-import { basename, extname, join, resolve } from "node:path";
+import { basename, dirname, extname, join, resolve } from "node:path";
 import type { PageSchemes } from "@corvane/desktop";
 import { isPathContainedInRoot } from "../paths/isPathContainedInRoot.ts";
 import { RENDERER_PROTOCOL_HOST, RENDERER_PROTOCOLS } from "./pageOrigin.ts";
@@ -50,12 +50,19 @@ export async function servePageFile(address: string, directory: string): Promise
     if (path === null) return plainText(400, "Bad path");
     if (!(await isFile(path))) return await answerWithoutFile(path, route, directory);
     return new Response(await readFile(path), {
-      headers: { "content-type": rendererFileContentType(path), "cache-control": "no-cache" },
+      headers: { "content-type": rendererFileContentType(path), "cache-control": cacheControl(path, directory) },
     });
   } catch (error) {
     return plainText(500, `Internal error: ${error instanceof Error ? error.message : error}`);
   }
 }
+
+/**
+ * The build names these files by their content, so they never change. What the browser keeps from start to start, it also
+ * keeps compiled.
+ */
+const cacheControl = (path: string, directory: string): string =>
+  dirname(path) === join(directory, "assets") ? "max-age=31536000, immutable" : "no-cache";
 
 export const rendererFileContentType = (path: string): string =>
   CONTENT_TYPES[extname(path).toLowerCase()] ?? "text/plain";

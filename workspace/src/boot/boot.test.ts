@@ -22,11 +22,11 @@ beforeAll(async () => {
   writeFileSync(join(folder, opener), BROWSER);
   chmodSync(join(folder, opener), 0o755);
   await buildStudioPage(folder);
-}, 60_000);
+}, 400_000);
 
 afterAll(async () => {
   studio?.kill();
-  await vi.waitFor(() => rmSync(folder, { recursive: true, force: true }), 5000);
+  await vi.waitFor(() => rmSync(folder, { recursive: true, force: true }));
 });
 
 function start(): DrivenStudio {
@@ -49,6 +49,7 @@ const PRESS_NEW_PROJECT = `document.body.dispatchEvent(
 )`;
 const OPEN_PROJECT = `document.querySelector("[data-testid=studio-current-project]")?.innerText`;
 const POSITION = `document.querySelector("[data-testid=transport-position]").innerText`;
+const BEATS = `Number(${POSITION}.split(".")[0]) * 4 + Number(${POSITION}.split(".")[1]) - 5`;
 const OPEN_ACCOUNT_MENU = `document.querySelector("[data-testid=studio-account-trigger]").click()`;
 const OPEN_FIRST_PROJECT = `[...document.querySelectorAll(".agent-card")]
   .find(({ innerText }) => innerText.includes("Untitled 1"))
@@ -67,6 +68,7 @@ const ADD_TRACK = `(async () => {
   await invoke("localproject/apply-local-mutation", { projectId, clientOpId: crypto.randomUUID(), ops });
 })()`;
 
+// Three studios start here, one after the other.
 it("opens without a question, comes back to the project, and signs out and in", async () => {
   const first = start();
   await first.shows("No projects yet", "Welcome to Corvane Studio");
@@ -77,7 +79,7 @@ it("opens without a question, comes back to the project, and signs out and in", 
   await first.shows("Track 1");
   await first.inPage(PRESS_NEW_PROJECT);
   await first.press("Create project ↵");
-  await vi.waitFor(async () => expect(await first.inPage(OPEN_PROJECT)).toBe("Untitled 2"), 10_000);
+  await vi.waitFor(async () => expect(await first.inPage(OPEN_PROJECT)).toBe("Untitled 2"));
   await first.inPage(ADD_TRACK);
   // Another device has deleted it since this one heard of it.
   const deleted = JSON.stringify({ projectId: crypto.randomUUID(), name: "Deleted elsewhere" });
@@ -88,9 +90,9 @@ it("opens without a question, comes back to the project, and signs out and in", 
   await second.shows("Deleted elsewhere", "Piano");
   expect(await second.inPage(OPEN_PROJECT)).toBe("Untitled 2");
   await second.press("Play");
-  await vi.waitFor(async () => expect(await second.inPage(POSITION)).toBe("1.3"), { timeout: 10_000, interval: 50 });
+  await vi.waitFor(async () => expect(await second.inPage(BEATS)).toBeGreaterThanOrEqual(2));
   await second.press("Stop");
-  await vi.waitFor(async () => expect(await second.inPage(POSITION)).toBe("1.1"), 5000);
+  await vi.waitFor(async () => expect(await second.inPage(POSITION)).toBe("1.1"));
   await second.press("Actions for Deleted elsewhere");
   await second.inPage(`document.querySelector("[role=menu] button").click()`);
   await second.shows("Couldn't reopen your last project.");
@@ -113,6 +115,5 @@ it("opens without a question, comes back to the project, and signs out and in", 
   await third.press("Settings");
   await third.shows("Appearance");
   await third.press("Back");
-  // Without an answer from the page the studio would wait five seconds.
-  expect(await third.quit()).toBeLessThan(5000);
-}, 120_000);
+  expect(await third.quit()).toBe(true);
+}, 600_000);

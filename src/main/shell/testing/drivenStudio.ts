@@ -1,5 +1,5 @@
 // The studio as it runs, with a line to the test that started it.
-import { setTimeout } from "node:timers/promises";
+import { pageMessages } from "@corvane/agent";
 import { createDesktop, debugPage } from "@corvane/desktop";
 import { loadStudio } from "../loadStudio.ts";
 import { PRODUCT_NAME } from "../studio.ts";
@@ -10,14 +10,14 @@ export interface DriverRequest {
   expression?: string;
   /** Of the browser's debugging protocol. */
   command?: string;
-  /** The button to press in the next dialog. */
-  nextAnswer?: number;
-  /** So long the dialog stands before that. */
-  answerAfterMs?: number;
+  /** The button to press in the next dialog, or that it stands until there is a late answer. */
+  nextAnswer?: number | "late";
+  lateAnswer?: number;
 }
 
 const [shownBy, userData, builtFiles, ...args] = process.argv.slice(2);
-const answers: { button: number; afterMs?: number }[] = [];
+const answers: (number | "late")[] = [];
+const lateAnswer = Promise.withResolvers<number>();
 
 const desktop = createDesktop({
   name: PRODUCT_NAME,
@@ -29,13 +29,16 @@ const desktop = createDesktop({
   async answerDialog(question) {
     process.send?.({ dialog: question });
     const next = answers.shift();
-    if (next?.afterMs) await setTimeout(next.afterMs);
-    return next?.button;
+    return next === "late" ? lateAnswer.promise : next;
   },
 });
 
-async function answer({ expression, command, nextAnswer, answerAfterMs }: DriverRequest): Promise<unknown> {
-  if (nextAnswer !== undefined) answers.push({ button: nextAnswer, afterMs: answerAfterMs });
+// Whether the page has had its last word, which the studio waits for in vain without saying so.
+desktop.requests.onMessage(pageMessages.pendingSyncFlushed.name, () => process.send?.({ hasFlushed: true }));
+
+async function answer({ expression, command, nextAnswer, lateAnswer: late }: DriverRequest): Promise<unknown> {
+  if (nextAnswer !== undefined) answers.push(nextAnswer);
+  if (late !== undefined) return lateAnswer.resolve(late);
   const page = debugPage(desktop.windows()[0].page);
   if (expression) return page.evaluate(expression);
   // What it brings down can't answer.

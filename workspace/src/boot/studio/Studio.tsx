@@ -49,6 +49,7 @@ export function Studio() {
   useEscapeKey(backToWorkspace, { when: isCovered });
   useHistoryNotices();
   usePlaybackEngine();
+  useEffect(markWorkspace, []);
   return (
     <ProjectCreationContext value={createAndOpenNewProject}>
       <UpdateRequiredGate />
@@ -108,6 +109,11 @@ export function Studio() {
       {!isUpdateRequired && <WelcomeTourHost />}
     </ProjectCreationContext>
   );
+}
+
+/** For who measures the start: from here on the workspace is seen and takes clicks. */
+function markWorkspace(): void {
+  requestAnimationFrame(() => setTimeout(() => performance.mark("workspace")));
 }
 
 function useHistoryNotices(): void {
