@@ -2,7 +2,7 @@
 import type { AppView, selectionStore } from "@corvane/page/appState";
 import type { transportStore } from "@corvane/playback/host";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { songProject } from "../pianoRoll/testing/song.ts";
 import type { recordingStore } from "../recording/recordingSlice.ts";
 import type { arrangementLayoutStore, arrangementStore } from "./index.ts";
@@ -37,13 +37,8 @@ let page: Page;
 beforeAll(async () => {
   pages = await openArrangementPages();
   page = await pages.open(song(), { size: { width: LANES_LEFT + 800, height: 260 } });
-  // The first lanes are there before the track list has its width.
-  const [clip, left] = [`[data-clip-id="${id(102)}"]`, LANES_LEFT + 16 * BEAT];
-  await page.waitForFunction(([at, x]) => document.querySelector(at)?.getBoundingClientRect().x === x, [
-    clip,
-    left,
-  ] as const);
-}, 120_000);
+  await isLaidOut();
+});
 afterAll(() => pages?.close());
 
 const x = (beat: number) => LANES_LEFT + beat * BEAT;
@@ -51,6 +46,8 @@ const y = (row: number) => HEADER + row * ROW + 40;
 const viewport = () => page.evaluate(() => ({ ...globalThis.arrangementProbe.arrangement.getState() }));
 const startPosition = () => page.evaluate(() => globalThis.arrangementProbe.transport.getState().playbackStartPosition);
 const clipLeft = async (clipId: string) => (await page.locator(`[data-clip-id="${clipId}"]`).boundingBox())?.x;
+/** The first lanes are there before the track list has its width. */
+const isLaidOut = () => vi.waitFor(async () => expect(await clipLeft(id(102))).toBe(x(16)));
 
 test("a clip that shows none of its notes says so", async () => {
   await expect.poll(() => page.locator(".clips-picture .clip-empty").allTextContents()).toEqual(["Empty"]);
@@ -104,28 +101,35 @@ test("lanes that come into view without a scroll are laid out, too", async () =>
   await page.locator(`[data-clip-id="${id(102)}"]`).waitFor();
   await page.setViewportSize({ width: LANES_LEFT + 800, height: 260 });
   await page.locator(`[data-clip-id="${id(402)}"]`).waitFor();
+  await isLaidOut();
 });
 
 test("a take over a loop takes notes away only from its own first beat on", async () => {
   const clipId = id(101);
-  const notesBeside = (replacedFrom: number, replacedThrough: number) =>
+  const replace = (from: number, through: number) =>
     page.evaluate(
-      async ([clip, from, through]) => {
+      ([clip, begin, end]) => {
         const { transport, recording } = globalThis.arrangementProbe;
         transport.setState({ loopStart: 0, loopEnd: 16 });
-        recording.getState().setRecordingPreviewNotes("", [], clip, through, from);
-        await new Promise(requestAnimationFrame);
-        const paths = [...document.querySelectorAll(`[data-clip-id="${clip}"] .clip-picture path`)];
-        const starts = paths.flatMap((path) => path.getAttribute("d")!.match(/(?<=M)[\d.]+/g) ?? []).map(Number);
-        return starts.sort((one, other) => one - other);
+        recording.getState().setRecordingPreviewNotes("", [], clip, end, begin);
       },
-      [clipId, replacedFrom, replacedThrough] as const,
+      [clipId, from, through] as const,
     );
-  const all = await notesBeside(4, 4);
+  const notesBeside = () =>
+    page.evaluate((clip) => {
+      const paths = [...document.querySelectorAll(`[data-clip-id="${clip}"] .clip-picture path`)];
+      const starts = paths.flatMap((path) => path.getAttribute("d")!.match(/(?<=M)[\d.]+/g) ?? []).map(Number);
+      return starts.sort((one, other) => one - other);
+    }, clipId);
   const [from, to] = [4, 8].map((beat) => 4 + beat * BEAT);
-  expect(await notesBeside(4, 8)).toEqual(all.filter((start) => start < from! || start >= to!));
+  await replace(0, 16);
+  await expect.poll(notesBeside).toEqual([]);
+  await replace(4, 4);
+  await expect.poll(notesBeside).not.toEqual([]);
+  const all = await notesBeside();
   expect(all[0]).toBeLessThan(from!);
-  expect(await notesBeside(0, 16)).toEqual([]);
+  await replace(4, 8);
+  await expect.poll(notesBeside).toEqual(all.filter((start) => start < from! || start >= to!));
   await page.evaluate(() => globalThis.arrangementProbe.recording.getState().setRecordingPreviewNotes("", []));
 });
 
@@ -151,4 +155,31 @@ test("Ctrl with the wheel zooms around the pointer; the rows scroll by themselve
   await expect.poll(async () => Math.abs((await clipLeft(id(102)))! - before!)).toBeLessThan(1.5);
   await page.mouse.wheel(0, 400);
   await expect.poll(async () => (await viewport()).arrangementScrollY).toBe(4 * ROW - 260 + HEADER);
+});
+
+test("a click on a clip opens it also while the view still moves", async () => {
+  const last = id(104);
+  await page.evaluate(() => {
+    const { arrangement, selection } = globalThis.arrangementProbe;
+    selection.getState().switchClip(null);
+    arrangement
+      .getState()
+      .setArrangementViewport({ arrangementZoomBars: 4, arrangementScrollX: 0, arrangementScrollY: 0 });
+  });
+  await page.locator(`[data-clip-id="${last}"]`).waitFor({ state: "detached" });
+  await page.evaluate(async () => {
+    const lanes = document.querySelector("[data-testid=arrangement-drop-zone]")!;
+    const scroll = (deltaX: number) =>
+      lanes.dispatchEvent(new WheelEvent("wheel", { deltaX, clientX: 600, bubbles: true, cancelable: true }));
+    scroll(2400);
+    let way = 40;
+    const shaking = setInterval(() => {
+      way = -way;
+      scroll(way);
+    }, 16);
+    setTimeout(() => clearInterval(shaking), 3000);
+    for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+  });
+  await page.mouse.click(LANES_LEFT + 400, HEADER + 9);
+  expect(await page.evaluate(() => globalThis.arrangementProbe.selection.getState().activeClipId)).toBe(last);
 });

@@ -31,7 +31,7 @@ let page: Page;
 beforeAll(async () => {
   pages = await openClipsPages();
   page = await pages.open(songProject(id(1)), VOICE);
-}, 60_000);
+});
 afterAll(() => pages?.close());
 
 const clip = async (clipId: string) => (await page.evaluate((each) => globalThis.clipsProbe.clip(each), clipId))!;
@@ -59,11 +59,12 @@ async function drag([x, y]: readonly [number, number], [dx, dy]: readonly [numbe
 
 test("a clip moves to another track, makes room there, and comes back with one undo", async () => {
   const before = await places(VERSE_BASS, VERSE_CHORDS);
+  // Never twice at one place: the second press of a double click drags nothing.
   await drag(title(1, 20), [2 * BEAT, 2 * LANE], () => page.keyboard.press("Escape"));
-  await drag(title(1, 20), [3, 0]);
+  await drag(title(1, 21), [3, 0]);
   expect(await places(VERSE_BASS, VERSE_CHORDS)).toEqual(before);
 
-  await drag(title(1, 20), [2 * BEAT + 5, 2 * LANE]);
+  await drag(title(1, 22), [2 * BEAT + 5, 2 * LANE]);
   const moved = [
     [RHODES, 18, 16],
     [RHODES, 16, 2],

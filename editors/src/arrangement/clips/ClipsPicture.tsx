@@ -3,13 +3,16 @@ import { getActiveTimeSignature, useAppViewSelector } from "@corvane/page/projec
 import type { ThemeBase } from "@corvane/page/theme";
 import type { ClipRecord } from "@corvane/project-ops";
 import { type CSSProperties, memo } from "react";
+import { useAppliedThemeId } from "../../pianoRoll/view/colors/useThemeColors.ts";
 import { CLIP_TITLE_HEIGHT, LOWEST_BODY, useNoteColor } from "./ClipBody.tsx";
 import { clipAppearance } from "./clipAppearance.ts";
 import { type ClipBox, type ClipPictureView, clipBox, clipContentPaths, clipLabel } from "./clipPicture.ts";
-import { fitText } from "./fitText.ts";
+import { fitText, textBaseline, textWidth } from "./fitText.ts";
 
 export interface ClipsPictureProps {
   readonly clips: readonly ClipRecord[];
+  /** Then the clips are boxes, without names and without what is in them. */
+  readonly isRough: boolean;
   readonly pixelsPerBeat: number;
   readonly clipLaneHeight: number;
   readonly colorIndex: number;
@@ -19,14 +22,15 @@ export interface ClipsPictureProps {
   readonly font: string;
 }
 
-const [RADIUS, TITLE_PADDING] = [4, 5];
+const [RADIUS, TITLE_PADDING, TITLE_LINE_HEIGHT] = [4, 5, 17];
 
 /**
  * A lane's clips as one picture. Boxes that cut off what is in them are each put together by themselves, in every frame
  * in which anything has changed; these are not.
  */
 export const ClipsPicture = memo(function ClipsPicture(props: ClipsPictureProps) {
-  const { clips, pixelsPerBeat, clipLaneHeight, colorIndex, base, tempoBpm, font } = props;
+  const { clips, isRough, pixelsPerBeat, clipLaneHeight, colorIndex, base, tempoBpm, font } = props;
+  const themeId = useAppliedThemeId();
   const timeSignature = useAppViewSelector(getActiveTimeSignature);
   const look = clipAppearance({ colorIndex, active: false, base });
   const noteColor = useNoteColor(look.noteFillColor);
@@ -35,7 +39,15 @@ export const ClipsPicture = memo(function ClipsPicture(props: ClipsPictureProps)
   const content = { clipLaneHeight, timeSignature, tempoBpm, velocityOpacityRange };
   const height = clipLaneHeight - 2;
   const stripHeight = Math.min(CLIP_TITLE_HEIGHT, height - 2);
-  const hasBodies = height - CLIP_TITLE_HEIGHT >= LOWEST_BODY;
+  const hasBodies = !isRough && height - CLIP_TITLE_HEIGHT >= LOWEST_BODY;
+  const names = (isRough ? [] : boxes).map(({ clip: { id, name }, x, width }) => ({
+    id,
+    x: x + 1 + TITLE_PADDING,
+    text: fitText(name, width - 2 - 2 * TITLE_PADDING, font),
+  }));
+  const baseline = 2 + textBaseline(font, TITLE_LINE_HEIGHT);
+  // On the bright strip the names would be hard to read.
+  const plates = themeId === "high-contrast-dark" && names.map((name) => platePath(name, font)).join("");
   return (
     <div className="clips-picture" style={{ "--clip": look.backgroundColor, color: look.textColor } as CSSProperties}>
       <svg aria-hidden="true">
@@ -49,12 +61,13 @@ export const ClipsPicture = memo(function ClipsPicture(props: ClipsPictureProps)
             ))}
           </g>
         )}
+        {plates && <path fill={look.backgroundColor} d={plates} />}
+        {names.map(({ id, x, text }) => (
+          <text key={id} className="clip-name" x={x} y={baseline}>
+            {text}
+          </text>
+        ))}
       </svg>
-      {boxes.map(({ clip, x, width }) => (
-        <span key={clip.id} className="clip-name" style={{ left: x + 1 }}>
-          {fitText(clip.name, width - 2 - 2 * TITLE_PADDING, font)}
-        </span>
-      ))}
       {hasBodies &&
         boxes.map(({ clip, x, width }) => {
           const label = clipLabel(clip, content);
@@ -92,6 +105,12 @@ function stripPath({ x, width }: ClipBox, height: number): string {
   const radius = RADIUS - 1;
   const arc = `a${radius} ${radius} 0 0 1 ${radius}`;
   return `M${x + 1} ${2 + height}v${radius - height}${arc} ${-radius}h${width - 2 * RADIUS}${arc} ${radius}v${height - radius}z`;
+}
+
+/** Behind a name, with one corner rounded. */
+function platePath({ x, text }: { readonly x: number; readonly text: string }, font: string): string {
+  const width = TITLE_PADDING + textWidth(text, font) + TITLE_PADDING + 1;
+  return `M${x - TITLE_PADDING} 2h${width}v${CLIP_TITLE_HEIGHT - 3}a3 3 0 0 1 -3 3h${3 - width}z`;
 }
 
 function isSamePicture({ clips: one, ...before }: ClipsPictureProps, { clips: other, ...after }: ClipsPictureProps) {

@@ -22,6 +22,8 @@ const WASHES = {
   light: { toward: [255, 255, 255], background: 0.72, strip: 0.34, activeStrip: 0.5 },
 } as const;
 
+export const NOTE_OPACITY_RANGE = { min: 0.4, max: 1 } as const;
+
 export function clipAppearance(look: {
   readonly colorIndex: number;
   readonly active: boolean;
@@ -41,7 +43,7 @@ export function clipAppearance(look: {
     boxShadow: active ? `inset 0 0 0 1px ${accentColor}` : "none",
     textColor: "var(--agent-text-1)",
     noteOpacity: 1,
-    noteVelocityOpacityRange: { min: 0.4, max: 1 },
+    noteVelocityOpacityRange: NOTE_OPACITY_RANGE,
     depthOverlay: null,
     titleTextShadow: "none",
   };

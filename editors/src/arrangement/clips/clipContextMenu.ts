@@ -5,12 +5,13 @@ import {
   selectionStore,
   shellStore,
 } from "@corvane/page/appState";
-import { applyClipUpdate, cutClip, deleteClip, duplicateClip, pasteClip, splitClip } from "@corvane/page/project/edit";
+import { applyClipUpdate, splitClip } from "@corvane/page/project/edit";
 import { selectTrack } from "@corvane/page/project/read";
 import { requestRename } from "@corvane/page/ui";
 import type { ContextMenuItem, ContextMenuSection } from "@corvane/page/ui/menu/contextMenu";
 import { type ClipRecord, checkDisplayNameAvailable } from "@corvane/project-ops";
 import type { Warn } from "../useWarning.ts";
+import { copyClips, cutClips, deleteClips, duplicateClips, pasteClips } from "./clipGroupEdits.ts";
 import { canSplitClipAt } from "./clipNeighbours.ts";
 
 /** What was clicked: a clip, or an empty place in a lane. */
@@ -64,26 +65,26 @@ function clipItems(clipId: string, beat: number | null, context: ClipMenuContext
       id: "arrangement-copy",
       label: "Copy clip",
       command: "edit.copy",
-      onSelect: () => selectionStore.getState().copyClipToArrangementClipboard(clipId),
+      onSelect: () => copyClips(clipId),
     },
     {
       id: "arrangement-cut",
       label: "Cut clip",
       command: "edit.cut",
-      onSelect: run(() => cutClip(clipId), "Failed to cut clip"),
+      onSelect: run(() => cutClips(clipId), "Failed to cut clip"),
     },
     {
       id: "arrangement-duplicate",
       label: "Duplicate clip",
       command: "edit.duplicate",
-      onSelect: run(() => duplicateClip(clipId), "Failed to duplicate clip"),
+      onSelect: run(() => duplicateClips(clipId), "Failed to duplicate clip"),
     },
     {
       id: "arrangement-delete",
       label: "Delete clip",
       command: "edit.delete",
       danger: true,
-      onSelect: run(() => deleteClip(clipId), "Failed to delete clip"),
+      onSelect: run(() => deleteClips(clipId), "Failed to delete clip"),
     },
   ];
 }
@@ -107,7 +108,7 @@ function laneItems(
       command: "edit.paste",
       disabled: !isPlaceKnown || !hasClipboard,
       onSelect: () => {
-        pasteClip({ trackId, beat }).catch((error) => warn(error, "Failed to paste clip"));
+        pasteClips({ trackId, beat }).catch((error) => warn(error, "Failed to paste clip"));
       },
     },
   ];

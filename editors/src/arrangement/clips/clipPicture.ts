@@ -78,6 +78,11 @@ export function clipLabel(clip: ClipRecord, view: Omit<ClipPictureView, "pixelsP
   return clipShades(clip, bodyHeight(view), view).length === 0 ? "Empty" : null;
 }
 
+/** Works out what takes longest, and keeps it for when the clip is drawn. */
+export function readClipForPicture(clip: ClipRecord, view: Omit<ClipPictureView, "pixelsPerBeat" | "tempoBpm">): void {
+  clipShades(clip, bodyHeight(view), view);
+}
+
 const bodyHeight = ({ clipLaneHeight }: Pick<ClipPictureView, "clipLaneHeight">): number =>
   Math.max(12, Math.round(clipLaneHeight - 2 - CLIP_TITLE_HEIGHT));
 

@@ -6,17 +6,17 @@ let context: CanvasRenderingContext2D | null = null;
 
 /** The text, or as much of it as there is room for. */
 export function fitText(text: string, width: number, font: string): string {
-  if (widthOf(text, font) <= width) return text;
+  if (textWidth(text, font) <= width) return text;
   let [fits, tooLong] = [0, text.length];
   while (tooLong - fits > 1) {
     const length = (fits + tooLong) >> 1;
-    if (widthOf(`${text.slice(0, length)}…`, font) <= width) fits = length;
+    if (textWidth(`${text.slice(0, length)}…`, font) <= width) fits = length;
     else tooLong = length;
   }
   return `${text.slice(0, fits)}…`;
 }
 
-function widthOf(text: string, font: string): number {
+export function textWidth(text: string, font: string): number {
   const key = `${font}|${text}`;
   const known = widths.get(key);
   if (known !== undefined) return known;
@@ -27,4 +27,20 @@ function widthOf(text: string, font: string): number {
   const { width } = context.measureText(text);
   widths.set(key, width);
   return width;
+}
+
+const baselines = new Map<string, number>();
+
+/** From the top of a line of that height, as the browser places it. */
+export function textBaseline(font: string, lineHeight: number): number {
+  const key = `${lineHeight}|${font}`;
+  let baseline = baselines.get(key);
+  if (baseline !== undefined) return baseline;
+  context ??= document.createElement("canvas").getContext("2d");
+  if (!context) return lineHeight;
+  context.font = font;
+  const { fontBoundingBoxAscent: above, fontBoundingBoxDescent: below } = context.measureText("");
+  baseline = Math.round((lineHeight - above - below) / 2 + above);
+  baselines.set(key, baseline);
+  return baseline;
 }

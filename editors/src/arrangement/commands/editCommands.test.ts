@@ -9,8 +9,10 @@ import {
   testProject,
   testTrack,
 } from "@corvane/page/project/core/testing";
+import { undoLastChange } from "@corvane/page/project/edit";
 import { getProjectView } from "@corvane/page/project/read";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { toggleInClipGroup } from "../clips/clipGroup.ts";
 import { arrangementEditCommands } from "./useArrangementEditCommands.ts";
 
 const [BASS, KEYS] = [1, 2].map(testId) as [string, string];
@@ -71,6 +73,49 @@ test("Insert makes a clip of at most 16 bars at the cursor and opens it", async 
     startBeat: 8,
     lengthBeats: 64,
   });
+});
+
+test("clips that are picked together are edited together, each time as one step to undo", async () => {
+  projectNumber += 1;
+  const clips = [testClip(11, 1), testClip(12, 2, { startBeat: 16 }), testClip(13, 2, { startBeat: 64 })];
+  await openProject(testProject(testId(projectNumber), [testTrack(1), testTrack(2)], clips));
+  const places = () =>
+    [BASS, KEYS].map((track) => {
+      const onTrack = [...getProjectView().clips.values()].filter(({ trackId }) => trackId === track);
+      return onTrack.map(({ startBeat }) => startBeat).sort((one, other) => one - other);
+    });
+  const before = [[0], [16, 64]];
+  selectionStore.getState().switchClip(testId(11));
+  toggleInClipGroup(testId(12));
+
+  await run("edit.duplicate");
+  expect(places()).toEqual([
+    [0, 20],
+    [16, 36, 64],
+  ]);
+  // The copies are picked now, and the next ones come behind them.
+  run("edit.copy");
+  await run("edit.paste");
+  expect(places()).toEqual([
+    [0, 20, 40],
+    [16, 36, 56, 64],
+  ]);
+  await undoLastChange();
+  await undoLastChange();
+  expect(places()).toEqual(before);
+
+  selectionStore.getState().switchClip(testId(11));
+  toggleInClipGroup(testId(12));
+  await run("edit.cut");
+  expect(places()).toEqual([[], [64]]);
+  selectionStore.getState().setArrangementCursor({ trackId: KEYS, beat: 4 });
+  await run("edit.paste");
+  // There is no track below: they go up together.
+  expect(places()).toEqual([[4], [20, 64]]);
+  await run("edit.delete");
+  expect(places()).toEqual([[], [64]]);
+  for (let step = 0; step < 3; step++) await undoLastChange();
+  expect(places()).toEqual(before);
 });
 
 test("Paste without a copy does nothing, and asks for a track when there is none", async () => {

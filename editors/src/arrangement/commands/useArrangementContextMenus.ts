@@ -21,7 +21,7 @@ export function useArrangementContextMenus(
 ): Pick<ArrangementCommands, "handleArrangementContextMenu" | "handleTracksContextMenu"> {
   const warn = useWarning();
   const { openMenu } = useWorkspaceContextMenu();
-  const latest = useLatest({ newTracks, actions: useTrackActions() });
+  const latest = useLatest({ newTracks, actions: useTrackActions("DawWorkspace") });
 
   const buildClipMenu = useCallback<ContextMenuBuilder>(
     ({ payload }) => {

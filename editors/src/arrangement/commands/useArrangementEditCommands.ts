@@ -1,9 +1,11 @@
 import type { CommandHandler } from "@corvane/agent";
 import { selectionStore, shellStore } from "@corvane/page/appState";
 import { type FocusSurfaceOverrides, registerFocusSurface } from "@corvane/page/keyboard";
-import { cutClip, deleteClip, duplicateClip, duplicateTrack, pasteClip } from "@corvane/page/project/edit";
+import { duplicateTrack } from "@corvane/page/project/edit";
 import { useLatest } from "@corvane/page/ui";
 import { useEffect } from "react";
+import { clearClipGroup } from "../clips/clipGroup.ts";
+import { copyClips, cutClips, deleteClips, duplicateClips, pasteClips } from "../clips/clipGroupEdits.ts";
 import type { ArrangementCommandsHost } from "../view/arrangementParts.ts";
 import { createEmptyClip } from "./createEmptyClip.ts";
 
@@ -16,18 +18,20 @@ export function useArrangementEditCommands(host: ArrangementCommandsHost): void 
 export function arrangementEditCommands({ cancelClipDrag }: ArrangementCommandsHost): FocusSurfaceOverrides {
   return {
     "edit.deselect": () => {
-      if (!cancelClipDrag()) selectionStore.getState().switchClip(null);
+      if (cancelClipDrag()) return undefined;
+      clearClipGroup();
+      selectionStore.getState().switchClip(null);
       return undefined;
     },
     "edit.duplicate": () => {
       const { trackId, activeClipId } = selectionStore.getState();
       if (trackId && shellStore.getState().selectedContextArea === "tracks") return finish(duplicateTrack(trackId));
-      return activeClipId ? finish(duplicateClip(activeClipId)) : "pass";
+      return activeClipId ? finish(duplicateClips(activeClipId)) : "pass";
     },
-    "edit.copy": onActiveClip((clipId) => selectionStore.getState().copyClipToArrangementClipboard(clipId)),
-    "edit.cut": onActiveClip(cutClip),
-    "edit.delete": onActiveClip(deleteClip),
-    "edit.paste": () => finish(pasteClip()),
+    "edit.copy": onActiveClip(copyClips),
+    "edit.cut": onActiveClip(cutClips),
+    "edit.delete": onActiveClip(deleteClips),
+    "edit.paste": () => finish(pasteClips()),
     "edit.insert": () => {
       const cursor = selectionStore.getState().arrangementCursor;
       return cursor ? finish(createEmptyClip(cursor.trackId, cursor.beat)) : "pass";

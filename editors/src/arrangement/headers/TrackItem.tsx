@@ -70,7 +70,8 @@ export function TrackItem({ projectId, track, height, trackListWidth, isAutomati
       data-compact={isCompact || undefined}
       style={{ height }}
       draggable={canDrag}
-      onPointerDown={(event) => {
+      // The sliders keep their presses to themselves.
+      onPointerDownCapture={(event) => {
         press.current = event;
       }}
       onDragStart={(event) => {

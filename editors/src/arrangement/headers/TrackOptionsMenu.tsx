@@ -27,7 +27,7 @@ export function TrackOptionsMenu({ track, onRename }: TrackOptionsMenuProps) {
   const { id: trackId, name } = track;
   const [isOpen, setOpen] = useState(false);
   const [isPaletteOpen, setPaletteOpen] = useState(false);
-  const actions = useTrackActions();
+  const actions = useTrackActions("TrackItem");
   const { triggerRef, panelRef, top, left } = usePopoverPosition(isOpen, MENU_WIDTH);
   function close() {
     setOpen(false);

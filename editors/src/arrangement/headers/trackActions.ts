@@ -8,7 +8,7 @@ import { runTrackBounceExport } from "../../media/export/exportAudio.ts";
 import { exportTrackMidi } from "../../media/export/exportMidi.ts";
 import { notifyExportResult } from "../../media/export/notifyExportResult.ts";
 
-/** What both menus of a track offer. Nobody waits for them: the user is told when one fails. */
+/** What both menus of a track offer: its own and the track list's. Nobody waits: the user is told when one fails. */
 export interface TrackActions {
   duplicate(trackId: string): void;
   remove(trackId: string): void;
@@ -16,31 +16,27 @@ export interface TrackActions {
   bounce(trackId: string): void;
 }
 
-export function useTrackActions(): TrackActions {
+export function useTrackActions(menu: "TrackItem" | "DawWorkspace"): TrackActions {
   const { notify } = usePlatformAdapter();
   return useMemo(() => {
-    const warnOnFailure = (action: Promise<unknown>, failure: string) =>
+    const tellOfFailure = (action: Promise<unknown>, level: "warn" | "error", failure: string, logged = failure) =>
       void action.catch((error) => {
-        pageLogger.error(`${failure}:`, error);
-        notify("warn", errorMessageOf(error, failure));
-      });
-    const reportFailure = (action: Promise<unknown>, logged: string, failure: string) =>
-      void action.catch((error) => {
-        pageLogger.error(`[TrackItem] ${logged}:`, error);
-        notify("error", errorMessageOf(error, failure));
+        pageLogger.error(`${logged}:`, error);
+        notify(level, errorMessageOf(error, failure));
       });
     async function bounce(trackId: string) {
       const outcome = await runTrackBounceExport(trackId, await loadExportAudioSettings());
       notifyExportResult(notify, outcome, "Bounce exported to");
     }
     return {
-      duplicate: (trackId) => warnOnFailure(duplicateTrack(trackId), "Failed to duplicate track"),
-      remove: (trackId) => warnOnFailure(deleteTrack(trackId), "Failed to delete track"),
+      duplicate: (trackId) => tellOfFailure(duplicateTrack(trackId), "warn", "Failed to duplicate track"),
+      remove: (trackId) => tellOfFailure(deleteTrack(trackId), "warn", "Failed to delete track"),
       downloadMidi(trackId, trackName) {
         const written = exportTrackMidi({ state: getWorkingAppView(), trackId, trackName });
-        reportFailure(written, "Failed to export MIDI", "Failed to export track MIDI");
+        const level = menu === "TrackItem" ? "error" : "warn";
+        tellOfFailure(written, level, "Failed to export track MIDI", `[${menu}] Failed to export MIDI`);
       },
-      bounce: (trackId) => reportFailure(bounce(trackId), "Failed to bounce track", "Bounce failed"),
+      bounce: (trackId) => tellOfFailure(bounce(trackId), "error", "Bounce failed", `[${menu}] Failed to bounce track`),
     };
-  }, [notify]);
+  }, [menu, notify]);
 }

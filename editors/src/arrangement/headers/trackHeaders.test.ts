@@ -13,6 +13,7 @@ const PROJECT = id(1);
 const [DRUMS, BASS, VOCALS, RHODES] = [1, 2, 3, 4].map(id) as [string, string, string, string];
 
 declare global {
+  var dragStarted: Promise<unknown>;
   var headersProbe: {
     readonly notices: string[];
     readonly dragged: string[];
@@ -31,7 +32,7 @@ beforeAll(async () => {
   pages = await openHeaderPages();
   page = await pages.open(songProject(PROJECT), { size: { width: 900, height: 620 } });
   await header(RHODES).waitFor();
-}, 120_000);
+});
 afterAll(() => pages?.close());
 beforeEach(() => page.evaluate(() => void globalThis.headersProbe.notices.splice(0)));
 
@@ -125,7 +126,7 @@ describe("the menus of a track", () => {
     await field.fill("Deep bass");
     await field.press("Enter");
     await field.waitFor({ state: "detached" });
-    expect(await trackField(BASS, "name")).toBe("Deep bass");
+    await expect.poll(() => trackField(BASS, "name")).toBe("Deep bass");
     expect(await notices()).toHaveLength(1);
   });
 
@@ -169,24 +170,23 @@ describe("a header that is dragged", () => {
     await page.evaluate((reply) => {
       globalThis.midiDragAnswer = reply as never;
     }, answer);
-    const started = page.evaluate(
-      () =>
-        new Promise<unknown>((resolve) => {
-          const timer = setTimeout(() => resolve("no drag"), 1000);
-          const onStart = (event: DragEvent) => {
-            clearTimeout(timer);
-            resolve(event.defaultPrevented ? "cancelled" : event.dataTransfer?.getData("DownloadURL"));
-            // The test's browser has nowhere to drop it.
-            event.preventDefault();
-          };
-          window.addEventListener("dragstart", onStart, { once: true });
-        }),
-    );
+    await page.evaluate(() => {
+      globalThis.dragStarted = new Promise((resolve) => {
+        const onStart = (event: DragEvent) => {
+          resolve(event.defaultPrevented ? "cancelled" : event.dataTransfer?.getData("DownloadURL"));
+          // The test's browser has nowhere to drop it.
+          event.preventDefault();
+        };
+        window.addEventListener("dragstart", onStart, { once: true });
+      });
+    });
     const box = (await header(trackId).locator(from).first().boundingBox())!;
     await page.mouse.move(box.x + 8, box.y + 8);
     await page.mouse.down();
     await page.mouse.move(box.x + 60, box.y + 30, { steps: 4 });
-    const result = await started;
+    const result = await page.evaluate(() =>
+      Promise.race([globalThis.dragStarted, new Promise((resolve) => setTimeout(resolve, 1000, "no drag"))]),
+    );
     await page.mouse.up();
     return result;
   };
@@ -196,7 +196,8 @@ describe("a header that is dragged", () => {
     expect(await drag(DRUMS, ".track-name", STORED)).toBe("audio/midi:Drums.mid:file:///tmp/a%20song/Drums.mid");
     expect(await page.evaluate(() => globalThis.headersProbe.dragged)).toEqual(["Drums.mid true"]);
     expect(await drag(DRUMS, ".track-name", { success: false, error: "no room" })).toBe("cancelled");
-    expect(await drag(DRUMS, ".gauge", STORED)).not.toContain("audio/midi");
+    expect(await drag(DRUMS, "[role=slider]", STORED)).not.toContain("audio/midi");
+    expect(await page.evaluate(() => globalThis.headersProbe.dragged)).toHaveLength(2);
     expect(await drag(VOCALS, ".track-name", STORED)).toBe("no drag");
   });
 

@@ -1,5 +1,5 @@
 // The lanes' content lies on layers. A scroll moves them and a zoom stretches them, which costs the same for ten clips
-// and for thousands. Lanes are then laid out anew one after the other, for as long as a frame has time for it.
+// and for thousands. What comes into view is laid out lane after lane, for as long as a frame has time for it.
 
 import { startFrameStep } from "@corvane/page/ui";
 import { computeRenderWindow, type RenderWindow, renderWindowOffsetPx } from "../layout/renderWindow.ts";
@@ -8,6 +8,10 @@ import type { ScrollValueStore } from "../layout/scrollValueStore.ts";
 /** What a lane is laid out for. */
 export interface LaneLayout extends RenderWindow {
   readonly pixelsPerBeat: number;
+  /** What is drawn in one piece. */
+  readonly pageBeats: number;
+  /** Clips that come into view while somebody zooms are only boxes until that is over. */
+  readonly detailed: RenderWindow;
 }
 
 export interface LaneScale {
@@ -25,32 +29,48 @@ export interface LaneLayer {
   isInView(): boolean;
   /** Renders at once. */
   lay(layout: LaneLayout): void;
+  /** The view rests: what only a hand needs is rendered, too. */
+  settle?(): void;
 }
 
 export interface LaneLayers {
   setScale(scale: LaneScale): void;
   /** Answers the operation that takes the layer away. */
   add(layer: LaneLayer): () => void;
+  /** Doesn't wait for the view to rest. Answers whether any clips could not be touched yet. */
+  settleNow(): boolean;
   /** Follows the scroll until the answered operation is called. */
   connect(): () => void;
 }
 
+interface Laid {
+  readonly layout: LaneLayout;
+  readonly isSettled: boolean;
+}
+
 /** In milliseconds: the rest of a frame is for the browser. */
-const FRAME_BUDGET = 3;
-/** While somebody zooms, content is only stretched, up to this factor. */
-const MOST_STRETCH = 4;
+const FRAME_BUDGET = 2;
+/** While somebody zooms, clips are only stretched or squeezed, up to this factor. */
+const MOST_STRETCH = 8;
 /** After this long without a movement, it is over. */
 const PAUSE_MS = 100;
+/** A longer one counts as much as this: that the page is busy is no pause. */
+const LONGEST_FRAME_MS = 20;
+/** In views, from one frame to the next: playback moves the view for minutes, and so slowly that it may count as rest. */
+const CREEP = 1 / 50;
 
 export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValueStore): LaneLayers {
   let scale: LaneScale = { pixelsPerBeat: 0, displayedBeats: 0 };
   /** Those that have waited longest come first. */
-  const layouts = new Map<LaneLayer, LaneLayout | null>();
+  const layers = new Map<LaneLayer, Laid | null>();
   let stopStep: (() => void) | null = null;
-  let zoomedAt = Number.NEGATIVE_INFINITY;
-  let movedAt = Number.NEGATIVE_INFINITY;
+  /** Since the last step began: to render a lane may bring others, or another scale. */
+  let hasChanged = false;
+  let shownX = scrollX.get();
+  let [clock, steppedAt] = [0, 0];
+  let [zoomedAt, pannedAt, movedAt] = [Number.NEGATIVE_INFINITY, Number.NEGATIVE_INFINITY, Number.NEGATIVE_INFINITY];
 
-  function place(layer: LaneLayer, laid: LaneLayout | null) {
+  function place(layer: LaneLayer, laid: Laid | null) {
     if (!laid) return;
     const offset = renderWindowOffsetPx({
       renderWindowStartBeat: 0,
@@ -58,91 +78,134 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
       pixelsPerBeat: scale.pixelsPerBeat,
       devicePixelRatio,
     });
-    const stretch = scale.pixelsPerBeat / laid.pixelsPerBeat;
+    const stretch = scale.pixelsPerBeat / laid.layout.pixelsPerBeat;
     layer.element.style.transform = `translateX(${offset}px)${stretch === 1 ? "" : ` scaleX(${stretch})`}`;
   }
 
-  const isStretched = (laid: LaneLayout | null) => laid !== null && laid.pixelsPerBeat !== scale.pixelsPerBeat;
-
-  /** Whether it has content wherever the view is. */
-  function isCovered(laid: LaneLayout | null): boolean {
-    const start = scrollX.get();
-    return (
-      laid !== null && laid.startBeat <= start && laid.startBeat + laid.lengthBeats >= start + scale.displayedBeats
-    );
+  /** What is in view, and so many views more at either side. */
+  function view(more: number): RenderWindow {
+    const startBeat = Math.max(0, scrollX.get() - more * scale.displayedBeats);
+    return { startBeat, lengthBeats: scrollX.get() + (1 + more) * scale.displayedBeats - startBeat };
   }
 
-  /** Whether it is laid out for another place or scale than the view's. */
-  function isBehind(layer: LaneLayer, laid: LaneLayout | null): boolean {
-    if (!laid) return layer.isInView();
-    if (isStretched(laid)) return true;
-    const next = laneWindow(scrollX.get(), scale.displayedBeats, layer.index);
-    return next.startBeat !== laid.startBeat || next.lengthBeats !== laid.lengthBeats;
+  /** Clips that are stretched get company in the same scale. The ruler's numbers and lines are quickly made anew. */
+  function keepsScale(layer: LaneLayer, laid: Laid): boolean {
+    const stretch = scale.pixelsPerBeat / laid.layout.pixelsPerBeat;
+    if (stretch === 1) return true;
+    const isWithinReach = stretch < MOST_STRETCH && stretch > 1 / MOST_STRETCH;
+    return isZooming() && isWithinReach && (layer.settle !== undefined || covers(laid.layout, view(0)));
   }
 
-  function isDue(layer: LaneLayer, laid: LaneLayout | null, now: number): boolean {
-    if (!isBehind(layer, laid)) return false;
+  const isZooming = () => clock - zoomedAt <= PAUSE_MS;
+  const isResting = () => clock - movedAt > PAUSE_MS;
+  /** In views. While only the tracks are scrolled, a lane needs no more than what it shows. */
+  const spare = () => (isResting() || clock - pannedAt <= PAUSE_MS ? LEAST_SPARE : 0);
+
+  function isDue(layer: LaneLayer, laid: Laid | null): boolean {
     // What nobody sees can wait.
-    if (!layer.isInView()) return now - movedAt > PAUSE_MS;
-    if (!laid || !isStretched(laid) || !isCovered(laid)) return true;
-    return now - zoomedAt > PAUSE_MS || scale.pixelsPerBeat / laid.pixelsPerBeat > MOST_STRETCH;
+    if (!layer.isInView() && (!laid || !isResting())) return false;
+    if (!laid || !keepsScale(layer, laid)) return true;
+    return !covers(laid.layout, view(spare())) || (!isZooming() && !covers(laid.layout.detailed, laid.layout));
+  }
+
+  function layoutFor(layer: LaneLayer, laid: Laid | null): LaneLayout {
+    const { displayedBeats } = scale;
+    const window = spare() > 0 ? laneWindow(scrollX.get(), displayedBeats, layer.index) : view(0);
+    if (!laid || !keepsScale(layer, laid)) {
+      return { ...window, pixelsPerBeat: scale.pixelsPerBeat, pageBeats: PAGE * displayedBeats, detailed: window };
+    }
+    return { ...laid.layout, ...window, detailed: isZooming() ? laid.layout.detailed : window };
+  }
+
+  function lay(layer: LaneLayer, laid: Laid | null) {
+    if (!layers.has(layer)) return;
+    const next = { layout: layoutFor(layer, laid), isSettled: !layer.settle };
+    layers.delete(layer);
+    layers.set(layer, next);
+    layer.lay(next.layout);
+    place(layer, next);
+  }
+
+  function settle(layer: LaneLayer, laid: Laid) {
+    layers.set(layer, { ...laid, isSettled: true });
+    layer.settle?.();
   }
 
   function layOutDue() {
     const begin = performance.now();
-    const isMoving = begin - movedAt <= PAUSE_MS;
-    const due = [...layouts].filter((entry) => isDue(...entry, begin));
-    const uncovered = due.filter(([, laid]) => !isCovered(laid));
+    clock += Math.min(LONGEST_FRAME_MS, begin - steppedAt);
+    steppedAt = begin;
+    hasChanged = false;
+    const isMoving = !isResting();
+    const due = [...layers].filter((entry) => isDue(...entry));
+    const uncovered = due.filter(([, laid]) => !laid || !covers(laid.layout, view(0)));
     // To paint a lane takes the browser about as long as to lay it out: while the view moves and there are no holes in
     // it, one lane has to do.
-    const next = uncovered.length > 0 ? uncovered : due.slice(0, isMoving ? 1 : undefined);
-    for (const [layer] of next) {
-      const layout = {
-        ...laneWindow(scrollX.get(), scale.displayedBeats, layer.index),
-        pixelsPerBeat: scale.pixelsPerBeat,
-      };
-      layouts.delete(layer);
-      layouts.set(layer, layout);
-      layer.lay(layout);
-      place(layer, layout);
+    for (const [layer, laid] of uncovered.length > 0 ? uncovered : due.slice(0, isMoving ? 1 : undefined)) {
+      lay(layer, laid);
       if (performance.now() - begin >= FRAME_BUDGET) return;
     }
-    if ([...layouts].some((entry) => isBehind(...entry))) return;
+    if (isMoving) return;
+    for (const [layer, laid] of layers) {
+      if (!laid || laid.isSettled || !layer.isInView()) continue;
+      settle(layer, laid);
+      if (performance.now() - begin >= FRAME_BUDGET) return;
+    }
+    if (hasChanged || [...layers].some((entry) => isDue(...entry))) return;
     stopStep?.();
     stopStep = null;
   }
 
   function update() {
     if (!(scale.pixelsPerBeat > 0)) return;
-    let isAnyBehind = false;
-    for (const [layer, laid] of layouts) {
-      place(layer, laid);
-      isAnyBehind ||= isBehind(layer, laid);
-    }
-    if (isAnyBehind) stopStep ??= startFrameStep(layOutDue);
-  }
-
-  function follow() {
-    movedAt = performance.now();
-    update();
+    for (const entry of layers) place(...entry);
+    hasChanged = true;
+    stopStep ??= startFrameStep(layOutDue);
   }
 
   return {
     setScale(next) {
       if (scale.pixelsPerBeat > 0 && next.pixelsPerBeat !== scale.pixelsPerBeat) {
-        zoomedAt = performance.now();
+        zoomedAt = clock;
+        pannedAt = zoomedAt;
         movedAt = zoomedAt;
       }
       scale = next;
       update();
     },
     add(layer) {
-      layouts.set(layer, null);
+      layers.set(layer, null);
       update();
-      return () => void layouts.delete(layer);
+      return () => void layers.delete(layer);
+    },
+    settleNow() {
+      let isAnyLate = false;
+      for (const layer of [...layers.keys()].filter((each) => each.isInView())) {
+        const before = layers.get(layer) ?? null;
+        if (!before || !covers(before.layout, view(0))) lay(layer, before);
+        const laid = layers.get(layer);
+        if (!laid || laid.isSettled) continue;
+        settle(layer, laid);
+        isAnyLate = true;
+      }
+      return isAnyLate;
     },
     connect() {
-      const unsubscribes = [scrollX, scrollY].map(({ subscribe }) => subscribe(follow));
+      const unsubscribes = [
+        scrollX.subscribe(() => {
+          const distance = Math.abs(scrollX.get() - shownX);
+          shownX = scrollX.get();
+          if (distance > CREEP * scale.displayedBeats) {
+            pannedAt = clock;
+            movedAt = pannedAt;
+          }
+          update();
+        }),
+        scrollY.subscribe(() => {
+          movedAt = clock;
+          update();
+        }),
+      ];
       return () => {
         for (const unsubscribe of unsubscribes) unsubscribe();
         stopStep?.();
@@ -152,10 +215,18 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
   };
 }
 
+const covers = (laid: RenderWindow, view: RenderWindow): boolean =>
+  laid.startBeat <= view.startBeat + TOLERANCE &&
+  laid.startBeat + laid.lengthBeats >= view.startBeat + view.lengthBeats - TOLERANCE;
+
+/** In beats. */
+const TOLERANCE = 1e-6;
+
 /** An irrational step spreads any number of lanes evenly. */
 const SPREAD = (Math.sqrt(5) - 1) / 2;
 /** In views. Three of them are laid out at a time, which leaves a sixth of a view at either side to go on. */
 const PAGE = 2 / 3;
+const LEAST_SPARE = 1 / 6;
 
 /**
  * What a lane is laid out for at this scroll. Each lane turns its page elsewhere, so that a scroll never has to lay out
@@ -163,9 +234,15 @@ const PAGE = 2 / 3;
  */
 export function laneWindow(scrollX: number, displayedBeats: number, index: number): RenderWindow {
   const page = PAGE * displayedBeats;
-  const turn = ((index * SPREAD) % 1) * page;
-  const shift = displayedBeats / 2 - turn;
-  const { startBeat, lengthBeats } = computeRenderWindow(scrollX + turn, page);
+  const shift = laneShift(page, index);
+  const { startBeat, lengthBeats } = computeRenderWindow(scrollX + displayedBeats / 2 - shift, page);
   const start = startBeat === 0 ? 0 : startBeat + shift;
   return { startBeat: start, lengthBeats: startBeat + lengthBeats + shift - start };
 }
+
+/** The lane's page that has this beat. */
+export const lanePage = (beat: number, pageBeats: number, index: number): number =>
+  Math.floor((beat - laneShift(pageBeats, index)) / pageBeats);
+
+/** From a lane's first page to the song's beginning. */
+const laneShift = (pageBeats: number, index: number): number => pageBeats * (1 / (2 * PAGE) - ((index * SPREAD) % 1));

@@ -12,11 +12,11 @@ import { ClipsPicture } from "../clips/ClipsPicture.tsx";
 import type { ClipMenuPayload } from "../clips/clipContextMenu.ts";
 import { useClipGroup } from "../clips/clipGroup.ts";
 import { isClipDrawable } from "../clips/clipPicture.ts";
-import { type ClipDragState, useLaneClips } from "../clips/drag/clipDragState.ts";
+import { type ClipDragState, type LaneClip, useLaneClips } from "../clips/drag/clipDragState.ts";
 import type { ClipDragController } from "../clips/drag/useClipDragController.ts";
 import { isClipInView } from "../layout/renderWindow.ts";
 import { ADD_AUTOMATION_ROW_HEIGHT, type TrackRow } from "../layout/trackRows.ts";
-import type { LaneLayers, LaneLayout } from "../scroll/laneLayers.ts";
+import { type LaneLayers, type LaneLayout, lanePage } from "../scroll/laneLayers.ts";
 import { useLaneLayout } from "../scroll/useLaneLayout.ts";
 import { ArrangementRowFrame } from "./ArrangementRowFrame.tsx";
 
@@ -47,6 +47,8 @@ export interface ArrangementLaneRowProps {
   readonly isResizing: boolean;
   readonly isSelected: boolean;
   readonly isFocused: boolean;
+  /** Says how the song's first clip is made. */
+  readonly isFirstToFill: boolean;
   /** Null when it is on another track; so is the clip. */
   readonly arrangementCursor: ArrangementCursor | null;
   readonly activeClipId: string | null;
@@ -54,7 +56,7 @@ export interface ArrangementLaneRowProps {
 
 export const ArrangementLaneRow = memo(function ArrangementLaneRow(props: ArrangementLaneRowProps) {
   const { host, track, row, index, isAutomationShown, arrangementCursor } = props;
-  const { layerRef, layout } = useLaneLayout(host.layers, index, () => host.isRowInView(row));
+  const { layerRef, layout, settledLayout } = useLaneLayout(host.layers, index, () => host.isRowInView(row));
 
   const onOwnGround = (act: (trackId: string, clientX: number) => void) => (event: MouseEvent) => {
     if (event.target === event.currentTarget) act(track.id, event.clientX);
@@ -86,6 +88,11 @@ export const ArrangementLaneRow = memo(function ArrangementLaneRow(props: Arrang
           })
         }
       />
+      {props.isFirstToFill && (
+        <p className="lane-hint" style={{ height: row.clipLaneHeight }}>
+          Double-click to add a clip
+        </p>
+      )}
       <div className="lane-window">
         <div ref={layerRef} className="lane-layer">
           {layout && (
@@ -93,7 +100,9 @@ export const ArrangementLaneRow = memo(function ArrangementLaneRow(props: Arrang
               <LaneClips
                 host={host}
                 track={track}
+                index={index}
                 layout={layout}
+                settledLayout={settledLayout}
                 clipLaneHeight={row.clipLaneHeight}
                 activeClipId={props.activeClipId}
               />
@@ -118,39 +127,55 @@ export const ArrangementLaneRow = memo(function ArrangementLaneRow(props: Arrang
 interface LaneClipsProps {
   readonly host: LaneHost;
   readonly track: TrackRecord;
+  readonly index: number;
   readonly layout: LaneLayout;
+  readonly settledLayout: LaneLayout | null;
   readonly clipLaneHeight: number;
   readonly activeClipId: string | null;
 }
 
-const LaneClips = memo(function LaneClips({ host, track, layout, clipLaneHeight, activeClipId }: LaneClipsProps) {
+const LaneClips = memo(function LaneClips(props: LaneClipsProps) {
+  const { host, track, index, layout, settledLayout, clipLaneHeight, activeClipId } = props;
   const { drag, controller } = host;
-  const { startBeat: windowStart, lengthBeats: windowLength, pixelsPerBeat } = layout;
+  const { pixelsPerBeat, pageBeats } = layout;
   const trackClips = useTrackClips(track.id);
   const clips = useLaneClips(drag, track.id, trackClips);
   const group = useClipGroup();
   const recordedClipId = recordingStore((state) => state.recordingPreviewClipId);
-  const view = { scrollX: windowStart, pixelsPerBeat, laneWidthPx: windowLength * pixelsPerBeat };
-  const shown = clips.filter(({ placement: { startBeat, lengthBeats } }) =>
-    isClipInView({ startBeat, lengthBeats, ...view }),
-  );
-  const drawable = shown.filter(
-    ({ clip, isDragged }) => !isDragged && clip.id !== recordedClipId && isClipDrawable(clip),
-  );
-  const drawn = new Set(drawable.map(({ clip }) => clip.id));
+  const isIn = (window: LaneLayout | null, { placement: { startBeat, lengthBeats } }: LaneClip) =>
+    window !== null &&
+    isClipInView({
+      startBeat,
+      lengthBeats,
+      scrollX: window.startBeat,
+      pixelsPerBeat: window.pixelsPerBeat,
+      laneWidthPx: window.lengthBeats * window.pixelsPerBeat,
+    });
+  const isDrawable = ({ clip, isDragged }: LaneClip) =>
+    !isDragged && clip.id !== recordedClipId && isClipDrawable(clip);
+  const isDrawnOnly = (each: LaneClip) => isDrawable(each) && each.clip.id !== activeClipId && !group.has(each.clip.id);
+  const drawn = clips.filter((each) => isDrawable(each) && isIn(layout, each));
+  const touchable = clips.filter((each) => isIn(isDrawnOnly(each) ? settledLayout : layout, each));
+  // A page stays as it is while others come and go.
+  const pages = Map.groupBy(drawn, ({ clip }) => lanePage(clip.startBeat, pageBeats, index));
   return (
     <>
-      <ClipsPicture
-        clips={drawable.map(({ clip }) => clip)}
-        pixelsPerBeat={pixelsPerBeat}
-        clipLaneHeight={clipLaneHeight}
-        colorIndex={track.colorIndex ?? 0}
-        base={host.base}
-        tempoBpm={host.tempo}
-        font={host.clipFont}
-      />
+      {[...pages].map(([page, onPage]) => (
+        <ClipsPicture
+          key={page}
+          clips={onPage.map(({ clip }) => clip)}
+          isRough={!onPage.some((each) => isIn({ ...layout, ...layout.detailed }, each))}
+          pixelsPerBeat={pixelsPerBeat}
+          clipLaneHeight={clipLaneHeight}
+          colorIndex={track.colorIndex ?? 0}
+          base={host.base}
+          tempoBpm={host.tempo}
+          font={host.clipFont}
+        />
+      ))}
       <div className="clip-ground" style={{ width: CLIP_GROUND_BEATS * pixelsPerBeat }}>
-        {shown.map(({ clip, placement, isDragged }) => {
+        {touchable.map((each) => {
+          const { clip, placement, isDragged } = each;
           const isActive = clip.id === activeClipId;
           return (
             <ArrangementClip
@@ -166,7 +191,7 @@ const LaneClips = memo(function LaneClips({ host, track, layout, clipLaneHeight,
               isActive={isActive}
               isDragged={isDragged}
               base={host.base}
-              pixelsPerBeat={drawn.has(clip.id) && !isActive && !group.has(clip.id) ? null : pixelsPerBeat}
+              pixelsPerBeat={isDrawnOnly(each) ? null : pixelsPerBeat}
               clipLaneHeight={clipLaneHeight}
               tempoBpm={host.tempo}
               getBeatFromClientX={host.getArrangementBeatFromClientX}

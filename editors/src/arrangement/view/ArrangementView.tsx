@@ -14,6 +14,7 @@ import { ZoomControl } from "../../pianoRoll/view/scroll/ZoomControl.tsx";
 import { readClipFont } from "../clips/ClipsPicture.tsx";
 import { useClipDragState } from "../clips/drag/clipDragState.ts";
 import { useClipDragController } from "../clips/drag/useClipDragController.ts";
+import { useClipsReadAhead } from "../clips/useClipsReadAhead.ts";
 import { arrangementStore } from "../layout/arrangementSlice.ts";
 import type { ScrollValueStore } from "../layout/scrollValueStore.ts";
 import {
@@ -26,6 +27,7 @@ import { createLaneLayers } from "../scroll/laneLayers.ts";
 import { useArrangementScrollX } from "../scroll/useArrangementScrollX.ts";
 import { useArrangementScrollY } from "../scroll/useArrangementScrollY.ts";
 import { useArrangementWheel } from "../scroll/useArrangementWheel.ts";
+import { useEarlyPress } from "../scroll/useEarlyPress.ts";
 import { VirtualRows } from "../scroll/VirtualRows.tsx";
 import { ArrangementLaneRow, type LaneHost } from "./ArrangementLaneRow.tsx";
 import { ArrangementTimeline } from "./ArrangementTimeline.tsx";
@@ -109,6 +111,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
 
   const layers = useMemo(() => createLaneLayers(scrollX, scrollY), [scrollX, scrollY]);
   useEffect(() => layers.connect(), [layers]);
+  useEarlyPress(lanesViewportRef, layers);
 
   const pointer = useArrangementLanePointer({ bodyRef, lanesViewportRef, scrollX, pixelsPerBeat, quantization, rows });
   const { getArrangementBeatFromClientX, handleArrangementLanePointer, handleLaneDoubleClick } = pointer;
@@ -216,6 +219,9 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
     ),
     [parts, rowState, projectId, trackHeaderWidth, openTracksMenu, handleTrackHeightResizeStart],
   );
+  useClipsReadAhead(rows, project);
+  const firstToFill =
+    clips.size === 0 ? rows.find(({ trackId }) => tracks.get(trackId)?.trackKind !== "audio")?.trackId : undefined;
   const renderLane = useCallback(
     (row: TrackRow, index: number) => (
       <ArrangementLaneRow
@@ -225,11 +231,12 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
         row={row}
         index={index}
         isFocused={row.trackId === focusedTrackId}
+        isFirstToFill={row.trackId === firstToFill}
         arrangementCursor={cursor?.trackId === row.trackId ? cursor : null}
         activeClipId={activeClipTrackId === row.trackId ? activeClipId : null}
       />
     ),
-    [rowState, host, focusedTrackId, cursor, activeClipTrackId, activeClipId],
+    [rowState, host, focusedTrackId, firstToFill, cursor, activeClipTrackId, activeClipId],
   );
   const virtual = { source: visibleRows, drag, focusedTrackId: isTracksPanelVisible ? focusedHeader : null };
 

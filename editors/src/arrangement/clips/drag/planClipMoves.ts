@@ -87,7 +87,8 @@ function inOrderOfTravel(moves: readonly ClipMove[], clips: readonly ClipRecord[
   );
 }
 
-function withClipPatch(clips: readonly ClipRecord[], operations: readonly ProjectOperation[]): ClipRecord[] {
+/** The clips as they are after these operations. */
+export function withClipPatch(clips: readonly ClipRecord[], operations: readonly ProjectOperation[]): ClipRecord[] {
   const patch = new Map(Object.entries(previewClipPatchFromOps(operations)));
   const known = clips.flatMap((clip) => {
     const change = patch.get(clip.id);

@@ -6,7 +6,7 @@ import { type ClipRecord, type ProjectTempo, valuesEqual } from "@corvane/projec
 import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useMemo, useRef } from "react";
 import { useWarning } from "../../useWarning.ts";
 import { type AudioClipEdit, AudioClipEditQueue } from "../AudioClipEditQueue.ts";
-import { clipsDraggedWith } from "../clipGroup.ts";
+import { clipsPickedWith } from "../clipGroup.ts";
 import { computeClipDragPreview, laneBeatAtClientX } from "./clipDrag.ts";
 import type { ClipDragMode, ClipDragPreview, ClipDragRecord, ClipDragState, ClipPlacement } from "./clipDragState.ts";
 import { commitClipDrag } from "./commitClipDrag.ts";
@@ -68,7 +68,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
     }
 
     function clipGesture(clip: ClipRecord, mode: ClipDragMode, press: GesturePoint, threshold: number) {
-      const clips = mode === "move" ? clipsDraggedWith(clip) : [clip];
+      const clips = mode === "move" ? clipsPickedWith(clip) : [clip];
       const record: ClipDragRecord = { mode, clips, offsetBeats: beatAt(press) - clip.startBeat };
       let hasBegun = false;
       const start = () => {

@@ -1,0 +1,152 @@
+// What is done to a clip is done to all that are picked with it, as one step to undo.
+
+import { batchAppViewUpdates, type CopiedClip, getAppView, selectionStore } from "@corvane/page/appState";
+import { requireAcceptedChange, submitPlannedProjectMutation } from "@corvane/page/project/core";
+import { deleteClip, duplicateClip, type PastePlace, pasteClip } from "@corvane/page/project/edit";
+import { getActiveTimeSignature, getProjectView, selectTrack } from "@corvane/page/project/read";
+import type { ClipRecord } from "@corvane/project-ops";
+import { clearClipGroup, clipsPickedWith, pickClips } from "./clipGroup.ts";
+import { type ClipCopy, planClipCopies } from "./planClipCopies.ts";
+
+interface CopiedGroup {
+  /** The one that the clipboard shows: as long as it does, the others are copied, too. */
+  readonly held: CopiedClip;
+  readonly clips: readonly { readonly copied: CopiedClip; readonly row: number }[];
+}
+
+let copiedGroup: CopiedGroup | null = null;
+
+export function copyClips(clipId: string): void {
+  const { copyClipToArrangementClipboard } = selectionStore.getState();
+  // The clipboard has room for one. The clip itself comes last and stays there.
+  const clips = pickedWith(clipId)
+    .toReversed()
+    .map(({ id, trackId }) => {
+      copyClipToArrangementClipboard(id);
+      return { copied: selectionStore.getState().arrangementClipboard!, row: rowOf(trackId) };
+    });
+  const held = clips.at(-1)?.copied;
+  copiedGroup = held && clips.length > 1 ? { held, clips: clips.toReversed() } : null;
+}
+
+export async function cutClips(clipId: string): Promise<void> {
+  copyClips(clipId);
+  await deleteClips(clipId);
+}
+
+export async function deleteClips(clipId: string): Promise<void> {
+  const picked = pickedWith(clipId);
+  if (picked.length < 2) return deleteClip(clipId);
+  const ids = new Set(picked.map(({ id }) => id));
+  const { projectId, activeClipId } = getAppView();
+  const submission = submitPlannedProjectMutation(
+    projectId,
+    (_session, { clips }) => {
+      const there = [...clips.values()].filter(({ id }) => ids.has(id));
+      return {
+        ops: there.map(({ id, version }) => ({ type: "clip.delete", clipId: id, expectedVersion: version }) as const),
+        intent: { clips: Object.fromEntries(there.map(({ id }) => [id, null])) },
+      };
+    },
+    { label: "arrangement" },
+  );
+  const wasOpen = activeClipId !== null && ids.has(activeClipId);
+  if (wasOpen) selectionStore.getState().switchClip(null);
+  const { outcome } = await submission;
+  if (outcome.status !== "accepted" && wasOpen) selectionStore.getState().switchClip(activeClipId);
+  requireAcceptedChange(outcome);
+  clearClipGroup();
+}
+
+/** Right behind the last of them, whatever lies there. */
+export async function duplicateClips(clipId: string): Promise<void> {
+  const picked = pickedWith(clipId);
+  if (picked.length < 2) return void (await duplicateClip(clipId));
+  const way = endOf(picked) - startOf(picked);
+  const timeSignature = getActiveTimeSignature(getAppView());
+  await placeCopies(
+    picked.map((source) => ({
+      id: crypto.randomUUID(),
+      source,
+      timeSignature,
+      trackId: source.trackId,
+      startBeat: source.startBeat + way,
+    })),
+  );
+}
+
+/** Copies of several clips keep their distance, in time and over the tracks. */
+export async function pasteClips(place: PastePlace = {}): Promise<void> {
+  const view = getAppView();
+  const cursor = view.entities.tracks.has(view.arrangementCursor?.trackId ?? "") ? view.arrangementCursor : null;
+  const trackId = place.trackId || cursor?.trackId || view.trackId;
+  if (!copiedGroup || copiedGroup.held !== view.arrangementClipboard || !trackId) return void (await pasteClip(place));
+
+  const { clips, held } = copiedGroup;
+  if (held.projectId !== view.projectId && clips.some(({ copied }) => copied.clip.asset)) {
+    throw new Error(
+      "Recordings can't be pasted into another project. Export their tracks there, and import the audio files here.",
+    );
+  }
+  const { trackOrder } = getProjectView();
+  const rows = clips.map(({ row }) => row);
+  const [top, bottom] = [Math.min(...rows), Math.max(...rows)];
+  if (bottom - top >= trackOrder.length) {
+    throw new Error(`These clips lie on ${bottom - top + 1} tracks. Add tracks before you paste them.`);
+  }
+  const down = Math.min(trackOrder.length - 1 - bottom, Math.max(-top, rowOf(trackId) - clips[0]!.row));
+  const first = startOf(clips.map(({ copied }) => copied.clip));
+  const way = Math.max(0, place.beat ?? (cursor ? behindPickedClips(cursor) : first)) - first;
+  await placeCopies(
+    clips.map(({ copied, row }) => ({
+      id: crypto.randomUUID(),
+      source: copied.clip,
+      timeSignature: copied.timeSignature,
+      trackId: trackOrder[row + down]!,
+      startBeat: copied.clip.startBeat + way,
+    })),
+  );
+}
+
+/** Opens the first copy and picks all. */
+async function placeCopies(copies: readonly ClipCopy[]): Promise<void> {
+  const { projectId, activeCompositionSettings } = getAppView();
+  const { outcome } = await submitPlannedProjectMutation(
+    projectId,
+    (_session, { clips }) =>
+      planClipCopies(clips.values(), copies, {
+        tempo: activeCompositionSettings.tempo,
+        timeSignature: getActiveTimeSignature(getAppView()),
+      }),
+    { label: "arrangement" },
+  );
+  requireAcceptedChange(outcome);
+  const [{ id, trackId, startBeat: beat }] = copies as [ClipCopy];
+  if (getAppView().projectId !== projectId) return;
+  batchAppViewUpdates(() => {
+    selectTrack(trackId);
+    selectionStore.getState().switchClip(id);
+    selectionStore.getState().setArrangementCursor({ trackId, beat });
+  });
+  pickClips(copies.map((copy) => copy.id));
+}
+
+/** A click on a clip puts the cursor into it: copies that began there would take the place of what was copied. */
+function behindPickedClips({ trackId, beat }: { readonly trackId: string; readonly beat: number }): number {
+  const { activeClipId } = getAppView();
+  const picked = activeClipId ? pickedWith(activeClipId) : [];
+  const isInside = picked.some((clip) => clip.trackId === trackId && clip.startBeat <= beat && beat < endOf([clip]));
+  return isInside ? endOf(picked) : beat;
+}
+
+function pickedWith(clipId: string): readonly ClipRecord[] {
+  const clip = getAppView().entities.clips.get(clipId);
+  return clip ? clipsPickedWith(clip) : [];
+}
+
+type Span = Pick<ClipRecord, "startBeat" | "lengthBeats">;
+
+const startOf = (clips: readonly Span[]): number => Math.min(...clips.map(({ startBeat }) => startBeat));
+const endOf = (clips: readonly Span[]): number =>
+  Math.max(...clips.map(({ startBeat, lengthBeats }) => startBeat + lengthBeats));
+const rowOf = (trackId: string): number => getProjectView().trackOrder.indexOf(trackId);
