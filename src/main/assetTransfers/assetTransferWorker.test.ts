@@ -25,7 +25,6 @@ import { isConnectionFailure } from "./transferErrors.ts";
 import { defaultTusUploadRunner } from "./tusUpload.ts";
 
 const HOUR = 60 * 60_000;
-const PATIENCE = { timeout: 15_000 };
 
 let service: HostedService;
 beforeAll(async () => {
@@ -96,10 +95,10 @@ it("takes up an upload where the line broke or the studio ended, and another dev
 
   line.mend();
   const uploading = desk.worker.tick(Date.now() + HOUR);
-  await vi.waitFor(() => expect(line.sentBytes).toBeGreaterThan(2 * 1024 * 1024), { ...PATIENCE, interval: 1 });
-  const stopped = performance.now();
+  await vi.waitFor(() => expect(line.sentBytes).toBeGreaterThan(2 * 1024 * 1024), { interval: 1 });
   await desk.worker.stop();
-  expect(performance.now() - stopped).toBeLessThan(1000);
+  // The rest isn't waited for.
+  expect(line.sentBytes).toBeLessThan(10 * 1024 * 1024);
   await uploading;
   expect(desk.transferOf(sound.assetId)).toMatchObject({ state: "active", attempt_count: 0 });
 
@@ -146,9 +145,9 @@ it("lets a project that is refused hold up nobody, and tries it again for anothe
   expect(statesOf()).toEqual(["active", "pending", "completed"]);
   worker.start();
   apiClient.setAuthToken(null);
-  await vi.waitFor(() => expect(statesOf()).toEqual(["pending", "pending", "completed"]), PATIENCE);
+  await vi.waitFor(() => expect(statesOf()).toEqual(["pending", "pending", "completed"]));
   apiClient.setAuthToken(service.token);
-  await vi.waitFor(() => expect(statesOf()).toEqual(["completed", "completed", "completed"]), PATIENCE);
+  await vi.waitFor(() => expect(statesOf()).toEqual(["completed", "completed", "completed"]));
   expect(transferOf(sounds[0]!.assetId).attempt_count).toBe(0);
 });
 
@@ -248,7 +247,7 @@ it("gives up a file that has changed after eight tries, says so, and tries again
   truncateSync(pathOf(sound), 1000);
   worker.start();
   apiClient.setAuthToken(service.token);
-  await vi.waitFor(() => expect(transferOf(sound.assetId).state).toBe("completed"), PATIENCE);
+  await vi.waitFor(() => expect(transferOf(sound.assetId).state).toBe("completed"));
 });
 
 it("survives that a file is deleted while it is uploaded", async () => {

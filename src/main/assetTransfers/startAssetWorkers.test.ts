@@ -24,7 +24,7 @@ it("brings sounds to the service while the studio runs, and tells every window",
   writeFileSync(sourcePath, randomBytes(1000));
   await repo.importCollectedAsset({ projectId, assetId: randomUUID(), sourcePath });
   const completion = ["localproject/asset-transfer-complete", { projectId }];
-  await vi.waitFor(() => expect(send.mock.calls.slice(-2)).toEqual([completion, completion]), { timeout: 10_000 });
+  await vi.waitFor(() => expect(send.mock.calls.slice(-2)).toEqual([completion, completion]));
   await Promise.all([stopAssetTransfers(), stopAssetGc()]);
   expect(getAssetTransferWorker()).toBeNull();
 });

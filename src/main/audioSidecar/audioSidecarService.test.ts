@@ -60,7 +60,7 @@ it("gives a new host what the one that was killed had", async () => {
   process.kill(service.host.processId!, "SIGKILL");
   await expect(unanswered).rejects.toThrow("ravo-audio-host exited unexpectedly (signal SIGKILL)");
   const own = () => events.filter(({ event }) => event.startsWith("sidecar_"));
-  await vi.waitFor(() => expect(own()).toHaveLength(2), 20_000);
+  await vi.waitFor(() => expect(own()).toHaveLength(2));
 
   const replayed: SidecarRestartedPayload["replayed"] = { device: true, configure: true, playbackPlan: true };
   expect(own().map(({ payload }) => payload)).toEqual([
@@ -172,7 +172,7 @@ it("gives up on a host that always dies, until somebody asks for it again", asyn
     restartPolicy: { baseDelayMs: 1, maxAttempts: 2 },
   });
   await expect(service.getVersion()).rejects.toThrow("ravo-audio-host exited unexpectedly (code 3)");
-  await vi.waitFor(() => expect(records.at(-1)?.event).toBe("audio.host.restart_failed"), 10_000);
+  await vi.waitFor(() => expect(records.at(-1)?.event).toBe("audio.host.restart_failed"));
   const told = { generation: 0, maxAttempts: 2 };
   expect(events.map(({ payload }) => payload)).toEqual([
     { ...told, recoverable: true, attempt: 1, retryInMs: 1 },

@@ -3,11 +3,12 @@ import { connect, type Socket } from "node:net";
 import { setTimeout as wait } from "node:timers/promises";
 import { buildAuthHandshakeLine } from "@corvane/agent";
 import { isRecord } from "@corvane/sound-catalog";
+import { withDeadline } from "../withDeadline.ts";
 import type { SocketEndpoint } from "./launchEndpoint.ts";
 
-const CONNECT_TIMEOUT_MS = 10_000;
-/** How long a host may take until it listens. */
-const READY_TIMEOUT_MS = 10_000;
+const CONNECT_TIMEOUT_MS = 30_000;
+/** How long a host may take until it listens, on a busy machine too. One that has ended isn't waited for. */
+const READY_TIMEOUT_MS = 60_000;
 const NOT_READY_RETRY_INTERVAL_MS = 50;
 const NOT_READY_CONNECT_ERROR_CODES = ["ENOENT", "ECONNREFUSED"];
 const MAX_ATTEMPTS = 3;
@@ -55,9 +56,9 @@ export async function connectAuthenticatedSidecarSocketOnce(
   const giveUp = () => socket.destroy(new Error("ravo-audio-host has gone"));
   signal?.addEventListener("abort", giveUp);
   try {
-    await within(
-      timeoutMs,
+    await withDeadline(
       once(socket, "connect"),
+      timeoutMs,
       `Timed out connecting to ravo-audio-host socket after ${timeoutMs}ms`,
     );
     socket.write(buildAuthHandshakeLine(authToken));
@@ -83,7 +84,7 @@ export async function readLineFromSocket(socket: Socket, timeoutMs: number): Pro
   const close = () => reject(new Error("Sidecar auth handshake failed"));
   socket.on("data", read).on("error", reject).on("close", close);
   try {
-    return await within(timeoutMs, promise, "Timed out waiting for sidecar auth response");
+    return await withDeadline(promise, timeoutMs, "Timed out waiting for sidecar auth response");
   } finally {
     socket.off("data", read).off("error", reject).off("close", close);
   }
@@ -97,14 +98,4 @@ function assertAuthenticated(line: string): void {
     throw new Error("Sidecar auth response was not valid JSON", { cause });
   }
   if (!isRecord(reply) || reply.type !== "auth" || reply.ok !== true) throw new Error("Sidecar auth handshake failed");
-}
-
-async function within<Value>(timeoutMs: number, work: Promise<Value>, message: string): Promise<Value> {
-  const { promise: timeout, reject } = Promise.withResolvers<never>();
-  const timer = setTimeout(() => reject(new Error(message)), timeoutMs);
-  try {
-    return await Promise.race([work, timeout]);
-  } finally {
-    clearTimeout(timer);
-  }
 }

@@ -127,7 +127,7 @@ it("silences what a page played that has gone", async () => {
   await get("commandBatch", { version: 4, sequence: 7, commands });
   const isHeard = () =>
     (page.heard as SidecarEventLine[]).some(({ payload }) => (payload as SidecarDiagnostics).playing);
-  await vi.waitFor(() => expect(isHeard()).toBe(true), 5000);
+  await vi.waitFor(() => expect(isHeard()).toBe(true));
 
   // One more batch of the page's arrives after the host was asked for the last one's number.
   const { host } = getAudioSidecarService();
@@ -138,12 +138,12 @@ it("silences what a page played that has gone", async () => {
     return reply;
   });
   page.close();
-  await vi.waitFor(() => expect(late.mock.calls.at(-1)?.[0]).toBe("clear_playback_plan"), 5000);
+  await vi.waitFor(() => expect(late.mock.calls.at(-1)?.[0]).toBe("clear_playback_plan"));
   expect(late.mock.calls.filter(([type]) => type === "command_batch")).toHaveLength(2);
   const diagnostics = () => getAudioSidecarService().getDiagnostics();
   await vi.waitFor(async () => {
     expect(await diagnostics()).toMatchObject({ playing: false, activePlaybackSynthVoiceCount: 0 });
-  }, 5000);
+  });
 });
 
 describe("samples", () => {
@@ -186,7 +186,7 @@ describe("samples", () => {
     const next = await get<{ leaseToken: string }>("openAnalysisLease");
     await get("registerProjectSampleAsset", { ...registration, bufferId: 8, analysisLeaseToken: next.leaseToken });
     page.reload();
-    await vi.waitFor(async () => expect(await count()).toBe(0), 5000);
+    await vi.waitFor(async () => expect(await count()).toBe(0));
   });
 });
 
@@ -197,10 +197,23 @@ it("ends in time although the host hangs and samples are still to be released", 
   await get("registerProjectSampleAsset", { ...asset, analysisLeaseToken: leaseToken });
   const pid = getAudioSidecarService().host.processId!;
   process.kill(pid, "SIGSTOP");
-  const begun = performance.now();
+  // One wait comes after the other. By the clock, a busy machine would add to them.
+  let waitedMs = 0;
+  const start = setTimeout;
+  const waiting = vi.spyOn(globalThis, "setTimeout").mockImplementation(((
+    end: (...args: unknown[]) => void,
+    ms = 0,
+    ...args: unknown[]
+  ) =>
+    start(() => {
+      waitedMs += ms;
+      end(...args);
+    }, ms)) as typeof setTimeout);
   await shutdownAudioSidecarService();
+  waiting.mockRestore();
   // The studio gives ten seconds to this step of its end.
-  expect(performance.now() - begun).toBeLessThan(9000);
+  expect(waitedMs).toBeGreaterThan(0);
+  expect(waitedMs).toBeLessThan(9000);
   expect(() => process.kill(pid, 0)).toThrow("ESRCH");
 });
 

@@ -8,11 +8,13 @@ export function createBlockWriter(file: FileHandle) {
   let filling = Buffer.allocUnsafe(BLOCK_BYTES);
   let spare = Buffer.allocUnsafe(BLOCK_BYTES);
   let filled = 0;
+  let position = 0;
   let writing = Promise.resolve();
 
   async function flush(): Promise<void> {
     await writing;
-    writing = writeFully(file, filling.subarray(0, filled));
+    writing = writeFully(file, filling.subarray(0, filled), position);
+    position += filled;
     // Whoever waits for it next hears of a failure.
     writing.catch(() => {});
     [filling, spare, filled] = [spare, filling, 0];
@@ -28,6 +30,11 @@ export function createBlockWriter(file: FileHandle) {
         done += part.length;
         if (filled === BLOCK_BYTES) await flush();
       }
+    },
+    /** What comes next stands so many bytes further. */
+    async leaveRoom(byteLength: number): Promise<void> {
+      await flush();
+      position += byteLength;
     },
     /** Ends when all is in the file. */
     async end(): Promise<void> {

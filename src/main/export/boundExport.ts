@@ -73,7 +73,7 @@ export async function chooseDestination(
   try {
     return (await choose()) ?? { status: "cancelled", kind };
   } catch (error) {
-    reportTrustedExportError(`${kind}-chooser`, error);
+    reportTrustedExportError(`${kind.replace("_", "-")}-chooser`, error);
     return exportFailure(kind, "destination_invalid");
   }
 }

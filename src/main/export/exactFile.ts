@@ -105,9 +105,11 @@ export async function fileMatches(path: string, match: ExportFileIdentity): Prom
   );
 }
 
-export async function writeFully(file: FileHandle, bytes: Uint8Array): Promise<void> {
+/** Without a position it goes on where the last one ended. */
+export async function writeFully(file: FileHandle, bytes: Uint8Array, position?: number): Promise<void> {
   for (let done = 0; done < bytes.length; ) {
-    const { bytesWritten } = await file.write(bytes, done, bytes.length - done);
+    const at = position === undefined ? null : position + done;
+    const { bytesWritten } = await file.write(bytes, done, bytes.length - done, at);
     if (bytesWritten <= 0) throw new Error("Short export write");
     done += bytesWritten;
   }

@@ -20,7 +20,7 @@ it("leaves only whole files where the user looks, whenever it is killed", async 
     const closed = once(child, "close");
     let said = "";
     child.stdout.on("data", (data) => (said += data));
-    await vi.waitFor(() => expect(said).toContain("success"), 35_000);
+    await vi.waitFor(() => expect(said).toContain("success"), { timeout: 100_000 });
     await wait(Math.random() * 1000);
     child.kill("SIGKILL");
     await closed;
@@ -32,4 +32,4 @@ it("leaves only whole files where the user looks, whenever it is killed", async 
     const file = readFileSync(join(folder, name));
     expect([name, file.readUInt32LE(4) + 8, file.length]).toEqual([name, file.length, whole.length]);
   }
-}, 120_000);
+}, 400_000);

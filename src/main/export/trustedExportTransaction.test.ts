@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import {
   existsSync,
   mkdirSync,
@@ -203,4 +204,22 @@ it("ends once", async () => {
   await transaction.rollback();
   await expect(transaction.commit()).rejects.toThrow("The export transaction is no longer writable.");
   expect(readdirSync(folder)).toEqual([]);
+});
+
+it("is undone when the studio ends before it", () => {
+  const path = join(folder, "Song.wav");
+  writeFileSync(path, "the old one");
+  const module = new URL("trustedExportDestination.ts", import.meta.url);
+  const program = `
+    import files from "node:fs/promises";
+    import { syncBuiltinESMExports } from "node:module";
+    const { TrustedExportDestination } = await import(${JSON.stringify(module)});
+    // By now the old file has been put aside.
+    files.link = () => process.exit();
+    syncBuiltinESMExports();
+    await TrustedExportDestination.adoptUserSelectedPath(process.argv[1], "file").runTransaction((transaction) =>
+      transaction.stageBytes("", new Uint8Array(1000)),
+    );`;
+  execFileSync(process.execPath, ["--input-type=module", "--eval", program, path]);
+  expect(contents()).toEqual({ "Song.wav": "the old one" });
 });

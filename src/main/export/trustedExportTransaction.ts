@@ -25,6 +25,7 @@ import {
   unlinkOwnedStagingPath,
 } from "./stagingFolder.ts";
 import type { TrustedExportDestination } from "./trustedExportDestination.ts";
+import { unfinishedExports } from "./unfinishedExports.ts";
 
 const FIRST_COUNTER = 2;
 const COUNTER_LIMIT = 9999;
@@ -34,6 +35,11 @@ export interface ExportByteWriter {
   readonly byteLength: number;
   /** Has taken every byte when it ends. */
   write(chunk: Uint8Array): Promise<void>;
+  /**
+   * Goes on so many bytes further, and answers the file's descriptor: the producer writes them itself, in any order,
+   * before it ends. Missing where the file is known by its content, which has to come from front to back.
+   */
+  leaveRoom?(byteLength: number): Promise<number>;
 }
 
 export type ExportProducer = (writer: ExportByteWriter) => Promise<unknown>;
@@ -54,6 +60,7 @@ export class TrustedExportTransaction {
   private constructor(destination: TrustedExportDestination, work: StagedExport) {
     this.#destination = destination;
     this.#work = work;
+    unfinishedExports.add(work);
   }
 
   static async create(destination: TrustedExportDestination): Promise<TrustedExportTransaction> {
@@ -125,6 +132,8 @@ export class TrustedExportTransaction {
     try {
       await this.#assertBoundaryIdentity();
       for (const [index, file] of files.entries()) await this.#promote(file, index);
+      // Without its original a file can't be taken back.
+      unfinishedExports.delete(this.#work);
       for (const file of files) {
         if (file.backup.status === "moved") await unlink(file.backup.path);
         file.backup = { status: "none" };
@@ -146,6 +155,7 @@ export class TrustedExportTransaction {
 
   async #rollBack(cause?: unknown) {
     const { complete, remainingFiles, ...recovery } = await rollBackExport(this.#work);
+    unfinishedExports.delete(this.#work);
     this.#state = complete ? "rolled_back" : "recovery_required";
     if (!complete) throw new ExportTransactionRecoveryError(remainingFiles, { ...recovery, cause });
   }
@@ -275,9 +285,19 @@ async function writeStagedFile(
         byteLength += chunk.length;
         await writer.write(chunk);
       },
+      leaveRoom: isKnownByNumber
+        ? async (room) => {
+            await writer.leaveRoom(room);
+            byteLength += room;
+            return file.fd;
+          }
+        : undefined,
     });
     await writer.end();
     await file.sync();
+    // A network drive may give the file another time a second after it was closed, but leaves one that it was told.
+    const seconds = Math.floor(Date.now() / 1000);
+    await file.utimes(seconds, seconds).catch(() => {});
     written = await file.stat({ bigint: true });
   } finally {
     await file.close().catch(() => {});

@@ -35,8 +35,7 @@ export function fileBrowserSuggestionLocations(
 /** None where the system can't say which folders the user has. */
 export function suggestionLocationsOf(app: Pick<DesktopApp, "path">): FileBrowserSuggestionLocation[] {
   try {
-    const home = app.path("home");
-    const folders = { home, music: join(home, "Music"), documents: app.path("documents") };
+    const folders = { home: app.path("home"), music: app.path("music"), documents: app.path("documents") };
     return fileBrowserSuggestionLocations(process.platform, folders);
   } catch {
     return [];

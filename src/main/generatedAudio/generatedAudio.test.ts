@@ -116,7 +116,7 @@ it("puts what the hosted service generates on an oscillator and on an audio trac
   const peaks = readPeakCacheEntry(userData, loopAsset!.contentHash!);
   expect(peaks).toMatchObject({ frameCount: Math.round(seconds * 48_000), channels: 2 });
   expect(Math.max(...peaks!.max)).toBeGreaterThan(0.1);
-}, 60_000);
+});
 
 it("gives up what is replaced, cancelled or left behind, and keeps it from other pages", async () => {
   const { projectId, page, generate, promote, cancel, staged } = await openGenerator(await openToneService());

@@ -71,4 +71,4 @@ it("settles every sound at the next start, wherever the last process ended", asy
   }
   expect(soundsInProject).toEqual(soundsInProject.toSorted());
   expect(new Set(soundsInProject)).toEqual(new Set([0, 1, 2]));
-}, 20_000);
+});

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { workingGeneration } from "@corvane/project-ops";
 import { beforeEach, describe, expect, it, vi } from "vitest";
@@ -15,7 +15,8 @@ beforeEach(() => {
   vi.spyOn(console, "error").mockReturnValue();
   folder = temporaryDirectory();
   sounds = writeSounds(temporaryDirectory(), {
-    a: randomBytes(2_500_000),
+    // Large enough to be copied by threads of their own.
+    a: randomBytes(20_000_000),
     B: Buffer.from("B"),
     c: Buffer.alloc(0),
   });
@@ -58,9 +59,18 @@ describe("an export", () => {
       code: "asset_failed",
       missingAssetIds: ["a"],
     });
-    writeFileSync(sounds[0].absolutePath, randomBytes(2_500_000));
+    for (const byteLength of [20_000_000, 20_000_001, 19_999_999]) {
+      writeFileSync(sounds[0].absolutePath, randomBytes(byteLength));
+      expect(await run()).toMatchObject({ code: "asset_failed", missingAssetIds: ["a"] });
+    }
+    rmSync(sounds[0].absolutePath);
     expect(await run()).toMatchObject({ code: "asset_failed", missingAssetIds: ["a"] });
     expect(await run(unchanging, sounds, async () => null)).toEqual({ status: "cancelled", kind: "project_bundle" });
+    const noDialog = new Error("There is no dialog");
+    expect(await run(unchanging, sounds, () => Promise.reject(noDialog))).toMatchObject({
+      code: "destination_invalid",
+    });
+    expect(console.error).toHaveBeenLastCalledWith("[trusted-export:project-bundle-chooser]", noDialog);
     expect(readdirSync(folder)).toEqual([]);
   });
 });

@@ -113,4 +113,4 @@ it("has a clear answer to a bundle that is damaged anywhere", async () => {
     }),
     { numRuns: 100 },
   );
-}, 60_000);
+});

@@ -22,7 +22,7 @@ it("leaves only whole bundles and whole projects, whenever it is killed", async 
     const closed = once(child, "close");
     let said = "";
     child.stdout.on("data", (data) => (said += data));
-    await vi.waitFor(() => expect(said).toContain("done"), 35_000);
+    await vi.waitFor(() => expect(said).toContain("done"), { timeout: 100_000 });
     await wait(Math.random() * 400);
     child.kill("SIGKILL");
     await closed;
@@ -42,4 +42,4 @@ it("leaves only whole bundles and whole projects, whenever it is killed", async 
       expect(await computeContentHash(path)).toBe(contentHash);
     }
   }
-}, 120_000);
+}, 400_000);

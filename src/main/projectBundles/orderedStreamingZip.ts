@@ -1,9 +1,9 @@
 import { createHash } from "node:crypto";
 import { setImmediate } from "node:timers/promises";
 import { crc32 } from "node:zlib";
-import type { MediaExportFailureCode } from "@corvane/agent";
 import { ExportServiceError, type ProjectBundleAsset } from "../export/index.ts";
 import { PROJECT_BUNDLE_READ_BUFFER_BYTES } from "./bundleFormat.ts";
+import { ASSET_NOT_OPENED, ASSET_NOT_READ, WRONG_ASSET_CONTENT } from "./copyEntry.ts";
 import {
   centralHeader,
   dataDescriptor,
@@ -13,6 +13,7 @@ import {
   ZIP_UINT16_MAX,
   ZIP_UINT32_MAX,
   type ZipEntryRecord,
+  zipEntryByteLength,
 } from "./zipFormat.ts";
 
 /** After so many bytes others get their turn. */
@@ -20,6 +21,8 @@ const EVENT_LOOP_YIELD_BYTES = 1024 * 1024;
 
 export interface ByteSink {
   write(bytes: Uint8Array): Promise<void> | void;
+  /** Goes on so many bytes further, and answers the file to write them into. Not every sink is a file. */
+  leaveRoom?(byteLength: number): Promise<number>;
 }
 
 export type ChunkSource = Iterable<Uint8Array> | AsyncIterable<Uint8Array>;
@@ -48,6 +51,20 @@ export class OrderedStreamingZip {
     this.#entries.push({ name, offset, ...content });
   }
 
+  /** Leaves the entries of whole files to others, who set their checksums before the end. Null if the sink can't. */
+  async leaveRoomFor(files: readonly { archivePath: string; byteLength: number }[]) {
+    if (!this.#sink.leaveRoom) return null;
+    const start = this.#offset;
+    const records = files.map(({ archivePath, byteLength }) => {
+      const record: ZipEntryRecord = { name: entryName(archivePath), offset: this.#offset, byteLength, crc32: 0 };
+      this.#offset += zipEntryByteLength(record);
+      this.#entries.push(record);
+      return record;
+    });
+    if (this.#offset > ZIP_UINT32_MAX) throw archiveTooLarge();
+    return { archive: await this.#sink.leaveRoom(this.#offset - start), records };
+  }
+
   async finish(): Promise<void> {
     const offset = this.#offset;
     for (const entry of this.#entries) await this.write(centralHeader(entry));
@@ -62,14 +79,14 @@ export class OrderedStreamingZip {
 
   async #copy(openChunks: () => ChunkSource, asset: ProjectBundleAsset | undefined) {
     const { fail, attempt } = failuresOf(asset);
-    const source = await attempt("Bundle asset stream could not be opened.", () => iteratorOf(openChunks()));
+    const source = await attempt(ASSET_NOT_OPENED, () => iteratorOf(openChunks()));
     const hash = asset && createHash("sha256");
     const content = { crc32: 0, byteLength: 0 };
     let sinceYield = 0;
     let isWhole = false;
     try {
       for (;;) {
-        const next = await attempt("Bundle asset stream failed.", () => source.next());
+        const next = await attempt(ASSET_NOT_READ, () => source.next());
         if (next.done) break;
         const chunk: unknown = next.value;
         if (!(chunk instanceof Uint8Array) || chunk.length > PROJECT_BUNDLE_READ_BUFFER_BYTES) {
@@ -77,7 +94,7 @@ export class OrderedStreamingZip {
         }
         if (chunk.length === 0) continue;
         content.byteLength += chunk.length;
-        if (asset && content.byteLength > asset.byteLength) throw fail(WRONG_CONTENT);
+        if (asset && content.byteLength > asset.byteLength) throw fail(WRONG_ASSET_CONTENT);
         if (content.byteLength > ZIP_UINT32_MAX) throw fail("Project bundle asset exceeds the ZIP32 format limit.");
         // The disk is at work while we count.
         const written = this.write(chunk);
@@ -91,7 +108,7 @@ export class OrderedStreamingZip {
         }
       }
       const isExpected = content.byteLength === asset?.byteLength && hash?.digest("hex") === lowerHash(asset);
-      if (asset && !isExpected) throw fail(WRONG_CONTENT);
+      if (asset && !isExpected) throw fail(WRONG_ASSET_CONTENT);
       isWhole = true;
     } finally {
       const release = () => source.return?.();
@@ -101,8 +118,6 @@ export class OrderedStreamingZip {
     return content;
   }
 }
-
-const WRONG_CONTENT = "Bundle asset integrity validation failed.";
 
 export const tooManyEntries = () => new ExportServiceError("Project bundle has too many archive entries.");
 export const archiveTooLarge = () => new ExportServiceError("Project bundle exceeds the ZIP32 format limit.");
@@ -120,11 +135,12 @@ function iteratorOf(chunks: ChunkSource): Iterator<Uint8Array> | AsyncIterator<U
   return Symbol.asyncIterator in chunks ? chunks[Symbol.asyncIterator]() : chunks[Symbol.iterator]();
 }
 
-/** What fails with an asset names it. */
+export const assetFailure = ({ assetId }: ProjectBundleAsset, message: string, cause?: unknown): ExportServiceError =>
+  new ExportServiceError(message, "asset_failed", { missingAssetIds: [assetId] }, cause);
+
 function failuresOf(asset: ProjectBundleAsset | undefined) {
-  const code: MediaExportFailureCode = asset ? "asset_failed" : "write_failed";
-  const details = asset && { missingAssetIds: [asset.assetId] };
-  const fail = (message: string, cause?: unknown) => new ExportServiceError(message, code, details, cause);
+  const fail = (message: string, cause?: unknown) =>
+    asset ? assetFailure(asset, message, cause) : new ExportServiceError(message, "write_failed", undefined, cause);
   const attempt = async <Result>(message: string, step: () => Result): Promise<Awaited<Result>> => {
     try {
       return await step();

@@ -39,7 +39,7 @@ it("gives the same project and the same sounds on another device", async () => {
     }),
     { numRuns: 60 },
   );
-}, 60_000);
+});
 
 it("makes a project of its own of each import", async () => {
   const { userDataPath, importBytes } = openDevice();

@@ -27,10 +27,13 @@ export const PROJECT_BUNDLE_ZIP_MAX_ENTRIES = 65_535;
 /** The archive's size, known before anything is written. */
 export function zipByteLength(entries: Iterable<{ name: Uint8Array; byteLength: number }>): number {
   let total = ZIP_EOCD_MIN_BYTES;
-  for (const { name, byteLength } of entries) {
-    total += ZIP_LOCAL_BYTES + name.length + byteLength + ZIP_DESCRIPTOR_BYTES + ZIP_CENTRAL_BYTES + name.length;
-  }
+  for (const entry of entries) total += zipEntryByteLength(entry) + ZIP_CENTRAL_BYTES + entry.name.length;
   return total;
+}
+
+/** Without its line in the directory. */
+export function zipEntryByteLength({ name, byteLength }: { name: Uint8Array; byteLength: number }): number {
+  return ZIP_LOCAL_BYTES + name.length + byteLength + ZIP_DESCRIPTOR_BYTES;
 }
 
 export interface ZipEntryRecord {

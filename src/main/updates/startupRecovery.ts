@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { UpdateChannel } from "@corvane/agent";
 import type { DesktopApp, Preventable } from "@corvane/desktop";
 import { getProfileStatus } from "../localProject/profileGuard.ts";
+import { withDeadline } from "../withDeadline.ts";
 import { resolvePackagedUpdateChannel, resolveUpdateUrl } from "./feedAddress.ts";
 import { createFeedUpdater } from "./feedUpdater.ts";
 import { installUpdateSupportCheck, updateSupportDbVersion } from "./releaseSupport.ts";
@@ -106,14 +107,4 @@ export async function handOffToInstaller(
     if (isHeld) app.off("before-quit", hold);
   }
   if (isHeld) app.quit();
-}
-
-async function withDeadline<Result>(work: Promise<Result>, milliseconds: number, message: string): Promise<Result> {
-  const { promise: deadline, reject } = Promise.withResolvers<never>();
-  const timer = setTimeout(() => reject(new Error(message)), milliseconds);
-  try {
-    return await Promise.race([work, deadline]);
-  } finally {
-    clearTimeout(timer);
-  }
 }
