@@ -27,7 +27,7 @@ beforeAll(async () => {
   const snapshot: EngineProjectSnapshot = { projectId, revision: 1, project, tracks: [], clips: [] };
   await openProject(snapshot);
   await requireLocalProjectBridge().mergeCloudBackedDiscovery({ projectId, name: "Song" });
-}, 60_000);
+});
 afterAll(async () => {
   await page.close();
   unbindState();

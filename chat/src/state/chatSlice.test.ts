@@ -29,7 +29,7 @@ beforeAll(async () => {
   page = await openStudioPage();
   unbind = composeStoreSlices(chatSlice, chatActivitySlice, composerAttachmentsSlice).bind();
   setAuthenticatedUserId(account.user.id);
-}, 60_000);
+});
 afterAll(async () => {
   setAuthenticatedUserId(null);
   unbind();

@@ -52,7 +52,7 @@ beforeAll(async () => {
   service = await startServiceProgram({ environment: { RAVO_MODEL_BASE_URL: model.url } });
   studio = await signInStudio(service);
   page = await openStudioPage();
-}, 60_000);
+});
 afterAll(async () => {
   await page.close();
   unbindTransport();

@@ -36,6 +36,9 @@ it("answers each call in its tool's own way, whatever goes wrong", async () => {
     error: "Chat task-list persistence is unavailable. Please retry.",
   });
   expect((await run("edit_device", { workflow: 1 })).output).toMatchObject({ error: { code: "INVALID_INPUT" } });
+  expect((await run("inspect_tracks", { trackIds: "Bass" })).output).toMatchObject({
+    error: { code: "INVALID_INPUT" },
+  });
 
   state.isCurrent = false;
   expect(await run("read_minds")).toEqual({ toolResultSent: false });

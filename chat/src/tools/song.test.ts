@@ -200,4 +200,4 @@ it("lets a model write, mix and export a song of 16 bars without a failed call",
     await stopServiceProgram(service);
     model.stop();
   }
-}, 120_000);
+});

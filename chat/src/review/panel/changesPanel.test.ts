@@ -10,7 +10,7 @@ beforeAll(async () => {
   page = opened.page;
   await page.setViewportSize({ width: 1440, height: 900 });
   await page.getByText("Latest turn", { exact: true }).waitFor();
-}, 120_000);
+});
 afterAll(() => opened?.close());
 
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
@@ -23,11 +23,17 @@ it("plays one side of a change alone, and not into a recording", async () => {
   await button("Play after").click();
   await button("Stop after").waitFor();
   await button("Play before").waitFor();
-  const calls = await heard();
-  expect(calls.map(([name]) => name)).toEqual([
-    ...["instrument", "prepare", "instrument", "prepare", "play"],
-    ...["stop", "instrument", "prepare", "instrument", "prepare", "play"],
-  ]);
+  const calls: [string, ...unknown[]][] = [];
+  const namesOfCalls = async () => {
+    calls.push(...(await heard()));
+    return calls.map(([name]) => name);
+  };
+  await expect
+    .poll(namesOfCalls)
+    .toEqual([
+      ...["instrument", "prepare", "instrument", "prepare", "play"],
+      ...["stop", "instrument", "prepare", "instrument", "prepare", "play"],
+    ]);
   const [, notesByTrack, length, options] = calls.at(-1)!;
   expect(Object.values(notesByTrack as Record<string, unknown[]>).map((notes) => notes.length)).toEqual([20, 12]);
   expect([length, options]).toEqual([
@@ -49,9 +55,9 @@ it("takes back one change alone, also after a later edit, and the rest of the tu
   await button(/^Bass Notes/).click();
   await button("Revert Bass").click();
   await button("Reverted Bass").waitFor();
-  const changed = await scripts();
   const original = await page.evaluate<Record<string, string>>("review.original()");
-  expect(changed["Verse bass"]).toBe(original["Verse bass"]);
+  await expect.poll(async () => (await scripts())["Verse bass"]).toBe(original["Verse bass"]);
+  const changed = await scripts();
   expect(changed["Verse chords 2"]).not.toBe(original["Verse chords 2"]);
 
   await page.evaluate("review.write('00000000-0000-4000-8000-000000000011', 'N: C4 @1:1 → 1')");
@@ -65,12 +71,12 @@ it("takes back one change alone, also after a later edit, and the rest of the tu
   await dialog.getByRole("button", { name: "Force revert" }).click();
   await page.getByText("Reverted and overwrote later edits to affected entities.").waitFor();
   await dialog.waitFor({ state: "detached" });
-  expect(await scripts()).toEqual({ ...original, Beat: changed.Beat });
+  await expect.poll(scripts).toEqual({ ...original, Beat: changed.Beat });
 
   await button(/^Turn 1 /).click();
   const first = page.getByRole("region", { name: "Assistant turn 1" });
   await first.getByRole("button", { name: "Undo turn" }).click();
   await first.getByText("Reverted", { exact: true }).waitFor();
-  expect(await scripts()).toEqual(original);
+  await expect.poll(scripts).toEqual(original);
   expect(opened.errors).toEqual([]);
 });

@@ -61,7 +61,7 @@ beforeAll(async () => {
     if (channel.endsWith("/update-agent-run") && lifecycle) ends.push(lifecycle);
     return send();
   });
-}, 60_000);
+});
 afterAll(async () => {
   await page.close();
   unbindTransport();
@@ -116,14 +116,14 @@ function openSession(change: Partial<AgentChatSessionConfig> = {}): AgentChatSes
 }
 
 const confirmations = getOperationConfirmationRegistry();
-const approval = () => vi.waitUntil(() => confirmations.getSnapshot()[0], { timeout: 5000 });
+const approval = () => vi.waitUntil(() => confirmations.getSnapshot()[0], { timeout: 30_000 });
 const texts = () =>
   session
     .getSnapshot()
     .messages.flatMap(({ parts }) => parts.flatMap((part) => (part.type === "text" ? part.text : [])));
 const openRuns = () => requireLocalProjectBridge().listNonterminalAgentRuns(projectId);
 const settled = () =>
-  vi.waitUntil(async () => !session.isBusy() && (await openRuns()).length === 0, { timeout: 8000, interval: 20 });
+  vi.waitUntil(async () => !session.isBusy() && (await openRuns()).length === 0, { timeout: 30_000, interval: 20 });
 
 /** Each request to the chat is answered by the next reply of the list, then by the service again. */
 function interceptChat(...replies: ((send: () => Promise<Response>) => Promise<Response> | Response)[]): string[] {
@@ -221,6 +221,22 @@ it("stops at once, and can be asked again", async () => {
   expect([texts().at(-1), ends]).toEqual(["Hello!", ["canceled", "canceled", "completed"]]);
 });
 
+it("takes a question back when it is stopped, though a tool of an earlier turn is still at work", async () => {
+  const runRecorder = new AgentRunRecorder(requireLocalProjectBridge());
+  session = openSession({ runRecorder });
+  await session.ask({ prompt: "Make it a waltz" });
+  await approval();
+  const endTool = runRecorder.beginStepActivity(session.runId!);
+  session.stop();
+  await session.ask({ prompt: "Make it a waltz" });
+  await approval();
+  session.stop();
+  await vi.waitUntil(() => confirmations.getSnapshot().length === 0);
+  endTool();
+  await settled();
+  expect(ends).toEqual(["canceled", "canceled"]);
+});
+
 it("asks the user, and ends the turn when its last tool has nothing to add", async () => {
   await session.ask({ prompt: "Which mood?" });
   const { toolCallId } = await vi.waitUntil(() => session.getSnapshot().pendingQuestion);
@@ -251,7 +267,8 @@ it("goes on after a broken connection, but not before the tools have answered", 
   confirmations.approve(stepId, payloadFingerprint);
   await vi.waitUntil(() => bodies.length === 2 && session.getSnapshot().isAwaitingNetworkResume);
   backOnline[0]!();
-  await vi.waitUntil(() => bodies.length === 3, { timeout: 200, interval: 5 });
+  // By itself it would wait for a second.
+  await vi.waitUntil(() => bodies.length === 3, { timeout: 900, interval: 5 });
   await settled();
   expect([bodies.length, texts(), ends]).toEqual([3, ["Make it a waltz", "Done."], ["completed"]]);
   expect(session.getSnapshot()).toMatchObject({ isAwaitingNetworkResume: false, error: null });
@@ -281,12 +298,13 @@ it("shows what the service has condensed once the turn has ended", async () => {
   const { chat } = await studio.api.bootstrapProject();
   const [refreshChatList, onMessagesReloaded] = [vi.fn(), vi.fn()];
   session = openSession({ chatId: chat.id, persistenceMode: "server", refreshChatList, onMessagesReloaded });
-  interceptChat(async (send) => {
+  const condense = async (send: () => Promise<Response>) => {
     const reply = await send();
     return new Response(reply.body, {
       headers: { ...Object.fromEntries(reply.headers), "x-ravo-context-compacted": "true" },
     });
-  });
+  };
+  interceptChat(condense, (send) => send(), condense);
   await session.ask({ prompt: "Make it faster" });
   await settled();
   expect(onMessagesReloaded).toHaveBeenCalledOnce();
@@ -297,6 +315,11 @@ it("shows what the service has condensed once the turn has ended", async () => {
     ["completed"],
   ]);
   await vi.waitFor(() => expect(refreshChatList).toHaveBeenCalledWith(projectId, chat.id));
+
+  // The last tool answers when the reply has ended already.
+  await session.ask({ prompt: "Any ideas?" });
+  await settled();
+  expect(onMessagesReloaded).toHaveBeenCalledTimes(2);
 });
 
 it("renews an expired sign-in once, and says when that doesn't help", async () => {

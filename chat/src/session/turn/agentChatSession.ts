@@ -30,6 +30,7 @@ import { handleRequestError } from "./requestFailures.ts";
 import { RunLedger } from "./runLedger.ts";
 import { SessionCore, STREAM_LIMIT_MESSAGE } from "./sessionCore.ts";
 import { type SteerHandlers, Steering, type SteerMessage } from "./steering.ts";
+import { trailingInformativeCalls } from "./toolContinuation.ts";
 import { TurnListener } from "./turnListener.ts";
 import { createTurnTransport, TurnRequests } from "./turnRequests.ts";
 
@@ -348,14 +349,11 @@ export class AgentChatSession {
     if (run && messages.some(({ id, role }) => id === message.id && role === "assistant")) {
       await this.#linkAssistantMessage(run, message.id);
     }
-    if (!core.storesMessages) {
-      if (endsTurn && core.needsReload) await reloadCompactedMessages(core, this.chatId, token);
-      this.#refreshChats();
-    }
+    if (!core.storesMessages) this.#refreshChats();
     if (!core.isRequestRunning) core.isCompactionExpected = false;
     await core.persistMessages();
     if (isDisconnect && run === core.run) this.#resume.enter();
-    if (endsTurn) await this.#runs.finish("completed", run);
+    if (endsTurn) await this.#endTurn(run, token);
     else this.#advance();
     this.#router.pruneSettledOrigins();
     core.publish();
@@ -386,8 +384,16 @@ export class AgentChatSession {
       if (core.isSteering) this.#steering.inject();
       else void this.#continue();
     } else if (withoutEphemeralErrors(core.messages).at(-1)?.role === "assistant") {
-      void this.#runs.finish("completed", core.run);
+      void this.#endTurn(core.run, core.token);
     }
+  }
+
+  /** The service's copy lacks the results that it was never sent: a conversation that ends with such stays as it is. */
+  async #endTurn(run: ChatRunHandle | null, token: number): Promise<void> {
+    const core = this.#core;
+    const isSent = trailingInformativeCalls(withoutEphemeralErrors(core.messages)).length === 0;
+    if (core.needsReload && !core.storesMessages && isSent) await reloadCompactedMessages(core, this.chatId, token);
+    await this.#runs.finish("completed", run);
   }
 
   async #continue(): Promise<void> {

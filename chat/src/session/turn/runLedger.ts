@@ -62,10 +62,11 @@ export class RunLedger {
     this.#core.publish();
   }
 
-  /** Nothing waits for the ledger. */
+  /** Nothing waits for the ledger: what the run asks of the user would hold up the project until an earlier run has ended. */
   cancel(run: ChatRunHandle | null): void {
     if (!run || run.terminalRequested) return;
     run.terminalRequested = "canceled";
+    this.#core.config.runRecorder?.cancelConfirmations(run.runId);
     this.settleOpenTasks();
     void this.#write(run, "canceled");
   }

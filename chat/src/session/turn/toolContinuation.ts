@@ -2,19 +2,20 @@ import { isTurnEndingTool, SETTLED_TOOL_PART_STATES, toolNameOfPart } from "@cor
 import { isRecord, pickDefined } from "@corvane/sound-catalog";
 import { type ChatMessage, type ChatToolPart, isChatToolPart, lastStepParts } from "../chatMessage.ts";
 
-/** The calls of the reply's last step that the page runs. */
-export function trailingClientToolParts(messages: readonly ChatMessage[]): ChatToolPart[] {
+/** The calls of the reply's last step that the page runs, and whose results say something to the model. */
+export function trailingInformativeCalls(messages: readonly ChatMessage[]): ChatToolPart[] {
   const last = messages.at(-1);
   if (last?.role !== "assistant") return [];
   const step: readonly unknown[] = lastStepParts(last);
-  return step.filter((part): part is ChatToolPart => isChatToolPart(part) && !part.providerExecuted);
+  return step.filter(
+    (part): part is ChatToolPart =>
+      isChatToolPart(part) && !part.providerExecuted && !isTurnEndingTool(toolNameOfPart(part.type, { ...part })),
+  );
 }
 
 /** Whether the last step's results are to be sent to the model. After a cancellation the user has the next word. */
 export function canContinueWithToolResults(messages: readonly ChatMessage[]): boolean {
-  const calls = trailingClientToolParts(messages).filter(
-    (call) => !isTurnEndingTool(toolNameOfPart(call.type, { ...call })),
-  );
+  const calls = trailingInformativeCalls(messages);
   return (
     calls.length > 0 &&
     !calls.some(mentionsCancellation) &&

@@ -68,7 +68,7 @@ beforeAll(async () => {
   audioAnalysisServicesPort.bind({ audioAnalysisPort: desktopAudioAnalysisPort, audioAnalysisSessionCache });
   setSharedMultiTrackPlayer({} as SharedMultiTrackPlayer);
   vi.spyOn(console, "warn").mockReturnValue();
-}, 60_000);
+});
 afterAll(async () => {
   setSharedMultiTrackPlayer(null);
   await studio.close();
@@ -183,7 +183,7 @@ it("measures a clip as it sounds now, its track, the mix and the file itself", a
   for (const [input, message] of refusals) {
     expect(await call("inspect_audio", input)).toMatchObject({ status: "failure", error: { message } });
   }
-}, 60_000);
+});
 
 it("reads a MIDI attachment, and imports it once", async () => {
   const attachmentId = await attach("song.mid");
@@ -233,9 +233,10 @@ it("pays for a sound only when it has a place, and puts it there once", async ()
   const asked = studio.countOf("generated-audio/generate-audio");
   expect(asked).toBe(2);
   expect(await store.listAgentRunOperations(runId)).toMatchObject([{ stepId: "first", lifecycle: "committed" }]);
+  await edit({ type: "track.create", track: { id: uuid("a", 3), name: "Kick (808)" } });
   const refusals: [object, string][] = [
     [{ startBeat: 1 }, "Clip overlaps an existing clip on this track."],
-    [{ trackName: "Lead" }, 'Track "Lead" is a MIDI track; generated audio requires an audio track'],
+    [{ trackName: "Kick (808)" }, 'Track "Kick (808)" is a MIDI track; generated audio requires an audio track'],
   ];
   for (const [fields, message] of refusals) {
     expect(await sample(fields)).toMatchObject({ status: "failure", error: { message, retryable: false } });
@@ -254,4 +255,4 @@ it("pays for a sound only when it has a place, and puts it there once", async ()
   expect(port.getSnapshot().entities.tracks.get(SYNTH)!.instrumentSource).toMatchObject({
     synthPatch: { oscB: { enabled: true, level: 0.5, source: { mode: "sample" } } },
   });
-}, 60_000);
+});

@@ -1,9 +1,17 @@
-import type { ChatAttachmentData, ImportAttachmentInput } from "@corvane/agent-contracts";
-import type { EngineProjectSnapshot } from "@corvane/project-ops";
+import {
+  type ChatAttachmentData,
+  type ImportAttachmentInput,
+  importAttachmentInputSchema,
+} from "@corvane/agent-contracts";
 import { type ChatAttachmentsClient, getChatAttachmentsClient } from "../../state/chatAttachmentsClient.ts";
 import { defineClientTool, type ToolRunContext } from "../clientTool.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
-import { type ReceiptOutcome, receiptEntityNames, replayCommittedToolMutation } from "../results/receiptNames.ts";
+import {
+  type ReceiptOutcome,
+  receiptEntityNames,
+  replayCommittedToolMutation,
+  stateAfterCommit,
+} from "../results/receiptNames.ts";
 import { compactReceiptToolResults } from "../results/resultFamilies.ts";
 import { ImportAttachmentError } from "../results/toolError.ts";
 import { throwIfToolCancelled } from "../toolCancellation.ts";
@@ -16,7 +24,7 @@ import { type Acceptance, invalidInput, resolveToolAttachment } from "./attachme
 export const importAttachmentToolEntry = defineClientTool<ReceiptOutcome>({
   tool: "import_attachment",
   run: (input, context) =>
-    runImportAttachment((input ?? {}) as ImportAttachmentInput, context, getChatAttachmentsClient()),
+    runImportAttachment(importAttachmentInputSchema.parse(input ?? {}), context, getChatAttachmentsClient()),
   results: compactReceiptToolResults,
 });
 
@@ -47,7 +55,7 @@ export async function runImportAttachment(
     const receipt = await port.applyProjectOperations({
       ...{ operations: builder.ops, expectedWorkingGeneration, ...(clientOpId && { clientOpId }) },
     });
-    const names = receiptEntityNames(receipt, stateAfter(port, before), before);
+    const names = receiptEntityNames(receipt, stateAfterCommit(port, before), before);
     return { receipt, extras: { ...names, ...data }, trackId: builder.primary?.trackId };
   });
   if (trackId && isCurrent()) onSideEffect({ type: "select_track", trackId });
@@ -65,12 +73,3 @@ const acceptFor =
     const check = attachmentTrackCheck(attachment, input, buildToolProjectState(port.getSnapshot()));
     return "error" in check ? check : { accepted: attachment };
   };
-
-/** The change stands, even when the project has just been left. */
-function stateAfter(port: ProjectToolPort, before: EngineProjectSnapshot): EngineProjectSnapshot {
-  try {
-    return buildToolProjectState(port.getSnapshot());
-  } catch {
-    return before;
-  }
-}

@@ -1,4 +1,9 @@
-import { type AudioEvidenceResult, type InspectAudioInput, trimMixAudioEvidence } from "@corvane/agent-contracts";
+import {
+  type AudioEvidenceResult,
+  type InspectAudioInput,
+  inspectAudioInputSchema,
+  trimMixAudioEvidence,
+} from "@corvane/agent-contracts";
 import { AudioAnalysisPortError } from "@corvane/playback/host";
 import { type AudioAnalysisServices, audioAnalysisServicesPort } from "@corvane/playback/plans";
 import { type ChatAttachmentsClient, getChatAttachmentsClient } from "../../state/chatAttachmentsClient.ts";
@@ -20,7 +25,7 @@ import { type Acceptance, resolveToolAttachment } from "./attachments/resolveToo
 
 export const inspectAudioToolEntry = defineClientTool({
   tool: "inspect_audio",
-  run: adaptInspectToolRun((input: InspectAudioInput, context) =>
+  run: adaptInspectToolRun(inspectAudioInputSchema, (input, context) =>
     runInspectAudio(input, {
       ...context,
       audioAnalysis: audioAnalysisServicesPort.read(),

@@ -2,6 +2,7 @@ import {
   AUDIO_ANALYSIS_UNAVAILABLE_CODE,
   type ChatAttachmentData,
   type ReadAttachmentInput,
+  readAttachmentInputSchema,
 } from "@corvane/agent-contracts";
 import { AudioAnalysisPortError } from "@corvane/playback/host";
 import { audioAnalysisServicesPort } from "@corvane/playback/plans";
@@ -28,7 +29,7 @@ import { audioToolError, type InspectAudioContext } from "./inspectAudio.ts";
 
 export const readAttachmentToolEntry = defineClientTool({
   tool: "read_attachment",
-  run: adaptInspectToolRun((input: ReadAttachmentInput, context) =>
+  run: adaptInspectToolRun(readAttachmentInputSchema, (input, context) =>
     runReadAttachment(input, {
       ...context,
       audioAnalysis: audioAnalysisServicesPort.read(),

@@ -3,7 +3,7 @@ import { ProjectOpError } from "@corvane/project-ops";
 import { z } from "zod";
 import { defineClientTool, type ToolRunContext } from "../clientTool.ts";
 import type { AgentTransportSnapshot, TransportCommand } from "../ports/agentTransport.ts";
-import { PROJECT_CONTEXT_MISMATCH_MESSAGE } from "../ports/projectBoundToolPort.ts";
+import { isProjectContextMismatch } from "../ports/projectBoundToolPort.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import { irrevertibleToolResults } from "../results/ephemeralResults.ts";
 import {
@@ -138,9 +138,6 @@ export function transportCommandTookEffect(
       return lastRequestedAction === action;
   }
 }
-
-const isProjectContextMismatch = (error: unknown): boolean =>
-  error instanceof Error && error.message === PROJECT_CONTEXT_MISMATCH_MESSAGE;
 
 function transportToolError(error: unknown): ToolError {
   if (error instanceof z.ZodError) {

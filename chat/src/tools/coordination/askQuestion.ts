@@ -1,6 +1,6 @@
 import { askQuestionInputSchema } from "@corvane/agent-contracts";
+import { deepFreeze } from "@corvane/sound-catalog";
 import { defineClientTool } from "../clientTool.ts";
-import { deepFreeze } from "../results/mutationResult.ts";
 import { plainToolResults } from "../results/resultFamilies.ts";
 
 export const askQuestionToolEntry = defineClientTool({

@@ -1,7 +1,12 @@
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
-import { type ReceiptOutcome, receiptEntityNames, replayCommittedToolMutation } from "../results/receiptNames.ts";
+import {
+  type ReceiptOutcome,
+  receiptEntityNames,
+  replayCommittedToolMutation,
+  stateAfterCommit,
+} from "../results/receiptNames.ts";
 import { throwIfToolCancelled } from "../toolCancellation.ts";
 import { buildToolProjectState } from "../toolProjectState.ts";
 
@@ -47,20 +52,11 @@ export async function runProjectEdit(
   }
   const { before, ...request } = plan;
   const receipt = await port.applyProjectOperations({ ...request, ...(clientOpId && { clientOpId }) });
-  return { receipt, extras: tell(receipt, stateAfter(port, before), before) };
+  return { receipt, extras: tell(receipt, stateAfterCommit(port, before), before) };
 }
 
 async function planEdit(port: ProjectToolPort, build: Build) {
   const expectedWorkingGeneration = port.getWorkingGeneration();
   const before = buildToolProjectState(port.getSnapshot());
   return { before, expectedWorkingGeneration, operations: await build(before) };
-}
-
-/** From here on the change stands, so nothing may end as a failure: not even when the project has just been left. */
-function stateAfter(port: ProjectToolPort, before: EngineProjectSnapshot): EngineProjectSnapshot {
-  try {
-    return buildToolProjectState(port.getSnapshot());
-  } catch {
-    return before;
-  }
 }

@@ -1,4 +1,4 @@
-import type { inspectAssetsInputSchema } from "@corvane/agent-contracts";
+import { inspectAssetsInputSchema } from "@corvane/agent-contracts";
 import type { ProjectAssetReferences } from "@corvane/page/project/read";
 import { collator } from "@corvane/project-ops";
 import type { z } from "zod";
@@ -12,7 +12,7 @@ import { collectOmissions } from "./omissions.ts";
 
 export const inspectAssetsToolEntry = defineClientTool({
   tool: "inspect_assets",
-  run: adaptInspectToolRun(runInspectAssets),
+  run: adaptInspectToolRun(inspectAssetsInputSchema, runInspectAssets),
   results: inspectToolResults,
 });
 

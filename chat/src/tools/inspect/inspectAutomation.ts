@@ -1,4 +1,4 @@
-import type { inspectAutomationInputSchema } from "@corvane/agent-contracts";
+import { inspectAutomationInputSchema } from "@corvane/agent-contracts";
 import { listAutomationLanes, listAutomationTargets, summarizeAutomationLane } from "@corvane/editors/automation";
 import { type AgentProjectSnapshot, isProjectTrack, listProjectTrackIds } from "@corvane/page/project/read";
 import { type AutomationLaneRecord, collator, isAudioTrack, type TrackRecord } from "@corvane/project-ops";
@@ -19,7 +19,7 @@ import { adaptInspectToolRun, beginInspectTool, type InspectToolContext } from "
 
 export const inspectAutomationToolEntry = defineClientTool({
   tool: "inspect_automation",
-  run: adaptInspectToolRun(runInspectAutomation),
+  run: adaptInspectToolRun(inspectAutomationInputSchema, runInspectAutomation),
   results: inspectToolResults,
 });
 

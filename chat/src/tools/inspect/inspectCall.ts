@@ -1,4 +1,5 @@
 import type { WorkingGeneration } from "@corvane/project-ops";
+import type { z } from "zod";
 import type { ToolBody, ToolRunContext } from "../clientTool.ts";
 import {
   canceledToolResult,
@@ -21,9 +22,9 @@ export type InspectToolBody<Input> = (
 
 /** Makes a registry's `run` of a body that looks at the project. */
 export const adaptInspectToolRun =
-  <Input>(body: InspectToolBody<Input>): ToolBody<ToolResultEnvelope> =>
+  <Input>(schema: z.ZodType<Input>, body: InspectToolBody<Input>): ToolBody<ToolResultEnvelope> =>
   async (input, context) => {
-    const result = await body((input ?? {}) as Input, context);
+    const result = await body(schema.parse(input ?? {}), context);
     const { runId, stepId, isCurrent } = context;
     return isCurrent() ? result : canceledToolResult({ runId, stepId });
   };

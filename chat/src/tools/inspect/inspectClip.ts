@@ -1,4 +1,4 @@
-import type { inspectClipInputSchema } from "@corvane/agent-contracts";
+import { inspectClipInputSchema } from "@corvane/agent-contracts";
 import { type AgentProjectSnapshot, isAudioClip, isProjectClip } from "@corvane/page/project/read";
 import { type ClipRecord, resolveClipByName } from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
@@ -20,7 +20,7 @@ import { collectOmissions } from "./omissions.ts";
 
 export const inspectClipToolEntry = defineClientTool({
   tool: "inspect_clip",
-  run: adaptInspectToolRun(runInspectClip),
+  run: adaptInspectToolRun(inspectClipInputSchema, runInspectClip),
   results: inspectToolResults,
 });
 

@@ -1,4 +1,4 @@
-import type { inspectDeviceInputSchema } from "@corvane/agent-contracts";
+import { inspectDeviceInputSchema } from "@corvane/agent-contracts";
 import { listAutomationTargets } from "@corvane/editors/automation";
 import { formatPresetLabel, getUserPreset, presetKind } from "@corvane/editors/instruments";
 import { isInstrumentSourceModified } from "@corvane/editors/music";
@@ -31,7 +31,7 @@ import { paramSpecDigest } from "./paramSpecDigest.ts";
 
 export const inspectDeviceToolEntry = defineClientTool({
   tool: "inspect_device",
-  run: adaptInspectToolRun(runInspectDevice),
+  run: adaptInspectToolRun(inspectDeviceInputSchema, runInspectDevice),
   results: inspectToolResults,
 });
 

@@ -1,4 +1,4 @@
-import type { inspectEffectChainInputSchema } from "@corvane/agent-contracts";
+import { inspectEffectChainInputSchema } from "@corvane/agent-contracts";
 import {
   DEFAULT_TRACK_EFFECTS,
   disabledTrackEffectKindMessage,
@@ -26,7 +26,7 @@ import { paramSpecDigest } from "./paramSpecDigest.ts";
 
 export const inspectEffectChainToolEntry = defineClientTool({
   tool: "inspect_effect_chain",
-  run: adaptInspectToolRun(runInspectEffectChain),
+  run: adaptInspectToolRun(inspectEffectChainInputSchema, runInspectEffectChain),
   results: inspectToolResults,
 });
 

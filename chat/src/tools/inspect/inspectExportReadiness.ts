@@ -1,4 +1,4 @@
-import type { inspectExportReadinessInputSchema } from "@corvane/agent-contracts";
+import { inspectExportReadinessInputSchema } from "@corvane/agent-contracts";
 import { collator } from "@corvane/project-ops";
 import type { z } from "zod";
 import { defineClientTool } from "../clientTool.ts";
@@ -10,7 +10,7 @@ import { adaptInspectToolRun, beginInspectTool, type InspectToolContext } from "
 
 export const inspectExportReadinessToolEntry = defineClientTool({
   tool: "inspect_export_readiness",
-  run: adaptInspectToolRun(runInspectExportReadiness),
+  run: adaptInspectToolRun(inspectExportReadinessInputSchema, runInspectExportReadiness),
   results: inspectToolResults,
 });
 

@@ -1,4 +1,4 @@
-import { type inspectProjectInputSchema, STUDIO_CAPABILITY_CLASSIFICATIONS } from "@corvane/agent-contracts";
+import { inspectProjectInputSchema, STUDIO_CAPABILITY_CLASSIFICATIONS } from "@corvane/agent-contracts";
 import { parseMeterInfo } from "@corvane/midi-shared";
 import { type AgentProjectSnapshot, countProjectClips, listProjectTrackIds } from "@corvane/page/project/read";
 import { clampMasterVolumeDb } from "@corvane/project-ops";
@@ -19,7 +19,7 @@ import { collectOmissions } from "./omissions.ts";
 
 export const inspectProjectToolEntry = defineClientTool({
   tool: "inspect_project",
-  run: adaptInspectToolRun(runInspectProject),
+  run: adaptInspectToolRun(inspectProjectInputSchema, runInspectProject),
   results: inspectToolResults,
 });
 

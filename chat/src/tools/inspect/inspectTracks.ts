@@ -1,4 +1,4 @@
-import type { inspectTracksInputSchema } from "@corvane/agent-contracts";
+import { inspectTracksInputSchema } from "@corvane/agent-contracts";
 import {
   type AgentProjectSnapshot,
   countTrackAutomationLanes,
@@ -26,7 +26,7 @@ import { collectOmissions } from "./omissions.ts";
 
 export const inspectTracksToolEntry = defineClientTool({
   tool: "inspect_tracks",
-  run: adaptInspectToolRun(runInspectTracks),
+  run: adaptInspectToolRun(inspectTracksInputSchema, runInspectTracks),
   results: inspectToolResults,
 });
 

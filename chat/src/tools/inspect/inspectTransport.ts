@@ -1,3 +1,4 @@
+import { inspectTransportInputSchema } from "@corvane/agent-contracts";
 import { defineClientTool } from "../clientTool.ts";
 import { sortToolWarnings, successToolResult } from "../results/inspectResult.ts";
 import { inspectToolResults } from "../results/resultFamilies.ts";
@@ -7,7 +8,7 @@ import { adaptInspectToolRun, beginInspectTool, type InspectToolContext } from "
 
 export const inspectTransportToolEntry = defineClientTool({
   tool: "inspect_transport",
-  run: adaptInspectToolRun(runInspectTransport),
+  run: adaptInspectToolRun(inspectTransportInputSchema, runInspectTransport),
   results: inspectToolResults,
 });
 

@@ -2,6 +2,8 @@ import type { WorkingGeneration } from "@corvane/project-ops";
 import type { ProjectToolPort } from "./projectToolPort.ts";
 
 export const PROJECT_CONTEXT_MISMATCH_MESSAGE = "Project context mismatch";
+export const isProjectContextMismatch = (error: unknown): boolean =>
+  error instanceof Error && error.message === PROJECT_CONTEXT_MISMATCH_MESSAGE;
 
 /** A port that works only while its project is the open one: a tool that outlives a switch must not touch the next project. */
 export function bindProjectToolPort(port: ProjectToolPort, projectId: string): ProjectToolPort {

@@ -1,6 +1,6 @@
 import { type ProjectMutationReceipt, receiptRevisions } from "@corvane/page/project/core";
 import type { NormalizedChange } from "@corvane/project-ops";
-import { isRecord } from "@corvane/sound-catalog";
+import { deepFreeze, isRecord } from "@corvane/sound-catalog";
 import { toToolError } from "./toolError.ts";
 import {
   type AffectedEntity,
@@ -90,7 +90,7 @@ export function frozenMutationResult(
   const extra = isRecord(data) ? redactValue(data) : undefined;
   const affected = receiptAffectedEntities(receipt);
   const changes = includeChanges ? receipt.changes.map((change) => redacted(change, redactValue)) : [];
-  return deepFreeze({
+  return frozenCopy({
     status: "success",
     data: {
       ...(isRecord(extra) && extra),
@@ -112,14 +112,8 @@ const redacted = ({ path, before, after }: NormalizedChange, redact: (value: unk
   after: redact(after),
 });
 
-/** A copy, since what was handed over may still be in use. */
-export function deepFreeze<Value>(value: Value): Value {
-  if (Array.isArray(value)) return Object.freeze(value.map(deepFreeze)) as Value;
-  if (!isRecord(value)) return value;
-  return Object.freeze(
-    Object.fromEntries(Object.entries(value).map(([key, each]) => [key, deepFreeze(each)])),
-  ) as Value;
-}
+/** Of what may still be in use elsewhere. */
+export const frozenCopy = <Value>(value: Value): Value => deepFreeze(structuredClone(value));
 
 export const withResultData = (result: ToolResultEnvelope, data: object | undefined): ToolResultEnvelope =>
   data ? { ...result, data } : result;

@@ -54,3 +54,12 @@ export async function replayCommittedToolMutation(
   if (!receipt) return undefined;
   return { receipt, extras: receiptEntityNames(receipt, buildToolProjectState(port.getSnapshot())) };
 }
+
+/** The change stands by then, so nothing may end as a failure: not even when the project has just been left. */
+export function stateAfterCommit(port: ProjectToolPort, before: EngineProjectSnapshot): EngineProjectSnapshot {
+  try {
+    return buildToolProjectState(port.getSnapshot());
+  } catch {
+    return before;
+  }
+}

@@ -1,4 +1,5 @@
 import { withRetryHint } from "@corvane/agent-contracts";
+import { z } from "zod";
 import { describeChatApiError } from "../../session/errorTexts.ts";
 import type { ToolCallDescriptor, ToolResults } from "../clientTool.ts";
 import { destructiveRejectedToolResult, isDestructiveOperationRejectedError } from "../ports/destructiveOperations.ts";
@@ -11,6 +12,7 @@ import {
   mutationSuccessResult,
 } from "./mutationResult.ts";
 import type { ReceiptOutcome } from "./receiptNames.ts";
+import { toToolError } from "./toolError.ts";
 import { TOOL_CANCELED_ERROR, type ToolResultEnvelope } from "./toolResultEnvelope.ts";
 
 // The ways in which tools answer. A tool takes one of these families, or brings its own.
@@ -20,6 +22,7 @@ const ids = ({ runId, stepId }: ToolCallDescriptor) => ({ runId, stepId });
 export const inspectToolResults: ToolResults = {
   canceled: (call) => canceledToolResult(ids(call)),
   failed(error, call) {
+    if (error instanceof z.ZodError) return failureToolResult(toToolError(error), ids(call));
     const message = (error instanceof Error && error.message) || "Inspection failed before a result could be produced.";
     const code = message === PROJECT_CONTEXT_MISMATCH_MESSAGE ? "PROJECT_CONTEXT_MISMATCH" : "PORT_READ_FAILED";
     return failureToolResult({ code, message, retryable: true }, ids(call));

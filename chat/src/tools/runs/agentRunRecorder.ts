@@ -122,6 +122,8 @@ export class AgentRunRecorder {
     });
   }
 
+  cancelConfirmations = (runId: string): void => this.#confirmations.cancelRun(runId);
+
   async approveOperationConfirmation(operationId: string, stepId: string): Promise<void> {
     await this.#store.updateAgentRunOperation({ operationId, confirmationState: "approved" });
     await this.#resumeStep(stepId);
@@ -211,7 +213,7 @@ export class AgentRunRecorder {
 
   async #reconcileRun(run: AgentRun, port: ProjectToolPort, settle?: SettleReconciledStep): Promise<void> {
     const { runId } = run;
-    this.#confirmations.cancelRun(runId);
+    this.cancelConfirmations(runId);
     const receipts = new Map<string, ProjectMutationReceipt>();
     for (const operation of await this.#store.listAgentRunOperations(runId)) {
       const { operationId, stepId, lifecycle, idempotencyKey } = operation;
@@ -243,7 +245,7 @@ export class AgentRunRecorder {
 
   async #endRun(runId: string, lifecycle: Extract<AgentRunLifecycle, "failed" | "canceled">, end: RunEnd) {
     // First: a tool that waits for the user's word is an activity that would otherwise never end.
-    this.#confirmations.cancelRun(runId);
+    this.cancelConfirmations(runId);
     await this.#activities.ended(runId);
     if (!(await this.#isOpen(runId))) return;
     for (const operation of await this.#store.listAgentRunOperations(runId)) {

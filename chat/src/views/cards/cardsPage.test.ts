@@ -6,7 +6,7 @@ let cards: CardsPage;
 
 beforeAll(async () => {
   cards = await openCardsPage(testProject(testId(1), [testTrack(1, { colorIndex: 3 })], []));
-}, 120_000);
+});
 afterAll(() => cards?.close());
 afterEach(() => expect(cards.errors).toEqual([]));
 
@@ -42,7 +42,9 @@ test("questions are answered one after the other, and the answers take their pla
   await other.fill("4 bars");
   await other.press("Enter");
   const answers = page.getByRole("region", { name: "Question answers" });
-  expect(await answers.locator("p").allTextContents()).toEqual(["You answered: Darker", "You answered: 4 bars"]);
+  await expect
+    .poll(() => answers.locator("p").allTextContents())
+    .toEqual(["You answered: Darker", "You answered: 4 bars"]);
 });
 
 test("a change waits for a word, then its card stands in the same place with the notes", async () => {
@@ -54,7 +56,7 @@ test("a change waits for a word, then its card stands in the same place with the
   await cards.tell("confirm", request);
   await page.getByRole("button", { name: "Approve" }).click();
   await page.getByTestId(`tool-card-${tool}`).waitFor();
-  expect(await cards.log()).toContainEqual(["e", "approved"]);
+  await expect.poll(() => cards.log()).toContainEqual(["e", "approved"]);
 
   const preview = { trackId: testId(1), afterRavoscript: "N: C4 @1:1 → 2" };
   const mutations = [{ toolName: tool, receiptReference: "r1", clipPreviews: [preview] }];
@@ -79,13 +81,15 @@ test("a request for media offers what can be done, and says when it is gone", as
   await page.getByText("Agent is requesting mix export (WAV, 32-bit float, 48 kHz) · awaiting user").waitFor();
   await page.getByText("Hum to MIDI is no longer available.").waitFor();
   await page.getByRole("button", { name: "Change format" }).click();
-  expect(await cards.tell("formatRequest")).not.toBeNull();
+  await expect.poll(() => cards.tell("formatRequest")).not.toBeNull();
   await page.getByRole("button", { name: "Choose destination" }).click();
   await page.getByRole("button", { name: "Skip" }).click();
-  expect((await cards.log()).filter(([id]) => id === "mix")).toEqual([
-    ["mix", "open_picker"],
-    ["mix", "cancel"],
-  ]);
+  await expect
+    .poll(async () => (await cards.log()).filter(([id]) => id === "mix"))
+    .toEqual([
+      ["mix", "open_picker"],
+      ["mix", "cancel"],
+    ]);
   await show({ media: {} });
   await page.getByText("Export mix request expired. Issue a new request_media_action to retry.").waitFor();
 });
@@ -103,5 +107,5 @@ test("a suggestion is sent once, and offered again when it could not be sent", a
   await show({ refusesMessages: false });
   await buttons.nth(1).click();
   await expect.poll(() => buttons.count()).toBe(0);
-  expect(await cards.log()).toContainEqual(["send", "Softer"]);
+  await expect.poll(() => cards.log()).toContainEqual(["send", "Softer"]);
 });

@@ -6,14 +6,14 @@ import { openPanelPage } from "./testing/openPanelPage.ts";
 let opened: Awaited<ReturnType<typeof openPanelPage>>;
 let page: Page;
 beforeAll(async () => {
-  opened = await openPanelPage([{ when: "^user.*slow", text: "Late.", delayMs: 3000 }, { text: "Hello!" }]);
+  opened = await openPanelPage([{ when: "^user.*slow", text: "Late.", delayMs: 60_000 }, { text: "Hello!" }]);
   page = opened.page;
   // When the other chat is there, this one has been loaded too.
   await button("2").click();
   await messages().last().waitFor();
   await button("1").click();
   await page.getByTestId("studio-empty-chat-drop-zone").waitFor();
-}, 120_000);
+});
 afterAll(() => opened?.close());
 
 const area = () => page.getByRole("textbox", { name: "Message" });
@@ -37,7 +37,9 @@ it("chooses a model with the keys", async () => {
   await page.getByText("Move the slider to return to a preset.").waitFor();
   await slider.press("Home");
   await page.keyboard.press("Escape");
-  expect(await page.evaluate("document.activeElement.getAttribute('aria-label')")).toMatch(/^Model and effort: Quick/);
+  await expect
+    .poll(() => page.evaluate("document.activeElement.getAttribute('aria-label')"))
+    .toMatch(/^Model and effort: Quick/);
 });
 
 it("sends the first message of a chat once, with its files, and not while one of them can't go", async () => {
@@ -124,6 +126,6 @@ it("makes the project and the chat for the first message, once", async () => {
   await area().press("Enter");
   await page.getByText("Hello!").waitFor();
   expect(await messages().count()).toBe(2);
-  expect(await page.title()).toBe("1 created");
+  await expect.poll(() => page.title()).toBe("1 created");
   expect(opened.errors).toEqual([]);
 });

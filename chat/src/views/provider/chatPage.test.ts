@@ -6,10 +6,10 @@ import { openChatPage } from "./testing/openChatPage.ts";
 let opened: Awaited<ReturnType<typeof openChatPage>>;
 let page: Page;
 beforeAll(async () => {
-  opened = await openChatPage([{ when: "^user.*slow", text: "Late.", delayMs: 3000 }, { text: "Hello!" }]);
+  opened = await openChatPage([{ when: "^user.*slow", text: "Late.", delayMs: 60_000 }, { text: "Hello!" }]);
   page = opened.page;
   await page.getByRole("button", { name: "New Chat" }).waitFor();
-}, 120_000);
+});
 afterAll(() => opened?.close());
 
 const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
@@ -37,7 +37,7 @@ it("asks what is to become of later changes before it goes on from an earlier me
   await press("Submit");
   const dialog = page.getByRole("dialog", { name: "Submit from a previous message?" });
   await dialog.waitFor();
-  expect(await focused()).toBe("Cancel");
+  await expect.poll(focused).toBe("Cancel");
   await page.keyboard.press("Escape");
   await dialog.waitFor({ state: "detached" });
   await press("Submit");
@@ -71,7 +71,7 @@ it("asks before a project is left at work, and says what was stopped", async () 
   await dialog
     .getByText("1 generation still running in this project. Switching to Elsewhere will cancel it.", { exact: true })
     .waitFor();
-  expect(await focused()).toBe("Stay");
+  await expect.poll(focused).toBe("Stay");
   await page.keyboard.press("Enter");
   await dialog.waitFor({ state: "detached" });
   await press("Stop");

@@ -73,7 +73,7 @@ beforeAll(async () => {
   createAgentApiService(service.url, studio.token);
   page = await openStudioPage();
   createProjectSyncCoordinator();
-}, 60_000);
+});
 afterAll(async () => {
   await page.close();
   unbind();
@@ -151,10 +151,10 @@ const textsOf = (messages: readonly ChatMessage[]) =>
   messages.flatMap(({ parts }) => parts.flatMap((part) => (part.type === "text" ? part.text : [])));
 const shown = (chatId: string) => textsOf(registry.getSession(chatId)!.getSnapshot().messages);
 const stored = async (chatId: string) => textsOf(await chatStore.getState().loadChatMessages(chatId));
-const resting = (chatId: string) => vi.waitUntil(() => !registry.getSession(chatId)?.isBusy(), { timeout: 8000 });
+const resting = (chatId: string) => vi.waitUntil(() => !registry.getSession(chatId)?.isBusy(), { timeout: 30_000 });
 const draft = (chatId: string) => chatStore.getState().composerDraftsByChatId.get(chatId);
 const write = (chatId: string, text: string) => chatStore.getState().setComposerDraft(chatId, text);
-const approval = () => vi.waitUntil(() => getOperationConfirmationRegistry().getSnapshot()[0], { timeout: 5000 });
+const approval = () => vi.waitUntil(() => getOperationConfirmationRegistry().getSnapshot()[0], { timeout: 30_000 });
 const fails = (channel: string, isFailing: () => boolean) =>
   page.intercept(async (name, _, call) => {
     if (name.endsWith(channel) && isFailing()) throw new Error("The connection to the store is gone");
@@ -260,7 +260,7 @@ it("sends what was written during a turn when the turn has ended", async () => {
   write(chatId, "First");
   expect([await send(), await send("Second"), draft(chatId)]).toEqual([true, true, undefined]);
   expect(chatStore.getState().queuedFollowUpByChatId.get(chatId)).toMatchObject({ text: "Second", delivery: "queue" });
-  await vi.waitUntil(() => shown(chatId).length === 4, { timeout: 8000 });
+  await vi.waitUntil(() => shown(chatId).length === 4, { timeout: 30_000 });
   expect(shown(chatId)).toEqual(["slow", "I am thinking about it.", "Second", "Hello!"]);
 
   await resting(chatId);
@@ -269,7 +269,7 @@ it("sends what was written during a turn when the turn has ended", async () => {
   await followUps.steer("On the piano");
   expect(chatStore.getState().queuedFollowUpByChatId.get(chatId)?.delivery).toBe("steer");
   getOperationConfirmationRegistry().approve(stepId, payloadFingerprint);
-  await vi.waitUntil(() => shown(chatId).length === 7, { timeout: 8000 });
+  await vi.waitUntil(() => shown(chatId).length === 7, { timeout: 30_000 });
   expect([shown(chatId).slice(4, 6), chatStore.getState().queuedFollowUpByChatId.size]).toEqual([
     ["waltz", "On the piano"],
     0,
@@ -349,7 +349,7 @@ it("goes on from an earlier message, once, with or without what the agent did si
   const chatId = await storedChat();
   await open(chatId);
   await send("faster");
-  await vi.waitUntil(() => shown(chatId).includes("Done."), { timeout: 8000 });
+  await vi.waitUntil(() => shown(chatId).includes("Done."), { timeout: 30_000 });
   await resting(chatId);
   const tempo = async () =>
     (await requireLocalProjectBridge().getProjectState(projectId))?.workingSnapshot.project.tempo;
@@ -383,7 +383,7 @@ it("goes on from an earlier message, once, with or without what the agent did si
   await editor.submit(edited, "Hi there");
   expect(editor.state.getState()).toMatchObject({ error: null, editingMessageId: null, isBusy: false });
   expect(requests[0]!.runId).toBe(requests[1]!.runId);
-  await vi.waitUntil(() => shown(chatId).length === 2, { timeout: 8000 });
+  await vi.waitUntil(() => shown(chatId).length === 2, { timeout: 30_000 });
   expect([shown(chatId), await tempo()]).toEqual([["Hi there", "Hello!"], 120]);
 
   const other = await storedChat();

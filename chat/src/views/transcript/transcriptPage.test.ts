@@ -1,11 +1,12 @@
 // The list of messages as a person sees and uses it, in the real browser.
+import { stopClock } from "@corvane/page/testing";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { openTranscriptPage, type TranscriptPage } from "./testing/openTranscriptPage.ts";
 
 let opened: TranscriptPage;
 beforeAll(async () => {
   opened = await openTranscriptPage();
-}, 120_000);
+});
 afterAll(() => opened?.close());
 
 const message = (id: string, role: string, ...parts: object[]) => ({ id, role, parts });
@@ -73,13 +74,13 @@ it("draws of a long chat only what is near the view, and keeps the end in view",
   const drawn = page.locator("[data-chat-message-role]");
   expect(await drawn.count()).toBeLessThan(150);
   const rest = "(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight)";
-  expect(await page.evaluate(`${rest}(document.querySelector("[data-chat-message-list]"))`)).toBeLessThan(2);
+  await expect.poll(() => page.evaluate(`${rest}(document.querySelector("[data-chat-message-list]"))`)).toBeLessThan(2);
   await page.evaluate("document.querySelector('[data-chat-message-list]').scrollTop = 0");
   await page.getByText("Message 0", { exact: true }).waitFor();
   expect(await drawn.count()).toBeLessThan(300);
   await page.evaluate("transcript.scrollToChatMessage('m1000')");
-  const top = await page.evaluate("document.querySelector('[data-message-id=m1000]').getBoundingClientRect().top");
-  expect(Math.abs(Number(top) - 380)).toBeLessThan(40);
+  const distance = "Math.abs(document.querySelector('[data-message-id=m1000]')?.getBoundingClientRect().top - 380)";
+  await expect.poll(() => page.evaluate(distance)).toBeLessThan(40);
   expect(await drawn.count()).toBeLessThan(400);
   expect(errors).toEqual([]);
 });
@@ -89,9 +90,9 @@ it("keeps what was asked above a reply of many pages", async () => {
   const reply = "And so on. ".repeat(1000);
   await show({ messages: [message("u", "user", text("Tell me all")), message("a", "assistant", text(reply))] });
   await page.getByText("Tell me all").waitFor();
-  expect(await page.getByText("Tell me all").evaluate((element) => element.getBoundingClientRect().top)).toBeLessThan(
-    60,
-  );
+  await expect
+    .poll(() => page.getByText("Tell me all").evaluate((element) => element.getBoundingClientRect().top))
+    .toBeLessThan(60);
 });
 
 it("says that the agent works once its reply stands still", async () => {
@@ -100,9 +101,12 @@ it("says that the agent works once its reply stands still", async () => {
   const grid = page.locator(".pixel-grid");
   await show({ messages: [ask], isAssistantBusy: true });
   await grid.waitFor();
+  await stopClock(page);
   await show({ messages: [ask, message("a", "assistant", text("Well"))] });
-  expect(await grid.count()).toBe(0);
+  await expect.poll(() => grid.count()).toBe(0);
+  await page.clock.runFor(1000);
   await grid.waitFor();
+  await page.clock.resume();
   await page.context().setOffline(true);
   await page.getByText("Reconnecting").first().waitFor();
   await page.context().setOffline(false);

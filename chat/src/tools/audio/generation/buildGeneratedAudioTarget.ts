@@ -6,6 +6,7 @@ import {
   assertClipHasRoom,
   firstAvailableDisplayName,
   isAudioTrack,
+  ProjectOpError,
   resolveTrackByName,
   secondsToAudioBeats,
   unwrapNameResolution,
@@ -28,7 +29,8 @@ export function buildGeneratedAudioTarget(
   const state = buildToolProjectState(snapshot);
   const { entity: track } = unwrapNameResolution(resolveTrackByName(state.tracks, trackName));
   if (!isAudioTrack(track)) {
-    throw new Error(`Track "${trackName}" is a MIDI track; generated audio requires an audio track`);
+    const message = `Track "${trackName}" is a MIDI track; generated audio requires an audio track`;
+    throw new ProjectOpError(message, "MUTATION_FAILED");
   }
   const generationContext = generationContextFromProject(snapshot);
   const fullRequest = audioTrackGenerationRequestSchema.parse({

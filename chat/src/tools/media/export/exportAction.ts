@@ -16,7 +16,7 @@ import {
 } from "@corvane/editors/media";
 import { finishRecordingBeforeLeaving } from "@corvane/editors/recording";
 import { errorMessageOf } from "@corvane/page/log";
-import { PROJECT_CONTEXT_MISMATCH_MESSAGE } from "../../ports/projectBoundToolPort.ts";
+import { isProjectContextMismatch } from "../../ports/projectBoundToolPort.ts";
 import type { MediaActionContext, MediaActionHandler, MediaRequestPhase } from "../requests/mediaAction.ts";
 import { type MediaActionOutcome, mediaActionCanceled, mediaActionFailure } from "../results/mediaOutcome.ts";
 import { collectMidiExportTracks } from "./collectMidiExportTracks.ts";
@@ -78,7 +78,9 @@ export function createExportAction(context: MediaActionContext, { action }: Expo
       if (error instanceof ExportRefusal) return error.outcome;
       // What a project that was left answers, says nothing about the export.
       if (!isWanted()) return mediaActionCanceled("Export canceled");
-      if (isLeftProject(error)) return mediaActionFailure("PROJECT_CONTEXT_MISMATCH", "Project switched before export");
+      if (isProjectContextMismatch(error)) {
+        return mediaActionFailure("PROJECT_CONTEXT_MISMATCH", "Project switched before export");
+      }
       const message = errorMessageOf(error, "Failed to prepare export");
       const isEngineMissing = /ready|engine|unavailable/i.test(message);
       return mediaActionFailure(isEngineMissing ? "DEVICE_UNAVAILABLE" : "EXPORT_FAILED", message);
@@ -98,7 +100,7 @@ export function createExportAction(context: MediaActionContext, { action }: Expo
     await context.commit(() => {});
     requireWanted();
     const readiness = await port.getExportReadiness({ kind, formatHint: FORMAT_HINTS[kind] }).catch((error) => {
-      if (isLeftProject(error)) throw error;
+      if (isProjectContextMismatch(error)) throw error;
       return refuse("EXPORT_NOT_READY", errorMessageOf(error, "Export readiness check failed"));
     });
     requireWanted();
@@ -175,9 +177,6 @@ export function createExportAction(context: MediaActionContext, { action }: Expo
     cleanup: giveUp,
   };
 }
-
-const isLeftProject = (error: unknown): boolean =>
-  error instanceof Error && error.message === PROJECT_CONTEXT_MISMATCH_MESSAGE;
 
 const FAILURE_CODES: Readonly<Record<string, string>> = {
   readiness_blocked: "EXPORT_NOT_READY",

@@ -1,11 +1,11 @@
 import type { RequestMediaActionInput, RequestMediaActionPublicAction } from "@corvane/agent-contracts";
 import { errorMessageOf } from "@corvane/page/log";
+import { createEventChannel } from "@corvane/page/store";
 import { isRecord } from "@corvane/sound-catalog";
 import type { ToolResultEnvelope } from "../../results/toolResultEnvelope.ts";
 import { isToolCanceledError, toolCanceledError } from "../../toolCancellation.ts";
 import { type MediaActionOutcome, mediaActionFailure } from "../results/mediaOutcome.ts";
 import { mediaOutcomeToToolResult } from "../results/mediaResult.ts";
-import { createChangeSignal } from "./changeSignal.ts";
 import {
   type CreateMediaAction,
   type MediaActionContext,
@@ -53,12 +53,12 @@ export function createMediaRequest(options: MediaRequestOptions, createAction: C
   const { action } = input;
   const call = { requestId, stepId: toolCallId, ...(runId && { runId }) };
   const { promise: done, resolve } = Promise.withResolvers<ToolResultEnvelope>();
-  const changes = createChangeSignal("[MediaRequest]");
+  const changes = createEventChannel("mediaRequest");
   let result: ToolResultEnvelope | null = null;
   let ending: Promise<ToolResultEnvelope> | null = null;
   let running: Promise<void> | null = null;
 
-  const handler = createAction({ ...options, notify: changes.notify }, input);
+  const handler = createAction({ ...options, notify: changes.emit }, input);
   const isOver = () => result !== null || ending !== null;
 
   /** The first ending holds. */
@@ -66,7 +66,7 @@ export function createMediaRequest(options: MediaRequestOptions, createAction: C
     if (result) return result;
     result = mediaOutcomeToToolResult(call, action, outcome);
     resolve(result);
-    changes.notify();
+    changes.emit();
     return result;
   }
 
@@ -121,7 +121,7 @@ export function createMediaRequest(options: MediaRequestOptions, createAction: C
         : await handler.handleGesture(gesture);
       if (isOver()) return;
       if (outcome) settle(outcome);
-      else changes.notify();
+      else changes.emit();
     } catch (error) {
       if (isOver()) return;
       const message = errorMessageOf(error, "Media request failed");
@@ -135,7 +135,7 @@ export function createMediaRequest(options: MediaRequestOptions, createAction: C
 
   return {
     ...{ requestId, toolCallId, projectId, chatId, action, done, isCurrent, getSnapshot, expire },
-    subscribe: changes.subscribe,
+    subscribe: changes.on,
     async handleGesture(gesture) {
       if (isOver() || !getSnapshot().availableGestures.includes(gesture)) return;
       if (gesture === "discard") return giveUp("Media request discarded");

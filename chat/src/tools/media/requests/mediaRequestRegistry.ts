@@ -1,4 +1,4 @@
-import { createChangeSignal } from "./changeSignal.ts";
+import { createEventChannel } from "@corvane/page/store";
 import type { MediaRequest, MediaRequestSnapshot } from "./mediaRequest.ts";
 
 /** So long, the user may leave a request unanswered. */
@@ -16,10 +16,10 @@ interface Entry {
 /** What the agent waits for the user to do, in all chats. */
 export class MediaRequestRegistry {
   readonly #entries = new Map<string, Entry>();
-  readonly #changes = createChangeSignal("[MediaRequestRegistry]");
+  readonly #changes = createEventChannel("mediaRequests");
   #poll: ReturnType<typeof setInterval> | undefined;
 
-  subscribe = this.#changes.subscribe;
+  subscribe = this.#changes.on;
 
   get size(): number {
     return this.#entries.size;
@@ -56,11 +56,11 @@ export class MediaRequestRegistry {
     this.#entries.set(requestId, {
       owner: request,
       timeToLive: setTimeout(endIfUnanswered, MEDIA_REQUEST_TTL_MS),
-      unsubscribe: request.subscribe(this.#changes.notify),
+      unsubscribe: request.subscribe(this.#changes.emit),
     });
     this.#poll ??= setInterval(this.#endStaleRequests, MEDIA_REQUEST_CANCEL_POLL_MS);
     void request.done.then(() => this.#remove(requestId));
-    this.#changes.notify();
+    this.#changes.emit();
   }
 
   cancelForProject = (projectId: string, reason = "Project switched"): Promise<unknown> =>
@@ -90,7 +90,7 @@ export class MediaRequestRegistry {
       clearInterval(this.#poll);
       this.#poll = undefined;
     }
-    this.#changes.notify();
+    this.#changes.emit();
   }
 }
 

@@ -8,7 +8,7 @@ import type {
 import { errorMessageOf } from "@corvane/page/log";
 import { isRecord, pickDefined } from "@corvane/sound-catalog";
 import {
-  deepFreeze,
+  frozenCopy,
   NO_DURABLE_MUTATION_REASON,
   receiptOperationIds,
   receiptRevert,
@@ -70,7 +70,7 @@ export const replayedMediaResult = (replay: MediaReplay, call: MediaCallIds): To
 /** Never fails: what has been committed must not be reported as a failure because it can't be described. */
 export function projectMediaResult(input: MediaResultProjectionInput): ToolResultEnvelope {
   try {
-    return deepFreeze(buildResult(input));
+    return frozenCopy(buildResult(input));
   } catch (error) {
     return Object.freeze(describePlainly(input, error));
   }
