@@ -10,7 +10,7 @@ let studio: AutomationPage;
 let projects = 0;
 beforeAll(async () => {
   studio = await openAutomationPage();
-}, 60_000);
+});
 afterAll(() => studio?.close());
 
 /** Over four bars: at the left, in the middle, at the right. */

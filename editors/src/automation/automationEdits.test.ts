@@ -17,6 +17,7 @@ import { composeStoreSlices } from "@corvane/page/store";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { createAutomationLane, disableAutomationLane } from "./laneOperations.ts";
 import { parameterEditGesture } from "./parameterEditGesture.ts";
+import { punchOutLane } from "./recording/punchOut.ts";
 
 const projectId = testId(810_001);
 const trackId = testId(1);
@@ -83,4 +84,29 @@ test("a new lane begins with what the track has", async () => {
   const written = page.calls.length;
   await disableAutomationLane(lanes()[0]);
   expect([lanes()[0]?.enabled, page.calls.length]).toEqual([false, written]);
+});
+
+test("a drag takes its lane with it: off as one step to undo, and on again when it is cancelled", async () => {
+  const target = { kind: "effectInstance", trackId, effectInstanceId: "delay", param: "feedback" } as const;
+  await createAutomationLane({ projectId, laneId: "feedback", target, staticValue: 0.3, playheadBeat: 0 });
+  const lane = () => getAppView().entities.automationLanes.get("feedback")!;
+  const effect = { domain: "effect", trackId } as const;
+  const gesture = parameterEditGesture(effect, "mixer");
+  const move = (feedback: number) => {
+    const generation = gesture.begin();
+    for (let moves = 0; moves < 2; moves++) punchOutLane(lane());
+    previewParameterInteraction(effect, generation, { delay: { feedback } });
+  };
+  const steps = currentHistory()!.undo.length;
+
+  move(0.6);
+  await vi.waitFor(() => expect(lane().enabled).toBe(false));
+  gesture.cancel();
+  await vi.waitFor(() => expect(lane().enabled).toBe(true));
+  expect(currentHistory()?.undo).toHaveLength(steps);
+
+  move(0.7);
+  gesture.commit();
+  await vi.waitFor(() => expect([lane().enabled, track()?.effects?.delay?.feedback]).toEqual([false, 0.7]));
+  expect(currentHistory()?.undo).toHaveLength(steps + 1);
 });

@@ -1,6 +1,7 @@
 // The one way in which hands change lanes: each call is one step to undo.
 import {
   commitProjectMutation,
+  type HistoryGesture,
   type HistoryOptions,
   type IntentPatch,
   type ProjectMutationReceipt,
@@ -79,13 +80,20 @@ export const setAutomationLaneEnabled = (
   projectId: string,
   laneId: string,
   enabled: boolean,
+  options?: AutomationSubmitOptions,
 ): Promise<ProjectMutationReceipt> =>
-  submitAutomationOps(projectId, [{ type: "automation.lane.setEnabled", laneId, enabled }]);
+  submitAutomationOps(projectId, [{ type: "automation.lane.setEnabled", laneId, enabled }], options);
 
-/** Lets a control that is moved by hand stay where it was put. */
-export async function disableAutomationLane(lane: AutomationLaneRecord | null | undefined): Promise<void> {
+/** Lets a control that is moved by hand stay where it was put. Within a drag, it is undone with the drag. */
+export async function disableAutomationLane(
+  lane: AutomationLaneRecord | null | undefined,
+  drag?: HistoryGesture,
+): Promise<void> {
   const { projectId } = sessionStore.getState();
-  if (lane && projectId && isLaneEnabled(lane)) await setAutomationLaneEnabled(projectId, lane.id, false);
+  if (!lane || !projectId || !isLaneEnabled(lane)) return;
+  const release = drag?.reserve();
+  const options = drag && { history: { label: drag.label, gesture: drag } };
+  await setAutomationLaneEnabled(projectId, lane.id, false, options).finally(release);
 }
 
 export interface LaneRetargeting {

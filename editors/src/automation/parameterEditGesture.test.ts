@@ -27,7 +27,7 @@ beforeAll(async () => {
   page = await openStudioPage();
   unbind = composeStoreSlices(parameterInteractionSlice).bind();
   await openProject(testProject(testId(810_002), [testTrack(1)], []));
-}, 60_000);
+});
 afterAll(async () => {
   unbind();
   await page.close();

@@ -11,8 +11,20 @@ import type { EditGesture } from "@corvane/page/ui";
 import { useMemo } from "react";
 import { useUnsavedWarning } from "./useUnsavedWarning.ts";
 
+export interface HeldGesture {
+  readonly history: HistoryGesture;
+  /** For what the drag has changed beside the value, should it be cancelled. */
+  readonly putBack: (() => void)[];
+}
+
 /** By domain and track: several controls may be held at once, and are one step to undo. */
-const pendingParameterGestures = new Map<string, HistoryGesture>();
+const heldGestures = new Map<string, HeldGesture>();
+
+const keyOf = ({ domain, trackId }: ParameterTarget) => `${domain}:${trackId}`;
+
+/** The drag that is going on, if there is one. */
+export const heldParameterGesture = (target: ParameterTarget): HeldGesture | undefined =>
+  heldGestures.get(keyOf(target));
 
 export interface ParameterEditGesture extends EditGesture {
   /** Answers the generation with which the movement is previewed. */
@@ -25,19 +37,19 @@ export function parameterEditGesture(
   label?: HistoryLabel,
   warnIfUnsaved?: ReturnType<typeof useUnsavedWarning>,
 ): ParameterEditGesture {
-  const key = `${target.domain}:${target.trackId}`;
-  function takePending() {
-    const gesture = pendingParameterGestures.get(key);
-    pendingParameterGestures.delete(key);
-    return gesture;
+  const key = keyOf(target);
+  function letGo() {
+    const held = heldGestures.get(key);
+    heldGestures.delete(key);
+    return held;
   }
   return {
     begin() {
-      if (label && !pendingParameterGestures.has(key)) pendingParameterGestures.set(key, beginHistoryGesture(label));
+      if (label && !heldGestures.has(key)) heldGestures.set(key, { history: beginHistoryGesture(label), putBack: [] });
       return beginParameterOverlay(target);
     },
     commit() {
-      const gesture = takePending();
+      const gesture = letGo()?.history;
       const overlay = getParameterOverlay(target);
       if (!overlay) return gesture?.seal(true);
       const release = gesture?.reserve();
@@ -46,9 +58,11 @@ export function parameterEditGesture(
       gesture?.seal();
     },
     cancel() {
-      takePending()?.seal(true);
+      const held = letGo();
+      held?.history.seal(true);
       const overlay = getParameterOverlay(target);
       if (overlay) cancelParameterOverlay(target, overlay.generation);
+      for (const putBack of held?.putBack ?? []) putBack();
     },
   };
 }

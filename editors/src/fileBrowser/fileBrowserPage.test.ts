@@ -16,7 +16,7 @@ const button = (name: string) => line(name).getByTestId("file-browser-preview-bu
 const previewState = (name: string) => row(name).getAttribute("data-preview-state");
 const field = () => studio.page.getByTestId("file-browser-search");
 const becomes = (read: () => Promise<unknown>, value: unknown) =>
-  vi.waitFor(async () => expect(await read()).toEqual(value), 5000);
+  vi.waitFor(async () => expect(await read()).toEqual(value));
 const loudness = async () => (await probe<{ rmsOutput: number } | null>("engine()"))?.rmsOutput ?? 0;
 
 beforeAll(async () => {
@@ -24,9 +24,10 @@ beforeAll(async () => {
   const { page, folder } = studio;
   for (const name of ["Samples/Drums", "Disk"]) mkdirSync(join(folder, name), { recursive: true });
   for (const name of ["long", "other", "short"]) {
-    writeFileSync(join(folder, "Samples", `${name}.wav`), tone(name === "short" ? 0.5 : 20));
+    // Each is still heard when a busy machine comes to look.
+    writeFileSync(join(folder, "Samples", `${name}.wav`), tone(name === "short" ? 5 : 60));
   }
-  writeFileSync(join(folder, "Samples", "tune.mid"), midiFile(60, 64, 67, 72));
+  writeFileSync(join(folder, "Samples", "tune.mid"), midiFile(...Array(60).fill([60, 64, 67, 72]).flat()));
   writeFileSync(join(folder, "Samples", "Drums", "short kick.wav"), tone(0.2));
   const version = entityVersion(1);
   const track: TrackRecord = {
@@ -35,14 +36,15 @@ beforeAll(async () => {
   };
   const project = { id: SONG, name: "Song", revision: 1, tempo: 120, timeSignature: "4/4" };
   await probe(`open(${JSON.stringify({ projectId: SONG, revision: 1, project, tracks: [track], clips: [] })})`);
-  expect(await probe("startEngine()")).toBe(true);
+  // On a busy machine the audio host may take longer to start than the studio waits for it.
+  await vi.waitFor(async () => expect(await probe("startEngine()")).toBe(true));
   // The browser is closed: the search field takes the focus once it is there.
   await probe("search()");
   await page.locator("[data-testid=file-browser-search]:focus").waitFor();
   await studio.pick("Samples");
   await page.getByTestId("file-browser-empty-add").click();
   await row("tune.mid").waitFor();
-}, 60_000);
+});
 afterAll(() => studio?.close());
 beforeEach(async () => {
   await row("Samples").focus();
@@ -51,16 +53,16 @@ beforeEach(async () => {
 
 it("is heard when a file is selected, until the file ends or something else is", async () => {
   await line("short.wav").click();
-  await vi.waitFor(async () => expect(await loudness()).toBeGreaterThan(0.1), 5000);
-  expect(await previewState("short.wav")).toBe("playing");
+  await vi.waitFor(async () => expect(await loudness()).toBeGreaterThan(0.1));
+  await becomes(() => previewState("short.wav"), "playing");
   await becomes(() => previewState("short.wav"), "idle");
-  await vi.waitFor(async () => expect(await loudness()).toBeLessThan(0.001), 5000);
+  await vi.waitFor(async () => expect(await loudness()).toBeLessThan(0.001));
 
   await line("tune.mid").click();
-  await vi.waitFor(async () => expect(await loudness()).toBeGreaterThan(0.005), 5000);
+  await vi.waitFor(async () => expect(await loudness()).toBeGreaterThan(0.005));
   await line("Drums").click();
   await becomes(() => previewState("tune.mid"), "idle");
-  await vi.waitFor(async () => expect(await loudness()).toBeLessThan(0.001), 5000);
+  await vi.waitFor(async () => expect(await loudness()).toBeLessThan(0.001));
 });
 
 it("plays and stops the file whose button is pressed, whatever is selected", async () => {
@@ -69,10 +71,13 @@ it("plays and stops the file whose button is pressed, whatever is selected", asy
   await line("other.wav").hover();
   await button("other.wav").click();
   await becomes(() => previewState("other.wav"), "playing");
+  await becomes(() => previewState("long.wav"), "idle");
+  // And so it stays.
   await studio.page.waitForTimeout(300);
   expect([await previewState("other.wav"), await previewState("long.wav")]).toEqual(["playing", "idle"]);
   expect(await row("long.wav").getAttribute("aria-selected")).toBe("true");
   await button("other.wav").click();
+  await becomes(() => previewState("other.wav"), "idle");
   await studio.page.waitForTimeout(300);
   expect(await previewState("other.wav")).toBe("idle");
 });
@@ -158,10 +163,10 @@ it("keeps its width within bounds", async () => {
   await page.mouse.down();
   await page.mouse.move(x - 46, y + 300, { steps: 3 });
   await page.mouse.up();
-  expect(await width()).toBe(290);
+  await becomes(width, 290);
   await separator.press("ArrowRight");
-  expect(await width()).toBe(274);
+  await becomes(width, 274);
   await separator.press("End");
   await separator.press("ArrowLeft");
-  expect(await width()).toBe(480);
+  await becomes(width, 480);
 });

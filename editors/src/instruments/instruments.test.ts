@@ -25,7 +25,7 @@ beforeAll(async () => {
   page = studio.page;
   const track = testTrack(1, { presetId: BASS, instrumentId: BASS, deviceKind: "synth" });
   await page.evaluate((snapshot) => probe.open(snapshot), testProject(testId(9), [track], []));
-}, 60_000);
+});
 afterAll(() => studio.close());
 beforeEach(async () => {
   await page.evaluate((presetId) => probe.room.persistDeviceEdit(probe.track().id, { presetId }), BASS);
@@ -56,7 +56,8 @@ it("asks before it downloads, and names no sound that the track doesn't have", a
   await choose("Felt Piano");
   await page.getByText("Felt Piano isn't downloaded yet. Download and use it on this track?").waitFor();
   await pressed("Cancel");
-  expect([await trigger().innerText(), await trackPreset()]).toEqual(["Sub Bass", BASS]);
+  await expect.poll(() => trigger().innerText()).toBe("Sub Bass");
+  expect(await trackPreset()).toBe(BASS);
 
   await choose("Felt Piano");
   await page.getByRole("checkbox").click();
@@ -81,18 +82,23 @@ it("gives the track what was chosen last, although an earlier choice arrives lat
       (...args: unknown[]) => unknown
     >;
     const ask = presets.materializeForProject;
+    const { promise, resolve } = Promise.withResolvers<void>();
     presets.materializeForProject = async (...args) => {
-      await new Promise((resolve) => setTimeout(resolve, 300));
+      await promise;
+      const answer = await ask(...args);
       Object.assign(globalThis, { hasArrived: true });
-      return ask(...args);
+      return answer;
     };
+    Object.assign(globalThis, { arrive: resolve });
   });
   await openUserList();
   await option("Late").click();
-  expect(await trigger().innerText()).toBe("Late");
+  await expect.poll(() => trigger().innerText()).toBe("Late");
   await trigger().click();
   await pressed("Lead");
   await option("Detuned Lead").click();
+  await expect.poll(trackPreset).toBe("ravo.synth.factory.lead.01");
+  await page.evaluate("arrive()");
   await page.waitForFunction("globalThis.hasArrived");
   await page.waitForTimeout(100);
   expect([await trigger().innerText(), await trackPreset()]).toEqual(["Detuned Lead", "ravo.synth.factory.lead.01"]);
@@ -105,7 +111,8 @@ it("says why a preset can't be had, and shows the track's own again", async () =
   await page.evaluate((gone) => globalThis.corvaneDesktop?.userPresets.delete(gone), id);
   await option("Gone").click();
   await expect.poll(() => page.evaluate(() => probe.notices)).toEqual([`Unknown user preset: ${id}`]);
-  expect([await trigger().innerText(), await trackPreset()]).toEqual(["Sub Bass", BASS]);
+  await expect.poll(() => trigger().innerText()).toBe("Sub Bass");
+  expect(await trackPreset()).toBe(BASS);
   await openUserList();
   await expect.poll(() => option("Gone").count()).toBe(0);
   await page.keyboard.press("Escape");

@@ -34,7 +34,7 @@ beforeAll(async () => {
     deviceKind: "drums",
   } as const;
   await page.evaluate((snapshot) => probe.open(snapshot), testProject(testId(9), [testTrack(1, kit)], []));
-}, 90_000);
+});
 afterAll(() => studio?.close());
 
 const drop = (names: readonly string[], target: string) =>
@@ -102,7 +102,7 @@ it("puts dropped samples on a kit's pads, and gives the kit's back", async () =>
     status: "failed",
     message: "Every pad in view holds a sample. Select a pad to replace it.",
   });
-}, 60_000);
+});
 
 it("plays a file of the user's in place of an instrument, unless something newer was chosen", async () => {
   await change({ presetId: "GrandPiano:default", deviceKind: "sampler" });
@@ -133,7 +133,7 @@ it("plays a file of the user's in place of an instrument, unless something newer
   await page.getByRole("button", { name: "Reset", exact: true }).click();
   await expect.poll(async () => (await source())?.levelDb).toBe(0);
   expect((await source())?.samplerSample?.rootMidiNote).toBe(61);
-}, 60_000);
+});
 
 it("leaves a knob to its automation", async () => {
   await change({ presetId: "GrandPiano:default", deviceKind: "sampler", instrumentSource: { attack: 0.5 } });

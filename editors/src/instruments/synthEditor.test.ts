@@ -32,7 +32,7 @@ beforeAll(async () => {
   const track = testTrack(1, { presetId: BASS, instrumentId: BASS, deviceKind: "synth" });
   await page.evaluate((snapshot) => probe.open(snapshot), testProject(testId(9), [track], []));
   await page.evaluate((presetId) => probe.room.persistDeviceEdit(probe.track().id, { presetId }), BASS);
-}, 90_000);
+});
 afterAll(() => studio?.close());
 
 const patch = () => page.evaluate(() => probe.track().instrumentSource?.synthPatch as SynthPatch);
@@ -120,7 +120,7 @@ it("turns each setting of the voice, and nothing else", async () => {
   await expect.poll(() => at("filter.enabled")).toBe(false);
   await tab("BP", "Filter type");
   await expect.poll(async () => (await patch()).filter).toMatchObject({ enabled: true, mode: "bandpass" });
-}, 90_000);
+});
 
 it("gives an oscillator a sample, and remembers what it played before", async () => {
   await tab("A", "Oscillator A or B");
@@ -158,7 +158,7 @@ it("gives an oscillator a sample, and remembers what it played before", async ()
   expect(await page.evaluate(() => probe.notices)).toEqual([
     "An oscillator holds one sample, so 2 other files were skipped.",
   ]);
-}, 60_000);
+});
 const secondSample = async () => {
   await page.getByRole("button", { name: "Sample source" }).click();
   const name = await page.getByRole("option").nth(1).innerText();
@@ -219,7 +219,7 @@ it("turns each setting of the modulation, and routes it", async () => {
     .getByRole("button", { name: "LFO 1 is off and LFO 1 is tempo-synced. Switch on and Switch to free rate" })
     .click();
   await expect.poll(async () => (await patch()).lfo1).toMatchObject({ enabled: true, rateMode: "free" });
-}, 90_000);
+});
 
 it("shows what the engine does, and leaves the cutoff to its automation", async () => {
   await page.evaluate(() => probe.startEngine());
@@ -268,7 +268,7 @@ it("shows what the engine does, and leaves the cutoff to its automation", async 
   await expect.poll(() => at("filter.cutoffHz")).toBe(18_000);
   await page.evaluate(() => probe.undo());
   await expect.poll(() => at("filter.cutoffHz")).toBe(before);
-}, 60_000);
+});
 
 it("offers to download what the project lacks, and tells when playback waits for it", async () => {
   const toast = page.getByTestId("studio-missing-instruments-toast");
@@ -295,4 +295,4 @@ it("offers to download what the project lacks, and tells when playback waits for
   await toast.getByTestId("studio-missing-instruments-download").click();
   await expect.poll(() => toast.count()).toBe(0);
   await page.getByTestId("sampler-source-card").getByText("Kora").first().waitFor();
-}, 60_000);
+});

@@ -42,14 +42,13 @@ beforeAll(async () => {
   await studio.pick("voice.wav");
   await probe(`importAudio("${VOICE}")`);
   rmSync(join(studio.folder, "voice.wav"));
-  await vi.waitFor(async () => expect(await probe("transport().playbackReadiness")).toBe("ready"), 20_000);
-}, 90_000);
+  await vi.waitFor(async () => expect(await probe("transport().playbackReadiness")).toBe("ready"));
+});
 afterAll(() => studio?.close());
 
 const written = () => readdirSync(studio.folder).sort();
 const read = (name: string) => readFileSync(join(studio.folder, name));
-const isNoticed = (...texts: string[]) =>
-  vi.waitFor(async () => expect(await probe("notices")).toEqual(texts), { timeout: 30_000 });
+const isNoticed = (...texts: string[]) => vi.waitFor(async () => expect(await probe("notices")).toEqual(texts));
 beforeEach(async () => {
   await probe("notices.splice(0)");
   for (const name of written()) rmSync(join(studio.folder, name));
@@ -86,7 +85,7 @@ it("exports the mix, and stems that add up to it, from a song that plays and rec
   for (const part of parts) expect(peak(part)).toBeGreaterThan(0.01);
   const rest = mix.map((sample, index) => parts.reduce((left, part) => left - (part[index] ?? 0), sample));
   expect(peak(rest)).toBeLessThan(1e-4);
-}, 90_000);
+});
 
 it("exports in the format that was chosen here or asked for elsewhere", async () => {
   const { page } = studio;
@@ -101,18 +100,20 @@ it("exports in the format that was chosen here or asked for elsewhere", async ()
   expect(await probe("notices")).toEqual(["info: Mix exported to Harbour.mp3", "info: Bounce exported to Part.wav"]);
   // Eight seconds, and a frame or two.
   expect(read("Harbour.mp3").length / (192_000 / 8)).toBeCloseTo(8, 0);
-}, 90_000);
+});
 
 it("exports a MIDI file for each track with notes, and tells only of failures", async () => {
   await exportAs("MIDI");
-  await vi.waitFor(() => expect(written()).toEqual(["Part.mid", "part (2).mid"]));
-  const { tracks } = parseMidi(read("part (2).mid"));
-  expect(tracks[0]).toMatchObject([
-    { type: "setTempo", microsecondsPerBeat: 500_000 },
-    { type: "noteOn", deltaTime: 960, noteNumber: 36 },
-    { type: "noteOff", deltaTime: 480 },
-    { type: "endOfTrack" },
-  ]);
+  // A file is there before its bytes are.
+  await vi.waitFor(() =>
+    expect(parseMidi(read("part (2).mid")).tracks[0]).toMatchObject([
+      { type: "setTempo", microsecondsPerBeat: 500_000 },
+      { type: "noteOn", deltaTime: 960, noteNumber: 36 },
+      { type: "noteOff", deltaTime: 480 },
+      { type: "endOfTrack" },
+    ]),
+  );
+  expect(written()).toEqual(["Part.mid", "part (2).mid"]);
   for (const command of ["export.midi", "export.mix"]) {
     await studio.dismiss();
     await probe(`run("${command}")`);
@@ -124,4 +125,4 @@ it("exports a MIDI file for each track with notes, and tells only of failures", 
   await probe("run('export.midi')");
   await probe("run('export.mix')");
   await isNoticed("error: MIDI export failed.", "error: The export could not be written.");
-}, 90_000);
+});

@@ -23,7 +23,7 @@ beforeAll(async () => {
   writeFileSync(join(studio.folder, "Duo.mid"), midiFile("Lead", ""));
   await studio.page.getByRole("button", { name: "Add folder" }).click();
   await studio.page.getByRole("button", { name: "tone.wav" }).waitFor();
-}, 60_000);
+});
 afterAll(() => studio?.close());
 beforeEach(async () => {
   await openProject();

@@ -13,7 +13,7 @@ let studio: MixerPage;
 let projects = 0;
 beforeAll(async () => {
   studio = await openMixerPage();
-}, 60_000);
+});
 afterAll(() => studio?.close());
 
 beforeEach(async () => {
@@ -201,10 +201,10 @@ test("a control of the rack records what its lane holds, and in reading switches
   await probe("cutoff().onDragStart(0.5)");
   await probe("cutoff().onChange(0.25)");
   await probe("cutoff().onDragEnd(0.25)");
-  expect(await probe("cutoff().value")).toBe(0.25);
+  await expect.poll(() => probe("cutoff().value")).toBe(0.25);
   await probe("stop()");
   await probe("finish()");
-  expect(await probe("cutoff().value")).toBe(0.5);
+  await expect.poll(() => probe("cutoff().value")).toBe(0.5);
   expect(await probe("changes")).toEqual([]);
 
   await probe(`setMode("${trackId}", "read")`);
@@ -216,7 +216,7 @@ test("a control of the rack records what its lane holds, and in reading switches
   await probe("cutoff().onDragEnd(0.7)");
   await vi.waitFor(async () => expect((await cutoffLane()).enabled).toBe(false));
   expect(await probe("changes")).toEqual([0.6, 0.7]);
-  expect(await probe("cutoff().value")).toBe(0.5);
+  await expect.poll(() => probe("cutoff().value")).toBe(0.5);
 });
 
 test("the master's fader and slider are one, and a drag back to the start is no step", async () => {
@@ -240,8 +240,8 @@ test("a clip lights until it is clicked away", async () => {
   const readout = studio.page.getByRole("button", { name: "Reset Track 1 output clip" });
   await studio.page.getByTitle("Output clipped · Peak 0.0 dBFS · Click to reset").first().waitFor();
   await probe("setLevels(() => 0.5)");
-  await vi.waitFor(async () => expect(await readout.textContent()).toBe("−6.0"), 3000);
+  await vi.waitFor(async () => expect(await readout.textContent()).toBe("−6.0"));
   await readout.click();
-  expect(await readout.getAttribute("data-clipped")).toBe("false");
+  await expect.poll(() => readout.getAttribute("data-clipped")).toBe("false");
   await probe("setLevels(() => 0)");
 });

@@ -56,7 +56,7 @@ async function songStart(): Promise<number> {
   return performance.now() + (anchor()!.audioTimeSeconds - audioClockNow()) * 1000;
 }
 
-it("a counted-in take has its first and its last note, where they were played", { timeout: 30_000 }, async () => {
+it("a counted-in take has its first and its last note, where they were played", async () => {
   const { controller, clips, start } = await openRecording([testClip(11, 1, { lengthBeats: 4 })]);
   const press = async (pitch: number, fromMs: number, toMs: number) => {
     await sleep(fromMs - performance.now());
@@ -117,7 +117,7 @@ it("a take stays on its track, whatever is chosen meanwhile, and is one step to 
   expect([playedNotes(), getAppView().entities.clips.size]).toEqual([[], 3]);
 });
 
-it("a pass over a loop takes the place of the one before", { timeout: 30_000 }, async () => {
+it("a pass over a loop takes the place of the one before", async () => {
   const ravoscript = "N: C3 @1:1 → 0.5\nN: D3 @1:3 → 0.5\nN: E3 @2:1 → 0.5";
   const { controller, start } = await openRecording([testClip(11, 1, { lengthBeats: 8, ravoscript })]);
   transportStore.setState({ countInEnabled: false });
@@ -146,7 +146,7 @@ it("a pass over a loop takes the place of the one before", { timeout: 30_000 }, 
   ]);
 });
 
-it("a take is saved when its page goes, and what could not be saved comes back", { timeout: 30_000 }, async () => {
+it("a take is saved when its page goes, and what could not be saved comes back", async () => {
   const { controller, start, unmount, notify, projectId } = await openRecording([]);
   transportStore.setState({ countInEnabled: false });
   await runTransportCommand({ action: "seek", positionBeats: 6 });
@@ -168,7 +168,7 @@ it("a take is saved when its page goes, and what could not be saved comes back",
   expect(playedNotes().map(([pitch]) => pitch)).toEqual([60, 72]);
 });
 
-it("a take never gets into another project, and waits for its own", { timeout: 30_000 }, async () => {
+it("a take never gets into another project, and waits for its own", async () => {
   const { controller, start, notify, projectId } = await openRecording([testClip(11, 1)]);
   transportStore.setState({ countInEnabled: false });
   await start();
@@ -183,7 +183,7 @@ it("a take never gets into another project, and waits for its own", { timeout: 3
   expect(listKeptMidiTakes(projectId)).toMatchObject([{ trackId: testId(1), notes: [{ pitch: 60 }] }]);
 });
 
-it("a start that is given up leaves nothing behind", { timeout: 30_000 }, async () => {
+it("a start that is given up leaves nothing behind", async () => {
   const { controller, clips } = await openRecording([testClip(11, 1)]);
   controller.startRecording();
   await sleep(300);
@@ -195,7 +195,7 @@ it("a start that is given up leaves nothing behind", { timeout: 30_000 }, async 
   expect(clips()).toMatchObject([{ notes: [""] }]);
 });
 
-it("a recorded sound lies on the armed track, without the bar that was counted", { timeout: 30_000 }, async () => {
+it("a recorded sound lies on the armed track, without the bar that was counted", async () => {
   const tracks = [testTrack(1), testTrack(2, { trackKind: "audio", recordArmed: true })];
   const before = testClip(21, 2, { lengthBeats: 8, asset: knownSound });
   const { controller, start, notify, projectId } = await openRecording([before], tracks);
@@ -229,7 +229,7 @@ it("a recorded sound lies on the armed track, without the bar that was counted",
   expect(notify).toHaveBeenLastCalledWith("info", expect.stringContaining('"Track 2"'));
 });
 
-it("a sound whose input is gone ends, and is kept", { timeout: 30_000 }, async () => {
+it("a sound whose input is gone ends, and is kept", async () => {
   const tracks = [testTrack(1, { trackKind: "audio" })];
   const { start, notify } = await openRecording([testClip(11, 1, { startBeat: 64, asset: knownSound })], tracks);
   const host = standInCapture();
@@ -243,7 +243,7 @@ it("a sound whose input is gone ends, and is kept", { timeout: 30_000 }, async (
   expect(getAppView().entities.clips.get(host.requestKey)).toMatchObject({ trackId: testId(1) });
 });
 
-it("a sound whose host has ended ends, and is kept", { timeout: 30_000 }, async () => {
+it("a sound whose host has ended ends, and is kept", async () => {
   const tracks = [testTrack(1, { trackKind: "audio" })];
   const { start, notify } = await openRecording([testClip(11, 1, { startBeat: 64, asset: knownSound })], tracks);
   const host = standInCapture();

@@ -20,7 +20,7 @@ it("is silent at once, whatever is being prepared", async () => {
   await sleep(50);
   const stopped = stopTransportPlayback();
   expect([player.isPlaying, state().isPlaying]).toEqual([false, false]);
-  await vi.waitFor(() => expect(host().last("set_transport")?.playing).toBe(false), 1000);
+  await vi.waitFor(() => expect(host().last("set_transport")?.playing).toBe(false));
   expect(await stopped).toMatchObject({ error: null, isPlaying: false });
   expect(await refresh).toMatchObject({ error: { code: "CANCELLED" } });
   release();

@@ -14,7 +14,7 @@ let page: Page;
 
 const probe = <Value>(expression: string) => page.evaluate<Value>(`probe.${expression}`);
 const becomes = (read: () => Promise<unknown>, value: unknown) =>
-  vi.waitFor(async () => expect(await read()).toEqual(value), 5000);
+  vi.waitFor(async () => expect(await read()).toEqual(value));
 const clip = (clipId: string) => page.locator(`[data-clip-id="${clipId}"]`).first();
 const detail = () => page.getByRole("region", { name: "Detail Panel" });
 const arrangement = () => page.getByRole("region", { name: "Arrangement" });
@@ -36,14 +36,14 @@ beforeAll(async () => {
   page = await pages.open();
   await probe(`open(${JSON.stringify(songProject(id(1000)))})`);
   await clip(SHOWN_CLIP).click();
-}, 60_000);
+});
 afterAll(() => pages?.close());
 
 it("shares the height between the arrangement and what the panel shows", async () => {
   await dragSplit(100);
-  const dragged = await heightOf(arrangement());
+  const dragged = Math.round((await storedHeight()) as number);
   expect(dragged).toBeGreaterThan(410);
-  expect(Math.round((await storedHeight()) as number)).toBe(dragged);
+  await becomes(() => heightOf(arrangement()), dragged);
 
   await choose("Stacked");
   await becomes(() => heightOf(arrangement()), dragged - 340);
@@ -57,7 +57,7 @@ it("shares the height between the arrangement and what the panel shows", async (
   await dragSplit(-800);
   await becomes(() => heightOf(arrangement()), 0);
   await dragSplit(300);
-  expect(await heightOf(arrangement())).toBeGreaterThan(280);
+  await expect.poll(() => heightOf(arrangement())).toBeGreaterThan(280);
   await choose("Clip");
 });
 
@@ -121,10 +121,10 @@ it("normalizes a clip by what its recording really holds", async () => {
   await page.getByRole("button", { name: "Show audio clip inspector" }).click();
   const sound = await normalize("tone.wav", 0);
   await page.getByText("Peak normalized to -1 dBFS (+5.0 dB).").waitFor();
-  expect(await probe(`view().entities.clips.get("${sound}").audioState.gainDb`)).toBeCloseTo(5.02, 1);
+  await expect.poll(() => probe(`view().entities.clips.get("${sound}").audioState.gainDb`)).toBeCloseTo(5.02, 1);
   await normalize("silence.wav", 8);
   await page.getByText("No change — the selected source range is silent.").waitFor();
-}, 30_000);
+});
 
 it("lets the notes fall as they are now", async () => {
   const litKeys = () =>
@@ -157,4 +157,4 @@ it("lets the notes fall as they are now", async () => {
   await page.getByTestId("falling-notes").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Return to Workspace" }).click();
   await arrangement().waitFor();
-}, 20_000);
+});

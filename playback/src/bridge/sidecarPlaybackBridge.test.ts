@@ -46,14 +46,18 @@ async function startSong(...project: Parameters<ReturnType<typeof startStudio>["
 /** On the real host. */
 function startAudibleStudio() {
   const { host, samplePath } = startHostWithPlanFiles();
-  let heard: SidecarDiagnostics | undefined;
+  let heard: SidecarDiagnostics[] = [];
   host.on("message", (message) => {
-    const { event, payload } = message as { event?: string; payload?: SidecarDiagnostics };
-    if (event === "diagnostics") heard = payload;
+    const { event, payload } = message as { event?: string; payload: SidecarDiagnostics };
+    if (event === "diagnostics") heard.push(payload);
   });
-  const isLoud = (expected: boolean) =>
-    vi.waitFor(() => expect((heard?.peakOutput ?? 0) > 0.001).toBe(expected), { timeout: 10_000 });
-  return { ...startStudio(host, samplePath), isLoud, heardLast: () => heard };
+  /** A short sound counts also when it is over already: a busy machine may have looked away. */
+  const isLoud = async (expected: boolean) => {
+    const isSound = ({ peakOutput }: SidecarDiagnostics) => peakOutput > 0.001;
+    await vi.waitFor(() => expect((expected ? heard : heard.slice(-1)).some(isSound)).toBe(expected));
+    if (!expected) heard = heard.slice(-1);
+  };
+  return { ...startStudio(host, samplePath), isLoud, heardLast: () => heard.at(-1) };
 }
 
 it("plays a song, lets an edit be heard in it, and leaves nothing that sounds when the project is left", async () => {
@@ -77,7 +81,7 @@ it("plays a song, lets an edit be heard in it, and leaves nothing that sounds wh
   expect(getPlaybackBridge()?.getRoutingForTrack(uuid("a", 3))?.engineTrackId).toBe(1);
   await player.transport.play({ notesByTrack: {}, tempo: 120 });
   await isLoud(true);
-}, 60_000);
+});
 
 it("plays a sampler from the song and by hand, also after a stop", async () => {
   vi.mocked(fetchInstalledSampleBuffer).mockResolvedValue({ length: 48_000, sampleRate: 48_000 } as AudioBuffer);
@@ -96,7 +100,7 @@ it("plays a sampler from the song and by hand, also after a stop", async () => {
   player.monitorNotes.noteOff(KEYS, 60);
   await isLoud(false);
   expect(failures).toEqual([]);
-}, 60_000);
+});
 
 it("starts an engine that stands without silencing anything first, and at the time that it is given", async () => {
   const { player, commandsOf } = await startSong(TRACKS, CLIPS);
@@ -106,16 +110,15 @@ it("starts an engine that stands without silencing anything first, and at the ti
     { type: "set_master", rampMs: 0 },
     { type: "set_transport", playing: true, positionBeats: 4, tempoBpm: 90, planFence: {} },
   ]);
+  const now = performance.now() / 1000;
   const again = await commandsOf(() =>
-    player.transport.play({
-      ...{ notesByTrack: {}, tempo: 90 },
-      scheduleAnchorSeconds: performance.now() / 1000 + 0.4,
-    }),
+    player.transport.play({ notesByTrack: {}, tempo: 90, scheduleAnchorSeconds: now + 0.4 }),
   );
+  const passedSeconds = performance.now() / 1000 - now;
   expect(again.map(({ type }) => type)).toEqual(expect.arrayContaining(["kill_sampler_voices", "kill_synth_voices"]));
   // The host's clock stands at 0.
   const { timeSeconds } = again.at(-1) as { timeSeconds?: number };
-  expect(timeSeconds).toBeGreaterThan(0.3);
+  expect(timeSeconds).toBeGreaterThan(0.4 - passedSeconds - 0.001);
   expect(timeSeconds).toBeLessThanOrEqual(0.4);
 });
 
@@ -169,6 +172,7 @@ it("sends the effects that differ, and lets the plan follow when a slot holds an
   expect(building).not.toHaveBeenCalled();
   expect(await heardOf({ insertOrder: ["eq", "chorus"] })).toContain(1);
   // The project itself has other effects: its plan is made once, and not again and again.
+  await vi.waitFor(() => expect(building).toHaveBeenCalled());
   await new Promise((resolve) => setTimeout(resolve, 200));
   expect(building).toHaveBeenCalledTimes(1);
 });

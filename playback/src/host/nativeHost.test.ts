@@ -60,12 +60,18 @@ test("the host plays a plan, and everything that it reports is understood", asyn
   expect({ sent, failures }).toEqual({ sent: true, failures: [] });
   expect(await client.waitForPlanApplied(fence)).toMatchObject({ ...fence, revisionId: plan.revisionId });
 
-  await vi.waitFor(() => expect(onDiagnostics.mock.lastCall?.[0].synthModulation).toBeDefined(), 20_000);
-  const diagnostics = onDiagnostics.mock.lastCall![0];
+  /** The note is short: a busy machine may only look when it is over. */
+  const firstWith = (has: (diagnostics: SidecarDiagnostics) => boolean) =>
+    vi.waitFor(() => {
+      const found = onDiagnostics.mock.calls.find(([diagnostics]) => has(diagnostics));
+      expect(found).toBeDefined();
+      return found![0];
+    });
+  const diagnostics = await firstWith(({ synthModulation }) => synthModulation !== undefined);
   expect(diagnostics.tracks?.find(({ trackId }) => trackId === 1)?.effectSpectrumDb).toHaveLength(9);
-  await vi.waitFor(() => expect(client.getLatestDiagnostics()?.rmsOutput).toBeGreaterThan(0.001), 20_000);
+  const audible = await firstWith(({ rmsOutput }) => rmsOutput > 0.001);
   // A machine that is busy with other tests may be slower than the sound: that isn't what is tried here.
-  const reported = { ...client.getLatestDiagnostics()!, lastError: null, p95ProcessMs: 0 };
+  const reported = { ...audible, lastError: null, p95ProcessMs: 0 };
   const { tone, detail } = evaluateEngineHealth(reported);
   expect({ tone, detail }).toEqual({ tone: "ok", detail: `Playing through ${diagnostics.deviceName}.` });
   await client.shutdown();

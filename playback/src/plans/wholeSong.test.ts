@@ -182,4 +182,4 @@ it("renders a song as it was written, each track alone and all of them together"
   const drumsAlone = await buildExportRenderRequest({ ...project, trackIds: [DRUMS] }, options);
   const looped = await render({ ...drumsAlone, durationSeconds: 3 }, [loop]);
   expectOnsets(looped, [beats(0.5), beats(0.5) + again, beats(3.5), beats(3.5) + again]);
-}, 60_000);
+});

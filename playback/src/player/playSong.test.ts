@@ -54,36 +54,37 @@ it("plays a song and what a hand plays, and shows where the engine is", async ()
   const { transport, monitorNotes } = player;
   expect(await preparePlaybackSession({ player, store: getAppView(), notesByTrack: NOTES })).toBe(true);
   const engine = () => getPlaybackBridge()!.getDiagnostics()!;
-  /** Never shows anything outside the range, and ends where the engine is. */
-  const watch = async (from: number, to: number) => {
-    const end = performance.now() + 900;
-    while (performance.now() < end) {
+  /** Never shows anything outside the range, and ends where the engine is. Without an end, it is as far as time goes. */
+  const watch = async (from: number, loopEnd?: number) => {
+    const start = performance.now();
+    while (performance.now() < start + 900) {
       const beats = transport.getCurrentTimeBeats();
       expect(beats).toBeGreaterThanOrEqual(from);
-      expect(beats).toBeLessThan(to);
+      expect(beats).toBeLessThan(loopEnd ?? from + 2 + (2 * (performance.now() - start)) / 1000);
       await new Promise((resolve) => setTimeout(resolve, 20));
     }
     // On a busy machine, the engine's word may come late.
     await vi.waitFor(() => {
       const distance = Math.abs(transport.getCurrentTimeBeats() - engine().transportBeats!);
-      expect(Math.min(distance, Math.abs(distance - (to - from)))).toBeLessThan(TOLERANCE);
-    }, 3000);
-    expect(engine().rmsOutput).toBeGreaterThan(0.01);
+      const aroundLoop = loopEnd ? Math.abs(distance - (loopEnd - from)) : distance;
+      expect(Math.min(distance, aroundLoop)).toBeLessThan(TOLERANCE);
+      expect(engine().rmsOutput).toBeGreaterThan(0.01);
+    });
   };
   await transport.play({ notesByTrack: NOTES, tempo: 120, startPosition: 5 });
-  await watch(5, 15);
+  await watch(5);
   transport.seekWhilePlaying(20);
-  await watch(20, 30);
+  await watch(20);
   transport.setLoop({ startBeats: 2, endBeats: 3, isEnabled: true });
   await watch(2, 3);
 
   transport.stop();
   stopPlaybackSession();
   await waitForPlaybackStopCleanup();
-  await vi.waitFor(() => expect(engine()).toMatchObject({ playing: false, peakOutput: expect.closeTo(0, 3) }), 10_000);
+  await vi.waitFor(() => expect(engine()).toMatchObject({ playing: false, peakOutput: expect.closeTo(0, 3) }));
   expect(await ensureMonitorTrackReady({ player, trackId: HAND, store: getAppView() })).toBe(true);
   await monitorNotes.noteOn(HAND, 60);
-  await vi.waitFor(() => expect(engine().rmsOutput).toBeGreaterThan(0.01), 10_000);
+  await vi.waitFor(() => expect(engine().rmsOutput).toBeGreaterThan(0.01));
   monitorNotes.noteOff(HAND, 60);
   await hardResetPlaybackEngine();
   expect(getPlaybackBridge()).toBeNull();
@@ -96,6 +97,6 @@ it("plays notes by themselves, whatever has become of their track and whoever ha
   const playbackPlanNotesMode = "trusted-isolated-notes";
   expect(await preparePlaybackSession({ player, store: getAppView(), notesByTrack, playbackPlanNotesMode })).toBe(true);
   await player.transport.play({ notesByTrack, tempo: 120 });
-  await vi.waitFor(() => expect(getPlaybackBridge()!.getDiagnostics()!.rmsOutput).toBeGreaterThan(0.01), 10_000);
+  await vi.waitFor(() => expect(getPlaybackBridge()!.getDiagnostics()!.rmsOutput).toBeGreaterThan(0.01));
   await hardResetPlaybackEngine();
 });

@@ -15,7 +15,7 @@ beforeAll(async () => {
       velocityHigh: 127,
     });
   });
-}, 60_000);
+});
 afterAll(() => studio.close());
 
 const between = (sound: Float32Array, from: number, to: number) => sound.subarray(from * RATE, to * RATE);
@@ -62,7 +62,7 @@ it("plays a piano in time, in tune, as hard as it is struck, and for as long as 
   }
   expect(Math.abs(centsFrom(72, between(left, 23, 24)))).toBeLessThanOrEqual(8);
   expect(sharpness(left, 14, 26)).toBeLessThan(sharpness(left, 11, 13));
-}, 90_000);
+});
 
 it("lets drums sound to their end, and a closed hi-hat end the open one", async () => {
   const open = (start: number) => ({ pitch: 46, start, length: 0.05 });
@@ -74,7 +74,7 @@ it("lets drums sound to their end, and a closed hi-hat end the open one", async 
   const rest = between(left, 4, 6).map((sample, index) => sample - alone[index]);
   expect(peak(rest, 0.4, 0.5)).toBeGreaterThan(0.02);
   expect(peak(rest, 0.53, 2)).toBeLessThan(1e-4);
-}, 90_000);
+});
 
 it("lets a key be heard as it goes up, and automation turn the track's dynamics once", async () => {
   const note = { pitch: 60, velocity: 40, start: 0, length: 1 };
@@ -89,4 +89,4 @@ it("lets a key be heard as it goes up, and automation turn the track's dynamics 
     automationLanes: [lane],
   });
   expect(peak(automated[0], 0, 1) / peak(byHand, 0, 1)).toBeCloseTo(1, 3);
-}, 90_000);
+});

@@ -1,6 +1,6 @@
 import { startSongModel } from "@corvane/chat/tools/testing";
 import type { Frame, Page } from "playwright-core";
-import { afterEach, expect, it, vi } from "vitest";
+import { afterEach, expect, it } from "vitest";
 import { endStudios, startStudio } from "./testing/startStudio.ts";
 import { call, writePart } from "./testing/writePart.ts";
 
@@ -34,7 +34,7 @@ it("keeps what the person has done when a step and then the turn of the agent ar
   await ask("Write me a tune", "Here is a tune.");
   await ask("Now a slower one, with a bass", "It has a bass now.");
   const tempo = studio.getByRole("textbox", { name: "Tempo in BPM" });
-  expect(await tempo.inputValue()).toBe("90");
+  await expect.poll(() => tempo.inputValue()).toBe("90");
 
   await studio.getByRole("button", { name: "Select Tune" }).click();
   const dragNote = await noteDragger(page, studio);
@@ -46,7 +46,7 @@ it("keeps what the person has done when a step and then the turn of the agent ar
   await studio.getByRole("button", { name: "Changes" }).click();
   await studio.getByText("Project settings", { exact: true }).hover();
   await studio.getByRole("button", { name: "Revert Project settings" }).click();
-  await vi.waitFor(async () => expect(await tempo.inputValue()).toBe("120"));
+  await expect.poll(() => tempo.inputValue()).toBe("120");
   await studio.getByRole("button", { name: "Undo turn" }).first().click();
   await studio.getByRole("button", { name: "Workspace" }).click();
   await studio.getByRole("button", { name: "Select Tune" }).click();
@@ -57,7 +57,7 @@ it("keeps what the person has done when a step and then the turn of the agent ar
   await clickNote({ beat: 7, pitch: 60 }, 60);
   await studio.getByText("C4 · L 1/4 · Vel 90").waitFor();
   expect(errors).toEqual([]);
-}, 300_000);
+}, 600_000);
 
 /** For notes as the piano roll first shows them. */
 async function noteDragger(page: Page, studio: Frame) {

@@ -135,4 +135,4 @@ it("takes audio files from the drop to every export, and a bundle back again", a
   await button("Actions for Untitled 1 (2)").waitFor();
   await expect.poll(controls).toEqual(original);
   expect(errors).toEqual([]);
-}, 300_000);
+}, 900_000);

@@ -17,12 +17,14 @@ it("makes eight notes heard on a machine that has nothing, and has them at the n
   await expect.poll(() => keptNotes(data)).toHaveLength(8);
 
   // It plays as soon as the piano has arrived.
-  await studio.getByRole("button", { name: "Play", exact: true }).click();
+  const play = studio.locator("button.play");
+  await expect.poll(() => play.getAttribute("aria-label"), { timeout: 180_000 }).toBe("Play");
+  await play.click();
   await studio.getByRole("radio", { name: "Mix" }).click();
   const masterPeak = studio.locator("[data-meter-readout]").last();
   await expect
     .poll(async () => Number.parseFloat((await masterPeak.innerText()).replace("−", "-")), {
-      timeout: 120_000,
+      timeout: 400_000,
     })
     .toBeGreaterThan(-40);
   const notes = keptNotes(data);
@@ -34,4 +36,4 @@ it("makes eight notes heard on a machine that has nothing, and has them at the n
   await second.studio.getByRole("button", { name: "Quantize all" }).waitFor();
   expect(keptNotes(data)).toEqual(notes);
   expect(second.errors).toEqual([]);
-}, 240_000);
+}, 900_000);

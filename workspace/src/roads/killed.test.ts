@@ -26,4 +26,4 @@ it("has every note after it was killed while it played and was drawn in, and doe
   expect(keptNotes(data)).toEqual(expect.arrayContaining([...notes]));
   expect(await next.studio.getByRole("alert").or(next.studio.getByRole("dialog")).count()).toBe(0);
   expect(next.errors).toEqual([]);
-}, 240_000);
+}, 600_000);

@@ -1,3 +1,4 @@
+import type { Frame } from "playwright-core";
 import { afterEach, expect, it } from "vitest";
 import { beginProject, keptNotes } from "./testing/musician.ts";
 import { endStudios, startStudio } from "./testing/startStudio.ts";
@@ -10,19 +11,23 @@ it("records the computer's keyboard over a loop, quantises the take, and takes t
   await beginProject(started);
   await studio.getByRole("button", { name: "Arm for recording" }).click();
   await studio.getByRole("button", { name: "Loop", exact: true }).click();
-  await studio.getByRole("button", { name: "Record", exact: true }).click();
-  await studio.getByRole("button", { name: "Count-in..." }).waitFor();
+  const record = studio.getByRole("button", { name: "Record", exact: true });
+  const { height } = (await record.boundingBox())!;
+  const countInHeight = heightWhenSeen(studio, "Count-in...");
+  await record.click();
+  expect(await countInHeight).toBe(height);
   await studio.getByRole("button", { name: "Stop recording" }).waitFor();
 
   const position = studio.getByTestId("transport-position");
+  // With seconds between them, on a busy machine none overtakes another.
   const play = async (key: string, beat: string) => {
-    await expect.poll(() => position.innerText(), { interval: 20 }).toBe(beat);
+    await expect.poll(() => position.innerText(), { interval: 20, timeout: 120_000 }).toBe(beat);
     await page.keyboard.press(key, { delay: 150 });
   };
   await play("a", "2.1");
-  await play("d", "4.2");
+  await play("d", "3.2");
   // The loop has come round: the take goes on, and keeps what was played before.
-  await play("g", "1.3");
+  await play("g", "1.1");
   await page.keyboard.press("r");
   await expect.poll(() => keptNotes(data).map((note) => note.split(" ")[1])).toEqual(["G3", "C3", "E3"]);
   const played = keptNotes(data);
@@ -34,4 +39,21 @@ it("records the computer's keyboard over a loop, quantises the take, and takes t
   await page.keyboard.press("Control+z");
   await expect.poll(() => keptNotes(data)).toEqual(played);
   expect(started.errors).toEqual([]);
-}, 240_000);
+}, 600_000);
+
+/** Also what the page shows for so short a time that a busy machine would look too late. */
+function heightWhenSeen(studio: Frame, name: string): Promise<number> {
+  return studio.evaluate(
+    (label) =>
+      new Promise<number>((resolve) => {
+        const observer = new MutationObserver(() => {
+          const seen = document.querySelector(`[aria-label="${label}"]`);
+          if (!seen) return;
+          observer.disconnect();
+          resolve(seen.getBoundingClientRect().height);
+        });
+        observer.observe(document.body, { subtree: true, childList: true, attributes: true, characterData: true });
+      }),
+    name,
+  );
+}

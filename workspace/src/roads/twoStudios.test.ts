@@ -34,33 +34,62 @@ it("gives two studios one project, also after a conflict over what one did witho
   await laptop.studio.getByRole("button", { name: "Select Clip" }).click();
   await laptop.studio.getByRole("button", { name: "Draw" }).click();
   await drawNotes(laptop, [2]);
-  await expect.poll(() => keptNotes(desk.data), { timeout: 30_000 }).toHaveLength(3);
+  await expect.poll(() => keptNotes(desk.data)).toHaveLength(3);
 
   // One splits the clip at a beat that the other cuts off meanwhile.
   network.set("down");
   await drawNotes(laptop, [4, 5]);
-  const lanes = (await laptop.studio.getByTestId("arrangement-drop-zone").boundingBox())!;
-  await laptop.page.mouse.click(lanes.x + 12 * BEAT_WIDTH, lanes.y + 45, { button: "right" });
-  await laptop.studio.getByRole("menuitem", { name: "Split clip here" }).click();
-  await expect.poll(() => keptClips(laptop.data)).toHaveLength(2);
+  await splitClip(laptop, 12);
   await drawNotes(desk, [6, 7]);
-  const end = (await desk.studio.getByRole("button", { name: "Resize Clip end" }).boundingBox())!;
-  const [x, y] = [end.x + end.width / 2, end.y + end.height / 2];
-  await drag(desk.page, [x, y], [x - 6 * BEAT_WIDTH, y]);
-  await expect.poll(() => keptClips(desk.data, "confirmed")[0].lengthBeats, { timeout: 30_000 }).toBeLessThan(12);
-
+  await cutClipEnd(desk, 6);
   network.set("up");
-  await syncChip(laptop, "Sync conflict").click();
-  await laptop.studio.getByRole("button", { name: "Resolve conflict" }).click();
+  await openConflict(laptop);
   await laptop.studio.getByRole("button", { name: "Keep local changes" }).click();
   await laptop.studio.getByRole("button", { name: "Re-apply what still fits, and give up the rest." }).click();
   await laptop.studio.getByText("1 change no longer fitted the cloud version and was given up").waitFor();
   await syncChip(laptop, "Synced").waitFor();
 
-  await expect.poll(() => keptNotes(desk.data), { timeout: 30_000 }).toHaveLength(7);
-  await expect.poll(() => keptClips(laptop.data), { timeout: 30_000 }).toEqual(keptClips(desk.data));
+  await expect.poll(() => keptNotes(desk.data)).toHaveLength(7);
+  await expect.poll(() => keptClips(laptop.data)).toEqual(keptClips(desk.data));
+
+  network.set("down");
+  await splitClip(laptop, 8);
+  await cutClipEnd(desk, 4);
+  network.set("up");
+  await openConflict(laptop);
+  await laptop.studio.getByText("Your changes to the clip “Clip” on “Track 1” don’t fit the cloud version.").waitFor();
+  await laptop.studio.getByRole("button", { name: "Duplicate as new project" }).click();
+  await syncChip(laptop, "Sync to cloud").waitFor();
+  // The copy is what was on the screen; the project itself goes on as the others have it.
+  const splitHalf = laptop.studio.getByRole("button", { name: "Select Clip 2" });
+  await splitHalf.waitFor();
+  await laptop.studio.getByRole("button", { name: "Select project" }).click();
+  await laptop.studio.getByRole("menuitemradio", { name: "Untitled 1", exact: true }).click();
+  await syncChip(laptop, "Synced").waitFor();
+  await splitHalf.waitFor({ state: "detached" });
   expect([...desk.errors, ...laptop.errors]).toEqual([]);
-}, 300_000);
+}, 600_000);
+
+async function splitClip({ page, studio, data }: StartedStudio, beat: number): Promise<void> {
+  const lanes = (await studio.getByTestId("arrangement-drop-zone").boundingBox())!;
+  await page.mouse.click(lanes.x + beat * BEAT_WIDTH, lanes.y + 45, { button: "right" });
+  await studio.getByRole("menuitem", { name: "Split clip here" }).click();
+  await expect.poll(() => keptClips(data)).toHaveLength(2);
+}
+
+/** Ends when the hosted service has it. */
+async function cutClipEnd({ page, studio, data }: StartedStudio, beats: number): Promise<void> {
+  const [{ lengthBeats }] = keptClips(data, "confirmed");
+  const end = (await studio.getByRole("button", { name: "Resize Clip end" }).boundingBox())!;
+  const [x, y] = [end.x + end.width / 2, end.y + end.height / 2];
+  await drag(page, [x, y], [x - beats * BEAT_WIDTH, y]);
+  await expect.poll(() => keptClips(data, "confirmed")[0].lengthBeats).toBeLessThan(lengthBeats);
+}
+
+async function openConflict(studio: StartedStudio): Promise<void> {
+  await syncChip(studio, "Sync conflict").click();
+  await studio.studio.getByRole("button", { name: "Resolve conflict" }).click();
+}
 
 async function openSignedIn(serviceUrl: string): Promise<StartedStudio> {
   const started = await startStudio({ environment: { AGENT_API_BASE_URL: serviceUrl } });

@@ -15,7 +15,7 @@ beforeAll(async () => {
     startServiceProgram(),
     buildTestPage(join(import.meta.dirname, "testing", "signInPage")),
   ]);
-}, 60_000);
+});
 afterAll(async () => {
   await pages?.close();
   if (service) await stopServiceProgram(service);
@@ -44,14 +44,18 @@ const openStudio = () =>
     service.url,
   );
 
-const takeOpened = (page: Page) => page.evaluate(() => opened.splice(0));
+/** The addresses that the studio has opened since, once there are so many. */
+async function takeOpened(page: Page, count = 1): Promise<string[]> {
+  await page.waitForFunction((least) => opened.length >= least, count);
+  return page.evaluate(() => opened.splice(0));
+}
 
 test("the user allows the sign-in in the browser, and the studio opens", async () => {
   const studio = await openStudio();
   await studio.getByRole("button", { name: "Create one" }).click();
   await studio.getByRole("button", { name: "Sign in with browser" }).click();
   await studio.getByText("Waiting for your browser…").waitFor();
-  const [signUp, confirmUrl] = await takeOpened(studio);
+  const [signUp, confirmUrl] = await takeOpened(studio, 2);
   expect(signUp).toBe(`${service.url}/signup`);
   await studio.getByRole("button", { name: "Open browser again" }).click();
   expect(await takeOpened(studio)).toEqual([confirmUrl]);

@@ -9,10 +9,10 @@ import { transportStore } from "@corvane/playback/host";
 import type { AutomationLaneRecord } from "@corvane/project-ops";
 import type { AutomationRecordingMode, AutomationTarget, ParamSpecContext } from "@corvane/sound-catalog";
 import { useMemo, useRef } from "react";
-import { disableAutomationLane } from "../laneOperations.ts";
 import { automationTargetKey } from "../targets/automationTargetKey.ts";
 import { automationRecorder } from "./AutomationRecorder.ts";
 import { automationRecordingStore } from "./automationRecordingSlice.ts";
+import { punchOutLane } from "./punchOut.ts";
 import { readRecordingBeat } from "./recordingBeat.ts";
 
 interface AutomatedControl {
@@ -45,9 +45,6 @@ export interface AutomationControlBinding extends AutomationGesturePolicy {
   onPassValue(value: number): void;
 }
 
-/** Lanes that are being switched off. One that is switched on again is another record. */
-const punchedOut = new WeakSet<AutomationLaneRecord>();
-
 export function createAutomationControlBinding(input: AutomationControlInput): AutomationControlBinding {
   const { trackId, target, lane, context, mode, isPlaying, isWriteEnabled, gestureActiveRef, liveApply } = input;
   const { toLaneValue = (value: number) => value } = input;
@@ -73,11 +70,7 @@ export function createAutomationControlBinding(input: AutomationControlInput): A
       return resolveAutomationGesturePolicy({ ...situation, gestureActive: gestureActiveRef.current }).readback;
     },
     onPunchOut(value) {
-      if (policy.punchOutOnGesture && lane && !punchedOut.has(lane)) {
-        punchedOut.add(lane);
-        // The lane then stays on, and its control shows that.
-        disableAutomationLane(lane).catch(() => punchedOut.delete(lane));
-      }
+      if (policy.punchOutOnGesture && lane) punchOutLane(lane);
       if (value !== undefined) liveApply(value);
     },
     onGestureStart(value) {

@@ -8,7 +8,7 @@ declare const probe: DisplaysProbe;
 let pages: DisplaysPages;
 beforeAll(async () => {
   pages = await openDisplaysPages();
-}, 60_000);
+});
 afterAll(() => pages?.close());
 
 const play = (page: Page, db: number | null) =>
@@ -29,22 +29,24 @@ test("displays move with the engine's signal, rest in silence, and tell the engi
   await play(page, null);
   await expect.poll(() => page.getByRole("img", { name: "Spectrum No signal" }).count()).toBe(1);
 
-  const framesInSilence = page.evaluate(async () => {
-    await new Promise((done) => setTimeout(done, 2500));
-    const { requestAnimationFrame: request } = globalThis;
-    let frames = 0;
-    globalThis.requestAnimationFrame = (callback) => {
-      frames += 1;
-      return request(callback);
-    };
-    await new Promise((done) => setTimeout(done, 300));
-    return frames;
-  });
-  expect(await framesInSilence).toBe(0);
+  const framesInAWhile = () =>
+    page.evaluate(async () => {
+      const { requestAnimationFrame: request } = globalThis;
+      let frames = 0;
+      globalThis.requestAnimationFrame = (callback) => {
+        frames += 1;
+        return request(callback);
+      };
+      await new Promise((done) => setTimeout(done, 300));
+      globalThis.requestAnimationFrame = request;
+      return frames;
+    });
+  await expect.poll(framesInAWhile).toBe(0);
 
   await page.evaluate(() => probe.setOpen(false));
-  const focus = await page.evaluate(() => [probe.engine.commands[0], probe.engine.commands.at(-1)]);
-  expect(focus).toEqual([7, 0].map((trackId) => ({ type: "set_diagnostics_focus", trackId })));
+  await expect
+    .poll(() => page.evaluate(() => [probe.engine.commands[0], probe.engine.commands.at(-1)]))
+    .toEqual([7, 0].map((trackId) => ({ type: "set_diagnostics_focus", trackId })));
 });
 
 test("nothing swings or travels for those who want no motion", async () => {
@@ -53,7 +55,10 @@ test("nothing swings or travels for those who want no motion", async () => {
   await page.getByRole("img", { name: "Spectrum Live" }).waitFor();
   const voices = () => page.getByTestId("chorus").locator("g").innerHTML();
   const before = await voices();
-  await page.waitForTimeout(200);
+  // What moves would have moved by then, however slow the machine is.
+  await page.evaluate(async () => {
+    for (let frame = 0; frame < 12; frame += 1) await new Promise(requestAnimationFrame);
+  });
   expect(await voices()).toBe(before);
 });
 

@@ -12,7 +12,7 @@ declare const probe: RackProbe;
 let pages: RackPages;
 beforeAll(async () => {
   pages = await openRackPages();
-}, 120_000);
+});
 afterAll(() => pages?.close());
 
 const TRACK = testId(1);
@@ -105,7 +105,7 @@ test("every control changes its own field and nothing else, and a whole drag is 
     await page.evaluate(() => probe.undo());
     await expect.poll(() => stored(page)).toEqual(before);
   }
-}, 60_000);
+});
 
 test("a delay keeps its time when it starts and stops following the tempo", async () => {
   const page = await openRack({ insertOrder: ["delay"], delay: { enabled, wet: 0.4, timeSeconds: 0.3 } });
@@ -148,6 +148,14 @@ test("a control follows its automation while the song plays, but for the limiter
   await page.evaluate(() => probe.transport.setState({ isPlaying: true, playheadPosition: 4 }));
   await expect.poll(read).toEqual(["+12 dB", "-3.0 dB", "90%"]);
   expect((await stored(page)).eq?.lowDb).toBe(3);
+
+  await page.getByRole("slider", { name: "EQ Low", exact: true }).hover();
+  await page.mouse.down();
+  await page.mouse.move(1000, 600);
+  await expect.poll(async () => (await read())[0]).not.toBe("+12 dB");
+  await page.keyboard.press("Escape");
+  await page.mouse.up();
+  await expect.poll(read).toEqual(["+12 dB", "-3.0 dB", "90%"]);
 });
 
 test("a control that a hand has taken from its automation goes on following the hand", async () => {
@@ -217,7 +225,7 @@ test("effects are added, moved and removed, and the focus goes to what comes nex
   await page.getByRole("button", { name: "Remove Limiter from rack" }).click();
   await page.getByRole("button", { name: "Remove effect" }).click();
   await expect.poll(() => order(page)).toEqual(["chorus", "eq", "spectrum"]);
-  expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe("Bypass EQ");
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe("Bypass EQ");
   await page.evaluate(() => probe.undo());
   await expect.poll(cards).toEqual(["Chorus", "EQ", "Limiter"]);
 

@@ -27,7 +27,7 @@ export async function exportAndTell(
       try {
         return await exportProjectMidi(getWorkingAppView());
       } catch (error) {
-        pageLogger.error("[midiExport] Failed to export MIDI:", error);
+        pageLogger.error("[DawWorkspace] Failed to export MIDI:", error);
         notify("error", MIDI_EXPORT_FAILED_MESSAGE);
       }
   }

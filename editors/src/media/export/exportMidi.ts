@@ -29,10 +29,14 @@ export async function exportProjectMidi(view: AppView): Promise<void> {
   const { tempo } = view.activeCompositionSettings;
   const projectName = view.projectName || "Corvane Project";
   if (desktopBridge()) {
-    if (!(await saveIntoFolder(buildMidiExportFiles(tracks, tempo), view))) return;
+    if (!(await saveIntoFolder(buildMidiExportFiles(tracks, tempo), view, "MIDI files"))) return;
   } else {
-    const { blob, fileName } = exportMidiTracksZip(tracks, tempo, projectName)!;
-    downloadFile(blob, fileName);
+    try {
+      const { blob, fileName } = exportMidiTracksZip(tracks, tempo, projectName)!;
+      downloadFile(blob, fileName);
+    } catch (error) {
+      throw midiExportFailure("MIDI zip", error);
+    }
   }
   telemetryTracker.track("midi_export_project", view.projectId, { trackCount: tracks.length, projectName });
 }
@@ -72,7 +76,7 @@ export async function exportTrackMidi({ state, trackId, trackName }: TrackMidiEx
   const name = sanitizeFileBaseName(trackName || state.entities.tracks.get(trackId)?.name, "Track");
   const file = { fileName: `${name}.mid`, bytes: notesToMidiFile(notes, state.activeCompositionSettings.tempo) };
   if (desktopBridge()) {
-    if (!(await saveIntoFolder([file], state))) return;
+    if (!(await saveIntoFolder([file], state, "MIDI"))) return;
   } else if (!(await saveWithPicker(file))) {
     downloadFile(new Blob([file.bytes], { type: MIDI_TYPE }), file.fileName);
   }
@@ -80,12 +84,18 @@ export async function exportTrackMidi({ state, trackId, trackName }: TrackMidiEx
 }
 
 /** Answers false when the user has thought better of it. */
-async function saveIntoFolder(files: MidiFile[], { projectName }: AppView): Promise<boolean> {
-  const answer = await desktopBridge()!.exportMidiFiles(files, { defaultFolderName: projectName || "Corvane MIDI" });
+async function saveIntoFolder(files: MidiFile[], { projectName }: AppView, what: string): Promise<boolean> {
+  const answer = await desktopBridge()!
+    .exportMidiFiles(files, { defaultFolderName: projectName || "Corvane MIDI" })
+    .catch((error) => ({ success: false as const, cancelled: false, error }));
   if (answer.success) return true;
   if (answer.cancelled) return false;
-  pageLogger.error("[midiExport] Failed to export MIDI files:", answer.error);
-  throw new Error(MIDI_EXPORT_FAILED_MESSAGE, { cause: answer.error });
+  throw midiExportFailure(what, answer.error);
+}
+
+function midiExportFailure(what: string, cause: unknown): Error {
+  pageLogger.error(`[midiExport] Failed to export ${what}:`, cause);
+  return new Error(MIDI_EXPORT_FAILED_MESSAGE, { cause });
 }
 
 /** Not every browser has it. */

@@ -1,4 +1,5 @@
 // Notes are edited by hand in the real browser: what the clip's text says afterwards counts.
+import { stopClock } from "@corvane/page/testing";
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { openRollPages, type RollPages } from "../testing/openRollPage.ts";
@@ -11,7 +12,7 @@ let songNumber = 0;
 
 beforeAll(async () => {
   pages = await openRollPages();
-}, 60_000);
+});
 afterAll(() => pages?.close());
 beforeEach(async () => {
   await page?.close();
@@ -111,6 +112,16 @@ test("the pencil fills the cells that it crosses and erases notes, a stroke at a
   await expectScript(FIRST[0]!, "N: C5 @2:3 → 1 ~0", FIRST[2]!);
 });
 
+test("a click counts that follows at once on a stroke with the other button", async () => {
+  const [draw, select] = ["Draw", "Select"].map((name) => page.getByRole("button", { name, exact: true }));
+  await draw!.click();
+  // A page that is busy hears the next press before its timers have run.
+  await stopClock(page);
+  await drag([4.2, 72], [6.5, 72], { button: "right", steps: 1 });
+  await select!.click();
+  await expect.poll(() => select!.getAttribute("aria-pressed")).toBe("true");
+});
+
 test("a velocity's stem is dragged with those of the other selected notes", async () => {
   await drag([3.5, null, 5], [6.5, null, 90]);
   await expectSelected("2 notes");
@@ -133,6 +144,8 @@ test("the keys copy, paste, duplicate, move and delete", async () => {
   }
   await page.keyboard.press("Control+v");
   expect(await page.getByRole("status").count()).toBe(0);
+  // The message goes by itself.
+  await stopClock(page);
   await page.keyboard.press("Control+v");
   await expect.poll(() => page.getByRole("status").textContent()).toContain("after the clip's end");
 });

@@ -1,4 +1,5 @@
 // What surrounds the notes, in the real browser: the ruler, the lane, the toolbar, the scrollbars and what it all says.
+import { stopClock } from "@corvane/page/testing";
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { openRollPages, type RollPages } from "../testing/openRollPage.ts";
@@ -10,7 +11,7 @@ let roll: Locator;
 let songNumber = 0;
 beforeAll(async () => {
   pages = await openRollPages();
-}, 60_000);
+});
 afterAll(() => pages?.close());
 beforeEach(async () => {
   await page?.close();
@@ -18,7 +19,7 @@ beforeEach(async () => {
   const id = `00000000-0000-4000-8000-${String(800 + songNumber).padStart(12, "0")}`;
   page = await pages.open(songProject(id), { view: "?panel", size: { width: 850, height: 446 } });
   roll = page.getByTestId("studio-piano-roll");
-}, 60_000);
+});
 
 const button = (name: string) => page.getByRole("button", { name, exact: true });
 const choose = async (menu: string, item: string, role: "menuitemcheckbox" | "menuitemradio" = "menuitemcheckbox") => {
@@ -37,8 +38,11 @@ test("a whole track can be looked at, and says why it can't be edited", async ()
   await choose("View", "Whole track");
   expect(await page.getByRole("menuitemcheckbox", { name: "Whole track" }).getAttribute("aria-checked")).toBe("true");
   await page.keyboard.press("Escape");
+  // The message goes by itself.
+  await stopClock(page);
   await roll.click({ position: { x: 300, y: 80 } });
   await expect.poll(() => page.getByRole("status").textContent()).toBe("Switch to Clip view to edit notes");
+  await page.clock.resume();
   expect(await button("Quantize all").getAttribute("title")).toBe("Notes are read-only in Track mode");
   await choose("View", "Whole track");
   await expect.poll(() => button("Quantize all").getAttribute("aria-disabled")).toBe("false");
@@ -87,7 +91,14 @@ test("a scroll draws one canvas anew, and the playhead none", async () => {
   await page.evaluate("rollProbe.zoom(2)");
   await roll.hover({ position: { x: 300, y: 45 } });
   const drawn = () => page.evaluate("rollProbe.countDrawings()");
-  await drawn();
+  const drawnMeanwhile = async () => {
+    await drawn();
+    await page.evaluate(async () => {
+      for (let frame = 0; frame < 5; frame += 1) await new Promise(requestAnimationFrame);
+    });
+    return drawn();
+  };
+  await expect.poll(drawnMeanwhile).toBe(0);
   await page.mouse.wheel(0, 30);
   await expect.poll(drawn).toBe(1);
   await page.evaluate("rollProbe.movePlayhead(34)");

@@ -9,7 +9,7 @@ let page: Page;
 beforeAll(async () => {
   pages = await openRollPages();
   page = await pages.open(songProject("00000000-0000-4000-8000-000000000001"));
-}, 60_000);
+});
 afterAll(() => pages?.close());
 
 /** The first G4 of the song's shown clip, far enough from the edges, where a drag would scroll. */
@@ -36,7 +36,7 @@ const brightnessAt = (beats: number) =>
   );
 
 test("a dragged note is written where it is dropped, and nowhere when Escape is pressed", async () => {
-  expect(await brightnessAt(0)).toBeGreaterThan(200);
+  await expect.poll(() => brightnessAt(0)).toBeGreaterThan(200);
   await drag(2, async () => {
     // It stays behind as a shadow of itself.
     await expect.poll(() => brightnessAt(0)).toBeLessThan(120);

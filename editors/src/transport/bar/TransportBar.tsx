@@ -110,7 +110,7 @@ function RecordButton({
   return (
     <button
       type="button"
-      className={`icon-btn record ${isCountIn || isStarting ? "waiting" : ""}`}
+      className={`icon-btn record ${isCountIn || isStarting ? "counting-in" : ""}`}
       aria-label={label}
       title={formatCommandTitle("transport.record", label)}
       aria-pressed={isRecording}

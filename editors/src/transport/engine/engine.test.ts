@@ -1,4 +1,4 @@
-import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
+import { getSharedMultiTrackPlayer, SidecarPlaybackBridge } from "@corvane/playback/bridge";
 import { getPlaybackControls, transportStore } from "@corvane/playback/host";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { PLAYBACK_SCENARIOS } from "../controls/playbackScenarios.ts";
@@ -17,7 +17,7 @@ async function openStudio() {
   return { ...song, notify, isRecording, player: getSharedMultiTrackPlayer()! };
 }
 
-const isSettled = () => vi.waitFor(() => expect(engineLife.getState().isSwitching).toBe(false), 10_000);
+const isSettled = () => vi.waitFor(() => expect(engineLife.getState().isSwitching).toBe(false));
 
 it("lets nothing of a project be heard in the next one, and no two wait for each other", async () => {
   const { host, showProject, player } = await openStudio();
@@ -109,4 +109,13 @@ it("leaves the player stopped after every scenario", async () => {
     expect([player.isPlaying, player.transport.loop.isEnabled]).toEqual([false, false]);
   }
   await expect(runScenario("toString")).rejects.toThrow("Unknown playback scenario: toString");
+});
+
+it("takes an engine that comes late", async () => {
+  openSong();
+  const initialize = vi.spyOn(SidecarPlaybackBridge.prototype, "initialize").mockResolvedValue(false);
+  onTestFinished(initPlaybackEngine({ notify: vi.fn(), isRecording: () => false }));
+  await vi.waitFor(() => expect(state().playbackReadiness).toBe("error"));
+  initialize.mockRestore();
+  await vi.waitFor(() => expect(state().playbackReadiness).toBe("ready"));
 });

@@ -81,7 +81,12 @@ async function prewarmTracks(player: MultiTrackPlayer, isWanted: () => boolean):
   for (const trackId of resolveInputTrackIds(getAppView())) {
     if (!isWanted() || !canPrewarmMonitor(player, getAppView().projectId)) return;
     const store = getWorkingAppView();
-    const notesByTrack = collectPlayableNotesByTrack(store);
+    let notesByTrack: ReturnType<typeof collectPlayableNotesByTrack>;
+    try {
+      notesByTrack = collectPlayableNotesByTrack(store);
+    } catch (error) {
+      return pageLogger.error("[projectMonitorPrewarm] preload notes failed:", error);
+    }
     if (isInputTrack(trackId)) await prewarmNativeMonitorTrack({ player, trackId, store, notesByTrack });
   }
 }

@@ -35,7 +35,8 @@ export function followProjectSwitches(player: MultiTrackPlayer, onSwitched: () =
       if (!isFirst) {
         latest = Symbol();
         engineLife.setState({ isSwitching: true });
-        void switchTo(latest);
+        const own = latest;
+        void attempt("[initPlaybackEngine] Project-switch teardown failed", () => switchTo(own));
       }
       isFirst = false;
     },

@@ -10,6 +10,7 @@ import {
   bindPlayheadClock,
   hasAudioHostBridge,
   type NotesByTrack,
+  PLAYBACK_START_FAILED_TITLE,
   transportStore,
 } from "@corvane/playback/host";
 import {
@@ -46,6 +47,7 @@ interface PlaybackEngineOptions {
 }
 
 const SHORTEST_PLAY_MS = 5000;
+const ENGINE_RETRY_PAUSES_MS = [5000, 15_000, 45_000];
 
 /** The engine's life in the page, for as long as the studio is there. Answers the operation that ends it. */
 export function initPlaybackEngine({ notify, isRecording }: PlaybackEngineOptions): () => void {
@@ -134,9 +136,31 @@ const preloadProject = (player: MultiTrackPlayer): (() => void) =>
       const { playbackReadiness, setPlaybackReadiness } = transportStore.getState();
       if (!isReady || !projectId || playbackReadiness === "ready") return;
       if (playbackReadiness === "idle") setPlaybackReadiness("warming");
-      void productPlaybackIdlePreload({ player, projectId });
+      return preloadUntilReady(player, projectId);
     },
   );
+
+/** On a busy machine the engine may take longer to start than a preload waits for it. Answers the operation that gives up. */
+function preloadUntilReady(player: MultiTrackPlayer, projectId: string): () => void {
+  let retry: ReturnType<typeof setTimeout> | undefined;
+  let isOver = false;
+  const lacksEngine = () => {
+    const { playbackReadiness, audioEngineHealth } = transportStore.getState();
+    // An engine that is there, and refuses the song, would do so again.
+    return playbackReadiness === "error" && audioEngineHealth?.title !== PLAYBACK_START_FAILED_TITLE;
+  };
+  async function preload(pauses: readonly number[]): Promise<void> {
+    await productPlaybackIdlePreload({ player, projectId });
+    const [pause, ...later] = pauses;
+    if (isOver || pause === undefined || !lacksEngine()) return;
+    retry = setTimeout(() => lacksEngine() && preload(later), pause);
+  }
+  void preload(ENGINE_RETRY_PAUSES_MS);
+  return () => {
+    isOver = true;
+    clearTimeout(retry);
+  };
+}
 
 const followSelectedClip = (): (() => void) =>
   followValues(
@@ -156,7 +180,10 @@ function followMeter(): () => void {
       if (isSwitching || timeSignature === known) return;
       known = timeSignature;
       const { isPlaying, metronomeEnabled } = transportStore.getState();
-      if (isPlaying && metronomeEnabled) void runTransportCommand({ action: "metronome", enabled: true });
+      if (!isPlaying || !metronomeEnabled) return;
+      runTransportCommand({ action: "metronome", enabled: true }).catch((error) =>
+        pageLogger.error("[initPlaybackEngine] Failed to re-anchor metronome after meter change", error),
+      );
     },
   );
 }

@@ -1,7 +1,6 @@
 import { mkdirSync, readdirSync, statSync } from "node:fs";
 import { open } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { setTimeout } from "node:timers/promises";
 import type {
   AudioEngineCommand,
   InputCaptureStopPayload,
@@ -248,7 +247,6 @@ test("a stop that comes while the microphone is still being opened ends that tak
   const started = ask<StartedTake>("start_input_capture");
   const outputFilePath = join(folders.outputs, "unwanted.wav");
   const stopped = ask<StoppedTake>("stop_input_capture", { outputFilePath });
-  await setTimeout(50);
   const next = ask<StartedTake>("start_input_capture");
   isReady.resolve();
   const [, , { takeFilePath }] = await Promise.all([started, stopped, next]);

@@ -43,11 +43,12 @@ describe("redaction of a text", () => {
   });
 
   it("reads a long text in a moment", () => {
-    const start = performance.now();
+    // The processor's time: a busy machine only takes longer by the clock.
+    const start = process.cpuUsage();
     for (const part of ["a", "eyJ", "a.", "C:\\a", "/home/", "?key=", "@a.", "file://", "/", " "]) {
       redactText(part.repeat(100_000), { redactEmails: true, privateFolders: ["/home/jane doe"] });
     }
-    expect(performance.now() - start).toBeLessThan(5000);
+    expect(process.cpuUsage(start).user / 1000).toBeLessThan(5000);
   });
 });
 

@@ -76,8 +76,9 @@ test("warns of the first version's format once", async () => {
 });
 
 test("reads a hostile line in no time", () => {
-  const started = performance.now();
+  // The processor's time: a busy machine only takes longer by the clock.
+  const started = process.cpuUsage();
   parseRavoScriptLine(`C: Am @1:1 → 1 ${"[".repeat(300_000)}`);
   parseRavoScriptLine(`C: Am @1:1 → 1 ${"[".repeat(300_000)}:x]`);
-  expect(performance.now() - started).toBeLessThan(1000);
+  expect(process.cpuUsage(started).user / 1000).toBeLessThan(1000);
 });

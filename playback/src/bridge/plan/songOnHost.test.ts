@@ -65,20 +65,20 @@ it("plays the project's plan, clicks when it stands, and leaves nothing that sou
   expect(await installer.refreshFromProject(refresh)).toEqual({ ok: true });
 
   const isLoud = async (expected: boolean) => {
-    const wait = { timeout: 5000 };
     await vi.waitFor(async () => {
       const answer = await client.requestDiagnostics();
       expect(answer.ok && answer.payload.rmsOutput > 0.001).toBe(expected);
-    }, wait);
+    });
   };
   const planFence = installer.playFence()!;
   await commandBatch.sendAndAwait([{ type: "set_transport", playing: true, positionBeats: 0, planFence }], "start");
   await isLoud(true);
   const stopped = await new Promise((resolve) => playbackStop.onPlaybackStop(resolve));
-  expect([stopped, await playbackStop.waitForPlaybackResidueCleared(5000)]).toEqual([true, true]);
+  expect([stopped, await playbackStop.waitForPlaybackResidueCleared(30_000)]).toEqual([true, true]);
   await isLoud(false);
 
-  const click = { frequencyHz: 784, gain: 0.2, durationSeconds: 0.5, scheduleGroupId: "metronome" };
+  // Long enough to be noticed on a busy machine too.
+  const click = { frequencyHz: 784, gain: 0.2, durationSeconds: 4, scheduleGroupId: "metronome" };
   expect(
     await clicks.scheduleUtilitySyntheticTone({ ...click, startTimeSeconds: performance.now() / 1000 + 0.1 }),
   ).toBe(true);

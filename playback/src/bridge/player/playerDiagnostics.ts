@@ -9,10 +9,30 @@ import type { MultiTrackPlayer } from "./multiTrackPlayer.ts";
 export const NO_PLAYER_COUNTS = {
   /** Notes whose key had gone up, or got another instrument, before they could sound. */
   monitor_drop_epoch: 0,
+  monitor_drop_released: 0,
   monitor_drop_no_node: 0,
   stuck_voice_count_after_stop: 0,
   audio_recovery_attempt_count: 0,
   audio_recovery_success_count: 0,
+  audio_recovery_failure_count: 0,
+};
+
+/** The page renders no sound itself. Traces have these fields all the same, so that they can be compared by name. */
+const NO_RENDERER = {
+  active_audio_node_count: 0,
+  peak_active_audio_node_count: 0,
+  renderer_active_layer_count: 0,
+  renderer_peak_active_layer_count: 0,
+  renderer_failed_track_count: 0,
+  renderer_non_finite_output_count: 0,
+  renderer_emergency_clamp_count: 0,
+  renderer_dropped_command_count: 0,
+  track_effect_node_count: 0,
+  peak_track_effect_node_count: 0,
+  audio_context_state: null,
+  audio_context_sample_rate: null,
+  last_renderer_failure_message: null,
+  last_renderer_failure_stage: null,
 };
 
 const QUIETEST_DB = -120;
@@ -21,8 +41,10 @@ export function getDiagnosticsSnapshot(player: MultiTrackPlayer) {
   const stats = player.getSamplerInstruments().map((node) => node.getRuntimeDiagnostics());
   const sumOf = (count: keyof (typeof stats)[number]) => stats.reduce((sum, each) => sum + each[count], 0);
   const effects = [...player.states.values()].map((state) => getEnabledEffectCount(state.effects));
+  const enabledEffectCount = effects.reduce((sum, count) => sum + count, 0);
   return {
     ...player.counts,
+    ...NO_RENDERER,
     is_playing: player.isPlaying,
     active_track_count: player.states.size,
     active_voice_count: sumOf("activeVoiceCount"),
@@ -31,7 +53,10 @@ export function getDiagnosticsSnapshot(player: MultiTrackPlayer) {
     projected_over_budget_count: sumOf("projectedOverBudgetCount"),
     rejected_note_on_count: sumOf("rejectedNoteOnCount"),
     peak_selected_layer_count: Math.max(0, ...stats.map((each) => each.peakSelectedLayerCount)),
-    track_effects_enabled_count: effects.reduce((sum, count) => sum + count, 0),
+    track_effects_enabled_count: enabledEffectCount,
+    peak_track_effects_enabled_count: enabledEffectCount,
+    track_effect_routed_node_count: enabledEffectCount,
+    peak_track_effect_routed_node_count: enabledEffectCount,
     current_beats: player.transport.getCurrentTimeBeats(),
     master_output_level_db: getMasterOutputLevelDb(player.getAudioEngineBridge()?.getDiagnostics() ?? null),
   };
@@ -45,8 +70,11 @@ export const getDebugTrackSummary = (player: MultiTrackPlayer) =>
     nodeType: engineSynthetic ? "synthetic" : node ? "multisampled" : "none",
     activeVoiceCount: node?.getRuntimeDiagnostics().activeVoiceCount ?? 0,
     activeSourceCount: node?.getRuntimeDiagnostics().activeSourceCount ?? 0,
+    activeAudioNodeCount: 0,
+    effectNodeCount: 0,
     enabledEffectCount: getEnabledEffectCount(effects),
     effects,
+    rendererDiagnostics: null,
     monitoredPitches: player.monitorNotes.pitchesOf(trackId),
   }));
 

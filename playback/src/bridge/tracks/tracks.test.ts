@@ -220,15 +220,15 @@ it("lets a preset be heard while a track has the solo", async () => {
   await vi.waitFor(async () => {
     await client.requestDiagnostics();
     expect(client.getLatestDiagnostics()?.activeSynthVoiceCount).toBe(1);
-  }, 20_000);
+  });
   expect(peakOf(client)).toBeLessThan(0.001);
   strike(AUDITION_TRACK_ID);
   await vi.waitFor(async () => {
     await client.requestDiagnostics();
     expect(peakOf(client)).toBeGreaterThan(0.01);
-  }, 20_000);
+  });
   expect(project.failures).toEqual([]);
-}, 60_000);
+});
 
 it("has the host play a sampler, whose samples come back when the tracks are wired anew", async () => {
   const folder = mkdtempSync(join(tmpdir(), "tracks-"));
@@ -260,7 +260,7 @@ it("has the host play a sampler, whose samples come back when the tracks are wir
   await vi.waitFor(async () => {
     await client.requestDiagnostics();
     expect(peakOf(client)).toBeGreaterThan(0.01);
-  }, 20_000);
+  });
   expect(await wirePrep.refreshNoteBuffersForPlayback(player, {}, { fullPreloadTrackIds: ["a"] })).toBe(true);
   expect(tracks.project.failures).toEqual([]);
 
@@ -283,5 +283,5 @@ it("has the host play a sampler, whose samples come back when the tracks are wir
   await vi.waitFor(async () => {
     await client.requestDiagnostics();
     expect(client.getLatestDiagnostics()?.sampleBufferCount).toBe(0);
-  }, 20_000);
-}, 60_000);
+  });
+});

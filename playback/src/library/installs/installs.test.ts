@@ -6,7 +6,7 @@ import { type LibraryBrowser, openLibraryBrowser } from "../testing/openLibraryP
 let browser: LibraryBrowser;
 beforeAll(async () => {
   browser = await openLibraryBrowser();
-}, 60_000);
+});
 afterAll(() => browser.close());
 
 const recordsOf = (page: Page) =>
@@ -20,7 +20,7 @@ describe("with the instruments of the hosted service", () => {
   beforeAll(async () => {
     service = await startServiceProgram();
     await fetch(`${service.url}/instruments/manifest.json`);
-  }, 60_000);
+  });
   afterAll(() => stopServiceProgram(service));
 
   const open = async (context?: Parameters<LibraryBrowser["open"]>[1]) => {
@@ -88,7 +88,7 @@ describe("with the instruments of the hosted service", () => {
     expect(played).toEqual({ duration: expect.closeTo(12.2, 1), failure: "network_error" });
     expect((await recordsOf(third)).map(({ status }) => status)).toEqual(Array(13).fill("installed"));
     await context.close();
-  }, 120_000);
+  });
 
   it("removes an instrument's files, but none that another one plays too", async () => {
     const page = await open();
@@ -108,7 +108,7 @@ describe("with the instruments of the hosted service", () => {
     });
     expect(left).toEqual([0, ["installed", "installed"], 0, 0]);
     await page.context().close();
-  }, 60_000);
+  });
 });
 
 describe("with a library of one's own", () => {
@@ -149,7 +149,7 @@ describe("with a library of one's own", () => {
     const fifty = "Odd/50%25.wav";
     expect(asked.toSorted()).toEqual([fifty, fifty, fifty, "Odd/C%234%20%26%20more%2B.wav", "Odd/C%235.wav"]);
     await page.context().close();
-  }, 30_000);
+  });
 
   it("says which files an install failed for, and repairs one whose files have gone", async () => {
     let status = 404;
@@ -181,7 +181,7 @@ describe("with a library of one's own", () => {
     // The one that had failed, and the one that had gone.
     expect(asked).toHaveLength(2);
     await page.context().close();
-  }, 30_000);
+  });
 
   it("downloads once for all who want it, and stops only when nobody does any more", async () => {
     let release = () => {};
@@ -226,5 +226,5 @@ describe("with a library of one's own", () => {
     // The first one may have been stopped before it asked for anything.
     expect(asked.length).toBeLessThanOrEqual(2 * PATHS.length);
     await page.context().close();
-  }, 30_000);
+  });
 });

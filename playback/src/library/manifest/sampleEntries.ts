@@ -1,5 +1,6 @@
 import { pageLogger } from "@corvane/page/log";
 import type { DeviceKind } from "@corvane/sound-catalog";
+import { isBuiltInDrumKit } from "../drums/drumKits.ts";
 import { deviceKindOfManifestPreset } from "./deviceKindOfInstrument.ts";
 import { remoteInstrumentBaseUrl } from "./instrumentAddresses.ts";
 import { findManifestPreset, getInstrumentManifest } from "./instrumentManifest.ts";
@@ -10,7 +11,7 @@ export async function getInstrumentSampleEntries(instrumentId: string): Promise<
   const manifest = await getInstrumentManifest();
   if (!manifest) return [];
   const samples = manifest.instruments.find(({ id }) => id === instrumentId)?.samples ?? [];
-  if (samples.length === 0) {
+  if (samples.length === 0 && !isBuiltInDrumKit(instrumentId)) {
     pageLogger.warn(
       `[sampleScanner] No manifest samples found for ${instrumentId}; manifest-only mode returns empty sample set`,
     );

@@ -1,5 +1,5 @@
 import type { SynthCuratedSource } from "@corvane/sound-catalog";
-import { localInstrumentBaseUrl, remoteSampleUrl } from "../manifest/instrumentAddresses.ts";
+import { localInstrumentBaseUrl, pageServedFromFile, remoteSampleUrl } from "../manifest/instrumentAddresses.ts";
 import { cachedSampleResponse } from "./sampleCache.ts";
 
 /** The file of a sample that an oscillator can play: downloaded before, or beside the page, or else from the library. */
@@ -9,10 +9,14 @@ export async function fetchCuratedSynthSampleBytes({
   readonly asset: Pick<SynthCuratedSource["asset"], "relativePath">;
 }): Promise<Uint8Array<ArrayBuffer> | undefined> {
   const local = localInstrumentBaseUrl();
-  const places = [
-    () => cachedSampleResponse(relativePath),
+  const besidePage = [
     () => fetch(local + relativePath),
     () => fetch(local + relativePath.replace(/^og-multisampled\//, "")),
+  ];
+  const places = [
+    () => cachedSampleResponse(relativePath),
+    // A server that gives out the page has no instruments beside it, and each question would be an error in the log.
+    ...(pageServedFromFile() ? besidePage : []),
     () => fetch(remoteSampleUrl(relativePath)),
   ];
   for (const read of places) {

@@ -6,7 +6,7 @@ import { buildTestPage, type TestPages } from "../../signIn/testing/openTestPage
 let pages: TestPages;
 beforeAll(async () => {
   pages = await buildTestPage(join(import.meta.dirname, "testing", "promptsPage"));
-}, 60_000);
+});
 afterAll(() => pages?.close());
 
 const answersOf = (page: Page) => page.evaluate("answers");
@@ -88,4 +88,21 @@ test("an agent goes into the project that was chosen, or into a new one", async 
     { action: "create", name: "Kitchen" },
     { action: "select", projectId: "Harbour Lights" },
   ]);
+});
+
+test("a key reaches nothing below a prompt, however soon after it is shown it is pressed", async () => {
+  const page = await pages.open("studio");
+  await page.evaluate(() => {
+    const root = document.documentElement;
+    const pressEscape = new MutationObserver(() => {
+      if (!document.querySelector("[role=dialog]")) return;
+      pressEscape.disconnect();
+      root.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+      root.dataset.pressed = "";
+    });
+    pressEscape.observe(root, { childList: true, subtree: true });
+  });
+  await page.evaluate("askNameLater()");
+  await page.locator("[data-pressed]").waitFor();
+  await expect.poll(() => page.getByRole("dialog").count()).toBe(0);
 });

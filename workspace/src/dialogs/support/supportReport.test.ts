@@ -16,7 +16,7 @@ beforeAll(async () => {
     startServiceProgram(),
     buildTestPage(join(import.meta.dirname, "testing", "dialogsPage")),
   ]);
-}, 60_000);
+});
 afterAll(async () => {
   await pages?.close();
   if (service) await stopServiceProgram(service);

@@ -3,11 +3,14 @@ import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { type Browser, chromium, type Frame, type Page } from "playwright-core";
-import { vi } from "vitest";
 
 const ROOT = join(import.meta.dirname, "..", "..", "..", "..");
 const FIND_BROWSER = join(ROOT, "desktop", "src", "findBrowser.mjs");
+
+/** The first studio of all builds the page before it starts, beside everything else that the machine does. */
+const PATIENCE_MS = 180_000;
 
 export interface StartedStudio {
   /** For the mouse and the keyboard. */
@@ -46,14 +49,11 @@ export async function startStudio(options: StudioOptions = {}): Promise<StartedS
   processes.push(program);
   let output = "";
   for (const stream of [program.stdout, program.stderr]) stream.on("data", (text) => (output += text));
-  const link = await vi.waitFor(
-    () => {
-      const found = output.match(/http:\/\/\S+\/open\?\S+/)?.[0];
-      if (!found) throw new Error(`The studio has not given a link yet.\n${output}`);
-      return found;
-    },
-    { timeout: 60_000, interval: 100 },
-  );
+  const link = await waitFor(() => {
+    const found = output.match(/http:\/\/\S+\/open\?\S+/)?.[0];
+    if (!found) throw new Error(`The studio has not given a link yet.\n${output}`);
+    return found;
+  });
 
   const { findBrowser } = await import(FIND_BROWSER);
   const browser = await chromium.launch({
@@ -63,20 +63,17 @@ export async function startStudio(options: StudioOptions = {}): Promise<StartedS
   browsers.push(browser);
   const page = await browser.newPage({ viewport: { width, height } });
   // Eight studios may be starting side by side.
-  page.setDefaultTimeout(60_000);
+  page.setDefaultTimeout(PATIENCE_MS);
   const errors: string[] = [];
   page.on("pageerror", (error) => errors.push(error.stack ?? error.message));
   await page.goto(link);
-  const studio = await vi.waitFor(
-    async () => {
-      const frame = page.frames().find((each) => each !== page.mainFrame() && each.url().startsWith("http"));
-      if (!frame) throw new Error("The studio isn't shown yet.");
-      // On a busy machine a first frame may be there that is only replaced by the studio's.
-      await frame.getByRole("button").first().waitFor({ timeout: 10_000 });
-      return frame;
-    },
-    { timeout: 60_000, interval: 50 },
-  );
+  const studio = await waitFor(async () => {
+    const frame = page.frames().find((each) => each !== page.mainFrame() && each.url().startsWith("http"));
+    if (!frame) throw new Error("The studio isn't shown yet.");
+    // On a busy machine a first frame may be there that is only replaced by the studio's.
+    await frame.getByRole("button").first().waitFor({ timeout: 10_000 });
+    return frame;
+  });
   return {
     ...{ page, studio, errors, data, process: program },
     output: () => output,
@@ -86,6 +83,17 @@ export async function startStudio(options: StudioOptions = {}): Promise<StartedS
       if (program.exitCode === null && program.signalCode === null) await once(program, "exit");
     },
   };
+}
+
+/** Not Vitest's own: the hour of work runs without it. */
+async function waitFor<Result>(look: () => Result | Promise<Result>): Promise<Result> {
+  for (const giveUpAt = Date.now() + PATIENCE_MS; ; await pause(50)) {
+    try {
+      return await look();
+    } catch (error) {
+      if (Date.now() > giveUpAt) throw error;
+    }
+  }
 }
 
 export function newFolder(): string {
@@ -102,5 +110,6 @@ export async function endStudios(): Promise<void> {
     program.kill("SIGKILL");
     await once(program, "exit");
   }
-  for (const folder of folders.splice(0)) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  // A killed studio's service and browser still write down what they hold.
+  for (const folder of folders.splice(0)) await waitFor(() => rmSync(folder, { recursive: true, force: true }));
 }

@@ -6,7 +6,7 @@ import { buildTestPage, type TestPages } from "../../signIn/testing/openTestPage
 let pages: TestPages;
 beforeAll(async () => {
   pages = await buildTestPage(join(import.meta.dirname, "testing", "sidebarPage"));
-}, 60_000);
+});
 afterAll(() => pages?.close());
 
 /** A main process that answers when the test lets it, and notes what it is to keep. */
@@ -43,10 +43,12 @@ test("projects are dragged by their headers, over open groups too, and keep thei
     await page.mouse.move(start.x + 20, start.y + 10);
     await page.mouse.down();
     await page.mouse.move(start.x + 30, group.y + group.height * share, { steps: 5 });
+    return group;
   };
   const line = page.getByTestId("studio-project-drop-line");
-  await drag("a", "c", 0.6);
-  await line.waitFor();
+  const { y, height } = await drag("a", "c", 0.6);
+  // Where the line is, there it is dropped.
+  await expect.poll(async () => (await line.boundingBox())!.y).toBeGreaterThan(y + height / 2);
   await page.mouse.up();
   await expect.poll(() => headers(page)).toEqual([..."dbca"]);
   await page.getByText("Dropped a.").waitFor();
@@ -64,7 +66,7 @@ test("projects are dragged by their headers, over open groups too, and keep thei
   await page.getByText("Moved a up. Position 3 of 4.").waitFor();
   await page.getByRole("button", { name: "d" }).press("ArrowUp");
   await page.getByText("d is already first.").waitFor();
-  expect(((await written(page)) as object[]).at(-1)).toEqual(savedOrder("dbac"));
+  await expect.poll(async () => ((await written(page)) as object[]).at(-1)).toEqual(savedOrder("dbac"));
 });
 
 test("an order that couldn't be read isn't written over", async () => {
@@ -72,5 +74,7 @@ test("an order that couldn't be read isn't written over", async () => {
   await page.evaluate("answer.reject(new Error('The file is locked'))");
   await expect.poll(() => headers(page)).toEqual([..."abcd"]);
   await page.getByRole("button", { name: "b" }).press("ArrowUp");
+  // By then it would have been written.
+  await page.waitForTimeout(300);
   expect([await headers(page), await written(page)]).toEqual([[..."abcd"], []]);
 });

@@ -32,6 +32,7 @@ import { ensureSidecarAudioEngine, playbackBridgeFactory } from "@corvane/playba
 import { confirmedRevision, type EngineProjectSnapshot } from "@corvane/project-ops";
 import { DEFAULT_SYNTH_PATCH, normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
 import { useState } from "react";
+import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { beginSoundChoice, dispatchDriverDrop } from "../../../media/index.ts";
 import { midiSlice, midiStore } from "../../../recording/index.ts";
@@ -150,7 +151,9 @@ function InstrumentsPage() {
   const [automation, setAutomation] = useState<room.BindInstrumentAutomation>();
   Object.assign(globalThis.probe, {
     automate: (binding: Partial<room.InstrumentParameterAutomation>) =>
-      setAutomation(() => (_: string, displayValue: number) => ({ displayValue, ...recorder, ...binding }) as never),
+      flushSync(() =>
+        setAutomation(() => (_: string, displayValue: number) => ({ displayValue, ...recorder, ...binding }) as never),
+      ),
   });
   const track = project.tracks.get(project.trackOrder[0] ?? "");
   if (!track) return <main />;

@@ -62,9 +62,13 @@ export class InputCapture {
     });
   }
 
-  /** When the take can't be put in its place, it can be stopped again with another one. */
-  stop(outputFile: string): Promise<StoppedTake> {
+  /**
+   * When the take can't be put in its place, it can be stopped again with another one. The place is looked for once it is
+   * this one's turn: a start that comes later must not overtake it, or its take would be the one that ends.
+   */
+  stop(findPlace: () => Promise<string>): Promise<StoppedTake> {
     return this.#turns.take(async () => {
+      const outputFile = await findPlace();
       const take = this.#take;
       if (!take) throw invalidRequest("Nothing is being recorded.");
       const stopped = await this.#end(take);

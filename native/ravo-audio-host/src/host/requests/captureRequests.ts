@@ -16,7 +16,7 @@ export function captureRequests(
       }),
     stop_input_capture: async (members) => {
       const outputFilePath = textMember(members, "outputFilePath");
-      return { ...(await capture.stop(await allowedOutput(outputFilePath, outputs))), outputFilePath };
+      return { ...(await capture.stop(() => allowedOutput(outputFilePath, outputs))), outputFilePath };
     },
   };
 }

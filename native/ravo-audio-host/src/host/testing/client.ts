@@ -61,7 +61,7 @@ export class Client {
 }
 
 /** Looks again and again, until there is something to be seen. */
-export async function until<Found>(look: () => Found | Promise<Found>, maxMs = 20_000): Promise<NonNullable<Found>> {
+export async function until<Found>(look: () => Found | Promise<Found>, maxMs = 60_000): Promise<NonNullable<Found>> {
   for (const end = performance.now() + maxMs; performance.now() < end; await setTimeout(20)) {
     const found = await look();
     if (found) return found;

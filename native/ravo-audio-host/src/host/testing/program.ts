@@ -25,7 +25,8 @@ export interface Folders {
 
 export function makeFolders(): Folders {
   const root = realpathSync(mkdtempSync(join(tmpdir(), "audio-host-test-")));
-  onTestFinished(() => rmSync(root, { recursive: true, force: true }));
+  // A program that has just been killed may still write there.
+  onTestFinished(() => rmSync(root, { recursive: true, force: true, maxRetries: 20 }));
   const folder = (name: string) => {
     const path = join(root, name);
     mkdirSync(path);

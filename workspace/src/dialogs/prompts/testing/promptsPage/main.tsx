@@ -6,6 +6,7 @@ import { sessionSlice, sessionStore } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
 import { AgentThemeProvider } from "@corvane/page/theme";
 import { requestRename } from "@corvane/page/ui";
+import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { NewAgentProjectPicker } from "../../../agentProject/NewAgentProjectPicker.tsx";
 import { NewProjectNameModal } from "../../../newProject/NewProjectNameModal.tsx";
@@ -18,25 +19,31 @@ projectStore.setState({
 sessionStore.setState({ projectId: "Paper Boats" });
 
 const answers: unknown[] = [];
-const noted = (answer: Promise<unknown>) => void answer.then((value) => answers.push(value));
+/** The question is there when this ends. */
+const noteAnswer = (ask: () => Promise<unknown>) => void flushSync(ask).then((value) => answers.push(value));
 const isTaken = (name: string) => (name === "Bass" ? "There is one already." : null);
 Object.assign(globalThis, {
   answers,
-  askName: (canImport: boolean) => noted(newProjectNameHost.read().request({ canImport })),
+  askName: (canImport: boolean) => noteAnswer(() => newProjectNameHost.read().request({ canImport })),
   askRename: (initialValue: string, allowEmpty: boolean) =>
-    noted(requestRename({ title: `Rename ${initialValue}`, initialValue, allowEmpty, validate: isTaken })),
-  askProject: () => noted(chatProjectHost.read().request({})),
+    noteAnswer(() => requestRename({ title: `Rename ${initialValue}`, initialValue, allowEmpty, validate: isTaken })),
+  /** The question comes when the page gets round to it. */
+  askNameLater: () => void newProjectNameHost.read().request({}),
+  askProject: () => noteAnswer(() => chatProjectHost.read().request({})),
 });
 
-createRoot(document.getElementById("root")!).render(
-  <AgentThemeProvider
-    themeId={resolveTheme("studio")}
-    fontFamily="helvetica"
-    chatFontSizePx={13}
-    onThemeChange={() => {}}
-  >
-    <NewProjectNameModal />
-    <RenameModal />
-    <NewAgentProjectPicker />
-  </AgentThemeProvider>,
+// Once the page is loaded, the prompts can be asked.
+flushSync(() =>
+  createRoot(document.getElementById("root")!).render(
+    <AgentThemeProvider
+      themeId={resolveTheme("studio")}
+      fontFamily="helvetica"
+      chatFontSizePx={13}
+      onThemeChange={() => {}}
+    >
+      <NewProjectNameModal />
+      <RenameModal />
+      <NewAgentProjectPicker />
+    </AgentThemeProvider>,
+  ),
 );

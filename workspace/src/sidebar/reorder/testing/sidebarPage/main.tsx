@@ -1,13 +1,19 @@
 // A list of projects, each with an agent in it, for the main process that the test stands for.
 import "../../../../boot/strictPage.ts";
-import { AuthProvider, type PlatformAdapter } from "@corvane/page/session";
-import { SettingsThemeProvider, UserSettingsProvider } from "@corvane/page/settings";
+import { compositionSlice, transportPort } from "@corvane/page/appState";
+import { AuthProvider, type PlatformAdapter, sessionSlice } from "@corvane/page/session";
+import { recordingPort, SettingsThemeProvider, UserSettingsProvider } from "@corvane/page/settings";
+import { composeStoreSlices } from "@corvane/page/store";
 import { PlatformAdapterContext } from "@corvane/page/ui";
 import { createRoot } from "react-dom/client";
 import { useCollapsedProjects } from "../../../useCollapsedProjects.ts";
 import { useSidebarProjectOrder } from "../../../useSidebarProjectOrder.ts";
 import { ProjectReorderList } from "../../ProjectReorderList.tsx";
 import { useKeyboardMoves } from "../../useKeyboardMoves.ts";
+
+composeStoreSlices(sessionSlice, compositionSlice).bind();
+// The settings tell them of their changes.
+for (const port of [transportPort, recordingPort]) port.bind({ read: () => ({}) as never, apply: () => {} });
 
 const adapter = { notify: () => {} } as unknown as PlatformAdapter;
 const PROJECTS = [..."abcd"].map((name) => ({ id: name, name }));
