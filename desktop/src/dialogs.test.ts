@@ -92,6 +92,7 @@ describe("dialogs drawn in the window", () => {
     await click("Save");
     await shows("Replace the existing file “take”?");
     await click("Cancel");
+    expect(await inDialog("return dialog.contains(top.document.activeElement)")).toBe(true);
     await inDialog(`dialog.querySelector("[name=name]").value = "mix"`);
     await click("Save");
     expect(await saved).toBe(join(folder, "mix.wav"));

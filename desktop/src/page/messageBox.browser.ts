@@ -16,8 +16,10 @@ export function askMessage({ type, title, message, detail, ...box }: MessageBox)
 
   return new Promise((resolve) => {
     const choose = (index: number) => {
+      // Back to the dialog that has asked. Keys would otherwise change the project beneath it.
+      dialog.close();
       dialog.remove();
-      document.querySelector("iframe")?.contentWindow?.focus();
+      if (!document.querySelector("dialog[open]")) document.querySelector("iframe")?.contentWindow?.focus();
       resolve(index);
     };
     box.buttons.forEach((label, index) => {

@@ -157,6 +157,27 @@ test("Ctrl with the wheel zooms around the pointer; the rows scroll by themselve
   await expect.poll(async () => (await viewport()).arrangementScrollY).toBe(4 * ROW - 260 + HEADER);
 });
 
+test("the open clip is one of the picked ones, or nothing is picked", async () => {
+  const open = (clipId: string | null) =>
+    page.evaluate((each) => {
+      const { arrangement, selection } = globalThis.arrangementProbe;
+      arrangement
+        .getState()
+        .setArrangementViewport({ arrangementZoomBars: 16, arrangementScrollX: 0, arrangementScrollY: 0 });
+      selection.getState().switchClip(each);
+    }, clipId);
+  const marked = () =>
+    page.locator(".arrangement-clip[data-active]").evaluateAll((clips) => clips.map((clip) => clip.dataset.clipId));
+  await open(null);
+  for (const name of ["Intro hats", "Verse answer"]) {
+    await page.getByRole("button", { name: `Select ${name}` }).click({ modifiers: ["Shift"] });
+  }
+  expect(await page.evaluate(() => globalThis.arrangementProbe.selection.getState().activeClipId)).toBe(id(101));
+  await expect.poll(marked).toEqual([id(101), id(203)]);
+  await open(id(102));
+  await expect.poll(marked).toEqual([id(102)]);
+});
+
 test("a click on a clip opens it also while the view still moves", async () => {
   const last = id(104);
   await page.evaluate(() => {

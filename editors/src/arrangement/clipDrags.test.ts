@@ -1,5 +1,5 @@
 import { applyProjectOperations, type ClipRecord, entityVersion, type ProjectOperation } from "@corvane/project-ops";
-import { testClip, uuid } from "@corvane/project-ops/testing/project.ts";
+import { testClip, testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { expect, test, vi } from "vitest";
 import { songProject } from "../pianoRoll/testing/song.ts";
 import { AudioClipEditQueue } from "./clips/AudioClipEditQueue.ts";
@@ -8,6 +8,7 @@ import { computeClipDragPreview } from "./clips/drag/clipDrag.ts";
 import type { ClipDragMode } from "./clips/drag/clipDragState.ts";
 import { planClipMoves } from "./clips/drag/planClipMoves.ts";
 import { trimKeyDelta } from "./clips/drag/useClipDragController.ts";
+import { planClipCopies } from "./clips/planClipCopies.ts";
 
 const song = songProject(uuid("a", 1));
 const songClip = (number: number) => song.clips.find(({ id }) => id.endsWith(`${number}`))!;
@@ -73,6 +74,42 @@ test("clips that move together may take each other's places, and cut only what s
     [answer, 32, lift!.trackId],
   ]);
   expect([lowered(bass), lowered(drums).length]).toEqual([["Verse bass 16+16", "Groove 32+16", "Walk up 48+16"], 3]);
+});
+
+test("clips that touch go on touching, wherever a rounded sum puts them", () => {
+  const lengthBeats = 7.3;
+  let end = 0;
+  const clips = Array.from({ length: 20 }, (_, index) => {
+    const startBeat = end;
+    end += lengthBeats;
+    return testClip(index + 1, { startBeat, lengthBeats });
+  });
+  const before = testSnapshot({ clips });
+  const context = { trackOrder: [clips[0]!.trackId], tempo: 120, timeSignature: "4/4" };
+  const placed = clips.map(({ id: clipId, trackId, startBeat }) => ({ clipId, trackId, startBeat: startBeat + 0.1 }));
+  const copies = clips.map((source, index) => {
+    const { trackId, startBeat } = source;
+    return { id: uuid("d", index), source, timeSignature: "4/4", trackId, startBeat: startBeat + end };
+  });
+  for (const { ops } of [planClipMoves(clips, placed, context), planClipCopies(clips, copies, context)]) {
+    expect(() => applyProjectOperations(before, ops)).not.toThrow();
+  }
+});
+
+test("a clip that is cut in two leaves the placed ones their names", () => {
+  const [first, second] = [testTrack(1), testTrack(2)];
+  const [lead, fill] = [testClip(1, { name: "Clip" }), testClip(2, { name: "Fill", startBeat: 20 })];
+  const long = testClip(3, { name: "Clip", trackId: second.id, startBeat: 16, lengthBeats: 32 });
+  const before = testSnapshot({ tracks: [first, second], clips: [lead, fill, long] });
+  const context = { trackOrder: [first.id, second.id], tempo: 120, timeSignature: "4/4" };
+  const placed = [lead, fill].map((source) => ({ source, trackId: second.id, startBeat: source.startBeat }));
+  const moves = placed.map((place) => ({ ...place, clipId: place.source.id }));
+  const copies = placed.map((place, index) => ({ ...place, id: uuid("d", index), timeSignature: "4/4" }));
+  for (const { ops } of [planClipMoves(before.clips, moves, context), planClipCopies(before.clips, copies, context)]) {
+    const { clips } = applyProjectOperations(before, ops).snapshot;
+    const names = clips.filter(({ trackId }) => trackId === second.id).map(({ name }) => name);
+    expect(names.sort()).toEqual(["Clip", "Clip 2", "Clip 3", "Fill"]);
+  }
 });
 
 test("edits of one clip wait for each other, and each begins with the clip as it then is", async () => {

@@ -142,6 +142,16 @@ test("an audio clip is trimmed and faded by its handles, and a refused fade goes
   await page.evaluate(() => globalThis.clipsProbe.mendStore());
 });
 
+test("a fade follows the pointer also while the lanes are only stretched", async () => {
+  const stretch = (scale: string) =>
+    page.evaluate((value) => Object.assign(document.body.style, { scale: value, transformOrigin: "0 0" }), scale);
+  await stretch("0.5 1");
+  const handle = (await page.getByRole("slider", { name: "Fade in for Verse 1 take 3" }).boundingBox())!;
+  await drag([handle.x + handle.width / 2, handle.y + handle.height / 2], [-BEAT, 0]);
+  await stretch("none");
+  await expect.poll(async () => (await clip(VOICE)).audioState?.fadeInSeconds).toBeCloseTo(1, 1);
+});
+
 test("the editor trims the source, and an emptied number changes nothing", async () => {
   const source = async () => (await clip(VOICE)).audioState?.sourceDurationSeconds;
   const end = page.getByRole("slider", { name: "Trim audio source end" });

@@ -99,6 +99,18 @@ test("a double click adds a point; one too many is refused with a warning", asyn
   await vi.waitFor(async () => expect(await points()).toHaveLength(512));
 });
 
+test("a point lands under the pointer also while the lane is only stretched", async () => {
+  const stretch = (scale: string) =>
+    studio.page.evaluate(
+      (value) => Object.assign(document.body.style, { scale: value, transformOrigin: "0 0" }),
+      scale,
+    );
+  await stretch("0.5 1");
+  await lane().dblclick({ position: { x: 42, y: 50 } });
+  await stretch("none");
+  await shows([0, 28], [2, 50], [4, 17], [8, 6]);
+});
+
 test("the menu adds a lane at the track's own value, and lets a lane move something else", async () => {
   const { page } = studio;
   await page.getByRole("button", { name: "Add automation" }).click();

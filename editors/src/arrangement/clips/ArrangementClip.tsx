@@ -127,7 +127,9 @@ export const ArrangementClip = memo(function ArrangementClip(props: ArrangementC
         onPointerDown={(event) => props.onBeginMove(clip, event)}
         onClick={(event) => {
           event.stopPropagation();
-          if (event.shiftKey || event.ctrlKey || event.metaKey) toggleInClipGroup(clip.id);
+          const isAdded = event.shiftKey || event.ctrlKey || event.metaKey;
+          // The first one is opened: without an open clip, the keys would have nothing to act on.
+          if (isAdded && selectionStore.getState().activeClipId !== null) toggleInClipGroup(clip.id);
           else open(clip.startBeat);
         }}
         onDoubleClick={(event) => {

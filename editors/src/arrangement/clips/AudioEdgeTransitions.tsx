@@ -55,7 +55,8 @@ export function AudioEdgeTransitions(props: AudioEdgeTransitionsProps) {
     const kind = (press.target as Element).closest<HTMLElement>("[data-transition]")?.dataset.transition;
     const handle = handles.find((each) => each.kind === kind);
     if (!handle || press.button !== 0) return undefined;
-    const secondsPerPixel = duration / Math.max(1, layer.current?.clientWidth ?? 0);
+    // As it is on the screen: while the arrangement is zoomed, clips are only stretched.
+    const secondsPerPixel = duration / Math.max(1, layer.current?.getBoundingClientRect().width ?? 0);
     let change: Draft | null = null;
     return {
       move({ clientX }) {

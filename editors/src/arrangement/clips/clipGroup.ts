@@ -1,25 +1,39 @@
-import { getAppView } from "@corvane/page/appState";
+import { getAppView, selectionStore } from "@corvane/page/appState";
 import type { ClipRecord } from "@corvane/project-ops";
 import { createStore, useStore } from "zustand";
 
-/** The clips that are moved, copied and deleted together, whatever tracks they lie on. */
-const group = createStore<ReadonlySet<string>>(() => new Set());
+const NOTHING: ReadonlySet<string> = new Set();
 
-export const useIsInClipGroup = (clipId: string): boolean => useStore(group, (ids) => ids.has(clipId));
+/**
+ * The clips that are moved, copied and deleted together, whatever tracks they lie on. The open clip is one of them:
+ * commands begin with that, so with any other clip open, nothing is picked.
+ */
+const group = createStore<ReadonlySet<string>>(() => NOTHING);
 
-export const useClipGroup = (): ReadonlySet<string> => useStore(group);
+const whileOpen = (ids: ReadonlySet<string>, activeClipId: string | null): ReadonlySet<string> =>
+  activeClipId !== null && ids.has(activeClipId) ? ids : NOTHING;
+
+export function useIsInClipGroup(clipId: string): boolean {
+  const isIn = useStore(group, (ids) => ids.has(clipId));
+  return selectionStore(({ activeClipId }) => isIn && whileOpen(group.getState(), activeClipId).has(clipId));
+}
+
+export function useClipGroup(): ReadonlySet<string> {
+  const ids = useStore(group);
+  return selectionStore(({ activeClipId }) => whileOpen(ids, activeClipId));
+}
 
 export const clearClipGroup = (): void => {
-  if (group.getState().size > 0) group.setState(new Set(), true);
+  if (group.getState().size > 0) group.setState(NOTHING, true);
 };
 
 export const pickClips = (clipIds: readonly string[]): void => group.setState(new Set(clipIds), true);
 
-/** Takes a clip in, or out again. The open clip belongs to the group that is begun with another. */
+/** Takes a clip in, or out again. The open clip stays. */
 export function toggleInClipGroup(clipId: string): void {
-  const picked = group.getState();
   const { activeClipId } = getAppView();
-  const ids = new Set(activeClipId === null || picked.has(activeClipId) ? picked : [activeClipId]);
+  const picked = whileOpen(group.getState(), activeClipId);
+  const ids = new Set(picked.size === 0 && activeClipId !== null ? [activeClipId] : picked);
   if (ids.has(clipId) && clipId !== activeClipId) ids.delete(clipId);
   else ids.add(clipId);
   group.setState(ids, true);
@@ -27,8 +41,9 @@ export function toggleInClipGroup(clipId: string): void {
 
 /** The clip, and what is picked with it. One outside the group goes alone. */
 export function clipsPickedWith(clip: ClipRecord): readonly ClipRecord[] {
-  const ids = group.getState();
+  const { activeClipId, entities } = getAppView();
+  const ids = whileOpen(group.getState(), activeClipId);
   if (!ids.has(clip.id)) return [clip];
-  const { clips } = getAppView().entities;
+  const { clips } = entities;
   return [clip, ...[...ids].flatMap((id) => (id === clip.id ? [] : (clips.get(id) ?? [])))];
 }

@@ -5,7 +5,7 @@ import { requireAcceptedChange, submitPlannedProjectMutation } from "@corvane/pa
 import { deleteClip, duplicateClip, type PastePlace, pasteClip } from "@corvane/page/project/edit";
 import { getActiveTimeSignature, getProjectView, selectTrack } from "@corvane/page/project/read";
 import type { ClipRecord } from "@corvane/project-ops";
-import { clearClipGroup, clipsPickedWith, pickClips } from "./clipGroup.ts";
+import { clipsPickedWith, pickClips } from "./clipGroup.ts";
 import { type ClipCopy, planClipCopies } from "./planClipCopies.ts";
 
 interface CopiedGroup {
@@ -54,8 +54,8 @@ export async function deleteClips(clipId: string): Promise<void> {
   if (wasOpen) selectionStore.getState().switchClip(null);
   const { outcome } = await submission;
   if (outcome.status !== "accepted" && wasOpen) selectionStore.getState().switchClip(activeClipId);
+  // They stay picked: an undo brings them back, and others may have been picked meanwhile.
   requireAcceptedChange(outcome);
-  clearClipGroup();
 }
 
 /** Right behind the last of them, whatever lies there. */

@@ -3,15 +3,19 @@ import { normalizeRavoScript } from "@corvane/midi-shared";
 import type { ClipboardClip } from "@corvane/page/appState";
 import { type IntentPatch, previewClipPatchFromOps } from "@corvane/page/project/core";
 import {
-  audioWindowLengthBeats,
-  buildClearSpanOps,
   type ClipRecord,
   cloneAudioStateWithoutCrossfade,
   nextCopyDisplayName,
   type ProjectOperation,
   withoutGuardVersion,
 } from "@corvane/project-ops";
-import { type ClipMoveContext, withClipPatch } from "./drag/planClipMoves.ts";
+import {
+  type ClipMoveContext,
+  clearSpanBetween,
+  keepTouching,
+  playedBeats,
+  withClipPatch,
+} from "./drag/planClipMoves.ts";
 
 export interface ClipCopy {
   readonly id: string;
@@ -34,25 +38,23 @@ export function planClipCopies(
     ops.push(...operations.map(withoutGuardVersion));
     clips = withClipPatch(clips, operations);
   };
-  const normalize = (script: string) => normalizeRavoScript(script, timeSignature);
   const placed = new Set(copies.map(({ id }) => id));
 
-  for (const { id, source, timeSignature: writtenIn, trackId, startBeat } of copies) {
+  const spans = copies.map((copy) => ({ ...copy, lengthBeats: playedBeats(copy.source, tempo) }));
+  for (const { id, source, timeSignature: writtenIn, ...span } of keepTouching(spans)) {
+    const { trackId, startBeat } = span;
     const { name, ravoscript, lengthBeats, contentOffsetBeats, asset } = source;
     const audioState = cloneAudioStateWithoutCrossfade(source.audioState);
-    const span = {
-      trackId,
-      startBeat,
-      lengthBeats: audioState ? audioWindowLengthBeats(audioState, tempo) : lengthBeats,
-    };
-    const standing = clips.filter((clip) => !placed.has(clip.id));
-    add(buildClearSpanOps(standing, span, { tempo, normalize, createClipId: () => crypto.randomUUID() }));
+    add(clearSpanBetween(clips, placed, span, { tempo, timeSignature }));
     const namesThere = clips.filter((clip) => clip.trackId === trackId).map((clip) => clip.name);
     const clip = {
       id,
       trackId,
       name: nextCopyDisplayName(name, namesThere),
-      ravoscript: normalize(reencodeNotes(ravoscript, normalizeHistoryMeter(writtenIn), timeSignature)),
+      ravoscript: normalizeRavoScript(
+        reencodeNotes(ravoscript, normalizeHistoryMeter(writtenIn), timeSignature),
+        timeSignature,
+      ),
       startBeat,
       lengthBeats,
       contentOffsetBeats,

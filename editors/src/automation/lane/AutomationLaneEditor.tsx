@@ -71,8 +71,9 @@ export const AutomationLaneEditor = memo(function AutomationLaneEditor(props: Au
     text: `${timeBeats.toFixed(2)} beats · ${formatAutomationValue(lane, value, paramContext)}`,
   });
   function placeOf({ clientX, clientY }: Pick<GesturePoint, "clientX" | "clientY">) {
-    const { left, top } = drawing.current!.getBoundingClientRect();
-    return { x: clientX - left, y: clientY - top };
+    const { left, top, width: shownWidth } = drawing.current!.getBoundingClientRect();
+    // While the arrangement is zoomed, the drawing is only stretched.
+    return { x: (clientX - left) * (latest.current.view.width / shownWidth), y: clientY - top };
   }
 
   /** One after the other, each on the lane as the one before has left it. */

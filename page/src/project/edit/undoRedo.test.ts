@@ -6,7 +6,7 @@ import { closeProjectProjection } from "../core/adoption/publishProjection.ts";
 import { submitClipUpdate } from "../core/commands/clipCommands.ts";
 import { beginHistoryGesture } from "../core/history/historyGesture.ts";
 import { type HistoryNotice, onHistoryNotice } from "../core/history/historyNotice.ts";
-import { currentHistory, ENTRIES_AT_HAND, type HistoryScope } from "../core/history/undoHistory.ts";
+import { currentHistory, type HistoryScope, STEPS_AT_HAND } from "../core/history/undoHistory.ts";
 import { submitProjectOps } from "../core/mutations/submitProjectMutation.ts";
 import { openProject, openStudioPage, type StudioPage } from "../core/testing/openStudioPage.ts";
 import { testClip, testId, testProject, testTrack } from "../core/testing/projects.ts";
@@ -74,7 +74,7 @@ describe("undo and redo", () => {
   });
 
   it("lead back through more changes than the page holds", async () => {
-    const count = ENTRIES_AT_HAND + 3;
+    const count = STEPS_AT_HAND + 3;
     for (let change = 1; change <= count; change += 1) await rename(`${change}`);
     expect(
       currentHistory()
@@ -85,6 +85,18 @@ describe("undo and redo", () => {
     expect([name(), stacks(), notices]).toEqual(["Clip 11", [0, count], []]);
     await redoLastChange();
     expect(name()).toBe("1");
+  });
+
+  it("go on past a change that the store has given up", async () => {
+    await rename("one");
+    await edit({ startBeat: 20 });
+    Object.assign(currentHistory()!.undo.at(-1)!.steps[0]!, { status: "unknown", basis: null });
+    page.intercept((channel, _, send) => {
+      if (!channel.includes("client-op-id")) return send();
+      throw new Error('Missing sync outbox for existing clientOpId "moved"');
+    });
+    await undoLastChange();
+    expect([name(), stacks(), notices]).toEqual(["Clip 11", [0, 2], []]);
   });
 
   it("keep to the notes of the clip that is asked for", async () => {

@@ -150,6 +150,18 @@ it("sends the edits of projects that aren't open, but not another user's", async
   await vi.waitFor(async () => expect(await onService(edited)).toEqual(["On the train"]));
 });
 
+it("sends what has waited for a sound, also when another project is open by then", async () => {
+  const edited = projectId;
+  const claim = vi.fn(async () => ({ ok: true, data: null }));
+  studio.intercept = (channel, _, send) => (channel === "localproject/claim-next-outbox-entry" ? claim() : send());
+  await studio.page.edit([addTrack("Rain")]);
+  await vi.waitFor(() => expect(claim).toHaveBeenCalled());
+  await openNewProject();
+  studio.intercept = null;
+  studio.tell("localproject/asset-transfer-complete", { projectId: edited });
+  await vi.waitFor(async () => expect(await onService(edited)).toEqual(["Rain"]));
+});
+
 it("says nothing of the edits of a project that is on this device only", async () => {
   const { bridge, open, edit, coordinator, queue } = studio.page;
   const { catalog } = await bridge().createLocalProject({ name: "Mine", ownerUserId: account.user.id });

@@ -1,6 +1,7 @@
 import { normalizeRavoScript } from "@corvane/midi-shared";
 import { type IntentPatch, previewClipPatchFromOps } from "@corvane/page/project/core";
 import {
+  AUDIO_CLIP_BEAT_EPSILON,
   audioWindowLengthBeats,
   buildClearSpanOps,
   type ClipRecord,
@@ -33,28 +34,19 @@ export function planClipMoves(
 ): { readonly ops: readonly ProjectOperation[]; readonly intent: IntentPatch } {
   let clips = [...allClips];
   const moving = new Set(moves.map(({ clipId }) => clipId));
-  const movingNames = clips.filter(({ id }) => moving.has(id)).map(({ name }) => name);
   const ops: ProjectOperation[] = [];
   const add = (operations: readonly ProjectOperation[]) => {
     ops.push(...operations.map(withoutGuardVersion));
     clips = withClipPatch(clips, operations);
   };
 
-  for (const { trackId, startBeat, clip } of inOrderOfTravel(moves, clips, trackOrder)) {
-    const lengthBeats = clip.audioState ? audioWindowLengthBeats(clip.audioState, tempo) : clip.lengthBeats;
-    const standing = clips.filter(({ id }) => !moving.has(id));
-    add(
-      buildClearSpanOps(
-        standing,
-        { trackId, startBeat, lengthBeats },
-        {
-          tempo,
-          normalize: (script) => normalizeRavoScript(script, timeSignature),
-          createClipId: () => crypto.randomUUID(),
-          reservedNames: movingNames,
-        },
-      ),
-    );
+  const byId = new Map(clips.map((clip) => [clip.id, clip]));
+  const found = moves.flatMap((move) => {
+    const clip = byId.get(move.clipId);
+    return clip ? [{ ...move, clip, lengthBeats: playedBeats(clip, tempo) }] : [];
+  });
+  for (const { trackId, startBeat, lengthBeats, clip } of inOrderOfTravel(keepTouching(found), trackOrder)) {
+    add(clearSpanBetween(clips, moving, { trackId, startBeat, lengthBeats }, { tempo, timeSignature }));
     const namesThere = clips
       .filter((other) => other.trackId === trackId && other.id !== clip.id)
       .map(({ name }) => name);
@@ -69,18 +61,57 @@ export function planClipMoves(
   return { ops, intent: { clips: previewClipPatchFromOps(ops) } };
 }
 
-function inOrderOfTravel(moves: readonly ClipMove[], clips: readonly ClipRecord[], trackOrder: readonly string[]) {
-  const byId = new Map(clips.map((clip) => [clip.id, clip]));
-  const found = moves.flatMap((move) => {
-    const clip = byId.get(move.clipId);
-    return clip ? [{ ...move, clip }] : [];
+type Span = Pick<ClipRecord, "trackId" | "startBeat" | "lengthBeats">;
+
+/** Makes room for one of the clips that are being placed. Only those that stay give way. */
+export function clearSpanBetween(
+  clips: readonly ClipRecord[],
+  placing: ReadonlySet<string>,
+  span: Span,
+  { tempo, timeSignature }: Omit<ClipMoveContext, "trackOrder">,
+): readonly ProjectOperation[] {
+  const { placed = [], standing = [] } = Object.groupBy(clips, ({ id }) => (placing.has(id) ? "placed" : "standing"));
+  return buildClearSpanOps(standing, span, {
+    tempo,
+    normalize: (script) => normalizeRavoScript(script, timeSignature),
+    createClipId: () => crypto.randomUUID(),
+    // As they are called by now: one that has changed its track may have got another name.
+    reservedNames: placed.map(({ name }) => name),
   });
+}
+
+export const playedBeats = (
+  { audioState, lengthBeats }: Pick<ClipRecord, "audioState" | "lengthBeats">,
+  tempo: ProjectTempo,
+): number => (audioState ? audioWindowLengthBeats(audioState, tempo) : lengthBeats);
+
+/**
+ * For clips that have all been shifted by the same way. The sums are rounded: of two that touched, the later one may now
+ * begin a hair too early, and the store refuses the smallest overlap.
+ */
+export function keepTouching<Shifted extends Span>(shifted: readonly Shifted[]): readonly Shifted[] {
+  const ends = new Map<string, number>();
+  return shifted
+    .toSorted((one, other) => one.startBeat - other.startBeat)
+    .map((clip) => {
+      const end = ends.get(clip.trackId) ?? 0;
+      const overlap = end - clip.startBeat;
+      const startBeat = overlap > 0 && overlap <= AUDIO_CLIP_BEAT_EPSILON ? end : clip.startBeat;
+      ends.set(clip.trackId, startBeat + clip.lengthBeats);
+      return { ...clip, startBeat };
+    });
+}
+
+function inOrderOfTravel<Move extends ClipMove & { readonly clip: ClipRecord }>(
+  moves: readonly Move[],
+  trackOrder: readonly string[],
+): readonly Move[] {
   const rowOf = (trackId: string) => trackOrder.indexOf(trackId);
-  const way = ({ trackId, startBeat, clip }: (typeof found)[number]) => ({
+  const way = ({ trackId, startBeat, clip }: Move) => ({
     rows: Math.sign(rowOf(trackId) - rowOf(clip.trackId)),
     beats: Math.sign(startBeat - clip.startBeat),
   });
-  return found.toSorted(
+  return moves.toSorted(
     (one, other) =>
       way(one).rows * (rowOf(other.clip.trackId) - rowOf(one.clip.trackId)) ||
       way(one).beats * (other.clip.startBeat - one.clip.startBeat),

@@ -158,3 +158,15 @@ it("edits in the project's meter, and in a clip that isn't open as one step of a
   await undoLastChange();
   expect(script()).toEqual(["N: C4 @1:1 → 1"]);
 });
+
+it("writes the copies of a drag into the clip in which it began", async () => {
+  const before = "N: C4 @1:1 → 1";
+  await open(before, [testClip(11, 1, { ravoscript: before }), testClip(12, 1, { startBeat: 16 })]);
+  pipeline.beginGesture();
+  // An import that ends meanwhile opens its clip.
+  selectionStore.getState().switchClip(CHORUS);
+  const note = { pitch: 64, startBeats: 1, durationBeats: 1, velocity: 100 };
+  pipeline.commitOperationsImmediately([{ type: "createNote", note }], { selectCreated: true });
+  pipeline.commitEphemeral();
+  await vi.waitFor(() => expect([script(), script(CHORUS)]).toEqual([[before, "N: E4 @1:2 → 1"], [""]]));
+});

@@ -130,12 +130,14 @@ export function createOperationPipeline(tell: TellUser): OperationPipeline {
 
     commitOperationsImmediately(operations, options) {
       if (isNoteSelectionLost()) return tell(SELECTION_STALE_MESSAGE);
-      const target = captureEditorTarget();
+      // The copies that a drag makes belong to the clip in which it began, whatever has been opened since.
+      const draggedIn = pending?.target?.kind === "clip" ? pending.target : null;
+      const target = draggedIn ?? captureEditorTarget();
       if (operations.length === 0 || !target) return;
       const updates = operations.filter((operation) => operation.type !== "createNote");
       const created = operations.flatMap((operation) => (operation.type === "createNote" ? [operation.note] : []));
       const edits = editsOf(updates, noteAddressesById(readProjectionSnapshot(target)));
-      if (created.length === 0) return commit(target, edits, created, options);
+      if (created.length === 0 || draggedIn) return commit(target, edits, created, options);
       captureEditableClip().then(
         (editable) => editable && commit(editable, edits, created, options),
         (error) =>

@@ -9,7 +9,7 @@ import {
   type HistoryScope,
   type HistoryStep,
   historyForSession,
-  leaveOldStepsToStore,
+  leaveOldStepToStore,
   pushUndoEntry,
   type UndoHistory,
 } from "./undoHistory.ts";
@@ -92,7 +92,7 @@ function settleHistoryStep(
     step.status = outcome.step ? "accepted" : "lost";
     step.basis = outcome.step;
     step.isKept = outcome.isStepKept;
-    leaveOldStepsToStore(history);
+    leaveOldStepToStore(history);
     entry.replacedRedo = null;
   } else if (outcome.status === "unknown") {
     step.status = "unknown";

@@ -108,13 +108,23 @@ export function pushUndoEntry(
   return entry;
 }
 
-/** So many can be undone without asking the store. */
-export const ENTRIES_AT_HAND = 100;
+/** So many changes can be undone without asking the store. */
+export const STEPS_AT_HAND = 100;
 
-/** The texts of a day's edits would fill the memory: what lies further back is asked for when it is undone. */
-export function leaveOldStepsToStore({ undo }: UndoHistory): void {
-  for (const step of undo.at(-1 - ENTRIES_AT_HAND)?.steps ?? []) {
-    if (step.status === "accepted" && step.isKept) Object.assign(step, { status: "unknown", basis: null });
+/**
+ * The texts of a day's edits would fill the memory: what lies further back is asked for when it is undone. Called after
+ * each change, it has one step to let go of. An entry may hold hundreds: held arrow keys are undone as one.
+ */
+export function leaveOldStepToStore({ undo }: UndoHistory): void {
+  let newer = STEPS_AT_HAND;
+  for (let place = undo.length - 1; place >= 0; place -= 1) {
+    const { steps } = undo[place];
+    const step = steps.at(-1 - newer);
+    if (step) {
+      if (step.status === "accepted" && step.isKept) Object.assign(step, { status: "unknown", basis: null });
+      return;
+    }
+    newer -= steps.length;
   }
 }
 

@@ -81,6 +81,13 @@ function openCoordinator(cloud: SyncCloud) {
 
   const kick = (projectId: string) => void kickDrain(projectId);
   outboxDrain.bind(kick);
+  const bridge = requireLocalProjectBridge();
+  // Edits wait until the service has their sounds, also those of projects that aren't open.
+  bridge.onAssetTransferComplete(({ projectId }) => kick(projectId));
+  // Without such a sound its edits can't go, but all others can.
+  bridge.onAssetTransferProgress(({ projectId, transferState }) => {
+    if (transferState === "failed") kick(projectId);
+  });
   cloud.onRevision(({ projectId, revision }) => {
     follow(projectId, () => followCloudRevision(sync, projectId, revision)).catch((error) =>
       pageLogger.warn("[ProjectSyncCoordinator] Could not catch up with the cloud", error),

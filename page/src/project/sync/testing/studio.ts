@@ -11,6 +11,8 @@ export interface SyncStudio {
   network: StudioNetwork;
   /** Comes between the page and its store while it is set. */
   intercept: CallInterceptor | null;
+  /** As the main process tells the page. */
+  tell(event: string, payload: unknown): void;
   /** The page's end takes everything along that was on its way. */
   restart(): Promise<void>;
   close(): Promise<void>;
@@ -26,6 +28,7 @@ export async function openSyncStudio(
   const store = await startStore();
   const { auth, user, token } = await signInStudio(service);
   let endPage = () => {};
+  let listeners: (readonly [event: string, listener: (payload: unknown) => void])[] = [];
 
   function callStore(channel: string, args: readonly unknown[]): Promise<unknown> {
     const send = () => store.invoke(channel, args);
@@ -45,7 +48,10 @@ export async function openSyncStudio(
     const localProject = {
       invoke: (channel: string, ...args: unknown[]) =>
         isRunning ? whileRunning(callStore(channel, args)) : new Promise(() => {}),
-      on: () => () => {},
+      on(event: string, listener: (payload: unknown) => void) {
+        listeners.push([event, listener]);
+        return () => {};
+      },
     };
     vi.resetModules();
     vi.doMock("../../../desktop/desktopBridge.ts", () => ({ desktopBridge: () => ({ localProject }) }));
@@ -54,6 +60,7 @@ export async function openSyncStudio(
     const page = startSyncedPage({ serviceUrl: network.url, userId: user.id, token, refreshSession, standIn });
     endPage = () => {
       isRunning = false;
+      listeners = [];
       network.close();
       page.client.disconnect();
     };
@@ -62,6 +69,9 @@ export async function openSyncStudio(
 
   const studio: SyncStudio = {
     intercept: null,
+    tell(event, payload) {
+      for (const [name, listener] of listeners) if (name === event) listener(payload);
+    },
     ...(await startPage()),
     async restart() {
       endPage();

@@ -17,6 +17,7 @@ import { loadPendingOperations } from "../operationLog.ts";
 import { getProjectState } from "../projectState.ts";
 import { setReplayBasis } from "../replayBasis.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { markOutboxConflict } from "../sync/outboxReports.ts";
 import { applyCoalescedLocalMutation, type CoalescedLocalMutationInput } from "./coalescedMutation.ts";
 import { applyLocalMutation } from "./localMutation.ts";
 import { getLocalMutationByClientOpId } from "./repeatedMutation.ts";
@@ -218,5 +219,19 @@ describe("a request gets an entry of its own", () => {
     expect(second.operation.id).not.toBe(first.operation.id);
     expect(second.outbox?.coalesceKey).toBe(input?.coalesceKey ?? "gesture");
     expect(second.state.workingSnapshot.project.tempo).toBe(101);
+  });
+
+  it("when what the gesture builds on is in conflict", () => {
+    const store = openSeededStore();
+    const edit = (clientOpId: string, op: ProjectOperation) =>
+      applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId, ops: [op] });
+    const clipId = testId(10);
+    const name = (text: string): ProjectOperation => ({ type: "clip.update", clipId, patch: { name: text } });
+    edit("new", { type: "clip.create", clip: { id: clipId, trackId: TRACK_ID, startBeat: 0, lengthBeats: 4 } });
+    markOutboxConflict(store, "new", "refused");
+    edit("moved", move(10, 8));
+    applyGesture(store, "first", [name("V")]);
+    const { state } = applyGesture(store, "second", [name("Verse")]);
+    expect(state.workingSnapshot.clips).toMatchObject([{ name: "Verse", startBeat: 8 }]);
   });
 });

@@ -22,7 +22,7 @@ import { requireProjectState } from "../projectStateRows.ts";
 import { withFreeProjectName } from "../projects/projectRename.ts";
 import { type OperationRow, rowToOperation } from "../records/operation.ts";
 import { applyOpsToSnapshot, rebuildWorkingSnapshot } from "../replay.ts";
-import { readReplayBasis } from "../replayBasis.ts";
+import { standsForItself } from "../replayBasis.ts";
 import { inTransaction, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { NOTES_METER_METADATA_KEY } from "../sync/carriedNotes.ts";
@@ -92,7 +92,8 @@ interface Merge {
 /** Null when the request needs an entry of its own. */
 function planMerge(store: LocalProjectStore, input: CoalescedLocalMutationInput): Merge | null {
   const { projectId, coalesceKey, guardPolicy = "strict" } = input;
-  if (readReplayBasis(store, projectId) === "stored_snapshot") return null;
+  // What the entry would be merged on can't be had by replaying then.
+  if (standsForItself(store, projectId)) return null;
   const candidate = findCoalescablePendingEntry(store, projectId, coalesceKey);
   if (!candidate || readEntryGuardPolicy(candidate.operation) !== guardPolicy) return null;
   const { localSequence, ops } = candidate.operation;

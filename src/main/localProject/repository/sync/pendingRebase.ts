@@ -3,6 +3,7 @@ import {
   type EngineProjectSnapshot,
   findClip,
   findTrack,
+  locallyCreatedIds,
   type ProjectMutationResult,
   type ProjectOperation,
   type RebaseOutcome,
@@ -59,6 +60,7 @@ export function rebasePendingOperations(
   const pending = loadPendingOperations(store, projectId);
   const carried = new Map<string, CarriedEntry>();
   const deletedHere = deletedTrackIds(pending.flatMap(({ ops }) => ops));
+  const conflictedOps = unsettledOps(store, projectId, ["conflict"]);
   const options = {
     policyOf: readEntryGuardPolicy,
     apply(snapshot: EngineProjectSnapshot, entry: LocalProjectOperation, policy: GuardPolicy) {
@@ -66,7 +68,7 @@ export function rebasePendingOperations(
       carried.set(entry.id, { ops: applied.appliedOps, ...tracks });
       return applied;
     },
-    conflictedOps: unsettledOps(store, projectId, ["conflict"]),
+    conflictedOps,
     storedWorking: standsForItself ? readProjectState(store, projectId)?.workingSnapshot : undefined,
     previousConfirmed,
   };
@@ -81,6 +83,8 @@ export function rebasePendingOperations(
   for (const { id } of gone) giveUpEntry(store, id);
 
   const stoppedAt = (conflict ?? halt)?.entry;
+  // Nobody has deleted a track that the service hasn't got yet.
+  const undecided = locallyCreatedIds(conflictedOps);
   const returnedTracks: ReturnedTrack[] = [];
   const keptTracks: ReturnedTrack[] = [];
   for (const entry of pending) {
@@ -90,7 +94,7 @@ export function rebasePendingOperations(
     rewriteEntry(store, entry.id, ops);
     keptTracks.push(...kept);
     if (returned.length === 0) continue;
-    returnedTracks.push(...returned);
+    returnedTracks.push(...returned.filter(({ trackId }) => !undecided.has(trackId)));
     addOperationAssetDependencies(store, entry.id, projectId, extractAssetIdsFromOps(ops), Date.now());
   }
   return {

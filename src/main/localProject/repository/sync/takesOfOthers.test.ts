@@ -8,6 +8,7 @@ import { applyLocalMutation } from "../edits/localMutation.ts";
 import { getProjectState } from "../projectState.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { resolveConflict } from "./conflictResolution.ts";
+import { markOutboxConflict } from "./outboxReports.ts";
 import { getOutboxEntry } from "./outboxRows.ts";
 import { applyRemoteCatchUp } from "./remoteCatchUp.ts";
 
@@ -87,6 +88,18 @@ describe("a take on a track that another device has deleted", () => {
     expect(outcome).not.toHaveProperty("replayConflict");
     expect(present(store)).toMatchObject({ tracks: [{ name: "Back" }], clips: [{ id: testId(60) }] });
     expect(sentTypes(store, "take")).toEqual(["clip.delete", "clip.create"]);
+  });
+
+  it("isn't told of when the track is in conflict", () => {
+    const store = openSeededStore();
+    const trackId = testId(50);
+    edit(store, "track", { type: "track.create", track: { id: trackId, name: "Mine" } });
+    markOutboxConflict(store, "track", "refused");
+    const clip = { id: testId(51), trackId, name: "Verse", startBeat: 8, lengthBeats: 8 };
+    edit(store, "clip", { type: "clip.create", clip });
+    expect(catchUp(store, { type: "project.update", updates: { key: "D" } })).not.toHaveProperty("returnedTracks");
+    resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "a" });
+    expect(present(store)).toMatchObject({ tracks: [{}, { id: trackId }], clips: [clip] });
   });
 });
 

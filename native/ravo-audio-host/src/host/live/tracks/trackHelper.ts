@@ -96,7 +96,9 @@ export class TrackHelper {
     this.#block++;
   }
 
+  /** Also where nobody has taken its sound: what the helper is told next belongs behind the block. */
   endBlock(frames: number): void {
+    this.#awaitBlock();
     this.#from += frames;
   }
 

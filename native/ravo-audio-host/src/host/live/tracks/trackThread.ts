@@ -41,10 +41,12 @@ run();
 function run(): never {
   for (;;) {
     const seen = Atomics.load(counters, ORDERS);
+    // Read first: what was said before an order was given has to be heard before it is carried out.
+    const ordered = Atomics.load(counters, ORDERED);
     for (let received = receiveMessageOnPort(port); received; received = receiveMessageOnPort(port)) {
       hear(received.message);
     }
-    while (done < Atomics.load(counters, ORDERED)) renderBlock();
+    while (done < ordered) renderBlock(ordered);
     Atomics.wait(counters, ORDERS, seen, MAX_SLEEP_MS);
   }
 }
@@ -101,10 +103,10 @@ function answer(message: unknown) {
   tell(counters, ANSWERS);
 }
 
-function renderBlock() {
+function renderBlock(ordered: number) {
   if (done === orderEnd) {
     orderStart = done;
-    orderEnd = Atomics.load(counters, ORDERED);
+    orderEnd = ordered;
     orderFrames = 0;
   }
   const frames = engine?.renderBlock() ?? BLOCK_FRAMES;
