@@ -9,6 +9,8 @@ export interface Build {
   sources: string[];
   /** The last file that the build puts in its place. */
   entryFile: string;
+  /** What has to be done before. */
+  prepare?: () => void;
   /** The arguments for Node that build it. */
   command: string[];
 }
@@ -66,10 +68,11 @@ function isTaken(): boolean {
   }
 }
 
-function run({ name, entryFile, command }: Build): void {
+function run({ name, entryFile, prepare, command }: Build): void {
   console.log(`Building the studio's ${name}.`);
   // Vite makes this folder while it builds, which would look like a change of the sources at the next start.
   mkdirSync("workspace/node_modules", { recursive: true });
+  prepare?.();
   const start = new Date();
   const { status } = spawnSync(process.execPath, command, { stdio: "inherit" });
   if (status !== 0) {

@@ -19,6 +19,7 @@ export default {
   plugins: [firstPaint],
   envPrefix: ["RAVO_", "LOG_LEVEL"],
   build: {
+    emptyOutDir: false,
     modulePreload: { polyfill: false },
     // The page's own policy allows no fonts that lie within a style sheet.
     assetsInlineLimit: (file: string) => (/\.(woff2?|ttf)$/.test(file) ? false : undefined),

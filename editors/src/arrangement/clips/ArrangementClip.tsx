@@ -44,7 +44,11 @@ export interface ArrangementClipProps {
   readonly onCommitAudioEdit: ClipDragController["commitAudioEdit"];
 }
 
-export const CLIP_GROUND_BEATS = 1000;
+/**
+ * Were the ground much wider than the view, the browser would paint it anew in every frame of a zoom. Were it much
+ * narrower, clips far into the song would lie beside their pictures.
+ */
+export const CLIP_GROUND_BEATS = 128;
 
 const EDGES = [
   { edge: "start", mode: "resize-start" },
