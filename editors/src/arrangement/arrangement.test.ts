@@ -14,12 +14,14 @@ import {
   zoomFromWheel,
 } from "./audioEditor/clipView.ts";
 import { buildAudioClipEditPreview } from "./clips/audioClipEdit.ts";
+import { fitText } from "./clips/fitText.ts";
 import { ARRANGEMENT_THUMBNAIL, layoutNoteThumbnail } from "./clips/layoutNoteThumbnail.ts";
 import { waveformInset } from "./waveform/drawWaveform.ts";
 import { cachedPeakEntry, loadPeakCacheEntry, parsePeakCacheEntry } from "./waveform/peakCache.ts";
 import { resamplePeaks, slicePeaksForRange } from "./waveform/peaks.ts";
 
 afterEach(() => {
+  vi.unstubAllGlobals();
   globalThis.corvaneDesktop = undefined;
 });
 
@@ -111,6 +113,13 @@ test("a clip's picture cuts its notes to the window and shows how hard they are"
     [44, 4, 1.5, 0.4],
   ]);
   expect(layoutNoteThumbnail([], ARRANGEMENT_THUMBNAIL)).toEqual([]);
+});
+
+test("a clip's name is cut to its room, and never through an emoji", () => {
+  const context = { measureText: ({ length }: string) => ({ width: length }) };
+  vi.stubGlobal("document", { createElement: () => ({ getContext: () => context }) });
+  const fitted = [12, 9, 8, 7].map((width) => fitText("Drum 🥁 loop", width, "10px"));
+  expect(fitted).toEqual(["Drum 🥁 loop", "Drum 🥁 …", "Drum 🥁…", "Drum …"]);
 });
 
 test("a panel's edit is one change of its own clip", () => {

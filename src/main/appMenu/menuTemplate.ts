@@ -5,8 +5,7 @@ import { MENU_ITEMS, type MenuRow } from "./menuItems.ts";
 export interface MenuOptions {
   platform: string;
   packaged: boolean;
-  /** Of the makers' web site, where the manual is. */
-  /** Asked at the click: the local service may listen elsewhere by then. */
+  /** Of the web site with the manual. Asked at the click: the local service may listen elsewhere by then. */
   siteUrl: () => string;
 }
 

@@ -3,10 +3,12 @@ import {
   confirmNotContiguous,
   confirmStatusConflict,
   type EdgeFailure,
+  mutationGivenUp,
   replayGeneratedIds,
   workingGenerationConflict,
 } from "@corvane/agent";
 import { AgentRevertRejectedError } from "./repository/agent/agentRevertError.ts";
+import { MutationGivenUpError } from "./repository/edits/repeatedMutation.ts";
 import { LocalWorkingGenerationConflictError } from "./repository/edits/workingGenerationConflict.ts";
 import { ReplayGeneratedIdError } from "./repository/replay.ts";
 import { ConfirmStatusConflictError } from "./repository/sync/confirmation.ts";
@@ -18,6 +20,7 @@ export function localProjectFailureOf(error: unknown): EdgeFailure | undefined {
     const { message, expectedWorkingGeneration: expected, actualWorkingGeneration: actual } = error;
     return { code: workingGenerationConflict.code, message, expected, actual };
   }
+  if (error instanceof MutationGivenUpError) return { code: mutationGivenUp.code, message: error.message };
   if (error instanceof ReplayGeneratedIdError) return { code: replayGeneratedIds.code, message: error.message };
   if (error instanceof AgentRevertRejectedError) return { code: agentRevertRejected.code, message: error.message };
   if (error instanceof ConfirmStatusConflictError) {

@@ -10,7 +10,7 @@ it("tells of an error and the warnings before it, without anything of the user's
   vi.spyOn(console, "warn").mockReturnValue();
   startCrashReports();
   startCrashReports({ ...pageBuildSettings, crashReportDsn: "https://key@crash.example/42" });
-  console.warn("Slow:", "/home/jo/songs/love.wav");
+  console.warn("Slow:", "/home/jo/songs/love.wav", Object.create(null));
   page.dispatchEvent(Object.assign(new Event("error"), { error: new TypeError("No track at /home/jo/songs") }));
   const [[address, { headers, body }]] = send.mock.calls as unknown as [[string, RequestInit & { body: string }]];
   expect([address, new Headers(headers).get("authorization")]).toEqual(["https://crash.example/42", "Bearer key"]);

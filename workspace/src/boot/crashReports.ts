@@ -5,6 +5,7 @@ import {
   scrubCrashReportEvent,
 } from "@corvane/diagnostics";
 import { pageBuildSettings } from "@corvane/page/desktop";
+import { serializeLogValue } from "@corvane/page/log";
 
 const BREADCRUMBS_PER_MINUTE = 20;
 
@@ -35,7 +36,7 @@ export function startCrashReports({ crashReportDsn, mode } = pageBuildSettings):
   for (const [method, level] of [["warn", "warning"] as const, ["error", "error"] as const]) {
     const write = console[method];
     console[method] = (...words) => {
-      client.addBreadcrumb({ category: "console", level, message: words.map(String).join(" ") });
+      client.addBreadcrumb({ category: "console", level, message: words.map(serializeLogValue).join(" ") });
       write(...words);
     };
   }

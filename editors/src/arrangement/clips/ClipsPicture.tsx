@@ -35,8 +35,7 @@ export const ClipsPicture = memo(function ClipsPicture(props: ClipsPictureProps)
   const look = clipAppearance({ colorIndex, active: false, base });
   const noteColor = useNoteColor(look.noteFillColor);
   const boxes = clips.map((clip) => ({ clip, ...clipBox(clip, pixelsPerBeat) }));
-  const { noteVelocityOpacityRange: velocityOpacityRange } = look;
-  const content = { clipLaneHeight, timeSignature, tempoBpm, velocityOpacityRange };
+  const content = { clipLaneHeight, timeSignature, tempoBpm };
   const height = clipLaneHeight - 2;
   const stripHeight = Math.min(CLIP_TITLE_HEIGHT, height - 2);
   const hasBodies = !isRough && height - CLIP_TITLE_HEIGHT >= LOWEST_BODY;

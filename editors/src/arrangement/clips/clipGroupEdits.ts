@@ -2,7 +2,7 @@
 
 import { batchAppViewUpdates, type CopiedClip, getAppView, selectionStore } from "@corvane/page/appState";
 import { requireAcceptedChange, submitPlannedProjectMutation } from "@corvane/page/project/core";
-import { deleteClip, duplicateClip, type PastePlace, pasteClip } from "@corvane/page/project/edit";
+import { cutClip, deleteClip, duplicateClip, type PastePlace, pasteClip } from "@corvane/page/project/edit";
 import { getActiveTimeSignature, getProjectView, selectTrack } from "@corvane/page/project/read";
 import type { ClipRecord } from "@corvane/project-ops";
 import { clipsPickedWith, pickClips } from "./clipGroup.ts";
@@ -30,6 +30,7 @@ export function copyClips(clipId: string): void {
 }
 
 export async function cutClips(clipId: string): Promise<void> {
+  if (pickedWith(clipId).length < 2) return cutClip(clipId);
   copyClips(clipId);
   await deleteClips(clipId);
 }

@@ -7,7 +7,7 @@ import { shownPeaks } from "../waveform/ClipWaveform.tsx";
 import { waveformPath } from "../waveform/drawWaveform.ts";
 import { cachedPeakEntry, type PeakCacheEntry } from "../waveform/peakCache.ts";
 import { CLIP_TITLE_HEIGHT, notePath, OPACITY_STEPS } from "./ClipBody.tsx";
-import type { ClipAppearance } from "./clipAppearance.ts";
+import { NOTE_OPACITY_RANGE } from "./clipAppearance.ts";
 import { layOutClipNotes } from "./layOutClipNotes.ts";
 import { ARRANGEMENT_THUMBNAIL, type NoteThumbnail } from "./layoutNoteThumbnail.ts";
 
@@ -16,7 +16,6 @@ export interface ClipPictureView {
   readonly clipLaneHeight: number;
   readonly timeSignature: string;
   readonly tempoBpm: number;
-  readonly velocityOpacityRange: ClipAppearance["noteVelocityOpacityRange"];
 }
 
 /** In pixels of the lane. */
@@ -108,9 +107,8 @@ const shadesByClip = new WeakMap<ClipRecord, { readonly key: string; readonly sh
 function clipShades(
   clip: ClipRecord,
   height: number,
-  view: Pick<ClipPictureView, "timeSignature" | "velocityOpacityRange">,
+  { timeSignature }: Pick<ClipPictureView, "timeSignature">,
 ): readonly NoteShade[] {
-  const { timeSignature, velocityOpacityRange } = view;
   const key = `${height}:${timeSignature}`;
   const known = shadesByClip.get(clip);
   if (known?.key === key) return known.shades;
@@ -121,7 +119,7 @@ function clipShades(
     minNoteWidth: 0,
     viewportStartBeats: clip.contentOffsetBeats,
     viewportLengthBeats: clip.lengthBeats,
-    velocityOpacityRange,
+    velocityOpacityRange: NOTE_OPACITY_RANGE,
   });
   const placed = notes.map((note) => ({ ...note, x: note.x - ARRANGEMENT_THUMBNAIL.padding }));
   const byShade = Map.groupBy(placed, ({ opacity }) => Math.round(opacity * OPACITY_STEPS) / OPACITY_STEPS);

@@ -13,7 +13,8 @@ export function fitText(text: string, width: number, font: string): string {
     if (textWidth(`${text.slice(0, length)}…`, font) <= width) fits = length;
     else tooLong = length;
   }
-  return `${text.slice(0, fits)}…`;
+  // Half of an emoji would be shown as a question mark.
+  return `${text.slice(0, fits).replace(/\p{Surrogate}$/u, "")}…`;
 }
 
 export function textWidth(text: string, font: string): number {

@@ -1,7 +1,6 @@
 import { getActiveTimeSignature, type ProjectView, useAppViewSelector } from "@corvane/page/project/read";
 import { useEffect } from "react";
 import type { TrackRow } from "../layout/trackRows.ts";
-import { NOTE_OPACITY_RANGE } from "./clipAppearance.ts";
 import { readClipForPicture } from "./clipPicture.ts";
 
 /** For the clip that is being read when something happens. */
@@ -20,7 +19,7 @@ export function useClipsReadAhead(rows: readonly TrackRow[], { clips, clipsByTra
         if (done) return;
         const { clip, clipLaneHeight } = value;
         if (clip) {
-          readClipForPicture(clip, { clipLaneHeight, timeSignature, velocityOpacityRange: NOTE_OPACITY_RANGE });
+          readClipForPicture(clip, { clipLaneHeight, timeSignature });
         }
       }
       request = requestIdleCallback(readSome);

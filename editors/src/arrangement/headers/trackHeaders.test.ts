@@ -5,8 +5,9 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest"
 import type { automationRecordingStore } from "../../automation/index.ts";
 import { songProject } from "../../pianoRoll/testing/song.ts";
 import type { arrangementLayoutStore } from "../index.ts";
+import type { ArrangementPages } from "../testing/openArrangementPage.ts";
 import { fileUrlOf } from "./midiDrag.ts";
-import { type HeaderPages, openHeaderPages } from "./testing/openHeadersPage.ts";
+import { openHeaderPages } from "./testing/openHeadersPage.ts";
 
 const id = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, "0")}`;
 const PROJECT = id(1);
@@ -26,7 +27,7 @@ declare global {
   };
 }
 
-let pages: HeaderPages;
+let pages: ArrangementPages;
 let page: Page;
 beforeAll(async () => {
   pages = await openHeaderPages();

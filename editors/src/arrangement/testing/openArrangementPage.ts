@@ -10,13 +10,16 @@ export interface ArrangementPages {
   close(): Promise<void>;
 }
 
-/** The arrangement in the machine's browser, over the real project store. */
-export async function openArrangementPages(): Promise<ArrangementPages> {
-  const pages = await buildStorePages(join(import.meta.dirname, "arrangementPage"));
+/** A page of the arrangement in the machine's browser, over the real project store. */
+export async function openArrangementPages(
+  folder = join(import.meta.dirname, "arrangementPage"),
+  prepare?: (page: Page) => Promise<unknown>,
+): Promise<ArrangementPages> {
+  const pages = await buildStorePages(folder);
   return {
     show,
     async open(song, { theme = "studio", size = { width: 1000, height: 500 } } = {}) {
-      const page = await pages.open({ viewport: size });
+      const page = await pages.open({ viewport: size, ...(prepare && { prepare }) });
       await show(page, song, theme);
       return page;
     },

@@ -21,7 +21,7 @@ import {
   automationRecordingStore,
   automationTargetKey,
   isLaneEnabled,
-  submitAutomationOps,
+  setAutomationLaneEnabled,
 } from "../../automation/index.ts";
 
 export type MixerParam = "volume" | "pan";
@@ -159,7 +159,7 @@ function switchLane(laneId: string, enabled: boolean, gesture?: HistoryGesture):
   const { projectId } = getAppView();
   if (!projectId) return;
   const release = gesture?.reserve();
-  submitAutomationOps(projectId, [{ type: "automation.lane.setEnabled", laneId, enabled }], {
+  setAutomationLaneEnabled(projectId, laneId, enabled, {
     coalesceKey: `automation:lane:${laneId}:enabled`,
     history: gesture ? { label: gesture.label, gesture } : null,
     intent: { automationLanes: { [laneId]: { enabled } } },

@@ -1,10 +1,10 @@
-import { useLatest } from "@corvane/page/ui";
 import "./pianoRoll.css";
 import { clampDisplayedBars, clampNoteZoom } from "@corvane/api-contracts";
 import { barsToBeats } from "@corvane/midi-shared";
 import { type CompositionPatch, compositionStore } from "@corvane/page/appState";
 import { useLoopRegionHandlers, useProjectSettingsUpdater, useTrack } from "@corvane/page/project/read";
 import { trackStyle } from "@corvane/page/theme";
+import { useLatest } from "@corvane/page/ui";
 import { useContextMenuArea, useWorkspaceContextMenu } from "@corvane/page/ui/menu/contextMenu";
 import { isPlaybackStartIgnored, transportStore } from "@corvane/playback/host";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";

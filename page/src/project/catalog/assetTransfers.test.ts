@@ -1,8 +1,17 @@
 import type { AssetTransferProgress, ProjectAssetSyncSummary } from "@corvane/agent";
 import { afterEach, expect, it, vi } from "vitest";
-import { createAssetTransferRefresher, formatByteSize, summarizeAssetTransfers } from "./assetTransfers.ts";
+import type { PublicationResult } from "../sync/publication/publicationResult.ts";
+import {
+  createAssetTransferRefresher,
+  formatByteSize,
+  resumePublicationOnUploads,
+  summarizeAssetTransfers,
+} from "./assetTransfers.ts";
 
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 const upload = (fields: Partial<AssetTransferProgress> = {}): AssetTransferProgress => ({
   projectId: "song",
@@ -46,4 +55,27 @@ it("reads the summary at a transfer's beginning and end, and now and then in bet
   handleProgress(upload());
   expect(callsAfter(() => handleProgress(upload({ transferState: "completed" })))).toBe(3);
   expect(callsAfter(() => vi.advanceTimersByTime(5000))).toBe(3);
+});
+
+it("lets a publication go on after each upload, and ends the wait for a sound that won't come", async () => {
+  const listeners = new Map<string, (payload: unknown) => void>();
+  const on = (event: string, listener: (payload: unknown) => void) => {
+    listeners.set(event, listener);
+    return () => listeners.delete(event);
+  };
+  vi.stubGlobal("corvaneDesktop", { localProject: { invoke: vi.fn(), on } });
+  const resultOf = (outcome: string) => ({ projectId: "song", outcome }) as PublicationResult;
+  const publicationCoordinator = {
+    resumePublicationAfterUploads: async () => resultOf("finalized"),
+    blockPublicationOnFailedUpload: async () => resultOf("blocked"),
+  };
+  const onResult = vi.fn();
+  const stop = resumePublicationOnUploads({ publicationCoordinator, onResult });
+  listeners.get("localproject/asset-transfer-progress")!(upload());
+  listeners.get("localproject/asset-transfer-complete")!({ projectId: "song" });
+  await vi.waitFor(() => expect(onResult.mock.calls).toEqual([[resultOf("finalized")]]));
+  listeners.get("localproject/asset-transfer-progress")!(upload({ transferState: "failed" }));
+  await vi.waitFor(() => expect(onResult).toHaveBeenLastCalledWith(resultOf("blocked")));
+  stop();
+  expect(listeners.size).toBe(0);
 });

@@ -129,25 +129,6 @@ export function subscribeAssetTransfers({
   };
 }
 
-/** Edits that waited for a sound can go now. */
-export function handleAssetTransferComplete({
-  eventProjectId,
-  activeProjectId,
-  cancelled,
-  refreshSummary,
-  drainProject,
-}: {
-  readonly eventProjectId: string;
-  readonly activeProjectId: string | null;
-  readonly cancelled: boolean;
-  readonly refreshSummary: (projectId: string) => void;
-  readonly drainProject: (projectId: string) => void;
-}): void {
-  if (cancelled || eventProjectId !== activeProjectId) return;
-  refreshSummary(eventProjectId);
-  drainProject(eventProjectId);
-}
-
 /** Lets publications go on when their sounds have arrived, and ends the wait for one that won't. */
 export function resumePublicationOnUploads({
   publicationCoordinator,

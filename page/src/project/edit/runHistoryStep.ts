@@ -1,6 +1,5 @@
-import type { HistoryDirection } from "@corvane/agent";
+import { type HistoryDirection, matchEdgeFailure, mutationGivenUp } from "@corvane/agent";
 import type { HistoryStepBasis } from "@corvane/project-ops";
-import { errorMessageOf } from "../../log/logText.ts";
 import { createEventChannel } from "../../store/eventChannel.ts";
 import { publishHistoryAvailability } from "../core/history/historyAvailability.ts";
 import { postHistoryNotice } from "../core/history/historyNotice.ts";
@@ -104,16 +103,13 @@ async function prepareHistoryRestore(
   return { direction, requestKey: crypto.randomUUID(), request: { bases, direction, defaults } };
 }
 
-/** The store says so of a change that isn't in the project any more, as after a conflict. */
-const GIVEN_UP = "Missing sync outbox";
-
 /** Asks the store for changes of which nobody could say whether they were saved. */
 async function resolveUnknownHistorySteps(projectId: string, entry: HistoryEntry): Promise<void> {
   for (const step of entry.steps) {
     if (step.status !== "unknown") continue;
     const record = await requireLocalProjectBridge()
       .getLocalMutationByClientOpId(projectId, step.requestKey)
-      .catch((error) => (errorMessageOf(error, "").includes(GIVEN_UP) ? null : undefined));
+      .catch((error) => (matchEdgeFailure(mutationGivenUp, error) ? null : undefined));
     if (record === null) {
       entry.steps = entry.steps.filter((each) => each !== step);
     } else if (record) {

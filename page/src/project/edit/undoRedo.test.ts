@@ -91,9 +91,9 @@ describe("undo and redo", () => {
     await rename("one");
     await edit({ startBeat: 20 });
     Object.assign(currentHistory()!.undo.at(-1)!.steps[0]!, { status: "unknown", basis: null });
-    page.intercept((channel, _, send) => {
+    page.intercept(async (channel, _, send) => {
       if (!channel.includes("client-op-id")) return send();
-      throw new Error('Missing sync outbox for existing clientOpId "moved"');
+      return { ok: false, error: { code: "MUTATION_GIVEN_UP", message: "It is gone." } };
     });
     await undoLastChange();
     expect([name(), stacks(), notices]).toEqual(["Clip 11", [0, 2], []]);

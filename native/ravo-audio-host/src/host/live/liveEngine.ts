@@ -202,7 +202,8 @@ export class LiveEngine {
     this.#renderAhead(newTracks * NEW_TRACK_SECONDS);
     this.#unplayedTracks += newTracks;
     const continuity = this.#helpers.setPlan(plan, fence, () => this.#engine.setPlan(plan, fence));
-    this.#endRehearsal();
+    // An edit's plan has the same tracks: their rehearsal goes on.
+    if (!plan || newTracks > 0) this.#endRehearsal();
     if (plan && newTracks > 0) {
       if (this.isAtRest() && !this.#take) this.#settleMemory();
       this.#rehearsal = new Rehearsal(plan, [...this.#engine.samples.values()], this.#config, this.#rehearsed);

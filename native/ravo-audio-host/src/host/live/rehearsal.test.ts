@@ -27,6 +27,8 @@ test("a plan is rehearsed once, unheard, and only while nothing plays", () => {
 
   live.setPlan({ plan: prepared, fence });
   expect(live.rehearse()).toBe(true);
+  // As after an edit.
+  live.setPlan({ plan: prepared, fence });
   start(true);
   expect(live.rehearse()).toBe(false);
   start(false);

@@ -7,6 +7,9 @@ export const workingGenerationConflict = failure("WORKING_GENERATION_CONFLICT", 
   actual: workingGenerationSchema,
 });
 
+/** The change isn't in the project any more, as after a conflict. */
+export const mutationGivenUp = failure("MUTATION_GIVEN_UP");
+
 /** The hosted service's history can't be replayed on this device. */
 export const replayGeneratedIds = failure("REPLAY_GENERATED_IDS");
 

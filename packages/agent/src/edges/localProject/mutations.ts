@@ -12,7 +12,7 @@ import { z } from "zod";
 import type { HistoryDefaults } from "../../history/planHistoryRestore.ts";
 import { channel, idSchema, workingGenerationSchema } from "../edge.ts";
 import { deepCheckOperations, type EdgeInput, metadataSchema, operationsSchema } from "./argumentRules.ts";
-import { workingGenerationConflict } from "./failures.ts";
+import { mutationGivenUp, workingGenerationConflict } from "./failures.ts";
 import type { LocalProjectOperation } from "./operationLog.ts";
 import type { OutboxEntry } from "./outbox.ts";
 import type { ProjectedOutcome, WithoutState } from "./projectState.ts";
@@ -158,5 +158,6 @@ export const mutationChannels = {
   getLocalMutationByClientOpId: channel<[projectId: string, clientOpId: string], LocalMutationReplayRecord | null>({
     name: "localproject/get-local-mutation-by-client-op-id",
     args: z.tuple([idSchema, idSchema]),
+    failures: [mutationGivenUp],
   }),
 };

@@ -67,6 +67,11 @@ export function mutationImpactOf(receipt: LocalMutationReceipt): MutationImpact 
   return impact;
 }
 
+/** The change is logged, but neither in the project nor on its way to the service any more. */
+export class MutationGivenUpError extends Error {
+  override readonly name = "MutationGivenUpError";
+}
+
 interface MutationRecord {
   readonly outbox: OutboxEntry | null;
   readonly receipt: LocalMutationReceipt;
@@ -76,7 +81,7 @@ function requireRecord(store: LocalProjectStore, entry: LocalProjectOperation): 
   const name = entry.clientOpId ?? entry.id;
   const outbox = loadOutboxByOperationId(store, entry.id);
   if (!outbox && entry.status !== "confirmed") {
-    throw new Error(`Missing sync outbox for existing clientOpId "${name}"`);
+    throw new MutationGivenUpError(`Missing sync outbox for existing clientOpId "${name}"`);
   }
   const receipt = readLocalMutationReceipt(entry.metadata);
   if (!receipt) {
