@@ -107,6 +107,7 @@ test("a drag takes its lane with it: off as one step to undo, and on again when 
 
   move(0.7);
   gesture.commit();
-  await vi.waitFor(() => expect([lane().enabled, track()?.effects?.delay?.feedback]).toEqual([false, 0.7]));
+  await vi.waitFor(() => expect(getParameterOverlay(effect)).toBeUndefined());
+  expect([lane().enabled, track()?.effects?.delay?.feedback]).toEqual([false, 0.7]);
   expect(currentHistory()?.undo).toHaveLength(steps + 1);
 });
