@@ -12,6 +12,16 @@ const firstPaint = {
   },
 };
 
+/**
+ * What the page starts with comes in several files: the browser reads each in a thread of its own. None imports a later one.
+ */
+const startFiles = {
+  libraries: /node_modules/,
+  page: /[\\/](packages|bridge|page)[\\/]/,
+  editors: /[\\/](playback|editors)[\\/]/,
+  chat: /[\\/]chat[\\/]/,
+};
+
 export default {
   // The page's files are found beside it, wherever they are served from.
   base: "./",
@@ -21,6 +31,13 @@ export default {
   build: {
     emptyOutDir: false,
     modulePreload: { polyfill: false },
+    rolldownOptions: {
+      output: {
+        codeSplitting: {
+          groups: Object.entries(startFiles).map(([name, test]) => ({ name, test, tags: ["$initial"] })),
+        },
+      },
+    },
     // The page's own policy allows no fonts that lie within a style sheet.
     assetsInlineLimit: (file: string) => (/\.(woff2?|ttf)$/.test(file) ? false : undefined),
     // In kB. The page comes from the same machine, not over a network.

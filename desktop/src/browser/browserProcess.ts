@@ -53,7 +53,9 @@ const QUIET = {
   // The profile keeps no passwords, so the system's key store has nothing to ask the user for.
   "password-store": "basic",
   "use-mock-keychain": undefined,
-  "disable-features": "Translate,MediaRouter,OptimizationHints,HttpsUpgrades,AutofillServerCommunication",
+  // The page's scripts are kept compiled from start to start; read in the background, they would be compiled anew.
+  "disable-features":
+    "Translate,MediaRouter,OptimizationHints,HttpsUpgrades,AutofillServerCommunication,BackgroundResourceFetch",
 };
 
 /** The first start on a slow disk takes its time. */
