@@ -4,7 +4,7 @@ import { globSync } from "node:fs";
 
 const only = process.argv.slice(2);
 const files = globSync(
-  "{packages/*,desktop,src/main,page,editors/src/*,chat/src/views/*,service,native/*}/bench/*.bench.ts",
+  "{packages/*,desktop,src/main,page,editors/src/*,chat/src/views/*,workspace/src/roads,service,native/*}/bench/*.bench.ts",
 )
   .filter((file) => only.every((word) => file.includes(word)))
   .sort();

@@ -16,7 +16,8 @@ const firstPaint = {
  * What the page starts with comes in several files: the browser reads each in a thread of its own. None imports a later one.
  */
 const startFiles = {
-  libraries: /node_modules/,
+  // What the page forbids its libraries is said before the next file uses them.
+  libraries: /node_modules|strictPage/,
   page: /[\\/](packages|bridge|page)[\\/]/,
   editors: /[\\/](playback|editors)[\\/]/,
   chat: /[\\/]chat[\\/]/,

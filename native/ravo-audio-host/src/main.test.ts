@@ -304,6 +304,10 @@ test("one analysis at a time, which can be given up", async () => {
   expect(await client.ask("analyze_offline", members)).toMatchObject({ error: { code: "AUDIO_ENGINE_BUSY" } });
   await client.get("cancel_analyze_offline", { requestId: "inspect-1" });
   expect(await first).toMatchObject({ ok: false });
+  // Both lines may arrive together, before anything has begun.
+  const second = client.ask("analyze_offline", members, "inspect-2");
+  expect(await client.get("cancel_analyze_offline", { requestId: "inspect-2" })).toMatchObject({ canceled: true });
+  expect(await second).toMatchObject({ error: { code: "canceled" } });
   const short = { ...members, rangeEndSeconds: 0.5 };
   expect(await client.ask("analyze_offline", short)).toMatchObject({ ok: true });
 });

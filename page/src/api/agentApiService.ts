@@ -131,6 +131,11 @@ export class AgentApiService extends ServiceTransport {
     return this.request(account.modelPresets);
   }
 
+  /** The signed-in user's own. */
+  getProfile() {
+    return this.request(account.profile);
+  }
+
   getUserSettings() {
     return this.request(account.userSettings);
   }

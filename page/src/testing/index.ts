@@ -1,1 +1,2 @@
 export * from "./buildTestPages.ts";
+export * from "./measureFrames.ts";

@@ -143,7 +143,8 @@ function tellOfFailure({ player, owners }: SongToPrepare, reason: string): void 
   setAudioEngineHealth(session.health);
 }
 
-/** For profilers. */
+/** For profilers, which hear of each. The page itself would keep them all. */
 function markPlaybackPrepTotal(milliseconds: number): void {
+  performance.clearMarks("sidecar-playback-prep-total");
   performance.mark("sidecar-playback-prep-total", { startTime: milliseconds });
 }

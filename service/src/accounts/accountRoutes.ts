@@ -1,10 +1,10 @@
 import { setTimeout } from "node:timers/promises";
-import { SESSION_ROUTES } from "@corvane/api-contracts";
+import { apiContracts, SESSION_ROUTES } from "@corvane/api-contracts";
 import { uuidSchema } from "@corvane/project-ops";
 import { z } from "zod";
 import { Refusal } from "../http/refusal.ts";
 import { checked, readJson } from "../http/requestBody.ts";
-import { type Handler, type Route, route } from "../http/router.ts";
+import { contractRoute, type Handler, type Route, route } from "../http/router.ts";
 import type { ServiceDatabase } from "../store/openDatabase.ts";
 import { createConfirmationKeys } from "./confirmationKeys.ts";
 import { createHandshakes, requestIsOver } from "./handshakes.ts";
@@ -13,7 +13,7 @@ import { isSameSecret } from "./secrets.ts";
 import { beginSession, endSession, refreshSession } from "./sessions.ts";
 import type { ForUsers } from "./signedIn.ts";
 import { sendSignInPage } from "./signInPage.ts";
-import { localAccount } from "./users.ts";
+import { localAccount, profileOf } from "./users.ts";
 
 const HANDSHAKE = "/api/desktop-login/handshake";
 const WRONG_PASSWORD_MS = 1000;
@@ -132,6 +132,10 @@ export function accountRoutes(
         onSessionEnded(sessionId);
         return { ok: true };
       }),
+    ),
+    contractRoute(
+      apiContracts.account.profile,
+      forUsers(({ userId }) => ({ profile: profileOf(db, userId) })),
     ),
   ];
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { AuthUser } from "@corvane/api-contracts";
+import type { AuthUser, ProfileRow } from "@corvane/api-contracts";
 import { type ServiceDatabase, statement } from "../store/openDatabase.ts";
 
 /** Nobody gets mail there. The address only tells the account apart from one at a real service. */
@@ -16,4 +16,9 @@ export function localAccount(db: ServiceDatabase, knownId?: string): AuthUser {
   const id = knownId ?? randomUUID();
   statement(db, "INSERT INTO users (id, email, created_at) VALUES (?, ?, ?)").run(id, LOCAL_EMAIL, Date.now());
   return { id, email: LOCAL_EMAIL };
+}
+
+/** Null for a user who has told nothing of themselves. */
+export function profileOf(db: ServiceDatabase, userId: string): ProfileRow | null {
+  return statement<ProfileRow>(db, "SELECT full_name, avatar_url FROM profiles WHERE id = ?").get(userId) ?? null;
 }

@@ -6,6 +6,11 @@ const TABLES = `
     email TEXT NOT NULL,
     created_at INTEGER NOT NULL
   ) STRICT;
+  CREATE TABLE IF NOT EXISTS profiles (
+    id TEXT PRIMARY KEY REFERENCES users ON DELETE CASCADE,
+    full_name TEXT,
+    avatar_url TEXT
+  ) STRICT;
   CREATE TABLE IF NOT EXISTS sessions (
     id TEXT PRIMARY KEY,
     user_id TEXT NOT NULL REFERENCES users ON DELETE CASCADE,

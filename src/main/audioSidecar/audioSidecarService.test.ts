@@ -164,6 +164,13 @@ it("says why there is no host", async () => {
   expect(records).toEqual([]);
 });
 
+it.each(["socket", "stdio"] as const)("passes on why the system can't start the host (%s)", async (transportMode) => {
+  const binaryPath = join(temporaryDirectory(), "host");
+  writeFileSync(binaryPath, "#!/nowhere/interpreter\n", { mode: 0o700 });
+  const { service } = openService({ resolveBinaryPath: () => binaryPath, transportMode });
+  await expect(service.getVersion()).rejects.toMatchObject({ code: "spawn_failed", binaryPath });
+});
+
 it("gives up on a host that always dies, until somebody asks for it again", async () => {
   const binaryPath = join(temporaryDirectory(), "host");
   writeFileSync(binaryPath, "#!/bin/sh\nexit 3\n", { mode: 0o700 });

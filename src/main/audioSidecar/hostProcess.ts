@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import type { Socket } from "node:net";
 import type { Readable, Writable } from "node:stream";
+import { setImmediate } from "node:timers/promises";
 import {
   AUDIO_HOST_STDERR_MAX_LINE_BYTES,
   AudioSidecarError,
@@ -86,8 +87,11 @@ export class HostProcess {
   }
 
   async connect(): Promise<void> {
-    const { stdin, stdout, stderr } = this.#child;
+    const { pid, stdin, stdout, stderr } = this.#child;
     const { binaryPath } = this.#options;
+    // Why a program couldn't be started is told a moment later.
+    if (pid === undefined) await setImmediate();
+    this.#gone.signal.throwIfAborted();
     if (!stderr) {
       throw new AudioSidecarError("spawn_failed", "Failed to open stderr pipe for ravo-audio-host", { binaryPath });
     }

@@ -69,7 +69,7 @@ it("keeps the restored frame of a maximized window, and writes once for a moveme
   expect(readdirSync(folder)).toEqual(["window-state.json"]);
 });
 
-it("starts without a file that can't be read, and goes on when it can't be written", () => {
+it("starts without a file that can't be read, and goes on when the window can't be read or the file written", () => {
   const file = join(folder, "window-state.json");
   const log = vi.spyOn(console, "warn").mockReturnValue();
   writeFileSync(file, `{"windows": {"ma`);
@@ -77,10 +77,17 @@ it("starts without a file that can't be read, and goes on when it can't be writt
   expect(log).toHaveBeenCalledWith("[ravo-desktop] Ignoring unreadable window state:", expect.any(SyntaxError));
 
   const failure = vi.spyOn(console, "error").mockReturnValue();
-  const tracker = trackWindowBounds(fakeWindow().window, join(file, "below-a-file.json"), "main", START);
+  const { window } = fakeWindow();
+  const tracker = trackWindowBounds(window, join(file, "below-a-file.json"), "main", START);
+  tracker.flush();
+  expect(failure).toHaveBeenLastCalledWith("[ravo-desktop] Failed to save window state:", expect.any(Error));
+  window.normalBounds = () => {
+    throw new Error("The window is gone");
+  };
   tracker.flush();
   tracker.stop();
-  expect(failure).toHaveBeenCalledWith("[ravo-desktop] Failed to save window state:", expect.any(Error));
+  expect(failure).toHaveBeenLastCalledWith("[ravo-desktop] Failed to read window bounds:", expect.any(Error));
+  expect(failure).toHaveBeenCalledTimes(2);
 });
 
 it("first shows a maximized window maximized, or after half a second as it is", () => {

@@ -33,8 +33,9 @@ export function trackWindowBounds(
     flush() {
       clearTimeout(timer);
       if (!trackers.has(tracker) || window.isDestroyed()) return;
+      const bounds = readNormalBounds(window);
+      if (!bounds) return;
       const isExpanded = window.isMaximized() || window.isFullScreen();
-      const bounds = window.normalBounds();
       // Some systems report the expanded frame as the one to return to.
       if (!isExpanded || !isSameRectangle(bounds, window.bounds())) restoredBounds = bounds;
       const state = captureWindowState(restoredBounds, isExpanded);
@@ -65,6 +66,15 @@ export function trackWindowBounds(
   for (const event of PLACEMENT_EVENTS) window.on(event, flushSoon);
   window.on("close", end);
   return tracker;
+}
+
+function readNormalBounds(window: DesktopWindow): Rectangle | null {
+  try {
+    return window.normalBounds();
+  } catch (error) {
+    console.error("[ravo-desktop] Failed to read window bounds:", error);
+    return null;
+  }
 }
 
 /** None for a frame that no window can have. */

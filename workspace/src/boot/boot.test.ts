@@ -1,4 +1,4 @@
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
@@ -114,6 +114,14 @@ it("opens without a question, comes back to the project, and signs out and in", 
   await third.shows("Browse your sounds");
   await third.press("Settings");
   await third.shows("Appearance");
-  await third.press("Back");
+
+  const scripts = join(folder, "renderer", "assets");
+  const page = join(scripts, readdirSync(scripts).find((name) => /^InstrumentManager.*js$/.test(name))!);
+  renameSync(page, `${page}.gone`);
+  await third.press("Manage instruments");
+  await third.shows("The studio has stopped");
+  renameSync(`${page}.gone`, page);
+  await third.press("Reload");
+  await third.shows("Track 1");
   expect(await third.quit()).toBe(true);
 }, 600_000);

@@ -48,4 +48,5 @@ it("calls users by their names, or else by their address", () => {
     ...["Mara Lind", "mara", email],
   ]);
   expect(accountDisplayName(null)).toBe("Account");
+  expect(accountDisplayName({ email }, { full_name: " M. Lind " })).toBe("M. Lind");
 });

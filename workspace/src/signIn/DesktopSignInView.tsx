@@ -38,8 +38,9 @@ export function DesktopSignInView({ state, onStart, onRetry, onCancel, adapter }
 
   if (phase === "starting" || phase === "verifying") {
     return (
-      <Gate title={SIGN_IN} text={BROWSER_OPENS} note={KEEP_OPEN} footer={footer}>
+      <Gate title={SIGN_IN} text={BROWSER_OPENS} footer={footer}>
         <Status>{phase === "starting" ? "Preparing sign-in link…" : "Finishing sign-in…"}</Status>
+        <p className="label">{KEEP_OPEN}</p>
       </Gate>
     );
   }

@@ -1,3 +1,2 @@
 export * from "./AuthScreen.tsx";
 export * from "./BrandMark.tsx";
-export * from "./Gate.tsx";

@@ -1,22 +1,12 @@
 // What a frame costs the page's main thread while an arrangement of 100 tracks and 5,000 clips plays and is scrolled,
 // zoomed and edited. It is the processor's time, so that other programs on the machine hardly count.
 // With a file's name as its argument, it leaves the last trace there.
-import { writeFileSync } from "node:fs";
+import { measureFrames } from "@corvane/page/testing";
 import type { Page } from "playwright-core";
 import { manyClipsProject } from "../testing/manyClips.ts";
 import { openArrangementPages } from "../testing/openArrangementPage.ts";
 
 const [FRAMES, MOST_MS] = [180, 8];
-const CATEGORIES = ["toplevel", "devtools.timeline", "disabled-by-default-devtools.timeline"];
-
-interface TraceEvent {
-  readonly name: string;
-  readonly pid: number;
-  readonly tid: number;
-  readonly ts: number;
-  readonly tdur?: number;
-  readonly args: { readonly name?: string };
-}
 
 const pages = await openArrangementPages();
 const page = await pages.open(manyClipsProject(), { size: { width: 1440, height: 900 } });
@@ -24,36 +14,10 @@ await page.locator("[data-clip-id]").first().waitFor();
 await page.waitForTimeout(1500);
 await page.evaluate(() => globalThis.arrangementProbe.transport.setState({ isPlaying: true, followPlayback: false }));
 
-/** Says what frames cost, and what of it took most. */
 async function measure(what: string, run: () => Promise<unknown>): Promise<number> {
-  const browser = page.context().browser()!;
-  await browser.startTracing(page, { categories: CATEGORIES });
-  await run();
-  const trace = await browser.stopTracing();
-  const wanted = process.argv[2];
-  if (wanted) writeFileSync(`${wanted}-${what.replaceAll(" ", "-")}.json`, trace);
-  const events: TraceEvent[] = JSON.parse(trace.toString()).traceEvents;
-  const times = frameTimes(events);
-  const [median, late] = [times[times.length >> 1]!, times[Math.floor(times.length * 0.95)]!];
-  console.log(
-    `${what}: ${median.toFixed(1)} ms, at the 95th percentile ${late.toFixed(1)} ms (at most ${MOST_MS} ms), ${times.length} frames`,
-  );
+  const late = await measureFrames(page, what, run, { mostMs: MOST_MS, traceFile: process.argv[2] });
   await page.waitForTimeout(500);
   return late;
-}
-
-/** In milliseconds, sorted. A frame is all that the page does from one handing over of its picture to the next. */
-function frameTimes(events: readonly TraceEvent[]): number[] {
-  const main = events.find(({ name, args }) => name === "thread_name" && args.name === "CrRendererMain");
-  const ofPage = events.filter(({ pid, tid }) => pid === main?.pid && tid === main.tid);
-  const frames = ofPage.filter(({ name }) => name === "Commit").map(({ ts }) => ({ ts, time: 0 }));
-  frames.sort((one, other) => one.ts - other.ts);
-  for (const { name, ts, tdur = 0 } of ofPage) {
-    if (name !== "ThreadControllerImpl::RunTask") continue;
-    const frame = frames.find((each) => each.ts >= ts);
-    if (frame) frame.time += tdur / 1000;
-  }
-  return frames.map(({ time }) => time).sort((one, other) => one - other);
 }
 
 interface WheelStep {

@@ -6,7 +6,7 @@ import { type CSSProperties, memo } from "react";
 import { useAppliedThemeId } from "../../pianoRoll/view/colors/useThemeColors.ts";
 import { CLIP_TITLE_HEIGHT, LOWEST_BODY, useNoteColor } from "./ClipBody.tsx";
 import { clipAppearance } from "./clipAppearance.ts";
-import { type ClipBox, type ClipPictureView, clipBox, clipContentPaths, clipLabel } from "./clipPicture.ts";
+import { type ClipBox, clipBox, clipContentPaths, clipLabel } from "./clipPicture.ts";
 import { fitText, textBaseline, textWidth } from "./fitText.ts";
 
 export interface ClipsPictureProps {
@@ -55,8 +55,8 @@ export const ClipsPicture = memo(function ClipsPicture(props: ClipsPictureProps)
         <path className="clip-borders" d={boxes.map((box) => boxPath(box, height, 0.5)).join("")} />
         {hasBodies && (
           <g style={{ fill: noteColor }}>
-            {clips.map((clip) => (
-              <ClipContent key={clip.id} clip={clip} pixelsPerBeat={pixelsPerBeat} {...content} />
+            {clipContentPaths(clips, { pixelsPerBeat, ...content }).map(([opacity, path]) => (
+              <path key={opacity} fillOpacity={opacity} d={path} />
             ))}
           </g>
         )}
@@ -81,10 +81,6 @@ export const ClipsPicture = memo(function ClipsPicture(props: ClipsPictureProps)
     </div>
   );
 }, isSamePicture);
-
-const ClipContent = memo(function ClipContent({ clip, ...view }: ClipPictureView & { readonly clip: ClipRecord }) {
-  return clipContentPaths(clip, view).map(({ opacity, path }) => <path key={opacity} fillOpacity={opacity} d={path} />);
-});
 
 /** Once for all lanes: to ask for it makes the browser work out all styles that have changed. */
 export const readClipFont = (element: Element): string => {

@@ -2,7 +2,14 @@
 
 import { batchAppViewUpdates, type CopiedClip, getAppView, selectionStore } from "@corvane/page/appState";
 import { requireAcceptedChange, submitPlannedProjectMutation } from "@corvane/page/project/core";
-import { cutClip, deleteClip, duplicateClip, type PastePlace, pasteClip } from "@corvane/page/project/edit";
+import {
+  cutClip,
+  deleteClip,
+  duplicateClip,
+  findPastePlace,
+  type PastePlace,
+  pasteClip,
+} from "@corvane/page/project/edit";
 import { getActiveTimeSignature, getProjectView, selectTrack } from "@corvane/page/project/read";
 import type { ClipRecord } from "@corvane/project-ops";
 import { clipsPickedWith, pickClips } from "./clipGroup.ts";
@@ -79,9 +86,7 @@ export async function duplicateClips(clipId: string): Promise<void> {
 /** Copies of several clips keep their distance, in time and over the tracks. */
 export async function pasteClips(place: PastePlace = {}): Promise<void> {
   const view = getAppView();
-  const cursor = view.entities.tracks.has(view.arrangementCursor?.trackId ?? "") ? view.arrangementCursor : null;
-  const trackId = place.trackId || cursor?.trackId || view.trackId;
-  if (!copiedGroup || copiedGroup.held !== view.arrangementClipboard || !trackId) return void (await pasteClip(place));
+  if (!copiedGroup || copiedGroup.held !== view.arrangementClipboard) return void (await pasteClip(place));
 
   const { clips, held } = copiedGroup;
   if (held.projectId !== view.projectId && clips.some(({ copied }) => copied.clip.asset)) {
@@ -89,6 +94,9 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
       "Recordings can't be pasted into another project. Export their tracks there, and import the audio files here.",
     );
   }
+  const originBeat = startOf(clips.map(({ copied }) => copied.clip));
+  const picked = view.activeClipId ? pickedWith(view.activeClipId) : [];
+  const { trackId, startBeat } = findPastePlace(place, picked, originBeat);
   const { trackOrder } = getProjectView();
   const rows = clips.map(({ row }) => row);
   const [top, bottom] = [Math.min(...rows), Math.max(...rows)];
@@ -96,8 +104,7 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
     throw new Error(`These clips lie on ${bottom - top + 1} tracks. Add tracks before you paste them.`);
   }
   const down = Math.min(trackOrder.length - 1 - bottom, Math.max(-top, rowOf(trackId) - clips[0]!.row));
-  const first = startOf(clips.map(({ copied }) => copied.clip));
-  const way = Math.max(0, place.beat ?? (cursor ? behindPickedClips(cursor) : first)) - first;
+  const way = startBeat - originBeat;
   await placeCopies(
     clips.map(({ copied, row }) => ({
       id: crypto.randomUUID(),
@@ -130,14 +137,6 @@ async function placeCopies(copies: readonly ClipCopy[]): Promise<void> {
     selectionStore.getState().setArrangementCursor({ trackId, beat });
   });
   pickClips(copies.map((copy) => copy.id));
-}
-
-/** A click on a clip puts the cursor into it: copies that began there would take the place of what was copied. */
-function behindPickedClips({ trackId, beat }: { readonly trackId: string; readonly beat: number }): number {
-  const { activeClipId } = getAppView();
-  const picked = activeClipId ? pickedWith(activeClipId) : [];
-  const isInside = picked.some((clip) => clip.trackId === trackId && clip.startBeat <= beat && beat < endOf([clip]));
-  return isInside ? endOf(picked) : beat;
 }
 
 function pickedWith(clipId: string): readonly ClipRecord[] {

@@ -40,8 +40,19 @@ function onWholePixels(x: number): number {
   return Math.round(x * ratio) / ratio;
 }
 
-/** A clip's notes or its sound, a path for each shade. */
+/** All clips' notes and sounds, a path for each shade: every element more costs time in every frame. */
 export function clipContentPaths(
+  clips: readonly ClipRecord[],
+  view: ClipPictureView,
+): readonly (readonly [opacity: number, path: string])[] {
+  const paths = new Map<number, string>();
+  for (const { opacity, path } of clips.flatMap((clip) => contentPaths(clip, view))) {
+    paths.set(opacity, (paths.get(opacity) ?? "") + path);
+  }
+  return [...paths];
+}
+
+function contentPaths(
   clip: ClipRecord,
   view: ClipPictureView,
 ): readonly { readonly opacity: number; readonly path: string }[] {

@@ -1,14 +1,9 @@
 import { normalizeHistoryMeter, reencodeNotes } from "@corvane/agent";
 import { normalizeRavoScript } from "@corvane/midi-shared";
 import type { ClipboardClip } from "@corvane/page/appState";
-import { type IntentPatch, previewClipPatchFromOps } from "@corvane/page/project/core";
-import {
-  type ClipRecord,
-  cloneAudioStateWithoutCrossfade,
-  nextCopyDisplayName,
-  type ProjectOperation,
-  withoutGuardVersion,
-} from "@corvane/project-ops";
+import { clipCreateOp, type IntentPatch, previewClipPatchFromOps } from "@corvane/page/project/core";
+import { copyOfClip } from "@corvane/page/project/edit";
+import { type ClipRecord, type ProjectOperation, withoutGuardVersion } from "@corvane/project-ops";
 import {
   type ClipMoveContext,
   clearSpanBetween,
@@ -43,25 +38,11 @@ export function planClipCopies(
   const spans = copies.map((copy) => ({ ...copy, lengthBeats: playedBeats(copy.source, tempo) }));
   for (const { id, source, timeSignature: writtenIn, ...span } of keepTouching(spans)) {
     const { trackId, startBeat } = span;
-    const { name, ravoscript, lengthBeats, contentOffsetBeats, asset } = source;
-    const audioState = cloneAudioStateWithoutCrossfade(source.audioState);
     add(clearSpanBetween(clips, placed, span, { tempo, timeSignature }));
-    const namesThere = clips.filter((clip) => clip.trackId === trackId).map((clip) => clip.name);
-    const clip = {
-      id,
-      trackId,
-      name: nextCopyDisplayName(name, namesThere),
-      ravoscript: normalizeRavoScript(
-        reencodeNotes(ravoscript, normalizeHistoryMeter(writtenIn), timeSignature),
-        timeSignature,
-      ),
-      startBeat,
-      lengthBeats,
-      contentOffsetBeats,
-      ...(asset && { asset }),
-      ...(audioState && { audioState }),
-    };
-    add([{ type: "clip.create", clip }]);
+    const namesThere = clips.filter((clip) => clip.trackId === trackId).map(({ name }) => name);
+    const notes = reencodeNotes(source.ravoscript, normalizeHistoryMeter(writtenIn), timeSignature);
+    const ravoscript = normalizeRavoScript(notes, timeSignature);
+    add([clipCreateOp(copyOfClip(source, { id, trackId, startBeat, ravoscript }, namesThere))]);
   }
   return { ops, intent: { clips: previewClipPatchFromOps(ops) } };
 }

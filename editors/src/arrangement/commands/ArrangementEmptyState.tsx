@@ -17,7 +17,7 @@ export function ArrangementEmptyState({ actions, dropZone }: ArrangementEmptySta
         title="Start arranging"
         description="Add a track, or bring in MIDI or audio. You can also drop files here."
         action={
-          <div className="arrangement-start-ways">
+          <div className="actions">
             <Button onClick={actions.createMidiTrack}>New track</Button>
             <Button variant="ghost" disabled={isUploading} onClick={() => void actions.importMidi()}>
               {isUploading ? "Importing MIDI…" : "Import MIDI"}

@@ -25,8 +25,8 @@ export interface LaneLayer {
   readonly element: HTMLElement;
   /** Lanes with other numbers are due at other times. */
   readonly index: number;
-  /** Or soon will be: what isn't is laid out later. */
-  isInView(): boolean;
+  /** Or within so many pixels of it. */
+  isInView(reach: number): boolean;
   /** Renders at once. */
   lay(layout: LaneLayout): void;
   /** The view rests: what only a hand needs is rendered, too. */
@@ -48,6 +48,8 @@ interface Laid {
   readonly isSettled: boolean;
 }
 
+/** In pixels: lanes this near are laid out before they are scrolled into view. */
+const SOON_IN_VIEW = 160;
 /** In milliseconds: the rest of a frame is for the browser. */
 const FRAME_BUDGET = 2;
 /** While somebody zooms, clips are only stretched or squeezed, up to this factor. */
@@ -103,7 +105,7 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
 
   function isDue(layer: LaneLayer, laid: Laid | null): boolean {
     // What nobody sees can wait.
-    if (!layer.isInView() && (!laid || !isResting())) return false;
+    if (!layer.isInView(SOON_IN_VIEW) && (!laid || !isResting())) return false;
     if (!laid || !keepsScale(layer, laid)) return true;
     return !covers(laid.layout, view(spare())) || (!isZooming() && !covers(laid.layout.detailed, laid.layout));
   }
@@ -139,15 +141,17 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
     const isMoving = !isResting();
     const due = [...layers].filter((entry) => isDue(...entry));
     const uncovered = due.filter(([, laid]) => !laid || !covers(laid.layout, view(0)));
+    const holes = uncovered.filter(([layer]) => layer.isInView(0));
     // To paint a lane takes the browser about as long as to lay it out: while the view moves and there are no holes in
     // it, one lane has to do.
-    for (const [layer, laid] of uncovered.length > 0 ? uncovered : due.slice(0, isMoving ? 1 : undefined)) {
+    const next = [...holes, ...uncovered, ...due].slice(0, isMoving ? Math.max(1, holes.length) : undefined);
+    for (const [layer, laid] of new Map(next)) {
       lay(layer, laid);
       if (performance.now() - begin >= FRAME_BUDGET) return;
     }
     if (isMoving) return;
     for (const [layer, laid] of layers) {
-      if (!laid || laid.isSettled || !layer.isInView()) continue;
+      if (!laid || laid.isSettled || !layer.isInView(SOON_IN_VIEW)) continue;
       settle(layer, laid);
       if (performance.now() - begin >= FRAME_BUDGET) return;
     }
@@ -159,6 +163,10 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
   function update() {
     if (!(scale.pixelsPerBeat > 0)) return;
     for (const entry of layers) place(...entry);
+    layOutSoon();
+  }
+
+  function layOutSoon() {
     hasChanged = true;
     stopStep ??= startFrameStep(layOutDue);
   }
@@ -180,7 +188,7 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
     },
     settleNow() {
       let isAnyLate = false;
-      for (const layer of [...layers.keys()].filter((each) => each.isInView())) {
+      for (const layer of [...layers.keys()].filter((each) => each.isInView(SOON_IN_VIEW))) {
         const before = layers.get(layer) ?? null;
         if (!before || !covers(before.layout, view(0))) lay(layer, before);
         const laid = layers.get(layer);
@@ -203,7 +211,7 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
         }),
         scrollY.subscribe(() => {
           movedAt = clock;
-          update();
+          if (scale.pixelsPerBeat > 0) layOutSoon();
         }),
       ];
       return () => {

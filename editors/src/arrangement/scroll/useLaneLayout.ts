@@ -1,7 +1,7 @@
 import { useLatest } from "@corvane/page/ui";
 import { type RefObject, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
-import type { LaneLayers, LaneLayout } from "./laneLayers.ts";
+import type { LaneLayer, LaneLayers, LaneLayout } from "./laneLayers.ts";
 
 export interface LaneLayouts {
   /** Without it there is nothing to show yet. */
@@ -14,7 +14,7 @@ export interface LaneLayouts {
 export function useLaneLayout(
   layers: LaneLayers,
   index: number,
-  isInView?: () => boolean,
+  isInView?: LaneLayer["isInView"],
 ): LaneLayouts & { readonly layerRef: RefObject<HTMLDivElement | null> } {
   const [layouts, setLayouts] = useState<LaneLayouts>({ layout: null, settledLayout: null });
   const layerRef = useRef<HTMLDivElement>(null);
@@ -25,7 +25,7 @@ export function useLaneLayout(
       layers.add({
         element: layerRef.current!,
         index,
-        isInView: () => latest.current?.() ?? true,
+        isInView: (reach) => latest.current?.(reach) ?? true,
         lay: (layout) => flushSync(() => setLayouts((before) => ({ ...before, layout }))),
         ...(hasClips && {
           settle: () => flushSync(() => setLayouts(({ layout }) => ({ layout, settledLayout: layout }))),

@@ -30,7 +30,8 @@ export interface LaneHost {
   readonly tempo: number;
   /** Of the clips' names. */
   readonly clipFont: string;
-  readonly isRowInView: (row: TrackRow) => boolean;
+  /** Or within so many pixels of it. */
+  readonly isRowInView: (row: TrackRow, reach: number) => boolean;
   readonly getArrangementBeatFromClientX: (clientX: number) => number | null;
   readonly onContextMenu: (event: MouseEvent, payload?: ClipMenuPayload) => void;
   readonly onLanePointer: (trackId: string, clientX: number) => void;
@@ -56,7 +57,9 @@ export interface ArrangementLaneRowProps {
 
 export const ArrangementLaneRow = memo(function ArrangementLaneRow(props: ArrangementLaneRowProps) {
   const { host, track, row, index, isAutomationShown, arrangementCursor } = props;
-  const { layerRef, layout, settledLayout } = useLaneLayout(host.layers, index, () => host.isRowInView(row));
+  const { layerRef, layout, settledLayout } = useLaneLayout(host.layers, index, (reach) =>
+    host.isRowInView(row, reach),
+  );
 
   const onOwnGround = (act: (trackId: string, clientX: number) => void) => (event: MouseEvent) => {
     if (event.target === event.currentTarget) act(track.id, event.clientX);

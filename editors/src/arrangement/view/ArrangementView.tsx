@@ -153,8 +153,8 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
       base,
       tempo,
       clipFont,
-      isRowInView: ({ top, bottom }) =>
-        bottom > scrollY.get() - SOON_IN_VIEW && top < scrollY.get() + latestBodyHeight.current + SOON_IN_VIEW,
+      isRowInView: ({ top, bottom }, reach) =>
+        bottom > scrollY.get() - reach && top < scrollY.get() + latestBodyHeight.current + reach,
       getArrangementBeatFromClientX,
       onContextMenu: (event, payload) => latestCommands.current.handleArrangementContextMenu(event, payload),
       onLanePointer: handleArrangementLanePointer,
@@ -368,8 +368,6 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
 }
 
 const HEADER_HEIGHT = 36;
-/** In pixels: lanes this near are laid out before they are scrolled into view. */
-const SOON_IN_VIEW = 160;
 
 const selectContextArea = (area: "arrangement" | "tracks") => shellStore.getState().setSelectedContextArea(area);
 

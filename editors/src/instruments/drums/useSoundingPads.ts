@@ -25,17 +25,22 @@ function usePlayedNotes(trackId: string): readonly number[] {
   const [shown, setShown] = useState(SILENT);
   const deadlines = useRef(new Map<number, number>());
   const sampledAt = useRef(Number.NEGATIVE_INFINITY);
+  const told = useRef(SILENT);
 
   useFrameStep(isPlaying, (now) => {
     if (now - sampledAt.current < SAMPLE_INTERVAL_MS) return;
     sampledAt.current = now;
     const sounding = holdSoundingNotes(deadlines.current, notesAt(trackId, readPlayheadBeats()), now);
-    setShown((before) => (before.join() === sounding.join() ? before : sounding));
+    // React would hold on to each word that changes nothing, until something does.
+    if (sounding.join() === told.current.join()) return;
+    told.current = sounding;
+    setShown(sounding);
   });
   // What was heard belongs to this track and this playback.
   useEffect(
     () => () => {
       deadlines.current.clear();
+      told.current = SILENT;
       setShown(SILENT);
     },
     [isPlaying, trackId],

@@ -9,7 +9,7 @@ import { useContextMenuArea, useWorkspaceContextMenu } from "@corvane/page/ui/me
 import { isPlaybackStartIgnored, transportStore } from "@corvane/playback/host";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { MidiClipInspector } from "../inspector/MidiClipInspector.tsx";
-import { loopInClip, playheadInClip } from "../model/geometry/clipBeats.ts";
+import { loopInClip, playheadInClip, pullLoopInClip } from "../model/geometry/clipBeats.ts";
 import {
   COLLAPSED_VELOCITY_STRIP_HEIGHT,
   PIANO_KEY_COLUMN_WIDTH,
@@ -142,8 +142,15 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
   const hoveredId = hover.hoveredNote?.id;
   const hoveredNote = useMemo(() => notes.find(({ id }) => id === hoveredId) ?? null, [notes, hoveredId]);
   const { loopStart, loopEnd, isLooping, playbackStartPosition } = useLoopAndStart();
-  const loop = loopInClip({ start: loopStart, end: loopEnd, enabled: isLooping }, clipWindow);
-  const loopHandlers = useLoopRegionHandlers(layout.projectId, clipWindow ?? undefined);
+  const loop = { start: loopStart, end: loopEnd, enabled: isLooping };
+  const loopRegion = useLoopRegionHandlers(layout.projectId);
+  const loopHandlers = {
+    ...loopRegion,
+    onLoopChange(start: number, end: number) {
+      const pulled = pullLoopInClip(loop, { start, end }, clipWindow);
+      loopRegion.onLoopChange(pulled.start, pulled.end);
+    },
+  };
   const emptyKind = emptyStateOf(content);
   const revealKey = `${scrollX}|${scrollY}|${displayedBars}|${noteZoom}`;
 
@@ -198,7 +205,7 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
               transforms={transforms}
               marqueeRectStore={marqueeRectStore}
               cursorPosition={cursorPosition}
-              loop={loop}
+              loop={loopInClip(loop, clipWindow)}
               loopHandlers={loopHandlers}
               playbackStartPosition={playheadInClip(playbackStartPosition, clipWindow)}
               isPlaybackStartIgnored={isPlaybackStartIgnored(playbackStartPosition, isLooping, loopStart, loopEnd)}

@@ -60,6 +60,9 @@ test("a view that follows keeps the playhead a quarter of the way in, except at 
 });
 
 test("velocities of a chord stand side by side", () => {
-  const placed = placeVelocityHandles(notes([1], [1], [1]), { width: 850, displayedLength: 16, scrollX: 0 });
-  expect(placed.map(({ x, shift }) => x + shift)).toEqual([50, 52, 54]);
+  const placesOf = (chord: Notes) =>
+    placeVelocityHandles(chord, { width: 850, displayedLength: 16, scrollX: 0 }).map(({ x, shift }) => x + shift);
+  expect(placesOf(notes([1], [1], [1]))).toEqual([50, 52, 54]);
+  // However many there are, they can be taken where they stand.
+  expect(placesOf(notes(...Array.from({ length: 100 }, () => [1] as const))).at(-1)).toBe(58);
 });

@@ -35,11 +35,9 @@ export function useEngineActivityReadout(): EngineActivityReadout {
   return readout;
 }
 
-function followEngineActivity(
-  isPlaying: boolean,
-  show: (change: (shown: EngineActivityReadout) => EngineActivityReadout) => void,
-): () => void {
+function followEngineActivity(isPlaying: boolean, show: (readout: EngineActivityReadout) => void): () => void {
   let held: HeldCpuReading = { cpuPercent: null, lastDisplayAtMs: 0 };
+  let shown: EngineActivityReadout | null = null;
   let stopWaiting = () => {};
 
   function sample(): EngineActivityReadout {
@@ -57,7 +55,11 @@ function followEngineActivity(
       deviceSummary: diagnostics?.deviceOpen ? formatDeviceStatusLine(diagnostics) : null,
       planStatus: formatPlanStatus(diagnostics),
     };
-    show((shown) => (isSameReadout(shown, next) ? shown : next));
+    // React holds on to each word that changes nothing, until something does: at rest that may take hours.
+    if (!shown || !isSameReadout(shown, next)) {
+      shown = next;
+      show(next);
+    }
     return next;
   }
   function sampleAndGoOn(): void {

@@ -3,11 +3,13 @@ import { describe, expect, test } from "vitest";
 import { descriptorOf } from "../effects/testing/descriptorOf.ts";
 import { preparePlan } from "./plan/preparePlan.ts";
 import { commandsOf } from "./readout/commandsOf.ts";
+import { steadyTempo } from "./tempoMap.ts";
 import { sampleOn, synthOn } from "./testing/commands.ts";
 import { levelAt, onsetOf, peakBetween } from "./testing/measure.ts";
 import { planOf, region, synthNote, trackOf } from "./testing/plans.ts";
 import { engineWith, listen, RATE, start } from "./testing/playing.ts";
-import { humming } from "./testing/samples.ts";
+import { humming, sampleOf } from "./testing/samples.ts";
+import { Transport } from "./transport.ts";
 
 describe("notes that are played live", () => {
   test("sound at once while the transport stands still, until they are let go", () => {
@@ -192,6 +194,26 @@ describe("the transport", () => {
     const { transportBeats } = engine.describe();
     engine.setPlan(preparePlan(planOf([trackOf(1, [region(1, 0, 8)])], { bpm: 60 }), RATE));
     expect(engine.describe().transportBeats).toBeCloseTo(transportBeats!, 3);
+  });
+
+  test("stays in its loop when the tempo changes, up to the last frame", () => {
+    const transport = new Transport(RATE);
+    transport.setLoop({ start: 0, end: 4 });
+    transport.frame = 2 * RATE - 1;
+    transport.setTempo(steadyTempo(240));
+    expect(transport.framesToJump).toBe(1);
+  });
+
+  test("finds the beat in a recording when the tempo changes", () => {
+    const planAt = (bpm: number) => preparePlan(planOf([trackOf(1, [region(1, 0, 16)])], { bpm }), RATE);
+    const engine = engineWith(null);
+    engine.addSample(sampleOf(1, 16, (seconds) => seconds / 16));
+    engine.setPlan(planAt(120));
+    engine.apply(start(4));
+    listen(engine, 1);
+    engine.setPlan(planAt(60));
+    // Beat 6, and half a second.
+    expect(16 * listen(engine, 0.501).left[0.5 * RATE]).toBeCloseTo(6.5, 2);
   });
 });
 

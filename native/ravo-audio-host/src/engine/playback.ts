@@ -50,6 +50,11 @@ export class Playback {
     return this.transport.isPlaying ? this.transport.frame : null;
   }
 
+  /** What told it to start, until its time and its plan have come. */
+  get awaitedStart(): SetTransportCommand | null {
+    return this.#start?.command ?? null;
+  }
+
   /** Nothing plays, nor is about to. */
   get isAtRest(): boolean {
     return !this.transport.isPlaying && this.#start === null;
@@ -95,7 +100,10 @@ export class Playback {
     const continuity = { continued: 0, retriggered: 0, released: 0, started: 0 };
     this.#hasPlan = plan !== null;
     if (plan) {
+      const { frame } = this.transport;
       this.transport.setTempo(plan.tempo);
+      // The same beat is another moment of a recording then, even of one that stays in its place.
+      if (this.transport.frame !== frame) for (const { instrument } of this.#tracks.all) instrument.regions.cutAll();
       this.#tracks.putFirst(plan.tracks.map(({ id }) => id));
     }
     const planned = new Map(plan?.tracks.map((track) => [track.id, track]));

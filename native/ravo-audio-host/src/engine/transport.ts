@@ -35,9 +35,12 @@ export class Transport {
   setTempo(tempo: TempoMap): void {
     if (isSameTempo(tempo, this.tempo)) return;
     const { beats } = this;
+    const isBeforeLoopEnd = this.framesToJump < Number.POSITIVE_INFINITY;
     this.tempo = tempo;
     this.frame = this.frameAt(beats);
     this.#layLoop();
+    // At a faster tempo the last frame of a loop may be rounded to its end, and would never come back from there.
+    if (isBeforeLoopEnd) this.frame = Math.min(this.frame, this.#loopEnd - 1);
   }
 
   setLoop(beats: { start: number; end: number } | null): void {

@@ -15,6 +15,7 @@ import { joined } from "../files/soundSource.ts";
 import { writeSound } from "../files/soundWriter.ts";
 import { startAudioHost } from "./audioHost.ts";
 import type { StartedTake, StoppedTake } from "./capture/inputCapture.ts";
+import type { OpenCard } from "./device/soundCards.ts";
 import { until } from "./testing/client.ts";
 import { makeFolders } from "./testing/program.ts";
 import { readLeft } from "./testing/readLeft.ts";
@@ -232,22 +233,37 @@ test("a take goes on when somebody wants another device or sample rate", async (
   await until(() => statSync(takeFilePath).size > size + 1000);
   const take = await ask<StoppedTake>("stop_input_capture", { outputFilePath: join(folders.outputs, "take.wav") });
   expect(take).toMatchObject({ isCut: false });
+  // The card has the buffer that it was opened with, so the next take comes in as late as this one.
+  await ask("start_input_capture");
+  const next = await ask<StoppedTake>("stop_input_capture", { outputFilePath: join(folders.outputs, "next.wav") });
+  expect(next.placementOffsetSeconds).toBe(take.placementOffsetSeconds);
+  // It is missed all the same when it goes.
+  cards.isStuck = true;
+  await until(() => cards.opened.length === 2);
   expect(await ask("open_device", changes[0])).toMatchObject({ deviceId: "headphones" });
 });
 
 test("a stop that comes while the microphone is still being opened ends that take, not the next one", async () => {
-  const cards = new StandInCards(["speakers"]);
+  const cards = new StandInCards(["speakers", "headphones"]);
   const openCard = cards.open.bind(cards);
+  const isAsked = Promise.withResolvers<void>();
   const isReady = Promise.withResolvers<void>();
   vi.spyOn(cards, "open").mockImplementation(async (request, ring) => {
     const card = await openCard(request, ring);
-    return { ...card, openInput: (id, inputRing) => isReady.promise.then(() => card.openInput(id, inputRing)) };
+    const openInput: OpenCard["openInput"] = async (id, inputRing) => {
+      isAsked.resolve();
+      await isReady.promise;
+      return card.openInput(id, inputRing);
+    };
+    return { ...card, openInput };
   });
   const { ask, folders } = await hostWith(cards);
   const started = ask<StartedTake>("start_input_capture");
   const outputFilePath = join(folders.outputs, "unwanted.wav");
   const stopped = ask<StoppedTake>("stop_input_capture", { outputFilePath });
   const next = ask<StartedTake>("start_input_capture");
+  await isAsked.promise;
+  await expect(ask("open_device", { deviceId: "headphones" })).rejects.toThrow("Stop the recording before");
   isReady.resolve();
   const [, , { takeFilePath }] = await Promise.all([started, stopped, next]);
   expect(readdirSync(folders.outputs).sort()).toEqual([basename(takeFilePath), "unwanted.wav"]);

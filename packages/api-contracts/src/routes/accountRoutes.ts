@@ -57,7 +57,20 @@ export const providerKeyStatusSchema = z.object({
   updatedAt: z.string().nullish(),
 });
 
+/** How a user shows themselves to others. */
+export const profileRowSchema = z.object({
+  full_name: z.string().nullable(),
+  avatar_url: z.string().nullable(),
+});
+export type ProfileRow = z.infer<typeof profileRowSchema>;
+
 export const accountContracts = {
+  profile: apiContract({
+    id: "account.profile",
+    method: "GET",
+    route: "/agent/profile",
+    response: z.object({ profile: profileRowSchema.nullable() }),
+  }),
   userSettings: apiContract({
     id: "account.userSettings",
     method: "GET",

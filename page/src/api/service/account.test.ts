@@ -1,5 +1,7 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import {
   type ServiceProgram,
@@ -35,6 +37,25 @@ it("keeps settings and a chat's facts key by key", async () => {
   expect(await api.getChat(chat.id)).toMatchObject({ title: "Bass", metadata: { pinned: true, agentTaskList: [] } });
   await api.deleteChat(chat.id);
   await expect(api.getChat(chat.id)).rejects.toMatchObject({ status: 404 });
+});
+
+it("answers everybody's own profile to them alone", async () => {
+  const dataFolder = mkdtempSync(join(tmpdir(), "corvane-profiles-"));
+  const first = await startServiceProgram({ dataFolder });
+  const [mara, other] = [await signInStudio(first), await signInStudio(first, crypto.randomUUID())];
+  expect(await mara.api.getProfile()).toEqual({ profile: null });
+  await first.stop();
+
+  const row = { full_name: "Mara Lind", avatar_url: null };
+  const db = new DatabaseSync(join(dataFolder, "service.db"));
+  db.prepare("INSERT INTO profiles (id, full_name) VALUES (?, ?)").run(mara.user.id, row.full_name);
+  db.close();
+  const second = await startServiceProgram({ dataFolder });
+  const again = (user: { id: string }) => signInStudio(second, user.id);
+  expect(await (await again(mara.user)).api.getProfile()).toEqual({ profile: row });
+  expect(await (await again(other.user)).api.getProfile()).toEqual({ profile: null });
+  expect((await fetch(`${second.url}/agent/profile`)).status).toBe(401);
+  await stopServiceProgram(second);
 });
 
 it("keeps reports and counts on this machine", async () => {

@@ -1,3 +1,4 @@
+import { INITIAL_WORKING_GENERATION } from "@corvane/project-ops";
 import { getAgentApiService } from "../../api/agentApiServiceHolder.ts";
 import { pageLogger } from "../../log/pageLogger.ts";
 import { requireAuthenticatedUserId } from "../../session/authenticatedUser.ts";
@@ -11,6 +12,7 @@ import { getProjectView } from "../read/selectors/projectView.ts";
 import { getProjectSyncCoordinator } from "../sync/coordinator/projectSyncCoordinator.ts";
 import { syncStore } from "../sync/syncSlice.ts";
 import { buildConflictCopy } from "./buildConflictCopy.ts";
+import { keepLatestConflictCopy, readLatestConflictCopy } from "./latestConflictCopy.ts";
 import type { NavigateToProject } from "./projectCreation.ts";
 import { findProject, isOpenProject } from "./projectList.ts";
 import { projectStore } from "./projectSlice.ts";
@@ -77,9 +79,6 @@ export interface ConflictCopy {
   readonly workingGeneration: number | null;
 }
 
-/** By conflicted project: a copy that is ready isn't made again only since the way to it has failed. */
-const latestCopies = new Map<string, ConflictCopy>();
-
 export async function copyConflictedProject(
   projectId: string,
   projectName: string,
@@ -92,22 +91,31 @@ export async function copyConflictedProject(
   // What was changed before this was asked for belongs to the copy, and may still be on its way to the store.
   if (session) await serializeSessionMutation(session, async () => {});
   const workingGeneration = await readWorkingGeneration(projectId);
-  const latest = latestCopies.get(projectId);
-  const isListed = latest && findProject(projectStore.getState(), latest.project.id) !== undefined;
-  if (isListed && latest.workingGeneration === workingGeneration) return latest;
-
-  const copy = await makeCopy(projectId, `${projectName || "Project"} (local copy)`, workingGeneration);
-  latestCopies.set(projectId, copy);
-  return copy;
-}
-
-async function makeCopy(projectId: string, name: string, workingGeneration: number | null): Promise<ConflictCopy> {
+  const name = `${projectName || "Project"} (local copy)`;
   const bridge = getLocalProjectBridge();
   if (!bridge) return { project: await copyThroughService(name), missingSounds: [], workingGeneration };
+  const ready = await findReadyCopy(projectId, workingGeneration);
+  if (ready) return ready;
   const ownerUserId = requireAuthenticatedUserId();
   const copy = await bridge.duplicateLocalProject({ sourceProjectId: projectId, name, ownerUserId });
   const { catalog, missingSounds = [] } = copy;
+  keepLatestConflictCopy({
+    projectId,
+    workingGeneration,
+    copyId: catalog.projectId,
+    missingSounds: [...missingSounds],
+  });
   return { project: projectStore.getState().adoptImportedProject(catalog), missingSounds, workingGeneration };
+}
+
+/** A copy that still holds what the conflicted project does isn't made again only since the way to it has failed. */
+async function findReadyCopy(projectId: string, workingGeneration: number | null): Promise<ConflictCopy | null> {
+  const latest = readLatestConflictCopy();
+  if (latest?.projectId !== projectId || latest.workingGeneration !== workingGeneration) return null;
+  const { copyId, missingSounds } = latest;
+  const project = findProject(projectStore.getState(), copyId);
+  const isUntouched = project && (await readWorkingGeneration(copyId)) === INITIAL_WORKING_GENERATION;
+  return isUntouched ? { project, missingSounds, workingGeneration } : null;
 }
 
 async function copyThroughService(name: string): Promise<ProjectItem> {
@@ -152,7 +160,6 @@ async function giveUpCopiedWork(projectId: string, { workingGeneration }: Confli
   const store = getOpQueueStore();
   await store.abandonConflictedEntries(projectId);
   await store.clearConflict(projectId);
-  latestCopies.delete(projectId);
   syncStore.getState().setProjectConflictContext(null, projectId);
 }
 

@@ -8,6 +8,7 @@ import {
   startServiceProgram,
   stopServiceProgram,
 } from "../../api/service/testing/index.ts";
+import { memoryStorage } from "../../appState/testing/memoryStorage.ts";
 import { type EditWish, editWishes, makeEdit } from "../sync/testing/generatedEdits.ts";
 import { openSyncStudio, STUDIO_START_TIMEOUT_MS, type SyncStudio } from "../sync/testing/studio.ts";
 import type { ProjectChat } from "./projectChats.ts";
@@ -49,7 +50,10 @@ afterAll(async () => {
   await studio.close();
   await stopServiceProgram(service);
 });
-beforeEach(() => projects().loadProjects());
+beforeEach(() => {
+  vi.stubGlobal("localStorage", memoryStorage());
+  return projects().loadProjects();
+});
 afterEach(() => {
   studio.network.set("up");
   studio.intercept = null;
@@ -193,7 +197,11 @@ describe("a conflicted project that is copied", () => {
     const onClose = vi.fn();
     await conflicts.moveToConflictCopy(id, made, { onClose, onNavigateToProject: async () => "cancelled" });
     expect([(await snapshotOf(id)).tracks.length, onClose.mock.calls.length]).toEqual([1, 0]);
-    expect(await copy(id)).toBe(made);
+    // The window may have been closed on it.
+    projects().setProject("", "");
+    await projects().loadProjects();
+    await open(id);
+    expect((await copy(id)).project.id).toBe(made.project.id);
 
     await studio.page.edit([newTrack("Lead")]);
     await conflicts.moveToConflictCopy(id, made, { onClose, onNavigateToProject: openCopy });

@@ -23,6 +23,8 @@ export function openStore(
     db.pragma("synchronous = FULL");
     db.pragma("foreign_keys = ON");
     db.pragma("busy_timeout = 5000");
+    // In KiB, a quarter of the usual. An edit needs few pages, and the system remembers the file anyway.
+    db.pragma("cache_size = -4000");
     for (const table of CREATE_TABLES) db.exec(table);
     const store = new LocalProjectStore(db, projectsBaseDir);
     store.v16MigrationReport = migrateSchema(store);

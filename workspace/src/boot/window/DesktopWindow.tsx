@@ -3,6 +3,7 @@ import { desktopBridge } from "@corvane/page/desktop";
 import { lazy, Suspense, useEffect, useState } from "react";
 import { AgentExperience } from "../AgentExperience.tsx";
 import { NotificationToasts } from "../notices/NotificationToasts.tsx";
+import { FailureBoundary } from "./FailureBoundary.tsx";
 import { WindowControls } from "./WindowControls.tsx";
 import "./window.css";
 
@@ -27,10 +28,10 @@ export function DesktopWindow() {
         </Suspense>
       )}
       {profile?.locked === false && (
-        <>
+        <FailureBoundary>
           <AgentExperience />
           <NotificationToasts />
-        </>
+        </FailureBoundary>
       )}
     </div>
   );

@@ -1,10 +1,10 @@
 import type { UpdateEvent } from "@corvane/agent";
 import { desktopBridge } from "@corvane/page/desktop";
 import { toError } from "@corvane/page/session";
-import { AgentThemeProvider, readThemePreference } from "@corvane/page/theme";
 import { Button } from "@corvane/page/ui";
 import { useEffect, useState } from "react";
-import { Gate } from "../../signIn/index.ts";
+import { Gate } from "../../signIn/Gate.tsx";
+import { StoredTheme } from "./StoredTheme.tsx";
 
 const TITLE = "This profile needs a newer Corvane Studio";
 
@@ -22,17 +22,12 @@ export function ProfileLockedScreen({ lastAppVersion }: { lastAppVersion: string
       .catch((failure) => setError(`Couldn't restart to update: ${toError(failure).message}`));
   }
   return (
-    <AgentThemeProvider
-      themeId={readThemePreference() ?? "system"}
-      fontFamily="helvetica"
-      chatFontSizePx={13}
-      onThemeChange={() => {}}
-    >
-      <div role="alertdialog" aria-label={TITLE} className="profile-locked" data-testid="profile-locked">
+    <StoredTheme>
+      <div role="alertdialog" aria-label={TITLE} className="whole-window" data-testid="profile-locked">
         <Gate
           title={TITLE}
           text={`This profile was used by ${usedBy}. ${advice}, or wait for the next stable release.`}
-          note="Your projects are unchanged. This build won't open them so it can't damage them."
+          moreText="Your projects are unchanged. This build won't open them so it can't damage them."
         >
           {update.status === "READY" && (
             <Button variant="primary" data-testid="profile-locked-restart" onClick={restart}>
@@ -46,7 +41,7 @@ export function ProfileLockedScreen({ lastAppVersion }: { lastAppVersion: string
           )}
         </Gate>
       </div>
-    </AgentThemeProvider>
+    </StoredTheme>
   );
 }
 

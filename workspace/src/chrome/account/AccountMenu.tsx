@@ -23,6 +23,7 @@ import { useSignOut } from "../../boot/studio/useSignOut.ts";
 import { KeyboardShortcutsDialog } from "../../dialogs/shortcuts/index.ts";
 import { accountDisplayName } from "./accountDisplayName.ts";
 import { ThemeMenu } from "./ThemeMenu.tsx";
+import { forgetProfile, useProfile } from "./useProfile.ts";
 import "../chrome.css";
 
 /** The signed-in user, and everything that is theirs rather than a project's. */
@@ -31,7 +32,8 @@ export function AccountMenu() {
   const trigger = useRef<HTMLButtonElement>(null);
   const [bounds, setBounds] = useState<Pick<DOMRect, "left" | "top"> | null>(null);
   const [hasShortcuts, setShortcuts] = useState(false);
-  const name = accountDisplayName(authUser);
+  const profile = useProfile(authUser?.id ?? null);
+  const name = accountDisplayName(authUser, profile);
   const hint = authUser ? "" : "Sign in";
   return (
     <div className="account">
@@ -45,7 +47,7 @@ export function AccountMenu() {
         data-testid="studio-account-trigger"
         onClick={() => setBounds(trigger.current?.getBoundingClientRect() ?? null)}
       >
-        <span className="account-face">{authUser ? name[0]!.toUpperCase() : <Icon name="user" size={12} />}</span>
+        <Face picture={profile?.avatar_url} initial={authUser && [...name][0]!.toUpperCase()} />
         <span className="cut grow" title={name}>
           {name}
         </span>
@@ -63,6 +65,19 @@ export function AccountMenu() {
       <KeyboardShortcutsDialog open={hasShortcuts} onClose={() => setShortcuts(false)} />
     </div>
   );
+}
+
+interface FaceProps {
+  readonly picture: string | null | undefined;
+  readonly initial: string | null;
+}
+
+function Face({ picture, initial }: FaceProps) {
+  const [broken, setBroken] = useState<string | null>(null);
+  if (picture && picture !== broken) {
+    return <img className="account-face" src={picture} alt="" onError={() => setBroken(picture)} />;
+  }
+  return <span className="account-face">{initial ?? <Icon name="user" size={12} />}</span>;
 }
 
 const openSettings = () => shellStore.getState().setActiveDesktopPage("settings");
@@ -130,7 +145,10 @@ function Menu({ above, onClose, onShowShortcuts }: MenuProps) {
           {item("sparkles", "Welcome tour", () => openModal("welcome-tour"), "studio-account-welcome-tour")}
           {item("keyboard-music", "Keyboard shortcuts", onShowShortcuts, "studio-account-keyboard-shortcuts")}
           <hr className={MENU_SEPARATOR_CLASS} />
-          {item("log-out", "Sign out", signOut)}
+          {item("log-out", "Sign out", () => {
+            forgetProfile();
+            signOut();
+          })}
         </div>
       </div>
     </ThemedPortal>

@@ -1,7 +1,10 @@
-import type { AuthUser } from "@corvane/api-contracts";
+import type { AuthUser, ProfileRow } from "@corvane/api-contracts";
 
-/** What the user is called, as far as the account tells. */
-export function accountDisplayName(user: Pick<AuthUser, "email" | "user_metadata"> | null | undefined): string {
+/** What the user is called, as far as profile and account tell. */
+export function accountDisplayName(
+  user: Pick<AuthUser, "email" | "user_metadata"> | null | undefined,
+  profile?: Pick<ProfileRow, "full_name"> | null,
+): string {
   const { full_name, name } = user?.user_metadata ?? {};
-  return full_name?.trim() || name?.trim() || user?.email?.trim() || "Account";
+  return profile?.full_name?.trim() || full_name?.trim() || name?.trim() || user?.email?.trim() || "Account";
 }

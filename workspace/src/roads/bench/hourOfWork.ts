@@ -11,8 +11,11 @@ const MINUTE_MS = 60_000;
 const COMPARED_EVERY = 10;
 const MOST_TEXT = 500;
 const MOST_GROWTH = 1.1;
+/** It comes to an end with the program that is compiled. */
+const MOST_GROWTH_OF_CODE = 1.5;
 /** Caches and the history of undo fill in the beginning. */
 const WARM_MINUTES = 5;
+const COMPARED_MINUTES = 3;
 
 const [minutes = "60", seed = String(Date.now() % 100_000), pictures] = process.argv.slice(2);
 console.log(`${minutes} minutes with the seed ${seed}`);
@@ -82,10 +85,15 @@ for (let minute = 0; minute < Number(minutes); ) {
   console.log(`${minute} min, ${desk.edits} edits: ${describe(measured.at(-1)!)}`);
 }
 
-const settled = measured[Math.min(WARM_MINUTES, measured.length) - 1]!;
-const last = measured.at(-1)!;
-for (const name of ["pageHeap", "pageNodes", "pageListeners", "mainHeap", "mainResident", "hostResident"]) {
-  if (last[name]! > settled[name]! * MOST_GROWTH) find(`${name} has grown from ${settled[name]} to ${last[name]}`);
+// The browser keeps the screen of the last drag until the next one, and more like that: it isn't there each minute.
+const least = (part: Measures[], name: string) => Math.min(...part.map((measures) => measures[name]!));
+const warm = measured.slice(Math.min(WARM_MINUTES, measured.length) - 1);
+const flat = ["pageHeap", "pageNodes", "pageListeners", "mainHeap", "mainResident", "hostResident"];
+for (const name of [...flat, "pageCode", "mainCode"]) {
+  const settled = least(warm.slice(0, COMPARED_MINUTES), name);
+  const last = least(warm.slice(-COMPARED_MINUTES), name);
+  const most = settled * (flat.includes(name) ? MOST_GROWTH : MOST_GROWTH_OF_CODE);
+  if (last > most) find(`${name} has grown from ${settled} to ${last}`);
 }
 for (const [name, all] of durations) {
   const middle = (part: number[]) => part.toSorted((one, other) => one - other)[part.length >> 1];

@@ -52,7 +52,7 @@ export function ActivityStatusRow({ status, summary, details, actions, ...rest }
         title={typeof summary === "string" ? summary : undefined}
         onClick={() => setExpanded(!isExpanded)}
       >
-        {icon && <Icon name={icon} size={14} />}
+        {icon && <Icon name={icon} size={actions ? 16 : 14} />}
         {status === "running" && !actions && typeof summary === "string" ? (
           <AnimatedEllipsisText text={summary} showPixelGrid />
         ) : (

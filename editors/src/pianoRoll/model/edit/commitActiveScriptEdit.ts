@@ -1,6 +1,6 @@
 import { normalizeRavoScriptLines } from "@corvane/midi-shared";
 import { type EditorTarget, getAppView } from "@corvane/page/appState";
-import type { HistoryGesture } from "@corvane/page/project/core";
+import { beginHistoryGesture, type HistoryGesture } from "@corvane/page/project/core";
 import { commitActiveScript } from "@corvane/page/project/edit";
 import {
   type EditorSessionTarget,
@@ -88,6 +88,10 @@ export function commitActiveScriptEdit(
   if (result.followed && noteSelection === selectionBefore) setNoteSelection(result.followed);
   return result.outcome;
 }
+
+/** For edits that are undone as one, also when another clip has been opened since they began. */
+export const beginNoteEditGesture = ({ trackId, ...target }: EditorSessionTarget): HistoryGesture =>
+  beginHistoryGesture("note-edit", { trackId, clipId: "clipId" in target ? target.clipId : null });
 
 export const editTargetEntityId = (target: EditorSessionTarget): string =>
   target.kind === "clip" ? target.clipId : target.trackId;

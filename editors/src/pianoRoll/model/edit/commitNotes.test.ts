@@ -159,14 +159,27 @@ it("edits in the project's meter, and in a clip that isn't open as one step of a
   expect(script()).toEqual(["N: C4 @1:1 → 1"]);
 });
 
-it("writes the copies of a drag into the clip in which it began", async () => {
+it("writes a drag into the clip in which it began, as one step to undo", async () => {
   const before = "N: C4 @1:1 → 1";
   await open(before, [testClip(11, 1, { ravoscript: before }), testClip(12, 1, { startBeat: 16 })]);
-  pipeline.beginGesture();
-  // An import that ends meanwhile opens its clip.
-  selectionStore.getState().switchClip(CHORUS);
+  const scripts = () => [script(), script(CHORUS)];
   const note = { pitch: 64, startBeats: 1, durationBeats: 1, velocity: 100 };
-  pipeline.commitOperationsImmediately([{ type: "createNote", note }], { selectCreated: true });
-  pipeline.commitEphemeral();
-  await vi.waitFor(() => expect([script(), script(CHORUS)]).toEqual([[before, "N: E4 @1:2 → 1"], [""]]));
+  const drops: [drop: () => void, written: string[]][] = [
+    [() => pipeline.commitOperationsImmediately([{ type: "createNote", note }]), [before, "N: E4 @1:2 → 1"]],
+    [
+      () => pipeline.onElementOperations([{ type: "moveNote", noteId: idAt(0), changes: { pitch: 64 } }]),
+      ["N: E4 @1:1 → 1"],
+    ],
+  ];
+  for (const [drop, written] of drops) {
+    selectionStore.getState().switchClip(VERSE);
+    pipeline.beginGesture();
+    // An import that ends meanwhile opens its clip.
+    selectionStore.getState().switchClip(CHORUS);
+    drop();
+    pipeline.commitEphemeral();
+    expect(scripts()).toEqual([written, [""]]);
+    await undoLastChange();
+    expect(scripts()).toEqual([[before], [""]]);
+  }
 });

@@ -12,14 +12,6 @@ export interface InsertedNoteLines {
   readonly lineMap: ReadonlyMap<number, number>;
 }
 
-interface Line {
-  readonly text: string;
-  /** Its old number; null for one that was inserted. */
-  readonly from: number | null;
-  /** Only notes and rests decide where others go. */
-  readonly startBeats: number | null;
-}
-
 /** Puts each note before the first one that begins later. Comments and chords stay where they are. */
 export function insertNoteLinesInTimeOrder(
   source: string,
@@ -30,28 +22,37 @@ export function insertNoteLinesInTimeOrder(
   const texts = source.replaceAll("\r", "").split("\n");
   const lineCount = texts.length;
   if (texts.at(-1) === "") texts.pop();
-  const lines: Line[] = texts.map((text, from) => ({ text, from, startBeats: startOfNoteLine(text, meter) }));
+  // The notation rounds: as written, notes with the same start compare as equal.
+  const startOf = ({ text, startBeats }: NoteLineEntry) => startOfNoteLine(text, meter) ?? startBeats;
+  const waiting = entries
+    .map((entry, index) => ({ text: entry.text, startBeats: startOf(entry), index }))
+    .sort((one, other) => one.startBeats - other.startBeats);
 
-  const inserted = entries.map(({ text, startBeats }): Line => {
-    // The notation rounds: as written, notes with the same start compare as equal.
-    const written = startOfNoteLine(text, meter) ?? startBeats;
-    const line = { text, from: null, startBeats: written };
-    const later = lines.findIndex((other) => other.startBeats !== null && other.startBeats > written);
-    lines.splice(later < 0 ? lines.length : later, 0, line);
-    return line;
-  });
-
-  const places = new Map(lines.map((line, place) => [line, place]));
+  const lines: string[] = [];
   const lineMap = new Map<number, number>();
-  for (const [line, place] of places) if (line.from !== null) lineMap.set(line.from, place);
+  const insertedLines: number[] = [];
+  let next = 0;
+  /** Without a beat, all that are left. */
+  function insertBefore(beat = Number.POSITIVE_INFINITY) {
+    for (; next < waiting.length; next++) {
+      const { text, startBeats, index } = waiting[next]!;
+      if (startBeats >= beat) return;
+      insertedLines[index] = lines.length;
+      lines.push(text);
+    }
+  }
+  for (const [from, text] of texts.entries()) {
+    // Only notes and rests decide where others go.
+    const startBeats = startOfNoteLine(text, meter);
+    if (startBeats !== null) insertBefore(startBeats);
+    lineMap.set(from, lines.length);
+    lines.push(text);
+  }
+  insertBefore();
   // What stood behind the last line end stands there still.
   if (!lineMap.has(lineCount - 1)) lineMap.set(lineCount - 1, lines.length);
-  const text = lines.map((line) => line.text).join("\n");
-  return {
-    source: text.endsWith("\n") ? text : `${text}\n`,
-    insertedLines: inserted.map((line) => places.get(line)!),
-    lineMap,
-  };
+  const text = lines.join("\n");
+  return { source: text.endsWith("\n") ? text : `${text}\n`, insertedLines, lineMap };
 }
 
 function startOfNoteLine(text: string, meter: MeterOrUnits): number | null {

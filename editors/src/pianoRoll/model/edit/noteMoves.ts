@@ -2,7 +2,7 @@
 // moves across others would swallow them: of two equal pitches on one beat, the text keeps one.
 
 import { getAppView } from "@corvane/page/appState";
-import { beginHistoryGesture, type HistoryGesture } from "@corvane/page/project/core";
+import type { HistoryGesture } from "@corvane/page/project/core";
 import { trackManualMidiEdit } from "@corvane/page/project/edit";
 import {
   type EditorSessionTarget,
@@ -13,7 +13,7 @@ import {
 import { readProjectionSnapshot } from "../selection/currentNotes.ts";
 import { editingStore } from "../selection/editingSlice.ts";
 import { type NoteSelection, resolveNoteSelection, SELECTION_STALE_MESSAGE } from "../selection/noteSelection.ts";
-import { commitActiveScriptEdit } from "./commitActiveScriptEdit.ts";
+import { beginNoteEditGesture, commitActiveScriptEdit } from "./commitActiveScriptEdit.ts";
 import { captureEditorTarget } from "./editableTarget.ts";
 import { editNotesByAddress } from "./editNotesByAddress.ts";
 import { noteAddressesById, type ScriptProjection } from "./scriptProjection.ts";
@@ -83,16 +83,11 @@ export function createNoteMoves(tell: TellUser): MoveSelectedNotes {
   };
 }
 
-function beginSeries(
-  { trackId, ...target }: EditorSessionTarget,
-  start: ScriptProjection,
-  selection: NoteSelection,
-): MoveSeries {
-  const clipId = "clipId" in target ? target.clipId : null;
+function beginSeries(target: EditorSessionTarget, start: ScriptProjection, selection: NoteSelection): MoveSeries {
   return {
     start,
     selection,
-    gesture: beginHistoryGesture("note-edit", { trackId, clipId }),
+    gesture: beginNoteEditGesture(target),
     moved: { pitch: 0, beats: 0 },
     written: start.revision.source,
     writtenSelection: selection,

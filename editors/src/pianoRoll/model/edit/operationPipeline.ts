@@ -12,7 +12,12 @@ import {
 import { isNoteSelectionLost, readProjectionSnapshot } from "../selection/currentNotes.ts";
 import { editingStore } from "../selection/editingSlice.ts";
 import { resolveNoteSelection, SELECTION_STALE_MESSAGE } from "../selection/noteSelection.ts";
-import { commitActiveScriptEdit, type ScriptEditOptions, type ScriptEditOutcome } from "./commitActiveScriptEdit.ts";
+import {
+  beginNoteEditGesture,
+  commitActiveScriptEdit,
+  type ScriptEditOptions,
+  type ScriptEditOutcome,
+} from "./commitActiveScriptEdit.ts";
 import { captureEditableClip, captureEditorTarget } from "./editableTarget.ts";
 import { appendCreatedNotes, editNotesByAddress, type NoteEdit } from "./editNotesByAddress.ts";
 import { tellOfNotesAfterClipEnd } from "./notesAfterClipEnd.ts";
@@ -88,11 +93,13 @@ export function createOperationPipeline(tell: TellUser): OperationPipeline {
     options: Pick<ScriptEditOptions, "selectCreated"> = {},
   ): void {
     const timeSignature = getActiveTimeSignature(getAppView());
+    const history = beginNoteEditGesture(target);
     const outcome = commitActiveScriptEdit(
       target,
       (projection) => appendCreatedNotes(editNotesByAddress(projection, edits, timeSignature), created, timeSignature),
-      options,
+      { ...options, history },
     );
+    history.seal();
     report(outcome, created.length);
     if (outcome.kind === "committed") tellOfNotesAfterClipEnd(target, created, tell);
   }

@@ -2,6 +2,7 @@
 
 import {
   type ClipWindow,
+  clipBeatToTimelineBeat,
   clipContentSpan,
   clipTimelineSpan,
   type NoteValues,
@@ -33,6 +34,19 @@ export function loopInClip(loop: TimelineLoop, window: Window): TimelineLoop {
     end: Math.max(content.startBeats, Math.min(content.endBeats, timelineToClipBeat(window, loop.end))),
     enabled: loop.enabled && loop.end > onTimeline.startBeats && loop.start < onTimeline.endBeats,
   };
+}
+
+/** The loop on the timeline, once it was pulled in the clip. The end that stayed keeps its place outside the clip, too. */
+export function pullLoopInClip(
+  loop: TimelineLoop,
+  pulled: Pick<TimelineLoop, "start" | "end">,
+  window: Window,
+): TimelineLoop {
+  if (!window) return { ...loop, ...pulled };
+  const shown = loopInClip(loop, window);
+  const place = (end: "start" | "end") =>
+    pulled[end] === shown[end] ? loop[end] : clipBeatToTimelineBeat(window, pulled[end]);
+  return { ...loop, start: place("start"), end: place("end") };
 }
 
 /** Notes behind the clip's end can be scrolled to. */

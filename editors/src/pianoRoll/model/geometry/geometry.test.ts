@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { parseColorText, withAlpha } from "../../view/colors/colorText.ts";
 import { rulerLabels } from "../../view/drawing/drawTimeRuler.ts";
-import { loopInClip, notesInClipWindow, playheadInClip } from "./clipBeats.ts";
+import { loopInClip, notesInClipWindow, playheadInClip, pullLoopInClip } from "./clipBeats.ts";
 import { buildGridLines } from "./gridLines.ts";
 import { isPitchInScale, isScaleHighlightActive, pitchLabel, snapPitchToScale } from "./pitches.ts";
 import {
@@ -71,6 +71,8 @@ test("grid lines thin out before they run together", () => {
   // The steps of 1/16 would stand 7 px apart, halves of it do; in 6/8 they fall beside the eighths.
   expect(lines({ quantization: 0.125, pixelsPerBeat: 40, meter: "6/8" })).toEqual(["b0", "s1", "s2", "b3", "s4"]);
   expect(lines({ quantization: 0.25, pixelsPerBeat: 6 })).toEqual([]);
+  // Bars are drawn also where the grid's steps pass them by.
+  expect(lines({ quantization: 2, displayedLength: 6, meter: "3/4" })).toEqual(["b0", "b2", "b4", "b6", "b3"]);
   expect(lines({ quantization: 0 })).toEqual(["b0", "b4"]);
   // As the arrangement asks: felt beats, where there is room.
   expect(lines({ pixelsPerBeat: 25, displayedLength: 3, meter: "6/8" })).toEqual(["b0", "b3", "b1.5"]);
@@ -107,6 +109,10 @@ test("a clip's piano roll sees the timeline in the clip's beats", () => {
   expect([7, 8, 10, 13].map((beat) => playheadInClip(beat, window))).toEqual([null, 2, 4, null]);
   expect(loopInClip({ start: 0, end: 10, enabled: true }, window)).toEqual({ start: 2, end: 4, enabled: true });
   expect(loopInClip({ start: 12, end: 16, enabled: true }, window).enabled).toBe(false);
+  // Whoever pulls one end within the clip leaves the other where it is, outside.
+  const loop = { start: 0, end: 10, enabled: true };
+  expect(pullLoopInClip(loop, { start: 2, end: 5 }, window)).toEqual({ ...loop, end: 11 });
+  expect(pullLoopInClip({ ...loop, end: 20 }, { start: 3, end: 6 }, window)).toEqual({ ...loop, start: 9, end: 20 });
   const note = (startBeats: number) => ({ pitch: 60, startBeats, durationBeats: 1, velocity: 100 });
   expect(notesInClipWindow([note(6), note(7.5), note(11), note(12)], window).map((each) => each.startBeats)).toEqual([
     1.5, 5,

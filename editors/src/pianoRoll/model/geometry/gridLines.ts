@@ -54,11 +54,13 @@ export function buildGridLines(options: GridLineOptions): readonly GridLine[] {
 
   const step = [quantization, 1, 0.5, 0.25].find((each) => each * pixelsPerBeat >= CLOSEST_LINES_PX);
   if (step === undefined) return [];
-  return linesEvery(step, (beat) => {
+  const steps = linesEvery(step, (beat) => {
     if (isMultiple(beat, bar)) return "bar";
     if (isMultiple(beat, feltBeat)) return "beat";
     return step === quantization || isOnSubdivision(beat, meter) ? "subdivision" : null;
   });
+  // In 9/8, steps of a quarter miss every other bar.
+  return [...steps, ...linesEvery(bar, (beat) => (isMultiple(beat, step) ? null : "bar"))];
 }
 
 /** The middle of a line of that width that is drawn without a blur. */

@@ -5,7 +5,8 @@ import { isInVelocityLane, type Notes, noteRectangle, type Point, type RollView,
 /** Beyond this distance, in either direction, a press has become a drag. */
 export const DRAG_THRESHOLD_PX = 3;
 const RESIZE_EDGE_PX = 6;
-const VELOCITY_HANDLE_REACH_PX = 8;
+/** How far from its note's beginning a velocity can be taken. */
+export const VELOCITY_HANDLE_REACH_PX = 8;
 
 export type ResizeHandle = "left" | "right";
 

@@ -9,6 +9,7 @@ import {
 } from "../../model/geometry/measures.ts";
 import { sortNotesByStartAndPitch } from "../../model/geometry/pitches.ts";
 import type { VelocityPreview } from "../../model/gestures/dragVelocities.ts";
+import { VELOCITY_HANDLE_REACH_PX } from "../../model/gestures/hitTesting.ts";
 import { pixelsPerBeat, xOfBeat } from "../../model/gestures/rollView.ts";
 import type { PianoRollPalette } from "../colors/palette.ts";
 import { type Rgb, rgbText } from "../colors/velocityColors.ts";
@@ -110,7 +111,8 @@ export function placeVelocityHandles(
     let near = 0;
     for (let index = cell - REACH_CELLS; index <= cell + REACH_CELLS; index++) near += counts[index]!;
     counts[cell]! += 1;
-    handles.push({ note, x, shift: SHIFT_PX * near });
+    // Where many stand, they would wander off from their notes.
+    handles.push({ note, x, shift: Math.min(VELOCITY_HANDLE_REACH_PX, SHIFT_PX * near) });
   }
   return handles;
 }

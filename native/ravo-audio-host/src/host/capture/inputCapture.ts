@@ -55,8 +55,14 @@ export class InputCapture {
     return this.#turns.take(async () => {
       // Whoever began the last one has gone, or would have stopped it.
       await this.#keep();
-      this.#take = await this.#begin(options);
+      // From now on nobody may change the card: opening the input takes a moment.
       this.#device.isRecording = true;
+      try {
+        this.#take = await this.#begin(options);
+      } catch (error) {
+        this.#device.isRecording = false;
+        throw error;
+      }
       const { transportStartSeconds, recorder } = this.#take;
       return { transportStartSeconds, takeFilePath: recorder.file };
     });

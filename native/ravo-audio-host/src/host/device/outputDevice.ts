@@ -32,6 +32,8 @@ interface Output {
   opened: OpenedDevice;
   /** Null for silence. */
   card: OpenCard | null;
+  /** The card's own buffer, which stays as it was opened when another one is wanted during a recording. */
+  cardFrames: number;
   /** Not what was asked for. */
   isSubstitute: boolean;
 }
@@ -76,15 +78,16 @@ export class OutputDevice {
 
   /** Through the card that plays, so that both keep step. `delaySeconds` is how much later one is than the other. */
   async openInput(deviceId: string | undefined, ring: SoundRing): Promise<DeviceInput> {
-    const { card, opened } = this.#output ?? {};
-    if (!card || !opened) throw new Error("Recording needs a sound card that plays too, and none is open.");
+    const output = this.#output;
+    if (!output?.card) throw new Error("Recording needs a sound card that plays too, and none is open.");
+    const { card, cardFrames, opened } = output;
     const input = await card.openInput(deviceId === SYSTEM_ID ? undefined : deviceId, ring);
-    const { sampleRate, bufferFrames } = opened;
+    const { sampleRate } = opened;
     // What comes in is gathered in a buffer of the same length.
     return {
       input,
       sampleRate,
-      delaySeconds: card.latencySeconds + bufferFrames / sampleRate,
+      delaySeconds: card.latencySeconds + cardFrames / sampleRate,
       isHeard: () => this.#output?.card === card,
     };
   }
@@ -157,8 +160,9 @@ export class OutputDevice {
     await this.#startEngine(output);
     this.#output = output;
     if (output.card) {
+      const { card } = output;
       this.#endWatch = watchCard(this.#parts.engine.ring, () => {
-        this.#replaceLost(output).catch((error) => logError(String(error)));
+        this.#replaceLost(card).catch((error) => logError(String(error)));
       });
     }
     logInfo(`Playing through "${deviceName}" at ${sampleRate} Hz.`);
@@ -178,14 +182,15 @@ export class OutputDevice {
         const { channels } = card;
         const opened = { requestedSampleRate, bufferFrames, deviceId: id, deviceName, channels };
         const isSubstitute = id !== deviceId;
-        return { options, card, isSubstitute, opened: { ...opened, sampleRate: card.sampleRate } };
+        const cardFrames = bufferFrames;
+        return { options, card, cardFrames, isSubstitute, opened: { ...opened, sampleRate: card.sampleRate } };
       } catch (error) {
         this.#report("device_unavailable", `The audio output can't be opened: ${(error as Error).message}`);
       }
     }
     const opened = { requestedSampleRate, bufferFrames, ...SILENT, channels: 2 };
     const silentRate = sampleRate ?? SIDECAR_DEFAULT_SAMPLE_RATE;
-    return { options, card: null, isSubstitute: true, opened: { ...opened, sampleRate: silentRate } };
+    return { options, card: null, cardFrames: 0, isSubstitute: true, opened: { ...opened, sampleRate: silentRate } };
   }
 
   async #close() {
@@ -194,14 +199,17 @@ export class OutputDevice {
     if (!output) return;
     this.#output = null;
     await this.#parts.engine.ask("close", undefined);
-    await Promise.race([output.card?.close(), setTimeout(MAX_CLOSE_MS, undefined, { ref: false })]);
+    const closed = output.card?.close().catch((error) => logError(`The card can't be closed: ${error.message}`));
+    await Promise.race([closed, setTimeout(MAX_CLOSE_MS, undefined, { ref: false })]);
     const { ring } = this.#parts.engine;
     skipSound(ring, framesAhead(ring));
   }
 
-  async #replaceLost(lost: Output) {
+  async #replaceLost(card: OpenCard) {
     await this.#turns.take(async () => {
-      if (this.#output !== lost) return;
+      // Its buffer may have been changed since it was opened.
+      const lost = this.#output;
+      if (lost?.card !== card) return;
       await this.#reopen(lost.options);
       this.#report("device_lost", `"${lost.opened.deviceName}" takes no more sound.`);
     });

@@ -6,7 +6,7 @@ import { isRecord } from "@corvane/sound-catalog";
 
 const WINDOWS_PIPES = "\\\\.\\pipe\\";
 /** The same time that the studio gives to its attempt. */
-const AUTH_TIMEOUT_MS = 10_000;
+const AUTH_TIMEOUT_MS = 30_000;
 const MAX_AUTH_BYTES = 4096;
 
 /** Listens at a path, or at a pipe's bare name on Windows, and passes on who knows the token. */

@@ -1,4 +1,9 @@
-import type { AudioEngineCommand, AudioEngineConfig, PlanTransportFence } from "@corvane/agent/audioEngine";
+import type {
+  AudioEngineCommand,
+  AudioEngineConfig,
+  PlanTransportFence,
+  SetTransportCommand,
+} from "@corvane/agent/audioEngine";
 import { AudioEngine, type EngineOptions } from "../../engine/engine.ts";
 import type { PreparedPlan } from "../../engine/plan/preparePlan.ts";
 import { commandsOf } from "../../engine/readout/commandsOf.ts";
@@ -15,6 +20,8 @@ export interface EngineState {
   readonly clock: number;
   readonly isPlaying: boolean;
   readonly positionSeconds: number;
+  /** One that was still to come. */
+  readonly awaitedStart: SetTransportCommand | null;
 }
 
 export function stateOf(
@@ -33,11 +40,12 @@ export function stateOf(
     clock: Math.round((engine.clock / engine.sampleRate) * config.sampleRate),
     isPlaying,
     positionSeconds,
+    awaitedStart: engine.playback.awaitedStart,
   };
 }
 
 export function engineFrom(state: EngineState, options: EngineOptions): AudioEngine {
-  const { config, samples, plan, fence, commands, clock, isPlaying, positionSeconds } = state;
+  const { config, samples, plan, fence, commands, clock, isPlaying, positionSeconds, awaitedStart } = state;
   const engine = new AudioEngine(config, options);
   for (const sample of samples) engine.addSample(sample);
   engine.setPlan(plan, fence);
@@ -45,5 +53,6 @@ export function engineFrom(state: EngineState, options: EngineOptions): AudioEng
   engine.clock = clock;
   if (isPlaying) engine.apply({ type: "set_transport", playing: true, positionSeconds });
   else engine.playback.transport.frame = Math.round(positionSeconds * config.sampleRate);
+  if (awaitedStart) engine.apply(awaitedStart);
   return engine;
 }

@@ -10,7 +10,7 @@ import { AudioEngine, type EngineOptions } from "../../engine/engine.ts";
 import { BLOCK_FRAMES, type SampleBuffer } from "../../engine/parts.ts";
 import type { PreparedPlan } from "../../engine/plan/preparePlan.ts";
 import type { EngineDiagnostics } from "../../engine/readout/describeEngine.ts";
-import { beatAt } from "../../engine/tempoMap.ts";
+import { beatAt, type TempoMap } from "../../engine/tempoMap.ts";
 import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
 import { settleMemory } from "../device/collectGarbage.ts";
 import { engineFrom, stateOf } from "./engineState.ts";
@@ -78,8 +78,8 @@ export class LiveEngine {
   readonly #rehearsed = new Set<string>();
   /** Of the plan that plays; none after a reset. */
   #fence: PlanTransportFence | undefined;
-  /** A recording's beginning: a frame of the engine's clock, and its place on the timeline. */
-  #take: { clock: number; seconds?: number } | null = null;
+  /** A recording's beginning: a frame of the engine's clock, and its place on the timeline as that was then. */
+  #take: { clock: number; place?: { seconds: number; tempo: TempoMap } } | null = null;
 
   constructor(ring: SoundRing, config: AudioEngineConfig, options: LiveOptions) {
     this.#ring = ring;
@@ -242,24 +242,25 @@ export class LiveEngine {
     const { clock, playback } = this.#engine;
     this.#take = { clock: clock - framesBetween(ringFrame, writtenFrames(this.#ring)) };
     this.#placeTake();
-    return this.#take.seconds ?? playback.transport.seconds;
+    return this.#take.place?.seconds ?? playback.transport.seconds;
   }
 
   /** Null when the transport stood still all the time. What is heard comes later than it was rendered, by the delay. */
   endTake(delaySeconds: number): TakeStart | null {
     const { sampleRate, latencyFrames } = this.#engine;
-    const takeSeconds = this.#take?.seconds;
+    const place = this.#take?.place;
     this.#take = null;
-    if (takeSeconds === undefined) return null;
-    const seconds = takeSeconds - latencyFrames / sampleRate - delaySeconds;
-    return { seconds, beat: beatAt(this.#engine.playback.transport.tempo, seconds) };
+    if (!place) return null;
+    const seconds = place.seconds - latencyFrames / sampleRate - delaySeconds;
+    return { seconds, beat: beatAt(place.tempo, seconds) };
   }
 
   /** Where the timeline would have been when the take began, had it moved all along: perhaps before its beginning. */
   #placeTake() {
     const { clock, playback, sampleRate } = this.#engine;
-    if (!this.#take || !this.isPlaying) return;
-    this.#take.seconds ??= (playback.transport.frame - (clock - this.#take.clock)) / sampleRate;
+    if (!this.#take || this.#take.place || !this.isPlaying) return;
+    const { frame, tempo } = playback.transport;
+    this.#take.place = { seconds: (frame - (clock - this.#take.clock)) / sampleRate, tempo };
   }
 
   /** So much more than there is already. */

@@ -59,29 +59,28 @@ export function fileRequests(
       });
     },
 
-    decode_listening_pcm: async (members, id) => {
-      const format = LISTENING_FORMATS.find((each) => each === members.format);
-      if (!format) throw invalidRequest(`format must be one of ${LISTENING_FORMATS.join(", ")}`);
-      const maxSeconds = numberMember(members, "maxSeconds");
-      if (maxSeconds <= 0) throw invalidRequest("maxSeconds must be above 0");
-      const options: DecodeListeningPcmOptions = {
-        inputFilePath: textMember(members, "inputFilePath"),
-        format,
-        maxSeconds,
-        outputFilePath: await allowedOutput(textMember(members, "outputFilePath"), folders.outputs),
-      };
-      if (listeningJobs >= MAX_LISTENING_JOBS) {
-        throw new HostError("listening_busy", "Other files are being decoded to be listened to.");
-      }
-      listeningJobs++;
-      try {
-        return await cancellable.run(id, (signal) => {
-          return outputs.write(options.outputFilePath, () => files.ask("decodeListening", options, signal));
-        });
-      } finally {
-        listeningJobs--;
-      }
-    },
+    decode_listening_pcm: (members, id) =>
+      cancellable.run(id, async (signal) => {
+        const format = LISTENING_FORMATS.find((each) => each === members.format);
+        if (!format) throw invalidRequest(`format must be one of ${LISTENING_FORMATS.join(", ")}`);
+        const maxSeconds = numberMember(members, "maxSeconds");
+        if (maxSeconds <= 0) throw invalidRequest("maxSeconds must be above 0");
+        const options: DecodeListeningPcmOptions = {
+          inputFilePath: textMember(members, "inputFilePath"),
+          format,
+          maxSeconds,
+          outputFilePath: await allowedOutput(textMember(members, "outputFilePath"), folders.outputs),
+        };
+        if (listeningJobs >= MAX_LISTENING_JOBS) {
+          throw new HostError("listening_busy", "Other files are being decoded to be listened to.");
+        }
+        listeningJobs++;
+        try {
+          return await outputs.write(options.outputFilePath, () => files.ask("decodeListening", options, signal));
+        } finally {
+          listeningJobs--;
+        }
+      }),
 
     cancel_normalize_sound_candidate: cancellable.cancel,
     cancel_decode_listening_pcm: cancellable.cancel,

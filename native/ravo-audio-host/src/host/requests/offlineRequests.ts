@@ -49,10 +49,12 @@ export function offlineRequests(
       if (isAnalyzing) throw new HostError("AUDIO_ENGINE_BUSY", "Another analysis is running.");
       isAnalyzing = true;
       try {
-        const parts = await partsOf<SidecarAnalyzeOfflineRequest>(members);
-        if (!parts.plan) throw invalidRequest("analyze_offline requires a valid playbackPlan");
-        const task = { ...parts, samples: await samples.all() };
-        return await cancellable.run(id, (signal) => threads.ask("analyze", task, signal));
+        // It may be given up in the same breath, or while samples are still being loaded.
+        return await cancellable.run(id, async (signal) => {
+          const parts = await partsOf<SidecarAnalyzeOfflineRequest>(members);
+          if (!parts.plan) throw invalidRequest("analyze_offline requires a valid playbackPlan");
+          return await threads.ask("analyze", { ...parts, samples: await samples.all() }, signal);
+        });
       } finally {
         isAnalyzing = false;
       }

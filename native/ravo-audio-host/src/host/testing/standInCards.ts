@@ -58,8 +58,9 @@ export class StandInCards implements SoundCards {
         input = inputRing;
         return { channels: 1, startFrame: readFrames(ring), close: () => (input = null) };
       },
-      async close() {
+      close: async () => {
         isOpen = false;
+        if (this.isStuck) throw new Error("The card is gone.");
       },
     };
     return card;

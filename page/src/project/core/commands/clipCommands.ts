@@ -12,8 +12,13 @@ export function submitClipCreate(
   options?: ProjectMutationOptions,
   leadingOps: readonly ProjectOperation[] = [],
 ): Promise<ProjectMutationOutcome> {
+  const clips = { ...previewClipPatchFromOps(leadingOps), [clip.id]: { ...clip, version: FIRST_VERSION } };
+  return submitProjectOps(projectId, [...leadingOps, clipCreateOp(clip)], { clips }, options);
+}
+
+export function clipCreateOp(clip: NewClip): OperationOf<"clip.create"> {
   const { id, trackId, name, ravoscript, startBeat, lengthBeats, contentOffsetBeats, asset, audioState } = clip;
-  const create: ProjectOperation = {
+  return {
     type: "clip.create",
     clip: {
       id,
@@ -27,8 +32,6 @@ export function submitClipCreate(
       ...(audioState && { audioState }),
     },
   };
-  const clips = { ...previewClipPatchFromOps(leadingOps), [id]: { ...clip, version: FIRST_VERSION } };
-  return submitProjectOps(projectId, [...leadingOps, create], { clips }, options);
 }
 
 type ClipPatch = OperationOf<"clip.update">["patch"];

@@ -1,9 +1,15 @@
+import type { OutboxJoinRow } from "@corvane/agent";
 import { confirmedRevision } from "@corvane/project-ops";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { openProject, openStudioPage, type StudioPage } from "../testing/openStudioPage.ts";
 import { testId, testProject, testTrack } from "../testing/projects.ts";
-import { requireLocalProjectBridge } from "./localProjectBridge.ts";
-import { getOpQueueStore, readConflictContextRecord } from "./opQueueStore.ts";
+import { type LocalProjectBridge, requireLocalProjectBridge } from "./localProjectBridge.ts";
+import {
+  DesktopOpQueueStore,
+  getOpQueueStore,
+  readConflictContextRecord,
+  SYNCED_ENTRIES_KEPT,
+} from "./opQueueStore.ts";
 
 let page: StudioPage;
 beforeAll(async () => {
@@ -56,6 +62,26 @@ it("follows the store's outbox, and takes up again all that was given up", async
   expect(page.calls).toEqual([]);
   expect(queue.listAll(["synced"])).toMatchObject([{ clientOpId: "a", remoteRevision: 6 }]);
   expect((await states()).sort()).toEqual(["a synced", "b pending", "c pending"]);
+});
+
+it("doesn't hold what an hour's edits have changed", async () => {
+  let waiting: OutboxJoinRow[] = [];
+  const bridge = { listOutboxEntries: async () => waiting } as unknown as LocalProjectBridge;
+  const queue = new DesktopOpQueueStore(bridge);
+  const edit = async (index: number) => {
+    const clientOpId = `edit ${index}`;
+    const row = { outbox: { clientOpId, projectId: "p", state: "pending" }, operation: { ops: [] } };
+    // The store settles the others of a project that is on this device only.
+    waiting = [row as unknown as OutboxJoinRow];
+    queue.rememberEntry(waiting[0]!.outbox, waiting[0]!.operation);
+    await Promise.resolve();
+  };
+  for (let index = 0; index < 1000; index += 1) await edit(index);
+  expect(queue.listAll().length).toBeLessThan(300);
+  expect(queue.listAll().at(-1)?.clientOpId).toBe("edit 999");
+
+  for (const { clientOpId } of queue.listAll()) queue.markSynced(clientOpId, confirmedRevision(6));
+  expect(queue.listAll()).toHaveLength(SYNCED_ENTRIES_KEPT);
 });
 
 it("reads a conflict without its snapshot when that is broken", () => {

@@ -7,6 +7,8 @@ import {
   storedConflictContextSchema,
 } from "@corvane/agent";
 import type { ConfirmedRevision } from "@corvane/project-ops";
+import { errorMessageOf } from "../../../log/logText.ts";
+import { pageLogger } from "../../../log/pageLogger.ts";
 import { getLocalProjectBridge, type LocalProjectBridge } from "./localProjectBridge.ts";
 import { ACTIVE_OUTBOX_STATES, claimedEntryOf, type OpQueueEntry, opQueueEntryOf } from "./opQueueEntry.ts";
 
@@ -14,6 +16,12 @@ type States = readonly OutboxState[];
 
 /** How an entry stands, without what it changes. */
 export type OpQueueEntryStatus = Readonly<Pick<OpQueueEntry, "clientOpId" | "projectId" | "state" | "nextAttemptAt">>;
+
+/** So many may come before the store is asked which of them still wait. Who is offline may have far more that do. */
+const ENTRIES_BETWEEN_LOOKS = 200;
+
+/** Live events tell again of what was just sent. Of older ones the project's revision says that they are known. */
+export const SYNCED_ENTRIES_KEPT = 100;
 
 /**
  * The page's copy of what waits for the hosted service. The store has the truth: it is changed first, and the copy only
@@ -23,13 +31,16 @@ export class DesktopOpQueueStore {
   readonly #bridge: LocalProjectBridge;
   /** By client operation id. */
   readonly #entries = new Map<string, OpQueueEntry>();
+  #entriesAtNextLook = ENTRIES_BETWEEN_LOOKS;
 
   constructor(bridge: LocalProjectBridge) {
     this.#bridge = bridge;
   }
 
   rememberEntry(outbox: OutboxJoinRow["outbox"], operation: OutboxJoinRow["operation"]): OpQueueEntry {
-    return this.#remember(opQueueEntryOf({ outbox, operation }));
+    const entry = this.#remember(opQueueEntryOf({ outbox, operation }));
+    if (this.#entries.size >= this.#entriesAtNextLook) void this.#forgetSettledEntries();
+    return entry;
   }
 
   rememberClaim(claim: OutboxClaim): OpQueueEntry {
@@ -84,6 +95,8 @@ export class DesktopOpQueueStore {
       lastError: undefined,
       nextAttemptAt: undefined,
     });
+    const synced = this.#list(["synced"]);
+    for (const older of synced.slice(0, -SYNCED_ENTRIES_KEPT)) this.#entries.delete(older.clientOpId);
   }
 
   async scheduleRetry(clientOpId: string, error: string, nextAttemptAt: number): Promise<void> {
@@ -184,6 +197,27 @@ export class DesktopOpQueueStore {
   #change(clientOpId: string, change: Partial<OpQueueEntry>): void {
     const entry = this.#entries.get(clientOpId);
     if (entry) this.#entries.set(clientOpId, { ...entry, ...change, confirmedRevisionAtClaim: undefined });
+  }
+
+  /**
+   * The store settles by itself what was changed in a project that only this device has. An hour's edits, each with the
+   * texts of its clips, would stay here otherwise.
+   */
+  async #forgetSettledEntries(): Promise<void> {
+    this.#entriesAtNextLook = Number.POSITIVE_INFINITY;
+    const active = this.#list(ACTIVE_OUTBOX_STATES);
+    const projectIds = new Set(active.map(({ projectId }) => projectId));
+    try {
+      const rows = await Promise.all([...projectIds].map((projectId) => this.#bridge.listOutboxEntries(projectId)));
+      const waiting = new Set(rows.flat().map(({ outbox }) => outbox.clientOpId));
+      // What has come or changed since the store was asked stays.
+      const settled = new Set(active.filter(({ clientOpId }) => !waiting.has(clientOpId)));
+      this.#forget((entry) => settled.has(entry));
+    } catch (error) {
+      pageLogger.warn("[opQueueStore] Settled entries are still held", errorMessageOf(error, "Unknown error"));
+    } finally {
+      this.#entriesAtNextLook = 2 * this.#entries.size + ENTRIES_BETWEEN_LOOKS;
+    }
   }
 
   #forget(isObsolete: (entry: OpQueueEntry) => boolean): void {

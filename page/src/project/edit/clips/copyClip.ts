@@ -12,8 +12,7 @@ import { insertClip } from "./insertClip.ts";
 /** Right behind the clip, whatever lies there. */
 export async function duplicateClip(clipId: string): Promise<ClipRecord> {
   const clip = requireClip(clipId);
-  const { trackId, ravoscript } = clip;
-  return insertClip(copyOf(clip, { trackId, startBeat: endOf(clip), ravoscript }), { overwrite: true });
+  return insertCopy(clip, { trackId: clip.trackId, startBeat: endOf(clip), ravoscript: clip.ravoscript });
 }
 
 export async function cutClip(clipId: string): Promise<void> {
@@ -27,7 +26,7 @@ export interface PastePlace {
 }
 
 /** Null when nothing has been copied. */
-export async function pasteClip({ trackId: givenTrackId, beat }: PastePlace = {}): Promise<ClipRecord | null> {
+export async function pasteClip(place: PastePlace = {}): Promise<ClipRecord | null> {
   const copied = selectionStore.getState().arrangementClipboard;
   if (!copied) return null;
   const { clip, projectId, timeSignature } = copied;
@@ -37,35 +36,52 @@ export async function pasteClip({ trackId: givenTrackId, beat }: PastePlace = {}
       "A recording can't be pasted into another project. Export its track there, and import the audio file here.",
     );
   }
-  // The cursor may still point at a track of the project that was open before.
-  const cursor = view.entities.tracks.has(view.arrangementCursor?.trackId ?? "") ? view.arrangementCursor : null;
-  const trackId = givenTrackId || cursor?.trackId || view.trackId;
-  if (!trackId) throw new Error("Select a track before pasting a clip.");
-
+  const open = view.entities.clips.get(view.activeClipId ?? "");
+  const { trackId, startBeat } = findPastePlace(place, open ? [open] : [], clip.startBeat);
   const meter = getActiveTimeSignature(view);
   const ravoscript = reencodeNotes(clip.ravoscript, normalizeHistoryMeter(timeSignature), meter);
-  const startBeat = finiteBeat(beat ?? (cursor && behindOpenClip(cursor)), clip.startBeat);
-  return insertClip(copyOf(clip, { trackId, startBeat, ravoscript }), { overwrite: true });
+  return insertCopy(clip, { trackId, startBeat, ravoscript });
 }
 
-/** A click on a clip opens it and puts the cursor into it: a copy that began there would take its place. */
-function behindOpenClip({ trackId, beat }: { readonly trackId: string; readonly beat: number }): number {
-  const { entities, activeClipId } = getAppView();
-  const open = entities.clips.get(activeClipId ?? "");
-  const isInside = open?.trackId === trackId && open.startBeat <= beat && beat < endOf(open);
-  return isInside ? endOf(open) : beat;
+/** Where the user has pointed, or else at the cursor. Without either, copies go to the beat that they come from. */
+export function findPastePlace(
+  place: PastePlace,
+  picked: readonly ClipRecord[],
+  originBeat: number,
+): Pick<ClipRecord, "trackId" | "startBeat"> {
+  const { arrangementCursor, entities, trackId: openTrackId } = getAppView();
+  // The cursor may still point at a track of the project that was open before.
+  const cursor = entities.tracks.has(arrangementCursor?.trackId ?? "") ? arrangementCursor : null;
+  const trackId = place.trackId || cursor?.trackId || openTrackId;
+  if (!trackId) throw new Error("Select a track before pasting a clip.");
+  return { trackId, startBeat: finiteBeat(place.beat ?? (cursor && behindPicked(cursor, picked)), originBeat) };
 }
 
-function copyOf(
+/** A click on a clip picks it and puts the cursor into it: copies that began there would take its place. */
+function behindPicked(
+  { trackId, beat }: { readonly trackId: string; readonly beat: number },
+  picked: readonly ClipRecord[],
+): number {
+  const isInside = picked.some((clip) => clip.trackId === trackId && clip.startBeat <= beat && beat < endOf(clip));
+  return isInside ? Math.max(...picked.map(endOf)) : beat;
+}
+
+type CopyPlace = Pick<ClipRecord, "id" | "trackId" | "startBeat" | "ravoscript">;
+
+function insertCopy(source: ClipboardClip | ClipRecord, { ravoscript, ...place }: Omit<CopyPlace, "id">) {
+  const there = { ...place, id: crypto.randomUUID(), ravoscript: inActiveMeter(ravoscript) };
+  return insertClip(copyOfClip(source, there, clipNamesOf(place.trackId)), { overwrite: true });
+}
+
+/** With a name of its own among those on its track. */
+export function copyOfClip(
   { name, lengthBeats, contentOffsetBeats, asset, audioState }: ClipboardClip | ClipRecord,
-  { trackId, startBeat, ravoscript }: Pick<ClipRecord, "trackId" | "startBeat" | "ravoscript">,
+  place: CopyPlace,
+  namesThere: readonly string[],
 ): NewClip {
   return {
-    id: crypto.randomUUID(),
-    trackId,
-    name: nextCopyDisplayName(name, clipNamesOf(trackId)),
-    ravoscript: inActiveMeter(ravoscript),
-    startBeat,
+    ...place,
+    name: nextCopyDisplayName(name, namesThere),
     lengthBeats,
     contentOffsetBeats,
     asset,

@@ -15,6 +15,7 @@ export function snapshotJson(snapshot: EngineProjectSnapshot): Buffer {
 const writtenSnapshots = new WeakMap<EngineProjectSnapshot, Buffer>();
 
 function writeSnapshot({ tracks, clips, automationLanes, ...rest }: EngineProjectSnapshot): Buffer {
+  forgetUnusedParts();
   const parts = [withRoom(JSON.stringify(rest).slice(0, -1))];
   for (const [name, records] of Object.entries({ tracks, clips, automationLanes })) {
     if (!records) continue;
@@ -30,17 +31,36 @@ function writeSnapshot({ tracks, clips, automationLanes, ...rest }: EngineProjec
 
 const COMMA = Buffer.from(",");
 const RECORDS_PER_PART = 16;
+
+interface WrittenPart {
+  readonly records: readonly object[];
+  readonly text: Buffer;
+}
+
 /** By the first record: snapshots share most of theirs. */
-const writtenParts = new WeakMap<object, { readonly records: readonly object[]; readonly text: Buffer }>();
+let writtenParts = new WeakMap<object, WrittenPart>();
+/** What is needed again comes from here to the others. */
+let olderParts = writtenParts;
+let changesSinceForgetting = 0;
+const CHANGES_BETWEEN_FORGETTING = 4;
+
+/** Undo holds the records of hundreds of edits. With each, the text of its whole part would stay. */
+function forgetUnusedParts(): void {
+  if (changesSinceForgetting < CHANGES_BETWEEN_FORGETTING) return;
+  olderParts = writtenParts;
+  writtenParts = new WeakMap();
+  changesSinceForgetting = 0;
+}
 
 function writePart(records: readonly object[]): Buffer {
-  const written = writtenParts.get(records[0]!);
+  const [first] = records as [object];
+  const known = writtenParts.get(first) ?? olderParts.get(first);
   const isSame =
-    written?.records.length === records.length && written.records.every((one, index) => one === records[index]);
-  if (written && isSame) return written.text;
-  const text = withRoom(JSON.stringify(records).slice(1, -1));
-  writtenParts.set(records[0]!, { records, text });
-  return text;
+    known?.records.length === records.length && known.records.every((one, index) => one === records[index]);
+  const part = known && isSame ? known : { records, text: withRoom(JSON.stringify(records).slice(1, -1)) };
+  if (part !== known) changesSinceForgetting += 1;
+  writtenParts.set(first, part);
+  return part.text;
 }
 
 const BLOCK_BYTES = 1024;

@@ -1,0 +1,57 @@
+import type { SetTransportCommand } from "@corvane/agent/audioEngine";
+import { expect, test } from "vitest";
+import { preparePlan } from "../../engine/plan/preparePlan.ts";
+import { planOf, synthNote, trackOf } from "../../engine/testing/plans.ts";
+import { CONFIG, RATE } from "../../engine/testing/playing.ts";
+import { LiveEngine } from "./liveEngine.ts";
+import { framesAhead, newSoundRing, skipSound, writtenFrames } from "./soundRing.ts";
+
+function openEngine() {
+  const ring = newSoundRing();
+  const live = new LiveEngine(ring, CONFIG, { now: () => 0, onTrackFailure: (_, error) => expect.fail(String(error)) });
+  live.open({ leadFrames: 512, isSilent: false });
+  return {
+    live,
+    ring,
+    start(fields: Partial<SetTransportCommand>) {
+      const commands = [{ type: "set_transport" as const, playing: true, ...fields }];
+      live.applyBatch({ batch: { version: 4, sequence: 1, commands } });
+    },
+    setTempo(bpm: number) {
+      const plan = preparePlan(planOf([trackOf(1, [synthNote(60, 0, 60)])], { bpm }), RATE);
+      live.setPlan({ plan, fence: { rendererEpoch: "page-1", audioGeneration: 1 } });
+    },
+    /** For half a second at the usual rate. */
+    play() {
+      for (let taken = 0; taken < RATE / 2; ) {
+        live.play();
+        const frames = framesAhead(ring);
+        skipSound(ring, frames);
+        taken += frames;
+      }
+    },
+  };
+}
+
+test("a take stays at the beat where it began when the tempo changes meanwhile", () => {
+  const { live, ring, start, setTempo, play } = openEngine();
+  setTempo(120);
+  start({ positionBeats: 8 });
+  play();
+  const { transportBeats } = live.describe();
+  live.beginTake(writtenFrames(ring));
+  play();
+  setTempo(60);
+  play();
+  expect(live.endTake(0)?.beat).toBeCloseTo(transportBeats!, 3);
+});
+
+test("a start that is still to come outlives a change of the sample rate", () => {
+  const { live, start, play } = openEngine();
+  start({ positionBeats: 8, timeSeconds: 0.3 });
+  live.configure({ config: { ...CONFIG, sampleRate: 44_100 }, plan: null });
+  expect(live.describe().playing).toBe(false);
+  play();
+  // Two beats a second.
+  expect(live.describe().transportBeats).toBeCloseTo(8 + 2 * (live.describe().scheduleClockSeconds! - 0.3), 3);
+});
