@@ -1,4 +1,5 @@
 import { useStore } from "zustand";
+import { useShallow } from "zustand/react/shallow";
 
 export type StoreChange<State> = Partial<State> | ((state: State) => Partial<State>);
 
@@ -13,6 +14,7 @@ export interface RootStore<State> {
 
 /** A hook for views, and for everybody else the store itself. */
 export interface SliceStore<State> extends RootStore<State> {
+  /** All members of the slice. What changes elsewhere in the store renders nobody who asks for them. */
   (): State;
   <Selected>(selector: (state: State) => Selected): Selected;
   /** A hook for each member: `sessionStore.use.projectId()`. */
@@ -33,7 +35,13 @@ export function bindingTo<State extends object>(store: RootStore<State>, keys: r
 
 /** The binding is looked up on every use: it may come late, and go again. */
 export function createSliceStore<State extends object>(read: () => StoreBinding<State>): SliceStore<State> {
-  const useSelected = (selector = (state: State): unknown => state) => useStore(read().store, selector);
+  const useSelected = (selector?: (state: State) => unknown) => {
+    const { store, use } = read();
+    const ownMembers = useShallow((state: State) =>
+      Object.fromEntries(Object.keys(use).map((key) => [key, state[key as keyof State]])),
+    );
+    return useStore(store, selector ?? ownMembers);
+  };
   const members: RootStore<State> = {
     getState: () => read().store.getState(),
     getInitialState: () => read().store.getInitialState(),

@@ -49,22 +49,13 @@ export function LevelMeter({ source, resetLabel, color, children }: LevelMeterPr
   useLayoutEffect(() => {
     const paintLevels = levelPainter(fill.current!, trackId === null ? MASTER_SCALE : FADER_SCALE);
     paintReadout.current = readoutPainter(button.current!, led.current!);
-    let isOutOfSight = false;
     const strip = fill.current!.closest(".channel-strip");
-    const noteSight = (event: Event) => {
-      isOutOfSight = (event as ContentVisibilityAutoStateChangeEvent).skipped;
-    };
-    strip?.addEventListener("contentvisibilityautostatechange", noteSight);
-    const unsubscribe = subscribeMeterTick(() => {
-      if (isOutOfSight) return;
+    return subscribeMeterTick(() => {
+      if (strip?.hasAttribute("data-out-of-sight")) return;
       const reading = readMeter(trackId);
       paintLevels(reading);
       paintReadout.current(reading);
     });
-    return () => {
-      unsubscribe();
-      strip?.removeEventListener("contentvisibilityautostatechange", noteSight);
-    };
   }, [trackId]);
 
   function reset(event: MouseEvent) {
@@ -78,11 +69,8 @@ export function LevelMeter({ source, resetLabel, color, children }: LevelMeterPr
     meterFill: (
       <div ref={fill} className="meter-levels" style={{ "--meter-color": color } as CSSProperties}>
         <i data-meter-rms="" />
-        <i data-meter-over="">
-          <i />
-        </i>
-        <i data-meter-peak="" />
-        <i data-meter-hold="" />
+        <i data-meter-peak="" hidden />
+        <i data-meter-hold="" hidden />
       </div>
     ),
     meterLed: <i ref={led} className="meter-led" data-meter-clip-led="" />,
@@ -111,32 +99,32 @@ const readMeter = (trackId: string | null): MeterReading =>
 const readoutTitle = (text: string, isClipped: boolean): string =>
   `${isClipped ? "Output clipped · " : ""}Peak ${text} dBFS · Click to reset`;
 
-/** Every piece is as high as the meter and is pushed down by what is missing to the top. */
-const pushDown = (element: HTMLElement, position: number) => {
-  element.style.transform = `translateY(${((1 - Math.min(1, position)) * 100).toFixed(2)}%)`;
-};
+const percent = (share: number): string => `${(share * 100).toFixed(2)}%`;
 
+/**
+ * What moves is the elements' background. A transform of each would cost the browser far more: it would put the whole
+ * page's layers together anew in every frame.
+ */
 function levelPainter(levels: HTMLElement, scale: MeterScale) {
-  const [rms, over, peak, hold] = levels.children as unknown as HTMLElement[];
+  const [rms, peak, hold] = levels.children as unknown as HTMLElement[];
   const clipPosition = scale.positionOf(0);
-  over!.style.height = `${(1 - clipPosition) * 100}%`;
-  const overFill = over!.firstElementChild as HTMLElement;
   const at = { rms: 0, peak: 0, hold: 0 };
 
   function moveLine(line: HTMLElement, which: "peak" | "hold", level: number) {
     const next = smoothMeterPosition(at[which], scale.positionOf(linearToMeterDb(level)));
     if (next === at[which]) return;
     at[which] = next;
-    // At the bottom it is pushed out of sight.
-    pushDown(line, next <= 0.001 ? 0 : next);
+    line.hidden = next <= 0.001;
+    line.style.backgroundPosition = `0 ${percent(1 - Math.min(1, next))}`;
   }
   return (reading: MeterReading) => {
     const next = smoothMeterPosition(at.rms, scale.positionOf(linearToMeterDb(reading.rms)));
     if (next !== at.rms) {
-      const isOver = next > clipPosition;
-      if (isOver || at.rms > clipPosition) pushDown(overFill, isOver ? (next - clipPosition) / (1 - clipPosition) : 0);
       at.rms = next;
-      pushDown(rms!, next);
+      const [below, over] = [Math.min(next, clipPosition), Math.max(0, Math.min(1, next) - clipPosition)];
+      rms!.style.backgroundSize = `100% ${percent(below)}, 100% ${percent(over)}`;
+      // What is above full scale stands on what is below.
+      rms!.style.backgroundPosition = `0 100%, 0 ${percent(over && (1 - clipPosition - over) / (1 - over))}`;
     }
     moveLine(peak!, "peak", reading.peak);
     moveLine(hold!, "hold", reading.peakHold);

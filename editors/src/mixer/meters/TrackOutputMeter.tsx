@@ -17,7 +17,7 @@ export function TrackOutputMeter({ trackId, compact = false }: { trackId: string
       const next = smoothMeterPosition(position, (db - METER_FLOOR_DB) / (FADER_MAX_DB - METER_FLOOR_DB));
       if (next !== position) {
         position = next;
-        level.style.transform = `translateY(${((1 - next) * 100).toFixed(2)}%)`;
+        level.style.backgroundSize = `100% ${(next * 100).toFixed(2)}%`;
       }
       const text = formatLevelTitle(db);
       if (text === title) return;

@@ -130,7 +130,8 @@ export function formatPlanStatus(
     fencedPlayDeferrals: waited = 0,
     mailboxSupersedes: superseded = 0,
   } = diagnostics ?? {};
-  if (!prepared || applied === undefined) return null;
+  // The highest number keeps out what a page that has gone may still send. It stands for no song.
+  if (!prepared || prepared === Number.MAX_SAFE_INTEGER || applied === undefined) return null;
   const delays = waited > 0 || superseded > 0 ? ` (Play waited ${waited}, superseded ${superseded})` : "";
   return `Playback plan: prepared ${prepared}, applied ${applied}${delays}`;
 }

@@ -52,7 +52,7 @@ export function ScrubValueField(props: ScrubValueFieldProps) {
     canType: true,
     startDrag: (press) => followScrub(press, value),
     valueAfterWheel: (event) => clamp01(value + wheelTravel(event)),
-    valueAfterKey: (event) => scrubKey(event, value),
+    valueAfterKey: (event) => scrubKey(event, value, numericStep / (numericMax - numericMin)),
     onChange: props.onChange,
     onDragStart: props.onDragStart,
     onDragEnd,
@@ -118,12 +118,13 @@ export function followScrub({ clientY: startY }: Pick<GesturePress, "clientY">, 
 const UP_KEYS = ["ArrowUp", "ArrowRight"];
 const DOWN_KEYS = ["ArrowDown", "ArrowLeft"];
 
-function scrubKey({ key, shiftKey }: KeyboardEvent, value: number): number | undefined {
-  const step = shiftKey ? 0.01 : 0.05;
+/** A value of few steps would round what is less than one of them back to where it was. */
+function scrubKey({ key, shiftKey }: KeyboardEvent, value: number, leastStep: number): number | undefined {
+  const step = Math.max(leastStep, shiftKey ? 0.01 : 0.05);
   if (UP_KEYS.includes(key)) return clamp01(value + step);
   if (DOWN_KEYS.includes(key)) return clamp01(value - step);
-  if (key === "PageUp") return clamp01(value + 0.1);
-  if (key === "PageDown") return clamp01(value - 0.1);
+  if (key === "PageUp") return clamp01(value + Math.max(leastStep, 0.1));
+  if (key === "PageDown") return clamp01(value - Math.max(leastStep, 0.1));
   if (key === "Home") return 0;
   return key === "End" ? 1 : undefined;
 }

@@ -56,9 +56,11 @@ export function drawTimeRuler(context: CanvasRenderingContext2D, frame: RulerFra
     context.fillStyle = colors[kind];
     context.fillRect(crispLineX(xAt(beat)) - 0.5, TIMELINE_HEADER_HEIGHT - height, 1, height);
   }
+  const { detailed } = gridDensityForBars(frame.displayedLength / resolveMeter(frame.meter).absoluteUnitsPerBar);
+  const barColor = detailed ? palette.text1 : palette.text2;
   for (const { beat, text, kind } of rulerLabels(frame)) {
-    context.font = kind === "bar" ? barFont : beatFont;
-    context.fillStyle = kind === "bar" ? palette.text1 : palette.text3;
+    context.font = detailed && kind === "bar" ? barFont : beatFont;
+    context.fillStyle = kind === "bar" ? barColor : palette.text3;
     context.fillText(text, xAt(beat) + LABEL_GAP_PX, RULER_HEIGHT - LABEL_BASELINE_PX);
   }
   context.restore();
