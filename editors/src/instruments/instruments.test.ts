@@ -121,11 +121,17 @@ it("says why a preset can't be had, and shows the track's own again", async () =
 it("takes one question back with each Escape", async () => {
   await savePreset("Felt Tines");
   await openUserList();
-  const menuItem = async (name: string) => {
+  const openMenu = async () => {
     await option("Felt Tines").hover();
     await pressed("More actions for Felt Tines");
+  };
+  const menuItem = async (name: string) => {
+    await openMenu();
     await page.getByRole("menuitem", { name }).click();
   };
+  await openMenu();
+  await page.keyboard.press("Escape");
+  await page.getByRole("menu").waitFor({ state: "detached" });
   await menuItem("Rename");
   await page.getByRole("textbox", { name: "Rename Felt Tines" }).fill("  ");
   expect(await browser().getByRole("button", { name: "Save", exact: true }).isDisabled()).toBe(true);

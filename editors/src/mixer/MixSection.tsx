@@ -7,9 +7,6 @@ import { MasterChannelStrip } from "./master/MasterChannelStrip.tsx";
 import { FADER_SCALE, MASTER_SCALE } from "./meters/meterScales.ts";
 import { ChannelStrip } from "./strip/ChannelStrip.tsx";
 
-/** In pixels: the next strip stands ready for a scroll and for the keyboard's focus. */
-const SOON_IN_SIGHT = 110;
-
 /** The mixer: a strip for each track, and the master at the right. */
 export function MixSection() {
   const trackIds = useProjectTrackIds();
@@ -23,15 +20,6 @@ export function MixSection() {
     observer.observe(viewport.current!);
     return () => observer.disconnect();
   }, []);
-  // Even what the browser paints for later costs time in every frame in which a meter moves.
-  useLayoutEffect(() => {
-    const options = { root: viewport.current, rootMargin: `0px ${SOON_IN_SIGHT}px` };
-    const observer = new IntersectionObserver((entries) => {
-      for (const { target, isIntersecting } of entries) target.toggleAttribute("data-out-of-sight", !isIntersecting);
-    }, options);
-    for (const strip of viewport.current!.querySelectorAll(".channel-strip")) observer.observe(strip);
-    return () => observer.disconnect();
-  }, [trackIds]);
   return (
     <section ref={section} className="mix-section" data-testid="mix-section">
       <div ref={viewport} className="mix-viewport" data-mix-track-viewport="">

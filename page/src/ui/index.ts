@@ -27,3 +27,4 @@ export * from "./shortcuts/splitKeycaps.ts";
 export * from "./Toggles.tsx";
 export * from "./tooltip/HoverTooltipLayer.tsx";
 export * from "./values/index.ts";
+export * from "./watchSight.ts";

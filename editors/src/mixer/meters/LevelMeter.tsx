@@ -1,4 +1,5 @@
 import "../mixer.css";
+import { isOutOfSight } from "@corvane/page/ui";
 import { type CSSProperties, type MouseEvent, type ReactNode, useLayoutEffect, useRef } from "react";
 import {
   type MeterReading,
@@ -49,9 +50,8 @@ export function LevelMeter({ source, resetLabel, color, children }: LevelMeterPr
   useLayoutEffect(() => {
     const paintLevels = levelPainter(fill.current!, trackId === null ? MASTER_SCALE : FADER_SCALE);
     paintReadout.current = readoutPainter(button.current!, led.current!);
-    const strip = fill.current!.closest(".channel-strip");
     return subscribeMeterTick(() => {
-      if (strip?.hasAttribute("data-out-of-sight")) return;
+      if (isOutOfSight(fill.current!)) return;
       const reading = readMeter(trackId);
       paintLevels(reading);
       paintReadout.current(reading);

@@ -1,5 +1,6 @@
 import "../mixer.css";
 import { FADER_MAX_DB } from "@corvane/page/project/read";
+import { isOutOfSight } from "@corvane/page/ui";
 import { useLayoutEffect, useRef } from "react";
 import { readTrackMeter, subscribeMeterTick } from "./meterReadings.ts";
 import { linearToMeterDb, METER_FLOOR_DB, smoothMeterPosition } from "./meterScales.ts";
@@ -13,6 +14,7 @@ export function TrackOutputMeter({ trackId, compact = false }: { trackId: string
     let position = 0;
     let title = element.title;
     return subscribeMeterTick(() => {
+      if (isOutOfSight(element)) return;
       const db = linearToMeterDb(readTrackMeter(trackId)?.peak ?? 0);
       const next = smoothMeterPosition(position, (db - METER_FLOOR_DB) / (FADER_MAX_DB - METER_FLOOR_DB));
       if (next !== position) {

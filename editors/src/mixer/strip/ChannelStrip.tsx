@@ -10,8 +10,8 @@ import {
   useTrack,
 } from "@corvane/page/project/read";
 import { trackStyle } from "@corvane/page/theme";
-import { Icon } from "@corvane/page/ui";
-import { memo, useMemo } from "react";
+import { Icon, watchSight } from "@corvane/page/ui";
+import { memo, useLayoutEffect, useMemo, useRef } from "react";
 import { PanSlider, readoutDb } from "../faders/GaugeSlider.tsx";
 import { VerticalFader } from "../faders/VerticalFader.tsx";
 import { LevelMeter } from "../meters/LevelMeter.tsx";
@@ -25,6 +25,12 @@ export const ChannelStrip = memo(function ChannelStrip({ trackId }: { trackId: s
   const isSelected = useSelectedTrackIds().includes(trackId);
   const mixer = useTrackMixer(trackId);
   const meterSource = useMemo(() => ({ kind: "track", trackId }) as const, [trackId]);
+  const strip = useRef<HTMLElement>(null);
+  const isThere = track !== undefined;
+  useLayoutEffect(() => {
+    const viewport = strip.current?.closest(".mix-viewport");
+    return isThere && viewport ? watchSight(strip.current!, viewport) : undefined;
+  }, [isThere]);
   if (!track) return null;
 
   const name = track.name || "Untitled track";
@@ -35,6 +41,7 @@ export const ChannelStrip = memo(function ChannelStrip({ trackId }: { trackId: s
   }
   return (
     <section
+      ref={strip}
       className="channel-strip"
       style={trackStyle(track.colorIndex ?? 0)}
       aria-label={`${name} channel`}

@@ -9,7 +9,7 @@ import {
   usePopoverPosition,
   useReturnFocus,
 } from "@corvane/page/ui";
-import { type KeyboardEvent, useState } from "react";
+import { useState } from "react";
 import { preventDefault } from "./InstrumentOptionRow.tsx";
 
 const MENU_WIDTH_PX = 168;
@@ -82,10 +82,7 @@ export function UserPresetActionsMenu(props: UserPresetActionsMenuProps) {
               left: Math.max(WINDOW_MARGIN_PX, left + BUTTON_WIDTH_PX - MENU_WIDTH_PX),
               minWidth: MENU_WIDTH_PX,
             }}
-            onKeyDown={(event) => {
-              handleMenuKeyNavigation(event);
-              keepInMenu(event);
-            }}
+            onKeyDown={handleMenuKeyNavigation}
           >
             {item("Rename", props.onRename)}
             {item("Duplicate", props.onDuplicate)}
@@ -98,6 +95,3 @@ export function UserPresetActionsMenu(props: UserPresetActionsMenuProps) {
     </>
   );
 }
-
-/** To React the menu lies inside the list, which has keys of its own. */
-const keepInMenu = (event: KeyboardEvent) => event.stopPropagation();

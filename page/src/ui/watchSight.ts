@@ -1,0 +1,23 @@
+const REACH = "160px";
+
+const observers = new WeakMap<Element, IntersectionObserver>();
+
+/**
+ * Marks the element with `data-out-of-sight` while it is scrolled far out of the other's view. What the browser draws for
+ * later costs time in every frame in which anything on the page changes.
+ */
+export function watchSight(element: Element, scrolled: Element): () => void {
+  let observer = observers.get(scrolled);
+  if (!observer) {
+    observer = new IntersectionObserver(markSeen, { root: scrolled, rootMargin: REACH });
+    observers.set(scrolled, observer);
+  }
+  observer.observe(element);
+  return () => observer.unobserve(element);
+}
+
+function markSeen(entries: readonly IntersectionObserverEntry[]) {
+  for (const { target, isIntersecting } of entries) target.toggleAttribute("data-out-of-sight", !isIntersecting);
+}
+
+export const isOutOfSight = (element: Element): boolean => element.closest("[data-out-of-sight]") !== null;
