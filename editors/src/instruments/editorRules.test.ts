@@ -6,6 +6,7 @@ import {
   adsrGraphGeometry,
   adsrLivePoint,
   assetPreview,
+  createRowWheel,
   filterPointAfterKey,
   loadSampleIntoOscillator,
   projectAssetSampleSource,
@@ -28,6 +29,20 @@ it("shows the pads around a note in whole rows", () => {
   expect([60, 30, 40, 52, 127].map((note) => windowStartShowing(note, 36))).toEqual([48, 28, 36, 40, 112]);
   expect(windowRows(36).slice(0, 5)).toEqual([48, 49, 50, 51, 44]);
   expect(skippedPadFilesMessage(["a", "b"])).toBe("2 files were skipped. Pads take audio files, up to note 127.");
+});
+
+it("scrolls a row with each turn of a mouse wheel, and not with each report of a touchpad", () => {
+  const turnWheel = createRowWheel();
+  const turns = [
+    [0, -100],
+    [50, -100],
+    [60, -4],
+    [70, -4],
+    [400, 4],
+    [410, 20],
+    [420, 30],
+  ] as const;
+  expect(turns.map(([timeStamp, deltaY]) => turnWheel({ timeStamp, deltaY }))).toEqual([1, 1, 0, 0, -1, 0, -1]);
 });
 
 it("lights a pad long enough to be seen", () => {

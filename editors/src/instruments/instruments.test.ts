@@ -183,6 +183,7 @@ it("saves a sound as the user's own, saves its changes, and resets it", async ()
 
   await page.evaluate(() => probe.room.deleteUserPreset(probe.track().presetId!));
   await expect.poll(() => save.getAttribute("title")).toBe("Save as a new user preset");
+  expect(await device.getByRole("button").first().innerText()).toBe("User preset");
   await device.getByRole("button", { name: "Reset Synth preset" }).click();
   await page.getByText("This will load the Init preset. Your current sound will be discarded.").waitFor();
   await pressed("Reset");

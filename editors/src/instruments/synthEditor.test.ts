@@ -263,6 +263,9 @@ it("shows what the engine does, and leaves the cutoff to its automation", async 
   expect(await drag({ allowRecordingGesture: true })).toEqual(["move", "start", "move", "move", "end"]);
   await expect.poll(() => at("filter.q")).toBe(12);
   expect(await at("filter.cutoffHz")).toBe(before);
+  await page.evaluate(() => probe.auditions.splice(0));
+  await pad.press("ArrowLeft");
+  expect(await page.evaluate(() => probe.auditions.map(([name]) => name))).toEqual(["start", "move", "end"]);
   expect(await drag({ blockManualMove: true })).toEqual([]);
   expect(await drag({})).toEqual([]);
   await expect.poll(() => at("filter.cutoffHz")).toBe(18_000);

@@ -20,4 +20,5 @@ function markSeen(entries: readonly IntersectionObserverEntry[]) {
   for (const { target, isIntersecting } of entries) target.toggleAttribute("data-out-of-sight", !isIntersecting);
 }
 
-export const isOutOfSight = (element: Element): boolean => element.closest("[data-out-of-sight]") !== null;
+/** Of an element that is watched. */
+export const isOutOfSight = (element: Element | null): boolean => element?.hasAttribute("data-out-of-sight") ?? false;

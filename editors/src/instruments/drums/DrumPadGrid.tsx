@@ -2,11 +2,12 @@ import "./drums.css";
 import { MIDI_NOTE_MAX, type DrumPad as UserPad } from "@corvane/page/project/read";
 import { IconButton } from "@corvane/page/ui";
 import { midiPitchLabel } from "@corvane/playback/library";
-import { type KeyboardEvent, useRef } from "react";
+import { type KeyboardEvent, useRef, useState } from "react";
 import type { DroppedSamples } from "../../media/index.ts";
 import { DrumPad } from "./DrumPad.tsx";
 import { DrumPadOverview } from "./DrumPadOverview.tsx";
 import {
+  createRowWheel,
   DRUM_PAD_SCROLL_STEP,
   DRUM_PAD_WINDOW_SIZE,
   HIGHEST_WINDOW_START,
@@ -37,6 +38,7 @@ export function DrumPadGrid(props: DrumPadGridProps) {
   const { kitLabels, userPads, selectedNote, soundingNotes, importErrors, onSelect, onScroll, onFiles } = props;
   const start = snapWindowStart(props.windowStart);
   const grid = useRef<HTMLDivElement>(null);
+  const [turnWheel] = useState(createRowWheel);
 
   function onKeyDown(event: KeyboardEvent) {
     const from = (event.target as HTMLElement).closest<HTMLElement>("[data-midi]");
@@ -60,10 +62,7 @@ export function DrumPadGrid(props: DrumPadGridProps) {
         aria-label={`Drum pads ${midiPitchLabel(start)}–${midiPitchLabel(start + DRUM_PAD_WINDOW_SIZE - 1)}`}
         data-testid="drum-pad-grid"
         data-window-start={start}
-        onWheel={({ deltaY }) => {
-          if (deltaY < 0) scrollUp();
-          else if (deltaY > 0) scrollDown();
-        }}
+        onWheel={(event) => onScroll(start + turnWheel(event) * DRUM_PAD_SCROLL_STEP)}
         onKeyDown={onKeyDown}
       >
         {windowRows(start).map((note) => (

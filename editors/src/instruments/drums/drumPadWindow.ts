@@ -28,3 +28,25 @@ export const windowRows = (start: number): readonly number[] => {
   const notes = windowNotes(start);
   return [12, 8, 4, 0].flatMap((first) => notes.slice(first, first + DRUM_PAD_SCROLL_STEP));
 };
+
+/** How far a touchpad travels for a row, once it moves. */
+const ROW_TRAVEL_PX = 50;
+const PAUSE_MS = 250;
+
+/**
+ * Turns the wheel into rows, upwards or downwards (1 or -1). A mouse reports a turn at once, a touchpad in dozens of
+ * small ones, which would run through all the pads.
+ */
+export function createRowWheel() {
+  let travelled = 0;
+  let lastTurn = -Infinity;
+  return ({ deltaY, timeStamp }: Pick<WheelEvent, "deltaY" | "timeStamp">): -1 | 0 | 1 => {
+    if (deltaY === 0) return 0;
+    const isFirst = timeStamp - lastTurn > PAUSE_MS;
+    lastTurn = timeStamp;
+    travelled = isFirst ? 0 : travelled + deltaY;
+    if (!isFirst && Math.abs(travelled) < ROW_TRAVEL_PX) return 0;
+    travelled = 0;
+    return deltaY < 0 ? 1 : -1;
+  };
+}

@@ -98,7 +98,10 @@ export function FilterXyPad(props: FilterXyPadProps) {
           const point = interactive && filterPointAfterKey({ cutoffHz, q }, event);
           if (!point) return;
           event.preventDefault();
+          // Whoever records takes a key for a short drag.
+          props.onDragStart?.();
           props.onChange(point);
+          props.onDragEnd?.(point);
         }}
       >
         <svg viewBox={`0 0 ${width} ${height}`} preserveAspectRatio="none" aria-hidden="true">

@@ -11,6 +11,7 @@ import { type ReactNode, useState } from "react";
 import { beginSoundChoice } from "../../media/index.ts";
 import { initSynthSound, isInstrumentSourceModified } from "../../music/index.ts";
 import { InstrumentSelector } from "../library/selector/InstrumentSelector.tsx";
+import { UNKNOWN_USER_PRESET_NAME } from "../library/selector/shownSelection.ts";
 import type { ChangeInstrument } from "../library/selector/useInstrumentSelectActions.ts";
 import { applyUserPresetToTrack } from "../library/userPresets/applyUserPresetToTrack.ts";
 import {
@@ -85,7 +86,7 @@ function TrackHeader(props: SynthPanelHeaderProps) {
     setSaveError(null);
     library.clearActionError();
     setSaving({
-      name: userPreset?.name ?? factoryPreset?.name ?? "User preset",
+      name: userPreset?.name ?? factoryPreset?.name ?? UNKNOWN_USER_PRESET_NAME,
       category: userPreset ? userPreset.category : factoryPreset?.category,
     });
   }

@@ -50,8 +50,9 @@ export function LevelMeter({ source, resetLabel, color, children }: LevelMeterPr
   useLayoutEffect(() => {
     const paintLevels = levelPainter(fill.current!, trackId === null ? MASTER_SCALE : FADER_SCALE);
     paintReadout.current = readoutPainter(button.current!, led.current!);
+    const strip = fill.current!.closest(".channel-strip");
     return subscribeMeterTick(() => {
-      if (isOutOfSight(fill.current!)) return;
+      if (isOutOfSight(strip)) return;
       const reading = readMeter(trackId);
       paintLevels(reading);
       paintReadout.current(reading);

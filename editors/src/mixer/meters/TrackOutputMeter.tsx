@@ -13,8 +13,9 @@ export function TrackOutputMeter({ trackId, compact = false }: { trackId: string
     const level = element.firstElementChild as HTMLElement;
     let position = 0;
     let title = element.title;
+    const row = element.closest(".arrangement-row");
     return subscribeMeterTick(() => {
-      if (isOutOfSight(element)) return;
+      if (isOutOfSight(row)) return;
       const db = linearToMeterDb(readTrackMeter(trackId)?.peak ?? 0);
       const next = smoothMeterPosition(position, (db - METER_FLOOR_DB) / (FADER_MAX_DB - METER_FLOOR_DB));
       if (next !== position) {

@@ -97,6 +97,14 @@ it("brings an asset into a patch only with the whole source", () => {
   ]);
 });
 
+it("brings an asset into a patch that comes with another preset", () => {
+  const instrumentSource = withSource(sample({ kind: "projectAsset", asset: testAsset }));
+  expect(delta({ ...sampler }, { ...synth, instrumentSource })).toEqual([
+    ["device.assign", synth],
+    ["track.update", { updates: { instrumentSource } }],
+  ]);
+});
+
 it("lets a sample that was cut off sound to its own end again", () => {
   const [whole, cut] = [{}, { endMs: 700 }].map((end) =>
     withSource({ ...sample(curated(0)), playbackMode: "oneShot", ...end }),

@@ -64,6 +64,7 @@ function sourceChanges(
     if (before.synthPatch) operations.push({ type: "device.clearPatch", trackId });
     applyPatch(voice);
   } else if (assignsDevice && isCanonicalSynthPatch(after.synthPatch)) {
+    if (namesProjectAsset(after.synthPatch)) return setSource(to.instrumentSource);
     applyPatch({ synthPatch: after.synthPatch, ...voice });
   } else {
     const synthPatch = diffRecords(before.synthPatch, after.synthPatch);

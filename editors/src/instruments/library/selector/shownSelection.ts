@@ -1,6 +1,9 @@
 import { getSynthFactoryPreset, isUserPresetId } from "@corvane/sound-catalog";
 import type { InstrumentOption } from "../catalog/instrumentOptions.ts";
 
+/** For one that the library doesn't have, or not yet: it was deleted, or made on another computer. */
+export const UNKNOWN_USER_PRESET_NAME = "User preset";
+
 export interface ShownSelection {
   readonly selectedId: string;
   readonly options: readonly InstrumentOption[];
@@ -11,7 +14,7 @@ export interface ShownSelection {
 export function selectedInstrumentLabel({ selectedId, options, userPresetName }: ShownSelection): string {
   const option = options.find(({ id }) => id === selectedId);
   if (option) return option.label;
-  if (isUserPresetId(selectedId) && userPresetName) return userPresetName;
+  if (isUserPresetId(selectedId)) return userPresetName ?? UNKNOWN_USER_PRESET_NAME;
   return getSynthFactoryPreset(selectedId)?.name ?? (selectedId === "Sine Wave" ? "Init" : selectedId);
 }
 

@@ -110,7 +110,7 @@ export function LfoEditor(props: LfoEditorProps) {
                 value={syncDivision}
                 options={DIVISIONS}
                 onSelect={(division) => {
-                  onRateTouch();
+                  if (division !== syncDivision) onRateTouch();
                   onChange({ enabled: true, rateMode: "sync", syncDivision: division });
                 }}
               />

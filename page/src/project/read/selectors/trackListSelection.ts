@@ -19,8 +19,17 @@ export function trackSelectionSnapshot(view: SelectionView = getAppView()): Trac
   };
 }
 
-export const selectedTrackIdsOf = (view: SelectionView): readonly string[] =>
-  normalizeTrackSelection(trackSelectionSnapshot(view)).selectedTrackIds;
+/** Every row and every strip asks for it whenever anything has changed. */
+const idsByView = new WeakMap<SelectionView, readonly string[]>();
+
+export function selectedTrackIdsOf(view: SelectionView): readonly string[] {
+  let ids = idsByView.get(view);
+  if (!ids) {
+    ids = normalizeTrackSelection(trackSelectionSnapshot(view)).selectedTrackIds;
+    idsByView.set(view, ids);
+  }
+  return ids;
+}
 
 export const getSelectedTrackIds = (): readonly string[] => selectedTrackIdsOf(getAppView());
 
