@@ -245,3 +245,14 @@ test("a clip lights until it is clicked away", async () => {
   await expect.poll(() => readout.getAttribute("data-clipped")).toBe("false");
   await probe("setLevels(() => 0)");
 });
+
+test("a meter that is scrolled out of view doesn't keep the level at which the song stopped", async () => {
+  const level = studio.page.locator("[data-meter-rms]").nth(2);
+  const height = async () => Number.parseFloat((await level.getAttribute("style"))!.split("100% ")[1]!);
+  await probe("setLevels(() => 0.5)");
+  await expect.poll(height).toBeGreaterThan(10);
+  await studio.page.addStyleTag({ content: ".mix-viewport { max-width: 50px }" });
+  await studio.page.locator("[data-out-of-sight] [data-meter-rms]").last().waitFor({ state: "attached" });
+  await probe("setLevels(() => 0)");
+  await expect.poll(height).toBe(0);
+});

@@ -24,11 +24,50 @@ export function getAppView(): AppView {
   const appState = appStorePort.read().getState();
   const replica = getProjectReplica();
   const audioGeneration = currentAudioGeneration();
-  if (latest?.appState !== appState || latest.replica !== replica || latest.view.audioGeneration !== audioGeneration) {
+  if (latest?.replica !== replica || latest.view.audioGeneration !== audioGeneration) latest = null;
+  if (latest && latest.appState !== appState && looksAlike(appState, latest.appState)) latest = { ...latest, appState };
+  if (latest?.appState !== appState) {
     const { session, ...project } = replica;
     latest = { appState, replica, view: { ...appState, ...project, audioGeneration } };
   }
   return latest.view;
+}
+
+type ViewMember = {
+  [Key in keyof AppState]: AppState[Key] extends (...args: never[]) => unknown ? never : Key;
+}[keyof AppState];
+
+/** All that views hold of the page's state. */
+const VIEW_MEMBERS = Object.keys({
+  activeClipId: true,
+  activeCompositionSettings: true,
+  arrangementClipboard: true,
+  arrangementCursor: true,
+  bootstrapStatus: true,
+  catalog: true,
+  compositionDefaults: true,
+  compositionSettingsByProject: true,
+  editorTarget: true,
+  projectId: true,
+  projectLoading: true,
+  projectName: true,
+  projects: true,
+  selectedTrackIds: true,
+  trackId: true,
+  trackSelectionAnchorId: true,
+} satisfies Record<ViewMember, true>) as ViewMember[];
+
+let compared: { readonly state: AppState; readonly previous: AppState; readonly isAlike: boolean } | null = null;
+
+/**
+ * Playback and a zoom change the page's state in every frame, and hundreds of listeners would look for what is new in their
+ * view. All of them ask for the same two states.
+ */
+function looksAlike(state: AppState, previous: AppState): boolean {
+  if (compared?.state !== state || compared.previous !== previous) {
+    compared = { state, previous, isAlike: VIEW_MEMBERS.every((name) => state[name] === previous[name]) };
+  }
+  return compared.isAlike;
 }
 
 export const readAppView = getAppView;
@@ -63,7 +102,10 @@ export function subscribeAppViewChanges(listener: () => void): () => void {
     if (openBatches > 0) heldBack.add(notify);
     else notify();
   };
-  const unsubscribes = [appStorePort.read().subscribe(hear), subscribeProjectReplica(hear)];
+  const hearState = (state: AppState, previous: AppState) => {
+    if (!looksAlike(state, previous)) hear();
+  };
+  const unsubscribes = [appStorePort.read().subscribe(hearState), subscribeProjectReplica(hear)];
   return () => {
     for (const unsubscribe of unsubscribes) unsubscribe();
     heldBack.delete(notify);

@@ -2,6 +2,7 @@ import { type AppCommand, type ApplicationMenuState, appMenuEdge, createEdgeClie
 import { subscribeAppViewChanges } from "@corvane/page/appState";
 import { desktopBridge } from "@corvane/page/desktop";
 import { onHistoryAvailability } from "@corvane/page/project/core";
+import { sessionStore } from "@corvane/page/session";
 import { commandRegistry } from "./commandRegistry.ts";
 import { isFlagEnabled } from "./isFlagEnabled.ts";
 
@@ -34,8 +35,8 @@ export function publishMenuState(): () => void {
     menu.publishState(state).catch((error) => console.warn("[CommandListener] menu state was not applied", error));
   }
   publish();
-  // The flags are part of the root state.
-  const stops = [subscribeAppViewChanges(publish), onHistoryAvailability(publish)];
+  // Flags, panels and the transport are part of the root state, and no view holds them.
+  const stops = [sessionStore.subscribe(publish), subscribeAppViewChanges(publish), onHistoryAvailability(publish)];
   return () => {
     for (const stop of stops) stop();
   };

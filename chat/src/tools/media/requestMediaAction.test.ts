@@ -290,16 +290,17 @@ it("lets requests wait for a while, but not too many of them", async () => {
 });
 
 it("exports once, and tells of files that were written after all", async () => {
-  const writing = Promise.withResolvers<void>();
+  const [written, writing] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   mediaExport.runWithChooser.mockImplementationOnce(async (request) => {
     const answer = await runExport(request);
+    written.resolve();
     await writing.promise;
     return answer;
   });
   const { result, press } = ask({ action: "export_midi" });
   void press("open_picker");
   void press("open_picker");
-  await vi.waitFor(() => expect(mediaExport.runWithChooser).toHaveBeenCalled());
+  await written.promise;
   const cancelled = press("cancel");
   await vi.waitFor(() => expect(mediaExport.cancel).toHaveBeenCalled());
   writing.resolve();

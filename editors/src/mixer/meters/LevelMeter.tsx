@@ -52,7 +52,8 @@ export function LevelMeter({ source, resetLabel, color, children }: LevelMeterPr
     paintReadout.current = readoutPainter(button.current!, led.current!);
     const strip = fill.current!.closest(".channel-strip");
     return subscribeMeterTick(() => {
-      if (isOutOfSight(strip)) return;
+      // Soon after the sound, the ticks end: all meters have to sink by then, seen or not.
+      if (isOutOfSight(strip) && readMasterMeter().peak > 0) return;
       const reading = readMeter(trackId);
       paintLevels(reading);
       paintReadout.current(reading);

@@ -2,7 +2,7 @@ import "../mixer.css";
 import { FADER_MAX_DB } from "@corvane/page/project/read";
 import { isOutOfSight } from "@corvane/page/ui";
 import { useLayoutEffect, useRef } from "react";
-import { readTrackMeter, subscribeMeterTick } from "./meterReadings.ts";
+import { readMasterMeter, readTrackMeter, subscribeMeterTick } from "./meterReadings.ts";
 import { linearToMeterDb, METER_FLOOR_DB, smoothMeterPosition } from "./meterScales.ts";
 
 /** The thin bar in a track's header. */
@@ -15,7 +15,8 @@ export function TrackOutputMeter({ trackId, compact = false }: { trackId: string
     let title = element.title;
     const row = element.closest(".arrangement-row");
     return subscribeMeterTick(() => {
-      if (isOutOfSight(row)) return;
+      // Soon after the sound, the ticks end: all meters have to sink by then, seen or not.
+      if (isOutOfSight(row) && readMasterMeter().peak > 0) return;
       const db = linearToMeterDb(readTrackMeter(trackId)?.peak ?? 0);
       const next = smoothMeterPosition(position, (db - METER_FLOOR_DB) / (FADER_MAX_DB - METER_FLOOR_DB));
       if (next !== position) {

@@ -31,7 +31,7 @@ it("shows a profile to its own user alone, and none that comes late or can't be 
   second.answer.resolve({ profile: omer! });
   await vi.waitFor(() => expect(knownProfile("omer")).toEqual(omer));
   late.answer.resolve({ profile: mara! });
-  await late.answer.promise;
+  await new Promise((resolve) => setImmediate(resolve));
   expect([knownProfile("mara"), knownProfile("omer")]).toEqual([null, omer]);
   second.stop();
 
