@@ -1,7 +1,7 @@
+import { spawn } from "node:child_process";
 import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
-import { Worker } from "node:worker_threads";
 
 // A thread reads hundreds of small modules when it starts. In one file they take half the time.
 
@@ -43,8 +43,15 @@ function isUpToDate(bundle: string): boolean {
   }
 }
 
-/** For the next time. When it can't be made, as where the folder belongs to somebody else, nothing is lost. */
+/**
+ * For the next time. When it can't be made, as where the folder belongs to somebody else, nothing is lost. The bundler
+ * keeps 80 MB for as long as its process runs, so it has one of its own.
+ */
 function make(source: string, bundle: string) {
-  const worker = new Worker(new URL("./bundleThread.ts", import.meta.url), { workerData: { source, bundle } });
-  worker.on("error", () => {}).unref();
+  const maker = fileURLToPath(new URL("./makeBundle.ts", import.meta.url));
+  const options = { stdio: "ignore", windowsHide: true } as const;
+  const child = spawn(process.execPath, [maker, source, bundle], options).on("error", () => {});
+  child.unref();
+  // Whoever quits leaves nothing behind.
+  process.once("exit", () => child.kill());
 }

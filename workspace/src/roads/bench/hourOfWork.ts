@@ -13,6 +13,11 @@ const MOST_TEXT = 500;
 const MOST_GROWTH = 1.1;
 /** It comes to an end with the program that is compiled. */
 const MOST_GROWTH_OF_CODE = 1.5;
+/**
+ * Each export has threads of its own in the audio host. The C library keeps what they gave back, and by and by more of it,
+ * until it has as much as the host ever needs at once.
+ */
+const MOST_GROWTH_OF_HOST = 1.3;
 /** Caches and the history of undo fill in the beginning. */
 const WARM_MINUTES = 5;
 const COMPARED_MINUTES = 3;
@@ -88,12 +93,20 @@ for (let minute = 0; minute < Number(minutes); ) {
 // The browser keeps the screen of the last drag until the next one, and more like that: it isn't there each minute.
 const least = (part: Measures[], name: string) => Math.min(...part.map((measures) => measures[name]!));
 const warm = measured.slice(Math.min(WARM_MINUTES, measured.length) - 1);
-const flat = ["pageHeap", "pageNodes", "pageListeners", "mainHeap", "mainResident", "hostResident"];
-for (const name of [...flat, "pageCode", "mainCode"]) {
+const mostGrowth = {
+  pageHeap: MOST_GROWTH,
+  pageNodes: MOST_GROWTH,
+  pageListeners: MOST_GROWTH,
+  mainHeap: MOST_GROWTH,
+  mainResident: MOST_GROWTH,
+  hostResident: MOST_GROWTH_OF_HOST,
+  pageCode: MOST_GROWTH_OF_CODE,
+  mainCode: MOST_GROWTH_OF_CODE,
+};
+for (const [name, growth] of Object.entries(mostGrowth)) {
   const settled = least(warm.slice(0, COMPARED_MINUTES), name);
   const last = least(warm.slice(-COMPARED_MINUTES), name);
-  const most = settled * (flat.includes(name) ? MOST_GROWTH : MOST_GROWTH_OF_CODE);
-  if (last > most) find(`${name} has grown from ${settled} to ${last}`);
+  if (last > growth * settled) find(`${name} has grown from ${settled} to ${last}`);
 }
 for (const [name, all] of durations) {
   const middle = (part: number[]) => part.toSorted((one, other) => one - other)[part.length >> 1];

@@ -2,6 +2,7 @@ import { MessageChannel, type MessagePort, Worker } from "node:worker_threads";
 import type { MeasuredRange } from "../../measure/meter.ts";
 import type { MixTrackReading } from "../../measure/mixTrackMeter.ts";
 import { threadFile } from "../../threadFile.ts";
+import { WORK_MEMORY } from "../../workMemory.ts";
 import type { Track } from "../track/track.ts";
 import { narrowTracks } from "./narrowTracks.ts";
 import type { OfflineJob } from "./offlineRun.ts";
@@ -134,8 +135,11 @@ class TrackThread {
 
 function takeWorker(): Worker {
   const [kept] = idle;
-  // A failure that nobody listens to any more would end this thread as well.
-  if (!kept) return new Worker(threadFile(new URL("./trackWorker.ts", import.meta.url))).on("error", () => {});
+  if (!kept) {
+    const file = threadFile(new URL("./trackWorker.ts", import.meta.url));
+    // A failure that nobody listens to any more would end this thread as well.
+    return new Worker(file, { resourceLimits: WORK_MEMORY }).on("error", () => {});
+  }
   idle.delete(kept);
   kept.off("exit", forget);
   kept.ref();

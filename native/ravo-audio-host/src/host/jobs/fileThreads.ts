@@ -1,3 +1,4 @@
+import { WORK_MEMORY } from "../../workMemory.ts";
 import { Thread } from "../threads/thread.ts";
 import type { FileTasks } from "./fileThread.ts";
 
@@ -19,7 +20,9 @@ export class FileThreads {
     const idle = alive.find(({ taskCount }) => taskCount === 0);
     if (idle) return idle;
     if (alive.length < THREADS) {
-      const thread = new Thread<FileTasks>(new URL("./fileThread.ts", import.meta.url));
+      const thread = new Thread<FileTasks>(new URL("./fileThread.ts", import.meta.url), {
+        resourceLimits: WORK_MEMORY,
+      });
       this.#threads.push(thread);
       return thread;
     }

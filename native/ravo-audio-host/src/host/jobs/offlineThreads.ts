@@ -1,3 +1,4 @@
+import { WORK_MEMORY } from "../../workMemory.ts";
 import { Thread } from "../threads/thread.ts";
 import type { OfflineTasks } from "./offlineThread.ts";
 
@@ -31,7 +32,9 @@ export class OfflineThreads {
       if (!thread.hasEnded) return thread;
       this.#all.delete(thread);
     }
-    const thread = new Thread<OfflineTasks>(new URL("./offlineThread.ts", import.meta.url));
+    const thread = new Thread<OfflineTasks>(new URL("./offlineThread.ts", import.meta.url), {
+      resourceLimits: WORK_MEMORY,
+    });
     this.#all.add(thread);
     return thread;
   }

@@ -44,7 +44,7 @@ function run(): never {
       wasPlaying = live.isPlaying;
       tell({ news: live.describe() });
     }
-    if (isReady && !request && !live.rehearse()) waitForNews(ring, seen, live.patienceMs);
+    if (isReady && !request && !live.useRest()) waitForNews(ring, seen, live.patienceMs);
   }
 }
 

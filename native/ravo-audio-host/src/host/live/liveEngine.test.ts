@@ -1,3 +1,4 @@
+import { setTimeout } from "node:timers/promises";
 import type { SetTransportCommand } from "@corvane/agent/audioEngine";
 import { expect, test } from "vitest";
 import { preparePlan } from "../../engine/plan/preparePlan.ts";
@@ -54,4 +55,25 @@ test("a start that is still to come outlives a change of the sample rate", () =>
   play();
   // Two beats a second.
   expect(live.describe().transportBeats).toBeCloseTo(8 + 2 * (live.describe().scheduleClockSeconds! - 0.3), 3);
+});
+
+test("the memory of a long sound that was taken away is cleared as soon as nothing is heard", async () => {
+  const { live, start, play } = openEngine();
+  const frameCount = 20_000_000;
+  const addSound = () => {
+    const channel = new Float32Array(new SharedArrayBuffer(4 * frameCount));
+    live.addSample({ id: 1, channels: [channel], sampleRate: RATE, frameCount });
+    return new WeakRef(channel);
+  };
+  const sound = addSound();
+  start({ positionBeats: 0 });
+  live.removeSample(1);
+  // Whoever looks at what a weak reference leads to keeps it until the turn is over.
+  await setTimeout();
+  expect(live.useRest()).toBe(false);
+  live.applyBatch({ batch: { version: 4, sequence: 2, commands: [{ type: "set_transport", playing: false }] } });
+  play();
+  expect(live.useRest()).toBe(true);
+  expect(sound.deref()).toBeUndefined();
+  expect(live.useRest()).toBe(false);
 });

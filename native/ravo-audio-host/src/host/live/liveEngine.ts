@@ -12,7 +12,7 @@ import type { PreparedPlan } from "../../engine/plan/preparePlan.ts";
 import type { EngineDiagnostics } from "../../engine/readout/describeEngine.ts";
 import { beatAt, type TempoMap } from "../../engine/tempoMap.ts";
 import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
-import { settleMemory } from "../device/collectGarbage.ts";
+import { collectGarbage, settleMemory } from "../device/collectGarbage.ts";
 import { engineFrom, stateOf } from "./engineState.ts";
 import { Rehearsal } from "./rehearsal.ts";
 import { SilentCard } from "./silentCard.ts";
@@ -58,6 +58,9 @@ const FIRST_SOUND_SECONDS = 0.02;
 /** Whoever plays by hand meanwhile hears it so much later, for a moment. */
 const MAX_AHEAD_SECONDS = 0.1;
 
+/** A few minutes of sound that is of no more use. */
+const MAX_DROPPED_BYTES = 64 * 2 ** 20;
+
 /** So much is rendered before looking what there is to do besides. */
 const BLOCKS_AT_A_TIME = 4;
 
@@ -76,6 +79,8 @@ export class LiveEngine {
   #rehearsal: Rehearsal | null = null;
   /** How tracks work that have been rehearsed. */
   readonly #rehearsed = new Set<string>();
+  /** Of samples that were taken away since memory was cleared. */
+  #droppedBytes = 0;
   /** Of the plan that plays; none after a reset. */
   #fence: PlanTransportFence | undefined;
   /** A recording's beginning: a frame of the engine's clock, and its place on the timeline as that was then. */
@@ -211,19 +216,30 @@ export class LiveEngine {
     return continuity;
   }
 
-  /** Uses time in which nothing is heard to get ready for the plan's start. False when there is nothing to do. */
-  rehearse(): boolean {
-    if (!this.#rehearsal || !this.isAtRest()) return false;
-    if (!this.#rehearsal.play()) this.#endRehearsal();
+  /**
+   * Uses time in which nothing is heard to get ready for the plan's start, and to clear memory. False when there is nothing
+   * to do.
+   */
+  useRest(): boolean {
+    const isFull = this.#droppedBytes > MAX_DROPPED_BYTES;
+    if ((!this.#rehearsal && !isFull) || !this.isAtRest()) return false;
+    if (this.#rehearsal) {
+      if (!this.#rehearsal.play()) this.#endRehearsal();
+      return true;
+    }
+    if (this.#take) return false;
+    this.#clearMemory();
     return true;
   }
 
   addSample(sample: InstrumentSample): void {
+    this.#noteDropped(sample.id);
     this.#helpers.tell({ task: "addSample", sample });
     this.#engine.addSample(sample);
   }
 
   removeSample(id: number): void {
+    this.#noteDropped(id);
     this.#helpers.tell({ task: "removeSample", id });
     this.#engine.removeSample(id);
   }
@@ -292,6 +308,21 @@ export class LiveEngine {
     // It may take longer than there is sound ahead, but nobody misses the silence.
     setFed(this.#ring, false);
     settleMemory();
+  }
+
+  #noteDropped(id: number) {
+    for (const { byteLength } of this.#engine.samples.get(id)?.channels ?? []) this.#droppedBytes += byteLength;
+  }
+
+  /**
+   * Sound that threads share is kept until each of them has cleared its memory. It doesn't count as theirs, so that this
+   * one, which makes little else, might not do it for hours.
+   */
+  #clearMemory() {
+    this.#droppedBytes = 0;
+    setFed(this.#ring, false);
+    this.#helpers.tell({ task: "clearMemory" });
+    collectGarbage();
   }
 
   #endRehearsal() {

@@ -6,6 +6,7 @@ import {
   type SidecarPlaybackPlanLifecycleResponsePayload,
 } from "@corvane/agent/audioEngine";
 import type { PreparedPlan } from "../../engine/plan/preparePlan.ts";
+import { WORK_MEMORY } from "../../workMemory.ts";
 import type { PartSource } from "../jobs/partSource.ts";
 import type { PlanTasks, TrackGroups } from "../jobs/planThread.ts";
 import { logError } from "../log.ts";
@@ -22,7 +23,9 @@ export class LivePlans {
   supersededCount = 0;
   readonly #engine: EngineLink;
   readonly #onApplied: (applied: PlaybackPlanAppliedPayload) => void;
-  readonly #reader = new Thread<PlanTasks>(new URL("../jobs/planThread.ts", import.meta.url));
+  readonly #reader = new Thread<PlanTasks>(new URL("../jobs/planThread.ts", import.meta.url), {
+    resourceLimits: WORK_MEMORY,
+  });
   readonly #turns = new Turns();
   readonly #fences = new PlanFenceTracker();
   #config: AudioEngineConfig;

@@ -21,16 +21,16 @@ test("a plan is rehearsed once, unheard, and only while nothing plays", () => {
     live.applyBatch({ batch: { version: 4, sequence: 1, commands: [{ type: "set_transport", playing }] } });
   const rehearse = () => {
     let steps = 0;
-    while (live.rehearse()) steps++;
+    while (live.useRest()) steps++;
     return steps;
   };
 
   live.setPlan({ plan: prepared, fence });
-  expect(live.rehearse()).toBe(true);
+  expect(live.useRest()).toBe(true);
   // As after an edit.
   live.setPlan({ plan: prepared, fence });
   start(true);
-  expect(live.rehearse()).toBe(false);
+  expect(live.useRest()).toBe(false);
   start(false);
   for (let frames = 0; frames < 10 * RATE && !live.isAtRest(); frames += framesAhead(ring), takeAll(ring)) live.play();
   takeAll(ring);

@@ -1,4 +1,4 @@
-import { type Transferable, Worker } from "node:worker_threads";
+import { type ResourceLimits, type Transferable, Worker } from "node:worker_threads";
 import type { AudioHostError } from "@corvane/agent/audioEngine";
 import { errorMessage } from "@corvane/sound-catalog";
 import { threadFile } from "../../threadFile.ts";
@@ -16,6 +16,7 @@ export type ThreadReply = { id: number; answer: unknown } | { id: number; error:
 export interface ThreadOptions<News> {
   workerData?: unknown;
   transferList?: Transferable[];
+  resourceLimits?: ResourceLimits;
   /** What the thread tells without having been asked. */
   onNews?: (news: News) => void;
   /** The thread has ended by itself. */
@@ -36,8 +37,8 @@ export class Thread<Served extends Tasks, News = never> {
   #lastId = 0;
   #end: string | null = null;
 
-  constructor(file: URL, { workerData, transferList, onNews, onEnd }: ThreadOptions<News> = {}) {
-    this.#worker = new Worker(threadFile(file), { workerData, transferList });
+  constructor(file: URL, { onNews, onEnd, ...options }: ThreadOptions<News> = {}) {
+    this.#worker = new Worker(threadFile(file), options);
     this.#worker.on("message", (reply: ThreadReply) => {
       if ("news" in reply) onNews?.(reply.news as News);
       else this.#settle(reply);

@@ -24,7 +24,8 @@ it("holds no texts of what only undo still knows", () => {
   setFlagsFromString("--expose-gc");
   const collectGarbage = runInNewContext("gc") as () => void;
   const held = () => {
-    collectGarbage();
+    // Memory is given back in the background. The second time begins when that is done.
+    for (let time = 0; time < 2; time++) collectGarbage();
     return process.memoryUsage().arrayBuffers / 2 ** 20;
   };
   const long = testClip({ id: testId(4), ravoscript: "N:C4\n".repeat(200_000) });

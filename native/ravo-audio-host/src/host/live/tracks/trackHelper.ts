@@ -26,6 +26,7 @@ export type HelperMessage =
   | { task: "setPlan"; plan: PreparedPlan | null; fence: PlanTransportFence }
   | { task: "addSample"; sample: InstrumentSample }
   | { task: "removeSample"; id: number }
+  | { task: "clearMemory" }
   | { task: "describe" };
 
 /** The ends of the line to a helper. */

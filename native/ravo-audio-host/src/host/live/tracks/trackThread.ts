@@ -4,6 +4,7 @@ import type { AudioEngine } from "../../../engine/engine.ts";
 import { BLOCK_FRAMES } from "../../../engine/parts.ts";
 import type { StereoBlock } from "../../../engine/stereoBlock.ts";
 import type { Track } from "../../../engine/track/track.ts";
+import { collectGarbage } from "../../device/collectGarbage.ts";
 import type { ThreadReply } from "../../threads/thread.ts";
 import { SOUND_PRIORITY, setThreadPriority } from "../../threads/threadPriority.ts";
 import { engineFrom } from "../engineState.ts";
@@ -83,6 +84,8 @@ function hear(message: HelperMessage) {
     case "removeSample":
       engine?.removeSample(message.id);
       return;
+    case "clearMemory":
+      return collectGarbage();
     case "setPlan":
       return answer(engine?.setPlan(message.plan, message.fence));
     case "describe":

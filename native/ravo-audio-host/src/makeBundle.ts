@@ -1,7 +1,7 @@
+// Puts a thread's modules into one file: node makeBundle.ts <module> <bundle>.
 import { mkdirSync, statSync } from "node:fs";
 import { dirname } from "node:path";
 import { pathToFileURL } from "node:url";
-import { workerData } from "node:worker_threads";
 import { putFile } from "./files/putFile.ts";
 import { RENDER_PRIORITY, setThreadPriority } from "./host/threads/threadPriority.ts";
 import type { BundleParts } from "./threadFile.ts";
@@ -24,7 +24,7 @@ const BUNDLER: string = "rolldown";
 
 const QUIET_MS = 60_000;
 
-const { source, bundle }: { source: string; bundle: string } = workerData;
+const [source, bundle] = process.argv.slice(2);
 
 const startedAt = Date.now();
 mkdirSync(dirname(bundle), { recursive: true });
