@@ -50,6 +50,9 @@ export function openOfflineRenderer(sampleRate: number, sampleFolder?: string): 
   const folder = realpathSync(mkdtempSync(join(tmpdir(), "corvane-render-")));
   const host = startHost(folder, sampleFolder ? realpathSync(sampleFolder) : folder);
   let sampleCount = 0;
+  // Who quits in the middle of a sound leaves nothing behind.
+  const removeFolder = () => rmSync(folder, { recursive: true, force: true });
+  process.once("exit", removeFolder);
 
   return {
     async addSample(absolutePath, format) {
@@ -75,7 +78,8 @@ export function openOfflineRenderer(sampleRate: number, sampleFolder?: string): 
     },
     close() {
       host.end();
-      rmSync(folder, { recursive: true, force: true });
+      process.off("exit", removeFolder);
+      removeFolder();
     },
   };
 }
