@@ -3,8 +3,8 @@ const REACH = "160px";
 const observers = new WeakMap<Element, IntersectionObserver>();
 
 /**
- * Marks the element with `data-out-of-sight` while it is scrolled far out of the other's view. What the browser draws for
- * later costs time in every frame in which anything on the page changes.
+ * Marks the element with `data-out-of-sight` while it is scrolled far out of the other's view: what moves there with the
+ * sound needn't be drawn.
  */
 export function watchSight(element: Element, scrolled: Element): () => void {
   let observer = observers.get(scrolled);

@@ -1,5 +1,4 @@
-import { watchSight } from "@corvane/page/ui";
-import { type CSSProperties, type MouseEvent, type PointerEvent, type ReactNode, useLayoutEffect, useRef } from "react";
+import type { CSSProperties, MouseEvent, PointerEvent, ReactNode } from "react";
 
 export interface ArrangementRowFrameProps {
   readonly trackId: string;
@@ -23,16 +22,10 @@ export interface ArrangementRowFrameProps {
 /** One row, on the side of the headers or on that of the lanes. Its lower edge can be dragged. */
 export function ArrangementRowFrame(props: ArrangementRowFrameProps) {
   const { trackId, trackName, top, height, className = "", style, onFocusChange } = props;
-  const row = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => {
-    const body = row.current!.closest(".arrangement-body");
-    return body ? watchSight(row.current!, body) : undefined;
-  }, []);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the track is also selected with the keyboard, in its header.
     // biome-ignore lint/a11y/useKeyWithClickEvents: as above.
     <div
-      ref={row}
       className={`arrangement-row ${className}`}
       data-track-id={trackId}
       data-selected={props.isSelected || undefined}

@@ -1,6 +1,6 @@
 import "../mixer.css";
 import { FADER_MAX_DB } from "@corvane/page/project/read";
-import { isOutOfSight } from "@corvane/page/ui";
+import { isOutOfSight, watchSight } from "@corvane/page/ui";
 import { useLayoutEffect, useRef } from "react";
 import { readMasterMeter, readTrackMeter, subscribeMeterTick } from "./meterReadings.ts";
 import { linearToMeterDb, METER_FLOOR_DB, smoothMeterPosition } from "./meterScales.ts";
@@ -13,10 +13,11 @@ export function TrackOutputMeter({ trackId, compact = false }: { trackId: string
     const level = element.firstElementChild as HTMLElement;
     let position = 0;
     let title = element.title;
-    const row = element.closest(".arrangement-row");
-    return subscribeMeterTick(() => {
+    const body = element.closest(".arrangement-body");
+    const stopWatching = body ? watchSight(element, body) : undefined;
+    const unsubscribe = subscribeMeterTick(() => {
       // Soon after the sound, the ticks end: all meters have to sink by then, seen or not.
-      if (isOutOfSight(row) && readMasterMeter().peak > 0) return;
+      if (isOutOfSight(element) && readMasterMeter().peak > 0) return;
       const db = linearToMeterDb(readTrackMeter(trackId)?.peak ?? 0);
       const next = smoothMeterPosition(position, (db - METER_FLOOR_DB) / (FADER_MAX_DB - METER_FLOOR_DB));
       if (next !== position) {
@@ -28,6 +29,10 @@ export function TrackOutputMeter({ trackId, compact = false }: { trackId: string
       title = text;
       element.title = text;
     });
+    return () => {
+      unsubscribe();
+      stopWatching?.();
+    };
   }, [trackId]);
   return (
     <div
