@@ -248,7 +248,11 @@ test("a clip lights until it is clicked away", async () => {
 
 test("a meter that is scrolled out of view doesn't keep the level at which the song stopped", async () => {
   const level = studio.page.locator("[data-meter-rms]").nth(2);
-  const height = async () => Number.parseFloat((await level.getAttribute("style"))!.split("100% ")[1]!);
+  const height = () =>
+    level.evaluate((picture: HTMLCanvasElement) => {
+      const { data } = picture.getContext("2d")!.getImageData(0, 0, 1, picture.height);
+      return data.filter((value, index) => index % 4 === 3 && value > 0).length;
+    });
   await probe("setLevels(() => 0.5)");
   await expect.poll(height).toBeGreaterThan(10);
   await studio.page.addStyleTag({ content: ".mix-viewport { max-width: 50px }" });

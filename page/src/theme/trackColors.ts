@@ -31,11 +31,16 @@ export function trackColorHex(index: number, base?: ThemeBase): string {
  * render.
  */
 export function trackStyle(index: number): CSSProperties {
-  return {
-    "--track": `var(--track-${wrapPaletteIndex(index)})`,
-    "--accent": "color-mix(in srgb, rgb(var(--track)) var(--track-strength), var(--agent-core-ink))",
-  } as CSSProperties;
+  return { "--track": trackVariable(index), "--accent": accentOf("var(--track)") } as CSSProperties;
 }
+
+/** The `--accent` of a track, for what has to know when it becomes another. */
+export const trackAccent = (index: number): string => accentOf(trackVariable(index));
+
+const trackVariable = (index: number): string => `var(--track-${wrapPaletteIndex(index)})`;
+
+const accentOf = (track: string): string =>
+  `color-mix(in srgb, rgb(${track}) var(--track-strength), var(--agent-core-ink))`;
 
 /** A project's first track is grey. Later ones take a colour that isn't used yet, while there is one. */
 export function pickTrackColorIndex(existingTrackCount: number, usedIndexes: readonly number[]): number {

@@ -1,6 +1,8 @@
 import "../mixer.css";
 import { isOutOfSight } from "@corvane/page/ui";
-import { type CSSProperties, type MouseEvent, type ReactNode, useLayoutEffect, useRef } from "react";
+import { type MouseEvent, type ReactNode, useCallback, useLayoutEffect, useRef } from "react";
+import { readPianoRollPalette } from "../../pianoRoll/view/colors/palette.ts";
+import { useThemeColors } from "../../pianoRoll/view/colors/useThemeColors.ts";
 import {
   type MeterReading,
   readMasterMeter,
@@ -18,6 +20,7 @@ import {
   type MeterScale,
   smoothMeterPosition,
 } from "./meterScales.ts";
+import { type MeterBrush, useMeterPicture } from "./useMeterPicture.ts";
 
 export type MeterSource = { readonly kind: "track"; readonly trackId: string } | { readonly kind: "master" };
 
@@ -42,23 +45,35 @@ const NO_PEAK = "−∞";
 /** A level that moves without rendering: each frame writes to the elements what has changed. */
 export function LevelMeter({ source, resetLabel, color, children }: LevelMeterProps) {
   const trackId = source.kind === "track" ? source.trackId : null;
-  const fill = useRef<HTMLDivElement>(null);
+  const scale = trackId === null ? MASTER_SCALE : FADER_SCALE;
+  const fill = useRef<HTMLCanvasElement>(null);
   const led = useRef<HTMLElement>(null);
   const button = useRef<HTMLButtonElement>(null);
   const paintReadout = useRef<(reading: MeterReading) => void>(() => {});
+  const shown = useRef(SILENT_POSITIONS);
+  const { danger, text1, text2 } = useThemeColors(readPianoRollPalette);
+  const paint = useCallback(
+    (brush: MeterBrush) =>
+      paintLevels(brush, shown.current, scale.positionOf(0), { over: danger, peak: text2, hold: text1 }),
+    [scale, danger, text1, text2],
+  );
+  const draw = useMeterPicture(fill, color, paint);
 
   useLayoutEffect(() => {
-    const paintLevels = levelPainter(fill.current!, trackId === null ? MASTER_SCALE : FADER_SCALE);
     paintReadout.current = readoutPainter(button.current!, led.current!);
     const strip = fill.current!.closest(".channel-strip");
     return subscribeMeterTick(() => {
       // Soon after the sound, the ticks end: all meters have to sink by then, seen or not.
       if (isOutOfSight(strip) && readMasterMeter().peak > 0) return;
       const reading = readMeter(trackId);
-      paintLevels(reading);
+      const next = advancePositions(shown.current, reading, scale);
+      if (next !== shown.current) {
+        shown.current = next;
+        draw.current();
+      }
       paintReadout.current(reading);
     });
-  }, [trackId]);
+  }, [trackId, scale, draw]);
 
   function reset(event: MouseEvent) {
     event.stopPropagation();
@@ -69,11 +84,15 @@ export function LevelMeter({ source, resetLabel, color, children }: LevelMeterPr
 
   return children({
     meterFill: (
-      <div ref={fill} className="meter-levels" style={{ "--meter-color": color } as CSSProperties}>
-        <i data-meter-rms="" />
-        <i data-meter-peak="" hidden />
-        <i data-meter-hold="" hidden />
-      </div>
+      <canvas
+        ref={fill}
+        className="meter-picture"
+        style={{ color }}
+        data-meter-rms=""
+        data-meter-peak=""
+        data-meter-hold=""
+        aria-hidden
+      />
     ),
     meterLed: <i ref={led} className="meter-led" data-meter-clip-led="" />,
     peak: (
@@ -101,36 +120,45 @@ const readMeter = (trackId: string | null): MeterReading =>
 const readoutTitle = (text: string, isClipped: boolean): string =>
   `${isClipped ? "Output clipped · " : ""}Peak ${text} dBFS · Click to reset`;
 
-const percent = (share: number): string => `${(share * 100).toFixed(2)}%`;
+/** Where the three levels stand, from 0 at the bottom to 1. */
+interface LevelPositions {
+  readonly rms: number;
+  readonly peak: number;
+  readonly hold: number;
+}
 
-/**
- * What moves is the elements' background. A transform of each would cost the browser far more: it would put the whole
- * page's layers together anew in every frame.
- */
-function levelPainter(levels: HTMLElement, scale: MeterScale) {
-  const [rms, peak, hold] = levels.children as unknown as HTMLElement[];
-  const clipPosition = scale.positionOf(0);
-  const at = { rms: 0, peak: 0, hold: 0 };
+const SILENT_POSITIONS: LevelPositions = { rms: 0, peak: 0, hold: 0 };
 
-  function moveLine(line: HTMLElement, which: "peak" | "hold", level: number) {
-    const next = smoothMeterPosition(at[which], scale.positionOf(linearToMeterDb(level)));
-    if (next === at[which]) return;
-    at[which] = next;
-    line.hidden = next <= 0.001;
-    line.style.backgroundPosition = `0 ${percent(1 - Math.min(1, next))}`;
-  }
-  return (reading: MeterReading) => {
-    const next = smoothMeterPosition(at.rms, scale.positionOf(linearToMeterDb(reading.rms)));
-    if (next !== at.rms) {
-      at.rms = next;
-      const [below, over] = [Math.min(next, clipPosition), Math.max(0, Math.min(1, next) - clipPosition)];
-      rms!.style.backgroundSize = `100% ${percent(below)}, 100% ${percent(over)}`;
-      // What is above full scale stands on what is below.
-      rms!.style.backgroundPosition = `0 100%, 0 ${percent(over && (1 - clipPosition - over) / (1 - over))}`;
-    }
-    moveLine(peak!, "peak", reading.peak);
-    moveLine(hold!, "hold", reading.peakHold);
+/** One frame on. The very same positions when nothing has to be painted. */
+function advancePositions(at: LevelPositions, reading: MeterReading, scale: MeterScale): LevelPositions {
+  const step = (from: number, level: number) => smoothMeterPosition(from, scale.positionOf(linearToMeterDb(level)));
+  const [rms, peak, hold] = [step(at.rms, reading.rms), step(at.peak, reading.peak), step(at.hold, reading.peakHold)];
+  return rms === at.rms && peak === at.peak && hold === at.hold ? at : { rms, peak, hold };
+}
+
+const LOWEST_LINE = 0.001;
+
+function paintLevels(
+  { context, width, height, color }: MeterBrush,
+  { rms, peak, hold }: LevelPositions,
+  /** Full scale: what is above it has another colour. */
+  clipPosition: number,
+  colors: { readonly over: string; readonly peak: string; readonly hold: string },
+) {
+  const fill = (fillColor: string, from: number, to: number) => {
+    context.fillStyle = fillColor;
+    context.fillRect(0, height * (1 - to), width, height * (to - from));
   };
+  fill(color, 0, Math.min(rms, clipPosition));
+  if (rms > clipPosition) fill(colors.over, clipPosition, Math.min(1, rms));
+  for (const [lineColor, at, thickness] of [
+    [colors.peak, peak, 1],
+    [colors.hold, hold, 2],
+  ] as const) {
+    if (at <= LOWEST_LINE) continue;
+    context.fillStyle = lineColor;
+    context.fillRect(0, Math.round((height - thickness) * (1 - Math.min(1, at))), width, thickness);
+  }
 }
 
 function readoutPainter(button: HTMLButtonElement, led: HTMLElement) {

@@ -9,7 +9,7 @@ import {
   useSelectedTrackIds,
   useTrack,
 } from "@corvane/page/project/read";
-import { trackStyle } from "@corvane/page/theme";
+import { trackAccent, trackStyle } from "@corvane/page/theme";
 import { Icon, watchSight } from "@corvane/page/ui";
 import { memo, useLayoutEffect, useMemo, useRef } from "react";
 import { PanSlider, readoutDb } from "../faders/GaugeSlider.tsx";
@@ -93,7 +93,11 @@ export const ChannelStrip = memo(function ChannelStrip({ trackId }: { trackId: s
           <MixerToggle kind="solo" label={`${name} solo`} isOn={mixer.solo} onToggle={mixer.toggleSolo} />
         </div>
       </header>
-      <LevelMeter source={meterSource} resetLabel={`Reset ${name} output clip`} color="var(--accent)">
+      <LevelMeter
+        source={meterSource}
+        resetLabel={`Reset ${name} output clip`}
+        color={trackAccent(track.colorIndex ?? 0)}
+      >
         {(meter) => (
           <VerticalFader
             {...meter}
