@@ -1,3 +1,4 @@
+import { useSyncExternalStore } from "react";
 import { useStore } from "zustand";
 import { useShallow } from "zustand/react/shallow";
 
@@ -29,8 +30,47 @@ export interface StoreBinding<State> {
 }
 
 export function bindingTo<State extends object>(store: RootStore<State>, keys: readonly string[]): StoreBinding<State> {
-  const hooks = keys.map((key) => [key, () => useStore(store, (state) => state[key as keyof State])]);
+  const follow = memberChannels(store);
+  const hooks = (keys as (keyof State)[]).map((key) => {
+    const subscribe = follow(key);
+    return [
+      key,
+      () =>
+        useSyncExternalStore(
+          subscribe,
+          () => store.getState()[key],
+          () => store.getInitialState()[key],
+        ),
+    ];
+  });
   return { store, use: Object.fromEntries(hooks) };
+}
+
+/**
+ * Answers how to follow one member. The whole page has one store, and playback changes it thirty times a second: who
+ * doesn't read what has changed isn't asked.
+ */
+function memberChannels<State extends object>(store: RootStore<State>) {
+  const followers = new Map<keyof State, Set<() => void>>();
+  let stop: (() => void) | null = null;
+  function tell(state: State, previous: State) {
+    for (const [key, listeners] of followers) {
+      if (Object.is(state[key], previous[key])) continue;
+      for (const listener of listeners) listener();
+    }
+  }
+  return (key: keyof State) => (listener: () => void) => {
+    const listeners = followers.get(key) ?? new Set();
+    followers.set(key, listeners.add(listener));
+    stop ??= store.subscribe(tell);
+    return () => {
+      listeners.delete(listener);
+      if (listeners.size === 0 && followers.get(key) === listeners) followers.delete(key);
+      if (followers.size > 0) return;
+      stop?.();
+      stop = null;
+    };
+  };
 }
 
 /** The binding is looked up on every use: it may come late, and go again. */

@@ -1,7 +1,7 @@
 // The lanes' content lies on layers. A scroll moves them and a zoom stretches them, which costs the same for ten clips
 // and for thousands. What comes into view is laid out lane after lane, for as long as a frame has time for it.
 
-import { startFrameStep } from "@corvane/page/ui";
+import { createSlide, startFrameStep } from "@corvane/page/ui";
 import { computeRenderWindow, type RenderWindow, renderWindowOffsetPx } from "../layout/renderWindow.ts";
 import type { ScrollValueStore } from "../layout/scrollValueStore.ts";
 
@@ -65,6 +65,7 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
   let scale: LaneScale = { pixelsPerBeat: 0, displayedBeats: 0 };
   /** Those that have waited longest come first. */
   const layers = new Map<LaneLayer, Laid | null>();
+  const slides = new WeakMap<LaneLayer, (pixels: number) => void>();
   let stopStep: (() => void) | null = null;
   /** Since the last step began: to render a lane may bring others, or another scale. */
   let hasChanged = false;
@@ -80,8 +81,10 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
       pixelsPerBeat: scale.pixelsPerBeat,
       devicePixelRatio,
     });
+    if (!slides.has(layer)) slides.set(layer, createSlide(layer.element, "left"));
+    slides.get(layer)!(-offset);
     const stretch = scale.pixelsPerBeat / laid.layout.pixelsPerBeat;
-    layer.element.style.transform = `translateX(${offset}px)${stretch === 1 ? "" : ` scaleX(${stretch})`}`;
+    layer.element.style.scale = stretch === 1 ? "" : `${stretch} 1`;
   }
 
   /** What is in view, and so many views more at either side. */

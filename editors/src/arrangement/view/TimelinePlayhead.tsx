@@ -1,4 +1,4 @@
-import { useFrameStep, useLatest } from "@corvane/page/ui";
+import { createSlide, useFrameStep, useLatest } from "@corvane/page/ui";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { useLayoutEffect, useRef } from "react";
 import { playheadPixelX } from "../../pianoRoll/view/content/followPlayback.ts";
@@ -16,6 +16,7 @@ export interface TimelinePlayheadProps {
 export function TimelinePlayhead(props: TimelinePlayheadProps) {
   const { scrollX, displayedBeats, navigationLimit, width, height } = props;
   const line = useRef<HTMLElement>(null);
+  const slide = useRef<((pixels: number) => void) | null>(null);
   const isPlaying = transportStore((state) => state.isPlaying);
   function place() {
     const state = transportStore.getState();
@@ -28,9 +29,10 @@ export function TimelinePlayhead(props: TimelinePlayheadProps) {
       width,
       followPlayback: state.isPlaying && state.followPlayback,
     });
-    const { style } = line.current!;
-    style.visibility = x >= -1 && x <= width + 1 ? "visible" : "hidden";
-    style.transform = `translateX(${Math.round(x)}px)`;
+    const isShown = x >= -1 && x <= width + 1;
+    line.current!.style.visibility = isShown ? "visible" : "hidden";
+    slide.current ??= createSlide(line.current!, "right");
+    if (isShown) slide.current(Math.round(x));
   }
   const latestPlace = useLatest(place);
   useLayoutEffect(place);

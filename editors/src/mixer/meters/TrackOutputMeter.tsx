@@ -12,21 +12,15 @@ export interface TrackOutputMeterProps {
   readonly compact?: boolean;
 }
 
-const RADIUS = 2;
-
 /** The thin bar in a track's header. */
 export function TrackOutputMeter({ trackId, color, compact = false }: TrackOutputMeterProps) {
   const bar = useRef<HTMLDivElement>(null);
   const level = useRef<HTMLCanvasElement>(null);
   const position = useRef(0);
   const paint = useCallback(({ context, width, height, color: fill }: MeterBrush) => {
-    context.save();
-    context.beginPath();
-    context.roundRect(0, 0, width, height, RADIUS);
-    context.clip();
+    const top = height * (1 - position.current);
     context.fillStyle = fill;
-    context.fillRect(0, height * (1 - position.current), width, height);
-    context.restore();
+    context.fillRect(0, top, width, height - top);
   }, []);
   const draw = useMeterPicture(level, color, paint);
   useLayoutEffect(() => {

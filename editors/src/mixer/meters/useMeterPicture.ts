@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect, useRef } from "react";
 import { useAppliedThemeId } from "../../pianoRoll/view/colors/useThemeColors.ts";
-import { prepareHiDpiCanvas } from "../../pianoRoll/view/drawing/rollCanvas.ts";
 
+/** In CSS pixels. */
 export interface MeterBrush {
   readonly context: CanvasRenderingContext2D;
   readonly width: number;
@@ -24,17 +24,22 @@ export function useMeterPicture(
   useLayoutEffect(() => {
     const element = canvas.current!;
     const frame = element.parentElement!;
-    const size = { width: 0, height: 0 };
-    let resolved = "";
+    let brush: MeterBrush | null = null;
     draw.current = () => {
-      if (size.height === 0) return;
-      const context = prepareHiDpiCanvas(element, size.width, size.height);
-      resolved ||= getComputedStyle(element).color;
-      if (context) paint({ context, ...size, color: resolved });
+      if (!brush) return;
+      brush.context.clearRect(0, 0, brush.width, brush.height);
+      paint(brush);
     };
     const sizes = new ResizeObserver(() => {
-      size.width = frame.clientWidth;
-      size.height = frame.clientHeight;
+      const { clientWidth: width, clientHeight: height } = frame;
+      const context = width > 0 && height > 0 ? element.getContext("2d") : null;
+      if (!context) return;
+      // As sharp as the screen.
+      const ratio = globalThis.devicePixelRatio || 1;
+      element.width = Math.round(width * ratio);
+      element.height = Math.round(height * ratio);
+      context.scale(ratio, ratio);
+      brush = { context, width, height, color: getComputedStyle(element).color };
       draw.current();
     });
     sizes.observe(frame);

@@ -11,7 +11,7 @@ import {
 import { sessionStore } from "@corvane/page/session";
 import { transportStore } from "@corvane/playback/host";
 import type { AutomationLaneRecord } from "@corvane/project-ops";
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import {
   type AutomationPresence,
   automationLaneFaderPosition,
@@ -68,6 +68,7 @@ const PARAMS = {
 } as const;
 
 const showNothing = () => {};
+const followNothing = () => () => {};
 
 function useMixerParam(trackId: string, param: MixerParam, storedValue: number) {
   const { resetValue, toLaneValue, positionAt } = PARAMS[param];
@@ -86,8 +87,9 @@ function useMixerParam(trackId: string, param: MixerParam, storedValue: number) 
   }, [isPlaying]);
 
   const readLane = automation.readback ? followedLane : undefined;
-  const laneValue = transportStore(({ playheadPosition }) =>
-    readLane ? positionAt(readLane, playheadPosition, storedValue) : storedValue,
+  // A hundred strips follow the playhead only where that moves them.
+  const laneValue = useSyncExternalStore(readLane ? transportStore.subscribe : followNothing, () =>
+    readLane ? positionAt(readLane, transportStore.getState().playheadPosition, storedValue) : storedValue,
   );
   const displayValue = gestureValue ?? laneValue;
   const presence: AutomationPresence = !lane ? "none" : followedLane ? "following" : "overridden";

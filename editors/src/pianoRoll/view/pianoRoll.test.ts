@@ -103,6 +103,6 @@ test("a scroll draws one canvas anew, and the playhead none", async () => {
   await expect.poll(drawn).toBe(1);
   await page.evaluate("rollProbe.movePlayhead(34)");
   const playhead = page.locator(".roll-playhead");
-  await expect.poll(() => playhead.evaluate((line) => line.style.transform)).toBe("translateX(250px)");
+  await expect.poll(() => playhead.evaluate((line) => getComputedStyle(line).translate)).toBe("250px");
   expect(await drawn()).toBe(0);
 });

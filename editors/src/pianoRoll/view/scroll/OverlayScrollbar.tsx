@@ -1,6 +1,6 @@
 import "./scroll.css";
-import { type GesturePoint, useGesture, useLatest } from "@corvane/page/ui";
-import { type CSSProperties, type PointerEvent, useRef, useState } from "react";
+import { createSlide, type GesturePoint, useGesture, useLatest } from "@corvane/page/ui";
+import { type CSSProperties, type PointerEvent, useLayoutEffect, useRef, useState } from "react";
 import {
   type ScrollbarThumbState,
   scrollbarThumbGeometry,
@@ -70,6 +70,14 @@ export function OverlayScrollbar(props: OverlayScrollbarProps) {
     const { left, top } = event.currentTarget.getBoundingClientRect();
     scrollTo(scrollOffsetAtTrack(thumb, positionOf(event) - (axis === "horizontal" ? left : top)));
   };
+  const { hasOverflow, thumbOffset } = thumb;
+  const thumbElement = useRef<HTMLElement>(null);
+  const slide = useRef<((pixels: number) => void) | null>(null);
+  useLayoutEffect(() => {
+    const element = thumbElement.current;
+    slide.current = hasOverflow && element ? createSlide(element, axis === "horizontal" ? "right" : "down") : null;
+  }, [hasOverflow, axis]);
+  useLayoutEffect(() => slide.current?.(thumbOffset), [hasOverflow, axis, thumbOffset]);
   const along = axis === "horizontal" ? { width: thumb.thumbLength } : { height: thumb.thumbLength };
   return (
     <div
@@ -81,9 +89,10 @@ export function OverlayScrollbar(props: OverlayScrollbarProps) {
       aria-hidden
       onPointerDown={pressTrack}
     >
-      {thumb.hasOverflow && (
+      {hasOverflow && (
         <i
-          style={{ ...along, transform: `translate${axis === "horizontal" ? "X" : "Y"}(${thumb.thumbOffset}px)` }}
+          ref={thumbElement}
+          style={along}
           {...KEEP_PRESSES}
           onPointerDown={(event) => {
             event.stopPropagation();

@@ -1,5 +1,5 @@
 import type { MidiClipWindow } from "@corvane/page/project/read";
-import { useFrameStep } from "@corvane/page/ui";
+import { createSlide, useFrameStep } from "@corvane/page/ui";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { useLayoutEffect, useRef } from "react";
 import { playheadInClip } from "../../model/geometry/clipBeats.ts";
@@ -16,15 +16,17 @@ interface PlayheadLayerProps {
 /** Where the clip is being heard. It moves without a render, and nothing is drawn anew for it. */
 export function PianoRollPlayheadLayer({ frame, clipWindow, timelineLength }: PlayheadLayerProps) {
   const line = useRef<HTMLElement>(null);
+  const slide = useRef<((pixels: number) => void) | null>(null);
   const isPlaying = transportStore((state) => state.isPlaying);
   function place() {
     const state = transportStore.getState();
     const position = state.playheadPosition ?? 0;
     const beat = playheadInClip(state.isPlaying ? readPlayheadBeats(position) : position, clipWindow);
     const x = beat === null ? -1 : pixelXOf(beat, state.isPlaying && state.followPlayback);
-    const { style } = line.current!;
-    style.visibility = x >= PIANO_KEY_COLUMN_WIDTH - 1 && x <= frame.width + 1 ? "visible" : "hidden";
-    style.transform = `translateX(${x}px)`;
+    const isShown = x >= PIANO_KEY_COLUMN_WIDTH - 1 && x <= frame.width + 1;
+    line.current!.style.visibility = isShown ? "visible" : "hidden";
+    slide.current ??= createSlide(line.current!, "right");
+    if (isShown) slide.current(x);
   }
   const pixelXOf = (playheadBeats: number, followPlayback: boolean) =>
     Math.round(
