@@ -77,6 +77,15 @@ it("puts dropped samples on a kit's pads, and gives the kit's back", async () =>
       ["off", testId(1), 38],
     ]);
 
+  await page.evaluate(
+    (path) => ["drum-pad-44", "drum-pad-45"].map((target) => probe.drop([path], target)),
+    join(studio.folder, "Two.wav"),
+  );
+  await expect.poll(() => pad(44).getAttribute("data-pad-source")).toBe("user");
+  expect(await page.evaluate(() => probe.notices.at(-1))).toBe(
+    "Another sample is still being added. Drop this one again when it is there.",
+  );
+
   await pad(51).focus();
   await page.keyboard.press("ArrowRight");
   await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute("data-midi"))).toBe("52");

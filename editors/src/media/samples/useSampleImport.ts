@@ -35,7 +35,7 @@ interface SlotError {
   readonly sampleKey: unknown;
 }
 
-/** Gives samples to the slots of an instrument, one import at a time: what is asked for while one runs is ignored. */
+/** Gives samples to the slots of an instrument, one import at a time: what is asked for while one runs is refused. */
 export function useSampleImport<Target extends string | number>({
   trackId,
   assign,
@@ -88,7 +88,8 @@ export function useSampleImport<Target extends string | number>({
     async dropSamples(target, { files, skipped }) {
       const count = Math.max(1, maxFiles(target));
       const taken = files.slice(0, count);
-      if (taken.length === 0 || isBusy.current) return;
+      if (taken.length === 0) return;
+      if (isBusy.current) return notify("Another sample is still being added. Drop this one again when it is there.");
       const message = skippedMessage([...files.slice(count).map(({ name }) => name), ...skipped]);
       if (message) notify(message);
       await run(target, () => importSampleFiles(taken.map(({ source }) => source)));
