@@ -144,6 +144,13 @@ it("plays a file of the user's in place of an instrument, unless something newer
   expect((await source())?.samplerSample?.rootMidiNote).toBe(61);
 });
 
+it("shows a value to type in as it was typed", async () => {
+  await change({ presetId: "GrandPiano:default", deviceKind: "sampler" });
+  await page.getByRole("spinbutton", { name: "Instrument source Tone" }).focus();
+  for (const key of ["Enter", "5", "7", "Enter", "Enter"]) await page.keyboard.press(key);
+  expect(await page.getByLabel("Set Instrument source Tone").inputValue()).toBe("57");
+});
+
 it("leaves a knob to its automation", async () => {
   await change({ presetId: "GrandPiano:default", deviceKind: "sampler", instrumentSource: { attack: 0.5 } });
   const knob = page.getByRole("spinbutton", { name: "Instrument source Attack" });

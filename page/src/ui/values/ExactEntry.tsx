@@ -1,5 +1,5 @@
 import "./values.css";
-import { type KeyboardEvent, useRef } from "react";
+import { type KeyboardEvent, useRef, useState } from "react";
 
 export interface ExactEntryProps {
   readonly label: string;
@@ -14,6 +14,8 @@ export interface ExactEntryProps {
 
 /** Takes the place of a value while it is typed. Stands in the focusable control that the value belongs to. */
 export function ExactEntry({ label, value, min, max, step, onCommit, onClose }: ExactEntryProps) {
+  // A share of 0.57 is 56.99999999999999 percent, and a drag ends between all numbers that anybody would type.
+  const [shown] = useState(() => Number(value.toPrecision(6)));
   // The field also loses the focus because it closes.
   const isDone = useRef(false);
 
@@ -23,7 +25,7 @@ export function ExactEntry({ label, value, min, max, step, onCommit, onClose }: 
     // An empty field, or one with anything but a number in it, has none.
     const typed = Math.min(max, Math.max(min, input.valueAsNumber));
     onClose();
-    if (commits && Number.isFinite(typed) && typed !== value) onCommit(typed);
+    if (commits && Number.isFinite(typed) && typed !== shown) onCommit(typed);
   }
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
     event.stopPropagation();
@@ -42,7 +44,7 @@ export function ExactEntry({ label, value, min, max, step, onCommit, onClose }: 
       min={min}
       max={max}
       step={step}
-      defaultValue={value}
+      defaultValue={shown}
       onKeyDown={onKeyDown}
       onBlur={(event) => close(event.currentTarget, true)}
     />
