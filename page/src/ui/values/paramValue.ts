@@ -43,14 +43,22 @@ const UNITS_PER_STEP = 100;
 const FINE_UNITS_PER_STEP = 500;
 const PAUSE_MS = 250;
 
-/** Turns the wheel of one control into values. On one that snaps, small turns add up to a step. */
+/**
+ * Turns the wheel of one control into values. Small turns add up: to a step on a control that snaps, and on any other to
+ * what its owner can keep, who may round each of them back to where it was.
+ */
 export function createParamWheel() {
   let collected = 0;
+  let position = 0;
   let lastTurn = -Infinity;
   return (event: WheelEvent, value: number, range: ParamRange): number | undefined => {
-    if (!range.snapStep) return valueAt(range.scale.toPosition(value) + wheelTravel(event), range);
-    if (event.timeStamp - lastTurn > PAUSE_MS) collected = 0;
+    const isFirst = event.timeStamp - lastTurn > PAUSE_MS;
     lastTurn = event.timeStamp;
+    if (!range.snapStep) {
+      position = clamp01((isFirst ? range.scale.toPosition(value) : position) + wheelTravel(event));
+      return valueAt(position, range);
+    }
+    if (isFirst) collected = 0;
     collected += verticalDelta(event);
     const unitsPerStep = event.shiftKey ? FINE_UNITS_PER_STEP : UNITS_PER_STEP;
     const steps = Math.trunc(collected / unitsPerStep);

@@ -78,6 +78,9 @@ test("small turns of the wheel add up to a step, unless there is a pause between
   const slow = createParamWheel();
   expect([0, 300, 600].map((time) => slow(turn(time, 40), 50, steps))).toEqual([undefined, undefined, undefined]);
   expect(createParamWheel()(turn(0, -100), 50, range())).toBeCloseTo(60);
+  // Whoever keeps whole tens only gets there as well.
+  const rounded = createParamWheel();
+  expect([0, 10, 20].map((time) => Math.round(rounded(turn(time, -20), 50, range())! / 10) * 10)).toEqual([50, 50, 60]);
   // The browser turns the wheel sideways while Shift is held.
   const sideways = { timeStamp: 0, deltaX: -100, deltaY: 0, shiftKey: true } as WheelEvent;
   expect(createParamWheel()(sideways, 50, range())).toBeCloseTo(52);
