@@ -83,7 +83,8 @@ export function ModMatrixCell(props: ModMatrixCellProps) {
     const isClearing = event.key === "Delete" || event.key === "Backspace";
     if (!step && !isClearing) return;
     event.preventDefault();
-    if (step) props.onChange(clampModDepth((depth ?? 0) + step * (event.shiftKey ? 0.01 : 0.1)));
+    // Three steps up and three down would end beside zero otherwise.
+    if (step) props.onChange(clampModDepth(Number(((depth ?? 0) + step * (event.shiftKey ? 0.01 : 0.1)).toFixed(4))));
     else props.onClear();
   }
 
