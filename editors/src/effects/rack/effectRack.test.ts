@@ -107,6 +107,23 @@ test("every control changes its own field and nothing else, and a whole drag is 
   }
 });
 
+test("another track's synthesizer opens at the section that was in sight", async () => {
+  const page = await pages.open({ width: 1400 });
+  const synth = { presetId: "Sine Wave", deviceKind: "synth" } as const;
+  const tracks = [testTrack(1, synth), testTrack(2, synth), testTrack(3, { trackKind: "audio" })];
+  await page.evaluate((snapshot) => probe.open(snapshot), testProject(testId(829_999), tracks, []));
+  const select = (track: number) => page.evaluate((id) => probe.selectTrack(id), testId(track));
+  const section = page.getByRole("tablist", { name: "Synth panel sections" }).getByRole("tab", { selected: true });
+  await select(1);
+  await page.getByRole("tab", { name: "Modulation" }).click();
+  await select(2);
+  await expect.poll(() => section.innerText()).toBe("Modulation");
+  await select(3);
+  await section.waitFor({ state: "detached" });
+  await select(1);
+  await expect.poll(() => section.innerText()).toBe("Voice");
+});
+
 test("a delay keeps its time when it starts and stops following the tempo", async () => {
   const page = await openRack({ insertOrder: ["delay"], delay: { enabled, wet: 0.4, timeSeconds: 0.3 } });
   const choose = async (name: string) => {

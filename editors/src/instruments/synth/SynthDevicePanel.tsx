@@ -22,9 +22,9 @@ import { SourceWaveformBox } from "../previews/SourceWaveformBox.tsx";
 import { loadSampleIntoOscillator } from "../previews/sampleSources.ts";
 import { useSampleSourceWaveform } from "../previews/sourceWaveforms.ts";
 import { SynthPanelHeader } from "../synthHeader/SynthPanelHeader.tsx";
-import type { SynthSection } from "../synthHeader/SynthSectionTabs.tsx";
 import { useSynthModulationTelemetry } from "./live/useSynthModulationTelemetry.ts";
 import { SynthModulationTab } from "./modulation/SynthModulationTab.tsx";
+import { useSynthSection } from "./useSynthSection.ts";
 import { SynthVoiceTab } from "./voice/SynthVoiceTab.tsx";
 
 export interface SynthDevicePanelProps {
@@ -38,7 +38,7 @@ export interface SynthDevicePanelProps {
 /** The editor of a track that plays the synthesizer. */
 export function SynthDevicePanel(props: SynthDevicePanelProps) {
   const { trackId, selectedPresetId, instrumentSource, onSoundChange, instrumentAutomation } = props;
-  const [section, setSection] = useState<SynthSection>("voice");
+  const [section, setSection] = useSynthSection();
   const [touched, setTouched] = useState<{ trackId: string; target: SynthModDestinationId } | null>(null);
   const modTelemetry = useSynthModulationTelemetry(trackId);
   const edit = useSoundEdit(onSoundChange);
