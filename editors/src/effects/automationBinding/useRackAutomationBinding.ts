@@ -220,6 +220,11 @@ export function useRackAutomationBinding(
         readback: preview === undefined && state.readback,
         displayValue: preview === undefined ? state.displayValue : toLaneValue(preview),
         gesturePreviewUi: preview,
+        onGestureMove(position) {
+          // The control may have been held already when the song began.
+          if (isInGesture(key)) state.onGestureMove(position);
+          else state.onGestureStart(position);
+        },
         onGestureEnd(position) {
           state.onGestureEnd(position);
           previews.drop(key);

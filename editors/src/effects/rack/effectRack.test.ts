@@ -211,6 +211,39 @@ test("a control that a hand has taken from its automation goes on following the 
   await page.mouse.up();
 });
 
+test("a control that is held while the song starts or stops goes on following the hand", async () => {
+  const lane = testLane(testId(82), { kind: "instrument", trackId: TRACK, param: "oscA.level" }, 0.5);
+  const device = { presetId: "Sine Wave", deviceKind: "synth", automationMode: "touch" } as const;
+  const page = await openRack({}, [{ ...lane, enabled: true }], device);
+  await page.evaluate((id) => probe.writeAutomation(id, "oscA.level"), TRACK);
+  const level = page.getByRole("spinbutton", { name: "OSC A level" });
+  const { x, y } = (await level.boundingBox())!;
+  const pull = async (down: number, text: string) => {
+    await page.mouse.move(x + 9, y + 9 + down);
+    await expect.poll(() => level.getAttribute("aria-valuetext")).toBe(text);
+  };
+  const play = (isPlaying: boolean) =>
+    page.evaluate((state) => probe.transport.setState(state), { isPlaying, playheadPosition: 4 });
+
+  await page.mouse.move(x + 9, y + 9);
+  await page.mouse.down();
+  await pull(23, "90%");
+  await play(true);
+  await pull(43, "80%");
+  await page.mouse.up();
+  await expect.poll(() => level.getAttribute("aria-valuetext")).toBe("50%");
+
+  await page.mouse.move(x + 9, y + 9);
+  await page.mouse.down();
+  await pull(23, "40%");
+  await play(false);
+  await pull(43, "30%");
+  await pull(63, "20%");
+  await page.mouse.up();
+  await page.evaluate(() => probe.undo());
+  await expect.poll(() => level.getAttribute("aria-valuetext")).toBe("90%");
+});
+
 test("effects are added, moved and removed, and the focus goes to what comes next", async () => {
   const page = await openRack({
     insertOrder: ["spectrum", "eq", "limiter"],

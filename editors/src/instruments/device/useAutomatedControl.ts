@@ -45,8 +45,9 @@ export function useAutomatedControl({ automation, position, toPosition, onEdit }
       return onEdit(next);
     },
     onDragStart(start: number) {
+      // Also for a movement that is recorded: should the song stop meanwhile, it goes on as a change of the sound.
+      edit.begin();
       if (automation?.allowRecordingGesture) automation.onGestureStart(start);
-      else edit.begin();
     },
     onDragEnd(end: number) {
       if (automation?.allowRecordingGesture) automation.onGestureEnd(end);

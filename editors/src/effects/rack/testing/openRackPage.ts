@@ -11,6 +11,8 @@ export interface RackProbe {
   selectTrack(trackId: string): void;
   undo(): Promise<unknown>;
   effects(trackId: string): TrackEffects | undefined;
+  /** Lets movements of the track's synthesizer be recorded. */
+  writeAutomation(trackId: string, param: string): void;
   readonly transport: { setState(state: { isPlaying: boolean; playheadPosition: number }): void };
   setSound(sound: SidecarTrackDiagnostics | undefined): void;
 }

@@ -79,8 +79,8 @@ export function FilterSection({ patch, instrumentAutomation, onPatchUpdate, modT
               if (point.q !== q) change({ q: point.q });
             }}
             onDragStart={() => isRecording && cutoff.onDragStart(cutoff.position)}
-            onDragEnd={(point) => isRecording && cutoff.onDragEnd(point.cutoffHz)}
-            onDragCancel={() => isRecording && cutoff.onDragCancel()}
+            onDragEnd={(point) => cutoff.onDragEnd(point.cutoffHz)}
+            onDragCancel={cutoff.onDragCancel}
           />
           <ControlBar testId="synth-filter-bar">
             <ControlCell>

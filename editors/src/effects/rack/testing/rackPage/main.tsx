@@ -30,7 +30,11 @@ import { transportSlice, transportStore } from "@corvane/playback/host";
 import { ensureSidecarAudioEngine, playbackBridgeFactory } from "@corvane/playback/player";
 import { confirmedRevision, type EngineProjectSnapshot } from "@corvane/project-ops";
 import { createRoot } from "react-dom/client";
-import { automationRecordingSlice } from "../../../../automation/index.ts";
+import {
+  automationRecordingSlice,
+  automationTargetKey,
+  setAutomationWriteEnabled,
+} from "../../../../automation/index.ts";
 import { drumPadGridSlice } from "../../../../instruments/index.ts";
 import { midiSlice } from "../../../../recording/index.ts";
 import { DeviceView } from "../../../index.ts";
@@ -73,6 +77,11 @@ Object.assign(globalThis, {
   probe: {
     selectTrack,
     undo: undoLastChange,
+    writeAutomation: (trackId: string, param: string) =>
+      setAutomationWriteEnabled(
+        automationTargetKey({ kind: "instrument", trackId, param }, { deviceKind: "synth" }),
+        true,
+      ),
     transport: transportStore,
     setSound(next: SidecarTrackDiagnostics | undefined) {
       sound = next;
