@@ -38,7 +38,10 @@ export interface RecordedPoints {
   readonly spans: readonly RecordedSpan[];
 }
 
-/** The lane with what was recorded, in no more points than a lane may have. Outside the spans it stays as it is. */
+/**
+ * The lane with what was recorded, in no more points than a lane may have, unless it is full already. Outside the spans
+ * it stays as it is.
+ */
 export function layRecordedPoints(
   lane: Pick<AutomationLaneRecord, "target" | "points">,
   { points, spans }: RecordedPoints,
@@ -58,6 +61,7 @@ export function layRecordedPoints(
     }),
   );
   const kept = lane.points.filter((point) => !spans.some((span) => isIn(span)(point)));
-  const room = AUTOMATION_MAX_POINTS_PER_LANE - kept.length;
+  // Half of it is left for the next takes.
+  const room = (AUTOMATION_MAX_POINTS_PER_LANE - kept.length) / 2;
   return sortAutomationPoints([...kept, ...thinAutomationPoints(recorded, room).flat()]);
 }

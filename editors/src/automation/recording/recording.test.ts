@@ -71,7 +71,7 @@ test("a write pass that comes round the loop replaces only what it plays over ag
   ]);
 });
 
-test("a long take is thinned to what a lane holds, and the lane around it is not touched", () => {
+test("a long take is thinned so that the lane has room for another, and the lane around it is not touched", () => {
   const around = lane(...Array.from({ length: 100 }, (_, index) => [index, (index % 2) / 2] as const));
   const recorder = recording("touch", around);
   const moveAt = (beat: number) => Math.sin(beat * 3) * 0.9;
@@ -80,7 +80,6 @@ test("a long take is thinned to what a lane holds, and the lane around it is not
   recorder.endGesture(KEY, 60.5, 0, "touch");
   const [taken] = recorder.collectFinalizedLanes(70);
   const points = layRecordedPoints(around, taken!);
-  expect(points.length).toBeLessThanOrEqual(AUTOMATION_MAX_POINTS_PER_LANE);
   expect(points.filter(({ timeBeats }) => timeBeats < 20.5 || timeBeats > 60.5)).toEqual(
     around.points.filter(({ timeBeats }) => timeBeats < 20.5 || timeBeats > 60.5),
   );
@@ -88,4 +87,19 @@ test("a long take is thinned to what a lane holds, and the lane around it is not
     Math.abs(sampleAutomationValue({ ...around, points }, beat) - moveAt(beat)),
   );
   expect(Math.max(...errors)).toBeLessThan(0.05);
+  expect(AUTOMATION_MAX_POINTS_PER_LANE - points.length).toBeGreaterThan(100);
+});
+
+test("a take that a full lane has no room for is too long to be saved, and not cut down to nothing", () => {
+  const full = lane(...Array.from({ length: AUTOMATION_MAX_POINTS_PER_LANE }, (_, index) => [index, 0] as const));
+  const write = recording("write", full);
+  write.recordWritePoint(KEY, 600, 0);
+  const touch = recording("touch", full);
+  touch.holdValue(KEY, 600);
+  touch.beginGesture(KEY, 600, 0.5);
+  touch.endGesture(KEY, 608, 0.5, "touch");
+  for (const recorder of [write, touch]) {
+    const [taken] = recorder.collectFinalizedLanes(610);
+    expect(layRecordedPoints(full, taken!).length).toBeGreaterThan(AUTOMATION_MAX_POINTS_PER_LANE);
+  }
 });

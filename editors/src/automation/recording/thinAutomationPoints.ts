@@ -2,13 +2,20 @@ import type { AutomationPoint } from "@corvane/sound-catalog";
 
 type Points = readonly AutomationPoint[];
 
-/** Leaves out the points that are missed least, until all curves together have no more than `room`. Their ends stay. */
+/** Of the range of what was recorded. Farther off, it would be another curve. */
+const WORST_TOLERANCE = 1 / 4;
+
+/**
+ * Leaves out the points that are missed least, until all curves together have no more than `room`. Their ends stay. Where
+ * there is too little room for the curves to be known again, more points than that are left.
+ */
 export function thinAutomationPoints(curves: readonly Points[], room: number): readonly Points[] {
   const values = curves.flat().map(({ value }) => value);
   const highest = values.reduce((a, b) => Math.max(a, b), Number.NEGATIVE_INFINITY);
   const range = highest - values.reduce((a, b) => Math.min(a, b), Number.POSITIVE_INFINITY);
   let thinned = curves;
-  for (let tolerance = range / 4096; thinned.flat().length > room && tolerance <= range; tolerance *= 1.5) {
+  const worst = range * WORST_TOLERANCE;
+  for (let tolerance = range / 4096; thinned.flat().length > room && tolerance < worst; tolerance *= 1.5) {
     thinned = curves.map((points) => withinTolerance(points, tolerance));
   }
   return thinned;
