@@ -1,11 +1,14 @@
-import { buildTrackRestoreOps, type TrackRecord } from "@corvane/project-ops";
+import { buildTrackRestoreOps, type ProjectOperation, type TrackRecord } from "@corvane/project-ops";
 import {
   combineTrackEffectsUpdates,
+  effectKindFromInstanceId,
   type InstalledTrackEffects,
   mergeTrackEffects,
   normalizeInsertOrder,
+  resolveEffectKindAtSlot,
   type TrackEffectKind,
 } from "@corvane/sound-catalog";
+import type { ProjectEntities } from "../../../appState/projectView.ts";
 import { hasSameItems } from "../listedEntities.ts";
 import { carryChange } from "./carryChange.ts";
 import { NOTHING_TO_WRITE, type ParameterChange, type ParameterDomainAdapter } from "./parameterDomain.ts";
@@ -15,11 +18,12 @@ export const effectParameters: ParameterDomainAdapter<"effect"> = {
   captureDurable: (track) => mergeTrackEffects(track?.effects),
   mergePreview: combineTrackEffectsUpdates,
   applyUpdates: mergeTrackEffects,
-  planCommit(track, change) {
+  planCommit(track, change, { automationLanes }) {
     const effects = effectsWithChange(track.effects, change);
     // The steps from the one rack to the other, as undo takes them: they lead there exactly.
     const steps = buildTrackRestoreOps({ ...track, effects }, track);
-    return steps.supported && steps.ops.length > 0 ? { ops: steps.ops, fields: { effects } } : NOTHING_TO_WRITE;
+    if (!steps.supported || steps.ops.length === 0) return NOTHING_TO_WRITE;
+    return { ops: [...removedEffectLaneDeletes(track, effects, automationLanes), ...steps.ops], fields: { effects } };
   },
   play: (runtime, trackId, value, generation) => runtime.applyEffectRuntime(trackId, value, generation),
 };
@@ -35,6 +39,25 @@ function effectsWithChange(
     return [kind, isNew ? value[kind] : carryChange<object | undefined>(before[kind], value[kind], now?.[kind])];
   });
   return { ...now, ...Object.fromEntries(effects), insertOrder };
+}
+
+/** The store refuses to take an effect away from under its automation: that goes first. */
+function removedEffectLaneDeletes(
+  { id, effects: now }: TrackRecord,
+  effects: TrackRecord["effects"],
+  lanes: ProjectEntities["automationLanes"],
+): ProjectOperation[] {
+  const installed = normalizeInsertOrder(now?.insertOrder);
+  const kept = normalizeInsertOrder(effects?.insertOrder);
+  return Array.from(lanes.values()).flatMap(({ id: laneId, target }) => {
+    if ((target.kind !== "effect" && target.kind !== "effectInstance") || target.trackId !== id) return [];
+    const kind =
+      target.kind === "effect"
+        ? resolveEffectKindAtSlot(installed, target.slot)
+        : effectKindFromInstanceId(target.effectInstanceId);
+    const isRemoved = kind && installed.includes(kind) && !kept.includes(kind);
+    return isRemoved ? [{ type: "automation.lane.delete", laneId }] : [];
+  });
 }
 
 type Order = readonly TrackEffectKind[];

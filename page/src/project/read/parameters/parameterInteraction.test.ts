@@ -167,6 +167,21 @@ it("takes the automation of a synthesizer away with it", async () => {
   expect([...getAppView().entities.automationLanes.keys()]).toEqual([testId(32)]);
 });
 
+it("takes the automation of an effect away with it, and leaves that of the others", async () => {
+  const lane = (number: number, effectInstanceId: string, param: string) =>
+    ({
+      ...{ id: testId(number), trackId: TRACK, points: [], enabled: true },
+      target: { kind: "effectInstance", trackId: TRACK, effectInstanceId, param, slot: 0 },
+    }) as AutomationLaneRecord;
+  await open({ effects: { insertOrder: ["eq", "delay"], eq: { enabled: true }, delay: { enabled: true } } }, [
+    lane(31, "eq", "lowDb"),
+    lane(32, "delay", "wet"),
+  ]);
+  expect(await applyParameterEdit(effect, { insertOrder: ["delay"] })).toBe("committed");
+  expect(track().effects?.insertOrder).toEqual(["delay"]);
+  expect([...getAppView().entities.automationLanes.keys()]).toEqual([testId(32)]);
+});
+
 it("belongs to whoever touched the control last", async () => {
   const first = beginParameterOverlay(mixer);
   previewParameterInteraction(mixer, first, { volume: 0.3 });
