@@ -2,6 +2,8 @@ import { transportStore } from "@corvane/playback/host";
 import { type InstrumentInstallRecord, instrumentInstallService } from "@corvane/playback/library";
 import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { expect, it, onTestFinished, vi } from "vitest";
+import { automationRecorder } from "../automation/recording/AutomationRecorder.ts";
+import { readRecordingBeat } from "../automation/recording/recordingBeat.ts";
 import { runTransportCommand, stopTransportPlayback } from "./index.ts";
 import { openTransport } from "./testing/openSong.ts";
 
@@ -59,6 +61,23 @@ it("counts a bar, clicks the first beat of the song as well, and can be stopped 
   await stopTransportPlayback();
   expect((await second).error?.code).toBe("CANCELLED");
   expect([player.isPlaying, host().last("set_transport")?.playing]).toEqual([false, false]);
+});
+
+it("leaves the automation alone that it jumps over while a latch holds", async () => {
+  openTransport();
+  onTestFinished(() => automationRecorder.reset());
+  await runTransportCommand({ action: "play" });
+  const target = { targetKey: "pan", laneId: "pan", trackId: uuid("a", 1), projectId: "song", mode: "latch" } as const;
+  automationRecorder.ensureSession(target, { points: [{ timeBeats: 20, value: 1 }] });
+  const beat = readRecordingBeat();
+  automationRecorder.beginGesture("pan", beat, 0);
+  automationRecorder.endGesture("pan", beat, 0, "latch");
+  await runTransportCommand({ action: "seek", positionBeats: 40 });
+  const [taken] = automationRecorder.collectFinalizedLanes(44);
+  expect(taken!.spans.map(({ from, to }) => [Math.round(from), Math.round(to)])).toEqual([
+    [0, 0],
+    [40, 44],
+  ]);
 });
 
 it("lets a part be heard, and is then as it was before", async () => {

@@ -202,14 +202,16 @@ export class AutomationRecorder {
     }
   }
 
-  /** The song has jumped back: whatever was going on ends there and goes on here. */
+  /** The song has jumped: whatever was going on ends there and goes on here, and what lies between stays. */
   continueAt(beat: number, lastBeat: number): void {
+    const isBack = beat < lastBeat;
     const held = [...this.#sessions].flatMap(([key, session]) => {
       const { gestureActive, gesturePoints, latchHold, hasWriteActivity, basePoints } = session;
       const isLatched = !gestureActive && latchHold !== null;
       const value = gestureActive
         ? gesturePoints.at(-1)?.value
-        : (latchHold?.value ?? (hasWriteActivity ? basePoints.at(-1)?.value : undefined));
+        : // A write pass has cut off all that comes later anyway.
+          (latchHold?.value ?? (hasWriteActivity && isBack ? basePoints.at(-1)?.value : undefined));
       return value === undefined ? [] : [{ key, value, isLatched }];
     });
     this.closeGestures(lastBeat);

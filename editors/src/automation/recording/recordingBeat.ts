@@ -29,5 +29,13 @@ export function readRecordingBeat(): number {
   return latest!;
 }
 
+/** For whoever lets the song go on elsewhere: by the clock alone, a jump ahead looks like a long wait. */
+export function followSeek(): void {
+  const last = latest;
+  if (last === null) return;
+  latest = readPlayheadBeats();
+  if (latest !== last) automationRecorder.continueAt(latest, last);
+}
+
 /** The beat at which the song has stopped: by now, the playhead may be back at its start. */
 export const readStopBeat = (): number => Math.max(readPlayheadBeats(), latest ?? 0);

@@ -15,6 +15,7 @@ import {
 } from "@corvane/playback/host";
 import { getAudioEngineHealth, preparePlaybackSession } from "@corvane/playback/player";
 import { clampNumber, isFiniteNumber } from "@corvane/sound-catalog";
+import { followSeek } from "../../automation/recording/recordingBeat.ts";
 import { TransportClicks } from "../clicks/transportClicks.ts";
 import { PlaybackRuns, type RunFailure } from "../run/playbackRuns.ts";
 import { Turn } from "../run/turn.ts";
@@ -304,6 +305,7 @@ export class TransportCommandRuntime {
         const message = error instanceof Error && error.message ? error.message : "Seek failed while playing.";
         return { error: { code: "TRANSPORT_START_FAILED", message } };
       }
+      followSeek();
       setTransportState({ currentTime });
       transport().setAudioEngineHealth(getAudioEngineHealth());
       this.#clicks.followSong(turn);
