@@ -3,6 +3,7 @@ import type { AutomationPoint, AutomationRecordingMode } from "@corvane/sound-ca
 import {
   applyLatchHold,
   automationPointsValueAt,
+  HOLD_BEATS,
   linearPoint,
   simplifyAutomationPoints,
   sortAutomationPoints,
@@ -13,8 +14,6 @@ import {
 } from "./automationPoints.ts";
 import { addRecordedSpan, type RecordedSpan } from "./recordedSpans.ts";
 
-/** How shortly before a move its old value is written down: too short to be heard as a slide. */
-const HOLD_BEATS = 1 / 960;
 /** A hand that hasn't moved for longer has held its value, instead of sliding to the next one. */
 const PAUSE_BEATS = 0.25;
 

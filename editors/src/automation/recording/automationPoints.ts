@@ -7,6 +7,9 @@ type Points = readonly AutomationPoint[];
 export const SAME_BEAT = 1e-9;
 const SAME_VALUE = 1e-6;
 
+/** How shortly before a move its old value is written down, and how shortly after it: too short to be heard as a slide. */
+export const HOLD_BEATS = 1 / 960;
+
 export const sortAutomationPoints = (points: Points): AutomationPoint[] =>
   points.toSorted((a, b) => a.timeBeats - b.timeBeats);
 

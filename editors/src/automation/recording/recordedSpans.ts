@@ -8,7 +8,7 @@ import {
 } from "@corvane/sound-catalog";
 import { clampToSpec } from "../lane/laneScale.ts";
 import { automationSampler } from "../sampleAutomationValue.ts";
-import { sortAutomationPoints } from "./automationPoints.ts";
+import { HOLD_BEATS, sortAutomationPoints } from "./automationPoints.ts";
 import { thinAutomationPoints } from "./thinAutomationPoints.ts";
 
 export interface RecordedSpan {
@@ -20,9 +20,10 @@ export interface RecordedSpan {
   readonly joinsAfter: boolean;
 }
 
-/** Spans that touch become one. */
+/** Spans that touch become one, also where a value was held until the next move. */
 export function addRecordedSpan(spans: readonly RecordedSpan[], added: RecordedSpan): readonly RecordedSpan[] {
-  const isApart = ({ from, to }: RecordedSpan) => to < added.from || from > added.to;
+  const gap = 2 * HOLD_BEATS;
+  const isApart = ({ from, to }: RecordedSpan) => to + gap < added.from || from > added.to + gap;
   const joined = spans
     .filter((span) => !isApart(span))
     .reduce((whole, span) => {
@@ -49,17 +50,25 @@ export function layRecordedPoints(
 ): readonly AutomationPoint[] {
   const spec = lookupParamSpec(lane.target, context);
   const oldValueAt = automationSampler(lane, context);
+  const oldPointAt = (timeBeats: number): AutomationPoint => ({
+    ...{ timeBeats, value: oldValueAt(timeBeats) },
+    curveToNext: lane.points.findLast((point) => point.timeBeats <= timeBeats)?.curveToNext ?? "linear",
+  });
   const isIn = (span: RecordedSpan) => (point: AutomationPoint) =>
     point.timeBeats >= span.from && point.timeBeats <= span.to;
 
-  const recorded = spans.map((span) =>
-    points.filter(isIn(span)).map((point) => {
+  const recorded = spans.map((span) => {
+    const taken = points.filter(isIn(span)).map((point) => {
       const { timeBeats } = point;
       const isJoin = (span.joinsBefore && timeBeats === span.from) || (span.joinsAfter && timeBeats === span.to);
-      const value = isJoin && lane.points.length > 0 ? oldValueAt(timeBeats) : point.value;
-      return { ...point, value: spec ? clampToSpec(spec, value) : value };
-    }),
-  );
+      return isJoin && lane.points.length > 0 ? oldPointAt(timeBeats) : point;
+    });
+    const end = span.to + HOLD_BEATS;
+    // Otherwise what was held last would slide to the next point, however far away that is.
+    const goesOn = !span.joinsAfter && lane.points.some(({ timeBeats }) => timeBeats > end);
+    const whole = goesOn ? [...taken, oldPointAt(end)] : taken;
+    return whole.map((point) => ({ ...point, value: spec ? clampToSpec(spec, point.value) : point.value }));
+  });
   const kept = lane.points.filter((point) => !spans.some((span) => isIn(span)(point)));
   // Half of it is left for the next takes.
   const room = (AUTOMATION_MAX_POINTS_PER_LANE - kept.length) / 2;

@@ -71,6 +71,24 @@ test("a write pass that comes round the loop replaces only what it plays over ag
   ]);
 });
 
+test("after a take, the lane goes on as it was drawn", () => {
+  const { target: moved, points } = lane([0, 0.2], [16, 0.8], [32, 0]);
+  const stepped = { target: moved, points: points.map((point) => ({ ...point, curveToNext: "step" as const })) };
+  for (const drawn of [{ target: moved, points }, stepped]) {
+    for (const mode of ["touch", "latch"] as const) {
+      const recorder = recording(mode, drawn);
+      recorder.holdValue(KEY, 4);
+      recorder.beginGesture(KEY, 4, -0.5);
+      recorder.endGesture(KEY, 8, -0.5, mode);
+      const [taken] = recorder.collectFinalizedLanes(8);
+      const played = { ...drawn, points: layRecordedPoints(drawn, taken!) };
+      const isAsDrawn = (beat: number) =>
+        Math.abs(sampleAutomationValue(played, beat) - sampleAutomationValue(drawn, beat)) < 1e-6;
+      expect([3, 5, 9, 12, 15.9, 20].map(isAsDrawn)).toEqual([true, false, true, true, true, true]);
+    }
+  }
+});
+
 test("a long take is thinned so that the lane has room for another, and the lane around it is not touched", () => {
   const around = lane(...Array.from({ length: 100 }, (_, index) => [index, (index % 2) / 2] as const));
   const recorder = recording("touch", around);
