@@ -174,6 +174,24 @@ test("a latch goes on through a loop, and its mode ends with the song", async ()
   expect((await view()).tracks[0]!.automationMode).toBe("touch");
 });
 
+test("a fader stays where it has written, and is back when the song stops", async () => {
+  await arm("write");
+  await probe("at(4)");
+  await probe("play()");
+  const position = async () => Number(await fader(1).getAttribute("aria-valuenow"));
+  const before = await position();
+  const drag = await press(1);
+  await drag.up(-42);
+  await expect.poll(position).toBeLessThan(before);
+  const written = await position();
+  await drag.release();
+  const click = await press(1);
+  await click.release();
+  expect(await position()).toBe(written);
+  await probe("stop()");
+  await expect.poll(position).toBe(before);
+});
+
 test("a control of the rack records what its lane holds, and in reading switches the lane off once", async () => {
   const trackId = tracks[0]!.id;
   const target = { kind: "effectInstance", trackId, effectInstanceId: "filter", param: "cutoffHz", slot: 0 };

@@ -18,7 +18,7 @@ export interface MixerGestureInput {
   readonly param: MixerParam;
   readonly automation: AutomationControlBinding;
   readonly displayValue: number;
-  /** Where a hand has got to, or null when there is none. */
+  /** Where a hand has got to, or null when there is none. What a pass has written goes on until the song stops. */
   readonly gestureValue: number | null;
   readonly setGestureValue: (value: number | null) => void;
   readonly resetValue: number;
@@ -65,13 +65,15 @@ function createHandlers(
 
   /** A change as a whole, by a key or a double click. */
   function put(value: number, isAbsolute: boolean) {
-    const { trackId, param, automation, warnIfUnsaved } = read();
+    const { trackId, param, automation, setGestureValue, warnIfUnsaved } = read();
     if (automation.blockManualMove) return;
     if (automation.allowRecordingGesture) {
       automation.onGestureStart(value);
       automation.onGestureEnd(value);
-    } else if (automation.allowWritePassRecording) automation.onPassValue(value);
-    else {
+    } else if (automation.allowWritePassRecording) {
+      automation.onPassValue(value);
+      setGestureValue(value);
+    } else {
       const trackIds = movableGestureTrackIds(trackId, param);
       warnIfUnsaved(
         editTrackMixes(
@@ -108,14 +110,14 @@ function createHandlers(
       if (drag?.kind === "recording") automation.onGestureEnd(value);
       if (drag?.kind === "group") warnIfUnsaved(finishMixerGroupGesture(drag.group, trackId, value));
       drag = null;
-      setGestureValue(null);
+      setGestureValue(automation.allowWritePassRecording ? value : null);
     },
     onDragCancel() {
       const { automation, gestureValue, displayValue, setGestureValue } = read();
       if (drag?.kind === "recording") automation.onGestureEnd(gestureValue ?? displayValue);
       if (drag?.kind === "group") cancelMixerGroupGesture(drag.group);
       drag = null;
-      setGestureValue(null);
+      setGestureValue(automation.allowWritePassRecording ? displayValue : null);
     },
     onReset: () => put(read().resetValue, true),
   };

@@ -85,6 +85,8 @@ function useMixerParam(trackId: string, param: MixerParam, storedValue: number) 
   useEffect(() => {
     if (!isPlaying) setGestureValue(null);
   }, [isPlaying]);
+  const isPassing = automation.allowWritePassRecording;
+  useEffect(() => (isPassing ? () => setGestureValue(null) : undefined), [isPassing]);
 
   const readLane = automation.readback ? followedLane : undefined;
   // A hundred strips follow the playhead only where that moves them.
