@@ -25,7 +25,10 @@ export interface RecordingTarget {
   readonly projectId: string;
 }
 
+type RecordedLane = Pick<AutomationLaneRecord, "points"> & Partial<Pick<AutomationLaneRecord, "target">>;
+
 interface RecordingSession extends RecordingTarget {
+  readonly target: AutomationLaneRecord["target"] | undefined;
   /** The lane as the recording goes. */
   basePoints: readonly AutomationPoint[];
   gesturePoints: readonly AutomationPoint[];
@@ -45,6 +48,8 @@ export interface FinalizedLane {
   readonly points: readonly AutomationPoint[];
   /** All that was recorded. Elsewhere, the points are those that the lane had when its recording began. */
   readonly spans: readonly RecordedSpan[];
+  /** What the lane moved when its recording began. */
+  readonly target: AutomationLaneRecord["target"] | undefined;
 }
 
 /** Collects by target what hands do while the song plays. Nothing is written before the song stops. */
@@ -68,7 +73,7 @@ export class AutomationRecorder {
     return this.#sessions.get(key)?.gestureActive === true;
   }
 
-  ensureSession(target: RecordingTarget, lane: Pick<AutomationLaneRecord, "points">): void {
+  ensureSession(target: RecordingTarget, lane: RecordedLane): void {
     const { targetKey, projectId, mode, laneId } = target;
     const present = this.#sessions.get(targetKey);
     if (present) {
@@ -78,6 +83,7 @@ export class AutomationRecorder {
     if (this.getBoundProjectId() !== projectId) this.reset();
     this.#sessions.set(targetKey, {
       ...target,
+      target: lane.target,
       basePoints: sortAutomationPoints(lane.points),
       gesturePoints: [],
       gestureActive: false,
@@ -183,10 +189,10 @@ export class AutomationRecorder {
   collectFinalizedLanes(stopBeat: number, filter: { readonly projectId?: string } = {}): readonly FinalizedLane[] {
     const lanes: FinalizedLane[] = [];
     for (const [key, session] of this.#sessions) {
-      const { laneId, projectId } = session;
+      const { laneId, projectId, target } = session;
       if (filter.projectId !== undefined && filter.projectId !== projectId) continue;
       const points = this.finalizeLanePoints(key, stopBeat);
-      if (points) lanes.push({ laneId, projectId, points, spans: session.spans });
+      if (points) lanes.push({ laneId, projectId, points, spans: session.spans, target });
     }
     return lanes;
   }

@@ -4,13 +4,13 @@ import { openProject, openStudioPage, testId, testProject, testTrack } from "@co
 import { parameterInteractionSlice } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice, transportStore } from "@corvane/playback/host";
-import { expect, onTestFinished, test } from "vitest";
-import { createAutomationLane } from "../laneOperations.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createAutomationLane, replaceAutomationLaneTarget } from "../laneOperations.ts";
 import { automationRecorder } from "./AutomationRecorder.ts";
 import { automationRecordingSlice } from "./automationRecordingSlice.ts";
 import { finishAutomationRecording, followTransportForRecording } from "./transportRecorder.ts";
 
-test("what was recorded is saved when the studio goes while the song plays", async () => {
+test("what was recorded is saved when the studio goes while the song plays, but not in a lane of other values", async () => {
   const page = await openStudioPage();
   onTestFinished(() => page.close());
   onTestFinished(composeStoreSlices(parameterInteractionSlice, transportSlice, automationRecordingSlice).bind());
@@ -29,4 +29,14 @@ test("what was recorded is saved when the studio goes while the song plays", asy
   await finishAutomationRecording();
   expect(lane().points).toContainEqual(expect.objectContaining({ timeBeats: 4, value: -20 }));
   expect(automationRecorder.hasSessions()).toBe(false);
+
+  // The lane gets to move something else while it is being recorded.
+  automationRecorder.ensureSession({ targetKey: "key", laneId, trackId, projectId, mode: "touch" }, lane());
+  automationRecorder.beginGesture("key", 4, -30);
+  await replaceAutomationLaneTarget({ projectId, lane: lane(), target: { kind: "track", trackId, param: "pan" } });
+  const { points } = lane();
+  const error = vi.spyOn(console, "error").mockImplementation(() => {});
+  onTestFinished(() => error.mockRestore());
+  await finishAutomationRecording();
+  expect(lane().points).toEqual(points);
 });

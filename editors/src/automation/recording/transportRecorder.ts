@@ -8,6 +8,7 @@ import { usePlatformAdapter } from "@corvane/page/ui";
 import { transportStore } from "@corvane/playback/host";
 import { useEffect } from "react";
 import { replaceAutomationLanePoints } from "../laneOperations.ts";
+import { automationTargetKey } from "../targets/automationTargetKey.ts";
 import { automationRecorder, type FinalizedLane } from "./AutomationRecorder.ts";
 import { layRecordedPoints } from "./recordedSpans.ts";
 import { readRecordingBeat, readStopBeat, restartRecordingBeat } from "./recordingBeat.ts";
@@ -37,11 +38,14 @@ export async function commitFinalizedAutomation(projectId: string): Promise<void
   writeFailures.emit();
 }
 
-async function writeLane({ laneId, projectId, ...recorded }: FinalizedLane): Promise<void> {
+async function writeLane({ laneId, projectId, target, ...recorded }: FinalizedLane): Promise<void> {
   const { automationLanes, tracks } = getAppView().entities;
   const lane = automationLanes.get(laneId);
   // Somebody may have deleted it while the song played.
   if (!lane || recorded.spans.length === 0) return;
+  if (target && automationTargetKey(target) !== automationTargetKey(lane.target)) {
+    throw new Error("The lane moves something else by now, which has other values");
+  }
   const context = laneContext(lane, tracks.get(lane.trackId ?? ""));
   await replaceAutomationLanePoints(projectId, laneId, layRecordedPoints(lane, recorded, context));
 }
