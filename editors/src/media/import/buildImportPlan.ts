@@ -4,6 +4,7 @@ import {
   type ImportBasis,
   type ImportContent,
   importedClipLengthBeats,
+  importedContentName,
   resolveImportTiming,
   type TracksAndClipsPlan,
 } from "@corvane/page/project/edit";
@@ -48,14 +49,11 @@ export function buildImportPlan(
     insertAfterTrackId,
     newTracks: newTracks.map(({ key, trackKind }) => {
       const { content } = clips.find(({ track }) => track.kind === "new" && track.key === key)!;
-      return { key, trackKind, name: newTrackNameOf(content) };
+      return { key, trackKind, name: importedContentName(content) };
     }),
     clips,
   };
 }
-
-const newTrackNameOf = (content: ImportContent): string =>
-  content.kind === "audio" ? content.asset.clipName : content.name;
 
 function contentsOf(read: ReadImportFile, split: boolean): readonly ImportContent[] {
   if (read.kind === "audio") return [{ kind: "audio", asset: read.asset }];

@@ -1,4 +1,4 @@
-import { planMeterChangeOps } from "@corvane/agent";
+import { PLAYBACK_PLAN_MAX_DURATION_BEATS, planMeterChangeOps } from "@corvane/agent";
 import { EMPTY_RAVOSCRIPT, normalizeRavoScript } from "@corvane/midi-shared";
 import {
   buildClearSpanOps,
@@ -21,6 +21,7 @@ import type { ImportBasis } from "./importBasis.ts";
 import {
   type ImportContent,
   importedClipLengthBeats,
+  importedContentName,
   importedScript,
   toClipAssetReference,
 } from "./importedContent.ts";
@@ -164,20 +165,24 @@ export class ImportOpsBuilder {
   }
 
   private buildClip(trackId: string, beat: number, content: ImportContent): ClipRecord {
+    const lengthBeats = importedClipLengthBeats(content, this.context);
+    if (lengthBeats > PLAYBACK_PLAN_MAX_DURATION_BEATS) {
+      // The engine would refuse the whole song. Mostly it is a damaged file, whose last note comes after days.
+      throw new Error(`“${importedContentName(content)}” is too long to be played, so nothing was imported.`);
+    }
     const clip = {
       id: crypto.randomUUID(),
       trackId,
       version: FIRST_VERSION,
       startBeat: finiteBeat(beat),
-      lengthBeats: importedClipLengthBeats(content, this.context),
+      lengthBeats,
       contentOffsetBeats: 0,
     };
     const takenNames = this.lane(trackId).map(({ name }) => name);
+    const name = firstAvailableDisplayName(importedContentName(content), takenNames);
     if (content.kind === "midi") {
-      const name = firstAvailableDisplayName(content.name, takenNames);
       return { ...clip, name, ravoscript: importedScript(content, this.context) };
     }
-    const name = firstAvailableDisplayName(content.asset.clipName, takenNames);
     const asset = toClipAssetReference(content.asset);
     return { ...clip, name, ravoscript: EMPTY_RAVOSCRIPT, asset, audioState: createAudioClipState(asset) };
   }

@@ -32,6 +32,9 @@ export const toClipAssetReference = (audio: ImportedAudio): NonNullable<ClipReco
   return { assetId, contentHash, byteLength, mediaType, durationSeconds, channels, sampleRate };
 };
 
+export const importedContentName = (content: ImportContent): string =>
+  content.kind === "audio" ? content.asset.clipName : content.name;
+
 /** As long as the sound, or whole bars that hold the notes. */
 export function importedClipLengthBeats(content: ImportContent, timing: ImportTiming): number {
   if (content.kind === "audio") {

@@ -165,6 +165,8 @@ describe("MIDI parts", () => {
     await expect(plan({ kind: "new", key: "b" })).rejects.toThrow("refers to a track that is not in the import");
     await expect(plan({ kind: "existing", trackId: VOICE })).rejects.toThrow("Cannot place midi on a audio track");
     await expect(importTracksAndClips(() => ({ newTracks: [], clips: [] }))).rejects.toThrow("Nothing to import");
+    const endless = importMidiParts({ ...request, parts: [part("Piano"), part("Drone", "N: C4 @20000:1 → 1")] });
+    await expect(endless).rejects.toThrow("“Drone” is too long to be played");
     expect(arrangement()).toHaveLength(2);
   });
 });
