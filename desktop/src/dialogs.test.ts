@@ -94,8 +94,14 @@ describe("dialogs drawn in the window", () => {
     await click("Cancel");
     expect(await inDialog("return dialog.contains(top.document.activeElement)")).toBe(true);
     await inDialog(`dialog.querySelector("[name=name]").value = "mix"`);
+    const typeFolder = (name: string) =>
+      inDialog(`dialog.querySelector("nav input").value = ${JSON.stringify(join(folder, name))}`);
+    await typeFolder("gone");
     await click("Save");
-    expect(await saved).toBe(join(folder, "mix.wav"));
+    await shows("no such file");
+    await typeFolder("drums");
+    await click("Save");
+    expect(await saved).toBe(join(folder, "drums", "mix.wav"));
     const cancelled = studio.desktop.dialogs.saveFile({ title: "Export" });
     await shows("Export");
     await click("Cancel");

@@ -45,16 +45,16 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
       fault.textContent = (error as Error).message;
     }
   }
-  const show = (path: string) =>
-    attempt(async () => {
-      listing = (await channel.invoke("desktop:list-folder", path)) as FolderListing;
-      folderField.value = listing.path;
-      up.disabled = !listing.parent;
-      const shown = listing.entries.filter(
-        ({ name, isFolder }) => isFolder || (question.kind !== "folder" && isShown(name)),
-      );
-      list.replaceChildren(...shown.map(rowFor));
-    });
+  async function open(path: string) {
+    listing = (await channel.invoke("desktop:list-folder", path)) as FolderListing;
+    folderField.value = listing.path;
+    up.disabled = !listing.parent;
+    const shown = listing.entries.filter(
+      ({ name, isFolder }) => isFolder || (question.kind !== "folder" && isShown(name)),
+    );
+    list.replaceChildren(...shown.map(rowFor));
+  }
+  const show = (path: string) => attempt(() => open(path));
 
   function rowFor({ name, path, isFolder }: FolderListing["entries"][number]) {
     const row = Object.assign(document.createElement("li"), {
@@ -82,6 +82,9 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
     };
     accept.onclick = () =>
       attempt(async () => {
+        // A folder that was typed counts, also without Enter.
+        const folder = folderField.value;
+        if (folder && folder !== listing.path) await open(folder);
         if (!isSave) {
           const chosen = selected();
           if (chosen.length || question.kind === "folder") finish(chosen.length ? chosen : [listing.path]);
