@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { closeSync, mkdirSync, openSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Desktop, DesktopWindow } from "@corvane/desktop";
 import { isRecord } from "@corvane/sound-catalog";
@@ -32,10 +32,24 @@ export async function exportMidiFiles(
   if (!folder) return { success: false, cancelled: true };
 
   mkdirSync(folder, { recursive: true });
-  for (const file of files) {
-    const { fileName, bytes } = isRecord(file) ? file : {};
-    // A file that has come to that path meanwhile is no more replaced than any other.
-    writeFileSync(ensureUniquePath(folder, midiFileName(fileName)), toBufferStrict(bytes), { flag: "wx" });
+  const written: string[] = [];
+  try {
+    for (const file of files) {
+      const { fileName, bytes } = isRecord(file) ? file : {};
+      const path = ensureUniquePath(folder, midiFileName(fileName));
+      // A file that has come to that path meanwhile is no more replaced than any other.
+      const opened = openSync(path, "wx");
+      written.push(path);
+      try {
+        writeFileSync(opened, toBufferStrict(bytes));
+      } finally {
+        closeSync(opened);
+      }
+    }
+  } catch (error) {
+    // On a full disk, some files would be there, and one of them without its end.
+    for (const path of written) rmSync(path, { force: true });
+    throw error;
   }
   return { success: true, count: files.length, destination: folder };
 }

@@ -67,6 +67,15 @@ describe("exporting", () => {
     expect(await exportFiles({ files: named("音".repeat(100)) })).toMatchObject({ success: true });
   });
 
+  it("leaves nothing behind when a file can't be written", async () => {
+    openFiles.mockResolvedValue([folder]);
+    const unreadable = new Uint8Array(4);
+    structuredClone(unreadable, { transfer: [unreadable.buffer] });
+    const files = [...named("Bass.mid"), { fileName: "Lead.mid", bytes: unreadable }];
+    expect(await exportFiles({ files })).toMatchObject({ success: false });
+    expect(readdirSync(folder)).toEqual([]);
+  });
+
   it.each([
     [undefined, "Corvane MIDI"],
     ["My/Song.", "MySong"],
