@@ -1,6 +1,6 @@
 import { type ServiceProgram, startServiceProgram, stopServiceProgram } from "@corvane/page/api/service/testing";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { type LibraryBrowser, openLibraryBrowser } from "../testing/openLibraryPage.ts";
 
 let browser: LibraryBrowser;
@@ -180,6 +180,25 @@ describe("with a library of one's own", () => {
     expect(repaired).toEqual(["needs_repair", "Cached samples are missing", "Instrument not installed: Odd", 15]);
     // The one that had failed, and the one that had gone.
     expect(asked).toHaveLength(2);
+    await page.context().close();
+  });
+
+  it("gives a download up when the library falls silent, so that it can be tried again", async () => {
+    let answer: Promise<number> | number = new Promise<number>(() => {});
+    const { page, asked } = await open((file) => (file.includes("50") ? answer : 200));
+    await page.clock.install();
+    const install = () =>
+      page.evaluate(async () => {
+        const { instrumentInstallService: installs } = library;
+        const message = await installs.install("Odd").catch((error: Error) => error.message);
+        return [message, installs.getStatus("Odd")];
+      });
+    const silent = install();
+    await vi.waitFor(() => expect(asked).toHaveLength(PATHS.length));
+    await page.clock.runFor(125_000);
+    expect(await silent).toEqual(["The instrument library has stopped answering", "failed"]);
+    answer = 200;
+    expect(await install()).toEqual([undefined, "installed"]);
     await page.context().close();
   });
 

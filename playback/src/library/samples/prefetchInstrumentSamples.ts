@@ -7,6 +7,8 @@ const SAMPLE_PREFETCH_CONCURRENCY = 3;
 /** Before the second pass and before the third, each moved by chance so that a crowd of studios spreads out. */
 const SAMPLE_PREFETCH_RETRY_DELAYS_MS = [250, 750];
 const SAMPLE_PREFETCH_JITTER_MS = 120;
+/** A connection can stay open long after the network has gone. Who waits for the download would wait for ever. */
+const LONGEST_SILENCE_MS = 120_000;
 
 export interface PrefetchOptions {
   /** All of the instrument's files when absent. */
@@ -18,7 +20,22 @@ export interface PrefetchOptions {
 /** Downloads what the sample cache doesn't hold yet. The bytes are those of all the files, also of earlier ones. */
 export async function prefetchInstrumentSamples(
   instrumentId: string,
-  { samplePaths, signal, onProgress }: PrefetchOptions = {},
+  options: PrefetchOptions = {},
+): Promise<{ readonly bytesStored: number; readonly sampleCount: number }> {
+  const silence = watchSilence();
+  const signals = [silence.signal, options.signal].filter((signal) => signal !== undefined);
+  try {
+    return await prefetch(instrumentId, options, AbortSignal.any(signals), silence.interrupt);
+  } finally {
+    silence.stop();
+  }
+}
+
+async function prefetch(
+  instrumentId: string,
+  { samplePaths, onProgress }: PrefetchOptions,
+  signal: AbortSignal,
+  onBytes: () => void,
 ): Promise<{ readonly bytesStored: number; readonly sampleCount: number }> {
   const urls = await instrumentSampleUrls(instrumentId, samplePaths);
   if (urls.length === 0) throw new Error(`No samples found for ${instrumentId} in manifest`);
@@ -29,12 +46,12 @@ export async function prefetchInstrumentSamples(
   async function pass(missing: readonly string[]): Promise<readonly FailedDownload[]> {
     const failed: FailedDownload[] = [];
     await runWithConcurrency(missing, SAMPLE_PREFETCH_CONCURRENCY, async (url) => {
-      throwIfAborted(signal);
+      signal.throwIfAborted();
       try {
-        const size = await cacheSampleUrl(cache, url, signal);
+        const size = await cacheSampleUrl(cache, url, signal, onBytes);
         bytesStored += size;
       } catch (error) {
-        if (isAbort(error)) throw error;
+        signal.throwIfAborted();
         failed.push({ url, reason: errorMessageOf(error, "Unknown error") });
         return;
       }
@@ -47,7 +64,7 @@ export async function prefetchInstrumentSamples(
   let failed = await pass(urls);
   for (const delay of SAMPLE_PREFETCH_RETRY_DELAYS_MS) {
     if (failed.length === 0) break;
-    throwIfAborted(signal);
+    signal.throwIfAborted();
     await sleep(delay + Math.round((Math.random() * 2 - 1) * SAMPLE_PREFETCH_JITTER_MS));
     failed = await pass(failed.map(({ url }) => url));
   }
@@ -63,14 +80,36 @@ interface FailedDownload {
   readonly reason: string;
 }
 
+/** Ends a download of which nothing more arrives. */
+function watchSilence() {
+  const controller = new AbortController();
+  const end = () => controller.abort(new Error("The instrument library has stopped answering"));
+  let timer = setTimeout(end, LONGEST_SILENCE_MS);
+  return {
+    signal: controller.signal,
+    interrupt() {
+      clearTimeout(timer);
+      timer = setTimeout(end, LONGEST_SILENCE_MS);
+    },
+    stop: () => clearTimeout(timer),
+  };
+}
+
 /** Answers the file's size. */
-async function cacheSampleUrl(cache: Cache, url: string, signal: AbortSignal | undefined): Promise<number> {
+async function cacheSampleUrl(cache: Cache, url: string, signal: AbortSignal, onBytes: () => void): Promise<number> {
   const address = sampleFileAddress(url);
   const cached = await cache.match(address);
   if (cached) return (await cached.blob()).size;
   const response = await fetch(address, { signal });
   if (!response.ok) throw new Error(`Failed to fetch ${url}: ${response.status}`);
-  const [{ size }] = await Promise.all([response.clone().blob(), cache.put(address, response)]);
+  let size = 0;
+  const counter = new WritableStream<Uint8Array>({
+    write({ length }) {
+      size += length;
+      onBytes();
+    },
+  });
+  await Promise.all([response.clone().body?.pipeTo(counter), cache.put(address, response)]);
   return size;
 }
 
@@ -87,8 +126,6 @@ async function runWithConcurrency<Item>(
 }
 
 export const installAborted = (): DOMException => new DOMException("Install aborted", "AbortError");
-
-const isAbort = (error: unknown): boolean => error instanceof Error && error.name === "AbortError";
 
 export function throwIfAborted(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw installAborted();
