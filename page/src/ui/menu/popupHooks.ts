@@ -8,9 +8,9 @@ import {
   useState,
 } from "react";
 import { useEscapeKey } from "../modal/escape.ts";
+import { computeAnchoredPopupPosition } from "../values/anchoredPopup.ts";
 import { placeInWindow } from "./contextMenu/placeInWindow.ts";
 import { focusCheckedOrFirstMenuItem, handleMenuKeyNavigation, MENU_CONTAINER_SELECTOR } from "./menuItems.ts";
-import { POPUP_GAP_PX } from "./popupPlacement.ts";
 
 type ElementRef = RefObject<HTMLElement | null>;
 
@@ -65,16 +65,22 @@ export function useAnchoredMenuPosition(popupRef: ElementRef, anchor: AnchorPoin
   return position ?? { left: anchor.x, top: anchor.y, visibility: "hidden" };
 }
 
-/** Places a panel under its trigger, and keeps it there while the page scrolls. */
+/** Places a panel under its trigger, or above it near the window's end, and keeps it there while the page scrolls. */
 export function usePopoverPosition(isOpen: boolean, minimumWidth: number) {
   const triggerRef = useRef<HTMLButtonElement>(null);
   const panelRef = useRef<HTMLDivElement>(null);
   const [position, setPosition] = useState({ top: 0, left: 0, width: minimumWidth });
   const [reposition] = useState(() => () => {
     const trigger = triggerRef.current?.getBoundingClientRect();
+    const panel = panelRef.current;
     if (!trigger) return;
-    const { bottom, left, width } = trigger;
-    setPosition({ top: bottom + POPUP_GAP_PX, left, width: Math.max(minimumWidth, width) });
+    const { top } = computeAnchoredPopupPosition({
+      button: trigger,
+      // All that is in it: where it was before, it may have had less room.
+      popup: { width: 0, height: panel ? panel.scrollHeight + panel.offsetHeight - panel.clientHeight : 0 },
+      viewport: { width: window.innerWidth, height: window.innerHeight },
+    });
+    setPosition({ top, left: trigger.left, width: Math.max(minimumWidth, trigger.width) });
   });
   useLayoutEffect(() => {
     if (!isOpen) return undefined;

@@ -166,7 +166,11 @@ test("a choice of the rack works by keyboard and tells only of a new one", async
 
   await page.keyboard.press("Enter");
   await page.getByRole("option", { name: "Ping-Pong" }).click();
+  // The rack lies at the window's lower edge.
+  await mode.evaluate((element) => element.scrollIntoView({ block: "end" }));
   await mode.click();
+  const [button, choices] = [(await mode.boundingBox())!, (await list.boundingBox())!];
+  expect(choices.y + choices.height).toBeLessThan(button.y);
   await page.keyboard.press("Escape");
   expect([await log("rack"), await list.count()]).toEqual([["mode", "1"], 0]);
   expect(await page.getByRole("button", { name: "Route" }).isDisabled()).toBe(true);
