@@ -14,6 +14,10 @@ export const fullTravelPx = ({ shiftKey }: Pick<GesturePoint, "shiftKey">): numb
 /** How far a turn of the wheel moves a value, as a share of its range. */
 export const wheelTravel = (event: WheelEvent): number => -verticalDelta(event) / (event.shiftKey ? 5000 : 1000);
 
+/** A hand on a touchpad that moves on along the rack, over whatever lies there. */
+const isSideways = ({ deltaX, deltaY, shiftKey }: WheelEvent): boolean =>
+  !shiftKey && Math.abs(deltaX) > Math.abs(deltaY);
+
 /** With Shift held, the browser reports the wheel as turned sideways. */
 export const verticalDelta = ({ deltaX, deltaY, shiftKey }: WheelEvent): number =>
   deltaY === 0 && shiftKey ? deltaX : deltaY;
@@ -118,7 +122,7 @@ export function useValueControl(control: ValueControl) {
 
   // React's own wheel events can't keep the page from scrolling. Only the control under the pointer listens itself.
   const wheel = useLatest((event: WheelEvent) => {
-    if (!isActive) return;
+    if (!isActive || isSideways(event)) return;
     event.preventDefault();
     const value = latest.current.valueAfterWheel(event);
     if (value !== undefined) edit(value);

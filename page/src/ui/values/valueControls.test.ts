@@ -91,7 +91,13 @@ test("the wheel turns a value and leaves the page where it is", async () => {
   await page.mouse.wheel(0, 100);
   await expect.poll(() => attack.getAttribute("aria-valuetext")).toBe("20 ms");
   expect(await scrolled()).toBe(before);
-  expect(await log("rack")).toEqual(["start", "0.3", "0.2", "end", "0.2"]);
+  // On the way to another card.
+  await page.mouse.wheel(-40, 10);
+  await page.keyboard.down("Shift");
+  await page.mouse.wheel(50, 0);
+  await page.keyboard.up("Shift");
+  await expect.poll(() => attack.getAttribute("aria-valuetext")).toBe("19 ms");
+  expect(await log("rack")).toEqual(["start", "0.3", "0.2", "end", "0.2", "start", "0.2", "0.19", "end", "0.19"]);
   await page.setViewportSize({ width: 1440, height: 900 });
 });
 
