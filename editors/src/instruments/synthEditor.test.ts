@@ -287,6 +287,8 @@ it("offers to download what the project lacks, and tells when playback waits for
   await dialog.getByText("Playback will start when Grand Piano finishes downloading.").waitFor();
   await page.keyboard.press("Escape");
   expect([await dialog.count(), await toast.count()]).toEqual([1, 0]);
+  await dialog.getByRole("button", { name: "Cancel" }).click();
+  expect((await page.evaluate(() => probe.auditions)).at(-1)).toEqual(["toggle"]);
   await waitFor(null);
 
   await toast.getByRole("button", { name: "Not now" }).click();

@@ -1,5 +1,5 @@
 import "./source.css";
-import { Modal, ModalBackdrop, ModalPanel, ModalViewport, Spinner } from "@corvane/page/ui";
+import { Button, Modal, ModalBackdrop, ModalFooter, ModalPanel, ModalViewport, Spinner } from "@corvane/page/ui";
 import type { InstrumentDownload } from "@corvane/playback/host";
 import { instrumentInstallService } from "@corvane/playback/library";
 import { useSyncExternalStore } from "react";
@@ -7,8 +7,14 @@ import { useSyncExternalStore } from "react";
 const TITLE_ID = "playback-instrument-download-title";
 const BODY_ID = "playback-instrument-download-body";
 
+export interface InstrumentDownloadModalProps {
+  readonly items: readonly InstrumentDownload[];
+  /** Ends the wait, not the download: on a slow line that may take longer than anybody stays away from the studio. */
+  readonly onCancel: () => void;
+}
+
 /** Stays until the instruments are there, or playback no longer waits for them. */
-export function InstrumentDownloadModal({ items }: { items: readonly InstrumentDownload[] }) {
+export function InstrumentDownloadModal({ items, onCancel }: InstrumentDownloadModalProps) {
   const body =
     items.length === 1
       ? `Playback will start when ${items[0]!.displayName} finishes downloading.`
@@ -37,6 +43,9 @@ export function InstrumentDownloadModal({ items }: { items: readonly InstrumentD
               <InstrumentDownloadProgressRow key={item.instrumentId} {...item} />
             ))}
           </ul>
+          <ModalFooter>
+            <Button onClick={onCancel}>Cancel</Button>
+          </ModalFooter>
         </ModalPanel>
       </ModalViewport>
     </Modal>

@@ -3,7 +3,11 @@ import { useProjectView } from "@corvane/page/project/read";
 import { type InstrumentDownload, transportStore } from "@corvane/playback/host";
 import { instrumentInstallService } from "@corvane/playback/library";
 import { useCallback, useEffect, useRef, useState } from "react";
-import { ensureProjectSamplerInstrumentsOnce, getProjectSamplerInstrumentStatus } from "../../transport/index.ts";
+import {
+  ensureProjectSamplerInstrumentsOnce,
+  getProjectSamplerInstrumentStatus,
+  playOrStop,
+} from "../../transport/index.ts";
 import { InstrumentDownloadModal } from "./InstrumentDownloadModal.tsx";
 import { MissingInstrumentsToast } from "./MissingInstrumentsToast.tsx";
 import { resolveMissingInstrumentNames } from "./resolveMissingInstrumentNames.ts";
@@ -15,7 +19,7 @@ export function MissingProjectSamplersPrompt() {
   return (
     <>
       <ProjectPrompt key={projectId} isHidden={awaited.length > 0} />
-      {awaited.length > 0 && <InstrumentDownloadModal items={awaited} />}
+      {awaited.length > 0 && <InstrumentDownloadModal items={awaited} onCancel={playOrStop} />}
     </>
   );
 }

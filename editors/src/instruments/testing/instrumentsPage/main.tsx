@@ -35,7 +35,7 @@ import { useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { beginSoundChoice, dispatchDriverDrop } from "../../../media/index.ts";
-import { midiSlice, midiStore } from "../../../recording/index.ts";
+import { midiSlice, midiStore, recordingSlice } from "../../../recording/index.ts";
 import * as room from "../../index.ts";
 
 declare global {
@@ -75,7 +75,7 @@ const { slice: projectListSlice } = defineStoreSlice<ProjectListState>("projectL
 const root = composeStoreSlices(
   ...[sessionSlice, initializationSlice, catalogSlice, shellSlice, compositionSlice, selectionSlice],
   ...[projectListSlice, projectionSlice, entityIntentSlice, parameterInteractionSlice],
-  ...[transportSlice, midiSlice, room.drumPadGridSlice],
+  ...[transportSlice, midiSlice, recordingSlice, room.drumPadGridSlice],
 );
 appStorePort.bind(root.api);
 transportPort.bind({
@@ -109,6 +109,7 @@ bindPlaybackControls({
   auditionPreset: async (...call: unknown[]) => void auditions.push(call),
   noteOn: played("on"),
   noteOff: played("off"),
+  togglePlay: played("toggle"),
 } as never);
 
 Object.assign(globalThis, {
