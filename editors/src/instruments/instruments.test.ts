@@ -118,6 +118,21 @@ it("says why a preset can't be had, and shows the track's own again", async () =
   await page.keyboard.press("Escape");
 });
 
+it("doesn't call a library empty that can't be read", async () => {
+  const message = "User preset request failed.";
+  await page.evaluate((given) => {
+    const presets = globalThis.corvaneDesktop?.userPresets as unknown as Record<string, () => unknown>;
+    const { list } = presets;
+    presets.list = async () => ({ ok: false, code: "UNSUPPORTED_SCHEMA", message: given });
+    Object.assign(globalThis, { repair: () => Object.assign(presets, { list }) });
+  }, message);
+  await openUserList();
+  await browser().getByRole("alert").getByText(message).waitFor();
+  expect(await browser().getByText("No user presets yet.").count()).toBe(0);
+  await page.evaluate("repair()");
+  await page.keyboard.press("Escape");
+});
+
 it("takes one question back with each Escape", async () => {
   await savePreset("Felt Tines");
   await openUserList();

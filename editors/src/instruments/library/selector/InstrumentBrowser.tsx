@@ -198,7 +198,8 @@ export function InstrumentBrowser(props: InstrumentBrowserProps) {
     );
   }
 
-  const alert = userPresets.actionError ?? audition.auditionError ?? props.error;
+  const libraryError = isOnUserList ? userPresets.libraryError : null;
+  const alert = userPresets.actionError ?? audition.auditionError ?? props.error ?? libraryError;
   const isLibraryEmpty = isOnUserList && userPresets.envelopes.length === 0;
   return (
     <ThemedPortal>
@@ -267,7 +268,7 @@ export function InstrumentBrowser(props: InstrumentBrowserProps) {
               );
               return startsFactory ? [heading, row(option)] : row(option);
             })}
-            {view.shown.length === 0 && (
+            {view.shown.length === 0 && !libraryError && (
               <p className="browser-empty">
                 {isLibraryEmpty ? "No user presets yet." : "No presets match that search."}
               </p>
