@@ -147,6 +147,8 @@ async function changeTracks(desk: Desk): Promise<void> {
   await desk.edit("a new track", () => chooseOf(desk, "New track", chance.of(["MIDI track", "Audio track"])));
   const doubled = chance.of(["Melody", "Bass"]);
   await desk.edit("a doubled track", () => chooseOf(desk, `${doubled} options`, "Duplicate track"));
+  // The store has it first. A copy that was overlooked here would have more undone than this scene has done.
+  await desk.button(`${doubled} 2 options`).waitFor();
   await deleteNewTracks(desk);
 }
 
