@@ -23,6 +23,13 @@ describe("structured copies", () => {
     ["members with names of the language's own", JSON.parse('{"__proto__": {"a": 1}, "constructor": null}')],
   ])("keeps %s", (_, value) => expect(copy(value)).toStrictEqual(value));
 
+  it("sends a long text once, to the letter", () => {
+    const text = `\ufeff${"N: C4 @1:1 → 1\n".repeat(1000)}`;
+    const value = { before: text, after: [text, `${text}\ud83c`], names: new Map([[text, 1]]) };
+    expect(copy(value)).toStrictEqual(value);
+    expect(encodeCopy(Array(7).fill(text)).length).toBeLessThan(2 * encodeCopy(text).length);
+  });
+
   it("sends only the bytes that a view shows, and never shares memory", () => {
     const block = new Uint8Array([1, 2, 3, 4, 5]);
     const received = copy(Buffer.from(block.buffer, 1, 2)) as Uint8Array;

@@ -1,5 +1,5 @@
 // How records cross between the page and the main process: JSON for what JSON can say, and behind it the bytes of
-// buffers as they are. Both ends run this file, so it uses only what page and Node have in common.
+// buffers and long texts as they are. Both ends run this file, so it uses only what page and Node have in common.
 
 interface Marked {
   $: string;
@@ -21,11 +21,25 @@ const VIEWS: Record<string, new (buffer: ArrayBuffer) => ArrayBufferView> = {
   DataView,
 };
 
+/** What goes behind the JSON. */
+interface Parts {
+  readonly bytes: Uint8Array[];
+  /** Where each long text is among them: an answer names a clip's notes up to seven times. */
+  readonly texts: Map<string, number>;
+}
+
+/** In JSON of some megabytes, a text takes ten times as long as by itself. */
+const LONG_TEXT = 500;
+
+const encoder = new TextEncoder();
+const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
+
 /** Buffers are copied whole, and only the part that a view shows. Functions and symbols are refused. */
 export function encodeCopy(value: unknown): Uint8Array<ArrayBuffer> {
-  const parts: Uint8Array[] = [];
-  const plain = packValue(value, parts, 0);
-  const text = new TextEncoder().encode(JSON.stringify([plain, parts.map((part) => part.byteLength)]));
+  const packed: Parts = { bytes: [], texts: new Map() };
+  const plain = packValue(value, packed, 0);
+  const parts = packed.bytes;
+  const text = encoder.encode(JSON.stringify([plain, parts.map((part) => part.byteLength)]));
   const bytes = new Uint8Array(parts.reduce((size, part) => size + part.byteLength, 4 + text.byteLength));
   new DataView(bytes.buffer).setUint32(0, text.byteLength);
   bytes.set(text, 4);
@@ -39,7 +53,7 @@ export function encodeCopy(value: unknown): Uint8Array<ArrayBuffer> {
 
 export function decodeCopy(bytes: Uint8Array): unknown {
   const textLength = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength).getUint32(0);
-  const [plain, lengths] = JSON.parse(new TextDecoder().decode(bytes.subarray(4, 4 + textLength)));
+  const [plain, lengths] = JSON.parse(decoder.decode(bytes.subarray(4, 4 + textLength)));
   let end = 4 + textLength;
   const buffers = (lengths as number[]).map((length) => {
     end += length;
@@ -53,8 +67,9 @@ export function decodeCopy(bytes: Uint8Array): unknown {
 const DEEPEST = 2000;
 
 /** Copies only the records that hold something JSON can't say: most are handed to JSON as they are. */
-function packValue(value: unknown, parts: Uint8Array[], depth: number): unknown {
-  if (typeof value === "string" || typeof value === "boolean" || value === null) return value;
+function packValue(value: unknown, parts: Parts, depth: number): unknown {
+  if (typeof value === "string") return packText(value, parts);
+  if (typeof value === "boolean" || value === null) return value;
   if (typeof value === "number") return isJsonNumber(value) ? value : { $: "number", of: numberText(value) };
   if (value === undefined) return { $: "undefined" };
   if (typeof value === "bigint") return { $: "bigint", of: String(value) };
@@ -62,14 +77,13 @@ function packValue(value: unknown, parts: Uint8Array[], depth: number): unknown 
   if (depth > DEEPEST) throw new TypeError("A record that contains itself can't be sent.");
   if (Array.isArray(value)) return packMembers(value, value.keys(), () => [...value], parts, depth);
   if (ArrayBuffer.isView(value)) {
-    parts.push(new Uint8Array(value.buffer, value.byteOffset, value.byteLength));
-    return { $: kindOf(value), of: parts.length - 1 };
+    const bytes = new Uint8Array(value.buffer, value.byteOffset, value.byteLength);
+    return { $: kindOf(value), of: parts.bytes.push(bytes) - 1 };
   }
   switch (kindOf(value)) {
     case "ArrayBuffer":
     case "SharedArrayBuffer":
-      parts.push(new Uint8Array(value as ArrayBuffer));
-      return { $: "ArrayBuffer", of: parts.length - 1 };
+      return { $: "ArrayBuffer", of: parts.bytes.push(new Uint8Array(value as ArrayBuffer)) - 1 };
     case "Date":
       return { $: "Date", of: packValue((value as Date).getTime(), parts, depth) };
     case "Map":
@@ -87,11 +101,19 @@ function packValue(value: unknown, parts: Uint8Array[], depth: number): unknown 
   return packed === record && typeof record.toJSON === "function" ? copy() : packed;
 }
 
+/** Half a character has no bytes of its own: such a text stays in the JSON. */
+function packText(text: string, { bytes, texts }: Parts): string | Marked {
+  if (text.length < LONG_TEXT || !text.isWellFormed()) return text;
+  const place = texts.get(text) ?? bytes.push(encoder.encode(text)) - 1;
+  texts.set(text, place);
+  return { $: "text", of: place };
+}
+
 function packMembers<Container extends object>(
   container: Container,
   keys: Iterable<string | number>,
   copy: () => Container,
-  parts: Uint8Array[],
+  parts: Parts,
   depth: number,
 ): Container {
   let packed = container;
@@ -105,7 +127,10 @@ function packMembers<Container extends object>(
   return packed;
 }
 
-function unpackValue(value: unknown, buffers: ArrayBuffer[]): unknown {
+/** A long text is read once, however often it is named. */
+type Received = ArrayBuffer | string;
+
+function unpackValue(value: unknown, buffers: Received[]): unknown {
   if (typeof value !== "object" || value === null) return value;
   if (!Array.isArray(value) && Object.hasOwn(value, "$")) return unpackMarked(value as Marked, buffers);
   const container = value as Record<string, unknown>;
@@ -116,7 +141,7 @@ function unpackValue(value: unknown, buffers: ArrayBuffer[]): unknown {
   return value;
 }
 
-function unpackMarked({ $: kind, of }: Marked, buffers: ArrayBuffer[]): unknown {
+function unpackMarked({ $: kind, of }: Marked, buffers: Received[]): unknown {
   switch (kind) {
     case "undefined":
       return undefined;
@@ -124,6 +149,8 @@ function unpackMarked({ $: kind, of }: Marked, buffers: ArrayBuffer[]): unknown 
       return Number(of);
     case "bigint":
       return BigInt(of as string);
+    case "text":
+      return readText(buffers, of as number);
     case "ArrayBuffer":
       return buffers[of as number];
     case "Date":
@@ -140,7 +167,14 @@ function unpackMarked({ $: kind, of }: Marked, buffers: ArrayBuffer[]): unknown 
       return Object.fromEntries(unpackValue(of, buffers) as [string, unknown][]);
   }
   if (!Object.hasOwn(VIEWS, kind)) throw new TypeError(`"${kind}" is no kind of value that can be received.`);
-  return new VIEWS[kind](buffers[of as number]);
+  return new VIEWS[kind](buffers[of as number] as ArrayBuffer);
+}
+
+function readText(buffers: Received[], place: number): string {
+  const part = buffers[place]!;
+  const text = typeof part === "string" ? part : decoder.decode(part);
+  buffers[place] = text;
+  return text;
 }
 
 const isJsonNumber = (value: number): boolean => Number.isFinite(value) && !Object.is(value, -0);

@@ -1,5 +1,6 @@
 import { DEFAULT_MAX_ATTEMPTS, type LocalProjectOperation, type OutboxEntry } from "@corvane/agent";
 import { insertClientOperationKey } from "../operationLog.ts";
+import { largeJson } from "../records/largeJson.ts";
 import { type OutboxRow, rowToOutboxEntry } from "../records/outboxEntry.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
@@ -14,7 +15,7 @@ export function insertPendingEntry(store: LocalProjectStore, entry: PendingEntry
     `INSERT INTO project_operation_log (
        id, project_id, local_sequence, client_op_id, base_revision, source, status, ops_json, metadata_json,
        created_at, operation_time
-     ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+     ) VALUES (?, ?, ?, ?, ?, ?, ?, CAST(? AS TEXT), CAST(? AS TEXT), ?, ?)`,
   ).run(
     id,
     projectId,
@@ -23,8 +24,8 @@ export function insertPendingEntry(store: LocalProjectStore, entry: PendingEntry
     entry.baseRevision,
     entry.source,
     entry.status,
-    JSON.stringify(entry.ops),
-    JSON.stringify(entry.metadata),
+    largeJson(entry.ops),
+    entry.metadata && largeJson(entry.metadata),
     createdAt,
     entry.operationTime,
   );
