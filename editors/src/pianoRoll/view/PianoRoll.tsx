@@ -9,7 +9,13 @@ import { useContextMenuArea, useWorkspaceContextMenu } from "@corvane/page/ui/me
 import { isPlaybackStartIgnored, transportStore } from "@corvane/playback/host";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { MidiClipInspector } from "../inspector/MidiClipInspector.tsx";
-import { loopInClip, playheadInClip, pullLoopInClip } from "../model/geometry/clipBeats.ts";
+import {
+  loopInClip,
+  moveLoopInClip,
+  playheadInClip,
+  pullLoopInClip,
+  type TimelineLoop,
+} from "../model/geometry/clipBeats.ts";
 import {
   COLLAPSED_VELOCITY_STRIP_HEIGHT,
   PIANO_KEY_COLUMN_WIDTH,
@@ -30,6 +36,7 @@ import { PopupMessage } from "./messages/PopupMessage.tsx";
 import { usePopupMessage } from "./messages/usePopupMessage.ts";
 import { rollCursor } from "./rollCursor.ts";
 import { rollMenuSections } from "./rollMenu.ts";
+import type { LoopDragHandlers } from "./ruler/LoopRegion.tsx";
 import { HorizontalOverlayScrollbar, VerticalOverlayScrollbar } from "./scroll/OverlayScrollbar.tsx";
 import { ZoomControl } from "./scroll/ZoomControl.tsx";
 import { FoldToggle } from "./stage/FoldToggle.tsx";
@@ -144,11 +151,21 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
   const { loopStart, loopEnd, isLooping, playbackStartPosition } = useLoopAndStart();
   const loop = { start: loopStart, end: loopEnd, enabled: isLooping };
   const loopRegion = useLoopRegionHandlers(layout.projectId);
-  const loopHandlers = {
-    ...loopRegion,
-    onLoopChange(start: number, end: number) {
-      const pulled = pullLoopInClip(loop, { start, end }, clipWindow);
-      loopRegion.onLoopChange(pulled.start, pulled.end);
+  const loopBeforeDrag = useRef<TimelineLoop>(null);
+  const loopHandlers: LoopDragHandlers = {
+    onLoopChange(start, end, part) {
+      loopBeforeDrag.current ??= loop;
+      const drag = part === "move" ? moveLoopInClip : pullLoopInClip;
+      const dragged = drag(loopBeforeDrag.current, { start, end }, clipWindow);
+      loopRegion.onLoopChange(dragged.start, dragged.end);
+    },
+    onLoopChangeEnd() {
+      loopBeforeDrag.current = null;
+      loopRegion.onLoopChangeEnd();
+    },
+    onLoopChangeCancel() {
+      loopBeforeDrag.current = null;
+      loopRegion.onLoopChangeCancel();
     },
   };
   const emptyKind = emptyStateOf(content);

@@ -8,6 +8,7 @@ import {
   type NoteValues,
   timelineToClipBeat,
 } from "@corvane/page/project/read";
+import { MIN_LOOP_LENGTH_BEATS } from "./measures.ts";
 
 type Window = ClipWindow | null | undefined;
 
@@ -47,6 +48,28 @@ export function pullLoopInClip(
   const place = (end: "start" | "end") =>
     pulled[end] === shown[end] ? loop[end] : clipBeatToTimelineBeat(window, pulled[end]);
   return { ...loop, start: place("start"), end: place("end") };
+}
+
+/**
+ * The loop on the timeline, once it was moved in the clip from where it was: with the part that lies outside, and no
+ * further out than it was. At the clip's beginning it is pushed together, as at the song's.
+ */
+export function moveLoopInClip(
+  loop: TimelineLoop,
+  moved: Pick<TimelineLoop, "start" | "end">,
+  window: Window,
+): TimelineLoop {
+  if (!window) return { ...loop, ...moved };
+  const { startBeats, endBeats } = clipTimelineSpan(window);
+  const farthest = Math.max(0, endBeats - loop.end);
+  // The end follows the pointer, also where the start has stopped.
+  const shift = Math.min(farthest, moved.end - loopInClip(loop, window).end);
+  if (loop.start < startBeats) {
+    const kept = Math.max(0, shift);
+    return { ...loop, start: loop.start + kept, end: loop.end + kept };
+  }
+  const start = Math.max(startBeats, loop.start + shift);
+  return { ...loop, start, end: Math.max(loop.end + shift, start + MIN_LOOP_LENGTH_BEATS) };
 }
 
 /** Notes behind the clip's end can be scrolled to. */

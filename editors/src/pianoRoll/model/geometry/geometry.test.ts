@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { parseColorText, withAlpha } from "../../view/colors/colorText.ts";
 import { rulerLabels } from "../../view/drawing/drawTimeRuler.ts";
-import { loopInClip, notesInClipWindow, playheadInClip, pullLoopInClip } from "./clipBeats.ts";
+import { dragLoop } from "../../view/ruler/loopDrag.ts";
+import { loopInClip, moveLoopInClip, notesInClipWindow, playheadInClip, pullLoopInClip } from "./clipBeats.ts";
 import { buildGridLines } from "./gridLines.ts";
 import { isPitchInScale, isScaleHighlightActive, pitchLabel, snapPitchToScale } from "./pitches.ts";
 import {
@@ -117,6 +118,22 @@ test("a clip's piano roll sees the timeline in the clip's beats", () => {
   expect(notesInClipWindow([note(6), note(7.5), note(11), note(12)], window).map((each) => each.startBeats)).toEqual([
     1.5, 5,
   ]);
+});
+
+test.each([
+  // The clip lasts from 8 to 16.
+  ["stops at the clip's end", [10, 14], 5, [12, 16]],
+  ["brings along what lies behind the clip", [12, 20], -3, [9, 17]],
+  ["goes no further out of the clip", [12, 20], 2, [12, 20]],
+  ["brings along what lies before the clip", [2, 10], 4, [6, 14]],
+  ["stays where it covers the clip", [0, 24], -1, [0, 24]],
+  ["is pushed together at the clip's beginning", [10, 14], -4, [8, 10]],
+] as const)("a loop that is moved in a clip %s", (_, [start, end], by, expected) => {
+  const window = { kind: "midi", startBeat: 8, lengthBeats: 8, contentOffsetBeats: 0 } as const;
+  const loop = { start, end, enabled: true };
+  const initial = loopInClip(loop, window);
+  const moved = dragLoop({ part: "move", grabbedBeat: 0, initial }, by, initial, 0);
+  expect(moveLoopInClip(loop, moved, window)).toEqual({ start: expected[0], end: expected[1], enabled: true });
 });
 
 test("colours are read as sheets write them and as browsers answer", () => {

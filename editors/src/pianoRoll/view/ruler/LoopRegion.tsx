@@ -22,13 +22,16 @@ export function LoopRegionBand(view: LoopRegionView) {
   return width > 0 ? <i className="loop-band" data-on={view.isLooping} style={{ left, width }} /> : null;
 }
 
-export interface LoopRegionEditorProps extends LoopRegionView {
-  /** In beats; 0 is none. */
-  readonly quantization?: number;
+export interface LoopDragHandlers {
   /** Shows a loop. It isn't kept before the end of the drag. */
-  readonly onLoopChange: (start: number, end: number) => void;
+  readonly onLoopChange: (start: number, end: number, part: LoopDragPart) => void;
   readonly onLoopChangeEnd: () => void;
   readonly onLoopChangeCancel: () => void;
+}
+
+export interface LoopRegionEditorProps extends LoopRegionView, LoopDragHandlers {
+  /** In beats; 0 is none. */
+  readonly quantization?: number;
 }
 
 /** Lies over the ruler: the band is moved, its ends are pulled. */
@@ -86,7 +89,7 @@ function useLoopDrag({ layer, latest, part }: LoopDragOptions): PointerEventHand
       const before = last ?? drag.initial;
       if (next.start === before.start && next.end === before.end) return;
       last = next;
-      latest.current.onLoopChange(next.start, next.end);
+      latest.current.onLoopChange(next.start, next.end, part);
     };
     return {
       move,

@@ -1,4 +1,3 @@
-import type { LoopRegionHandlers } from "@corvane/page/project/read";
 import { type PointerEvent, type ReactNode, useMemo, useState } from "react";
 import { midiStore } from "../../../recording/midi/midiSlice.ts";
 import type { MarqueeRectStore } from "../../interaction/marqueeRectStore.ts";
@@ -10,7 +9,7 @@ import type { RollContent } from "../content/useRollContent.ts";
 import { CanvasLayer } from "../drawing/CanvasLayer.tsx";
 import { VelocityLaneToggle } from "../lane/VelocityLaneToggle.tsx";
 import { KEEP_PRESSES } from "../overPress.ts";
-import { LoopRegionEditor } from "../ruler/LoopRegion.tsx";
+import { type LoopDragHandlers, LoopRegionEditor } from "../ruler/LoopRegion.tsx";
 import { TimelineMarks } from "../ruler/TimelineRuler.tsx";
 import { PianoRollPlayheadLayer } from "./PianoRollPlayheadLayer.tsx";
 import { DragExtent, EditCursorMark, MarqueeBox } from "./RollMarks.tsx";
@@ -23,7 +22,7 @@ export interface PianoRollStageProps extends Omit<RollLayersInput, "content" | "
   readonly marqueeRectStore: MarqueeRectStore;
   readonly cursorPosition: EditCursor | null;
   readonly loop: TimelineLoop;
-  readonly loopHandlers: LoopRegionHandlers;
+  readonly loopHandlers: LoopDragHandlers;
   readonly playbackStartPosition: number | null;
   readonly isPlaybackStartIgnored: boolean;
   readonly onToggleVelocityLane: () => void;
