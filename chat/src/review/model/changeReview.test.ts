@@ -7,6 +7,7 @@ import { buildChangeGroupView } from "./changeGroupView.ts";
 import { combineGroupMutations } from "./combineGroupMutations.ts";
 import { buildFieldGroups } from "./fieldGroups.ts";
 import { resolveReceiptMeters } from "./receiptMeters.ts";
+import { withSoundNames } from "./soundNames.ts";
 
 const mutation = (receiptReference: string, ...changes: NormalizedChange[]): AgentTurnMutation => ({
   ...{ receiptReference, changes, ordinal: 0, toolName: "edit_ravoscript", revertStatus: "available" },
@@ -60,6 +61,21 @@ it.each([
 ])("says what changed at %s", (path, before, after, expected) => {
   const groups = buildFieldGroups(mutation("1", { path, before, after }), names);
   expect(groups.flatMap(({ fields }) => fields.map((each) => [each.label, each.before, each.after]))).toEqual(expected);
+});
+
+it("says a sound by its name, and once", () => {
+  const [noise, other] = ["ravo.synth.factory.fx.01", "Grand Piano:default"];
+  const nameOf = (id: string) => (id === noise ? "Noise Sweep" : id);
+  const changed = ["instrumentId", "presetId"].map((field) => ({
+    path: `tracks.a.${field}`,
+    ...{ before: other, after: noise },
+  }));
+  const made = { path: "tracks.b", after: { name: "Lead", presetId: noise, instrumentId: noise } };
+  const groups = buildFieldGroups(mutation("1", ...withSoundNames([...changed, made], nameOf)), names);
+  expect(groups.map(({ fields }) => fields.map((each) => [each.label, each.before, each.after]))).toEqual([
+    [["Instrument", "Grand Piano", "Noise Sweep"]],
+    [["Instrument", "—", "Noise Sweep"]],
+  ]);
 });
 
 it("names a lane that is gone by what is known of it", () => {

@@ -1,5 +1,6 @@
 import "./changes.css";
 import type { AgentMutationTurn } from "@corvane/agent";
+import { selectedInstrumentLabel, useUserPresetLibrary } from "@corvane/editors/instruments";
 import {
   getActiveTimeSignature,
   toClipLocalNotes,
@@ -17,6 +18,7 @@ import { type PreviewSide, turnClipPreviews } from "../model/clipPreviews.ts";
 import { combineGroupMutations } from "../model/combineGroupMutations.ts";
 import { type ReceiptMeters, resolveReceiptMeters } from "../model/receiptMeters.ts";
 import { hasUnrevertableMutation, turnNumber, turnRevertReferences } from "../model/revertOptions.ts";
+import { withSoundNames } from "../model/soundNames.ts";
 import { ArrangementPreview } from "../previews/ArrangementPreview.tsx";
 import { arrangementPreviewFromClipPreviews } from "../previews/arrangementPreview.ts";
 import {
@@ -247,15 +249,18 @@ interface GroupRowsProps extends TurnProps {
 }
 
 function GroupRows({ turn, groups, review, auditions, trackColorById, meters, names, isOpen }: GroupRowsProps) {
+  const userPresets = useUserPresetLibrary().byId;
   // Here, since it reads all notes of the clips: most turns are closed.
-  const views = useMemo(
-    () =>
-      groups.map(({ key, mutations }) => {
-        const lastMeters = meters.get(mutations.at(-1)?.receiptReference ?? "");
-        return buildChangeGroupView(combineGroupMutations(key, mutations, meters), names, lastMeters);
-      }),
-    [groups, meters, names],
-  );
+  const views = useMemo(() => {
+    const soundName = (selectedId: string) =>
+      selectedInstrumentLabel({ selectedId, options: [], userPresetName: userPresets.get(selectedId)?.name });
+    return groups.map(({ key, mutations }) => {
+      const lastMeters = meters.get(mutations.at(-1)?.receiptReference ?? "");
+      const combined = combineGroupMutations(key, mutations, meters);
+      const changes = withSoundNames(combined.changes, soundName);
+      return buildChangeGroupView({ ...combined, changes }, names, lastMeters);
+    });
+  }, [groups, meters, names, userPresets]);
   return groups.map((group, index) => {
     const rowKey = `${turn.assistantMessageId}:${group.key}`;
     return (
