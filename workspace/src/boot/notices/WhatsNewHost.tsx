@@ -55,13 +55,6 @@ function SpotlightDialog({ version, slides, changelogUrl, onDismiss }: Spotlight
             <p>{body}</p>
           </div>
           <ModalFooter>
-            {slides.length > 1 && (
-              <span className="whats-new-dots" aria-hidden="true">
-                {slides.map((slide, at) => (
-                  <i key={slide.media.src + slide.title} data-current={at === index} />
-                ))}
-              </span>
-            )}
             <Button
               variant="text"
               data-testid="whats-new-changelog"
@@ -69,6 +62,10 @@ function SpotlightDialog({ version, slides, changelogUrl, onDismiss }: Spotlight
             >
               See the changelog
             </Button>
+            <span className="whats-new-steps" aria-hidden="true">
+              {slides.length > 1 &&
+                slides.map((slide, at) => <i key={slide.media.src + slide.title} data-current={at === index} />)}
+            </span>
             {index > 0 && <Button onClick={() => setIndex(index - 1)}>Back</Button>}
             <Button
               variant="primary"
