@@ -222,24 +222,28 @@ test("a take that nobody stops is kept, and an interrupted render isn't", async 
   for (const take of takes) expect((await readLeft(take)).length).toBeGreaterThan(100);
 });
 
-test("a take goes on when somebody wants another device or sample rate", async () => {
+test("a take goes on when somebody wants another device or sample rate, and another buffer waits for its end", async () => {
   const cards = new StandInCards(["speakers", "headphones"]);
   const { ask, folders } = await hostWith(cards);
   const { takeFilePath } = await ask<StartedTake>("start_input_capture");
   const changes = [{ deviceId: "headphones", bufferFrames: 256 }, { sampleRate: 44_100 }];
   for (const change of changes) await expect(ask("open_device", change)).rejects.toThrow("Stop the recording before");
-  await ask("open_device", { bufferFrames: 512 });
+  await ask("open_device", { bufferFrames: 128 });
   const { size } = statSync(takeFilePath);
   await until(() => statSync(takeFilePath).size > size + 1000);
-  const take = await ask<StoppedTake>("stop_input_capture", { outputFilePath: join(folders.outputs, "take.wav") });
-  expect(take).toMatchObject({ isCut: false });
-  // The card has the buffer that it was opened with, so the next take comes in as late as this one.
+  // The card still takes 256 frames at once, and has to find them.
+  expect(cards.bufferFrames).toBe(256);
+  expect((await ask("diagnostics")).estimatedOutputLatencyMs).toBeGreaterThan((2 * 256_000) / RATE);
+  const stop = (name: string) =>
+    ask<StoppedTake>("stop_input_capture", { outputFilePath: join(folders.outputs, name) });
+  const take = await stop("take.wav");
+  expect(take).toMatchObject({ isCut: false, placementOffsetSeconds: -256 / RATE });
   await ask("start_input_capture");
-  const next = await ask<StoppedTake>("stop_input_capture", { outputFilePath: join(folders.outputs, "next.wav") });
-  expect(next.placementOffsetSeconds).toBe(take.placementOffsetSeconds);
+  expect(cards.bufferFrames).toBe(128);
   // It is missed all the same when it goes.
   cards.isStuck = true;
-  await until(() => cards.opened.length === 2);
+  await until(() => cards.opened.length === 3);
+  expect(await stop("next.wav")).toMatchObject({ isCut: true, placementOffsetSeconds: -128 / RATE });
   expect(await ask("open_device", changes[0])).toMatchObject({ deviceId: "headphones" });
 });
 

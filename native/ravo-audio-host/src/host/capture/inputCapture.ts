@@ -56,11 +56,11 @@ export class InputCapture {
       // Whoever began the last one has gone, or would have stopped it.
       await this.#keep();
       // From now on nobody may change the card: opening the input takes a moment.
-      this.#device.isRecording = true;
+      await this.#device.beginRecording();
       try {
         this.#take = await this.#begin(options);
       } catch (error) {
-        this.#device.isRecording = false;
+        this.#device.endRecording();
         throw error;
       }
       const { transportStartSeconds, recorder } = this.#take;
@@ -118,10 +118,10 @@ export class InputCapture {
     if (take.stopped) return take.stopped;
     const { input, recorder, sampleRate, transportStartSeconds, delaySeconds } = take;
     const wasHeard = take.isHeard();
-    this.#device.isRecording = false;
     closeInput(take);
     const start = await this.#engine.ask("endTake", delaySeconds);
     await recorder.finish();
+    this.#device.endRecording();
     const { frameCount } = recorder;
     const durationSeconds = frameCount / sampleRate;
     take.stopped = {

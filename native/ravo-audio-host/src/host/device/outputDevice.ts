@@ -57,10 +57,9 @@ export interface DeviceInput {
 /** What the sound goes to. When that is gone, something else takes its place. */
 export class OutputDevice {
   lastError: AudioHostError | null = null;
-  /** A recording goes through the card that is open, so that only the buffer can be changed meanwhile. */
-  isRecording = false;
   readonly #parts: OutputDeviceParts;
   readonly #turns = new Turns();
+  #isRecording = false;
   #output: Output | null = null;
   #endWatch = () => {};
 
@@ -74,6 +73,23 @@ export class OutputDevice {
 
   get sampleRate(): number | undefined {
     return this.#output?.opened.sampleRate;
+  }
+
+  /** A recording goes through the card that is open, so that from now on only the buffer can be changed. */
+  beginRecording(): Promise<void> {
+    return this.#turns.take(async () => {
+      this.#isRecording = true;
+    });
+  }
+
+  /** Now the card itself gets the buffer that was asked for meanwhile. The next recording waits for it, but nobody else. */
+  endRecording(): void {
+    this.#isRecording = false;
+    const settle = async () => {
+      const output = this.#output;
+      if (output?.card && output.cardFrames !== output.opened.bufferFrames) await this.#reopen(output.options);
+    };
+    this.#turns.take(settle).catch((error) => logError(String(error)));
   }
 
   /** Through the card that plays, so that both keep step. `delaySeconds` is how much later one is than the other. */
@@ -99,11 +115,11 @@ export class OutputDevice {
       if (this.#output && isSame(options, this.#output.options) && !(await this.#canImprove(this.#output))) {
         return this.#output.opened;
       }
-      if (this.#output && this.isRecording && isSame(options, { ...this.#output.options, bufferFrames })) {
+      if (this.#output && this.#isRecording && isSame(options, { ...this.#output.options, bufferFrames })) {
         return await this.#changeLead(this.#output, options);
       }
       // It would end with the card that it goes through.
-      if (this.isRecording)
+      if (this.#isRecording)
         throw invalidRequest("Stop the recording before you change the output device or sample rate.");
       return await this.#reopen(options);
     });
@@ -146,8 +162,9 @@ export class OutputDevice {
     return this.#output.opened;
   }
 
-  async #startEngine({ opened, card }: Output) {
-    const leadFrames = LEAD_BUFFERS * opened.bufferFrames + Math.round(LEAD_MARGIN_SECONDS * opened.sampleRate);
+  async #startEngine({ opened, card, cardFrames }: Output) {
+    const bufferFrames = Math.max(cardFrames, opened.bufferFrames);
+    const leadFrames = LEAD_BUFFERS * bufferFrames + Math.round(LEAD_MARGIN_SECONDS * opened.sampleRate);
     await this.#parts.engine.ask("open", { leadFrames, isSilent: card === null });
   }
 

@@ -1,4 +1,4 @@
-import type { OpenCard, SoundCards } from "../device/soundCards.ts";
+import type { CardRequest, OpenCard, SoundCards } from "../device/soundCards.ts";
 import { framesAhead, readFrames, readSound, type SoundRing, writeSound } from "../live/soundRing.ts";
 
 const RATE = 48_000;
@@ -12,6 +12,8 @@ export class StandInCards implements SoundCards {
   /** Those that can be opened, the system's own first. */
   outputs: string[];
   readonly opened: string[] = [];
+  /** Of the card that was opened last. */
+  bufferFrames = 0;
   played: Float32Array[] = [];
   /** Cards that have been unplugged while they played. */
   isStuck = false;
@@ -27,9 +29,10 @@ export class StandInCards implements SoundCards {
     return this.outputs.map((id) => ({ id, kind: "output" as const }));
   }
 
-  async open({ id = this.outputs[0], sampleRate = RATE }: { id?: string; sampleRate?: number }, ring: SoundRing) {
+  async open({ id = this.outputs[0], sampleRate = RATE, bufferFrames }: CardRequest, ring: SoundRing) {
     if (!this.outputs.includes(id)) throw new Error(`There is no "${id}".`);
     this.opened.push(id);
+    this.bufferFrames = bufferFrames;
     this.isStuck = false;
     let input: SoundRing | null = null;
     let isOpen = true;
