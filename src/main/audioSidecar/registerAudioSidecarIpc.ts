@@ -26,7 +26,6 @@ import {
   validateProductAnalyzeOfflinePayload,
   validateProductRenderOfflinePayload,
 } from "./offline/productRequests.ts";
-import { sweepStaleOfflineRenders } from "./offline/sweepStaleOfflineRenders.ts";
 import { registerPageSample, registerProjectSample, resolveProjectSound } from "./pageSamples.ts";
 import { PageSubscriptions } from "./pageSubscriptions.ts";
 import {
@@ -46,6 +45,7 @@ import {
   recordOf,
   unregisteredAssetIdOf,
 } from "./sidecarArguments.ts";
+import { sweepStaleOfflineRenders, sweepStalePlanInputs } from "./sweepStaleFiles.ts";
 
 /** What analyses have found, on disk. */
 export interface AudioAnalysisCache {
@@ -66,6 +66,7 @@ export function registerAudioSidecarIpc(options: AudioSidecarChannelsOptions): v
   const { desktop, assertTrustedSender, analysisCache } = options;
   const userDataPath = getUserDataDirectory();
   sweepStaleOfflineRenders(userDataPath);
+  sweepStalePlanInputs(userDataPath);
   const subscriptions = new PageSubscriptions();
   setAudioSidecarSurroundings({ app: desktop.app, onEvent: (event) => subscriptions.broadcast(event) });
 
