@@ -3,6 +3,7 @@ import { describe, expect, test } from "vitest";
 import { decibels } from "../dsp/testing/levels.ts";
 import { descriptorOf } from "../effects/testing/descriptorOf.ts";
 import { preparePlan } from "./plan/preparePlan.ts";
+import { synthOn } from "./testing/commands.ts";
 import { levelAt, loudestClick, peakBetween } from "./testing/measure.ts";
 import { planOf, region, samplerNote, synthNote, synthProgram, trackOf } from "./testing/plans.ts";
 import { engineWith, listen, RATE, type Sound, start } from "./testing/playing.ts";
@@ -220,4 +221,16 @@ test("a level that is no longer automated goes back to the plan's, and one set b
   expect(levelAround(listen(engine, 0.5), 0.5)).toBeCloseTo(-20, 1);
   engine.setPlan(preparePlan(planOf([trackOf(1, [region(1, 0, 8)], { gain: 0.25 })]), RATE));
   expect(levelAround(listen(engine, 0.5), 0.5)).toBeCloseTo(-12, 1);
+});
+
+test("a level that is set by hand after the end is heard, also when the song was edited in between", () => {
+  const lanes = [lane(volume, [[0, -40]])];
+  const engine = engineFor(lanes);
+  listen(engine, 0.5);
+  engine.apply({ type: "set_transport", playing: false });
+  listen(engine, 1);
+  engine.setPlan(preparePlan(planOf([trackOf(1, [region(1, 0, 7)])], { automationLanes: lanes }), RATE));
+  engine.apply({ type: "set_track_params", trackId: 1, gain: 1 });
+  engine.apply(synthOn(1));
+  expect(peakBetween(listen(engine, 0.5), 0.2, 0.5)).toBeGreaterThan(0.1);
 });

@@ -12,7 +12,10 @@ interface MovingParameter<Target> {
   readonly key: string;
   readonly reader: AutomationReader;
   readonly move: MoveParameter;
+  /** Undefined when it has to be moved again. */
   value: number | undefined;
+  /** What was set by hand doesn't hold. */
+  isMoved: boolean;
 }
 
 /** Moves parameters as a plan wants it. */
@@ -28,13 +31,11 @@ export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutoma
     curves: readonly { readonly target: Target; readonly curve: AutomationCurve }[],
     moverOf: (target: Target) => MoveParameter,
   ): Target[] {
-    const parameters = curves.map(({ target, curve }) => ({
-      target,
-      key: playbackAutomationTargetIdentityKey(target),
-      reader: new AutomationReader(curve),
-      move: moverOf(target),
-      value: undefined,
-    }));
+    const parameters = curves.map(({ target, curve }) => {
+      const key = playbackAutomationTargetIdentityKey(target);
+      const isMoved = this.#parameters.some((before) => before.key === key && before.isMoved);
+      return { target, key, reader: new AutomationReader(curve), move: moverOf(target), value: undefined, isMoved };
+    });
     const released = this.#parameters.filter(({ key }) => parameters.every((parameter) => parameter.key !== key));
     this.#parameters = parameters;
     for (const { move } of released) move(undefined);
@@ -46,6 +47,7 @@ export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutoma
       const value = parameter.reader.valueAt(frame);
       if (value === parameter.value) continue;
       parameter.value = value;
+      parameter.isMoved = true;
       parameter.move(value);
     }
   }
@@ -58,8 +60,9 @@ export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutoma
   /** Whoever sets a parameter by hand while the transport stands still wants to hear it. */
   letGo(isMeant: (target: Target) => boolean): void {
     for (const parameter of this.#parameters) {
-      if (parameter.value === undefined || !isMeant(parameter.target)) continue;
+      if (!parameter.isMoved || !isMeant(parameter.target)) continue;
       parameter.value = undefined;
+      parameter.isMoved = false;
       parameter.move(undefined);
     }
   }
