@@ -50,7 +50,8 @@ export class Output {
   }
 
   get isSounding(): boolean {
-    return !this.fader.isSilent || this.effects.isRinging;
+    const isHeardBeside = this.calibration.isSounding || this.#preview?.isSounding === true;
+    return !this.fader.isSilent || this.effects.isRinging || isHeardBeside;
   }
 
   setGain(gain: number, rampMs: number, isPlaying: boolean): void {

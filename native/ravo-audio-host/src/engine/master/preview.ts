@@ -54,6 +54,11 @@ export class Preview {
     return this.#state;
   }
 
+  /** Something of it is heard, or will be. */
+  get isSounding(): boolean {
+    return this.#state !== "idle" || this.#instrument.isSounding;
+  }
+
   /** Takes the place of what played before. `waitFrames` later the music is at its next bar. */
   start(command: PreviewStartCommand, file: SampleBuffer | undefined, waitFrames: number): void {
     this.stop();
@@ -89,7 +94,7 @@ export class Preview {
   }
 
   add(block: StereoBlock, frames: number): void {
-    if (this.#state === "idle" && !this.#instrument.isSounding) return;
+    if (!this.isSounding) return;
     const sound = this.#sound;
     silence(sound, 0, frames);
     for (let from = 0; from < frames; ) {

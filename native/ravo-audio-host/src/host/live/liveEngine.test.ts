@@ -57,6 +57,18 @@ test("a start that is still to come outlives a change of the sample rate", () =>
   expect(live.describe().transportBeats).toBeCloseTo(8 + 2 * (live.describe().scheduleClockSeconds! - 0.3), 3);
 });
 
+test("while a file is listened to, nothing interrupts it for tidying up", () => {
+  const { live, play } = openEngine();
+  const timing = { tempo: 120, timeSignature: { numerator: 4, denominator: 4 }, quantize: "now", loop: false } as const;
+  const file = { id: 1, channels: [new Float32Array(RATE)], sampleRate: RATE, frameCount: RATE };
+  const start = { type: "preview_start" as const, previewId: "fb-1", ...timing };
+  live.applyBatch({ batch: { version: 4, sequence: 1, commands: [start] }, previewFile: file });
+  play();
+  expect(live.isAtRest()).toBe(false);
+  for (let halfSeconds = 0; halfSeconds < 3; halfSeconds++) play();
+  expect(live.isAtRest()).toBe(true);
+});
+
 test("the memory of a long sound that was taken away is cleared as soon as nothing is heard", async () => {
   const { live, start, play } = openEngine();
   const frameCount = 20_000_000;
