@@ -5,7 +5,7 @@ import { preparePlan } from "../../engine/plan/preparePlan.ts";
 import { planOf, synthNote, trackOf } from "../../engine/testing/plans.ts";
 import { CONFIG, RATE } from "../../engine/testing/playing.ts";
 import { LiveEngine } from "./liveEngine.ts";
-import { framesAhead, newSoundRing, skipSound, writtenFrames } from "./soundRing.ts";
+import { framesAhead, newSoundRing, readSound, skipSound, writtenFrames } from "./soundRing.ts";
 
 function openEngine() {
   const ring = newSoundRing();
@@ -45,6 +45,25 @@ test("a take stays at the beat where it began when the tempo changes meanwhile",
   setTempo(60);
   play();
   expect(live.endTake(0)?.beat).toBeCloseTo(transportBeats!, 3);
+});
+
+test("the song stays in step with a take when there was too little sound for a moment", () => {
+  const { live, ring, start, play } = openEngine();
+  start({ positionBeats: 0 });
+  play();
+  live.beginTake(writtenFrames(ring));
+  const heardSeconds = () => live.describe().transportSeconds! - framesAhead(ring) / RATE;
+  const before = heardSeconds();
+  // The engine is held up, and the card goes on taking sound.
+  const missed = framesAhead(ring) + 1000;
+  readSound(ring, new Float32Array(missed), new Float32Array(missed));
+  let taken = missed;
+  for (let count = 0; count < 100; count++) {
+    while (!live.play());
+    readSound(ring, new Float32Array(256), new Float32Array(256));
+    taken += 256;
+  }
+  expect(heardSeconds() - before).toBeCloseTo(taken / RATE, 6);
 });
 
 test("a start that is still to come outlives a change of the sample rate", () => {

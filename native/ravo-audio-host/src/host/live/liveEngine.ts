@@ -19,6 +19,7 @@ import { SilentCard } from "./silentCard.ts";
 import {
   framesAhead,
   framesBetween,
+  lackingFrames,
   RING_FRAMES,
   resetUnderruns,
   type SoundRing,
@@ -83,8 +84,11 @@ export class LiveEngine {
   #droppedBytes = 0;
   /** Of the plan that plays; none after a reset. */
   #fence: PlanTransportFence | undefined;
-  /** A recording's beginning: a frame of the engine's clock, and its place on the timeline as that was then. */
-  #take: { clock: number; place?: { seconds: number; tempo: TempoMap } } | null = null;
+  /**
+   * A recording's beginning: a frame of the engine's clock, and its place on the timeline as that was then. `lacking` are
+   * the frames that the card had done without, as far as the song has made up for them.
+   */
+  #take: { clock: number; lacking: number; place?: { seconds: number; tempo: TempoMap } } | null = null;
 
   constructor(ring: SoundRing, config: AudioEngineConfig, options: LiveOptions) {
     this.#ring = ring;
@@ -118,7 +122,9 @@ export class LiveEngine {
     for (let block = 0; block < BLOCKS_AT_A_TIME; block++) {
       if (framesAhead(this.#ring) >= output.leadFrames) {
         setFed(this.#ring, true);
-        return true;
+        if (!this.#isBehindTake) return true;
+        this.#catchUp();
+        return false;
       }
       this.#renderBlock();
     }
@@ -256,7 +262,8 @@ export class LiveEngine {
   /** A recording begins while the ring's frame of this number is taken. The answer is the position of the transport. */
   beginTake(ringFrame: number): number {
     const { clock, playback } = this.#engine;
-    this.#take = { clock: clock - framesBetween(ringFrame, writtenFrames(this.#ring)) };
+    const lacking = lackingFrames(this.#ring);
+    this.#take = { clock: clock - framesBetween(ringFrame, writtenFrames(this.#ring)), lacking };
     this.#placeTake();
     return this.#take.place?.seconds ?? playback.transport.seconds;
   }
@@ -277,6 +284,25 @@ export class LiveEngine {
     if (!this.#take || this.#take.place || !this.isPlaying) return;
     const { frame, tempo } = playback.transport;
     this.#take.place = { seconds: (frame - (clock - this.#take.clock)) / sampleRate, tempo };
+  }
+
+  get #isBehindTake(): boolean {
+    return this.#take !== null && this.#take.lacking !== lackingFrames(this.#ring);
+  }
+
+  /**
+   * While the card had no sound, the recording went on. The song leaves out as much, or all that is recorded from then on
+   * would lie too late in it. That is done a little at a time and only while there is sound ahead: it must not fall silent
+   * once more.
+   */
+  #catchUp() {
+    const take = this.#take!;
+    const { sound } = this.#engine.output;
+    const frames = this.#helpers.play(() => this.#engine.renderBlock());
+    const left = Math.min(frames, framesBetween(take.lacking, lackingFrames(this.#ring)));
+    take.lacking = (take.lacking + left) | 0;
+    writeSound(this.#ring, sound.left.subarray(left), sound.right.subarray(left), frames - left);
+    this.#placeTake();
   }
 
   /** So much more than there is already. */

@@ -19,7 +19,9 @@ const NEWS = 3;
 const FED = 4;
 /** Frames that found no room. */
 const MISSING = 5;
-const COUNTERS = 6;
+/** Frames that the reader had to do without. */
+const LACKING = 6;
+const COUNTERS = 7;
 
 export function newSoundRing(): SoundRing {
   const channel = () => new Float32Array(new SharedArrayBuffer(RING_FRAMES * Float32Array.BYTES_PER_ELEMENT));
@@ -86,13 +88,20 @@ export function readSound(ring: SoundRing, left: Float32Array, right: Float32Arr
   }
   left.fill(0, frames);
   right.fill(0, frames);
-  if (frames < left.length) noteUnderrun(ring);
+  if (frames < left.length) {
+    noteUnderrun(ring);
+    Atomics.add(ring.counters, LACKING, left.length - frames);
+  }
   skipSound(ring, frames);
   tellNews(ring);
 }
 
 export function skipSound(ring: SoundRing, frames: number): void {
   Atomics.store(ring.counters, READ, (readFrames(ring) + frames) | 0);
+}
+
+export function lackingFrames({ counters }: SoundRing): number {
+  return Atomics.load(counters, LACKING);
 }
 
 export function noteUnderrun({ counters }: SoundRing): void {
