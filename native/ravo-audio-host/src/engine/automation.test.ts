@@ -195,7 +195,7 @@ describe("instruments", () => {
     expect(levelAround(sound, 2.5) - levelAround(sound, 1.5)).toBeCloseTo(-6, 1);
   });
 
-  test("a sampler's level", () => {
+  test("a sampler's level, from the first hit on", () => {
     const target = { kind: "instrument", trackId, param: "levelDb" } as const;
     const track = trackOf(1, [samplerNote(1, 60, 0, 8)]);
     const sound = listen(
@@ -211,6 +211,8 @@ describe("instruments", () => {
       1.5,
     );
     expect(levelAround(sound, 2.5) - levelAround(sound, 1.5)).toBeCloseTo(-12, 1);
+    const quiet = listen(engineFor([lane(target, [[0, -20]])], track), 0.5);
+    expect(peakBetween(quiet, 0, 0.01)).toBeLessThan(1.01 * peakBetween(quiet, 0.1, 0.2));
   });
 });
 

@@ -203,9 +203,11 @@ export class Instrument implements PlannedNoteVoices {
 
   /** Without a value, what was set by hand holds again. */
   automate(param: string, value: number | undefined): void {
-    if (isSamplerMacro(param))
-      this.#macros.set(param, value ?? this.macroValues.get(param) ?? Number.NaN, 1000 * GLIDE_SECONDS);
-    else this.synth.automate(param, value);
+    if (isSamplerMacro(param)) {
+      // What nobody hears moves at once: the first note after a start would begin as it was set by hand.
+      const glideMs = this.isSounding ? 1000 * GLIDE_SECONDS : 0;
+      this.#macros.set(param, value ?? this.macroValues.get(param) ?? Number.NaN, glideMs);
+    } else this.synth.automate(param, value);
   }
 
   /** From 0 to 127, as keyboards send them. */
