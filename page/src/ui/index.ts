@@ -1,5 +1,4 @@
 export * from "./Button.tsx";
-export * from "./createSlide.ts";
 export * from "./frameLoop.ts";
 export * from "./gesture.ts";
 export * from "./Icon.tsx";
@@ -25,6 +24,7 @@ export * from "./shortcuts/commandShortcuts.ts";
 export * from "./shortcuts/Keycaps.tsx";
 export * from "./shortcuts/shortcutHelp.ts";
 export * from "./shortcuts/splitKeycaps.ts";
+export * from "./stillAnimations.ts";
 export * from "./Toggles.tsx";
 export * from "./tooltip/HoverTooltipLayer.tsx";
 export * from "./values/index.ts";

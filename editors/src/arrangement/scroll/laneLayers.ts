@@ -65,6 +65,8 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
   let scale: LaneScale = { pixelsPerBeat: 0, displayedBeats: 0 };
   /** Those that have waited longest come first. */
   const layers = new Map<LaneLayer, Laid | null>();
+  /** In pixels. While only the tracks are scrolled, no layer moves any more once it has been placed. */
+  const placedAt = new WeakMap<LaneLayer, number>();
   const slides = new WeakMap<LaneLayer, (pixels: number) => void>();
   let stopStep: (() => void) | null = null;
   /** Since the last step began: to render a lane may bring others, or another scale. */
@@ -81,10 +83,22 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
       pixelsPerBeat: scale.pixelsPerBeat,
       devicePixelRatio,
     });
-    if (!slides.has(layer)) slides.set(layer, createSlide(layer.element, "left"));
-    slides.get(layer)!(-offset);
+    slide(layer, -offset);
     const stretch = scale.pixelsPerBeat / laid.layout.pixelsPerBeat;
     layer.element.style.scale = stretch === 1 ? "" : `${stretch} 1`;
+  }
+
+  function slide(layer: LaneLayer, left: number) {
+    const move = slides.get(layer);
+    if (move) return move(left);
+    const held = placedAt.get(layer);
+    if (held === left) return;
+    placedAt.set(layer, left);
+    if (held === undefined) layer.element.style.translate = `${-left}px`;
+    else {
+      slides.set(layer, createSlide(layer.element, "left"));
+      slide(layer, left);
+    }
   }
 
   /** What is in view, and so many views more at either side. */

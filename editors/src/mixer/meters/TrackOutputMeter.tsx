@@ -1,30 +1,17 @@
 import "../mixer.css";
 import { FADER_MAX_DB } from "@corvane/page/project/read";
-import { isOutOfSight, watchSight } from "@corvane/page/ui";
-import { useCallback, useLayoutEffect, useRef } from "react";
+import { createRise, isOutOfSight, watchSight } from "@corvane/page/ui";
+import { useLayoutEffect, useRef } from "react";
 import { readMasterMeter, readTrackMeter, subscribeMeterTick } from "./meterReadings.ts";
 import { linearToMeterDb, METER_FLOOR_DB, smoothMeterPosition } from "./meterScales.ts";
-import { type MeterBrush, useMeterPicture } from "./useMeterPicture.ts";
-
-export interface TrackOutputMeterProps {
-  readonly trackId: string;
-  readonly color: string;
-  readonly compact?: boolean;
-}
 
 /** The thin bar in a track's header. */
-export function TrackOutputMeter({ trackId, color, compact = false }: TrackOutputMeterProps) {
+export function TrackOutputMeter({ trackId, compact = false }: { trackId: string; compact?: boolean }) {
   const bar = useRef<HTMLDivElement>(null);
-  const level = useRef<HTMLCanvasElement>(null);
-  const position = useRef(0);
-  const paint = useCallback(({ context, width, height, color: fill }: MeterBrush) => {
-    const top = height * (1 - position.current);
-    context.fillStyle = fill;
-    context.fillRect(0, top, width, height - top);
-  }, []);
-  const draw = useMeterPicture(level, color, paint);
   useLayoutEffect(() => {
     const element = bar.current!;
+    let rise: ((share: number) => void) | undefined;
+    let position = 0;
     let title = element.title;
     const body = element.closest(".arrangement-body");
     const stopWatching = body ? watchSight(element, body) : undefined;
@@ -32,10 +19,12 @@ export function TrackOutputMeter({ trackId, color, compact = false }: TrackOutpu
       // Soon after the sound, the ticks end: all meters have to sink by then, seen or not.
       if (isOutOfSight(element) && readMasterMeter().peak > 0) return;
       const db = linearToMeterDb(readTrackMeter(trackId)?.peak ?? 0);
-      const next = smoothMeterPosition(position.current, (db - METER_FLOOR_DB) / (FADER_MAX_DB - METER_FLOOR_DB));
-      if (next !== position.current) {
-        position.current = next;
-        draw.current();
+      const next = smoothMeterPosition(position, (db - METER_FLOOR_DB) / (FADER_MAX_DB - METER_FLOOR_DB));
+      if (next !== position) {
+        position = next;
+        // Not before it is heard: many a header is only scrolled by.
+        rise ??= createRise(element.firstElementChild!);
+        rise(position);
       }
       const text = formatLevelTitle(db);
       if (text === title) return;
@@ -46,7 +35,7 @@ export function TrackOutputMeter({ trackId, color, compact = false }: TrackOutpu
       unsubscribe();
       stopWatching?.();
     };
-  }, [trackId, draw]);
+  }, [trackId]);
   return (
     <div
       ref={bar}
@@ -55,7 +44,7 @@ export function TrackOutputMeter({ trackId, color, compact = false }: TrackOutpu
       data-compact={compact || undefined}
       data-no-drag=""
     >
-      <canvas ref={level} className="meter-picture" style={{ color }} aria-hidden />
+      <i />
     </div>
   );
 }
