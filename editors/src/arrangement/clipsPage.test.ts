@@ -62,6 +62,8 @@ test("a clip moves to another track, makes room there, and comes back with one u
   // Never twice at one place: the second press of a double click drags nothing.
   await drag(title(1, 20), [2 * BEAT, 2 * LANE], () => page.keyboard.press("Escape"));
   await drag(title(1, 21), [3, 0]);
+  // A trembling click on an edge's handle, most of a beat beside the edge.
+  await drag([32 * BEAT - 8, LANE + 30], [-1, 0]);
   expect(await places(VERSE_BASS, VERSE_CHORDS)).toEqual(before);
 
   await drag(title(1, 22), [2 * BEAT + 5, 2 * LANE]);

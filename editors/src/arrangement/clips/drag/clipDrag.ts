@@ -97,10 +97,10 @@ const changedFields = (before: ClipPlacement, after: ClipPlacement): PlaceFields
 
 /** Others may have changed the clip while it was dragged. What the drag didn't touch stays as they made it. */
 export function assertUnchangedSince(now: ClipRecord | undefined, before: ClipRecord, commit: ClipDragCommit): void {
+  if (!now) throw new Error(`“${before.name}” was deleted while you dragged it.`);
   const fields =
     commit.kind === "update" ? (Object.keys(commit.patch) as (keyof PlaceFields)[]) : (["startBeat"] as const);
   const isSame =
-    now !== undefined &&
     fields.every((field) => now[field] === before[field]) &&
     (commit.kind === "update" || valuesEqual(sourceWindowOf(now), sourceWindowOf(before)));
   if (!isSame) throw new Error(`“${before.name}” was changed while you dragged it. It stays as it is now.`);

@@ -11,7 +11,7 @@ import { computeClipDragPreview, laneBeatAtClientX } from "./clipDrag.ts";
 import type { ClipDragMode, ClipDragPreview, ClipDragRecord, ClipDragState, ClipPlacement } from "./clipDragState.ts";
 import { commitClipDrag } from "./commitClipDrag.ts";
 
-/** How far the pointer goes before a press on a clip's title moves the clip. */
+/** How far the pointer goes before a press on a clip changes the clip. */
 export const CLIP_DRAG_THRESHOLD_PX = 4;
 const DOUBLE_CLICK_MS = 400;
 
@@ -57,30 +57,34 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
     });
     let lastPress: PointerEvent<HTMLElement> | null = null;
 
-    function begin(clip: ClipRecord, mode: ClipDragMode, event: PointerEvent<HTMLElement>, threshold: number) {
+    function begin(clip: ClipRecord, mode: ClipDragMode, event: PointerEvent<HTMLElement>) {
       const { lanesViewportRef, pixelsPerBeat } = latestHost.current;
       const lanes = lanesViewportRef.current;
       event.stopPropagation();
       if (!lanes || !(pixelsPerBeat > 0) || event.button !== 0 || !event.isPrimary) return;
       cancelGesture.current?.();
       const press = event.nativeEvent;
-      cancelGesture.current = runGesture(lanes, press, () => clipGesture(clip, mode, press, threshold));
+      cancelGesture.current = runGesture(lanes, press, () => clipGesture(clip, mode, press));
     }
 
-    function clipGesture(clip: ClipRecord, mode: ClipDragMode, press: GesturePoint, threshold: number) {
+    function clipGesture(clip: ClipRecord, mode: ClipDragMode, press: GesturePoint) {
       const clips = mode === "move" ? clipsPickedWith(clip) : [clip];
       const record: ClipDragRecord = { mode, clips, offsetBeats: beatAt(press) - clip.startBeat };
-      let hasBegun = false;
+      const { projectId } = getAppView();
       const start = () => {
-        hasBegun = true;
         const [held, ...others] = clips.map((each) => ({ clip: each, placement: placementOf(each) }));
         drag.set({ dragState: record, dragPreview: [held!, ...others] });
       };
-      if (threshold === 0) start();
+      let isPulled = false;
+      if (mode !== "move") start();
       return {
         move(point: GesturePoint) {
-          if (!hasBegun && travelBetween(press, point) < threshold) return;
-          if (!hasBegun) start();
+          if (!isPulled) {
+            // An edge goes to the pointer, which may be a beat beside it: a trembling click would cut the clip.
+            if (travelBetween(press, point) < CLIP_DRAG_THRESHOLD_PX) return;
+            isPulled = true;
+            if (mode === "move") start();
+          }
           // A command may have cancelled the drag while the button is still down.
           const running = drag.get();
           if (running?.dragState !== record) return;
@@ -91,7 +95,8 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
         end() {
           const running = drag.get();
           if (running?.dragState !== record) return;
-          finish(running.dragPreview, record);
+          if (getAppView().projectId === projectId) finish(running.dragPreview, record);
+          else drag.cancelClipDrag();
         },
         cancel() {
           if (drag.get()?.dragState === record) drag.cancelClipDrag();
@@ -135,7 +140,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
     }
 
     return {
-      beginClipResize: (clip, mode, event) => begin(clip, mode, event, 0),
+      beginClipResize: begin,
       beginClipMove(clip, event) {
         // The second press of a double click opens the clip.
         const isSecondPress =
@@ -144,7 +149,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
           travelBetween(lastPress, event) < CLIP_DRAG_THRESHOLD_PX;
         lastPress = isSecondPress ? null : event;
         if (isSecondPress) event.stopPropagation();
-        else begin(clip, "move", event, CLIP_DRAG_THRESHOLD_PX);
+        else begin(clip, "move", event);
       },
       handleAudioTrimKeyDown(clip, edge, event) {
         if (!clip.audioState) return;
