@@ -8,6 +8,7 @@ import {
   testTrack,
 } from "@corvane/page/project/core/testing";
 import { undoLastChange } from "@corvane/page/project/edit";
+import { getSelectedTrackIds, selectTrack } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { expect, test } from "vitest";
 import { createProjectedRavoscript } from "../model/edit/projectedRavoscript.ts";
@@ -24,12 +25,11 @@ test("an undo shows the clip whose notes it changes, with nothing selected", asy
   selectionStore.getState().switchClip(testId(11));
   await createProjectedRavoscript(() => {}).createNote({ pitch: 50 });
 
-  selectionStore.getState().switchClip(testId(12));
+  selectTrack(testId(2));
   selectNoteIds([`note:${testId(12)}:line_0`]);
   expect(editingStore.getState().noteSelection.addresses).toHaveLength(1);
   await undoLastChange();
-  const { trackId, activeClipId } = selectionStore.getState();
-  expect([trackId, activeClipId]).toEqual([testId(1), testId(11)]);
+  expect([getSelectedTrackIds(), selectionStore.getState().activeClipId]).toEqual([[testId(1)], testId(11)]);
   expect(editingStore.getState().noteSelection.addresses).toHaveLength(0);
   uninstall();
   await page.close();

@@ -1,5 +1,6 @@
 import { getAppView, selectionStore } from "@corvane/page/appState";
 import { onHistoryApplied } from "@corvane/page/project/edit";
+import { selectTrack } from "@corvane/page/project/read";
 import { editingStore, NO_TRANSFORMS } from "../model/selection/editingSlice.ts";
 import { EMPTY_NOTE_SELECTION } from "../model/selection/noteSelection.ts";
 
@@ -10,9 +11,9 @@ export const installNoteEditHistoryRefocus = (): (() => void) =>
     const clipId = label === "note-edit" ? scope?.clipId : createdClipIds.at(-1);
     const clip = clipId && getAppView().entities.clips.get(clipId);
     if (clip) {
-      const selection = selectionStore.getState();
-      if (selection.trackId !== clip.trackId) selection.switchTrack(clip.trackId);
-      if (selectionStore.getState().activeClipId !== clip.id) selection.switchClip(clip.id);
+      const { trackId, switchClip } = selectionStore.getState();
+      if (trackId !== clip.trackId) selectTrack(clip.trackId);
+      if (selectionStore.getState().activeClipId !== clip.id) switchClip(clip.id);
     }
     editingStore.setState({ ephemeralTransforms: NO_TRANSFORMS, noteSelection: EMPTY_NOTE_SELECTION });
   });

@@ -7,7 +7,7 @@ import { getActiveMeter } from "../../read/notes/viewMeter.ts";
 import { requireClip, requireOpenProjectId } from "../openEntities.ts";
 import { clearSpanOps } from "./clearSpanOps.ts";
 import { clipNamesOf, finiteBeat, inActiveMeter, SHORTEST_MIDI_CLIP_BEATS } from "./clipEditContext.ts";
-import { activateClip, isActiveClip, placeCursorAt } from "./openClip.ts";
+import { activateClip, isActiveClip, isCursorAt, placeCursorAt } from "./openClip.ts";
 
 const EDITED_FIELDS = [
   ...(["trackId", "name", "ravoscript"] as const),
@@ -44,6 +44,7 @@ export async function applyClipUpdate(
   });
   const outcome = await submission;
   showAnew(clipId);
+  if (outcome.status !== "accepted" && isCursorAt(next)) placeCursorAt(clip);
   requireAcceptedChange(outcome);
   return getAppView().entities.clips.get(clipId) ?? next;
 }

@@ -10,7 +10,7 @@ import { openProject, openStudioPage, type StudioPage } from "../../core/testing
 import { testClip, testId, testProject, testTrack } from "../../core/testing/projects.ts";
 import { projectionStore } from "../../read/projectionSlice.ts";
 import { scriptCommitPort } from "../../read/scriptCommitPort.ts";
-import { selectTrack } from "../../read/selectors/trackListSelection.ts";
+import { getSelectedTrackIds, selectTrack } from "../../read/selectors/trackListSelection.ts";
 import { undoLastChange } from "../undoRedo.ts";
 import { applyClipUpdate } from "./applyClipUpdate.ts";
 import { commitActiveScript, commitClipScript, writeClipScript } from "./commitClipScript.ts";
@@ -142,6 +142,16 @@ describe("a copy", () => {
     setCursor(BASS, 20.5);
     expect((await pasteClip())?.startBeat).toBe(20.5);
     expect((await pasteClip({ trackId: KEYS, beat: -1 }))?.startBeat).toBe(0);
+  });
+
+  it("has its track selected alone, however it came there", async () => {
+    selectTrack(KEYS);
+    await duplicateClip(VERSE);
+    expect(getSelectedTrackIds()).toEqual([BASS]);
+    const refused = applyClipUpdate(getAppView().activeClipId!, { trackId: VOICE, startBeat: 8 });
+    selectTrack(VOICE);
+    await expect(refused).rejects.toThrow("Cannot transfer clips across track kinds");
+    expect([getSelectedTrackIds(), cursor()]).toEqual([[BASS], { trackId: BASS, beat: 4 }]);
   });
 
   it("has its notes where they were, also in another meter and another project", async () => {

@@ -1,5 +1,6 @@
 import type { ClipRecord } from "@corvane/project-ops";
 import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
+import { selectSingleTrack } from "../../../appState/selectionRepair.ts";
 import { selectionStore } from "../../../appState/selectionSlice.ts";
 import { listTrackClipIds } from "../../read/selectors/projectMembership.ts";
 
@@ -7,10 +8,21 @@ type ClipPlace = Pick<ClipRecord, "id" | "trackId" | "startBeat">;
 
 export const isActiveClip = (clipId: string): boolean => getAppView().activeClipId === clipId;
 
-export const activateClip = (clipId: string | null): void => selectionStore.getState().switchClip(clipId);
+/** Selects its track, too: beside one that was selected before, whatever is done to one would be done to both. */
+export const activateClip = (clipId: string | null): void =>
+  batchAppViewUpdates(() => {
+    selectionStore.getState().switchClip(clipId);
+    const { trackId, selectedTrackIds } = selectionStore.getState();
+    if (clipId && !selectedTrackIds.includes(trackId)) selectSingleTrack(trackId);
+  });
 
 export const placeCursorAt = ({ trackId, startBeat: beat }: Omit<ClipPlace, "id">): void =>
   selectionStore.getState().setArrangementCursor({ trackId, beat });
+
+export function isCursorAt({ trackId, startBeat }: Omit<ClipPlace, "id">): boolean {
+  const { arrangementCursor } = getAppView();
+  return arrangementCursor?.trackId === trackId && arrangementCursor.beat === startBeat;
+}
 
 /** Opens the clip in the editors and puts the arrangement's cursor at its start. */
 export const openClip = (clip: ClipPlace): void =>
