@@ -73,6 +73,15 @@ test("Insert makes a clip of at most 16 bars at the cursor and opens it", async 
     startBeat: 8,
     lengthBeats: 64,
   });
+
+  const sound = testTrack(3, { trackKind: "audio" });
+  projectNumber += 1;
+  await openProject(testProject(testId(projectNumber), [testTrack(1), sound], []));
+  const setCursor = (trackId: string) => selectionStore.getState().setArrangementCursor({ trackId, beat: 8 });
+  setCursor(testId(9));
+  expect(run("edit.insert")).toBe("pass");
+  setCursor(sound.id);
+  await expect(run("edit.insert")).rejects.toThrow("This track is for audio.");
 });
 
 test("clips that are picked together are edited together, each time as one step to undo", async () => {

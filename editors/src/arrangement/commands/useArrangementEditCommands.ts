@@ -1,5 +1,5 @@
 import type { CommandHandler } from "@corvane/agent";
-import { selectionStore, shellStore } from "@corvane/page/appState";
+import { getAppView, selectionStore, shellStore } from "@corvane/page/appState";
 import { type FocusSurfaceOverrides, registerFocusSurface } from "@corvane/page/keyboard";
 import { duplicateTrack } from "@corvane/page/project/edit";
 import { useLatest } from "@corvane/page/ui";
@@ -33,8 +33,11 @@ export function arrangementEditCommands({ cancelClipDrag }: ArrangementCommandsH
     "edit.delete": onActiveClip(deleteClips),
     "edit.paste": () => finish(pasteClips()),
     "edit.insert": () => {
-      const cursor = selectionStore.getState().arrangementCursor;
-      return cursor ? finish(createEmptyClip(cursor.trackId, cursor.beat)) : "pass";
+      const { arrangementCursor: cursor, entities } = getAppView();
+      // It may still point at a track that was deleted, or of the project that was open before.
+      return cursor && entities.tracks.has(cursor.trackId)
+        ? finish(createEmptyClip(cursor.trackId, cursor.beat))
+        : "pass";
     },
   };
 }
