@@ -144,6 +144,17 @@ test("an audio clip is trimmed and faded by its handles, and a refused fade goes
   await page.evaluate(() => globalThis.clipsProbe.mendStore());
 });
 
+test("a short audio clip is moved by its title, which its fades' handles would cover", async () => {
+  const { audioState, startBeat } = await clip(NEXT_VOICE);
+  await updateElsewhere(NEXT_VOICE, { audioState: { ...audioState, sourceDurationSeconds: 0.5 }, lengthBeats: 1 });
+  await page.getByRole("button", { name: "Set cursor inside Verse 2 take 1" }).click();
+  await drag([startBeat * BEAT + 6, 2 * LANE + 9], [4 * BEAT, 0]);
+  await expect.poll(() => places(NEXT_VOICE)).toEqual([[VOCALS, startBeat + 4, 1]]);
+  await undo();
+  await undo();
+  await page.getByRole("button", { name: "Set cursor inside Verse 1 take 3" }).click();
+});
+
 test("a fade follows the pointer also while the lanes are only stretched", async () => {
   const stretch = (scale: string) =>
     page.evaluate((value) => Object.assign(document.body.style, { scale: value, transformOrigin: "0 0" }), scale);

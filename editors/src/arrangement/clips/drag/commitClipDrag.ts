@@ -73,6 +73,7 @@ async function moveClipsTogether(preview: ClipDragPreview): Promise<void> {
     batchAppViewUpdates(() => {
       selectTrack(open.trackId);
       selectionStore.getState().switchClip(open.id);
+      selectionStore.getState().setArrangementCursor({ trackId: open.trackId, beat: open.startBeat });
     });
   }
   requireAcceptedChange(outcome);
