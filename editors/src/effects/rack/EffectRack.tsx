@@ -12,6 +12,7 @@ import {
 import { DndContext, type DragEndEvent, DragOverlay, PointerSensor, useSensor, useSensors } from "@dnd-kit/core";
 import { horizontalListSortingStrategy, SortableContext } from "@dnd-kit/sortable";
 import { useMemo, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { AddEffectDialog } from "../adding/AddEffectDialog.tsx";
 import type { AddEffectOption } from "../adding/addEffectOptions.ts";
 import { RemoveEffectConfirm } from "../cards/RemoveEffectConfirm.tsx";
@@ -48,6 +49,9 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
   const isEmpty = visibleOrder.length === 0;
   const card = { trackId, effects, insertOrder, deviceKind, applyEffects, effectAccents };
 
+  const cardOf = (kind: TrackEffectKind | undefined) =>
+    section.current?.querySelector(`[data-rack-effect-kind="${kind}"]`);
+
   function drop({ active, over }: DragEndEvent) {
     setDraggedKind(null);
     const reordered = over && reorderedInserts(insertOrder, active.id, over.id);
@@ -59,16 +63,16 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
   }
   function add(option: AddEffectOption) {
     const update = buildAddEffectUpdate(option, insertOrder);
-    if (update) applyEffects(update);
+    if (update) flushSync(() => applyEffects(update));
     closeAdding();
+    // A new card takes the place of the button, and lies mostly beyond the edge.
+    cardOf(option.key)?.scrollIntoView({ block: "nearest", inline: "nearest" });
   }
   function remove({ kind }: EffectRemoval) {
     const neighbour = neighbourInRack(kind, visibleOrder);
     applyEffects(buildRemoveEffectUpdate(kind, insertOrder));
     // Before the question goes, which would otherwise hand the focus back to the card that is removed.
-    const next = section.current?.querySelector<HTMLElement>(
-      `[data-rack-effect-kind="${neighbour}"] [data-rack-effect-focus]`,
-    );
+    const next = cardOf(neighbour)?.querySelector<HTMLElement>("[data-rack-effect-focus]");
     (next ?? addButton.current)?.focus({ preventScroll: true });
     setRemoval(null);
   }

@@ -260,6 +260,19 @@ test("effects are added, moved and removed, and the focus goes to what comes nex
   await expect.poll(cards).toEqual(["EQ", "Limiter", "Chorus"]);
   expect((await stored(page)).chorus).toMatchObject({ enabled: true, feedback: 0.7, wet: 0.32 });
   await expect.poll(() => add.evaluate((button) => button === document.activeElement)).toBe(true);
+  // The card that the button has made room for.
+  await page.setViewportSize({ width: 600, height: 900 });
+  await add.click();
+  await page.keyboard.type("delay");
+  await page.keyboard.press("Enter");
+  const end = async () => {
+    const { x, width } = (await page.getByRole("article").last().boundingBox())!;
+    return x + width;
+  };
+  await expect.poll(cards).toHaveLength(4);
+  await expect.poll(end).toBeLessThanOrEqual(600);
+  await page.evaluate(() => probe.undo());
+  await page.setViewportSize({ width: 2600, height: 900 });
 
   const grip = (name: string) => page.getByRole("button", { name: `Drag to reorder ${name}` });
   const [from, to] = [(await grip("Chorus").boundingBox())!, (await grip("EQ").boundingBox())!];
