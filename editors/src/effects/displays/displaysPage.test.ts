@@ -67,6 +67,9 @@ test("handles report whole gestures, and nothing while the effect is bypassed", 
   const low = page.getByRole("slider", { name: "Low EQ gain" });
   const pad = page.getByTestId("filter-xy");
   const box = (await pad.boundingBox())!;
+  const handle = (await low.boundingBox())!;
+  await page.mouse.click(handle.x + handle.width / 2, handle.y + 4);
+  expect(await takeEdits(page)).toEqual([["low start", 0.4375], ["low cancel"]]);
   await low.hover();
   await page.mouse.down();
   await page.mouse.move(100, box.y + 2, { steps: 2 });

@@ -1,4 +1,4 @@
-import { clamp01, useGesture, useLatest } from "@corvane/page/ui";
+import { clamp01, type GesturePoint, useGesture, useLatest } from "@corvane/page/ui";
 import { type KeyboardEvent, useMemo, useRef } from "react";
 import { formatDecibels } from "../../formatRackValue.ts";
 import { Dot, EffectPicture, HOLE, INK, LINE_WIDTH, strokeOpacity } from "../drawing/EffectPicture.tsx";
@@ -10,6 +10,7 @@ import { bandValueAt, bandValueOf, HEIGHT, handleY, levelY, WIDTH, ZERO_DB_Y } f
 import { keyStep } from "./padKeys.ts";
 
 const POINTS = 128;
+const DEAD_ZONE_PX = 3;
 
 /** One for each band: low, mid, high. */
 export type EqBandHandlers<Handler> = readonly [low: Handler, mid: Handler, high: Handler];
@@ -31,19 +32,27 @@ export function EqDisplay(props: EqDisplayProps) {
   const opacity = strokeOpacity(enabled);
 
   const grabbed = useRef(0);
-  const onPointerDown = useGesture(({ button, target }) => {
+  const onPointerDown = useGesture(({ button, target, clientY: pressedY }) => {
     if (button !== 0) return undefined;
     const band = grabbed.current;
     const picture = (target as SVGElement).ownerSVGElement!;
     const valueAt = ({ clientY }: { clientY: number }) => bandValueAt(picture.getBoundingClientRect(), clientY);
     latest.current.onDragStart[band]!(bandValueOf(latest.current[EQ_BANDS[band]!.id]));
+    let hasMoved = false;
+    function move(point: GesturePoint) {
+      // The handle is wide: a click beside its middle would change the sound.
+      hasMoved ||= Math.abs(point.clientY - pressedY) >= DEAD_ZONE_PX;
+      if (hasMoved) latest.current.onChange[band]!(valueAt(point));
+    }
+    const cancel = () => latest.current.onDragCancel[band]!();
     return {
-      move: (point) => latest.current.onChange[band]!(valueAt(point)),
+      move,
       end(point) {
-        latest.current.onChange[band]!(valueAt(point));
-        latest.current.onDragEnd[band]!(valueAt(point));
+        move(point);
+        if (hasMoved) latest.current.onDragEnd[band]!(valueAt(point));
+        else cancel();
       },
-      cancel: () => latest.current.onDragCancel[band]!(),
+      cancel,
     };
   });
 
