@@ -65,8 +65,9 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
     const update = buildAddEffectUpdate(option, insertOrder);
     if (update) flushSync(() => applyEffects(update));
     closeAdding();
-    // A new card takes the place of the button, and lies mostly beyond the edge.
-    cardOf(option.key)?.scrollIntoView({ block: "nearest", inline: "nearest" });
+    // A new card pushes the button beyond the edge, and lies there itself for the most part.
+    const shown = insertOrder.includes(option.key) ? cardOf(option.key) : addButton.current;
+    shown?.scrollIntoView({ block: "nearest", inline: "nearest" });
   }
   function remove({ kind }: EffectRemoval) {
     const neighbour = neighbourInRack(kind, visibleOrder);
