@@ -244,6 +244,20 @@ test("a control that is held while the song starts or stops goes on following th
   await expect.poll(() => level.getAttribute("aria-valuetext")).toBe("90%");
 });
 
+test("a double click adds an effect, and does nothing to what lies below the dialog", async () => {
+  const page = await openRack({ insertOrder: ["filter"], filter: { enabled } });
+  const title = await page.evaluate(() => {
+    document.addEventListener("dblclick", () => (document.title = "Reached"));
+    return document.title;
+  });
+  await page.getByRole("button", { name: "Add effect" }).click();
+  await page.getByRole("button", { name: "Echo repeats" }).dblclick();
+  await expect.poll(() => order(page)).toEqual(["filter", "delay"]);
+  expect(await page.title()).toBe(title);
+  await page.getByTestId("filter-xy").dblclick();
+  expect(await page.title()).toBe("Reached");
+});
+
 test("effects are added, moved and removed, and the focus goes to what comes next", async () => {
   const page = await openRack({
     insertOrder: ["spectrum", "eq", "limiter"],
