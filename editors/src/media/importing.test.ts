@@ -124,6 +124,17 @@ it("leaves nothing behind of an import that fails, or whose project is gone", as
   expect(await notices()).toHaveLength(1);
 });
 
+it("says so when files are dropped while others are still imported", async () => {
+  const proceed = studio.hold(IMPORT_AUDIO);
+  await drop(["tone.wav"], onLane(1));
+  await vi.waitFor(() => expect(studio.calls).toEqual([IMPORT_AUDIO]));
+  await drop(["long.wav"], onLane(1, 8));
+  const message = "Another import is still running. Drop these files again when it is done.";
+  await vi.waitFor(async () => expect(await notices()).toEqual([message]));
+  proceed();
+  await shows("Keys | Verse 0+4", "Voice | tone 0+1.5");
+});
+
 it("takes files from the file browser, dragged or activated", async () => {
   const { page } = studio;
   const file = page.getByRole("button", { name: "tone.wav" });

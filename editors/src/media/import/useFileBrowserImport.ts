@@ -31,6 +31,7 @@ export interface ActivatedRow extends Pick<FileBrowserEntry, "name" | "relPath">
 export interface FileBrowserImport {
   /** Brings files to where the user is working: into the selected instrument, or to the playhead. */
   activate(rows: readonly ActivatedRow[]): Promise<void>;
+  /** Brings dropped files to where they were dropped. */
   importSources(files: readonly ImportFile[], target: ImportTarget, layout?: ImportLayout): Promise<void>;
   notify(message: string): void;
   /** For the view to show. */
@@ -39,7 +40,7 @@ export interface FileBrowserImport {
 
 const NO_SAMPLE_TARGETS: SampleTargets = {};
 
-/** Imports files one request at a time: what is asked for while one runs is ignored. Failures are told to the user. */
+/** Imports files one request at a time: a second activation while one runs is ignored. Failures are told to the user. */
 export function useFileBrowserImport(
   client: ImportContext["client"] | null,
   sampleTargets = NO_SAMPLE_TARGETS,
@@ -63,7 +64,7 @@ export function useFileBrowserImport(
     }
   }
 
-  async function importSources(files: readonly ImportFile[], target: ImportTarget, layout?: ImportLayout) {
+  async function importFiles(files: readonly ImportFile[], target: ImportTarget, layout?: ImportLayout) {
     if (!client || files.length === 0) return;
     await runAlone(() => importFilesIntoArrangement(files, target, { client, decideMidi, splitPreference }, layout));
   }
@@ -77,7 +78,12 @@ export function useFileBrowserImport(
       return runAlone(() => loadSamples(selected.id, files));
     }
     const kinds = files.map(({ kind }) => kind);
-    return importSources(files, importTargetFromSelection(selected ?? null, kinds, importStartBeat()));
+    return importFiles(files, importTargetFromSelection(selected ?? null, kinds, importStartBeat()));
+  }
+
+  async function importSources(...request: Parameters<typeof importFiles>) {
+    if (isBusy.current) return notify("Another import is still running. Drop these files again when it is done.");
+    await importFiles(...request);
   }
 
   return { activate, importSources, notify, dialog };
