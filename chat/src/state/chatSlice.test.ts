@@ -12,6 +12,7 @@ import { sessionStore, setAuthenticatedUserId } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import type { ChatMessage } from "../session/chatMessage.ts";
+import { setCurrentComposerDraft } from "../views/composer/useComposerDraft.ts";
 import { chatActivitySlice, chatActivityStore } from "./chatActivitySlice.ts";
 import { chatSlice, chatStore } from "./chatSlice.ts";
 import { composerAttachmentsSlice } from "./composerAttachmentsSlice.ts";
@@ -129,6 +130,15 @@ it("keeps the chats of an unpublished project on this device", async () => {
   expect(chats().availableChats).toMatchObject([{ title: "Here", metadata: { pinned: true } }]);
   await chats().deleteChat(id);
   expect([titles(), chats().currentChatId, await waiting()]).toEqual([[], null, 0]);
+});
+
+it("keeps what is written before a project's chat is there", async () => {
+  setCurrentComposerDraft("Begin");
+  setCurrentComposerDraft((draft) => `${draft} a song`);
+  const { id } = await chats().createChat("First");
+  expect(chats().composerDraftsByChatId.get(id)).toBe("Begin a song");
+  await chats().createChat("Second");
+  expect(chats().composerDraftsByChatId.size).toBe(1);
 });
 
 it("gives a draft or a waiting message back only when nobody has changed it since", () => {

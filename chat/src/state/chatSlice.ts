@@ -99,7 +99,17 @@ export const { slice: chatSlice, store: chatStore } = defineStoreSlice<ChatState
       changeKnownChats(projectId, withoutChat(chatsOf(projectId), chatId));
       drafts.invalidateComposerDraft(chatId);
       composerAttachmentsStore.getState().forgetChatAttachments(chatId);
-      if (get().currentChatId === chatId) set({ currentChatId: chatsOf(projectId)[0]?.id ?? null });
+      if (get().currentChatId === chatId) showChat(chatsOf(projectId)[0]?.id ?? null);
+    }
+
+    function showChat(chatId: string | null): void {
+      const { draftBeforeChat, composerDraftsByChatId } = get();
+      if (chatId && draftBeforeChat) {
+        const draft = composerDraftsByChatId.get(chatId);
+        drafts.setComposerDraft(chatId, draft ? `${draft}\n\n${draftBeforeChat}` : draftBeforeChat);
+        set({ draftBeforeChat: "" });
+      }
+      set({ currentChatId: chatId });
     }
 
     /** What was done is done, also when the list can't be read again after it. */
@@ -207,7 +217,7 @@ export const { slice: chatSlice, store: chatStore } = defineStoreSlice<ChatState
       },
 
       switchChat(chatId) {
-        set({ currentChatId: chatId });
+        showChat(chatId);
         if (!chatId) return;
         openWorkspacePanel();
         shellStore.getState().clearEmptyComposerFocus();
@@ -230,7 +240,7 @@ export const { slice: chatSlice, store: chatStore } = defineStoreSlice<ChatState
             : await getAgentApiService().createChat({ projectId, title });
           await refreshChats(projectId, uniqueChats([chat, ...chatsOf(projectId)]));
           if (wasOpen && projectId === openProjectId()) {
-            set({ currentChatId: chat.id });
+            showChat(chat.id);
             openWorkspacePanel();
           }
           return chat;

@@ -5,6 +5,8 @@ import { isSendableFollowUp, normalizeQueuedFollowUp, type QueuedFollowUp } from
  * goes back: whoever sends a text clears it, or brings it back, only when nobody has changed it since.
  */
 export interface ComposerDrafts {
+  /** Written while no chat was open: a project is there before its chat. It goes to the next one that opens. */
+  draftBeforeChat: string;
   composerDraftsByChatId: ReadonlyMap<string, string>;
   composerDraftRevisionsByChatId: ReadonlyMap<string, number>;
   queuedFollowUpByChatId: ReadonlyMap<string, QueuedFollowUp>;
@@ -28,6 +30,7 @@ export interface ComposerDraftActions {
 }
 
 export const NO_DRAFTS: ComposerDrafts = {
+  draftBeforeChat: "",
   composerDraftsByChatId: new Map(),
   composerDraftRevisionsByChatId: new Map(),
   queuedFollowUpByChatId: new Map(),

@@ -1,12 +1,11 @@
 import { chatStore } from "../../state/chatSlice.ts";
 
 export interface ComposerDraft {
-  /** Empty also when no chat is open. */
   readonly input: string;
   readonly setInput: typeof setCurrentComposerDraft;
 }
 
-/** What is written in the open chat's composer. */
+/** What is written in the open chat's composer, or while the chat is still to come. */
 export function useComposerDraft(): ComposerDraft {
   const input = chatStore(readDraft);
   return { input, setInput: setCurrentComposerDraft };
@@ -14,10 +13,10 @@ export function useComposerDraft(): ComposerDraft {
 
 export function setCurrentComposerDraft(next: string | ((draft: string) => string)): void {
   const state = chatStore.getState();
-  const { currentChatId } = state;
-  if (!currentChatId) return;
-  state.setComposerDraft(currentChatId, typeof next === "string" ? next : next(readDraft(state)));
+  const draft = typeof next === "string" ? next : next(readDraft(state));
+  if (state.currentChatId) state.setComposerDraft(state.currentChatId, draft);
+  else chatStore.setState({ draftBeforeChat: draft });
 }
 
-const readDraft = ({ currentChatId, composerDraftsByChatId }: ReturnType<typeof chatStore.getState>): string =>
-  (currentChatId && composerDraftsByChatId.get(currentChatId)) || "";
+const readDraft = (state: ReturnType<typeof chatStore.getState>): string =>
+  state.currentChatId ? (state.composerDraftsByChatId.get(state.currentChatId) ?? "") : state.draftBeforeChat;
