@@ -81,10 +81,16 @@ export async function openDesk(seed: number): Promise<Desk> {
       if ((await changed(before, ANSWERED_MS)) === before) throw new Error(`Lost: ${what}`);
       desk.edits += 1;
     },
-    next: (before) => changed(before, UNDONE_MS),
+    async next(before) {
+      const now = await changed(before, UNDONE_MS);
+      return now === before ? desk.kept() : now;
+    },
     async kept() {
       for (let before = readProjects(store); ; ) {
         await pause(SETTLED_MS);
+        // Answered after what the page asked for before it: on a busy machine, many an undo may still be on its way. The next
+        // scene would meet what it takes back, such as a clip where there is to be none.
+        await studio.evaluate("corvaneDesktop.getAppVersion()");
         const after = readProjects(store);
         if (after === before) return after;
         before = after;

@@ -26,6 +26,8 @@ export async function writeSong(desk: Desk): Promise<void> {
   await page.keyboard.press("Control+n");
   await desk.studio.getByRole("button", { name: /Create project/ }).click();
   await button("Track 1 options").waitFor();
+  // The project is there before its chat, and nothing can be sent without one.
+  await desk.studio.getByTestId("studio-empty-chat-drop-zone").waitFor();
   await desk.ask("Begin a song", [...part("Melody", "Tune", 4), ...part("Bass", "Low part", 2)], "The song is begun.");
 }
 
