@@ -4,31 +4,32 @@
 /** In pixels. */
 const REACH = 1_000_000_000;
 
-export type SlideDirection = "left" | "right" | "down";
-
 /** From 0, so that the numbers between are exact. */
-const ENDS: Readonly<Record<SlideDirection, string>> = {
-  left: `-${REACH}px`,
-  right: `${REACH}px`,
-  down: `0 ${REACH}px`,
+const SLIDES = {
+  left: ["0px", `-${REACH}px`],
+  right: ["0px", `${REACH}px`],
+  down: ["0px", `0 ${REACH}px`],
 };
 
-/** Answers how to put an element so many pixels away from its place. */
-export const createSlide = (element: Element, direction: SlideDirection): ((pixels: number) => void) =>
-  standStill(element, { translate: ["0px", ENDS[direction]] }, REACH);
+const animations = new WeakMap<Element, Animation>();
 
-/** Answers how to show an element at a share of its height, from its transform's origin. */
-export const createRise = (element: Element): ((share: number) => void) => {
-  const rise = standStill(element, { scale: ["1 0", "1 1"] }, FULL_HEIGHT);
-  return (share) => rise(share * FULL_HEIGHT);
-};
+/** Puts an element so many pixels away from its place, always in the same direction. */
+export function slideTo(element: Element, direction: keyof typeof SLIDES, pixels: number): void {
+  setForward(element, { translate: SLIDES[direction] }, pixels);
+}
 
-const FULL_HEIGHT = 1000;
+/** Shows an element at a share of its height, from its transform's origin. */
+export function riseTo(element: Element, share: number): void {
+  setForward(element, { scale: ["1 0", "1 1"] }, share * REACH);
+}
 
-function standStill(element: Element, keyframes: PropertyIndexedKeyframes, duration: number) {
-  const animation = element.animate(keyframes, { duration, fill: "both" });
-  animation.pause();
-  return (at: number) => {
-    animation.currentTime = Math.max(0, at);
-  };
+/** `at` is from 0 to `REACH`. */
+function setForward(element: Element, keyframes: PropertyIndexedKeyframes, at: number) {
+  let animation = animations.get(element);
+  if (!animation) {
+    animation = element.animate(keyframes, { duration: REACH, fill: "both" });
+    animation.pause();
+    animations.set(element, animation);
+  }
+  animation.currentTime = Math.max(0, at);
 }

@@ -1,5 +1,5 @@
 import type { PlacedAudio } from "@corvane/page/appState";
-import { createSlide, useFrameStep } from "@corvane/page/ui";
+import { slideTo, useFrameStep } from "@corvane/page/ui";
 import { transportStore } from "@corvane/playback/host";
 import { useLayoutEffect, useRef } from "react";
 import { audioClipPlayheadSeconds } from "./audioClipPlayhead.ts";
@@ -14,15 +14,13 @@ export interface SourcePlayheadProps {
 /** Where the file is being heard. It moves without a render. */
 export function SourcePlayhead({ clip, label, width, toPixels }: SourcePlayheadProps) {
   const line = useRef<HTMLElement>(null);
-  const slide = useRef<((pixels: number) => void) | null>(null);
   const isPlaying = transportStore((state) => state.isPlaying);
   function place() {
     const seconds = audioClipPlayheadSeconds(clip);
     const x = seconds === null ? -1 : toPixels(seconds);
     const isShown = x >= 0 && x <= width;
     line.current!.style.visibility = isShown ? "visible" : "hidden";
-    slide.current ??= createSlide(line.current!, "right");
-    if (isShown) slide.current(x);
+    if (isShown) slideTo(line.current!, "right", x);
   }
   const latestPlace = useRef(place);
   useLayoutEffect(() => {

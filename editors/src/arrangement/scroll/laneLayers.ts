@@ -1,7 +1,7 @@
 // The lanes' content lies on layers. A scroll moves them and a zoom stretches them, which costs the same for ten clips
 // and for thousands. What comes into view is laid out lane after lane, for as long as a frame has time for it.
 
-import { createSlide, startFrameStep } from "@corvane/page/ui";
+import { slideTo, startFrameStep } from "@corvane/page/ui";
 import { computeRenderWindow, type RenderWindow, renderWindowOffsetPx } from "../layout/renderWindow.ts";
 import type { ScrollValueStore } from "../layout/scrollValueStore.ts";
 
@@ -67,7 +67,6 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
   const layers = new Map<LaneLayer, Laid | null>();
   /** In pixels. While only the tracks are scrolled, no layer moves any more once it has been placed. */
   const placedAt = new WeakMap<LaneLayer, number>();
-  const slides = new WeakMap<LaneLayer, (pixels: number) => void>();
   let stopStep: (() => void) | null = null;
   /** Since the last step began: to render a lane may bring others, or another scale. */
   let hasChanged = false;
@@ -89,16 +88,11 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
   }
 
   function slide(layer: LaneLayer, left: number) {
-    const move = slides.get(layer);
-    if (move) return move(left);
     const held = placedAt.get(layer);
     if (held === left) return;
     placedAt.set(layer, left);
     if (held === undefined) layer.element.style.translate = `${-left}px`;
-    else {
-      slides.set(layer, createSlide(layer.element, "left"));
-      slide(layer, left);
-    }
+    else slideTo(layer.element, "left", left);
   }
 
   /** What is in view, and so many views more at either side. */

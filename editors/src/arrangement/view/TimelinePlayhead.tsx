@@ -1,4 +1,4 @@
-import { createSlide, useFrameStep, useLatest } from "@corvane/page/ui";
+import { slideTo, useFrameStep, useLatest } from "@corvane/page/ui";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { useLayoutEffect, useRef } from "react";
 import { playheadPixelX } from "../../pianoRoll/view/content/followPlayback.ts";
@@ -16,7 +16,6 @@ export interface TimelinePlayheadProps {
 export function TimelinePlayhead(props: TimelinePlayheadProps) {
   const { scrollX, displayedBeats, navigationLimit, width, height } = props;
   const line = useRef<HTMLElement>(null);
-  const slide = useRef<((pixels: number) => void) | null>(null);
   const isPlaying = transportStore((state) => state.isPlaying);
   function place() {
     const state = transportStore.getState();
@@ -31,8 +30,7 @@ export function TimelinePlayhead(props: TimelinePlayheadProps) {
     });
     const isShown = x >= -1 && x <= width + 1;
     line.current!.style.visibility = isShown ? "visible" : "hidden";
-    slide.current ??= createSlide(line.current!, "right");
-    if (isShown) slide.current(Math.round(x));
+    if (isShown) slideTo(line.current!, "right", Math.round(x));
   }
   const latestPlace = useLatest(place);
   useLayoutEffect(place);

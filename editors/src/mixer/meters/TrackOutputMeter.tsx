@@ -1,6 +1,6 @@
 import "../mixer.css";
 import { FADER_MAX_DB } from "@corvane/page/project/read";
-import { createRise, isOutOfSight, watchSight } from "@corvane/page/ui";
+import { isOutOfSight, riseTo, watchSight } from "@corvane/page/ui";
 import { useLayoutEffect, useRef } from "react";
 import { readMasterMeter, readTrackMeter, subscribeMeterTick } from "./meterReadings.ts";
 import { linearToMeterDb, METER_FLOOR_DB, smoothMeterPosition } from "./meterScales.ts";
@@ -10,7 +10,6 @@ export function TrackOutputMeter({ trackId, compact = false }: { trackId: string
   const bar = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const element = bar.current!;
-    let rise: ((share: number) => void) | undefined;
     let position = 0;
     let title = element.title;
     const body = element.closest(".arrangement-body");
@@ -22,9 +21,7 @@ export function TrackOutputMeter({ trackId, compact = false }: { trackId: string
       const next = smoothMeterPosition(position, (db - METER_FLOOR_DB) / (FADER_MAX_DB - METER_FLOOR_DB));
       if (next !== position) {
         position = next;
-        // Not before it is heard: many a header is only scrolled by.
-        rise ??= createRise(element.firstElementChild!);
-        rise(position);
+        riseTo(element.firstElementChild!, position);
       }
       const text = formatLevelTitle(db);
       if (text === title) return;

@@ -1,5 +1,5 @@
 import "./scroll.css";
-import { createSlide, type GesturePoint, useGesture, useLatest } from "@corvane/page/ui";
+import { type GesturePoint, slideTo, useGesture, useLatest } from "@corvane/page/ui";
 import { type CSSProperties, type PointerEvent, useLayoutEffect, useRef, useState } from "react";
 import {
   type ScrollbarThumbState,
@@ -72,12 +72,9 @@ export function OverlayScrollbar(props: OverlayScrollbarProps) {
   };
   const { hasOverflow, thumbOffset } = thumb;
   const thumbElement = useRef<HTMLElement>(null);
-  const slide = useRef<((pixels: number) => void) | null>(null);
   useLayoutEffect(() => {
-    const element = thumbElement.current;
-    slide.current = hasOverflow && element ? createSlide(element, axis === "horizontal" ? "right" : "down") : null;
-  }, [hasOverflow, axis]);
-  useLayoutEffect(() => slide.current?.(thumbOffset), [hasOverflow, axis, thumbOffset]);
+    if (hasOverflow) slideTo(thumbElement.current!, axis === "horizontal" ? "right" : "down", thumbOffset);
+  }, [hasOverflow, axis, thumbOffset]);
   const along = axis === "horizontal" ? { width: thumb.thumbLength } : { height: thumb.thumbLength };
   return (
     <div

@@ -1,5 +1,5 @@
 import type { MidiClipWindow } from "@corvane/page/project/read";
-import { createSlide, useFrameStep } from "@corvane/page/ui";
+import { slideTo, useFrameStep } from "@corvane/page/ui";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { useLayoutEffect, useRef } from "react";
 import { playheadInClip } from "../../model/geometry/clipBeats.ts";
@@ -16,7 +16,6 @@ interface PlayheadLayerProps {
 /** Where the clip is being heard. It moves without a render, and nothing is drawn anew for it. */
 export function PianoRollPlayheadLayer({ frame, clipWindow, timelineLength }: PlayheadLayerProps) {
   const line = useRef<HTMLElement>(null);
-  const slide = useRef<((pixels: number) => void) | null>(null);
   const isPlaying = transportStore((state) => state.isPlaying);
   function place() {
     const state = transportStore.getState();
@@ -25,8 +24,7 @@ export function PianoRollPlayheadLayer({ frame, clipWindow, timelineLength }: Pl
     const x = beat === null ? -1 : pixelXOf(beat, state.isPlaying && state.followPlayback);
     const isShown = x >= PIANO_KEY_COLUMN_WIDTH - 1 && x <= frame.width + 1;
     line.current!.style.visibility = isShown ? "visible" : "hidden";
-    slide.current ??= createSlide(line.current!, "right");
-    if (isShown) slide.current(x);
+    if (isShown) slideTo(line.current!, "right", x);
   }
   const pixelXOf = (playheadBeats: number, followPlayback: boolean) =>
     Math.round(
