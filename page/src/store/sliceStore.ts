@@ -26,6 +26,8 @@ export type MemberHooks<State> = { readonly [Key in keyof State]: () => State[Ke
 
 export interface StoreBinding<State> {
   readonly store: RootStore<State>;
+  /** The same for views, which hear only of the slice's own members. */
+  readonly viewed: Omit<RootStore<State>, "setState">;
   readonly use: MemberHooks<State>;
 }
 
@@ -43,32 +45,61 @@ export function bindingTo<State extends object>(store: RootStore<State>, keys: r
         ),
     ];
   });
-  return { store, use: Object.fromEntries(hooks) };
+  const { getState, getInitialState } = store;
+  const viewed = { getState, getInitialState, subscribe: ownChanges(store, keys as (keyof State)[]) };
+  return { store, viewed, use: Object.fromEntries(hooks) };
 }
 
-/**
- * Answers how to follow one member. The whole page has one store, and playback changes it thirty times a second: who
- * doesn't read what has changed isn't asked.
- */
+type Hear<State> = Parameters<RootStore<State>["subscribe"]>[0];
+
+/** The whole page has one store, and playback changes it thirty times a second: whose slice stays as it is isn't asked. */
+function ownChanges<State extends object>(store: RootStore<State>, keys: readonly (keyof State)[]) {
+  const listeners = new Set<Hear<State>>();
+  const join = joint(store, (state, previous) => {
+    if (keys.every((key) => Object.is(state[key], previous[key]))) return;
+    for (const listener of listeners) listener(state, previous);
+  });
+  return (listener: Hear<State>) => {
+    listeners.add(listener);
+    const leave = join();
+    return () => {
+      listeners.delete(listener);
+      leave();
+    };
+  };
+}
+
+/** Answers how to follow one member. Who doesn't read what has changed isn't asked. */
 function memberChannels<State extends object>(store: RootStore<State>) {
   const followers = new Map<keyof State, Set<() => void>>();
-  let stop: (() => void) | null = null;
-  function tell(state: State, previous: State) {
+  const join = joint(store, (state, previous) => {
     for (const [key, listeners] of followers) {
       if (Object.is(state[key], previous[key])) continue;
       for (const listener of listeners) listener();
     }
-  }
+  });
   return (key: keyof State) => (listener: () => void) => {
     const listeners = followers.get(key) ?? new Set();
     followers.set(key, listeners.add(listener));
-    stop ??= store.subscribe(tell);
+    const leave = join();
     return () => {
       listeners.delete(listener);
       if (listeners.size === 0 && followers.get(key) === listeners) followers.delete(key);
-      if (followers.size > 0) return;
-      stop?.();
-      stop = null;
+      leave();
+    };
+  };
+}
+
+/** Many who follow the store as one, for as long as any of them does. */
+function joint<State>(store: RootStore<State>, hear: Hear<State>): () => () => void {
+  let members = 0;
+  let stop = () => {};
+  return () => {
+    members += 1;
+    if (members === 1) stop = store.subscribe(hear);
+    return () => {
+      members -= 1;
+      if (members === 0) stop();
     };
   };
 }
@@ -76,11 +107,11 @@ function memberChannels<State extends object>(store: RootStore<State>) {
 /** The binding is looked up on every use: it may come late, and go again. */
 export function createSliceStore<State extends object>(read: () => StoreBinding<State>): SliceStore<State> {
   const useSelected = (selector?: (state: State) => unknown) => {
-    const { store, use } = read();
+    const { viewed, use } = read();
     const ownMembers = useShallow((state: State) =>
       Object.fromEntries(Object.keys(use).map((key) => [key, state[key as keyof State]])),
     );
-    return useStore(store, selector ?? ownMembers);
+    return useStore(viewed, selector ?? ownMembers);
   };
   const members: RootStore<State> = {
     getState: () => read().store.getState(),
