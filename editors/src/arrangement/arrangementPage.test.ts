@@ -50,7 +50,7 @@ const clipLeft = async (clipId: string) => (await page.locator(`[data-clip-id="$
 const isLaidOut = () => vi.waitFor(async () => expect(await clipLeft(id(102))).toBe(x(16)));
 
 test("a clip that shows none of its notes says so", async () => {
-  await expect.poll(() => page.locator(".clips-picture .clip-empty").allTextContents()).toEqual(["Empty"]);
+  await expect.poll(() => page.locator(".clip-label").allTextContents()).toEqual(["Empty"]);
 });
 
 test("a double click on an empty lane makes a clip on the grid and opens it", async () => {

@@ -11,25 +11,31 @@ const SLIDES = {
   down: ["0px", `0 ${REACH}px`],
 };
 
-const animations = new WeakMap<Element, Animation>();
+const MOST_STRETCH = 10;
+
+const STRETCHES = { across: ["0 1", `${MOST_STRETCH} 1`], down: ["1 0", `1 ${MOST_STRETCH}`] };
+
+type Moved = "translate" | "scale";
+
+const animations = { translate: new WeakMap<Element, Animation>(), scale: new WeakMap<Element, Animation>() };
 
 /** Puts an element so many pixels away from its place, always in the same direction. */
 export function slideTo(element: Element, direction: keyof typeof SLIDES, pixels: number): void {
-  setForward(element, { translate: SLIDES[direction] }, pixels);
+  setForward(element, "translate", SLIDES[direction], pixels);
 }
 
-/** Shows an element at a share of its height, from its transform's origin. */
-export function riseTo(element: Element, share: number): void {
-  setForward(element, { scale: ["1 0", "1 1"] }, share * REACH);
+/** Makes an element up to ten times as wide or high as it is, or less, from its transform's origin. */
+export function stretchTo(element: Element, along: keyof typeof STRETCHES, factor: number): void {
+  setForward(element, "scale", STRETCHES[along], (factor / MOST_STRETCH) * REACH);
 }
 
 /** `at` is from 0 to `REACH`. */
-function setForward(element: Element, keyframes: PropertyIndexedKeyframes, at: number) {
-  let animation = animations.get(element);
+function setForward(element: Element, moved: Moved, keyframes: string[], at: number) {
+  let animation = animations[moved].get(element);
   if (!animation) {
-    animation = element.animate(keyframes, { duration: REACH, fill: "both" });
+    animation = element.animate({ [moved]: keyframes }, { duration: REACH, fill: "both" });
     animation.pause();
-    animations.set(element, animation);
+    animations[moved].set(element, animation);
   }
   animation.currentTime = Math.max(0, at);
 }

@@ -2,7 +2,7 @@ import "./clipsPicture.css";
 import { getActiveTimeSignature, useAppViewSelector } from "@corvane/page/project/read";
 import type { ThemeBase } from "@corvane/page/theme";
 import type { ClipRecord } from "@corvane/project-ops";
-import { type CSSProperties, memo } from "react";
+import { memo } from "react";
 import { useAppliedThemeId } from "../../pianoRoll/view/colors/useThemeColors.ts";
 import { CLIP_TITLE_HEIGHT, LOWEST_BODY, useNoteColor } from "./ClipBody.tsx";
 import { clipAppearance } from "./clipAppearance.ts";
@@ -22,11 +22,11 @@ export interface ClipsPictureProps {
   readonly font: string;
 }
 
-const [RADIUS, TITLE_PADDING, TITLE_LINE_HEIGHT] = [4, 5, 17];
+const [RADIUS, TITLE_PADDING, LINE_HEIGHT] = [4, 5, 17];
 
 /**
- * A lane's clips as one picture. Boxes that cut off what is in them are each put together by themselves, in every frame
- * in which anything has changed; these are not.
+ * Some of a lane's clips, in its picture. Boxes that cut off what is in them are each put together by themselves, in every
+ * frame in which anything has changed; these are not.
  */
 export const ClipsPicture = memo(function ClipsPicture(props: ClipsPictureProps) {
   const { clips, isRough, pixelsPerBeat, clipLaneHeight, colorIndex, base, tempoBpm, font } = props;
@@ -39,46 +39,43 @@ export const ClipsPicture = memo(function ClipsPicture(props: ClipsPictureProps)
   const height = clipLaneHeight - 2;
   const stripHeight = Math.min(CLIP_TITLE_HEIGHT, height - 2);
   const hasBodies = !isRough && height - CLIP_TITLE_HEIGHT >= LOWEST_BODY;
-  const names = (isRough ? [] : boxes).map(({ clip: { id, name }, x, width }) => ({
-    id,
+  const names = (isRough ? [] : boxes).map(({ clip: { name }, x, width }) => ({
     x: x + 1 + TITLE_PADDING,
     text: fitText(name, width - 2 - 2 * TITLE_PADDING, font),
   }));
-  const baseline = 2 + textBaseline(font, TITLE_LINE_HEIGHT);
+  const inLine = textBaseline(font, LINE_HEIGHT);
+  const baseline = 2 + inLine;
+  const labels = (hasBodies ? boxes : []).flatMap(({ clip, x, width }) => {
+    const label = clipLabel(clip, content);
+    return label ? { middle: x + width / 2, label } : [];
+  });
+  const labelBaseline = 1 + CLIP_TITLE_HEIGHT + Math.floor((height - CLIP_TITLE_HEIGHT - LINE_HEIGHT) / 2) + inLine;
   // On the bright strip the names would be hard to read.
   const plates = themeId === "high-contrast-dark" && names.map((name) => platePath(name, font)).join("");
   return (
-    <div className="clips-picture" style={{ "--clip": look.backgroundColor, color: look.textColor } as CSSProperties}>
-      <svg aria-hidden="true">
-        <path fill={look.backgroundColor} d={boxes.map((box) => boxPath(box, height, 0)).join("")} />
-        <path fill={look.midTintColor} d={boxes.map((box) => stripPath(box, stripHeight)).join("")} />
-        <path className="clip-borders" d={boxes.map((box) => boxPath(box, height, 0.5)).join("")} />
-        {hasBodies && (
-          <g style={{ fill: noteColor }}>
-            {clipContentPaths(clips, { pixelsPerBeat, ...content }).map(([opacity, path]) => (
-              <path key={opacity} fillOpacity={opacity} d={path} />
-            ))}
-          </g>
-        )}
-        {plates && <path fill={look.backgroundColor} d={plates} />}
-        {names.map(({ id, x, text }) => (
-          <text key={id} className="clip-name" x={x} y={baseline}>
-            {text}
-          </text>
-        ))}
-      </svg>
-      {hasBodies &&
-        boxes.map(({ clip, x, width }) => {
-          const label = clipLabel(clip, content);
-          return (
-            label && (
-              <span key={clip.id} className="clip-empty" style={{ left: x, width, height: height - CLIP_TITLE_HEIGHT }}>
-                {label}
-              </span>
-            )
-          );
-        })}
-    </div>
+    <g style={{ color: look.textColor }}>
+      <path fill={look.backgroundColor} d={boxes.map((box) => boxPath(box, height, 0)).join("")} />
+      <path fill={look.midTintColor} d={boxes.map((box) => stripPath(box, stripHeight)).join("")} />
+      <path className="clip-borders" d={boxes.map((box) => boxPath(box, height, 0.5)).join("")} />
+      {hasBodies && (
+        <g style={{ fill: noteColor }}>
+          {clipContentPaths(clips, { pixelsPerBeat, ...content }).map(([opacity, path]) => (
+            <path key={opacity} fillOpacity={opacity} d={path} />
+          ))}
+        </g>
+      )}
+      {plates && <path fill={look.backgroundColor} d={plates} />}
+      {names.map(({ x, text }, place) => (
+        <text key={`name ${place}`} className="clip-name" x={x} y={baseline}>
+          {text}
+        </text>
+      ))}
+      {labels.map(({ middle, label }, place) => (
+        <text key={`label ${place}`} className="clip-label" x={middle} y={labelBaseline}>
+          {label}
+        </text>
+      ))}
+    </g>
   );
 }, isSamePicture);
 

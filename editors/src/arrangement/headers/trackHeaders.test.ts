@@ -208,3 +208,33 @@ describe("a header that is dragged", () => {
     ["\\\\server\\share\\a.mid", "file://server/share/a.mid"],
   ])("%s is %s", (path, url) => expect(fileUrlOf(path)).toBe(url));
 });
+
+test("headers that have been scrolled away show the next tracks, and the Tab key goes through them from the top", async () => {
+  const project = songProject(id(9));
+  const tracks = Array.from({ length: 40 }, (_, index) => ({
+    ...project.tracks[1]!,
+    id: id(1000 + index),
+    orderIndex: index,
+    name: `Part ${index + 1}`,
+  }));
+  const long = await pages.open({ ...project, tracks, clips: [] }, { size: { width: 900, height: 400 } });
+  const names = long.locator(".track-header .track-name");
+  const shown = () =>
+    names.evaluateAll((buttons) =>
+      buttons
+        .map((button) => ({ name: button.textContent, top: button.getBoundingClientRect().top }))
+        .filter(({ top }) => top > 36 && top < 400)
+        .sort((one, other) => one.top - other.top)
+        .map(({ name }) => name),
+    );
+  await names.first().waitFor();
+  await long.mouse.move(100, 200);
+  for (let step = 0; step < 24; step += 1) await long.mouse.wheel(0, 64);
+  await expect.poll(shown).toEqual(["Part 25", "Part 26", "Part 27", "Part 28", "Part 29", "Part 30"]);
+  await long.getByTitle("Part 26", { exact: true }).focus();
+  const focused = () => long.evaluate(() => document.activeElement?.closest(".track-header")?.textContent);
+  for (let control = 0; control < 12 && (await focused())?.startsWith("Part 26"); control += 1) {
+    await long.keyboard.press("Tab");
+  }
+  expect(await focused()).toMatch(/^Part 27/);
+});

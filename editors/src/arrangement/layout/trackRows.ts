@@ -15,6 +15,7 @@ export interface TrackRow {
   /** Without the automation below the clips. */
   readonly clipLaneHeight: number;
   readonly bottom: number;
+  readonly trackIdAbove: string | null;
 }
 
 /** A row whose clip lane is lower is drawn compact. */
@@ -35,7 +36,7 @@ export interface TrackRowSource {
 
 export function layOutTrackRows(source: TrackRowSource): readonly TrackRow[] {
   const { heights, resized, verticalZoom, automationVisibility, automationLaneCount } = source;
-  let top = 0;
+  let [top, trackIdAbove] = [0, null as string | null];
   return source.trackIds.map((trackId) => {
     const stored = resized?.trackIds.includes(trackId) ? resized.height : heights[trackId];
     const clipLaneHeight = clipLaneHeightForZoom(stored ?? DEFAULT_TRACK_HEIGHT, verticalZoom);
@@ -43,8 +44,8 @@ export function layOutTrackRows(source: TrackRowSource): readonly TrackRow[] {
     const isAutomationShown = resolveAutomationLaneVisibility(automationVisibility[trackId], lanes);
     const automation = isAutomationShown ? lanes * AUTOMATION_LANE_HEIGHT + ADD_AUTOMATION_ROW_HEIGHT : 0;
     const height = clipLaneHeight + automation;
-    const row = { trackId, top, height, clipLaneHeight, bottom: top + height };
-    top = row.bottom;
+    const row = { trackId, top, height, clipLaneHeight, bottom: top + height, trackIdAbove };
+    [top, trackIdAbove] = [row.bottom, trackId];
     return row;
   });
 }

@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { laneWindow } from "../scroll/laneLayers.ts";
+import { fillRowSlots } from "../scroll/rowSlots.ts";
 import { layoutPages } from "../scroll/useLaneLayout.ts";
 import { trackListWidth } from "../view/useTrackListWidth.ts";
 import { locateArrangementDropPoint } from "./locateDropPoint.ts";
@@ -26,10 +27,29 @@ const rows = layOutTrackRows({
 test("views too narrow for the numbers of their bars share a page of the ruler", () => {
   const layout = { startBeat: 64, lengthBeats: 128, pixelsPerBeat: 2.5 };
   expect(layoutPages(layout, 160)).toEqual([{ startBeat: 0, lengthBeats: 192, width: 480 }]);
-  expect(layoutPages({ ...layout, pixelsPerBeat: 12.5 }, 800).map(({ startBeat }) => startBeat)).toEqual([64, 128]);
+  expect(layoutPages({ ...layout, pixelsPerBeat: 12.5 }, 800).map(({ startBeat }) => startBeat)).toEqual([
+    64, 128, 192,
+  ]);
 });
 
 describe("rows", () => {
+  test("that come take the place of rows that have left, unless somebody has touched these", () => {
+    const slots = ["one", "two", "three", "gone"].map((trackId, number) => ({
+      id: number,
+      trackId,
+      isTouched: trackId === "one",
+    }));
+    const isThere = (trackId: string) => trackId !== "gone";
+    const filled = fillRowSlots(slots, ["three", "four", "five"], isThere);
+    expect(filled.map((slot) => [slot.id, slot.trackId])).toEqual([
+      [1, "four"],
+      [2, "three"],
+      [3, "five"],
+    ]);
+    expect(fillRowSlots(filled, ["three", "four"], isThere)).toBe(filled);
+    expect(fillRowSlots(filled, ["three", "four"], (trackId) => trackId !== "five")).toHaveLength(2);
+  });
+
   test("lie under each other with their automation", () => {
     expect(rows.map(({ top, clipLaneHeight, height }) => [top, clipLaneHeight, height])).toEqual([
       [0, 32, 120],

@@ -1,7 +1,8 @@
-import { memo, type ReactNode, useMemo, useSyncExternalStore } from "react";
+import { Fragment, memo, type ReactNode, type SyntheticEvent, useMemo, useState, useSyncExternalStore } from "react";
 import { type ClipDragState, useClipDragTrackId } from "../clips/drag/clipDragState.ts";
 import type { TrackRow } from "../layout/trackRows.ts";
 import { visibleRowIndexes } from "../layout/visibleRows.ts";
+import { fillRowSlots, type RowSlot } from "./rowSlots.ts";
 import type { VisibleRowSource } from "./useArrangementScrollY.ts";
 
 export interface VirtualRowsProps {
@@ -9,18 +10,45 @@ export interface VirtualRowsProps {
   readonly drag: ClipDragState;
   /** Its header has the keyboard's focus, which would be lost with the row. */
   readonly focusedTrackId: string | null;
-  readonly children: (row: TrackRow, index: number) => ReactNode;
+  /** The slot's number stays when it shows another row. */
+  readonly children: (row: TrackRow, slot: number) => ReactNode;
 }
 
 export const VirtualRows = memo(function VirtualRows({ source, drag, focusedTrackId, children }: VirtualRowsProps) {
-  const indexes = useVisibleArrangementRows(source, drag, focusedTrackId);
-  // A scroll brings rows and takes others away; those that stay aren't rendered for it.
-  const rendered = useMemo(() => new Map<TrackRow, ReactNode>(), [children]);
-  return indexes.map((index) => {
-    const row = source.rows[index]!;
-    if (!rendered.has(row)) rendered.set(row, children(row, index));
-    return rendered.get(row);
-  });
+  const { rows } = source;
+  const rowByTrack = useMemo(() => new Map(rows.map((row) => [row.trackId, row])), [rows]);
+  const wanted = useVisibleArrangementRows(source, drag, focusedTrackId).map((index) => rows[index]!.trackId);
+  const [known, setSlots] = useState<readonly RowSlot[]>([]);
+  const slots = fillRowSlots(known, wanted, (trackId) => rowByTrack.has(trackId));
+  if (slots !== known) setSlots(slots);
+
+  function noteTouch({ target }: SyntheticEvent) {
+    const touched = (target as Element).closest<HTMLElement>("[data-track-id]")?.dataset.trackId;
+    setSlots((before) =>
+      before.some(({ trackId, isTouched }) => trackId === touched && !isTouched)
+        ? before.map((slot) => (slot.trackId === touched ? { ...slot, isTouched: true } : slot))
+        : before,
+    );
+  }
+  // A scroll changes a few slots; the others aren't rendered for it.
+  const rendered = useMemo(() => new Map<number, { readonly row: TrackRow; readonly node: ReactNode }>(), [children]);
+  return (
+    <div
+      className="virtual-rows"
+      onPointerDownCapture={noteTouch}
+      onKeyDownCapture={noteTouch}
+      onFocusCapture={noteTouch}
+    >
+      {slots.map(({ id, trackId }) => {
+        const row = rowByTrack.get(trackId)!;
+        const last = rendered.get(id);
+        if (last?.row === row) return last.node;
+        const node = <Fragment key={id}>{children(row, id)}</Fragment>;
+        rendered.set(id, { row, node });
+        return node;
+      })}
+    </div>
+  );
 });
 
 /** The rows in view, the one that a dragged clip is over, and the focused one. */

@@ -1,7 +1,7 @@
 // The lanes' content lies on layers. A scroll moves them and a zoom stretches them, which costs the same for ten clips
 // and for thousands. What comes into view is laid out lane after lane, for as long as a frame has time for it.
 
-import { slideTo, startFrameStep } from "@corvane/page/ui";
+import { slideTo, startFrameStep, stretchTo } from "@corvane/page/ui";
 import { computeRenderWindow, type RenderWindow, renderWindowOffsetPx } from "../layout/renderWindow.ts";
 import type { ScrollValueStore } from "../layout/scrollValueStore.ts";
 
@@ -37,7 +37,9 @@ export interface LaneLayers {
   setScale(scale: LaneScale): void;
   /** Answers the operation that takes the layer away. */
   add(layer: LaneLayer): () => void;
-  /** Doesn't wait for the view to rest. Answers whether any clips could not be touched yet. */
+  /** It shows another track now, whose clips nobody can touch yet. */
+  unsettle(layer: LaneLayer): void;
+  /** Doesn't wait for the view to rest. Answers whether anything could not be touched yet. */
   settleNow(): boolean;
   /** Follows the scroll until the answered operation is called. */
   connect(): () => void;
@@ -61,38 +63,39 @@ const LONGEST_FRAME_MS = 20;
 /** In views, from one frame to the next: playback moves the view for minutes, and so slowly that it may count as rest. */
 const CREEP = 1 / 50;
 
-export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValueStore): LaneLayers {
+export function createLaneLayers(
+  scrollX: ScrollValueStore,
+  scrollY: ScrollValueStore,
+  /** Lies over the lanes while they move: to look what is below the pointer would take a millisecond of each frame. */
+  glass: { readonly current: HTMLElement | null },
+): LaneLayers {
   let scale: LaneScale = { pixelsPerBeat: 0, displayedBeats: 0 };
   /** Those that have waited longest come first. */
   const layers = new Map<LaneLayer, Laid | null>();
-  /** In pixels. While only the tracks are scrolled, no layer moves any more once it has been placed. */
-  const placedAt = new WeakMap<LaneLayer, number>();
+  /** While only the tracks are scrolled, no layer moves any more once it has been placed. */
+  const places = new WeakMap<LaneLayer, { readonly left: number; readonly stretch: number }>();
   let stopStep: (() => void) | null = null;
   /** Since the last step began: to render a lane may bring others, or another scale. */
   let hasChanged = false;
   let shownX = scrollX.get();
   let [clock, steppedAt] = [0, 0];
+  /** Playback shifts the view, too. */
+  let shiftedAt = Number.NEGATIVE_INFINITY;
   let [zoomedAt, pannedAt, movedAt] = [Number.NEGATIVE_INFINITY, Number.NEGATIVE_INFINITY, Number.NEGATIVE_INFINITY];
 
   function place(layer: LaneLayer, laid: Laid | null) {
     if (!laid) return;
-    const offset = renderWindowOffsetPx({
+    const left = -renderWindowOffsetPx({
       renderWindowStartBeat: 0,
       scrollX: scrollX.get(),
       pixelsPerBeat: scale.pixelsPerBeat,
       devicePixelRatio,
     });
-    slide(layer, -offset);
     const stretch = scale.pixelsPerBeat / laid.layout.pixelsPerBeat;
-    layer.element.style.scale = stretch === 1 ? "" : `${stretch} 1`;
-  }
-
-  function slide(layer: LaneLayer, left: number) {
-    const held = placedAt.get(layer);
-    if (held === left) return;
-    placedAt.set(layer, left);
-    if (held === undefined) layer.element.style.translate = `${-left}px`;
-    else slideTo(layer.element, "left", left);
+    const before = places.get(layer);
+    places.set(layer, { left, stretch });
+    if (before?.left !== left) slideTo(layer.element, "left", left);
+    if (stretch !== (before?.stretch ?? 1)) stretchTo(layer.element, "across", stretch);
   }
 
   /** What is in view, and so many views more at either side. */
@@ -115,8 +118,8 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
   const spare = () => (isResting() || clock - pannedAt <= PAUSE_MS ? LEAST_SPARE : 0);
 
   function isDue(layer: LaneLayer, laid: Laid | null): boolean {
-    // What nobody sees can wait.
-    if (!layer.isInView(SOON_IN_VIEW) && (!laid || !isResting())) return false;
+    // What nobody sees can wait until the view stands still.
+    if (!layer.isInView(SOON_IN_VIEW) && (!isResting() || clock - shiftedAt <= PAUSE_MS)) return false;
     if (!laid || !keepsScale(layer, laid)) return true;
     return !covers(laid.layout, view(spare())) || (!isZooming() && !covers(laid.layout.detailed, laid.layout));
   }
@@ -144,12 +147,17 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
     layer.settle?.();
   }
 
+  function cover(isCovered: boolean) {
+    if (glass.current && glass.current.hidden === isCovered) glass.current.hidden = !isCovered;
+  }
+
   function layOutDue() {
     const begin = performance.now();
     clock += Math.min(LONGEST_FRAME_MS, begin - steppedAt);
     steppedAt = begin;
     hasChanged = false;
     const isMoving = !isResting();
+    cover(isMoving);
     const due = [...layers].filter((entry) => isDue(...entry));
     const uncovered = due.filter(([, laid]) => !laid || !covers(laid.layout, view(0)));
     const holes = uncovered.filter(([layer]) => layer.isInView(0));
@@ -166,13 +174,17 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
       settle(layer, laid);
       if (performance.now() - begin >= FRAME_BUDGET) return;
     }
-    if (hasChanged || [...layers].some((entry) => isDue(...entry))) return;
+    if (!hasChanged && ![...layers].some((entry) => isDue(...entry))) stop();
+  }
+
+  function stop() {
     stopStep?.();
     stopStep = null;
   }
 
   function update() {
-    if (!(scale.pixelsPerBeat > 0)) return;
+    // In a window too narrow for lanes, nothing can be laid out.
+    if (!(scale.pixelsPerBeat > 0)) return stop();
     for (const entry of layers) place(...entry);
     layOutSoon();
   }
@@ -197,8 +209,17 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
       update();
       return () => void layers.delete(layer);
     },
+    unsettle(layer) {
+      const laid = layers.get(layer);
+      if (!laid?.isSettled || !layer.settle) return;
+      layers.set(layer, { ...laid, isSettled: false });
+      if (scale.pixelsPerBeat > 0) layOutSoon();
+    },
     settleNow() {
-      let isAnyLate = false;
+      if (!(scale.pixelsPerBeat > 0)) return false;
+      let isAnyLate = glass.current?.hidden === false;
+      movedAt = Number.NEGATIVE_INFINITY;
+      cover(false);
       for (const layer of [...layers.keys()].filter((each) => each.isInView(SOON_IN_VIEW))) {
         const before = layers.get(layer) ?? null;
         if (!before || !covers(before.layout, view(0))) lay(layer, before);
@@ -212,6 +233,7 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
     connect() {
       const unsubscribes = [
         scrollX.subscribe(() => {
+          shiftedAt = clock;
           const distance = Math.abs(scrollX.get() - shownX);
           shownX = scrollX.get();
           if (distance > CREEP * scale.displayedBeats) {
@@ -227,8 +249,7 @@ export function createLaneLayers(scrollX: ScrollValueStore, scrollY: ScrollValue
       ];
       return () => {
         for (const unsubscribe of unsubscribes) unsubscribe();
-        stopStep?.();
-        stopStep = null;
+        stop();
       };
     },
   };

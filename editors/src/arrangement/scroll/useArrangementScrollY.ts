@@ -1,7 +1,13 @@
+import { useLatest } from "@corvane/page/ui";
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import { createScrollValueStore, type ScrollValueStore } from "../layout/scrollValueStore.ts";
 import type { TrackRow } from "../layout/trackRows.ts";
-import { createVisibleRowWindowGetter, type VisibleRowWindow } from "../layout/visibleRows.ts";
+import {
+  ARRANGEMENT_ROW_OVERSCAN_PX,
+  createVisibleRowWindowGetter,
+  type VisibleRowWindow,
+} from "../layout/visibleRows.ts";
+import { createRowTurns, type RowTurns } from "./rowTurns.ts";
 import { createScrollSaver, saveScroll } from "./saveScroll.ts";
 
 export interface ArrangementRowsView {
@@ -21,13 +27,12 @@ export interface VisibleRowSource {
   getWindow(): VisibleRowWindow;
 }
 
-export interface ArrangementScrollY {
+export interface ArrangementScrollY extends RowTurns {
   /** What scrolls: the browser does it, and the rest follows. */
   readonly bodyRef: RefObject<HTMLDivElement | null>;
   readonly scrollY: ScrollValueStore;
   /** For the scrollbar. */
   readonly scrollTo: (scrollY: number) => void;
-  readonly visibleRows: VisibleRowSource;
 }
 
 export function useArrangementScrollY(view: ArrangementRowsView): ArrangementScrollY {
@@ -61,31 +66,32 @@ export function useArrangementScrollY(view: ArrangementRowsView): ArrangementScr
     if (Math.abs(wanted - scrollY.get()) >= 1) moveBody(wanted);
   }, [saver, scrollY, moveBody, projectId, storedScrollY, contentHeight, viewportHeight]);
 
+  const latest = useLatest(view);
   useEffect(() => {
     const body = bodyRef.current;
     if (!body) return undefined;
     const follow = () => {
-      const { scrollTop, scrollHeight, clientHeight } = body;
+      const { scrollTop } = body;
+      const { contentHeight: height, viewportHeight: shown } = latest.current;
       // Where rows have gone, the browser pushes the view back. Nobody has scrolled then.
-      const isPushed = Math.abs(scrollTop - Math.min(scrollY.get(), scrollHeight - clientHeight)) < 1;
+      const isPushed = Math.abs(scrollTop - Math.min(scrollY.get(), Math.max(0, height - shown))) < 1;
       scrollY.set(scrollTop);
       if (!isPushed) saver.schedule(scrollTop);
     };
     body.addEventListener("scroll", follow, { passive: true });
     return () => body.removeEventListener("scroll", follow);
-  }, [scrollY, saver]);
+  }, [scrollY, saver, latest]);
 
-  const visibleRows = useMemo<VisibleRowSource>(
-    () => ({
-      rows,
-      subscribe: scrollY.subscribe,
-      getWindow: createVisibleRowWindowGetter(
-        scrollY.get,
-        () => rows,
-        () => viewportHeight,
-      ),
-    }),
-    [rows, viewportHeight, scrollY],
-  );
-  return { bodyRef, scrollY, scrollTo, visibleRows };
+  const turns = useMemo(() => {
+    // At the song's edges there are as many rows as elsewhere: a scroll makes none, it only fills them anew.
+    const furthest = contentHeight - viewportHeight - ARRANGEMENT_ROW_OVERSCAN_PX;
+    const getWindow = createVisibleRowWindowGetter(
+      () => Math.max(ARRANGEMENT_ROW_OVERSCAN_PX, Math.min(scrollY.get(), furthest)),
+      () => rows,
+      () => viewportHeight,
+    );
+    const inView = () => ({ top: scrollY.get(), height: viewportHeight });
+    return createRowTurns({ rows, subscribe: scrollY.subscribe, getWindow }, inView);
+  }, [rows, viewportHeight, contentHeight, scrollY]);
+  return { bodyRef, scrollY, scrollTo, ...turns };
 }

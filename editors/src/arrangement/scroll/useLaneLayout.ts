@@ -1,5 +1,5 @@
 import { useLatest } from "@corvane/page/ui";
-import { type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { type RefObject, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { LaneLayer, LaneLayers, LaneLayout } from "./laneLayers.ts";
 
@@ -10,31 +10,49 @@ export interface LaneLayouts {
   readonly settledLayout: LaneLayout | null;
 }
 
+/** A lane of clips. The element may be used for one track after another. */
+export interface ClipLane {
+  readonly trackId: string;
+  readonly isInView: LaneLayer["isInView"];
+}
+
 /** For an element that moves with the scroll. A lane of clips says whether it is in view; other elements always are. */
 export function useLaneLayout(
   layers: LaneLayers,
   index: number,
-  isInView?: LaneLayer["isInView"],
+  lane?: ClipLane,
 ): LaneLayouts & { readonly layerRef: RefObject<HTMLDivElement | null> } {
-  const [layouts, setLayouts] = useState<LaneLayouts>({ layout: null, settledLayout: null });
+  const [layouts, setLayouts] = useState<LaneLayouts & { readonly settledFor?: object }>(NOT_LAID);
   const layerRef = useRef<HTMLDivElement>(null);
-  const latest = useLatest(isInView);
-  const hasClips = isInView !== undefined;
-  useLayoutEffect(
-    () =>
-      layers.add({
-        element: layerRef.current!,
-        index,
-        isInView: (reach) => latest.current?.(reach) ?? true,
-        lay: (layout) => flushSync(() => setLayouts((before) => ({ ...before, layout }))),
-        ...(hasClips && {
-          settle: () => flushSync(() => setLayouts(({ layout }) => ({ layout, settledLayout: layout }))),
-        }),
+  const trackId = lane?.trackId;
+  /** Another one each time, also when the lane comes back to a track. */
+  const showing = useMemo(() => ({ trackId }), [trackId]);
+  const latest = useLatest({ lane, showing });
+  const hasClips = lane !== undefined;
+  const layer = useMemo<LaneLayer>(
+    () => ({
+      get element() {
+        return layerRef.current!;
+      },
+      index,
+      isInView: (reach) => latest.current.lane?.isInView(reach) ?? true,
+      lay: (layout) => flushSync(() => setLayouts((before) => ({ ...before, layout }))),
+      ...(hasClips && {
+        settle() {
+          const settledFor = latest.current.showing;
+          flushSync(() => setLayouts(({ layout }) => ({ layout, settledLayout: layout, settledFor })));
+        },
       }),
-    [layers, index, latest, hasClips],
+    }),
+    [index, latest, hasClips],
   );
-  return { layerRef, ...layouts };
+  useLayoutEffect(() => layers.add(layer), [layers, layer]);
+  useLayoutEffect(() => layers.unsettle(layer), [layers, layer, showing]);
+  const { layout, settledLayout, settledFor } = layouts;
+  return { layerRef, layout, settledLayout: settledFor === showing ? settledLayout : null };
 }
+
+const NOT_LAID: LaneLayouts = { layout: null, settledLayout: null };
 
 /** What a canvas draws in one piece. */
 export interface LayoutPage {
@@ -59,9 +77,13 @@ export function layoutPages(
   const lengthBeats = width / layout.pixelsPerBeat;
   const first = Math.floor(layout.startBeat / lengthBeats);
   const last = Math.ceil((layout.startBeat + layout.lengthBeats) / lengthBeats);
-  return Array.from({ length: last - first }, (_, page) => ({
+  // However the layout lies on them, their number stays.
+  const count = Math.max(last - first, Math.floor(layout.lengthBeats / lengthBeats + TOLERANCE) + 1);
+  return Array.from({ length: count }, (_, page) => ({
     startBeat: (first + page) * lengthBeats,
     lengthBeats,
     width,
   }));
 }
+
+const TOLERANCE = 1e-6;

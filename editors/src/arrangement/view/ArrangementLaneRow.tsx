@@ -16,6 +16,7 @@ import { type ClipDragState, type LaneClip, useLaneClips } from "../clips/drag/c
 import type { ClipDragController } from "../clips/drag/useClipDragController.ts";
 import { isClipInView } from "../layout/renderWindow.ts";
 import { ADD_AUTOMATION_ROW_HEIGHT, type TrackRow } from "../layout/trackRows.ts";
+import { LayerPicture } from "../scroll/LayerPicture.tsx";
 import { type LaneLayers, type LaneLayout, lanePage } from "../scroll/laneLayers.ts";
 import { useLaneLayout } from "../scroll/useLaneLayout.ts";
 import { ArrangementRowFrame } from "./ArrangementRowFrame.tsx";
@@ -43,7 +44,8 @@ export interface ArrangementLaneRowProps {
   readonly host: LaneHost;
   readonly track: TrackRecord;
   readonly row: TrackRow;
-  readonly index: number;
+  /** The lane's number, whichever track it shows. */
+  readonly slot: number;
   readonly isAutomationShown: boolean;
   readonly isResizing: boolean;
   readonly isSelected: boolean;
@@ -56,10 +58,11 @@ export interface ArrangementLaneRowProps {
 }
 
 export const ArrangementLaneRow = memo(function ArrangementLaneRow(props: ArrangementLaneRowProps) {
-  const { host, track, row, index, isAutomationShown, arrangementCursor } = props;
-  const { layerRef, layout, settledLayout } = useLaneLayout(host.layers, index, (reach) =>
-    host.isRowInView(row, reach),
-  );
+  const { host, track, row, slot, isAutomationShown, arrangementCursor } = props;
+  const { layerRef, layout, settledLayout } = useLaneLayout(host.layers, slot, {
+    trackId: track.id,
+    isInView: (reach) => host.isRowInView(row, reach),
+  });
 
   const onOwnGround = (act: (trackId: string, clientX: number) => void) => (event: MouseEvent) => {
     if (event.target === event.currentTarget) act(track.id, event.clientX);
@@ -71,6 +74,7 @@ export const ArrangementLaneRow = memo(function ArrangementLaneRow(props: Arrang
       top={row.top}
       height={row.height}
       className="lane"
+      above={row.trackIdAbove}
       style={trackStyle(track.colorIndex ?? 0)}
       resizeLayer="lane"
       isSelected={props.isSelected}
@@ -103,7 +107,7 @@ export const ArrangementLaneRow = memo(function ArrangementLaneRow(props: Arrang
               <LaneClips
                 host={host}
                 track={track}
-                index={index}
+                slot={slot}
                 layout={layout}
                 settledLayout={settledLayout}
                 clipLaneHeight={row.clipLaneHeight}
@@ -130,7 +134,7 @@ export const ArrangementLaneRow = memo(function ArrangementLaneRow(props: Arrang
 interface LaneClipsProps {
   readonly host: LaneHost;
   readonly track: TrackRecord;
-  readonly index: number;
+  readonly slot: number;
   readonly layout: LaneLayout;
   readonly settledLayout: LaneLayout | null;
   readonly clipLaneHeight: number;
@@ -138,7 +142,7 @@ interface LaneClipsProps {
 }
 
 const LaneClips = memo(function LaneClips(props: LaneClipsProps) {
-  const { host, track, index, layout, settledLayout, clipLaneHeight, activeClipId } = props;
+  const { host, track, slot, layout, settledLayout, clipLaneHeight, activeClipId } = props;
   const { drag, controller } = host;
   const { pixelsPerBeat, pageBeats } = layout;
   const trackClips = useTrackClips(track.id);
@@ -160,22 +164,24 @@ const LaneClips = memo(function LaneClips(props: LaneClipsProps) {
   const drawn = clips.filter((each) => isDrawable(each) && isIn(layout, each));
   const touchable = clips.filter((each) => isIn(isDrawnOnly(each) ? settledLayout : layout, each));
   // A page stays as it is while others come and go.
-  const pages = Map.groupBy(drawn, ({ clip }) => lanePage(clip.startBeat, pageBeats, index));
+  const pages = Map.groupBy(drawn, ({ clip }) => lanePage(clip.startBeat, pageBeats, slot));
   return (
     <>
-      {[...pages].map(([page, onPage]) => (
-        <ClipsPicture
-          key={page}
-          clips={onPage.map(({ clip }) => clip)}
-          isRough={!onPage.some((each) => isIn({ ...layout, ...layout.detailed }, each))}
-          pixelsPerBeat={pixelsPerBeat}
-          clipLaneHeight={clipLaneHeight}
-          colorIndex={track.colorIndex ?? 0}
-          base={host.base}
-          tempoBpm={host.tempo}
-          font={host.clipFont}
-        />
-      ))}
+      <LayerPicture>
+        {[...pages].map(([page, onPage]) => (
+          <ClipsPicture
+            key={page}
+            clips={onPage.map(({ clip }) => clip)}
+            isRough={!onPage.some((each) => isIn({ ...layout, ...layout.detailed }, each))}
+            pixelsPerBeat={pixelsPerBeat}
+            clipLaneHeight={clipLaneHeight}
+            colorIndex={track.colorIndex ?? 0}
+            base={host.base}
+            tempoBpm={host.tempo}
+            font={host.clipFont}
+          />
+        ))}
+      </LayerPicture>
       <div className="clip-ground" style={{ width: CLIP_GROUND_BEATS * pixelsPerBeat }}>
         {touchable.map((each) => {
           const { clip, placement, isDragged } = each;

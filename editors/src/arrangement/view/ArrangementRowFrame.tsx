@@ -1,4 +1,5 @@
-import type { CSSProperties, MouseEvent, PointerEvent, ReactNode } from "react";
+import { slideTo } from "@corvane/page/ui";
+import { type CSSProperties, type MouseEvent, type PointerEvent, type ReactNode, useLayoutEffect, useRef } from "react";
 
 export interface ArrangementRowFrameProps {
   readonly trackId: string;
@@ -9,6 +10,8 @@ export interface ArrangementRowFrameProps {
   readonly style?: CSSProperties;
   /** The handle lies above a lane's clips, but below a header's controls. */
   readonly resizeLayer: "header" | "lane";
+  /** The track above, whose handle reaches into this row. */
+  readonly above?: string | null;
   readonly isSelected: boolean;
   readonly isResizing: boolean;
   readonly onClick?: (event: MouseEvent) => void;
@@ -22,6 +25,8 @@ export interface ArrangementRowFrameProps {
 /** One row, on the side of the headers or on that of the lanes. Its lower edge can be dragged. */
 export function ArrangementRowFrame(props: ArrangementRowFrameProps) {
   const { trackId, trackName, top, height, className = "", style, onFocusChange } = props;
+  const frame = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => slideTo(frame.current!, "down", top), [top]);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the track is also selected with the keyboard, in its header.
     // biome-ignore lint/a11y/useKeyWithClickEvents: as above.
@@ -29,7 +34,8 @@ export function ArrangementRowFrame(props: ArrangementRowFrameProps) {
       className={`arrangement-row ${className}`}
       data-track-id={trackId}
       data-selected={props.isSelected || undefined}
-      style={{ ...style, top, height }}
+      ref={frame}
+      style={{ ...style, height, readingOrder: String(Math.round(top)) } as CSSProperties}
       onClick={props.onClick}
       onContextMenu={props.onContextMenu}
       onFocus={onFocusChange && (() => onFocusChange(trackId))}
@@ -41,6 +47,15 @@ export function ArrangementRowFrame(props: ArrangementRowFrameProps) {
       }
     >
       {props.children}
+      {props.above && (
+        // biome-ignore lint/a11y/noStaticElementInteractions: the lower half of a handle that is a button.
+        // biome-ignore lint/a11y/useKeyWithClickEvents: as above.
+        <i
+          className="row-resize-above"
+          onPointerDown={(event) => props.onResizeStart(props.above!, event)}
+          onClick={(event) => event.stopPropagation()}
+        />
+      )}
       <button
         type="button"
         tabIndex={-1}

@@ -1,7 +1,8 @@
 import type { MeterOrUnits } from "@corvane/midi-shared";
 import { useLoopRegionHandlers } from "@corvane/page/project/read";
+import { slideTo } from "@corvane/page/ui";
 import { getPlaybackControls, isPlaybackStartIgnored, transportStore } from "@corvane/playback/host";
-import type { MouseEvent } from "react";
+import { type MouseEvent, type ReactNode, useLayoutEffect, useRef } from "react";
 import { RULER_HEIGHT, TIMELINE_HEADER_HEIGHT } from "../../pianoRoll/model/geometry/measures.ts";
 import { LoopRegionEditor } from "../../pianoRoll/view/ruler/LoopRegion.tsx";
 import { TimelineRuler } from "../../pianoRoll/view/ruler/TimelineRuler.tsx";
@@ -63,8 +64,8 @@ export function ArrangementTimeline(props: ArrangementTimelineProps) {
     >
       <div ref={layerRef} className="lane-layer">
         {layout &&
-          layoutPages(layout, laneWidth).map(({ startBeat, lengthBeats, width }) => (
-            <div key={startBeat} className="ruler-page" style={{ left: startBeat * layout.pixelsPerBeat }}>
+          layoutPages(layout, laneWidth).map(({ startBeat, lengthBeats, width }, _, { length }) => (
+            <RulerPage key={Math.round(startBeat / lengthBeats) % length} left={startBeat * layout.pixelsPerBeat}>
               <TimelineRuler
                 surface="arrangement"
                 width={width}
@@ -77,9 +78,9 @@ export function ArrangementTimeline(props: ArrangementTimelineProps) {
                 playbackStartPosition={startPosition}
                 isPlaybackStartIgnored={isPlaybackStartIgnored(startPosition, enabled, start, end)}
               />
-            </div>
+            </RulerPage>
           ))}
-        {layout && (
+        {layout && start <= layout.startBeat + layout.lengthBeats && end >= layout.startBeat && (
           <div
             className="loop-window"
             style={{
@@ -110,6 +111,17 @@ export function ArrangementTimeline(props: ArrangementTimelineProps) {
           height={TIMELINE_HEADER_HEIGHT}
         />
       )}
+    </div>
+  );
+}
+
+/** A page that has been scrolled out of view is drawn anew for what comes into view, and so none comes or goes. */
+function RulerPage({ left, children }: { readonly left: number; readonly children: ReactNode }) {
+  const page = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => slideTo(page.current!, "right", left), [left]);
+  return (
+    <div ref={page} className="ruler-page">
+      {children}
     </div>
   );
 }

@@ -65,7 +65,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   const { rows, isTrackAutomationVisible } = useTrackRows(project, verticalZoom, trackHeightResizeState);
   const contentHeight = rows.at(-1)?.bottom ?? 0;
   const [bodyHeightForRows, setBodyHeightForRows] = useState(0);
-  const { bodyRef, scrollY, scrollTo, visibleRows } = useArrangementScrollY({
+  const { bodyRef, scrollY, scrollTo, headerRows, laneRows } = useArrangementScrollY({
     projectId,
     rows,
     viewportHeight: bodyHeightForRows,
@@ -109,7 +109,8 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   const scrollX = scroll.arrangementScrollX;
   useArrangementWheel({ rootRef, lanesViewportRef, scroll, contentEndBeats: contentEnd, timeSignature });
 
-  const layers = useMemo(() => createLaneLayers(scrollX, scrollY), [scrollX, scrollY]);
+  const glassRef = useRef<HTMLElement>(null);
+  const layers = useMemo(() => createLaneLayers(scrollX, scrollY, glassRef), [scrollX, scrollY]);
   useEffect(() => layers.connect(), [layers]);
   useEarlyPress(lanesViewportRef, layers);
 
@@ -207,7 +208,6 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   const renderHeader = useCallback(
     (row: TrackRow) => (
       <parts.TrackHeaderRow
-        key={row.trackId}
         {...rowState(row)}
         row={row}
         projectId={projectId}
@@ -223,13 +223,12 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   const firstToFill =
     clips.size === 0 ? rows.find(({ trackId }) => tracks.get(trackId)?.trackKind !== "audio")?.trackId : undefined;
   const renderLane = useCallback(
-    (row: TrackRow, index: number) => (
+    (row: TrackRow, slot: number) => (
       <ArrangementLaneRow
-        key={row.trackId}
         {...rowState(row)}
         host={host}
         row={row}
-        index={index}
+        slot={slot}
         isFocused={row.trackId === focusedTrackId}
         isFirstToFill={row.trackId === firstToFill}
         arrangementCursor={cursor?.trackId === row.trackId ? cursor : null}
@@ -238,7 +237,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
     ),
     [rowState, host, focusedTrackId, firstToFill, cursor, activeClipTrackId, activeClipId],
   );
-  const virtual = { source: visibleRows, drag, focusedTrackId: isTracksPanelVisible ? focusedHeader : null };
+  const virtual = { drag, focusedTrackId: isTracksPanelVisible ? focusedHeader : null };
 
   const leading = isTracksPanelVisible ? trackHeaderWidth + RESIZE_SEPARATOR_SIZE : 0;
   const separator = (
@@ -303,7 +302,9 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
               onContextMenu={(event) => commands.handleTracksContextMenu(event)}
               {...inTrackList}
             >
-              <VirtualRows {...virtual}>{renderHeader}</VirtualRows>
+              <VirtualRows {...virtual} source={headerRows}>
+                {renderHeader}
+              </VirtualRows>
               <div className="track-list-edge" style={{ height: bodyHeight }}>
                 {separator}
               </div>
@@ -325,7 +326,10 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
                 </div>
               </>
             )}
-            <VirtualRows {...virtual}>{renderLane}</VirtualRows>
+            <VirtualRows {...virtual} source={laneRows}>
+              {renderLane}
+            </VirtualRows>
+            <i ref={glassRef} className="lanes-glass" hidden />
             {drop.overlay}
           </div>
         </div>

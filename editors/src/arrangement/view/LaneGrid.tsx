@@ -4,6 +4,7 @@ import { buildGridLines } from "../../pianoRoll/model/geometry/gridLines.ts";
 import { readPianoRollPalette } from "../../pianoRoll/view/colors/palette.ts";
 import { useThemeColors } from "../../pianoRoll/view/colors/useThemeColors.ts";
 import { gridLineColors } from "../../pianoRoll/view/drawing/drawNoteGrid.ts";
+import { LayerPicture } from "../scroll/LayerPicture.tsx";
 import type { LaneLayers, LaneLayout } from "../scroll/laneLayers.ts";
 import { layoutPages, useLaneLayout } from "../scroll/useLaneLayout.ts";
 
@@ -27,11 +28,11 @@ export const LaneGrid = memo(function LaneGrid({ layers, width, height, meter }:
   );
   return (
     <div ref={layerRef} className="lane-layer">
-      <svg className="lane-grid" aria-hidden="true">
+      <LayerPicture className="lane-grid">
         {paths.map(([kind, path]) => (
           <path key={kind} fill={colors[kind]} d={path} />
         ))}
-      </svg>
+      </LayerPicture>
     </div>
   );
 });

@@ -46,4 +46,5 @@ const isSameRow = (one: TrackRow | undefined, other: TrackRow): boolean =>
   one?.trackId === other.trackId &&
   one.top === other.top &&
   one.height === other.height &&
-  one.clipLaneHeight === other.clipLaneHeight;
+  one.clipLaneHeight === other.clipLaneHeight &&
+  one.trackIdAbove === other.trackIdAbove;

@@ -1,6 +1,6 @@
 import "../mixer.css";
 import { FADER_MAX_DB } from "@corvane/page/project/read";
-import { isOutOfSight, riseTo, watchSight } from "@corvane/page/ui";
+import { isOutOfSight, stretchTo, watchSight } from "@corvane/page/ui";
 import { useLayoutEffect, useRef } from "react";
 import { readMasterMeter, readTrackMeter, subscribeMeterTick } from "./meterReadings.ts";
 import { linearToMeterDb, METER_FLOOR_DB, smoothMeterPosition } from "./meterScales.ts";
@@ -10,7 +10,10 @@ export function TrackOutputMeter({ trackId, compact = false }: { trackId: string
   const bar = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const element = bar.current!;
+    const level = element.firstElementChild!;
     let position = 0;
+    // The bar may have shown another track.
+    stretchTo(level, "down", position);
     let title = element.title;
     const body = element.closest(".arrangement-body");
     const stopWatching = body ? watchSight(element, body) : undefined;
@@ -21,7 +24,7 @@ export function TrackOutputMeter({ trackId, compact = false }: { trackId: string
       const next = smoothMeterPosition(position, (db - METER_FLOOR_DB) / (FADER_MAX_DB - METER_FLOOR_DB));
       if (next !== position) {
         position = next;
-        riseTo(element.firstElementChild!, position);
+        stretchTo(level, "down", position);
       }
       const text = formatLevelTitle(db);
       if (text === title) return;

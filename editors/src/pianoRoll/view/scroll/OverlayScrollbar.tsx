@@ -1,5 +1,5 @@
 import "./scroll.css";
-import { type GesturePoint, slideTo, useGesture, useLatest } from "@corvane/page/ui";
+import { type GesturePoint, slideTo, stretchTo, useGesture, useLatest } from "@corvane/page/ui";
 import { type CSSProperties, type PointerEvent, useLayoutEffect, useRef, useState } from "react";
 import {
   type ScrollbarThumbState,
@@ -72,10 +72,13 @@ export function OverlayScrollbar(props: OverlayScrollbarProps) {
   };
   const { hasOverflow, thumbOffset } = thumb;
   const thumbElement = useRef<HTMLElement>(null);
+  // As long as the track, and shrunk: a zoom changes no element's size.
+  const share = trackLength > 0 ? thumb.thumbLength / trackLength : 1;
   useLayoutEffect(() => {
-    if (hasOverflow) slideTo(thumbElement.current!, axis === "horizontal" ? "right" : "down", thumbOffset);
-  }, [hasOverflow, axis, thumbOffset]);
-  const along = axis === "horizontal" ? { width: thumb.thumbLength } : { height: thumb.thumbLength };
+    if (!hasOverflow) return;
+    slideTo(thumbElement.current!, axis === "horizontal" ? "right" : "down", thumbOffset);
+    stretchTo(thumbElement.current!, axis === "horizontal" ? "across" : "down", share);
+  }, [hasOverflow, axis, thumbOffset, share]);
   return (
     <div
       ref={track}
@@ -89,7 +92,12 @@ export function OverlayScrollbar(props: OverlayScrollbarProps) {
       {hasOverflow && (
         <i
           ref={thumbElement}
-          style={along}
+          style={{
+            borderRadius:
+              axis === "horizontal"
+                ? `${RADIUS_PX / share}px / ${RADIUS_PX}px`
+                : `${RADIUS_PX}px / ${RADIUS_PX / share}px`,
+          }}
           {...KEEP_PRESSES}
           onPointerDown={(event) => {
             event.stopPropagation();
@@ -103,6 +111,8 @@ export function OverlayScrollbar(props: OverlayScrollbarProps) {
   );
 }
 
+/** Of the thumb's ends. */
+const RADIUS_PX = 4;
 const INSET_PX = 3;
 /** Beats are small numbers: a hundredth of one is a step. */
 const STEPS_PER_BEAT = 100;
