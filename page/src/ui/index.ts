@@ -12,6 +12,7 @@ export * from "./menu/menuItems.ts";
 export * from "./menu/popupHooks.ts";
 export * from "./menu/popupPlacement.ts";
 export * from "./modal/escape.ts";
+export * from "./modal/keepDoubleClickFromBelow.ts";
 export * from "./modal/Modal.tsx";
 export * from "./modal/ThemedPortal.tsx";
 export * from "./platformAdapter.ts";

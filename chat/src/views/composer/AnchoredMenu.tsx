@@ -1,6 +1,7 @@
 import {
   focusCheckedOrFirstMenuItem,
   handleMenuKeyNavigation,
+  keepDoubleClickFromBelow,
   MENU_PANEL_CLASS,
   useDismissOnOutsidePress,
   useReturnFocus,
@@ -43,7 +44,7 @@ export function AnchoredMenu({
     if (isOpen) focusCheckedOrFirstMenuItem(panel.current);
   }, [isOpen]);
   return (
-    <div className="anchored-menu">
+    <div className="anchored-menu" onPointerDownCapture={keepDoubleClickFromBelow}>
       <button
         ref={trigger}
         type="button"

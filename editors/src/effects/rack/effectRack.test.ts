@@ -258,6 +258,19 @@ test("a double click adds an effect, and does nothing to what lies below the dia
   expect(await page.title()).toBe("Reached");
 });
 
+test("a double click on a preset chooses it, and moves nothing in the display below the menu", async () => {
+  const page = await openRack({ insertOrder: ["filter"], filter: { enabled, cutoffHz: 2000, q: 4 } });
+  await page.getByTitle("Select preset").click();
+  await page.getByRole("option", { name: "Warm" }).dblclick();
+  await expect.poll(() => stored(page)).toMatchObject({ filter: { cutoffHz: 800, q: 1 } });
+  expect(await page.evaluate(() => (document.activeElement as HTMLElement).title)).toBe("Select preset");
+  // The next press is meant for the display again.
+  await page.getByTestId("filter-xy").click({ position: { x: 5, y: 5 } });
+  await expect.poll(async () => (await stored(page)).filter?.q).toBeGreaterThan(10);
+  await page.evaluate(() => probe.undo());
+  await expect.poll(() => stored(page)).toMatchObject({ filter: { cutoffHz: 800, q: 1 } });
+});
+
 test("effects are added, moved and removed, and the focus goes to what comes next", async () => {
   const page = await openRack({
     insertOrder: ["spectrum", "eq", "limiter"],

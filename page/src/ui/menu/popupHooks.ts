@@ -145,23 +145,6 @@ export function useReturnFocus(isOpen: boolean, panelRef: ElementRef): void {
       const isFree = !activeElement || activeElement === document.body || panel?.contains(activeElement);
       if (isFree && before.current instanceof HTMLElement) before.current.focus({ preventScroll: true });
       before.current = null;
-      keepDoubleClickFromBelow();
     };
   }, [isOpen, panelRef]);
-}
-
-/** Who chooses with a double click closes the popup with its first half. The rest isn't meant for what lies below. */
-function keepDoubleClickFromBelow() {
-  const waiting = new AbortController();
-  const options = { capture: true, signal: waiting.signal };
-  const isNewPress = ({ detail }: MouseEvent) => detail < 2;
-  window.addEventListener("click", (event) => isNewPress(event) && waiting.abort(), options);
-  window.addEventListener(
-    "dblclick",
-    (event) => {
-      event.stopPropagation();
-      waiting.abort();
-    },
-    options,
-  );
 }
