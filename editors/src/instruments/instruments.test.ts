@@ -133,6 +133,40 @@ it("doesn't call a library empty that can't be read", async () => {
   await page.keyboard.press("Escape");
 });
 
+it("says when a preset's call fails on its way, in the browser and in the save dialog", async () => {
+  await savePreset("Lost Tines");
+  await page.evaluate(() => {
+    const presets = globalThis.corvaneDesktop?.userPresets as unknown as Record<string, () => unknown>;
+    const { save, duplicate, materializeForProject } = presets;
+    const fail = (what: string) => async () => {
+      throw new Error(`${what} never arrived`);
+    };
+    Object.assign(presets, { save: fail("The sound"), duplicate: fail("The copy") });
+    Object.assign(globalThis, {
+      repairSaving: () => Object.assign(presets, { save, duplicate, materializeForProject: fail("The preset") }),
+      repair: () => Object.assign(presets, { materializeForProject }),
+    });
+  });
+  await openUserList();
+  await option("Lost Tines").hover();
+  await pressed("More actions for Lost Tines");
+  await page.getByRole("menuitem", { name: "Duplicate" }).click();
+  await browser().getByRole("alert").getByText("The copy never arrived").waitFor();
+  await page.keyboard.press("Escape");
+
+  const device = page.getByRole("region", { name: "Device" });
+  await device.getByRole("button", { name: "Save user preset" }).click();
+  const dialog = page.getByRole("dialog", { name: "Save preset" });
+  await page.keyboard.press("Enter");
+  await dialog.getByRole("alert").getByText("The sound never arrived").waitFor();
+  await page.evaluate("repairSaving()");
+  await page.keyboard.press("Enter");
+  await dialog.waitFor({ state: "detached" });
+  await device.getByRole("alert").getByText("The preset never arrived").waitFor();
+  expect(await trackPreset()).toBe(BASS);
+  await page.evaluate("repair()");
+});
+
 it("takes one question back with each Escape", async () => {
   await savePreset("Felt Tines");
   await openUserList();

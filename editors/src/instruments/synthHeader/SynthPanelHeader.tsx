@@ -1,4 +1,5 @@
 import "../instruments.css";
+import { errorMessageOf } from "@corvane/page/log";
 import { sessionStore } from "@corvane/page/session";
 import { IconButton } from "@corvane/page/ui";
 import { resolveTrackSynthPatch } from "@corvane/playback/plans";
@@ -8,7 +9,7 @@ import {
   type TrackInstrumentSource,
 } from "@corvane/sound-catalog";
 import { type ReactNode, useState } from "react";
-import { beginSoundChoice } from "../../media/index.ts";
+import { beginSoundChoice, type SoundChoice } from "../../media/index.ts";
 import { initSynthSound, isInstrumentSourceModified } from "../../music/index.ts";
 import { InstrumentSelector } from "../library/selector/InstrumentSelector.tsx";
 import { UNKNOWN_USER_PRESET_NAME } from "../library/selector/shownSelection.ts";
@@ -26,6 +27,8 @@ import { SavePresetDialog } from "./SavePresetDialog.tsx";
 import { SynthSectionTabs, type SynthSectionTabsProps } from "./SynthSectionTabs.tsx";
 import { useResetPresetFlow } from "./useResetPresetFlow.ts";
 
+const APPLY_FAILED = "Unable to apply the saved preset to this track.";
+
 export interface SynthPanelHeaderProps extends SynthSectionTabsProps {
   readonly trackId: string;
   readonly presetId: string;
@@ -42,7 +45,6 @@ function TrackHeader(props: SynthPanelHeaderProps) {
   const { trackId, presetId, instrumentSource, icon, onSoundChange, ...sections } = props;
   const library = useUserPresetActions();
   const [saving, setSaving] = useState<{ name: string; category?: SynthFactoryPresetCategory } | null>(null);
-  const [saveError, setSaveError] = useState<string | null>(null);
   const [headerError, setHeaderError] = useState<string | null>(null);
   /** What the picker shows in place of the track's sound, until that has been reset. */
   const [forced, setForced] = useState<{ epoch: number; presetId: string | null }>({ epoch: 0, presetId: null });
@@ -83,7 +85,6 @@ function TrackHeader(props: SynthPanelHeaderProps) {
   }
 
   function openSaveDialog() {
-    setSaveError(null);
     library.clearActionError();
     setSaving({
       name: userPreset?.name ?? factoryPreset?.name ?? UNKNOWN_USER_PRESET_NAME,
@@ -92,7 +93,6 @@ function TrackHeader(props: SynthPanelHeaderProps) {
   }
   function closeSaveDialog() {
     setSaving(null);
-    setSaveError(null);
     library.clearActionError();
   }
   async function save() {
@@ -103,19 +103,29 @@ function TrackHeader(props: SynthPanelHeaderProps) {
     if (!result.ok) setHeaderError(result.message);
   }
   async function saveNew(name: string, category: SynthFactoryPresetCategory | undefined) {
-    setSaveError(null);
     const choice = beginSoundChoice(trackId);
-    const saved = await library.saveNew({ name, category, ...currentSound() });
+    const saved = await library.saveNew({ name, category, ...currentSound() }).catch((error) => {
+      choice.withdraw();
+      throw error;
+    });
     if (!saved.ok || !saved.value) choice.withdraw();
-    if (!saved.ok) return setSaveError(saved.message);
+    // The dialog stays open and says why.
+    if (!saved.ok) return;
     closeSaveDialog();
-    if (!saved.value) return;
-    const applied = await applyUserPresetToTrack(saved.value.id, sessionStore.getState().projectId);
-    // Meanwhile the track may have got another sound.
-    if (!choice.settle()) return;
-    if (applied.ok && applied.value) return changeSound(applied.value);
-    choice.withdraw();
-    setHeaderError(applied.ok ? "Unable to apply the saved preset to this track." : applied.message);
+    if (saved.value) await applySaved(saved.value.id, choice);
+  }
+  async function applySaved(savedId: string, choice: SoundChoice) {
+    try {
+      const applied = await applyUserPresetToTrack(savedId, sessionStore.getState().projectId);
+      // Meanwhile the track may have got another sound.
+      if (!choice.settle()) return;
+      if (applied.ok && applied.value) return await changeSound(applied.value);
+      choice.withdraw();
+      setHeaderError(applied.ok ? APPLY_FAILED : applied.message);
+    } catch (error) {
+      choice.withdraw();
+      setHeaderError(errorMessageOf(error, APPLY_FAILED));
+    }
   }
 
   const error = headerError ?? (saving ? null : library.actionError);
@@ -165,7 +175,7 @@ function TrackHeader(props: SynthPanelHeaderProps) {
         open={saving !== null}
         initialName={saving?.name ?? ""}
         initialCategory={saving?.category}
-        error={saveError}
+        error={library.actionError}
         busy={isBusy}
         onCancel={closeSaveDialog}
         onConfirm={(name, category) => void saveNew(name, category)}

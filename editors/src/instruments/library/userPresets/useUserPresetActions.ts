@@ -1,3 +1,4 @@
+import { errorMessageOf } from "@corvane/page/log";
 import { useState } from "react";
 import {
   deleteUserPreset,
@@ -26,6 +27,9 @@ export function useUserPresetActions() {
       const result = await act();
       if (!result.ok) setActionError(result.message);
       return result;
+    } catch (error) {
+      setActionError(errorMessageOf(error, "User preset request failed."));
+      throw error;
     } finally {
       setBusyId(null);
     }
