@@ -7,6 +7,9 @@ const MANIFEST_CACHE_TTL_MS = 300_000;
 /** A network that leads nowhere lets a request hang for minutes, and tracks that could play would wait for it. */
 const PATIENCE_MS = 4000;
 const SILENT_LIBRARY_PAUSE_MS = 30_000;
+/** A server may accept a request and never answer it. Once an answer has begun, a slow network may take its time. */
+const ANSWER_TIMEOUT_MS = 30_000;
+const WHOLE_ANSWER_TIMEOUT_MS = 120_000;
 
 export interface ManifestFetchFailure {
   readonly reason: "http_error" | "network_error";
@@ -63,8 +66,11 @@ function remember(baseUrl: string, manifest: InstrumentManifest, freshForMs: num
 /** Asks the library itself, once. */
 export async function fetchInstrumentManifest(baseUrl: string): Promise<InstrumentManifest | undefined> {
   const manifestUrl = `${baseUrl}manifest.json?v=${Date.now()}`;
+  const unanswered = new AbortController();
+  const timer = setTimeout(() => unanswered.abort(), ANSWER_TIMEOUT_MS);
+  const signal = AbortSignal.any([unanswered.signal, AbortSignal.timeout(WHOLE_ANSWER_TIMEOUT_MS)]);
   try {
-    const response = await fetch(manifestUrl, { cache: "no-store" });
+    const response = await fetch(manifestUrl, { cache: "no-store", signal }).finally(() => clearTimeout(timer));
     if (!response.ok) {
       lastFailure = { reason: "http_error", baseUrl, manifestUrl, status: response.status };
       pageLogger.warn(`[sampleScanner] manifest not found at ${manifestUrl}: ${response.status}`);

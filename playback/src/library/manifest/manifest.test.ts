@@ -45,11 +45,23 @@ it("asks for the list once in five minutes, and at once again after a failure", 
   expect(asked).toHaveBeenCalledTimes(5);
 });
 
+it("gives up a library that accepts the request and never answers it, and asks it anew", async () => {
+  asked.mockImplementation(
+    (_, { signal } = {}) => new Promise((_, reject) => signal?.addEventListener("abort", () => reject(signal.reason))),
+  );
+  const list = getInstrumentManifest();
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(await Promise.race([list, Promise.resolve("waiting")])).toBeUndefined();
+  expect(getLastManifestFailure()?.reason).toBe("network_error");
+  serve({ instruments: [] });
+  expect(await getInstrumentManifest()).toMatchObject({ instruments: [] });
+});
+
 it("waits for a library that doesn't answer only when nothing is known of it", async () => {
   const answers: ((response: Response) => void)[] = [];
   asked.mockImplementation(() => new Promise((resolve) => answers.push(resolve)));
   const first = getInstrumentManifest();
-  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.advanceTimersByTimeAsync(20_000);
   answers[0](Response.json({ instruments: [] }));
   const known = await first;
   await vi.advanceTimersByTimeAsync(300_000);
