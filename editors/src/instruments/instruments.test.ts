@@ -212,6 +212,32 @@ it("is played by keyboard: search, move, listen, choose", async () => {
   expect(await page.evaluate(() => probe.desktopPage())).toBe("instruments");
 });
 
+it("keeps what is turned at a sound while it is being saved", async () => {
+  await page.evaluate(() => {
+    const presets = globalThis.corvaneDesktop?.userPresets as unknown as Record<string, (id: string) => unknown>;
+    const { materializeForProject: ask } = presets;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    presets.materializeForProject = (...args) => {
+      Object.assign(presets, { materializeForProject: ask });
+      Object.assign(globalThis, { isSaved: true, arrive: resolve });
+      return promise.then(() => ask(...args));
+    };
+  });
+  const device = page.getByRole("region", { name: "Device" });
+  const save = device.getByRole("button", { name: "Save user preset" });
+  await save.click();
+  await page.getByRole("textbox", { name: "Name" }).fill("Turned Bass");
+  await page.keyboard.press("Enter");
+  await page.waitForFunction("globalThis.isSaved");
+  await page.evaluate(() =>
+    probe.room.persistDeviceEdit(probe.track().id, { instrumentSource: { synthPatch: { masterLevel: 0.3 } } }),
+  );
+  await page.evaluate("arrive()");
+  await expect.poll(() => device.getByRole("button").first().innerText()).toBe("Turned Bass");
+  expect(await page.evaluate(() => probe.track().instrumentSource?.synthPatch?.masterLevel)).toBe(0.3);
+  await expect.poll(() => save.getAttribute("title")).toBe("Overwrite “Turned Bass”");
+});
+
 it("saves a sound as the user's own, saves its changes, and resets it", async () => {
   const device = page.getByRole("region", { name: "Device" });
   const save = device.getByRole("button", { name: "Save user preset" });

@@ -6,6 +6,7 @@ import { resolveTrackSynthPatch } from "@corvane/playback/plans";
 import {
   getSynthFactoryPreset,
   type SynthFactoryPresetCategory,
+  type SynthPatch,
   type TrackInstrumentSource,
 } from "@corvane/sound-catalog";
 import { type ReactNode, useState } from "react";
@@ -26,6 +27,7 @@ import { ResetPresetConfirm } from "./ResetPresetConfirm.tsx";
 import { SavePresetDialog } from "./SavePresetDialog.tsx";
 import { SynthSectionTabs, type SynthSectionTabsProps } from "./SynthSectionTabs.tsx";
 import { useResetPresetFlow } from "./useResetPresetFlow.ts";
+import { withLaterTurns } from "./withLaterTurns.ts";
 
 const APPLY_FAILED = "Unable to apply the saved preset to this track.";
 
@@ -104,7 +106,8 @@ function TrackHeader(props: SynthPanelHeaderProps) {
   }
   async function saveNew(name: string, category: SynthFactoryPresetCategory | undefined) {
     const choice = beginSoundChoice(trackId);
-    const saved = await library.saveNew({ name, category, ...currentSound() }).catch((error) => {
+    const sound = currentSound();
+    const saved = await library.saveNew({ name, category, ...sound }).catch((error) => {
       choice.withdraw();
       throw error;
     });
@@ -112,14 +115,16 @@ function TrackHeader(props: SynthPanelHeaderProps) {
     // The dialog stays open and says why.
     if (!saved.ok) return;
     closeSaveDialog();
-    if (saved.value) await applySaved(saved.value.id, choice);
+    if (saved.value) await applySaved(saved.value.id, sound.patch, choice);
   }
-  async function applySaved(savedId: string, choice: SoundChoice) {
+  async function applySaved(savedId: string, savedPatch: SynthPatch, choice: SoundChoice) {
     try {
       const applied = await applyUserPresetToTrack(savedId, sessionStore.getState().projectId);
       // Meanwhile the track may have got another sound.
       if (!choice.settle()) return;
-      if (applied.ok && applied.value) return await changeSound(applied.value);
+      if (applied.ok && applied.value) {
+        return await changeSound(withLaterTurns(applied.value, { trackId, presetId, patch: savedPatch }));
+      }
       choice.withdraw();
       setHeaderError(applied.ok ? APPLY_FAILED : applied.message);
     } catch (error) {
