@@ -21,6 +21,9 @@ interface Probe {
   undo(): Promise<unknown>;
   open(snapshot: EngineProjectSnapshot): Promise<void>;
 }
+declare global {
+  var decodedFiles: number;
+}
 declare const probe: Probe;
 
 let studio: InstrumentsPage;
@@ -125,6 +128,15 @@ it("turns each setting of the voice, and nothing else", async () => {
 it("gives an oscillator a sample, and remembers what it played before", async () => {
   await tab("A", "Oscillator A or B");
   const position = await at("oscA.source.waveformPosition");
+  await page.evaluate(() => {
+    const { prototype } = BaseAudioContext;
+    const decode = prototype.decodeAudioData;
+    globalThis.decodedFiles = 0;
+    prototype.decodeAudioData = function (...file) {
+      globalThis.decodedFiles += 1;
+      return decode.apply(this, file);
+    };
+  });
   await tab("Sample", "Oscillator source mode");
   const bar = "synth-sample-source-rows";
   await expectKnobs(bar, {
@@ -142,6 +154,8 @@ it("gives an oscillator a sample, and remembers what it played before", async ()
   await page.keyboard.press("Shift+ArrowUp");
   await expect.poll(() => end.getAttribute("aria-valuetext")).toBe("Full");
   await expect.poll(async () => Object.keys((await patch()).oscA.source)).not.toContain("endMs");
+  // The picture follows each step, of a file that may be long.
+  expect(await page.evaluate(() => globalThis.decodedFiles)).toBe(1);
 
   const { startMs } = (await patch()).oscA.source as { startMs?: number };
   await choose("Sample source", await secondSample());

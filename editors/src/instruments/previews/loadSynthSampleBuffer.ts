@@ -17,8 +17,20 @@ export interface SynthSampleRequest {
 
 /** What an oscillator plays of a sample. */
 export async function loadSynthSampleBuffer(request: SynthSampleRequest): Promise<AudioBuffer> {
-  const bytes = await fetchSynthSampleBytes(request.sampleId, request.relativePath, request.url);
-  return trimAudioBufferMs(await decodeSampleBytes(bytes), request.startMs, request.endMs);
+  return trimAudioBufferMs(await decodedSample(request), request.startMs, request.endMs);
+}
+
+/** The last one is kept: while its start or end is dragged, each step asks for another part of the same file. */
+let latest: { readonly url: string; readonly buffer: Promise<AudioBuffer> } | null = null;
+
+function decodedSample({ sampleId, relativePath, url }: SynthSampleRequest): Promise<AudioBuffer> {
+  if (latest?.url === url) return latest.buffer;
+  const sample = { url, buffer: fetchSynthSampleBytes(sampleId, relativePath, url).then(decodeSampleBytes) };
+  latest = sample;
+  sample.buffer.catch(() => {
+    if (latest === sample) latest = null;
+  });
+  return sample.buffer;
 }
 
 export async function fetchSynthSampleBytes(sampleId: string, relativePath: string, url: string): Promise<ArrayBuffer> {
