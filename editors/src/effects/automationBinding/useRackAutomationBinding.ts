@@ -130,10 +130,14 @@ export function useRackAutomationBinding(
     });
   }
 
+  /** A lane of an older project names the effect by its place, and is switched to writing by that name. */
+  const effectTarget = (lane: AutomationLaneRecord | undefined, kind: TrackEffectKind, param: string) =>
+    lane?.target ?? effectInstanceAutomationTarget(trackId, insertOrder, kind, param);
+
   function effectAutomation(kind: TrackEffectKind, param: string, staticValue: number): EffectAutomationState {
-    const target = effectInstanceAutomationTarget(trackId, insertOrder, kind, param);
-    const key = target ? automationTargetKey(target) : "";
     const lane = findEffectAutomationLane(lanes, trackId, insertOrder, kind, param);
+    const target = effectTarget(lane, kind, param);
+    const key = target ? automationTargetKey(target) : "";
     const { readback, blockManualMove, punchOutOnGesture } = resolveAutomationGesturePolicy({
       ...{ mode, isPlaying, hasEnabledLane: lane !== undefined, isWriteEnabled: isWriteEnabled(key) },
       gestureActive: key !== "" && isInGesture(key),
@@ -149,7 +153,7 @@ export function useRackAutomationBinding(
 
     bindAutomatableControl(kind, param, staticValue, control) {
       const { lane, readback } = effectAutomation(kind, param, staticValue);
-      const target = effectInstanceAutomationTarget(trackId, insertOrder, kind, param);
+      const target = effectTarget(lane, kind, param);
       const binding =
         target && bindTarget(target, lane, { effectKind: kind }, (position) => effectLaneValue(kind, param, position));
       const key = binding?.targetKey ?? "";

@@ -215,7 +215,7 @@ test("a control that is held while the song starts or stops goes on following th
   const lane = testLane(testId(82), { kind: "instrument", trackId: TRACK, param: "oscA.level" }, 0.5);
   const device = { presetId: "Sine Wave", deviceKind: "synth", automationMode: "touch" } as const;
   const page = await openRack({}, [{ ...lane, enabled: true }], device);
-  await page.evaluate((id) => probe.writeAutomation(id, "oscA.level"), TRACK);
+  await page.evaluate((target) => probe.writeAutomation(target), lane.target);
   const level = page.getByRole("spinbutton", { name: "OSC A level" });
   const { x, y } = (await level.boundingBox())!;
   const pull = async (down: number, text: string) => {
@@ -242,6 +242,23 @@ test("a control that is held while the song starts or stops goes on following th
   await page.mouse.up();
   await page.evaluate(() => probe.undo());
   await expect.poll(() => level.getAttribute("aria-valuetext")).toBe("90%");
+});
+
+test("a hand writes into a lane that names its effect by the place, as older projects do", async () => {
+  const target = { kind: "effect", trackId: TRACK, slot: 1, param: "lowDb" } as const;
+  const lane = { ...testLane(testId(83), target, 12), enabled: true };
+  const effects: TrackEffects = { insertOrder: ["filter", "eq"], eq: { enabled } };
+  const page = await openRack(effects, [lane], { trackKind: "audio", automationMode: "touch" });
+  await page.evaluate((written) => probe.writeAutomation(written), target);
+  await page.evaluate(() => probe.transport.setState({ isPlaying: true, playheadPosition: 4 }));
+  const low = page.getByRole("slider", { name: "EQ Low", exact: true });
+  await expect.poll(() => low.getAttribute("aria-valuetext")).toBe("+12 dB");
+  await low.hover();
+  await page.mouse.down();
+  await page.mouse.move(1000, 600);
+  await expect.poll(() => low.getAttribute("aria-valuetext")).not.toBe("+12 dB");
+  await page.mouse.up();
+  await expect.poll(() => low.getAttribute("aria-valuetext")).toBe("+12 dB");
 });
 
 test("a double click adds an effect, and does nothing to what lies below the dialog", async () => {

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import type { SidecarTrackDiagnostics } from "@corvane/agent";
 import { buildStorePages } from "@corvane/page/testing";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
-import type { TrackEffects } from "@corvane/sound-catalog";
+import type { AutomationTarget, TrackEffects } from "@corvane/sound-catalog";
 import type { Page } from "playwright-core";
 
 /** What the page lets a test do. */
@@ -11,8 +11,8 @@ export interface RackProbe {
   selectTrack(trackId: string): void;
   undo(): Promise<unknown>;
   effects(trackId: string): TrackEffects | undefined;
-  /** Lets movements of the track's synthesizer be recorded. */
-  writeAutomation(trackId: string, param: string): void;
+  /** Lets the hand's movements be recorded; an instrument's are those of a synthesizer. */
+  writeAutomation(target: AutomationTarget): void;
   readonly transport: { setState(state: { isPlaying: boolean; playheadPosition: number }): void };
   setSound(sound: SidecarTrackDiagnostics | undefined): void;
 }

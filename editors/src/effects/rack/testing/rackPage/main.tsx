@@ -29,6 +29,7 @@ import type { MultiTrackPlayer, PlaybackBridge } from "@corvane/playback/bridge"
 import { transportSlice, transportStore } from "@corvane/playback/host";
 import { ensureSidecarAudioEngine, playbackBridgeFactory } from "@corvane/playback/player";
 import { confirmedRevision, type EngineProjectSnapshot } from "@corvane/project-ops";
+import type { AutomationTarget } from "@corvane/sound-catalog";
 import { createRoot } from "react-dom/client";
 import {
   automationRecordingSlice,
@@ -77,11 +78,8 @@ Object.assign(globalThis, {
   probe: {
     selectTrack,
     undo: undoLastChange,
-    writeAutomation: (trackId: string, param: string) =>
-      setAutomationWriteEnabled(
-        automationTargetKey({ kind: "instrument", trackId, param }, { deviceKind: "synth" }),
-        true,
-      ),
+    writeAutomation: (target: AutomationTarget) =>
+      setAutomationWriteEnabled(automationTargetKey(target, { deviceKind: "synth" }), true),
     transport: transportStore,
     setSound(next: SidecarTrackDiagnostics | undefined) {
       sound = next;
