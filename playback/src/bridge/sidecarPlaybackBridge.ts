@@ -27,7 +27,12 @@ import {
   type PlaybackProjectSnapshot,
   type RoutingRequest,
 } from "../plans/index.ts";
-import { type PlaybackRefreshResult, type ResolveSamplePath, sampleBufferRegistry } from "../sampler/index.ts";
+import {
+  isProjectSampleKey,
+  type PlaybackRefreshResult,
+  type ResolveSamplePath,
+  sampleBufferRegistry,
+} from "../sampler/index.ts";
 import { BridgeState } from "./bridgeState.ts";
 import { UtilityTonePlayer } from "./clicks/utilityTonePlayer.ts";
 import { EngineReadiness } from "./device/engineReadiness.ts";
@@ -578,6 +583,9 @@ export class SidecarPlaybackBridge implements PlaybackBridge {
       const note = { trackId, missingSampleIds, reason };
       pageLogger.warn("[SidecarPlaybackBridge] Playback plan synth samples unavailable", note);
       this.#options.onSynthSampleNoteOnBlocked?.({ ...note, voiceScope: "playback" });
+      // A file that was deleted may be back by the next play.
+      if (!missingSampleIds.some(isProjectSampleKey)) return;
+      void this.#planInstaller.request({ reason: "sampler-source", instrumentTrackIds: [] });
     });
   }
 

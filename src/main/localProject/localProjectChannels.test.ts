@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { copyFileSync, existsSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import {
   agentRevertRejected,
@@ -128,6 +128,33 @@ describe("the page's channels to the store", () => {
       .revertAgentMutations(revert)
       .catch((error) => matchEdgeFailure(agentRevertRejected, error));
     expect(failure).toEqual({ code: "AGENT_REVERT_REJECTED", message: "Mutation receipt not found: a" });
+  });
+
+  it("say which recordings have lost their only file, for as long as it is gone", async () => {
+    const client = connect();
+    await client.seedProjectStateIfAbsent(testSnapshot());
+    const repository = getLocalProjectRepository();
+    const sourcePath = join(temporaryDirectory(), "take.wav");
+    writeFileSync(sourcePath, "la la la");
+    const take = await repository.importCollectedAsset({ projectId: PROJECT_ID, assetId: "take", sourcePath });
+    const path = join(directory, "projects", PROJECT_ID, take.localRelativePath!);
+    const states = async () => {
+      const [listed] = await client.listProjectAssets(PROJECT_ID);
+      return [(await client.getProjectAsset(PROJECT_ID, "take"))?.localState, listed.localState];
+    };
+    rmSync(path);
+    for (const [remoteState, localState] of [
+      ["local_only", "missing"],
+      ["upload_pending", "deleted"],
+      ["available", "present"],
+    ] as const) {
+      repository.updateProjectAssetRemoteState(PROJECT_ID, "take", remoteState);
+      expect(await states(), remoteState).toEqual([localState, localState]);
+    }
+    repository.updateProjectAssetRemoteState(PROJECT_ID, "take", "local_only");
+    expect((await repository.getProjectAsset(PROJECT_ID, "take"))?.localState).toBe("present");
+    copyFileSync(sourcePath, path);
+    expect(await states()).toEqual(["present", "present"]);
   });
 
   it("pass on what nobody declared as a plain error", async () => {

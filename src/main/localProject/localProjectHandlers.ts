@@ -6,6 +6,7 @@ import {
   type ServeEdgeCall,
   serveEdge,
 } from "@corvane/agent";
+import { withFileState } from "./assetFiles/withFileState.ts";
 import { localProjectFailureOf } from "./localProjectFailures.ts";
 import { LOCAL_MUTATION_RECEIPT_METADATA_KEY } from "./mutationReceipt.ts";
 import { withoutProjectState } from "./repository/projectedOutcome.ts";
@@ -34,6 +35,16 @@ export function createLocalProjectHandlers(
     async applyResolvedCommand(request) {
       const { applied, ...tally } = await getRepository().applyResolvedCommand(request);
       return { applied: applied && forPage(applied), ...tally };
+    },
+    async getProjectAsset(projectId, assetId) {
+      const repository = getRepository();
+      const asset = await repository.getProjectAsset(projectId, assetId);
+      return asset && withFileState(asset, repository.getProjectsBaseDir());
+    },
+    async listProjectAssets(projectId) {
+      const repository = getRepository();
+      const assets = await repository.listProjectAssets(projectId);
+      return assets.map((asset) => withFileState(asset, repository.getProjectsBaseDir()));
     },
     configureAssetTransfers,
   };

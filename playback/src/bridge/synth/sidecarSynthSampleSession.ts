@@ -1,5 +1,7 @@
 import { pageLogger } from "@corvane/page/log";
-import { errorMessage, isSyntheticPresetId, type SynthPatch } from "@corvane/sound-catalog";
+import { getLocalProjectBridge } from "@corvane/page/project/core";
+import { assetPlayability } from "@corvane/page/project/read";
+import { errorMessage, isSyntheticPresetId, type SynthPatch, type SynthSampleReference } from "@corvane/sound-catalog";
 import type { NotesByTrack, SidecarClient } from "../../host/index.ts";
 import { type OscillatorBufferIds, type PlaybackProjectSnapshot, resolveTrackSynthPatch } from "../../plans/index.ts";
 import {
@@ -164,14 +166,23 @@ export class SidecarSynthSampleSession {
       if (references.length === 0) continue;
       const missing = await this.ensureBuffersForPatch(patch);
       if (missing.length > 0) {
-        const isLost = references
-          .filter((reference) => bufferIdOf(reference) === undefined)
-          .every(({ kind }) => kind === "embedded" || kind === "unavailableLegacy");
-        onUnavailable(trackId, missing, isLost ? "unavailable" : "loading");
+        const unloaded = references.filter((reference) => bufferIdOf(reference) === undefined);
+        const areLost = await Promise.all(unloaded.map((reference) => this.#isLost(reference)));
+        onUnavailable(trackId, missing, areLost.every(Boolean) ? "unavailable" : "loading");
       }
       byTrack.set(trackId, oscillatorBufferIds(patch, bufferIdOf));
     }
     return byTrack;
+  }
+
+  async #isLost(reference: SynthSampleReference): Promise<boolean> {
+    if (reference.kind !== "projectAsset") return reference.kind !== "curated";
+    const projectId = this.#options.getProjectId();
+    const store = getLocalProjectBridge();
+    if (!projectId || !store) return false;
+    // A store that doesn't answer says nothing against a sample.
+    const read = store.getProjectAsset(projectId, reference.asset.assetId);
+    return read.then((asset) => assetPlayability(asset) === "unavailable").catch(() => false);
   }
 
   canDispatchSynthNoteOn(missingSampleIds: readonly string[]): boolean {

@@ -1,10 +1,10 @@
 import type { AudioEngineCommand } from "@corvane/agent";
 import { pageLogger } from "@corvane/page/log";
-import { normalizeSynthPatch, type SynthPatch } from "@corvane/sound-catalog";
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { normalizeSynthPatch, type SynthSampleReference } from "@corvane/sound-catalog";
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { SidecarClient } from "../../host/index.ts";
 import type { EngineTrackRouting } from "../../plans/index.ts";
-import type { SampleRegistration } from "../../sampler/index.ts";
+import { type SampleRegistration, synthSampleBufferKey } from "../../sampler/index.ts";
 import { SidecarSynthSampleSession } from "./sidecarSynthSampleSession.ts";
 import { type SynthPatchChange, SynthPatchSidecarSync } from "./synthPatchSidecarSync.ts";
 import { SynthVoiceSession } from "./synthVoiceSession.ts";
@@ -23,14 +23,7 @@ afterEach(() => {
 });
 
 const PATCH = normalizeSynthPatch({});
-const SAMPLED: SynthPatch = {
-  ...PATCH,
-  oscA: {
-    ...PATCH.oscA,
-    enabled: true,
-    source: { mode: "sample", sampleRef: { kind: "unavailableLegacy", legacySampleId: "lost" } },
-  } as SynthPatch["oscA"],
-};
+const PROJECT_SAMPLE = { assetId: "take", contentHash: "a".repeat(64), byteLength: 8 };
 const change = (engineTrackId: number, fields: Partial<SynthPatchChange> = {}): SynthPatchChange => ({
   ...{ engineTrackId, patch: PATCH, tempoBpm: 120, levelDb: 0 },
   ...fields,
@@ -151,9 +144,18 @@ it("undoes what comes too late, unless the new session needs it as well", async 
   expect(unregister.mock.calls).toEqual([["a"], ["b"]]);
 });
 
-it("says which samples a plan has to do without", async () => {
+it.each<[string, SynthSampleReference, string, string?]>([
+  ["lost", { kind: "unavailableLegacy", legacySampleId: "lost" }, "unavailable"],
+  ["deleted", { kind: "projectAsset", asset: PROJECT_SAMPLE }, "unavailable", "local_only"],
+  ["still downloaded", { kind: "projectAsset", asset: PROJECT_SAMPLE }, "loading", "available"],
+])("says that a plan has to do without a sample that is %s", async (_case, sampleRef, reason, remoteState) => {
+  const invoke = async () => ({ ok: true, data: { localState: "missing", remoteState } });
+  const audioSidecar = { registerProjectSampleAsset: async () => ({ ok: false }) };
+  vi.stubGlobal("corvaneDesktop", { audioSidecar, localProject: { invoke, on: () => () => {} } });
+  onTestFinished(() => void vi.unstubAllGlobals());
   const { session } = startSampleSession();
-  const track = { presetId: "Sine Wave", isAudioTrack: false, instrumentSource: { synthPatch: SAMPLED } };
+  const oscA = { ...PATCH.oscA, enabled: true, source: { mode: "sample", sampleRef } };
+  const track = { presetId: "Sine Wave", isAudioTrack: false, instrumentSource: { synthPatch: { ...PATCH, oscA } } };
   const snapshot = {
     trackIds: ["one", "plain"],
     tracksById: { one: track, plain: { ...track, instrumentSource: {} } },
@@ -161,7 +163,7 @@ it("says which samples a plan has to do without", async () => {
   const onUnavailable = vi.fn();
   const buffers = await session.resolvePlanSampleBufferIds(snapshot as never, onUnavailable);
   expect([...buffers]).toEqual([["one", {}]]);
-  expect(onUnavailable.mock.calls).toEqual([["one", ["legacy:lost"], "unavailable"]]);
+  expect(onUnavailable.mock.calls).toEqual([["one", [synthSampleBufferKey(sampleRef, "song")], reason]]);
 });
 
 it("waits for the host's samples only as long as it makes sense", async () => {

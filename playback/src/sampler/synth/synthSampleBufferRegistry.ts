@@ -25,6 +25,8 @@ export function synthSampleBufferKey(reference: SynthSampleReference, projectId:
   }
 }
 
+export const isProjectSampleKey = (key: string): boolean => key.startsWith("project:");
+
 export interface SynthSampleContext {
   readonly projectId: string | null;
   readonly resolveSamplePath: ResolveSamplePath;
