@@ -7,7 +7,9 @@ import { auditionPreset, getDiagnosticsSnapshot, type MultiTrackPlayer } from "@
 import { getEngineDiagnostics, type NotesByTrack, type PlaybackControls, transportStore } from "@corvane/playback/host";
 import {
   collectPlayableNotesByTrack,
+  ensurePlaybackEngine,
   getAudioEngineHealth,
+  getIdlePreloadInFlight,
   getPlaybackBridge,
   hasPlayableContent,
 } from "@corvane/playback/player";
@@ -85,7 +87,12 @@ export function createPlaybackControls(
     noteOff: (trackId, pitch) => heldNotes.noteOff(trackId, pitch),
     setSynthModWheel: (trackId, value) => getPlaybackBridge()?.setSynthModWheel(trackId, value),
     setSynthPitchBend: (trackId, value) => getPlaybackBridge()?.setSynthPitchBend(trackId, value),
-    auditionPreset: (presetId, options) => auditionPreset(player, presetId, options),
+    async auditionPreset(presetId, options) {
+      // Before, there is no engine yet, or one whose tracks are about to be made anew.
+      await getIdlePreloadInFlight();
+      if (!player.getAudioEngineBridge()) await ensurePlaybackEngine(player);
+      return auditionPreset(player, presetId, options);
+    },
 
     prepareTrack: (trackId, presetId) =>
       player.prepareTrack(trackId, presetId && normalizeInstrumentDisplayId(presetId)),

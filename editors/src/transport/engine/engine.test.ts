@@ -1,5 +1,6 @@
 import { getSharedMultiTrackPlayer, SidecarPlaybackBridge } from "@corvane/playback/bridge";
 import { getPlaybackControls, transportStore } from "@corvane/playback/host";
+import { SYNTH_FACTORY_PRESET_CATALOG } from "@corvane/sound-catalog";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { PLAYBACK_SCENARIOS } from "../controls/playbackScenarios.ts";
 import { getTransportCommandSnapshot, initPlaybackEngine, runTransportCommand } from "../index.ts";
@@ -109,6 +110,13 @@ it("leaves the player stopped after every scenario", async () => {
     expect([player.isPlaying, player.transport.loop.isEnabled]).toEqual([false, false]);
   }
   await expect(runScenario("toString")).rejects.toThrow("Unknown playback scenario: toString");
+});
+
+it("lets a preset be heard that was chosen while the engine starts", async () => {
+  openSong();
+  onTestFinished(initPlaybackEngine({ notify: vi.fn(), isRecording: () => false }));
+  await getPlaybackControls()!.auditionPreset(SYNTH_FACTORY_PRESET_CATALOG[0]!.id, { pitch: 40 });
+  expect(getSharedMultiTrackPlayer()!.monitorNotes.trackIds).toEqual(["__instrument_audition__"]);
 });
 
 it("takes an engine that comes late", async () => {

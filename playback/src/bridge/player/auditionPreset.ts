@@ -59,6 +59,12 @@ export async function auditionPreset(
   }
 
   const { pitch, velocity, durationMs } = { ...NOTE, ...factoryPreset?.audition, ...definedOf(options) };
+  // Its time would be over before a sound has come that is only loaded now. What can't be loaded, the note tells of.
+  await player
+    .getTrackState(AUDITION_TRACK_ID)
+    ?.node?.preloadSidecarSampleAssetsForNotes([{ pitch, velocity }])
+    .catch(() => {});
+  if (isOvertaken()) return;
   notes.noteOff(AUDITION_TRACK_ID, pitch);
   await notes.noteOn(AUDITION_TRACK_ID, pitch, velocity);
   const note = notes.getMonitorNote(AUDITION_TRACK_ID, pitch);

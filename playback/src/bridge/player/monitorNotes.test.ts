@@ -88,6 +88,19 @@ it("plays a preset's own note, and ends each audition's note alone", async () =>
   expect(player.monitorNotes.pitchesOf(AUDITION_TRACK_ID)).toEqual([40]);
 });
 
+it("begins a sampler's audition once its samples are there", async () => {
+  vi.useFakeTimers();
+  const samples = Promise.withResolvers<void>();
+  vi.spyOn(MultisampledInstrument.prototype, "preloadSidecarSampleAssetsForNotes").mockReturnValue(samples.promise);
+  load.resolve();
+  const audition = auditionPreset(player, "AcousticDrumKit", { pitch: 40, durationMs: 500 });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(heard()).toEqual([]);
+  samples.resolve();
+  await audition;
+  expect(heard()).toEqual([["noteOn", 40, 100]]);
+});
+
 it("says why a preset can't be heard", async () => {
   const preset = SYNTH_FACTORY_PRESET_CATALOG[0]!.id;
   const userPreset = crypto.randomUUID();
