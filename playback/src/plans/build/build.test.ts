@@ -222,6 +222,6 @@ it("tells the musician which limit the song passes, and where", async () => {
     "“Part 3” has 8,193 notes, and one track can play 8,192. Move some of its clips to another track.",
   );
   await expect(build(tracks, [], { notesByTrackFallback: fallback(7300) })).rejects.toThrow(
-    /^This song has 65,700 notes and regions, .* 65,536 can be played\. Most are on “Part 1”: 7,300\.$/,
+    /^This song has 65,700 notes and regions, .* 65,536 can be played\. Most are on “Part 1”: 7,300\. Remove some notes, or .+ to another project\.$/,
   );
 });

@@ -45,7 +45,8 @@ export function assertSongCanBePlayed(
     const { trackId, size } = sizes.reduce((most, each) => (each.size > most.size ? each : most));
     throw new SongTooLargeError(
       `This song has ${count(total)} notes and regions, counting each sample of a note, and ` +
-        `${count(PLAYBACK_PLAN_MAX_TOTAL_EVENTS)} can be played. Most are on ${nameOf(trackId)}: ${count(size)}.`,
+        `${count(PLAYBACK_PLAN_MAX_TOTAL_EVENTS)} can be played. Most are on ${nameOf(trackId)}: ${count(size)}. ` +
+        "Remove some notes, or move a part of the song to another project.",
     );
   }
   for (const { trackId, points } of automationLanes) {
