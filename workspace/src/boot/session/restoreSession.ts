@@ -28,8 +28,9 @@ export function restoreSession(userId: string, { navigate, onRestored, onNotice 
   let isHomeRemembered = false;
   let pendingProjectId: string | null = null;
   let hasFileArrived = false;
-  /** Panels to bring back once their project is there. */
-  let pendingView: { readonly projectId: string; readonly view: StoredProjectView } | null = null;
+  /** Panels to bring back once their project is there, and how they stood when it began to load. */
+  let pendingView: { readonly projectId: string; readonly view: StoredProjectView; begun: StoredProjectView } | null =
+    null;
   let loadingProjectId: string | null = null;
   let lastNote = "";
 
@@ -42,8 +43,8 @@ export function restoreSession(userId: string, { navigate, onRestored, onNotice 
   function open({ projectId, projectName, view, catalog }: ProjectToOpen): void {
     const { adoptImportedProject, setProject } = projectStore.getState();
     if (catalog) adoptImportedProject(catalog);
-    pendingView = view && { projectId, view };
     setProject(projectId, projectName);
+    pendingView = view && { projectId, view, begun: currentView() };
   }
 
   function reportFailure(error: unknown): void {
@@ -109,9 +110,9 @@ export function restoreSession(userId: string, { navigate, onRestored, onNotice 
     } else if (bootstrapStatus === "loading") {
       loadingProjectId = projectId;
     } else if (bootstrapStatus === "ready" && pendingView) {
-      const { view } = pendingView;
+      const { view, begun } = pendingView;
       pendingView = null;
-      showView(view);
+      showView(view, begun);
     } else if (bootstrapStatus === "selecting" && loadingProjectId === projectId) {
       // Otherwise it would stay open, empty, and couldn't be opened again.
       isHomeRemembered = false;
@@ -125,8 +126,7 @@ export function restoreSession(userId: string, { navigate, onRestored, onNotice 
     if (pendingView) return;
     if (!projectId && !isHomeRemembered) return;
     isHomeRemembered = true;
-    const { rightPanelOpen, rightPanelTab, viewMode } = shellStore.getState();
-    const note = projectId ? { projectId, view: { rightPanelOpen, rightPanelTab, viewMode } } : null;
+    const note = projectId ? { projectId, view: currentView() } : null;
     const text = JSON.stringify(note);
     if (text === lastNote) return;
     lastNote = text;
@@ -170,9 +170,16 @@ export function restoreSession(userId: string, { navigate, onRestored, onNotice 
 
 const openProjectId = (): string => sessionStore.getState().projectId;
 
-function showView({ rightPanelOpen, rightPanelTab, viewMode }: StoredProjectView): void {
+function currentView(): StoredProjectView {
+  const { rightPanelOpen, rightPanelTab, viewMode } = shellStore.getState();
+  return { rightPanelOpen, rightPanelTab, viewMode };
+}
+
+/** What the user has chosen while the project was loading stays. */
+function showView({ rightPanelOpen, rightPanelTab, viewMode }: StoredProjectView, begun: StoredProjectView): void {
   const { setRightPanelOpen, setRightPanelTab, setViewMode } = shellStore.getState();
-  setRightPanelOpen(rightPanelOpen);
-  setRightPanelTab(rightPanelTab);
-  setViewMode(viewMode);
+  const now = currentView();
+  if (now.rightPanelOpen === begun.rightPanelOpen) setRightPanelOpen(rightPanelOpen);
+  if (now.rightPanelTab === begun.rightPanelTab) setRightPanelTab(rightPanelTab);
+  if (now.viewMode === begun.viewMode) setViewMode(viewMode);
 }

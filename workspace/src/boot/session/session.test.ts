@@ -1,8 +1,12 @@
 import type { CatalogEntry, LastOpenProjectRecord } from "@corvane/agent";
-import { describe, expect, it } from "vitest";
+import { shellStore } from "@corvane/page/appState";
+import { initializationStore } from "@corvane/page/session";
+import { describe, expect, it, vi } from "vitest";
+import { bindAgentStore } from "../agentStore.ts";
 import { projectIdFromLaunchUrl } from "./launchUrl.ts";
 import { lookupProjectForOpen, type ProjectSources } from "./lookupProject.ts";
-import { resolveStartupProject, type StartupSources } from "./resolveStartupProject.ts";
+import { resolveStartupProject, STARTUP_SOURCES, type StartupSources } from "./resolveStartupProject.ts";
+import { restoreSession } from "./restoreSession.ts";
 
 it("finds the project in a link", () => {
   const ids = {
@@ -108,4 +112,20 @@ describe("what a start shows", () => {
   ])("%s", async (_, given, resolution) => {
     expect(await resolveStartupProject("ann", sources(given))).toEqual(resolution);
   });
+});
+
+it("brings the panels back as they were, but for what the user has chosen while the project was loading", async () => {
+  bindAgentStore();
+  const view = { rightPanelOpen: true, rightPanelTab: "diffs", viewMode: "workspace" } as const;
+  vi.spyOn(STARTUP_SOURCES, "readPageQuery").mockReturnValue("");
+  vi.spyOn(STARTUP_SOURCES, "readLastOpenProject").mockResolvedValue({ projectId: "p1", view });
+  vi.spyOn(STARTUP_SOURCES, "lookupProject").mockResolvedValue({ open: true, projectId: "p1", projectName: "Song" });
+  const { promise: restored, resolve: onRestored } = Promise.withResolvers<void>();
+  const end = restoreSession("ann", { navigate: vi.fn(), onNotice: vi.fn(), onRestored });
+  await restored;
+  shellStore.getState().setViewMode("falling-notes");
+  initializationStore.getState().setBootstrapStatus("ready");
+  await vi.waitFor(() => expect(shellStore.getState().rightPanelTab).toBe("diffs"));
+  expect(shellStore.getState().viewMode).toBe("falling-notes");
+  end();
 });
