@@ -1,5 +1,5 @@
 import { arrangementLayoutStore } from "@corvane/editors/arrangement";
-import { type AppView, selectionStore } from "@corvane/page/appState";
+import { type AppView, selectionStore, shellStore } from "@corvane/page/appState";
 import { type ProjectChat, projectChats } from "@corvane/page/project/catalog";
 
 /**
@@ -10,7 +10,10 @@ export function selectDefaultChatAndTrack({ lists, trackId }: AppView, projectId
   const { availableChats, currentChatId, switchChat } = projectChats();
   const isChatThere = availableChats.some(({ id }) => id === currentChatId);
   if (!isChatThere && (availableChats.length > 0 || currentChatId === null)) {
+    const { rightPanelOpen, rightPanelTab } = shellStore.getState();
     switchChat(latestOf(availableChats)?.id ?? null);
+    // That opens the workspace too, which the user may have closed since the project began to load.
+    shellStore.setState({ rightPanelOpen, rightPanelTab });
   }
 
   const trackIds = lists.tracksByProject.get(projectId) ?? [];
