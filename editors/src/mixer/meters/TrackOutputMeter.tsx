@@ -1,19 +1,31 @@
 import "../mixer.css";
-import { FADER_MAX_DB } from "@corvane/page/project/read";
-import { isOutOfSight, stretchTo, watchSight } from "@corvane/page/ui";
-import { useLayoutEffect, useRef } from "react";
+import { FADER_MAX_DB, useTrack } from "@corvane/page/project/read";
+import { isOutOfSight, watchSight } from "@corvane/page/ui";
+import { useCallback, useLayoutEffect, useRef } from "react";
 import { readMasterMeter, readTrackMeter, subscribeMeterTick } from "./meterReadings.ts";
 import { linearToMeterDb, METER_FLOOR_DB, smoothMeterPosition } from "./meterScales.ts";
+import { type MeterBrush, useMeterPicture } from "./useMeterPicture.ts";
 
 /** The thin bar in a track's header. */
 export function TrackOutputMeter({ trackId, compact = false }: { trackId: string; compact?: boolean }) {
   const bar = useRef<HTMLDivElement>(null);
+  const fill = useRef<HTMLCanvasElement>(null);
+  const position = useRef(0);
+  const colorIndex = useTrack(trackId)?.colorIndex ?? 0;
+  const paint = useCallback(({ context, width, height, color }: MeterBrush) => {
+    const level = position.current * height;
+    context.fillStyle = color;
+    context.beginPath();
+    context.roundRect(0, height - level, width, level, width / 2);
+    context.fill();
+  }, []);
+  const draw = useMeterPicture(fill, `track ${colorIndex}`, paint);
+
   useLayoutEffect(() => {
     const element = bar.current!;
-    const level = element.firstElementChild!;
-    let position = 0;
     // The bar may have shown another track.
-    stretchTo(level, "down", position);
+    position.current = 0;
+    draw.current();
     let title = element.title;
     const body = element.closest(".arrangement-body");
     const stopWatching = body ? watchSight(element, body) : undefined;
@@ -21,10 +33,10 @@ export function TrackOutputMeter({ trackId, compact = false }: { trackId: string
       // Soon after the sound, the ticks end: all meters have to sink by then, seen or not.
       if (isOutOfSight(element) && readMasterMeter().peak > 0) return;
       const db = linearToMeterDb(readTrackMeter(trackId)?.peak ?? 0);
-      const next = smoothMeterPosition(position, (db - METER_FLOOR_DB) / (FADER_MAX_DB - METER_FLOOR_DB));
-      if (next !== position) {
-        position = next;
-        stretchTo(level, "down", position);
+      const next = smoothMeterPosition(position.current, (db - METER_FLOOR_DB) / (FADER_MAX_DB - METER_FLOOR_DB));
+      if (next !== position.current) {
+        position.current = next;
+        draw.current();
       }
       const text = formatLevelTitle(db);
       if (text === title) return;
@@ -35,7 +47,7 @@ export function TrackOutputMeter({ trackId, compact = false }: { trackId: string
       unsubscribe();
       stopWatching?.();
     };
-  }, [trackId]);
+  }, [trackId, draw]);
   return (
     <div
       ref={bar}
@@ -44,7 +56,7 @@ export function TrackOutputMeter({ trackId, compact = false }: { trackId: string
       data-compact={compact || undefined}
       data-no-drag=""
     >
-      <i />
+      <canvas ref={fill} className="meter-picture" aria-hidden />
     </div>
   );
 }

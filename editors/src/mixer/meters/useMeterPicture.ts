@@ -36,9 +36,11 @@ export function useMeterPicture(
       if (!context) return;
       // As sharp as the screen.
       const ratio = globalThis.devicePixelRatio || 1;
-      element.width = Math.round(width * ratio);
-      element.height = Math.round(height * ratio);
-      context.scale(ratio, ratio);
+      const [across, down] = [Math.round(width * ratio), Math.round(height * ratio)];
+      // To set its size makes a new picture of it, also when it is the same.
+      if (element.width !== across) element.width = across;
+      if (element.height !== down) element.height = down;
+      context.setTransform(ratio, 0, 0, ratio, 0, 0);
       brush = { context, width, height, color: getComputedStyle(element).color };
       draw.current();
     });
