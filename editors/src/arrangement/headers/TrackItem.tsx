@@ -1,6 +1,7 @@
 import { shellStore } from "@corvane/page/appState";
 import { desktopBridge } from "@corvane/page/desktop";
 import { selectTrack } from "@corvane/page/project/read";
+import { trackAccent } from "@corvane/page/theme";
 import { IconButton } from "@corvane/page/ui";
 import { isAudioTrack, type TrackRecord } from "@corvane/project-ops";
 import { type PointerEvent, useRef, useState } from "react";
@@ -122,7 +123,7 @@ export function TrackItem({ projectId, track, height, trackListWidth, isAutomati
           </div>
         )}
       </div>
-      <TrackOutputMeter trackId={trackId} compact={isCompact} />
+      <TrackOutputMeter trackId={trackId} color={trackAccent(track.colorIndex ?? 0)} compact={isCompact} />
     </div>
   );
 }

@@ -1,26 +1,34 @@
 import "../mixer.css";
-import { FADER_MAX_DB, useTrack } from "@corvane/page/project/read";
+import { FADER_MAX_DB } from "@corvane/page/project/read";
 import { isOutOfSight, watchSight } from "@corvane/page/ui";
 import { useCallback, useLayoutEffect, useRef } from "react";
 import { readMasterMeter, readTrackMeter, subscribeMeterTick } from "./meterReadings.ts";
 import { linearToMeterDb, METER_FLOOR_DB, smoothMeterPosition } from "./meterScales.ts";
 import { type MeterBrush, useMeterPicture } from "./useMeterPicture.ts";
 
-/** The thin bar in a track's header. */
-export function TrackOutputMeter({ trackId, compact = false }: { trackId: string; compact?: boolean }) {
-  const bar = useRef<HTMLDivElement>(null);
-  const fill = useRef<HTMLCanvasElement>(null);
-  const position = useRef(0);
-  const colorIndex = useTrack(trackId)?.colorIndex ?? 0;
-  const paint = useCallback(({ context, width, height, color }: MeterBrush) => {
-    const level = position.current * height;
-    context.fillStyle = color;
-    context.beginPath();
-    context.roundRect(0, height - level, width, level, width / 2);
-    context.fill();
-  }, []);
-  const draw = useMeterPicture(fill, `track ${colorIndex}`, paint);
+export interface TrackOutputMeterProps {
+  readonly trackId: string;
+  readonly color: string;
+  readonly compact?: boolean;
+}
 
+const RADIUS = 2;
+
+/** The thin bar in a track's header. */
+export function TrackOutputMeter({ trackId, color, compact = false }: TrackOutputMeterProps) {
+  const bar = useRef<HTMLDivElement>(null);
+  const level = useRef<HTMLCanvasElement>(null);
+  const position = useRef(0);
+  const paint = useCallback(({ context, width, height, color: fill }: MeterBrush) => {
+    context.save();
+    context.beginPath();
+    context.roundRect(0, 0, width, height, RADIUS);
+    context.clip();
+    context.fillStyle = fill;
+    context.fillRect(0, height * (1 - position.current), width, height);
+    context.restore();
+  }, []);
+  const draw = useMeterPicture(level, color, paint);
   useLayoutEffect(() => {
     const element = bar.current!;
     // The bar may have shown another track.
@@ -56,7 +64,7 @@ export function TrackOutputMeter({ trackId, compact = false }: { trackId: string
       data-compact={compact || undefined}
       data-no-drag=""
     >
-      <canvas ref={fill} className="meter-picture" aria-hidden />
+      <canvas ref={level} className="meter-picture" style={{ color }} aria-hidden />
     </div>
   );
 }

@@ -28,9 +28,8 @@ export function restoreSession(userId: string, { navigate, onRestored, onNotice 
   let isHomeRemembered = false;
   let pendingProjectId: string | null = null;
   let hasFileArrived = false;
-  /** Panels to bring back once their project is there, and how they stood when it began to load. */
-  let pendingView: { readonly projectId: string; readonly view: StoredProjectView; begun: StoredProjectView } | null =
-    null;
+  /** Panels to bring back once their project is there. */
+  let pendingView: PendingView | null = null;
   let loadingProjectId: string | null = null;
   let lastNote = "";
 
@@ -166,6 +165,13 @@ export function restoreSession(userId: string, { navigate, onRestored, onNotice 
     ended.abort();
     for (const stop of stops) stop?.();
   };
+}
+
+interface PendingView {
+  readonly projectId: string;
+  readonly view: StoredProjectView;
+  /** How the panels stood when the project began to load. */
+  readonly begun: StoredProjectView;
 }
 
 const openProjectId = (): string => sessionStore.getState().projectId;

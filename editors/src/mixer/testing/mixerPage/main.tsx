@@ -138,7 +138,7 @@ function HeaderControls({ trackId }: { trackId: string }) {
         onReenableAutomation={mixer.reenableVolumeAutomation}
       />
       <PanSlider {...mixer.panGesture} value={mixer.displayPan} ariaLabel="Header pan" variant="header" />
-      <TrackOutputMeter trackId={trackId} compact />
+      <TrackOutputMeter trackId={trackId} color="red" compact />
     </>
   );
 }
