@@ -13,8 +13,20 @@ export interface DocumentHandlers {
   receive(channel: string, payload: unknown[]): void;
 }
 
+/**
+ * In bytes. A browser reads a message in pieces of a thousand bytes, each of which interrupts the page: what the engine
+ * reports fifteen times a second would cost it a whole millisecond each time. Short messages arrive sooner as they are, and
+ * so do long ones.
+ */
+const [LEAST_COMPRESSED, MOST_COMPRESSED] = [4_000, 200_000];
+
 export function serveChannel(socket: WebSocket, { answer, receive }: DocumentHandlers): DocumentPeer {
-  const post = (message: ToDocument) => socket.readyState === socket.OPEN && socket.send(encodeCopy(message));
+  function post(message: ToDocument) {
+    if (socket.readyState !== socket.OPEN) return;
+    const bytes = encodeCopy(message);
+    const compress = bytes.length > LEAST_COMPRESSED && bytes.length < MOST_COMPRESSED;
+    socket.send(bytes, { compress });
+  }
 
   async function answerCall(id: number, channel: string, args: unknown[]) {
     try {

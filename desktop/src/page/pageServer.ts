@@ -166,7 +166,7 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
 
   // The socket library is loaded while the browser starts.
   const sockets = import("ws").then(
-    ({ WebSocketServer }) => new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 2 ** 30 }),
+    ({ WebSocketServer }) => new WebSocketServer({ noServer: true, perMessageDeflate: true, maxPayload: 2 ** 30 }),
   );
   server.on("upgrade", async (request, socket, head) => {
     // Node leaves the socket to its listener, and a peer that hangs up must not end the application.

@@ -4,6 +4,7 @@ import { DetailEmptyTabState } from "@corvane/page/ui";
 import { useLayoutEffect, useRef } from "react";
 import { MixerScale } from "./MixerScale.tsx";
 import { MasterChannelStrip } from "./master/MasterChannelStrip.tsx";
+import { MetersInLine } from "./meters/MetersInLine.tsx";
 import { FADER_SCALE, MASTER_SCALE } from "./meters/meterScales.ts";
 import { ChannelStrip } from "./strip/ChannelStrip.tsx";
 
@@ -27,18 +28,20 @@ export function MixSection() {
           {trackIds.length === 0 ? (
             <DetailEmptyTabState kind="mix" hasTracks={false} />
           ) : (
-            <>
+            <MetersInLine line="across" order={trackIds}>
               <MixerScale scale={FADER_SCALE} className="sticky" />
               {trackIds.map((id) => (
                 <ChannelStrip key={id} trackId={id} />
               ))}
-            </>
+            </MetersInLine>
           )}
         </div>
       </div>
       <div className="mix-master" data-mix-master-viewport="">
-        <MixerScale scale={MASTER_SCALE} />
-        <MasterChannelStrip />
+        <MetersInLine line="across" order={null}>
+          <MixerScale scale={MASTER_SCALE} />
+          <MasterChannelStrip />
+        </MetersInLine>
       </div>
     </section>
   );

@@ -7,6 +7,7 @@ export * from "./master/MasterChannelStrip.tsx";
 export * from "./master/MasterVolumeControl.tsx";
 export * from "./master/masterVolume.ts";
 export * from "./meters/LevelMeter.tsx";
+export * from "./meters/MetersInLine.tsx";
 export * from "./meters/meterReadings.ts";
 export * from "./meters/meterScales.ts";
 export * from "./meters/TrackOutputMeter.tsx";

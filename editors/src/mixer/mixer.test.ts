@@ -267,8 +267,13 @@ test("a clip lights until it is clicked away", async () => {
 test("a meter that is scrolled out of view doesn't keep the level at which the song stopped", async () => {
   const level = studio.page.locator("[data-meter-rms]").nth(2);
   const height = () =>
-    level.evaluate((picture: HTMLCanvasElement) => {
-      const { data } = picture.getContext("2d")!.getImageData(0, 0, 1, picture.height);
+    level.evaluate((meter) => {
+      const { left } = meter.getBoundingClientRect();
+      const canvases = [...meter.closest(".mix-strips")!.querySelectorAll("canvas")];
+      const picture = canvases.findLast((canvas) => canvas.getBoundingClientRect().left <= left)!;
+      const shown = picture.getBoundingClientRect();
+      const column = Math.round(((left - shown.left) * picture.width) / shown.width);
+      const { data } = picture.getContext("2d")!.getImageData(column, 0, 1, picture.height);
       return data.filter((value, index) => index % 4 === 3 && value > 0).length;
     });
   await probe("setLevels(() => 0.5)");

@@ -1,11 +1,12 @@
 import { writeFileSync } from "node:fs";
 import type { Page } from "playwright-core";
 
-const CATEGORIES = ["toplevel", "devtools.timeline", "disabled-by-default-devtools.timeline"];
+/** What a frame is made of is only for a reader: to record it takes a tenth of the frame's own time. */
+const [TASKS, DETAILS] = [["toplevel"], ["devtools.timeline", "disabled-by-default-devtools.timeline"]];
 
 export interface FrameLimits {
   readonly mostMs: number;
-  /** Where the trace is left, with what was measured behind the name. */
+  /** Where a detailed trace is left, with what was measured behind the name. */
   readonly traceFile?: string | undefined;
 }
 
@@ -14,7 +15,9 @@ interface TraceEvent {
   readonly pid: number;
   readonly tid: number;
   readonly ts: number;
+  readonly dur?: number;
   readonly tdur?: number;
+  readonly args?: { readonly src_func?: string };
 }
 
 /**
@@ -28,7 +31,7 @@ export async function measureFrames(
   { mostMs, traceFile }: FrameLimits,
 ): Promise<number> {
   const browser = page.context().browser()!;
-  await browser.startTracing(page, { categories: CATEGORIES });
+  await browser.startTracing(page, { categories: traceFile ? [...TASKS, ...DETAILS] : TASKS });
   await run();
   const trace = await browser.stopTracing();
   if (traceFile) writeFileSync(`${traceFile}-${what.replaceAll(" ", "-")}.json`, trace);
@@ -39,16 +42,22 @@ export async function measureFrames(
   return late;
 }
 
-/** In milliseconds, sorted. A frame is all that the page does from one handing over of its picture to the next. */
+/** In milliseconds, sorted. A frame is all that the page does from one picture to the next. */
 function frameTimes(events: readonly TraceEvent[]): number[] {
-  const commits = events.filter(({ name }) => name === "Commit");
-  const byThread = [...Map.groupBy(commits, ({ pid, tid }) => `${pid}:${tid}`).values()];
-  const ofPage = byThread.reduce((most, each) => (each.length > most.length ? each : most), []);
-  const frames = ofPage.map(({ ts }) => ({ ts, time: 0 })).sort((one, other) => one.ts - other.ts);
-  for (const { name, pid, tid, ts, tdur = 0 } of events) {
-    if (name !== "ThreadControllerImpl::RunTask" || pid !== ofPage[0]?.pid || tid !== ofPage[0].tid) continue;
-    const frame = frames.find((each) => each.ts >= ts);
-    if (frame) frame.time += tdur / 1000;
+  const tasks = events.filter(({ name }) => name === "ThreadControllerImpl::RunTask");
+  const byThread = [...Map.groupBy(tasks, ({ pid, tid }) => `${pid}:${tid}`).values()];
+  const frameCount = (thread: readonly TraceEvent[]) => thread.filter(makesPicture).length;
+  const ofPage = byThread.reduce((most, each) => (frameCount(each) > frameCount(most) ? each : most), []);
+  const times: number[] = [];
+  let time = 0;
+  for (const task of ofPage.toSorted((one, other) => one.ts - other.ts)) {
+    // A virtual machine's processor clock jumps now and then. No task can have taken longer than it lasted.
+    time += Math.min(task.dur ?? 0, task.tdur ?? 0) / 1000;
+    if (!makesPicture(task)) continue;
+    times.push(time);
+    time = 0;
   }
-  return frames.map(({ time }) => time).sort((one, other) => one - other);
+  return times.sort((one, other) => one - other);
 }
+
+const makesPicture = ({ args }: TraceEvent): boolean => args?.src_func === "ScheduledActionSendBeginMainFrame";

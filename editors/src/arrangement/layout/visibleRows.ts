@@ -34,10 +34,11 @@ export function createVisibleRowWindowGetter(
   scrollTop: () => number,
   rows: () => RowSpans,
   viewportHeight: () => number,
+  overscan?: number,
 ): () => VisibleRowWindow {
   let latest: VisibleRowWindow = { startIndex: 0, endIndex: -1 };
   return () => {
-    const next = computeVisibleRowWindow(rows(), scrollTop(), viewportHeight());
+    const next = computeVisibleRowWindow(rows(), scrollTop(), viewportHeight(), overscan);
     if (next.startIndex !== latest.startIndex || next.endIndex !== latest.endIndex) latest = next;
     return latest;
   };

@@ -2,13 +2,12 @@ import { useLatest } from "@corvane/page/ui";
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import { createScrollValueStore, type ScrollValueStore } from "../layout/scrollValueStore.ts";
 import type { TrackRow } from "../layout/trackRows.ts";
-import {
-  ARRANGEMENT_ROW_OVERSCAN_PX,
-  createVisibleRowWindowGetter,
-  type VisibleRowWindow,
-} from "../layout/visibleRows.ts";
+import { createVisibleRowWindowGetter, type VisibleRowWindow } from "../layout/visibleRows.ts";
 import { createRowTurns, type RowTurns } from "./rowTurns.ts";
 import { createScrollSaver, saveScroll } from "./saveScroll.ts";
+
+/** Above and below the view. Any row that is there takes a hundredth of every frame, whether it is seen or not. */
+const OVERSCAN_PX = 160;
 
 export interface ArrangementRowsView {
   readonly projectId: string;
@@ -84,11 +83,12 @@ export function useArrangementScrollY(view: ArrangementRowsView): ArrangementScr
 
   const turns = useMemo(() => {
     // At the song's edges there are as many rows as elsewhere: a scroll makes none, it only fills them anew.
-    const furthest = contentHeight - viewportHeight - ARRANGEMENT_ROW_OVERSCAN_PX;
+    const furthest = contentHeight - viewportHeight - OVERSCAN_PX;
     const getWindow = createVisibleRowWindowGetter(
-      () => Math.max(ARRANGEMENT_ROW_OVERSCAN_PX, Math.min(scrollY.get(), furthest)),
+      () => Math.max(OVERSCAN_PX, Math.min(scrollY.get(), furthest)),
       () => rows,
       () => viewportHeight,
+      OVERSCAN_PX,
     );
     const inView = () => ({ top: scrollY.get(), height: viewportHeight });
     return createRowTurns({ rows, subscribe: scrollY.subscribe, getWindow }, inView);

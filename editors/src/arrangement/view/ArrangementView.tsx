@@ -8,6 +8,7 @@ import { RESIZE_SEPARATOR_SIZE, ResizeSeparator, useLatest } from "@corvane/page
 import { transportStore } from "@corvane/playback/host";
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { useArrangementFileDrop } from "../../media/index.ts";
+import { MetersInLine } from "../../mixer/index.ts";
 import { useThemeColors } from "../../pianoRoll/view/colors/useThemeColors.ts";
 import { HorizontalOverlayScrollbar, VerticalOverlayScrollbar } from "../../pianoRoll/view/scroll/OverlayScrollbar.tsx";
 import { ZoomControl } from "../../pianoRoll/view/scroll/ZoomControl.tsx";
@@ -302,9 +303,11 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
               onContextMenu={(event) => commands.handleTracksContextMenu(event)}
               {...inTrackList}
             >
-              <VirtualRows {...virtual} source={headerRows}>
-                {renderHeader}
-              </VirtualRows>
+              <MetersInLine line="down" order={rows}>
+                <VirtualRows {...virtual} source={headerRows}>
+                  {renderHeader}
+                </VirtualRows>
+              </MetersInLine>
               <div className="track-list-edge" style={{ height: bodyHeight }}>
                 {separator}
               </div>

@@ -3,6 +3,7 @@ import { isOutOfSight } from "@corvane/page/ui";
 import { type MouseEvent, type ReactNode, useCallback, useLayoutEffect, useRef } from "react";
 import { readPianoRollPalette } from "../../pianoRoll/view/colors/palette.ts";
 import { useThemeColors } from "../../pianoRoll/view/colors/useThemeColors.ts";
+import type { MeterBrush } from "./meterBoard.ts";
 import {
   type MeterReading,
   readMasterMeter,
@@ -20,7 +21,7 @@ import {
   type MeterScale,
   smoothMeterPosition,
 } from "./meterScales.ts";
-import { type MeterBrush, useMeterPicture } from "./useMeterPicture.ts";
+import { useMeterPicture } from "./useMeterPicture.ts";
 
 export type MeterSource = { readonly kind: "track"; readonly trackId: string } | { readonly kind: "master" };
 
@@ -46,7 +47,7 @@ const NO_PEAK = "−∞";
 export function LevelMeter({ source, resetLabel, color, children }: LevelMeterProps) {
   const trackId = source.kind === "track" ? source.trackId : null;
   const scale = trackId === null ? MASTER_SCALE : FADER_SCALE;
-  const fill = useRef<HTMLCanvasElement>(null);
+  const fill = useRef<HTMLElement>(null);
   const led = useRef<HTMLElement>(null);
   const button = useRef<HTMLButtonElement>(null);
   const paintReadout = useRef<(reading: MeterReading) => void>(() => {});
@@ -57,7 +58,7 @@ export function LevelMeter({ source, resetLabel, color, children }: LevelMeterPr
       paintLevels(brush, shown.current, scale.positionOf(0), { over: danger, peak: text2, hold: text1 }),
     [scale, danger, text1, text2],
   );
-  const draw = useMeterPicture(fill, color, paint);
+  const draw = useMeterPicture(fill, { color, trackId, paint });
 
   useLayoutEffect(() => {
     paintReadout.current = readoutPainter(button.current!, led.current!);
@@ -84,7 +85,7 @@ export function LevelMeter({ source, resetLabel, color, children }: LevelMeterPr
 
   return children({
     meterFill: (
-      <canvas
+      <i
         ref={fill}
         className="meter-picture"
         style={{ color }}

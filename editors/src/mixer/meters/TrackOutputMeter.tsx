@@ -1,10 +1,10 @@
 import "../mixer.css";
 import { FADER_MAX_DB } from "@corvane/page/project/read";
-import { isOutOfSight, watchSight } from "@corvane/page/ui";
 import { useCallback, useLayoutEffect, useRef } from "react";
-import { readMasterMeter, readTrackMeter, subscribeMeterTick } from "./meterReadings.ts";
+import type { MeterBrush } from "./meterBoard.ts";
+import { readTrackMeter, subscribeMeterTick } from "./meterReadings.ts";
 import { linearToMeterDb, METER_FLOOR_DB, smoothMeterPosition } from "./meterScales.ts";
-import { type MeterBrush, useMeterPicture } from "./useMeterPicture.ts";
+import { useMeterPicture } from "./useMeterPicture.ts";
 
 export interface TrackOutputMeterProps {
   readonly trackId: string;
@@ -17,29 +17,24 @@ const RADIUS = 2;
 /** The thin bar in a track's header. */
 export function TrackOutputMeter({ trackId, color, compact = false }: TrackOutputMeterProps) {
   const bar = useRef<HTMLDivElement>(null);
-  const level = useRef<HTMLCanvasElement>(null);
+  const level = useRef<HTMLElement>(null);
   const position = useRef(0);
   const paint = useCallback(({ context, width, height, color: fill }: MeterBrush) => {
-    context.save();
-    context.beginPath();
-    context.roundRect(0, 0, width, height, RADIUS);
-    context.clip();
+    const top = height * (1 - position.current);
+    const upper = Math.max(0, RADIUS - top);
     context.fillStyle = fill;
-    context.fillRect(0, height * (1 - position.current), width, height);
-    context.restore();
+    context.beginPath();
+    context.roundRect(0, top, width, height - top, [upper, upper, RADIUS, RADIUS]);
+    context.fill();
   }, []);
-  const draw = useMeterPicture(level, color, paint);
+  const draw = useMeterPicture(level, { color, trackId, paint });
   useLayoutEffect(() => {
     const element = bar.current!;
     // The bar may have shown another track.
     position.current = 0;
     draw.current();
     let title = element.title;
-    const body = element.closest(".arrangement-body");
-    const stopWatching = body ? watchSight(element, body) : undefined;
-    const unsubscribe = subscribeMeterTick(() => {
-      // Soon after the sound, the ticks end: all meters have to sink by then, seen or not.
-      if (isOutOfSight(element) && readMasterMeter().peak > 0) return;
+    return subscribeMeterTick(() => {
       const db = linearToMeterDb(readTrackMeter(trackId)?.peak ?? 0);
       const next = smoothMeterPosition(position.current, (db - METER_FLOOR_DB) / (FADER_MAX_DB - METER_FLOOR_DB));
       if (next !== position.current) {
@@ -51,10 +46,6 @@ export function TrackOutputMeter({ trackId, color, compact = false }: TrackOutpu
       title = text;
       element.title = text;
     });
-    return () => {
-      unsubscribe();
-      stopWatching?.();
-    };
   }, [trackId, draw]);
   return (
     <div
@@ -64,7 +55,7 @@ export function TrackOutputMeter({ trackId, color, compact = false }: TrackOutpu
       data-compact={compact || undefined}
       data-no-drag=""
     >
-      <canvas ref={level} className="meter-picture" style={{ color }} aria-hidden />
+      <i ref={level} className="meter-picture" style={{ color }} aria-hidden />
     </div>
   );
 }

@@ -38,10 +38,15 @@ export function useEngineActivityReadout(): EngineActivityReadout {
 function followEngineActivity(isPlaying: boolean, show: (readout: EngineActivityReadout) => void): () => void {
   let held: HeldCpuReading = { cpuPercent: null, lastDisplayAtMs: 0 };
   let shown: EngineActivityReadout | null = null;
+  let sampled: SidecarDiagnostics | null = null;
   let stopWaiting = () => {};
 
   function sample(): EngineActivityReadout {
     const diagnostics = getPlaybackControls()?.debug?.getAudioEngineDiagnostics?.() ?? null;
+    // Frames come more often than the engine's reports.
+    const isKnown = diagnostics === sampled && performance.now() - held.lastDisplayAtMs < CPU_DISPLAY_HOLD_MS;
+    if (shown && isKnown) return shown;
+    sampled = diagnostics;
     const { activeSamplerVoiceCount = 0, activeSynthVoiceCount = 0 } = normalizeEngineDiagnostics(diagnostics) ?? {};
     held = holdCpuReading({
       sampledCpuPercent: cpuPercentOf(diagnostics),

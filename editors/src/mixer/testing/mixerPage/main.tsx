@@ -41,6 +41,7 @@ import {
 } from "../../../effects/automationBinding/useRackAutomationBinding.ts";
 import {
   MasterVolumeControl,
+  MetersInLine,
   MixSection,
   PanSlider,
   TrackOutputMeter,
@@ -163,7 +164,11 @@ function MixerPage() {
   return (
     <main>
       <header style={trackStyle(track?.colorIndex ?? 0)}>
-        {track && <HeaderControls trackId={track.id} />}
+        {track && (
+          <MetersInLine line="down" order={null}>
+            <HeaderControls trackId={track.id} />
+          </MetersInLine>
+        )}
         {track && <RackProbe trackId={track.id} />}
         <MasterVolumeControl />
       </header>

@@ -6,6 +6,9 @@ import { hasLocalProjectBridge, localProjectLifecycle } from "@corvane/page/proj
 
 type LayoutFields = Partial<ProjectLayoutSnapshot>;
 
+/** Until the next request: else each step of a zoom would wait for the main process. */
+const PAUSE_MS = 200;
+
 /** What is still to be sent, and for which projects a request is under way. */
 const waiting = new Map<string, LayoutFields>();
 const sending = new Set<string>();
@@ -25,6 +28,7 @@ async function sendWaiting(projectId: string): Promise<void> {
       // Each change sends all of it again.
       pageLogger.error("[ProjectLayout] Failed to persist layout", error);
     }
+    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
   }
   sending.delete(projectId);
 }

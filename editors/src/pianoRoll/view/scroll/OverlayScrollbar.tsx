@@ -74,6 +74,8 @@ export function OverlayScrollbar(props: OverlayScrollbarProps) {
   const thumbElement = useRef<HTMLElement>(null);
   // As long as the track, and shrunk: a zoom changes no element's size.
   const share = trackLength > 0 ? thumb.thumbLength / trackLength : 1;
+  // Shrunk, its ends are round to a few percent. More exactly, each step of a zoom would have to paint it.
+  const radius = RADIUS_PX * 2 ** (Math.round(-4 * Math.log2(share)) / 4);
   useLayoutEffect(() => {
     if (!hasOverflow) return;
     slideTo(thumbElement.current!, axis === "horizontal" ? "right" : "down", thumbOffset);
@@ -93,10 +95,7 @@ export function OverlayScrollbar(props: OverlayScrollbarProps) {
         <i
           ref={thumbElement}
           style={{
-            borderRadius:
-              axis === "horizontal"
-                ? `${RADIUS_PX / share}px / ${RADIUS_PX}px`
-                : `${RADIUS_PX}px / ${RADIUS_PX / share}px`,
+            borderRadius: axis === "horizontal" ? `${radius}px / ${RADIUS_PX}px` : `${RADIUS_PX}px / ${radius}px`,
           }}
           {...KEEP_PRESSES}
           onPointerDown={(event) => {

@@ -1,4 +1,5 @@
 import "./scroll.css";
+import { memo } from "react";
 import {
   displayedBarsFromSlider,
   displayedBarsSliderPosition,
@@ -25,10 +26,9 @@ export interface ZoomControlProps {
 
 /** A dot in the corner that unfolds into two sliders when the pointer or the focus comes to it. */
 export function ZoomControl(props: ZoomControlProps) {
-  const { surface, displayedBars, verticalZoom, onDisplayedBarsChange, onVerticalZoomChange, onReset } = props;
+  const { surface, onReset } = props;
   const { ref, isOpen, isNear, handlers } = useUnfolding();
-  const name = surface.charAt(0).toUpperCase() + surface.slice(1);
-  const slider = { min: 0, max: 1, step: ZOOM_SLIDER_STEP, crossSize: 22, thumbSize: 11, disabled: !isOpen };
+  const name = nameOf(surface);
   return (
     <div
       ref={ref}
@@ -38,24 +38,7 @@ export function ZoomControl(props: ZoomControlProps) {
       {...KEEP_PRESSES}
       {...handlers}
     >
-      <div className="zoom-sliders" aria-hidden={!isOpen}>
-        <ZoomSlider
-          {...slider}
-          axis="horizontal"
-          label={`${name} horizontal zoom`}
-          length={76}
-          value={displayedBarsSliderPosition(displayedBars)}
-          onChange={(value) => onDisplayedBarsChange(displayedBarsFromSlider(value))}
-        />
-        <ZoomSlider
-          {...slider}
-          axis="vertical"
-          label={`${name} vertical zoom`}
-          length={68}
-          value={noteZoomSliderPosition(verticalZoom)}
-          onChange={(value) => onVerticalZoomChange(noteZoomFromSlider(value))}
-        />
-      </div>
+      <ZoomSliders {...props} isOpen={isOpen} />
       <button
         type="button"
         className="zoom-dot"
@@ -78,3 +61,34 @@ export function ZoomControl(props: ZoomControlProps) {
     </div>
   );
 }
+
+const nameOf = (surface: string): string => surface.charAt(0).toUpperCase() + surface.slice(1);
+
+/** While nobody sees them, they stay as they are: else they would take a sixth of each step of a zoom. */
+const ZoomSliders = memo(
+  function ZoomSliders(props: ZoomControlProps & { readonly isOpen: boolean }) {
+    const { surface, displayedBars, verticalZoom, onDisplayedBarsChange, onVerticalZoomChange, isOpen } = props;
+    const slider = { min: 0, max: 1, step: ZOOM_SLIDER_STEP, crossSize: 22, thumbSize: 11, disabled: !isOpen };
+    return (
+      <div className="zoom-sliders" aria-hidden={!isOpen}>
+        <ZoomSlider
+          {...slider}
+          axis="horizontal"
+          label={`${nameOf(surface)} horizontal zoom`}
+          length={76}
+          value={displayedBarsSliderPosition(displayedBars)}
+          onChange={(value) => onDisplayedBarsChange(displayedBarsFromSlider(value))}
+        />
+        <ZoomSlider
+          {...slider}
+          axis="vertical"
+          label={`${nameOf(surface)} vertical zoom`}
+          length={68}
+          value={noteZoomSliderPosition(verticalZoom)}
+          onChange={(value) => onVerticalZoomChange(noteZoomFromSlider(value))}
+        />
+      </div>
+    );
+  },
+  (before, after) => !before.isOpen && !after.isOpen,
+);
