@@ -50,6 +50,8 @@ interface Meter {
 
 /** In pixels. */
 const PAGE_LENGTH = 1024;
+/** So far may a meter reach beyond the page on which it begins. They may be of different heights. */
+const LOWEST_END = 64;
 
 export function createMeterBoard(ground: { readonly current: HTMLElement | null }, line: MeterLine): MeterBoard {
   const pages = new Map<number, Page>();
@@ -84,20 +86,22 @@ export function createMeterBoard(ground: { readonly current: HTMLElement | null 
     change(meter);
   }
 
-  /** It is as wide as its meters, or as high. What begins on it may end beyond it. */
+  /** It is as wide as its meters, or as high. */
   function layOutPage(number: number, { left, top, width, height }: Place) {
     const start = number * PAGE_LENGTH;
     const place =
       line === "down"
-        ? { left, top: start, width, height: PAGE_LENGTH + height }
+        ? { left, top: start, width, height: PAGE_LENGTH + LOWEST_END }
         : { left: start + (left % width), top, width: PAGE_LENGTH + width, height };
+    // As sharp as the screen. But a meter that stands is the same all across: one column of pixels does for it.
+    const across = Math.round(place.width * (line === "down" ? devicePixelRatio : 1 / width));
+    const down = Math.round(place.height * devicePixelRatio);
     const known = pages.get(number);
-    if (known && isSamePlace(known.place, place)) return;
+    if (known?.canvas.height === down && isSamePlace(known.place, place)) return;
     const canvas = known?.canvas ?? ground.current!.appendChild(document.createElement("canvas"));
     pages.set(number, { canvas, context: canvas.getContext("2d")!, place });
-    // As sharp as the screen. But a meter that stands is the same all across: one column of pixels does for it.
-    canvas.width = Math.round(place.width * (line === "down" ? devicePixelRatio : 1 / width));
-    canvas.height = Math.round(place.height * devicePixelRatio);
+    canvas.width = across;
+    canvas.height = down;
     for (const side of ["left", "top", "width", "height"] as const) canvas.style[side] = `${place[side]}px`;
   }
 
