@@ -112,7 +112,10 @@ export function createMeterBoard(ground: { readonly current: HTMLElement | null 
   }
 
   function drawChanged() {
-    for (const number of changed) {
+    const numbers = [...changed];
+    // First, so that a meter that fails doesn't keep the others from being drawn again.
+    changed.clear();
+    for (const number of numbers) {
       const { canvas, context, place } = pages.get(number)!;
       const [across, down] = [canvas.width / place.width, canvas.height / place.height];
       // Unless all of it is wiped, the browser copies the picture that is being shown.
@@ -125,7 +128,6 @@ export function createMeterBoard(ground: { readonly current: HTMLElement | null 
         paint({ context, width, height, color: at.color });
       }
     }
-    changed.clear();
   }
 
   return {

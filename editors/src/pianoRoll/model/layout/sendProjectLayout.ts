@@ -6,7 +6,7 @@ import { hasLocalProjectBridge, localProjectLifecycle } from "@corvane/page/proj
 
 type LayoutFields = Partial<ProjectLayoutSnapshot>;
 
-/** Until the next request: else each step of a zoom would wait for the main process. */
+/** Until the next request: else each step of a zoom would ask the main process where its layout belongs. */
 const PAUSE_MS = 200;
 
 /** What is still to be sent, and for which projects a request is under way. */
