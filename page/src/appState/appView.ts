@@ -1,5 +1,6 @@
 import type { AudioGeneration } from "@corvane/project-ops";
 import { createEventChannel } from "../store/eventChannel.ts";
+import { joint, type RootStore } from "../store/sliceStore.ts";
 import { currentAudioGeneration } from "./audioProjection.ts";
 import { type AppState, appStorePort } from "./ports.ts";
 import { getProjectReplica, subscribeProjectReplica } from "./projectReplica.ts";
@@ -93,6 +94,27 @@ function deliver(): void {
   }
 }
 
+interface Audience {
+  readonly members: Set<() => void>;
+  readonly join: () => () => void;
+}
+
+const audiences = new WeakMap<RootStore<AppState>, Audience>();
+
+/** All who follow the view hear of the page's state through one listener: playback changes it thirty times a second. */
+function audienceOf(store: RootStore<AppState>): Audience {
+  const known = audiences.get(store);
+  if (known) return known;
+  const members = new Set<() => void>();
+  const join = joint(store, (state, previous) => {
+    if (looksAlike(state, previous)) return;
+    for (const hear of members) hear();
+  });
+  const audience = { members, join };
+  audiences.set(store, audience);
+  return audience;
+}
+
 export function subscribeAppViewChanges(listener: () => void): () => void {
   // A channel for each: a listener that fails is reported, and keeps no other from hearing.
   const channel = createEventChannel("appView");
@@ -102,11 +124,11 @@ export function subscribeAppViewChanges(listener: () => void): () => void {
     if (openBatches > 0) heldBack.add(notify);
     else notify();
   };
-  const hearState = (state: AppState, previous: AppState) => {
-    if (!looksAlike(state, previous)) hear();
-  };
-  const unsubscribes = [appStorePort.read().subscribe(hearState), subscribeProjectReplica(hear)];
+  const { members, join } = audienceOf(appStorePort.read());
+  members.add(hear);
+  const unsubscribes = [join(), subscribeProjectReplica(hear)];
   return () => {
+    members.delete(hear);
     for (const unsubscribe of unsubscribes) unsubscribe();
     heldBack.delete(notify);
   };

@@ -91,7 +91,7 @@ function memberChannels<State extends object>(store: RootStore<State>) {
 }
 
 /** Many who follow the store as one, for as long as any of them does. */
-function joint<State>(store: RootStore<State>, hear: Hear<State>): () => () => void {
+export function joint<State>(store: RootStore<State>, hear: Hear<State>): () => () => void {
   let members = 0;
   let stop = () => {};
   return () => {

@@ -37,6 +37,9 @@ export function trackStyle(index: number): CSSProperties {
 /** The `--accent` of a track, for what has to know when it becomes another. */
 export const trackAccent = (index: number): string => accentOf(trackVariable(index));
 
+/** What fills a track's gauge. */
+export const trackFill = (index: number): string => `rgb(${trackVariable(index)} / var(--gauge-alpha))`;
+
 const trackVariable = (index: number): string => `var(--track-${wrapPaletteIndex(index)})`;
 
 const accentOf = (track: string): string =>

@@ -1,6 +1,5 @@
 import "./headers.css";
 import { clickSelectTrack } from "@corvane/page/project/read";
-import { trackStyle } from "@corvane/page/theme";
 import { type MouseEvent, memo } from "react";
 import { ArrangementRowFrame } from "../view/ArrangementRowFrame.tsx";
 import type { TrackHeaderRowProps } from "../view/arrangementParts.ts";
@@ -22,7 +21,6 @@ export const TrackHeaderRow = memo(function TrackHeaderRow(props: TrackHeaderRow
       top={row.top}
       height={row.height}
       className="track-header"
-      style={trackStyle(track.colorIndex ?? 0)}
       resizeLayer="header"
       isSelected={isSelected}
       isResizing={props.isResizing}

@@ -1,7 +1,7 @@
 import { shellStore } from "@corvane/page/appState";
 import { desktopBridge } from "@corvane/page/desktop";
 import { selectTrack } from "@corvane/page/project/read";
-import { trackAccent } from "@corvane/page/theme";
+import { trackAccent, trackFill, trackStyle } from "@corvane/page/theme";
 import { IconButton } from "@corvane/page/ui";
 import { isAudioTrack, type TrackRecord } from "@corvane/project-ops";
 import { type PointerEvent, useRef, useState } from "react";
@@ -26,7 +26,9 @@ export interface TrackItemProps {
 }
 
 export function TrackItem({ projectId, track, height, trackListWidth, isAutomationShown }: TrackItemProps) {
-  const { id: trackId, name } = track;
+  const { id: trackId, name, colorIndex = 0 } = track;
+  // On the whole row, another colour would have all that is in it styled anew.
+  const fillColor = trackFill(colorIndex);
   const mixer = useTrackMixer(trackId);
   const [isRenaming, setRenaming] = useState(false);
   const press = useRef<PointerEvent | null>(null);
@@ -45,6 +47,7 @@ export function TrackItem({ projectId, track, height, trackListWidth, isAutomati
     <VolumeSlider
       {...mixer.volumeGesture}
       variant="header"
+      fillColor={fillColor}
       value={mixer.displayVolume}
       ariaLabel={`${name} volume`}
       disabled={mixer.volumeBlocked}
@@ -56,6 +59,7 @@ export function TrackItem({ projectId, track, height, trackListWidth, isAutomati
     <PanSlider
       {...mixer.panGesture}
       variant="header"
+      fillColor={fillColor}
       value={mixer.displayPan}
       ariaLabel={`${name} pan`}
       disabled={mixer.panBlocked}
@@ -80,7 +84,7 @@ export function TrackItem({ projectId, track, height, trackListWidth, isAutomati
         else beginTrackMidiDrag(track, event);
       }}
     >
-      <i className="track-strip" />
+      <i className="track-strip" style={trackStyle(colorIndex)} />
       <div className="track-rows">
         <div>
           {isRenaming ? (
@@ -123,7 +127,7 @@ export function TrackItem({ projectId, track, height, trackListWidth, isAutomati
           </div>
         )}
       </div>
-      <TrackOutputMeter trackId={trackId} color={trackAccent(track.colorIndex ?? 0)} compact={isCompact} />
+      <TrackOutputMeter trackId={trackId} color={trackAccent(colorIndex)} compact={isCompact} />
     </div>
   );
 }

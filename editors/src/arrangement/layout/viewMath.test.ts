@@ -27,8 +27,12 @@ const rows = layOutTrackRows({
 test("views too narrow for the numbers of their bars share a page of the ruler", () => {
   const layout = { startBeat: 64, lengthBeats: 128, pixelsPerBeat: 2.5 };
   expect(layoutPages(layout, 160)).toEqual([{ startBeat: 0, lengthBeats: 192, width: 480 }]);
-  expect(layoutPages({ ...layout, pixelsPerBeat: 12.5 }, 800).map(({ startBeat }) => startBeat)).toEqual([
-    64, 128, 192,
+  const starts = (startBeat: number) =>
+    layoutPages({ ...layout, startBeat, pixelsPerBeat: 12.5 }, 800).map((page) => page.startBeat);
+  // A page keeps its place for as long as it is there.
+  expect([starts(64), starts(128)]).toEqual([
+    [192, 64, 128],
+    [192, 256, 128],
   ]);
 });
 

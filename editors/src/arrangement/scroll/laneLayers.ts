@@ -29,16 +29,18 @@ export interface LaneLayer {
   isInView(reach: number): boolean;
   /** Renders at once. */
   lay(layout: LaneLayout): void;
-  /** The view rests: what only a hand needs is rendered, too. */
-  settle?(): void;
+  /** The view rests: what only a hand needs is rendered, too, for these beats. */
+  settle?(window: RenderWindow): void;
 }
 
 export interface LaneLayers {
   setScale(scale: LaneScale): void;
   /** Answers the operation that takes the layer away. */
   add(layer: LaneLayer): () => void;
-  /** It shows another track now, whose clips nobody can touch yet. */
-  unsettle(layer: LaneLayer): void;
+  /** For another track in the lane with this number: no more than what is needed now. */
+  forNextTrack(layout: LaneLayout, index: number): LaneLayout;
+  /** The lane has rendered such a track, whose clips nobody can touch yet. */
+  reuse(layer: LaneLayer, layout: LaneLayout | null): void;
   /** Doesn't wait for the view to rest. Answers whether anything could not be touched yet. */
   settleNow(): boolean;
   /** Follows the scroll until the answered operation is called. */
@@ -47,7 +49,8 @@ export interface LaneLayers {
 
 interface Laid {
   readonly layout: LaneLayout;
-  readonly isSettled: boolean;
+  /** Where it can be touched. */
+  readonly settled: RenderWindow | null;
 }
 
 /** In pixels: lanes this near are laid out before they are scrolled into view. */
@@ -124,27 +127,38 @@ export function createLaneLayers(
     return !covers(laid.layout, view(spare())) || (!isZooming() && !covers(laid.layout.detailed, laid.layout));
   }
 
+  const windowFor = (index: number): RenderWindow =>
+    spare() > 0 ? laneWindow(scrollX.get(), scale.displayedBeats, index) : view(0);
+
   function layoutFor(layer: LaneLayer, laid: Laid | null): LaneLayout {
-    const { displayedBeats } = scale;
-    const window = spare() > 0 ? laneWindow(scrollX.get(), displayedBeats, layer.index) : view(0);
+    const window = windowFor(layer.index);
     if (!laid || !keepsScale(layer, laid)) {
-      return { ...window, pixelsPerBeat: scale.pixelsPerBeat, pageBeats: PAGE * displayedBeats, detailed: window };
+      const { pixelsPerBeat, displayedBeats } = scale;
+      return { ...window, pixelsPerBeat, pageBeats: PAGE * displayedBeats, detailed: window };
     }
-    return { ...laid.layout, ...window, detailed: isZooming() ? laid.layout.detailed : window };
+    if (isZooming() || !covers(laid.layout.detailed, laid.layout)) {
+      return { ...laid.layout, ...window, detailed: isZooming() ? laid.layout.detailed : window };
+    }
+    const kept = layer.settle ? withKept(window, laid.layout) : window;
+    return { ...laid.layout, ...kept, detailed: kept };
   }
 
   function lay(layer: LaneLayer, laid: Laid | null) {
     if (!layers.has(layer)) return;
-    const next = { layout: layoutFor(layer, laid), isSettled: !layer.settle };
+    const next = { layout: layoutFor(layer, laid), settled: laid && keepsScale(layer, laid) ? laid.settled : null };
     layers.delete(layer);
     layers.set(layer, next);
     layer.lay(next.layout);
     place(layer, next);
   }
 
+  const isSettled = (layer: LaneLayer, { settled }: Laid): boolean =>
+    !layer.settle || (settled !== null && covers(settled, view(0)));
+
   function settle(layer: LaneLayer, laid: Laid) {
-    layers.set(layer, { ...laid, isSettled: true });
-    layer.settle?.();
+    const settled = laneWindow(scrollX.get(), scale.displayedBeats, layer.index);
+    layers.set(layer, { ...laid, settled });
+    layer.settle?.(settled);
   }
 
   function cover(isCovered: boolean) {
@@ -170,7 +184,7 @@ export function createLaneLayers(
     }
     if (isMoving) return;
     for (const [layer, laid] of layers) {
-      if (!laid || laid.isSettled || !layer.isInView(SOON_IN_VIEW)) continue;
+      if (!laid || isSettled(layer, laid) || !layer.isInView(SOON_IN_VIEW)) continue;
       settle(layer, laid);
       if (performance.now() - begin >= FRAME_BUDGET) return;
     }
@@ -209,10 +223,10 @@ export function createLaneLayers(
       update();
       return () => void layers.delete(layer);
     },
-    unsettle(layer) {
-      const laid = layers.get(layer);
-      if (!laid?.isSettled || !layer.settle) return;
-      layers.set(layer, { ...laid, isSettled: false });
+    forNextTrack: (layout, index) => ({ ...layout, ...windowFor(index), detailed: windowFor(index) }),
+    reuse(layer, layout) {
+      if (!layout || !layers.has(layer)) return;
+      layers.set(layer, { layout, settled: null });
       if (scale.pixelsPerBeat > 0) layOutSoon();
     },
     settleNow() {
@@ -224,7 +238,7 @@ export function createLaneLayers(
         const before = layers.get(layer) ?? null;
         if (!before || !covers(before.layout, view(0))) lay(layer, before);
         const laid = layers.get(layer);
-        if (!laid || laid.isSettled) continue;
+        if (!laid || isSettled(layer, laid)) continue;
         settle(layer, laid);
         isAnyLate = true;
       }
@@ -278,6 +292,18 @@ export function laneWindow(scrollX: number, displayedBeats: number, index: numbe
   const { startBeat, lengthBeats } = computeRenderWindow(scrollX + displayedBeats / 2 - shift, page);
   const start = startBeat === 0 ? 0 : startBeat + shift;
   return { startBeat: start, lengthBeats: startBeat + lengthBeats + shift - start };
+}
+
+/** In pages, to either side. */
+const KEPT = 6;
+
+/** What has been laid out stays for a while: who scrolls there and back has it laid out once. */
+function withKept(window: RenderWindow, { startBeat, lengthBeats, pageBeats }: LaneLayout): RenderWindow {
+  const [end, laidEnd] = [window.startBeat + window.lengthBeats, startBeat + lengthBeats];
+  if (startBeat > end || laidEnd < window.startBeat) return window;
+  const pagesOf = (beats: number) => Math.min(KEPT, Math.max(0, Math.ceil(beats / pageBeats - TOLERANCE)));
+  const from = Math.max(0, window.startBeat - pagesOf(window.startBeat - startBeat) * pageBeats);
+  return { startBeat: from, lengthBeats: end + pagesOf(laidEnd - end) * pageBeats - from };
 }
 
 /** The lane's page that has this beat. */

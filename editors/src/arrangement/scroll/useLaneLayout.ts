@@ -16,13 +16,19 @@ export interface ClipLane {
   readonly isInView: LaneLayer["isInView"];
 }
 
+interface LaidOut extends LaneLayouts {
+  /** What the lane showed then. */
+  readonly laidFor?: object;
+  readonly settledFor?: object;
+}
+
 /** For an element that moves with the scroll. A lane of clips says whether it is in view; other elements always are. */
 export function useLaneLayout(
   layers: LaneLayers,
   index: number,
   lane?: ClipLane,
 ): LaneLayouts & { readonly layerRef: RefObject<HTMLDivElement | null> } {
-  const [layouts, setLayouts] = useState<LaneLayouts & { readonly settledFor?: object }>(NOT_LAID);
+  const [laid, setLaid] = useState<LaidOut>(NOT_LAID);
   const layerRef = useRef<HTMLDivElement>(null);
   const trackId = lane?.trackId;
   /** Another one each time, also when the lane comes back to a track. */
@@ -36,23 +42,37 @@ export function useLaneLayout(
       },
       index,
       isInView: (reach) => latest.current.lane?.isInView(reach) ?? true,
-      lay: (layout) => flushSync(() => setLayouts((before) => ({ ...before, layout }))),
+      lay(layout) {
+        const laidFor = latest.current.showing;
+        flushSync(() => setLaid((before) => ({ ...before, layout, laidFor })));
+      },
       ...(hasClips && {
-        settle() {
+        settle(window) {
           const settledFor = latest.current.showing;
-          flushSync(() => setLayouts(({ layout }) => ({ layout, settledLayout: layout, settledFor })));
+          flushSync(() =>
+            setLaid((before) => ({
+              ...before,
+              settledLayout: before.layout && { ...before.layout, ...window },
+              settledFor,
+            })),
+          );
         },
       }),
     }),
     [index, latest, hasClips],
   );
+  const { laidFor, settledLayout, settledFor } = laid;
+  const layout = useMemo(
+    () => (laid.layout && laidFor !== showing ? layers.forNextTrack(laid.layout, index) : laid.layout),
+    [layers, index, laid.layout, laidFor, showing],
+  );
+  const latestLayout = useLatest(layout);
   useLayoutEffect(() => layers.add(layer), [layers, layer]);
-  useLayoutEffect(() => layers.unsettle(layer), [layers, layer, showing]);
-  const { layout, settledLayout, settledFor } = layouts;
+  useLayoutEffect(() => layers.reuse(layer, latestLayout.current), [layers, layer, latestLayout, showing]);
   return { layerRef, layout, settledLayout: settledFor === showing ? settledLayout : null };
 }
 
-const NOT_LAID: LaneLayouts = { layout: null, settledLayout: null };
+const NOT_LAID: LaidOut = { layout: null, settledLayout: null };
 
 /** What a canvas draws in one piece. */
 export interface LayoutPage {
@@ -79,8 +99,9 @@ export function layoutPages(
   const last = Math.ceil((layout.startBeat + layout.lengthBeats) / lengthBeats);
   // However the layout lies on them, their number stays.
   const count = Math.max(last - first, Math.floor(layout.lengthBeats / lengthBeats + TOLERANCE) + 1);
-  return Array.from({ length: count }, (_, page) => ({
-    startBeat: (first + page) * lengthBeats,
+  // Each page keeps its place in the list for as long as it is there.
+  return Array.from({ length: count }, (_, place) => ({
+    startBeat: (first + ((((place - first) % count) + count) % count)) * lengthBeats,
     lengthBeats,
     width,
   }));

@@ -75,7 +75,6 @@ export const ArrangementLaneRow = memo(function ArrangementLaneRow(props: Arrang
       height={row.height}
       className="lane"
       above={row.trackIdAbove}
-      style={trackStyle(track.colorIndex ?? 0)}
       resizeLayer="lane"
       isSelected={props.isSelected}
       isResizing={props.isResizing}
@@ -126,7 +125,9 @@ export const ArrangementLaneRow = memo(function ArrangementLaneRow(props: Arrang
           )}
         </div>
       </div>
-      {props.isFocused && <i className="lane-focus" style={{ height: row.clipLaneHeight }} />}
+      {props.isFocused && (
+        <i className="lane-focus" style={{ ...trackStyle(track.colorIndex ?? 0), height: row.clipLaneHeight }} />
+      )}
     </ArrangementRowFrame>
   );
 });
@@ -230,7 +231,10 @@ function LaneAutomation({ projectId, track, layout, top }: LaneAutomationProps) 
   const lanes = useAutomationLanes(track.id);
   const { startBeat, lengthBeats, pixelsPerBeat } = layout;
   return (
-    <div className="lane-automation" style={{ top, left: startBeat * pixelsPerBeat }}>
+    <div
+      className="lane-automation"
+      style={{ ...trackStyle(track.colorIndex ?? 0), top, left: startBeat * pixelsPerBeat }}
+    >
       {lanes.map((lane) => (
         <div key={lane.id} style={{ height: AUTOMATION_LANE_HEIGHT }}>
           <TrackAutomationLane

@@ -5,7 +5,7 @@ import { getPlaybackControls, isPlaybackStartIgnored, transportStore } from "@co
 import { type MouseEvent, type ReactNode, useLayoutEffect, useRef } from "react";
 import { RULER_HEIGHT, TIMELINE_HEADER_HEIGHT } from "../../pianoRoll/model/geometry/measures.ts";
 import { LoopRegionEditor } from "../../pianoRoll/view/ruler/LoopRegion.tsx";
-import { TimelineRuler } from "../../pianoRoll/view/ruler/TimelineRuler.tsx";
+import { TimelineMarks, TimelineRuler } from "../../pianoRoll/view/ruler/TimelineRuler.tsx";
 import { laneBeatAtClientX } from "../clips/drag/clipDrag.ts";
 import type { ScrollValueStore } from "../layout/scrollValueStore.ts";
 import { clampArrangementScrollX } from "../layout/timelineView.ts";
@@ -42,6 +42,9 @@ export function ArrangementTimeline(props: ArrangementTimelineProps) {
     use.playbackStartPosition(),
   ];
   const loopHandlers = useLoopRegionHandlers(projectId);
+  /** With room for the mark at its end. */
+  const songBeats = contentEnd + 1;
+  const song = { scrollX: 0, displayedLength: songBeats };
 
   function markStart(event: MouseEvent<HTMLElement>) {
     const { left, top } = event.currentTarget.getBoundingClientRect();
@@ -64,39 +67,38 @@ export function ArrangementTimeline(props: ArrangementTimelineProps) {
     >
       <div ref={layerRef} className="lane-layer">
         {layout &&
-          layoutPages(layout, laneWidth).map(({ startBeat, lengthBeats, width }, _, { length }) => (
-            <RulerPage key={Math.round(startBeat / lengthBeats) % length} left={startBeat * layout.pixelsPerBeat}>
+          layoutPages(layout, laneWidth).map(({ startBeat, lengthBeats, width }, place) => (
+            <RulerPage key={`page ${place}`} left={startBeat * layout.pixelsPerBeat}>
               <TimelineRuler
-                surface="arrangement"
                 width={width}
                 keysWidth={0}
                 displayedLength={lengthBeats}
                 scrollX={startBeat}
                 meter={meter}
-                totalLength={contentEnd}
-                loop={{ start, end, enabled }}
-                playbackStartPosition={startPosition}
-                isPlaybackStartIgnored={isPlaybackStartIgnored(startPosition, enabled, start, end)}
               />
             </RulerPage>
           ))}
-        {layout && start <= layout.startBeat + layout.lengthBeats && end >= layout.startBeat && (
-          <div
-            className="loop-window"
-            style={{
-              left: layout.startBeat * layout.pixelsPerBeat,
-              width: layout.lengthBeats * layout.pixelsPerBeat,
-            }}
-          >
+        {layout && (
+          // For the whole song: what comes and goes with a scroll has the browser put the page's layers together anew.
+          <div className="song-marks" style={{ width: songBeats * layout.pixelsPerBeat }}>
+            <TimelineMarks
+              {...song}
+              surface="arrangement"
+              keysWidth={0}
+              width={songBeats * layout.pixelsPerBeat}
+              totalLength={contentEnd}
+              loop={{ start, end, enabled }}
+              playbackStartPosition={startPosition}
+              isPlaybackStartIgnored={isPlaybackStartIgnored(startPosition, enabled, start, end)}
+            />
             <LoopRegionEditor
               {...loopHandlers}
+              {...song}
               loopStart={start}
               loopEnd={end}
               isLooping={enabled}
-              scrollX={layout.startBeat}
-              displayedLength={layout.lengthBeats}
               pianoKeyWidth={0}
-              width={layout.lengthBeats * layout.pixelsPerBeat}
+              width={songBeats * layout.pixelsPerBeat}
               quantization={quantization}
             />
           </div>

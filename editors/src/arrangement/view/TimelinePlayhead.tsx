@@ -28,9 +28,8 @@ export function TimelinePlayhead(props: TimelinePlayheadProps) {
       width,
       followPlayback: state.isPlaying && state.followPlayback,
     });
-    const isShown = x >= -1 && x <= width + 1;
-    line.current!.style.visibility = isShown ? "visible" : "hidden";
-    if (isShown) slideTo(line.current!, "right", Math.round(x));
+    // Beside the view it can't be seen. To hide it has the browser put the page's layers together anew.
+    slideTo(line.current!, "right", x >= -1 ? Math.min(Math.round(x), width + 1) : width + 1);
   }
   const latestPlace = useLatest(place);
   useLayoutEffect(place);

@@ -109,7 +109,7 @@ export function LevelMeter({ source, resetLabel, color, children }: LevelMeterPr
         data-meter-readout=""
         onClick={reset}
       >
-        {NO_PEAK}
+        <span className="quick-text">{NO_PEAK}</span>
       </button>
     ),
   });
@@ -171,7 +171,7 @@ function readoutPainter(button: HTMLButtonElement, led: HTMLElement) {
     shownLevel = peakHold;
     const text = formatPeakDb(linearToMeterDb(peakHold));
     if (text === shownText && clipped === shownClipped) return;
-    if (text !== shownText) button.firstChild!.nodeValue = text;
+    if (text !== shownText) button.firstElementChild!.firstChild!.nodeValue = text;
     if (clipped !== shownClipped) {
       button.dataset.clipped = String(clipped);
       button.setAttribute("aria-pressed", String(clipped));

@@ -15,29 +15,28 @@ const SETTLE_MS = 2 * PEAK_HOLD_MS;
 /** The engine reports its levels this often. */
 const REPORT_MS = 66;
 
-export interface PeakHold {
+export interface MeterReading {
+  readonly peak: number;
+  readonly rms: number;
   readonly peakHold: number;
-  readonly holdUntilMs: number;
   /** Stays until it is reset. */
   readonly clipped: boolean;
 }
 
-export interface MeterReading extends Pick<PeakHold, "peakHold" | "clipped"> {
-  readonly peak: number;
-  readonly rms: number;
-}
+/** Written to in every frame: new ones for a hundred tracks would leave the browser much to clear away. */
+type HeldReading = { -readonly [Member in keyof MeterReading]: MeterReading[Member] } & { holdUntilMs: number };
 
-interface HeldReading extends MeterReading, PeakHold {}
-
-const NO_HOLD: PeakHold = { peakHold: 0, holdUntilMs: 0, clipped: false };
 export const SILENT_READING: MeterReading = Object.freeze({ peak: 0, rms: 0, peakHold: 0, clipped: false });
+const startReading = (): HeldReading => ({ ...SILENT_READING, holdUntilMs: 0 });
 
 const tick = createEventChannel("trackOutputMeterTick");
 let meterCount = 0;
 let stopWatching: (() => void) | null = null;
 /** By the engine's track. */
 let tracks = new Map<number, HeldReading>();
-let master: HeldReading = { ...SILENT_READING, ...NO_HOLD };
+/** Whose tracks these are. Most frames bring no new report. */
+let reported: MixerOutputLevels["tracks"] = [];
+let master = startReading();
 
 /** Calls the listener whenever there may be something to paint. Answers how to end that. */
 export function subscribeMeterTick(listener: () => void): () => void {
@@ -54,7 +53,8 @@ export function subscribeMeterTick(listener: () => void): () => void {
     stopWatching?.();
     stopWatching = null;
     tracks = new Map();
-    master = { ...SILENT_READING, ...NO_HOLD };
+    reported = [];
+    master = startReading();
   };
 }
 
@@ -83,23 +83,26 @@ const isSilent = ({ tracks: levels, peakOutput }: MixerOutputLevels): boolean =>
   !(peakOutput > 0) && levels.every(({ peak }) => !(peak > 0));
 
 export function updateMeterReadings({ tracks: levels, peakOutput, rmsOutput }: MixerOutputLevels, now: number): void {
-  const previous = tracks;
-  tracks = new Map(levels.map(({ trackId, peak, rms }) => [trackId, advance(previous.get(trackId), peak, rms, now)]));
-  master = advance(master, peakOutput, rmsOutput, now);
-}
-
-function advance(previous: PeakHold = NO_HOLD, level: number, rms: number, now: number): HeldReading {
-  const peak = finiteOrSilent(level);
-  const { peakHold, holdUntilMs, clipped } = advancePeakHold(previous, Math.max(0, peak), now);
-  return { peak, rms: finiteOrSilent(rms), peakHold, holdUntilMs, clipped };
-}
-
-export function advancePeakHold(hold: PeakHold, peak: number, now: number): PeakHold {
-  const clipped = hold.clipped || peak >= CLIP_LEVEL;
-  if (peak >= hold.peakHold || now >= hold.holdUntilMs) {
-    return { peakHold: peak, holdUntilMs: now + PEAK_HOLD_MS, clipped };
+  if (levels !== reported) {
+    const previous = tracks;
+    tracks = new Map(levels.map(({ trackId }) => [trackId, previous.get(trackId) ?? startReading()]));
+    reported = levels;
   }
-  return clipped === hold.clipped ? hold : { ...hold, clipped };
+  for (const { trackId, peak, rms } of levels) advance(tracks.get(trackId)!, peak, rms, now);
+  advance(master, peakOutput, rmsOutput, now);
+}
+
+function advance(reading: HeldReading, peak: number, rms: number, now: number): void {
+  reading.peak = finiteOrSilent(peak);
+  reading.rms = finiteOrSilent(rms);
+  advancePeakHold(reading, Math.max(0, reading.peak), now);
+}
+
+function advancePeakHold(hold: HeldReading, peak: number, now: number): void {
+  hold.clipped ||= peak >= CLIP_LEVEL;
+  if (peak < hold.peakHold && now < hold.holdUntilMs) return;
+  hold.peakHold = peak;
+  hold.holdUntilMs = now + PEAK_HOLD_MS;
 }
 
 /** Nothing for a track that the engine doesn't play. */
@@ -113,9 +116,9 @@ export const readMasterMeter = (): MeterReading => master;
 export function resetTrackClip(trackId: string): void {
   const engineTrackId = engineTrackIdOf(trackId);
   const reading = engineTrackId === undefined ? undefined : tracks.get(engineTrackId);
-  if (reading) tracks.set(engineTrackId!, { ...reading, clipped: false });
+  if (reading) reading.clipped = false;
 }
 
 export function resetMasterClip(): void {
-  master = { ...master, clipped: false };
+  master.clipped = false;
 }

@@ -14,7 +14,7 @@ export function ReservedWidthNumber({ reserve, align = "start", className = "", 
   return (
     <span className={`reserved num ${align} ${className}`}>
       <span aria-hidden="true">{reserve}</span>
-      <span>{children}</span>
+      <span className="quick-text">{children}</span>
     </span>
   );
 }

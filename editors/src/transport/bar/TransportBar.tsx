@@ -2,6 +2,7 @@ import { compositionStore } from "@corvane/page/appState";
 import { formatCommandTitle, IconButton } from "@corvane/page/ui";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { ReservedWidthNumber } from "./ReservedWidthNumber.tsx";
 import { StartWaitIndicator } from "./StartWaitIndicator.tsx";
 import { formatBeatRangeLabel, formatPosition, playLabel } from "./transportTexts.ts";
 import { type TransportBarControls, useTransportBarControls } from "./useTransportBarControls.ts";
@@ -33,7 +34,9 @@ export function TransportBar({ children }: { children?: ReactNode }) {
       </div>
       <div className="transport-position num">
         <i className={isPlaying ? "on" : ""} />
-        <span data-testid="transport-position">{position}</span>
+        <ReservedWidthNumber reserve={position.replaceAll(/\d/g, "0")} align="end">
+          <span data-testid="transport-position">{position}</span>
+        </ReservedWidthNumber>
       </div>
       {children}
     </div>

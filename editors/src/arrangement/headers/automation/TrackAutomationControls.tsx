@@ -1,5 +1,6 @@
 import { setTrackAutomationMode } from "@corvane/page/project/edit";
 import { useAutomationLanes, useTrackAutomationMode } from "@corvane/page/project/read";
+import { trackStyle } from "@corvane/page/theme";
 import { Button, DropdownSelect, IconButton } from "@corvane/page/ui";
 import type { AutomationLaneRecord, TrackRecord } from "@corvane/project-ops";
 import { automationTargetDisplayName } from "@corvane/sound-catalog";
@@ -50,7 +51,7 @@ export function TrackAutomationControls({ projectId, track }: TrackAutomationCon
     if (option) edit(option);
   };
   return (
-    <div className="track-automation">
+    <div className="track-automation" style={trackStyle(track.colorIndex ?? 0)}>
       {lanes.map((lane) => (
         <LaneControls
           key={lane.id}

@@ -20,9 +20,8 @@ export interface TimelineMarksProps extends Omit<RulerFrame, "meter" | "quantiza
   readonly totalLength: number;
 }
 
-/** The ruler of the arrangement. The piano roll draws its own with its notes and puts the marks over it. */
-export function TimelineRuler(props: TimelineMarksProps & Pick<RulerFrame, "meter" | "quantization">) {
-  const { width, keysWidth, displayedLength, scrollX, meter, quantization } = props;
+/** The ruler of the arrangement. The piano roll draws its own with its notes. Both have the marks over it. */
+export function TimelineRuler({ width, keysWidth, displayedLength, scrollX, meter, quantization }: RulerFrame) {
   const palette = useThemeColors(readPianoRollPalette);
   const draw = useCallback<DrawLayer>(
     (context) =>
@@ -36,7 +35,6 @@ export function TimelineRuler(props: TimelineMarksProps & Pick<RulerFrame, "mete
   return (
     <div className="timeline-ruler" style={{ width }}>
       <CanvasLayer width={width} height={TIMELINE_HEADER_HEIGHT} draw={draw} />
-      <TimelineMarks {...props} />
     </div>
   );
 }

@@ -1,23 +1,29 @@
 import { EFFECT_KIND_NUMBERS, type SidecarTrackDiagnostics } from "@corvane/agent/audioEngine";
 import type { Track } from "../track/track.ts";
 
+/**
+ * To the millionth: a tenth of a microsecond for what it costs would do, and what is below −120 dB is silence. All digits
+ * would make the report of a full song half as long again, which is read fifteen times a second.
+ */
+const short = (value: number): number => Math.round(value * 1e6) / 1e6;
+
 /** With the spectra of its effects when someone looks at the track. */
 export function describeTrack(track: Track, isFocused: boolean): SidecarTrackDiagnostics {
   const { id, meter, voiceCost, effectCost } = track;
   const { effects } = track.effects;
   const compressor = effects.find(({ descriptor }) => descriptor.kind === "compressor")?.effect.meter;
   const limiter = effects.find(({ descriptor }) => descriptor.kind === "limiter")?.effect.meter;
-  const renderMs = voiceCost.ms + effectCost.ms;
+  const renderMs = short(voiceCost.ms + effectCost.ms);
   return {
     trackId: id,
-    peak: meter.peak,
-    rms: meter.rms,
+    peak: short(meter.peak),
+    rms: short(meter.rms),
     active: track.isSounding,
     enabledEffectCount: effects.filter(({ descriptor }) => descriptor.enabled).length,
     effectiveRenderCost: renderMs,
     renderMs,
-    voiceRenderMs: voiceCost.ms,
-    effectRenderMs: effectCost.ms,
+    voiceRenderMs: short(voiceCost.ms),
+    effectRenderMs: short(effectCost.ms),
     ...(compressor && { compressorInputDb: compressor.inputDb, gainReductionDb: compressor.gainReductionDb }),
     ...(limiter && { limiterInputDb: limiter.inputDb, limiterGainReductionDb: limiter.gainReductionDb }),
     ...(isFocused && { effectSpectrumDb: spectraOf(track) }),
