@@ -23,6 +23,9 @@ export function buildMenuState(commands: Readonly<Record<string, AppCommand>> = 
   );
 }
 
+/** Playback and a zoom change the page's state in every frame, and hardly ever what the menu shows. */
+const PAUSE_MS = 100;
+
 /** Keeps the main menu up to date, until the operation that it answers is called. */
 export function publishMenuState(): () => void {
   const menu = createEdgeClient(appMenuEdge, () => desktopBridge()!.appMenu.invoke);
@@ -34,10 +37,26 @@ export function publishMenuState(): () => void {
     sent = text;
     menu.publishState(state).catch((error) => console.warn("[CommandListener] menu state was not applied", error));
   }
-  publish();
+  let publishedAt = Number.NEGATIVE_INFINITY;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  function publishSoon(): void {
+    if (timer !== undefined) return;
+    const pause = publishedAt + PAUSE_MS - performance.now();
+    if (pause > 0) timer = setTimeout(publishNow, pause);
+    else publishNow();
+  }
+  function publishNow(): void {
+    timer = undefined;
+    publishedAt = performance.now();
+    publish();
+  }
+  publishSoon();
   // Flags, panels and the transport are part of the root state, and no view holds them.
-  const stops = [sessionStore.subscribe(publish), subscribeAppViewChanges(publish), onHistoryAvailability(publish)];
+  const stops = [sessionStore.subscribe, subscribeAppViewChanges, onHistoryAvailability].map((hear) =>
+    hear(publishSoon),
+  );
   return () => {
     for (const stop of stops) stop();
+    clearTimeout(timer);
   };
 }

@@ -1,5 +1,5 @@
 import "./commands.css";
-import { useState } from "react";
+import { memo, useState } from "react";
 import { ExportMenu } from "../../media/export/ExportMenu.tsx";
 import { NewTrackMenu } from "./NewTrackMenu.tsx";
 import type { NewTrackActions } from "./useArrangementNewTrackActions.ts";
@@ -9,7 +9,7 @@ export interface ArrangementToolbarProps {
 }
 
 /** Above the track list: what comes into the project, and what leaves it. */
-export function ArrangementToolbar({ actions }: ArrangementToolbarProps) {
+export const ArrangementToolbar = memo(function ArrangementToolbar({ actions }: ArrangementToolbarProps) {
   const [isNewTrackMenuOpen, setNewTrackMenuOpen] = useState(false);
   return (
     <div className="arrangement-toolbar">
@@ -20,7 +20,7 @@ export function ArrangementToolbar({ actions }: ArrangementToolbarProps) {
       {actions.importDialog}
     </div>
   );
-}
+});
 
 function ImportMessage({ actions }: Pick<ArrangementToolbarProps, "actions">) {
   const error = actions.audioImportError ?? actions.uploadError;

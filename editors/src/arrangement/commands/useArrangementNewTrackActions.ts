@@ -1,5 +1,7 @@
 import { createAudioTrack, createMidiTrack, useMidiUpload } from "@corvane/page/project/edit";
 import { useOptionalUserSettings } from "@corvane/page/settings";
+import { useLatest } from "@corvane/page/ui";
+import { useMemo } from "react";
 import { useAudioImport } from "../../media/index.ts";
 import { useWarning } from "../useWarning.ts";
 import { pickMidiFile } from "./pickMidiFile.ts";
@@ -16,28 +18,35 @@ export function useArrangementNewTrackActions() {
     onRemember: (answer) => settings?.updateUserSettings(answer),
   });
   const audio = useAudioImport({ onError: (error) => warn(error, "Audio import failed") });
-  return {
-    isUploading: upload.isUploading,
-    uploadError: upload.error,
-    importDialog: upload.importDialog,
-    isAudioImporting: audio.isImporting,
-    audioImportError: audio.error,
-    audioImportWarning: audio.warning,
-    createMidiTrack() {
-      upload.clearError();
-      createMidiTrack().catch((error) => warn(error, "Failed to create track"));
-    },
-    createAudioTrack() {
-      createAudioTrack().catch((error) => warn(error, "Failed to create audio track"));
-    },
-    async importMidi() {
-      upload.clearError();
-      await upload.uploadMidi(await pickMidiFile());
-    },
-    importAudio() {
-      audio.clearError();
-      audio.clearWarning();
-      void audio.createAudioTrackAndImport();
-    },
-  };
+  const { isUploading, error: uploadError, importDialog } = upload;
+  const { isImporting: isAudioImporting, error: audioImportError, warning: audioImportWarning } = audio;
+  const latest = useLatest({ warn, upload, audio });
+  // The same while nothing changes: the arrangement renders with each step of a zoom, and its toolbar needn't.
+  return useMemo(
+    () => ({
+      isUploading,
+      uploadError,
+      importDialog,
+      isAudioImporting,
+      audioImportError,
+      audioImportWarning,
+      createMidiTrack() {
+        latest.current.upload.clearError();
+        createMidiTrack().catch((error) => latest.current.warn(error, "Failed to create track"));
+      },
+      createAudioTrack() {
+        createAudioTrack().catch((error) => latest.current.warn(error, "Failed to create audio track"));
+      },
+      async importMidi() {
+        latest.current.upload.clearError();
+        await latest.current.upload.uploadMidi(await pickMidiFile());
+      },
+      importAudio() {
+        latest.current.audio.clearError();
+        latest.current.audio.clearWarning();
+        void latest.current.audio.createAudioTrackAndImport();
+      },
+    }),
+    [latest, isUploading, uploadError, importDialog, isAudioImporting, audioImportError, audioImportWarning],
+  );
 }

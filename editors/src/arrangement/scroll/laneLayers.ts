@@ -34,7 +34,8 @@ export interface LaneLayer {
 }
 
 export interface LaneLayers {
-  setScale(scale: LaneScale): void;
+  /** Something else has changed than the scroll: the scale, or which lanes are in view. */
+  refresh(): void;
   /** Answers the operation that takes the layer away. */
   add(layer: LaneLayer): () => void;
   /** For another track in the lane with this number: no more than what is needed now. */
@@ -71,6 +72,7 @@ export function createLaneLayers(
   scrollY: ScrollValueStore,
   /** Lies over the lanes while they move: to look what is below the pointer would take a millisecond of each frame. */
   glass: { readonly current: HTMLElement | null },
+  readScale: () => LaneScale,
 ): LaneLayers {
   let scale: LaneScale = { pixelsPerBeat: 0, displayedBeats: 0 };
   /** Those that have waited longest come first. */
@@ -197,6 +199,13 @@ export function createLaneLayers(
   }
 
   function update() {
+    const next = readScale();
+    if (scale.pixelsPerBeat > 0 && next.pixelsPerBeat !== scale.pixelsPerBeat) {
+      zoomedAt = clock;
+      pannedAt = zoomedAt;
+      movedAt = zoomedAt;
+    }
+    scale = next;
     // In a window too narrow for lanes, nothing can be laid out.
     if (!(scale.pixelsPerBeat > 0)) return stop();
     for (const entry of layers) place(...entry);
@@ -209,15 +218,7 @@ export function createLaneLayers(
   }
 
   return {
-    setScale(next) {
-      if (scale.pixelsPerBeat > 0 && next.pixelsPerBeat !== scale.pixelsPerBeat) {
-        zoomedAt = clock;
-        pannedAt = zoomedAt;
-        movedAt = zoomedAt;
-      }
-      scale = next;
-      update();
-    },
+    refresh: update,
     add(layer) {
       layers.set(layer, null);
       update();

@@ -8,7 +8,12 @@ import { FOLLOW_SCROLL_EPSILON_BEATS, followPlaybackScrollStart } from "../../pi
 import type { ArrangementViewport } from "../layout/arrangementLayoutSlice.ts";
 import { arrangementStore, DEFAULT_ARRANGEMENT_VIEWPORT } from "../layout/arrangementSlice.ts";
 import { createScrollValueStore, type ScrollValueStore } from "../layout/scrollValueStore.ts";
-import { applyArrangementZoom, clampArrangementScrollX, maxArrangementScrollX } from "../layout/timelineView.ts";
+import {
+  applyArrangementZoom,
+  clampArrangementScrollX,
+  displayedBeatsForZoom,
+  maxArrangementScrollX,
+} from "../layout/timelineView.ts";
 import { createScrollSaver, type ScrollSaver, saveScroll } from "./saveScroll.ts";
 
 /** In beats, but for the zoom. */
@@ -29,6 +34,8 @@ export interface ArrangementScrollX {
   /** What the view shows by now; the layout's own value comes later. */
   readonly arrangementScrollX: ScrollValueStore;
   readonly arrangementZoomBarsRef: { readonly current: number };
+  /** What the view shows by now: a wheel zooms before the layout's own value follows. */
+  readonly readDisplayedBeats: () => number;
   readonly setIsArrangementScrolling: (isScrolling: boolean) => void;
   readonly setLocalArrangementScrollX: (scrollX: number) => void;
   readonly scheduleArrangementScrollXPersist: (scrollX?: number) => void;
@@ -39,6 +46,8 @@ export interface ArrangementScrollX {
     extra?: Pick<Partial<ArrangementViewport>, "arrangementVerticalZoom">,
     anchorRatio?: number,
   ) => void;
+  /** Moves what is shown at once, and renders in the next frame: both together would be too much for one. */
+  readonly zoomByWheel: (nextBars: number, anchorRatio?: number) => void;
   readonly handleArrangementHorizontalScrollChange: (scrollX: number) => void;
   readonly handleArrangementZoomReset: () => void;
 }
@@ -48,6 +57,41 @@ interface ScrollParts {
   readonly zoomBars: { current: number };
   readonly gesture: { isRunning: boolean };
   readonly saver: ScrollSaver;
+  readonly zoomKeeper: ZoomKeeper;
+}
+
+type Zoomed = Pick<ArrangementViewport, "arrangementZoomBars" | "arrangementScrollX">;
+
+/** Hands a wheel's zoom on to the layout in the next frame. */
+interface ZoomKeeper {
+  schedule(zoomed: Zoomed): void;
+  isPending(): boolean;
+  flush(): void;
+  drop(): void;
+}
+
+function createZoomKeeper(keep: (zoomed: Zoomed) => void): ZoomKeeper {
+  let waiting: Zoomed | null = null;
+  let request = 0;
+  const drop = () => {
+    cancelAnimationFrame(request);
+    request = 0;
+    waiting = null;
+  };
+  const flush = () => {
+    const zoomed = waiting;
+    drop();
+    if (zoomed) keep(zoomed);
+  };
+  return {
+    schedule(zoomed) {
+      waiting = zoomed;
+      request ||= requestAnimationFrame(flush);
+    },
+    isPending: () => waiting !== null,
+    flush,
+    drop,
+  };
 }
 
 /** Owns the horizontal scroll. Nothing renders while it moves. */
@@ -62,6 +106,7 @@ export function useArrangementScrollX(range: ArrangementTimelineRange): Arrangem
       zoomBars: { current: first.current.zoomBars },
       gesture: { isRunning: false },
       saver: createScrollSaver((scrollX) => saveScroll(owner.current, { arrangementScrollX: scrollX })),
+      zoomKeeper: createZoomKeeper((zoomed) => saveScroll(owner.current, zoomed)),
     }),
     [],
   );
@@ -75,7 +120,10 @@ export function useArrangementScrollX(range: ArrangementTimelineRange): Arrangem
   // What still waits to be saved belongs to the project that is being left.
   useLayoutEffect(() => {
     owner.current = projectId;
-    return parts.saver.flush;
+    return () => {
+      parts.zoomKeeper.flush();
+      parts.saver.flush();
+    };
   }, [parts, projectId]);
 
   useLayoutEffect(() => {
@@ -85,7 +133,7 @@ export function useArrangementScrollX(range: ArrangementTimelineRange): Arrangem
       const target = followPlaybackScrollStart({
         playheadBeats: readPlayheadBeats(),
         timelineLength: navigationLimit,
-        displayedLength: displayedBeats,
+        displayedLength: controls.readDisplayedBeats(),
       });
       if (Math.abs(target - last) < FOLLOW_SCROLL_EPSILON_BEATS) return;
       last = target;
@@ -96,10 +144,10 @@ export function useArrangementScrollX(range: ArrangementTimelineRange): Arrangem
       parts.saver.drop();
       if (!Number.isNaN(last)) saveScroll(projectId, { arrangementScrollX: parts.scrollX.get() });
     };
-  }, [parts, controls, isFollowing, projectId, displayedBeats, navigationLimit]);
+  }, [parts, controls, isFollowing, projectId, navigationLimit]);
 
   useLayoutEffect(() => {
-    if (isFollowing || parts.gesture.isRunning || parts.saver.isPending()) return;
+    if (isFollowing || parts.gesture.isRunning || parts.saver.isPending() || parts.zoomKeeper.isPending()) return;
     const { arrangementScrollX } = arrangementStore.getState();
     if (Math.abs(arrangementScrollX - parts.scrollX.get()) >= LAYOUT_ZOOM_TOLERANCE) {
       controls.setLocalArrangementScrollX(arrangementScrollX);
@@ -117,14 +165,15 @@ export function useArrangementScrollX(range: ArrangementTimelineRange): Arrangem
 }
 
 function scrollControls(parts: ScrollParts, latest: RefObject<ArrangementTimelineRange>): ArrangementScrollX {
-  const { scrollX: store, zoomBars, gesture, saver } = parts;
+  const { scrollX: store, zoomBars, gesture, saver, zoomKeeper } = parts;
   const setLocalArrangementScrollX = (scrollX: number) =>
     store.set(Number.isFinite(scrollX) ? Math.max(0, scrollX) : 0);
   const scheduleArrangementScrollXPersist = (scrollX = store.get()) => saver.schedule(scrollX);
   const stopFollowingPlayback = () => {
     if (isFollowingPlayback()) transportStore.getState().setFollowPlayback(false);
   };
-  const applyArrangementZoomBars: ArrangementScrollX["applyArrangementZoomBars"] = (nextBars, extra, anchorRatio) => {
+  /** Moves what is shown. Answers what is to be kept of it, or null when there is nothing. */
+  function zoomTo(nextBars: number, anchorRatio: number | undefined, isKept: boolean): Zoomed | null {
     const { contentEndBeats, timeSignature } = latest.current;
     const zoom = applyArrangementZoom({
       zoomBars: zoomBars.current,
@@ -134,17 +183,23 @@ function scrollControls(parts: ScrollParts, latest: RefObject<ArrangementTimelin
       timeSignature,
       anchorRatio,
     });
-    if (!zoom.barsChanged && extra?.arrangementVerticalZoom === undefined) return;
+    if (!zoom.barsChanged && !isKept) return null;
     zoomBars.current = zoom.zoomBars;
+    const before = store.get();
     setLocalArrangementScrollX(zoom.scrollX);
+    if (store.get() === before) store.notify();
     saver.drop();
-    arrangementStore
-      .getState()
-      .setArrangementViewport({ arrangementZoomBars: zoom.zoomBars, arrangementScrollX: zoom.scrollX, ...extra });
+    zoomKeeper.drop();
+    return { arrangementZoomBars: zoom.zoomBars, arrangementScrollX: zoom.scrollX };
+  }
+  const applyArrangementZoomBars: ArrangementScrollX["applyArrangementZoomBars"] = (nextBars, extra, anchorRatio) => {
+    const zoomed = zoomTo(nextBars, anchorRatio, extra?.arrangementVerticalZoom !== undefined);
+    if (zoomed) arrangementStore.getState().setArrangementViewport({ ...zoomed, ...extra });
   };
   return {
     arrangementScrollX: store,
     arrangementZoomBarsRef: zoomBars,
+    readDisplayedBeats: () => displayedBeatsForZoom(zoomBars.current, latest.current.timeSignature),
     setIsArrangementScrolling(isScrolling) {
       gesture.isRunning = isScrolling;
     },
@@ -152,6 +207,10 @@ function scrollControls(parts: ScrollParts, latest: RefObject<ArrangementTimelin
     scheduleArrangementScrollXPersist,
     stopFollowingPlayback,
     applyArrangementZoomBars,
+    zoomByWheel(nextBars, anchorRatio) {
+      const zoomed = zoomTo(nextBars, anchorRatio, false);
+      if (zoomed) zoomKeeper.schedule(zoomed);
+    },
     handleArrangementHorizontalScrollChange(scrollX) {
       const { navigationLimit, displayedBeats } = latest.current;
       stopFollowingPlayback();

@@ -42,7 +42,7 @@ export function useArrangementWheel(options: ArrangementWheelOptions): void {
       const zoomBars = scroll.arrangementZoomBarsRef.current;
       if (zoom !== 0) {
         const anchor = zoomAnchorRatio(isFollowingPlayback(), clientX, viewport);
-        scroll.applyArrangementZoomBars(zoomDisplayedBarsByWheel(zoomBars, zoom), undefined, anchor);
+        scroll.zoomByWheel(zoomDisplayedBarsByWheel(zoomBars, zoom), anchor);
       } else if (panX !== 0 && viewport && viewport.width > 0) {
         const scrollX = panArrangementScrollX({
           zoomBars,

@@ -21,6 +21,7 @@ export interface ArrangementTimelineProps {
   readonly layers: LaneLayers;
   readonly scrollX: ScrollValueStore;
   readonly displayedBeats: number;
+  readonly readDisplayedBeats: () => number;
   readonly laneWidth: number;
   readonly contentEnd: number;
   readonly navigationLimit: number;
@@ -108,6 +109,7 @@ export function ArrangementTimeline(props: ArrangementTimelineProps) {
         <TimelinePlayhead
           scrollX={scrollX}
           displayedBeats={displayedBeats}
+          readDisplayedBeats={props.readDisplayedBeats}
           navigationLimit={navigationLimit}
           width={laneWidth}
           height={TIMELINE_HEADER_HEIGHT}

@@ -111,7 +111,15 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   useArrangementWheel({ rootRef, lanesViewportRef, scroll, contentEndBeats: contentEnd, timeSignature });
 
   const glassRef = useRef<HTMLElement>(null);
-  const layers = useMemo(() => createLaneLayers(scrollX, scrollY, glassRef), [scrollX, scrollY]);
+  const latestLaneWidth = useLatest(laneWidth);
+  const { readDisplayedBeats } = scroll;
+  const layers = useMemo(() => {
+    const readScale = () => {
+      const shown = readDisplayedBeats();
+      return { pixelsPerBeat: latestLaneWidth.current / shown, displayedBeats: shown };
+    };
+    return createLaneLayers(scrollX, scrollY, glassRef, readScale);
+  }, [scrollX, scrollY, readDisplayedBeats, latestLaneWidth]);
   useEffect(() => layers.connect(), [layers]);
   useEarlyPress(lanesViewportRef, layers);
 
@@ -141,10 +149,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
 
   const latestBodyHeight = useLatest(bodyHeight);
   // Also when rows or the window change: other lanes may have come into view.
-  useLayoutEffect(
-    () => layers.setScale({ pixelsPerBeat, displayedBeats }),
-    [layers, pixelsPerBeat, displayedBeats, rows, bodyHeight],
-  );
+  useLayoutEffect(() => layers.refresh(), [layers, pixelsPerBeat, displayedBeats, rows, bodyHeight]);
   const latestCommands = useLatest(commands);
   const host = useMemo<LaneHost>(
     () => ({
@@ -254,7 +259,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
     onPointerDown: (event: { readonly button: number }) => event.button === 0 && selectContextArea("tracks"),
     onFocus: () => selectContextArea("tracks"),
   };
-  const timeView = { scrollX, displayedBeats, navigationLimit };
+  const timeView = { scrollX, displayedBeats, readDisplayedBeats, navigationLimit };
   const hasTracks = rows.length > 0;
   return (
     <section

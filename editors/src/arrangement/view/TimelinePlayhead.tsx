@@ -7,6 +7,8 @@ import type { ScrollValueStore } from "../layout/scrollValueStore.ts";
 export interface TimelinePlayheadProps {
   readonly scrollX: ScrollValueStore;
   readonly displayedBeats: number;
+  /** A zoom may be ahead of what has been rendered. */
+  readonly readDisplayedBeats: () => number;
   readonly navigationLimit: number;
   readonly width: number;
   readonly height: number;
@@ -14,15 +16,15 @@ export interface TimelinePlayheadProps {
 
 /** A line that moves without a render. */
 export function TimelinePlayhead(props: TimelinePlayheadProps) {
-  const { scrollX, displayedBeats, navigationLimit, width, height } = props;
+  const { scrollX, displayedBeats, readDisplayedBeats, navigationLimit, width, height } = props;
   const line = useRef<HTMLElement>(null);
   const isPlaying = transportStore((state) => state.isPlaying);
-  function place() {
+  function place(displayedLength: number) {
     const state = transportStore.getState();
     const x = playheadPixelX({
       playheadBeats: state.isPlaying ? readPlayheadBeats(state.playheadPosition) : state.playheadPosition,
       scrollX: scrollX.get(),
-      displayedLength: displayedBeats,
+      displayedLength,
       timelineLength: navigationLimit,
       pianoKeyWidth: 0,
       width,
@@ -32,15 +34,15 @@ export function TimelinePlayhead(props: TimelinePlayheadProps) {
     slideTo(line.current!, "right", x >= -1 ? Math.min(Math.round(x), width + 1) : width + 1);
   }
   const latestPlace = useLatest(place);
-  useLayoutEffect(place);
-  useFrameStep(isPlaying, place);
+  useLayoutEffect(() => place(displayedBeats));
+  useFrameStep(isPlaying, () => place(readDisplayedBeats()));
   // Ends before the line goes: the song may be stopped by what goes with it.
   useLayoutEffect(() => {
-    const follow = () => latestPlace.current();
+    const follow = () => latestPlace.current(readDisplayedBeats());
     const unsubscribes = [transportStore.subscribe(follow), scrollX.subscribe(follow)];
     return () => {
       for (const unsubscribe of unsubscribes) unsubscribe();
     };
-  }, [scrollX, latestPlace]);
+  }, [scrollX, readDisplayedBeats, latestPlace]);
   return <i ref={line} className="arrangement-playhead" style={{ height }} aria-hidden />;
 }
