@@ -50,6 +50,8 @@ const QUIET = {
   "hide-crash-restore-bubble": undefined,
   "no-default-browser-check": undefined,
   "no-first-run": undefined,
+  // Who scrolls sideways past the beginning of a song doesn't want to leave the studio.
+  "overscroll-history-navigation": "0",
   // The profile keeps no passwords, so the system's key store has nothing to ask the user for.
   "password-store": "basic",
   "use-mock-keychain": undefined,

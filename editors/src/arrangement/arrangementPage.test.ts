@@ -157,6 +157,17 @@ test("Ctrl with the wheel zooms around the pointer; the rows scroll by themselve
   await expect.poll(async () => (await viewport()).arrangementScrollY).toBe(4 * ROW - 260 + HEADER);
 });
 
+test("the start of playback is marked also past the song's end", async () => {
+  const markAt = (playbackStartPosition: number | null) =>
+    page.evaluate(
+      (each) => globalThis.arrangementProbe.transport.setState({ playbackStartPosition: each }),
+      playbackStartPosition,
+    );
+  await markAt(1000);
+  await expect.poll(() => page.getByTestId("arrangement-start-marker").count()).toBe(1);
+  await markAt(null);
+});
+
 test("the open clip is one of the picked ones, or nothing is picked", async () => {
   const open = (clipId: string | null) =>
     page.evaluate((each) => {

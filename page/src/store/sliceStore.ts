@@ -97,7 +97,10 @@ export function joint<State>(store: RootStore<State>, hear: Hear<State>): () => 
   return () => {
     members += 1;
     if (members === 1) stop = store.subscribe(hear);
+    let isMember = true;
     return () => {
+      if (!isMember) return;
+      isMember = false;
       members -= 1;
       if (members === 0) stop();
     };

@@ -60,35 +60,30 @@ interface ScrollParts {
   readonly zoomKeeper: ZoomKeeper;
 }
 
-type Zoomed = Pick<ArrangementViewport, "arrangementZoomBars" | "arrangementScrollX">;
-
 /** Hands a wheel's zoom on to the layout in the next frame. */
 interface ZoomKeeper {
-  schedule(zoomed: Zoomed): void;
+  schedule(): void;
   isPending(): boolean;
   flush(): void;
   drop(): void;
 }
 
-function createZoomKeeper(keep: (zoomed: Zoomed) => void): ZoomKeeper {
-  let waiting: Zoomed | null = null;
+function createZoomKeeper(keep: () => void): ZoomKeeper {
   let request = 0;
   const drop = () => {
     cancelAnimationFrame(request);
     request = 0;
-    waiting = null;
   };
   const flush = () => {
-    const zoomed = waiting;
+    if (request === 0) return;
     drop();
-    if (zoomed) keep(zoomed);
+    keep();
   };
   return {
-    schedule(zoomed) {
-      waiting = zoomed;
+    schedule() {
       request ||= requestAnimationFrame(flush);
     },
-    isPending: () => waiting !== null,
+    isPending: () => request !== 0,
     flush,
     drop,
   };
@@ -100,22 +95,26 @@ export function useArrangementScrollX(range: ArrangementTimelineRange): Arrangem
   const latest = useLatest(range);
   const owner = useRef(projectId);
   const first = useRef(range);
-  const parts = useMemo<ScrollParts>(
-    () => ({
-      scrollX: createScrollValueStore(first.current.persistedScrollX),
-      zoomBars: { current: first.current.zoomBars },
+  const parts = useMemo<ScrollParts>(() => {
+    const scrollX = createScrollValueStore(first.current.persistedScrollX);
+    const zoomBars = { current: first.current.zoomBars };
+    return {
+      scrollX,
+      zoomBars,
       gesture: { isRunning: false },
-      saver: createScrollSaver((scrollX) => saveScroll(owner.current, { arrangementScrollX: scrollX })),
-      zoomKeeper: createZoomKeeper((zoomed) => saveScroll(owner.current, zoomed)),
-    }),
-    [],
-  );
+      saver: createScrollSaver((position) => saveScroll(owner.current, { arrangementScrollX: position })),
+      zoomKeeper: createZoomKeeper(() =>
+        saveScroll(owner.current, { arrangementZoomBars: zoomBars.current, arrangementScrollX: scrollX.get() }),
+      ),
+    };
+  }, []);
   const controls = useMemo(() => scrollControls(parts, latest), [parts, latest]);
   const isFollowing = followPlayback && isPlaying;
 
+  // Also for another project with the same zoom: a wheel may have gone ahead of the one that is being left.
   useLayoutEffect(() => {
     parts.zoomBars.current = zoomBars;
-  }, [parts, zoomBars]);
+  }, [parts, zoomBars, projectId]);
 
   // What still waits to be saved belongs to the project that is being left.
   useLayoutEffect(() => {
@@ -172,8 +171,8 @@ function scrollControls(parts: ScrollParts, latest: RefObject<ArrangementTimelin
   const stopFollowingPlayback = () => {
     if (isFollowingPlayback()) transportStore.getState().setFollowPlayback(false);
   };
-  /** Moves what is shown. Answers what is to be kept of it, or null when there is nothing. */
-  function zoomTo(nextBars: number, anchorRatio: number | undefined, isKept: boolean): Zoomed | null {
+  /** Moves what is shown. Answers whether there was anything to move. */
+  function zoomTo(nextBars: number, anchorRatio: number | undefined): boolean {
     const { contentEndBeats, timeSignature } = latest.current;
     const zoom = applyArrangementZoom({
       zoomBars: zoomBars.current,
@@ -183,18 +182,20 @@ function scrollControls(parts: ScrollParts, latest: RefObject<ArrangementTimelin
       timeSignature,
       anchorRatio,
     });
-    if (!zoom.barsChanged && !isKept) return null;
+    if (!zoom.barsChanged) return false;
     zoomBars.current = zoom.zoomBars;
     const before = store.get();
     setLocalArrangementScrollX(zoom.scrollX);
     if (store.get() === before) store.notify();
     saver.drop();
-    zoomKeeper.drop();
-    return { arrangementZoomBars: zoom.zoomBars, arrangementScrollX: zoom.scrollX };
+    return true;
   }
   const applyArrangementZoomBars: ArrangementScrollX["applyArrangementZoomBars"] = (nextBars, extra, anchorRatio) => {
-    const zoomed = zoomTo(nextBars, anchorRatio, extra?.arrangementVerticalZoom !== undefined);
-    if (zoomed) arrangementStore.getState().setArrangementViewport({ ...zoomed, ...extra });
+    if (!zoomTo(nextBars, anchorRatio) && extra?.arrangementVerticalZoom === undefined) return;
+    zoomKeeper.drop();
+    arrangementStore
+      .getState()
+      .setArrangementViewport({ arrangementZoomBars: zoomBars.current, arrangementScrollX: store.get(), ...extra });
   };
   return {
     arrangementScrollX: store,
@@ -208,8 +209,7 @@ function scrollControls(parts: ScrollParts, latest: RefObject<ArrangementTimelin
     stopFollowingPlayback,
     applyArrangementZoomBars,
     zoomByWheel(nextBars, anchorRatio) {
-      const zoomed = zoomTo(nextBars, anchorRatio, false);
-      if (zoomed) zoomKeeper.schedule(zoomed);
+      if (zoomTo(nextBars, anchorRatio)) zoomKeeper.schedule();
     },
     handleArrangementHorizontalScrollChange(scrollX) {
       const { navigationLimit, displayedBeats } = latest.current;

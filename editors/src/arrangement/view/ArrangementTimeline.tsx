@@ -43,8 +43,8 @@ export function ArrangementTimeline(props: ArrangementTimelineProps) {
     use.playbackStartPosition(),
   ];
   const loopHandlers = useLoopRegionHandlers(projectId);
-  /** With room for the mark at its end. */
-  const songBeats = contentEnd + 1;
+  /** With room for the mark at its end. Playback may start past it. */
+  const songBeats = Math.max(contentEnd, startPosition ?? 0) + 1;
   const song = { scrollX: 0, displayedLength: songBeats };
 
   function markStart(event: MouseEvent<HTMLElement>) {

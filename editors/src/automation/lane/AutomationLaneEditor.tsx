@@ -40,6 +40,8 @@ const TIP_GAP_PX = 12;
 interface Tip {
   readonly beat: number;
   readonly text: string;
+  /** Beside the point, where there is more room. */
+  readonly side: "left" | "right";
 }
 
 /** The strip of one lane under its track. Whoever shows it gives it the track's colour with `trackStyle`. */
@@ -66,8 +68,9 @@ export const AutomationLaneEditor = memo(function AutomationLaneEditor(props: Au
     latest.current = { lane, view, points };
   });
 
-  const tipFor = (beat: number, { timeBeats, value }: MovedPoint["to"]): Tip => ({
+  const tipFor = (clientX: number, beat: number, { timeBeats, value }: MovedPoint["to"]): Tip => ({
     beat,
+    side: sideWithRoom(drawing.current!, clientX),
     text: `${timeBeats.toFixed(2)} beats · ${formatAutomationValue(lane, value, paramContext)}`,
   });
   function placeOf({ clientX, clientY }: Pick<GesturePoint, "clientX" | "clientY">) {
@@ -106,7 +109,7 @@ export const AutomationLaneEditor = memo(function AutomationLaneEditor(props: Au
       const { x, y } = placeOf(point);
       drag = { from, to: pointAtPlace(latest.current.view, x, y) };
       setMoved(drag);
-      setTip(tipFor(laneXToBeat(latest.current.view, x), drag.to));
+      setTip(tipFor(point.clientX, laneXToBeat(latest.current.view, x), drag.to));
     }
     function letGo() {
       setDragging(false);
@@ -140,12 +143,12 @@ export const AutomationLaneEditor = memo(function AutomationLaneEditor(props: Au
     if (pointIndexOf(event.target) !== undefined) event.stopPropagation();
     startGesture(event);
   }
-  function onPointerOver({ target: under }: PointerEvent) {
+  function onPointerOver({ target: under, clientX }: PointerEvent) {
     const index = pointIndexOf(under) ?? null;
     setHovered(index);
     if (isDragging) return;
     const point = index === null ? undefined : points[index];
-    setTip(point ? tipFor(point.timeBeats, point) : null);
+    setTip(point ? tipFor(clientX, point.timeBeats, point) : null);
   }
   function onDoubleClick(event: MouseEvent) {
     event.stopPropagation();
@@ -156,8 +159,7 @@ export const AutomationLaneEditor = memo(function AutomationLaneEditor(props: Au
   }
 
   const tipX = tip ? beatToLaneX(view, tip.beat) : 0;
-  // Beside the point, where there is more room.
-  const tipPlace = tipX < width / 2 ? { left: tipX + TIP_GAP_PX } : { right: width - tipX + TIP_GAP_PX };
+  const tipPlace = tip?.side === "right" ? { left: tipX + TIP_GAP_PX } : { right: width - tipX + TIP_GAP_PX };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it is a drawing; its values are read in its tip.
     <div
@@ -210,6 +212,12 @@ export const AutomationLaneEditor = memo(function AutomationLaneEditor(props: Au
     </div>
   );
 });
+
+/** In the arrangement, the drawing reaches far beyond what is in view. */
+function sideWithRoom(drawing: Element, clientX: number): Tip["side"] {
+  const { left, width } = (drawing.closest(".lane-window") ?? drawing).getBoundingClientRect();
+  return clientX < left + width / 2 ? "right" : "left";
+}
 
 function pointIndexOf(element: EventTarget | null): number | undefined {
   const index = element instanceof SVGElement ? element.dataset.point : undefined;

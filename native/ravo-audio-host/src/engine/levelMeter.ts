@@ -44,7 +44,7 @@ export class LevelMeter {
 
   /** For a block of silence. */
   rest(frames: number): void {
-    if (this.peak > 0) this.#fall(frames);
+    if (this.peak > 0 || this.#power > 0) this.#fall(frames);
   }
 
   clear(): void {

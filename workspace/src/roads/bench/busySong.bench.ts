@@ -10,6 +10,8 @@ import { endStudios, type StartedStudio, startStudio } from "../testing/startStu
 
 const [TRACKS, CLIPS_PER_TRACK, CLIP_BEATS] = [100, 50, 8];
 const [FRAMES, MOST_MS] = [180, 8];
+/** What else the machine does only adds to a figure: the least of several counts. */
+const ROUNDS = 3;
 
 const desk = await startStudio();
 const { page, studio } = desk;
@@ -39,9 +41,12 @@ await endStudios();
 process.exit(Math.max(...late) > MOST_MS ? 1 : 0);
 
 async function measure(what: string, run: () => Promise<unknown>): Promise<number> {
-  const time = await measureFrames(page, what, run, { mostMs: MOST_MS, traceFile: process.argv[2] });
-  await page.waitForTimeout(500);
-  return time;
+  const times: number[] = [];
+  for (let round = 0; round < ROUNDS; round += 1) {
+    times.push(await measureFrames(page, what, run, { mostMs: MOST_MS, traceFile: process.argv[2] }));
+    await page.waitForTimeout(500);
+  }
+  return Math.min(...times);
 }
 
 /** There and back. Each movement is answered with the next frame. */

@@ -2,10 +2,11 @@ import { EFFECT_KIND_NUMBERS, type SidecarTrackDiagnostics } from "@corvane/agen
 import type { Track } from "../track/track.ts";
 
 /**
- * To the millionth: a tenth of a microsecond for what it costs would do, and what is below −120 dB is silence. All digits
- * would make the report of a full song half as long again, which is read fifteen times a second.
+ * Down to the millionth: a tenth of a microsecond for what it costs would do, what is below −120 dB is silence, and nothing
+ * counts as full scale that isn't. All digits would make the report of a full song half as long again, which is read fifteen
+ * times a second.
  */
-const short = (value: number): number => Math.round(value * 1e6) / 1e6;
+const short = (value: number): number => Math.floor(value * 1e6) / 1e6;
 
 /** With the spectra of its effects when someone looks at the track. */
 export function describeTrack(track: Track, isFocused: boolean): SidecarTrackDiagnostics {
