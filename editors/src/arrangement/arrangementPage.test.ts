@@ -1,5 +1,6 @@
 // The arrangement is scrolled, zoomed and edited in the real browser, over the real project store.
 import type { AppView, selectionStore } from "@corvane/page/appState";
+import type { sessionStore } from "@corvane/page/session";
 import type { transportStore } from "@corvane/playback/host";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -22,6 +23,7 @@ declare global {
     readonly recording: typeof recordingStore;
     readonly arrangement: typeof arrangementStore;
     readonly layouts: typeof arrangementLayoutStore;
+    readonly session: typeof sessionStore;
   };
 }
 
@@ -155,6 +157,26 @@ test("Ctrl with the wheel zooms around the pointer; the rows scroll by themselve
   await expect.poll(async () => Math.abs((await clipLeft(id(102)))! - before!)).toBeLessThan(1.5);
   await page.mouse.wheel(0, 400);
   await expect.poll(async () => (await viewport()).arrangementScrollY).toBe(4 * ROW - 260 + HEADER);
+});
+
+test("a zoom stays with its project, though another is opened before it is stored", async () => {
+  const zooms = await page.evaluate(async () => {
+    const { arrangement, layouts, session } = globalThis.arrangementProbe;
+    const { projectId } = session.getState();
+    arrangement.getState().setArrangementViewport({ arrangementZoomBars: 16, arrangementScrollX: 0 });
+    await new Promise(requestAnimationFrame);
+    const lanes = document.querySelector("[data-testid=arrangement-drop-zone]")!;
+    const wheel = { deltaY: -100, ctrlKey: true, clientX: 600, bubbles: true, cancelable: true };
+    lanes.dispatchEvent(new WheelEvent("wheel", wheel));
+    await new Promise(requestAnimationFrame);
+    session.setState({ projectId: "another" });
+    await new Promise((resume) => setTimeout(resume, 100));
+    const shown = arrangement.getState().arrangementZoomBars;
+    session.setState({ projectId });
+    return [layouts.getState().arrangementLayoutByProject.get(projectId!)?.arrangementZoomBars, shown];
+  });
+  expect(zooms[0]).toBeCloseTo(16 * Math.exp(-0.35));
+  expect(zooms[1]).toBe(16);
 });
 
 test("the start of playback is marked also past the song's end", async () => {

@@ -52,9 +52,11 @@ export function publishMenuState(): () => void {
   }
   publishSoon();
   // Flags, panels and the transport are part of the root state, and no view holds them.
-  const stops = [sessionStore.subscribe, subscribeAppViewChanges, onHistoryAvailability].map((hear) =>
-    hear(publishSoon),
-  );
+  const stops = [
+    sessionStore.subscribe(publishSoon),
+    subscribeAppViewChanges(publishSoon),
+    onHistoryAvailability(publishSoon),
+  ];
   return () => {
     for (const stop of stops) stop();
     clearTimeout(timer);

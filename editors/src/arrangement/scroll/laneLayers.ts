@@ -138,11 +138,9 @@ export function createLaneLayers(
       const { pixelsPerBeat, displayedBeats } = scale;
       return { ...window, pixelsPerBeat, pageBeats: PAGE * displayedBeats, detailed: window };
     }
-    if (isZooming() || !covers(laid.layout.detailed, laid.layout)) {
-      return { ...laid.layout, ...window, detailed: isZooming() ? laid.layout.detailed : window };
-    }
-    const kept = layer.settle ? withKept(window, laid.layout) : window;
-    return { ...laid.layout, ...kept, detailed: kept };
+    const isKept = layer.settle && !isZooming() && covers(laid.layout.detailed, laid.layout);
+    const next = isKept ? withKept(window, laid.layout) : window;
+    return { ...laid.layout, ...next, detailed: isZooming() ? laid.layout.detailed : next };
   }
 
   function lay(layer: LaneLayer, laid: Laid | null) {

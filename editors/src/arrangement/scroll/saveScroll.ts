@@ -10,7 +10,20 @@ export function saveScroll(projectId: string, position: Partial<ArrangementViewp
   else arrangementLayoutStore.getState().setArrangementLayoutView(projectId, position);
 }
 
-/** Saves once the scrolling has stopped. */
+/** Runs something later. Answers how to call that off. */
+type Delay = (run: () => void) => () => void;
+
+const afterScrolling: Delay = (run) => {
+  const timer = setTimeout(run, SCROLL_SAVE_DELAY_MS);
+  return () => clearTimeout(timer);
+};
+
+export const inNextFrame: Delay = (run) => {
+  const request = requestAnimationFrame(run);
+  return () => cancelAnimationFrame(request);
+};
+
+/** Saves once the scrolling has stopped, or after another delay. */
 export interface ScrollSaver {
   schedule(position: number): void;
   isPending(): boolean;
@@ -19,10 +32,10 @@ export interface ScrollSaver {
   drop(): void;
 }
 
-export function createScrollSaver(save: (position: number) => void): ScrollSaver {
-  let waiting: { readonly position: number; readonly timer: ReturnType<typeof setTimeout> } | null = null;
+export function createScrollSaver(save: (position: number) => void, delay = afterScrolling): ScrollSaver {
+  let waiting: { readonly position: number; readonly callOff: () => void } | null = null;
   const drop = () => {
-    clearTimeout(waiting?.timer);
+    waiting?.callOff();
     waiting = null;
   };
   const flush = () => {
@@ -33,7 +46,7 @@ export function createScrollSaver(save: (position: number) => void): ScrollSaver
   return {
     schedule(position) {
       drop();
-      waiting = { position, timer: setTimeout(flush, SCROLL_SAVE_DELAY_MS) };
+      waiting = { position, callOff: delay(flush) };
     },
     isPending: () => waiting !== null,
     flush,

@@ -14,7 +14,7 @@ import {
   displayedBeatsForZoom,
   maxArrangementScrollX,
 } from "../layout/timelineView.ts";
-import { createScrollSaver, type ScrollSaver, saveScroll } from "./saveScroll.ts";
+import { createScrollSaver, inNextFrame, type ScrollSaver, saveScroll } from "./saveScroll.ts";
 
 /** In beats, but for the zoom. */
 export interface ArrangementTimelineRange {
@@ -57,36 +57,8 @@ interface ScrollParts {
   readonly zoomBars: { current: number };
   readonly gesture: { isRunning: boolean };
   readonly saver: ScrollSaver;
-  readonly zoomKeeper: ZoomKeeper;
-}
-
-/** Hands a wheel's zoom on to the layout in the next frame. */
-interface ZoomKeeper {
-  schedule(): void;
-  isPending(): boolean;
-  flush(): void;
-  drop(): void;
-}
-
-function createZoomKeeper(keep: () => void): ZoomKeeper {
-  let request = 0;
-  const drop = () => {
-    cancelAnimationFrame(request);
-    request = 0;
-  };
-  const flush = () => {
-    if (request === 0) return;
-    drop();
-    keep();
-  };
-  return {
-    schedule() {
-      request ||= requestAnimationFrame(flush);
-    },
-    isPending: () => request !== 0,
-    flush,
-    drop,
-  };
+  /** Hands a wheel's zoom on to the layout. */
+  readonly zoomSaver: ScrollSaver;
 }
 
 /** Owns the horizontal scroll. Nothing renders while it moves. */
@@ -103,8 +75,10 @@ export function useArrangementScrollX(range: ArrangementTimelineRange): Arrangem
       zoomBars,
       gesture: { isRunning: false },
       saver: createScrollSaver((position) => saveScroll(owner.current, { arrangementScrollX: position })),
-      zoomKeeper: createZoomKeeper(() =>
-        saveScroll(owner.current, { arrangementZoomBars: zoomBars.current, arrangementScrollX: scrollX.get() }),
+      // Playback may have moved the view since.
+      zoomSaver: createScrollSaver(
+        () => saveScroll(owner.current, { arrangementZoomBars: zoomBars.current, arrangementScrollX: scrollX.get() }),
+        inNextFrame,
       ),
     };
   }, []);
@@ -120,7 +94,7 @@ export function useArrangementScrollX(range: ArrangementTimelineRange): Arrangem
   useLayoutEffect(() => {
     owner.current = projectId;
     return () => {
-      parts.zoomKeeper.flush();
+      parts.zoomSaver.flush();
       parts.saver.flush();
     };
   }, [parts, projectId]);
@@ -146,7 +120,7 @@ export function useArrangementScrollX(range: ArrangementTimelineRange): Arrangem
   }, [parts, controls, isFollowing, projectId, navigationLimit]);
 
   useLayoutEffect(() => {
-    if (isFollowing || parts.gesture.isRunning || parts.saver.isPending() || parts.zoomKeeper.isPending()) return;
+    if (isFollowing || parts.gesture.isRunning || parts.saver.isPending() || parts.zoomSaver.isPending()) return;
     const { arrangementScrollX } = arrangementStore.getState();
     if (Math.abs(arrangementScrollX - parts.scrollX.get()) >= LAYOUT_ZOOM_TOLERANCE) {
       controls.setLocalArrangementScrollX(arrangementScrollX);
@@ -164,7 +138,7 @@ export function useArrangementScrollX(range: ArrangementTimelineRange): Arrangem
 }
 
 function scrollControls(parts: ScrollParts, latest: RefObject<ArrangementTimelineRange>): ArrangementScrollX {
-  const { scrollX: store, zoomBars, gesture, saver, zoomKeeper } = parts;
+  const { scrollX: store, zoomBars, gesture, saver, zoomSaver } = parts;
   const setLocalArrangementScrollX = (scrollX: number) =>
     store.set(Number.isFinite(scrollX) ? Math.max(0, scrollX) : 0);
   const scheduleArrangementScrollXPersist = (scrollX = store.get()) => saver.schedule(scrollX);
@@ -192,7 +166,7 @@ function scrollControls(parts: ScrollParts, latest: RefObject<ArrangementTimelin
   }
   const applyArrangementZoomBars: ArrangementScrollX["applyArrangementZoomBars"] = (nextBars, extra, anchorRatio) => {
     if (!zoomTo(nextBars, anchorRatio) && extra?.arrangementVerticalZoom === undefined) return;
-    zoomKeeper.drop();
+    zoomSaver.drop();
     arrangementStore
       .getState()
       .setArrangementViewport({ arrangementZoomBars: zoomBars.current, arrangementScrollX: store.get(), ...extra });
@@ -209,7 +183,7 @@ function scrollControls(parts: ScrollParts, latest: RefObject<ArrangementTimelin
     stopFollowingPlayback,
     applyArrangementZoomBars,
     zoomByWheel(nextBars, anchorRatio) {
-      if (zoomTo(nextBars, anchorRatio)) zoomKeeper.schedule();
+      if (zoomTo(nextBars, anchorRatio)) zoomSaver.schedule(store.get());
     },
     handleArrangementHorizontalScrollChange(scrollX) {
       const { navigationLimit, displayedBeats } = latest.current;

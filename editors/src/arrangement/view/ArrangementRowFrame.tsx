@@ -7,7 +7,6 @@ export interface ArrangementRowFrameProps {
   readonly top: number;
   readonly height: number;
   readonly className?: string;
-  readonly style?: CSSProperties;
   /** The handle lies above a lane's clips, but below a header's controls. */
   readonly resizeLayer: "header" | "lane";
   /** The track above, whose handle reaches into this row. */
@@ -24,7 +23,7 @@ export interface ArrangementRowFrameProps {
 
 /** One row, on the side of the headers or on that of the lanes. Its lower edge can be dragged. */
 export function ArrangementRowFrame(props: ArrangementRowFrameProps) {
-  const { trackId, trackName, top, height, className = "", style, onFocusChange } = props;
+  const { trackId, trackName, top, height, className = "", onFocusChange } = props;
   const frame = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => slideTo(frame.current!, "down", top), [top]);
   return (
@@ -35,7 +34,7 @@ export function ArrangementRowFrame(props: ArrangementRowFrameProps) {
       data-track-id={trackId}
       data-selected={props.isSelected || undefined}
       ref={frame}
-      style={{ ...style, height, readingOrder: String(Math.round(top)) } as CSSProperties}
+      style={{ height, readingOrder: String(Math.round(top)) } as CSSProperties}
       onClick={props.onClick}
       onContextMenu={props.onContextMenu}
       onFocus={onFocusChange && (() => onFocusChange(trackId))}

@@ -45,7 +45,7 @@ export function ArrangementTimeline(props: ArrangementTimelineProps) {
   const loopHandlers = useLoopRegionHandlers(projectId);
   /** With room for the mark at its end. Playback may start past it. */
   const songBeats = Math.max(contentEnd, startPosition ?? 0) + 1;
-  const song = { scrollX: 0, displayedLength: songBeats };
+  const song = layout && { scrollX: 0, displayedLength: songBeats, width: songBeats * layout.pixelsPerBeat };
 
   function markStart(event: MouseEvent<HTMLElement>) {
     const { left, top } = event.currentTarget.getBoundingClientRect();
@@ -79,14 +79,13 @@ export function ArrangementTimeline(props: ArrangementTimelineProps) {
               />
             </RulerPage>
           ))}
-        {layout && (
+        {song && (
           // For the whole song: what comes and goes with a scroll has the browser put the page's layers together anew.
-          <div className="song-marks" style={{ width: songBeats * layout.pixelsPerBeat }}>
+          <div className="song-marks" style={{ width: song.width }}>
             <TimelineMarks
               {...song}
               surface="arrangement"
               keysWidth={0}
-              width={songBeats * layout.pixelsPerBeat}
               totalLength={contentEnd}
               loop={{ start, end, enabled }}
               playbackStartPosition={startPosition}
@@ -99,7 +98,6 @@ export function ArrangementTimeline(props: ArrangementTimelineProps) {
               loopEnd={end}
               isLooping={enabled}
               pianoKeyWidth={0}
-              width={songBeats * layout.pixelsPerBeat}
               quantization={quantization}
             />
           </div>

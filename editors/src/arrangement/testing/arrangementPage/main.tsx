@@ -20,6 +20,7 @@ import {
   initializationSlice,
   type PlatformAdapter,
   sessionSlice,
+  sessionStore,
 } from "@corvane/page/session";
 import { recordingPort, UserSettingsProvider } from "@corvane/page/settings";
 import { composeStoreSlices, defineStoreSlice } from "@corvane/page/store";
@@ -117,6 +118,7 @@ Object.assign(globalThis, {
     recording: recordingStore,
     arrangement: arrangementStore,
     layouts: arrangementLayoutStore,
+    session: sessionStore,
   },
   async openSong(snapshot: EngineProjectSnapshot, theme: string) {
     await requireLocalProjectBridge().seedProjectStateIfAbsent(snapshot, confirmedRevision(snapshot.revision));
