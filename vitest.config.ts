@@ -1,12 +1,38 @@
-import { defineConfig } from "vitest/config";
+import { configDefaults, defineConfig } from "vitest/config";
+
+/** They replace modules, or the console, that the other files of their process use. */
+const ALONE = [
+  "src/main/audioSidecar/verifiedProjectAsset.test.ts",
+  "src/main/diagnostics/consoleCapture.test.ts",
+  "src/main/export/trustedExportTransaction.test.ts",
+  "src/main/projectBundles/copyEntry.test.ts",
+];
 
 export default defineConfig({
   test: {
-    include: ["**/*.test.{ts,tsx}"],
     setupFiles: ["scripts/patientTests.ts"],
     // Real browsers, stores and audio hosts start side by side: on a busy machine one may take long.
     testTimeout: 400_000,
     hookTimeout: 400_000,
     expect: { poll: { timeout: 60_000 } },
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: "page",
+          include: ["{page,playback,editors,chat,workspace,scripts}/**/*.test.{ts,tsx}", ...ALONE],
+        },
+      },
+      {
+        // A process for each file, which loads everything anew, would take five times as long.
+        extends: true,
+        test: {
+          name: "shared",
+          isolate: false,
+          include: ["{packages,native,src,service,bridge,desktop}/**/*.test.ts"],
+          exclude: [...configDefaults.exclude, ...ALONE],
+        },
+      },
+    ],
   },
 });

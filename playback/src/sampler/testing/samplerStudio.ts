@@ -45,7 +45,7 @@ export async function openSamplerStudio(editManifest: (manifest: never) => void)
   const [service, browser] = await Promise.all([startServiceProgram(), openLibraryBrowser(), buildPageScript(folder)]);
   const page = await browser.open(`${service.url}/instruments/`);
   await page.route("**/manifest.json?*", async (route) => {
-    const response = await route.fetch();
+    const response = await route.fetch({ timeout: 60_000 });
     const manifest = await response.json();
     editManifest(manifest as never);
     await route.fulfill({ response, json: manifest });

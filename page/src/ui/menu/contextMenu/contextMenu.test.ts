@@ -74,7 +74,7 @@ test("menus stay inside the window", async () => {
   // They grow as they open.
   const corner = async () => {
     const { x, y, width, height } = (await menu().boundingBox())!;
-    return [x + width, y + height];
+    return [Math.round(x + width), Math.round(y + height)];
   };
   await expect.poll(corner).toEqual([1430, 890]);
   const { x } = (await menu().boundingBox())!;
