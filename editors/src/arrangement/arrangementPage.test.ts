@@ -237,3 +237,22 @@ test("a click on a clip opens it also while the view still moves", async () => {
   await page.mouse.click(LANES_LEFT + 400, HEADER + 9);
   expect(await page.evaluate(() => globalThis.arrangementProbe.selection.getState().activeClipId)).toBe(last);
 });
+
+test("a song whose tracks were scrolled down shows them when it is opened again", async () => {
+  const short = songProject(id(2000));
+  const tracks = Array.from({ length: 40 }, (_, index) => ({
+    ...short.tracks[0]!,
+    id: id(3000 + index),
+    name: `Part ${index + 1}`,
+    orderIndex: index,
+  }));
+  await page.reload();
+  await page.evaluate((top) => {
+    const { arrangement } = globalThis.arrangementProbe;
+    arrangement.getState().setArrangementViewport({ arrangementScrollY: top });
+  }, 20 * ROW);
+  await pages.show(page, { ...short, tracks, clips: [] });
+  await expect.poll(() => page.getByRole("button", { name: "Part 21", exact: true }).count()).toBe(1);
+  const lane = page.locator(`.arrangement-lanes [data-track-id="${id(3020)}"]`);
+  await expect.poll(async () => (await lane.boundingBox())?.y).toBe(HEADER);
+});

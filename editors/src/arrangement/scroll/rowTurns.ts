@@ -35,7 +35,11 @@ export function createRowTurns(
       getWindow: () => list.shown,
       subscribe(listener) {
         list.listeners.add(listener);
-        if (listenerCount() === 1) stopFollowing = source.subscribe(follow);
+        if (listenerCount() === 1) {
+          stopFollowing = source.subscribe(follow);
+          // A stored scroll was set before anybody followed.
+          follow();
+        }
         return () => {
           list.listeners.delete(listener);
           if (listenerCount() > 0) return;
