@@ -1,10 +1,12 @@
 // What an edit of a clip's notes tells the agent. The change stands by then, so a part that can't be told is left out,
 // and the agent is sent to look at the clip.
 import type { MidiMutationResultData } from "@corvane/agent-contracts";
+import { parseRavoScript } from "@corvane/midi-shared";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { type ClipRecord, decodeEntityVersion, type EntityVersion } from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
 import { mintBaseSnapshot } from "./baseSnapshots.ts";
+import { changedSongBars } from "./changedBars.ts";
 import { MUTATION_ALREADY_COMMITTED_MESSAGE } from "./midiMutationError.ts";
 import { diffClipSource, type SourceDiff } from "./sourceDiff.ts";
 
@@ -18,11 +20,12 @@ export type MidiMutationExtras = Omit<
 
 export interface CommittedClipEdit {
   readonly projectId: string;
-  readonly clipId: string;
+  /** As it was before. */
+  readonly clip: ClipRecord;
+  readonly meter: string;
   readonly trackName: string;
-  readonly clipName: string;
-  readonly before: string;
   readonly after: string;
+  readonly lengthBeats: number;
   readonly version: EntityVersion;
 }
 
@@ -30,14 +33,27 @@ const REINSPECT = ". Re-inspect before further MIDI edits.";
 
 /** With the token for the next edit. */
 export async function committedMidiResult(tool: MidiEditTool, edit: CommittedClipEdit): Promise<MidiMutationExtras> {
-  const sourceDiff = diffClipSource(edit.before, edit.after);
-  const summary = summarizeClipEdit(tool, edit, sourceDiff);
-  const result = { ...namesOf(edit), version: edit.version, sourceDiff, musicalSummary: summary, tool };
+  const { projectId, clip, trackName, meter, after, lengthBeats, version } = edit;
+  const names = { trackName, clipName: clip.name };
+  const sourceDiff = diffClipSource(clip.ravoscript, after);
+  const summary = summarizeClipEdit(tool, names, sourceDiff);
+  const changedBars = changedSongBars({ ...clip, lengthBeats }, clip.ravoscript, after, meter);
+  const silent = [
+    ...(changedBars === "none" ? ["The changed notes lie outside the clip's edges and make no sound."] : []),
+    ...(parseRavoScript(after, meter).chords.length > 0
+      ? ["Chord lines (C:) make no sound. Write each chord as notes."]
+      : []),
+  ];
+  const result = {
+    ...{ ...namesOf(names), version, sourceDiff, musicalSummary: summary, tool },
+    ...pickDefined({ changedBars }),
+  };
   try {
-    return { ...result, baseSnapshot: await mintBaseSnapshot(edit.projectId, edit.clipId, edit.version, edit.after) };
+    const baseSnapshot = await mintBaseSnapshot(projectId, clip.id, version, after);
+    return { ...result, baseSnapshot, ...(silent.length > 0 && { warnings: silent }) };
   } catch (error) {
     const reason = `Fresh baseSnapshot could not be minted after commit (${messageOf(error, "unknown mint failure")}).`;
-    const warnings = [`${reason} ${MUTATION_ALREADY_COMMITTED_MESSAGE}`];
+    const warnings = [...silent, `${reason} ${MUTATION_ALREADY_COMMITTED_MESSAGE}`];
     return { ...result, musicalSummary: summary + REINSPECT, reinspectRequired: true, warnings };
   }
 }

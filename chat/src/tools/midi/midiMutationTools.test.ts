@@ -40,7 +40,7 @@ beforeEach(async () => {
     ...{ fadeInSeconds: 0, fadeOutSeconds: 0 },
   };
   const clips = [
-    testClip(1, { ravoscript: "N: C4 @1:1 → 1" }),
+    testClip(1, { startBeat: 32, ravoscript: "N: C4 @1:1 → 1" }),
     testClip(2, { trackId: tracks[1]!.id, name: "Vocals", startBeat: 0, asset, audioState }),
   ];
   const content = testSnapshot({ tracks, clips });
@@ -91,6 +91,25 @@ it("edits the notes as they were read, and hands out the token for the next edit
   expect(await run(transformMidiToolEntry, [moved], baseSnapshot)).toMatchObject({ version: data.version + 2 });
   expect(textOf(1)).toContain("E4");
   expect(await run(transformMidiToolEntry, [moved], baseSnapshot)).toMatchObject({ code: "SNAPSHOT_STALE" });
+});
+
+it("says which bars of the song changed, and what of the change makes no sound", async () => {
+  const { baseSnapshot } = (await inspect()).data;
+  const text = ["N: C4 @1:1 → 1", "N: E4 @2:1 → 1", "N: G4 @3:2 → 1"].join("\n");
+  const rewrite = async (text: string, token: unknown) =>
+    (await run(editRavoscriptToolEntry, [{ op: "replace_all", text }], token as string)) as Record<string, unknown>;
+  // The clip begins with bar 9.
+  const written = await rewrite(text, baseSnapshot);
+  expect(written).toMatchObject({ changedBars: "bars 10 to 11" });
+  expect(written.warnings).toBeUndefined();
+
+  const withChord = await rewrite(`${text}\nC: Am7 @4:1 → 4 [block]`, written.baseSnapshot);
+  expect(withChord).toMatchObject({ warnings: ["Chord lines (C:) make no sound. Write each chord as notes."] });
+  expect(withChord.changedBars).toBeUndefined();
+  const moved = [{ op: "transpose", target: { kind: "all" }, semitones: 2 }];
+  expect(await run(transformMidiToolEntry, moved, withChord.baseSnapshot as string)).toMatchObject({
+    message: expect.stringContaining("write each chord as notes instead"),
+  });
 });
 
 it("answers a repeated call from what the first one stored, and no other tool's", async () => {

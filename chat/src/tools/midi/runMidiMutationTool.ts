@@ -69,7 +69,7 @@ export async function runMidiMutationTool(
   }
   await requireFreshSnapshot(input.baseSnapshot, verified);
   const { clip, track, state } = verified;
-  const { operation, after } = buildClipEdit(tool, input.operations, verified);
+  const { operation, after, meter } = buildClipEdit(tool, input.operations, verified);
   applyProjectOperations(state, [operation]);
 
   throwIfToolCancelled(isCurrent);
@@ -86,8 +86,8 @@ export async function runMidiMutationTool(
 
   const extras = await tellCommitted(tool, () =>
     committedMidiResult(tool, {
-      ...{ projectId: state.projectId, clipId: clip.id, trackName: track.name, clipName: clip.name },
-      ...{ before: clip.ravoscript, after },
+      ...{ projectId: state.projectId, clip, trackName: track.name, meter, after },
+      lengthBeats: operation.lengthBeats,
       version:
         decodeEntityVersion(receipt.revert.afterSnapshots.clips[clip.id]?.version) ?? nextEntityVersion(clip.version),
     }),
@@ -168,14 +168,14 @@ function buildClipEdit(tool: MidiEditTool, operations: readonly unknown[], { cli
   const meter = state.project.timeSignature?.trim() || "4/4";
   const edited = editSource(tool, clip, operations, meter);
   const after = normalizeRavoScript(edited, meter);
-  const operation: ProjectOperation = {
-    type: "clip.content.replace",
+  const operation = {
+    type: "clip.content.replace" as const,
     clipId: clip.id,
     expectedVersion: clip.version,
     ravoscript: after,
     lengthBeats: lengthAfterScriptEdit(clip, clip.ravoscript, after, meter),
-  };
-  return { operation, after };
+  } satisfies ProjectOperation;
+  return { operation, after, meter };
 }
 
 const MAX_TOLD_ISSUES = 6;

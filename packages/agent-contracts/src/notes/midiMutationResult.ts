@@ -27,6 +27,8 @@ export const midiMutationResultDataObjectSchema = z.strictObject({
   tool: z.enum([TOOL.edit_ravoscript, TOOL.transform_midi]),
   baseSnapshot: baseSnapshotSchema.optional(),
   sourceDiff: midiMutationSourceDiffSchema.optional(),
+  /** Where in the song notes have changed: `"bars 9 to 10"`; `"none"` where nobody hears them. */
+  changedBars: z.string().optional(),
   version: wholeNumber.min(0).optional(),
   projectRevision: wholeNumber.min(0).optional(),
   resultingRevision: wholeNumber.min(0).optional(),

@@ -11,6 +11,7 @@ export const transformMidiTool = defineTool({
   inputSchema: transformMidiInputSchema,
   description: `Apply deterministic transforms to music that is already in one MIDI clip: transpose, quantize, humanize, duplicate_range, delete_range. When the change is better written as RavoScript, use ${TOOL.edit_ravoscript}.
 trackName, clipName and the baseSnapshot from ${TOOL.inspect_clip} are required. A stale baseSnapshot makes the call fail.
+All beats count as the clip's RavoScript does: its bar 1 begins at beat 0, wherever in the song the clip lies. changedBars in the result names the bars of the song that changed.
 - transpose { op, target, semitones }
 - quantize { op, target, gridBeats, strength? }: strength is 0 to 1; without it the notes snap fully to the grid.
 - humanize { op, target, seed, timingBeats, velocityAmount }: seed is mandatory.

@@ -72,7 +72,14 @@ function unsupportedContent({ found }: ReturnType<typeof readLines>): MidiEditIs
   const issue = (path: string, message: string) => midiEditIssue("unsupported_content", `script.${path}`, message);
   const { chords, rests, comments, blankLines } = found;
   return [
-    ...(chords ? [issue("chords", `Structured MIDI engine does not support chord lines (${chords} found)`)] : []),
+    ...(chords
+      ? [
+          issue(
+            "chords",
+            `Structured MIDI engine does not support chord lines (${chords} found); write each chord as notes instead`,
+          ),
+        ]
+      : []),
     ...(rests ? [issue("rests", `Structured MIDI engine cannot losslessly rewrite rest lines (${rests} found)`)] : []),
     ...(comments
       ? [issue("comments", `Structured MIDI engine cannot losslessly rewrite comment lines (${comments} found)`)]

@@ -50,7 +50,7 @@ test("refuses a text that it couldn't write back", () => {
   const source = "N: C4 @1:1 → 1\nC: Am @1:1 → 1\nN: rest @1:1 → 1\n// a\nzz\n";
   expect(transform(source, [{ op: "transpose", target: all, semitones: 1 }])).toEqual([
     "unsupported_content script.blankLines: Structured MIDI engine cannot losslessly rewrite blank lines (1 found)",
-    "unsupported_content script.chords: Structured MIDI engine does not support chord lines (1 found)",
+    "unsupported_content script.chords: Structured MIDI engine does not support chord lines (1 found); write each chord as notes instead",
     "unsupported_content script.comments: Structured MIDI engine cannot losslessly rewrite comment lines (1 found)",
     "parse_error script.errors[0]: Unknown line format: zz",
     "unsupported_content script.rests: Structured MIDI engine cannot losslessly rewrite rest lines (1 found)",

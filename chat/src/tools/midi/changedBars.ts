@@ -1,0 +1,33 @@
+import { type MeterOrUnits, parseRavoScript, type RavoScriptNote, resolveMeter } from "@corvane/midi-shared";
+import type { ClipRecord } from "@corvane/project-ops";
+
+type Placed = Pick<ClipRecord, "startBeat" | "lengthBeats" | "contentOffsetBeats">;
+
+/**
+ * Where in the song the notes of a clip's text have changed, such as `"bars 9 to 10"`: a clip counts its own beats.
+ * `"none"` when only notes beyond the clip's edges have, which nobody hears.
+ */
+export function changedSongBars(clip: Placed, before: string, after: string, meterOrUnits: MeterOrUnits) {
+  const meter = resolveMeter(meterOrUnits);
+  const [was, is] = [before, after].map((text) => notesByText(parseRavoScript(text, meter).notes));
+  const changed = [...was!, ...is!].flatMap(([text, note]) => (was!.has(text) && is!.has(text) ? [] : note));
+  if (changed.length === 0) return undefined;
+
+  const { startBeat, lengthBeats, contentOffsetBeats } = clip;
+  const starts = changed
+    .filter(({ startBeats, durationBeats }) => startBeats + durationBeats > contentOffsetBeats)
+    .map(({ startBeats }) => Math.max(0, startBeats - contentOffsetBeats))
+    .filter((start) => start < lengthBeats);
+  if (starts.length === 0) return "none";
+  const barOf = (beat: number) => Math.floor((startBeat + beat) / meter.absoluteUnitsPerBar + 1e-9) + 1;
+  const first = barOf(Math.min(...starts));
+  const last = barOf(Math.max(...starts));
+  return first === last ? `bar ${first}` : `bars ${first} to ${last}`;
+}
+
+const notesByText = (notes: readonly RavoScriptNote[]) =>
+  new Map(
+    notes
+      .filter(({ pitch }) => pitch !== undefined)
+      .map((note) => [[note.pitch, note.startBeats, note.durationBeats, note.velocity].join(), note]),
+  );
