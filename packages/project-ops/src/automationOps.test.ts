@@ -31,8 +31,12 @@ describe("a new lane", () => {
     expect(result).toMatchObject({ affectedAutomationLaneIds: ["master", "volume"], affectedTrackIds: [trackId] });
   });
 
+  it("keeps to its effect, wherever that stood", () => {
+    expect(run([], create(onReverb("wet", { slot: 0 }))).snapshot.automationLanes).toEqual([onReverb("wet")]);
+  });
+
   it.each([
-    onReverb("wet", { slot: 1 }),
+    onReverb("wet"),
     slotLane(1),
     testLane("cutoff", { kind: "instrument", trackId, param: "filter.cutoffHz" }, 800),
     testLane("wheel", { kind: "midi", trackId, controller: 1 }, 127),
@@ -52,7 +56,6 @@ describe("a new lane", () => {
     [onReverb("wet", { effectInstanceId: "delay" }), 'EffectInstance "delay" is not installed on track'],
     [onReverb("sendLevel"), notWritable],
     [{ ...slotLane(1), target: { kind: "effect", trackId, slot: 1, param: "sendLevel" } }, notWritable],
-    [onReverb("wet", { slot: 0 }), 'EffectInstance "reverb" slot 0 does not match current insertOrder'],
   ])("may not move anything else: %j", (lane, message) => {
     expect(() => run([], create(lane))).toThrow(
       expect.objectContaining({ name: "ProjectOpError", code: "P0001", message }),

@@ -10,6 +10,7 @@ import {
   automationLaneParseContext,
   findLaneByTarget,
   validateAutomationLaneForProject,
+  withLastingTarget,
 } from "./automationTargets.ts";
 import { ProjectOpError } from "./errors.ts";
 import type { OperationOf } from "./operationForms.ts";
@@ -31,7 +32,9 @@ export function applyAutomationLaneCreate(
   affectedAutomationLaneIds: string[],
 ): void {
   assertInstrumentMidiAutomationTrack(snapshot, op.lane);
-  const lane = parseAutomatableLane(op.lane, automationLaneParseContext(snapshot, op.lane));
+  const parsed = parseAutomatableLane(op.lane, automationLaneParseContext(snapshot, op.lane));
+  // Where the effect stood is of no use: by now others may have moved it.
+  const lane = withLastingTarget(parsed, []);
   validateAutomationLaneForProject(snapshot, lane);
   if (findAutomationLane(snapshot, lane.id)) {
     throw new ProjectOpError(`Automation lane already exists: ${lane.id}`, "22023");

@@ -49,6 +49,15 @@ export function automationTargetKey(
   return automationTargetIdentityKey(instance ?? target);
 }
 
+/** The lane as it goes on meaning the same when effects change their places. */
+export function withLastingTarget(lane: AutomationLaneRecord, tracks: readonly TrackRecord[]): AutomationLaneRecord {
+  const track = tracks.find(({ id }) => id === lane.trackId);
+  const target = (track && migrateSlotEffectTargetToInstance(lane.target, currentInsertOrder(track))) ?? lane.target;
+  if (target.kind !== "effectInstance") return lane;
+  const { slot, ...lasting } = target;
+  return { ...lane, target: lasting };
+}
+
 export function findLaneByTarget(
   snapshot: EngineProjectSnapshot,
   lane: Pick<AutomationLaneRecord, "target">,
@@ -100,9 +109,6 @@ export function validateAutomationLaneForProject(snapshot: EngineProjectSnapshot
   const instance = target.kind === "effectInstance" ? `EffectInstance "${target.effectInstanceId}"` : undefined;
   if (instance && !effectKind) throw new ProjectOpError(`${instance} is not installed on track`, "P0001");
   assertAutomationWritableTarget(target, { effectKind });
-  if (instance && target.slot !== undefined && currentInsertOrder(track)[target.slot] !== effectKind) {
-    throw new ProjectOpError(`${instance} slot ${target.slot} does not match current insertOrder`, "P0001");
-  }
 }
 
 export function assertAutomationWritableTarget(target: Target, context: ParamSpecContext): void {

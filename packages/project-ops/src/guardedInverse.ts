@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { withLastingTarget } from "./automationTargets.ts";
 import { collator } from "./collation.ts";
 import type { ProjectOperation } from "./operationForms.ts";
 import { selectById } from "./projection.ts";
@@ -10,7 +11,6 @@ import type {
   TrackRecord,
 } from "./records.ts";
 import { restoreEntities } from "./restore/restoreEntities.ts";
-import { withLastingTarget } from "./restore/restoreLanes.ts";
 import { projectOperationSchema } from "./schema.ts";
 import type { TouchedIds } from "./workingSnapshot.ts";
 

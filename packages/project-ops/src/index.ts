@@ -58,7 +58,6 @@ export * from "./restore/projectRestoreOps.ts";
 export * from "./restore/refusals.ts";
 export { withSoundingLength } from "./restore/restoreClips.ts";
 export * from "./restore/restoreEntities.ts";
-export { withLastingTarget } from "./restore/restoreLanes.ts";
 export * from "./restore/synthPatchDifference.ts";
 export * from "./restore/trackCreateOps.ts";
 export * from "./restore/trackRestoreOps.ts";

@@ -1,11 +1,12 @@
 // What of an entity counts when two of its states are compared: what a person would notice, however it is stored.
+
+import { withLastingTarget } from "../automationTargets.ts";
 import { CLIP_CONTENT } from "../recordFields/clipFields.ts";
 import { pickPresent } from "../recordFields/fieldTable.ts";
 import { TRACK_CONTENT } from "../recordFields/trackFields.ts";
 import type { AutomationLaneRecord, ClipRecord, ProjectMetadataRecord, TrackRecord } from "../records.ts";
 import { withTrackDefaults } from "../trackDefaults.ts";
 import { readEffects } from "./effectReading.ts";
-import { withLastingTarget } from "./restoreLanes.ts";
 
 export function guardedTrackFields(track: TrackRecord): Partial<TrackRecord> {
   return { ...pickPresent(withTrackDefaults(track), TRACK_CONTENT), effects: readEffects(track.effects) };

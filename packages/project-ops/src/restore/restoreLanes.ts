@@ -1,19 +1,9 @@
-import { migrateSlotEffectTargetToInstance } from "@corvane/sound-catalog";
-import { currentInsertOrder } from "../effectTrackProjection.ts";
-import type { AutomationLaneRecord, TrackRecord } from "../records.ts";
+import { withLastingTarget } from "../automationTargets.ts";
+import type { AutomationLaneRecord } from "../records.ts";
 import { valuesEqual } from "../valueEqual.ts";
 import { findAutomationLane } from "../workingSnapshot.ts";
 import { buildLaneRestoreOps } from "./laneRestoreOps.ts";
 import { attemptOperations, type Refusal, type Trial } from "./trial.ts";
-
-/** The lane as it goes on meaning the same when effects change their places. */
-export function withLastingTarget(lane: AutomationLaneRecord, tracks: readonly TrackRecord[]): AutomationLaneRecord {
-  const track = tracks.find(({ id }) => id === lane.trackId);
-  const target = (track && migrateSlotEffectTargetToInstance(lane.target, currentInsertOrder(track))) ?? lane.target;
-  if (target.kind !== "effectInstance") return lane;
-  const { slot, ...lasting } = target;
-  return { ...lane, target: lasting };
-}
 
 /**
  * Takes away the lanes that are to go, and those that are to move another parameter, before the tracks change: a lane

@@ -1,6 +1,6 @@
+import { withLastingTarget } from "../automationTargets.ts";
 import type { EngineProjectSnapshot, TrackRecord } from "../records.ts";
 import { readEffects } from "../restore/effectReading.ts";
-import { withLastingTarget } from "../restore/restoreLanes.ts";
 import { playedInstrument, withTrackDefaults } from "../trackDefaults.ts";
 
 /**

@@ -1,16 +1,12 @@
-import type { RemoteCatchUpOperation } from "@corvane/agent";
-import { confirmedRevision, type ProjectOperation } from "@corvane/project-ops";
+import type { ProjectOperation } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { testAudioClip } from "../../testing/audioClips.ts";
+import { catchUp, edit, present, sentTypes } from "../../testing/otherDevice.ts";
 import { PROJECT_ID, TRACK_ID, testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
-import { applyLocalMutation } from "../edits/localMutation.ts";
-import { getProjectState } from "../projectState.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { resolveConflict } from "./conflictResolution.ts";
 import { markOutboxConflict } from "./outboxReports.ts";
-import { getOutboxEntry } from "./outboxRows.ts";
-import { applyRemoteCatchUp } from "./remoteCatchUp.ts";
 
 const clipId = testClip().id;
 const newClip = (number: number, startBeat: number): ProjectOperation => ({
@@ -19,20 +15,7 @@ const newClip = (number: number, startBeat: number): ProjectOperation => ({
 });
 const deleteTrack: ProjectOperation = { type: "track.delete", trackId: TRACK_ID };
 
-const edit = (store: LocalProjectStore, clientOpId: string, ...ops: ProjectOperation[]) =>
-  applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId, ops, guardPolicy: "latest" });
-
-/** What another device has done in the meantime. */
-function catchUp(store: LocalProjectStore, ...ops: ProjectOperation[]) {
-  const revision = confirmedRevision(getProjectState(store, PROJECT_ID)!.confirmedRevision + 1);
-  const operations: RemoteCatchUpOperation[] = [{ revision, ops, source: "http" }];
-  return applyRemoteCatchUp(store, { projectId: PROJECT_ID, operations });
-}
-
-const present = (store: LocalProjectStore) => getProjectState(store, PROJECT_ID)!.workingSnapshot;
 const clipIds = (store: LocalProjectStore) => present(store).clips.map(({ id }) => id);
-const sentTypes = (store: LocalProjectStore, clientOpId: string) =>
-  getOutboxEntry(store, clientOpId)?.operation.ops.map(({ type }) => type);
 
 describe("a take on a track that another device has deleted", () => {
   const asset = testAsset(9, { durationSeconds: 4 });
