@@ -1,5 +1,6 @@
 import { isTurnEndingTool, SETTLED_TOOL_PART_STATES, toolNameOfPart } from "@corvane/agent-contracts";
 import { isRecord, pickDefined } from "@corvane/sound-catalog";
+import { TOOL_CANCELED_ERROR } from "../../tools/results/toolResultEnvelope.ts";
 import { type ChatMessage, type ChatToolPart, isChatToolPart, lastStepParts } from "../chatMessage.ts";
 
 /** The calls of the reply's last step that the page runs, and whose results say something to the model. */
@@ -18,7 +19,7 @@ export function canContinueWithToolResults(messages: readonly ChatMessage[]): bo
   const calls = trailingInformativeCalls(messages);
   return (
     calls.length > 0 &&
-    !calls.some(mentionsCancellation) &&
+    !calls.some(wasCanceled) &&
     calls.every(({ state = "" }) => SETTLED_TOOL_PART_STATES.includes(state))
   );
 }
@@ -33,7 +34,8 @@ export function settledToolPart(part: ChatToolPart, output: unknown): ChatToolPa
   };
 }
 
-function mentionsCancellation({ errorText, output }: ChatToolPart): boolean {
-  const said = isRecord(output) ? [output.error, output.message, output.status] : [];
-  return [errorText, ...said].some((text) => typeof text === "string" && text.toLowerCase().includes("cancel"));
+/** A failure that merely speaks of it, such as of a track called "Cancel", is the model's to mend. */
+function wasCanceled({ errorText, output }: ChatToolPart): boolean {
+  const { status, error }: { status?: unknown; error?: unknown } = isRecord(output) ? output : {};
+  return status === "canceled" || [errorText, error].includes(TOOL_CANCELED_ERROR.message);
 }

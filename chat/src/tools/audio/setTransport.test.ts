@@ -102,3 +102,9 @@ it("stops what begins to play for a call that was stopped", async () => {
   expect(await command({ action: "play" }, () => run.mock.calls.length === 0)).toMatchObject({ status: "canceled" });
   expect(run.mock.calls).toEqual([[{ action: "play" }], [{ action: "cancel" }]]);
 });
+
+it("tells of a command that another one came before, since the agent's turn goes on", async () => {
+  run.mockImplementationOnce(async (sent) => resultOf(sent, { error: { code: "CANCELLED", message: "Canceled" } }));
+  const error = { code: "SUPERSEDED", retryable: true };
+  expect(await command({ action: "play" })).toMatchObject({ status: "failure", error });
+});

@@ -48,7 +48,14 @@ const TRANSPORT_FAILURE_CODES: ReadonlyMap<string | undefined, boolean> = new Ma
   ["TEMPO_UPDATE_FAILED", true],
   ["AUDITION_TARGET_INVALID", false],
   ["DISPOSED", true],
+  ["SUPERSEDED", true],
 ]);
+
+/** The turn goes on: the user, or something else in the studio, has used the transport meanwhile. */
+const SUPERSEDED = {
+  code: "SUPERSEDED",
+  message: "Another command to the transport came before this one had taken effect.",
+};
 
 export async function runSetTransport(
   input: unknown,
@@ -66,7 +73,10 @@ export async function runSetTransport(
     const command = toTransportCommand(parsed, port);
     if (movesPlayhead(command)) await requireNoRecording(port);
     throwIfToolCancelled(isCurrent);
-    const { transport, wasStopped } = await runCommand(command, port, isCurrent);
+    const { transport: answer, wasStopped } = await runCommand(command, port, isCurrent);
+    if (wasStopped) return canceled();
+    const isSuperseded = answer.error?.code === "CANCELLED" && isCurrent();
+    const transport = isSuperseded ? { ...answer, error: SUPERSEDED } : answer;
 
     const data: SetTransportResultData = {
       tool: "set_transport",
@@ -78,7 +88,6 @@ export async function runSetTransport(
     const told = { data, ...(warnings && { warnings }), revert: REVERT };
     const { error } = transport;
     const retryable = TRANSPORT_FAILURE_CODES.get(error?.code);
-    if (wasStopped || error?.code === "CANCELLED") return canceled();
     if (!isCurrent() && !transportCommandTookEffect(transport, parsed.action)) return canceled();
     if (!error || retryable === undefined) return { status: "success", ...base, ...told };
     const { code, message } = error;

@@ -1,10 +1,11 @@
-import { type AskQuestionInput, isToolName } from "@corvane/agent-contracts";
+import { type AskQuestionInput, getToolDefinition, isToolName } from "@corvane/agent-contracts";
 import { describeApiError } from "@corvane/page/api";
 import { pageLogger } from "@corvane/page/log";
 import { correlationRegistry } from "@corvane/page/project/core";
 import { pickDefined } from "@corvane/sound-catalog";
 import { chatErrorUserMessage } from "../../session/chatErrorUserMessage.ts";
 import { type ChatMessage, isChatToolPart, lastStepParts } from "../../session/chatMessage.ts";
+import { MutationQueue } from "../../session/mutationQueue.ts";
 import { generationIfOpen } from "../ports/projectBoundToolPort.ts";
 import type { AgentQuestionCoordinator, OriginFinishGate } from "../questions/agentQuestionCoordinator.ts";
 import type { ToolExecutionContext, ToolExecutionResult, ToolInvocation } from "../runClientToolCall.ts";
@@ -46,17 +47,23 @@ export interface ToolDispatchHost<Run extends DispatchedRun = DispatchedRun> {
 /** Runs the tool calls of a chat's replies, and writes what they answer into the conversation. */
 export class AgentToolDispatcher<Run extends DispatchedRun = DispatchedRun> {
   readonly #host: ToolDispatchHost<Run>;
+  /** By turn: a call of a stopped turn that hangs doesn't hold up the next. */
+  readonly #turns = new MutationQueue();
 
   constructor(host: ToolDispatchHost<Run>) {
     this.#host = host;
   }
 
-  /** Never fails. The chat kit must not wait for it: a result can only be written while the reply is being read on. */
+  /**
+   * Runs a reply's calls in their order, since a later one may build on what an earlier one did. Those that wait for the
+   * user don't hold up the others. Never fails. The chat kit must not wait for it: a result can only be written while
+   * the reply is being read on.
+   */
   async dispatch(call: ToolCall): Promise<void> {
     const { toolCallId, toolName } = call;
     const { claimed, origin } = this.#host.settlementRouter.claimToolCall(toolCallId, this.#host.currentOrigin);
     if (!claimed) return;
-    const { token, chatId, runId } = origin;
+    const { token, chatId } = origin;
     const isCurrent = () => !origin.forceCancel && this.#host.isInvocationCurrent(token, chatId);
     const cancelled = origin.forceCancel || this.#host.isRunCancelled;
     const invocation: ToolInvocation = { token, chatId, cancelled, isCurrent };
@@ -67,13 +74,28 @@ export class AgentToolDispatcher<Run extends DispatchedRun = DispatchedRun> {
     this.#registerCorrelation(toolCallId, origin);
     if (!isCurrent() && !isToolName(toolName)) return;
 
+    const isTracked = isCurrent();
+    // Before the wait: the turn stays busy while a call waits for its place.
+    if (isTracked) this.#host.trackToolCallStarted();
+    const turn = String(token);
+    const run = () => this.#run(call, origin, invocation, gate);
+    if (getToolDefinition(toolName)?.strategy === "user-mediated") await this.#turns.drain(turn).then(run);
+    else await this.#turns.run(turn, run);
+    if (isTracked && isCurrent()) this.#host.trackToolCallFinished();
+  }
+
+  async #run(
+    call: ToolCall,
+    { token, runId }: ToolCallOrigin,
+    invocation: ToolInvocation,
+    gate: OriginFinishGate | undefined,
+  ): Promise<void> {
+    const { toolCallId, toolName } = call;
     const run = this.#host.runForToken(token);
-    const runRecorder = runId && isCurrent() ? this.#host.runRecorder : undefined;
+    const runRecorder = runId && invocation.isCurrent() ? this.#host.runRecorder : undefined;
     // A call that was stopped before it began has no step whose settlement could be recorded.
     const stepRunId = runRecorder ? runId : null;
     const release = run && runRecorder?.beginStepActivity(run.runId);
-    const isTracked = isCurrent();
-    if (isTracked) this.#host.trackToolCallStarted();
     try {
       this.#host.appendEvent("tool_call", { toolName, toolCallId }, runId);
       if (run && runRecorder) await this.#linkAssistantMessage(run, toolCallId);
@@ -83,7 +105,7 @@ export class AgentToolDispatcher<Run extends DispatchedRun = DispatchedRun> {
         ...pickDefined({ runRecorder }),
       });
       const result = await agentToolExecutor.execute(call, context);
-      await this.#settle(call, origin, result, context, stepRunId, gate);
+      await this.#settle(call, runId, result, context, stepRunId, gate);
     } catch (error) {
       this.#host.questions.clearOriginFinishGate(gate);
       const description = describeApiError(error);
@@ -91,7 +113,6 @@ export class AgentToolDispatcher<Run extends DispatchedRun = DispatchedRun> {
       await this.settleToolOutput(call, { status: "failure", error: chatErrorUserMessage(description) }, stepRunId);
     } finally {
       release?.();
-      if (isTracked && isCurrent()) this.#host.trackToolCallFinished();
     }
   }
 
@@ -118,14 +139,13 @@ export class AgentToolDispatcher<Run extends DispatchedRun = DispatchedRun> {
 
   async #settle(
     call: ToolCall,
-    origin: ToolCallOrigin,
+    runId: string | null,
     { output, toolResultSent, deferred }: ToolExecutionResult,
     { invocation, port }: ToolExecutionContext,
     stepRunId: string | null,
     gate: OriginFinishGate | undefined,
   ): Promise<void> {
     const { toolCallId, toolName } = call;
-    const { runId, token } = origin;
     const settle = async (settled: unknown) => {
       this.#host.questions.clearOriginFinishGate(gate);
       await this.settleToolOutput(call, settled, stepRunId);
@@ -137,7 +157,7 @@ export class AgentToolDispatcher<Run extends DispatchedRun = DispatchedRun> {
     }
     const refusal = this.#refusalOfQuestion(toolCallId, runId, invocation.isCurrent);
     if (refusal === null) {
-      this.#host.questions.open(runId!, token, toolCallId, deferred.input as AskQuestionInput);
+      this.#host.questions.open(runId!, invocation.token, toolCallId, deferred.input as AskQuestionInput);
       this.#host.syncGeneratingState();
       this.#host.notify();
       return;
