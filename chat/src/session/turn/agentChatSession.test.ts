@@ -43,6 +43,7 @@ beforeAll(async () => {
   model = await startScriptedModel([
     { when: "^user.*faster", text: "Sure.", toolCalls: [{ name: "edit_project", input: { updates: { tempo: 140 } } }] },
     { when: "^user.*waltz", toolCalls: [waltz] },
+    { when: "^user.*plan", toolCalls: [waltz, { name: "update_tasks", input: { tasks: [{ content: "Bass" }] } }] },
     { when: "^user.*mood", toolCalls: [{ name: "inspect_project", input: {} }] },
     { when: "^tool.*inspect\\.project", toolCalls: [{ name: "ask_question", input: { questions: [QUESTION] } }] },
     { when: "^user.*ideas", toolCalls: [{ name: "suggest_follow_ups", input: { suggestions: ["Add a bass"] } }] },
@@ -203,6 +204,22 @@ it("goes on when a tool has waited for the user, with what the user has added me
   ]);
 });
 
+it("runs a reply's tools in their order, and lets the agent mend a failure that speaks of canceling", async () => {
+  await session.ask({ prompt: "Three to a bar, then a plan" });
+  const { stepId, payloadFingerprint } = await approval();
+  confirmations.approve(stepId, payloadFingerprint);
+  await settled();
+  const steps = session.events.map(({ type, toolName }) => toolName && [type, toolName]).filter(Boolean);
+  expect(steps).toEqual([
+    ["tool_call", "edit_project"],
+    ["tool_result", "edit_project"],
+    ["tool_call", "update_tasks"],
+    ["tool_result", "update_tasks"],
+  ]);
+  expect(session.events.at(-2)).toMatchObject({ payload: { output: { error: expect.stringContaining("cancelled") } } });
+  expect(texts().at(-1)).toBe("Done.");
+});
+
 it("stops at once, and can be asked again", async () => {
   await session.ask({ prompt: "Make it a waltz" });
   await approval();
@@ -272,6 +289,35 @@ it("goes on after a broken connection, but not before the tools have answered", 
   await settled();
   expect([bodies.length, texts(), ends]).toEqual([3, ["Make it a waltz", "Done."], ["completed"]]);
   expect(session.getSnapshot()).toMatchObject({ isAwaitingNetworkResume: false, error: null });
+});
+
+/** A gateway on the way may end a reply in its middle, and say nothing of it. */
+const cutBefore = async (text: string, reply: Response) => {
+  const whole = await reply.text();
+  return new Response(whole.slice(0, whole.indexOf(text)), { headers: reply.headers });
+};
+
+it("goes on with a reply that ends without its closing piece, but not for ever", async () => {
+  const cut = async (send: () => Promise<Response>) => cutBefore('data: {"type":"finish"', await send());
+  const bodies = interceptChat(cut);
+  await session.ask({ prompt: "Make it faster" });
+  await settled();
+  expect([bodies.length, texts().at(-1), ends]).toEqual([2, "Done.", ["completed"]]);
+
+  const backOnline: (() => void)[] = [];
+  vi.stubGlobal("addEventListener", (_: string, listener: () => void) => backOnline.push(listener));
+  interceptChat(...Array(9).fill(cut));
+  await session.ask({ prompt: "Hi" });
+  await vi.waitUntil(() => {
+    // It would wait longer and longer.
+    if (session.getSnapshot().isAwaitingNetworkResume) backOnline[0]!();
+    return !session.isBusy();
+  });
+  await settled();
+  expect([texts().at(-1), ends]).toEqual([
+    "The response stream was interrupted. Please retry.",
+    ["completed", "failed"],
+  ]);
 });
 
 it("leaves what the user has added in the conversation when only its reply breaks off", async () => {

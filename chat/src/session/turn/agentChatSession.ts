@@ -37,6 +37,8 @@ import { createTurnTransport, TurnRequests } from "./turnRequests.ts";
 type ReplyFinish = Parameters<ChatOnFinishCallback<ChatMessage>>[0];
 
 const BUSY = "Agent generation already in progress";
+/** Each reply costs money, also when something on its way cuts them all. */
+const CUT_REPLIES_LIMIT = 5;
 
 /** One chat with the agent: its turns, from the user's message to the end of the run, with all that may come between. */
 export class AgentChatSession {
@@ -55,6 +57,8 @@ export class AgentChatSession {
   readonly #questions: AgentQuestionCoordinator;
   readonly #dispatcher: AgentToolDispatcher<ChatRunHandle>;
   readonly #usedPreparedRuns = new Set<string>();
+  /** How many replies in a row have begun and broken off. */
+  #cutReplies = 0;
   readonly #unsubscribes: (() => void)[];
 
   constructor(config: AgentChatSessionConfig) {
@@ -258,6 +262,7 @@ export class AgentChatSession {
     const token = core.beginTurn();
     this.#steering.drop();
     this.#listener.forget();
+    this.#cutReplies = 0;
     core.dropEphemeralErrors();
     core.runId = prepared?.runId ?? crypto.randomUUID();
     core.traceId = crypto.randomUUID();
@@ -340,8 +345,12 @@ export class AgentChatSession {
 
   async #followReply(finish: ReplyFinish, run: ChatRunHandle | null, token: number): Promise<void> {
     const core = this.#core;
-    const { message, messages, isAbort, isDisconnect, isError } = finish;
-    const isWhole = !isAbort && !isDisconnect && !isError;
+    const { message, messages, isAbort, isError, finishReason } = finish;
+    // Without its closing piece a reply was cut on its way, even if the connection ended in peace.
+    const isCut = finish.isDisconnect || (!isAbort && !isError && finishReason === undefined);
+    const isWhole = !isAbort && !isCut && !isError;
+    if (isCut && run === core.run) await this.#resumeCutReply(run);
+    else if (isWhole) this.#cutReplies = 0;
     // Decided now: once nothing is at work, the user may begin the next turn.
     const endsTurn = isWhole && core.isStepDone && !core.isAutoContinueDue();
     core.appendEvent("turn_finished", undefined, run?.runId);
@@ -352,11 +361,18 @@ export class AgentChatSession {
     if (!core.storesMessages) this.#refreshChats();
     if (!core.isRequestRunning) core.isCompactionExpected = false;
     await core.persistMessages();
-    if (isDisconnect && run === core.run) this.#resume.enter();
     if (endsTurn) await this.#endTurn(run, token);
     else this.#advance();
     this.#router.pruneSettledOrigins();
     core.publish();
+  }
+
+  async #resumeCutReply(run: ChatRunHandle | null): Promise<void> {
+    if (this.#requests.isAnswered) this.#cutReplies += 1;
+    if (this.#cutReplies < CUT_REPLIES_LIMIT) return this.#resume.enter();
+    this.#steering.failDelivery();
+    this.#core.addEphemeralError("The response stream was interrupted. Please retry.", "CHAT_STREAM_ERROR");
+    await this.#runs.finish("failed", run);
   }
 
   #refreshChats(): void {
@@ -379,7 +395,7 @@ export class AgentChatSession {
   /** Sends the tools' results, or what the user has added. When neither is due any more, the turn has ended. */
   #advance(): void {
     const core = this.#core;
-    if (!core.isStepDone) return;
+    if (!core.isStepDone || core.isAwaitingNetworkResume) return;
     if (core.isAutoContinueDue()) {
       if (core.isSteering) this.#steering.inject();
       else void this.#continue();

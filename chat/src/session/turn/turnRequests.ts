@@ -41,6 +41,8 @@ interface RequestParts {
 /** Every request of a chat: the user's turns, their continuations, and what is sent once more. */
 export class TurnRequests {
   last: LastChatRequest | null = null;
+  /** Whether a reply to the last request has begun. */
+  isAnswered = false;
   /** Of the telemetry. */
   attempt: number | null = null;
   /** The reply that a request goes on with: it may hold results that are stored nowhere else. */
@@ -138,9 +140,12 @@ export class TurnRequests {
 
   readonly fetch: typeof globalThis.fetch = async (url, init) => {
     this.#core.isCompactionSignalled = false;
+    this.isAnswered = false;
     const reply = await this.#parts().telemetry.executeFetch(globalThis.fetch, url, init);
     // The answer to a request that was stopped says nothing about the next one.
-    if (!init?.signal?.aborted) await this.#noteHeaders(reply);
+    if (init?.signal?.aborted) return reply;
+    this.isAnswered = reply.ok;
+    await this.#noteHeaders(reply);
     return reply;
   };
 
