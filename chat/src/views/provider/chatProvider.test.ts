@@ -1,4 +1,5 @@
 // What the user writes and reads in a chat, over the real store, the local service and a scripted model.
+import type { ChatAttachmentData } from "@corvane/agent-contracts";
 import { automationRecordingSlice } from "@corvane/editors/automation";
 import { recordingSlice } from "@corvane/editors/recording";
 import { createAgentApiService } from "@corvane/page/api";
@@ -27,7 +28,7 @@ import type { ChatMessage } from "../../session/chatMessage.ts";
 import { chatActivitySlice } from "../../state/chatActivitySlice.ts";
 import { ChatSessionRegistry } from "../../state/chatSessionRegistry.ts";
 import { chatSlice, chatStore } from "../../state/chatSlice.ts";
-import { composerAttachmentsSlice } from "../../state/composerAttachmentsSlice.ts";
+import { composerAttachmentsSlice, composerAttachmentsStore } from "../../state/composerAttachmentsSlice.ts";
 import { getOperationConfirmationRegistry } from "../../tools/ports/operationConfirmations.ts";
 import { withOptimisticMessage } from "./bootstrapMessage.ts";
 import { questionContinuation } from "./chatOperations.ts";
@@ -153,6 +154,7 @@ const shown = (chatId: string) => textsOf(registry.getSession(chatId)!.getSnapsh
 const stored = async (chatId: string) => textsOf(await chatStore.getState().loadChatMessages(chatId));
 const resting = (chatId: string) => vi.waitUntil(() => !registry.getSession(chatId)?.isBusy(), { timeout: 30_000 });
 const draft = (chatId: string) => chatStore.getState().composerDraftsByChatId.get(chatId);
+const waiting = (chatId: string) => chatStore.getState().queuedFollowUpByChatId.get(chatId);
 const write = (chatId: string, text: string) => chatStore.getState().setComposerDraft(chatId, text);
 const approval = () => vi.waitUntil(() => getOperationConfirmationRegistry().getSnapshot()[0], { timeout: 30_000 });
 const fails = (channel: string, isFailing: () => boolean) =>
@@ -258,10 +260,11 @@ it("sends what was written during a turn when the turn has ended", async () => {
   void send("slow");
   await vi.waitUntil(() => shown(chatId).length === 1);
   write(chatId, "First");
+  const text = "First\n\nSecond";
   expect([await send(), await send("Second"), draft(chatId)]).toEqual([true, true, undefined]);
-  expect(chatStore.getState().queuedFollowUpByChatId.get(chatId)).toMatchObject({ text: "Second", delivery: "queue" });
+  expect(waiting(chatId)).toMatchObject({ text, delivery: "queue" });
   await vi.waitUntil(() => shown(chatId).length === 4, { timeout: 30_000 });
-  expect(shown(chatId)).toEqual(["slow", "I am thinking about it.", "Second", "Hello!"]);
+  expect(shown(chatId)).toEqual(["slow", "I am thinking about it.", text, "Hello!"]);
 
   await resting(chatId);
   void send("waltz");
@@ -274,6 +277,22 @@ it("sends what was written during a turn when the turn has ended", async () => {
     ["waltz", "On the piano"],
     0,
   ]);
+});
+
+it("adds a message to the one that waits, and what is too much of its files to the next", async () => {
+  const chatId = await storedChat();
+  await open(chatId);
+  void send("slow");
+  await vi.waitUntil(() => shown(chatId).length === 1);
+  const files = Array.from("123456", (attachmentId) => ({ attachmentId }) as ChatAttachmentData);
+  await send("First", { attachments: createMessageAttachments([], files.slice(0, 2)) });
+  await send("Second", { attachments: createMessageAttachments([], files.slice(2)) });
+  const { composerAttachmentsByChatId } = composerAttachmentsStore.getState();
+  expect(composerAttachmentsByChatId.get(chatId)).toMatchObject([{ attachmentId: "6" }]);
+  expect(waiting(chatId)?.attachments).toEqual(files.slice(0, 5));
+  write(chatId, "Third");
+  followUps.returnToComposer();
+  expect([waiting(chatId), draft(chatId)]).toEqual([undefined, "Third\n\nFirst\n\nSecond"]);
 });
 
 it("gives a message back that was stopped, or left behind, before it was sent", async () => {

@@ -1,3 +1,4 @@
+import { CHAT_ATTACHMENT_MAX_PER_MESSAGE } from "@corvane/agent-contracts";
 import { sessionStore } from "@corvane/page/session";
 import { errorMessage } from "@corvane/sound-catalog";
 import type { ChatMessage } from "../../session/chatMessage.ts";
@@ -43,14 +44,18 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
   function enqueue(message: OutgoingMessage, delivery: FollowUpDelivery): QueuedFollowUp {
     const { chatId, projectId, prompt, attachments } = message;
     registry.getSession(chatId)?.clearPendingSteer();
-    const replacedFollowUp = followUpOf(chatId);
+    // What waits already is still to be sent, and a chat sends one message at a time.
+    const waiting = followUpOf(chatId);
+    const text = [waiting?.text, prompt.trim()].filter(Boolean).join("\n\n");
+    const files = [...(waiting?.attachments ?? []), ...attachments.data].map((data) => ({ ...data }));
     const followUp: QueuedFollowUp = {
-      ...{ id: crypto.randomUUID(), projectId, text: prompt.trim(), delivery, queuedAt: Date.now() },
-      attachments: attachments.data.map((data) => ({ ...data })),
+      ...{ id: crypto.randomUUID(), projectId, text, delivery, queuedAt: waiting?.queuedAt ?? Date.now() },
+      attachments: files.slice(0, CHAT_ATTACHMENT_MAX_PER_MESSAGE),
     };
     const replaced = chats().setQueuedFollowUp(chatId, followUp);
-    if (replacedFollowUp) void discardUnsentFollowUpAttachments(chatId, replacedFollowUp, messagesOf(chatId));
     takeFromComposer(message);
+    const tooMany = files.slice(CHAT_ATTACHMENT_MAX_PER_MESSAGE);
+    if (tooMany.length > 0) restoreUnsentAttachments({ projectId, chatId }, tooMany, messagesOf(chatId));
     trackChatEvent("agent_followup_queued", projectId, { intent: delivery, replaced, chatId });
     return followUp;
   }
@@ -114,7 +119,7 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
       if (chats().restoreQueuedFollowUpIfRevision(chatId, restoreRevision, followUp)) {
         const message = errorMessage(error);
         trackChatEvent("agent_followup_restore_after_failure", projectId, { chatId, message });
-      } else void discardUnsentFollowUpAttachments(chatId, followUp, messagesOf(chatId));
+      } else returnFollowUpToComposer(chatId, followUp, [], messagesOf(chatId));
     } finally {
       starting.delete(chatId);
     }
@@ -146,10 +151,8 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
       const taken = takeBack();
       if (!taken) return;
       const { chatId, followUp } = taken;
-      const { projectId, text, attachments } = followUp;
-      chats().setComposerDraft(chatId, text);
-      restoreUnsentAttachments({ projectId, chatId }, attachments, messagesOf(chatId));
-      trackChatEvent("agent_followup_edited", projectId, { chatId });
+      returnFollowUpToComposer(chatId, followUp, [], messagesOf(chatId));
+      trackChatEvent("agent_followup_edited", followUp.projectId, { chatId });
     },
 
     remove() {
