@@ -7,13 +7,14 @@ import {
   isNetworkError,
   isRateLimitError,
 } from "./errorKinds.ts";
-import { stripApiErrorPrefix } from "./errorTexts.ts";
+import { looksLikePayloadText, stripApiErrorPrefix } from "./errorTexts.ts";
 
 /** Why a turn failed, for the user. The first reason that fits counts. */
 export function chatErrorUserMessage(error: ApiErrorDescription): string {
   const { status = 0 } = error;
   const code = chatErrorCode(error);
-  const said = stripApiErrorPrefix(error.payloadMessage ?? error.message ?? "");
+  const text = stripApiErrorPrefix(error.payloadMessage ?? error.message ?? "");
+  const said = looksLikePayloadText(text) ? "" : text;
   if (status === 401) return "Session expired. Please sign in again and retry.";
   switch (code) {
     case "BYOK_AUTH_FAILED":

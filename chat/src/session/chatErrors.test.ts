@@ -39,6 +39,7 @@ describe("what a user reads of an error", () => {
     [{ status: 429, message: "" }, "The selected model is rate limited right now. Please retry."],
     [{ message: "Failed to fetch" }, "Unable to reach Corvane right now. Check your connection and retry."],
     [{ status: 503, message: "" }, "Corvane is temporarily unavailable. Please retry."],
+    [{ status: 502, message: "<html><h1>Bad gateway</h1></html>" }, "Something went wrong on our side. Please retry."],
     [{ code: "byok_auth_failed", message: "Key refused" }, "Key refused"],
     [{ name: "GatewayError", message: "upstream service" }, "Unable to complete this request right now. Please retry."],
   ])("says why a turn failed: %j", (error, text) => expect(chatErrorUserMessage(error)).toBe(text));

@@ -8,9 +8,9 @@ const MAX_SHOWN_CHARS = 200;
 /** "API request failed (422): Name is taken" becomes "Name is taken". */
 export const stripApiErrorPrefix = (text: string): string => text.replace(API_PREFIX, "").trim();
 
-/** Whether it is data, or quotes a project: neither is a sentence for the user. */
+/** Whether it is data, a gateway's page, or quotes a project: none of them is a sentence for the user. */
 export const looksLikePayloadText = (text: string): boolean =>
-  /^[{[]/.test(text.trim()) || PROJECT_CONTENT.test(text.toLowerCase());
+  /^[{[<]/.test(text.trim()) || PROJECT_CONTENT.test(text.toLowerCase());
 
 export function apiErrorFallbackText(text: string): string {
   const status = /api request failed \((\d{3})\)/i.exec(text)?.[1];

@@ -12,6 +12,7 @@ import { PROJECT_CONTEXT_MISMATCH_MESSAGE } from "../ports/projectBoundToolPort.
 import { resolveChatProjectId } from "../resolveChatProjectId.ts";
 import { NO_DURABLE_MUTATION_REASON } from "../results/mutationResult.ts";
 import { plainToolFailure } from "../results/resultFamilies.ts";
+import { toToolError } from "../results/toolError.ts";
 import { TOOL_CANCELED_ERROR, type ToolError, type ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
 import { assertToolStillCurrent } from "../toolCancellation.ts";
 import { createImportAudioAction } from "./actions/importAudioAction.ts";
@@ -51,7 +52,7 @@ export async function runRequestMediaAction(rawInput: unknown, call: MediaCall):
   const action = input?.action ?? actionOf(rawInput);
   const trackName = input && "trackName" in input ? { trackName: input.trackName } : {};
   const fail = (error: ToolError) => projectMediaResult({ ...ids, ...trackName, action, phase: "failure", error });
-  if (!input) return fail({ code: "INVALID_INPUT", message: parsed.error!.message, retryable: false });
+  if (!input) return fail(toToolError(parsed.error));
 
   if (isRequestMediaActionMutationAction(input.action)) {
     try {

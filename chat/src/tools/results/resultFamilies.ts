@@ -33,7 +33,7 @@ export const inspectToolResults: ToolResults = {
 /** The reason in one sentence, for tools that change nothing in the project. */
 export const plainToolFailure = (error: unknown): ToolResultEnvelope => ({
   status: "failure",
-  error: withRetryHint(describeChatApiError(error, "tool")),
+  error: error instanceof z.ZodError ? toToolError(error).message : withRetryHint(describeChatApiError(error, "tool")),
 });
 
 export const plainToolResults: ToolResults = {
