@@ -1,7 +1,8 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { builtinModules } from "node:module";
-import { join, normalize } from "node:path";
+// As git names files, also on Windows.
+import { join, normalize } from "node:path/posix";
 import { ROOMS, roomOf } from "./rooms.ts";
 
 const IMPORT = /^\s*(?:import|export)\s(?:[^"'`;]*?\sfrom\s+)?["']([^"']+)["']|\bimport\(\s*["']([^"']+)["']\s*\)/gm;

@@ -1,7 +1,7 @@
 // The first step of `npm start` and `npm test`. It runs before anything is installed, on whatever Node the machine
 // has, so it is plain JavaScript and uses nothing but Node itself. Then it goes on with the script that it is given.
 import { spawn, spawnSync } from "node:child_process";
-import { existsSync, realpathSync, statSync } from "node:fs";
+import { existsSync, readFileSync, realpathSync, statSync } from "node:fs";
 import module from "node:module";
 import { dirname, join, resolve } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
@@ -12,15 +12,16 @@ process.chdir(join(dirname(fileURLToPath(import.meta.url)), ".."));
 if (Number(process.versions.node.split(".")[0]) < 20) {
   stop(`Corvane Studio needs Node.js 20 or later to install itself; this is ${process.version}.`);
 }
+const node = join("node_modules", "node", "bin", process.platform === "win32" ? "node.exe" : "node");
+const runsOnOwnNode = existsSync(node) && realpathSync(node) === realpathSync(process.execPath);
 if (!isInstalled()) installPackages();
 if (!findBrowser()) installBrowser();
 
 const [script, ...args] = process.argv.slice(2);
-const node = join("node_modules", "node", "bin", process.platform === "win32" ? "node.exe" : "node");
 // Halves the time that the studio's own code takes to load, from the second start on.
 const compiled = join("node_modules", ".cache", "compiled");
 if (!existsSync(node)) stop('The studio\'s own Node.js is missing. Delete the folder "node_modules" and try again.');
-if (realpathSync(node) === realpathSync(process.execPath)) await goOn();
+if (runsOnOwnNode) await goOn();
 else goOnWith(node);
 
 async function goOn() {
@@ -49,12 +50,22 @@ function isInstalled() {
 
 function installPackages() {
   console.log("Installing the studio's packages. This takes a minute the first time.");
-  const npm = run("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"]);
+  const npm = run("npm", [...installCommand(), "--no-audit", "--no-fund", "--loglevel=error"]);
   if (npm.status === 0) return;
   if (/ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ENETUNREACH|ETIMEDOUT/.test(npm.output)) {
     stop("The packages could not be fetched: the npm registry can't be reached. Check the network and try again.");
   }
   stop("The packages could not be installed; npm says why above.");
+}
+
+/** On Windows nothing can delete a program that runs, and `npm ci` deletes all packages, this Node.js among them. */
+function installCommand() {
+  if (process.platform !== "win32" || !runsOnOwnNode) return ["ci"];
+  const wanted = JSON.parse(readFileSync("package.json", "utf8")).devDependencies.node;
+  if (process.version !== `v${wanted}`) {
+    stop(`This version needs Node.js ${wanted} of its own. Delete the folder "node_modules" and start again.`);
+  }
+  return ["install", "--no-save"];
 }
 
 function installBrowser() {

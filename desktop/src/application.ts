@@ -23,6 +23,7 @@ export interface Application {
   answerOfOther(): LaunchAnswer | null;
   windowClosed(left: number): void;
   announcePage(page: DesktopPage): void;
+  activate(): void;
 }
 
 export interface ApplicationIdentity {
@@ -132,6 +133,7 @@ export function createApplication(identity: ApplicationIdentity, around: Applica
       if (left === 0 && !isEnding) events.emit("window-all-closed");
     },
     announcePage: (page) => events.emit("page-created", page),
+    activate: () => void events.emit("activate"),
   };
 }
 

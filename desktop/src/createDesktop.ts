@@ -76,6 +76,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
     onFrame(control) {
       if (!dialogWindows.has(control)) control.connection.tellFrame("menu", menu.lines());
     },
+    onActivate: () => application.activate(),
     isRemembered: (control) => !dialogWindows.has(control),
     onClosed(control) {
       if (!dialogWindows.delete(control)) application.windowClosed(windows().length);

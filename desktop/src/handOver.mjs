@@ -13,4 +13,5 @@ socket.on("end", () => {
   if (!answer) process.exit(3);
   process.stdout.write(answer, () => process.exit(0));
 });
-process.stdin.pipe(socket);
+// The message ends with its line: a pipe of Windows can't say "that was all" and still hear the answer.
+process.stdin.pipe(socket, { end: false });

@@ -38,7 +38,7 @@ it("hands a later launch's arguments to the running instance", async () => {
   const lock = takeInstanceLock(folder, [], heard) as InstanceLock;
   const args = ["/music/søng.corbundle", "--flag", "studio://project/1?a=b c"];
   // Whoever is interrupted while it hands over, or has lost its way, is no launch.
-  for (const text of ["", "null", '["half']) {
+  for (const text of ["", "null\n", '["half', '["whole, but not ended"]']) {
     const before = process.cwd();
     process.chdir(folder);
     const stranger = connect("instance").on("error", () => {});
@@ -76,6 +76,11 @@ it("waits for an instance that is about to end, and then takes its place", async
   ending.child.kill();
   expect(await next.verdict).toBe("first");
   next.child.kill();
+});
+
+it.skipIf(process.platform !== "linux")("fails at once in a folder that can't be written to", () => {
+  // Also root can't write there.
+  expect(() => takeInstanceLock("/sys", [], () => null)).toThrow(/^(EROFS|EPERM|EACCES):.*mkdir/);
 });
 
 it("doesn't touch a running instance that is too busy to answer", async () => {

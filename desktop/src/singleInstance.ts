@@ -53,12 +53,16 @@ export function takeInstanceLock(
 /** Undefined when the place is taken: by a living process, or by what a killed one left. */
 function listen(folder: string, onLaunch: (args: string[]) => LaunchAnswer | null): Server | undefined {
   const server = createServer({ allowHalfOpen: true }, (socket) => {
-    const parts: Buffer[] = [];
+    let text = "";
+    socket.setEncoding("utf8");
     socket.on("error", () => {});
-    socket.on("data", (data) => parts.push(data));
-    socket.on("end", () => {
-      const args = readArgs(Buffer.concat(parts).toString());
-      // Whoever was interrupted in the middle of it, and what else may speak to this socket.
+    // Whoever stops in the middle of it is no launch.
+    socket.on("end", () => socket.destroy());
+    socket.on("data", (part) => {
+      text += part;
+      if (!text.endsWith("\n")) return;
+      const args = readArgs(text);
+      // Something else may speak to this socket.
       if (!args) return socket.destroy();
       // Unanswered, the other one hears when this process has ended.
       const answer = onLaunch(args);
@@ -87,7 +91,7 @@ function handOver(folder: string, args: string[], timeoutMs: number): LaunchAnsw
   const program = fileURLToPath(new URL("./handOver.mjs", import.meta.url));
   const { status, stdout } = spawnSync(process.execPath, [program, socketPath(folder), String(timeoutMs)], {
     cwd: folder,
-    input: JSON.stringify(args),
+    input: `${JSON.stringify(args)}\n`,
     windowsHide: true,
   });
   if (status === 0) return JSON.parse(stdout.toString());
@@ -100,7 +104,9 @@ function enterClearing(folder: string): boolean {
   try {
     mkdirSync(marker);
     return true;
-  } catch {
+  } catch (error) {
+    // In a folder that can't be written to, waiting would never end.
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
     // Whoever was killed in the middle of it doesn't keep it for ever.
     const since = statSync(marker, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
     if (Date.now() - since > 30_000) rmSync(marker, { recursive: true, force: true });

@@ -8,6 +8,7 @@ import { decodeCopy, encodeCopy } from "./channel/structuredCopy.ts";
 import type { Display, FirstPage, WindowOptions } from "./desktop.ts";
 import { createDesktopWindow, type WindowControl, type WindowSurroundings } from "./desktopWindow.ts";
 import { askDisplays, isOnDisplay, readScreenMemory, writeScreenMemory } from "./displays.ts";
+import { judgeForeignTab } from "./foreignTab.ts";
 import { type FrameLook, firstDocument, frameDocument } from "./page/frameDocument.ts";
 import { toSchemeAddress, toWebAddress, webHost } from "./page/pageAddress.ts";
 import { createPageConnection, type PageSurroundings } from "./page/pageConnection.ts";
@@ -32,6 +33,8 @@ export interface WindowManagerOptions {
   /** A browser has started, and knows nothing yet. */
   onBrowser(): void;
   onFrame(control: WindowControl): void;
+  /** The user has called the application to the front, and it has no window. */
+  onActivate(): void;
   /** Whether the next window is to stand where this one did. */
   isRemembered(control: WindowControl): boolean;
   onClosed(control: WindowControl): void;
@@ -257,11 +260,14 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     const pageId = /\/\.desktop\/start\?page=(\d+)$/.exec(url)?.[1];
     if (pageId) return openings.meet(pageId, targetId);
     if (toSchemeAddress(url) !== url) return;
+    const control = [...controls.values()].find((one) => one.hasFocus()) ?? [...controls.values()][0];
+    const { isClosed, event } = judgeForeignTab(url, control !== undefined);
+    if (event === "new-window") control.connection.announceNewWindow(url);
+    if (event === "activate") options.onActivate();
+    if (!isClosed) return;
     void browser()
       ?.then((current) => current.ask("Target.closeTarget", { targetId }))
       .catch(() => {});
-    const control = [...controls.values()].find((one) => one.hasFocus()) ?? [...controls.values()][0];
-    if (/^https?:/.test(url)) control?.connection.announceNewWindow(url);
   }
 
   const openTab: WindowSurroundings["openTab"] = async (current, connection, isHidden) => {

@@ -47,6 +47,8 @@ const QUIET = {
   "disable-extensions": undefined,
   "disable-quic": undefined,
   "disable-sync": undefined,
+  // In an administrator's terminal, Windows would start it anew with fewer rights, and without our pipes.
+  "do-not-de-elevate": undefined,
   "hide-crash-restore-bubble": undefined,
   "no-default-browser-check": undefined,
   "no-first-run": undefined,

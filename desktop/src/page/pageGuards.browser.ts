@@ -1,4 +1,5 @@
 import type { DocumentChannel } from "../channel/openChannel.browser.ts";
+import { isBrowserCommand } from "./browserCommands.ts";
 import type { FrameDoor } from "./frameDoor.browser.ts";
 
 /** Puts what the page wants of its browser before the application: other addresses, new windows, permissions. */
@@ -44,12 +45,6 @@ export function listenLast<Type extends keyof WindowEventMap>(
     addEventListener(type, listener);
   };
   addEventListener(type, moveToEnd, { capture: true });
-}
-
-/** New windows, printing, saving the page and the like: nothing that a studio's window does. */
-function isBrowserCommand({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
-  const hasCommand = navigator.platform.startsWith("Mac") ? metaKey : ctrlKey;
-  return (hasCommand && !altKey && /^[ntpsoujhdgfkle]$/i.test(key)) || /^F[1367]$/.test(key);
 }
 
 function guardPermissions(channel: DocumentChannel) {

@@ -36,5 +36,6 @@ export function hasProgram(name: string): boolean {
 export const runPowerShell = (script: string): Promise<ProgramResult> =>
   runProgram("powershell.exe", ["-NoProfile", "-NonInteractive", "-STA", "-Command", "-"], `${script}\n\nexit\n`);
 
-/** A text of any content as a PowerShell expression. */
-export const powerShellText = (text: string): string => `'${text.replaceAll(/['‘’‚‛]/g, "$&$&")}'`;
+/** A text of any content as a PowerShell expression. PowerShell reads a script in the system's old code page. */
+export const powerShellText = (text: string): string =>
+  `([Text.Encoding]::UTF8.GetString([Convert]::FromBase64String('${Buffer.from(text).toString("base64")}')))`;

@@ -122,6 +122,10 @@ const MAC: SystemDialogs = {
   },
 };
 
+/** Without an owner in front of all else, a dialog may open behind the studio. */
+const POWER_SHELL_OWNER = `Add-Type -AssemblyName System.Windows.Forms
+$owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }`;
+
 const WINDOWS: SystemDialogs = {
   async message(box) {
     // The system's box has its own button texts; one that says more than "OK" is drawn instead.
@@ -129,7 +133,7 @@ const WINDOWS: SystemDialogs = {
     const icon = { none: "None", info: "Information", warning: "Warning", error: "Error", question: "Question" };
     const words = [textOf(box), box.title ?? ""].map(powerShellText).join(", ");
     const result = await runPowerShell(
-      `Add-Type -AssemblyName System.Windows.Forms\n[void][Windows.Forms.MessageBox]::Show(${words}, 'OK', '${icon[box.type]}')`,
+      `${POWER_SHELL_OWNER}\n[void][Windows.Forms.MessageBox]::Show($owner, ${words}, 'OK', '${icon[box.type]}')`,
     );
     return answered(result, 0, undefined);
   },
@@ -146,12 +150,12 @@ const WINDOWS: SystemDialogs = {
         ? `$dialog.Description = ${powerShellText(title)}\n$dialog.SelectedPath = ${powerShellText(folder)}`
         : `$dialog.Title = ${powerShellText(title)}\n$dialog.InitialDirectory = ${powerShellText(folder)}
 $dialog.FileName = ${powerShellText(name)}\n$dialog.Filter = ${powerShellText(filter)}`;
-    const result = await runPowerShell(`Add-Type -AssemblyName System.Windows.Forms
+    const result = await runPowerShell(`${POWER_SHELL_OWNER}
 [Console]::OutputEncoding = [Text.Encoding]::UTF8
 $dialog = New-Object Windows.Forms.${type[kind]}
 ${settings}
 ${kind === "files" ? "$dialog.Multiselect = $true" : ""}
-if ($dialog.ShowDialog() -eq 'OK') { $dialog.${kind === "folder" ? "SelectedPath" : "FileNames"} }`);
+if ($dialog.ShowDialog($owner) -eq 'OK') { $dialog.${kind === "folder" ? "SelectedPath" : "FileNames"} }`);
     return result.code === 0 ? linesOf(result).map((line) => line.replace(/\r$/, "")) : undefined;
   },
 };

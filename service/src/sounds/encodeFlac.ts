@@ -1,15 +1,8 @@
 import { execFile } from "node:child_process";
 import { rm, writeFile } from "node:fs/promises";
-import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
 import { parseRavoEncodeOutput, ravoEncodeArgs } from "@corvane/agent/audioEngine";
-
-const ENCODER = fileURLToPath(
-  new URL(
-    `../../../native/ravo-encode/target/release/ravo-encode${process.platform === "win32" ? ".cmd" : ""}`,
-    import.meta.url,
-  ),
-);
+import { ownProgram } from "./ownProgram.ts";
 
 /** Writes a stereo sound as a FLAC file. */
 export async function encodeFlac(samples: Float32Array, outputPath: string): Promise<void> {
@@ -17,8 +10,8 @@ export async function encodeFlac(samples: Float32Array, outputPath: string): Pro
   await writeFile(inputPath, samples);
   try {
     const encoding = { format: "flac", bitDepth: 16, sampleRate: 44100 } as const;
-    const args = ravoEncodeArgs({ inputPath, outputPath, encoding, channels: 2 });
-    const { stdout } = await promisify(execFile)(ENCODER, args, { shell: process.platform === "win32" });
+    const [command, args] = ownProgram("ravo-encode", ravoEncodeArgs({ inputPath, outputPath, encoding, channels: 2 }));
+    const { stdout } = await promisify(execFile)(command, args, { windowsHide: true });
     parseRavoEncodeOutput(stdout);
   } finally {
     await rm(inputPath, { force: true });

@@ -4,7 +4,6 @@ import { mkdtempSync, realpathSync, rmSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
 import {
   AUDIO_ENGINE_ABI_VERSION,
   type AudioEngineConfig,
@@ -22,13 +21,8 @@ import {
   type SidecarRequestType,
   type SidecarResponse,
 } from "@corvane/agent/audioEngine";
+import { ownProgram } from "./ownProgram.ts";
 
-const LAUNCHER = fileURLToPath(
-  new URL(
-    `../../../native/ravo-audio-host/target/release/ravo-audio-host${process.platform === "win32" ? ".cmd" : ""}`,
-    import.meta.url,
-  ),
-);
 const REQUEST_MS = 60_000;
 
 /** One instrument and what it plays, with all times in seconds. */
@@ -117,9 +111,10 @@ function planOf(parts: readonly Part[], seconds: number): PlaybackPlan {
 }
 
 function startHost(outputs: string, samples: string) {
-  const child: ChildProcess = spawn(LAUNCHER, ["--stdio", "--parent-pid", String(process.pid)], {
+  const [command, args] = ownProgram("ravo-audio-host", ["--stdio", "--parent-pid", String(process.pid)]);
+  const child: ChildProcess = spawn(command, args, {
     stdio: ["pipe", "pipe", "ignore"],
-    shell: process.platform === "win32",
+    windowsHide: true,
     env: {
       ...process.env,
       [RAVO_AUDIO_HOST_ALLOWED_SAMPLE_ROOTS_ENV]: samples,

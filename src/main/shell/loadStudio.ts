@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { Desktop, DesktopApp } from "@corvane/desktop";
 import { followLaunches } from "../launch/followLaunches.ts";
-import { onStartupFailure } from "../startupFailure/index.ts";
+import { FAILURE_TITLE, onStartupFailure, startupFailureMessage } from "../startupFailure/index.ts";
 import { pagePolicy, studioAddresses } from "./addresses.ts";
 import { ignoreBrokenStdio } from "./brokenStdio.ts";
 import { comeForward, showPageLink } from "./comeForward.ts";
@@ -115,7 +115,7 @@ function showPageAhead(
 }
 
 type LaunchedDesktop = Pick<Desktop, "pageLink"> & {
-  app: Pick<DesktopApp, "requestSingleInstanceLock" | "exit">;
+  app: Pick<DesktopApp, "requestSingleInstanceLock" | "exit" | "path">;
 };
 
 /** Answers whether this is the one instance; any other ends at once. */
@@ -132,7 +132,8 @@ function isPrimaryInstance({ app, pageLink }: LaunchedDesktop): boolean {
     showPageLink({ pageLink });
     app.exit(0);
   } catch (error) {
-    console.error(error instanceof Error ? error.message : error);
+    // Nothing can be shown yet: no window, and no dialog.
+    console.error(`${FAILURE_TITLE}\n\n${startupFailureMessage({ error, userDataPath: app.path("userData") })}`);
     app.exit(1);
   }
   return false;

@@ -42,7 +42,7 @@ export function createLocalService(program: string, dataFolder: string): LocalSe
       env: { ...environment, RAVO_SERVICE_DATA: dataFolder },
       stdio: ["pipe", "pipe", "inherit"],
       // Ctrl+C in the terminal leaves it alone while the page still sends what it holds.
-      detached: process.platform !== "win32",
+      detached: true,
       windowsHide: true,
     });
     const startedAt = performance.now();

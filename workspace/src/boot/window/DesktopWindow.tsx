@@ -4,7 +4,6 @@ import { lazy, Suspense, useEffect, useState } from "react";
 import { AgentExperience } from "../AgentExperience.tsx";
 import { NotificationToasts } from "../notices/NotificationToasts.tsx";
 import { FailureBoundary } from "./FailureBoundary.tsx";
-import { WindowControls } from "./WindowControls.tsx";
 import "./window.css";
 
 const ProfileLockedScreen = lazy(async () => ({
@@ -21,7 +20,6 @@ export function DesktopWindow() {
   }, []);
   return (
     <div className="desktop-window" data-fullscreen={isFullscreen || undefined}>
-      {desktopBridge()?.platform === "win32" && !isFullscreen && <WindowControls />}
       {profile?.locked && (
         <Suspense>
           <ProfileLockedScreen lastAppVersion={profile.lastAppVersion} />

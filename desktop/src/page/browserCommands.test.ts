@@ -1,0 +1,13 @@
+import { expect, it } from "vitest";
+import { isBrowserCommand } from "./browserCommands.ts";
+
+const keys = { ctrlKey: false, metaKey: false, altKey: false };
+
+it.each([
+  ["Cmd+N on a Mac", { ...keys, key: "n", metaKey: true }, true, true],
+  ["Cmd+H on a Mac, which hides the application", { ...keys, key: "h", metaKey: true }, true, false],
+  ["Ctrl+Cmd+F on a Mac, which fills the screen", { ...keys, key: "f", metaKey: true, ctrlKey: true }, true, false],
+  ["Ctrl+H elsewhere", { ...keys, key: "h", ctrlKey: true }, false, true],
+])("%s", (_, event, isMac, isTaken) => {
+  expect(isBrowserCommand(event, isMac)).toBe(isTaken);
+});
