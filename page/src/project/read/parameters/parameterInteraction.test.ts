@@ -1,4 +1,5 @@
 import type { AutomationLaneRecord, ProjectOperation, TrackRecord } from "@corvane/project-ops";
+import { defaultSynthPatchForPreset, type SynthPatch } from "@corvane/sound-catalog";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { getAppView } from "../../../appState/appView.ts";
 import { composeStoreSlices } from "../../../store/composeStoreSlices.ts";
@@ -151,6 +152,24 @@ it("never brings an instrument back that others have replaced", async () => {
   expect(await commitParameterInteraction(device, generation)).toBe("committed");
   expect(track()).toMatchObject({ presetId: "Piano:default", instrumentSource: { levelDb: -6 } });
   expect(track().instrumentSource?.synthPatch).toBeUndefined();
+});
+
+it("sends of an oscillator only what was turned", async () => {
+  await open({ presetId: "Saw Wave", instrumentId: "Saw Wave", deviceKind: "synth" });
+  const sent: unknown[] = [];
+  page.intercept((channel, args, send) => {
+    if (channel.endsWith("apply-local-mutation")) sent.push((args[0] as { ops: unknown }).ops);
+    return send();
+  });
+  const played = defaultSynthPatchForPreset("Saw Wave").oscA;
+  for (const turned of [{ fineCents: 12 }, { octave: 1 }]) {
+    const oscA = { ...played, ...(track().instrumentSource?.synthPatch as Partial<SynthPatch>)?.oscA, ...turned };
+    await applyParameterEdit(device, { instrumentSource: { synthPatch: { oscA } } });
+  }
+  const set = (name: string, value: number) => [
+    { type: "device.setParam", trackId: TRACK, path: `instrument.synth.oscA.${name}`, value },
+  ];
+  expect(sent).toEqual([set("fineCents", 12), set("octave", 1)]);
 });
 
 it("takes the automation of a synthesizer away with it", async () => {
