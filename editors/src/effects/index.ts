@@ -1,3 +1,4 @@
+export * from "./adding/addEffectOptions.ts";
 export * from "./automationBinding/applyTrackEffectsEdit.ts";
 export * from "./automationBinding/useRackAutomationBinding.ts";
 export * from "./displays/index.ts";

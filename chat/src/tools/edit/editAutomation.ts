@@ -24,6 +24,7 @@ import { defineClientTool } from "../clientTool.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import { fullReceiptToolResults } from "../results/resultFamilies.ts";
 import { EditAutomationValidationError } from "../results/toolError.ts";
+import { automatableParams, paramsNamed, withPlainParams } from "./names/automationNames.ts";
 import { type EditOptions, runProjectEdit, tellReceiptAlone } from "./runProjectEdit.ts";
 
 export const editAutomationToolEntry = defineClientTool({
@@ -33,14 +34,26 @@ export const editAutomationToolEntry = defineClientTool({
 });
 
 export async function runEditAutomation(input: unknown, port: ProjectToolPort, options: EditOptions) {
-  const { operations: edits } = editAutomationInputSchema.parse(input);
+  const { operations: given } = editAutomationInputSchema.parse(withPlainParams(input));
   const build = (before: EngineProjectSnapshot) => {
+    const edits = given.map((edit) =>
+      edit.op === "create_lane"
+        ? { ...edit, lane: { ...edit.lane, target: withFullParam(before, edit.lane.target) } }
+        : edit,
+    );
     validateAutomationEdits(before, edits);
     const operations = edits.map(automationEditToOperation);
     applyProjectOperations(before, operations);
     return operations;
   };
   return runProjectEdit(port, options, build, tellReceiptAlone);
+}
+
+/** A lane is known by its target, so each parameter is stored under one name. */
+function withFullParam(project: EngineProjectSnapshot, target: Target): Target {
+  if (!isDeviceTarget(target)) return target;
+  const [param, ...others] = paramsNamed(target.param, targetContext(project, target));
+  return param && others.length === 0 ? { ...target, param } : target;
 }
 
 const OPERATION_TYPES = {
@@ -124,6 +137,10 @@ function validateNewAutomationLane(project: EngineProjectSnapshot, lane: Automat
 }
 
 type Target = AutomationLaneRecord["target"];
+type DeviceTarget = Extract<Target, { kind: "effect" | "effectInstance" | "instrument" }>;
+
+const isDeviceTarget = (target: Target): target is DeviceTarget =>
+  target.kind === "effect" || target.kind === "effectInstance" || target.kind === "instrument";
 
 function requireTarget(track: TrackRecord, target: Target): void {
   const insertOrder = normalizeInsertOrder(track.effects?.insertOrder);
@@ -165,7 +182,11 @@ function requireParamSpec(target: Target, context: ParamSpecContext): ParamSpec 
   const spec = lookupParamSpec(target, context);
   // A drum kit and a send level have a range each, but nothing that a lane could move.
   if (spec && !spec.targetId.startsWith("instrument.drums.") && !spec.targetId.endsWith(".sendLevel")) return spec;
-  return refuse("Automation target is outside the ParamSpec allowlist or missing effect/device context");
+  const reason = "Automation target is outside the ParamSpec allowlist or missing effect/device context";
+  if (!isDeviceTarget(target)) return refuse(reason);
+  const meant = paramsNamed(target.param, context);
+  const names = (meant.length > 0 ? meant : automatableParams(context)).join(", ");
+  return refuse(names ? `${reason}: "${target.param}" must be one of ${names}` : reason);
 }
 
 function assertPointsInParamRange(

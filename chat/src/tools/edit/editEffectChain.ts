@@ -1,4 +1,5 @@
 import { type EditEffectChainOperation, editEffectChainInputSchema } from "@corvane/agent-contracts";
+import { ADD_EFFECT_OPTIONS } from "@corvane/editors/effects";
 import {
   applyProjectOperations,
   type EngineProjectSnapshot,
@@ -9,12 +10,14 @@ import {
   disabledTrackEffectKindMessage,
   effectInstanceIdForKind,
   effectKindFromInstanceId,
+  pickDefined,
   type TrackEffectKind,
 } from "@corvane/sound-catalog";
 import { defineClientTool } from "../clientTool.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import { fullReceiptToolResults } from "../results/resultFamilies.ts";
 import { EditEffectChainValidationError } from "../results/toolError.ts";
+import { withEffectNames } from "./names/effectNames.ts";
 import { type EditOptions, runProjectEdit, tellReceiptAlone } from "./runProjectEdit.ts";
 
 export const editEffectChainToolEntry = defineClientTool({
@@ -24,7 +27,7 @@ export const editEffectChainToolEntry = defineClientTool({
 });
 
 export async function runEditEffectChain(input: unknown, port: ProjectToolPort, options: EditOptions) {
-  const { trackId, operations: edits } = editEffectChainInputSchema.parse(input);
+  const { trackId, operations: edits } = editEffectChainInputSchema.parse(withEffectNames(input));
   const build = (before: EngineProjectSnapshot) => {
     validateEffectChainEdits(before, trackId, edits);
     const operations = edits.map((edit) => effectChainEditToOperation(trackId, edit));
@@ -44,8 +47,16 @@ const OPERATION_TYPES = {
   set_params: "effect.setParams",
 } as const satisfies Record<EditEffectChainOperation["op"], ProjectOperation["type"]>;
 
-const effectChainEditToOperation = (trackId: string, { op, ...fields }: EditEffectChainOperation): ProjectOperation =>
-  ({ type: OPERATION_TYPES[op], trackId, ...fields }) as ProjectOperation;
+function effectChainEditToOperation(trackId: string, edit: EditEffectChainOperation): ProjectOperation {
+  const { op, ...fields } = edit.op === "add" ? { ...edit, params: firstParams(edit) } : edit;
+  return { type: OPERATION_TYPES[op], trackId, ...pickDefined(fields) } as ProjectOperation;
+}
+
+/** Those of a click on the effect in the rack: without any, most effects pass the sound on as it is. */
+function firstParams({ kind, presetId, params }: Extract<EditEffectChainOperation, { op: "add" }>) {
+  const option = presetId === undefined && ADD_EFFECT_OPTIONS.find(({ key }) => key === kind);
+  return option ? { ...option.update[kind], ...params } : params;
+}
 
 /** Refuses the first edit that doesn't fit the track's effects as the edits before it leave them. */
 export function validateEffectChainEdits(
@@ -90,7 +101,9 @@ function withAddedEffect(
     refuse(`effectInstanceId "${id}" must match kind "${kind}" under the flat unique-kind model`);
   }
   if (order.includes(kind)) {
-    refuse(`Effect kind "${kind}" already exists on track (flat unique-kind model forbids same-kind instances)`);
+    refuse(
+      `Effect kind "${kind}" already exists on track (flat unique-kind model forbids same-kind instances); change it with set_params or apply_preset`,
+    );
   }
   if (!Number.isInteger(index) || index < 0 || index > order.length) refuse(`Invalid effect insert index ${index}`);
   return order.toSpliced(index, 0, kind);

@@ -134,6 +134,7 @@ it.each<[object, string]>([
     { op: "add_point", laneId: LANE, point: { timeBeats: 2, value: 90 } },
     "add_point value 90 is outside ParamSpec range [-70, 6] for track.volume",
   ],
+  [target({ kind: "instrument", param: "rateHz" }), '"rateHz" must be one of lfo1.rateHz, lfo2.rateHz'],
   [target({ kind: "effect", slot: 2, param: "wet" }), `slot 2 has no installed effect on track ${SYNTH}`],
   [target({ kind: "effectInstance", effectInstanceId: "delay", param: "wet" }), '"delay" is not installed on track'],
   [
@@ -168,6 +169,44 @@ it("follows a batch of effects step by step", async () => {
     ),
   ).toMatchObject({ status: "success" });
   expect(trackOf(SYNTH).effects).toMatchObject({ insertOrder: ["reverb", "eq"], reverb: { route: "send" } });
+});
+
+it("adds effects that are heard, by names in any letter case", async () => {
+  const edit = (...operations: object[]) => call("edit_effect_chain", { trackId: SYNTH, operations });
+  const [reverb, delay] = [{ decaySeconds: 4 }, { op: "add", kind: "Delay", presetId: "ping pong" }];
+  const added = await edit({ op: "add", kind: "reverb", params: reverb }, delay);
+  expect(added).toMatchObject({ status: "success" });
+  expect((added as { data: object }).data).not.toHaveProperty("warnings");
+  expect(trackOf(SYNTH).effects).toMatchObject({ reverb: { decaySeconds: 4, wet: 0.35 }, delay: { mode: "pingPong" } });
+  const dry = { op: "set_params", effectInstanceId: "Reverb", params: { Wet: 0 } };
+  expect(await edit(dry)).toMatchObject({ data: { warnings: ["reverb makes no difference while its wet is 0."] } });
+});
+
+it("stores one name for a parameter, whichever clear one a lane was made with", async () => {
+  const create = (fields: object) => call("edit_automation", { operations: [target(fields)] });
+  const paramOf = () => port.getSnapshot().entities.automationLanes.get(uuid("e", 9))?.target;
+  for (const param of ["instrument.synth.filter.cutoffHz", "CutoffHz", "filter.cutoffHz"]) {
+    expect(await create({ kind: "instrument", param })).toMatchObject({ status: "success" });
+    expect(paramOf()).toMatchObject({ param: "filter.cutoffHz" });
+    await call("edit_automation", { operations: [{ op: "delete_lane", laneId: uuid("e", 9) }] });
+  }
+  expect(await create({ kind: "track", param: "track.pan" })).toMatchObject({ status: "success" });
+  expect(paramOf()).toMatchObject({ param: "pan" });
+});
+
+it("says which lane keeps a value from changing", async () => {
+  const { data } = await call("edit_tracks", { operations: [{ op: "update", trackName: "Track 1", volumeDb: -12 }] });
+  expect(data).toMatchObject({ warnings: [expect.stringContaining(`edit the points of lane "${LANE}"`)] });
+  await call("edit_automation", { operations: [{ op: "set_enabled", laneId: LANE, enabled: false }] });
+  const again = await call("edit_tracks", { operations: [{ op: "update", trackName: "Track 1", volumeDb: -6 }] });
+  expect(again.data).not.toHaveProperty("warnings");
+});
+
+it("gives a new track a colour, and tells its id", async () => {
+  const { data } = await call("edit_tracks", { operations: [{ op: "create", trackName: "Lead" }] });
+  const { newTracks } = data as { newTracks: { trackName: string; trackId: string }[] };
+  expect(newTracks).toEqual([{ trackName: "Lead", trackId: expect.any(String) }]);
+  expect(trackOf(newTracks[0]!.trackId).colorIndex).toBeGreaterThan(0);
 });
 
 it("edits a track more than once in a batch, by the version that the agent has seen", async () => {

@@ -1,8 +1,10 @@
 import { type EditTracksInput, type EditTracksOperation, editTracksInputSchema } from "@corvane/agent-contracts";
 import { dbToFaderPosition } from "@corvane/page/project/read";
+import { pickTrackColorIndex } from "@corvane/page/theme";
 import {
   DEFAULT_INSTRUMENT,
   type EngineProjectSnapshot,
+  findTrack,
   type ProjectOperation,
   resolveTrackByName,
   unwrapNameResolution,
@@ -10,9 +12,10 @@ import {
 import { pickDefined } from "@corvane/sound-catalog";
 import { defineClientTool } from "../clientTool.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
+import { receiptEntityNames } from "../results/receiptNames.ts";
 import { compactReceiptToolResults } from "../results/resultFamilies.ts";
 import { assertSeenVersion, buildEditBatch } from "./editBatch.ts";
-import { type EditOptions, runProjectEdit } from "./runProjectEdit.ts";
+import { type EditOptions, runProjectEdit, type TellEdit } from "./runProjectEdit.ts";
 
 export const editTracksToolEntry = defineClientTool({
   tool: "edit_tracks",
@@ -22,8 +25,19 @@ export const editTracksToolEntry = defineClientTool({
 
 export async function runEditTracks(input: unknown, port: ProjectToolPort, options: EditOptions) {
   const parsed = editTracksInputSchema.parse(input);
-  return runProjectEdit(port, options, (before) => buildTrackEditOperations(before, parsed));
+  return runProjectEdit(port, options, (before) => buildTrackEditOperations(before, parsed), tellTracks);
 }
+
+/** Other tools ask for a track's id, and a track that was just made is in no list that the agent has. */
+const tellTracks: TellEdit = (receipt, after, before) => {
+  const newTracks = receipt.affected.trackIds
+    .filter((id) => !receipt.revert.beforeSnapshots.tracks[id])
+    .flatMap((trackId) => {
+      const track = findTrack(after, trackId);
+      return track ? [{ trackName: track.name, trackId }] : [];
+    });
+  return { ...receiptEntityNames(receipt, after, before), ...(newTracks.length > 0 && { newTracks }) };
+};
 
 export const buildTrackEditOperations = (
   before: EngineProjectSnapshot,
@@ -40,7 +54,9 @@ function trackEditToOperation(
     const { trackName: name, trackKind } = edit;
     // The store changes and automates only an instrument that the track states, not one that is merely heard.
     const instrument = trackKind === "audio" ? {} : DEFAULT_INSTRUMENT;
-    const track = { id: crypto.randomUUID(), name, ...pickDefined({ trackKind }), ...instrument };
+    const colors = state.tracks.map(({ colorIndex = 0 }) => colorIndex);
+    const colorIndex = pickTrackColorIndex(colors.length, colors);
+    const track = { id: crypto.randomUUID(), name, colorIndex, ...pickDefined({ trackKind }), ...instrument };
     return { type: "track.create", track };
   }
   const track = unwrapNameResolution(resolveTrackByName(state.tracks, edit.trackName)).entity;

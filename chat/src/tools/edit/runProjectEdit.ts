@@ -9,6 +9,7 @@ import {
 } from "../results/receiptNames.ts";
 import { throwIfToolCancelled } from "../toolCancellation.ts";
 import { buildToolProjectState } from "../toolProjectState.ts";
+import { unheardValues } from "./unheardValues.ts";
 
 export interface EditOptions {
   readonly clientOpId?: string;
@@ -40,7 +41,7 @@ export async function runProjectEdit(
   const earlier = await replayCommittedToolMutation(port, clientOpId);
   if (earlier) {
     const state = buildToolProjectState(port.getSnapshot());
-    return { receipt: earlier.receipt, extras: tell(earlier.receipt, state, state) };
+    return { receipt: earlier.receipt, extras: tellWhole(tell, earlier.receipt, state, state) };
   }
   throwIfToolCancelled(isCurrent);
   let plan = await planEdit(port, build);
@@ -52,7 +53,13 @@ export async function runProjectEdit(
   }
   const { before, ...request } = plan;
   const receipt = await port.applyProjectOperations({ ...request, ...(clientOpId && { clientOpId }) });
-  return { receipt, extras: tell(receipt, stateAfterCommit(port, before), before) };
+  return { receipt, extras: tellWhole(tell, receipt, stateAfterCommit(port, before), before) };
+}
+
+function tellWhole(tell: TellEdit, ...[receipt, after, before]: Parameters<TellEdit>): object | undefined {
+  const told = tell(receipt, after, before);
+  const warnings = unheardValues(receipt.ops, after);
+  return warnings.length > 0 ? { ...told, warnings } : told;
 }
 
 async function planEdit(port: ProjectToolPort, build: Build) {

@@ -61,6 +61,7 @@ describe("what a name means", () => {
     [" warm   PIANO ", "Piano:default", "name"],
     ["strings", "Strings:default", "name"],
     ["Rhodes", "WarmRhodes:default", "name"],
+    ["warm bass", "ravo.synth.factory.bass.02", "name"],
     ["kazoo", "kazoo:default", "fallback"],
   ])("finds %j", async (request, id, matchedBy) => {
     expect(await resolveInstrumentPreset(request)).toMatchObject({ presetId: id, matchedBy });
@@ -69,7 +70,7 @@ describe("what a name means", () => {
   it("keeps to what is installed, and says what comes closest", async () => {
     const allowedPresetIds = ["strings:default", "Sine Wave"];
     const { matchedBy, suggestions } = await resolveInstrumentPreset("warm piano", { allowedPresetIds });
-    expect([matchedBy, suggestions]).toEqual(["fallback", ["String Section"]]);
+    expect([matchedBy, suggestions]).toEqual(["fallback", ["String Section", "Init"]]);
     expect(await resolveInstrumentPreset(BASS.id, { allowedPresetIds })).toMatchObject({
       matchedBy: "fallback",
       suggestions: ["Sine Wave"],

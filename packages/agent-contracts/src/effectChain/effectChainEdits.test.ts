@@ -30,11 +30,14 @@ it.each([
     { op: "add", kind: "reverb", effectInstanceId: "delay-2", presetId: "Hall ", params: { "": 1 } },
     [
       'effectInstanceId: effectInstanceId "delay-2" must match kind "reverb" under the flat unique-kind model',
-      'presetId: Unknown preset "Hall " for effect kind "reverb"',
-      'params: Unknown reverb effect param key ""',
+      'presetId: Unknown preset "Hall " for effect kind "reverb". There are: Plate, Hall',
+      'params: Unknown reverb effect param key "". There are: enabled, decaySeconds, wet, route, preDelayMs, size, dampingHz, lowCutHz, width',
     ],
   ],
-  [{ op: "add", kind: "spectrum", presetId: "Warm" }, ['presetId: Unknown preset "Warm" for effect kind "spectrum"']],
+  [
+    { op: "add", kind: "spectrum", presetId: "Warm" },
+    ['presetId: Unknown preset "Warm" for effect kind "spectrum". There are: none'],
+  ],
   [{ op: "add", kind: "delay", index: 10 }, ["index: too_big"]],
   [{ op: "add", kind: "delay", index: -1 }, ["index: too_small"]],
   [
@@ -52,11 +55,14 @@ it.each([
   ],
   [
     { op: "apply_preset", effectInstanceId: "eq", presetId: "toString" },
-    ['presetId: Unknown preset "toString" for effect kind "eq"'],
+    ['presetId: Unknown preset "toString" for effect kind "eq". There are: Gentle Shelf, Bright, Warm, Scoop, Flat'],
   ],
   [
     { op: "set_params", effectInstanceId: "filter", params: { drive: 1, cutoffHz: 10, tone: 1 } },
-    ["params.cutoffHz: Too small: expected number to be >=20", 'params: Unknown filter effect param key "drive, tone"'],
+    [
+      "params.cutoffHz: Too small: expected number to be >=20",
+      'params: Unknown filter effect param key "drive, tone". There are: enabled, cutoffHz, q, mix, mode, slopeDbOct',
+    ],
   ],
   [
     { op: "set_params", effectInstanceId: "filter", params: {} },

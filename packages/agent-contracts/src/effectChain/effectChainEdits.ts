@@ -1,6 +1,7 @@
 import {
   effectInstanceIdForKind,
   effectKindFromInstanceId,
+  effectPresetIdsForKind,
   isEffectPresetId,
   normalizeEffectParams,
   stableIdSchema,
@@ -60,7 +61,9 @@ function refineOperation(operation: EditEffectChainOperation, context: z.Refinem
   const refuseUnknownInstance = (id: string, ...field: PropertyKey[]) =>
     refuse(`Unknown effect instance id "${id}" (expected a TrackEffectKind under the flat model)`, ...field);
   const requirePreset = (kind: TrackEffectKind, preset: string) => {
-    if (!isEffectPresetId(kind, preset)) refuse(`Unknown preset "${preset}" for effect kind "${kind}"`, "presetId");
+    if (isEffectPresetId(kind, preset)) return;
+    const presets = effectPresetIdsForKind(kind).join(", ") || "none";
+    refuse(`Unknown preset "${preset}" for effect kind "${kind}". There are: ${presets}`, "presetId");
   };
   const requireParams = (kind: TrackEffectKind, params: Record<string, unknown>) =>
     validateEffectParamsForKind(kind, params, context, [...path, "params"]);
@@ -108,7 +111,7 @@ export function validateEffectParamsForKind(
     for (const issue of error.issues) {
       const message =
         issue.code === "unrecognized_keys"
-          ? `Unknown ${kind} effect param key "${issue.keys.join(", ")}"`
+          ? `Unknown ${kind} effect param key "${issue.keys.join(", ")}". There are: ${Object.keys(TRACK_EFFECT_FIELDS[kind]).join(", ")}`
           : issue.message;
       context.addIssue({ code: "custom", message, path: [...pathPrefix, ...issue.path] });
     }

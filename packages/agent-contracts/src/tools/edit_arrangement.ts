@@ -8,6 +8,7 @@ export const editArrangementTool = defineTool({
   strategy: "queued",
   writes: "project",
   card: { kind: "mutation", label: "Edit arrangement", progress: "Editing arrangement" },
+  provider: { flattenOperationsItems: true },
   inputSchema: editArrangementInputSchema,
   description: `Lay out clips on tracks and make non-destructive audio edits. Select clips by trackName plus clipName.
 Every operation on an existing clip needs the expectedVersion copied from ${TOOL.inspect_clip}. The operations form one atomic batch of at most 64.

@@ -1,3 +1,4 @@
+import { SYNTH_FACTORY_PRESET_CATALOG } from "@corvane/sound-catalog";
 import { editDeviceMutationInputSchema } from "../device/deviceEdits.ts";
 import { editDeviceInputSchema, parseAndClassifyEditDeviceInput } from "../device/deviceInput.ts";
 import { type AgentToolFeatures, defineTool } from "../toolKit.ts";
@@ -22,9 +23,11 @@ export function editDeviceDescription({
   return soundGenerationEnabled ? `${MUTATION}\n${WORKFLOW}` : MUTATION;
 }
 
-const MUTATION = `Assign a device or preset to a track, or edit its sampler, drum or synth parameters. Call ${TOOL.inspect_device} first, always before a durable edit, and pass the trackId that it returns.
-Send { trackId, operations }. Never pass display names of tracks.
-- assign { op, instrumentId, deviceKind? }: instrumentId is an exact name from the instrument catalogue of ${TOOL.inspect_device} (includeInstrumentCatalog).
+const SYNTH_SOUNDS = SYNTH_FACTORY_PRESET_CATALOG.map(({ name }) => name).join(", ");
+
+const MUTATION = `Assign an instrument to a track, or edit its sampler, drum or synth parameters. Call ${TOOL.inspect_device} before you change parameters.
+Send { trackId, operations }. trackId is in the studio's state; never pass display names of tracks.
+- assign { op, instrumentId, deviceKind? }: instrumentId is one of installedPresetIds in the studio's state, or a sound of the synth: ${SYNTH_SOUNDS}. The instrument catalogue of ${TOOL.inspect_device} (includeInstrumentCatalog) lists all that there are.
 - set_param { op, path, value }: path has the form "instrument.<device>.<path>".
 - set_params { op, params }: params maps such paths to values.
 - apply_patch { op, patch }

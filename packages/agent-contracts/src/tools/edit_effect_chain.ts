@@ -1,6 +1,21 @@
+import {
+  EFFECT_PRESET_IDS_BY_KIND,
+  isTrackEffectKindEnabled,
+  TRACK_EFFECT_FIELDS,
+  TRACK_EFFECT_KINDS,
+} from "@corvane/sound-catalog";
 import { editEffectChainInputSchema } from "../effectChain/effectChainEdits.ts";
 import { defineTool } from "../toolKit.ts";
 import { TOOL } from "../toolNames.ts";
+
+/** `reverb: decaySeconds, wet, …; presets Plate, Hall`: a line for each effect. */
+const EFFECTS = TRACK_EFFECT_KINDS.filter(isTrackEffectKindEnabled)
+  .map((kind) => {
+    // Those two have operations of their own.
+    const params = Object.keys(TRACK_EFFECT_FIELDS[kind]).filter((name) => name !== "enabled" && name !== "route");
+    return `- ${kind}: ${params.join(", ")}; presets ${EFFECT_PRESET_IDS_BY_KIND[kind].join(", ")}`;
+  })
+  .join("\n");
 
 export const editEffectChainTool = defineTool({
   name: "edit_effect_chain",
@@ -10,9 +25,11 @@ export const editEffectChainTool = defineTool({
   card: { kind: "mutation", label: "Edit effect chain", progress: "Editing effect chain" },
   provider: { flattenOperationsItems: true },
   inputSchema: editEffectChainInputSchema,
-  description: `Add, remove, reorder, bypass and route the effects of a track, apply effect presets and set effect parameters. Call ${TOOL.inspect_effect_chain} first.
-trackId and effectInstanceId are required. A track has at most one effect of each kind, so the effectInstanceId is the effect's kind, for example "filter".
+  description: `Add, remove, reorder, bypass and route the effects of a track, apply effect presets and set effect parameters. trackId is in the studio's state. ${TOOL.inspect_effect_chain} shows which effects a track has, and their values.
+A track has at most one effect of each kind, so the effectInstanceId is the effect's kind, for example "filter".
+add begins with a sound that can be heard; a presetId or params change it. The effects, with the names of their params and presets:
+${EFFECTS}
 reorder takes the complete order of the chain after the change, each instance once, and not a single index.
-The filter's cutoffHz is in Hz. Send and wet amounts run from 0 to 1. EQ gains and the compressor's thresholdDb are in dB.
+wet runs from 0 (nothing of the effect is heard) to 1.
 Sweeps over time belong to ${TOOL.edit_automation}.`,
 });

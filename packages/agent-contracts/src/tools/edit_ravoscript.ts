@@ -14,6 +14,7 @@ export const editRavoscriptTool = defineTool({
     summary: "musical",
     notePreview: true,
   },
+  provider: { flattenOperationsItems: true },
   inputSchema: editRavoScriptInputSchema,
   description: `Apply patches written in RavoScript to one MIDI clip. Choose this tool when the music you want is most naturally written out as notation.
 It fails outright on an audio clip: audio changes belong to ${TOOL.edit_arrangement}.

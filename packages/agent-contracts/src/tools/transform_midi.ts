@@ -8,14 +8,12 @@ export const transformMidiTool = defineTool({
   strategy: "queued",
   writes: "project",
   card: { kind: "mutation", label: "Transform MIDI", progress: "Transforming MIDI", summary: "musical" },
+  provider: { flattenOperationsItems: true },
   inputSchema: transformMidiInputSchema,
   description: `Apply deterministic transforms to music that is already in one MIDI clip: transpose, quantize, humanize, duplicate_range, delete_range. When the change is better written as RavoScript, use ${TOOL.edit_ravoscript}.
 trackName, clipName and the baseSnapshot from ${TOOL.inspect_clip} are required. A stale baseSnapshot makes the call fail.
 All beats count as the clip's RavoScript does: its bar 1 begins at beat 0, wherever in the song the clip lies. changedBars in the result names the bars of the song that changed.
-- transpose { op, target, semitones }
-- quantize { op, target, gridBeats, strength? }: strength is 0 to 1; without it the notes snap fully to the grid.
-- humanize { op, target, seed, timingBeats, velocityAmount }: seed is mandatory.
-- duplicate_range { op, target, offsetBeats } and delete_range { op, target }: target must be a beat range, { kind: "beat_range", startBeat, endBeat, expectedNoteCount }.
-The target { kind: "all" } means the whole clip and is allowed only for transpose, quantize and humanize. A missing target never means the whole clip.
+quantize's strength is 0 to 1; without it the notes snap fully to the grid.
+The target is a beat range, { kind: "beat_range", startBeat, endBeat, expectedNoteCount }, or for transpose, quantize and humanize also the whole clip, { kind: "all" }. A missing target never means the whole clip.
 RavoScript content that the transforms cannot handle makes the call fail; it is never approximated.`,
 });

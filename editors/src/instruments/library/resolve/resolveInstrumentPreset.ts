@@ -33,24 +33,33 @@ export async function resolveInstrumentPreset(
   }
 
   const presets = await readManifestPresets();
-  if (presets.length === 0) return { ...asRequested, matchedBy: "fallback" };
   const allowed = presets.filter(({ id }) => isPresetAllowed(id, allowedPresetIds));
   const exact = wanted.includes(":") && presets.find(({ id }) => id === wanted || id === presetId);
   if (exact && allowed.includes(exact)) return { ...toCandidate(exact), matchedBy: "preset-id" };
   const { byKey, candidates } = indexByName(allowed);
-  const named = byKey.get(normalizePresetKey(wanted)) ?? byKey.get(normalizePresetKey(presetId));
+  const ofSynth = synthPresets(allowedPresetIds);
+  const wantedKey = normalizePresetKey(wanted);
+  const named =
+    byKey.get(wantedKey) ??
+    byKey.get(normalizePresetKey(presetId)) ??
+    ofSynth.find(({ presetName }) => normalizePresetKey(presetName) === wantedKey);
   if (named) return { ...named, matchedBy: "name" };
-  return { ...asRequested, matchedBy: "fallback", suggestions: suggestInstrumentPresets(wanted, candidates) };
+  const suggestions = suggestInstrumentPresets(wanted, [...candidates, ...ofSynth]);
+  return { ...asRequested, matchedBy: "fallback", suggestions };
 }
 
 /** What can be asked for at this moment: the synthesizer's sounds, then the library's. */
 export async function listInstrumentPresets({
   allowedPresetIds,
 }: PresetRestriction = {}): Promise<readonly PresetCandidate[]> {
-  const factory = SYNTH_FACTORY_PRESET_CATALOG.map(({ id, name }) => ({ presetId: id, presetName: name }));
-  const synthetic = [INIT, ...factory].filter(({ presetId }) => isPresetAllowed(presetId, allowedPresetIds));
   const presets = await readManifestPresets();
-  return [...synthetic, ...indexByName(presets.filter(({ id }) => isPresetAllowed(id, allowedPresetIds))).candidates];
+  const allowed = presets.filter(({ id }) => isPresetAllowed(id, allowedPresetIds));
+  return [...synthPresets(allowedPresetIds), ...indexByName(allowed).candidates];
+}
+
+function synthPresets(allowedPresetIds: PresetRestriction["allowedPresetIds"]): readonly PresetCandidate[] {
+  const factory = SYNTH_FACTORY_PRESET_CATALOG.map(({ id, name }) => ({ presetId: id, presetName: name }));
+  return [INIT, ...factory].filter(({ presetId }) => isPresetAllowed(presetId, allowedPresetIds));
 }
 
 async function readManifestPresets(): Promise<readonly ManifestPreset[]> {

@@ -1,0 +1,78 @@
+import { isLaneEnabled } from "@corvane/editors/automation";
+import {
+  type AutomationLaneRecord,
+  type EngineProjectSnapshot,
+  findTrack,
+  type ProjectOperation,
+} from "@corvane/project-ops";
+import {
+  type AutomationTarget,
+  automationTargetIdentityKey,
+  effectKindFromInstanceId,
+  isRecord,
+  migrateSlotEffectTargetToInstance,
+  normalizeInsertOrder,
+} from "@corvane/sound-catalog";
+
+/** Values that an edit has set and that nobody hears, each with what to do about it. */
+export function unheardValues(operations: readonly ProjectOperation[], after: EngineProjectSnapshot): string[] {
+  const lanes = (after.automationLanes ?? []).filter(isLaneEnabled);
+  const automated = new Map(lanes.map((lane) => [laneKey(lane, after), lane.id]));
+  const warnings = operations.flatMap((operation) => [
+    ...valuesSetBy(operation).flatMap(([target, name]) => {
+      const laneId = automated.get(automationTargetIdentityKey(target));
+      return laneId ? `${name} is automated and stays as its lane has it: edit the points of lane "${laneId}".` : [];
+    }),
+    ...dryEffect(operation, after),
+  ]);
+  return [...new Set(warnings)];
+}
+
+/** Lanes of older projects name an effect by its place. */
+function laneKey({ target }: AutomationLaneRecord, project: EngineProjectSnapshot): string {
+  const track = target.kind === "effect" ? findTrack(project, target.trackId) : undefined;
+  const lasting = migrateSlotEffectTargetToInstance(target, normalizeInsertOrder(track?.effects?.insertOrder));
+  return automationTargetIdentityKey(lasting ?? target);
+}
+
+type NamedTarget = readonly [AutomationTarget, string];
+
+function valuesSetBy(operation: ProjectOperation): readonly NamedTarget[] {
+  switch (operation.type) {
+    case "track.update": {
+      const { trackId, updates } = operation;
+      return (["volume", "pan"] as const)
+        .filter((param) => updates[param] !== undefined)
+        .map((param) => [{ kind: "track", trackId, param }, `The track's ${param}`]);
+    }
+    case "project.update":
+      return operation.updates.masterVolumeDb === undefined
+        ? []
+        : [[{ kind: "master", param: "gain" }, "The master's level"]];
+    case "effect.setParams": {
+      const { trackId, effectInstanceId, params } = operation;
+      return Object.keys(params).map((param) => [
+        { kind: "effectInstance", trackId, effectInstanceId, param },
+        `${effectInstanceId} ${param}`,
+      ]);
+    }
+    case "device.setParam":
+      return [instrumentValue(operation.trackId, operation.path)];
+    case "device.setParams":
+      return Object.keys(operation.params).map((path) => instrumentValue(operation.trackId, path));
+    default:
+      return [];
+  }
+}
+
+const instrumentValue = (trackId: string, path: string): NamedTarget => [
+  { kind: "instrument", trackId, param: path.replace(/^instrument\.\w+\./, "") },
+  path,
+];
+
+function dryEffect(operation: ProjectOperation, after: EngineProjectSnapshot): string[] {
+  if (operation.type !== "effect.add" && operation.type !== "effect.setParams") return [];
+  const kind = "kind" in operation ? operation.kind : effectKindFromInstanceId(operation.effectInstanceId);
+  const effect: unknown = kind && findTrack(after, operation.trackId)?.effects?.[kind];
+  return isRecord(effect) && effect.wet === 0 ? [`${kind} makes no difference while its wet is 0.`] : [];
+}
