@@ -19,7 +19,11 @@ function run(label: string, command: string, ...args: string[]): Promise<boolean
 
 const projects = ["tsconfig.packages.json", "tsconfig.json", "tsconfig.page.json", "tsconfig.page-tests.json"];
 const results = await Promise.all([
-  ...projects.map((project) => run(`Types (${project})`, "tsc", "--project", project)),
+  ...projects.map((project) => {
+    // What was found in order is looked at again only where something has changed.
+    const known = `node_modules/.cache/types/${project}.tsbuildinfo`;
+    return run(`Types (${project})`, "tsc", "--project", project, "--incremental", "--tsBuildInfoFile", known);
+  }),
   run("Lint", "biome", "check", "--error-on-warnings", "--max-diagnostics=50"),
 ]);
 
