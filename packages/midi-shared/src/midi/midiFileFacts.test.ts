@@ -24,7 +24,15 @@ describe("a note", () => {
         [20, 20],
       ],
     ],
-    ["that takes a stray one of its tick has no length", [off(10), on(10), off(20), on(50), off(60)], [[50, 10]]],
+    [
+      "lasts a hundredth of a beat when it is shorter",
+      [on(0), off(1), on(10), off(15), on(20), off(20)],
+      [
+        [0, 5],
+        [10, 5],
+        [20, 5],
+      ],
+    ],
     [
       "never takes an earlier note-off",
       [off(0), off(5), on(10), off(20), on(30), off(40)],
@@ -33,7 +41,16 @@ describe("a note", () => {
         [30, 10],
       ],
     ],
-    ["without a note-off is none", [on(0), on(10), off(20)], [[0, 20]]],
+    [
+      "that is struck again before it is let go ends with the key",
+      [on(0), on(10), off(20), on(50), off(60), on(70)],
+      [
+        [0, 20],
+        [10, 10],
+        [50, 10],
+        [70, 5],
+      ],
+    ],
     [
       "ends on its own channel",
       [on(0), on(5, 60, 2), off(10, 60, 2), off(20)],
@@ -42,7 +59,6 @@ describe("a note", () => {
         [5, 5],
       ],
     ],
-    ["is left out when it is too short", [on(0), off(4), on(10), off(15)], [[10, 5]]],
   ])("%s", (_, events, expected) => {
     const { parts } = readMidiFileFacts(
       midiBytes([track(...events.map((event) => [...event] as [number, ...number[]]))]),
@@ -66,7 +82,6 @@ describe("a part", () => {
       track(trackName(" Bässe "), program(35), program(40), ...note(0, 480, 40)),
       track(trackName([0x42, 0xe4, 0x73, 0x73, 0x65]), program(0, 10), ...note(0, 480, 36, 100, 10)),
       track(...note(0, 480, 60, 100, 5), ...note(480, 480, 60, 100, 16)),
-      track(trackName("Too short"), ...note(0, 4, 60)),
     ];
     expect(partsOf(midiBytes(tracks))).toEqual([
       { name: "Bässe", instrument: "Fretless Bass", percussion: false, channel: 1 },
@@ -104,7 +119,7 @@ test("times the file by the valid tempos of all tracks", () => {
   ];
   const tracks = [
     track(tempo(960, 240), meter(0, 3, 4), ...invalid),
-    track(tempo(480, 60), tempo(960, 30), meter(960, 6, 8), ...note(0, 1440, 60), ...note(1440, 2, 62)),
+    track(tempo(480, 60), tempo(960, 30), meter(960, 6, 8), ...note(0, 1440, 60), ...note(1440, 10, 62)),
   ];
   const { parts, ...facts } = readMidiFileFacts(midiBytes(tracks));
   expect(facts).toEqual({
@@ -119,8 +134,8 @@ test("times the file by the valid tempos of all tracks", () => {
       { ticks: 0, numerator: 3, denominator: 4 },
       { ticks: 960, numerator: 6, denominator: 8 },
     ],
-    endTicks: 1442,
-    durationSeconds: 3.508333,
+    endTicks: 1450,
+    durationSeconds: 3.541667,
     skippedTempoCount: 2,
     skippedTimeSignatureCount: 3,
   });

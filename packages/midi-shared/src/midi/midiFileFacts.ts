@@ -3,7 +3,7 @@ import { z } from "zod";
 import { isValidMeter } from "./fileTimeline.ts";
 import { type MidiTrack, readMidiEvents } from "./midiEvents.ts";
 import { midiPartTrack, partEventGroups } from "./midiPartTrack.ts";
-import { type PairedNote, pairedNotes } from "./notePairing.ts";
+import { pairedNotes } from "./notePairing.ts";
 import { packedNotes } from "./packedNotes.ts";
 import { isValidTempo, secondsAt } from "./tempoMap.ts";
 
@@ -35,7 +35,7 @@ export type MidiFileFacts = z.infer<typeof midiFileFactsSchema>;
 export type MidiPartFacts = MidiFileFacts["parts"][number];
 
 export interface MidiReadOptions {
-  /** In quarter notes. Shorter ones are left out. */
+  /** In quarter notes. Shorter ones last that long: many programs write a drum hit as long as a tick, or as nothing. */
   readonly minNoteLength?: number | undefined;
 }
 
@@ -55,7 +55,7 @@ export function readMidiFileFacts(bytes: Uint8Array, options: MidiReadOptions = 
   const meterChanges = statedMeters.filter(isValidMeter);
 
   const { minNoteLength = DEFAULT_MIN_NOTE_LENGTH } = options;
-  const parts = midiFileParts(format, tracks, ({ length }) => length / ppq >= minNoteLength);
+  const parts = midiFileParts(format, tracks, Math.ceil(minNoteLength * ppq));
   const endTicks = parts.reduce((latest, part) => Math.max(latest, part.endTicks), 0);
   return {
     format,
@@ -70,21 +70,17 @@ export function readMidiFileFacts(bytes: Uint8Array, options: MidiReadOptions = 
   };
 }
 
-/** The parts that have a note to keep, each with the tick at which the last of all its notes ends. */
+/** The parts that have notes, each with the tick at which the last of them ends. */
 export function midiFileParts(
   format: number,
   tracks: readonly MidiTrack[],
-  isKept: (note: PairedNote) => boolean,
+  shortestTicks: number,
 ): { facts: MidiPartFacts; endTicks: number }[] {
   return partEventGroups(format, tracks).flatMap((part) => {
-    const kept: PairedNote[] = [];
-    let endTicks = 0;
-    for (const note of pairedNotes(part)) {
-      endTicks = Math.max(endTicks, note.start + note.length);
-      if (isKept(note)) kept.push(note);
-    }
-    if (kept.length === 0) return [];
-    return { facts: { ...midiPartTrack(part), notes: packedNotes(kept) }, endTicks };
+    const notes = pairedNotes(part, shortestTicks);
+    if (notes.length === 0) return [];
+    const endTicks = notes.reduce((latest, { start, length }) => Math.max(latest, start + length), 0);
+    return { facts: { ...midiPartTrack(part), notes: packedNotes(notes) }, endTicks };
   });
 }
 

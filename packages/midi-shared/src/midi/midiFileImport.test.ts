@@ -4,7 +4,7 @@ import { parseRavoScript } from "../ravoscript/normalize.ts";
 import { importMidiFileMergedRavoScript, importMidiFileToRavoScript } from "./midiFileImport.ts";
 import { meter, midiBytes, note, tempo, track, trackName } from "./testing/midiBytes.ts";
 
-test("writes each part and all of them, with the timing at the start", async () => {
+test("writes each part and all of them, with the file's timing", async () => {
   const bytes = midiBytes([
     track(tempo(0, 93.75), meter(0, 4, 4), meter(7680, 3, 4)),
     track(trackName("Lead"), ...note(0, 480, 60), ...note(8160, 720, 64, 64)),
@@ -21,6 +21,7 @@ test("writes each part and all of them, with the timing at the start", async () 
     tempo: 93.75,
     timeSignature: "4/4",
     skippedNoteCount: 0,
+    changesTempo: false,
   };
   expect(await importMidiFileToRavoScript(bytes)).toEqual(expected);
   expect(await importMidiFileToRavoScript(new Blob([bytes]))).toEqual(expected);
@@ -31,14 +32,46 @@ test("writes each part and all of them, with the timing at the start", async () 
   });
 });
 
-test.each<[what: string, events: [number, ...number[]][], tempo: number, timeSignature: string]>([
-  ["changes after the start", [tempo(240, 90), meter(240, 3, 4)], 120, "4/4"],
-  ["the last of several at the start", [tempo(0, 90), tempo(0, 60), meter(0, 4, 4), meter(0, 6, 8)], 60, "6/8"],
-  ["no notes", [], 120, "4/4"],
-])("the timing at the start: %s", async (_, events, bpm, timeSignature) => {
-  const merged = { ravoscript: "" };
-  const expected = { tracks: [], merged, tempo: bpm, timeSignature, skippedNoteCount: 0 };
-  expect(await importMidiFileToRavoScript(midiBytes([track(...events)]))).toEqual(expected);
+test.each<[what: string, events: [number, ...number[]][], bpm: number, timeSignature: string, changesTempo: boolean]>([
+  ["nothing stated", [], 120, "4/4", false],
+  ["changes after the start", [tempo(240, 90), meter(240, 3, 4)], 120, "4/4", false],
+  ["the last of several at the start", [tempo(0, 90), tempo(0, 60), meter(0, 4, 4), meter(0, 6, 8)], 60, "6/8", false],
+  [
+    "the tempo of most notes",
+    [tempo(0, 60), ...note(0, 480, 60), tempo(480, 93.75), ...note(480, 480, 60), ...note(960, 480, 60)],
+    ...([93.75, "4/4", true] as const),
+  ],
+  [
+    "tempos that are one when rounded",
+    [tempo(0, 90), ...note(0, 9, 60), tempo(9, 90.1), ...note(9, 9, 60)],
+    90,
+    "4/4",
+    false,
+  ],
+])("the timing: %s", async (_, events, bpm, timeSignature, changesTempo) => {
+  const imported = await importMidiFileToRavoScript(midiBytes([track(...events)]));
+  expect(imported).toMatchObject({ timeSignature, changesTempo });
+  expect(imported.tempo).toBeCloseTo(bpm, 3);
+});
+
+test("a clip keeps notes that reach into the next one of their key", async () => {
+  const bytes = midiBytes([
+    track(...note(0, 490, 60), ...note(480, 480, 60)),
+    track(...note(20, 480, 60), ...note(20, 480, 64)),
+  ]);
+  const { tracks, merged } = await importMidiFileToRavoScript(bytes);
+  const spans = (text: string) =>
+    parseRavoScript(text).notes.map(({ pitch, startBeats, durationBeats }) => [pitch, startBeats, durationBeats]);
+  expect(spans(tracks[0]!.ravoscript)).toEqual([
+    [60, 0, 1],
+    [60, 1, 1],
+  ]);
+  expect(spans(merged.ravoscript)).toEqual([
+    [60, 0, 0.042],
+    [60, 0.042, 0.958],
+    [64, 0.042, 1],
+    [60, 1, 1],
+  ]);
 });
 
 test("leaves out, and counts, notes that the notation can't name", async () => {

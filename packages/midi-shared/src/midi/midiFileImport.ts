@@ -1,11 +1,11 @@
 import { serializeNoteAt } from "../ravoscript/serializer.ts";
 import { type MeterSegment, meterSegments, positionAt, segmentAt } from "./fileTimeline.ts";
+import { mainTempo } from "./mainTempo.ts";
 import { type MidiFileFacts, type MidiPartFacts, type MidiReadOptions, readMidiFileFacts } from "./midiFileFacts.ts";
 import type { PairedNote } from "./notePairing.ts";
 import { packedNoteCount, unpackedNotes } from "./packedNotes.ts";
-import { MIDI_DEFAULT_TEMPO_BPM } from "./tempoMap.ts";
 
-/** The tempo and time signature that hold at the file's start. */
+/** The tempo that most notes have, and the time signature that holds at the file's start. */
 export interface MidiFileTiming {
   readonly tempo: number;
   readonly timeSignature: string;
@@ -17,12 +17,16 @@ export interface MidiFileImport extends MidiFileTiming {
   readonly merged: { readonly ravoscript: string };
   /** Notes that the notation has no name for, left out of the texts and of the tracks' counts. */
   readonly skippedNoteCount: number;
+  /** The file has notes at other tempos than the one that is given. */
+  readonly changesTempo: boolean;
 }
 
 /** A file's bytes, or the file itself as a page gets it from the user. */
 export type MidiFileSource = Uint8Array | ArrayBuffer | { arrayBuffer(): Promise<ArrayBuffer> };
 
 const LOWEST_WRITTEN_NOTE = 12;
+/** About a tick of the files that the studio writes: a shorter note couldn't be exported. */
+const SHORTEST_WRITTEN_BEATS = 0.002;
 
 export async function importMidiFileToRavoScript(
   source: MidiFileSource,
@@ -50,28 +54,47 @@ export function midiFileImportOfFacts(facts: MidiFileFacts): MidiFileImport {
     merged: { ravoscript: midiFilePartsToRavoScript(facts, partNumbers(facts)) },
     ...midiFileStartTiming(facts),
     skippedNoteCount: facts.parts.reduce((sum, part) => sum + packedNoteCount(part.notes) - writtenNoteCount(part), 0),
+    changesTempo: mainTempo(facts).isLeft,
   };
 }
 
 /**
  * The notes of these parts, numbered from 1, in the order of time. Every bar is one of the file's first meter, whatever
- * meters follow, so that each note stays as far from the start as it was.
+ * meters follow, so that each note stays as far from the start as it was. A note ends at the latest where the next one
+ * of its key begins.
  */
 export function midiFilePartsToRavoScript(facts: MidiFileFacts, parts: readonly number[]): string {
   const { ppq } = facts;
   const meter = [startingMeter(facts)];
-  return parts
+  const notes = parts
     .flatMap((part) => writtenNotes(facts.parts[part - 1]))
-    .sort((one, other) => one.start - other.start || one.note - other.note)
+    .sort((one, other) => one.start - other.start || one.note - other.note);
+  return cutAtNext(notes, SHORTEST_WRITTEN_BEATS * ppq)
     .map(({ start, length, note, velocity }) =>
       serializeNoteAt({ pitch: note, durationBeats: length / ppq, velocity }, positionAt(start, meter, ppq)),
     )
     .join("\n");
 }
 
+/**
+ * A clip drops a note of which the next one of its key would leave little, but never one that ends where that begins.
+ * What would be too short to be written counts as begun together with the next.
+ */
+function cutAtNext(notes: readonly PairedNote[], shortestTicks: number): PairedNote[] {
+  const nextStart = new Map<number, number>();
+  return notes
+    .toReversed()
+    .map((note) => {
+      const room = (nextStart.get(note.note) ?? Number.POSITIVE_INFINITY) - note.start;
+      nextStart.set(note.note, note.start);
+      return room >= shortestTicks && room < note.length ? { ...note, length: room } : note;
+    })
+    .reverse();
+}
+
 export function midiFileStartTiming(facts: MidiFileFacts): MidiFileTiming {
   const { numerator, denominator } = startingMeter(facts);
-  return { tempo: atStart(facts.tempos)?.bpm ?? MIDI_DEFAULT_TEMPO_BPM, timeSignature: `${numerator}/${denominator}` };
+  return { tempo: mainTempo(facts).bpm, timeSignature: `${numerator}/${denominator}` };
 }
 
 export function writtenNoteCount(part: MidiPartFacts): number {
@@ -84,14 +107,9 @@ function writtenNotes(part: MidiPartFacts | undefined): PairedNote[] {
 }
 
 function startingMeter({ meterChanges, ppq }: MidiFileFacts): MeterSegment {
-  const stated = atStart(meterChanges);
-  return meterSegments(stated ? [stated] : [], ppq)[0]!;
-}
-
-/** Of several changes at the start, the last is the one that is heard. */
-function atStart<Change extends { ticks: number }>(changes: readonly Change[]): Change | undefined {
-  const change = changes[segmentAt(0, changes)];
-  return change?.ticks === 0 ? change : undefined;
+  // Of several changes at the start, the last is the one that is heard.
+  const first = meterChanges[segmentAt(0, meterChanges)];
+  return meterSegments(first?.ticks === 0 ? [first] : [], ppq)[0]!;
 }
 
 function partNumbers({ parts }: MidiFileFacts): number[] {

@@ -12,26 +12,48 @@ export interface PairedNote {
 
 /**
  * Each note with the first note-off of its key that no note before it has taken: of two notes that overlap on one key,
- * the one that began first ends first.
+ * the one that began first ends first. Some programs strike a key again and again, and let go of it once: there, a
+ * note-off ends all notes of its key. A note that nothing ends is as short as any may be.
  */
-export function pairedNotes(part: PartEvents): PairedNote[] {
-  const offTicks = new Map<number, number[]>();
+export function pairedNotes(part: PartEvents, shortestTicks: number): PairedNote[] {
+  const keys = new Map<number, KeyEvents>();
   forEachNoteEvent(part, (ticks, key, velocity) => {
-    if (velocity > 0) return;
-    const ofKey = offTicks.get(key);
-    if (ofKey) ofKey.push(ticks);
-    else offTicks.set(key, [ticks]);
+    let events = keys.get(key);
+    if (!events) {
+      events = { strikes: 0, offTicks: [], passedOffs: 0 };
+      keys.set(key, events);
+    }
+    if (velocity > 0) events.strikes += 1;
+    else events.offTicks.push(ticks);
   });
-  const ends = new Map(Array.from(offTicks, ([key, ticks]) => [key, new LeftmostAtLeast(ticks)]));
 
   const notes: PairedNote[] = [];
   forEachNoteEvent(part, (start, key, velocity) => {
-    if (velocity === 0) return;
-    const ofKey = ends.get(key);
-    const end = ofKey?.values[ofKey.take(start)];
-    if (end !== undefined) notes.push({ note: key % 128, start, length: end - start, velocity });
+    const events = keys.get(key)!;
+    if (velocity === 0) {
+      events.passedOffs += 1;
+      return;
+    }
+    const length = (endTick(events, start) ?? start) - start;
+    notes.push({ note: key % 128, start, length: Math.max(length, shortestTicks), velocity });
   });
   return notes;
+}
+
+/** Of one key in one channel. */
+interface KeyEvents {
+  strikes: number;
+  readonly offTicks: number[];
+  passedOffs: number;
+  /** Those that no note has taken. */
+  offsLeft?: LeftmostAtLeast;
+}
+
+function endTick(events: KeyEvents, start: number): number | undefined {
+  const { strikes, offTicks, passedOffs } = events;
+  if (strikes > offTicks.length) return offTicks[passedOffs];
+  events.offsLeft ??= new LeftmostAtLeast(offTicks);
+  return offTicks[events.offsLeft.take(start)];
 }
 
 function forEachNoteEvent(
