@@ -10,17 +10,24 @@ const ROLES = ["button", "link", "tab", "switch", "checkbox", "radio", "option",
 const PRESSABLE = `button, a[href], summary, [role^=menuitem], ${ROLES.map((role) => `[role=${role}]`).join(", ")}`;
 
 let focused: Element | null = null;
-let isReachedByKeyboard = false;
+/** By keyboard, or by `focusOnPurpose`. */
+let isFocusMeant = false;
+
+/** For a control that the user is to press next, such as a question's first answer: Enter and Space go to it. */
+export function focusOnPurpose(control: HTMLElement): void {
+  control.focus();
+  if (focused === control) isFocusMeant = true;
+}
 
 /**
  * Whether Enter and Space belong to the control that has the focus. After a click they stay the studio's, since the
- * clicked button keeps the focus without anybody meaning it; only a dialog gives the focus on purpose. With Shift, Space
- * plays from everywhere.
+ * clicked button keeps the focus without anybody meaning it; a dialog always gives the focus on purpose. With Shift,
+ * Space plays from everywhere.
  */
 export function isPressOfFocusedControl(event: KeyboardEvent, isInDialog: boolean): boolean {
   const { key, shiftKey, ctrlKey, altKey, metaKey, target } = event;
   if ((key !== "Enter" && key !== " ") || shiftKey || ctrlKey || altKey || metaKey) return false;
-  return (isReachedByKeyboard || isInDialog) && target === focused && focused!.matches(PRESSABLE);
+  return (isFocusMeant || isInDialog) && target === focused && focused!.matches(PRESSABLE);
 }
 
 /** Follows how the focus got where it is. */
@@ -32,7 +39,7 @@ export function trackFocusSource(signal: AbortSignal): void {
       // The window coming back focuses the same element again.
       if (target === focused) return;
       focused = target as Element;
-      isReachedByKeyboard = document.documentElement.dataset.focusSource === "keyboard";
+      isFocusMeant = document.documentElement.dataset.focusSource === "keyboard";
     },
     options,
   );
@@ -46,7 +53,7 @@ export function trackFocusSource(signal: AbortSignal): void {
   window.addEventListener(
     "pointerdown",
     () => {
-      isReachedByKeyboard = false;
+      isFocusMeant = false;
     },
     options,
   );

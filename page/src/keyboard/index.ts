@@ -1,5 +1,5 @@
 export * from "./dispatchCommand.ts";
-export { isEditableTarget } from "./focusedElement.ts";
+export { focusOnPurpose, isEditableTarget } from "./focusedElement.ts";
 export * from "./keyboardPlatform.ts";
 export * from "./keyboardRouter.ts";
 export * from "./keyChord.ts";

@@ -147,6 +147,10 @@ test("Enter and Space press a button that was reached by keyboard, and play afte
   await page.getByRole("menuitem").focus();
   await press("Space");
   expect(await takeLog()).toEqual(["menu item"]);
+  await page.getByRole("button", { name: "Solo" }).click();
+  await page.evaluate(() => keyboard.focusOnPurpose(document.querySelector("button")!));
+  await press("Space");
+  expect(await takeLog()).toEqual(["Solo", "Mute"]);
 });
 
 test("Escape closes the newest layer, and below a dialog only the application's shortcuts work", async () => {

@@ -1,4 +1,5 @@
 import type { AskQuestionResponse } from "@corvane/agent-contracts";
+import { focusOnPurpose } from "@corvane/page/keyboard";
 import { Button, IconButton } from "@corvane/page/ui";
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import type { PendingQuestion, QuestionAnswer } from "../../../tools/questions/pendingQuestion.ts";
@@ -28,7 +29,10 @@ export function QuestionForm({ questions, isComplete, onAnswer, onSkip, onSubmit
   const question = input.questions[index]!;
   const { id, choices = [] } = question;
 
-  useLayoutEffect(() => form.current?.querySelector<HTMLElement>(".question-choice, input")?.focus(), [id]);
+  useLayoutEffect(() => {
+    const first = form.current?.querySelector<HTMLElement>(".question-choice, input");
+    if (first) focusOnPurpose(first);
+  }, [id]);
 
   const response = responses.find(({ questionId }) => questionId === id);
   const text = typedTexts[id] ?? freeTextOf(response);
