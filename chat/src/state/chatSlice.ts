@@ -103,7 +103,12 @@ export const { slice: chatSlice, store: chatStore } = defineStoreSlice<ChatState
     }
 
     function showChat(chatId: string | null): void {
-      const { draftBeforeChat, composerDraftsByChatId } = get();
+      const { draftBeforeChat, messageBeforeChat, composerDraftsByChatId } = get();
+      if (chatId && messageBeforeChat?.projectId === openProjectId()) {
+        const waiting = { id: crypto.randomUUID(), attachments: [], delivery: "queue", queuedAt: Date.now() } as const;
+        drafts.setQueuedFollowUp(chatId, { ...messageBeforeChat, ...waiting });
+        set({ messageBeforeChat: null });
+      }
       if (chatId && draftBeforeChat) {
         const draft = composerDraftsByChatId.get(chatId);
         drafts.setComposerDraft(chatId, draft ? `${draft}\n\n${draftBeforeChat}` : draftBeforeChat);

@@ -7,6 +7,8 @@ import { isSendableFollowUp, normalizeQueuedFollowUp, type QueuedFollowUp } from
 export interface ComposerDrafts {
   /** Written while no chat was open: a project is there before its chat. It goes to the next one that opens. */
   draftBeforeChat: string;
+  /** Sent while a project was there before its chat. */
+  messageBeforeChat: Pick<QueuedFollowUp, "projectId" | "text"> | null;
   composerDraftsByChatId: ReadonlyMap<string, string>;
   composerDraftRevisionsByChatId: ReadonlyMap<string, number>;
   queuedFollowUpByChatId: ReadonlyMap<string, QueuedFollowUp>;
@@ -31,6 +33,7 @@ export interface ComposerDraftActions {
 
 export const NO_DRAFTS: ComposerDrafts = {
   draftBeforeChat: "",
+  messageBeforeChat: null,
   composerDraftsByChatId: new Map(),
   composerDraftRevisionsByChatId: new Map(),
   queuedFollowUpByChatId: new Map(),

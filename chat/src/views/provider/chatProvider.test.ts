@@ -30,6 +30,7 @@ import { ChatSessionRegistry } from "../../state/chatSessionRegistry.ts";
 import { chatSlice, chatStore } from "../../state/chatSlice.ts";
 import { composerAttachmentsSlice, composerAttachmentsStore } from "../../state/composerAttachmentsSlice.ts";
 import { getOperationConfirmationRegistry } from "../../tools/ports/operationConfirmations.ts";
+import { setCurrentComposerDraft } from "../composer/useComposerDraft.ts";
 import { withOptimisticMessage } from "./bootstrapMessage.ts";
 import { questionContinuation } from "./chatOperations.ts";
 import { onChatAtRest } from "./chatsAtRest.ts";
@@ -238,6 +239,22 @@ it("sends the first message of a new chat before its messages are there, and kee
   await transcripts.ensureLoaded();
   expect(shown(chatId)).toEqual(["Hi", "Hello!"]);
   await vi.waitFor(async () => expect(await stored(chatId)).toEqual(["Hi", "Hello!"]));
+});
+
+it("keeps what is sent while a chat is still on its way, and sends it when the chat is there", async () => {
+  chatStore.setState({ currentChatId: null });
+  setCurrentComposerDraft("Too");
+  expect([await send(), await send()]).toEqual([true, false]);
+  setCurrentComposerDraft("early");
+  expect(await send()).toBe(true);
+  const chatId = await storedChat("Old", "Reply");
+  chatStore.getState().switchChat(chatId);
+  visit(chatId);
+  write(chatId, "Hi");
+  expect([await send(), draft(chatId), shown(chatId)]).toEqual([true, undefined, []]);
+  await transcripts.ensureLoaded();
+  await followUps.start(chatId);
+  expect(shown(chatId)).toEqual(["Old", "Reply", "Too\n\nearly\n\nHi", "Hello!"]);
 });
 
 it("closes what an earlier page has left open, and drops what was only repeated", async () => {

@@ -4,6 +4,7 @@ import { errorMessage } from "@corvane/sound-catalog";
 import type { ChatMessage } from "../../session/chatMessage.ts";
 import { chatStore } from "../../state/chatSlice.ts";
 import { type FollowUpDelivery, type QueuedFollowUp, withFollowUpDelivery } from "../../state/queuedFollowUp.ts";
+import { withOptimisticMessage, withoutOptimisticMessage } from "./bootstrapMessage.ts";
 import {
   bindFollowUpAttachments,
   discardUnsentFollowUpAttachments,
@@ -107,11 +108,15 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
     if (!taken) return;
     const { followUp, restoreRevision } = taken;
     const { projectId, text, attachments, queuedAt } = followUp;
+    const session = registry.getSession(chatId);
+    const messageId = crypto.randomUUID();
     starting.add(chatId);
+    // A chat without messages would show its start for a moment.
+    if (messagesOf(chatId).length === 0) session?.setMessages(withOptimisticMessage(text, messageId));
     try {
       if (!(await bindFollowUpAttachments(chatId, followUp, messagesOf(chatId), { queued: false }))) return;
       await send(text, {
-        drainQueuedFollowUp: { chatId, projectId },
+        ...{ messageId, drainQueuedFollowUp: { chatId, projectId } },
         attachments: createMessageAttachments(attachmentParts(attachments)),
       });
       trackChatEvent("agent_followup_started", projectId, { chatId, waitMs: Math.max(0, Date.now() - queuedAt) });
@@ -121,6 +126,7 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
         trackChatEvent("agent_followup_restore_after_failure", projectId, { chatId, message });
       } else returnFollowUpToComposer(chatId, followUp, [], messagesOf(chatId));
     } finally {
+      session?.setMessages(withoutOptimisticMessage(messageId));
       starting.delete(chatId);
     }
   }

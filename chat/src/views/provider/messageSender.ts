@@ -103,6 +103,7 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
     const projectId = followUp?.projectId ?? edit?.targetProjectId ?? openProjectId();
     if (!chatId || !projectId) {
       if (followUp) throw new Error("Queued follow-up is missing a chat");
+      if (kind === "direct" && text === undefined && projectId) return sendToComingChat(projectId);
       pageLogger.warn("[ChatProvider] No active chat selected; ignoring send request");
       return false;
     }
@@ -118,6 +119,11 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
 
     const sessionOf = () => edit?.targetSession ?? registry.getSession(chatId);
     if (kind === "direct" && !(await areMessagesThere(sessionOf(), options))) {
+      if (message.draftRevision !== null && !transcripts.hasFailed(sessionOf())) {
+        followUps().queue(message);
+        void followUps().start(chatId);
+        return true;
+      }
       pageLogger.warn("[ChatProvider] Cannot send while messages are loading");
       return false;
     }
@@ -205,6 +211,16 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
       return false;
     }
   }
+}
+
+/** While a project opens its composer is there already, but not yet its chat. */
+function sendToComingChat(projectId: string): boolean {
+  const { draftBeforeChat, messageBeforeChat } = chatStore.getState();
+  if (!draftBeforeChat.trim()) return false;
+  const earlier = messageBeforeChat?.projectId === projectId ? [messageBeforeChat.text] : [];
+  const text = [...earlier, draftBeforeChat.trim()].join("\n\n");
+  chatStore.setState({ messageBeforeChat: { projectId, text }, draftBeforeChat: "" });
+  return true;
 }
 
 /** What the user has written meanwhile stays: the text then goes below it, unless it stands in the conversation. */
