@@ -24,6 +24,24 @@ it("fetches no picture and opens links outside", async () => {
   expect(await page.locator("img").count()).toBe(0);
 });
 
+it("shows plainly what can't be drawn, and goes on with the rest", async () => {
+  const { page, show, errors } = opened;
+  const nested = `${"- ".repeat(1500)}deep`;
+  const table = "| a |\n| - |\n| b |";
+  await show({ messages: [message("a", "assistant", text(`${nested}\n\n${"> ".repeat(1500)}quote\n\n${table}`))] });
+  await page.getByText(nested).waitFor();
+  expect(await page.getByRole("cell").allTextContents()).toEqual(["b"]);
+  expect(errors).toEqual([]);
+
+  await page.evaluate(`(() => {
+    const call = { type: "tool-edit_tracks", get input() { throw new Error("Broken") } };
+    const parts = [{ type: "text", text: "What is left" }, call];
+    transcript.show({ messages: [{ id: "b", role: "assistant", parts }, { id: "u", role: "user", parts: parts.slice(0, 1) }] });
+  })()`);
+  await expect.poll(() => page.getByText("What is left").count()).toBe(2);
+  errors.length = 0;
+});
+
 it("keeps one place for a call, from the approval to the result", async () => {
   const { page, show, calls } = opened;
   const call = { type: "tool-edit_tracks", toolCallId: "call", state: "input-available", input: {} };

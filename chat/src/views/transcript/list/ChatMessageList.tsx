@@ -7,6 +7,8 @@ import { useChatContext } from "../../provider/chatContext.ts";
 import { ChatMessageItem, type ChatMessageItemProps } from "../message/ChatMessageItem.tsx";
 import { TranscriptChatProvider } from "../message/transcriptChat.tsx";
 import type { ChatTurn, TurnChunk } from "../message/turns.ts";
+import { joinedMessageText } from "../text/messageText.ts";
+import { PlainOnFailure } from "../text/PlainOnFailure.tsx";
 import type { ModelChangeMarker } from "./modelChangeMarkers.ts";
 import {
   EMPTY_LAYOUT,
@@ -160,7 +162,12 @@ function MessageRow({ isDrawnAtOnce, isHeadInView, onNear, ...item }: MessageRow
     setDrawn(true);
     onNear();
   }, [onNear]);
-  return isDrawn || isHeadInView ? <ChatMessageItem {...item} /> : <Place messages={[item.message]} onNear={draw} />;
+  if (!isDrawn && !isHeadInView) return <Place messages={[item.message]} onNear={draw} />;
+  return (
+    <PlainOnFailure text={joinedMessageText(item.message)}>
+      <ChatMessageItem {...item} />
+    </PlainOnFailure>
+  );
 }
 
 function Place({ messages, onNear }: { readonly messages: readonly ChatMessage[]; readonly onNear: () => void }) {

@@ -4,6 +4,8 @@ import Markdown, { type Components, type ExtraProps } from "react-markdown";
 import rehypeKatex from "rehype-katex";
 import remarkGfm from "remark-gfm";
 import remarkMath from "remark-math";
+import { isNestedTooDeep } from "./isNestedTooDeep.ts";
+import { PlainOnFailure, PlainText } from "./PlainOnFailure.tsx";
 import { splitMarkdown } from "./splitMarkdown.ts";
 import "katex/dist/katex.min.css";
 import "./markdown.css";
@@ -27,10 +29,13 @@ export const MarkdownText = memo(function MarkdownText({ markdown, variant = "pr
 });
 
 const MarkdownBlock = memo(function MarkdownBlock({ markdown }: Pick<MarkdownTextProps, "markdown">) {
+  if (isNestedTooDeep(markdown)) return <PlainText text={markdown} />;
   return (
-    <Markdown remarkPlugins={REMARK_PLUGINS} rehypePlugins={REHYPE_PLUGINS} components={MARKDOWN_COMPONENTS}>
-      {markdown}
-    </Markdown>
+    <PlainOnFailure text={markdown}>
+      <Markdown remarkPlugins={REMARK_PLUGINS} rehypePlugins={REHYPE_PLUGINS} components={MARKDOWN_COMPONENTS}>
+        {markdown}
+      </Markdown>
+    </PlainOnFailure>
   );
 });
 
