@@ -1,6 +1,8 @@
+import { shellStore } from "@corvane/page/appState";
 import { initializationStore, sessionStore } from "@corvane/page/session";
 import { useEffect, useState } from "react";
 import { useChatContextUsage } from "../../session/contextUsage.ts";
+import { chatStore } from "../../state/chatSlice.ts";
 import { type ChatAttachmentIntake, useChatAttachmentIntake } from "../composer/attachments/useChatAttachmentIntake.ts";
 import { AttachmentDropOverlay, useChatFileDrop } from "../composer/attachments/useChatFileDrop.tsx";
 import { ChatInput } from "../composer/ChatInput.tsx";
@@ -29,7 +31,7 @@ export function ChatPanel({ modelControl, pendingPrompt, onClearPendingPrompt, i
   const isBootstrapping = initializationStore.use.bootstrapStatus() === "loading";
   const isNew = useIsNewToView(currentChatId);
   const isLoading = chat.isLoadingMessages || isBootstrapping || isNew;
-  const isEmpty = !isLoading && messages.length === 0 && !isAssistantBusy;
+  const isEmpty = !isLoading && messages.length === 0 && !isAssistantBusy && !chat.queuedFollowUp;
   const [prompt, setPrompt] = useState("");
   const { scroller, onScroll, follow } = useStickToEnd(currentChatId, messages, !isEmpty);
   const send: SendMessage = (text, options) => {
@@ -49,6 +51,7 @@ export function ChatPanel({ modelControl, pendingPrompt, onClearPendingPrompt, i
     },
   );
   useDraftOfEmptyChat(isEmpty, setPrompt);
+  const followStart = useFocusAfterStart(isEmpty);
   const intake = useChatAttachmentIntake();
   const { isDragging, dropProps } = useChatFileDrop(intake.addFiles, { enabled: !isEmpty });
   return (
@@ -59,7 +62,10 @@ export function ChatPanel({ modelControl, pendingPrompt, onClearPendingPrompt, i
           prompt={prompt}
           onPromptChange={setPrompt}
           onSendPrompt={send}
-          onOptimisticPrompt={chat.appendOptimisticUserMessage}
+          onOptimisticPrompt={(text, messageId) => {
+            followStart();
+            chat.appendOptimisticUserMessage(text, messageId);
+          }}
           onRemoveOptimisticPrompt={chat.removeOptimisticUserMessage}
           modelControl={modelControl}
         />
@@ -84,6 +90,27 @@ function useIsNewToView(chatId: string | null): boolean {
   const [seenKey, setSeenKey] = useState<string>();
   useEffect(() => setSeenKey(key), [key]);
   return chatId !== null && seenKey !== key;
+}
+
+/**
+ * The start's field goes with the first message. Who writes on means the agent, so the composer gets the focus, unless the
+ * user has clicked elsewhere meanwhile. To be told when the message is shown.
+ */
+function useFocusAfterStart(isStart: boolean): () => void {
+  const [isDue, setDue] = useState(false);
+  useEffect(() => {
+    if (!isDue) return;
+    if (!isStart) {
+      setDue(false);
+      const { currentChatId } = chatStore.getState();
+      if (currentChatId) shellStore.getState().requestComposerFocus(currentChatId);
+      return;
+    }
+    const giveUp = () => setDue(false);
+    addEventListener("pointerdown", giveUp, { capture: true });
+    return () => removeEventListener("pointerdown", giveUp, { capture: true });
+  }, [isDue, isStart]);
+  return () => setDue(true);
 }
 
 interface PanelComposerProps {

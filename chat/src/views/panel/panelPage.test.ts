@@ -1,4 +1,5 @@
 // The panel as a person uses it, in the real browser, over the real store and a scripted model.
+import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { openPanelPage } from "./testing/openPanelPage.ts";
@@ -60,6 +61,7 @@ it("sends the first message of a chat once, with its files, and not while one of
   await page.getByText("Hello!").waitFor();
   expect(await messages().count()).toBe(2);
   await messages().first().getByText("Nylon.wav").waitFor();
+  expect(await area().evaluate((field: Element) => field === document.activeElement)).toBe(true);
 });
 
 it("grows from two lines to ten, and adds no line for an Enter that does nothing", async () => {
@@ -105,6 +107,15 @@ it("follows the end of the chat until the user scrolls away, and opens another c
   await area().press("Enter");
   await page.getByText("Hello!").waitFor();
   await expect.poll(distanceToEnd).toBe(0);
+  // The list hears of its own last move only when the reply has grown on.
+  await page.evaluate(`(() => {
+    const list = document.querySelector("[data-chat-message-list]");
+    const grow = () => list.firstElementChild.append(Object.assign(document.createElement("div"), { style: "height: 200px" }));
+    grow();
+    list.addEventListener("scroll", grow, { once: true, capture: true });
+  })()`);
+  await pause(200);
+  expect(await distanceToEnd()).toBe(0);
 });
 
 it("sends the address's prompt once", async () => {

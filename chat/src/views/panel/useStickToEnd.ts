@@ -15,6 +15,7 @@ export interface StickToEnd {
 export function useStickToEnd(chatId: string | null, messages: readonly unknown[], isShown: boolean): StickToEnd {
   const scroller = useRef<HTMLDivElement>(null);
   const isFollowing = useRef(true);
+  const lastTop = useRef(0);
   const [{ onScroll, follow, keepUp }] = useState(() => {
     const keepUp = () => {
       const { current } = scroller;
@@ -25,7 +26,11 @@ export function useStickToEnd(chatId: string | null, messages: readonly unknown[
       onScroll() {
         const { current } = scroller;
         if (!current) return;
-        isFollowing.current = current.scrollHeight - current.scrollTop - current.clientHeight <= END_DISTANCE_PX;
+        const { scrollTop, scrollHeight, clientHeight } = current;
+        // What has grown lies below, and this event may come before the list has followed it: only who scrolls up leaves.
+        if (scrollHeight - scrollTop - clientHeight <= END_DISTANCE_PX) isFollowing.current = true;
+        else if (scrollTop < lastTop.current - 2) isFollowing.current = false;
+        lastTop.current = scrollTop;
       },
       follow() {
         isFollowing.current = true;
