@@ -38,9 +38,11 @@ export function startDesktopCrashReportClient(options: DesktopCrashReportOptions
 
   const redaction = { privateFolders: [userDataDirectory, homedir()] };
   const admitsLog = createCrashReportLogLimiter(LOG_LIMITS);
+  const environment = isPackaged || buildMode === "production" ? "production" : "development";
   const client = createCrashReportClient({
     release: `ravo-studio@${appVersion}`,
-    environment: isPackaged || buildMode === "production" ? "production" : "development",
+    environment,
+    traceSampleRate: environment === "development" ? 1 : 0.2,
     onEvent: (event) => scrubCrashReportEvent(event, redaction),
     onBreadcrumb: (breadcrumb) => scrubCrashReportBreadcrumb(breadcrumb, redaction),
     onLog: (log) => (admitsLog(log) ? scrubCrashReportLog(log, redaction) : null),

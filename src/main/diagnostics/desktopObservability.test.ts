@@ -72,6 +72,7 @@ it("sends scrubbed reports and limited logs", async () => {
   for (let count = 0; count < 11; count += 1) console.error("Lost:", `${userDataDirectory}/song ${count}`);
   expect(printed).toHaveBeenCalledTimes(11);
   observability.reportShutdownStepTimeout("stop audio");
+  observability.reportStartDuration();
   const drift = { event: "agent.api.contract_drift", service: "ravo-agent" } as const;
   const attributes = { contractId: "a.b", method: "GET", issueCount: 1, issues: "x@a" } as const;
   const failed = { event: "agent.api.contract_failed", service: "ravo-agent", error: { code: "A" } } as const;
@@ -90,6 +91,7 @@ it("sends scrubbed reports and limited logs", async () => {
   await vi.waitFor(() => expect([received.flatMap(({ log }) => log ?? []).length, keptReports()]).toEqual([10, []]));
 
   expect(received.every(({ sentBy }) => sentBy === `Bearer ${publicKey}`)).toBe(true);
+  expect(received.flatMap(({ trace }) => trace ?? [])).toMatchObject([{ name: "start" }]);
   expect(JSON.stringify(received)).not.toContain("Doe");
   const logs = received.flatMap(({ log }) => log ?? []);
   expect(logs).toHaveLength(10);

@@ -46,6 +46,11 @@ export function setDesktopObservabilityUpdateChannel(channel: string): void {
   client?.setTag("update_channel", channel);
 }
 
+/** From the first line of this process to a window that shows the studio. */
+export function reportStartDuration(): void {
+  client?.captureTrace("start", performance.timeOrigin, Math.round(performance.now()));
+}
+
 export function reportShutdownStepTimeout(step: string): void {
   client?.captureMessage("Shutdown step timed out", { level: "warning", tags: { shutdown_step: step } });
 }

@@ -1,6 +1,10 @@
 import { join } from "node:path";
 import type { DesktopApp } from "@corvane/desktop";
-import { bindDesktopObservabilityInstallationId, setDesktopObservabilityUpdateChannel } from "../diagnostics/index.ts";
+import {
+  bindDesktopObservabilityInstallationId,
+  reportStartDuration,
+  setDesktopObservabilityUpdateChannel,
+} from "../diagnostics/index.ts";
 import { getInstallationId, registerDesktopProtocolHandler } from "../launch/index.ts";
 import {
   checkLocalProfile,
@@ -40,6 +44,7 @@ export async function startStudio(studio: Studio): Promise<void> {
   if (studio.shutdownInFlight) return;
   registerDesktopProtocolHandler(app);
   const window = createMainWindow(studio);
+  window.once("ready-to-show", reportStartDuration);
   if (!profile.locked) window.once("ready-to-show", foldLocalHistory);
   // The page came before its window, and may have been told of an address that the service has lost since.
   if (studio.localService?.hasMoved()) window.page.reload();

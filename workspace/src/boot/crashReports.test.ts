@@ -19,5 +19,13 @@ it("tells of an error and the warnings before it, without anything of the user's
     breadcrumbs: [{ level: "warning", message: expect.stringContaining("Slow:") }],
   });
   expect(body).not.toContain("/home/jo");
+
+  // Of five page loads, one is told.
+  const chance = vi.spyOn(Math, "random").mockReturnValue(0.2);
+  page.dispatchEvent(new Event("load"));
+  chance.mockReturnValue(0.19);
+  page.dispatchEvent(new Event("load"));
+  const [, ...traces] = send.mock.calls as unknown as [string, { body: string }][];
+  expect(traces.map(([, trace]) => JSON.parse(trace.body).trace)).toMatchObject([{ name: "page load" }]);
   vi.unstubAllGlobals();
 });

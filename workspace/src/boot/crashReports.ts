@@ -8,6 +8,7 @@ import { pageBuildSettings } from "@corvane/page/desktop";
 import { serializeLogValue } from "@corvane/page/log";
 
 const BREADCRUMBS_PER_MINUTE = 20;
+const TRACE_SAMPLE_RATE = 0.2;
 
 /** Tells the makers of errors that nobody has handled, with the warnings before them. Without their address, it tells nobody. */
 export function startCrashReports({ crashReportDsn, mode } = pageBuildSettings): void {
@@ -17,6 +18,7 @@ export function startCrashReports({ crashReportDsn, mode } = pageBuildSettings):
   const client = createCrashReportClient({
     release: "ravo-studio-page",
     environment: mode,
+    traceSampleRate: TRACE_SAMPLE_RATE,
     onEvent: (event) => scrubCrashReportEvent(event),
     onBreadcrumb(breadcrumb) {
       const admitted = admits(breadcrumb);
@@ -40,6 +42,9 @@ export function startCrashReports({ crashReportDsn, mode } = pageBuildSettings):
       write(...words);
     };
   }
+  window.addEventListener("load", () =>
+    client.captureTrace("page load", performance.timeOrigin, Math.round(performance.now())),
+  );
   window.addEventListener("error", ({ error, message }) => client.captureException(error ?? message));
   window.addEventListener("unhandledrejection", ({ reason }) => client.captureException(reason));
 }

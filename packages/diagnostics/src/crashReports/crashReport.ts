@@ -34,6 +34,15 @@ export interface CrashReportEvent {
   };
 }
 
+/** How long something took that users wait for. */
+export interface CrashReportTrace {
+  name: string;
+  /** When it began. */
+  timestamp: string;
+  durationMs: number;
+  tags?: Record<string, string>;
+}
+
 export interface CrashReportLog {
   timestamp?: string;
   level?: CrashReportLevel;

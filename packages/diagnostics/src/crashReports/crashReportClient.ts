@@ -4,6 +4,7 @@ import type {
   CrashReportException,
   CrashReportLevel,
   CrashReportLog,
+  CrashReportTrace,
 } from "./crashReport.ts";
 
 /** Sends what went wrong to the makers. Nobody waits for it, and nobody hears when it can't be delivered. */
@@ -12,6 +13,8 @@ export interface CrashReportClient {
   captureException(thrown: unknown, tags?: Record<string, string>): void;
   captureMessage(message: string, about: Pick<CrashReportEvent, "level" | "tags" | "extra">): void;
   captureLog(level: CrashReportLevel, message: string, attributes?: Record<string, unknown>): void;
+  /** Sent of some, picked by chance. */
+  captureTrace(name: string, startedAt: number, durationMs: number): void;
   /** Kept, and sent along with the next events. */
   addBreadcrumb(breadcrumb: CrashReportBreadcrumb): void;
   /** Answers whether everything was on its way before the time was up. */
@@ -23,11 +26,14 @@ export interface CrashReportEnvelope {
   environment: string;
   event?: CrashReportEvent;
   log?: CrashReportLog;
+  trace?: CrashReportTrace;
 }
 
 export interface CrashReportClientOptions {
   release: string;
   environment: string;
+  /** The share of traces that are sent: 1 for all. */
+  traceSampleRate: number;
   /** Everything passes through these before it leaves; null drops it. */
   onEvent(event: CrashReportEvent): CrashReportEvent;
   onBreadcrumb(breadcrumb: CrashReportBreadcrumb): CrashReportBreadcrumb | null;
@@ -38,13 +44,13 @@ export interface CrashReportClientOptions {
 const MAX_BREADCRUMBS = 50;
 
 export function createCrashReportClient(options: CrashReportClientOptions): CrashReportClient {
-  const { release, environment, onEvent, onBreadcrumb, onLog, deliver } = options;
+  const { release, environment, traceSampleRate, onEvent, onBreadcrumb, onLog, deliver } = options;
   const tags: Record<string, string> = {};
   const breadcrumbs: CrashReportBreadcrumb[] = [];
   const underway = new Set<Promise<void>>();
   const timestamp = () => new Date().toISOString();
 
-  function send(content: Pick<CrashReportEnvelope, "event" | "log">): void {
+  function send(content: Omit<CrashReportEnvelope, "release" | "environment">): void {
     const delivery = deliver({ release, environment, ...content })
       .catch(() => {})
       .finally(() => underway.delete(delivery));
@@ -73,6 +79,10 @@ export function createCrashReportClient(options: CrashReportClientOptions): Cras
     captureLog(level, message, attributes) {
       const log = onLog({ timestamp: timestamp(), level, message, attributes });
       if (log) send({ log });
+    },
+    captureTrace(name, startedAt, durationMs) {
+      if (Math.random() >= traceSampleRate) return;
+      send({ trace: { name, timestamp: new Date(startedAt).toISOString(), durationMs, tags: { ...tags } } });
     },
     addBreadcrumb(breadcrumb) {
       const kept = onBreadcrumb({ timestamp: timestamp(), ...breadcrumb });

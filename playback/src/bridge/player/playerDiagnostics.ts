@@ -113,6 +113,7 @@ const NO_LOAD = {
   effectiveEffectCount: 0,
   routedEffectCount: 0,
   tailActiveCount: 0,
+  droppedCommandCount: 0,
   lateScheduledCommandCount: 0,
   rejectedNoteOnCount: 0,
   stolenVoiceCount: 0,
@@ -122,11 +123,25 @@ const NO_LOAD = {
   maxScheduledCommandCount: 0,
 };
 
-/** What the engine says of itself, with nothing missing that displays count on. */
-export type EngineDiagnostics = SidecarDiagnostics & typeof NO_LOAD & { readonly droppedCommandCount: number };
+/** The engine doesn't measure these. Traces have them all the same, so that they can be compared by name. */
+const NOT_MEASURED = { insertRenderCost: 0, timeEffectRenderCost: 0, inputActive: false, sharedTimeEffectCount: 0 };
 
-export function normalizeEngineDiagnostics(diagnostics: SidecarDiagnostics | null): EngineDiagnostics | null {
+/** What the engine says of itself, with nothing missing that displays count on. */
+export type EngineDiagnostics = typeof NO_LOAD &
+  typeof NOT_MEASURED &
+  Partial<Pick<SidecarDiagnostics, "rmsOutput" | "playing">>;
+
+/** What an engine may call the same. */
+const OTHER_NAMES: Record<string, string> = {
+  activeSamplerVoiceCount: "activeSamplerVoices",
+  activeSynthVoiceCount: "activeSynthVoices",
+  droppedCommandCount: "droppedCommandTotal",
+};
+
+export function normalizeEngineDiagnostics(diagnostics: Partial<SidecarDiagnostics> | null): EngineDiagnostics | null {
   if (!diagnostics) return null;
-  const { droppedCommandCount, droppedCommandTotal = 0 } = diagnostics;
-  return { ...NO_LOAD, ...diagnostics, droppedCommandCount: droppedCommandCount ?? droppedCommandTotal };
+  const said = diagnostics as Record<string, unknown>;
+  const load = Object.entries(NO_LOAD).map(([name, none]) => [name, said[name] ?? said[OTHER_NAMES[name]] ?? none]);
+  const { rmsOutput, playing } = diagnostics;
+  return { ...(Object.fromEntries(load) as typeof NO_LOAD), ...NOT_MEASURED, rmsOutput, playing };
 }

@@ -193,4 +193,5 @@ it("says how it is, for whoever looks for a fault", async () => {
   expect(diagnostics).toMatchObject({ ...counts, master_output_level_db: -120 });
   expect(trackState).toMatchObject([{ trackId: "keys", nodeType: "synthetic", monitoredPitches: [] }]);
   expect(audioEngine).toMatchObject({ activeSamplerVoiceCount: 3, activeSynthVoiceCount: 0, droppedCommandCount: 5 });
+  expect(audioEngine).toMatchObject({ inputActive: false, sharedTimeEffectCount: 0, tracks: [] });
 });
