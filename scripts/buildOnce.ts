@@ -89,7 +89,8 @@ function newestChange(paths: string[]): number {
   let newest = 0;
   for (const path of paths) {
     const entry = statSync(path);
-    newest = Math.max(newest, entry.mtimeMs);
+    // A built file's time is set in whole milliseconds, so a change of the same one must not seem later.
+    newest = Math.max(newest, Math.floor(entry.mtimeMs));
     if (!entry.isDirectory()) continue;
     const inside = readdirSync(path).filter((name) => name !== "node_modules" && name !== "dist");
     newest = Math.max(newest, newestChange(inside.map((name) => join(path, name))));

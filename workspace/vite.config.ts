@@ -23,6 +23,9 @@ const startFiles = {
   chat: /[\\/]chat[\\/]/,
 };
 
+// Tests build the page too, and set this to "test": React would then be its slower development build.
+process.env.NODE_ENV = "production";
+
 export default {
   // The page's files are found beside it, wherever they are served from.
   base: "./",
