@@ -111,9 +111,8 @@ test("a take over a loop takes notes away only from its own first beat on", asyn
   const replace = (from: number, through: number) =>
     page.evaluate(
       ([clip, begin, end]) => {
-        const { transport, recording } = globalThis.arrangementProbe;
-        transport.setState({ loopStart: 0, loopEnd: 16 });
-        recording.getState().setRecordingPreviewNotes("", [], clip, end, begin);
+        const { recording } = globalThis.arrangementProbe;
+        recording.getState().setRecordingPreviewNotes("", [], clip, [{ startBeats: begin, endBeats: end }]);
       },
       [clipId, from, through] as const,
     );

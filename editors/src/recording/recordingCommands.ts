@@ -1,6 +1,6 @@
 import type { ImportedAudio } from "@corvane/page/project/edit";
-import type { BeatSpan } from "@corvane/page/project/read";
 import { createCurrentValue } from "@corvane/page/store";
+import type { TakeLine } from "./audio/takeLine.ts";
 import { isRecordingBusy, recordingStore } from "./recordingSlice.ts";
 
 export interface RecordingCommands {
@@ -13,16 +13,16 @@ export interface RecordingCommands {
 export interface AudioRecordingHandlers {
   isAudioRecordingTrack(trackId: string): boolean;
   beginAudioRecording(take: AudioTakeStart): Promise<void>;
+  /** The song goes another way than the take began with. */
+  keepTakeLine(line: TakeLine): void;
   abortAudioRecording(): Promise<void>;
   /** Null when nothing was being recorded. */
   stopAudioRecording(take: AudioTakeStart): Promise<ImportedAudio | null>;
 }
 
-export interface AudioTakeStart {
+export interface AudioTakeStart extends Partial<TakeLine> {
   readonly trackId: string;
   readonly startBeat: number;
-  /** The loop over which the take was played. */
-  readonly loop?: BeatSpan | null;
 }
 
 /** Filled by whoever runs the takes, while the studio's main page is there. */

@@ -12,8 +12,8 @@ import {
 import { undoLastChange } from "@corvane/page/project/edit";
 import { clipSourceNotes, trackProjectedNotes } from "@corvane/page/project/read";
 import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
-import { audioClockNow, transportStore } from "@corvane/playback/host";
-import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import { audioClockNow, readPlayheadBeats, transportStore } from "@corvane/playback/host";
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { runTransportCommand } from "../transport/index.ts";
 import { createAudioTakes } from "./audio/audioTakes.ts";
 import { finishRecordingBeforeLeaving } from "./finishRecording.ts";
@@ -136,7 +136,7 @@ it("a pass over a loop takes the place of the one before", async () => {
     controller.handleLiveNoteOff(pitch, performance.now());
   }
   await sleep(beginMs + 6 * BEAT_MS - performance.now());
-  expect(recordingStore.getState().recordingReplaceThroughBeats).toBe(4);
+  expect(recordingStore.getState().recordingReplaced).toEqual([{ startBeats: 0, endBeats: 4 }]);
   controller.stopRecording();
   await finishRecordingBeforeLeaving(getAppView().projectId);
   expect(playedNotes().map(([pitch, beat]) => [pitch, Math.round(beat!)])).toEqual([
@@ -254,4 +254,106 @@ it("a sound whose host has ended ends, and is kept", async () => {
   tellOfHost("sidecar_exited", { generation: 1, recoverable: true, attempt: 1, maxAttempts: 3 });
   await until(() => recordingStore.getState().recordingStatus === "idle");
   expect(getAppView().entities.clips.get(host.requestKey)).toMatchObject({ trackId: testId(1) });
+});
+
+describe("a take is judged by the loop under which it was played, when", () => {
+  /** Strikes a note at each of these beats, counted from the start, and does something else at another. */
+  async function play(
+    from: number,
+    strikes: readonly number[],
+    [changeAt, change]: readonly [beat: number, change: () => unknown],
+    { controller }: Awaited<ReturnType<typeof openRecording>>,
+    stopAt: number,
+  ) {
+    const beginMs = performance.now() - (readPlayheadBeats() - from) * BEAT_MS;
+    const at = async (beat: number, act: () => unknown) => {
+      await sleep(beginMs + beat * BEAT_MS - performance.now());
+      act();
+    };
+    const strike = (pitch: number, velocity: number) => () =>
+      velocity
+        ? controller.handleLiveNoteOn(pitch, velocity, performance.now())
+        : controller.handleLiveNoteOff(pitch, performance.now());
+    await Promise.all([
+      ...strikes.flatMap((beat, index) => [at(beat, strike(60 + index, 90)), at(beat + 0.4, strike(60 + index, 0))]),
+      at(changeAt, change),
+      at(stopAt, () => controller.stopRecording()),
+    ]);
+    await finishRecordingBeforeLeaving(getAppView().projectId);
+  }
+  const loop = (startBeats: number, endBeats: number, enabled = true) =>
+    runTransportCommand({ action: "loop", startBeats, endBeats, enabled });
+  const starts = () => playedNotes().map(([pitch, beat]) => [pitch, Math.round(beat! * 2) / 2]);
+
+  async function playFrom(positionBeats: number, ravoscript = "") {
+    const recording = await openRecording([testClip(11, 1, { lengthBeats: 32, ravoscript })]);
+    transportStore.setState({ countInEnabled: false });
+    await runTransportCommand({ action: "seek", positionBeats });
+    await runTransportCommand({ action: "play" });
+    return recording;
+  }
+
+  it("a loop is switched on behind it", async () => {
+    const recording = await playFrom(16);
+    await recording.start();
+    await play(16, [0.5, 1.5, 3.4], [3.6, () => loop(0, 4)], recording, 4.2);
+    expect(starts()).toEqual([
+      [60, 16.5],
+      [61, 17.5],
+      [62, 19.5],
+    ]);
+  });
+
+  it("its loop is shortened", async () => {
+    const recording = await playFrom(0);
+    await loop(0, 8);
+    await recording.start();
+    await play(0, [2, 4.5, 5.5], [6.5, () => loop(0, 4)], recording, 7);
+    expect(starts()).toEqual([
+      [60, 2],
+      [61, 4.5],
+      [62, 5.5],
+    ]);
+  });
+
+  it("it replaces a loop that is switched on behind it", async () => {
+    const recording = await playFrom(16, "N: C3 @1:1 → 0.5\nN: D3 @1:3 → 0.5\nN: E3 @5:2 → 0.5");
+    recordingStore.setState({ loopRecordMode: "replace" });
+    await recording.start();
+    await play(16, [], [2, () => loop(0, 4)], recording, 3.5);
+    expect(starts()).toEqual([
+      [50, 2],
+      [52, 17],
+    ]);
+  });
+
+  it("its loop is switched off just before its end", async () => {
+    const recording = await playFrom(0, "N: C3 @1:2 → 0.5\nN: E3 @2:2 → 0.5");
+    await loop(0, 4);
+    recordingStore.setState({ loopRecordMode: "replace" });
+    await recording.start();
+    await play(0, [1.5, 5, 10], [11.7, () => loop(0, 4, false)], recording, 11.9);
+    expect(starts()).toEqual([
+      [62, 2],
+      [52, 5],
+    ]);
+  });
+
+  it.each([
+    ["a loop is switched on behind the sound", () => loop(0, 4)],
+    ["the sound's playhead is set elsewhere", () => runTransportCommand({ action: "seek", positionBeats: 40 })],
+  ])("%s", async (_, change) => {
+    const sung = testClip(12, 1, { startBeat: 8, lengthBeats: 4, asset: knownSound });
+    const recording = await openRecording([sung], [testTrack(1, { trackKind: "audio" })]);
+    const host = standInCapture();
+    onTestFinished(audioRecordingHandlers.bind(createAudioTakes(recording.notify)));
+    transportStore.setState({ countInEnabled: false });
+    await runTransportCommand({ action: "seek", positionBeats: 0 });
+    await recording.start();
+    await play(0, [], [5, change], recording, 10);
+    const [kept, take] = [sung.id, host.requestKey].map((id) => getAppView().entities.clips.get(id)!);
+    expect(kept).toMatchObject({ startBeat: 8, lengthBeats: 4 });
+    expect(take!.lengthBeats).toBeGreaterThan(4.5);
+    expect(take!.lengthBeats).toBeLessThan(6);
+  });
 });

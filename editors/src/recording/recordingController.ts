@@ -4,7 +4,6 @@ import { errorMessageOf, pageLogger } from "@corvane/page/log";
 import { registerProjectLifecycleHooks } from "@corvane/page/project/catalog";
 import { ensureEditableClip } from "@corvane/page/project/edit";
 import {
-  type BeatSpan,
   getActiveMeter,
   listTrackClips,
   resolveInputTrackIds,
@@ -20,9 +19,11 @@ import {
   resumePageAudioClock,
   transportStore,
 } from "@corvane/playback/host";
-import { isLoopReplaceRecording, setLoopReplaceMute } from "@corvane/playback/plans";
+import { getLoopReplaceMute, isLoopReplaceRecording, setLoopReplaceMute } from "@corvane/playback/plans";
 import { requestPlaybackAudioRefresh } from "@corvane/playback/sampler";
+import { valuesEqual } from "@corvane/project-ops";
 import { runTransportCommand, stopTransportPlayback } from "../transport/commands/sharedTransport.ts";
+import { createTakeLine, type TakeLine } from "./audio/takeLine.ts";
 import { keepPending } from "./finishRecording.ts";
 import { createLiveNotes } from "./live/liveNotes.ts";
 import { midiStore } from "./midi/midiSlice.ts";
@@ -36,13 +37,15 @@ import {
 import { type RecordingStatus, recordingStore } from "./recordingSlice.ts";
 import { commitMidiTake } from "./takes/commitMidiTake.ts";
 import { createEarlyNotes, type EarlyNotes } from "./takes/earlyNotes.ts";
-import { createMidiTake, type MidiTake, type TakeOrigin } from "./takes/midiTake.ts";
+import { createMidiTake, type MidiTake } from "./takes/midiTake.ts";
+import { readLoop, type TakeOrigin } from "./takes/songSteps.ts";
 
 interface AudioTake {
   readonly handlers: AudioRecordingHandlers;
   readonly trackId: string;
   readonly startBeat: number;
-  readonly loop: BeatSpan | null;
+  readonly followLine: ReturnType<typeof createTakeLine>;
+  line: TakeLine;
   /** The host's trouble that was known before. */
   knownError: string | null;
 }
@@ -75,7 +78,6 @@ export function createRecordingController(notify: Notify) {
   /** The song was started for the take, and ends with it. */
   let ownsTransport = false;
   let startRequestedAt: number | null = null;
-  let isMuted = false;
   let ticker: ReturnType<typeof setInterval> | undefined;
 
   const liveNotes = createLiveNotes({
@@ -118,9 +120,9 @@ export function createRecordingController(notify: Notify) {
     const { trackIds, earlyNotes } = start;
     void resumePageAudioClock();
 
-    const { isPlaying: wasPlaying, isLooping, loopStart, loopEnd } = transport();
+    const { isPlaying: wasPlaying } = transport();
     const expectedBeat = wasPlaying ? pressed.startBeat : resolvePlayStartPosition(transport());
-    const loop = isLooping ? { startBeats: loopStart, endBeats: loopEnd } : null;
+    const loop = readLoop();
     const knownError = hostError();
     if (isAudio) {
       try {
@@ -147,9 +149,7 @@ export function createRecordingController(notify: Notify) {
         return abandonStart();
       }
       if (!isCurrent()) return;
-      isMuted = isLoopReplaceRecording(isLooping, recordingStore.getState().loopRecordMode);
-      setLoopReplaceMute(isMuted ? { trackId, loopStart, loopEnd } : null);
-      if (isMuted && wasPlaying) refreshMute();
+      muteReplaced(trackId);
     }
     if (!isCurrent()) return;
 
@@ -158,7 +158,9 @@ export function createRecordingController(notify: Notify) {
     if (!origin) return abandonStart();
     start = null;
     if (isAudio) {
-      const take = { handlers: handlers!, trackId, startBeat: origin.startBeat, loop, knownError };
+      const followLine = createTakeLine(origin);
+      const line = { loop, endSeconds: null };
+      const take = { handlers: handlers!, trackId, startBeat: origin.startBeat, followLine, line, knownError };
       running = { kind: "audio", projectId, trackIds, take };
     } else {
       const clipId = clipUnder(trackId, origin.startBeat)?.id ?? null;
@@ -217,6 +219,7 @@ export function createRecordingController(notify: Notify) {
     running = null;
     // Before the song stops: the notes are measured by it.
     const finished = ended?.kind === "midi" ? ended.take.stop(timeMs) : null;
+    if (ended?.kind === "audio") followLine(ended.take, timeMs);
     if (stopTransport) {
       ownsTransport = false;
       startRequestedAt = null;
@@ -247,11 +250,9 @@ export function createRecordingController(notify: Notify) {
     }
   }
 
-  async function commitAudio({ handlers, trackId, startBeat, loop }: AudioTake): Promise<void> {
-    const { isLooping, loopStart, loopEnd } = transport();
-    const isLooped = isLooping && loop?.startBeats === loopStart && loop.endBeats === loopEnd;
+  async function commitAudio({ handlers, trackId, startBeat, line }: AudioTake): Promise<void> {
     try {
-      await handlers.stopAudioRecording({ trackId, startBeat, loop: isLooped ? loop : null });
+      await handlers.stopAudioRecording({ trackId, startBeat, ...line });
     } catch (error) {
       pageLogger.error("[useRecordingController] Failed to commit audio recording", error);
       notify("error", errorMessageOf(error, UNSAVED));
@@ -266,19 +267,42 @@ export function createRecordingController(notify: Notify) {
     startRequestedAt = null;
   }
 
-  function refreshMute(): void {
+  /** What a take replaces isn't heard, from the moment on at which it is to be replaced. */
+  function muteReplaced(trackId: string | null): void {
+    const { isLooping, loopStart, loopEnd } = transport();
+    const isReplacing = isLoopReplaceRecording(isLooping, recordingStore.getState().loopRecordMode);
+    const mute = trackId !== null && isReplacing ? { trackId, loopStart, loopEnd } : null;
+    if (valuesEqual(mute, getLoopReplaceMute())) return;
+    setLoopReplaceMute(mute);
+    // A song that is about to start is planned without them anyway.
+    if (mute !== null && !transport().isPlaying) return;
     void requestPlaybackAudioRefresh({ reason: "loop-replace-mute", instrumentTrackIds: [] });
   }
 
   function follow(): void {
-    const refresh = () => {
-      if (!running) return;
-      if (running.projectId !== getAppView().projectId) stopRecording({ stopTransport: true });
-      else if (running.kind === "midi") running.take.refresh(performance.now());
-      else watchInput(running.take);
-    };
-    ticker = setInterval(refresh, FOLLOW_MS);
-    refresh();
+    ticker = setInterval(followTake, FOLLOW_MS);
+    followTake();
+  }
+
+  function followTake(): void {
+    if (!running) return;
+    const timeMs = performance.now();
+    if (running.projectId !== getAppView().projectId) {
+      stopRecording({ stopTransport: true });
+    } else if (running.kind === "midi") {
+      running.take.refresh(timeMs);
+      muteReplaced(running.take.trackId);
+    } else {
+      followLine(running.take, timeMs);
+      watchInput(running.take);
+    }
+  }
+
+  function followLine(take: AudioTake, timeMs: number): void {
+    const line = take.followLine(timeMs);
+    if (valuesEqual(line, take.line)) return;
+    take.line = line;
+    take.handlers.keepTakeLine(line);
   }
 
   /** The host plays on when its input is gone, and would go on recording nothing. */
@@ -294,9 +318,7 @@ export function createRecordingController(notify: Notify) {
   function endPreview(): void {
     clearInterval(ticker);
     recordingStore.getState().clearRecordingPreviewNotes();
-    setLoopReplaceMute(null);
-    if (isMuted) refreshMute();
-    isMuted = false;
+    muteReplaced(null);
   }
 
   /** A song that was started for the take and never played would leave it hanging. */
@@ -321,6 +343,7 @@ export function createRecordingController(notify: Notify) {
   /** Answers how to end it. What records then is saved. */
   function mount(): () => void {
     let { isPlaying, monitorEnabled } = transport();
+    let knownLoop = readLoop();
     const endings = [
       recordingCommands.bind(commands),
       transportStore.subscribe((state) => {
@@ -330,6 +353,10 @@ export function createRecordingController(notify: Notify) {
         }
         if (monitorEnabled && !state.monitorEnabled && !running) midiStore.getState().clearActiveNotes();
         monitorEnabled = state.monitorEnabled;
+        const loop = readLoop();
+        const hasOtherLoop = !valuesEqual(loop, knownLoop);
+        knownLoop = loop;
+        if (hasOtherLoop) followTake();
       }),
       subscribeEngineRestartEvents({
         // The next host records nothing. What this one has recorded lies in its file.

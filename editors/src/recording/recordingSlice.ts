@@ -1,5 +1,5 @@
 import { clearRecordArms, setTrackRecordArmed, toggleTrackRecordArm } from "@corvane/page/project/edit";
-import type { NoteValues } from "@corvane/page/project/read";
+import type { BeatSpan, NoteValues } from "@corvane/page/project/read";
 import { defineStoreSlice } from "@corvane/page/store";
 import { valuesEqual } from "@corvane/project-ops";
 
@@ -25,9 +25,8 @@ export interface RecordingState {
   recordingPreviewNotes: readonly RecordingPreviewNote[];
   recordingPreviewTrackId: string | null;
   recordingPreviewClipId: string | null;
-  /** From and up to which beat the take has replaced the loop. */
-  recordingReplaceFromBeats: number | null;
-  recordingReplaceThroughBeats: number | null;
+  /** What the take has replaced of its loops so far, on the timeline. */
+  recordingReplaced: readonly BeatSpan[];
   setRecordingStatus(status: RecordingStatus): void;
   toggleTrackArm(trackId: string): Promise<void>;
   setTrackArm(trackId: string, armed: boolean): Promise<void>;
@@ -43,8 +42,7 @@ export interface RecordingState {
     trackId: string,
     notes: readonly RecordingPreviewNote[],
     clipId?: string | null,
-    replaceThroughBeats?: number | null,
-    replaceFromBeats?: number | null,
+    replaced?: readonly BeatSpan[],
   ): void;
   /** Leaves the preview of another track than the given one alone. */
   clearRecordingPreviewNotes(trackId?: string): void;
@@ -54,8 +52,7 @@ const NO_PREVIEW = {
   recordingPreviewNotes: [],
   recordingPreviewTrackId: null,
   recordingPreviewClipId: null,
-  recordingReplaceFromBeats: null,
-  recordingReplaceThroughBeats: null,
+  recordingReplaced: [],
 } satisfies Partial<RecordingState>;
 
 export const { slice: recordingSlice, store: recordingStore } = defineStoreSlice<RecordingState>(
@@ -78,12 +75,11 @@ export const { slice: recordingSlice, store: recordingStore } = defineStoreSlice
     setQuantizeRecording: (quantizeRecording) => set({ quantizeRecording }),
     toggleQuantizeRecording: () => set({ quantizeRecording: !get().quantizeRecording }),
     setLoopRecordMode: (loopRecordMode) => set({ loopRecordMode }),
-    setRecordingPreviewNotes(trackId, notes, clipId = null, replaceThroughBeats = null, replaceFromBeats = null) {
+    setRecordingPreviewNotes(trackId, notes, clipId = null, replaced = []) {
       const preview = {
         recordingPreviewTrackId: trackId,
         recordingPreviewClipId: clipId,
-        recordingReplaceFromBeats: replaceFromBeats,
-        recordingReplaceThroughBeats: replaceThroughBeats,
+        recordingReplaced: replaced,
         recordingPreviewNotes: notes,
       };
       // It is set for every picture, and seldom differs from the one before.
@@ -99,8 +95,7 @@ export const { slice: recordingSlice, store: recordingStore } = defineStoreSlice
 const previewOf = (state: RecordingState) => ({
   recordingPreviewTrackId: state.recordingPreviewTrackId,
   recordingPreviewClipId: state.recordingPreviewClipId,
-  recordingReplaceFromBeats: state.recordingReplaceFromBeats,
-  recordingReplaceThroughBeats: state.recordingReplaceThroughBeats,
+  recordingReplaced: state.recordingReplaced,
   recordingPreviewNotes: state.recordingPreviewNotes,
 });
 

@@ -2,7 +2,7 @@ import { getAppView } from "@corvane/page/appState";
 import { desktopBridge } from "@corvane/page/desktop";
 import { errorMessageOf, pageLogger } from "@corvane/page/log";
 import { commitAudioTake } from "./audio/commitAudioTake.ts";
-import { readTakeLoop } from "./audio/keptTakeLoop.ts";
+import { readTakeLine } from "./audio/keptTakeLine.ts";
 import type { Notify } from "./notify.ts";
 import { commitKeptMidiTake } from "./takes/commitMidiTake.ts";
 import { listKeptMidiTakes } from "./takes/keptMidiTakes.ts";
@@ -25,16 +25,12 @@ export async function recoverTakes(projectId: string, notify: Notify): Promise<v
     if (!answer.ok) throw new Error(answer.error);
     for (const take of answer.takes) {
       if (!isOpen()) return;
-      if (take.ok) await attempt(async () => tell(await commitAudioTake(withLoop(take), notify)), notify);
+      if (take.ok)
+        await attempt(async () => tell(await commitAudioTake({ ...take, ...readTakeLine(take) }, notify)), notify);
       else notify("error", take.error);
     }
   }, notify);
 }
-
-const withLoop = <Take extends Parameters<typeof readTakeLoop>[0]>(take: Take) => ({
-  ...take,
-  loop: readTakeLoop(take),
-});
 
 async function attempt(recover: () => Promise<void>, notify: Notify): Promise<void> {
   try {

@@ -2,7 +2,6 @@ import "./clipBody.css";
 import { visibleAudioWindow } from "@corvane/page/appState";
 import { getActiveTimeSignature, useAppViewSelector } from "@corvane/page/project/read";
 import { useAgentTheme } from "@corvane/page/theme";
-import { transportStore } from "@corvane/playback/host";
 import type { ClipRecord } from "@corvane/project-ops";
 import { memo, useMemo } from "react";
 import { clipThumbnailNotes, isAudioContentClip } from "../../pianoRoll/model/selection/clipThumbnailNotes.ts";
@@ -94,18 +93,13 @@ function useClipNoteBoxes(props: ClipBodyProps, width: number, height: number) {
   const timeSignature = useAppViewSelector(getActiveTimeSignature);
   const isRecording = recordingStore(({ recordingPreviewClipId }) => recordingPreviewClipId === clip.id);
   const recorded = recordingStore((state) => (isRecording ? state.recordingPreviewNotes : undefined));
-  const replacedThroughBeats = recordingStore((state) => (isRecording ? state.recordingReplaceThroughBeats : null));
-  const replacedFromBeats = recordingStore((state) => (isRecording ? state.recordingReplaceFromBeats : null));
-  const loopEnd = transportStore(({ loopEnd }) => (isRecording ? loopEnd : 0));
+  const replaced = recordingStore((state) => (isRecording ? state.recordingReplaced : undefined));
   return useMemo(() => {
     const all = clipThumbnailNotes(clip, {
       meterOrUnits: timeSignature,
       recordingPreviewNotes: recorded,
       recordingPreviewClipId: isRecording ? clip.id : null,
-      replace:
-        replacedFromBeats === null || replacedThroughBeats === null
-          ? null
-          : { loopStart: replacedFromBeats, loopEnd, replacedThroughBeats },
+      replaced,
     });
     return layOutClipNotes(clip, all, {
       width,
@@ -120,9 +114,7 @@ function useClipNoteBoxes(props: ClipBodyProps, width: number, height: number) {
     timeSignature,
     recorded,
     isRecording,
-    replacedThroughBeats,
-    replacedFromBeats,
-    loopEnd,
+    replaced,
     viewportStartBeats,
     viewportLengthBeats,
     pixelsPerBeat,

@@ -1,6 +1,6 @@
 // Finds the place on the timeline at which a recorded sound was played.
 import type { InputCaptureStopPayload } from "@corvane/agent";
-import type { BeatSpan } from "@corvane/page/project/read";
+import type { TakeLine } from "./takeLine.ts";
 
 type Timing = Pick<
   InputCaptureStopPayload,
@@ -45,25 +45,26 @@ export interface AudioTakePlacement extends RecordedClipPlacement {
 }
 
 /**
- * The take's clip begins where the take did: what was captured during the count-in stays in the file before it. Over a
- * loop it is the last pass that was recorded whole, else the first one, from where it began.
+ * The take's clip begins where the take did: what was captured during the count-in stays in the file before it. It ends
+ * where the song went on elsewhere. Over a loop it is the last pass that was recorded whole, else the first one, from
+ * where it began.
  */
 export function placeAudioTake({
   loop,
+  endSeconds,
   durationSeconds,
   ...take
-}: Parameters<typeof resolveRecordedClipPlacement>[0] & {
-  readonly durationSeconds: number;
-  readonly loop?: BeatSpan | null;
-}): AudioTakePlacement {
+}: Parameters<typeof resolveRecordedClipPlacement>[0] &
+  TakeLine & { readonly durationSeconds: number }): AudioTakePlacement {
   const toSeconds = (beats: number) => (beats * 60) / take.tempo;
   const captured = resolveRecordedClipPlacement(take);
   const countedIn = Math.max(0, take.startBeat - captured.startBeat);
   const startBeat = captured.startBeat + countedIn;
   const offset = captured.sourceOffsetSeconds + toSeconds(countedIn);
-  const playedSeconds = durationSeconds - offset;
+  const lineSeconds = (endSeconds ?? Number.POSITIVE_INFINITY) - toSeconds(startBeat - take.startBeat);
+  const playedSeconds = Math.min(durationSeconds - offset, lineSeconds);
   const firstPass = loop ? toSeconds(loop.endBeats - startBeat) : Number.POSITIVE_INFINITY;
-  const isLooped = loop && startBeat >= loop.startBeats && firstPass > 0 && playedSeconds > firstPass;
+  const isLooped = loop && firstPass > 0 && playedSeconds > firstPass;
   if (!isLooped) return { startBeat, sourceOffsetSeconds: offset, sourceDurationSeconds: playedSeconds };
 
   const pass = toSeconds(loop.endBeats - loop.startBeats);

@@ -9,7 +9,7 @@ import type { Notify } from "../notify.ts";
 import type { AudioRecordingHandlers, AudioTakeStart } from "../recordingCommands.ts";
 import { isCaptureDurationConsistent } from "./audioTakePlacement.ts";
 import { commitAudioTake } from "./commitAudioTake.ts";
-import { keepTakeLoop } from "./keptTakeLoop.ts";
+import { keepTakeLine } from "./keptTakeLine.ts";
 
 const UNAVAILABLE = "Audio recording is only available in Corvane Desktop";
 
@@ -24,14 +24,14 @@ export function createAudioTakes(notify: Notify): AudioRecordingHandlers {
     return bridge;
   };
 
-  async function capture({ trackId, startBeat, loop }: AudioTakeStart, own: number): Promise<void> {
+  async function capture({ trackId, startBeat, loop = null }: AudioTakeStart, own: number): Promise<void> {
     const bridge = requireBridge();
     const { projectId } = getAppView();
     if (!projectId) throw new Error("No project selected");
     const transportStartSeconds = await readHostTransportSeconds();
     if (own !== attempt) return;
     const destination = { projectId, trackId, startBeat, clipName: formatRecordingClipName(new Date()) };
-    keepTakeLoop(destination, loop ?? null);
+    keepTakeLine(destination, { loop, endSeconds: null });
     const start = transportStartSeconds === null ? {} : { transportStartSeconds };
     const started = await bridge.startCapture({ ...destination, ...start });
     if (own === attempt) {
@@ -67,6 +67,8 @@ export function createAudioTakes(notify: Notify): AudioRecordingHandlers {
       }
     },
 
+    keepTakeLine: (line) => void (active && keepTakeLine(active, line)),
+
     async abortAudioRecording() {
       attempt += 1;
       const wasActive = active !== null;
@@ -77,7 +79,7 @@ export function createAudioTakes(notify: Notify): AudioRecordingHandlers {
       if (stopped && !stopped.ok) throw new Error(stopped.error);
     },
 
-    async stopAudioRecording({ startBeat, loop = null }) {
+    async stopAudioRecording({ startBeat, loop = null, endSeconds = null }) {
       if (!active) return null;
       const destination = { ...active, startBeat };
       attempt += 1;
@@ -92,7 +94,7 @@ export function createAudioTakes(notify: Notify): AudioRecordingHandlers {
       }
       // Once its project has been left, the take waits there until it is opened again.
       if (getAppView().projectId === destination.projectId) {
-        await commitAudioTake({ ...destination, ...committed, loop }, notify);
+        await commitAudioTake({ ...destination, ...committed, loop, endSeconds }, notify);
       }
       return committed.importResult;
     },

@@ -4,21 +4,19 @@ import { getAppView } from "@corvane/page/appState";
 import { desktopBridge } from "@corvane/page/desktop";
 import { pageLogger } from "@corvane/page/log";
 import { commitRecordedAudioClip, createAudioTrack } from "@corvane/page/project/edit";
-import type { BeatSpan } from "@corvane/page/project/read";
 import { isAudioTrack } from "@corvane/project-ops";
 import type { Notify } from "../notify.ts";
 import { placeAudioTake } from "./audioTakePlacement.ts";
+import type { TakeLine } from "./takeLine.ts";
 
-export interface StoppedAudioTake extends TakeDestination, CommittedTake {
-  readonly loop: BeatSpan | null;
-}
+export interface StoppedAudioTake extends TakeDestination, CommittedTake, TakeLine {}
 
 /** Makes the take's clip. Answers its track, or null for a take that ended before it had begun. */
 export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): Promise<string | null> {
-  const { requestKey, importResult, capture, startBeat, loop } = take;
+  const { requestKey, importResult, capture, startBeat, loop, endSeconds } = take;
   const tempo = clampTempoBpm(getAppView().activeCompositionSettings.tempo);
   const { durationSeconds } = importResult;
-  const placement = placeAudioTake({ startBeat, tempo, capture, loop, durationSeconds });
+  const placement = placeAudioTake({ startBeat, tempo, capture, loop, endSeconds, durationSeconds });
   if (!(placement.sourceDurationSeconds > 0)) {
     await forget(requestKey);
     return null;
@@ -26,6 +24,12 @@ export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): P
   const trackId = await findAudioTrack(take.trackId, notify);
   await commitRecordedAudioClip({ kind: "take", trackId, importResult, requestKey, ...placement });
   await forget(requestKey);
+  if (endSeconds !== null) {
+    notify(
+      "info",
+      "The song went on elsewhere during the recording. To get what was recorded later, pull the clip's end.",
+    );
+  }
   if (capture.isCut) notify("warn", "The recording broke off: sound that was played later is missing.");
   return trackId;
 }

@@ -1,9 +1,14 @@
 // Decides which clips take the notes of a take. Each note goes where it was played, or nobody would hear it.
 import { resolveMeter } from "@corvane/midi-shared";
-import { midiClipWindow, type NoteValues, resolveTakeClipLayout, timelineToClipBeat } from "@corvane/page/project/read";
-import { replacedLoopWindowBeats } from "@corvane/playback/plans";
+import {
+  type BeatSpan,
+  midiClipWindow,
+  type NoteValues,
+  resolveTakeClipLayout,
+  timelineToClipBeat,
+} from "@corvane/page/project/read";
+import { clipLoopWindowBeats } from "@corvane/playback/plans";
 import type { ClipRecord } from "@corvane/project-ops";
-import type { LoopRecordMode } from "../recordingSlice.ts";
 import { finalizeTakeNotes, MIN_RECORDED_NOTE_BEATS, type MidiTakeNote } from "./takeNotes.ts";
 import { insertNotesIntoScript, removeNotesStartingInRange } from "./takeScript.ts";
 
@@ -11,13 +16,8 @@ export interface MidiTakeAssembly {
   readonly buffered: readonly MidiTakeNote[];
   /** Where the take began. */
   readonly startBeat: number;
-  readonly looping: boolean;
-  readonly loopRecordMode: LoopRecordMode;
-  readonly loopStart: number;
-  readonly loopEnd: number;
-  /** The part of the loop that a take in the mode "replace" has covered. */
-  readonly replacedFromBeats?: number;
-  readonly replacedThroughBeats?: number | null;
+  /** What a take in the mode "replace" was played over, on the timeline. */
+  readonly replaced: readonly BeatSpan[];
   readonly quantize: boolean;
   readonly quantization: number;
   readonly meter?: string;
@@ -51,9 +51,9 @@ const SHORTEST_CLIP_BEATS = 1;
 
 /** Null when there is nothing to write. */
 export function assembleMidiTake(take: MidiTakeAssembly): MidiTakeCommit | null {
-  const { looping, loopStart, loopEnd, quantize, quantization, meter = "4/4", startBeat } = take;
-  const loop = looping ? { enabled: true, startBeats: loopStart, endBeats: loopEnd } : null;
-  const processed = finalizeTakeNotes(take.buffered, { quantize, quantization, loop });
+  const { quantize, quantization, meter = "4/4", startBeat } = take;
+  const looping = take.buffered.every(({ loop }) => loop);
+  const processed = finalizeTakeNotes(take.buffered, { quantize, quantization });
   const clips = take.clips.toSorted((a, b) => a.startBeat - b.startBeat);
   const places = placeNotes(processed, { clips, startBeat, looping });
   const newClips = [...places].flatMap(([place, notes]) =>
@@ -62,7 +62,7 @@ export function assembleMidiTake(take: MidiTakeAssembly): MidiTakeCommit | null 
   const starts = [...clips, ...newClips].map((clip) => clip.startBeat);
   const edits = clips.flatMap((clip) => {
     const nextStart = Math.min(...starts.filter((start) => start > clip.startBeat));
-    return editClip(clip, places.get(clip) ?? [], { ...take, nextStart, meter }) ?? [];
+    return editClip(clip, places.get(clip) ?? [], { ...take, looping, nextStart, meter }) ?? [];
   });
   return edits.length + newClips.length > 0 ? { processed, edits, newClips } : null;
 }
@@ -122,17 +122,26 @@ export const toClipContentNotes = (notes: readonly NoteValues[], clip: ClipRecor
 function editClip(
   clip: ClipRecord,
   notes: readonly NoteValues[],
-  take: MidiTakeAssembly & { readonly meter: string; readonly nextStart: number },
+  {
+    replaced,
+    looping,
+    meter,
+    nextStart,
+  }: Pick<MidiTakeAssembly, "replaced"> & {
+    readonly looping: boolean;
+    readonly meter: string;
+    readonly nextStart: number;
+  },
 ): TakeClipEdit | null {
-  const { looping, loopRecordMode, loopStart, loopEnd, replacedThroughBeats, meter, nextStart } = take;
-  const replaced =
-    looping && loopRecordMode === "replace" && typeof replacedThroughBeats === "number"
-      ? replacedLoopWindowBeats(clip, take.replacedFromBeats ?? loopStart, loopEnd, replacedThroughBeats)
-      : null;
-  const kept = replaced
-    ? removeNotesStartingInRange(clip.ravoscript, replaced.startBeats, replaced.endBeats, meter)
-    : { script: clip.ravoscript, removedCount: 0 };
-  if (notes.length === 0 && kept.removedCount === 0) return null;
+  let script = clip.ravoscript;
+  let removedCount = 0;
+  for (const { startBeats, endBeats } of replaced) {
+    const span = clipLoopWindowBeats(clip, startBeats, endBeats);
+    const kept = removeNotesStartingInRange(script, span?.startBeats ?? 0, span?.endBeats ?? 0, meter);
+    script = kept.script;
+    removedCount += kept.removedCount;
+  }
+  if (notes.length === 0 && removedCount === 0) return null;
 
   const content = toClipContentNotes(notes, clip);
   const { lengthBeats } = resolveTakeClipLayout(clip, content, meter, nextStart);
@@ -140,10 +149,10 @@ function editClip(
   const mustGrow = !looping || notes.some(({ startBeats }) => startBeats >= endOf(clip));
   return {
     clip,
-    script: insertNotesIntoScript(kept.script, content, meter),
+    script: insertNotesIntoScript(script, content, meter),
     ...(mustGrow && lengthBeats > clip.lengthBeats && { lengthBeats }),
     addedCount: notes.length,
-    removedCount: kept.removedCount,
+    removedCount,
   };
 }
 

@@ -57,8 +57,8 @@ export async function commitKeptMidiTake(take: KeptMidiTake, notify: Notify): Pr
   const trackId = hasTrack ? take.trackId : await createTakeTrack(notify);
   const commit = assembleMidiTake({
     ...{ buffered: notes, startBeat: take.startBeat, quantize: false, quantization: 0, meter },
-    // Nothing is replaced by a take that nobody hears now.
-    ...{ looping: false, loopRecordMode: "merge", loopStart: 0, loopEnd: 0 },
+    // By a take that nobody hears now.
+    replaced: [],
     clips: listTrackClips(getAppView(), trackId),
   });
   if (commit) await writeTake(take, trackId, commit);
@@ -113,6 +113,7 @@ async function writeTake(take: KeptMidiTake, trackId: string, { edits, newClips 
 
 function takeMetadata(take: KeptMidiTake | FinishedMidiTake): Readonly<Record<string, unknown>> {
   if (!("assembly" in take)) return { recovered: true };
-  const { quantize, quantization, loopRecordMode, looping } = take.assembly;
+  const { loopRecordMode, looping } = take;
+  const { quantize, quantization } = take.assembly;
   return { quantize, quantization: quantize ? quantization : 0, loopRecordMode, looping };
 }

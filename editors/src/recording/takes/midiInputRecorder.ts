@@ -1,4 +1,4 @@
-import type { NoteValues } from "@corvane/page/project/read";
+import type { BeatSpan, NoteValues } from "@corvane/page/project/read";
 import { parseMidiMessages } from "../midi/parseMidiMessages.ts";
 import { MIN_RECORDED_NOTE_BEATS, type MidiTakeNote, type TakeLoop } from "./takeNotes.ts";
 
@@ -17,12 +17,12 @@ interface HeldNote {
   readonly startBeats: number;
   readonly startTimeMs: number;
   readonly velocity: number;
+  readonly loop: BeatSpan | null;
 }
 
 export interface MidiInputRecorder {
-  /** The finished notes of the running pass. */
+  /** Those that have ended. */
   readonly notes: readonly MidiTakeNote[];
-  readonly previousPass: readonly MidiTakeNote[];
   clear(): void;
   computeBeatFromTimestamp(timeMs: number): number;
   handleMidiMessage(bytes: Iterable<number>, timeMs: number): void;
@@ -31,8 +31,10 @@ export interface MidiInputRecorder {
   noteOff(pitch: number, timeMs: number): MidiTakeNote | null;
   /** What is still held, as if it ended at this time. */
   heldNotesAt(timeMs: number, shortestBeats: number): readonly NoteValues[];
-  /** The loop has begun again, and this pass replaces the one before. */
-  beginReplaceTake(timeMs: number): void;
+  /** Hands over the notes that have ended, and begins anew. */
+  takeNotes(): readonly MidiTakeNote[];
+  /** The loop has begun again, and this pass replaces the one before, whose notes this answers. */
+  beginReplaceTake(timeMs: number, loop: BeatSpan): readonly MidiTakeNote[];
   stop(timeMs: number): readonly MidiTakeNote[];
 }
 
@@ -48,9 +50,12 @@ export const midiEventTimestamp = (timeMs: number): number => (Number.isFinite(t
 export function createMidiInputRecorder(clock: RecorderClock): MidiInputRecorder {
   let held = new Map<number, HeldNote>();
   let notes: MidiTakeNote[] = [];
-  let previousPass: readonly MidiTakeNote[] = [];
 
-  const activeLoop = () => (clock.loop?.enabled ? clock.loop : null);
+  const activeLoop = (): BeatSpan | null => {
+    if (!clock.loop?.enabled) return null;
+    const { startBeats, endBeats } = clock.loop;
+    return { startBeats, endBeats };
+  };
   const beatsIn = (ms: number) => {
     const beats = ((ms / 1000) * (clock.tempo > 0 ? clock.tempo : DEFAULT_TEMPO)) / 60;
     return Number.isFinite(beats) ? beats : 0;
@@ -75,16 +80,16 @@ export function createMidiInputRecorder(clock: RecorderClock): MidiInputRecorder
 
   /** Measured by the time that the key was down: beats jump in a loop, and a little whenever the engine tells its place. */
   function endOf(note: HeldNote, timeMs: number, shortestBeats = MIN_RECORDED_NOTE_BEATS): MidiTakeNote {
-    const { pitch, velocity, startBeats, startTimeMs } = note;
+    const { pitch, velocity, startBeats, startTimeMs, loop } = note;
     const time = midiEventTimestamp(timeMs);
     const heldBeats = beatsIn((time < startTimeMs ? Math.max(startTimeMs, performance.now()) : time) - startTimeMs);
     const finish = (length: number, start = startBeats) => ({
-      ...{ pitch, velocity, startBeats: start },
+      ...{ pitch, velocity, startBeats: start, loop },
       durationBeats: Math.max(shortestBeats, length),
     });
-    const rest = (activeLoop()?.endBeats ?? Number.POSITIVE_INFINITY) - startBeats;
+    const rest = loop && startBeats < loop.endBeats ? loop.endBeats - startBeats : Number.POSITIVE_INFINITY;
     if (heldBeats < rest) return finish(heldBeats);
-    if (rest < EARLY_BEATS) return finish(heldBeats, activeLoop()!.startBeats);
+    if (rest < EARLY_BEATS) return finish(heldBeats, loop!.startBeats);
     return { ...finish(rest), heldBeats };
   }
 
@@ -100,21 +105,24 @@ export function createMidiInputRecorder(clock: RecorderClock): MidiInputRecorder
   function noteOn(pitch: number, velocity: number, timeMs: number): MidiTakeNote | null {
     const startTimeMs = midiEventTimestamp(timeMs);
     const replaced = noteOff(pitch, startTimeMs);
-    held.set(pitch, { pitch, velocity, startTimeMs, startBeats: computeBeatFromTimestamp(startTimeMs) });
+    const startBeats = computeBeatFromTimestamp(startTimeMs);
+    held.set(pitch, { pitch, velocity, startTimeMs, startBeats, loop: activeLoop() });
     return replaced;
+  }
+
+  function takeNotes(): readonly MidiTakeNote[] {
+    const taken = notes;
+    notes = [];
+    return taken;
   }
 
   return {
     get notes() {
       return notes;
     },
-    get previousPass() {
-      return previousPass;
-    },
     clear() {
       held.clear();
       notes = [];
-      previousPass = [];
     },
     computeBeatFromTimestamp,
     handleMidiMessage(bytes, timeMs) {
@@ -128,17 +136,18 @@ export function createMidiInputRecorder(clock: RecorderClock): MidiInputRecorder
     noteOn,
     noteOff,
     heldNotesAt: (timeMs, shortestBeats) => Array.from(held.values(), (note) => endOf(note, timeMs, shortestBeats)),
-    beginReplaceTake(timeMs) {
-      const loop = activeLoop();
-      if (!loop) return;
+    takeNotes,
+    beginReplaceTake(timeMs, loop) {
       const startTimeMs = midiEventTimestamp(timeMs);
       // One that was struck just before the end belongs to the new pass alone.
-      const ending = [...held.values()].filter(({ startBeats }) => loop.endBeats - startBeats >= EARLY_BEATS);
-      previousPass = [...notes, ...ending.map((note) => endOf(note, startTimeMs))];
-      notes = [];
+      const isEarly = ({ startBeats }: HeldNote) =>
+        startBeats < loop.endBeats && loop.endBeats - startBeats < EARLY_BEATS;
+      const ending = [...held.values()].filter((note) => !isEarly(note));
+      const ended = [...takeNotes(), ...ending.map((note) => endOf(note, startTimeMs))];
       held = new Map(
-        Array.from(held, ([pitch, note]) => [pitch, { ...note, startTimeMs, startBeats: loop.startBeats }]),
+        Array.from(held, ([pitch, note]) => [pitch, { ...note, startTimeMs, startBeats: loop.startBeats, loop }]),
       );
+      return ended;
     },
     stop(timeMs) {
       for (const pitch of [...held.keys()]) noteOff(pitch, timeMs);
@@ -147,7 +156,7 @@ export function createMidiInputRecorder(clock: RecorderClock): MidiInputRecorder
   };
 }
 
-export function foldIntoLoop(beat: number, { startBeats, endBeats }: TakeLoop): number {
+export function foldIntoLoop(beat: number, { startBeats, endBeats }: BeatSpan): number {
   const length = Math.max(SHORTEST_LOOP_BEATS, endBeats - startBeats);
   const rest = (beat - startBeats) % length;
   return startBeats + (Number.isFinite(rest) ? (rest + length) % length : 0);

@@ -1,19 +1,15 @@
 import { getAppView } from "@corvane/page/appState";
-import { getActiveTimeSignature } from "@corvane/page/project/read";
-import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
-import { advanceLoopReplaceThrough, isLoopReplaceRecording, mergeLoopReplaceNotes } from "@corvane/playback/plans";
-import { recordingStore } from "../recordingSlice.ts";
+import { type BeatSpan, getActiveTimeSignature } from "@corvane/page/project/read";
+import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
+import { audioClockNow, readPlayheadBeats, transportStore } from "@corvane/playback/host";
+import { dropNotesStartingIn, isLoopReplaceRecording } from "@corvane/playback/plans";
+import { type LoopRecordMode, recordingStore } from "../recordingSlice.ts";
 import type { MidiTakeAssembly } from "./assembleMidiTake.ts";
 import { type KeptMidiTake, keepMidiTake } from "./keptMidiTakes.ts";
 import { createMidiInputRecorder, foldIntoLoop, type MidiInputRecorder } from "./midiInputRecorder.ts";
 import { createPreviewNotes, MIN_ACTIVE_PREVIEW_BEATS } from "./previewNotes.ts";
+import { createSongSteps, type TakeOrigin } from "./songSteps.ts";
 import { type MidiTakeNote, takeGrid } from "./takeNotes.ts";
-
-/** Where a take began: a moment of the page's clock, and the beat that was played then. */
-export interface TakeOrigin {
-  readonly startMs: number;
-  readonly startBeat: number;
-}
 
 export interface TakePlace {
   readonly projectId: string;
@@ -24,6 +20,8 @@ export interface TakePlace {
 
 export interface FinishedMidiTake extends KeptMidiTake {
   readonly assembly: Omit<MidiTakeAssembly, "clips">;
+  readonly loopRecordMode: LoopRecordMode;
+  readonly looping: boolean;
 }
 
 export interface MidiTake extends TakePlace {
@@ -34,77 +32,60 @@ export interface MidiTake extends TakePlace {
 }
 
 const KEEP_INTERVAL_MS = 1000;
-const WRAP_TOLERANCE_BEATS = 0.25;
 /** So long after the song's start is known, the playhead may still stand at its first beat. */
 const PLAYHEAD_SETTLED_MS = 100;
 
-export function createMidiTake(place: TakePlace, { startMs, startBeat }: TakeOrigin): MidiTake {
+export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
   const { trackId, clipId } = place;
+  const { startMs, startBeat } = origin;
   const id = crypto.randomUUID();
   const transport = transportStore.getState;
   const settledMs = performance.now() + PLAYHEAD_SETTLED_MS;
-  const readLoop = () => {
-    const { isLooping: enabled, loopStart: startBeats, loopEnd: endBeats } = transport();
-    return { enabled, startBeats, endBeats };
-  };
-  function readPlayhead(): number {
-    const now = performance.now();
-    if (now > settledMs) return readPlayheadBeats(startBeat);
-    const beat = startBeat + ((now - startMs) * transport().tempo) / 60_000;
-    const loop = readLoop();
-    return loop.enabled && beat >= loop.endBeats ? foldIntoLoop(beat, loop) : beat;
-  }
   const recorder = createMidiInputRecorder({
     ...{ startMs, startBeat },
     get tempo() {
       return transport().tempo;
     },
     get loop() {
-      return readLoop();
+      const { isLooping: enabled, loopStart: startBeats, loopEnd: endBeats } = transport();
+      return { enabled, startBeats, endBeats };
     },
     isPlaying: () => transport().isPlaying,
-    getPlayheadBeats: readPlayhead,
+    getPlayheadBeats: () => (performance.now() > settledMs ? readPlayheadBeats(startBeat) : readStartingPlayhead()),
   });
   const drawNotes = createPreviewNotes(trackId);
-  /** Until the loop begins anew, what lies ahead of the take's start has not been played over. */
-  let replacedFrom = startBeat;
-  let replacedThrough = startBeat;
-  let last = { timeMs: startMs, playhead: startBeat };
+  const isReplacing = () => isLoopReplaceRecording(transport().isLooping, recordingStore.getState().loopRecordMode);
+  const takeStep = createSongSteps(origin);
+  let wasReplacing = isReplacing();
+  /** What is left of the passes before this one. */
+  let earlier: readonly MidiTakeNote[] = [];
+  let replaced: readonly BeatSpan[] = [];
   let keptAtMs = startMs;
 
-  const isReplacing = () => isLoopReplaceRecording(transport().isLooping, recordingStore.getState().loopRecordMode);
-
-  function followLoop(timeMs: number): void {
-    const { loopStart, loopEnd, tempo } = transport();
-    const playhead = recorder.computeBeatFromTimestamp(timeMs);
-    const reached = last.playhead + ((timeMs - last.timeMs) * tempo) / 60_000;
-    // A page that was kept waiting has missed the jump itself.
-    const hasJumped = playhead < last.playhead - WRAP_TOLERANCE_BEATS && reached >= loopEnd - WRAP_TOLERANCE_BEATS;
-    const { through, wrapped } = advanceLoopReplaceThrough({
-      ...{ loopStart, loopEnd, currentThrough: replacedThrough },
-      playhead: hasJumped ? loopStart : playhead,
-      lastPlayhead: hasJumped ? loopEnd : last.playhead,
-    });
-    if (wrapped) {
-      recorder.beginReplaceTake(timeMs);
-      replacedFrom = loopStart;
+  function followSong(timeMs: number): void {
+    const { loop, played, playedAnew, hasJumped, hasOtherLoop } = takeStep(
+      timeMs,
+      recorder.computeBeatFromTimestamp(timeMs),
+    );
+    if (wasReplacing && loop) {
+      replace(played, loop);
+      if (playedAnew) {
+        earlier = [...earlier, ...recorder.beginReplaceTake(timeMs, loop)];
+        replace(playedAnew, loop);
+      }
     }
-    replacedThrough = through;
-    last = { timeMs, playhead };
+    // What comes now may replace what was played until now.
+    if (hasJumped || hasOtherLoop || wasReplacing !== isReplacing()) earlier = [...earlier, ...recorder.takeNotes()];
+    wasReplacing = isReplacing();
   }
 
   /** Only the loop is replaced: a take may have begun before it. */
-  const replacedSpan = () => ({
-    replacedFromBeats: Math.max(replacedFrom, transport().loopStart),
-    replacedThroughBeats: replacedThrough,
-  });
-
-  /** Of the pass before, what the playhead hasn't reached yet stays. */
-  function notesOfPasses(taken: readonly MidiTakeNote[]): readonly MidiTakeNote[] {
-    if (!isReplacing()) return [...recorder.previousPass, ...taken];
-    const { loopStart, loopEnd } = transport();
-    const loop = { startBeats: loopStart, endBeats: loopEnd };
-    return mergeLoopReplaceNotes(recorder.previousPass, taken, loop, last.playhead);
+  function replace({ startBeats, endBeats }: BeatSpan, loop: BeatSpan): void {
+    const from = Math.max(startBeats, loop.startBeats);
+    const to = Math.min(endBeats, loop.endBeats);
+    if (from >= to) return;
+    earlier = dropNotesStartingIn(earlier, from, to);
+    replaced = joinSpan(replaced, { startBeats: from, endBeats: to });
   }
 
   const kept = (notes: readonly MidiTakeNote[]): KeptMidiTake => ({
@@ -116,38 +97,51 @@ export function createMidiTake(place: TakePlace, { startMs, startBeat }: TakeOri
     ...place,
     recorder,
     refresh(timeMs) {
+      followSong(timeMs);
       const { setRecordingPreviewNotes, quantizeRecording: quantize } = recordingStore.getState();
-      const isOver = isReplacing();
-      if (isOver) followLoop(timeMs);
       const grid = takeGrid({ quantize, quantization: compositionGrid() });
       const held = recorder.heldNotesAt(timeMs, MIN_ACTIVE_PREVIEW_BEATS);
       const preview = [
-        ...drawNotes("previous", notesOfPasses([]), grid),
+        ...drawNotes("previous", earlier, grid),
         ...drawNotes("final", recorder.notes, grid),
         ...drawNotes("active", held, grid),
       ];
-      const { replacedThroughBeats, replacedFromBeats } = isOver ? replacedSpan() : {};
-      setRecordingPreviewNotes(trackId, preview, clipId, replacedThroughBeats, replacedFromBeats);
+      setRecordingPreviewNotes(trackId, preview, clipId, replaced);
       if (timeMs - keptAtMs < KEEP_INTERVAL_MS) return;
       keptAtMs = timeMs;
-      const soFar = [...notesOfPasses(recorder.notes), ...held];
+      const soFar = [...earlier, ...recorder.notes, ...held];
       if (soFar.length > 0) keepMidiTake(kept(soFar));
     },
     stop(timeMs) {
-      const isOver = isReplacing();
-      if (isOver) followLoop(timeMs);
-      const notes = notesOfPasses(recorder.stop(timeMs));
-      const { isLooping: looping, loopStart, loopEnd } = transport();
+      followSong(timeMs);
+      const notes = [...earlier, ...recorder.stop(timeMs)];
       const { loopRecordMode, quantizeRecording: quantize } = recordingStore.getState();
-      const assembly = {
-        ...{ buffered: notes, startBeat, looping, loopRecordMode, loopStart, loopEnd, quantize },
-        ...(isOver && replacedSpan()),
-        quantization: compositionGrid(),
-        meter: getActiveTimeSignature(getAppView()),
-      };
-      return { ...kept(notes), assembly };
+      const meter = getActiveTimeSignature(getAppView());
+      const assembly = { buffered: notes, startBeat, replaced, quantize, quantization: compositionGrid(), meter };
+      return { ...kept(notes), assembly, loopRecordMode, looping: transport().isLooping };
     },
   };
+}
+
+/** By the clock: the playhead waits for the engine's first word. */
+function readStartingPlayhead(): number {
+  const player = getSharedMultiTrackPlayer()?.transport;
+  const anchor = player?.getPlaybackAudioAnchor();
+  if (!player || !anchor) return readPlayheadBeats();
+  const { startBeats, endBeats, isEnabled } = player.loop;
+  const beat = anchor.positionBeats + (Math.max(0, audioClockNow() - anchor.audioTimeSeconds) * player.tempo) / 60;
+  return isEnabled && beat >= endBeats ? foldIntoLoop(beat, { startBeats, endBeats }) : beat;
+}
+
+/** Together with those that it touches. */
+function joinSpan(spans: readonly BeatSpan[], span: BeatSpan): readonly BeatSpan[] {
+  const touches = ({ startBeats, endBeats }: BeatSpan) => startBeats <= span.endBeats && endBeats >= span.startBeats;
+  const touching = [span, ...spans.filter(touches)];
+  const joined = {
+    startBeats: Math.min(...touching.map(({ startBeats }) => startBeats)),
+    endBeats: Math.max(...touching.map(({ endBeats }) => endBeats)),
+  };
+  return [...spans.filter((other) => !touches(other)), joined];
 }
 
 function compositionGrid(): number {

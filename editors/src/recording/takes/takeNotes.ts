@@ -1,11 +1,13 @@
 // The notes of a take as they are written down: on the grid when that is wanted, and none on top of another.
-import type { NoteValues } from "@corvane/page/project/read";
+import type { BeatSpan, NoteValues } from "@corvane/page/project/read";
 import { quantizeNoteLength, snapStartToGrid } from "../../pianoRoll/model/geometry/gridSnapping.ts";
 
 /** In beats of the timeline, unless it is said otherwise. */
 export interface MidiTakeNote extends NoteValues {
   /** How long the key was down, for a note that was cut at the loop's end. */
   readonly heldBeats?: number;
+  /** In which it was struck. */
+  readonly loop?: BeatSpan | null;
 }
 
 export interface TakeLoop {
@@ -24,7 +26,6 @@ export interface TakeNoteOptions {
   /** A step of the grid, in beats. */
   readonly quantization?: number;
   readonly startBeatOffset?: number;
-  readonly loop?: TakeLoop | null;
 }
 
 export const takeGrid = ({ quantize, quantization = 0 }: TakeNoteOptions): number =>
@@ -34,14 +35,14 @@ export function finalizeTakeNotes(
   notes: readonly MidiTakeNote[],
   options: TakeNoteOptions = {},
 ): readonly NoteValues[] {
-  const { startBeatOffset = 0, loop } = options;
+  const { startBeatOffset = 0 } = options;
   const grid = takeGrid(options);
   const offset = Number.isFinite(startBeatOffset) ? Math.max(0, startBeatOffset) : 0;
   const lengthOf = (beats: number) => Math.max(quantizeNoteLength(beats, grid), grid || MIN_RECORDED_NOTE_BEATS);
-  const finalized = notes.map(({ pitch, velocity, startBeats, durationBeats, heldBeats = durationBeats }) => {
+  const finalized = notes.map(({ pitch, velocity, startBeats, durationBeats, heldBeats = durationBeats, loop }) => {
     const start = snapStartToGrid(startBeats + offset, grid);
     // A song that is on its way to the loop has notes before it.
-    const isInLoop = loop?.enabled && start >= loop.startBeats - MIN_RECORDED_NOTE_BEATS;
+    const isInLoop = loop && start >= loop.startBeats - MIN_RECORDED_NOTE_BEATS && startBeats + offset < loop.endBeats;
     if (!isInLoop) return { pitch, velocity, startBeats: start, durationBeats: lengthOf(durationBeats) };
     // The loop's end is never played: who meets it means the next first beat.
     const isNextPass = start >= loop.endBeats - TOLERANCE;

@@ -23,13 +23,15 @@ test("notes near the grid are pulled onto it, and one pitch never sounds twice a
     [0, 0.5],
     [0.5, 1],
   ]);
-  const loop = { enabled: true, startBeats: 0, endBeats: 16 };
-  const struckEarly = { ...note(15.97, 0.125), heldBeats: 2 };
-  expect(times(finalizeTakeNotes([struckEarly], { ...quantized, loop }))).toEqual([[0, 2]]);
+  const loop = { startBeats: 0, endBeats: 16 };
+  const struckEarly = { ...note(15.97, 0.125), heldBeats: 2, loop };
+  expect(times(finalizeTakeNotes([struckEarly], quantized))).toEqual([[0, 2]]);
   const laterLoop = { ...loop, startBeats: 8 };
-  expect(times(finalizeTakeNotes([note(2), note(7.95)], { loop: laterLoop }))).toEqual([
+  const inLaterLoop = [2, 7.95, 17].map((beat) => ({ ...note(beat), loop: laterLoop }));
+  expect(times(finalizeTakeNotes(inLaterLoop))).toEqual([
     [2, 1],
     [8, 1],
+    [17, 1],
   ]);
 });
 
@@ -80,7 +82,7 @@ describe("the notes of a take go", () => {
   const chorus = testClip(12, 1, { startBeat: 32, lengthBeats: 16, contentOffsetBeats: 4 });
   const assemble = (buffered: readonly MidiTakeNote[], take: Partial<MidiTakeAssembly> = {}) =>
     assembleMidiTake({
-      ...{ buffered, startBeat: 0, looping: false, loopRecordMode: "merge", loopStart: 0, loopEnd: 16 },
+      ...{ buffered, startBeat: 0, replaced: [] },
       ...{ quantize: false, quantization: 0.25, clips: [verse, chorus] },
       ...take,
     });
@@ -107,7 +109,8 @@ describe("the notes of a take go", () => {
     ]);
     // No clip fits between these two.
     const close = [testClip(13, 1, { lengthBeats: 9 }), testClip(14, 1, { startBeat: 9.5 })];
-    expect(summary([note(9.25, 0.25)], { looping: true, clips: close })).toMatchObject([["Clip 13", 9.5, {}]]);
+    const looped = { ...note(9.25, 0.25), loop: { startBeats: 0, endBeats: 16 } };
+    expect(summary([looped], { clips: close })).toMatchObject([["Clip 13", 9.5, {}]]);
     const before = { startBeat: 16, clips: [chorus] };
     expect(summary([note(16), note(31.95, 2)], before)).toEqual([
       ["Clip 12", 16, "N: C4 @2:1 → 2"],
@@ -115,12 +118,13 @@ describe("the notes of a take go", () => {
     ]);
   });
   it("in place of those that they were played over, and of no others", () => {
-    const replace = { looping: true, loopRecordMode: "replace", startBeat: 8 } as const;
-    const punchedIn = { ...replace, replacedFromBeats: 8, replacedThroughBeats: 12 };
-    expect(summary([note(9)], punchedIn)).toEqual([["Clip 11", 16, "N: C4 @1:1 → 1\nN: C4 @3:2 → 1"]]);
-    const { edits } = assemble([], { ...punchedIn, replacedFromBeats: 0, replacedThroughBeats: 16 })!;
+    const replace = (startBeats: number, endBeats: number) => ({
+      ...{ startBeat: 8, replaced: [{ startBeats, endBeats }] },
+    });
+    expect(summary([note(9)], replace(8, 12))).toEqual([["Clip 11", 16, "N: C4 @1:1 → 1\nN: C4 @3:2 → 1"]]);
+    const { edits } = assemble([], replace(0, 16))!;
     expect(edits).toMatchObject([{ removedCount: 2, addedCount: 0 }]);
-    expect(assemble([], { ...replace, replacedFromBeats: 8, replacedThroughBeats: 4 })).toBeNull();
+    expect(assemble([], replace(8, 8))).toBeNull();
   });
 });
 
@@ -132,14 +136,26 @@ test("a recorded sound lies where it was played", () => {
   expect(place(0, timed(-0.5))).toEqual({ startBeat: 0, sourceOffsetSeconds: 0.25 });
   expect(place(4, { placementOffsetSeconds: -0.1 }).startBeat).toBeCloseTo(3.8);
 
-  const take = (startBeat: number, placementBeat: number, durationSeconds: number, loop?: [number, number]) => {
-    const span = loop && { startBeats: loop[0], endBeats: loop[1] };
-    const capture = timed(placementBeat);
-    return Object.values(placeAudioTake({ startBeat, tempo: 120, capture, durationSeconds, loop: span }));
+  const take = (
+    startBeat: number,
+    placementBeat: number,
+    durationSeconds: number,
+    loop?: [number, number] | null,
+    endSeconds: number | null = null,
+  ) => {
+    const span = loop ? { startBeats: loop[0], endBeats: loop[1] } : null;
+    const place = { startBeat, tempo: 120, capture: timed(placementBeat) };
+    return Object.values(placeAudioTake({ ...place, durationSeconds, loop: span, endSeconds }));
   };
   // With the bar that was counted before it.
   expect(take(8, 4, 5)).toEqual([8, 2, 3]);
   expect(take(0, 0, 7, [0, 4])).toEqual([0, 4, 2]);
   expect(take(2, -2, 4, [0, 4])).toEqual([2, 2, 1]);
   expect(take(0, 0, 1, [0, 4])).toEqual([0, 0, 1]);
+  // From before the loop.
+  expect(take(2, 2, 7, [4, 8])).toEqual([4, 5, 2]);
+  // The song went on elsewhere: in its first pass, in its third, and just after a capture that began late.
+  expect(take(8, 4, 9, null, 3)).toEqual([8, 2, 3]);
+  expect(take(0, 0, 20, [0, 4], 5)).toEqual([0, 2, 2]);
+  expect(take(8, 9, 9, null, 3)).toEqual([9, 0, 2.5]);
 });

@@ -155,10 +155,19 @@ export function standInCapture() {
   const requestKey = crypto.randomUUID();
   let startSeconds = 0;
   let countedInSeconds = 0;
+  type Transport = NonNullable<ReturnType<typeof getSharedMultiTrackPlayer>>["transport"];
+  /** Of the take's own start, wherever the song goes later. */
+  let anchor: ReturnType<Transport["getPlaybackAudioAnchor"]> = null;
+  const findAnchor = ({ isPlaying }: { readonly isPlaying: boolean }) => {
+    if (isPlaying) anchor ??= getSharedMultiTrackPlayer()?.transport.getPlaybackAudioAnchor() ?? null;
+  };
+  onTestFinished(transportStore.subscribe(findAnchor));
   const ok = async () => ({ ok: true as const });
   const host = {
     startCapture: vi.fn(async (): Promise<object> => {
       startSeconds = audioClockNow();
+      anchor = null;
+      findAnchor(transportStore.getState());
       return { ok: true, transportStartSeconds: 0 };
     }),
     stopCapture: vi.fn(ok),
@@ -167,7 +176,6 @@ export function standInCapture() {
     async commitClip() {
       const { transport } = getSharedMultiTrackPlayer()!;
       const durationSeconds = audioClockNow() - startSeconds;
-      const anchor = transport.getPlaybackAudioAnchor();
       if (anchor) countedInSeconds = anchor.audioTimeSeconds - startSeconds;
       const placementBeat = anchor ? anchor.positionBeats - (countedInSeconds * transport.tempo) / 60 : null;
       const sound = { durationSeconds, channels: 1, sampleRate: 48_000 };

@@ -55,6 +55,7 @@ export class PlayerTransport {
   #timer: ReturnType<typeof setInterval> | undefined;
   /** Whoever starts to play finds out by it that somebody has stopped meanwhile. */
   #orders = 0;
+  #jumps = 0;
   #tempo = 120;
   #loop: PlayerLoop = { startBeats: 0, endBeats: 16, isEnabled: false };
   /** The engine has taken the start, and hasn't said yet that it plays. */
@@ -76,6 +77,11 @@ export class PlayerTransport {
 
   get loop(): PlayerLoop {
     return this.#loop;
+  }
+
+  /** Rises whenever the song that plays is set elsewhere. What the loop does by itself doesn't count. */
+  get jumps(): number {
+    return this.#jumps;
   }
 
   /** Ends when the engine has taken the start, and fails when it hasn't. */
@@ -133,6 +139,7 @@ export class PlayerTransport {
   seekWhilePlaying(beats: number): void {
     const bridge = this.#player.getAudioEngineBridge();
     if (!this.#run || !bridge) return;
+    this.#jumps += 1;
     const positionBeats = Math.max(0, beats);
     const now = audioClockNow();
     const timeSeconds = now + START_LEAD_SECONDS;

@@ -12,9 +12,6 @@ import type { ClipRecord, LoopRange } from "@corvane/project-ops";
 type ClipPlace = Pick<ClipRecord, "startBeat" | "lengthBeats" | "contentOffsetBeats">;
 type NoteStart = Pick<NoteValues, "startBeats">;
 
-/** How far past a mark the playhead may be found when it is looked at now and then. */
-const WRAP_TOLERANCE_BEATS = 0.25;
-
 /** A track whose notes inside the loop are silent while new ones are recorded in their place. */
 export interface LoopReplaceMute extends LoopRange {
   readonly trackId: string;
@@ -40,50 +37,8 @@ export function clipLoopWindowBeats(clip: ClipPlace, loopStart: number, loopEnd:
   return endBeats > startBeats ? { startBeats, endBeats } : null;
 }
 
-/** The part of it that the take has replaced, up to a beat of the timeline. */
-export const replacedLoopWindowBeats = (
-  clip: ClipPlace,
-  loopStart: number,
-  loopEnd: number,
-  through: number,
-): BeatSpan | null => clipLoopWindowBeats(clip, loopStart, Math.min(loopEnd, through));
-
 export const dropNotesStartingIn = <Note extends NoteStart>(
   notes: readonly Note[],
   start: number,
   end: number,
 ): readonly Note[] => notes.filter(({ startBeats }) => startBeats < start || startBeats >= end);
-
-export const trimNotesToReplaceWindow = <Note extends NoteStart>(
-  notes: readonly Note[],
-  { startBeats, endBeats }: BeatSpan,
-  through: number,
-): readonly Note[] => dropNotesStartingIn(notes, startBeats, Math.min(through, endBeats));
-
-/** What is left of the pass before, and the notes of this one. */
-export const mergeLoopReplaceNotes = <Note extends NoteStart>(
-  previous: readonly Note[],
-  taken: readonly Note[],
-  window: BeatSpan,
-  through: number,
-): readonly Note[] => [...trimNotesToReplaceWindow(previous, window, through), ...taken];
-
-export interface LoopReplaceProgress extends LoopRange {
-  readonly playhead: number;
-  readonly lastPlayhead: number | null;
-  readonly currentThrough: number;
-}
-
-/** How far the take has replaced the loop. At the jump back to its start, all of it is. */
-export function advanceLoopReplaceThrough(progress: LoopReplaceProgress): {
-  readonly through: number;
-  readonly wrapped: boolean;
-} {
-  const { playhead, lastPlayhead, currentThrough, loopStart, loopEnd } = progress;
-  const wrapped =
-    lastPlayhead !== null &&
-    playhead < lastPlayhead - WRAP_TOLERANCE_BEATS &&
-    lastPlayhead >= loopEnd - WRAP_TOLERANCE_BEATS &&
-    playhead < loopStart + WRAP_TOLERANCE_BEATS;
-  return { through: wrapped ? loopEnd : Math.min(loopEnd, Math.max(currentThrough, playhead)), wrapped };
-}

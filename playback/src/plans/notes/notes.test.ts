@@ -3,7 +3,7 @@ import { expect, it } from "vitest";
 import { buildPlaybackProjectSnapshot } from "../project/buildPlaybackProjectSnapshot.ts";
 import { ownedState, projectState } from "../testing/projectState.ts";
 import { collectNotesByTrack } from "./collectNotesByTrack.ts";
-import { advanceLoopReplaceThrough, mergeLoopReplaceNotes, replacedLoopWindowBeats } from "./loopReplace.ts";
+import { clipLoopWindowBeats } from "./loopReplace.ts";
 
 const [FIRST, SECOND, GONE] = [uuid("a", 1), uuid("a", 2), uuid("a", 3)];
 const note = (startBeats: number) => ({ id: `${startBeats}`, pitch: 60, startBeats, durationBeats: 1, velocity: 100 });
@@ -26,26 +26,9 @@ it("collects what tracks play, without what a take replaces", () => {
   expect(collectNotesByTrack(snapshot)[FIRST]).toBe(collectNotesByTrack(snapshot)[FIRST]);
 });
 
-it("replaces a loop as far as the playhead has come", () => {
+it("finds the part of a clip that lies in a loop", () => {
   const clip = testClip(1, { startBeat: 4, lengthBeats: 8, contentOffsetBeats: 2 });
-  expect(replacedLoopWindowBeats(clip, 0, 8, 99)).toEqual({ startBeats: 2, endBeats: 6 });
-  expect(replacedLoopWindowBeats(clip, 6, 8, 7)).toEqual({ startBeats: 4, endBeats: 5 });
-  expect(replacedLoopWindowBeats(clip, 6, 8, 6)).toBeNull();
-
-  const previous = [0, 4, 5, 7, 8].map(note);
-  const merged = mergeLoopReplaceNotes(previous, [note(4.5)], { startBeats: 4, endBeats: 8 }, 6);
-  expect(merged.map(({ startBeats }) => startBeats)).toEqual([0, 7, 8, 4.5]);
-});
-
-it("notices the jump back to the loop's start", () => {
-  const cases = [
-    { lastPlayhead: 7.9, playhead: 0.1, currentThrough: 7.9, through: 8, wrapped: true },
-    { lastPlayhead: 6, playhead: 0.1, currentThrough: 6, through: 6, wrapped: false },
-    { lastPlayhead: 7.9, playhead: 1, currentThrough: 2, through: 2, wrapped: false },
-    { lastPlayhead: null, playhead: 3, currentThrough: 0, through: 3, wrapped: false },
-    { lastPlayhead: 7.9, playhead: 8.1, currentThrough: 7.9, through: 8, wrapped: false },
-  ];
-  for (const { through, wrapped, ...progress } of cases) {
-    expect(advanceLoopReplaceThrough({ ...progress, loopStart: 0, loopEnd: 8 })).toEqual({ through, wrapped });
-  }
+  expect(clipLoopWindowBeats(clip, 0, 8)).toEqual({ startBeats: 2, endBeats: 6 });
+  expect(clipLoopWindowBeats(clip, 6, 7)).toEqual({ startBeats: 4, endBeats: 5 });
+  expect(clipLoopWindowBeats(clip, 6, 6)).toBeNull();
 });

@@ -28,17 +28,12 @@ import { createWorkflowAction } from "./workflowAction.ts";
 
 type RecordMidiInput = Extract<RequestMediaActionInput, { action: "record_midi" }>;
 
-interface RunningTake {
-  readonly recorder: MidiInputRecorder;
-  readonly loop: TakeLoop | null;
-}
-
 /** The user plays on a MIDI instrument or on the computer's keyboard, and it becomes the notes of a clip. */
 export function createRecordMidiAction(context: MediaActionContext, input: RecordMidiInput): MediaActionHandler {
   const { port, clientOpId } = context;
   const { trackName, clipName, newClipName, startBeat = 0, quantize, quantization } = input;
   let target: AgentMidiTake["target"] = findMediaTarget(port, trackName);
-  let take: RunningTake | undefined;
+  let recorder: MidiInputRecorder | undefined;
   let committed: CommittedMediaClip | undefined;
   const subscriptions: (() => void)[] = [];
 
@@ -73,8 +68,7 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
         const snapshot = port.getSnapshot();
         const loop = recordingLoopWindow(snapshot);
         const tempo = snapshot.activeCompositionSettings?.tempo ?? 120;
-        const recorder = createMidiInputRecorder({ tempo, startMs: performance.now(), startBeat: 0, loop });
-        take = { recorder, loop };
+        recorder = createMidiInputRecorder({ tempo, startMs: performance.now(), startBeat: 0, loop });
         try {
           await listen(recorder, signal);
         } catch (error) {
@@ -84,9 +78,7 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
       },
       stopCapture() {
         releaseInputs();
-        const { recorder, loop } = take!;
-        const options = { ...pickDefined({ quantize, quantization }), loop };
-        return finalizeTakeNotes(recorder.stop(performance.now()), options);
+        return finalizeTakeNotes(recorder!.stop(performance.now()), pickDefined({ quantize, quantization }));
       },
       discardCapture: releaseInputs,
       async commitNotes({ notes }) {
