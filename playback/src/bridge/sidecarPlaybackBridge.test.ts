@@ -5,7 +5,7 @@ import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.
 import { mergeTrackEffects, type TrackEffects } from "@corvane/sound-catalog";
 import { expect, it, vi } from "vitest";
 import { MockSidecarTransport, type PageRequest } from "../host/index.ts";
-import { fetchInstalledSampleBuffer } from "../library/index.ts";
+import { fetchInstalledSampleShape } from "../library/index.ts";
 import { beginProjectSwitchReset, getPlaybackBridge } from "../player/index.ts";
 import { instrumentOf } from "../sampler/testing/instrument.ts";
 import { startHostWithPlanFiles } from "./testing/hostWithPlanFiles.ts";
@@ -15,7 +15,7 @@ import { AUDITION_TRACK_ID } from "./tracks/engineTrackIds.ts";
 vi.mock("../library/index.ts", async (importOriginal) => ({
   ...(await importOriginal<object>()),
   getPresetSampleEntries: vi.fn(),
-  fetchInstalledSampleBuffer: vi.fn(),
+  fetchInstalledSampleShape: vi.fn(),
 }));
 
 const [KEYS, BASS] = [uuid("a", 1), uuid("a", 2)];
@@ -84,7 +84,7 @@ it("plays a song, lets an edit be heard in it, and leaves nothing that sounds wh
 });
 
 it("plays a sampler from the song and by hand, also after a stop", async () => {
-  vi.mocked(fetchInstalledSampleBuffer).mockResolvedValue({ length: 48_000, sampleRate: 48_000 } as AudioBuffer);
+  vi.mocked(fetchInstalledSampleShape).mockResolvedValue({ length: 48_000, sampleRate: 48_000 });
   vi.spyOn(pageLogger, "info").mockImplementation(() => {});
   await instrumentOf([{ keyLow: 0, keyHigh: 127 }]);
   const { player, openProject, failures, isLoud } = startAudibleStudio();

@@ -22,6 +22,7 @@ export * from "./presets/presetSourceMetadataCache.ts";
 export * from "./samples/curatedSamples.ts";
 export * from "./samples/decodeSamples.ts";
 export * from "./samples/fetchInstalledSampleBuffer.ts";
+export * from "./samples/fetchInstalledSampleShape.ts";
 export { cachedSampleResponse } from "./samples/sampleCache.ts";
 export * from "./samples/sampleLoadActivity.ts";
 export * from "./samples/sharedSampleBuffers.ts";

@@ -13,7 +13,7 @@ import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { SidecarClient } from "../host/client/sidecarClient.ts";
 import { NativeHostTransport } from "../host/testing/nativeHostTransport.ts";
-import { fetchInstalledSampleBuffer } from "../library/index.ts";
+import { fetchInstalledSampleShape } from "../library/index.ts";
 import { instrumentOf } from "../sampler/testing/instrument.ts";
 import { buildExportRenderRequest, type ExportRenderRequest } from "./offline/buildExportRenderRequest.ts";
 import type { PlaybackProjectSnapshot } from "./playbackProjectSnapshot.ts";
@@ -25,7 +25,7 @@ import { wavFile } from "./testing/wavFile.ts";
 vi.mock("../library/index.ts", async (importOriginal) => ({
   ...(await importOriginal<object>()),
   getPresetSampleEntries: vi.fn(),
-  fetchInstalledSampleBuffer: vi.fn(),
+  fetchInstalledSampleShape: vi.fn(),
 }));
 
 const RATE = 48_000;
@@ -46,7 +46,7 @@ beforeAll(async () => {
   vi.stubEnv(RAVO_AUDIO_HOST_ALLOWED_SAMPLE_ROOTS_ENV, folder);
   vi.stubEnv(RAVO_AUDIO_HOST_ALLOWED_OFFLINE_OUTPUT_ROOTS_ENV, folder);
   vi.spyOn(console, "info").mockImplementation(() => {});
-  vi.mocked(fetchInstalledSampleBuffer).mockResolvedValue({ length: RATE, sampleRate: RATE } as AudioBuffer);
+  vi.mocked(fetchInstalledSampleShape).mockResolvedValue({ length: RATE, sampleRate: RATE });
   const piano = await instrumentOf([{ keyLow: 0, keyHigh: 127, generators: { volEnvRelease: -6000 } }]);
   player = playerOf({ [PIANO]: piano, [DRUMS]: await instrumentOf([{ keyLow: 0, keyHigh: 127 }], "percussion") });
 });

@@ -60,8 +60,18 @@ it("plays a piano in time, in tune, as hard as it is struck, and for as long as 
     const end = start + length;
     expect(sharpness(left, end - 0.01, end + 1)).toBeLessThan(1.5 * sharpness(left, start + 0.5, end - 0.01));
   }
-  expect(Math.abs(centsFrom(72, between(left, 23, 24)))).toBeLessThanOrEqual(8);
+  expect(Math.abs(centsFrom(72, between(left, 15, 16)))).toBeLessThanOrEqual(8);
   expect(sharpness(left, 14, 26)).toBeLessThan(sharpness(left, 11, 13));
+});
+
+it("plays samples of a few milliseconds, and holds them in tune", async () => {
+  for (const [id, pitch] of [
+    ["SynthBass1", 48],
+    ["Tuba", 60],
+  ] as const) {
+    const [left] = await studio.listen(id, [{ pitch, start: 0, length: 2 }], { seconds: 2 });
+    expect(Math.abs(centsFrom(pitch, between(left, 1, 2)))).toBeLessThanOrEqual(8);
+  }
 });
 
 it("lets drums sound to their end, and a closed hi-hat end the open one", async () => {

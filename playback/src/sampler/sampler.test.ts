@@ -3,20 +3,20 @@ import { sessionSlice, sessionStore } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
 import { normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, test, vi } from "vitest";
-import { fetchInstalledSampleBuffer } from "../library/index.ts";
+import { fetchInstalledSampleShape } from "../library/index.ts";
 import { MultisampledInstrument, sampleBufferRegistry, takeUnusedSidecarSampleAssets } from "./index.ts";
 import { instrumentOf, routeToHost } from "./testing/instrument.ts";
 
 vi.mock("../library/index.ts", async (importOriginal) => ({
   ...(await importOriginal<object>()),
   getPresetSampleEntries: vi.fn(),
-  fetchInstalledSampleBuffer: vi.fn(),
+  fetchInstalledSampleShape: vi.fn(),
 }));
 
-const SECOND = { length: 48_000, sampleRate: 48_000 } as AudioBuffer;
+const SECOND = { length: 48_000, sampleRate: 48_000 };
 
 beforeEach(() => {
-  vi.mocked(fetchInstalledSampleBuffer).mockResolvedValue(SECOND);
+  vi.mocked(fetchInstalledSampleShape).mockResolvedValue(SECOND);
   for (const level of ["warn", "info", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
 });
 afterEach(() => {
@@ -230,20 +230,20 @@ describe("samples in the host", () => {
 
 test("a slow instrument goes on where the attempt before was given up", async () => {
   vi.useFakeTimers();
-  const slow = Promise.withResolvers<AudioBuffer>();
-  vi.mocked(fetchInstalledSampleBuffer).mockReturnValueOnce(slow.promise);
+  const slow = Promise.withResolvers<typeof SECOND>();
+  vi.mocked(fetchInstalledSampleShape).mockReturnValueOnce(slow.promise);
   const loading = instrumentOf([{ url: "slow.wav" }]);
   await vi.advanceTimersByTimeAsync(15_000 + 500);
   slow.resolve(SECOND);
   await loading;
-  expect(fetchInstalledSampleBuffer).toHaveBeenCalledTimes(1);
+  expect(fetchInstalledSampleShape).toHaveBeenCalledTimes(1);
 
-  vi.mocked(fetchInstalledSampleBuffer).mockReset().mockRejectedValue(new Error("damaged"));
+  vi.mocked(fetchInstalledSampleShape).mockReset().mockRejectedValue(new Error("damaged"));
   const failure = expect(instrumentOf([{ url: "damaged.wav" }])).rejects.toMatchObject({
     message: "Failed to load instrument buffers for Test after 3 attempts",
     attemptCount: 3,
   });
   await vi.advanceTimersByTimeAsync(250 + 750 + 2 * 120);
   await failure;
-  expect(fetchInstalledSampleBuffer).toHaveBeenCalledTimes(3);
+  expect(fetchInstalledSampleShape).toHaveBeenCalledTimes(3);
 });

@@ -19,6 +19,7 @@ export type * from "./host/events.ts";
 export type * from "./host/inputCapture.ts";
 export * from "./host/lines.ts";
 export * from "./host/ndjsonLineReader.ts";
+export * from "./host/oggPages.ts";
 export type * from "./host/requests.ts";
 export * from "./host/sampleAsset.ts";
 export type * from "./host/sampleFileJobs.ts";

@@ -12,7 +12,7 @@ import {
   type SidecarTransport,
 } from "../../host/index.ts";
 import { NativeHostTransport } from "../../host/testing/nativeHostTransport.ts";
-import { fetchInstalledSampleBuffer } from "../../library/index.ts";
+import { fetchInstalledSampleShape } from "../../library/index.ts";
 import { type PlaybackTrackRecord, resolveTrackSynthPatch, type TrackPlaybackParams } from "../../plans/index.ts";
 import { wavFile } from "../../plans/testing/wavFile.ts";
 import { instrumentOf } from "../../sampler/testing/instrument.ts";
@@ -30,7 +30,7 @@ import { WiredTracks } from "./wiredTracks.ts";
 vi.mock("../../library/index.ts", async (importOriginal) => ({
   ...(await importOriginal<object>()),
   getPresetSampleEntries: vi.fn(),
-  fetchInstalledSampleBuffer: vi.fn(),
+  fetchInstalledSampleShape: vi.fn(),
 }));
 
 afterEach(() => vi.restoreAllMocks());
@@ -243,7 +243,7 @@ it("has the host play a sampler, whose samples come back when the tracks are wir
   );
   vi.stubEnv(RAVO_AUDIO_HOST_ALLOWED_SAMPLE_ROOTS_ENV, folder);
   onTestFinished(() => void vi.unstubAllEnvs());
-  vi.mocked(fetchInstalledSampleBuffer).mockResolvedValue({ length: 48_000, sampleRate: 48_000 } as AudioBuffer);
+  vi.mocked(fetchInstalledSampleShape).mockResolvedValue({ length: 48_000, sampleRate: 48_000 });
   await instrumentOf([{ keyLow: 0, keyHigh: 127 }]);
 
   const { client, trackSync, wirePrep, player, ...tracks } = await startTracks(new NativeHostTransport(), samplePath);

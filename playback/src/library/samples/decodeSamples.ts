@@ -20,14 +20,17 @@ export const decodeSampleBytes = async (bytes: ArrayBuffer): Promise<AudioBuffer
 /** Reads a file of an installed instrument. */
 export type SampleFetcher = (instrumentId: string, samplePath: string) => Promise<Response>;
 
+export const fetchAndDecodeSample = async (...sample: Parameters<typeof fetchSampleBytes>): Promise<AudioBuffer> =>
+  decodeSampleBytes(await fetchSampleBytes(...sample));
+
 /** An address that isn't in the library is asked for as it is. */
-export async function fetchAndDecodeSample(
+export async function fetchSampleBytes(
   fetchSample: SampleFetcher,
   instrumentId: string,
   url: string,
   path = relativeSamplePath(url),
-): Promise<AudioBuffer> {
+): Promise<ArrayBuffer> {
   const response = path ? await fetchSample(instrumentId, path) : await fetch(url);
   if (!response.ok) throw new Error(`Failed to fetch sample buffer: ${url}`);
-  return decodeSampleBytes(await response.arrayBuffer());
+  return response.arrayBuffer();
 }

@@ -1,23 +1,24 @@
+import type { SampleShape } from "./fetchInstalledSampleShape.ts";
 import { withSampleLoadActivity } from "./sampleLoadActivity.ts";
 
 export interface SharedSampleLease {
-  readonly buffer: Promise<AudioBuffer>;
+  readonly buffer: Promise<SampleShape>;
   /** Once nobody holds it any more, the sound goes. */
   release(): void;
 }
 
 interface SharedBuffer {
-  readonly buffer: Promise<AudioBuffer>;
+  readonly buffer: Promise<SampleShape>;
   holders: number;
 }
 
 const buffers = new Map<string, SharedBuffer>();
 
-/** Tracks that play the same instrument decode each of its files once. A failed load is tried again by the next. */
+/** Tracks that play the same instrument read each of its files once. A failed load is tried again by the next. */
 export function acquireSharedSampleBuffer(
   instrumentId: string,
   url: string,
-  load: () => Promise<AudioBuffer>,
+  load: () => Promise<SampleShape>,
 ): SharedSampleLease {
   const key = `${instrumentId}\0${url}`;
   const shared = buffers.get(key) ?? { buffer: withSampleLoadActivity(load), holders: 0 };

@@ -2,7 +2,7 @@ import type { PlaybackSamplerEvent } from "@corvane/agent";
 import { testAsset, testAudioClip } from "@corvane/project-ops/testing/audioClips.ts";
 import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { fetchInstalledSampleBuffer, instrumentInstallService } from "../../library/index.ts";
+import { fetchInstalledSampleShape, instrumentInstallService } from "../../library/index.ts";
 import { instrumentOf } from "../../sampler/testing/instrument.ts";
 import { buildPlaybackProjectSnapshot } from "../project/buildPlaybackProjectSnapshot.ts";
 import { notesAt, playerOf } from "../testing/plannedSong.ts";
@@ -14,11 +14,11 @@ import { leaseAnalysisResources } from "./leaseAnalysisResources.ts";
 vi.mock("../../library/index.ts", async (importOriginal) => ({
   ...(await importOriginal<object>()),
   getPresetSampleEntries: vi.fn(),
-  fetchInstalledSampleBuffer: vi.fn(),
+  fetchInstalledSampleShape: vi.fn(),
 }));
 
 beforeEach(() => {
-  vi.mocked(fetchInstalledSampleBuffer).mockResolvedValue({ length: 48_000, sampleRate: 48_000 } as AudioBuffer);
+  vi.mocked(fetchInstalledSampleShape).mockResolvedValue({ length: 48_000, sampleRate: 48_000 });
   for (const level of ["warn", "info"] as const) vi.spyOn(console, level).mockImplementation(() => {});
 });
 afterEach(() => {

@@ -3,7 +3,7 @@ import type { AutomationLaneRecord, ClipRecord, TrackRecord } from "@corvane/pro
 import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { fetchInstalledSampleBuffer } from "../../library/index.ts";
+import { fetchInstalledSampleShape } from "../../library/index.ts";
 import { sampleBufferRegistry } from "../../sampler/index.ts";
 import { instrumentOf, routeToHost } from "../../sampler/testing/instrument.ts";
 import { ExportRoutingBuilder } from "../offline/exportRoutingBuilder.ts";
@@ -20,14 +20,14 @@ import { shedReleaseEvents } from "./shedReleaseEvents.ts";
 vi.mock("../../library/index.ts", async (importOriginal) => ({
   ...(await importOriginal<object>()),
   getPresetSampleEntries: vi.fn(),
-  fetchInstalledSampleBuffer: vi.fn(),
+  fetchInstalledSampleShape: vi.fn(),
 }));
 
 const FIRST = uuid("a", 1);
 const ALL_KEYS = { keyLow: 0, keyHigh: 127 };
 
 beforeEach(() => {
-  vi.mocked(fetchInstalledSampleBuffer).mockResolvedValue({ length: 48_000, sampleRate: 48_000 } as AudioBuffer);
+  vi.mocked(fetchInstalledSampleShape).mockResolvedValue({ length: 48_000, sampleRate: 48_000 });
   for (const level of ["warn", "info", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
 });
 afterEach(() => {

@@ -1,15 +1,15 @@
 import { pageLogger } from "@corvane/page/log";
-import { acquireSharedSampleBuffer, fetchInstalledSampleBuffer } from "../../library/index.ts";
+import { acquireSharedSampleBuffer, fetchInstalledSampleShape } from "../../library/index.ts";
 import type { SampleShape } from "./sampleShape.ts";
 
 const ATTEMPTS = 3;
 /** Before the second attempt and before the third, each moved by chance so that tracks don't all begin again at once. */
 const RETRY_DELAYS_MS = [250, 750];
 const RETRY_JITTER_MS = 120;
-/** For as long nothing at all may have been decoded, for whichever track. */
+/** For as long nothing at all may have been read, for whichever track. */
 const STALL_MS = 15_000;
-/** Instruments have hundreds of files. All at once, their waveforms would fill the memory. */
-const DECODERS = 8;
+/** Instruments have hundreds of files. All at once, they would fill the memory. */
+const READERS = 8;
 
 export class InstrumentBufferLoadError extends Error {
   override readonly name = "InstrumentBufferLoadError";
@@ -51,7 +51,7 @@ async function readShape(instrumentId: string, url: string): Promise<SampleShape
   const known = shapes.get(url);
   if (known) return known;
   const lease = acquireSharedSampleBuffer(instrumentId, url, () =>
-    inTurn(() => fetchInstalledSampleBuffer(instrumentId, url)),
+    inTurn(() => fetchInstalledSampleShape(instrumentId, url)),
   );
   try {
     const { length, sampleRate } = await lease.buffer;
@@ -68,7 +68,7 @@ let reading = 0;
 const waiting: (() => void)[] = [];
 
 async function inTurn<Result>(read: () => Promise<Result>): Promise<Result> {
-  if (reading < DECODERS) reading += 1;
+  if (reading < READERS) reading += 1;
   else await new Promise<void>((resolve) => waiting.push(resolve));
   try {
     return await read();

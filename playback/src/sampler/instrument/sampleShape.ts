@@ -1,11 +1,7 @@
 import type { ProjectAssetReference } from "@corvane/sound-catalog";
+import type { SampleShape } from "../../library/index.ts";
 
-/** What there is to know of a sound without its waveform, which only the host needs. */
-export interface SampleShape {
-  /** In frames. */
-  readonly length: number;
-  readonly sampleRate: number;
-}
+export type { SampleShape };
 
 const USUAL_SAMPLE_RATE = 48_000;
 /** Longer than the sound of a sample that doesn't say how long it is. */
