@@ -77,6 +77,24 @@ describe("which samples sound", () => {
     expect(await layersOf({ loopStartFrame: 0, loopEndFrame: 31 })).toMatchObject([{ layer: { loopEndFrame: null } }]);
   });
 
+  it("lets drums go round only where they fade, and nothing else end by itself", async () => {
+    const loop = { loopStartFrame: 24_000, loopEndFrame: 48_000 };
+    const fading = { midiNote: 81, ...loop, generators: { volEnvDecay: 1200 * Math.log2(10), volEnvSustain: 1000 } };
+    const samples = [fading, { midiNote: 60, ...loop }];
+    const kit = await instrumentOf(samples, "percussion");
+    const heard = [81, 60].map((pitch) => [
+      kit.captureSamplerPlanLayersForNote({ pitch })[0].layer.loopEndFrame,
+      kit.samplerPlanOneShot({ pitch })?.seconds,
+    ]);
+    expect(heard).toEqual([
+      [48_000, expect.closeTo(6, 1)],
+      [null, 1],
+    ]);
+    const vibraphone = await instrumentOf(samples, "chromaticPercussion");
+    expect(vibraphone.samplerPlanOneShot({ pitch: 60 })).toBeUndefined();
+    expect(vibraphone.captureSamplerPlanLayersForNote({ pitch: 60 })).toMatchObject([{ layer: loop }]);
+  });
+
   it("plays a sound of the user's wherever the host can reach", async () => {
     const asset = { assetId: "voice", contentHash: "hash", byteLength: 1 };
     const instrument = MultisampledInstrument.forProjectSample("UserSample-voice:default", {

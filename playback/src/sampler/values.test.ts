@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { macroToSeconds, planNoteVelocity, sidecarSampleAssetId } from "./index.ts";
 import { sampleEnvelope, sampleFilter } from "./sound/sampleEnvelope.ts";
-import { applyDynamics, computeSampleVoiceGain } from "./sound/voiceGain.ts";
+import { computeSampleVoiceGain, dynamicsGain, resonanceGain } from "./sound/voiceGain.ts";
 
 it("names each file that a preset plays", () => {
   expect(sidecarSampleAssetId("GrandPiano", "GrandPiano:default", "sample-0:main")).toBe(
@@ -21,7 +21,15 @@ it("makes a note as loud as its velocity, its sample and the track's dynamics sa
   expect(computeSampleVoiceGain(quieter, "legacy")).toBeCloseTo(10 ** -0.5);
   expect(computeSampleVoiceGain(quieter, "sf2-fluid-compat")).toBeCloseTo(10 ** -0.2);
   expect(computeSampleVoiceGain({ velocity: 0, sampleGain: 1 }, "sf2-fluid-compat")).toBeLessThan(1e-4);
-  expect([0, 0.5, 1].map((dynamics) => applyDynamics(0.25, dynamics))).toEqual([0.0625, 0.25, 0.5]);
+  expect([0, 0.5, 1].map((dynamics) => dynamicsGain(0.25, dynamics))).toEqual([0.0625, 1, 4]);
+});
+
+it("plays a sample as much louder, and soft notes as little softer, as its bank says", () => {
+  const louder = { velocity: 1, sampleGain: 1, initialAttenuationCb: -100 };
+  expect(computeSampleVoiceGain(louder, "sf2-fluid-compat")).toBeCloseTo(10 ** 0.2);
+  const soft = { velocity: 0.1, sampleGain: 1, velocityDepthCb: 480 };
+  expect(computeSampleVoiceGain(soft, "sf2-fluid-compat")).toBeCloseTo(0.1);
+  expect(resonanceGain(20)).toBeCloseTo(10 ** -0.5);
 });
 
 it("reads a sample's envelope and filter", () => {
@@ -31,6 +39,10 @@ it("reads a sample's envelope and filter", () => {
     releaseMs: 5,
     sustain: 0.1,
   });
+  // The bank means the time of a fall by 100 dB, the host that until the sustain is reached, or until -60 dB.
+  const long = { volEnvDecay: 1200, volEnvRelease: 1200 };
+  expect(sampleEnvelope({ ...long, volEnvSustain: 90 })).toMatchObject({ decayMs: 180, releaseMs: 1200 });
+  expect(sampleEnvelope({ ...long, volEnvSustain: 1000 })).toMatchObject({ decayMs: 1200, sustain: 0 });
   expect(sampleFilter({ filterCutoffHz: 5 })).toEqual({ enabled: true, frequencyHz: 20, q: 1 });
   expect(sampleFilter({ filterQDb: 3 })).toEqual({ enabled: false, frequencyHz: 0, q: 3 });
 });

@@ -35,6 +35,8 @@ interface Range {
 /** A filter that follows the velocity is written as steps, since the manifest has one value a sample. */
 const VELOCITY_STEP = 32;
 const AUDIBLE_CENTS = 1000;
+/** Players take only this part of an attenuation, but all that follows the key. */
+const HEARD_ATTENUATION = 0.4;
 /** Past this the filter takes nothing away that anybody hears. */
 const OPEN_FILTER_HZ = 18_000;
 const NOTE_NAMES = ["C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"];
@@ -76,7 +78,8 @@ function shared(one: Range, other: Range): Range | undefined {
 
 function velocitySteps(zones: ZonePair, { min, max }: Range): Range[] {
   const depth =
-    velocityDepth(zones, GeneratorTypes.initialFilterFc) + velocityDepth(zones, GeneratorTypes.modEnvToFilterFc);
+    (velocityDepth(zones, GeneratorTypes.initialFilterFc) ?? 0) +
+    (velocityDepth(zones, GeneratorTypes.modEnvToFilterFc) ?? 0);
   if (depth < AUDIBLE_CENTS) return [{ min, max }];
   const count = Math.ceil((max - min + 1) / VELOCITY_STEP);
   const at = (step: number) => min + Math.round(((max - min + 1) * step) / count);
@@ -108,12 +111,12 @@ function sound(zones: ZonePair, note: PlayedNote) {
   const value = (name: keyof typeof GeneratorTypes) => generatorValue(zones, GeneratorTypes[name], note);
   const followKey = (time: number, name: "keyNumToVolEnvHold" | "keyNumToVolEnvDecay") =>
     time + (60 - note.key) * value(name);
+  const velocityAttenuation = velocityDepth(zones, GeneratorTypes.initialAttenuation);
   const filterCutoffHz = 8.176 * 2 ** ((value("initialFilterFc") + envelopeBrightness(zones, note)) / 1200);
   return {
     ...given(
       {
-        // How loud a velocity is, the sampler knows by itself.
-        initialAttenuation: unplayedValue(zones, GeneratorTypes.initialAttenuation),
+        initialAttenuation: loudestAttenuation(zones, note),
         pan: value("pan") / 500,
         exclusiveClass: value("exclusiveClass"),
         volEnvSustain: value("sustainVolEnv"),
@@ -133,11 +136,19 @@ function sound(zones: ZonePair, note: PlayedNote) {
     ),
     // Without one the sampler takes a whole second.
     volEnvRelease: rounded(value("releaseVolEnv")),
-    ...(filterCutoffHz < OPEN_FILTER_HZ && {
-      filterCutoffHz: rounded(filterCutoffHz),
-      filterQDb: rounded(Math.max(0, value("initialFilterQ")) / 10),
-    }),
+    ...(velocityAttenuation !== undefined && { velocityDepth: velocityAttenuation }),
+    ...(filterCutoffHz < OPEN_FILTER_HZ && { filterCutoffHz: rounded(filterCutoffHz) }),
+    // It makes the sound quieter also where the filter is open.
+    filterQDb: rounded(Math.max(0, value("initialFilterQ")) / 10),
   };
+}
+
+/** Of the hardest note: what its velocity takes off, the sampler knows by itself. */
+function loudestAttenuation(zones: ZonePair, { key }: PlayedNote): number {
+  const type = GeneratorTypes.initialAttenuation;
+  const own = unplayedValue(zones, type);
+  const byKey = generatorValue(zones, type, { key, velocity: 127 }) - own;
+  return own + byKey / HEARD_ATTENUATION;
 }
 
 /**

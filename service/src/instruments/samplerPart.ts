@@ -33,21 +33,22 @@ export function samplerPart(loaded: readonly LoadedSample[], key: number, second
         durationBeats: seconds,
         velocity: 127,
         playbackRate: 2 ** (semitones / 12),
-        // Banks count on players that take only this part of an attenuation.
-        gain: 10 ** ((-0.4 * value("initialAttenuation")) / 200),
+        // Banks count on players that take only this part of an attenuation, and half of a resonance off the sound.
+        gain: 10 ** ((-0.4 * value("initialAttenuation") - 5 * value("filterQDb")) / 200),
         pan: value("pan"),
         envelope: {
           delayMs: 0,
           attackMs: milliseconds("volEnvAttack", MIN_ATTACK_CENTS),
           holdMs: milliseconds("volEnvHold"),
-          decayMs: milliseconds("volEnvDecay"),
+          // The bank's time is that of 100 dB, the engine's ends at the sustain or after 60.
+          decayMs: milliseconds("volEnvDecay") * Math.min(0.6, value("volEnvSustain") / 1000),
           sustain: 10 ** (-value("volEnvSustain") / 200),
           releaseMs: 20,
         },
         filter: {
           enabled: sample.filterCutoffHz !== undefined,
           frequencyHz: value("filterCutoffHz", 20_000),
-          q: 10 ** (value("filterQDb") / 20),
+          q: value("filterQDb"),
         },
       };
     }),

@@ -10,6 +10,9 @@ import {
 } from "@corvane/sound-catalog";
 import { type ManifestSample, noteName } from "./manifestSamples.ts";
 
+/** In timecents to -100 dB, so that nothing is heard after half a second. */
+const RELEASE = -316;
+
 /** An instrument whose samples the studio's own synthesizer plays once. */
 export interface SynthInstrument {
   readonly id: string;
@@ -95,7 +98,7 @@ export function synthInstrumentSamples(
     velocityHigh: 127,
     channelLayout: "stereoInterleaved",
     sampleRate: SAMPLE_RATE,
-    volEnvRelease: -1200,
+    volEnvRelease: RELEASE,
     ...(instrument.isLooped && {
       loopMode: "forward" as const,
       loopSource: "sf2" as const,

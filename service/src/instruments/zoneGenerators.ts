@@ -42,12 +42,14 @@ export function generatorValue(zones: ZonePair, type: GeneratorType, note: Playe
 export const unplayedValue = ({ preset, instrument }: ZonePair, type: GeneratorType): number =>
   (lastValue(instrument, type) ?? DEFAULTS[type] ?? 0) + (lastValue(preset, type) ?? 0);
 
-/** Whether the value depends on how hard the note is played, and how much. */
-export const velocityDepth = ({ preset, instrument }: ZonePair, type: GeneratorType): number =>
-  [preset, instrument]
+/** By how much the value depends on how hard the note is played; nothing where nobody says so. */
+export function velocityDepth({ preset, instrument }: ZonePair, type: GeneratorType): number | undefined {
+  const depths = [preset, instrument]
     .flatMap((zones) => modulatorsOf(zones, type))
     .filter(({ primarySource }) => !primarySource.isCC && primarySource.index === VELOCITY)
-    .reduce((sum, { transformAmount }) => sum + Math.abs(transformAmount), 0);
+    .map(({ transformAmount }) => Math.abs(transformAmount));
+  return depths.length > 0 ? depths.reduce((sum, depth) => sum + depth) : undefined;
+}
 
 const lastValue = (zones: readonly BasicZone[], type: GeneratorType): number | undefined =>
   zones.flatMap(({ generators }) => generators).findLast((generator) => generator.type === type)?.value;

@@ -1,13 +1,13 @@
 import { clampNumber } from "@corvane/sound-catalog";
 import { SOFT_START_MS, softStart } from "../dsp/softStart.ts";
 
-/** What is left of a fall's way at its end, before that is taken off too: -60 dB. */
+/** A fall ends here at the latest, and the rest is taken off too: -60 dB. */
 const FALL_END = 0.001;
 /** A shorter one would be heard as a click. */
 const SHORTEST_RELEASE_MS = 3;
 const MAX_STAGE_MS = 3_600_000;
 
-/** The loudness of one note: a straight rise, and falls that are fast at first but end on time. */
+/** The loudness of one note: a straight rise, and falls that are even in decibels and end on time. */
 export class NoteEnvelope {
   readonly #framesPerMs: number;
   #stage: "attack" | "hold" | "decay" | "sustain" | "release" | "over" = "over";
@@ -108,9 +108,11 @@ export class NoteEnvelope {
 
   #fallTo(goal: number, frames: number) {
     const level = this.#base + this.#height;
-    const base = goal - ((level - goal) * FALL_END) / (1 - FALL_END);
+    const isHeard = goal > FALL_END * level;
+    const base = isHeard ? 0 : (goal - FALL_END * level) / (1 - FALL_END);
     const softFrames = Math.min(frames, Math.round(SOFT_START_MS * this.#framesPerMs));
-    const logarithm = Math.log(FALL_END) / (softStart(frames / this.#framesPerMs) * this.#framesPerMs);
+    const logarithm =
+      Math.log(isHeard ? goal / level : FALL_END) / (softStart(frames / this.#framesPerMs) * this.#framesPerMs);
     this.#go(base, level - base, 0, softFrames);
     this.#bend = Math.exp(logarithm / (SOFT_START_MS * this.#framesPerMs));
     this.#factor = Math.sqrt(this.#bend);

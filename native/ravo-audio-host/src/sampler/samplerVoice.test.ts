@@ -91,7 +91,8 @@ test("the envelope keeps its times, and a held note lets go by itself", () => {
   expect(at(9.9)).toBe(0);
   expect(at(20)).toBeCloseTo(0.5, 2);
   expect(at(59)).toBeCloseTo(1, 5);
-  expect(at(110)).toBeLessThan(0.6);
+  // Halfway, even in decibels.
+  expect(at(110)).toBeCloseTo(Math.SQRT1_2, 1);
   expect(at(160)).toBeCloseTo(0.5, 5);
   expect(at(299)).toBeCloseTo(0.5, 5);
   expect(at(400)).toBeLessThan(0.05);

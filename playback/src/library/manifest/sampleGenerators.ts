@@ -1,6 +1,9 @@
 import type { InstrumentManifest, ManifestSample } from "./manifestFile.ts";
 
-/** How a sample sounds, by the generators of SoundFont 2 and, unless said otherwise, in their units. */
+/**
+ * How a sample sounds, by the generators of SoundFont 2 and, unless said otherwise, in their units. The velocity's depth is
+ * a modulator there: by how many centibels the softest note is below the loudest.
+ */
 export type SampleGenerators = Readonly<Partial<Record<(typeof COPIED)[number] | (typeof CONVERTED)[number], number>>>;
 
 const COPIED = [
@@ -14,6 +17,7 @@ const COPIED = [
   "volEnvDecay",
   "volEnvRelease",
   "filterQDb",
+  "velocityDepth",
   "reverbSend",
   "chorusSend",
 ] as const;

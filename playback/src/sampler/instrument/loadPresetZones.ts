@@ -1,5 +1,4 @@
 import { pageLogger } from "@corvane/page/log";
-import type { GmInstrumentCategory } from "@corvane/sound-catalog";
 import {
   getPresetSampleEntries,
   type InstrumentSampleEntry,
@@ -14,8 +13,6 @@ export interface LoadedPreset {
   /** Its notes sound to their end, whenever the key goes up. */
   readonly isPercussive: boolean;
 }
-
-const STRUCK_CATEGORIES: readonly GmInstrumentCategory[] = ["percussion", "percussive", "chromaticPercussion"];
 
 /** Reads all that an installed instrument plays with this preset. */
 export async function loadPresetZones(instrumentId: string, presetId: string): Promise<LoadedPreset> {
@@ -37,7 +34,8 @@ export async function loadPresetZones(instrumentId: string, presetId: string): P
   }
   return {
     zones: buildSampleZones(samples, await loadSampleShapes(instrumentId, files)),
-    isPercussive: STRUCK_CATEGORIES.includes(definition.category),
+    // A vibraphone or a synth drum is struck too, but its samples are short and go on by their loops.
+    isPercussive: definition.category === "percussion",
   };
 }
 

@@ -13,7 +13,7 @@ import { sidecarSampleAssetId } from "../hostSamples/sidecarSampleAssetId.ts";
 import { planNoteVelocity } from "../noteValues.ts";
 import { LiveNotes } from "./liveNotes.ts";
 import { type LoadedPreset, loadPresetZones } from "./loadPresetZones.ts";
-import { loopFrames, NO_LOOP } from "./loopFrames.ts";
+import { loopFrames } from "./loopFrames.ts";
 import { type NoteLayer, type SamplerPlanLayer, type StruckNote, zonePlaybackRate } from "./noteLayers.ts";
 import { SampleMap } from "./sampleMap.ts";
 import { exclusiveClassesOf, type SamplerNoteRouting, type SamplerVoices } from "./samplerVoices.ts";
@@ -310,7 +310,7 @@ export class MultisampledInstrument {
       zones.flatMap((zone) =>
         zone.files.map((file) => ({
           file,
-          loop: this.isPercussive ? NO_LOOP : loopFrames(zone.sample, file.shape),
+          loop: loopFrames(zone.sample, file.shape),
           isRelease: isRelease(zone),
         })),
       ),

@@ -9,7 +9,7 @@ import {
 import { clampNumber } from "@corvane/sound-catalog";
 import type { InstrumentSampleEntry } from "../../library/index.ts";
 import { sampleEnvelope, sampleFilter } from "../sound/sampleEnvelope.ts";
-import { applyDynamics, computeSampleVoiceGain } from "../sound/voiceGain.ts";
+import { computeSampleVoiceGain, dynamicsGain, resonanceGain } from "../sound/voiceGain.ts";
 import { decodedFrame, type LoopFrames, loopFrames, NO_LOOP } from "./loopFrames.ts";
 import type { SampleFile, SampleZone } from "./sampleZones.ts";
 import type { Articulation } from "./selectZones.ts";
@@ -29,7 +29,7 @@ export interface LayerSound extends LoopFrames {
 export interface NoteLayer {
   readonly file: SampleFile;
   readonly sound: LayerSound;
-  /** How long there is something to hear, unless it is looped. */
+  /** How long there is something to hear, unless it goes on as long as the key is held. */
   readonly seconds: number;
   /** Of the samples of one class, only one sounds at a time. */
   readonly exclusiveClass?: number;
@@ -56,11 +56,12 @@ export function layersOfZone(
   const { generators } = sample;
   const pans = files.length > 1 ? splitStereoPans(sample) : [generators?.pan ?? 0];
   const exclusiveClass = Math.floor(generators?.exclusiveClass ?? 0);
+  const envelope = sampleEnvelope(generators);
   const common = {
     playbackRate,
     gain: layerGain(sample, note),
     envelope: {
-      ...sampleEnvelope(generators),
+      ...envelope,
       // A struck note ends early only for another one of its class, and then at once: banks give hi-hats many seconds.
       ...(isPercussive && exclusiveClass > 0 && { releaseMs: CUT_MS }),
     },
@@ -72,14 +73,22 @@ export function layersOfZone(
       sample.articulation === "release"
         ? Math.max(0, Math.floor(decodedFrame(sample.releaseStartFrame ?? 0, sample, shape)))
         : 0;
+    const loop = loopFrames(sample, shape);
+    // A struck note has to end by itself: it goes round only where it fades.
+    const fades = loop.loopEndFrame !== null && envelope.sustain === 0;
     return {
       file,
-      sound: { ...common, startFrame, pan: pans[index], ...(isPercussive ? NO_LOOP : loopFrames(sample, shape)) },
-      seconds: Math.max(0, shape.length - startFrame) / shape.sampleRate / playbackRate,
+      sound: { ...common, startFrame, pan: pans[index], ...(isPercussive && !fades ? NO_LOOP : loop) },
+      seconds: fades
+        ? envelopeSeconds(envelope)
+        : Math.max(0, shape.length - startFrame) / shape.sampleRate / playbackRate,
       ...(exclusiveClass > 0 && { exclusiveClass }),
     };
   });
 }
+
+const envelopeSeconds = ({ delayMs, attackMs, holdMs, decayMs }: SamplerEnvelope): number =>
+  (delayMs + attackMs + holdMs + decayMs) / 1000;
 
 /** Nothing for a key that the user's own sample can't reach. Instruments go as far as they can, since they cover it. */
 export function zonePlaybackRate({ sample, files }: SampleZone, key: number): number | undefined {
@@ -95,13 +104,13 @@ function layerGain(sample: InstrumentSampleEntry, { velocity, dynamics, articula
   const { gainLinear, gainDb = 0, releaseGainScale, generators } = sample;
   const own = gainLinear === undefined ? 10 ** (gainDb / 20) : Math.max(0, gainLinear);
   const scale = articulation === "release" ? clampNumber(releaseGainScale, 0, 1, DEFAULT_RELEASE_GAIN) : 1;
-  return clampLayerGain(
-    computeSampleVoiceGain({
-      velocity: applyDynamics(velocity, dynamics),
-      sampleGain: own * scale,
-      initialAttenuationCb: generators?.initialAttenuation,
-    }),
-  );
+  const asStruck = computeSampleVoiceGain({
+    velocity,
+    sampleGain: own * scale * resonanceGain(generators?.filterQDb),
+    initialAttenuationCb: generators?.initialAttenuation,
+    velocityDepthCb: generators?.velocityDepth,
+  });
+  return clampLayerGain(asStruck * dynamicsGain(velocity, dynamics));
 }
 
 /** A half without a place of its own mirrors the other. Two without any go all the way to their sides. */

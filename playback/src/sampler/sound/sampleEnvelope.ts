@@ -1,9 +1,12 @@
 import type { SamplerEnvelope, SamplerFilter } from "@corvane/agent";
 import type { SampleGenerators } from "../../library/index.ts";
-import { centibelsToGain } from "./voiceGain.ts";
+import { centibelsToGain, SILENCE_CENTIBELS } from "./voiceGain.ts";
 
 const SHORTEST_ATTACK_SECONDS = 0.002;
 const SHORTEST_RELEASE_SECONDS = 0.005;
+/** Banks give the time of a fall by 100 dB. The host's falls are over after 60. */
+const FALL_CENTIBELS = 1000;
+const HEARD_FALL_CENTIBELS = 600;
 /** Of samples that say nothing of their end. */
 export const DEFAULT_RELEASE_SECONDS = 1;
 const LOWEST_CUTOFF_HZ = 20;
@@ -21,9 +24,10 @@ export function sampleEnvelope({
     delayMs: 1000 * timecentsToSeconds(volEnvDelay, 0),
     attackMs: 1000 * Math.max(SHORTEST_ATTACK_SECONDS, timecentsToSeconds(volEnvAttack, 0)),
     holdMs: 1000 * timecentsToSeconds(volEnvHold, 0),
-    decayMs: 1000 * timecentsToSeconds(volEnvDecay, 0),
-    sustain: centibelsToGain(volEnvSustain),
-    releaseMs: 1000 * Math.max(SHORTEST_RELEASE_SECONDS, timecentsToSeconds(volEnvRelease, DEFAULT_RELEASE_SECONDS)),
+    decayMs: 1000 * fallSeconds(volEnvDecay, 0, volEnvSustain),
+    // So low it would keep a voice that nobody hears.
+    sustain: volEnvSustain < SILENCE_CENTIBELS ? centibelsToGain(volEnvSustain) : 0,
+    releaseMs: 1000 * Math.max(SHORTEST_RELEASE_SECONDS, fallSeconds(volEnvRelease, DEFAULT_RELEASE_SECONDS)),
   };
 }
 
@@ -35,6 +39,12 @@ export function sampleFilter({ filterCutoffHz = 0, filterQDb }: SampleGenerators
     frequencyHz: isGiven ? Math.max(LOWEST_CUTOFF_HZ, filterCutoffHz) : 0,
     q: filterQDb ?? DEFAULT_RESONANCE_DB,
   };
+}
+
+/** How long it takes to fall so far. */
+function fallSeconds(timecents: number | undefined, otherwise: number, centibels = HEARD_FALL_CENTIBELS): number {
+  const share = Math.min(centibels, HEARD_FALL_CENTIBELS) / FALL_CENTIBELS;
+  return timecents === undefined ? otherwise : share * timecentsToSeconds(timecents, 0);
 }
 
 const timecentsToSeconds = (timecents: number | undefined, otherwise: number): number =>

@@ -9,23 +9,26 @@ export const samplerGainModel: SamplerGainModel =
 
 /** Players of sound banks have always taken a bank's attenuation for less than it says, and banks are made by ear. */
 const HEARD_ATTENUATION = 0.4;
-const SILENCE_CENTIBELS = 960;
+export const SILENCE_CENTIBELS = 960;
 
 export interface SampleVoiceLevels {
   /** From 0 to 1. */
   readonly velocity: number;
   /** Linear. */
   readonly sampleGain: number;
+  /** Below 0 it makes the sample louder. */
   readonly initialAttenuationCb?: number;
+  /** How far the softest note lies below the loudest. */
+  readonly velocityDepthCb?: number;
 }
 
 export function computeSampleVoiceGain(
-  { velocity, sampleGain, initialAttenuationCb = 0 }: SampleVoiceLevels,
+  { velocity, sampleGain, initialAttenuationCb = 0, velocityDepthCb = SILENCE_CENTIBELS }: SampleVoiceLevels,
   model = samplerGainModel,
 ): number {
-  const attenuation = Math.max(0, initialAttenuationCb);
-  if (model === "legacy") return velocity * sampleGain * centibelsToGain(attenuation);
-  return sampleGain * centibelsToGain(HEARD_ATTENUATION * attenuation + velocityAttenuation(velocity));
+  if (model === "legacy") return velocity * sampleGain * centibelsToGain(initialAttenuationCb);
+  const ofVelocity = (velocityDepthCb / SILENCE_CENTIBELS) * velocityAttenuation(velocity);
+  return sampleGain * centibelsToGain(HEARD_ATTENUATION * initialAttenuationCb + ofVelocity);
 }
 
 /** The loudness follows the velocity's square. */
@@ -35,6 +38,14 @@ const velocityAttenuation = (velocity: number): number =>
 /** Factors from centibels of attenuation. */
 export const centibelsToGain = (centibels: number): number => 10 ** (-centibels / 200);
 
-/** The track's Dynamics knob bends velocities: at 0 to their squares, at 1 to their roots. */
-export const applyDynamics = (velocity: number, dynamics: number): number =>
-  clampNumber(velocity, 0, 1, 0.5) ** (2 ** (1 - 2 * clampNumber(dynamics, 0, 1, 0.5)));
+/** Banks count on it that a sound whose filter rings gets quieter by half of that. */
+export const resonanceGain = (decibels = 0): number => 10 ** (-decibels / 40);
+
+/**
+ * The track's Dynamics knob bends velocities: at 0 to their squares, at 1 to their roots. What that does to a note's
+ * loudness is the same for all samples, and the same as when automation turns the knob in the host.
+ */
+export function dynamicsGain(velocity: number, dynamics: number): number {
+  const bend = 2 ** (1 - 2 * clampNumber(dynamics, 0, 1, 0.5));
+  return velocity > 0 ? clampNumber(velocity, 0, 1, 0.5) ** (2 * (bend - 1)) : 1;
+}
