@@ -11,6 +11,8 @@ export interface ServiceSettings {
   readonly password?: string;
   /** A server that speaks the OpenAI protocol, for all questions to the agent. */
   readonly localModel?: LocalModel;
+  /** Makes the instruments ready that every new studio downloads first. */
+  readonly preparesInstruments?: boolean;
 }
 
 export interface LocalModel {
@@ -28,6 +30,7 @@ export function readServiceSettings(environment: NodeJS.ProcessEnv): ServiceSett
     port: portOf(text("PORT")),
     host: text("RAVO_SERVICE_HOST") ?? "127.0.0.1",
     password: text("RAVO_SERVICE_PASSWORD"),
+    preparesInstruments: text("RAVO_SERVICE_PREPARES_INSTRUMENTS") !== undefined,
     ...(baseUrl && { localModel: { baseUrl, model: text("RAVO_MODEL"), apiKey: text("RAVO_MODEL_API_KEY") } }),
   };
 }

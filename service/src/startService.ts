@@ -32,7 +32,7 @@ export interface RunningService {
 }
 
 export async function startService(settings: ServiceSettings): Promise<RunningService> {
-  const { dataFolder, port, host, password, localModel } = settings;
+  const { dataFolder, port, host, password, localModel, preparesInstruments } = settings;
   if (!isLoopback(host) && !password) {
     throw new Error(`Other computers could reach the service at ${host}: set RAVO_SERVICE_PASSWORD first.`);
   }
@@ -69,6 +69,7 @@ export async function startService(settings: ServiceSettings): Promise<RunningSe
   );
   hub = openRealtimeHub(server, names, db, projects);
   const heldPort = await listenAsBefore(server, dataFolder, host, port);
+  if (preparesInstruments) instruments.prepare();
 
   return {
     url: addressAt(host, heldPort),

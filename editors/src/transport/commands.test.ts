@@ -29,9 +29,13 @@ it("is silent at once, whatever is being prepared", async () => {
   expect(await runTransportCommand({ action: "play" })).toMatchObject({ isPlaying: true, error: null });
 });
 
-it("waits for instruments that are on their way, and not for a stop's sake", async () => {
+it.each([
+  ["are on their way", "installing", []],
+  ["wait for their turn", "not_installed", ["Piano"]],
+] as const)("waits for instruments that %s, and not for a stop's sake", async (_, status, queue) => {
   openTransport({ tracks: [testTrack(1, { presetId: "Piano:default", deviceKind: "sampler" })] });
-  vi.spyOn(instrumentInstallService, "getStatus").mockReturnValue("installing");
+  vi.spyOn(instrumentInstallService, "getStatus").mockReturnValue(status);
+  vi.spyOn(instrumentInstallService, "getStarterPackQueue").mockReturnValue(queue);
   const record = { instrumentId: "Piano", displayName: "Grand Piano" } as InstrumentInstallRecord;
   vi.spyOn(instrumentInstallService, "getInstallRecord").mockReturnValue(record);
   onTestFinished(() => void vi.restoreAllMocks());

@@ -18,8 +18,15 @@ const BANK_LICENCE = "MuseScore_General_Lite.copyright";
 const MEDIA_TYPES: Readonly<Record<string, string>> = { ogg: "audio/ogg", wav: "audio/wav", flac: "audio/flac" };
 const DRUM_KIT_NAMES = { AcousticDrumKit: "Acoustic Drum Kit", ElectronicDrumsKit: "Electronic Drums Kit" };
 
+export interface InstrumentLibrary {
+  readonly routes: Route[];
+  /** Makes what every new studio downloads at once, before one asks. */
+  prepare(): void;
+  close(): void;
+}
+
 /** The library of sampled instruments, open to every studio. */
-export function openInstrumentLibrary(dataFolder: string): { routes: Route[]; close(): void } {
+export function openInstrumentLibrary(dataFolder: string): InstrumentLibrary {
   const folder = join(dataFolder, "instruments");
   const library = once(() => loadBankLibrary(join(folder, "bank-index"), BANK));
   const rendered = openRenderedFiles(join(folder, "rendered"), library, async (path) => {
@@ -48,8 +55,22 @@ export function openInstrumentLibrary(dataFolder: string): { routes: Route[]; cl
       return sendFile(response, path, params.rest, 0, (await stat(path)).size);
     }),
   ];
-  return { routes, close: rendered.close };
+  async function renderAhead(): Promise<void> {
+    // The engine starts and plays the synthesizers while the bank is still being read, from which the drums come.
+    await Promise.all([library(), rendered.makeAll(synthFiles(rendered))]);
+    await rendered.makeAll(DRUM_FILES);
+  }
+  const prepare = () =>
+    void renderAhead().catch((error) => console.warn("[instruments] They are made when they are asked for:", error));
+  return { routes, prepare, close: rendered.close };
 }
+
+const DRUM_FILES = Object.entries(DRUM_FILE_SOURCES).flatMap(([kitId, files]) =>
+  Object.keys(files).map((file) => `og-multisampled/${kitId}/${file}`),
+);
+
+const synthFiles = ({ pathOf }: RenderedFiles): string[] =>
+  SYNTH_INSTRUMENTS.flatMap((instrument) => synthInstrumentSamples(instrument, pathOf).map(({ path }) => path));
 
 function manifestOf({ instruments: sampled }: BankLibrary, rendered: RenderedFiles): object {
   const kits = Object.keys(DRUM_FILE_SOURCES) as (keyof typeof DRUM_FILE_SOURCES)[];

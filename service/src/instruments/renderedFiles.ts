@@ -18,6 +18,8 @@ const IDLE_MS = 10_000;
 export interface RenderedFiles {
   /** Where the file lies; nothing for a path that isn't known. */
   find(path: string): Promise<string> | undefined;
+  /** One at a time, so that one that is asked for meanwhile comes next. Ends early when they are closed. */
+  makeAll(paths: readonly string[]): Promise<void>;
   pathOf(instrument: SynthInstrument, key: number): string;
   close(): void;
 }
@@ -35,6 +37,7 @@ export function openRenderedFiles(
   let renderer: OfflineRenderer | undefined;
   let idle: ReturnType<typeof setTimeout> | undefined;
   let last: Promise<unknown> = Promise.resolve();
+  let isClosed = false;
 
   for (const instrument of SYNTH_INSTRUMENTS) {
     const render =
@@ -99,18 +102,27 @@ export function openRenderedFiles(
     rmSync(bankSamples, { recursive: true, force: true });
   }
 
+  function find(path: string): Promise<string> | undefined {
+    const recipe = recipes.get(path);
+    if (!recipe) return undefined;
+    const target = join(folder, path);
+    if (existsSync(target)) return Promise.resolve(target);
+    const making = running.get(path) ?? render(path, recipe).finally(() => running.delete(path));
+    running.set(path, making);
+    return making;
+  }
+
   return {
     pathOf,
-    find(path) {
-      const recipe = recipes.get(path);
-      if (!recipe) return undefined;
-      const target = join(folder, path);
-      if (existsSync(target)) return Promise.resolve(target);
-      const making = running.get(path) ?? render(path, recipe).finally(() => running.delete(path));
-      running.set(path, making);
-      return making;
+    find,
+    async makeAll(paths) {
+      for (const path of paths) {
+        if (isClosed) return;
+        await find(path);
+      }
     },
     close() {
+      isClosed = true;
       clearTimeout(idle);
       closeRenderer();
     },

@@ -39,7 +39,7 @@ export function createLocalService(program: string, dataFolder: string): LocalSe
     // It ends when its input does, so it outlives the studio in no case. The port is its own to choose and keep.
     const { PORT: _, ...environment } = process.env;
     const child = spawn(process.execPath, [program], {
-      env: { ...environment, RAVO_SERVICE_DATA: dataFolder },
+      env: { ...environment, RAVO_SERVICE_DATA: dataFolder, RAVO_SERVICE_PREPARES_INSTRUMENTS: "1" },
       stdio: ["pipe", "pipe", "inherit"],
       // Ctrl+C in the terminal leaves it alone while the page still sends what it holds.
       detached: true,

@@ -7,10 +7,10 @@ import {
   ensureProjectSamplerInstrumentsOnce,
   getProjectSamplerInstrumentStatus,
   playOrStop,
+  withListedNames,
 } from "../../transport/index.ts";
 import { InstrumentDownloadModal } from "./InstrumentDownloadModal.tsx";
 import { MissingInstrumentsToast } from "./MissingInstrumentsToast.tsx";
-import { resolveMissingInstrumentNames } from "./resolveMissingInstrumentNames.ts";
 
 /** Offers to download what the open project plays and this computer lacks, and tells when playback waits for that. */
 export function MissingProjectSamplersPrompt() {
@@ -37,7 +37,9 @@ function ProjectPrompt({ isHidden }: { isHidden: boolean }) {
     const own = newest.current;
     // Until then, every instrument seems to be missing.
     if (!instrumentInstallService.isHydrated()) await instrumentInstallService.hydrate();
-    const named = await resolveMissingInstrumentNames(getProjectSamplerInstrumentStatus().missing);
+    const { instrumentIds, missing } = getProjectSamplerInstrumentStatus();
+    instrumentInstallService.hastenStarterPack(instrumentIds);
+    const named = await withListedNames(missing);
     if (own === newest.current) setMissing(named);
   }, []);
   useEffect(() => {

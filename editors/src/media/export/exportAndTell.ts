@@ -3,6 +3,7 @@ import { desktopBridge } from "@corvane/page/desktop";
 import { pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { type PlatformAdapter, sessionStore } from "@corvane/page/session";
+import { getProjectSamplerInstrumentStatus, withListedNames } from "../../transport/index.ts";
 import { runMixExport, runStemsExport } from "./exportAudio.ts";
 import { exportProjectMidi, MIDI_EXPORT_FAILED_MESSAGE } from "./exportMidi.ts";
 import { notifyExportResult } from "./notifyExportResult.ts";
@@ -18,6 +19,7 @@ export async function exportAndTell(
   settings: ExportAudioSettings,
   notify: Notify,
 ): Promise<void> {
+  if (choice !== "midi") await tellOfDownloads(notify);
   switch (choice) {
     case "mix":
       return notifyExportResult(notify, await runMixExport(settings), "Mix exported to");
@@ -31,6 +33,14 @@ export async function exportAndTell(
         notify("error", MIDI_EXPORT_FAILED_MESSAGE);
       }
   }
+}
+
+/** The export waits for them by itself. */
+async function tellOfDownloads(notify: Notify): Promise<void> {
+  const awaited = await withListedNames(getProjectSamplerInstrumentStatus().installing);
+  if (awaited.length === 0) return;
+  const names = new Intl.ListFormat("en").format(awaited.map(({ displayName }) => displayName));
+  notify("info", `The export begins as soon as ${names} ${awaited.length > 1 ? "are" : "is"} downloaded.`);
 }
 
 /** As the main process keeps them, for whoever isn't a view. */

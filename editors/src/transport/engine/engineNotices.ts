@@ -18,7 +18,7 @@ export function showEngineNotices(player: MultiTrackPlayer, notify: PlatformAdap
 
   player.instrumentLoadFailureHandler = (failure) => {
     // It is on its way, and is heard as soon as it is there.
-    if (instrumentInstallService.getStatus(failure.instrumentId) === "installing") return;
+    if (instrumentInstallService.isOnItsWay(failure.instrumentId)) return;
     // The user is asked whether to download it.
     if (failure.error instanceof InstrumentNotInstalledError) return;
     if (!isLoadFailureNew(instrumentLoadFailureNoticeKey(failure))) return;

@@ -2,7 +2,12 @@ import { instrumentBaseId } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { type InstrumentDownload, transportStore } from "@corvane/playback/host";
-import { clearManifestCache, getInstrumentManifest, instrumentInstallService } from "@corvane/playback/library";
+import {
+  clearManifestCache,
+  findManifestInstrument,
+  getInstrumentManifest,
+  instrumentInstallService,
+} from "@corvane/playback/library";
 import { buildPlaybackProjectSnapshot, waitWhileInstrumentInstalling } from "@corvane/playback/plans";
 import { isSyntheticPresetId } from "@corvane/sound-catalog";
 import type { Turn } from "./turn.ts";
@@ -28,11 +33,11 @@ export function listProjectSamplerInstrumentIds(): readonly string[] {
 
 export function getProjectSamplerInstrumentStatus(): ProjectSamplerInstruments {
   const instrumentIds = listProjectSamplerInstrumentIds();
-  const { getStatus } = instrumentInstallService;
+  const { isInstalled, isOnItsWay } = instrumentInstallService;
   return {
     instrumentIds,
-    installing: instrumentIds.filter((id) => getStatus(id) === "installing").map(downloadOf),
-    missing: instrumentIds.filter((id) => !["installing", "installed"].includes(getStatus(id) ?? "")).map(downloadOf),
+    installing: instrumentIds.filter(isOnItsWay).map(downloadOf),
+    missing: instrumentIds.filter((id) => !isInstalled(id) && !isOnItsWay(id)).map(downloadOf),
   };
 }
 
@@ -50,15 +55,28 @@ export async function waitForProjectSamplers(turn: Turn): Promise<void> {
   const pending = getPendingSamplerEnsure(getWorkingAppView().projectId);
   if (installing.length === 0 && !pending) return;
   const { setPlaybackInstrumentDownloadWait } = transportStore.getState();
-  const named = [installing, missing].find(({ length }) => length > 0);
-  setPlaybackInstrumentDownloadWait(named ?? instrumentIds.map((id) => ({ instrumentId: id, displayName: id })));
+  const awaited = [installing, missing, instrumentIds.map(downloadOf)].find(({ length }) => length > 0) ?? [];
+  setPlaybackInstrumentDownloadWait(awaited);
+  let isWaiting = true;
+  void withListedNames(awaited).then((named) => isWaiting && setPlaybackInstrumentDownloadWait(named));
   try {
     await turn.wait(pending?.catch(() => {}));
     await turn.wait(waitForInstallingProjectSamplers());
   } finally {
+    isWaiting = false;
     setPlaybackInstrumentDownloadWait(null);
   }
 }
+
+/** One that was never on this computer is known here by its id alone; the library's list has its name. */
+export const withListedNames = (items: readonly InstrumentDownload[]): Promise<readonly InstrumentDownload[]> =>
+  Promise.all(
+    items.map(async (item) => {
+      if (item.displayName !== item.instrumentId) return item;
+      const listed = await findManifestInstrument(item.instrumentId).catch(() => undefined);
+      return listed?.displayName ? { ...item, displayName: listed.displayName } : item;
+    }),
+  );
 
 /** Answers those that it has waited for. */
 export async function waitForInstallingProjectSamplers(): Promise<readonly InstrumentDownload[]> {
@@ -88,7 +106,7 @@ export function ensureProjectSamplerInstrumentsOnce(): Promise<EnsuredInstrument
 
 export async function ensureProjectSamplerInstruments(): Promise<EnsuredInstruments> {
   const instrumentIds = listProjectSamplerInstrumentIds();
-  const { verifyDownloadedInstalls, getStatus, install, isInstalled } = instrumentInstallService;
+  const { verifyDownloadedInstalls, install, isInstalled } = instrumentInstallService;
   const installedIds: string[] = [];
   if (instrumentIds.every(isInstalled)) return { instrumentIds, installedIds };
   await verifyDownloadedInstalls();
@@ -96,7 +114,7 @@ export async function ensureProjectSamplerInstruments(): Promise<EnsuredInstrume
   await getInstrumentManifest();
   for (const instrumentId of instrumentIds) {
     try {
-      if (getStatus(instrumentId) === "installing") await waitWhileInstrumentInstalling(instrumentId);
+      await waitWhileInstrumentInstalling(instrumentId);
       if (isInstalled(instrumentId)) continue;
       await install(instrumentId);
       installedIds.push(instrumentId);

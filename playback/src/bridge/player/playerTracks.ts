@@ -171,7 +171,7 @@ export class PlayerTracks {
 
   /** An instrument that is still being downloaded is no failure: it is prepared again when it is there. */
   #tellOfFailure(trackId: string, { instrumentId, presetId }: MultisampledInstrument, error: unknown): void {
-    if (instrumentInstallService.getStatus(instrumentId) === "installing") return;
+    if (instrumentInstallService.isOnItsWay(instrumentId)) return;
     const { attemptCount } = error as { attemptCount?: number };
     this.#listeners.onInstrumentLoadFailure?.({
       ...{ trackId, presetId, instrumentId, error },

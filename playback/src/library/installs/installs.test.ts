@@ -54,6 +54,8 @@ describe("with the instruments of the hosted service", () => {
     const queue = await second.evaluate(async () => {
       const { instrumentInstallService: installs } = library;
       await installs.seedStarterPackIfNeeded();
+      // What the song plays comes next.
+      installs.hastenStarterPack(["Lofi"]);
       const waiting = installs.getStarterPackQueue();
       await new Promise<void>((resolve) =>
         installs.subscribe(() => {
@@ -62,7 +64,7 @@ describe("with the instruments of the hosted service", () => {
       );
       return waiting;
     });
-    expect(queue).toEqual(["FeltPiano", "GrandPiano", "Lofi", "SquareSaw", "StringEnsemble2", "WidePad", "WidePluck"]);
+    expect(queue).toEqual(["FeltPiano", "Lofi", "GrandPiano", "SquareSaw", "StringEnsemble2", "WidePad", "WidePluck"]);
     const records = await recordsOf(second);
     expect(records.map(({ status }) => status)).toEqual(Array(13).fill("installed"));
     expect(records.find(({ instrumentId }) => instrumentId === "GrandPiano")).toMatchObject({

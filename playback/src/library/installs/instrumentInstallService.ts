@@ -17,6 +17,7 @@ import {
 import {
   cancelStarterPackQueue,
   getStarterPackQueue,
+  hastenStarterPack,
   isStarterPackDownloading,
   seedStarterPackIfNeeded,
 } from "./starterPack.ts";
@@ -36,6 +37,12 @@ export const instrumentInstallService = {
   getStatus,
   getSource: (instrumentId: string) => getInstallRecord(instrumentId)?.source ?? null,
   isInstalled,
+  /** It is being downloaded, or waits for its turn: whoever needs it doesn't have to ask for it. */
+  isOnItsWay(instrumentId: string): boolean {
+    const { getStatus, getStarterPackQueue } = instrumentInstallService;
+    const status = getStatus(instrumentId);
+    return status === "installing" || (status !== "installed" && getStarterPackQueue().includes(instrumentId));
+  },
   getInstalled: () =>
     getAllInstallRecords()
       .filter(({ status }) => status === "installed" || status === "installing")
@@ -55,6 +62,7 @@ export const instrumentInstallService = {
   resolveSampleFetchTarget,
 
   seedStarterPackIfNeeded,
+  hastenStarterPack,
   getStarterPackQueue,
   isStarterPackDownloading,
   cancelStarterPackQueue,

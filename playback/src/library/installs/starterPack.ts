@@ -53,10 +53,17 @@ async function runStarterPackQueue(): Promise<void> {
       pageLogger.warn(`[InstrumentInstallService] Starter pack install failed for ${id}`, error);
     }
     if (own[0] === id) own.shift();
+    if (running !== own) return;
+    if (own.length === 0) running = null;
+    notifySubscribers();
   }
-  if (running !== own) return;
-  running = null;
-  notifySubscribers();
+}
+
+/** What the open project plays comes next, after the one that is being downloaded. */
+export function hastenStarterPack(instrumentIds: readonly string[]): void {
+  const waiting = queue.splice(1);
+  const isWanted = (id: string) => instrumentIds.includes(id);
+  queue.push(...waiting.filter(isWanted), ...waiting.filter((id) => !isWanted(id)));
 }
 
 export const getStarterPackQueue = (): readonly string[] => [...queue];

@@ -4,10 +4,10 @@ import { instrumentInstallService } from "../../library/installs/instrumentInsta
 
 const LONGEST_WAIT_MS = 120_000;
 
-/** Ends when the instrument is no longer being downloaded, however that went, and after two minutes at the latest. */
+/** Ends when the instrument is no longer on its way, however that went, and after two minutes at the latest. */
 export function waitWhileInstrumentInstalling(instrumentId: string, longestMs = LONGEST_WAIT_MS): Promise<void> {
-  const isInstalling = () => instrumentInstallService.getStatus(instrumentId) === "installing";
-  if (!isInstalling()) return Promise.resolve();
+  const isOnItsWay = () => instrumentInstallService.isOnItsWay(instrumentId);
+  if (!isOnItsWay()) return Promise.resolve();
   return new Promise((resolve) => {
     const finish = () => {
       clearTimeout(timer);
@@ -16,7 +16,7 @@ export function waitWhileInstrumentInstalling(instrumentId: string, longestMs = 
     };
     const timer = setTimeout(finish, longestMs);
     const unsubscribe = instrumentInstallService.subscribe(() => {
-      if (!isInstalling()) finish();
+      if (!isOnItsWay()) finish();
     });
   });
 }
@@ -24,7 +24,9 @@ export function waitWhileInstrumentInstalling(instrumentId: string, longestMs = 
 /** What the preset's instrument lacks, where anything is known of it: "installing" or another state. */
 export function missingInstrumentStatus(presetId: string) {
   if (isUserPresetId(presetId)) return undefined;
-  const status = instrumentInstallService.getInstallRecord(instrumentBaseId(presetId))?.status;
+  const instrumentId = instrumentBaseId(presetId);
+  if (instrumentInstallService.isOnItsWay(instrumentId)) return "installing";
+  const status = instrumentInstallService.getInstallRecord(instrumentId)?.status;
   return status === "installed" ? undefined : status;
 }
 
