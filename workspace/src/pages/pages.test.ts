@@ -1,7 +1,30 @@
-import type { InstrumentCatalogRow, InstrumentInstallRecord } from "@corvane/playback/library";
-import { expect, it } from "vitest";
+import {
+  type InstrumentCatalogRow,
+  type InstrumentInstallRecord,
+  instrumentInstallService,
+} from "@corvane/playback/library";
+import { expect, it, vi } from "vitest";
 import { describeInstrument, instrumentRowState, listInstruments } from "./instruments/instrumentLists.ts";
+import { prepareInstalls } from "./instruments/prepareInstalls.ts";
 import { deriveSampleRateChoices, deviceOptions } from "./settings/audioDeviceChoices.ts";
+
+vi.mock("@corvane/playback/host", async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  hasAudioHostBridge: () => true,
+}));
+
+it("downloads starter instruments again whose files are found to be lost", async () => {
+  const found = Promise.withResolvers<void>();
+  vi.spyOn(instrumentInstallService, "hydrate").mockResolvedValue();
+  vi.spyOn(instrumentInstallService, "verifyDownloadedInstalls").mockReturnValue(found.promise);
+  const seed = vi.spyOn(instrumentInstallService, "seedStarterPackIfNeeded").mockResolvedValue();
+  const prepared = prepareInstalls();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(seed).not.toHaveBeenCalled();
+  found.resolve();
+  await prepared;
+  expect(seed).toHaveBeenCalled();
+});
 
 const instrument = (id: string, category?: string, install?: Partial<InstrumentInstallRecord>) =>
   ({ id, displayName: id, category, sampleCount: 12, deviceKind: "sampler", install }) as InstrumentCatalogRow;
