@@ -43,6 +43,7 @@ const contextOf = (snapshot: AgentProjectSnapshot) =>
 it("tells the project as it is, and each thing that it can't tell once", () => {
   const { data, warnings } = runInspectProject({}, contextOf(snapshotOf()));
   expect(data).toMatchObject({
+    arrangement: { compositionLengthBars: 2 },
     projectRevision: 7,
     settings: { tempo: 120, key: "C", timeSignature: "6/8", feltBeatsPerBar: 2 },
     masterOutput: { volumeDb: -40 },
@@ -73,6 +74,18 @@ it("tells of the tracks that are asked for, and of those that don't exist", () =
   expect(warnings).toEqual([{ code: "ENTITY_NOT_FOUND", message: "Track not found: gone" }]);
   const all = runInspectTracks({}, contextOf(snapshotOf())).data as { tracks: object[] };
   expect(all.tracks).toMatchObject([{ clipCount: 1, mixer: { volumeDb: -24 } }, {}]);
+  expect(all.tracks[0]).not.toHaveProperty("clips");
+});
+
+it("names the clips of a track, or those that lie in a part of the song", () => {
+  const namesIn = (input: Parameters<typeof runInspectTracks>[0]) => {
+    const { tracks } = runInspectTracks(input, contextOf(snapshotOf())).data as { tracks: { clips: object[] }[] };
+    return tracks.map(({ clips }) => clips);
+  };
+  const clip = { clipName: "Clip 1", startBeat: 0, lengthBeats: 4 };
+  expect(namesIn({ trackIds: [FIRST] })).toEqual([[clip]]);
+  expect(namesIn({ startBeat: 3, endBeat: 5 })).toEqual([[clip]]);
+  expect(namesIn({ startBeat: 4 })).toEqual([]);
 });
 
 it("hands the engine the project in its own form", () => {

@@ -23,7 +23,7 @@ import type { ChosenModel, ModelChooser } from "./chooseModel.ts";
 import { createCompactor } from "./compaction.ts";
 import { modelMessagesOf } from "./conversation.ts";
 import { describePresets } from "./modelPresets.ts";
-import { OFFERED_TOOLS, TOOL_INPUT_REPAIRS } from "./offeredTools.ts";
+import { ALL_TOOLS, offeredTools, TOOL_INPUT_REPAIRS } from "./offeredTools.ts";
 import { describeModelFailure } from "./providerErrors.ts";
 import { summarizeConversation, titleOf } from "./smallQuestions.ts";
 import { SYSTEM_PROMPT } from "./systemPrompt.ts";
@@ -101,7 +101,7 @@ export function modelRoutes(db: ServiceDatabase, models: ModelChooser, forUsers:
           // Marked for the provider that keeps only what it is told to keep; the others do so by themselves.
           instructions: { role: "system", content: SYSTEM_PROMPT, providerOptions: KEEP_THIS },
           messages: await modelMessagesOf(messages, { clientContext: asked.clientContext, turnAudio }),
-          tools: OFFERED_TOOLS,
+          tools: offeredTools(asked.messages),
           experimental_refineToolInput: TOOL_INPUT_REPAIRS,
           ...(chosen.effort && { reasoning: chosen.effort }),
           providerOptions: { openai: { promptCacheKey: chatId }, anthropic: KEEP_THIS.anthropic },
@@ -115,7 +115,7 @@ export function modelRoutes(db: ServiceDatabase, models: ModelChooser, forUsers:
           headers: isCompacted ? { [CONTEXT_COMPACTED_HEADER]: "true" } : {},
           stream: toUIMessageStream({
             stream: answer.stream,
-            tools: OFFERED_TOOLS,
+            tools: ALL_TOOLS,
             originalMessages: [...messages],
             generateMessageId: randomUUID,
             messageMetadata: ({ part }) =>

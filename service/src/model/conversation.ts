@@ -5,7 +5,9 @@ import {
   isSteerGuidanceMessage,
 } from "@corvane/agent-contracts";
 import { convertToModelMessages, type FilePart, type ModelMessage, type TextPart, type UIMessage } from "ai";
-import { OFFERED_TOOLS } from "./offeredTools.ts";
+import { ALL_TOOLS } from "./offeredTools.ts";
+import { withShortResults } from "./shortResults.ts";
+import { studioStateOf, takenBackOperations } from "./studioState.ts";
 
 export interface TurnFacts {
   /** What the studio shows, as it was when the turn began. */
@@ -25,12 +27,13 @@ export async function modelMessagesOf(
   const asked = messages.findLast(
     (message) => message.role === "user" && !isSteerGuidanceMessage(message) && !isCompactionSummaryMessage(message),
   );
+  const takenBack = takenBackOperations(clientContext);
   const converted: ModelMessage[] = [];
   for (const message of messages) {
     // What the service itself tells the model comes from nobody else.
     if (message.role === "system") continue;
-    const own = await convertToModelMessages([message], {
-      tools: OFFERED_TOOLS,
+    const own = await convertToModelMessages([withShortResults(message, takenBack)], {
+      tools: ALL_TOOLS,
       ignoreIncompleteToolCalls: true,
       convertDataPart: (part) => {
         const text = chatAttachmentPartAgentText(part);
@@ -54,7 +57,7 @@ function withFacts(
     ? [
         {
           type: "text",
-          text: `<studio-state>\n${JSON.stringify(clientContext).replaceAll("<", "\\u003c")}\n</studio-state>`,
+          text: `<studio-state>\n${JSON.stringify(studioStateOf(clientContext)).replaceAll("<", "\\u003c")}\n</studio-state>`,
         },
       ]
     : [];

@@ -1,34 +1,54 @@
-import { type AgentToolFeatures, TOOL_DEFINITIONS, type ToolDefinition } from "@corvane/agent-contracts";
+import {
+  type AgentToolFeatures,
+  chatAttachmentsOfMessage,
+  TOOL_DEFINITIONS,
+  type ToolDefinition,
+} from "@corvane/agent-contracts";
 import { isRecord } from "@corvane/sound-catalog";
-import { jsonSchema, type ToolSet, tool } from "ai";
+import { jsonSchema, type ToolSet, tool, type UIMessage } from "ai";
 import { z } from "zod";
 import { describeForms, mergeForms, type ObjectSchema } from "./mergeForms.ts";
 
 /** This service makes sounds itself, and takes attachments. */
-const FEATURES: AgentToolFeatures = {
+const ALL_FEATURES: AgentToolFeatures = {
   soundGenerationEnabled: true,
   audioTrackSoundGenerationEnabled: true,
   chatAttachments: true,
   audioAttachments: true,
 };
 
-const offered = Object.values<ToolDefinition>(TOOL_DEFINITIONS).filter(
-  ({ available }) => available?.(FEATURES) ?? true,
-);
+const definitionsFor = (features: AgentToolFeatures) =>
+  Object.values<ToolDefinition>(TOOL_DEFINITIONS).filter(({ available }) => available?.(features) ?? true);
 
-/** The agent's tools for a model. They have no body: the studio's page runs them, and checks their input strictly. */
-export const OFFERED_TOOLS: ToolSet = Object.fromEntries(
-  offered.map((definition) => {
-    const { description, inputSchema } = modelFormOf(definition);
-    // Otherwise a provider may demand every field that can be left out.
-    return [definition.name, tool({ description, strict: false, inputSchema: jsonSchema<unknown>(inputSchema) })];
-  }),
-);
+/** They have no body: the studio's page runs them, and checks their input strictly. */
+const toolsFor = (features: AgentToolFeatures): ToolSet =>
+  Object.fromEntries(
+    definitionsFor(features).map((definition) => {
+      const { description, inputSchema } = modelFormOf(definition, features);
+      // Otherwise a provider may demand every field that can be left out.
+      return [definition.name, tool({ description, strict: false, inputSchema: jsonSchema<unknown>(inputSchema) })];
+    }),
+  );
 
-function modelFormOf(definition: ToolDefinition): { description: string; inputSchema: ObjectSchema } {
+/** Every tool that a chat may have used. */
+export const ALL_TOOLS = toolsFor(ALL_FEATURES);
+const WITHOUT_AUDIO_FILES = toolsFor({ ...ALL_FEATURES, audioAttachments: false });
+const WITHOUT_FILES = toolsFor({ ...ALL_FEATURES, audioAttachments: false, chatAttachments: false });
+
+/** The agent's tools for a model. What is for attached files alone is offered once the chat has some. */
+export function offeredTools(messages: readonly UIMessage[]): ToolSet {
+  const files = messages.flatMap(chatAttachmentsOfMessage);
+  if (files.length === 0) return WITHOUT_FILES;
+  return files.some(({ kind }) => kind === "audio") ? ALL_TOOLS : WITHOUT_AUDIO_FILES;
+}
+
+function modelFormOf(
+  definition: ToolDefinition,
+  features: AgentToolFeatures,
+): { description: string; inputSchema: ObjectSchema } {
   const { description, modelInputSchema, inputSchema, provider } = definition;
-  const text = typeof description === "string" ? description : description(FEATURES);
-  const { $schema: _, ...schema } = z.toJSONSchema(modelInputSchema?.(FEATURES) ?? inputSchema, {
+  const text = typeof description === "string" ? description : description(features);
+  const { $schema: _, ...schema } = z.toJSONSchema(modelInputSchema?.(features) ?? inputSchema, {
     io: "input",
     target: "draft-7",
     unrepresentable: "any",
@@ -48,7 +68,7 @@ function modelFormOf(definition: ToolDefinition): { description: string; inputSc
 
 /** Some models send an object or a list as text in fields where they shouldn't. */
 export const TOOL_INPUT_REPAIRS = Object.fromEntries(
-  offered.flatMap(({ name, provider }) => {
+  definitionsFor(ALL_FEATURES).flatMap(({ name, provider }) => {
     const fields = provider?.repairStringifiedFields;
     return fields ? [[name, (input: unknown) => repairFields(input, fields)]] : [];
   }),

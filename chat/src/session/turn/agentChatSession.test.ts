@@ -45,7 +45,7 @@ beforeAll(async () => {
     { when: "^user.*waltz", toolCalls: [waltz] },
     { when: "^user.*plan", toolCalls: [waltz, { name: "update_tasks", input: { tasks: [{ content: "Bass" }] } }] },
     { when: "^user.*mood", toolCalls: [{ name: "inspect_project", input: {} }] },
-    { when: "^tool.*inspect\\.project", toolCalls: [{ name: "ask_question", input: { questions: [QUESTION] } }] },
+    { when: "^tool.*arrangement", toolCalls: [{ name: "ask_question", input: { questions: [QUESTION] } }] },
     { when: "^user.*ideas", toolCalls: [{ name: "suggest_follow_ups", input: { suggestions: ["Add a bass"] } }] },
     { when: "^user.*piano", text: "With a piano." },
     { when: "^user.*refused", status: 429, error: { error: { message: "Slow down" } } },

@@ -177,6 +177,7 @@ it("measures a clip as it sounds now, its track, the mix and the file itself", a
       { target: { ...part, startSeconds: 2 } },
       "tone.wav is 0:01 long (1 seconds); startSeconds must be less than that.",
     ],
+    [{ target: { kind: "track", trackName: "Lead" } }, '"Lead" is silent: it has no notes and no recordings.'],
     [{ target: { ...target, clipName: "gone" } }, "The selected audio target was not found."],
     [{ target, range: { startBeat: 0, endBeat: 900 } }, "Audio evidence range exceeds the captured project extent."],
   ];
@@ -196,6 +197,10 @@ it("reads a MIDI attachment, and imports it once", async () => {
     expect(imported).toMatchObject({ status: "success", data: { trackNames } });
     expect(clips()).toHaveLength(3);
   }
+  await edit({ type: "track.create", track: { id: uuid("a", 9), name: "Last", orderIndex: 9 } });
+  const below = await call("import_attachment", { attachmentId, trackName: "Lead", parts: [1, 2], startBeat: 8 });
+  // "Voice", "Last" and others only made room for it.
+  expect((below.data as { trackNames: string[] }).trackNames).toHaveLength(2);
   const again = await call("import_attachment", { attachmentId, layout: "merge" });
   expect(again).toMatchObject({
     data: { musicalSummary: "Imported 3 parts from song.mid onto new track song at bar 1 · kept project tempo" },

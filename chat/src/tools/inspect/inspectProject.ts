@@ -1,6 +1,6 @@
 import { inspectProjectInputSchema, STUDIO_CAPABILITY_CLASSIFICATIONS } from "@corvane/agent-contracts";
 import { parseMeterInfo } from "@corvane/midi-shared";
-import { type AgentProjectSnapshot, countProjectClips, listProjectTrackIds } from "@corvane/page/project/read";
+import { type AgentProjectSnapshot, listProjectClips, listProjectTrackIds } from "@corvane/page/project/read";
 import { clampMasterVolumeDb } from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
 import type { z } from "zod";
@@ -40,7 +40,7 @@ export function runInspectProject(
       settings: settingsOf(snapshot),
       loop: loopOf(snapshot, missing),
       grid: gridOf(snapshot, missing),
-      arrangement: arrangementOf(snapshot, missing),
+      arrangement: arrangementOf(snapshot),
       masterOutput: masterOutputOf(snapshot, missing),
     }),
     focus: { trackId: snapshot.trackId || null, clipId: snapshot.activeClipId || null },
@@ -96,19 +96,15 @@ function gridOf({ quantization }: AgentProjectSnapshot, missing: Missing) {
   return undefined;
 }
 
-function arrangementOf(snapshot: AgentProjectSnapshot, missing: Missing) {
-  const compositionLengthBars = finite(snapshot.compositionLength);
-  if (compositionLengthBars === undefined) {
-    missing.omit(
-      "arrangement.compositionLengthBars",
-      "FIELD_OMITTED",
-      "Composition length is not available on the current project snapshot.",
-    );
-  }
+/** The song ends with its last clip; the length in the settings is only how much an empty one shows. */
+function arrangementOf(snapshot: AgentProjectSnapshot) {
+  const clips = listProjectClips(viewOf(snapshot));
+  const endBeat = clips.reduce((end, { startBeat, lengthBeats }) => Math.max(end, startBeat + lengthBeats), 0);
+  const { absoluteUnitsPerBar } = parseMeterInfo(snapshot.activeCompositionSettings?.timeSignature);
   return {
     trackCount: listProjectTrackIds(viewOf(snapshot)).length,
-    clipCount: countProjectClips(viewOf(snapshot)),
-    ...pickDefined({ compositionLengthBars }),
+    clipCount: clips.length,
+    compositionLengthBars: Math.ceil(endBeat / absoluteUnitsPerBar - 1e-9),
   };
 }
 

@@ -5,6 +5,7 @@ import {
   faderPositionToDisplayDb,
   listProjectTrackIds,
   listTrackClipIds,
+  listTrackClips,
   trackMixOf,
 } from "@corvane/page/project/read";
 import type { TrackRecord } from "@corvane/project-ops";
@@ -31,7 +32,7 @@ export const inspectTracksToolEntry = defineClientTool({
 });
 
 export function runInspectTracks(
-  { trackIds: wanted = [] }: z.infer<typeof inspectTracksInputSchema>,
+  { trackIds: wanted = [], startBeat, endBeat }: z.infer<typeof inspectTracksInputSchema>,
   context: InspectToolContext,
 ): ToolResultEnvelope {
   const { workingGeneration: projectRevision, envelopeBase } = beginInspectTool(context, "inspect.tracks");
@@ -42,10 +43,31 @@ export function runInspectTracks(
   const warnings: ToolWarning[] = wanted
     .filter((id) => !trackIds.includes(id))
     .map((id) => ({ code: "ENTITY_NOT_FOUND", message: `Track not found: ${id}` }));
-  const tracks = trackIds.flatMap((id, order) =>
-    wanted.length === 0 || wanted.includes(id) ? [trackDigest(snapshot, id, order, warnings)] : [],
-  );
+  const isPlaceGiven = startBeat !== undefined || endBeat !== undefined;
+  const [from, to] = [startBeat ?? 0, endBeat ?? Number.POSITIVE_INFINITY];
+  let left = MAX_NAMED_CLIPS;
+  const tracks = trackIds.flatMap((id, order) => {
+    if (wanted.length > 0 && !wanted.includes(id)) return [];
+    if (wanted.length === 0 && !isPlaceGiven) return [trackDigest(snapshot, id, order, warnings)];
+    const clips = clipsBetween(snapshot, id, from, to);
+    if (isPlaceGiven && clips.length === 0) return [];
+    const named = clips.slice(0, left);
+    left -= named.length;
+    if (named.length < clips.length) {
+      const message = `Only ${named.length} of the ${clips.length} clips of this track are named: ask for fewer beats. ${id}`;
+      warnings.push({ code: "RANGE_LIMITED", message });
+    }
+    return [{ ...trackDigest(snapshot, id, order, warnings), clips: named }];
+  });
   return successToolResult({ projectRevision, tracks }, envelopeBase, { warnings: sortToolWarnings(warnings) });
+}
+
+const MAX_NAMED_CLIPS = 200;
+
+function clipsBetween(snapshot: AgentProjectSnapshot, trackId: string, from: number, to: number) {
+  return listTrackClips(viewOf(snapshot), trackId)
+    .filter(({ startBeat, lengthBeats }) => startBeat < to && startBeat + lengthBeats > from)
+    .map(({ name, startBeat, lengthBeats }) => ({ clipName: name, startBeat, lengthBeats }));
 }
 
 function trackDigest(snapshot: AgentProjectSnapshot, trackId: string, order: number, warnings: ToolWarning[]) {

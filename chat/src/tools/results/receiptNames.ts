@@ -20,13 +20,15 @@ type NamedState = Pick<EngineProjectSnapshot, "tracks" | "clips">;
 
 /** What was deleted has its name in the state before. */
 export function receiptEntityNames(
-  { affected }: ProjectMutationReceipt,
+  receipt: ProjectMutationReceipt,
   after: NamedState,
   before: NamedState = after,
 ): ReceiptEntityNames {
   const tracks = new Map([...before.tracks, ...after.tracks].map((track) => [track.id, track]));
   const clips = new Map([...before.clips, ...after.clips].map((clip) => [clip.id, clip]));
-  const trackIds = new Set([...affected.trackIds, ...affected.deletedTrackIds]);
+  const { affected } = receipt;
+  const moved = tracksThatMadeRoom(receipt);
+  const trackIds = new Set([...affected.trackIds.filter((id) => !moved.has(id)), ...affected.deletedTrackIds]);
   const clipIds = new Set([...affected.clipIds, ...affected.deletedClipIds]);
   const clipSelectors = [...clipIds].flatMap((id) => {
     const clip = clips.get(id);
@@ -38,6 +40,19 @@ export function receiptEntityNames(
     clipNames: unique(clipSelectors.map(({ clipName }) => clipName)),
     clipSelectors,
   };
+}
+
+/** Tracks that only went up or down a row, since another one came, went or changed its place. */
+function tracksThatMadeRoom({ ops, changes }: ProjectMutationReceipt): ReadonlySet<string> {
+  const fieldsOf = (id: string) => changes.flatMap(({ path }) => (path.startsWith(`tracks.${id}`) ? path : []));
+  const moved = changes.flatMap(({ path }) => path.match(/^tracks\.([^.]+)\.orderIndex$/)?.[1] ?? []);
+  return new Set(
+    moved.filter(
+      (id) =>
+        !ops.some((op) => "trackId" in op && op.trackId === id) &&
+        fieldsOf(id).every((path) => /\.(orderIndex|version)$/.test(path)),
+    ),
+  );
 }
 
 const unique = (names: readonly string[]): string[] => [...new Set(names)];

@@ -2,6 +2,7 @@ import type { AgentTaskListSnapshot } from "@corvane/agent-contracts";
 import type { AppView } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import type { ProjectChats, ProjectItem } from "@corvane/page/project/catalog";
+import { getLocalProjectBridge } from "@corvane/page/project/core";
 import { trackDeviceKind } from "@corvane/page/project/read";
 import type { UserSettings } from "@corvane/page/settings";
 import { drumKitsOfTracks, instrumentInstallService } from "@corvane/playback/library";
@@ -31,6 +32,8 @@ export interface AgentClientContext {
   readonly agentTaskList?: AgentTaskListSnapshot;
   readonly agentCanDownloadInstruments?: true;
   readonly installedPresetIds?: readonly string[];
+  /** Changes of the agent that were taken back since: their results in the chat still say that they succeeded. */
+  readonly revertedOperationIds?: readonly string[];
 }
 
 export async function buildAgentClientContext(source: ClientContextSource): Promise<AgentClientContext> {
@@ -42,6 +45,10 @@ export async function buildAgentClientContext(source: ClientContextSource): Prom
   const drumTrackMaps = drumKitsOfTracks(tracks.filter((track) => track !== undefined));
   const currentTrack: (TrackRecord & Pick<ClipRecord, "updatedAt">) | undefined = entities.tracks.get(currentTrackId);
   const taskList = chatId ? readChatTaskList(chats, chatId, projectId) : undefined;
+  const [instruments, revertedOperationIds] = await Promise.all([
+    instrumentContext(settings),
+    readRevertedOperationIds(projectId),
+  ]);
   return {
     project: projectContext(view, projectId),
     availableTracks: trackIds.map((id, index) => trackContext(id, tracks[index])),
@@ -57,7 +64,8 @@ export async function buildAgentClientContext(source: ClientContextSource): Prom
     currentTrackClipCount: currentTrackId ? clipIdsOf(currentTrackId).length : 0,
     ...pickDefined({ currentTrackUpdatedAt: currentTrack?.updatedAt }),
     ...(taskList && taskList.tasks.length > 0 && { agentTaskList: taskList }),
-    ...(await instrumentContext(settings)),
+    ...instruments,
+    ...(revertedOperationIds.length > 0 && { revertedOperationIds }),
   };
 }
 
@@ -93,6 +101,20 @@ const clipContext = (id: string, clip: ClipRecord | undefined, isSelected: boole
   }),
   isSelected,
 });
+
+/** Read anew: the list that the chat holds is from when its last run ended. */
+async function readRevertedOperationIds(projectId: string): Promise<readonly string[]> {
+  try {
+    const turns = projectId ? await getLocalProjectBridge()?.listAgentMutationTurns(projectId) : undefined;
+    const mutations = turns?.flatMap((turn) => turn.mutations) ?? [];
+    return mutations.flatMap(({ revertStatus, receiptReference }) =>
+      revertStatus === "reverted" ? receiptReference : [],
+    );
+  } catch (error) {
+    pageLogger.warn("[ChatProvider] Couldn't read which changes were taken back:", error);
+    return [];
+  }
+}
 
 /** Without either field, the service goes by what every studio has. */
 async function instrumentContext(

@@ -38,7 +38,10 @@ Time signature: 4/4 at bar 1; 7/8 at bar 3; 3/4 at bar 4 beat 2.5`,
   it("lists the first parts and changes and counts the rest", () => {
     const textOf = (partCount: number, tempoCount: number) =>
       chatAttachmentAgentText(
-        midiAttachment({ parts: Array(partCount).fill(part), tempos: Array(tempoCount).fill({ bpm: 100, at: start }) }),
+        midiAttachment({
+          parts: Array(partCount).fill(part),
+          tempos: Array.from({ length: tempoCount }, (_, index) => ({ bpm: 100 + (index % 2), at: start })),
+        }),
       );
     const many = textOf(300, 40);
     expect(many).toContain("\nFormat 1, 300 parts, ");

@@ -112,10 +112,22 @@ describe("the summary of a MIDI file", () => {
     expect(summary.timeSignatures).toEqual([{ numerator: 3, denominator: 4, at: start }]);
   });
 
+  it("counts only the changes of tempo and meter that change something", () => {
+    const later = { bar: 3, beat: 1, quarterNotes: 8 };
+    const [tempo, meter] = [{ bpm: 120 }, { numerator: 4, denominator: 4 }];
+    const summary = midiAttachmentSummaryOf(
+      midiFile({
+        tempos: [start, later].map((at) => ({ ...tempo, at })),
+        timeSignatures: [start, later].map((at) => ({ ...meter, at })),
+      }),
+    );
+    expect(summary).toMatchObject({ tempoChangeCount: 1, timeSignatureChangeCount: 1, tempos: [{ bpm: 120 }] });
+  });
+
   it("stores the first parts and changes with their full counts", () => {
     const [part] = midiFile().parts;
     const parts = Array(300).fill({ ...part, name: `  ${"n".repeat(70)}` });
-    const tempos = Array(600).fill({ bpm: 100, at: start });
+    const tempos = Array.from({ length: 600 }, (_, index) => ({ bpm: 100 + (index % 2), at: start }));
     const attachment = midiAttachment({ parts, tempos, studioBarsDifferFromFile: true });
     expect(attachment.summary).toMatchObject({ partCount: 300, tempoChangeCount: 600, studioBarsDifferFromFile: true });
     const { summary } = attachment as { summary: ReturnType<typeof midiAttachmentSummaryOf> };

@@ -106,7 +106,13 @@ export interface MidiFileDescription {
 }
 
 export function midiAttachmentSummaryOf(file: MidiFileDescription): MidiAttachmentSummary {
-  const { tempos, timeSignatures } = midiTimingOf(file);
+  const timing = midiTimingOf(file);
+  // Many files set the same tempo again and again, which changes nothing.
+  const tempos = withoutRepeats(timing.tempos, ({ bpm }) => roundToHundredths(bpm));
+  const timeSignatures = withoutRepeats(
+    timing.timeSignatures,
+    ({ numerator, denominator }) => `${numerator}/${denominator}`,
+  );
   return {
     format: file.format,
     parts: midiAttachmentPartsOf(file.parts.slice(0, CHAT_ATTACHMENT_MAX_MIDI_PARTS)),
@@ -124,6 +130,9 @@ export function midiAttachmentSummaryOf(file: MidiFileDescription): MidiAttachme
     durationSeconds: file.durationSeconds,
   };
 }
+
+const withoutRepeats = <Change>(changes: readonly Change[], readValue: (change: Change) => unknown): Change[] =>
+  changes.filter((change, index) => index === 0 || readValue(change) !== readValue(changes[index - 1]!));
 
 export function midiAttachmentPartsOf(parts: MidiFileDescription["parts"]): MidiPartSummary[] {
   return parts.map(({ name, instrument, percussion, channel, noteCount }, position) => ({

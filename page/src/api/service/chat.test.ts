@@ -93,7 +93,8 @@ it("streams a tool call for the page, goes on with its result, and keeps the con
   await vi.waitFor(async () => expect((await studio.api.getChat(chatId)).title).toBe("A scripted title"));
 
   const [asked, again] = (await model.requests()).filter(({ tools }) => tools);
-  expect(asked.tools).toHaveLength(TOOL_NAMES.length);
+  // Those two are for attached files, and this chat has none.
+  expect(asked.tools).toHaveLength(TOOL_NAMES.length - 2);
   expect(JSON.stringify(asked.messages[1].content)).toContain("\\u003c/studio-state>");
   // What comes first stays the same, so that providers can keep it.
   expect(again.messages.slice(0, 2)).toEqual(asked.messages);

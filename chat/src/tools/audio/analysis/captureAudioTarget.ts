@@ -88,7 +88,9 @@ function requireRegisteredClip(
   const { asset, assetRegion: region } = clip;
   const isSameSound = !region || (region.assetId === asset?.assetId && region.contentHash === asset.contentHash);
   if (!project.tracksById[target.trackId]!.isAudioTrack || !asset || !isSameSound) {
-    throw targetNotFound("The selected clip is not a registered audio clip in the captured project.");
+    throw targetNotFound(
+      "The selected clip is not a registered audio clip in the captured project. Measure its track over the clip's beats instead.",
+    );
   }
 }
 

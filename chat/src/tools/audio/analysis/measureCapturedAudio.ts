@@ -77,6 +77,12 @@ async function buildRequest({ project, target }: CapturedAudio, isCurrent: () =>
   }
   const request = await buildAnalysisRenderRequest({ project, player, isCurrent });
   assertStillWanted(isCurrent);
+  // There is nothing to play on such a track, so the plan has none for it.
+  const planned = new Set(request.playbackPlan.tracks.map(({ trackId }) => trackId));
+  if (target.kind === "track" && !planned.has(sanitizePlanId(target.trackId, "track"))) {
+    const message = `"${project.tracksById[target.trackId]!.name}" is silent: it has no notes and no recordings.`;
+    throw new AudioAnalysisPortError("AUDIO_TARGET_NOT_FOUND", message);
+  }
   return { ...request, target: inPlan(target), taps: TAPS[target.kind] };
 }
 

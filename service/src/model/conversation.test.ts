@@ -1,0 +1,73 @@
+import type { UIMessage } from "ai";
+import { expect, it } from "vitest";
+import { modelMessagesOf } from "./conversation.ts";
+
+const asked: UIMessage = { id: "u", role: "user", parts: [{ type: "text", text: "Louder" }] };
+
+/** A tool's call and its result, as the studio's page keeps them. */
+const answered = (output: object): UIMessage => ({
+  ...{ id: "a", role: "assistant" },
+  parts: [{ type: "tool-edit_tracks", toolCallId: "c", state: "output-available", input: {}, output }],
+});
+
+async function told(messages: UIMessage[], clientContext?: object) {
+  const [first, ...others] = await modelMessagesOf(messages, { clientContext, turnAudio: [] });
+  const state = JSON.stringify(first!.content);
+  const result = others.find(({ role }) => role === "tool")?.content[0] as { output: { value: object } } | undefined;
+  return { state, result: result?.output.value };
+}
+
+const track = (number: number) => ({ id: `track-${number}`, name: `Part ${number}`, deviceKind: "synth" });
+const clipsOf = (number: number, count: number, selected?: number) =>
+  Array.from({ length: count }, (_, place) => ({
+    ...{ id: crypto.randomUUID(), name: `Part ${number}, ${place + 1}`, startBeat: place * 4, lengthBeats: 4 },
+    ...{ endBeat: place * 4 + 4, isSelected: place === selected },
+  }));
+
+it("tells of a large song only what lies near the selection, and of a small one everything", async () => {
+  const numbers = Array.from({ length: 10 }, (_, index) => index + 1);
+  const song = (count: number, selected?: number) => ({
+    project: { name: "Song", tempo: 120, key: "Any" },
+    availableTracks: numbers.map(track),
+    availableClipsByTrack: Object.fromEntries(
+      numbers.map((number) => [`track-${number}`, clipsOf(number, count, number === 3 ? selected : undefined)]),
+    ),
+  });
+  const { state } = await told([asked], song(500, 300));
+  expect(state.length).toBeLessThan(15_000);
+  expect(state).toContain("There are 5000 clips");
+  expect(["Part 3, 301", "Part 9, 301", "Part 3, 1"].map((name) => state.includes(`${name}\\"`))).toEqual([
+    ...[true, true, false],
+  ]);
+  const small = (await told([asked], song(3))).state;
+  expect(small.match(/startBeat/g)).toHaveLength(30);
+  expect(small).not.toContain("There are");
+});
+
+it("leaves out of a result what only the page needs, and says when its change was taken back", async () => {
+  const level = { samplePeak: { value: -3, unit: "dBFS" }, band: { lowHz: 20, energy: { value: null, unit: "dBFS" } } };
+  const points = [0, 4].map((timeBeats) => ({ timeBeats, value: 1 }));
+  const messages = [
+    asked,
+    answered({
+      ...{ status: "success", runId: "r", stepId: "s", operationIds: ["o"], affected: [{ kind: "track", id: "t" }] },
+      data: { projectRevision: 3, version: 2, level, warnings: ["Mind this."], trackNames: [], clipNames: [] },
+      changes: [
+        { path: "tracks.t.effects.reverb.wet", before: 0, after: 0.3 },
+        { path: "tracks.t.version", before: 1, after: 2 },
+        { path: "automationLanes.l.points", before: [], after: points },
+      ],
+      revert: { supported: true, operationIds: ["o"] },
+    }),
+  ];
+  const short = {
+    status: "success",
+    data: { version: 2, level: { samplePeak: -3, band: { lowHz: 20, energy: null } }, warnings: ["Mind this."] },
+    changes: { "effects.reverb.wet": 0.3, "automationLanes.l.points": "2 points" },
+  };
+  expect((await told(messages, {})).result).toEqual(short);
+  expect((await told(messages, { revertedOperationIds: ["o"] })).result).toEqual({
+    ...short,
+    takenBack: expect.stringContaining("undone"),
+  });
+});

@@ -1,0 +1,68 @@
+import { isRecord } from "@corvane/sound-catalog";
+import type { UIMessage } from "ai";
+
+/** What the studio's page keeps with a result to show it and to take it back. */
+const PAGE_FIELDS = new Set(["runId", "stepId", "operationIds", "affected", "revert"]);
+const PAGE_DATA_FIELDS = new Set([
+  ...["projectId", "clientOpId", "localOperationId", "outboxOperationId", "sync", "sourceDiff", "tool"],
+  ...["baseRevision", "projectRevision", "resultingRevision", "idempotent", "locallyApplied"],
+]);
+
+/**
+ * The message with its tools' results as a model reads them. `takenBack` are the changes that the user has undone since:
+ * a result goes on saying that its change succeeded.
+ */
+export function withShortResults(message: UIMessage, takenBack: ReadonlySet<string>): UIMessage {
+  if (message.role !== "assistant") return message;
+  const parts = message.parts.map((part) =>
+    "output" in part && isRecord(part.output) ? { ...part, output: shortResult(part.output, takenBack) } : part,
+  );
+  return { ...message, parts: parts as UIMessage["parts"] };
+}
+
+function shortResult(result: Record<string, unknown>, takenBack: ReadonlySet<string>): object {
+  const { data, changes, operationIds } = result;
+  const isTakenBack = Array.isArray(operationIds) && operationIds.some((id) => takenBack.has(id));
+  return {
+    ...without(result, PAGE_FIELDS),
+    ...(isRecord(data) && { data: shortData(data) }),
+    ...(Array.isArray(changes) && { changes: shortChanges(changes) }),
+    ...(isTakenBack && { takenBack: "The user has undone this change since. It is no longer in the project." }),
+  };
+}
+
+function shortData(data: Record<string, unknown>): object {
+  const { trackNames, clipNames, clipSelectors, ...told } = without(data, PAGE_DATA_FIELDS);
+  // The lists name the same clips once more.
+  const lists = "trackName" in told ? [] : Object.entries({ trackNames, clipSelectors });
+  const filled = lists.filter(([, names]) => Array.isArray(names) && names.length > 0);
+  return plainNumbers({ ...told, ...Object.fromEntries(filled) }) as object;
+}
+
+/** `{ "effects.reverb.wet": 0.3 }` */
+function shortChanges(changes: readonly unknown[]): object {
+  const told = changes.flatMap((change) => {
+    if (!isRecord(change) || typeof change.path !== "string" || change.path.endsWith(".version")) return [];
+    return [[change.path.replace(/^tracks\.[^.]+\./, ""), withPointCounts(change.after ?? null)]];
+  });
+  return Object.fromEntries(told);
+}
+
+function withPointCounts(value: unknown): unknown {
+  if (Array.isArray(value)) {
+    return value.some((each) => isRecord(each) && "timeBeats" in each) ? `${value.length} points` : value;
+  }
+  return isRecord(value) && "points" in value ? { ...value, points: withPointCounts(value.points) } : value;
+}
+
+/** Measurements come as `{ value, unit, method }`; inspect_audio says which unit each has. */
+function plainNumbers(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(plainNumbers);
+  if (!isRecord(value)) return value;
+  const { value: measured, unit, method, ...others } = value;
+  if (typeof unit === "string" && "value" in value && Object.keys(others).length === 0) return measured;
+  return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, plainNumbers(each)]));
+}
+
+const without = (record: Record<string, unknown>, fields: ReadonlySet<string>) =>
+  Object.fromEntries(Object.entries(record).filter(([name]) => !fields.has(name)));
