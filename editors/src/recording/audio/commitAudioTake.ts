@@ -11,6 +11,8 @@ import type { TakeLine } from "./takeLine.ts";
 
 export interface StoppedAudioTake extends TakeDestination, CommittedTake, TakeLine {}
 
+const GAPS = "The recording has short gaps: the computer was too busy to take in all of the sound.";
+
 /** Makes the take's clip. Answers its track, or null for a take that ended before it had begun. */
 export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): Promise<string | null> {
   const { requestKey, importResult, capture, startBeat, loop, endSeconds } = take;
@@ -31,6 +33,7 @@ export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): P
     );
   }
   if (capture.isCut) notify("warn", "The recording broke off: sound that was played later is missing.");
+  else if (capture.missingFrames > 0) notify("warn", GAPS);
   return trackId;
 }
 

@@ -188,6 +188,7 @@ export function standInCapture() {
             leadingTrimSeconds: 0,
             timingAvailable: placementBeat !== null,
             isCut: false,
+            missingFrames: 0,
           },
         },
       };

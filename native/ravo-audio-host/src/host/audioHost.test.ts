@@ -164,6 +164,29 @@ test("a take lands where it was played", async () => {
   expect((await record(-20)).clickAt).toBeCloseTo(clickSeconds - 0.02, 4);
 });
 
+test("a take is whole when the input is late, and says so when it lost sound", async () => {
+  const cards = new StandInCards(["speakers"]);
+  const { ask, play, folders } = await hostWith(cards);
+  await play(planOf([trackOf(1, [synthNote(60, 0, 600)])]));
+  await until(async () => ((await ask("diagnostics")).transportSeconds ?? 0) > 0.5);
+  const record = async (lateBlocks: number) => {
+    const { takeFilePath } = await ask<StartedTake>("start_input_capture");
+    const grow = (bytes: number) => until(() => statSync(takeFilePath).size > bytes);
+    await grow(10_000);
+    cards.lateBlocks = lateBlocks;
+    await grow(100_000);
+    const outputFilePath = join(folders.outputs, `late${lateBlocks}.wav`);
+    const { missingFrames } = await ask<StoppedTake>("stop_input_capture", { outputFilePath });
+    const sound = await readLeft(outputFilePath);
+    const silentBlocks = sound.filter(
+      (_, frame) => frame >= 127 && sound.subarray(frame - 127, frame + 1).every((s) => s === 0),
+    );
+    return { missingFrames, silentBlocks: silentBlocks.length };
+  };
+  expect(await record(3)).toEqual({ missingFrames: 0, silentBlocks: 0 });
+  expect(await record(5)).toEqual({ missingFrames: 256, silentBlocks: 2 });
+});
+
 test("a take that can't be written to its end says so at once, and keeps what there is", async () => {
   const cards = new StandInCards(["speakers"], { loopFrames: 128 });
   const { ask, play, folders } = await hostWith(cards);

@@ -50,6 +50,7 @@ async function openLine(port: number) {
     url: "",
     sentBytes: 0,
     isCut: false,
+    missingFrames: 0,
     /** Cuts the line once so many bytes have been sent. */
     cutAfter: Number.POSITIVE_INFINITY,
     /** What one connection carries before it breaks. */

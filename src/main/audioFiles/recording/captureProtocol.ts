@@ -40,5 +40,13 @@ export function parseInputCaptureStopPayload(payload: unknown): InputCaptureStop
     (typeof NUMBERS)[number],
     number
   >;
-  return { ...numbers, placementBeat, timingAvailable, outputFilePath, isCut: rest.isCut === true };
+  const { isCut, missingFrames } = rest;
+  return {
+    ...numbers,
+    placementBeat,
+    timingAvailable,
+    outputFilePath,
+    isCut: isCut === true,
+    missingFrames: isFiniteNumber(missingFrames) ? missingFrames : 0,
+  };
 }

@@ -23,6 +23,7 @@ export async function readCutOffTake(path: string, transportStartSeconds: number
     timingAvailable: false,
     outputFilePath: path,
     isCut: true,
+    missingFrames: 0,
   };
 }
 

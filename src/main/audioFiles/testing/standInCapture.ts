@@ -51,6 +51,7 @@ export const capture: InputCaptureStopPayload = {
   timingAvailable: true,
   outputFilePath: "",
   isCut: false,
+  missingFrames: 0,
 };
 
 function writeLength(path: string, bytes: number): void {

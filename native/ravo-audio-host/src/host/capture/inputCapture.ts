@@ -136,6 +136,7 @@ export class InputCapture {
       leadingTrimSeconds: Math.max(0, -(start?.seconds ?? 0)),
       timingAvailable: start !== null,
       isCut: recorder.isBroken || !wasHeard,
+      missingFrames: recorder.missingFrames,
     };
     return take.stopped;
   }

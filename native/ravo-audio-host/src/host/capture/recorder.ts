@@ -2,8 +2,9 @@ import { randomUUID } from "node:crypto";
 import { copyFile, mkdir, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { createGrowingSound, type GrowingSound } from "../../files/soundWriter.ts";
-import { missingFrames, type SoundRing, takeAll } from "../live/soundRing.ts";
+import { lackingFrames, missingFrames, type SoundRing, takeAll } from "../live/soundRing.ts";
 import { Turns } from "../turns.ts";
+import { LateSound } from "./lateSound.ts";
 
 /** Much less than the ring holds. */
 const WRITE_MS = 50;
@@ -26,6 +27,7 @@ export class Recorder {
   readonly #onBreak: (error: Error) => void;
   readonly #turns = new Turns();
   readonly #timer: NodeJS.Timeout;
+  readonly #late = new LateSound();
   #missingFrames = 0;
   #isBroken = false;
 
@@ -47,8 +49,9 @@ export class Recorder {
     return new Recorder(ring, sound, file, options);
   }
 
+  /** What the input couldn't deliver. Silence stands in its place. */
   get missingFrames(): number {
-    return this.#missingFrames;
+    return this.#missingFrames + Math.max(this.#late.lostFrames, lackingFrames(this.#ring));
   }
 
   /** True when sound came that could no longer be written. */
@@ -63,7 +66,7 @@ export class Recorder {
   /** Writes what is left. The take stays where it is. */
   async finish(): Promise<void> {
     clearInterval(this.#timer);
-    await this.#write();
+    await this.#write(true);
     await this.#sound.close().catch((error) => this.#break(error));
   }
 
@@ -81,12 +84,15 @@ export class Recorder {
     await rm(this.file, { force: true });
   }
 
-  #write(): Promise<void> {
+  #write(isEnd = false): Promise<void> {
     return this.#turns.take(async () => {
       if (this.#isBroken) return;
       try {
-        await this.#sound.write(takeAll(this.#ring).slice(0, this.#channels));
-        await this.#fillGap();
+        const sound = takeAll(this.#ring).slice(0, this.#channels);
+        await this.#sound.write(this.#late.join(sound, lackingFrames(this.#ring) > 0));
+        const lost = missingFrames(this.#ring) - this.#missingFrames;
+        this.#missingFrames += lost;
+        if (lost > 0 || isEnd) await this.#writeSilence(lost + this.#late.takeSilence());
       } catch (error) {
         this.#break(error as Error);
       }
@@ -101,10 +107,7 @@ export class Recorder {
   }
 
   /** Sound that was lost leaves silence behind, or all that follows would come too early. */
-  async #fillGap() {
-    const frames = missingFrames(this.#ring) - this.#missingFrames;
-    if (frames === 0) return;
-    this.#missingFrames += frames;
+  async #writeSilence(frames: number) {
     await this.#sound.write(Array.from({ length: this.#channels }, () => new Float32Array(frames)));
   }
 }

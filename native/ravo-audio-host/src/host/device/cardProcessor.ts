@@ -1,5 +1,6 @@
 import {
   framesAhead,
+  noteLacking,
   noteMissing,
   RING_FRAMES,
   readFrames,
@@ -31,6 +32,15 @@ declare class AudioWorkletProcessor {
 }
 declare function registerProcessor(name: string, processor: typeof CardProcessor): void;
 
+/**
+ * An input that was just opened falls silent a few times, until it has found out how late sound may come. After so many
+ * frames it has.
+ */
+const SETTLING_FRAMES = 6144;
+
+/** When the card asks so late for sound, what came in meanwhile has found no room. */
+const MAX_PAUSE_MS = 20;
+
 /** A small part of what 128 frames last, which is how soon the next ones may be wanted. */
 const REST_MS = 0.3;
 
@@ -42,7 +52,9 @@ class CardProcessor extends AudioWorkletProcessor {
   readonly #isMuted: boolean;
   /** Where to write what comes in; null while nobody wants it. */
   #input: SoundRing | null = null;
+  #settledFrames = 0;
   #hasStarted = false;
+  #askedAt = 0;
 
   constructor({ processorOptions }: { processorOptions: ProcessorOptions }) {
     super();
@@ -50,6 +62,7 @@ class CardProcessor extends AudioWorkletProcessor {
     this.#isMuted = processorOptions.isMuted;
     this.port.on("message", (input) => {
       this.#input = input;
+      this.#settledFrames = 0;
       this.#hasStarted = false;
     });
   }
@@ -63,6 +76,13 @@ class CardProcessor extends AudioWorkletProcessor {
   }
 
   #record(ring: SoundRing, [left, right = left]: Float32Array[]) {
+    const pausedMs = performance.now() - this.#askedAt;
+    this.#askedAt += pausedMs;
+    if (this.#settledFrames < SETTLING_FRAMES) {
+      this.#settledFrames += left.length;
+      return;
+    }
+    if (pausedMs > MAX_PAUSE_MS) noteLacking(ring, left.length);
     if (!this.#hasStarted) {
       this.#hasStarted = true;
       this.port.postMessage({ startFrame: readFrames(this.#ring), channels: right === left ? 1 : 2 });

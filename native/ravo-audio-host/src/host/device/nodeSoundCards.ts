@@ -1,4 +1,5 @@
 import type { SoundRing } from "../live/soundRing.ts";
+import { makeSoundThreads } from "../threads/threadPriority.ts";
 import type { InputStarted, ProcessorOptions } from "./cardProcessor.ts";
 import { collectGarbage } from "./collectGarbage.ts";
 import type { CardInfo, CardKind, CardRequest, OpenCard, OpenInput, SoundCards } from "./soundCards.ts";
@@ -9,8 +10,16 @@ interface AudioLibrary {
   AudioWorkletNode: new (context: AudioContext, name: string, options: object) => AudioWorkletNode;
   mediaDevices: {
     enumerateDevices(): Promise<{ deviceId: string; label: string; kind: "audioinput" | "audiooutput" }[]>;
-    getUserMedia(wanted: { audio: true | { deviceId: string } }): Promise<unknown>;
+    getUserMedia(wanted: { audio: InputRequest }): Promise<unknown>;
   };
+}
+
+interface InputRequest {
+  /** The system's own choice when absent. */
+  deviceId?: string;
+  sampleRate: number;
+  /** In seconds, as for the output. */
+  latency: number;
 }
 
 type SinkId = string | { type: "none" };
@@ -22,7 +31,7 @@ interface AudioNode {
 
 interface AudioContext {
   readonly sampleRate: number;
-  readonly outputLatency: number;
+  readonly playbackStats: { readonly averageLatency: number; resetLatency(): void };
   readonly destination: AudioNode & { maxChannelCount: number };
   readonly audioWorklet: { addModule(url: string): Promise<void> };
   createMediaStreamSource(stream: unknown): AudioNode;
@@ -44,6 +53,15 @@ interface ListedCard extends CardInfo {
 /** Not written where it is imported: the package's own types would bring those of a page into the whole project. */
 const LIBRARY: string = "node-web-audio-api";
 const loadLibrary = (): Promise<AudioLibrary> => import(LIBRARY);
+
+/** What the library works with at a time. */
+const BLOCK_FRAMES = 128;
+
+/**
+ * A buffer of the input, and two of them at high rates. The library has room for three, and loses what finds none: with the
+ * shortest ones, a part of each block that the output takes at once.
+ */
+const INPUT_FRAMES = 512;
 
 /** A microphone that gives nothing for so long gives nothing at all. */
 const INPUT_TIMEOUT_MS = 3000;
@@ -68,7 +86,7 @@ export async function openCard(
   const { AudioContext, AudioWorkletNode } = await loadLibrary();
   // The buffer is named by its length in time, for which the library takes the next power of two.
   const latencyHint = (bufferFrames - 1) / (sampleRate ?? 48_000);
-  const context = new AudioContext({ sampleRate, latencyHint, sinkId });
+  const context = makeSoundThreads(() => new AudioContext({ sampleRate, latencyHint, sinkId }));
   try {
     await context.audioWorklet.addModule(processorUrl());
     const processorOptions: ProcessorOptions = { ring, isMuted };
@@ -78,9 +96,10 @@ export async function openCard(
       sampleRate: context.sampleRate,
       channels: Math.min(2, context.destination.maxChannelCount),
       get latencySeconds() {
-        return context.outputLatency;
+        // What it says of a moment goes up and down by half a buffer.
+        return context.playbackStats.averageLatency;
       },
-      openInput: (id, inputRing) => openInput(context, node, id, inputRing),
+      openInput: (id, inputRing) => openInput({ context, node, bufferFrames }, id, inputRing),
       close: () => context.close(),
     };
   } catch (error) {
@@ -96,16 +115,22 @@ function processorUrl(): string {
 }
 
 async function openInput(
-  context: AudioContext,
-  node: AudioWorkletNode,
+  { context, node, bufferFrames }: { context: AudioContext; node: AudioWorkletNode; bufferFrames: number },
   id: string | undefined,
   ring: SoundRing,
 ): Promise<OpenInput> {
   const { deviceId } = await findCard("input", id);
   const { mediaDevices } = await loadLibrary();
+  // A take is placed by what the card does now, not by how it began.
+  context.playbackStats.resetLatency();
   // On Linux the library ends the whole program when the system's default doesn't work.
-  const audio = id === undefined && process.platform !== "linux" ? true : { deviceId };
-  const source = context.createMediaStreamSource(await mediaDevices.getUserMedia({ audio }));
+  const isDefault = id === undefined && process.platform !== "linux";
+  const { sampleRate } = context;
+  const inputFrames = sampleRate > 48_000 ? 2 * INPUT_FRAMES : INPUT_FRAMES;
+  // Sound of another rate would be converted piece by piece.
+  const audio = { ...(!isDefault && { deviceId }), sampleRate, latency: (inputFrames - 1) / sampleRate };
+  const stream = await makeSoundThreads(() => mediaDevices.getUserMedia({ audio }));
+  const source = context.createMediaStreamSource(stream);
   const close = () => {
     node.port.postMessage(null);
     source.disconnect();
@@ -117,7 +142,9 @@ async function openInput(
   source.connect(node);
   const timer = setTimeout(() => started.reject(new Error("The audio input gives no sound.")), INPUT_TIMEOUT_MS);
   try {
-    return { ...(await started.promise), close };
+    // A buffer has to be full before any of it comes, and half of one goes out at the same time, on average.
+    const latencySeconds = (inputFrames + (bufferFrames + BLOCK_FRAMES) / 2) / sampleRate;
+    return { ...(await started.promise), latencySeconds, close };
   } catch (error) {
     close();
     throw error;

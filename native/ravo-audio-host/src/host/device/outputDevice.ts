@@ -96,14 +96,13 @@ export class OutputDevice {
   async openInput(deviceId: string | undefined, ring: SoundRing): Promise<DeviceInput> {
     const output = this.#output;
     if (!output?.card) throw new Error("Recording needs a sound card that plays too, and none is open.");
-    const { card, cardFrames, opened } = output;
+    const { card, opened } = output;
     const input = await card.openInput(deviceId === SYSTEM_ID ? undefined : deviceId, ring);
     const { sampleRate } = opened;
-    // What comes in is gathered in a buffer of the same length.
     return {
       input,
       sampleRate,
-      delaySeconds: card.latencySeconds + cardFrames / sampleRate,
+      delaySeconds: card.latencySeconds + input.latencySeconds,
       isHeard: () => this.#output?.card === card,
     };
   }

@@ -33,6 +33,8 @@ export interface OpenCard {
 
 export interface OpenInput {
   readonly channels: 1 | 2;
+  /** From coming in until it is in the ring. */
+  readonly latencySeconds: number;
   /** The ring's frame that was taken to be played when the first one came in. */
   readonly startFrame: number;
   close(): void;

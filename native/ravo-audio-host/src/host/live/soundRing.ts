@@ -90,7 +90,7 @@ export function readSound(ring: SoundRing, left: Float32Array, right: Float32Arr
   right.fill(0, frames);
   if (frames < left.length) {
     noteUnderrun(ring);
-    Atomics.add(ring.counters, LACKING, left.length - frames);
+    noteLacking(ring, left.length - frames);
   }
   skipSound(ring, frames);
   tellNews(ring);
@@ -98,6 +98,10 @@ export function readSound(ring: SoundRing, left: Float32Array, right: Float32Arr
 
 export function skipSound(ring: SoundRing, frames: number): void {
   Atomics.store(ring.counters, READ, (readFrames(ring) + frames) | 0);
+}
+
+export function noteLacking({ counters }: SoundRing, frames: number): void {
+  Atomics.add(counters, LACKING, frames);
 }
 
 export function lackingFrames({ counters }: SoundRing): number {

@@ -17,6 +17,8 @@ export class StandInCards implements SoundCards {
   played: Float32Array[] = [];
   /** Cards that have been unplugged while they played. */
   isStuck = false;
+  /** So many blocks are still to come in late, each after one of silence. */
+  lateBlocks = 0;
   /** What is played comes in again, so many frames later: through loudspeaker, air and microphone. */
   readonly loopFrames: number;
 
@@ -48,6 +50,11 @@ export class StandInCards implements SoundCards {
         readSound(ring, left, right);
         this.played.push(left);
         const heard = this.played.at(-1 - this.loopFrames / BLOCK_FRAMES) ?? new Float32Array(BLOCK_FRAMES);
+        if (input && this.lateBlocks > 0) {
+          this.lateBlocks--;
+          const silence = new Float32Array(BLOCK_FRAMES);
+          writeSound(input, silence, silence, BLOCK_FRAMES);
+        }
         if (input) writeSound(input, heard, heard, BLOCK_FRAMES);
       }
       setImmediate(take);
@@ -59,7 +66,8 @@ export class StandInCards implements SoundCards {
       latencySeconds: 0,
       async openInput(_id, inputRing) {
         input = inputRing;
-        return { channels: 1, startFrame: readFrames(ring), close: () => (input = null) };
+        const latencySeconds = bufferFrames / sampleRate;
+        return { channels: 1, latencySeconds, startFrame: readFrames(ring), close: () => (input = null) };
       },
       close: async () => {
         isOpen = false;

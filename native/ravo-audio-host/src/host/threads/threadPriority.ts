@@ -16,3 +16,13 @@ export function setThreadPriority(priority: number): void {
     // It works without, as long as the machine isn't busy.
   }
 }
+
+/** Threads begin with the priority of the one that makes them: those of a library go first too when it makes them in here. */
+export function makeSoundThreads<Made>(make: () => Made): Made {
+  setThreadPriority(SOUND_PRIORITY);
+  try {
+    return make();
+  } finally {
+    setThreadPriority(0);
+  }
+}

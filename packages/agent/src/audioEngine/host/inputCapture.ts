@@ -29,4 +29,6 @@ export interface InputCaptureStopPayload {
   outputFilePath: string;
   /** Sound was lost on the way: the take is shorter than it was played. */
   isCut: boolean;
+  /** What the input couldn't deliver in between. Silence stands in its place. */
+  missingFrames: number;
 }
