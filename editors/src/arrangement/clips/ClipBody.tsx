@@ -14,6 +14,8 @@ import type { NoteThumbnail } from "./layoutNoteThumbnail.ts";
 export const CLIP_TITLE_HEIGHT = 18;
 /** With less room below its title, a clip shows only that. */
 export const LOWEST_BODY = 8;
+/** A narrower clip doesn't say that it is empty: the word would be cut off. */
+export const NARROWEST_LABEL = 32;
 const DEFAULT_NOTE_OPACITY = { active: 0.96, inactive: 0.88 };
 
 export interface ClipBodyProps
@@ -35,7 +37,7 @@ export interface ClipBodyProps
 export const ClipBody = memo(function ClipBody(props: ClipBodyProps) {
   const { clip, isActive, visualHeightPx, titleStripColor, titleTextShadow, depthOverlay } = props;
   return (
-    <>
+    <div className="clip-body">
       <span
         className="clip-title"
         data-active={isActive || undefined}
@@ -45,7 +47,7 @@ export const ClipBody = memo(function ClipBody(props: ClipBodyProps) {
       </span>
       {visualHeightPx - CLIP_TITLE_HEIGHT >= LOWEST_BODY && <ClipPicture {...props} />}
       {depthOverlay && <span className="clip-depth" style={{ background: depthOverlay }} />}
-    </>
+    </div>
   );
 });
 
@@ -69,8 +71,10 @@ function ClipPicture(props: ClipBodyProps) {
     return <NotePicture notes={notes} width={width} height={height} color={color} opacity={opacity} />;
   }
   const { asset, audioState } = clip;
-  if (!isAudioContentClip(clip)) return <span className="clip-empty">Empty</span>;
-  if (!asset?.contentHash) return <span className="clip-empty">Audio</span>;
+  if (!isAudioContentClip(clip) || !asset?.contentHash) {
+    if (width < NARROWEST_LABEL) return null;
+    return <span className="clip-empty">{isAudioContentClip(clip) ? "Audio" : "Empty"}</span>;
+  }
   return (
     <span className="clip-picture" style={{ height }}>
       <ClipWaveform

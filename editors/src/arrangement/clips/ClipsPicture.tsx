@@ -4,7 +4,7 @@ import type { ThemeBase } from "@corvane/page/theme";
 import type { ClipRecord } from "@corvane/project-ops";
 import { memo } from "react";
 import { useAppliedThemeId } from "../../pianoRoll/view/colors/useThemeColors.ts";
-import { CLIP_TITLE_HEIGHT, LOWEST_BODY, useNoteColor } from "./ClipBody.tsx";
+import { CLIP_TITLE_HEIGHT, LOWEST_BODY, NARROWEST_LABEL, useNoteColor } from "./ClipBody.tsx";
 import { clipAppearance } from "./clipAppearance.ts";
 import { type ClipBox, clipBox, clipContentPaths, clipLabel } from "./clipPicture.ts";
 import { fitText, textBaseline, textWidth } from "./fitText.ts";
@@ -39,14 +39,14 @@ export const ClipsPicture = memo(function ClipsPicture(props: ClipsPictureProps)
   const height = clipLaneHeight - 2;
   const stripHeight = Math.min(CLIP_TITLE_HEIGHT, height - 2);
   const hasBodies = !isRough && height - CLIP_TITLE_HEIGHT >= LOWEST_BODY;
-  const names = (isRough ? [] : boxes).map(({ clip: { name }, x, width }) => ({
-    x: x + 1 + TITLE_PADDING,
-    text: fitText(name, width - 2 - 2 * TITLE_PADDING, font),
-  }));
+  const names = (isRough ? [] : boxes).flatMap(({ clip: { name }, x, width }) => {
+    const text = fitText(name, width - 2 - 2 * TITLE_PADDING, font);
+    return text ? { x: x + 1 + TITLE_PADDING, text } : [];
+  });
   const inLine = textBaseline(font, LINE_HEIGHT);
   const baseline = 2 + inLine;
   const labels = (hasBodies ? boxes : []).flatMap(({ clip, x, width }) => {
-    const label = clipLabel(clip, content);
+    const label = width >= NARROWEST_LABEL && clipLabel(clip, content);
     return label ? { middle: x + width / 2, label } : [];
   });
   const labelBaseline = 1 + CLIP_TITLE_HEIGHT + Math.floor((height - CLIP_TITLE_HEIGHT - LINE_HEIGHT) / 2) + inLine;
@@ -85,18 +85,22 @@ export const readClipFont = (element: Element): string => {
   return `${style.getPropertyValue("--ravo-font-size-util").trim() || "10px"} ${style.fontFamily}`;
 };
 
+/** As the browser rounds a box that is narrower than its corners. */
+const cornerOf = (width: number): number => Math.min(RADIUS, width / 2);
+
 function boxPath({ x, width }: ClipBox, height: number, inset: number): string {
-  const radius = RADIUS - inset;
-  const [across, down] = [width - 2 * RADIUS, height - 2 * RADIUS];
+  const outer = cornerOf(width);
+  const radius = outer - inset;
+  const [across, down] = [width - 2 * outer, height - 2 * outer];
   const corner = (toX: number, toY: number) => `a${radius} ${radius} 0 0 1 ${toX * radius} ${toY * radius}`;
-  return `M${x + RADIUS} ${1 + inset}h${across}${corner(1, 1)}v${down}${corner(-1, 1)}h${-across}${corner(-1, -1)}v${-down}${corner(1, -1)}z`;
+  return `M${x + outer} ${1 + inset}h${across}${corner(1, 1)}v${down}${corner(-1, 1)}h${-across}${corner(-1, -1)}v${-down}${corner(1, -1)}z`;
 }
 
 /** The strip with the clip's name, inside its border. */
 function stripPath({ x, width }: ClipBox, height: number): string {
-  const radius = RADIUS - 1;
+  const radius = Math.max(0, cornerOf(width) - 1);
   const arc = `a${radius} ${radius} 0 0 1 ${radius}`;
-  return `M${x + 1} ${2 + height}v${radius - height}${arc} ${-radius}h${width - 2 * RADIUS}${arc} ${radius}v${height - radius}z`;
+  return `M${x + 1} ${2 + height}v${radius - height}${arc} ${-radius}h${width - 2 - 2 * radius}${arc} ${radius}v${height - radius}z`;
 }
 
 /** Behind a name, with one corner rounded. */

@@ -4,7 +4,7 @@ const MOST_TEXTS = 10_000;
 const widths = new Map<string, number>();
 let context: CanvasRenderingContext2D | null = null;
 
-/** The text, or as much of it as there is room for. */
+/** The text, or as much of it as there is room for: at last nothing. */
 export function fitText(text: string, width: number, font: string): string {
   if (textWidth(text, font) <= width) return text;
   let [fits, tooLong] = [0, text.length];
@@ -13,6 +13,7 @@ export function fitText(text: string, width: number, font: string): string {
     if (textWidth(`${text.slice(0, length)}…`, font) <= width) fits = length;
     else tooLong = length;
   }
+  if (fits === 0 && textWidth("…", font) > width) return "";
   // Half of an emoji would be shown as a question mark.
   return `${text.slice(0, fits).replace(/\p{Surrogate}$/u, "")}…`;
 }

@@ -1,7 +1,8 @@
 // Clips are laid out for more than is in view, and what they lie on is moved: scrolling lays out nothing until it has
 // gone on by a whole view.
 
-export const MIN_CLIP_WIDTH_PX = 32;
+/** A wider one would lie over what comes next, and be pulled in its place. */
+export const MIN_CLIP_WIDTH_PX = 3;
 
 export interface RenderWindow {
   readonly startBeat: number;
