@@ -155,6 +155,23 @@ it("ramps a mixer while the song plays, and only then", async () => {
   expect(await commandsOf(() => player.applyMixerRuntime(KEYS, mix))).toEqual([{ ...params, rampMs: 10 }]);
 });
 
+it("lets the plan follow a limiter that looks further ahead, since the other tracks have to wait for it", async () => {
+  const limiter = (fields: object): TrackEffects => ({
+    insertOrder: ["limiter"],
+    limiter: { enabled: true, ...fields },
+  });
+  const { bridge, commandsOf } = await startSong([testTrack(1, { effects: limiter({}) }), TRACKS[1]!], CLIPS);
+  const building = vi.spyOn(bridge, "buildRoutings");
+  const hear = (fields: object) =>
+    commandsOf(() => bridge.applyTrackEffectsRuntime(KEYS, mergeTrackEffects(limiter(fields))));
+  expect(await hear({ thresholdDb: -6 })).toMatchObject([{ effect: { kind: "limiter", thresholdDb: -6 } }]);
+  expect(building).not.toHaveBeenCalled();
+  expect(await hear({ thresholdDb: -6, mode: 1 })).toContainEqual(
+    expect.objectContaining({ effect: expect.objectContaining({ mode: 1 }) }),
+  );
+  await vi.waitFor(() => expect(building).toHaveBeenCalled());
+});
+
 it("sends the effects that differ, and lets the plan follow when a slot holds another one", async () => {
   const reverb = (wet: number): TrackEffects => ({ insertOrder: ["eq", "reverb"], reverb: { enabled: true, wet } });
   const { bridge, commandsOf } = await startSong([testTrack(1, { effects: reverb(0.2) }), TRACKS[1]!], CLIPS);

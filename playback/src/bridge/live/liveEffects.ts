@@ -1,7 +1,7 @@
 import type { AudioEngineCommand } from "@corvane/agent";
 import type { DeepReadonly } from "@corvane/project-ops";
 import type { TrackEffects } from "@corvane/sound-catalog";
-import type { PlaybackAudioRequest } from "../../host/index.ts";
+import { effectsLatencyFrames, type PlaybackAudioRequest } from "../../host/index.ts";
 import type { BridgeState } from "../bridgeState.ts";
 import {
   ENGINE_EFFECT_SLOTS,
@@ -16,6 +16,9 @@ export interface LiveEffectsOptions extends EngineEffectOptions {
   readonly sendCommands: (commands: readonly AudioEngineCommand[]) => void;
   readonly requestPlaybackAudio: (request: PlaybackAudioRequest) => void;
 }
+
+/** Any will do to tell whether it has changed. */
+const LATENCY_SAMPLE_RATE = 48_000;
 
 /** The tracks' effects, as hands change them: only the slots that differ are sent. */
 export class LiveEffects {
@@ -55,7 +58,7 @@ export class LiveEffects {
     this.#generations.clear();
   }
 
-  /** Answers whether a slot has got another effect, which the plan has to follow. */
+  /** Answers whether the plan has to follow: a slot has got another effect, or the track comes later than before. */
   #sendDifference(trackId: string, effects: DeepReadonly<TrackEffects>, tempoBpm: number): boolean {
     const { state, sendCommands } = this.#options;
     const { wiredTracks } = state;
@@ -74,6 +77,7 @@ export class LiveEffects {
     sendCommands(
       changed.map((slot) => ({ type: "set_effect", trackId: engineTrackId, slot, effect: after[slot] ?? null })),
     );
-    return changed.some((slot) => !before || effectIdentity(before[slot]) !== effectIdentity(after[slot]));
+    if (!before || changed.some((slot) => effectIdentity(before[slot]) !== effectIdentity(after[slot]))) return true;
+    return effectsLatencyFrames(before, LATENCY_SAMPLE_RATE) !== effectsLatencyFrames(after, LATENCY_SAMPLE_RATE);
   }
 }

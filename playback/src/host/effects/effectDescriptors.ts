@@ -33,7 +33,7 @@ export function buildTrackEffectDescriptors(
     .map((kind) => describeEffect(kind, params, options));
 }
 
-/** Keeps the mix below full scale. It looks ahead, which the limiters of tracks don't. */
+/** Keeps the mix below full scale. */
 export function masterOutputLimiterDescriptor(): EffectDescriptor {
   return {
     kind: "limiter",
@@ -75,7 +75,7 @@ function describeEffect(
       };
     }
     case "limiter":
-      return { kind, ...params.limiter, mode: 0, rampMs: RAMP_MS };
+      return { kind, ...params.limiter, rampMs: RAMP_MS };
     case "chorus":
       return { kind, ...params.chorus, ...send(kind) };
     case "delay": {

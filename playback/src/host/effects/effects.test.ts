@@ -44,6 +44,9 @@ test("quick tracks wait for the slowest", () => {
     { latencySamples: 6 },
     { latencySamples: 0, pdcDelaySeconds: 0.000125 },
   ]);
+  const limiter = { enabled: true, mode: 1 as const, lookaheadMs: 1 };
+  const ahead = buildTrackEffectDescriptors({ insertOrder: ["limiter"], limiter });
+  expect(compensateTrackLatency([{ effects: ahead }], 48000)).toMatchObject([{ latencySamples: 49 }]);
   const limited = { effects: [masterOutputLimiterDescriptor()] };
   const latencies = [48000, 44100].map((rate) => compensateTrackLatency([limited], rate)[0].latencySamples);
   expect(latencies).toEqual([97, 89]);

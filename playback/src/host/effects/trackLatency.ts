@@ -10,7 +10,7 @@ export function compensateTrackLatency<Track extends Pick<PlaybackPlanTrack, "ef
   sampleRate: number,
 ): (Track & Pick<PlaybackPlanTrack, "latencySamples" | "pdcDelaySeconds">)[] {
   if (!Number.isFinite(sampleRate) || sampleRate <= 0) return [...tracks];
-  const latencies = tracks.map(({ effects }) => Math.max(0, ...effects.map((each) => latencyOf(each, sampleRate))));
+  const latencies = tracks.map(({ effects }) => effectsLatencyFrames(effects, sampleRate));
   const longest = Math.max(0, ...latencies);
   return tracks.map((track, index) => {
     const latencySamples = latencies[index];
@@ -18,6 +18,10 @@ export function compensateTrackLatency<Track extends Pick<PlaybackPlanTrack, "ef
     return { ...track, latencySamples, ...(missing > 0 && { pdcDelaySeconds: missing / sampleRate }) };
   });
 }
+
+/** As much as the slowest of them; it isn't added up. */
+export const effectsLatencyFrames = (effects: readonly (EffectDescriptor | null)[], sampleRate: number): number =>
+  Math.max(0, ...effects.map((each) => latencyOf(each, sampleRate)));
 
 function latencyOf(effect: EffectDescriptor | null, sampleRate: number): number {
   if (!effect?.enabled) return 0;
