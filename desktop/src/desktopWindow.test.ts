@@ -58,6 +58,26 @@ describe("a window and the end of things", () => {
     await studio.quit();
   });
 
+  it("has one zoom, which the wheel changes where the page has no use for it, and the menu takes back", async () => {
+    const studio = await startStudio(
+      `<p id="editor" style="height: 100px">Editor</p><script>editor.addEventListener("wheel", (event) => event.preventDefault())</script>`,
+    );
+    const { page } = studio.window;
+    studio.desktop.menu.set([{ label: "View", submenu: [{ role: "resetZoom" }] }]);
+    const turnWheel = (y: number) =>
+      debugPage(page).ask("Input.dispatchMouseEvent", {
+        ...{ type: "mouseWheel", x: 300, y, deltaX: 0, deltaY: -100 },
+        modifiers: 2,
+      });
+    await turnWheel(80);
+    await turnWheel(400);
+    await vi.waitFor(() => expect(page.zoom()).toBeCloseTo(1.1));
+    const button = `[...top.document.querySelectorAll("#menu-bar button")].find(({ innerText }) => innerText.startsWith("Actual"))`;
+    await vi.waitFor(() => studio.evaluate(`${button}.click()`));
+    await vi.waitFor(() => expect(page.zoom()).toBe(1));
+    await studio.quit();
+  });
+
   it("stays open while a listener holds it, and so does the application", async () => {
     const studio = await startStudio("<h1>Studio</h1>");
     const hold = (event: { preventDefault(): void }) => event.preventDefault();

@@ -52,14 +52,20 @@ const QUIET = {
   "hide-crash-restore-bubble": undefined,
   "no-default-browser-check": undefined,
   "no-first-run": undefined,
-  // Who scrolls sideways past the beginning of a song doesn't want to leave the studio.
-  "overscroll-history-navigation": "0",
   // The profile keeps no passwords, so the system's key store has nothing to ask the user for.
   "password-store": "basic",
   "use-mock-keychain": undefined,
   // The page's scripts are kept compiled from start to start; read in the background, they would be compiled anew.
-  "disable-features":
-    "Translate,MediaRouter,OptimizationHints,HttpsUpgrades,AutofillServerCommunication,BackgroundResourceFetch",
+  "disable-features": [
+    "Translate",
+    "MediaRouter",
+    "OptimizationHints",
+    "HttpsUpgrades",
+    "AutofillServerCommunication",
+    "BackgroundResourceFetch",
+    // Who scrolls sideways past the beginning of a song doesn't want to leave the studio.
+    "OverscrollHistoryNavigation",
+  ].join(),
 };
 
 /** The first start on a slow disk takes its time. */

@@ -35,7 +35,9 @@ export function startFrame(page: PageStart | null, pageKey = localStorage.getIte
     dragField,
     pageCorner: null,
     takeKey: menuBar.takeKey,
+    takeWheel: (event) => zoomByWheel(content, event),
   };
+  addEventListener("wheel", door.takeWheel, { passive: false });
   Object.assign(window, { desktopFrame: door });
 
   // What opened this document doesn't do so again; a reload has to ask for the page itself.
@@ -86,7 +88,7 @@ function showContent(address: string, onForeignLoad: () => void): HTMLIFrameElem
 function reportWindow(send: (report: WindowReport) => void, content: HTMLElement, door: FrameDoor) {
   let last = "";
   const look = () => {
-    const browserZoom = outerWidth && innerWidth ? Math.max(0.25, Math.round((outerWidth / innerWidth) * 20) / 20) : 1;
+    const browserZoom = readBrowserZoom();
     const box = content.getBoundingClientRect();
     // Only a pointer's event tells how much of the window is the system's frame.
     const corner = door.pageCorner ?? {
@@ -115,10 +117,30 @@ function reportWindow(send: (report: WindowReport) => void, content: HTMLElement
 
 type ZoomStep = "resetZoom" | "zoomIn" | "zoomOut";
 
+const ZOOM_STEP = 1.1;
+
 function zoomContent(content: HTMLElement, step: ZoomStep) {
-  const factor = { resetZoom: 0, zoomIn: 1.1, zoomOut: 1 / 1.1 }[step];
-  const next = factor ? contentZoom(content) * factor : 1;
-  content.style.zoom = String(Math.min(4, Math.max(0.5, next)));
+  if (step !== "resetZoom")
+    return setZoom(content, contentZoom(content) * (step === "zoomIn" ? ZOOM_STEP : 1 / ZOOM_STEP));
+  // The browser keeps a zoom of its own from start to start, which nobody could take back.
+  setZoom(content, 1 / readBrowserZoom());
+}
+
+/** The browser's own zoom would stay for good: there is only this one. */
+function zoomByWheel(content: HTMLElement, event: WheelEvent) {
+  if (!event.ctrlKey || event.defaultPrevented) return;
+  event.preventDefault();
+  const notches = Math.min(1, Math.max(-1, event.deltaY / WHEEL_NOTCH_PX));
+  setZoom(content, contentZoom(content) * ZOOM_STEP ** -notches);
+}
+
+const WHEEL_NOTCH_PX = 100;
+
+function setZoom(content: HTMLElement, zoom: number) {
+  content.style.zoom = String(Math.min(4, Math.max(0.5, zoom)));
 }
 
 const contentZoom = (content: HTMLElement): number => Number(content.style.zoom) || 1;
+
+const readBrowserZoom = (): number =>
+  outerWidth && innerWidth ? Math.max(0.25, Math.round((outerWidth / innerWidth) * 20) / 20) : 1;

@@ -10,4 +10,6 @@ export interface FrameDoor {
   pageCorner: { x: number; y: number } | null;
   /** Whether a menu line took the keystroke. */
   takeKey(event: KeyboardEvent): boolean;
+  /** Takes the wheel when it is turned with Ctrl and nobody else had a use for it. */
+  takeWheel(event: WheelEvent): void;
 }

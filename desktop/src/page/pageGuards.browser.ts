@@ -32,6 +32,7 @@ export function guardPage(channel: DocumentChannel, frame: FrameDoor) {
     if (event.defaultPrevented) return;
     if (frame.takeKey(event) || isBrowserCommand(event)) event.preventDefault();
   });
+  addEventListener("wheel", frame.takeWheel, { passive: false });
   guardPermissions(channel);
 }
 
