@@ -129,8 +129,20 @@ test("the menu adds a lane at the track's own value, and lets a lane move someth
   expect(await target.evaluate((button) => button === document.activeElement)).toBe(true);
   await page.mouse.move(880, 600);
   await page.keyboard.press("Enter");
+  // By keys alone: into the group, back to it, and in again.
+  const focusedRole = () => page.evaluate(() => document.activeElement?.role);
   await page.keyboard.press("Home");
-  await page.getByRole("menuitemradio", { name: "Track Volume" }).click();
+  for (const [key, role] of [
+    ["ArrowRight", "menuitemradio"],
+    ["ArrowLeft", "menuitem"],
+    ["Enter", "menuitemradio"],
+  ] as const) {
+    await page.keyboard.press(key);
+    expect(await focusedRole()).toBe(role);
+  }
+  await page.keyboard.press("Home");
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("Track Volume");
+  await page.keyboard.press("Enter");
   await page.getByRole("region", { name: "Track Volume" }).waitFor();
   await shows([0, 28], [4, 17], [8, 6]);
 });

@@ -1,4 +1,5 @@
 import {
+  focusCheckedOrFirstMenuItem,
   handleMenuKeyNavigation,
   Icon,
   MENU_ITEM_ICON_CLASS,
@@ -11,7 +12,7 @@ import {
   useDismissOnOutsidePress,
   useReturnFocus,
 } from "@corvane/page/ui";
-import { type MouseEvent, useLayoutEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef, useState } from "react";
 import type { AutomationTargetOption } from "../targets/listAutomationTargets.ts";
 import { ENTRY_LIST_WIDTH, GROUP_LIST_WIDTH, placeAutomationMenu } from "./automationMenuPlacement.ts";
 import "./menu.css";
@@ -37,6 +38,7 @@ export function AddAutomationMenu(props: AddAutomationMenuProps) {
   const triggerRef = useRef<HTMLButtonElement>(null);
   const flyoutRef = useRef<HTMLDivElement>(null);
   const groupListRef = useRef<HTMLDivElement>(null);
+  const entryListRef = useRef<HTMLDivElement>(null);
 
   const groups = Map.groupBy(options, ({ group }) => group);
   const selected = options.find(({ key }) => key === selectedKey);
@@ -54,10 +56,20 @@ export function AddAutomationMenu(props: AddAutomationMenuProps) {
     const viewport = { width: window.innerWidth, height: window.innerHeight };
     setPosition(placeAutomationMenu({ trigger, rowCount, viewport }));
   }, [isOpen, rowCount]);
+  const focusActiveGroup = () =>
+    groupListRef.current?.querySelector<HTMLElement>("[aria-expanded=true]")?.focus({ preventScroll: true });
   useLayoutEffect(() => {
-    if (isOpen)
-      groupListRef.current?.querySelector<HTMLElement>("[aria-expanded=true]")?.focus({ preventScroll: true });
+    if (isOpen) focusActiveGroup();
   }, [isOpen]);
+
+  /** In each list the keys go up and down; this one leads to the other. */
+  const withKeyTo = (key: string, goToOther: () => void) => (event: KeyboardEvent<HTMLElement>) => {
+    if (event.key !== key) return void handleMenuKeyNavigation(event);
+    event.preventDefault();
+    event.stopPropagation();
+    goToOther();
+  };
+  const enterGroup = () => focusCheckedOrFirstMenuItem(entryListRef.current);
 
   function toggle(event: MouseEvent) {
     event.stopPropagation();
@@ -107,7 +119,7 @@ export function AddAutomationMenu(props: AddAutomationMenuProps) {
               aria-label="Automation target"
               className={MENU_PANEL_CLASS}
               style={{ width: GROUP_LIST_WIDTH }}
-              onKeyDown={handleMenuKeyNavigation}
+              onKeyDown={withKeyTo("ArrowRight", enterGroup)}
               tabIndex={-1}
             >
               <div className={MENU_SECTION_LABEL_CLASS}>Automation</div>
@@ -124,7 +136,11 @@ export function AddAutomationMenu(props: AddAutomationMenuProps) {
                     className={menuItemClassName({ active: group === activeGroup })}
                     onPointerEnter={activate}
                     onFocus={activate}
-                    onClick={activate}
+                    onClick={({ detail }) => {
+                      activate();
+                      // No pointer has clicked: it was Enter.
+                      if (detail === 0) enterGroup();
+                    }}
                   >
                     {group}
                     {isUsed && <i className="used" />}
@@ -135,11 +151,12 @@ export function AddAutomationMenu(props: AddAutomationMenuProps) {
             </div>
             {activeGroup !== null && (
               <div
+                ref={entryListRef}
                 role="menu"
                 aria-label={activeGroup}
                 className={MENU_PANEL_CLASS}
                 style={{ width: ENTRY_LIST_WIDTH }}
-                onKeyDown={handleMenuKeyNavigation}
+                onKeyDown={withKeyTo("ArrowLeft", focusActiveGroup)}
                 tabIndex={-1}
               >
                 <div className={MENU_SECTION_LABEL_CLASS}>{activeGroup}</div>

@@ -31,8 +31,10 @@ export interface EffectRackProps extends InstrumentColumnProps {
   readonly audioTrack?: boolean;
 }
 
-/** The kit would promise keys, but Space belongs to the transport. */
-const INSTRUCTIONS = { screenReaderInstructions: { draggable: "Drag with the pointer to reorder." } };
+/** The kit would promise other keys, but Space belongs to the transport. */
+const INSTRUCTIONS = {
+  screenReaderInstructions: { draggable: "Drag with the pointer to reorder, or press the left or right arrow key." },
+};
 
 /** A track's instrument and its effects, in the order in which the sound goes through them. */
 export function EffectRack({ effects, applyEffects, audioTrack = false, ...instrument }: EffectRackProps) {
@@ -56,6 +58,13 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
     setDraggedKind(null);
     const reordered = over && reorderedInserts(insertOrder, active.id, over.id);
     if (reordered) applyEffects({ insertOrder: reordered });
+  }
+  function step(kind: TrackEffectKind, way: 1 | -1) {
+    const reordered = reorderedInserts(insertOrder, kind, visibleOrder[visibleOrder.indexOf(kind) + way]);
+    if (!reordered) return;
+    flushSync(() => applyEffects({ insertOrder: reordered }));
+    // A card that is put elsewhere on the page loses the focus.
+    cardOf(kind)?.querySelector<HTMLElement>(".drag-handle")?.focus();
   }
   function closeAdding() {
     addButton.current?.focus({ preventScroll: true });
@@ -91,7 +100,7 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
         >
           <SortableContext items={visibleOrder} strategy={horizontalListSortingStrategy}>
             {visibleOrder.map((kind) => (
-              <EffectRackSortableItem key={kind} id={kind}>
+              <EffectRackSortableItem key={kind} id={kind} onStep={(way) => step(kind, way)}>
                 {(dragHandle) => <RackCard {...card} kind={kind} onRemove={setRemoval} dragHandle={dragHandle} />}
               </EffectRackSortableItem>
             ))}

@@ -325,6 +325,11 @@ test("effects are added, moved and removed, and the focus goes to what comes nex
   await page.mouse.move(to.x + 60, to.y + 10, { steps: 8 });
   await page.mouse.up();
   await expect.poll(() => order(page)).toEqual(["chorus", "eq", "limiter", "spectrum"]);
+  await grip("EQ").press("ArrowLeft");
+  await expect.poll(() => order(page)).toEqual(["eq", "chorus", "limiter", "spectrum"]);
+  await page.keyboard.press("ArrowLeft");
+  await page.keyboard.press("ArrowRight");
+  await expect.poll(() => order(page)).toEqual(["chorus", "eq", "limiter", "spectrum"]);
 
   await page.getByRole("button", { name: "Remove Limiter from rack" }).click();
   await page.keyboard.press("Enter");
