@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { accountDisplayName } from "./account/accountDisplayName.ts";
-import { draggedTempo, keyTexts, readTypedTempo } from "./composition/compositionTexts.ts";
+import { draggedTempo, hasFraction, keyTexts, readTypedTempo } from "./composition/compositionTexts.ts";
 import { isChatPanelHeaderVisible } from "./header/isChatPanelHeaderVisible.ts";
 import { splitPercent } from "./header/splitPercent.ts";
 import { placeFloatingCard } from "./status/placeFloatingCard.ts";
@@ -8,6 +8,7 @@ import { placeFloatingCard } from "./status/placeFloatingCard.ts";
 it("reads a typed tempo, and keeps the old one when there is none to read", () => {
   const typed = { "128.9": 128, "350": 300, "5": 20, "": 97, fast: 97 };
   for (const [text, tempo] of Object.entries(typed)) expect(readTypedTempo(text, 97), text).toBe(tempo);
+  expect(["128,5", "128.9", "128", "128.0", "fast"].map(hasFraction)).toEqual([true, true, false, false, false]);
   expect([draggedTempo(120, 40), draggedTempo(120, -600)]).toEqual([140, 20]);
 });
 

@@ -5,14 +5,15 @@ import {
   stageProjectSettingDraft,
 } from "@corvane/page/project/core";
 import { projectSettingsUpdater } from "@corvane/page/project/read";
-import { type BeginGesture, useGesture } from "@corvane/page/ui";
+import { type BeginGesture, useGesture, usePlatformAdapter } from "@corvane/page/ui";
 import { useEffect, useRef, useState } from "react";
-import { draggedTempo, readTypedTempo } from "./compositionTexts.ts";
+import { draggedTempo, hasFraction, readTypedTempo } from "./compositionTexts.ts";
 
 const DRAG_DISTANCE_PX = 5;
 
 /** A number to type in, or to drag up and down. */
 export function TempoField({ projectId, tempo }: { readonly projectId: string; readonly tempo: number }) {
+  const { notify } = usePlatformAdapter();
   const field = useRef<HTMLInputElement>(null);
   const [text, setText] = useState(String(tempo));
   const [isDragging, setDragging] = useState(false);
@@ -54,6 +55,7 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
     if (hasDrag.current) return;
     const typed = readTypedTempo(text, tempo);
     setText(String(typed));
+    if (hasFraction(text)) notify("info", `Tempos are whole numbers: this one is ${typed} BPM now.`);
     if (typed !== tempo && projectId) projectSettingsUpdater(projectId).queueTempoUpdate(typed);
   }
 

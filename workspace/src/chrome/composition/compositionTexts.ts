@@ -20,4 +20,7 @@ export function readTypedTempo(text: string, stored: number): number {
   return Number.isNaN(typed) ? stored : clampTempoBpm(typed);
 }
 
+/** Whether more was typed than a whole number, and so isn't taken over. */
+export const hasFraction = (text: string): boolean => /^\s*\d+[.,]\d*[1-9]/.test(text);
+
 export const draggedTempo = (from: number, pixelsUp: number): number => clampTempoBpm(from + pixelsUp * BPM_PER_PIXEL);
