@@ -55,7 +55,9 @@ function bindCommands() {
     command("app.settings", { keys: ["Mod+,", "X", "nonsense"], scope: "app", typing: "allowed" }),
     command("audio.import", { keys: ["I"], run: failing }),
     command("edit.copy", { keys: ["Mod+C"], native: "copy", surfaces: { arrangement: "" } }),
+    command("edit.delete", { keys: ["Backspace"] }),
     command("edit.insert", { keys: ["Enter"], repeat: false }),
+    command("edit.select-all", { keys: ["Mod+A"], native: "selectAll", run: undefined }),
     command("edit.undo", { keys: ["Mod+Z"], enabled: () => !lines.includes("undone") }),
     command("export.mix", { keys: ["M"], flag: "mixing" }),
     command("transport.play-stop", { keys: ["Space", "Shift+Space"], scope: "app", repeat: false, preempt: true }),
@@ -133,6 +135,16 @@ test("text is edited by the browser", async () => {
   expect(await takeLog()).toEqual(["native copy", "edit.copy menu", "native copy"]);
 });
 
+test("Select All means a text that is edited, or what an editor makes of it, but never the page", async () => {
+  const selected = () => page.evaluate(() => window.getSelection()?.toString());
+  await page.keyboard.press("Control+A");
+  expect(await selected()).toBe("");
+  await page.locator("input").fill("Verse");
+  await page.keyboard.press("Control+A");
+  await page.keyboard.press("Delete");
+  expect(await page.locator("input").inputValue()).toBe("");
+});
+
 test("Enter and Space press a button that was reached by keyboard, and play after a click", async () => {
   await press("Tab", "Enter", "Space", "Shift+Space");
   expect(await takeLog()).toEqual(["Mute", "Mute", "transport.play-stop key"]);
@@ -151,6 +163,33 @@ test("Enter and Space press a button that was reached by keyboard, and play afte
   await page.evaluate(() => keyboard.focusOnPurpose(document.querySelector("button")!));
   await press("Space");
   expect(await takeLog()).toEqual(["Solo", "Mute"]);
+});
+
+test("a focus that is lost goes back, and Enter and Backspace don't become commands meanwhile", async () => {
+  const focusedText = () => page.evaluate(() => document.activeElement?.textContent);
+  const enterAndBackspace = async () => {
+    await press("Enter", "Backspace");
+    return takeLog();
+  };
+  await page.getByRole("button", { name: "Mute" }).click();
+  await page.locator("input").click();
+  await takeLog();
+  // As a name's field does when it is done.
+  await page.evaluate(() => document.querySelector("input")!.blur());
+  await expect.poll(focusedText).toBe("Mute");
+  expect(await enterAndBackspace()).toEqual(["Mute"]);
+  await press("x", "Enter");
+  expect(await takeLog()).toEqual(["view.show-mix key", "edit.insert key"]);
+
+  await page.evaluate(() => {
+    document.querySelector("p")!.innerHTML = "<span><button>Drums</button></span><span><button>Bass</button></span>";
+  });
+  await page.getByRole("button", { name: "Drums" }).click();
+  await page.evaluate(() => document.querySelector("p span")!.remove());
+  await expect.poll(focusedText).toBe("Bass");
+  expect(await enterAndBackspace()).toEqual([]);
+  await page.mouse.click(600, 500);
+  expect(await enterAndBackspace()).toEqual(["edit.insert key", "edit.delete key"]);
 });
 
 test("Escape closes the newest layer, and below a dialog only the application's shortcuts work", async () => {

@@ -1,6 +1,7 @@
 import type { AppCommand, CommandSurface } from "@corvane/agent";
 import { decideBinding, isModalOpen } from "./decideBinding.ts";
 import { isEditableTarget, isPressOfFocusedControl, trackFocusSource } from "./focusedElement.ts";
+import { isKeyHeld, keepFocus } from "./keepFocus.ts";
 import { type KeyChord, parseKeyChord } from "./keyChord.ts";
 import { matchesKeyChord } from "./matchKeyChord.ts";
 import {
@@ -62,6 +63,7 @@ export function installKeyboardRouter(): void {
   document.addEventListener("visibilitychange", () => document.hidden && releaseAllHeldKeys(), { signal });
   window.addEventListener("focusin", ({ target }) => rememberEditable(target), { signal });
   trackFocusSource(signal);
+  keepFocus(signal);
 }
 
 function handleKeyDownCapture(event: KeyboardEvent) {
@@ -109,10 +111,11 @@ function rememberEditable(target: EventTarget | null) {
 /** Runs the first command of this key that wants to. Preempting ones come before the page's own controls. */
 function routeKeyEvent(event: KeyboardEvent, { isPreempting }: { isPreempting: boolean }) {
   const bound = keyboardCommandContext.current();
-  if (!bound || isComposing(event) || isPressOfFocusedControl(event, isModalOpen())) return;
+  if (!bound || isComposing(event) || isKeyHeld(event) || isPressOfFocusedControl(event, isModalOpen())) return;
   const scope = bound.readScope();
   const call = { source: "key", target: event.target, scope, isRepeat: event.repeat } as const;
-  for (const command of findCandidates(event, bound, scope, isPreempting)) {
+  const candidates = findCandidates(event, bound, scope, isPreempting);
+  for (const command of candidates) {
     const decision = decideBinding(command, call);
     if (decision === "native") return;
     if (decision === "reject") continue;
@@ -125,6 +128,8 @@ function routeKeyEvent(event: KeyboardEvent, { isPreempting }: { isPreempting: b
     if (typeof outcome === "function") keyboardRouterState.pendingReleases.set(event.code, outcome);
     return;
   }
+  // With nothing to select, the browser would mark the whole page's texts.
+  if (candidates.some(({ native }) => native === "selectAll")) event.preventDefault();
 }
 
 function findCandidates(

@@ -1,0 +1,119 @@
+// Enter makes a clip and Backspace takes one away, wherever the focus is. Where a name was typed, a panel folded or a
+// row deleted a moment ago, nobody means that.
+
+import { isEditableTarget } from "./focusedElement.ts";
+
+interface FocusPlace {
+  readonly element: HTMLElement;
+  /** Itself and all around it, from the outermost on, each with its place in its parent. */
+  readonly path: readonly { readonly each: Element; readonly parent: Element; readonly index: number }[];
+}
+
+/** What the focus has left, unless somebody pressed elsewhere. */
+interface LeftFocus {
+  readonly element: Element;
+  readonly wasTyping: boolean;
+  readonly wasInDialog: boolean;
+}
+
+const MOST_PLACES = 12;
+const DIALOG = "[aria-modal=true]";
+/** What comes and goes has no neighbours that anybody would mean. */
+const POPUP = `${DIALOG}, .popup, [role=menu], [role=listbox]`;
+const FOCUSABLE = "button, a[href], [tabindex]:not([tabindex='-1'])";
+/** The editors themselves have it: there, Delete means what is selected, wherever the focus is. */
+const EDITOR = "[data-editor-keys]";
+
+let heldKeys: readonly string[] = [];
+
+/** Whether a key must not become a command, since the focus has just been handed back. */
+export const isKeyHeld = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean =>
+  !ctrlKey && !altKey && !metaKey && heldKeys.includes(key);
+
+/** Hands a focus that was lost back to where it came from, or to the neighbour of what is gone. */
+export function keepFocus(signal: AbortSignal): void {
+  const places: FocusPlace[] = [];
+  let isPointerDown = false;
+  let left: LeftFocus | null = null;
+
+  function look() {
+    if (!left || !document.hasFocus()) return;
+    const { element, wasTyping, wasInDialog } = left;
+    left = null;
+    const isLost = document.activeElement === null || document.activeElement === document.body;
+    if (isLost) findPlace(places, element, wasTyping)?.focus({ preventScroll: true });
+    const { activeElement } = document;
+    if (!isLost && (!wasInDialog || activeElement?.closest(DIALOG))) return;
+    const isInEditor = activeElement?.closest(EDITOR) != null;
+    if (isEditableTarget(activeElement)) return;
+    heldKeys = isInEditor && !wasTyping ? ["Enter"] : ["Enter", "Delete", "Backspace"];
+  }
+  const listen = <Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => void) =>
+    window.addEventListener(type, listener, { capture: true, signal });
+
+  listen("focusin", ({ target }) => {
+    heldKeys = [];
+    if (!(target instanceof HTMLElement)) return;
+    const before = places.findIndex(({ element }) => element === target);
+    if (before >= 0) places.splice(before, 1);
+    places.push(placeOf(target));
+    if (places.length > MOST_PLACES) places.shift();
+  });
+  listen("focusout", ({ target }) => {
+    if (isPointerDown || !(target instanceof Element) || target.closest(EDITOR)) return;
+    left = { element: target, wasTyping: isEditableTarget(target), wasInDialog: target.closest(DIALOG) !== null };
+    // Whoever closes something may hand the focus back by itself.
+    setTimeout(look);
+  });
+  listen("pointerdown", () => {
+    isPointerDown = true;
+    left = null;
+    heldKeys = [];
+  });
+  for (const type of ["pointerup", "pointercancel"] as const) {
+    listen(type, () => {
+      isPointerDown = false;
+    });
+  }
+  listen("keydown", (event) => {
+    // Who goes on with other keys means the studio again.
+    if (!isKeyHeld(event) && !["Shift", "Control", "Alt", "Meta"].includes(event.key)) heldKeys = [];
+  });
+}
+
+function placeOf(element: HTMLElement): FocusPlace {
+  const path: FocusPlace["path"][number][] = [];
+  for (let each: Element = element; each.parentElement && !element.closest(POPUP); each = each.parentElement) {
+    const parent = each.parentElement;
+    path.unshift({ each, parent, index: [...parent.children].indexOf(each) });
+  }
+  return { element, path };
+}
+
+/** The last one that can have it. Who has left a field by key is done with typing. */
+function findPlace(places: readonly FocusPlace[], lost: Element, wasTyping: boolean): HTMLElement | null {
+  for (const { element, path } of places.toReversed()) {
+    if (isUsable(element)) {
+      if (element !== lost && !(wasTyping && isEditableTarget(element))) return element;
+      continue;
+    }
+    const gone = path.find(({ each }) => !each.isConnected);
+    if (!gone) continue;
+    // What has taken its place, or else what lies before it.
+    const nearby = [gone.index, gone.index - 1].flatMap((index) => gone.parent.children[index] ?? []);
+    const neighbour = nearby.flatMap(listFocusable).find(isUsable);
+    if (neighbour) return neighbour;
+  }
+  return null;
+}
+
+const listFocusable = (element: Element): readonly HTMLElement[] => [
+  ...(element.matches(FOCUSABLE) ? [element as HTMLElement] : []),
+  ...element.querySelectorAll<HTMLElement>(FOCUSABLE),
+];
+
+const isUsable = (element: HTMLElement): boolean =>
+  element.isConnected &&
+  !element.matches(":disabled") &&
+  !element.closest("[inert]") &&
+  element.checkVisibility({ visibilityProperty: true });
