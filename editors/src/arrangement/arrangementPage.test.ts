@@ -24,14 +24,16 @@ declare global {
     readonly arrangement: typeof arrangementStore;
     readonly layouts: typeof arrangementLayoutStore;
     readonly session: typeof sessionStore;
+    createTrack(): Promise<unknown>;
   };
 }
 
-/** The bass has room for a new clip at its beginning, and its last clip begins behind its notes. */
+/** The bass has room for a new clip at its beginning, its last clip begins behind its notes, and one groove is short. */
 function song() {
   const project = songProject(id(1));
+  const changes: Record<string, object> = { [id(204)]: { contentOffsetBeats: 32 }, [id(103)]: { lengthBeats: 8 } };
   const clips = project.clips.filter((clip) => clip.id !== id(202));
-  return { ...project, clips: clips.map((clip) => (clip.id === id(204) ? { ...clip, contentOffsetBeats: 32 } : clip)) };
+  return { ...project, clips: clips.map((clip) => ({ ...clip, ...changes[clip.id] })) };
 }
 
 let pages: ArrangementPages;
@@ -46,6 +48,7 @@ afterAll(() => pages?.close());
 const x = (beat: number) => LANES_LEFT + beat * BEAT;
 const y = (row: number) => HEADER + row * ROW + 40;
 const viewport = () => page.evaluate(() => ({ ...globalThis.arrangementProbe.arrangement.getState() }));
+const activeClipId = () => page.evaluate(() => globalThis.arrangementProbe.selection.getState().activeClipId);
 const startPosition = () => page.evaluate(() => globalThis.arrangementProbe.transport.getState().playbackStartPosition);
 const clipLeft = async (clipId: string) => (await page.locator(`[data-clip-id="${clipId}"]`).boundingBox())?.x;
 /** The first lanes are there before the track list has its width. */
@@ -204,10 +207,70 @@ test("the open clip is one of the picked ones, or nothing is picked", async () =
   for (const name of ["Intro hats", "Verse answer"]) {
     await page.getByRole("button", { name: `Select ${name}` }).click({ modifiers: ["Shift"] });
   }
-  expect(await page.evaluate(() => globalThis.arrangementProbe.selection.getState().activeClipId)).toBe(id(101));
+  expect(await activeClipId()).toBe(id(101));
   await expect.poll(marked).toEqual([id(101), id(203)]);
   await open(id(102));
   await expect.poll(marked).toEqual([id(102)]);
+});
+
+test("a clip that is only a few pixels wide is moved by them, and cut by none", async () => {
+  const [shown, clipId] = [128, id(103)];
+  const place = () => page.evaluate((each) => globalThis.arrangementProbe.view().entities.clips.get(each)!, clipId);
+  const zoomTo = (bars: number) =>
+    page.evaluate((each) => {
+      const { arrangement } = globalThis.arrangementProbe;
+      arrangement
+        .getState()
+        .setArrangementViewport({ arrangementZoomBars: each, arrangementScrollX: 0, arrangementScrollY: 0 });
+    }, bars);
+  await zoomTo(shown);
+  const perBeat = 800 / (shown * 4);
+  const before = await place();
+  const box = () => page.locator(`[data-clip-id="${clipId}"]`).boundingBox();
+  await expect.poll(async () => (await box())?.width).toBeCloseTo(before.lengthBeats * perBeat, 0);
+  const { x: left, width } = (await box())!;
+  await page.mouse.move(left + width - 1, HEADER + 9);
+  await page.mouse.down();
+  await page.mouse.move(left + width - 1 + 64 * perBeat, HEADER + 9, { steps: 5 });
+  await page.mouse.up();
+  await expect.poll(place).toMatchObject({ startBeat: before.startBeat + 64, lengthBeats: before.lengthBeats });
+  await zoomTo(16);
+});
+
+test("a click on a row's edge or on a clip's border means the clip there, and leaves the height alone", async () => {
+  const heights = () =>
+    page.evaluate(() => {
+      const { layouts, view } = globalThis.arrangementProbe;
+      return layouts.getState().arrangementLayoutByProject.get(view().projectId)?.arrangementTrackHeights;
+    });
+  const [before, edge] = [await heights(), HEADER + ROW];
+  for (const [top, clipId] of [
+    [edge - 4, id(102)],
+    [edge - 1, id(102)],
+    [edge + 1, id(203)],
+    [edge + 3, id(203)],
+    [edge + 30, id(203)],
+  ] as const) {
+    await page.evaluate(() => globalThis.arrangementProbe.selection.getState().switchClip(null));
+    const { x: left, width } = (await page.locator(`[data-clip-id="${clipId}"]`).boundingBox())!;
+    await page.mouse.click(top === edge + 30 ? left + 0.5 : left + width / 2, top);
+    expect([top, await activeClipId()]).toEqual([top, clipId]);
+  }
+  expect(await heights()).toEqual(before);
+});
+
+test("after a click into an empty lane or on a track, no clip is chosen", async () => {
+  const marked = () => page.locator(".arrangement-clip[data-active]").count();
+  const clip = page.getByRole("button", { name: "Select Intro hats" });
+  for (const elsewhere of [
+    () => page.mouse.click(x(44), y(0)),
+    () => page.getByRole("button", { name: "Drums", exact: true }).click(),
+  ]) {
+    await clip.click();
+    await expect.poll(marked).toBe(1);
+    await elsewhere();
+    await expect.poll(marked).toBe(0);
+  }
 });
 
 test("a click on a clip opens it also while the view still moves", async () => {
@@ -234,7 +297,7 @@ test("a click on a clip opens it also while the view still moves", async () => {
     for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
   });
   await page.mouse.click(LANES_LEFT + 400, HEADER + 9);
-  expect(await page.evaluate(() => globalThis.arrangementProbe.selection.getState().activeClipId)).toBe(last);
+  expect(await activeClipId()).toBe(last);
 });
 
 test("a song whose tracks were scrolled down shows them when it is opened again", async () => {
@@ -254,4 +317,8 @@ test("a song whose tracks were scrolled down shows them when it is opened again"
   await expect.poll(() => page.getByRole("button", { name: "Part 21", exact: true }).count()).toBe(1);
   const lane = page.locator(`.arrangement-lanes [data-track-id="${id(3020)}"]`);
   await expect.poll(async () => (await lane.boundingBox())?.y).toBe(HEADER);
+
+  // A new one comes into view by itself.
+  await page.evaluate(() => globalThis.arrangementProbe.createTrack());
+  await expect.poll(async () => (await viewport()).arrangementScrollY).toBe(41 * ROW - 260 + HEADER);
 });

@@ -46,6 +46,7 @@ const VIEW_MEMBERS = Object.keys({
   arrangementCursor: true,
   bootstrapStatus: true,
   catalog: true,
+  clipOpenWithTrack: true,
   compositionDefaults: true,
   compositionSettingsByProject: true,
   editorTarget: true,

@@ -42,6 +42,8 @@ export interface SelectionState {
   /** Empty when no track is selected. */
   trackId: string;
   activeClipId: string | null;
+  /** The active clip when nobody chose it: its track was selected, and the editors show it. */
+  clipOpenWithTrack: string | null;
   editorTarget: EditorTarget | null;
   selectedTrackIds: readonly string[];
   trackSelectionAnchorId: string | null;
@@ -63,6 +65,7 @@ export const { slice: selectionSlice, store: selectionStore } = defineStoreSlice
   (set, get) => ({
     trackId: "",
     activeClipId: null,
+    clipOpenWithTrack: null,
     editorTarget: null,
     selectedTrackIds: [],
     trackSelectionAnchorId: null,
@@ -107,15 +110,27 @@ export const { slice: selectionSlice, store: selectionStore } = defineStoreSlice
       batchAppViewUpdates(() => {
         setEditorTarget({ kind: "clip", trackId: clip.trackId, clipId });
         setTrack(clip.trackId, clipId);
+        set({ clipOpenWithTrack: null });
       });
     },
 
     switchTrack(trackId) {
       const view = getAppView();
-      if (!trackId || view.entities.tracks.has(trackId)) focusTrackAndClip(view, { trackId: trackId ?? "" });
+      if (trackId && !view.entities.tracks.has(trackId)) return;
+      batchAppViewUpdates(() => {
+        focusTrackAndClip(view, { trackId: trackId ?? "" });
+        set({ clipOpenWithTrack: get().activeClipId });
+      });
     },
   }),
 );
+
+/** What commands for a clip act on: somebody who has only selected a track doesn't mean a clip of it. */
+export const chosenClipIdOf = ({
+  activeClipId,
+  clipOpenWithTrack,
+}: Pick<SelectionState, "activeClipId" | "clipOpenWithTrack">): string | null =>
+  activeClipId === clipOpenWithTrack ? null : activeClipId;
 
 /**
  * Selects a track, and the clip that its editor opens with: the active one when it lies there, else the track's only
@@ -138,6 +153,7 @@ export function focusTrackAndClip(
     if (clipId) setEditorTarget({ kind: "clip", trackId, clipId });
     else setEditorTarget(trackId ? { kind: "track", trackId } : null);
     setTrack(trackId, clipId);
+    if (clipId !== activeClipId) selectionStore.setState({ clipOpenWithTrack: clipId });
     rememberSelectedTrack(view, trackId || null);
   });
 }

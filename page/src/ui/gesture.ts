@@ -21,7 +21,7 @@ export interface Gesture {
 export type BeginGesture = (press: GesturePress) => Gesture | undefined;
 
 /** A hand trembles: below this distance a press is a click for the elements inside the container. */
-const DRAG_DISTANCE_PX = 3;
+export const DRAG_DISTANCE_PX = 3;
 
 /**
  * Gives the `onPointerDown` of a container. One handler serves all that lies in it, however many things that are:

@@ -7,9 +7,10 @@ import { type CSSProperties, type MouseEvent, memo, useMemo } from "react";
 import { MIN_CLIP_WIDTH_PX } from "../layout/renderWindow.ts";
 import { AudioEdgeTransitions } from "./AudioEdgeTransitions.tsx";
 import { ClipBody } from "./ClipBody.tsx";
+import { readChosenClipId } from "./chosenClip.ts";
 import { clipAppearance } from "./clipAppearance.ts";
 import type { ClipMenuPayload } from "./clipContextMenu.ts";
-import { clearClipGroup, toggleInClipGroup, useIsInClipGroup } from "./clipGroup.ts";
+import { clearClipGroup, toggleInClipGroup } from "./clipGroup.ts";
 import { findAdjacentAudioClips } from "./clipNeighbours.ts";
 import type { ClipDragController } from "./drag/useClipDragController.ts";
 
@@ -26,6 +27,8 @@ export interface ArrangementClipProps {
   readonly viewportStartBeats: number;
   readonly viewportLengthBeats: number;
   readonly isActive: boolean;
+  /** Together with the active one. */
+  readonly isPicked?: boolean;
   readonly isDragged?: boolean;
   readonly base: ThemeBase;
   /**
@@ -59,8 +62,7 @@ const EDGES = [
 export const ArrangementClip = memo(function ArrangementClip(props: ArrangementClipProps) {
   const { clip, trackId, previewAudioState, startBeat, pixelsPerBeat, isActive, clipLaneHeight, getBeatFromClientX } =
     props;
-  const isGrouped = useIsInClipGroup(clip.id);
-  const isMarked = isActive || isGrouped;
+  const isMarked = isActive || props.isPicked === true;
   const look = useMemo(
     () => clipAppearance({ colorIndex: props.trackColorIndex, active: isMarked, base: props.base }),
     [props.trackColorIndex, isMarked, props.base],
@@ -132,8 +134,8 @@ export const ArrangementClip = memo(function ArrangementClip(props: ArrangementC
         onClick={(event) => {
           event.stopPropagation();
           const isAdded = event.shiftKey || event.ctrlKey || event.metaKey;
-          // The first one is opened: without an open clip, the keys would have nothing to act on.
-          if (isAdded && selectionStore.getState().activeClipId !== null) toggleInClipGroup(clip.id);
+          // The first one is opened: without a chosen clip, the keys would have nothing to act on.
+          if (isAdded && readChosenClipId() !== null) toggleInClipGroup(clip.id);
           else open(clip.startBeat);
         }}
         onDoubleClick={(event) => {

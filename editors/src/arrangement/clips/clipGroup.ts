@@ -1,27 +1,20 @@
-import { getAppView, selectionStore } from "@corvane/page/appState";
+import { getAppView } from "@corvane/page/appState";
 import type { ClipRecord } from "@corvane/project-ops";
 import { createStore, useStore } from "zustand";
+import { readChosenClipId, useChosenClipId } from "./chosenClip.ts";
 
 const NOTHING: ReadonlySet<string> = new Set();
 
 /**
- * The clips that are moved, copied and deleted together, whatever tracks they lie on. The open clip is one of them:
- * commands begin with that, so with any other clip open, nothing is picked.
+ * The clips that are moved, copied and deleted together, whatever tracks they lie on. The chosen clip is one of them:
+ * commands begin with that, so with any other clip chosen, nothing is picked.
  */
 const group = createStore<ReadonlySet<string>>(() => NOTHING);
 
-const whileOpen = (ids: ReadonlySet<string>, activeClipId: string | null): ReadonlySet<string> =>
-  activeClipId !== null && ids.has(activeClipId) ? ids : NOTHING;
+const whileChosen = (ids: ReadonlySet<string>, chosenClipId: string | null): ReadonlySet<string> =>
+  chosenClipId !== null && ids.has(chosenClipId) ? ids : NOTHING;
 
-export function useIsInClipGroup(clipId: string): boolean {
-  const isIn = useStore(group, (ids) => ids.has(clipId));
-  return selectionStore(({ activeClipId }) => isIn && whileOpen(group.getState(), activeClipId).has(clipId));
-}
-
-export function useClipGroup(): ReadonlySet<string> {
-  const ids = useStore(group);
-  return selectionStore(({ activeClipId }) => whileOpen(ids, activeClipId));
-}
+export const useClipGroup = (): ReadonlySet<string> => whileChosen(useStore(group), useChosenClipId());
 
 export const clearClipGroup = (): void => {
   if (group.getState().size > 0) group.setState(NOTHING, true);
@@ -29,21 +22,20 @@ export const clearClipGroup = (): void => {
 
 export const pickClips = (clipIds: readonly string[]): void => group.setState(new Set(clipIds), true);
 
-/** Takes a clip in, or out again. The open clip stays. */
+/** Takes a clip in, or out again. The chosen clip stays. */
 export function toggleInClipGroup(clipId: string): void {
-  const { activeClipId } = getAppView();
-  const picked = whileOpen(group.getState(), activeClipId);
-  const ids = new Set(picked.size === 0 && activeClipId !== null ? [activeClipId] : picked);
-  if (ids.has(clipId) && clipId !== activeClipId) ids.delete(clipId);
+  const chosenClipId = readChosenClipId();
+  const picked = whileChosen(group.getState(), chosenClipId);
+  const ids = new Set(picked.size === 0 && chosenClipId !== null ? [chosenClipId] : picked);
+  if (ids.has(clipId) && clipId !== chosenClipId) ids.delete(clipId);
   else ids.add(clipId);
   group.setState(ids, true);
 }
 
 /** The clip, and what is picked with it. One outside the group goes alone. */
 export function clipsPickedWith(clip: ClipRecord): readonly ClipRecord[] {
-  const { activeClipId, entities } = getAppView();
-  const ids = whileOpen(group.getState(), activeClipId);
+  const ids = whileChosen(group.getState(), readChosenClipId());
   if (!ids.has(clip.id)) return [clip];
-  const { clips } = entities;
+  const { clips } = getAppView().entities;
   return [clip, ...[...ids].flatMap((id) => (id === clip.id ? [] : (clips.get(id) ?? [])))];
 }

@@ -12,6 +12,7 @@ import {
 } from "@corvane/page/project/edit";
 import { getActiveTimeSignature, getProjectView, selectTrack } from "@corvane/page/project/read";
 import type { ClipRecord } from "@corvane/project-ops";
+import { readChosenClipId } from "./chosenClip.ts";
 import { clipsPickedWith, pickClips } from "./clipGroup.ts";
 import { type ClipCopy, planClipCopies } from "./planClipCopies.ts";
 
@@ -95,7 +96,8 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
     );
   }
   const originBeat = startOf(clips.map(({ copied }) => copied.clip));
-  const picked = view.activeClipId ? pickedWith(view.activeClipId) : [];
+  const chosenClipId = readChosenClipId();
+  const picked = chosenClipId ? pickedWith(chosenClipId) : [];
   const { trackId, startBeat } = findPastePlace(place, picked, originBeat);
   const { trackOrder } = getProjectView();
   const rows = clips.map(({ row }) => row);

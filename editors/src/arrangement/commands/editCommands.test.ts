@@ -10,8 +10,9 @@ import {
   testTrack,
 } from "@corvane/page/project/core/testing";
 import { undoLastChange } from "@corvane/page/project/edit";
-import { getProjectView } from "@corvane/page/project/read";
+import { getProjectView, selectTrack } from "@corvane/page/project/read";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { readChosenClipId } from "../clips/chosenClip.ts";
 import { toggleInClipGroup } from "../clips/clipGroup.ts";
 import { arrangementEditCommands } from "./useArrangementEditCommands.ts";
 
@@ -36,6 +37,8 @@ const commands = arrangementEditCommands({
     isDragging = false;
     return was;
   },
+  readGridBeats: () => 4,
+  goTo: () => {},
 });
 const run = (id: CommandId) => commands[id]?.({} as CommandContext);
 const activeClipId = () => selectionStore.getState().activeClipId;
@@ -125,6 +128,50 @@ test("clips that are picked together are edited together, each time as one step 
   expect(places()).toEqual([[], [64]]);
   for (let step = 0; step < 3; step++) await undoLastChange();
   expect(places()).toEqual(before);
+});
+
+test("a track that was selected gives the keys no clip, though its only one is open", async () => {
+  selectionStore.getState().switchClip(testId(11));
+  toggleInClipGroup(testId(11));
+  selectTrack(BASS);
+  expect(activeClipId()).toBe(testId(11));
+  for (const id of ["edit.copy", "edit.cut", "edit.duplicate", "edit.delete"] as const) expect(run(id)).toBe("pass");
+  // Nor has the clip that was chosen before somebody went to the track list.
+  selectionStore.getState().switchClip(testId(11));
+  shellStore.getState().setSelectedContextArea("tracks");
+  expect(run("edit.delete")).toBe("pass");
+  shellStore.getState().setSelectedContextArea("arrangement");
+  await run("edit.delete");
+  expect(counts()).toEqual([2, 0]);
+  // An undo gives it back as it was chosen.
+  await undoLastChange();
+  selectionStore.getState().switchClip(testId(11));
+  await run("edit.duplicate");
+  expect(counts()).toEqual([2, 2]);
+});
+
+test("the arrow keys take the cursor over the grid and the tracks, and choose the clip that lies there", async () => {
+  projectNumber += 1;
+  const clips = [testClip(11, 1, { startBeat: 6 }), testClip(12, 2, { startBeat: 8 })];
+  await openProject(testProject(testId(projectNumber), [testTrack(1), testTrack(2)], clips));
+  const place = () => {
+    const { trackId, beat } = selectionStore.getState().arrangementCursor!;
+    return [trackId, beat, readChosenClipId()];
+  };
+  const go = (...ways: ("left" | "right" | "up" | "down")[]) => {
+    for (const way of ways) run(`notes.move-${way}`);
+    return place();
+  };
+  selectTrack(BASS);
+  expect(go("right")).toEqual([BASS, 4, null]);
+  expect(go("right")).toEqual([BASS, 8, testId(11)]);
+  expect(go("down")).toEqual([KEYS, 8, testId(12)]);
+  expect(go("down", "right", "right")).toEqual([KEYS, 16, null]);
+  expect(go("left", "left", "left", "left", "left", "up", "up")).toEqual([BASS, 0, null]);
+  selectionStore.getState().setArrangementCursor({ trackId: BASS, beat: 5.5 });
+  expect(go("left")).toEqual([BASS, 4, null]);
+  selectTrack("");
+  expect(run("notes.move-right")).toBe("pass");
 });
 
 test("Paste without a copy does nothing, and asks for a track when there is none", async () => {

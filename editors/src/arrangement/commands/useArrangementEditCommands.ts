@@ -4,10 +4,12 @@ import { type FocusSurfaceOverrides, registerFocusSurface } from "@corvane/page/
 import { duplicateTrack } from "@corvane/page/project/edit";
 import { useLatest } from "@corvane/page/ui";
 import { useEffect } from "react";
+import { readChosenClipId } from "../clips/chosenClip.ts";
 import { clearClipGroup } from "../clips/clipGroup.ts";
 import { copyClips, cutClips, deleteClips, duplicateClips, pasteClips } from "../clips/clipGroupEdits.ts";
 import type { ArrangementCommandsHost } from "../view/arrangementParts.ts";
 import { createEmptyClip } from "./createEmptyClip.ts";
+import { moveArrangementCursor } from "./moveArrangementCursor.ts";
 
 /** While the arrangement has the focus, the shortcuts for editing act on its tracks and clips. */
 export function useArrangementEditCommands(host: ArrangementCommandsHost): void {
@@ -15,8 +17,19 @@ export function useArrangementEditCommands(host: ArrangementCommandsHost): void 
   useEffect(() => registerFocusSurface("arrangement", overrides), [overrides]);
 }
 
-export function arrangementEditCommands({ cancelClipDrag }: ArrangementCommandsHost): FocusSurfaceOverrides {
+export function arrangementEditCommands(host: ArrangementCommandsHost): FocusSurfaceOverrides {
+  const { cancelClipDrag, readGridBeats, goTo } = host;
+  const moveCursor = (way: Parameters<typeof moveArrangementCursor>[0]) => () => {
+    const cursor = moveArrangementCursor(way, readGridBeats());
+    if (!cursor) return "pass";
+    goTo(cursor);
+    return undefined;
+  };
   return {
+    "notes.move-left": moveCursor("left"),
+    "notes.move-right": moveCursor("right"),
+    "notes.move-up": moveCursor("up"),
+    "notes.move-down": moveCursor("down"),
     "edit.deselect": () => {
       if (cancelClipDrag()) return undefined;
       clearClipGroup();
@@ -24,13 +37,14 @@ export function arrangementEditCommands({ cancelClipDrag }: ArrangementCommandsH
       return undefined;
     },
     "edit.duplicate": () => {
-      const { trackId, activeClipId } = selectionStore.getState();
+      const { trackId } = selectionStore.getState();
       if (trackId && shellStore.getState().selectedContextArea === "tracks") return finish(duplicateTrack(trackId));
-      return activeClipId ? finish(duplicateClips(activeClipId)) : "pass";
+      const clipId = readChosenClipId();
+      return clipId ? finish(duplicateClips(clipId)) : "pass";
     },
-    "edit.copy": onActiveClip(copyClips),
-    "edit.cut": onActiveClip(cutClips),
-    "edit.delete": onActiveClip(deleteClips),
+    "edit.copy": onChosenClip(copyClips),
+    "edit.cut": onChosenClip(cutClips),
+    "edit.delete": onChosenClip(deleteClips),
     "edit.paste": () => finish(pasteClips()),
     "edit.insert": () => {
       const { arrangementCursor: cursor, entities } = getAppView();
@@ -42,11 +56,11 @@ export function arrangementEditCommands({ cancelClipDrag }: ArrangementCommandsH
   };
 }
 
-const onActiveClip =
+const onChosenClip =
   (edit: (clipId: string) => unknown): CommandHandler =>
   () => {
-    const { activeClipId } = selectionStore.getState();
-    return activeClipId ? finish(edit(activeClipId)) : "pass";
+    const clipId = readChosenClipId();
+    return clipId ? finish(edit(clipId)) : "pass";
   };
 
 /** Ends with the edit, and answers nothing of it: an answer would say how the key goes on. */

@@ -1,9 +1,11 @@
+import { DRAG_DISTANCE_PX } from "@corvane/page/ui";
 import { type RefObject, useEffect } from "react";
 import type { LaneLayers } from "./laneLayers.ts";
 
 /**
  * What can be done to a clip is there once the view rests. Somebody may press sooner, and then hits the lane behind the
- * clip: the press, and the click or menu that comes of it, are handed on to what should have been there.
+ * clip: the press is handed on to what should have been there. The click or menu that comes of a press belongs to what
+ * was pressed, also when the view has moved on below the pointer.
  */
 export function useEarlyPress(lanesRef: RefObject<HTMLElement | null>, layers: LaneLayers): void {
   useEffect(() => {
@@ -15,21 +17,28 @@ export function useEarlyPress(lanesRef: RefObject<HTMLElement | null>, layers: L
       listener: (event: HTMLElementEventMap[Name]) => void,
     ) => lanes.addEventListener(name, listener, { capture: true, signal: listening.signal });
 
-    let isEarly = false;
-    function handOn(event: PointerEvent): boolean {
-      const meant = document.elementFromPoint(event.clientX, event.clientY);
-      if (!meant || meant === event.target || !lanes!.contains(meant)) return false;
+    let press: { readonly meant: Element; readonly clientX: number; readonly clientY: number } | null = null;
+    function handOn(event: PointerEvent, meant: Element) {
+      if (meant === event.target || !lanes!.contains(meant)) return;
       event.stopImmediatePropagation();
       if (!meant.dispatchEvent(new PointerEvent(event.type, event))) event.preventDefault();
-      return true;
     }
     // What is handed on comes by here once more.
     listen("pointerdown", (event) => {
-      if (event.isTrusted) isEarly = layers.settleNow() && handOn(event);
+      if (!event.isTrusted) return;
+      const { clientX, clientY } = event;
+      const found = layers.settleNow() ? document.elementFromPoint(clientX, clientY) : null;
+      const meant = found ?? (event.target as Element);
+      press = { meant, clientX, clientY };
+      handOn(event, meant);
     });
     for (const name of ["click", "contextmenu"] as const) {
       listen(name, (event) => {
-        if (event.isTrusted && isEarly) handOn(event);
+        if (!event.isTrusted || !press) return;
+        const { meant, clientX, clientY } = press;
+        press = null;
+        // A key clicks, too, somewhere else.
+        if (Math.hypot(event.clientX - clientX, event.clientY - clientY) < DRAG_DISTANCE_PX) handOn(event, meant);
       });
     }
     return () => listening.abort();

@@ -2,7 +2,7 @@ import type { ArrangementCursor } from "@corvane/page/appState";
 import { selectTrack, useAutomationLanes, useTrackClips } from "@corvane/page/project/read";
 import { type ThemeBase, trackStyle } from "@corvane/page/theme";
 import type { AutomationLaneRecord, TrackRecord } from "@corvane/project-ops";
-import { type MouseEvent, memo, type PointerEvent } from "react";
+import { type MouseEvent, memo, type PointerEvent, useRef } from "react";
 import { AutomationLaneEditor } from "../../automation/lane/AutomationLaneEditor.tsx";
 import { AUTOMATION_LANE_HEIGHT } from "../../automation/lane/laneScale.ts";
 import { effectKindOfAutomationTarget } from "../../automation/targets/automationTargetKey.ts";
@@ -54,7 +54,7 @@ export interface ArrangementLaneRowProps {
   readonly isFirstToFill: boolean;
   /** Null when it is on another track; so is the clip. */
   readonly arrangementCursor: ArrangementCursor | null;
-  readonly activeClipId: string | null;
+  readonly chosenClipId: string | null;
 }
 
 export const ArrangementLaneRow = memo(function ArrangementLaneRow(props: ArrangementLaneRowProps) {
@@ -64,9 +64,16 @@ export const ArrangementLaneRow = memo(function ArrangementLaneRow(props: Arrang
     isInView: (reach) => host.isRowInView(row, reach),
   });
 
-  const onOwnGround = (act: (trackId: string, clientX: number) => void) => (event: MouseEvent) => {
-    if (event.target === event.currentTarget) act(track.id, event.clientX);
+  const hint = useRef<HTMLParagraphElement>(null);
+
+  const onOwnGround = (act: (event: MouseEvent) => void) => (event: MouseEvent) => {
+    if (event.target === event.currentTarget) act(event);
   };
+  function makeClip({ clientX, currentTarget }: MouseEvent) {
+    // Who clicks the hint wants the clip at the beginning, not from that word on.
+    const isOnHint = hint.current && clientX < hint.current.getBoundingClientRect().right;
+    host.onLaneDoubleClick(track.id, isOnHint ? currentTarget.getBoundingClientRect().left : clientX);
+  }
   return (
     <ArrangementRowFrame
       trackId={track.id}
@@ -85,8 +92,8 @@ export const ArrangementLaneRow = memo(function ArrangementLaneRow(props: Arrang
       <div
         className="lane-ground"
         style={{ height: row.clipLaneHeight }}
-        onPointerDown={(event) => event.button === 0 && onOwnGround(host.onLanePointer)(event)}
-        onDoubleClick={onOwnGround(host.onLaneDoubleClick)}
+        onPointerDown={onOwnGround(({ button, clientX }) => button === 0 && host.onLanePointer(track.id, clientX))}
+        onDoubleClick={onOwnGround(makeClip)}
         onContextMenu={(event) =>
           host.onContextMenu(event, {
             trackId: track.id,
@@ -95,7 +102,7 @@ export const ArrangementLaneRow = memo(function ArrangementLaneRow(props: Arrang
         }
       />
       {props.isFirstToFill && (
-        <p className="lane-hint" style={{ height: row.clipLaneHeight }}>
+        <p ref={hint} className="lane-hint" style={{ height: row.clipLaneHeight }}>
           Double-click to add a clip
         </p>
       )}
@@ -110,7 +117,7 @@ export const ArrangementLaneRow = memo(function ArrangementLaneRow(props: Arrang
                 layout={layout}
                 settledLayout={settledLayout}
                 clipLaneHeight={row.clipLaneHeight}
-                activeClipId={props.activeClipId}
+                chosenClipId={props.chosenClipId}
               />
               {arrangementCursor && (
                 <i
@@ -139,11 +146,11 @@ interface LaneClipsProps {
   readonly layout: LaneLayout;
   readonly settledLayout: LaneLayout | null;
   readonly clipLaneHeight: number;
-  readonly activeClipId: string | null;
+  readonly chosenClipId: string | null;
 }
 
 const LaneClips = memo(function LaneClips(props: LaneClipsProps) {
-  const { host, track, slot, layout, settledLayout, clipLaneHeight, activeClipId } = props;
+  const { host, track, slot, layout, settledLayout, clipLaneHeight, chosenClipId } = props;
   const { drag, controller } = host;
   const { pixelsPerBeat, pageBeats } = layout;
   const trackClips = useTrackClips(track.id);
@@ -161,7 +168,7 @@ const LaneClips = memo(function LaneClips(props: LaneClipsProps) {
     });
   const isDrawable = ({ clip, isDragged }: LaneClip) =>
     !isDragged && clip.id !== recordedClipId && isClipDrawable(clip);
-  const isDrawnOnly = (each: LaneClip) => isDrawable(each) && each.clip.id !== activeClipId && !group.has(each.clip.id);
+  const isDrawnOnly = (each: LaneClip) => isDrawable(each) && each.clip.id !== chosenClipId && !group.has(each.clip.id);
   const drawn = clips.filter((each) => isDrawable(each) && isIn(layout, each));
   const touchable = clips.filter((each) => isIn(isDrawnOnly(each) ? settledLayout : layout, each));
   // A page stays as it is while others come and go.
@@ -186,7 +193,7 @@ const LaneClips = memo(function LaneClips(props: LaneClipsProps) {
       <div className="clip-ground" style={{ width: CLIP_GROUND_BEATS * pixelsPerBeat }}>
         {touchable.map((each) => {
           const { clip, placement, isDragged } = each;
-          const isActive = clip.id === activeClipId;
+          const isActive = clip.id === chosenClipId;
           return (
             <ArrangementClip
               key={clip.id}
@@ -199,6 +206,7 @@ const LaneClips = memo(function LaneClips(props: LaneClipsProps) {
               viewportStartBeats={placement.contentOffsetBeats}
               viewportLengthBeats={placement.lengthBeats}
               isActive={isActive}
+              isPicked={group.has(clip.id)}
               isDragged={isDragged}
               base={host.base}
               pixelsPerBeat={isDrawnOnly(each) ? null : pixelsPerBeat}

@@ -1,5 +1,6 @@
 import { slideTo } from "@corvane/page/ui";
 import { type CSSProperties, type MouseEvent, type PointerEvent, type ReactNode, useLayoutEffect, useRef } from "react";
+import { elementBelowEdge } from "./elementBelowEdge.ts";
 
 export interface ArrangementRowFrameProps {
   readonly trackId: string;
@@ -25,7 +26,27 @@ export interface ArrangementRowFrameProps {
 export function ArrangementRowFrame(props: ArrangementRowFrameProps) {
   const { trackId, trackName, top, height, className = "", onFocusChange } = props;
   const frame = useRef<HTMLDivElement>(null);
+  const belowEdge = useRef<Element>(null);
   useLayoutEffect(() => slideTo(frame.current!, "down", top), [top]);
+
+  /** The press decides what is meant: the view may move before the release. */
+  function handOn(event: MouseEvent) {
+    const { nativeEvent, type } = event;
+    event.stopPropagation();
+    event.preventDefault();
+    for (const each of type === "click" ? ["pointerdown", "pointerup", type] : [type]) {
+      belowEdge.current?.dispatchEvent(new PointerEvent(each, nativeEvent));
+    }
+  }
+  const edgeOf = (resizedTrackId: string) => ({
+    onPointerDown(event: PointerEvent) {
+      belowEdge.current = elementBelowEdge(event);
+      props.onResizeStart(resizedTrackId, event);
+    },
+    onClick: handOn,
+    onDoubleClick: handOn,
+    onContextMenu: handOn,
+  });
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the track is also selected with the keyboard, in its header.
     // biome-ignore lint/a11y/useKeyWithClickEvents: as above.
@@ -46,15 +67,8 @@ export function ArrangementRowFrame(props: ArrangementRowFrameProps) {
       }
     >
       {props.children}
-      {props.above && (
-        // biome-ignore lint/a11y/noStaticElementInteractions: the lower half of a handle that is a button.
-        // biome-ignore lint/a11y/useKeyWithClickEvents: as above.
-        <i
-          className="row-resize-above"
-          onPointerDown={(event) => props.onResizeStart(props.above!, event)}
-          onClick={(event) => event.stopPropagation()}
-        />
-      )}
+      {/* The lower half of the other's handle. */}
+      {props.above && <i className="row-resize-above" {...edgeOf(props.above)} />}
       <button
         type="button"
         tabIndex={-1}
@@ -62,8 +76,7 @@ export function ArrangementRowFrame(props: ArrangementRowFrameProps) {
         data-layer={props.resizeLayer}
         data-resizing={props.isResizing || undefined}
         aria-label={`Resize ${trackName} height`}
-        onPointerDown={(event) => props.onResizeStart(trackId, event)}
-        onClick={(event) => event.stopPropagation()}
+        {...edgeOf(trackId)}
       />
     </div>
   );

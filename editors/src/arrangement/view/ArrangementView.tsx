@@ -9,10 +9,12 @@ import { transportStore } from "@corvane/playback/host";
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { useArrangementFileDrop } from "../../media/index.ts";
 import { MetersInLine } from "../../mixer/index.ts";
+import { arrangementGridBeats } from "../../pianoRoll/model/geometry/gridLines.ts";
 import { useThemeColors } from "../../pianoRoll/view/colors/useThemeColors.ts";
 import { HorizontalOverlayScrollbar, VerticalOverlayScrollbar } from "../../pianoRoll/view/scroll/OverlayScrollbar.tsx";
 import { ZoomControl } from "../../pianoRoll/view/scroll/ZoomControl.tsx";
 import { readClipFont } from "../clips/ClipsPicture.tsx";
+import { useChosenClipId } from "../clips/chosenClip.ts";
 import { useClipDragState } from "../clips/drag/clipDragState.ts";
 import { useClipDragController } from "../clips/drag/useClipDragController.ts";
 import { useClipsReadAhead } from "../clips/useClipsReadAhead.ts";
@@ -29,6 +31,7 @@ import { useArrangementScrollX } from "../scroll/useArrangementScrollX.ts";
 import { useArrangementScrollY } from "../scroll/useArrangementScrollY.ts";
 import { useArrangementWheel } from "../scroll/useArrangementWheel.ts";
 import { useEarlyPress } from "../scroll/useEarlyPress.ts";
+import { useRevealPlace } from "../scroll/useRevealPlace.ts";
 import { VirtualRows } from "../scroll/VirtualRows.tsx";
 import { ArrangementLaneRow, type LaneHost } from "./ArrangementLaneRow.tsx";
 import { ArrangementTimeline } from "./ArrangementTimeline.tsx";
@@ -123,7 +126,16 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   useEffect(() => layers.connect(), [layers]);
   useEarlyPress(lanesViewportRef, layers);
 
-  const pointer = useArrangementLanePointer({ bodyRef, lanesViewportRef, scrollX, pixelsPerBeat, quantization, rows });
+  const gridBeats = arrangementGridBeats(pixelsPerBeat, timeSignature);
+  const pointer = useArrangementLanePointer({
+    bodyRef,
+    lanesViewportRef,
+    scrollX,
+    pixelsPerBeat,
+    quantization,
+    gridBeats,
+    rows,
+  });
   const { getArrangementBeatFromClientX, handleArrangementLanePointer, handleLaneDoubleClick } = pointer;
   const drag = useClipDragState();
   const controller = useClipDragController(drag, {
@@ -134,7 +146,16 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
     snapBeat: pointer.snapBeat,
     resolveTrackIdFromClientY: pointer.resolveTrackIdFromClientY,
   });
-  const commands = parts.useCommands({ cancelClipDrag: drag.cancelClipDrag });
+  const reveal = useRevealPlace({ projectId, rows, bodyHeight, scrollX: scroll, scrollY: { scrollY, scrollTo } });
+  const commands = parts.useCommands({
+    cancelClipDrag: drag.cancelClipDrag,
+    readGridBeats: () => gridBeats,
+    goTo(place) {
+      // Enter would press the button that the keys came from.
+      lanesViewportRef.current?.focus({ preventScroll: true });
+      reveal(place);
+    },
+  });
   const drop = useArrangementFileDrop({
     tracks: useMemo(() => rows.map(({ trackId }) => project.tracks.get(trackId)!), [rows, project.tracks]),
     metrics: rows,
@@ -188,12 +209,9 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
 
   const selected = useSelectedTrackIds();
   const { use: selection } = selectionStore;
-  const [focusedTrackId, activeClipId, cursor] = [
-    selection.trackId(),
-    selection.activeClipId(),
-    selection.arrangementCursor(),
-  ];
-  const activeClipTrackId = clips.get(activeClipId ?? "")?.trackId;
+  const [focusedTrackId, cursor] = [selection.trackId(), selection.arrangementCursor()];
+  const chosenClipId = useChosenClipId();
+  const chosenClipTrackId = clips.get(chosenClipId ?? "")?.trackId;
   const [focusedHeader, setFocusedHeader] = useState<string | null>(null);
   useEffect(() => setFocusedHeader(null), [projectId, isTracksPanelVisible]);
   const { tracks } = project;
@@ -238,10 +256,10 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
         isFocused={row.trackId === focusedTrackId}
         isFirstToFill={row.trackId === firstToFill}
         arrangementCursor={cursor?.trackId === row.trackId ? cursor : null}
-        activeClipId={activeClipTrackId === row.trackId ? activeClipId : null}
+        chosenClipId={chosenClipTrackId === row.trackId ? chosenClipId : null}
       />
     ),
-    [rowState, host, focusedTrackId, firstToFill, cursor, activeClipTrackId, activeClipId],
+    [rowState, host, focusedTrackId, firstToFill, cursor, chosenClipTrackId, chosenClipId],
   );
   const virtual = { drag, focusedTrackId: isTracksPanelVisible ? focusedHeader : null };
 
@@ -256,7 +274,8 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
     />
   );
   const inTrackList = {
-    onPointerDown: (event: { readonly button: number }) => event.button === 0 && selectContextArea("tracks"),
+    // Faders and the edges of rows keep their presses to themselves.
+    onPointerDownCapture: (event: { readonly button: number }) => event.button === 0 && selectContextArea("tracks"),
     onFocus: () => selectContextArea("tracks"),
   };
   const timeView = { scrollX, displayedBeats, readDisplayedBeats, navigationLimit };
@@ -272,6 +291,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
         selectContextArea("arrangement");
       }}
       onFocusCapture={() => selectContextArea("arrangement")}
+      onKeyUp={({ key }) => key === "Tab" && shellStore.getState().setWorkspaceFocusTarget("arrangement")}
     >
       <header className="arrangement-header">
         {isTracksPanelVisible && (
@@ -321,6 +341,8 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
           <div
             ref={lanesViewportRef}
             className="arrangement-lanes"
+            tabIndex={-1}
+            data-editor-keys=""
             data-testid="arrangement-drop-zone"
             {...drop.zoneProps}
           >

@@ -1,3 +1,4 @@
+import type { ArrangementCursor } from "@corvane/page/appState";
 import type { TrackRecord } from "@corvane/project-ops";
 import type { ComponentType, MouseEvent, PointerEvent, ReactNode } from "react";
 import type { FileDropZoneProps } from "../../media/index.ts";
@@ -21,6 +22,10 @@ export interface TrackHeaderRowProps {
 export interface ArrangementCommandsHost {
   /** For Escape. Answers whether a drag was running. */
   readonly cancelClipDrag: () => boolean;
+  /** The distance of the lines that can be seen. */
+  readonly readGridBeats: () => number;
+  /** Brings a place into view, and the keyboard's focus to the lanes. */
+  readonly goTo: (place: ArrangementCursor) => void;
 }
 
 export interface ArrangementCommands {

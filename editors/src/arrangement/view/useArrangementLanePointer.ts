@@ -15,6 +15,8 @@ export interface LanePointerView {
   readonly scrollX: ScrollValueStore;
   readonly pixelsPerBeat: number;
   readonly quantization: number;
+  /** The distance of the lines that can be seen. */
+  readonly gridBeats: number;
   readonly rows: readonly TrackRow[];
 }
 
@@ -59,7 +61,7 @@ export function useArrangementLanePointer(view: LanePointerView): ArrangementLan
         return rows[findRowIndexAt(rows, y)]?.trackId ?? focused;
       },
       locateDropPoint(clientX, clientY) {
-        const { bodyRef, lanesViewportRef, scrollX, pixelsPerBeat, quantization, rows } = latest.current;
+        const { bodyRef, lanesViewportRef, scrollX, pixelsPerBeat, gridBeats, rows } = latest.current;
         const [body, lanes] = [bodyRef.current, lanesViewportRef.current];
         if (!body || !lanes || !(pixelsPerBeat > 0)) return null;
         return locateArrangementDropPoint({
@@ -70,7 +72,8 @@ export function useArrangementLanePointer(view: LanePointerView): ArrangementLan
           bodyScrollTop: body.scrollTop,
           scrollX: scrollX.get(),
           pixelsPerBeat,
-          quantization,
+          // The piano roll's grid can't be seen here: a file would begin beside the line that it was dropped on.
+          quantization: gridBeats,
           rows,
         });
       },

@@ -1,5 +1,5 @@
 import { resolveGestureTrackIds } from "@corvane/page/project/read";
-import { runGesture, useLatest } from "@corvane/page/ui";
+import { DRAG_DISTANCE_PX, runGesture, useLatest } from "@corvane/page/ui";
 import { type PointerEvent, type RefObject, useCallback, useEffect, useRef, useState } from "react";
 import { arrangementLayoutStore } from "../layout/arrangementLayoutSlice.ts";
 import { resizedTrackHeight } from "../layout/trackRows.ts";
@@ -31,22 +31,25 @@ export function useTrackHeightResize(
       if (!projectId || !root || event.button !== 0 || !event.isPrimary) return;
       const layout = arrangementLayoutStore.getState();
       cancel.current = runGesture(root, event.nativeEvent, (press) => {
-        const trackIds = resolveGestureTrackIds(trackId);
+        /** None until the pointer moves: a click on the edge selects what lies below it. */
+        let trackIds: readonly string[] | null = null;
         const startHeight = layout.getArrangementTrackRowHeight(projectId, trackId);
         let height = startHeight;
         let frame = 0;
         const show = () => {
           frame = 0;
-          setState({ trackIds, height });
+          if (trackIds) setState({ trackIds, height });
         };
         const finish = () => {
           cancelAnimationFrame(frame);
+          if (!trackIds) return;
           layout.setArrangementTrackRowHeights(projectId, Object.fromEntries(trackIds.map((id) => [id, height])));
           setState(null);
         };
-        show();
         return {
-          move({ clientY }) {
+          move({ clientX, clientY }) {
+            if (!trackIds && Math.hypot(clientX - press.clientX, clientY - press.clientY) < DRAG_DISTANCE_PX) return;
+            trackIds ??= resolveGestureTrackIds(trackId);
             height = resizedTrackHeight(startHeight, clientY - press.clientY, latestZoom.current);
             frame ||= requestAnimationFrame(show);
           },

@@ -13,7 +13,7 @@ export const installNoteEditHistoryRefocus = (): (() => void) =>
     if (clip) {
       const { trackId, switchClip } = selectionStore.getState();
       if (trackId !== clip.trackId) selectTrack(clip.trackId);
-      if (selectionStore.getState().activeClipId !== clip.id) switchClip(clip.id);
+      switchClip(clip.id);
     }
     editingStore.setState({ ephemeralTransforms: NO_TRANSFORMS, noteSelection: EMPTY_NOTE_SELECTION });
   });

@@ -214,14 +214,20 @@ export const COMMANDS = {
     keys: ["ArrowDown"],
     scope: "workspace",
     feature: "clips-and-notes",
-    surfaces: { "piano-roll": "Move the selected notes down a semitone, or the cursor" },
+    surfaces: {
+      arrangement: "Move the cursor to the track below, and choose the clip there",
+      "piano-roll": "Move the selected notes down a semitone, or the cursor",
+    },
   },
   "notes.move-left": {
     label: "Move Left",
     keys: ["ArrowLeft"],
     scope: "workspace",
     feature: "clips-and-notes",
-    surfaces: { "piano-roll": "Move the selected notes left one grid step, or the cursor" },
+    surfaces: {
+      arrangement: "Move the cursor to the line before, and choose the clip there",
+      "piano-roll": "Move the selected notes left one grid step, or the cursor",
+    },
   },
   "notes.move-octave-down": {
     label: "Move Down an Octave",
@@ -242,14 +248,20 @@ export const COMMANDS = {
     keys: ["ArrowRight"],
     scope: "workspace",
     feature: "clips-and-notes",
-    surfaces: { "piano-roll": "Move the selected notes right one grid step, or the cursor" },
+    surfaces: {
+      arrangement: "Move the cursor to the next line, and choose the clip there",
+      "piano-roll": "Move the selected notes right one grid step, or the cursor",
+    },
   },
   "notes.move-up": {
     label: "Move Up",
     keys: ["ArrowUp"],
     scope: "workspace",
     feature: "clips-and-notes",
-    surfaces: { "piano-roll": "Move the selected notes up a semitone, or the cursor" },
+    surfaces: {
+      arrangement: "Move the cursor to the track above, and choose the clip there",
+      "piano-roll": "Move the selected notes up a semitone, or the cursor",
+    },
   },
   "project.import-bundle": {
     label: "Import Project…",

@@ -13,6 +13,7 @@ import {
 } from "@corvane/page/appState";
 import { modelPresetsSlice } from "@corvane/page/models";
 import { refreshWorkingProjection, requireLocalProjectBridge, startProjectSession } from "@corvane/page/project/core";
+import { createMidiTrack } from "@corvane/page/project/edit";
 import { entityIntentSlice, projectionSlice } from "@corvane/page/project/read";
 import {
   AuthProvider,
@@ -119,6 +120,7 @@ Object.assign(globalThis, {
     arrangement: arrangementStore,
     layouts: arrangementLayoutStore,
     session: sessionStore,
+    createTrack: createMidiTrack,
   },
   async openSong(snapshot: EngineProjectSnapshot, theme: string) {
     await requireLocalProjectBridge().seedProjectStateIfAbsent(snapshot, confirmedRevision(snapshot.revision));

@@ -3,7 +3,7 @@ import { parseColorText, withAlpha } from "../../view/colors/colorText.ts";
 import { rulerLabels } from "../../view/drawing/drawTimeRuler.ts";
 import { dragLoop } from "../../view/ruler/loopDrag.ts";
 import { loopInClip, moveLoopInClip, notesInClipWindow, playheadInClip, pullLoopInClip } from "./clipBeats.ts";
-import { buildGridLines } from "./gridLines.ts";
+import { arrangementGridBeats, buildGridLines } from "./gridLines.ts";
 import { isPitchInScale, isScaleHighlightActive, pitchLabel, snapPitchToScale } from "./pitches.ts";
 import {
   buildRowLayout,
@@ -77,6 +77,7 @@ test("grid lines thin out before they run together", () => {
   expect(lines({ quantization: 0 })).toEqual(["b0", "b4"]);
   // As the arrangement asks: felt beats, where there is room.
   expect(lines({ pixelsPerBeat: 25, displayedLength: 3, meter: "6/8" })).toEqual(["b0", "b3", "b1.5"]);
+  expect([25, 24].map((pixels) => arrangementGridBeats(pixels, "6/8"))).toEqual([1.5, 3]);
   expect(lines({ displayedLength: 80, pixelsPerBeat: 10 })).toEqual(["b0", "b16", "b32", "b48", "b64", "b80"]);
   expect([8, 16, 17, 20, 33, 128].map((bars) => gridDensityForBars(bars).barsPerStep)).toEqual([1, 1, 4, 4, 8, 16]);
 });

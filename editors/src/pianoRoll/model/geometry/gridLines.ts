@@ -24,6 +24,12 @@ const CLOSEST_LINES_PX = 8;
 const BEAT_LINES_FROM_PIXELS_PER_BEAT = 24;
 const TOLERANCE = 1e-6;
 
+/** What can be seen of time in the arrangement: bars, and felt beats where there is room. */
+export function arrangementGridBeats(pixelsPerBeat: number, meterOrUnits: MeterOrUnits): number {
+  const meter = resolveMeter(meterOrUnits);
+  return pixelsPerBeat > BEAT_LINES_FROM_PIXELS_PER_BEAT ? meter.absoluteUnitPerFeltBeat : meter.absoluteUnitsPerBar;
+}
+
 export function buildGridLines(options: GridLineOptions): readonly GridLine[] {
   const { scrollX, displayedLength, pixelsPerBeat, quantization } = options;
   const meter = resolveMeter(options.meter ?? "4/4");

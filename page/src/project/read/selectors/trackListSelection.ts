@@ -46,7 +46,8 @@ export function clickSelectTrack(trackId: string, modifiers: SelectionModifiers 
   const { selectedTrackIds, anchorId, focusedTrackId } = clickTrackSelection(before, trackId, modifiers);
   batchAppViewUpdates(() => {
     restoreTrackSelection({ selectedTrackIds, anchorId });
-    if (focusedTrackId !== before.focusedTrackId) selectionStore.getState().switchTrack(focusedTrackId);
+    // Also when it is the same one: a clip of it that was chosen isn't any more.
+    selectionStore.getState().switchTrack(focusedTrackId);
   });
 }
 

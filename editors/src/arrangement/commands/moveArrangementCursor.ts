@@ -1,0 +1,40 @@
+import { type ArrangementCursor, batchAppViewUpdates, getAppView, selectionStore } from "@corvane/page/appState";
+import { getProjectView, selectTrack } from "@corvane/page/project/read";
+import { clearClipGroup } from "../clips/clipGroup.ts";
+
+const TOLERANCE = 1e-6;
+
+/**
+ * Takes the cursor on to the next line of the grid, or to the next track, and chooses the clip that lies there. It begins
+ * on the selected track.
+ */
+export function moveArrangementCursor(
+  way: "left" | "right" | "up" | "down",
+  gridBeats: number,
+): ArrangementCursor | null {
+  const { arrangementCursor, trackId: selectedId } = getAppView();
+  const { trackOrder, clips } = getProjectView();
+  const from = trackOrder.indexOf(selectedId);
+  if (from < 0) return null;
+  const before = arrangementCursor?.beat ?? 0;
+  const lines = before / gridBeats;
+  const beat = {
+    left: Math.max(0, Math.ceil(lines - TOLERANCE) - 1) * gridBeats,
+    right: (Math.floor(lines + TOLERANCE) + 1) * gridBeats,
+    up: before,
+    down: before,
+  }[way];
+  const step = { left: 0, right: 0, up: -1, down: 1 }[way];
+  const trackId = trackOrder[Math.min(trackOrder.length - 1, Math.max(0, from + step))]!;
+  const clip = [...clips.values()].find(
+    (each) => each.trackId === trackId && each.startBeat <= beat && beat < each.startBeat + each.lengthBeats,
+  );
+  const cursor = { trackId, beat };
+  clearClipGroup();
+  batchAppViewUpdates(() => {
+    selectTrack(trackId);
+    if (clip) selectionStore.getState().switchClip(clip.id);
+    selectionStore.getState().setArrangementCursor(cursor);
+  });
+  return cursor;
+}
