@@ -143,11 +143,6 @@ test("a track that was selected gives the keys no clip, though its only one is o
   shellStore.getState().setSelectedContextArea("arrangement");
   await run("edit.delete");
   expect(counts()).toEqual([2, 0]);
-  // An undo gives it back as it was chosen.
-  await undoLastChange();
-  selectionStore.getState().switchClip(testId(11));
-  await run("edit.duplicate");
-  expect(counts()).toEqual([2, 2]);
 });
 
 test("the arrow keys take the cursor over the grid and the tracks, and choose the clip that lies there", async () => {

@@ -13,7 +13,7 @@ export function moveArrangementCursor(
   gridBeats: number,
 ): ArrangementCursor | null {
   const { arrangementCursor, trackId: selectedId } = getAppView();
-  const { trackOrder, clips } = getProjectView();
+  const { trackOrder, clips, clipsByTrack } = getProjectView();
   const from = trackOrder.indexOf(selectedId);
   if (from < 0) return null;
   const before = arrangementCursor?.beat ?? 0;
@@ -26,9 +26,9 @@ export function moveArrangementCursor(
   }[way];
   const step = { left: 0, right: 0, up: -1, down: 1 }[way];
   const trackId = trackOrder[Math.min(trackOrder.length - 1, Math.max(0, from + step))]!;
-  const clip = [...clips.values()].find(
-    (each) => each.trackId === trackId && each.startBeat <= beat && beat < each.startBeat + each.lengthBeats,
-  );
+  const clip = (clipsByTrack.get(trackId) ?? [])
+    .flatMap((id) => clips.get(id) ?? [])
+    .find(({ startBeat, lengthBeats }) => startBeat <= beat && beat < startBeat + lengthBeats);
   const cursor = { trackId, beat };
   clearClipGroup();
   batchAppViewUpdates(() => {
