@@ -98,13 +98,17 @@ function findPlace(places: readonly FocusPlace[], lost: Element, wasTyping: bool
       continue;
     }
     const gone = path.find(({ each }) => !each.isConnected);
-    if (!gone) continue;
-    // What has taken its place, or else what lies before it.
-    const nearby = [gone.index, gone.index - 1].flatMap((index) => gone.parent.children[index] ?? []);
-    const neighbour = nearby.flatMap(listFocusable).find(isUsable);
+    const neighbour = gone && neighboursOf(gone, element).flatMap(listFocusable).find(isUsable);
     if (neighbour) return neighbour;
   }
   return null;
+}
+
+/** A field makes way for the name that was typed in it, a row for the next one, else the one before. */
+function neighboursOf({ each, parent, index }: FocusPlace["path"][number], element: Element): readonly Element[] {
+  const [next, previous] = [parent.children[index], parent.children[index - 1]];
+  if (each === element) return next && element.matches("input") ? [next] : [];
+  return [next, previous].filter((row) => row !== undefined && row.classList[0] === each.classList[0]);
 }
 
 const listFocusable = (element: Element): readonly HTMLElement[] => [
