@@ -146,12 +146,16 @@ test("an audio clip is trimmed and faded by its handles, and a refused fade goes
 
 test("a short audio clip is moved by its title, which its fades' handles would cover", async () => {
   const { audioState, startBeat } = await clip(NEXT_VOICE);
-  await updateElsewhere(NEXT_VOICE, { audioState: { ...audioState, sourceDurationSeconds: 0.5 }, lengthBeats: 1 });
-  await page.getByRole("button", { name: "Set cursor inside Verse 2 take 1" }).click();
-  await drag([startBeat * BEAT + 6, 2 * LANE + 9], [4 * BEAT, 0]);
-  await expect.poll(() => places(NEXT_VOICE)).toEqual([[VOCALS, startBeat + 4, 1]]);
-  await undo();
-  await undo();
+  for (const length of [1, 3]) {
+    const sound = { ...audioState, sourceDurationSeconds: length / 2 };
+    await updateElsewhere(NEXT_VOICE, { audioState: sound, lengthBeats: length });
+    await page.getByRole("button", { name: "Set cursor inside Verse 2 take 1" }).click();
+    // Each time elsewhere: the second press of a double click drags nothing.
+    await drag([startBeat * BEAT + 3 * length, 2 * LANE + 10], [4 * BEAT, 0]);
+    await expect.poll(() => places(NEXT_VOICE)).toEqual([[VOCALS, startBeat + 4, length]]);
+    await undo();
+    await undo();
+  }
   await page.getByRole("button", { name: "Set cursor inside Verse 1 take 3" }).click();
 });
 
