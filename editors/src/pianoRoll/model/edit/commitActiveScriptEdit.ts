@@ -1,4 +1,9 @@
-import { normalizeRavoScriptLines } from "@corvane/midi-shared";
+import {
+  normalizeRavoScriptLines,
+  parseRavoScriptLine,
+  RAVOSCRIPT_MIN_OVERLAP_TRIM_BEATS,
+  resolveMeter,
+} from "@corvane/midi-shared";
 import { type EditorTarget, getAppView } from "@corvane/page/appState";
 import { beginHistoryGesture, type HistoryGesture } from "@corvane/page/project/core";
 import { commitActiveScript } from "@corvane/page/project/edit";
@@ -68,7 +73,11 @@ export function commitActiveScriptEdit(
       after,
       createdLines.map((line) => normalized.lineMap.get(line)),
     );
-    const lineAfter = (line: number) => normalized.lineMap.get(edited.lineMap.get(line) ?? -1);
+    const editedLines = edited.source.split("\n");
+    const lineAfter = (line: number) => {
+      const own = edited.lineMap.get(line) ?? -1;
+      return normalized.lineMap.get(own) ?? lineInPlaceOf(editedLines[own] ?? "", after, timeSignature);
+    };
     result.followed = selectCreated
       ? selectionOf(created.filter((address) => address !== null))
       : followSelection(from?.selection ?? selectionBefore, before, { keptLines, lineAfter }, after);
@@ -87,6 +96,15 @@ export function commitActiveScriptEdit(
   // What the user has selected since counts more.
   if (result.followed && noteSelection === selectionBefore) setNoteSelection(result.followed);
   return result.outcome;
+}
+
+/** The text leaves out a note that lies on another one of its pitch: the one that is left stands for both. */
+function lineInPlaceOf(text: string, { notes }: ScriptProjection, timeSignature: string): number | undefined {
+  const dropped = parseRavoScriptLine(text, resolveMeter(timeSignature));
+  if (dropped.type !== "note") return undefined;
+  const { pitch, startBeats } = dropped.data;
+  const isHere = (start: number) => start >= startBeats && start < startBeats + RAVOSCRIPT_MIN_OVERLAP_TRIM_BEATS;
+  return notes.find((note) => note.pitch === pitch && isHere(note.startBeats))?.occurrence.line;
 }
 
 /** For edits that are undone as one, also when another clip has been opened since they began. */

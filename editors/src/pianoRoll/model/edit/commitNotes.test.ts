@@ -146,6 +146,22 @@ it("moves notes step by step without harm to those that they pass, as one step t
   expect(script()).toEqual(["N: D#9 @1:1 → 1", "N: G9 @1:1 → 1", "N: G4 @1:1 → 1"]);
   moveSelected({ pitch: -1, beats: 0 });
   expect(script()?.[1]).toBe("N: F#9 @1:1 → 1");
+
+  // Also those whose line is the one that the text leaves out: above, shorter, or a little to the right.
+  await open(chord.join("\n"));
+  selectNoteIds([idAt(2)]);
+  for (let step = 0; step < 4; step++) moveSelected({ pitch: -1, beats: 0 });
+  expect(script()).toEqual([...chord.slice(0, 2), "N: D#4 @1:1 → 1"]);
+  const uneven = ["N: C4 @1:1 → 2 ~80", "N: D4 @1:1 → 1"];
+  await open(uneven.join("\n"));
+  selectNoteIds([idAt(0)]);
+  for (let step = 0; step < 3; step++) moveSelected({ pitch: 1, beats: 0 });
+  expect(script()).toEqual(["N: D#4 @1:1 → 2 ~80", uneven[1]]);
+  const repeated = ["N: C4 @1:1 → 0.5", "N: C4 @1:2 → 0.5"];
+  await open(repeated.join("\n"));
+  selectNoteIds([idAt(0)]);
+  for (let step = 0; step < 16; step++) moveSelected({ pitch: 0, beats: 0.125 });
+  expect(script()).toEqual(["N: C4 @1:3 → 0.5", repeated[1]]);
 });
 
 it("edits in the project's meter, and in a clip that isn't open as one step of a gesture", async () => {
