@@ -12,7 +12,7 @@ export function beginVelocityDrag(roll: Roll, grab: Point, note: ProjectedNote):
   if (!isSelected) onSelectionChange({ selectedNoteIds: [note.id], anchorId: note.id });
   const dragged = new Set(isSelected ? selectedNoteIds : [note.id]);
   const originals = notes.filter(({ id }) => dragged.has(id)).map(({ id, velocity }) => [id, velocity] as const);
-  return runVelocityDrag(roll, note, {
+  return runVelocityDrag(roll, {
     start: { mode: "drag", activeNoteId: note.id, y: grab.y, originalVelocities: new Map(originals) },
     draggedIds: originals.map(([id]) => id),
     preview: new Map(),
@@ -21,32 +21,22 @@ export function beginVelocityDrag(roll: Roll, grab: Point, note: ProjectedNote):
 
 /** Sets the velocity of each note that the pencil passes, beginning with this one. */
 export const beginVelocityPaint = (roll: Roll, grab: Point, note: ProjectedNote): Gesture =>
-  runVelocityDrag(roll, note, {
+  runVelocityDrag(roll, {
     start: { mode: "set", activeNoteId: note.id },
     draggedIds: [note.id],
     preview: new Map([[note.id, velocityFromY(grab.y, roll.view())]]),
   });
 
-function runVelocityDrag(roll: Roll, note: ProjectedNote, begun: VelocityDrag): Gesture {
+function runVelocityDrag(roll: Roll, begun: VelocityDrag): Gesture {
   const { pipeline } = roll.read();
   let drag = begun;
-  let cursorAt = "";
   let hasMoved = false;
 
-  function followWithCursor(noteId: string) {
-    const { notes, onCursorChange } = roll.read();
-    if (cursorAt === noteId) return;
-    cursorAt = noteId;
-    const active = noteId === note.id ? note : notes.find(({ id }) => id === noteId);
-    if (active) onCursorChange({ time: active.startBeats, pitch: active.pitch });
-  }
   const frame = createFrameCoalescer((point: GesturePoint) => {
     drag = dragVelocities(drag, roll.pointOf(point), roll.read().notes, roll.view());
-    followWithCursor(drag.start.activeNoteId);
     roll.show({ kind: "velocity", velocityPreview: drag.preview });
   });
   pipeline.beginGesture();
-  followWithCursor(note.id);
   roll.show({ kind: "velocity", velocityPreview: drag.preview });
   return {
     move(point) {
