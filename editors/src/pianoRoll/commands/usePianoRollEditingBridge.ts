@@ -7,6 +7,7 @@ import { clampNotePitch, type MoveSelectedNotes, type NoteStep, useNoteMoves } f
 import { type CreatedNote, PREVIEW_LOCK_ERROR, type ProjectedRavoscript } from "../model/edit/projectedRavoscript.ts";
 import type { NoteEditorOptions } from "../model/edit/useNoteEditor.ts";
 import { defaultNoteLength } from "../model/geometry/gridSnapping.ts";
+import type { Notes } from "../model/gestures/rollView.ts";
 import { readProjectionSnapshot } from "../model/selection/currentNotes.ts";
 import { editingStore } from "../model/selection/editingSlice.ts";
 import {
@@ -29,6 +30,8 @@ export interface EditingBridgeOptions extends NoteEditorOptions {
   /** False while a whole track is shown. */
   readonly isEditing: boolean;
   readonly onEditBlocked: () => void;
+  /** By the keys, to where these are now. */
+  readonly onNotesMoved: (notes: Notes) => void;
 }
 
 /** What the keys and the menu do with notes. */
@@ -172,7 +175,9 @@ function createEditingCommands(
     },
     move(step) {
       if (hasSelection()) {
-        if (!isLocked()) moveSelected(step);
+        if (isLocked()) return;
+        moveSelected(step);
+        read().onNotesMoved(readSelectedNotes().notes);
         return;
       }
       const { cursorPosition: cursor, setCursorPosition } = read().editing;

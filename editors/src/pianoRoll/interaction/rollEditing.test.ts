@@ -127,6 +127,35 @@ test("a velocity's stem is dragged with those of the other selected notes", asyn
   await expectSelected("2 notes");
   await drag([4, null, 20], [4, null, 30]);
   await expectScript("N: C5 @2:1 → 1 ~86", "N: C5 @2:3 → 1 ~46", FIRST[2]!);
+  // Copies go behind their notes, not onto them.
+  await page.keyboard.press("Control+c");
+  await page.keyboard.press("Control+v");
+  await expect.poll(async () => ((await script()) as string[]).length).toBe(5);
+});
+
+test("the menu offers what belongs to the note that was clicked", async () => {
+  await page.keyboard.press("Control+a");
+  await expectSelected("3 notes");
+  await page.keyboard.press("Escape");
+  await page.mouse.click(...(await at(8.5, 67)), { button: "right" });
+  await page.getByRole("menuitem", { name: "Quantize 1 selected" }).waitFor();
+});
+
+test("the view follows notes that are moved by keys, and goes to what the chat shows", async () => {
+  await click(4.5, 72);
+  await page.keyboard.press("Control+ArrowUp");
+  await expect.poll(script).toContain("N: C6 @2:1 → 1");
+  await page.keyboard.press("Escape");
+  await expectSelected("No selection");
+  // It stands in the highest row now.
+  await click(4.5, 76);
+  await expectSelected("1 note");
+
+  await page.mouse.wheel(0, 3000);
+  await page.evaluate("rollProbe.focus()");
+  await page.keyboard.press("Escape");
+  await drag([0.1, 76], [15.9, 54]);
+  await expectSelected("3 notes");
 });
 
 test("the keys copy, paste, duplicate, move and delete", async () => {

@@ -24,6 +24,7 @@ import {
 import { rowsHeight } from "../model/geometry/rowLayout.ts";
 import { usePianoRollLayout } from "../model/layout/usePianoRollLayout.ts";
 import { editingStore } from "../model/selection/editingSlice.ts";
+import { readSelectedNotes } from "../model/selection/noteSelectionState.ts";
 import { useRollColors } from "./colors/useRollColors.ts";
 import { useFoldedPitches, useKeptRows } from "./content/useFoldedPitches.ts";
 import { useMeasuredSize } from "./content/useMeasuredSize.ts";
@@ -121,7 +122,6 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
     quantization,
     isEditing,
     noteCount: projectedNotes.length,
-    selectedCount: selectedNotes.length,
     isVelocityLaneVisible: isVelocityLaneVisible(layout.velocityLaneHeight),
     ghostNotesEnabled: layout.ghostNotesEnabled,
     commands: bridge,
@@ -132,7 +132,12 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
   });
   useContextMenuArea(
     "piano-roll",
-    useCallback(({ closeMenu }) => rollMenuSections(menu.current, closeMenu), [menu]),
+    useCallback(
+      // The click that opens it may have selected another note.
+      ({ closeMenu }) =>
+        rollMenuSections({ ...menu.current, selectedCount: readSelectedNotes().notes.length }, closeMenu),
+      [menu],
+    ),
   );
 
   const colorIndex = useTrack(trackId)?.colorIndex ?? 0;

@@ -34,6 +34,26 @@ async function drag(from: readonly [number, number], to: readonly [number, numbe
   await page.mouse.up();
 }
 
+test("a drum track shows its pads, and its first notes stay where they are drawn", async () => {
+  await page.close();
+  const song = songProject("00000000-0000-4000-8000-000000000899");
+  const drums = { ...song.tracks.at(-1)!, presetId: "Tr808:default" };
+  const tracks = [...song.tracks.slice(0, -1), drums];
+  const clips = song.clips!.filter(({ trackId }) => trackId !== drums.id);
+  page = await pages.open({ ...song, tracks, clips }, { view: "?panel", size: { width: 850, height: 446 } });
+  roll = page.getByTestId("studio-piano-roll");
+  await button("Draw").click();
+  await roll.hover({ position: { x: 400, y: 290 } });
+  await page.mouse.wheel(0, -60);
+  const pitches = () => page.evaluate("rollProbe.script().map((line) => line.split(' ')[1])");
+  await roll.click({ position: { x: 200, y: 290 } });
+  await expect.poll(pitches).toEqual([expect.stringMatching(/^[A-G]#?[12]$/)]);
+  await expect.poll(() => button("Undo").isEnabled()).toBe(true);
+  await roll.click({ position: { x: 400, y: 290 } });
+  await expect.poll(pitches).toHaveLength(2);
+  expect(new Set((await pitches()) as string[]).size).toBe(1);
+});
+
 test("a whole track can be looked at, and says why it can't be edited", async () => {
   await choose("View", "Whole track");
   expect(await page.getByRole("menuitemcheckbox", { name: "Whole track" }).getAttribute("aria-checked")).toBe("true");

@@ -46,12 +46,13 @@ export function useRollEditing(options: RollEditingOptions) {
   const blocking = { isEditing, onEditBlocked: () => onEditBlocked() };
 
   const pipeline = useOperationPipeline({ onMessage });
-  const projected = useProjectedRavoscript({ onMessage });
+  const projected = useProjectedRavoscript({ onMessage, onFirstClip: viewport.keepForNewClip });
   const undoGroup = useNoteEditUndoGroup();
   const operations = useNoteOperations({ ...blocking, pipeline, quantization });
   const bridge = usePianoRollEditingBridge({
     ...blocking,
     onMessage,
+    onNotesMoved: viewport.showNotes,
     projected,
     operations,
     undoGroup,

@@ -8,6 +8,7 @@ import { trackManualMidiEdit } from "@corvane/page/project/edit";
 import {
   type EditorSessionTarget,
   getActiveTimeSignature,
+  listTrackClips,
   type NoteAddress,
   type NoteValues,
   type ProjectedNote,
@@ -41,13 +42,19 @@ export interface ProjectedRavoscript {
   deleteNotes(addresses: readonly NoteAddress[], history?: HistoryGesture): Promise<boolean>;
 }
 
-export const useProjectedRavoscript = (options: NoteEditorOptions = {}): ProjectedRavoscript =>
-  useNoteEditor(createProjectedRavoscript, options);
+interface ProjectedRavoscriptOptions extends NoteEditorOptions {
+  /** Notes are about to make the first clip of their track. */
+  readonly onFirstClip?: () => void;
+}
 
-export function createProjectedRavoscript(tell: TellUser): ProjectedRavoscript {
+export const useProjectedRavoscript = ({ onFirstClip, ...options }: ProjectedRavoscriptOptions): ProjectedRavoscript =>
+  useNoteEditor((tell) => createProjectedRavoscript(tell, onFirstClip), options);
+
+export function createProjectedRavoscript(tell: TellUser, onFirstClip?: () => void): ProjectedRavoscript {
   const createNotes: ProjectedRavoscript["createNotes"] = async (wanted, { history } = {}) => {
     if (wanted.length === 0) return [];
     const notes = wanted.map(withDefaults);
+    if (listTrackClips(getAppView(), selectionStore.getState().trackId).length === 0) onFirstClip?.();
     const target = await editableClipOrNull();
     if (!target) return notes.map(provisionalNote);
     const timeSignature = getActiveTimeSignature(getAppView());

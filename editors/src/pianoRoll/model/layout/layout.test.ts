@@ -14,7 +14,13 @@ import {
   readStoredArrangementLayout,
   readStoredProjectLayout,
 } from "./storedProjectLayout.ts";
-import { initialViewportForNotes, scrollFromViewport, type ViewportContext, viewportFromScroll } from "./viewport.ts";
+import {
+  initialViewportForNotes,
+  scrollFromViewport,
+  scrollToShow,
+  type ViewportContext,
+  viewportFromScroll,
+} from "./viewport.ts";
 import { createViewportKeeper } from "./viewportKeeper.ts";
 
 let page: StudioPage;
@@ -165,4 +171,26 @@ test("each clip opens where the user has left it, and a late save stays with its
   expect(held()?.pianoRollViewportByClip?.b).toMatchObject({ scrollXBeats: 20, centerPitch: 60 });
   keeper.userScrolled({ scrollX: 4 });
   expect(transportStore.getState().followPlayback).toBe(false);
+});
+
+test("the view moves no further than it takes to show notes, and stays for a clip that is drawn in it", () => {
+  const context = contextOf();
+  const scroll = { scrollX: 4, scrollY: 400 };
+  const show = (...notes: Parameters<typeof scrollToShow>[1]) => scrollToShow(scroll, notes, context);
+  // Ten rows are shown, from 71 down to 62.
+  expect(show(note(4, 71), note(7, 62))).toEqual(scroll);
+  expect(show(note(3, 72))).toEqual({ scrollX: 3, scrollY: 24 * 16 });
+  expect(show(note(9, 61))).toEqual({ scrollX: 6, scrollY: 26 * 16 });
+  expect(show(note(0, 80), note(9, 20))).toEqual(scroll);
+
+  const scrollTo = vi.fn();
+  const keeper = createViewportKeeper(scrollTo);
+  keeper.show({ projectId, kind: "track", id: "t" }, context, []);
+  keeper.userScrolled({ scrollY: 100 });
+  scrollTo.mockClear();
+  keeper.keepForNewClip();
+  keeper.show({ projectId, kind: "clip", id: "new" }, context, []);
+  expect(scrollTo).not.toHaveBeenCalled();
+  keeper.show({ projectId, kind: "clip", id: "other" }, context, []);
+  expect(scrollTo).toHaveBeenCalled();
 });

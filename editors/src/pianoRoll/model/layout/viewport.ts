@@ -70,6 +70,25 @@ export function initialViewportForNotes(notes: readonly NoteValues[], context: V
   };
 }
 
+/** Scrolls no further than it takes to show all of the notes; not at all where they don't fit. */
+export function scrollToShow(scroll: RollScroll, notes: readonly NoteValues[], context: ViewportContext): RollScroll {
+  const { rowLayout, visibleHeight, displayedLengthBeats } = context;
+  const rows = notes.map(({ pitch }) => rowPositionOfPitch(rowLayout, pitch));
+  const top = Math.floor(Math.min(...rows)) * rowLayout.rowHeight;
+  const bottom = (Math.floor(Math.max(...rows)) + 1) * rowLayout.rowHeight;
+  const start = Math.min(...notes.map(({ startBeats }) => startBeats));
+  const end = Math.max(...notes.map(({ startBeats, durationBeats }) => startBeats + durationBeats));
+  return {
+    scrollX: clampToTimeline(nearestOffset(scroll.scrollX, displayedLengthBeats, start, end), context),
+    scrollY: clampScrollY(nearestOffset(scroll.scrollY, visibleHeight, top, bottom), context),
+  };
+}
+
+function nearestOffset(offset: number, size: number, from: number, to: number): number {
+  if (to - from > size) return offset;
+  return Math.min(from, Math.max(to - size, offset));
+}
+
 const clampToTimeline = (scrollX: number, { timelineLengthBeats, displayedLengthBeats }: ViewportContext): number =>
   clampScrollXBeats(scrollX, timelineLengthBeats, displayedLengthBeats);
 

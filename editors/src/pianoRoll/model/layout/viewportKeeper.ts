@@ -30,6 +30,8 @@ export interface ViewportKeeper {
   userScrolled(scroll: Partial<RollScroll>): void;
   /** The view has followed the playhead. */
   followed(scrollX: number): void;
+  /** The next clip that comes without a view of its own is about to be made by what is drawn here, and keeps this one. */
+  keepForNewClip(): void;
   /** Brings the notes into the middle, as if the user had scrolled there. */
   focus(notes: readonly NoteValues[]): void;
   /** Saves what is waiting to be saved. For when the view goes, or playback stops. */
@@ -45,6 +47,7 @@ export function createViewportKeeper(scrollTo: (scroll: RollScroll) => void): Vi
   let hasShown = false;
   let hasAppliedStored = false;
   let hasUserScrolled = false;
+  let keepsView = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const layoutOfShown = () => pianoRollLayoutStore.getState().pianoRollLayoutByProject.get(shown?.projectId ?? "");
@@ -89,7 +92,8 @@ export function createViewportKeeper(scrollTo: (scroll: RollScroll) => void): Vi
         [context, shown, hasShown, hasUserScrolled] = [nextContext, target, true, false];
         const stored = storedViewport();
         hasAppliedStored = stored !== undefined;
-        apply(stored ?? initialViewportForNotes(notes, nextContext));
+        apply(stored ?? (keepsView ? latest : null) ?? initialViewportForNotes(notes, nextContext));
+        keepsView = false;
         if (!stored && isAuthoritative()) save();
         return;
       }
@@ -116,6 +120,10 @@ export function createViewportKeeper(scrollTo: (scroll: RollScroll) => void): Vi
     followed(scrollX) {
       scroll = { ...scroll, scrollX };
       if (latest) latest = { ...latest, scrollXBeats: scrollX };
+    },
+
+    keepForNewClip() {
+      keepsView = true;
     },
 
     focus(notes) {

@@ -101,6 +101,7 @@ Object.assign(globalThis, {
           .notes.slice(0, count)
           .map(({ id }) => id),
       ),
+    focus: () => shellStore.getState().requestPianoRollFocus(selectionStore.getState().trackId!),
     loop: () => [transportStore.getState().loopStart, transportStore.getState().loopEnd],
     movePlayhead: (playheadPosition: number) => transportStore.setState({ playheadPosition }),
     countDrawings,
@@ -110,7 +111,9 @@ Object.assign(globalThis, {
   async openSong(snapshot: EngineProjectSnapshot, theme: string) {
     await requireLocalProjectBridge().seedProjectStateIfAbsent(snapshot, confirmedRevision(snapshot.revision));
     await refreshWorkingProjection(startProjectSession(snapshot.projectId), "boot");
-    selectionStore.getState().switchClip(SHOWN_CLIP);
+    const hasClip = snapshot.clips?.some(({ id }) => id === SHOWN_CLIP);
+    if (hasClip) selectionStore.getState().switchClip(SHOWN_CLIP);
+    else selectionStore.getState().switchTrack(snapshot.tracks.at(-1)!.id);
     shellStore.getState().setSelectedContextArea("piano-roll");
     layOutRoll(snapshot.projectId, LAYOUTS[view] ?? {});
     createRoot(document.getElementById("root")!).render(<SongPage firstTheme={resolveTheme(theme)} />);

@@ -1,11 +1,14 @@
+import { shellStore } from "@corvane/page/appState";
+import { type NoteValues, useTrack } from "@corvane/page/project/read";
 import { useFrameStep, useLatest } from "@corvane/page/ui";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
+import { drumPadsOfTrack } from "@corvane/playback/library";
 import { type Dispatch, type SetStateAction, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { playheadInClip } from "../../model/geometry/clipBeats.ts";
 import { COLLAPSED_VELOCITY_STRIP_HEIGHT, visibleRowsHeight } from "../../model/geometry/measures.ts";
 import { buildRowLayout, type RowLayout } from "../../model/geometry/rowLayout.ts";
-import type { RollScroll, ViewportContext } from "../../model/layout/viewport.ts";
-import { createViewportKeeper, type ShownNotes } from "../../model/layout/viewportKeeper.ts";
+import { type RollScroll, scrollToShow, type ViewportContext } from "../../model/layout/viewport.ts";
+import { createViewportKeeper, isFollowingPlayback, type ShownNotes } from "../../model/layout/viewportKeeper.ts";
 import { FOLLOW_SCROLL_EPSILON_BEATS, followPlaybackScrollStart } from "./followPlayback.ts";
 import type { MeasuredSize } from "./useMeasuredSize.ts";
 import type { RollContent } from "./useRollContent.ts";
@@ -28,7 +31,14 @@ export interface RollViewport extends RollScroll {
   /** By hand. A zoom says how much is shown from now on. */
   readonly scrollToBeat: (beat: number, displayedLength?: number) => void;
   readonly setScrollY: Dispatch<SetStateAction<number>>;
+  /** For notes that are moved without the pointer. */
+  readonly showNotes: (notes: readonly NoteValues[]) => void;
+  /** For when notes are about to make the track's first clip: they are to stay where they are drawn. */
+  readonly keepForNewClip: () => void;
 }
+
+/** So many pads, from the lowest on, are what a drum clip begins with: kick, snares, hats. */
+const FIRST_PADS = 16;
 
 /** Where the view is scrolled to: by hand, by the playhead, or back to where this clip was left. */
 export function useRollViewport(options: RollViewportOptions): RollViewport {
@@ -56,10 +66,10 @@ export function useRollViewport(options: RollViewportOptions): RollViewport {
     [visibleHeight, displayedLength, timelineLength, rows],
   );
   const target = useShownTarget(options);
-  useLayoutEffect(
-    () => keeper.show(target, size && context, projectedNotes),
-    [keeper, target, size, context, projectedNotes],
-  );
+  const pads = useFirstPads(content.trackId);
+  const centred = projectedNotes.length > 0 ? projectedNotes : pads;
+  useLayoutEffect(() => keeper.show(target, size && context, centred), [keeper, target, size, context, centred]);
+  useFocusRequest(content, keeper.focus);
 
   const isFollowing = transportStore((state) => state.followPlayback && state.isPlaying);
   useFrameStep(isFollowing, () => {
@@ -73,13 +83,13 @@ export function useRollViewport(options: RollViewportOptions): RollViewport {
   // What is waiting to be saved is saved when following begins or ends, and when the view goes.
   useEffect(() => () => keeper.flush(), [keeper, isFollowing]);
 
-  const latest = useLatest({ target, context, projectedNotes });
+  const latest = useLatest({ target, context, centred });
   const [byHand] = useState(() => ({
     scrollToBeat(scrollX: number, shown = latest.current.context.displayedLengthBeats) {
       const known = latest.current;
       // Otherwise the keeper would hold the new place against the end of the old length.
       if (shown !== known.context.displayedLengthBeats) {
-        keeper.show(known.target, { ...known.context, displayedLengthBeats: shown }, known.projectedNotes);
+        keeper.show(known.target, { ...known.context, displayedLengthBeats: shown }, known.centred);
       }
       place({ scrollX });
       keeper.userScrolled({ scrollX });
@@ -90,8 +100,48 @@ export function useRollViewport(options: RollViewportOptions): RollViewport {
       place({ scrollY });
       keeper.userScrolled({ scrollY });
     },
+    showNotes(notes: readonly NoteValues[]) {
+      if (notes.length === 0) return;
+      const { target, context, centred } = latest.current;
+      const end = notes.reduce((last, note) => Math.max(last, note.startBeats + note.durationBeats), 0);
+      // They may have made the song longer just now.
+      const shown = { ...context, timelineLengthBeats: Math.max(context.timelineLengthBeats, end) };
+      const before = latestScroll.current;
+      const { scrollX, scrollY } = scrollToShow(before, notes, shown);
+      const next = {
+        ...(scrollX !== before.scrollX && !isFollowingPlayback() && { scrollX }),
+        ...(scrollY !== before.scrollY && { scrollY }),
+      };
+      if (Object.keys(next).length === 0) return;
+      keeper.show(target, shown, centred);
+      place(next);
+      keeper.userScrolled(next);
+    },
+    keepForNewClip: keeper.keepForNewClip,
   }));
   return { ...scroll, rowLayout, visibleHeight, ...byHand };
+}
+
+/** What the chat wants to be seen. */
+function useFocusRequest({ trackId, notes }: RollContent, focus: (notes: readonly NoteValues[]) => void): void {
+  const request = shellStore.use.pianoRollFocusRequest();
+  const latest = useLatest({ trackId, notes });
+  useEffect(() => {
+    if (!request) return;
+    if (request.trackId === latest.current.trackId) focus(latest.current.notes);
+    shellStore.getState().clearPianoRollFocus(request.id);
+  }, [request, focus, latest]);
+}
+
+/** The range of an empty drum clip, as notes; none for other tracks. */
+function useFirstPads(trackId: string): readonly NoteValues[] {
+  const track = useTrack(trackId);
+  return useMemo(() => {
+    const pitches = track ? drumPadsOfTrack(track).map(({ midiNote }) => midiNote) : [];
+    if (pitches.length === 0) return [];
+    const lowest = Math.min(...pitches);
+    return [lowest, lowest + FIRST_PADS].map((pitch) => ({ pitch, startBeats: 0, durationBeats: 0, velocity: 0 }));
+  }, [track]);
 }
 
 function useShownTarget({ projectId, content }: RollViewportOptions): ShownNotes | null {

@@ -63,12 +63,13 @@ export function drawPianoKeys(
       }
     }
     if (isMarked) fill(rgbText(trackColor), column - SCALE_MARK_WIDTH, top, SCALE_MARK_WIDTH, rowHeight);
-    if (soundingPitches?.has(pitch)) fill(rgbText(trackColor, SOUNDING_ALPHA), 0, top, column, rowHeight - 1);
-    else if (hoveredPitches?.has(pitch)) fill(rgbText(trackColor, HOVER_ALPHA), 0, top, column, rowHeight - 1);
+    const lit = soundingPitches?.has(pitch) ? SOUNDING_ALPHA : hoveredPitches?.has(pitch) ? HOVER_ALPHA : 0;
+    if (lit > 0) fill(rgbText(trackColor, lit), 0, top, column, rowHeight - 1);
     if (folded ? rowHeight >= LOWEST_NAMED_ROW : pitch % 12 === 0) {
-      context.fillStyle = keys.label;
-      // Beside the black part there is just room for a name like "C#4".
-      context.fillText(pitchLabel(pitch), column - (isBlack ? 0.5 : 6), top + rowHeight / 2 + 0.5);
+      // Beside the black part, many a typeface has no room for a name like "C#4".
+      const isOnBlack = isBlack && !isMarked && lit === 0;
+      context.fillStyle = isOnBlack ? keys.whiteKey : keys.label;
+      context.fillText(pitchLabel(pitch), isBlack ? BLACK_KEY_WIDTH - 3 : column - 6, top + rowHeight / 2 + 0.5);
     }
   }
   context.restore();

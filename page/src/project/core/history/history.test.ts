@@ -95,6 +95,12 @@ it("is as before when a step can't be announced", () => {
   expect(undoable()).toEqual([["accepted"], ["accepted"]]);
 });
 
+it("knows the clip that a gesture has made", () => {
+  const gesture = beginHistoryGesture("note-edit", { trackId: "t1", clipId: null });
+  record({ label: "note-edit", scope: { trackId: "t1", clipId: "c1" }, gesture });
+  expect(getHistoryAvailability().undoScopes).toEqual([{ trackId: "t1", clipId: "c1" }]);
+});
+
 it("knows whose notes can be undone", () => {
   const scopes = [
     { trackId: "t1", clipId: "c1" },

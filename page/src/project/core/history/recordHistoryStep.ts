@@ -75,7 +75,9 @@ function entryForHistoryRequest(
   if (gesture?.history === history) {
     if (gesture.discarded) return null;
     if (!gesture.entry) {
-      gesture.entry = pushUndoEntry(history, { label: gesture.label, scope: gesture.scope, owner: gesture });
+      // The gesture may have begun before there was a clip.
+      const place = gesture.scope?.clipId === null && scope ? scope : gesture.scope;
+      gesture.entry = pushUndoEntry(history, { label: gesture.label, scope: place, owner: gesture });
     }
     if (history.undo.includes(gesture.entry)) return gesture.entry;
   }
