@@ -8,6 +8,7 @@ import {
   groupByFamily,
   toInstrumentOption,
 } from "./catalog/instrumentOptions.ts";
+import { keepInstrumentNames } from "./catalog/knownNames.ts";
 import { formatPresetLabel, isPresetAllowed } from "./resolve/presetNames.ts";
 import { listInstrumentPresets, resolveInstrumentPreset } from "./resolve/resolveInstrumentPreset.ts";
 import { unknownInstrumentMessage } from "./resolve/suggestPresets.ts";
@@ -17,6 +18,7 @@ import {
   instrumentOptionElementId,
   reconcilePendingSelection,
   type SelectionOwner,
+  selectedInstrumentLabel,
 } from "./selector/shownSelection.ts";
 import { applyUserPresetToTrack } from "./userPresets/applyUserPresetToTrack.ts";
 import { overwriteUserPreset, renameUserPreset, saveUserPreset } from "./userPresets/userPresetClient.ts";
@@ -41,6 +43,14 @@ const envelope = (number: number, fields: Partial<UserPresetEnvelope> = {}): Use
   updatedAt: "2026-01-01T00:00:00.000Z",
   payload: { patch: DEFAULT_SYNTH_PATCH },
   ...fields,
+});
+
+it("names an instrument while the catalogue is still being read", () => {
+  keepInstrumentNames([{ id: "Tr808", displayName: "Analog Kit" }]);
+  const labels = ["Tr808:default", "Unknown:default"].map((selectedId) =>
+    selectedInstrumentLabel({ selectedId, options: [] }),
+  );
+  expect(labels).toEqual(["Analog Kit", "Unknown:default"]);
 });
 
 describe("what a name means", () => {

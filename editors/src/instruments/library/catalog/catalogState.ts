@@ -8,6 +8,7 @@ import {
   instrumentInstallService,
   instrumentLibrary,
 } from "@corvane/playback/library";
+import { keepInstrumentNames } from "./knownNames.ts";
 
 export interface CatalogState {
   readonly rows: readonly InstrumentCatalogRow[];
@@ -83,6 +84,7 @@ async function loadCatalog(): Promise<CatalogState> {
   await instrumentInstallService.hydrate();
   const snapshot = await instrumentInstallService.getCatalogSnapshot();
   if (!snapshot?.instruments.length) return UNAVAILABLE;
+  keepInstrumentNames(snapshot.instruments);
   const rows = attachInstallRecords(snapshot, instrumentInstallService.getAllInstallRecords());
   return { rows, isHydrated: true, catalogError: null };
 }

@@ -1,5 +1,7 @@
+import { instrumentBaseId } from "@corvane/page/appState";
 import { getSynthFactoryPreset, isUserPresetId } from "@corvane/sound-catalog";
 import type { InstrumentOption } from "../catalog/instrumentOptions.ts";
+import { knownInstrumentName } from "../catalog/knownNames.ts";
 
 /** For one that the library doesn't have, or not yet: it was deleted, or made on another computer. */
 export const UNKNOWN_USER_PRESET_NAME = "User preset";
@@ -15,7 +17,8 @@ export function selectedInstrumentLabel({ selectedId, options, userPresetName }:
   const option = options.find(({ id }) => id === selectedId);
   if (option) return option.label;
   if (isUserPresetId(selectedId)) return userPresetName ?? UNKNOWN_USER_PRESET_NAME;
-  return getSynthFactoryPreset(selectedId)?.name ?? (selectedId === "Sine Wave" ? "Init" : selectedId);
+  if (selectedId === "Sine Wave") return "Init";
+  return getSynthFactoryPreset(selectedId)?.name ?? knownInstrumentName(instrumentBaseId(selectedId)) ?? selectedId;
 }
 
 /** What decides whether a choice is still on its way. */

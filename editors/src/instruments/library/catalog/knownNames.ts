@@ -1,0 +1,30 @@
+import { isRecord } from "@corvane/sound-catalog";
+import { readStoredText, storeText } from "../../storedAnswers.ts";
+
+const STORAGE_KEY = "ravo:instrument-names";
+
+/** By instrument id, as the catalogue had them last: at a start, names are shown before that has been read. */
+let names: Readonly<Record<string, unknown>> | undefined;
+
+export function knownInstrumentName(instrumentId: string): string | undefined {
+  names ??= readNames();
+  const name = Object.hasOwn(names, instrumentId) ? names[instrumentId] : undefined;
+  return typeof name === "string" ? name : undefined;
+}
+
+export function keepInstrumentNames(
+  instruments: readonly { readonly id: string; readonly displayName: string }[],
+): void {
+  names = Object.fromEntries(instruments.map(({ id, displayName }) => [id, displayName]));
+  const text = JSON.stringify(names);
+  if (text !== readStoredText(STORAGE_KEY)) storeText(STORAGE_KEY, text);
+}
+
+function readNames(): Readonly<Record<string, unknown>> {
+  try {
+    const stored: unknown = JSON.parse(readStoredText(STORAGE_KEY) ?? "null");
+    return isRecord(stored) ? stored : {};
+  } catch {
+    return {};
+  }
+}
