@@ -63,7 +63,8 @@ export function useInstrumentSelectActions(input: InstrumentSelectInput) {
       void installAndLoad(instrumentId);
       return changed;
     };
-    if (isQuestionSkipped(SKIP_CONFIRM_KEY)) return apply();
+    // What waits for its turn comes now, beside the others.
+    if (instrumentInstallService.isOnItsWay(instrumentId) || isQuestionSkipped(SKIP_CONFIRM_KEY)) return apply();
     setPendingConfirm({ presetId, instrumentId, displayName: label, apply });
     return { status: "asked" };
   }
