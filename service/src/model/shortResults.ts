@@ -32,11 +32,17 @@ function shortResult(result: Record<string, unknown>, takenBack: ReadonlySet<str
 }
 
 function shortData(data: Record<string, unknown>): object {
-  const { trackNames, clipNames, clipSelectors, ...told } = without(data, PAGE_DATA_FIELDS);
+  const { trackNames, clipNames, clipSelectors, musicalSummary, ...told } = without(data, PAGE_DATA_FIELDS);
   // The lists name the same clips once more.
   const lists = "trackName" in told ? [] : Object.entries({ trackNames, clipSelectors });
   const filled = lists.filter(([, names]) => Array.isArray(names) && names.length > 0);
-  return plainNumbers({ ...told, ...Object.fromEntries(filled) }) as object;
+  // Of an edit of notes it only counts the characters.
+  const isAboutMusic = typeof musicalSummary === "string" && !("sourceDiff" in data);
+  return plainNumbers({
+    ...told,
+    ...(isAboutMusic && { musicalSummary }),
+    ...Object.fromEntries(filled),
+  }) as object;
 }
 
 /** `{ "effects.reverb.wet": 0.3 }` */

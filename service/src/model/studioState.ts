@@ -1,5 +1,11 @@
 import { midiToNoteName } from "@corvane/midi-shared";
+import { SYNTH_FACTORY_PRESET_CATALOG } from "@corvane/sound-catalog";
 import { z } from "zod";
+
+/** Instruments can be asked for by these names, and the ids say nothing. */
+const SYNTH_SOUND_NAMES = new Map<string | undefined, string>(
+  SYNTH_FACTORY_PRESET_CATALOG.map(({ id, name }) => [id, name]),
+);
 
 /** The whole song, if it has no more clips than this. */
 const MAX_CLIPS = 200;
@@ -58,14 +64,14 @@ export function studioStateOf(clientContext: object): object {
       const shown = clips.filter((clip) => told.has(clip));
       return {
         ...{ id, name, kind: trackKind === "audio" ? trackKind : deviceKind },
-        ...(trackKind !== "audio" && { instrumentId }),
+        ...(trackKind !== "audio" && { instrumentId: SYNTH_SOUND_NAMES.get(instrumentId) ?? instrumentId }),
         ...(id === currentTrackId && { isSelected: true }),
         ...(shown.length < clips.length && { clipCount: clips.length }),
         ...((shown.length > 0 || clips.length === 0) && { clips: shown.map(placeOf) }),
       };
     }),
     ...(told.size < all.length && {
-      otherClips: `There are ${all.length} clips. Only the ${told.size} nearest to the selection are listed; inspect_tracks names the others.`,
+      otherClips: `There are ${all.length} clips. Only the ${told.size} nearest to the selection are listed; inspect_tracks names the others by startBeat and endBeat.`,
     }),
     ...(context.drumTrackMaps.length > 0 && { drumPads: drumPadsOf(context) }),
     ...(agentTaskList && { tasks: agentTaskList.tasks }),

@@ -116,6 +116,20 @@ describe("taking the agent's changes back", () => {
     expect(look()).toEqual(before);
   });
 
+  it("isn't held up by a name that was given since, and leaves it", () => {
+    const { store, apply, revert, look } = openSong();
+    const pan = () => requireProjectState(store, PROJECT_ID).workingSnapshot.tracks.map((track) => track.pan ?? 0);
+    const before = pan();
+    apply("pan", { type: "track.update", trackId: LEAD_ID, updates: { pan: 0.5 } });
+    apply("notes", write("N: C4 @1:1 → 1"));
+    apply("names", rename("Solo", LEAD_ID), { type: "clip.update", clipId: CLIP_ID, patch: { name: "Verse" } });
+    expect(pan()).not.toEqual(before);
+    expect(revert(["notes", "pan"])).toMatchObject({ status: "reverted" });
+    expect(pan()).toEqual(before);
+    expect(look()).toMatchObject({ tracks: [{}, [LEAD_ID, "Solo"]], clips: [{ ravoscript: "" }] });
+    expect(requireProjectState(store, PROJECT_ID).workingSnapshot.clips[0]?.name).toBe("Verse");
+  });
+
   it("isn't held up by a change that changed nothing", () => {
     const { store, apply, revert, look } = openSong();
     const before = look();

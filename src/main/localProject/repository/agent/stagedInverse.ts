@@ -30,13 +30,41 @@ export function stageReceiptInverse(
 ): StagedInverse {
   // A mutation that changed nothing leaves nothing to take back, whatever others have done since.
   if (inverse.supported && inverse.inverseOps.length === 0) return { status: "staged", snapshot, operations: [] };
-  const { beforeSnapshots, afterSnapshots } = inverse;
-  const conflicts = mode === "guarded" ? findGuardedInverseConflicts(snapshot, afterSnapshots, beforeSnapshots) : [];
+  const conflicts =
+    mode === "guarded"
+      ? findGuardedInverseConflicts(snapshot, withLaterNames(inverse, snapshot), inverse.beforeSnapshots)
+      : [];
   if (conflicts.length > 0) return { status: "conflict", conflicts };
   if (!isRevertible(inverse))
     return { status: "staged", snapshot: withEntitiesBefore(snapshot, inverse), operations: [] };
   const now = new Date(time).toISOString();
   return { status: "staged", ...planInverseOn(snapshot, inverse, { meter, now: () => now }) };
+}
+
+/** A track or clip that was renamed since keeps that name when something else of it is taken back. */
+function withLaterNames(
+  { beforeSnapshots: before, afterSnapshots: after }: GuardedProjectInverse,
+  { tracks, clips }: EngineProjectSnapshot,
+): EntitySnapshots {
+  return {
+    ...after,
+    tracks: renamedAs(tracks, before.tracks, after.tracks),
+    clips: renamedAs(clips, before.clips, after.clips),
+  };
+}
+
+function renamedAs<Entity extends { readonly id: string; readonly name: string }>(
+  live: readonly Entity[],
+  before: ById<Entity>,
+  after: ById<Entity>,
+): ById<Entity> {
+  const names = new Map(live.map(({ id, name }) => [id, name]));
+  return Object.fromEntries(
+    Object.entries(after).map(([id, entity]) => {
+      const name = before[id]?.name === entity.name ? names.get(id) : undefined;
+      return [id, name === undefined ? entity : { ...entity, name }];
+    }),
+  );
 }
 
 function withEntitiesBefore(
