@@ -14,7 +14,7 @@ import {
 } from "@corvane/page/project/edit";
 import { useAppViewSelector, useClip, useTrack, useTrackClips } from "@corvane/page/project/read";
 import { sessionStore } from "@corvane/page/session";
-import { Button, DetailEmptyState, formatCommandShortcut } from "@corvane/page/ui";
+import { Button, DetailEmptyState, formatCommandShortcut, usePlatformAdapter } from "@corvane/page/ui";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import {
   type AudioClipStateV1,
@@ -249,7 +249,10 @@ const doNothing = () => {};
 
 function NoClip({ track, showsInspector, normalize }: SharedProps) {
   const gridSize = useGridSize();
-  const { importAudioToTrack, isImporting, error, clearError } = useAudioImport();
+  const adapter = usePlatformAdapter();
+  const { importAudioToTrack, isImporting, error, clearError } = useAudioImport({
+    onWarning: (text) => adapter.notify("warn", text),
+  });
   const shortcut = isImporting ? undefined : formatCommandShortcut("audio.import");
   return (
     <>

@@ -25,8 +25,15 @@ export interface AudioImportOptions {
 }
 
 /** Lets the user pick an audio file, and makes a clip of it. Fails with a text for the user. */
-export async function importAudioFileToTrack(
-  trackId: string,
+export const importAudioFileToTrack = (trackId: string, options?: AudioImportOptions): Promise<AudioImportOutcome> =>
+  importAudioFile(async () => trackId, options);
+
+/** The track is made once there is something to put on it. */
+export const importAudioFileToNewTrack = (options?: AudioImportOptions): Promise<AudioImportOutcome> =>
+  importAudioFile(async () => (await createAudioTrack()).id, options);
+
+async function importAudioFile(
+  trackOf: () => Promise<string>,
   { startBeat, onSuccess }: AudioImportOptions = {},
 ): Promise<AudioImportOutcome> {
   const session = requireAudioImport();
@@ -38,6 +45,8 @@ export async function importAudioFileToTrack(
   const { importResult } = picked;
   let isPlaced = false;
   try {
+    if (!isImportSessionCurrent(session)) return { status: "cancelled" };
+    const trackId = await trackOf();
     if (!isImportSessionCurrent(session)) return { status: "cancelled" };
     await commitRecordedAudioClip({
       kind: "file",
@@ -51,13 +60,6 @@ export async function importAudioFileToTrack(
   } finally {
     if (!isPlaced) discardImportedAssets(projectId, [importResult]);
   }
-}
-
-/** The track stays when the user then picks no file. */
-export async function importAudioFileToNewTrack(options?: AudioImportOptions): Promise<AudioImportOutcome> {
-  const session = requireAudioImport();
-  const { id } = await createAudioTrack();
-  return isImportSessionCurrent(session) ? importAudioFileToTrack(id, options) : { status: "cancelled" };
 }
 
 /** Runs "Import Audio…". */

@@ -1,12 +1,17 @@
 import { errorMessageOf, pageLogger } from "@corvane/page/log";
-import { createAudioTrack, type PlacedAudioClip } from "@corvane/page/project/edit";
+import type { PlacedAudioClip } from "@corvane/page/project/edit";
 import { useEffect, useState } from "react";
-import { currentImportSession, isImportSessionCurrent } from "../import/importSession.ts";
-import { importAudioFileToTrack } from "./importAudioFileToTrack.ts";
+import {
+  type AudioImportOutcome,
+  importAudioFileToNewTrack,
+  importAudioFileToTrack,
+} from "./importAudioFileToTrack.ts";
 
 export interface AudioImportHandlers {
   readonly onSuccess?: (placed: PlacedAudioClip) => void;
   readonly onError?: (error: Error) => void;
+  /** For a view that goes when its clip comes. */
+  readonly onWarning?: (text: string) => void;
 }
 
 export interface AudioImport {
@@ -24,20 +29,23 @@ const ERROR_SHOWN_MS = 6000;
 const WARNING_SHOWN_MS = 8000;
 
 /** For views that offer to import an audio file and say how it went. */
-export function useAudioImport({ onSuccess, onError }: AudioImportHandlers = {}): AudioImport {
+export function useAudioImport({ onSuccess, onError, onWarning }: AudioImportHandlers = {}): AudioImport {
   const [isImporting, setIsImporting] = useState(false);
   const [error, setError] = usePassingText(ERROR_SHOWN_MS);
   const [warning, setWarning] = usePassingText(WARNING_SHOWN_MS);
 
-  async function run(what: string, fallback: string, action: () => Promise<void>) {
+  async function run(importFile: () => Promise<AudioImportOutcome>) {
     setIsImporting(true);
     setError(null);
     setWarning(null);
     try {
-      await action();
+      const outcome = await importFile();
+      if (outcome.status !== "ok" || !outcome.durationWarning) return;
+      setWarning(outcome.durationWarning);
+      onWarning?.(outcome.durationWarning);
     } catch (thrown) {
-      pageLogger.error(`[useAudioImport] ${what} failed`, thrown);
-      const failure = new Error(errorMessageOf(thrown, fallback), { cause: thrown });
+      pageLogger.error(`[useAudioImport] import failed`, thrown);
+      const failure = new Error(errorMessageOf(thrown, "Audio import failed"), { cause: thrown });
       setError(failure.message);
       onError?.(failure);
     } finally {
@@ -45,22 +53,10 @@ export function useAudioImport({ onSuccess, onError }: AudioImportHandlers = {})
     }
   }
 
-  const importAudioToTrack: AudioImport["importAudioToTrack"] = (trackId, { startBeat } = {}) =>
-    run("import", "Audio import failed", async () => {
-      const outcome = await importAudioFileToTrack(trackId, { startBeat, onSuccess });
-      if (outcome.status === "ok") setWarning(outcome.durationWarning ?? null);
-    });
-
   return {
-    importAudioToTrack,
-    async createAudioTrackAndImport() {
-      const session = currentImportSession();
-      let trackId: string | undefined;
-      await run("create audio track", "Failed to create audio track", async () => {
-        trackId = (await createAudioTrack()).id;
-      });
-      if (trackId && session && isImportSessionCurrent(session)) await importAudioToTrack(trackId);
-    },
+    importAudioToTrack: (trackId, { startBeat } = {}) =>
+      run(() => importAudioFileToTrack(trackId, { startBeat, onSuccess })),
+    createAudioTrackAndImport: () => run(() => importAudioFileToNewTrack({ onSuccess })),
     isImporting,
     error,
     warning,
