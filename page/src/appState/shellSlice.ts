@@ -77,6 +77,7 @@ export interface ShellState extends DetailViewVisibility {
   requestPianoRollFocus(trackId: string, reason?: string): void;
   /** With an id, only if that request is still the newest. */
   clearPianoRollFocus(requestId?: number): void;
+  /** Shows the choice of the format for exports. */
   requestExportFormat(): void;
   clearExportFormatRequest(requestId: number): void;
 }
@@ -174,7 +175,17 @@ export const { slice: shellSlice, store: shellStore } = defineStoreSlice<ShellSt
       const isNewest = requestId === undefined || requestId === get().pianoRollFocusRequest?.id;
       if (isNewest) set({ pianoRollFocusRequest: null });
     },
-    requestExportFormat: () => set({ exportFormatRequest: { id: Date.now() } }),
+    requestExportFormat: () =>
+      set({
+        exportFormatRequest: { id: Date.now() },
+        // The format is chosen in the arrangement's toolbar.
+        activeDesktopPage: "workspace",
+        viewMode: "workspace",
+        rightPanelOpen: true,
+        rightPanelTab: "workspace",
+        arrangementViewVisible: true,
+        tracksPanelVisible: true,
+      }),
     clearExportFormatRequest(requestId) {
       if (requestId === get().exportFormatRequest?.id) set({ exportFormatRequest: null });
     },

@@ -1,3 +1,4 @@
+export { isModalOpen } from "./decideBinding.ts";
 export * from "./dispatchCommand.ts";
 export { focusOnPurpose, isEditableTarget } from "./focusedElement.ts";
 export * from "./keyboardPlatform.ts";

@@ -4,6 +4,7 @@ import { exportCommands, runImportAudioCommand } from "@corvane/editors/media";
 import { transportCommandBehaviours } from "@corvane/editors/transport";
 import { viewCommandBehaviours } from "@corvane/editors/workspace";
 import { shellStore } from "@corvane/page/appState";
+import { isModalOpen } from "@corvane/page/keyboard";
 import { getHistoryAvailability } from "@corvane/page/project/core";
 import { redoLastChange, undoLastChange } from "@corvane/page/project/edit";
 import { sessionStore } from "@corvane/page/session";
@@ -28,7 +29,8 @@ const BEHAVIOURS: { readonly [Id in CommandId]?: Behaviour } = {
   "file-browser.search": searchFileBrowserCommand,
   "help.send-feedback": { run: () => void shellStore.getState().openModal("support-report") },
   "project.import-bundle": { run: () => importProjectBundle({ navigateToProject }) },
-  "project.new": { run: () => createAndOpenNewProject({ navigateToProject }) },
+  // Its question would come up behind another one.
+  "project.new": { enabled: () => !isModalOpen(), run: () => createAndOpenNewProject({ navigateToProject }) },
   "view.toggle-chat": {
     checked: () => shellStore.getState().chatPanelVisible,
     run: () => void shellStore.getState().toggleChatPanel(),
