@@ -9,6 +9,7 @@ import {
   beginSoundChoice,
   commitAudioCaptureClip,
   type ImportTarget,
+  nearestPreset,
   type PlannedFile,
   parseBrowserDragPayload,
   planImportPlacements,
@@ -54,6 +55,32 @@ it("places files of a kind one after the other, or all of them above each other"
     "1 on lane:audio at 11",
   ]);
   expect(planImportPlacements([], onKeys)).toEqual({ insertAfterTrackId: "keys", newTracks: [], placements: [] });
+});
+
+it("plays a part with what comes nearest to its program", () => {
+  const preset = (id: string, category: string, program: number, bank = 0) => ({
+    ...{ id, displayName: id, category, program, bank, zones: [] },
+  });
+  const installed = [
+    preset("Lofi", "piano", 0, 1),
+    preset("Felt", "piano", 0, 8),
+    preset("Grand", "piano", 0),
+    preset("Electric piano", "piano", 4),
+    preset("Steel guitar", "guitar", 25),
+    preset("Clean guitar", "guitar", 27),
+    preset("Strings", "ensemble", 49),
+    preset("Kit", "percussion", 0, 128),
+  ];
+  const cases: [program: string, preset: string | undefined][] = [
+    ["Acoustic Grand Piano", "Grand"],
+    ["Harpsichord", "Electric piano"],
+    ["Distortion Guitar", "Clean guitar"],
+    ["Vibraphone", "Electric piano"],
+    ["Cello", "Strings"],
+    ["Tuba", undefined],
+    ["", undefined],
+  ];
+  expect(cases.map(([program]) => [program, nearestPreset(program, installed)?.id])).toEqual(cases);
 });
 
 it("draws what is about to happen", () => {

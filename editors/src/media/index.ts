@@ -24,6 +24,7 @@ export {
 } from "./export/mediaExportClient.ts";
 export { notifyExportResult } from "./export/notifyExportResult.ts";
 export { buildMixRenderPlan, buildStemRenderPlans } from "./export/renderPlans.ts";
+export * from "./import/chooseDevices.ts";
 export type * from "./import/importFiles.ts";
 export * from "./import/importFilesIntoArrangement.ts";
 export * from "./import/importTargets.ts";

@@ -90,7 +90,8 @@ function manifestOf({ instruments: sampled }: BankLibrary, rendered: RenderedFil
       displayName: instrument.displayName,
       category: instrument.category,
       deviceKind: "sampler",
-      bank: 0,
+      // None of General MIDI's: those are in bank 0.
+      bank: 1,
       program: 0,
       samples: synthInstrumentSamples(instrument, rendered.pathOf),
     })),

@@ -5,6 +5,7 @@ import {
 } from "@corvane/agent-contracts";
 import { type ChatAttachmentsClient, getChatAttachmentsClient } from "../../state/chatAttachmentsClient.ts";
 import { defineClientTool, type ToolRunContext } from "../clientTool.ts";
+import { mayDownloadInstruments } from "../edit/device/resolveAssignments.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import {
   type ReceiptOutcome,
@@ -43,7 +44,7 @@ export async function runImportAttachment(
   const plan =
     attachment.kind === "audio"
       ? planAudioAttachment(attachment, contentHash, input)
-      : await planMidiAttachment(attachment, resolved, input);
+      : await planMidiAttachment(attachment, resolved, input, mayDownloadInstruments(context.clientContext));
   throwIfToolCancelled(isCurrent);
 
   const { trackId, ...outcome } = await commit(async () => {

@@ -17,7 +17,6 @@ export const ArrangementToolbar = memo(function ArrangementToolbar({ actions }: 
       <span className="grow" />
       <ExportMenu isSuppressed={isNewTrackMenuOpen} onOpen={() => setNewTrackMenuOpen(false)} />
       <ImportMessage actions={actions} />
-      {actions.importDialog}
     </div>
   );
 });

@@ -2,7 +2,7 @@
 export function pickMidiFile(): Promise<File | null> {
   const input = document.createElement("input");
   input.type = "file";
-  input.accept = ".mid,audio/midi,audio/mid";
+  input.accept = ".mid,.midi,audio/midi,audio/mid";
   return new Promise((resolve) => {
     input.addEventListener("change", () => resolve(input.files?.[0] ?? null));
     input.addEventListener("cancel", () => resolve(null));

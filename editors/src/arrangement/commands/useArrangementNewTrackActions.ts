@@ -1,8 +1,9 @@
+import { shellStore } from "@corvane/page/appState";
 import { createAudioTrack, createMidiTrack, useMidiUpload } from "@corvane/page/project/edit";
 import { useOptionalUserSettings } from "@corvane/page/settings";
-import { useLatest } from "@corvane/page/ui";
+import { useLatest, usePlatformAdapter } from "@corvane/page/ui";
 import { useMemo } from "react";
-import { useAudioImport } from "../../media/index.ts";
+import { chooseDevices, useAudioImport } from "../../media/index.ts";
 import { useWarning } from "../useWarning.ts";
 import { pickMidiFile } from "./pickMidiFile.ts";
 
@@ -11,10 +12,15 @@ export type NewTrackActions = ReturnType<typeof useArrangementNewTrackActions>;
 /** The ways in which tracks come into a project. The toolbar, the menus and the empty project share them. */
 export function useArrangementNewTrackActions() {
   const warn = useWarning();
+  const adapter = usePlatformAdapter();
   const settings = useOptionalUserSettings();
   const upload = useMidiUpload({
     destinationPreference: settings?.settings.midi_import_destination,
     splitPreference: settings?.settings.midi_import_split,
+    chooseDevices,
+    onNotice: (text) => adapter.notify("info", text),
+    // The toolbar shows it while it is there.
+    onError: (error) => !shellStore.getState().tracksPanelVisible && warn(error, error.message),
     onRemember: (answer) => settings?.updateUserSettings(answer),
   });
   const audio = useAudioImport({ onError: (error) => warn(error, "Audio import failed") });

@@ -365,6 +365,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
         </div>
       </div>
       {!hasTracks && <div className="arrangement-empty">{commands.emptyState(drop.zoneProps)}</div>}
+      {commands.dialog}
       <ScrollbarOf scroll={scrollX}>
         {(offset) => (
           <HorizontalOverlayScrollbar

@@ -33,6 +33,8 @@ export interface ArrangementCommands {
   readonly toolbar: ReactNode;
   /** For a project without tracks. Files can be dropped on it. */
   readonly emptyState: (dropZone: FileDropZoneProps) => ReactNode;
+  /** Asked while a file is imported, wherever that began. */
+  readonly dialog: ReactNode;
   readonly handleArrangementContextMenu: (event: MouseEvent, payload?: ClipMenuPayload) => void;
   readonly handleTracksContextMenu: (event: MouseEvent, trackId?: string) => void;
 }

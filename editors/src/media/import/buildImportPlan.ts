@@ -1,34 +1,37 @@
 import type { AudioImportResult } from "@corvane/agent";
-import { type MidiFileImport, resolveMeter } from "@corvane/midi-shared";
+import { resolveMeter } from "@corvane/midi-shared";
 import {
   type ImportBasis,
   type ImportContent,
   importedClipLengthBeats,
   importedContentName,
+  type MidiContent,
   resolveImportTiming,
   type TracksAndClipsPlan,
 } from "@corvane/page/project/edit";
 import { importedTrackBaseName, midiImportLayout, midiImportTrackParts } from "@corvane/page/project/read";
-import type { MidiImportOptions } from "./decideMidiImportOptions.ts";
-import type { ImportFile } from "./importFiles.ts";
+import { chooseDevices } from "./chooseDevices.ts";
+import type { MidiImportOptions, ReadMidiFile } from "./decideMidiImportOptions.ts";
 import { resolveImportTarget } from "./importTargets.ts";
 import { type ImportLayout, type ImportTarget, planImportPlacements } from "./planImportPlacements.ts";
 
 /** A file that has been read, or brought into the project. */
 export type ReadImportFile =
-  | { readonly kind: "midi"; readonly file: ImportFile; readonly midi: MidiFileImport }
-  | { readonly kind: "audio"; readonly file: ImportFile; readonly asset: AudioImportResult };
+  | { readonly kind: "midi"; readonly parts: readonly MidiContent[] }
+  | { readonly kind: "audio"; readonly asset: AudioImportResult };
 
 /** Works out the tracks and clips for the project as the import finds it. */
 export function buildImportPlan(
   basis: ImportBasis,
   files: readonly ReadImportFile[],
   target: ImportTarget,
-  { split, timing }: MidiImportOptions,
+  { timing }: Pick<MidiImportOptions, "timing">,
   layout: ImportLayout,
 ): TracksAndClipsPlan {
   const context = resolveImportTiming(basis, timing);
-  const contents = files.map((file) => contentsOf(file, split));
+  const contents = files.map((file): readonly ImportContent[] =>
+    file.kind === "midi" ? file.parts : [{ kind: "audio", asset: file.asset }],
+  );
   const planned = files.map(({ kind }, index) => ({
     key: String(index),
     kind,
@@ -49,20 +52,20 @@ export function buildImportPlan(
     insertAfterTrackId,
     newTracks: newTracks.map(({ key, trackKind }) => {
       const { content } = clips.find(({ track }) => track.kind === "new" && track.key === key)!;
-      return { key, trackKind, name: importedContentName(content) };
+      const device = content.kind === "midi" ? content.device : undefined;
+      return { key, trackKind, name: importedContentName(content), device };
     }),
     clips,
   };
 }
 
-function contentsOf(read: ReadImportFile, split: boolean): readonly ImportContent[] {
-  if (read.kind === "audio") return [{ kind: "audio", asset: read.asset }];
-  const { midi, file } = read;
+/** What becomes clips of a MIDI file, with what is to play them. */
+export async function midiContentsOf({ name, midi }: ReadMidiFile, split: boolean): Promise<readonly MidiContent[]> {
   const layout = midiImportLayout(midi, split && midi.tracks.length > 1);
   const encodedMeter = resolveMeter(midi.timeSignature);
-  return midiImportTrackParts(layout, importedTrackBaseName(file.name)).map((part) => ({
-    kind: "midi",
-    ...part,
-    encodedMeter,
+  const parts = midiImportTrackParts(layout, importedTrackBaseName(name));
+  const devices = await chooseDevices(parts);
+  return parts.map(({ name, ravoscript }, index) => ({
+    ...{ kind: "midi", name, ravoscript, encodedMeter, device: devices[index] },
   }));
 }

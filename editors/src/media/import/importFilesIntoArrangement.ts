@@ -1,8 +1,9 @@
 import type { AudioImportResult } from "@corvane/agent";
 import type { MidiFileImport } from "@corvane/midi-shared";
 import { type ImportedClips, importTracksAndClips } from "@corvane/page/project/edit";
+import { midiImportNotices } from "@corvane/page/project/read";
 import { discardImportedAssets } from "../bridge/audioImportClient.ts";
-import { buildImportPlan, type ReadImportFile } from "./buildImportPlan.ts";
+import { buildImportPlan, midiContentsOf, type ReadImportFile } from "./buildImportPlan.ts";
 import { decideMidiImportOptions, type MidiImportQuestions } from "./decideMidiImportOptions.ts";
 import { describeFailedImport } from "./importFailures.ts";
 import { type FileImportClient, type ImportFile, importAudioFile, readMidiImportFile } from "./importFiles.ts";
@@ -50,12 +51,18 @@ export async function importFilesIntoArrangement(
       assets.set(file, await importAudioFile(file, projectId, client));
       if (isObsolete()) return { status: "cancelled" };
     }
-    const read = files.map((file): ReadImportFile => {
+    const read: ReadImportFile[] = [];
+    for (const file of files) {
       const midi = midiFiles.get(file);
-      return midi ? { kind: "midi", file, midi } : { kind: "audio", file, asset: assets.get(file)! };
-    });
+      if (midi) read.push({ kind: "midi", parts: await midiContentsOf({ name: file.name, midi }, options.split) });
+      else read.push({ kind: "audio", asset: assets.get(file)! });
+    }
+    if (isObsolete()) return { status: "cancelled" };
     result = await importTracksAndClips((basis) => buildImportPlan(basis, read, target, options, layout));
-    const warnings = Array.from(assets.values(), ({ durationWarning }) => durationWarning ?? []).flat();
+    const warnings = [
+      ...readMidi.flatMap(({ name, midi }) => midiImportNotices(name, midi)),
+      ...Array.from(assets.values(), ({ durationWarning }) => durationWarning ?? []).flat(),
+    ];
     return { status: "imported", result, warnings };
   } catch (error) {
     // Nobody wants to hear of it in another project.

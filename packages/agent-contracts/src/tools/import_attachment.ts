@@ -24,7 +24,9 @@ const TRACKS_LINE =
 const PARTS_LINE = "parts picks parts, numbered from 1 as in the attachment's summary.";
 const START_LINE = "startBeat is in quarter notes from the project start, 0 by default";
 const TIMING_LINE =
-  "The project keeps its tempo and time signature, unless it is empty or applyTiming is set: then the file's first tempo and time signature apply. Later tempo and time signature changes of the file are not imported; tell the user about them.";
+  "The project keeps its tempo and time signature, unless it is empty or applyTiming is set: then the tempo that most of the file's notes have applies, with its first time signature. Other tempos and time signatures of the file are not imported; tell the user about them.";
+const SOUND_LINE =
+  "A new track gets the installed instrument nearest to what the file names, and drums a kit; the result says which plays each part.";
 const RETYPING_LINE = `Never type an attachment's notes again through ${TOOL.edit_ravoscript}.`;
 
 const MIDI_ATTACHMENT = [
@@ -32,6 +34,7 @@ const MIDI_ATTACHMENT = [
   TRACKS_LINE,
   `${PARTS_LINE} ${START_LINE}; the file's bar 1 lands on it.`,
   TIMING_LINE,
+  SOUND_LINE,
   RETYPING_LINE,
 ].join("\n");
 
@@ -41,6 +44,7 @@ const ANY_ATTACHMENT = [
   `MIDI: ${TRACKS_LINE}`,
   `MIDI: ${PARTS_LINE}`,
   `MIDI: ${TIMING_LINE}`,
+  `MIDI: ${SOUND_LINE}`,
   `MIDI: ${RETYPING_LINE}`,
   `Audio: becomes one clip of the whole file at startBeat, on a new audio track or on the existing audio track named by trackName, replacing only the material it overlaps. It plays at its own speed, is never stretched and never changes the project tempo. parts, layout and applyTiming apply to MIDI only. To use a part of the file, import it and then trim the clip with ${TOOL.edit_arrangement}.`,
 ].join("\n");

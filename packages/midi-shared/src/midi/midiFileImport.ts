@@ -11,9 +11,20 @@ export interface MidiFileTiming {
   readonly timeSignature: string;
 }
 
+/** What the file says that plays a part. */
+export interface MidiPartSound {
+  /** As General MIDI calls it; empty when the file names none. */
+  readonly instrument: string;
+  readonly percussion: boolean;
+}
+
 /** A MIDI file as text for clips in the file's first meter: a text for each part, and one for all of them. */
 export interface MidiFileImport extends MidiFileTiming {
-  readonly tracks: readonly { readonly name: string; readonly ravoscript: string; readonly noteCount: number }[];
+  readonly tracks: readonly (MidiPartSound & {
+    readonly name: string;
+    readonly ravoscript: string;
+    readonly noteCount: number;
+  })[];
   readonly merged: { readonly ravoscript: string };
   /** Notes that the notation has no name for, left out of the texts and of the tracks' counts. */
   readonly skippedNoteCount: number;
@@ -46,6 +57,8 @@ export async function importMidiFileMergedRavoScript(
 export function midiFileImportOfFacts(facts: MidiFileFacts): MidiFileImport {
   const tracks = facts.parts.map((part, index) => ({
     name: part.name,
+    instrument: part.instrument,
+    percussion: part.percussion,
     ravoscript: midiFilePartsToRavoScript(facts, [index + 1]),
     noteCount: writtenNoteCount(part),
   }));

@@ -4,6 +4,7 @@ export * from "./assets/drumPads.ts";
 export * from "./entityIntentSlice.ts";
 export * from "./midiFiles/fileNames.ts";
 export * from "./midiFiles/importLayout.ts";
+export * from "./midiFiles/importNotices.ts";
 export * from "./midiFiles/notesToMidiFile.ts";
 export * from "./notes/clipLength.ts";
 export * from "./notes/clipNotes.ts";

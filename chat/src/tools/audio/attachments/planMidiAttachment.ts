@@ -4,17 +4,18 @@ import {
   type MidiAttachmentImport,
   midiAttachmentPartCount,
 } from "@corvane/agent-contracts";
+import { formatPresetLabel } from "@corvane/editors/instruments";
+import { chooseDevices } from "@corvane/editors/media";
 import { resolveMeter } from "@corvane/midi-shared";
 import { clampTempoBpm } from "@corvane/page/api";
 import {
   decideMidiImportTiming,
   ImportOpsBuilder,
-  type ImportTiming,
   type PlacedPart,
   planMidiImport,
   resolveImportTiming,
 } from "@corvane/page/project/edit";
-import { importedTrackBaseName, midiImportTrackParts } from "@corvane/page/project/read";
+import { importedTrackBaseName, type MidiImportLayout, midiImportTrackParts } from "@corvane/page/project/read";
 import { ImportAttachmentError } from "../../results/toolError.ts";
 import {
   type AttachmentDestination,
@@ -31,6 +32,7 @@ export async function planMidiAttachment(
   attachment: MidiAttachment,
   { client, target }: Pick<ResolvedAttachment<unknown>, "client" | "target">,
   input: ImportAttachmentInput,
+  mayDownload: boolean,
 ): Promise<PlanAttachmentImport> {
   const parts = input.parts && [...new Set(input.parts)];
   const partCount = parts?.length ?? midiAttachmentPartCount(attachment.summary);
@@ -41,6 +43,8 @@ export async function planMidiAttachment(
   if (!midi.parts.some(({ noteCount }) => noteCount > 0)) {
     throw new ImportAttachmentError(invalidInput(`${attachment.fileName} has no notes to import.`));
   }
+  const trackParts = midiImportTrackParts(layoutOf(midi, attachment), importedTrackBaseName(attachment.fileName));
+  const devices = await chooseDevices(trackParts, { mayDownload });
   return (basis) => {
     const fileTiming = { tempo: clampTempoBpm(midi.tempo), timeSignature: midi.timeSignature };
     const projectTiming = resolveImportTiming(basis);
@@ -50,19 +54,30 @@ export async function planMidiAttachment(
     const destination = attachmentDestination(attachment, input, basis);
     const { startBeat = 0 } = input;
     const placements = planMidiImport(builder, {
-      parts: midiImportTrackParts(midi, importedTrackBaseName(attachment.fileName)),
+      parts: trackParts.map((part, index) => ({ ...part, device: devices[index] })),
       ...{ destination, startBeat, encodedMeter: resolveMeter(midi.timeSignature) },
     });
     return {
       builder,
-      data: describeImport(attachment, midi, { applied, context: builder.context, destination, startBeat, placements }),
+      data: describeImport(attachment, midi, { applied, builder, destination, startBeat, placements }),
     };
   };
 }
 
+/** With what plays each part, which the summary tells. */
+function layoutOf(midi: MidiAttachmentImport, { summary }: MidiAttachment): MidiImportLayout {
+  const soundOf = (index: number) => {
+    const { instrument = "", percussion = false } = summary.parts.find((part) => part.index === index) ?? {};
+    return { instrument, percussion };
+  };
+  return midi.layout === "merge"
+    ? { ...midi, parts: midi.parts.map(({ index }) => soundOf(index)) }
+    : { ...midi, parts: midi.parts.map((part) => ({ ...part, ...soundOf(part.index) })) };
+}
+
 interface PlannedImport {
   readonly applied: boolean;
-  readonly context: ImportTiming;
+  readonly builder: ImportOpsBuilder;
   readonly destination: AttachmentDestination;
   readonly startBeat: number;
   readonly placements: readonly PlacedPart[];
@@ -71,12 +86,21 @@ interface PlannedImport {
 function describeImport(
   { attachmentId, kind, fileName, summary }: MidiAttachment,
   { layout, parts }: MidiAttachmentImport,
-  { applied, context, destination, startBeat, placements }: PlannedImport,
+  { applied, builder, destination, startBeat, placements }: PlannedImport,
 ) {
-  const { tempo, timeSignature } = context;
+  const { tempo, timeSignature } = builder.context;
   const listed = parts.flatMap(({ index, name, noteCount }, position) => {
     const placed = placements[layout === "merge" ? 0 : position];
-    return placed ? [{ index, name, noteCount, trackName: placed.trackName, clipName: placed.clipName }] : [];
+    if (!placed) return [];
+    const { trackId, trackName, clipName } = placed;
+    return {
+      index,
+      name,
+      noteCount,
+      trackName,
+      clipName,
+      instrument: formatPresetLabel(builder.soundOf(trackId).presetId),
+    };
   });
   const { tempoChangeCount: tempos, timeSignatureChangeCount: timeSignatures } = summary;
   const hasChanges = tempos > 1 || timeSignatures > 1;

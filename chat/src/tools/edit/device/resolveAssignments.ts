@@ -94,7 +94,7 @@ async function ensureInstrumentInstalled(
   { clientContext, isCurrent, signal }: AssignmentContext,
 ): Promise<void> {
   if (isSyntheticPresetId(presetId) || instrumentInstallService.isInstalled(instrumentId)) return;
-  if (!isRecord(clientContext) || clientContext.agentCanDownloadInstruments !== true) {
+  if (!mayDownloadInstruments(clientContext)) {
     refuse(`${name} is not installed. Open Instrument Manager to download it first.`);
   }
   try {
@@ -105,6 +105,9 @@ async function ensureInstrumentInstalled(
   }
   throwIfToolCancelled(isCurrent);
 }
+
+export const mayDownloadInstruments = (clientContext: unknown): boolean =>
+  isRecord(clientContext) && clientContext.agentCanDownloadInstruments === true;
 
 /** The sound of a user preset, with its samples among the project's. */
 export async function loadUserPresetSound(presetId: string, projectId: string): Promise<TrackInstrumentSourceUpdate> {

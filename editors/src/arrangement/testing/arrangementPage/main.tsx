@@ -90,6 +90,7 @@ const adapter = {
 const parts: ArrangementParts = {
   useCommands: () => ({
     toolbar: null,
+    dialog: null,
     emptyState: () => <p>Start arranging</p>,
     handleArrangementContextMenu: (event) => event.preventDefault(),
     handleTracksContextMenu: (event) => event.preventDefault(),

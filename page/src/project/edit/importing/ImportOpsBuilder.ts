@@ -4,9 +4,12 @@ import {
   buildClearSpanOps,
   type ClipRecord,
   createAudioClipState,
+  DEFAULT_INSTRUMENT,
+  type DeviceIdentity,
   firstAvailableDisplayName,
   type ProjectMetadataRecord,
   type ProjectOperation,
+  playedInstrument,
   retimeAudioClipToTempo,
   type TrackKind,
   type TrackRecord,
@@ -14,6 +17,7 @@ import {
 import { pickTrackColorIndex } from "../../../theme/trackColors.ts";
 import type { IntentPatch } from "../../core/changeIntent.ts";
 import { FIRST_VERSION, previewClipPatchFromOps } from "../../core/commands/previewClipPatch.ts";
+import type { InstrumentAssignment } from "../../read/parameters/instrumentChange.ts";
 import { finiteBeat } from "../clips/clipEditContext.ts";
 import { planTrackCreation } from "../tracks/planTrackCreation.ts";
 import { applyClipOpsToList } from "./applyClipOpsToList.ts";
@@ -30,6 +34,7 @@ import { type ImportTiming, projectTimeSignature, resolveImportTiming } from "./
 export interface NewTrackSpec {
   readonly trackKind: TrackKind;
   readonly name: string;
+  readonly device?: InstrumentAssignment;
 }
 
 /**
@@ -79,11 +84,13 @@ export class ImportOpsBuilder {
   /** One after the other, below the given track. */
   addTracks(specs: readonly NewTrackSpec[], insertAfterTrackId?: string | null): { trackId: string; name: string }[] {
     const place = this.basis.trackOrder.indexOf(insertAfterTrackId ?? "");
-    return specs.map(({ trackKind, name: wanted }, index) => {
+    return specs.map(({ trackKind, name: wanted, device }, index) => {
       const name = firstAvailableDisplayName(wanted, this.trackNames);
       const colorIndex = pickTrackColorIndex(this.colorIndices.length, this.colorIndices);
       const orderIndex = place < 0 ? undefined : place + 1 + index;
-      const { operation, track } = planTrackCreation(this.basis.projectId, { name, trackKind, colorIndex, orderIndex });
+      const { operation, track } = planTrackCreation(this.basis.projectId, {
+        ...{ name, trackKind, colorIndex, orderIndex, device },
+      });
       const trackId = track.id;
       this.ops.push(operation);
       this.tracks[trackId] = track;
@@ -123,12 +130,18 @@ export class ImportOpsBuilder {
     return name;
   }
 
+  /** What plays the track once the import is done. */
+  soundOf(trackId: string): DeviceIdentity {
+    return playedInstrument({ ...this.basis.tracks.get(trackId), ...this.tracks[trackId] } as TrackRecord);
+  }
+
   /** Puts a clip there, and makes room for it. */
   place(trackId: string, beat: number, content: ImportContent): { clipId: string; name: string } {
     const trackKind = this.trackKinds.get(trackId);
     if (!trackKind) throw new Error(`Track not found: ${trackId}`);
     if (trackKind !== content.kind) throw new Error(`Cannot place ${content.kind} on a ${trackKind} track`);
 
+    if (content.kind === "midi" && content.device) this.giveFirstSound(trackId, content.device);
     const clip = this.buildClip(trackId, beat, content);
     const { id: clipId, name } = clip;
     const { tempo, timeSignature } = this.context;
@@ -187,6 +200,15 @@ export class ImportOpsBuilder {
     return { ...clip, name, ravoscript: EMPTY_RAVOSCRIPT, asset, audioState: createAudioClipState(asset) };
   }
 
+  /** To a track on which nobody has played or chosen anything. */
+  private giveFirstSound(trackId: string, device: InstrumentAssignment): void {
+    const track = this.basis.tracks.get(trackId);
+    const hadClips = this.destinationClips.some((clip) => clip.trackId === trackId);
+    if (!track || hadClips || this.lane(trackId).length > 0 || !playsDefault(track)) return;
+    this.ops.push({ type: "track.update", trackId, updates: device });
+    this.tracks[trackId] = { ...this.tracks[trackId], ...device };
+  }
+
   private pushClipOps(trackId: string, operations: readonly ProjectOperation[]): void {
     this.ops.push(...operations);
     this.shownClipOps.push(...operations);
@@ -202,3 +224,7 @@ export class ImportOpsBuilder {
     if (!this.trackIds.includes(trackId)) this.trackIds.push(trackId);
   }
 }
+
+const playsDefault = (track: TrackRecord): boolean =>
+  playedInstrument(track).presetId === DEFAULT_INSTRUMENT.presetId &&
+  Object.keys(track.instrumentSource ?? {}).length === 0;

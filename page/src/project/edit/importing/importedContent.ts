@@ -7,6 +7,7 @@ import {
 } from "@corvane/midi-shared";
 import { audioWindowLengthBeats, type ClipRecord, createAudioClipState } from "@corvane/project-ops";
 import { lengthForScript } from "../../read/notes/clipLength.ts";
+import type { InstrumentAssignment } from "../../read/parameters/instrumentChange.ts";
 import type { ImportTiming } from "./importTiming.ts";
 
 /** What becomes a clip. */
@@ -18,6 +19,8 @@ export interface MidiContent {
   readonly ravoscript: string;
   /** The meter in which the text is written; 4/4 when absent. */
   readonly encodedMeter?: MeterOrUnits;
+  /** Plays it on a track that has no sound yet. */
+  readonly device?: InstrumentAssignment;
 }
 
 export interface AudioContent {

@@ -6,6 +6,7 @@ import { currentHistory } from "../../core/history/undoHistory.ts";
 import { requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
 import { openProject, openStudioPage, type StudioPage } from "../../core/testing/openStudioPage.ts";
 import { testClip, testId, testProject, testTrack } from "../../core/testing/projects.ts";
+import { createMidiTrack } from "../tracks/createTrack.ts";
 import { undoLastChange } from "../undoRedo.ts";
 import { commitRecordedAudioClip } from "./commitRecordedAudioClip.ts";
 import { toClipAssetReference } from "./importedContent.ts";
@@ -109,6 +110,24 @@ describe("MIDI parts", () => {
       timing: null,
     });
     expect(arrangement()[0]).toEqual(["BASS", "BASS 0+4"]);
+  });
+
+  it("bring their sound to tracks that have none", async () => {
+    const device = { instrumentId: "GrandPiano", presetId: "GrandPiano:default", deviceKind: "sampler" } as const;
+    const soundOf = (id: string) => getAppView().entities.tracks.get(id)!.presetId;
+    const importTo = (trackId: string) =>
+      importMidiParts({
+        parts: [part("Piano"), part("Other")].map((each) => ({ ...each, device })),
+        destination: { kind: "overwrite", trackId },
+        timing: null,
+      });
+    // Its sound is what the user heard there.
+    const { trackIds } = await importTo(BASS);
+    expect(trackIds.map(soundOf)).toEqual(["Sine Wave", device.presetId]);
+    const { id } = await createMidiTrack();
+    expect((await importTo(id)).trackIds.map(soundOf)).toEqual([device.presetId, device.presetId]);
+    await undoLastChange();
+    expect(soundOf(id)).toBe("Sine Wave");
   });
 
   it("bring their meter and tempo for everything that is there", async () => {

@@ -1,9 +1,8 @@
 // Where the parts of a MIDI file, or a sound, go.
 
 import type { MeterOrUnits } from "@corvane/midi-shared";
-import type { MidiImportPart } from "../../read/midiFiles/importLayout.ts";
 import type { ImportOpsBuilder } from "./ImportOpsBuilder.ts";
-import type { ImportedAudio } from "./importedContent.ts";
+import type { ImportedAudio, MidiContent } from "./importedContent.ts";
 
 interface NewTrackDestination {
   readonly kind: "new-track";
@@ -22,7 +21,7 @@ export type MidiDestination =
   | { readonly kind: "overwrite"; readonly trackId: string };
 
 export interface MidiPartsImport {
-  readonly parts: readonly MidiImportPart[];
+  readonly parts: readonly Pick<MidiContent, "name" | "ravoscript" | "device">[];
   readonly destination: MidiDestination;
   readonly startBeat?: number;
   readonly encodedMeter?: MeterOrUnits;
@@ -40,14 +39,15 @@ export function planMidiImport(
   builder: ImportOpsBuilder,
   { parts, destination, startBeat = 0, encodedMeter }: MidiPartsImport,
 ): readonly PlacedPart[] {
-  const place = (trackId: string, trackName: string, name: string, { ravoscript }: MidiImportPart): PlacedPart => {
-    const clip = builder.place(trackId, startBeat, { kind: "midi", name, ravoscript, encodedMeter });
+  type Part = (typeof parts)[number];
+  const place = (trackId: string, trackName: string, name: string, { ravoscript, device }: Part): PlacedPart => {
+    const clip = builder.place(trackId, startBeat, { kind: "midi", name, ravoscript, encodedMeter, device });
     return { trackId, trackName, clipId: clip.clipId, clipName: clip.name };
   };
-  const placeOnNewTracks = (each: readonly MidiImportPart[], belowTrackId: string | null | undefined) =>
+  const placeOnNewTracks = (each: readonly Part[], belowTrackId: string | null | undefined) =>
     builder
       .addTracks(
-        each.map(({ name }) => ({ trackKind: "midi", name })),
+        each.map(({ name, device }) => ({ trackKind: "midi", name, device })),
         belowTrackId,
       )
       .map(({ trackId, name }, index) => place(trackId, name, name, each[index]!));

@@ -41,7 +41,7 @@ it("asks what is open about a file, remembers it, and imports", async () => {
     vi.waitFor(async () => expect(await page.getByRole("listitem").allTextContents()).toEqual(tracks));
   const dialog = page.getByRole("dialog", { name: "Import MIDI" });
 
-  await pick({ ...midiFile("a.midi", "A"), mimeType: "application/octet-stream" });
+  await pick({ ...midiFile("a.txt", "A"), mimeType: "application/octet-stream" });
   await page.getByText("Please upload a .mid file.").waitFor();
   await pick({ name: "b.mid", mimeType: "", buffer: Buffer.from("no midi") });
   await page.getByText(/Bad MIDI File|Failed to upload/).waitFor();
@@ -66,7 +66,7 @@ it("asks what is open about a file, remembers it, and imports", async () => {
   ]);
 
   await inPage(`probe.selectTrack("${testId(2)}")`);
-  await pick(midiFile("Duo.mid", "Lead", ""));
+  await pick(midiFile("Duo.MIDI", "Lead", ""));
   await dialog.getByText("uses a different tempo or time signature").waitFor();
   await dialog.getByRole("button", { name: "Import" }).click();
   await shows("Bass: Verse", "My song 2: My song 2", "Lead: Lead", "Duo – Part 2: Duo – Part 2");

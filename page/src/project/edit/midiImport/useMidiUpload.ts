@@ -1,5 +1,10 @@
 import { MIDI_FILE_MAX_BYTES } from "@corvane/agent-contracts";
-import { importMidiFileToRavoScript, type MidiFileImport, resolveMeter } from "@corvane/midi-shared";
+import {
+  importMidiFileToRavoScript,
+  type MidiFileImport,
+  type MidiPartSound,
+  resolveMeter,
+} from "@corvane/midi-shared";
 import { isAudioTrack } from "@corvane/project-ops";
 import { type ReactNode, useEffect, useState } from "react";
 import { clampTempoBpm } from "../../../api/tempo.ts";
@@ -9,7 +14,9 @@ import { pageLogger } from "../../../log/pageLogger.ts";
 import { telemetryTracker } from "../../../telemetry/telemetryTracker.ts";
 import { importedTrackBaseName } from "../../read/midiFiles/fileNames.ts";
 import { midiImportLayout, midiImportTrackParts } from "../../read/midiFiles/importLayout.ts";
+import { midiImportNotices } from "../../read/midiFiles/importNotices.ts";
 import { getActiveTimeSignature } from "../../read/notes/viewMeter.ts";
+import type { InstrumentAssignment } from "../../read/parameters/instrumentChange.ts";
 import { projectHasContent } from "../../read/selectors/projectMembership.ts";
 import { importMidiParts } from "../importing/runImportPlan.ts";
 import { isStillOpen } from "../openEntities.ts";
@@ -25,8 +32,12 @@ import { type MidiImportDecisionOptions, useMidiImportDecision } from "./useMidi
 export interface MidiUploadOptions extends MidiImportDecisionOptions {
   readonly destinationPreference?: MidiImportDestinationPreference;
   readonly splitPreference?: MidiImportSplitPreference;
+  /** For each part what plays it; the default instrument where it answers nothing. */
+  readonly chooseDevices?: (parts: readonly MidiPartSound[]) => Promise<readonly (InstrumentAssignment | undefined)[]>;
   readonly onSuccess?: (trackId: string) => void;
   readonly onError?: (error: Error) => void;
+  /** For the user, after an import that couldn't keep everything. */
+  readonly onNotice?: (text: string) => void;
 }
 
 export interface MidiUpload {
@@ -46,8 +57,10 @@ export function useMidiUpload({
   destinationPreference = "ask",
   splitPreference = "ask",
   onRemember,
+  chooseDevices,
   onSuccess,
   onError,
+  onNotice,
 }: MidiUploadOptions): MidiUpload {
   const { decide, dialog } = useMidiImportDecision({ onRemember });
   const [isUploading, setIsUploading] = useState(false);
@@ -85,7 +98,9 @@ export function useMidiUpload({
     if (!getAppView().projectId) return report("No project selected.");
     try {
       const trackId = await importIntoOpenProject(file.name, midi);
-      if (trackId) onSuccess?.(trackId);
+      if (!trackId) return;
+      onSuccess?.(trackId);
+      for (const notice of midiImportNotices(file.name, midi)) onNotice?.(notice);
     } catch (error) {
       pageLogger.error("[useMidiUpload] Failed to upload MIDI file:", error);
       report(FAILED);
@@ -131,8 +146,10 @@ export function useMidiUpload({
     setIsUploading(true);
     try {
       const parts = midiImportTrackParts(midiImportLayout(midi, decision.split), baseName);
+      const devices = await chooseDevices?.(parts);
+      if (!isStillOpen(projectId)) throw new Error("Another project was opened before the import began");
       const { trackId, trackIds } = await importMidiParts({
-        parts,
+        parts: parts.map((part, index) => ({ ...part, device: devices?.[index] })),
         encodedMeter: resolveMeter(midi.timeSignature),
         destination:
           decision.destination === "overwrite" && selectedTrack
@@ -162,4 +179,4 @@ export function useMidiUpload({
 
 const MIDI_TYPES = ["audio/midi", "audio/mid"];
 
-const isMidiFile = ({ name, type }: File): boolean => /\.mid$/i.test(name) || MIDI_TYPES.includes(type);
+const isMidiFile = ({ name, type }: File): boolean => /\.midi?$/i.test(name) || MIDI_TYPES.includes(type);

@@ -2,6 +2,7 @@ import { EMPTY_RAVOSCRIPT } from "@corvane/midi-shared";
 import { DEFAULT_INSTRUMENT, type OperationOf, type TrackKind, type TrackRecord } from "@corvane/project-ops";
 import { FIRST_VERSION } from "../../core/commands/previewClipPatch.ts";
 import { projectTrackRecord } from "../../core/projection/projectedTrack.ts";
+import type { InstrumentAssignment } from "../../read/parameters/instrumentChange.ts";
 
 const LAST = Number.MAX_SAFE_INTEGER;
 
@@ -17,12 +18,14 @@ export interface NewTrackFields {
   readonly colorIndex: number;
   /** Without one it comes last. */
   readonly orderIndex?: number;
+  /** Of a MIDI track. */
+  readonly device?: InstrumentAssignment;
 }
 
 /** A track without clips. A MIDI track can be played at once. */
 export function planTrackCreation(
   projectId: string,
-  { name, trackKind, colorIndex, orderIndex }: NewTrackFields,
+  { name, trackKind, colorIndex, orderIndex, device = DEFAULT_INSTRUMENT }: NewTrackFields,
 ): TrackCreation {
   const fields = {
     id: crypto.randomUUID(),
@@ -30,7 +33,7 @@ export function planTrackCreation(
     ravoscript: EMPTY_RAVOSCRIPT,
     colorIndex,
     effects: { insertOrder: [] },
-    ...(trackKind === "audio" ? { trackKind } : DEFAULT_INSTRUMENT),
+    ...(trackKind === "audio" ? { trackKind } : device),
   };
   const record = { ...fields, version: FIRST_VERSION, orderIndex: orderIndex ?? LAST };
   return {

@@ -1,12 +1,12 @@
-import type { MidiFileImport } from "@corvane/midi-shared";
+import type { MidiFileImport, MidiPartSound } from "@corvane/midi-shared";
 
 /** A MIDI file as one part for each of its tracks, or as one part for all. */
 export type MidiImportLayout =
   | { readonly layout: "split"; readonly parts: readonly (MidiImportPart & { readonly index: number })[] }
-  | { readonly layout: "merge"; readonly ravoscript: string };
+  | { readonly layout: "merge"; readonly parts: readonly MidiPartSound[]; readonly ravoscript: string };
 
 /** What becomes a track of the project. */
-export interface MidiImportPart {
+export interface MidiImportPart extends MidiPartSound {
   readonly name: string;
   readonly ravoscript: string;
 }
@@ -15,18 +15,25 @@ export function midiImportLayout(
   { tracks, merged }: Pick<MidiFileImport, "tracks" | "merged">,
   isSplit: boolean,
 ): MidiImportLayout {
-  if (!isSplit) return { layout: "merge", ravoscript: merged.ravoscript };
-  const parts = tracks.map(({ name, ravoscript }, index) => ({ index: index + 1, name, ravoscript }));
-  return { layout: "split", parts };
+  if (!isSplit) return { layout: "merge", parts: tracks, ravoscript: merged.ravoscript };
+  return { layout: "split", parts: tracks.map((track, index) => ({ ...track, index: index + 1 })) };
 }
 
 export const midiImportTrackParts = (layout: MidiImportLayout, baseName: string): readonly MidiImportPart[] =>
   layout.layout === "merge"
-    ? [{ name: baseName, ravoscript: layout.ravoscript }]
-    : layout.parts.map(({ index, name, ravoscript }) => ({
+    ? [{ name: baseName, ravoscript: layout.ravoscript, ...soundOfAll(layout.parts) }]
+    : layout.parts.map(({ index, name, ravoscript, instrument, percussion }) => ({
         name: name.trim() || `${baseName} – Part ${index}`,
         ravoscript,
+        instrument,
+        percussion,
       }));
+
+/** Drums can't play a melody. */
+function soundOfAll(parts: readonly MidiPartSound[]): MidiPartSound {
+  const { instrument = "", percussion = false } = parts.find((part) => !part.percussion) ?? parts[0] ?? {};
+  return { instrument, percussion };
+}
 
 /** As in "120 BPM, 4/4". */
 export const formatProjectTiming = ({

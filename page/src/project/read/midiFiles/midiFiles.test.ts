@@ -3,6 +3,7 @@ import { parseMidi } from "midi-file";
 import { expect, it } from "vitest";
 import { importedTrackBaseName, sanitizeFileBaseName } from "./fileNames.ts";
 import { midiImportLayout, midiImportTrackParts } from "./importLayout.ts";
+import { midiImportNotices } from "./importNotices.ts";
 import { notesToMidiFile } from "./notesToMidiFile.ts";
 
 it("writes notes so that they are read again on their beats, at the project's tempo", async () => {
@@ -38,16 +39,30 @@ it("names tracks after the file that they come from", () => {
   const names = ["Take.MIDI", "mix.final.wav", "v1.2", ".mid"];
   expect(names.map(importedTrackBaseName)).toEqual(["Take", "mix.final", "v1.2", "Imported Track"]);
 
+  const drums = { instrument: "", percussion: true };
+  const flute = { instrument: "Flute", percussion: false };
   const file = {
     tracks: [
-      { name: " Bass ", ravoscript: "a", noteCount: 1 },
-      { name: " ", ravoscript: "b", noteCount: 1 },
+      { name: " Drums ", ravoscript: "a", noteCount: 1, ...drums },
+      { name: " ", ravoscript: "b", noteCount: 1, ...flute },
     ],
     merged: { ravoscript: "ab" },
   };
   expect(midiImportTrackParts(midiImportLayout(file, true), "Song")).toEqual([
-    { name: "Bass", ravoscript: "a" },
-    { name: "Song – Part 2", ravoscript: "b" },
+    { name: "Drums", ravoscript: "a", ...drums },
+    { name: "Song – Part 2", ravoscript: "b", ...flute },
   ]);
-  expect(midiImportTrackParts(midiImportLayout(file, false), "Song")).toEqual([{ name: "Song", ravoscript: "ab" }]);
+  expect(midiImportTrackParts(midiImportLayout(file, false), "Song")).toEqual([
+    { name: "Song", ravoscript: "ab", ...flute },
+  ]);
+});
+
+it("says what of a file a project can't hold", () => {
+  const notices = (changesTempo: boolean, skippedNoteCount: number) =>
+    midiImportNotices("Song.mid", { changesTempo, skippedNoteCount });
+  expect(notices(false, 0)).toEqual([]);
+  expect(notices(true, 1)).toEqual([
+    "“Song.mid” changes its tempo. A project has one tempo, so it plays at that throughout.",
+    "1 note was left out of “Song.mid”: no clip can hold a note below C0.",
+  ]);
 });
