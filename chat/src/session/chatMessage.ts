@@ -1,10 +1,15 @@
 import { type AgentTask, isRealUserMessage } from "@corvane/agent-contracts";
+import { pickDefined } from "@corvane/sound-catalog";
 import type { UIMessage } from "ai";
 
 export interface ChatMessageMetadata {
   /** Shown for the moment: never sent and never stored. */
   readonly isEphemeralError?: boolean;
   readonly errorCode?: string;
+  /** The error has ended a turn, which may be tried again. */
+  readonly endsTurn?: boolean;
+  /** Stored with the last message of a turn that has failed: why. */
+  readonly failure?: { readonly text: string; readonly code?: string };
   readonly isHistorical?: boolean;
   readonly isOptimisticBootstrap?: boolean;
   /** The user wrote it while the agent was at work. */
@@ -40,6 +45,40 @@ export const isChatToolPart = (part: unknown): part is ChatToolPart =>
 export const withoutEphemeralErrors = <Message extends Pick<ChatMessage, "metadata">>(
   messages: readonly Message[],
 ): Message[] => messages.filter(({ metadata }) => metadata?.isEphemeralError !== true);
+
+/** What is stored of a chat. The reason why its last turn has failed stays with the last message. */
+export function messagesToStore(messages: readonly ChatMessage[]): ChatMessage[] {
+  const kept = withoutEphemeralErrors(messages);
+  const last = kept.at(-1);
+  const error = messages.findLast(({ metadata }) => metadata?.endsTurn);
+  if (!last || (!error && !last.metadata?.failure)) return kept;
+  const { failure: _, ...metadata } = last.metadata ?? {};
+  if (!error) return kept.with(-1, { ...last, metadata });
+  const [part] = error.parts;
+  const text = part?.type === "text" ? part.text : "";
+  const failure = { text, ...pickDefined({ code: error.metadata?.errorCode }) };
+  return kept.with(-1, { ...last, metadata: { ...metadata, failure } });
+}
+
+/** Stored messages, with the reason why the last turn has failed. */
+export function withStoredFailure(messages: readonly ChatMessage[]): readonly ChatMessage[] {
+  const failure = messages.at(-1)?.metadata?.failure;
+  return failure ? [...messages, ephemeralError(failure.text, { errorCode: failure.code, endsTurn: true })] : messages;
+}
+
+/** Tells the user what went wrong. The next request takes it away. */
+export function ephemeralError(
+  text: string,
+  { errorCode, endsTurn }: { readonly errorCode?: string | undefined; readonly endsTurn?: boolean } = {},
+): ChatMessage {
+  const suffix = Math.random().toString(36).slice(2, 8).padEnd(6, "0");
+  return {
+    id: `ephemeral-error-${Date.now()}-${suffix}`,
+    role: "assistant",
+    parts: [{ type: "text", text }],
+    metadata: { isEphemeralError: true, ...(errorCode && { errorCode }), ...(endsTurn && { endsTurn }) },
+  };
+}
 
 /** What to send when the assistant is to go on with its reply; null when the user's turn begins. */
 export function continuationMessages(value: unknown): ChatMessage[] | null {

@@ -112,7 +112,7 @@ export function createModelChooser(keys: ProviderKeys, local: LocalModel | undef
 function noKey(switchedOff: readonly ProviderKeyProvider[]): Refusal {
   const text = switchedOff[0]
     ? `Switch on your ${PROVIDER_NAMES[switchedOff[0]]} key in Settings, Models.`
-    : "Enter a key in Settings, Models, or set RAVO_MODEL_BASE_URL.";
+    : "Enter a key in Settings, Models.";
   return new Refusal(400, "BYOK_AUTH_FAILED", text);
 }
 

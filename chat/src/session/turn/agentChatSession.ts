@@ -371,7 +371,7 @@ export class AgentChatSession {
     if (this.#requests.isAnswered) this.#cutReplies += 1;
     if (this.#cutReplies < CUT_REPLIES_LIMIT) return this.#resume.enter();
     this.#steering.failDelivery();
-    this.#core.addEphemeralError("The response stream was interrupted. Please retry.", "CHAT_STREAM_ERROR");
+    this.#core.addEphemeralError("The response stream was interrupted. Please retry.", "CHAT_STREAM_ERROR", true);
     await this.#runs.finish("failed", run);
   }
 

@@ -44,7 +44,7 @@ export async function handleRequestError(error: unknown, parts: FailureParts): P
 
   steering.failDelivery();
   if (isContextWindowError(description)) core.addEphemeralError(CONTEXT_FULL_MESSAGE);
-  else core.addEphemeralError(chatErrorUserMessage(description), code);
+  else core.addEphemeralError(chatErrorUserMessage(description), code, true);
   await runs.finish("failed", run);
 }
 
@@ -57,7 +57,7 @@ async function deny(
   steering.failDelivery();
   core.isRequestDenied = true;
   const preserved = preserveToolResults(core, requests);
-  core.addEphemeralError(chatDenialText(denial, description));
+  core.addEphemeralError(chatDenialText(denial, description), undefined, denial !== "context-limit");
   await preserved;
   await runs.finish("failed", run);
 }

@@ -3,7 +3,7 @@ import { errorMessage, isRecord } from "@corvane/sound-catalog";
 import type { ChatInit } from "ai";
 import { bindProjectToolPort, generationIfOpen } from "../../tools/ports/projectBoundToolPort.ts";
 import type { PendingQuestion } from "../../tools/questions/pendingQuestion.ts";
-import { type ChatMessage, withoutEphemeralErrors } from "../chatMessage.ts";
+import { type ChatMessage, ephemeralError, withoutEphemeralErrors } from "../chatMessage.ts";
 import { type ChatSessionSnapshot, DEFAULT_CHAT_SESSION_SNAPSHOT } from "../chatSessionSnapshot.ts";
 import { HeadlessAgentChat } from "../headlessAgentChat.ts";
 import { MutationQueue } from "../mutationQueue.ts";
@@ -259,20 +259,13 @@ export class SessionCore {
   };
 
   /** Tells the user what went wrong, below the conversation. The next request takes it away. */
-  addEphemeralError(text: string, errorCode?: string): void {
+  addEphemeralError(text: string, errorCode?: string, endsTurn = false): void {
     const said = text.trim();
     const last = this.messages.at(-1);
     const isSaid =
       last?.metadata?.isEphemeralError === true && last.parts.find((part) => part.type === "text")?.text === said;
     if (!said || isSaid) return;
-    const suffix = Math.random().toString(36).slice(2, 8).padEnd(6, "0");
-    const message: ChatMessage = {
-      id: `ephemeral-error-${Date.now()}-${suffix}`,
-      role: "assistant",
-      parts: [{ type: "text", text: said }],
-      metadata: { isEphemeralError: true, ...(errorCode && { errorCode }) },
-    };
-    this.messages = [...this.messages, message];
+    this.messages = [...this.messages, ephemeralError(said, { errorCode, endsTurn })];
     this.notify();
   }
 

@@ -17,6 +17,7 @@ import { ComposerAttachMenu } from "./attachments/ComposerAttachMenu.tsx";
 import { ComposerAttachmentChips } from "./attachments/ComposerAttachmentChips.tsx";
 import type { ChatAttachmentIntake } from "./attachments/useChatAttachmentIntake.ts";
 import { ContextBudgetMeter } from "./ContextBudgetMeter.tsx";
+import { ModelNotice, useNeedsModel } from "./ModelNotice.tsx";
 import { ModelEffortPicker } from "./model/ModelEffortPicker.tsx";
 import type { ModelControl } from "./model/useModelControl.ts";
 import { QueuedFollowUpChips } from "./QueuedFollowUpChips.tsx";
@@ -61,6 +62,7 @@ export function ChatInput({
   const chips = selectComposerAttachments(composerAttachmentsStore.use.composerAttachmentsByChatId(), currentChatId);
   const { activeStreamCount, maxConcurrentStreams, isChatGenerating } = useChatStreamCapacity();
   const area = useRef<HTMLTextAreaElement>(null);
+  const needsModel = useNeedsModel();
   useDraftFromBeforeSignIn();
   useFocusRequests(area, isChatSettled ? currentChatId : null);
 
@@ -109,59 +111,63 @@ export function ChatInput({
           )}
         </div>
       )}
-      <div className="composer-box">
-        {authError && <SignInAgainBanner text={authError} draft={input} />}
-        <ComposerAttachmentChips
-          chatId={currentChatId}
-          chips={chips}
-          onRemove={(id) => {
-            if (currentChatId) composerAttachmentsStore.getState().removeAttachment(currentChatId, id);
-          }}
-        />
-        <textarea
-          ref={area}
-          rows={2}
-          aria-label="Message"
-          className="composer-text"
-          placeholder={isAssistantBusy ? "Send follow-up" : COMPOSER_PLACEHOLDER}
-          value={input}
-          onChange={({ target }) => setInput(target.value)}
-          onKeyDown={onKeyDown}
-          onPaste={attachmentIntake.onPaste}
-        />
-        <div className="composer-row">
-          <ComposerAttachMenu
-            onAttachFiles={attachmentIntake.addFiles}
-            onRecordMidi={() => getRecordingCommands()?.startRecording()}
+      {needsModel && !isAssistantBusy ? (
+        <ModelNotice />
+      ) : (
+        <div className="composer-box">
+          {authError && <SignInAgainBanner text={authError} draft={input} />}
+          <ComposerAttachmentChips
+            chatId={currentChatId}
+            chips={chips}
+            onRemove={(id) => {
+              if (currentChatId) composerAttachmentsStore.getState().removeAttachment(currentChatId, id);
+            }}
           />
-          <span className="grow" />
-          <ModelEffortPicker control={modelControl} />
-          <ContextBudgetMeter
-            percent={contextPercent}
-            estimatedTokens={contextEstimatedTokens}
-            contextWindow={contextWindow}
+          <textarea
+            ref={area}
+            rows={2}
+            aria-label="Message"
+            className="composer-text"
+            placeholder={isAssistantBusy ? "Send follow-up" : COMPOSER_PLACEHOLDER}
+            value={input}
+            onChange={({ target }) => setInput(target.value)}
+            onKeyDown={onKeyDown}
+            onPaste={attachmentIntake.onPaste}
           />
-          {isAssistantBusy && (
-            <IconButton
-              icon="square"
-              label="Cancel generation"
-              title="Stop"
-              className="composer-stop"
-              onClick={() => {
-                if (!authError) chat.cancelGeneration();
-              }}
+          <div className="composer-row">
+            <ComposerAttachMenu
+              onAttachFiles={attachmentIntake.addFiles}
+              onRecordMidi={() => getRecordingCommands()?.startRecording()}
             />
-          )}
-          <IconButton
-            icon="arrow-up"
-            label={isAssistantBusy ? "Queue message" : "Send message"}
-            title={sendTooltip(isAssistantBusy, isAtConcurrentCap, maxConcurrentStreams)}
-            className="composer-send"
-            disabled={!!authError || !hasText || isBlocked}
-            onClick={send}
-          />
+            <span className="grow" />
+            <ModelEffortPicker control={modelControl} />
+            <ContextBudgetMeter
+              percent={contextPercent}
+              estimatedTokens={contextEstimatedTokens}
+              contextWindow={contextWindow}
+            />
+            {isAssistantBusy && (
+              <IconButton
+                icon="square"
+                label="Cancel generation"
+                title="Stop"
+                className="composer-stop"
+                onClick={() => {
+                  if (!authError) chat.cancelGeneration();
+                }}
+              />
+            )}
+            <IconButton
+              icon="arrow-up"
+              label={isAssistantBusy ? "Queue message" : "Send message"}
+              title={sendTooltip(isAssistantBusy, isAtConcurrentCap, maxConcurrentStreams)}
+              className="composer-send"
+              disabled={!!authError || !hasText || isBlocked}
+              onClick={send}
+            />
+          </div>
         </div>
-      </div>
+      )}
     </div>
   );
 }

@@ -6,6 +6,7 @@ import { chatStore } from "../../state/chatSlice.ts";
 import { type ChatAttachmentIntake, useChatAttachmentIntake } from "../composer/attachments/useChatAttachmentIntake.ts";
 import { AttachmentDropOverlay, useChatFileDrop } from "../composer/attachments/useChatFileDrop.tsx";
 import { ChatInput } from "../composer/ChatInput.tsx";
+import { useNeedsModel } from "../composer/ModelNotice.tsx";
 import type { ModelControl } from "../composer/model/useModelControl.ts";
 import { useComposerDraft } from "../composer/useComposerDraft.ts";
 import { useChatContext } from "../provider/chatContext.ts";
@@ -51,9 +52,10 @@ export function ChatPanel({ modelControl, pendingPrompt, onClearPendingPrompt, i
     },
   );
   useDraftOfEmptyChat(isEmpty, setPrompt);
+  const needsModel = useNeedsModel();
   const followStart = useFocusAfterStart(isEmpty);
   const intake = useChatAttachmentIntake();
-  const { isDragging, dropProps } = useChatFileDrop(intake.addFiles, { enabled: !isEmpty });
+  const { isDragging, dropProps } = useChatFileDrop(intake.addFiles, { enabled: !isEmpty && !needsModel });
   return (
     <div className="chat-panel" {...useChatContextMenu()} {...dropProps}>
       {isEmpty ? (

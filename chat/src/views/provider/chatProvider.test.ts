@@ -66,6 +66,7 @@ beforeAll(async () => {
   model = await startScriptedModel([
     { when: "^user.*faster", toolCalls: [faster] },
     { when: "^user.*waltz", toolCalls: [waltz] },
+    { when: "^user.*refused", status: 429, error: { error: { message: "Slow down" } } },
     { when: "^user.*slow", text: "I am thinking about it.", delayMs: 400 },
     { when: "^tool", text: "Done." },
     { text: "Hello!" },
@@ -196,6 +197,26 @@ it("sends nothing from a chat whose messages could not be loaded, and tries agai
   await resting(chatId);
   expect([shown(chatId), draft(chatId)]).toEqual([["Old", "Reply", "Hi", "Hello!"], undefined]);
   await vi.waitFor(async () => expect(await stored(chatId)).toEqual(["Old", "Reply", "Hi", "Hello!"]));
+});
+
+it("keeps the reason why a turn has failed, also over a restart, until the next message", async () => {
+  const chatId = await storedChat("Old", "Reply");
+  const reopen = async () => {
+    await registry.destroyChatSessionAndDrain(chatId);
+    await open(chatId);
+    return shown(chatId);
+  };
+  await open(chatId);
+  await send("refused");
+  await resting(chatId);
+  const failed = shown(chatId);
+  expect(failed).toEqual(["Old", "Reply", "refused", expect.stringContaining("rate limited")]);
+  await vi.waitFor(async () => expect(await stored(chatId)).toEqual(["Old", "Reply", "refused"]));
+  expect(await reopen()).toEqual(failed);
+  await send("Hi");
+  await resting(chatId);
+  await vi.waitFor(async () => expect((await stored(chatId)).at(-1)).toBe("Hello!"));
+  expect(await reopen()).toEqual(["Old", "Reply", "refused", "Hi", "Hello!"]);
 });
 
 it("keeps each chat's messages while the user goes to and fro between chats at work", async () => {

@@ -2,7 +2,13 @@ import { repairInterruptedChatMessages } from "@corvane/agent-contracts";
 import { describeApiError } from "@corvane/page/api";
 import { pageLogger } from "@corvane/page/log";
 import { createEventChannel } from "@corvane/page/store";
-import { type ChatMessage, hasEphemeralErrorOfSameChat, withoutEphemeralErrors } from "../../session/chatMessage.ts";
+import {
+  type ChatMessage,
+  hasEphemeralErrorOfSameChat,
+  messagesToStore,
+  withoutEphemeralErrors,
+  withStoredFailure,
+} from "../../session/chatMessage.ts";
 import type { AgentChatSession } from "../../session/turn/agentChatSession.ts";
 import type { ChatSessionRegistry } from "../../state/chatSessionRegistry.ts";
 import { chatStore } from "../../state/chatSlice.ts";
@@ -26,7 +32,7 @@ export async function persistChatMessages(
   chatId: string | null | undefined,
   messages: readonly ChatMessage[],
 ): Promise<void> {
-  if (chatId) await chatStore.getState().saveChatMessages(chatId, withoutEphemeralErrors(messages));
+  if (chatId) await chatStore.getState().saveChatMessages(chatId, messagesToStore(messages));
 }
 
 /**
@@ -132,7 +138,7 @@ export class StoredTranscripts {
       const isOwnSummary = shown.some(isSummary) && !loaded.some(isSummary);
       if (!isOwnSummary || persistenceModeOf(projectId, chatId) !== "client") return;
     } else {
-      session.setMessages(loaded);
+      session.setMessages(withStoredFailure(loaded));
       if (!hadInProgressTools) return;
     }
     this.#complete.add(session);

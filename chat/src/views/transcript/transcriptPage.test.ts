@@ -66,6 +66,28 @@ it("keeps one place for a call, from the approval to the result", async () => {
   await page.getByText("Couldn't edit the tracks").waitFor();
 });
 
+it("says in full why an answer has failed, and tries again from where it stopped", async () => {
+  const { page, show, calls } = opened;
+  const why = "The response stream was interrupted. Please retry.";
+  const failure = { ...message("e", "assistant", text(why)), metadata: { isEphemeralError: true, endsTurn: true } };
+  const asked = message("u", "user", text("A waltz"));
+  const edit = { type: "tool-edit_tracks", toolCallId: "call", state: "output-available", input: {} };
+  const output = { status: "success", affected: [{ kind: "project", id: "x" }] };
+  await show({ messages: [asked, failure] });
+  await page.getByText("The response stream was interrupted. Your project is unchanged.").waitFor();
+  await page.getByRole("button", { name: "Try again" }).click();
+  expect(await calls()).toContainEqual(["send", "A waltz", expect.objectContaining({ messageId: "u" })]);
+  await show({ messages: [asked, message("a", "assistant", { ...edit, output }), failure] });
+  await page.getByText("What was already edited stays as it is.", { exact: false }).waitFor();
+  await page.getByRole("button", { name: "Try again" }).click();
+  expect(await calls()).toContainEqual(["send", "Go on"]);
+
+  const noKey = { ...message("e", "assistant", text("Enter a key in Settings, Models.")) };
+  await show({ messages: [asked, { ...noKey, metadata: { ...failure.metadata, errorCode: "BYOK_AUTH_FAILED" } }] });
+  await page.getByText("The agent needs a model").waitFor();
+  await page.getByRole("button", { name: "Open settings" }).waitFor();
+});
+
 it("folds a long message, and edits it on a click", async () => {
   const { page, show, calls } = opened;
   const long = "Make it breathe. ".repeat(60).trim();

@@ -3,6 +3,7 @@ import { useEffect, useState } from "react";
 import type { AgentApiService } from "../../api/agentApiService.ts";
 import { getAgentApiService, whenAgentApiServiceReady } from "../../api/agentApiServiceHolder.ts";
 import { errorMessageOf } from "../../log/logText.ts";
+import { readModelPresetsState } from "../../models/modelPresetsSlice.ts";
 import { useAuth } from "../../session/AuthProvider.tsx";
 import { usePlatformAdapter } from "../../ui/platformAdapter.ts";
 import { useLatest } from "../../ui/values/useLatest.ts";
@@ -110,6 +111,8 @@ export function useProviderKeys() {
       await run(provider, "saved", "Unable to save provider key.", async () => {
         await getAgentApiService().updateProviderKey(provider, key);
         setFor("providerKeyInputs", provider, "");
+        // Where the service has no model of its own, the key is there to be used.
+        if (readModelPresetsState().presetsUnavailable) updateUserSettings({ [BYOK_SETTING_KEYS[provider]]: true });
       });
     },
 

@@ -1,3 +1,4 @@
+import { getRecordingCommands } from "@corvane/editors/recording";
 import { shellStore } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import { projectStore } from "@corvane/page/project/catalog";
@@ -17,10 +18,10 @@ import {
 } from "../../composer/attachments/useChatAttachmentIntake.ts";
 import { AttachmentDropOverlay, useChatFileDrop } from "../../composer/attachments/useChatFileDrop.tsx";
 import { COMPOSER_PLACEHOLDER } from "../../composer/ChatInput.tsx";
+import { ModelNotice, useNeedsModel } from "../../composer/ModelNotice.tsx";
 import { ModelEffortPicker } from "../../composer/model/ModelEffortPicker.tsx";
 import type { ModelControl } from "../../composer/model/useModelControl.ts";
 import { useProjectNavigation } from "../../provider/ProjectSwitchProvider.tsx";
-import { replaceAddressQuery } from "../usePendingPrompt.ts";
 import { ProjectSelector } from "./ProjectSelector.tsx";
 import { drawStarterPrompts } from "./starterPrompts.ts";
 import { type PromptSubmission, submitPrompt } from "./submitPrompt.ts";
@@ -37,6 +38,7 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
   const { prompt, onPromptChange } = submission;
   const { ensureProject, isBootstrapping, bootstrapError } = useEnsureProject();
   const { logout } = useAuth();
+  const needsModel = useNeedsModel();
   const chatId = chatStore.use.currentChatId();
   const chips = selectComposerAttachments(composerAttachmentsStore.use.composerAttachmentsByChatId(), chatId);
   const [errorText, setErrorText] = useState<string | null>(null);
@@ -45,7 +47,7 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
   useProjectList();
 
   const intake = useChatAttachmentIntake(async () => ((await ensureProject()) ? currentAttachmentTarget() : null));
-  const { isDragging, dropProps } = useChatFileDrop(intake.addFiles, { enabled: !isBootstrapping });
+  const { isDragging, dropProps } = useChatFileDrop(intake.addFiles, { enabled: !isBootstrapping && !needsModel });
   const canSend = canSendComposerMessage(prompt, chips);
 
   function submit(event?: FormEvent) {
@@ -70,11 +72,9 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
     }
     // The alert says what went wrong.
     if (!(await ensureProject().catch(() => ""))) return;
-    replaceAddressQuery((query) => {
-      query.delete("start");
-      query.delete("intent");
-      query.set("mode", "record");
-    });
+    // The page around a project that was made a moment ago may still be on its way.
+    for (let tries = 0; !getRecordingCommands() && tries < 50; tries += 1) await sleep(100);
+    getRecordingCommands()?.startRecording();
   }
 
   return (
@@ -87,53 +87,63 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
           </p>
         )}
         <ProjectSelector disabled={isBootstrapping} />
-        <form className={`composer-box ${errorText ? "error" : ""}`} onSubmit={submit}>
-          <ComposerAttachmentChips
-            chatId={chatId}
-            chips={chips}
-            onRemove={(id) => {
-              if (chatId) composerAttachmentsStore.getState().removeAttachment(chatId, id);
-            }}
-          />
-          <textarea
-            ref={area}
-            rows={2}
-            aria-label="Message"
-            className="composer-text"
-            placeholder={COMPOSER_PLACEHOLDER}
-            disabled={isBootstrapping}
-            value={prompt}
-            onChange={({ target }) => {
-              onPromptChange(target.value);
-              setErrorText(null);
-            }}
-            onKeyDown={(event) => {
-              if (event.key === "Enter" && !event.shiftKey && !event.nativeEvent.isComposing) submit(event);
-            }}
-            onPaste={intake.onPaste}
-          />
-          <div className="composer-row">
-            <ComposerAttachMenu disabled={isBootstrapping} onAttachFiles={intake.addFiles} onRecordMidi={recordMidi} />
-            <span className="grow" />
-            <ModelEffortPicker control={modelControl} />
-            <IconButton
-              type="submit"
-              icon="arrow-up"
-              label="Send message"
-              className="composer-send"
-              disabled={isBootstrapping || !canSend}
+        {needsModel ? (
+          <ModelNotice />
+        ) : (
+          <form className={`composer-box ${errorText ? "error" : ""}`} onSubmit={submit}>
+            <ComposerAttachmentChips
+              chatId={chatId}
+              chips={chips}
+              onRemove={(id) => {
+                if (chatId) composerAttachmentsStore.getState().removeAttachment(chatId, id);
+              }}
             />
-          </div>
-        </form>
+            <textarea
+              ref={area}
+              rows={2}
+              aria-label="Message"
+              className="composer-text"
+              placeholder={COMPOSER_PLACEHOLDER}
+              disabled={isBootstrapping}
+              value={prompt}
+              onChange={({ target }) => {
+                onPromptChange(target.value);
+                setErrorText(null);
+              }}
+              onKeyDown={(event) => {
+                if (event.key === "Enter" && !event.shiftKey && !event.nativeEvent.isComposing) submit(event);
+              }}
+              onPaste={intake.onPaste}
+            />
+            <div className="composer-row">
+              <ComposerAttachMenu
+                disabled={isBootstrapping}
+                onAttachFiles={intake.addFiles}
+                onRecordMidi={recordMidi}
+              />
+              <span className="grow" />
+              <ModelEffortPicker control={modelControl} />
+              <IconButton
+                type="submit"
+                icon="arrow-up"
+                label="Send message"
+                className="composer-send"
+                disabled={isBootstrapping || !canSend}
+              />
+            </div>
+          </form>
+        )}
         {errorText && (
           <p role="alert" className="chat-start-error">
             {errorText}
           </p>
         )}
-        <StarterPrompts
-          disabled={isBootstrapping}
-          onChoose={(text) => void submitPrompt(text, submission, ensureProject)}
-        />
+        {!needsModel && (
+          <StarterPrompts
+            disabled={isBootstrapping}
+            onChoose={(text) => void submitPrompt(text, submission, ensureProject)}
+          />
+        )}
         <RecentProjects />
       </div>
       {isDragging && <AttachmentDropOverlay />}
@@ -176,6 +186,8 @@ function StarterPrompts({ disabled, onChoose }: { disabled: boolean; onChoose: (
     </div>
   );
 }
+
+const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 const RECENT_PROJECTS = 4;
 

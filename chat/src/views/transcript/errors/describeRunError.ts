@@ -22,6 +22,7 @@ interface RunErrorPattern {
 export const RUN_ERROR_PATTERNS: readonly RunErrorPattern[] = Object.freeze([
   { text: /agent run timed out/i, headline: "The agent run timed out" },
   { text: /session expired/i, headline: "Session expired" },
+  { text: /^(?:enter|switch on) .*key in settings/i, headline: "The agent needs a model" },
   { text: /api key was rejected/i, headline: "Couldn't use that API key" },
   { text: /rate limited/i, headline: "The model is rate limited" },
   { text: /context window is full/i, headline: "This chat is too long" },
@@ -66,6 +67,7 @@ function headlined(
   code: string | undefined,
   text: string,
 ): ErrorHeadline {
-  const details = errorDetails(code, text === headline ? "" : text);
-  return { headline, status, ...(details && { details }) };
+  const reason = text === headline ? "" : text;
+  const details = errorDetails(code, reason);
+  return { headline, status, ...(details && { details }), ...(reason && { reason }) };
 }

@@ -2,6 +2,8 @@
 export interface ErrorHeadline {
   readonly headline: string;
   readonly details?: string;
+  /** What the headline doesn't say yet, as a sentence. */
+  readonly reason?: string;
   readonly status: "failed" | "canceled" | "conflicted";
 }
 

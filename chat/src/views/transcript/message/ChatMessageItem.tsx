@@ -11,6 +11,7 @@ import { ActivityLine, ActivityStatusRow } from "../activity/ActivityStatusRow.t
 import { CopyTextButton, MessageActionsBar } from "../copy/CopyTextButton.tsx";
 import { describeRunError } from "../errors/describeRunError.ts";
 import type { ErrorHeadline } from "../errors/errorHeadline.ts";
+import { FailedAnswer } from "../errors/FailedAnswer.tsx";
 import { COMPACTION_SUMMARY_TEXT, joinedMessageText, withoutRetryAdvice } from "../text/messageText.ts";
 import { ActivityGroup } from "./ActivityGroup.tsx";
 import { groupActivityEntries } from "./activityGroups.ts";
@@ -64,6 +65,7 @@ function OtherMessage({ message }: Pick<ChatMessageItemProps, "message">) {
   }
   const error = errorOfMessage(message);
   if (!error) return <p className="chat-notice">{joinedMessageText(message)}</p>;
+  if (error.status !== "canceled") return <FailedAnswer error={error} metadata={message.metadata} />;
   return (
     <ActivityStatusRow status={error.status} summary={error.headline} details={error.details} testId="run-error" />
   );

@@ -49,6 +49,7 @@ let chat = {
   editingHistoricalMessageId: null,
   historicalMessageEditBusy: false,
   historicalMessageEditError: null,
+  onSendMessage: async (...message: unknown[]) => calls.push(["send", ...message]) > 0,
   approveDestructiveOperation: note("approve"),
   submitHistoricalMessageEdit: note("submit"),
   startHistoricalMessageEdit: (editingHistoricalMessageId: string) => show({ editingHistoricalMessageId }),

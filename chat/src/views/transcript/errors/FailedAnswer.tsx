@@ -1,0 +1,67 @@
+import { isRealUserMessage } from "@corvane/agent-contracts";
+import { shellStore } from "@corvane/page/appState";
+import { pageLogger } from "@corvane/page/log";
+import { Button, Icon } from "@corvane/page/ui";
+import { type ChatMessage, isChatToolPart, withoutEphemeralErrors } from "../../../session/chatMessage.ts";
+import { recordOf } from "../../cards/resultData.ts";
+import { useChatContext } from "../../provider/chatContext.ts";
+import { createMessageAttachments } from "../../provider/messageAttachments.ts";
+import { joinedMessageText } from "../text/messageText.ts";
+import type { ErrorHeadline } from "./errorHeadline.ts";
+
+/** What the user has to mend in the settings: the same request would fail again. */
+const SETTINGS_CODES = [
+  "BYOK_AUTH_FAILED",
+  "BYOK_BILLING_REQUIRED",
+  "BYOK_MODEL_NOT_FOUND",
+  "MODEL_NOT_FOUND",
+  "MODEL_NOT_ALLOWED",
+  "MODEL_PROVIDER_MODEL_NOT_FOUND",
+];
+
+export interface FailedAnswerProps {
+  readonly error: ErrorHeadline;
+  readonly metadata: ChatMessage["metadata"];
+}
+
+/** Why the agent gave no answer, or only a part of one: in full, with what can be done about it. */
+export function FailedAnswer({ error: { headline, reason }, metadata }: FailedAnswerProps) {
+  const { messages, onSendMessage } = useChatContext();
+  const { errorCode = "", endsTurn } = metadata ?? {};
+  const isForSettings = SETTINGS_CODES.includes(errorCode.toUpperCase());
+  const said = withoutEphemeralErrors(messages);
+  const asked = said.findLast((message) => isRealUserMessage(message));
+  const fate = said.slice(asked ? said.indexOf(asked) : 0).some(hasEdited)
+    ? "What was already edited stays as it is."
+    : "Your project is unchanged.";
+
+  function tryAgain() {
+    const isUnanswered = asked === said.at(-1);
+    const sending =
+      asked && isUnanswered
+        ? onSendMessage(joinedMessageText(asked), {
+            messageId: asked.id,
+            attachments: createMessageAttachments(asked.parts.filter(({ type }) => type !== "text")),
+          })
+        : onSendMessage("Go on");
+    sending.catch((error) => pageLogger.error("[FailedAnswer] The request could not be sent again:", error));
+  }
+
+  return (
+    <div className="failed-answer" role="alert" data-testid="run-error">
+      <Icon name="circle-alert" size={14} />
+      <strong>{headline}</strong>
+      {(reason || endsTurn) && <p>{[reason && withFullStop(reason), endsTurn && fate].filter(Boolean).join(" ")}</p>}
+      {isForSettings && <Button onClick={() => shellStore.getState().openSettingsPage("models")}>Open settings</Button>}
+      {!isForSettings && endsTurn && asked && <Button onClick={tryAgain}>Try again</Button>}
+    </div>
+  );
+}
+
+const hasEdited = ({ parts }: ChatMessage): boolean =>
+  parts.some((part) => {
+    const { status, affected } = (isChatToolPart(part) && recordOf(part.output)) || {};
+    return status === "success" && Array.isArray(affected) && affected.length > 0;
+  });
+
+const withFullStop = (text: string): string => (/[.!?…]$/.test(text) ? text : `${text}.`);
