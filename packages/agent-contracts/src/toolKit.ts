@@ -25,8 +25,6 @@ export type ToolCard =
       label: string;
       progress: string;
       layout?: "singleton";
-      /** The only other call in a folded group is named by its label instead of being counted. */
-      activityLabel?: true;
     };
 
 /** The switches that shape what the model is offered. */

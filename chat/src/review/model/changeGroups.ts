@@ -42,6 +42,19 @@ export function groupMutationsByTrack(
   return [...groups.values()];
 }
 
+/** What was deleted has its name only in the change that deleted it. */
+export const namesOfDeleted = (mutations: readonly Pick<AgentTurnMutation, "changes">[]): EntityNames =>
+  new Map(
+    mutations
+      .flatMap(({ changes }) => changes)
+      .flatMap(({ path, before }) => {
+        const [root, id, ...rest] = path.split(".");
+        const kind = root === "tracks" ? "track" : root === "clips" ? "clip" : null;
+        const name = isRecord(before) && rest.length === 0 ? filledText(before.name) : undefined;
+        return kind && id && name ? [[`${kind}:${id}`, name] as const] : [];
+      }),
+  );
+
 export function changeGroupIdentity(
   trackIds: readonly string[],
   { names }: Pick<ChangeGroupLookups, "names">,

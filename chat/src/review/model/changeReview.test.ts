@@ -2,7 +2,7 @@ import type { AgentTurnMutation } from "@corvane/agent";
 import type { NormalizedChange } from "@corvane/project-ops";
 import { expect, it } from "vitest";
 import { arrangementBarTicks } from "../previews/previewScale.ts";
-import { groupMutationsByTrack } from "./changeGroups.ts";
+import { groupMutationsByTrack, namesOfDeleted } from "./changeGroups.ts";
 import { buildChangeGroupView } from "./changeGroupView.ts";
 import { combineGroupMutations } from "./combineGroupMutations.ts";
 import { buildFieldGroups } from "./fieldGroups.ts";
@@ -40,6 +40,11 @@ it("groups by the tracks that are touched", () => {
     { key: "tracks:a,b", title: "Bass, Lead", trackId: null },
     { key: "project", title: "Project settings", trackIds: [] },
   ]);
+});
+
+it("calls what was deleted by its name", () => {
+  const deleted = mutation("1", { path: "tracks.gone", before: { name: "Drums" } }, { path: "tracks.a.pan", after: 1 });
+  expect([...namesOfDeleted([deleted])]).toEqual([["track:gone", "Drums"]]);
 });
 
 it("walks the meters back from the live one", () => {

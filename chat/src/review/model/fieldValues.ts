@@ -47,13 +47,15 @@ export function formatFieldValue(
   return text || "Empty";
 }
 
+const TRACK_COLOR_NAMES = ["Grey", "Red", "Orange", "Yellow", "Turquoise", "Blue", "Purple", "Green"];
+
 function formatNumber(value: number, key: string, kind: EntityKind | null): string {
   if (kind === "track" && key === "volume") return `${formatDbLabel(faderPositionToDbRaw(value))} dB`;
   if (kind === "track" && key === "pan") return value === 0 ? "Center" : formatPanLabel(value);
   const number = rounded(value, 3);
   if (key === "tempo" || key === "bpm") return `${number} BPM`;
   if (key === "orderIndex") return String(number + 1);
-  if (key === "colorIndex") return `Color ${number + 1}`;
+  if (key === "colorIndex") return TRACK_COLOR_NAMES[number] ?? String(number + 1);
   const unit = UNIT_ENDINGS.find(([ending]) => ending.test(key))?.[1];
   return unit ? `${number} ${unit}` : String(number);
 }

@@ -88,7 +88,7 @@ function Turns({ review }: { readonly review: ChangeReview }) {
   const auditions = useAuditions();
   const project = useProjectView();
   const meter = useAppViewSelector(getActiveTimeSignature);
-  const lookups = useReviewLookups(project);
+  const lookups = useReviewLookups(project, turns);
   const meters = useMemo(() => resolveReceiptMeters(turns, meter), [turns, meter]);
   const groupsByTurn = useMemo(
     () =>

@@ -1,13 +1,18 @@
+import type { AgentMutationTurn } from "@corvane/agent";
 import type { ProjectView } from "@corvane/page/project/read";
 import { useMemo } from "react";
-import type { ChangeGroupLookups } from "../model/changeGroups.ts";
+import { type ChangeGroupLookups, namesOfDeleted } from "../model/changeGroups.ts";
 import { automationLaneTitle } from "../model/fieldLabels.ts";
 
-/** What the working project is called in the review. */
-export function useReviewLookups({ tracks, clips, automationLanes }: ProjectView): ChangeGroupLookups {
+/** What the working project, and what was deleted from it, is called in the review. */
+export function useReviewLookups(
+  { tracks, clips, automationLanes }: ProjectView,
+  turns: readonly AgentMutationTurn[],
+): ChangeGroupLookups {
   return useMemo(
     () => ({
       names: new Map([
+        ...namesOfDeleted(turns.flatMap(({ mutations }) => mutations)),
         ...[...tracks.values()].map(({ id, name }) => [`track:${id}`, name] as const),
         ...[...clips.values()].map(({ id, name }) => [`clip:${id}`, name] as const),
         ...[...automationLanes.values()].map(
@@ -17,6 +22,6 @@ export function useReviewLookups({ tracks, clips, automationLanes }: ProjectView
       clipTrackById: new Map([...clips.values()].map(({ id, trackId }) => [id, trackId])),
       automationTrackById: new Map([...automationLanes.values()].map(({ id, trackId }) => [id, trackId ?? null])),
     }),
-    [tracks, clips, automationLanes],
+    [tracks, clips, automationLanes, turns],
   );
 }

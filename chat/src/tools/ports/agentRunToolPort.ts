@@ -82,10 +82,10 @@ async function applyRecorded(
 }
 
 async function confirmIfDestructive(
-  { recorder, runId, stepId, isCurrent = () => true }: AgentRunToolPortOptions,
+  { port, recorder, runId, stepId, isCurrent = () => true }: AgentRunToolPortOptions,
   operation: { operationId: string; idempotencyKey: string; operations: ProjectOperationsRequest["operations"] },
 ): Promise<void> {
-  const classification = classifyDestructiveOperations(operation.operations);
+  const classification = classifyDestructiveOperations(operation.operations, () => port.getSnapshot().entities);
   const { operationId } = operation;
   const record = await recorder.createOperation({
     ...operation,

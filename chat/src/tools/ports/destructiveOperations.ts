@@ -9,16 +9,24 @@ export interface DestructiveOperationClassification {
   readonly details: readonly string[];
 }
 
+/** The project as it is before the change. */
+export interface NamedEntities {
+  readonly tracks: ReadonlyMap<string, { readonly name: string }>;
+  readonly clips: ReadonlyMap<string, { readonly name: string }>;
+}
+
 /** Null for a change that the agent may make by itself. */
 export function classifyDestructiveOperations(
   operations: readonly ProjectOperation[],
+  readEntities: () => NamedEntities,
 ): DestructiveOperationClassification | null {
   const trackIds = operations.flatMap((operation) => (operation.type === "track.delete" ? [operation.trackId] : []));
   if (trackIds.length > 0) {
+    const { tracks } = readEntities();
     return {
       kind: "track_delete",
       summary: `Delete ${counted(trackIds, "track")}?`,
-      details: trackIds.map((trackId) => `Delete track ${trackId}`),
+      details: trackIds.map((trackId) => `Delete track ${tracks.get(trackId)?.name ?? trackId}`),
     };
   }
 
@@ -27,12 +35,13 @@ export function classifyDestructiveOperations(
   );
   const clipIds = operations.flatMap((operation) => (rewritesClip(operation) ? [operation.clipId] : []));
   if (meterChange?.type !== "project.update" || clipIds.length === 0) return null;
+  const { clips } = readEntities();
   return {
     kind: "time_signature_clip_rewrite",
     summary: `Change time signature and rewrite ${counted(clipIds, "existing clip")}?`,
     details: [
       `Set time signature to ${meterChange.updates.timeSignature || "the proposed value"}`,
-      ...clipIds.map((clipId) => `Rewrite clip ${clipId}`),
+      ...clipIds.map((clipId) => `Rewrite clip ${clips.get(clipId)?.name ?? clipId}`),
     ],
   };
 }

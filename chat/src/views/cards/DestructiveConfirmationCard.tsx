@@ -11,6 +11,9 @@ export interface DestructiveConfirmationCardProps {
   readonly defaultExpanded?: boolean;
 }
 
+/** More would push what is written above them out of view. */
+const DETAILS_SHOWN_AT_ONCE = 5;
+
 /** A change that waits for the user's word. */
 export function DestructiveConfirmationCard({
   request,
@@ -21,14 +24,15 @@ export function DestructiveConfirmationCard({
   const { stepId, payloadFingerprint, classification } = request;
   return (
     <ActivityStatusRow
+      defaultExpanded={classification.details.length <= DETAILS_SHOWN_AT_ONCE}
       {...rest}
       status="awaiting_confirmation"
       testId="destructive-confirmation"
       summary={classification.summary}
       details={
         <ul className="confirmation-details">
-          {classification.details.map((detail) => (
-            <li key={detail}>{detail}</li>
+          {classification.details.map((detail, index) => (
+            <li key={index}>{detail}</li>
           ))}
         </ul>
       }

@@ -1,5 +1,6 @@
 import "./dialogs.css";
 import type { RevertedEntity } from "@corvane/agent";
+import { getProjectView } from "@corvane/page/project/read";
 import {
   Button,
   Modal,
@@ -40,7 +41,7 @@ export function ForceRevertDialog({ entities, onCancel, onForce }: ForceRevertDi
           <ModalBody>
             <ul className="affected-entities">
               {entities.map(({ entityType, entityId }) => (
-                <li key={`${entityType}:${entityId}`}>{`${entityType.replaceAll("_", " ")} ${entityId}`}</li>
+                <li key={`${entityType}:${entityId}`}>{describeEntity({ entityType, entityId })}</li>
               ))}
             </ul>
           </ModalBody>
@@ -57,4 +58,21 @@ export function ForceRevertDialog({ entities, onCancel, onForce }: ForceRevertDi
       </ModalViewport>
     </Modal>
   );
+}
+
+function describeEntity({ entityType, entityId }: RevertedEntity): string {
+  const { tracks, clips, automationLanes } = getProjectView();
+  const nameOfTrack = (id: string | null | undefined) => (id ? tracks.get(id)?.name : "the master");
+  switch (entityType) {
+    case "track":
+      return `Track ${nameOfTrack(entityId) ?? "that was deleted"}`;
+    case "clip":
+      return `Clip ${clips.get(entityId)?.name ?? "that was deleted"}`;
+    case "automation_lane": {
+      const lane = automationLanes.get(entityId);
+      return lane ? `Automation of ${nameOfTrack(lane.trackId) ?? "a track"}` : "Automation that was deleted";
+    }
+    case "project":
+      return "Project settings";
+  }
 }

@@ -52,7 +52,7 @@ it("asks before a revert overwrites later edits", async () => {
   await press("Force");
   const dialog = page.getByRole("dialog", { name: "Force revert?" });
   await dialog.waitFor();
-  expect(await dialog.getByRole("listitem").allTextContents()).toEqual(["automation lane volume"]);
+  expect(await dialog.getByRole("listitem").allTextContents()).toEqual(["Automation that was deleted"]);
   const stops = [];
   for (const key of ["Tab", "Tab", "Tab", "Shift+Tab"]) {
     stops.push(await focused());

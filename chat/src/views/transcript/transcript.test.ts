@@ -100,7 +100,7 @@ describe("what is shown of a reply", () => {
     ["1 inspect", [tool("inspect_transport")]],
     ["", []],
     [
-      "Edited 1 track · 1 other · 3 tools",
+      "Edited 1 track · Edit project failed · 3 tools",
       [
         tool("edit_tracks", { trackNames: ["Bass"] }),
         tool("edit_device", {}, { output: { status: "success", affected: [{ kind: "track", id: "bass-id" }] } }),

@@ -7,7 +7,7 @@ export const setTransportTool = defineTool({
   order: 150,
   strategy: "unqueued",
   writes: "ephemeral",
-  card: { kind: "custom", label: "Set transport", progress: "Setting transport", activityLabel: true },
+  card: { kind: "custom", label: "Set transport", progress: "Setting transport" },
   inputSchema: setTransportInputSchema,
   description: [
     "Control the transport for the moment: play, stop, seek, loop, audition, metronome and count-in. This is ephemeral and does not write the project.",

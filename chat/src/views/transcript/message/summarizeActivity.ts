@@ -71,7 +71,8 @@ function tallyTool(tally: ActivityTally, part: ToolDisplayPart): void {
     if (!explore(tally, retiredToolEntities(name, part.output))) tally.readFallback += 1;
   } else {
     tally.others += 1;
-    if (card?.kind === "custom" && card.activityLabel) tally.otherLabel = card.label;
+    const label = card && card.kind !== "hidden" ? card.label : name;
+    tally.otherLabel = hasFailed(part) ? `${label} failed` : label;
   }
 }
 
