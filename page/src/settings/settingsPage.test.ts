@@ -141,7 +141,8 @@ test("a key is kept by the service, opens the presets, and takes its switch alon
   await page.getByRole("button", { name: "Save" }).nth(1).click();
   await page.getByText("Connected ••••k7Qd").waitFor();
   const byok = page.getByRole("switch", { name: "Anthropic BYOK" });
-  await byok.click();
+  // This service has no model of its own.
+  await expect.poll(() => byok.getAttribute("aria-checked")).toBe("true");
 
   const picker = page.getByRole("button", { name: "Quick model" });
   await picker.focus();

@@ -62,7 +62,7 @@ it("keeps one place for a call, from the approval to the result", async () => {
   await page.getByText("Editing tracks").first().waitFor();
   expect(await page.getByText("Delete 1 track?").count()).toBe(0);
   await show({ messages: [message("a", "assistant", { ...call, state: "output-error", errorText: "Cancelled" })] });
-  await page.getByRole("button", { name: "1 other" }).click();
+  await page.getByRole("button", { name: "Edit tracks failed" }).click();
   await page.getByText("Couldn't edit the tracks").waitFor();
 });
 
@@ -73,7 +73,7 @@ it("says in full why an answer has failed, and tries again from where it stopped
   const asked = message("u", "user", text("A waltz"));
   const edit = { type: "tool-edit_tracks", toolCallId: "call", state: "output-available", input: {} };
   const output = { status: "success", affected: [{ kind: "project", id: "x" }] };
-  await show({ messages: [asked, failure] });
+  await show({ messages: [asked, message("a", "assistant", { type: "step-start" }), failure] });
   await page.getByText("The response stream was interrupted. Your project is unchanged.").waitFor();
   await page.getByRole("button", { name: "Try again" }).click();
   expect(await calls()).toContainEqual(["send", "A waltz", expect.objectContaining({ messageId: "u" })]);

@@ -31,14 +31,12 @@ export function FailedAnswer({ error: { headline, reason }, metadata }: FailedAn
   const isForSettings = SETTINGS_CODES.includes(errorCode.toUpperCase());
   const said = withoutEphemeralErrors(messages);
   const asked = said.findLast((message) => isRealUserMessage(message));
-  const fate = said.slice(asked ? said.indexOf(asked) : 0).some(hasEdited)
-    ? "What was already edited stays as it is."
-    : "Your project is unchanged.";
+  const answer = asked ? said.slice(said.indexOf(asked) + 1) : [];
+  const fate = answer.some(hasEdited) ? "What was already edited stays as it is." : "Your project is unchanged.";
 
   function tryAgain() {
-    const isUnanswered = asked === said.at(-1);
     const sending =
-      asked && isUnanswered
+      asked && !answer.some(saysAnything)
         ? onSendMessage(joinedMessageText(asked), {
             messageId: asked.id,
             attachments: createMessageAttachments(asked.parts.filter(({ type }) => type !== "text")),
@@ -57,6 +55,10 @@ export function FailedAnswer({ error: { headline, reason }, metadata }: FailedAn
     </div>
   );
 }
+
+/** A reply that was refused at once may have left an empty message. */
+const saysAnything = ({ parts }: ChatMessage): boolean =>
+  parts.some((part) => isChatToolPart(part) || (part.type === "text" && part.text.trim() !== ""));
 
 const hasEdited = ({ parts }: ChatMessage): boolean =>
   parts.some((part) => {
