@@ -1,4 +1,5 @@
 // The one way in which hands change lanes: each call is one step to undo.
+import { type BeatSpan, type OperationMetadata, RECORDED_SPANS_METADATA_KEY } from "@corvane/agent";
 import {
   commitProjectMutation,
   type HistoryGesture,
@@ -23,6 +24,7 @@ export interface AutomationSubmitOptions {
   /** Null keeps the change out of the undo history. */
   readonly history?: HistoryOptions | null;
   readonly intent?: IntentPatch;
+  readonly metadata?: OperationMetadata;
 }
 
 export function submitAutomationOps(
@@ -31,17 +33,20 @@ export function submitAutomationOps(
   options: AutomationSubmitOptions = {},
 ): Promise<ProjectMutationReceipt> {
   const requestKey = crypto.randomUUID();
-  const { coalesceKey = `automation:${requestKey}`, history = { label: "automation" }, intent } = options;
-  return commitProjectMutation({ projectId, ops, requestKey, coalesceKey, intent, history: history ?? undefined });
+  const { coalesceKey = `automation:${requestKey}`, history = { label: "automation" }, ...rest } = options;
+  return commitProjectMutation({ ...rest, projectId, ops, requestKey, coalesceKey, history: history ?? undefined });
 }
 
+/** `recorded` is where the points were recorded: there, none of anybody else's stay between them. */
 export function replaceAutomationLanePoints(
   projectId: string,
   laneId: string,
   points: readonly AutomationPoint[],
+  recorded: readonly BeatSpan[] = [],
 ): Promise<ProjectMutationReceipt> {
   return submitAutomationOps(projectId, [{ type: "automation.points.replace", laneId, points: [...points] }], {
     coalesceKey: `automation:points:${laneId}`,
+    ...(recorded.length > 0 && { metadata: { [RECORDED_SPANS_METADATA_KEY]: recorded } }),
   });
 }
 

@@ -1,4 +1,5 @@
 export * from "./audioEngine/index.ts";
+export * from "./automation/mergedPoints.ts";
 export type * from "./commands/appCommand.ts";
 export * from "./commands/commandTable.ts";
 export * from "./edges/appMenu.ts";

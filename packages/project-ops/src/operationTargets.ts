@@ -44,6 +44,10 @@ export function subEntityTargets(op: ProjectOperation): OperationTarget[] {
   switch (op.type) {
     case "effect.reorder":
       return named("effect", ...op.effectInstanceIds.map((instanceId) => effectId(op.trackId, instanceId)));
+    case "automation.lane.create": {
+      const { target } = op.lane;
+      return target.kind === "effectInstance" ? named("effect", effectId(target.trackId, target.effectInstanceId)) : [];
+    }
     case "automation.point.move":
     case "automation.point.delete":
       return named("automationPoint", automationPointId(op.laneId, op.timeBeats));

@@ -15,6 +15,12 @@ export interface RebasedEntry {
 export interface RebaseOptions<Entry extends RebasedEntry> {
   /** Whether the versions that the entry expects have to match, or stand for whatever versions there are. */
   readonly policyOf: (entry: Entry) => "strict" | "latest";
+  /** The entry's operations as they are to be applied to a project that others have changed since they were made. */
+  readonly carryOver?: (
+    snapshot: EngineProjectSnapshot,
+    entry: Entry,
+    policy: "strict" | "latest",
+  ) => readonly ProjectOperation[];
   /** Fails when the entry doesn't apply. */
   readonly apply: (
     snapshot: EngineProjectSnapshot,
@@ -42,6 +48,7 @@ export interface RebaseOutcome<Entry> {
 }
 
 export interface StoppedEntry<Entry> {
+  /** With its operations as they were to be applied. */
   readonly entry: Entry;
   readonly reason: string;
 }
@@ -54,7 +61,7 @@ export function rebasePendingEntries<Entry extends RebasedEntry>(
   entries: readonly Entry[],
   options: RebaseOptions<Entry>,
 ): RebaseOutcome<Entry> {
-  const { policyOf, apply, canDrop, conflictedOps = [], storedWorking } = options;
+  const { policyOf, carryOver, apply, canDrop, conflictedOps = [], storedWorking } = options;
   const rewritten: { entry: Entry; ops: readonly ProjectOperation[] }[] = [];
   const dropped: { entry: Entry; entityKinds: readonly OperationTargetKind[] }[] = [];
   const remaining = new Map(entries.map((entry) => [entry, entry.ops]));
@@ -63,19 +70,21 @@ export function rebasePendingEntries<Entry extends RebasedEntry>(
   for (const entry of entries) {
     const mode = guardMode(entry, confirmed, options);
     if (mode === "conflict") return { rewritten, dropped, conflict: { entry, reason: RENUMBERED_ENTITY_CHANGED } };
-    let attempt = tryEntry(snapshot, entry, mode, apply);
+    const carried = carryOver ? { ...entry, ops: carryOver(snapshot, entry, mode) } : entry;
+    remaining.set(entry, carried.ops);
+    let attempt = tryEntry(snapshot, carried, mode, apply);
     if ("reason" in attempt) {
       const ownOps = [...remaining.values()].flat();
       const facts = { confirmed, createdIds: locallyCreatedIds([...ownOps, ...conflictedOps]), storedWorking };
       // Not by the mode: an entry that insisted on its versions is never given up without asking.
-      const entityKinds = policyOf(entry) === "latest" ? remotelyDeletedTargetKinds(snapshot, entry.ops, facts) : [];
+      const entityKinds = policyOf(entry) === "latest" ? remotelyDeletedTargetKinds(snapshot, carried.ops, facts) : [];
       if (entityKinds.length === 0 || !canDrop(entry)) {
-        return { rewritten, dropped, halt: { entry, reason: attempt.reason } };
+        return { rewritten, dropped, halt: { entry: carried, reason: attempt.reason } };
       }
       dropped.push({ entry, entityKinds });
       // A drag of ten clips goes on with nine.
-      const ops = withoutMissingTargets(snapshot, entry.ops);
-      if (ops.length > 0) attempt = tryEntry(snapshot, { ...entry, ops }, mode, apply);
+      const ops = withoutMissingTargets(snapshot, carried.ops);
+      if (ops.length > 0) attempt = tryEntry(snapshot, { ...carried, ops }, mode, apply);
     }
     if ("reason" in attempt) {
       remaining.delete(entry);

@@ -58,7 +58,10 @@ export function deletedByPending(
   return new Set(deleted);
 }
 
-export function recreateMissingOps(local: EngineProjectSnapshot, missing: MissingFromCloud): ProjectOperation[] {
+export function recreateMissingOps(
+  local: Pick<EngineProjectSnapshot, "tracks" | "clips" | "automationLanes">,
+  missing: MissingFromCloud,
+): ProjectOperation[] {
   return [
     ...selectById(local.tracks, missing.tracks).flatMap(buildTrackCreateOps),
     ...selectById(local.clips, missing.clips).flatMap((clip) => buildClipRestoreOps(clip, undefined).ops),

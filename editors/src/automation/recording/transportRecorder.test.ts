@@ -1,4 +1,5 @@
 // Over the real store: what hands have recorded gets into the project.
+import { RECORDED_SPANS_METADATA_KEY } from "@corvane/agent";
 import { getAppView } from "@corvane/page/appState";
 import { openProject, openStudioPage, testId, testProject, testTrack } from "@corvane/page/project/core/testing";
 import { parameterInteractionSlice } from "@corvane/page/project/read";
@@ -26,7 +27,15 @@ test("what was recorded is saved when the studio goes while the song plays, but 
   automationRecorder.beginGesture("key", 4, -20);
   automationRecorder.endGesture("key", 8, -20, "touch");
   unfollow();
+  const sent: unknown[] = [];
+  page.intercept((_, [request], send) => {
+    sent.push(request);
+    return send();
+  });
   await finishAutomationRecording();
+  page.intercept(null);
+  // Whoever rides the same bars elsewhere hears one of the two, and not a mixture.
+  expect(sent).toContainEqual(expect.objectContaining({ metadata: { [RECORDED_SPANS_METADATA_KEY]: [[4, 8]] } }));
   expect(lane().points).toContainEqual(expect.objectContaining({ timeBeats: 4, value: -20 }));
   expect(automationRecorder.hasSessions()).toBe(false);
 

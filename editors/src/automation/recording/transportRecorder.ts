@@ -47,7 +47,8 @@ async function writeLane({ laneId, projectId, target, ...recorded }: FinalizedLa
     throw new Error("The lane moves something else by now, which has other values");
   }
   const context = laneContext(lane, tracks.get(lane.trackId ?? ""));
-  await replaceAutomationLanePoints(projectId, laneId, layRecordedPoints(lane, recorded, context));
+  const spans = recorded.spans.map(({ from, to }) => [from, to] as const);
+  await replaceAutomationLanePoints(projectId, laneId, layRecordedPoints(lane, recorded, context), spans);
 }
 
 /**

@@ -5,7 +5,7 @@ import { type EdgeInput, snapshotSchema } from "./argumentRules.ts";
 import type { ConflictContext } from "./conflicts.ts";
 import { replayGeneratedIds } from "./failures.ts";
 import type { ProjectedOutcome } from "./projectState.ts";
-import type { DroppedOperation, ReturnedTrack } from "./sync.ts";
+import type { RebasedWork } from "./sync.ts";
 
 export const CLOUD_COPY_UNAVAILABLE = "Couldn't reach the cloud copy; nothing was discarded";
 
@@ -49,23 +49,15 @@ export interface RecoveryCounts {
   readonly discarded: number;
 }
 
-/** Tracks that became otherwise than the user left them. */
-interface RecoveredTracks {
-  readonly returnedTracks?: readonly ReturnedTrack[];
-  readonly keptTracks?: readonly ReturnedTrack[];
-}
-
 export type RecoveryOutcome =
   | (ProjectedOutcome &
-      RecoveredTracks &
+      RebasedWork &
       RecoveryCounts & {
         readonly status: "applied";
-        readonly droppedOperations?: readonly DroppedOperation[];
         /** Present when the request had been carried out before and nothing was written. */
         readonly replayed?: true;
       })
-  | (ProjectedOutcome &
-      RecoveredTracks & { readonly status: "resolved"; readonly droppedOperations?: readonly DroppedOperation[] })
+  | (ProjectedOutcome & RebasedWork & { readonly status: "resolved" })
   | { readonly status: "unavailable"; readonly reason: typeof CLOUD_COPY_UNAVAILABLE }
   | { readonly status: "conflict"; readonly conflict: ConflictContext };
 

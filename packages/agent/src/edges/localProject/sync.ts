@@ -56,27 +56,30 @@ export interface DroppedOperation {
   readonly entityKinds: readonly OperationTargetKind[];
 }
 
-/** One that another device had deleted, and that is back because of a clip that was made on it here. */
-export interface ReturnedTrack {
-  readonly trackId: string;
+/** A track or a clip that one device has deleted, and that is there because another one has worked in it. */
+export interface SavedEntity {
+  readonly id: string;
   readonly name: string;
 }
 
-export interface ConfirmOperationOutcome extends ProjectedOutcome, ProjectProjectionChange {
-  /** True when the operation had been confirmed before and nothing was written. */
-  readonly duplicate: boolean;
+/** What became of waiting edits when others' changes came in between. What there is none of is absent. */
+export interface RebasedWork {
   readonly droppedOperations?: readonly DroppedOperation[];
-  readonly returnedTracks?: readonly ReturnedTrack[];
-  /** Tracks that this device deleted, and that stay for clips which it hadn't seen. */
-  readonly keptTracks?: readonly ReturnedTrack[];
+  /** Deleted on another device, and back because of work in them here. */
+  readonly returnedTracks?: readonly SavedEntity[];
+  readonly returnedClips?: readonly SavedEntity[];
+  /** Deleted here, and kept for work of others that this device hadn't seen. */
+  readonly keptTracks?: readonly SavedEntity[];
+  readonly keptClips?: readonly SavedEntity[];
 }
 
-export interface RemoteCatchUpOutcome extends ProjectedOutcome, ProjectProjectionChange {
+export interface ConfirmOperationOutcome extends ProjectedOutcome, ProjectProjectionChange, RebasedWork {
+  /** True when the operation had been confirmed before and nothing was written. */
+  readonly duplicate: boolean;
+}
+
+export interface RemoteCatchUpOutcome extends ProjectedOutcome, ProjectProjectionChange, RebasedWork {
   readonly appliedCount: number;
-  readonly droppedOperations?: readonly DroppedOperation[];
-  readonly returnedTracks?: readonly ReturnedTrack[];
-  /** Tracks that this device deleted, and that stay for clips which it hadn't seen. */
-  readonly keptTracks?: readonly ReturnedTrack[];
   /** Operations of this device that were among the service's. */
   readonly confirmedClientOpIds?: readonly string[];
   /** Why local work couldn't be carried over. */

@@ -1,4 +1,4 @@
-import { EdgeError, matchEdgeFailure, workingGenerationConflict } from "@corvane/agent";
+import { EdgeError, matchEdgeFailure, type OperationMetadata, workingGenerationConflict } from "@corvane/agent";
 import type { ProjectOperation, WorkingGeneration } from "@corvane/project-ops";
 import { pageLogger } from "../../../log/pageLogger.ts";
 import { renderSessionIntents } from "../adoption/publishProjection.ts";
@@ -17,6 +17,8 @@ export interface DurableMutation extends OriginatingTool {
   readonly ops: readonly ProjectOperation[];
   /** The changes of one gesture carry the same one: they become one entry on their way to the hosted service. */
   readonly coalesceKey?: string;
+  /** What is kept with the change besides, for when it meets others' changes. */
+  readonly metadata?: OperationMetadata;
   /** Without it, the latest edit wins. */
   readonly expectedWorkingGeneration?: WorkingGeneration;
 }
@@ -64,12 +66,12 @@ export const isWorkingGenerationConflict = (error: unknown): boolean =>
 
 async function durableProjectMutation(mutation: DurableMutation, clientOpId: string): Promise<AppliedMutation> {
   const { projectId, ops, coalesceKey, expectedWorkingGeneration } = mutation;
-  const metadata = originatingToolMetadata(mutation);
+  const metadata = { ...mutation.metadata, ...originatingToolMetadata(mutation) };
   const request = {
     projectId,
     ops,
     clientOpId,
-    ...(metadata && { metadata }),
+    ...(Object.keys(metadata).length > 0 && { metadata }),
     ...(expectedWorkingGeneration === undefined ? { guardPolicy: "latest" as const } : { expectedWorkingGeneration }),
   };
   const bridge = requireLocalProjectBridge();

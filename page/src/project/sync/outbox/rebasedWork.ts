@@ -1,30 +1,22 @@
-import type { DroppedOperation, ReturnedTrack } from "@corvane/agent";
+import type { DroppedOperation, RebasedWork } from "@corvane/agent";
 import type { OperationTargetKind } from "@corvane/project-ops";
 import { postHistoryNotice } from "../../core/history/historyNotice.ts";
 import { getOpQueueStore } from "../../core/store/opQueueStore.ts";
 
-/** What became of waiting edits when others' changes came in between. */
-export interface RebasedWork {
-  readonly droppedOperations?: readonly DroppedOperation[];
-  readonly returnedTracks?: readonly ReturnedTrack[];
-  readonly keptTracks?: readonly ReturnedTrack[];
-}
-
 export async function reportRebasedWork(
   projectId: string,
-  { droppedOperations, returnedTracks = [], keptTracks = [] }: RebasedWork,
+  { droppedOperations, ...saved }: RebasedWork,
 ): Promise<void> {
   showDroppedOperationsNotice(droppedOperations);
   // The page's copy of the outbox still has them.
   if (droppedOperations) await getOpQueueStore().refreshDurableEntries(projectId);
-  for (const { name } of returnedTracks) {
-    const message = `The track “${name}” was deleted on another device, and is back because of your new clip`;
-    postHistoryNotice({ type: "info", message });
-  }
-  for (const { name } of keptTracks) {
-    const message = `The track “${name}” wasn't deleted: it has new clips from another device`;
-    postHistoryNotice({ type: "info", message });
-  }
+  const { returnedTracks = [], returnedClips = [], keptTracks = [], keptClips = [] } = saved;
+  const tell = (message: string) => postHistoryNotice({ type: "info", message });
+  const isBack = "was deleted on another device, and is back because of";
+  for (const { name } of returnedTracks) tell(`The track “${name}” ${isBack} your work on it`);
+  for (const { name } of returnedClips) tell(`The clip “${name}” ${isBack} your new notes`);
+  for (const { name } of keptTracks) tell(`The track “${name}” wasn't deleted: another device has worked on it since`);
+  for (const { name } of keptClips) tell(`The clip “${name}” wasn't deleted: it has new notes from another device`);
 }
 
 /** The first kind that anything dropped names gives the reason. */

@@ -98,7 +98,7 @@ interface NotesMade {
 }
 
 /** The texts on either side of the entry, as its receipt has them; nothing for an entry without one. */
-function readNotesMade(metadata: OperationMetadata | undefined): NotesMade | undefined {
+export function readNotesMade(metadata: OperationMetadata | undefined): NotesMade | undefined {
   const receipt = readLocalMutationReceipt(metadata);
   if (!receipt) return undefined;
   const { beforeSnapshots: before, afterSnapshots: after } = receipt.revert;

@@ -1,10 +1,9 @@
 import type {
   ConflictContext,
-  DroppedOperation,
   LocalProjectOperation,
   ProjectedOutcome,
   ProjectState,
-  ReturnedTrack,
+  RebasedWork,
 } from "@corvane/agent";
 import {
   computeWorkingSnapshotChange,
@@ -20,9 +19,11 @@ import { writeProjectState } from "../projectStateRows.ts";
 import { hasReplay, moveReplay, type ReplayResult, rebuildWorkingSnapshot, tryReplayPendingOps } from "../replay.ts";
 import { clearReplayBasisWhenSettled, retainsStoredWorkingSnapshot } from "../replayBasis.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { mustCarryLanesOver } from "./carriedLanes.ts";
 import { mustCarryNotesOver } from "./carriedNotes.ts";
-import { mustKeepTracks } from "./keptTracks.ts";
+import { mustKeepWork } from "./keptWork.ts";
 import {
+  NO_REBASE_NEWS,
   presentNews,
   type RebasedPendingOperations,
   type RebaseNews,
@@ -43,14 +44,7 @@ export interface ConfirmedAdvance {
   readonly defaultReason: string;
 }
 
-export interface AdvancedProject extends ProjectedOutcome, ProjectProjectionChange {
-  /** Absent when there are none. */
-  readonly droppedOperations?: readonly DroppedOperation[];
-  /** Absent when there are none. */
-  readonly returnedTracks?: readonly ReturnedTrack[];
-  /** Absent when there are none. */
-  readonly keptTracks?: readonly ReturnedTrack[];
-}
+export interface AdvancedProject extends ProjectedOutcome, ProjectProjectionChange, RebasedWork {}
 
 /**
  * Moves a project to a new confirmed snapshot and puts the pending entries on top again, within the caller's transaction.
@@ -62,7 +56,7 @@ export function advanceConfirmedSnapshot(
 ): { readonly project: AdvancedProject; readonly replayConflict?: ConflictContext } {
   const { projectId } = before;
   const now = Date.now();
-  const { workingSnapshot, failed, ...news } = carryPendingOver(store, before, confirmedSnapshot, previousConfirmed);
+  const { workingSnapshot, failed, news } = carryPendingOver(store, before, confirmedSnapshot, previousConfirmed);
   const replayConflict = failed && conflictOfReplay(confirmedSnapshot, failed, defaultReason, now);
   if (failed && replayConflict) persistConflict(store, projectId, replayConflict, failed.operation.id);
 
@@ -93,28 +87,29 @@ export function advanceConfirmedSnapshot(
  */
 function carryPendingOver(
   store: LocalProjectStore,
-  { projectId, confirmedSnapshot, workingSnapshot }: ProjectState,
+  before: ProjectState,
   confirmed: EngineProjectSnapshot,
   previousConfirmed: EngineProjectSnapshot | undefined,
-): ReplayResult & RebaseNews {
+): ReplayResult & { readonly news: RebaseNews } {
+  const { projectId, confirmedSnapshot } = before;
   const pending = previousConfirmed ? [] : loadPendingOperationsForFold(store, projectId);
   if (pending.length > 0 && !hasReplay(confirmed)) moveReplay(confirmedSnapshot, confirmed, pending);
   const mustChange = () => {
     const ops = pending.flatMap(opsOf);
-    return mustCarryNotesOver(confirmedSnapshot, confirmed, ops) || mustKeepTracks(confirmedSnapshot, confirmed, ops);
+    return [mustCarryNotesOver, mustCarryLanesOver, mustKeepWork].some((must) =>
+      must(confirmedSnapshot, confirmed, ops),
+    );
   };
   const applyAsTheyAre = !previousConfirmed && (hasReplay(confirmed) || !mustChange());
   if (applyAsTheyAre) {
     try {
-      const workingSnapshot = rebuildWorkingSnapshot(confirmed, pending);
-      return { workingSnapshot, dropped: [], returnedTracks: [], keptTracks: [] };
+      return { workingSnapshot: rebuildWorkingSnapshot(confirmed, pending), news: NO_REBASE_NEWS };
     } catch {
       // One of them doesn't: what to do about it is the rebase's to say.
     }
   }
-  const rebase = rebasePendingOperations(store, projectId, confirmed, { previousConfirmed, former: workingSnapshot });
-  const { dropped, returnedTracks, keptTracks } = rebase;
-  return { ...replayAfterRebase(store, projectId, confirmed, rebase), dropped, returnedTracks, keptTracks };
+  const rebase = rebasePendingOperations(store, projectId, confirmed, { previousConfirmed, former: before });
+  return { ...replayAfterRebase(store, projectId, confirmed, rebase), news: rebase.news };
 }
 
 const opsOf = ({ ops }: LocalProjectOperation) => ops;

@@ -42,7 +42,7 @@ function keepLocalTx(store: LocalProjectStore, { projectId, requestKey }: Resolv
   const settle = requestKey.endsWith(FORCED_KEY_END) ? settleWhatApplies : settleWorking;
   const settled = settle(store, before, confirmedSnapshot, "Local changes could not be kept");
   clearConflictContext(store, projectId);
-  const { state, ...news } = settled;
+  const { state, news } = settled;
   return {
     status: "resolved",
     ...projectedState(

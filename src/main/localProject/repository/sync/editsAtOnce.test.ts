@@ -1,8 +1,11 @@
+import { RECORDED_SPANS_METADATA_KEY } from "@corvane/agent";
 import { type AutomationLaneRecord, confirmedRevision, type ProjectOperation } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { catchUp, edit, present } from "../../testing/otherDevice.ts";
-import { PROJECT_ID, TRACK_ID, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
+import { applyLocalMutation } from "../edits/localMutation.ts";
+import type { LocalProjectStore } from "../store.ts";
 import { reseedFromCloud } from "./reseedFromCloud.ts";
 
 const trackId = TRACK_ID;
@@ -33,6 +36,15 @@ describe("a lane on an effect", () => {
     expect(present(store).automationLanes).toEqual([{ ...lane, target }]);
   });
 
+  it("goes with it when another device has removed that, and the user hears of it", () => {
+    const store = openTrack(["reverb", "delay"]);
+    edit(store, "lane", { type: "automation.lane.create", lane });
+    edit(store, "points", { type: "automation.points.replace", laneId: lane.id, points: [] });
+    const outcome = catchUp(store, { type: "effect.remove", trackId, effectInstanceId: "delay" });
+    expect(outcome).not.toHaveProperty("replayConflict");
+    expect(outcome.droppedOperations).toMatchObject([{ entityKinds: ["effect"] }, { entityKinds: ["automationLane"] }]);
+  });
+
   it("can be made again from an older project, wherever the effect stood then", () => {
     const store = openTrack(["delay", "reverb"], [lane]);
     const snapshot = testSnapshot({ revision: confirmedRevision(6), tracks: [] });
@@ -40,4 +52,159 @@ describe("a lane on an effect", () => {
     expect(reseedFromCloud(store, request).status).toBe("applied");
     expect(present(store).automationLanes).toEqual([{ ...lane, target }]);
   });
+});
+
+describe("automation points", () => {
+  const target = { kind: "track", trackId, param: "volume" } as const;
+  const lane = (id: number, ...points: Point[]) => ({ id: testId(id), trackId, target, points: pointsOf(points) });
+  type Point = readonly [beat: number, value: number];
+  const pointsOf = (points: readonly Point[]) => points.map(([timeBeats, value]) => ({ timeBeats, value }));
+  const draw = (id: number, ...points: Point[]): ProjectOperation => ({
+    type: "automation.points.replace",
+    laneId: testId(id),
+    points: pointsOf(points),
+  });
+  const drawn = (store: LocalProjectStore) =>
+    present(store).automationLanes?.map(({ points }) => points.map(({ timeBeats, value }) => [timeBeats, value]));
+
+  it("of two devices on one lane are all kept", () => {
+    const store = openTrack([], [lane(70, [0, 0], [8, 0])]);
+    edit(store, "first", draw(70, [0, 0], [2, -2], [8, 0]));
+    edit(store, "second", draw(70, [0, 0], [2, -2], [4, -4]));
+    expect(catchUp(store, draw(70, [0, -1], [6, -6], [8, -8]))).not.toHaveProperty("replayConflict");
+    // Where both have changed a point, this device's holds.
+    expect(drawn(store)).toEqual([
+      [
+        [0, -1],
+        [2, -2],
+        [4, -4],
+        [6, -6],
+      ],
+    ]);
+    catchUp(store, draw(70, [0, -1], [5, -5], [8, -8]));
+    expect(drawn(store)).toEqual([
+      [
+        [0, -1],
+        [2, -2],
+        [4, -4],
+        [5, -5],
+      ],
+    ]);
+  });
+
+  it("that were recorded replace what lies between them", () => {
+    const store = openTrack([], [lane(70, [0, 0], [8, 0])]);
+    const ops = [draw(70, [0, 0], [2, -2], [6, -3], [8, 0])];
+    const metadata = { [RECORDED_SPANS_METADATA_KEY]: [[2, 6]] };
+    applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "ride", ops, metadata, guardPolicy: "latest" });
+    catchUp(store, draw(70, [0, 0], [1, -9], [3, -9], [5, -9], [7, -9], [8, 0]));
+    expect(drawn(store)).toEqual([
+      [
+        [0, 0],
+        [1, -9],
+        [2, -2],
+        [6, -3],
+        [7, -9],
+        [8, 0],
+      ],
+    ]);
+  });
+
+  it("of a second lane for the same go into the first", () => {
+    const store = openTrack([]);
+    edit(store, "lane", { type: "automation.lane.create", lane: lane(70, [0, 0]) });
+    edit(store, "draw", draw(70, [0, 0], [2, -2]));
+    const outcome = catchUp(store, { type: "automation.lane.create", lane: lane(71, [4, -4]) });
+    expect(outcome).not.toHaveProperty("replayConflict");
+    expect(drawn(store)).toEqual([
+      [
+        [0, 0],
+        [2, -2],
+        [4, -4],
+      ],
+    ]);
+    catchUp(store, draw(71, [4, -4], [6, -6]));
+    expect(drawn(store)).toEqual([
+      [
+        [0, 0],
+        [2, -2],
+        [4, -4],
+        [6, -6],
+      ],
+    ]);
+    edit(store, "more", draw(71, [0, 0], [1, -1], [2, -2], [4, -4], [6, -6]));
+    expect(drawn(store)).toEqual([
+      [
+        [0, 0],
+        [1, -1],
+        [2, -2],
+        [4, -4],
+        [6, -6],
+      ],
+    ]);
+  });
+
+  it("of a second lane that was deleted again leave the first as it is", () => {
+    const store = openTrack([]);
+    edit(store, "lane", { type: "automation.lane.create", lane: lane(70, [0, 0]) });
+    edit(store, "delete", { type: "automation.lane.delete", laneId: testId(70) });
+    catchUp(store, { type: "automation.lane.create", lane: lane(71, [4, -4]) });
+    expect(drawn(store)).toEqual([[[4, -4]]]);
+  });
+});
+
+describe("effects that two devices change at once", () => {
+  const add = (kind: "reverb" | "delay" | "filter", fields = {}): ProjectOperation => ({
+    type: "effect.add",
+    trackId,
+    kind,
+    effectInstanceId: kind,
+    ...fields,
+  });
+  const remove = (effectInstanceId: string): ProjectOperation => ({ type: "effect.remove", trackId, effectInstanceId });
+
+  it.each<[string, ProjectOperation[], ProjectOperation[], string[]]>([
+    [
+      "an order and a new one",
+      [reorder("delay", "reverb")],
+      [add("filter", { index: 0 })],
+      ["delay", "reverb", "filter"],
+    ],
+    ["an order and one that goes", [reorder("delay", "reverb")], [remove("delay")], ["reverb"]],
+    ["a new one behind those that go", [add("filter", { index: 2 })], [remove("delay"), remove("reverb")], ["filter"]],
+    ["the same that goes", [remove("delay")], [remove("delay")], ["reverb"]],
+  ])("%s", (_, here, there, chain) => {
+    const store = openTrack(["reverb", "delay"]);
+    edit(store, "here", ...here);
+    const outcome = catchUp(store, ...there);
+    expect(outcome).not.toHaveProperty("replayConflict");
+    expect(outcome).not.toHaveProperty("droppedOperations");
+    expect(present(store).tracks[0]?.effects?.insertOrder).toEqual(chain);
+  });
+
+  it("are one reverb when both add one, with what was set of either", () => {
+    const store = openTrack([]);
+    const set = (params: object) =>
+      ({ type: "effect.setParams", trackId, effectInstanceId: "reverb", params }) as ProjectOperation;
+    // The rack adds an effect with all its settings.
+    edit(store, "add", add("reverb", { index: 0, params: { decaySeconds: 3, preDelayMs: 0, wet: 0 } }));
+    edit(store, "set", set({ wet: 0.7 }));
+    expect(catchUp(store, add("reverb"), set({ wet: 0.1, preDelayMs: 33 }))).not.toHaveProperty("replayConflict");
+    const reverb = { decaySeconds: 3, preDelayMs: 33, wet: 0.7 };
+    expect(present(store).tracks[0]?.effects).toMatchObject({ insertOrder: ["reverb"], reverb });
+  });
+});
+
+it("copies a track with the clips that it had, whatever another device has put on it since", () => {
+  const clips = [testClip({ name: "Verse" })];
+  const store = openSeededStore("cloud_backed", testSnapshot({ clips }));
+  const [copyId, clipIds] = [testId(62), { [testClip().id]: testId(60) }];
+  edit(store, "copy", { type: "track.duplicate", sourceTrackId: trackId, newTrackId: copyId, clipIds });
+  const clip = { id: testId(61), trackId, name: "New", startBeat: 8 };
+  expect(catchUp(store, { type: "clip.create", clip })).not.toHaveProperty("replayConflict");
+  expect(present(store).clips.map((each) => [each.trackId, each.name])).toEqual([
+    [trackId, "Verse"],
+    [trackId, "New"],
+    [copyId, "Verse"],
+  ]);
 });

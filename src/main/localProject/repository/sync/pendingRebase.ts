@@ -1,10 +1,9 @@
-import type { DroppedOperation, LocalProjectOperation, ReturnedTrack } from "@corvane/agent";
+import type { DroppedOperation, LocalProjectOperation, ProjectState, RebasedWork } from "@corvane/agent";
 import {
   type EngineProjectSnapshot,
   findClip,
   findTrack,
   locallyCreatedIds,
-  type ProjectMutationResult,
   type ProjectOperation,
   type RebaseOutcome,
   rebasePendingEntries,
@@ -21,29 +20,32 @@ import { applyOpsToSnapshot } from "../replay.ts";
 import { readReplayBasis } from "../replayBasis.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { carryNotesOver } from "./carriedNotes.ts";
-import { deletedTrackIds, keepTracksOfOthers } from "./keptTracks.ts";
-import { returnTracksFor, withoutStandingTracks } from "./returnedTracks.ts";
+import { type CarriedEntry, carryEntryOver } from "./carriedEntry.ts";
+import { deletedIds } from "./keptWork.ts";
+import { findLostClips } from "./returnedClips.ts";
 import { unsettledOps } from "./unsettledOps.ts";
 
 /** What the user is to be told of a rebase. */
-export interface RebaseNews {
-  readonly dropped: readonly DroppedOperation[];
-  readonly returnedTracks: readonly ReturnedTrack[];
-  /** Those that were deleted here, and stay for what others have put on them since. */
-  readonly keptTracks: readonly ReturnedTrack[];
-}
+export type RebaseNews = Required<RebasedWork>;
 
-export interface RebasedPendingOperations
-  extends RebaseNews,
-    Pick<RebaseOutcome<LocalProjectOperation>, "conflict" | "halt"> {}
+export const NO_REBASE_NEWS: RebaseNews = {
+  droppedOperations: [],
+  returnedTracks: [],
+  returnedClips: [],
+  keptTracks: [],
+  keptClips: [],
+};
+
+export interface RebasedPendingOperations extends Pick<RebaseOutcome<LocalProjectOperation>, "conflict" | "halt"> {
+  readonly news: RebaseNews;
+}
 
 export interface PendingRebaseOptions {
   /** See `RebaseOptions`. */
   readonly previousConfirmed?: EngineProjectSnapshot;
   readonly allowDrops?: boolean;
   /** The project as the user saw it until now, for what others have deleted and a waiting entry can't do without. */
-  readonly former?: EngineProjectSnapshot;
+  readonly former?: Pick<ProjectState, "confirmedSnapshot" | "workingSnapshot">;
 }
 
 /**
@@ -59,13 +61,23 @@ export function rebasePendingOperations(
   const standsForItself = readReplayBasis(store, projectId) === "stored_snapshot";
   const pending = loadPendingOperations(store, projectId);
   const carried = new Map<string, CarriedEntry>();
-  const deletedHere = deletedTrackIds(pending.flatMap(({ ops }) => ops));
+  const appliedOps = new Map<string, readonly ProjectOperation[]>();
   const conflictedOps = unsettledOps(store, projectId, ["conflict"]);
+  const carryOptions = {
+    former,
+    lostClips: former ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps) : new Set<string>(),
+    deletedHere: deletedIds(pending.flatMap(({ ops }) => ops)),
+  };
   const options = {
     policyOf: readEntryGuardPolicy,
-    apply(snapshot: EngineProjectSnapshot, entry: LocalProjectOperation, policy: GuardPolicy) {
-      const { applied, ...tracks } = applyCarriedOver(snapshot, entry, { former, policy, deletedHere });
-      carried.set(entry.id, { ops: applied.appliedOps, ...tracks });
+    carryOver(snapshot: EngineProjectSnapshot, entry: LocalProjectOperation, policy: GuardPolicy) {
+      const own = carryEntryOver(snapshot, entry, { ...carryOptions, policy });
+      carried.set(entry.id, own);
+      return own.ops;
+    },
+    apply(snapshot: EngineProjectSnapshot, { id, ops, operationTime }: LocalProjectOperation, policy: GuardPolicy) {
+      const applied = applyOpsToSnapshot(snapshot, ops, operationTime, policy === "latest" ? policy : undefined);
+      appliedOps.set(id, applied.appliedOps);
       return applied;
     },
     conflictedOps,
@@ -82,41 +94,34 @@ export function rebasePendingOperations(
   const gone = entriesGone(outcome);
   for (const { id } of gone) giveUpEntry(store, id);
 
-  const stoppedAt = (conflict ?? halt)?.entry;
-  // Nobody has deleted a track that the service hasn't got yet.
-  const undecided = locallyCreatedIds(conflictedOps);
-  const returnedTracks: ReturnedTrack[] = [];
-  const keptTracks: ReturnedTrack[] = [];
+  const stoppedAt = (conflict ?? halt)?.entry.id;
+  const saved: CarriedEntry[] = [];
   for (const entry of pending) {
-    if (entry === stoppedAt) break;
-    const { ops, returned, kept } = carried.get(entry.id) ?? { ops: entry.ops, returned: [], kept: [] };
-    if (gone.has(entry) || valuesEqual(ops, entry.ops)) continue;
+    if (entry.id === stoppedAt) break;
+    const [own, ops] = [carried.get(entry.id), appliedOps.get(entry.id)];
+    if (!own || !ops || gone.has(entry) || valuesEqual(ops, entry.ops)) continue;
     rewriteEntry(store, entry.id, ops);
-    keptTracks.push(...kept);
-    if (returned.length === 0) continue;
-    returnedTracks.push(...returned.filter(({ trackId }) => !undecided.has(trackId)));
+    saved.push(own);
     addOperationAssetDependencies(store, entry.id, projectId, extractAssetIdsFromOps(ops), Date.now());
   }
-  return {
-    dropped: dropped.map(({ entry, entityKinds }) => ({ clientOpId: entry.clientOpId ?? entry.id, entityKinds })),
-    returnedTracks,
-    keptTracks,
-    ...(conflict && { conflict }),
-    ...(halt && { halt }),
+  // Nobody has deleted a track that the service hasn't got yet.
+  const undecided = locallyCreatedIds(conflictedOps);
+  const news = {
+    droppedOperations: dropped.map(({ entry, entityKinds }) => ({
+      clientOpId: entry.clientOpId ?? entry.id,
+      entityKinds,
+    })),
+    returnedTracks: saved.flatMap(({ returnedTracks }) => returnedTracks).filter(({ id }) => !undecided.has(id)),
+    returnedClips: saved.flatMap(({ returnedClips }) => returnedClips),
+    keptTracks: saved.flatMap(({ keptTracks }) => keptTracks),
+    keptClips: saved.flatMap(({ keptClips }) => keptClips),
   };
+  return { news, ...(conflict && { conflict }), ...(halt && { halt }) };
 }
 
 /** The news as outcomes have them: what there is none of is absent. */
-export function presentNews({ dropped, returnedTracks, keptTracks }: RebaseNews): {
-  readonly droppedOperations?: readonly DroppedOperation[];
-  readonly returnedTracks?: readonly ReturnedTrack[];
-  readonly keptTracks?: readonly ReturnedTrack[];
-} {
-  return {
-    ...(dropped.length > 0 && { droppedOperations: dropped }),
-    ...(returnedTracks.length > 0 && { returnedTracks }),
-    ...(keptTracks.length > 0 && { keptTracks }),
-  };
+export function presentNews(news: RebaseNews): RebasedWork {
+  return Object.fromEntries(Object.entries(news).filter(([, list]) => list.length > 0));
 }
 
 /** Those of which nothing is left. */
@@ -131,39 +136,6 @@ function makesClipOn(snapshot: EngineProjectSnapshot) {
     op.type === "clip.create" &&
     findTrack(snapshot, op.clip.trackId) !== undefined &&
     findClip(snapshot, op.clip.id) === undefined;
-}
-
-interface CarriedTracks {
-  readonly returned: readonly ReturnedTrack[];
-  readonly kept: readonly ReturnedTrack[];
-}
-
-interface CarriedEntry extends CarriedTracks {
-  /** As they were applied at last. */
-  readonly ops: readonly ProjectOperation[];
-}
-
-interface CarryOptions {
-  readonly former: EngineProjectSnapshot | undefined;
-  readonly policy: GuardPolicy;
-  /** The tracks that waiting entries delete. */
-  readonly deletedHere: ReadonlySet<string>;
-}
-
-/** Applies a waiting entry to a project that others have changed since it was made. */
-function applyCarriedOver(
-  live: EngineProjectSnapshot,
-  entry: LocalProjectOperation,
-  { former, policy, deletedHere }: CarryOptions,
-): CarriedTracks & { readonly applied: ProjectMutationResult } {
-  const standing = withoutStandingTracks(live, entry.ops, entry.metadata, deletedHere);
-  const { ops: possible, tracks: kept } = keepTracksOfOthers(live, standing, entry.metadata);
-  const back = returnTracksFor(possible, live, former);
-  // An entry that insists on its versions loses no part without the user being asked.
-  const { ops, tracks: returned } = policy === "strict" && back.lostCount > 0 ? { ops: possible, tracks: [] } : back;
-  const carriedOps = carryNotesOver(live, { ...entry, ops });
-  const guardPolicy = policy === "latest" ? policy : undefined;
-  return { applied: applyOpsToSnapshot(live, carriedOps, entry.operationTime, guardPolicy), returned, kept };
 }
 
 /** What the user is told of an entry that can't be applied. */

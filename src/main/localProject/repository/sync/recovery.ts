@@ -93,8 +93,9 @@ export function forceUnsettledLatest(store: LocalProjectStore, projectId: string
   ).run(`$.${GUARD_POLICY_METADATA_KEY}`, projectId);
 }
 
-export interface SettledProject extends RebaseNews {
+export interface SettledProject {
   readonly state: ProjectState;
+  readonly news: RebaseNews;
 }
 
 /** Puts the pending entries on top of a confirmed snapshot and stores both. Fails with `RecoveryConflict`. */
@@ -108,7 +109,7 @@ export function settleWorking(
   const { projectId } = before;
   const now = Date.now();
   setReplayBasis(store, projectId, "confirmed");
-  const rebase = rebasePendingOperations(store, projectId, confirmed, { former: before.workingSnapshot, ...options });
+  const rebase = rebasePendingOperations(store, projectId, confirmed, { former: before, ...options });
   const stopped = rebase.conflict ?? rebase.halt;
   const { workingSnapshot, failed } = stopped
     ? { workingSnapshot: confirmed, failed: { operation: stopped.entry, message: stopped.reason } }
@@ -124,8 +125,7 @@ export function settleWorking(
   };
   writeProjectState(store, state);
   reconcileSnapshotAssets(store, confirmed, now);
-  const { dropped, returnedTracks, keptTracks } = rebase;
-  return { state, dropped, returnedTracks, keptTracks };
+  return { state, news: rebase.news };
 }
 
 /**
@@ -142,8 +142,8 @@ export function settleWhatApplies(
   const moved = new Set<string>();
   for (;;) {
     try {
-      const settled = inTransaction(store, () => settleWorking(store, before, confirmed, defaultReason));
-      return { ...settled, dropped: [...givenUp, ...settled.dropped] };
+      const { state, news } = inTransaction(store, () => settleWorking(store, before, confirmed, defaultReason));
+      return { state, news: { ...news, droppedOperations: [...givenUp, ...news.droppedOperations] } };
     } catch (error) {
       if (!(error instanceof RecoveryConflict)) throw error;
       const { id, ops } = error.entry;

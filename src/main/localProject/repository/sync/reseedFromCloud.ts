@@ -69,7 +69,7 @@ function reseedTx(
     if (force) forceUnsettledLatest(store, projectId);
   }
   const defaultReason = "Local changes could not be re-applied to the cloud version";
-  const { state, ...news } = settleWorking(store, before, cloud, defaultReason, {
+  const { state, news } = settleWorking(store, before, cloud, defaultReason, {
     previousConfirmed: before.confirmedSnapshot,
     allowDrops: force,
   });

@@ -1,4 +1,4 @@
-import type { OperationMetadata, ReturnedTrack } from "@corvane/agent";
+import type { OperationMetadata, SavedEntity } from "@corvane/agent";
 import {
   createdIds,
   type EngineProjectSnapshot,
@@ -12,11 +12,11 @@ import {
   withoutMissingTargets,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { leaveTrack } from "./keptTracks.ts";
+import { leaveTrack } from "./keptWork.ts";
 
 export interface WithReturnedTracks {
   readonly ops: readonly ProjectOperation[];
-  readonly tracks: readonly ReturnedTrack[];
+  readonly tracks: readonly SavedEntity[];
   /** How many operations were only about what has gone with the tracks. */
   readonly lostCount: number;
 }
@@ -48,7 +48,7 @@ export function returnTracksFor(
   const possible = withoutMissingTargets(live, wanted);
   return {
     ops: possible,
-    tracks: renamed.map(({ id, name }) => ({ trackId: id, name })),
+    tracks: renamed.map(({ id, name }) => ({ id, name })),
     lostCount: wanted.length - possible.length,
   };
 }

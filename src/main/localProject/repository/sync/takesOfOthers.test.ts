@@ -48,7 +48,7 @@ describe("a take on a track that another device has deleted", () => {
       { type: "track.update", trackId: testId(4), updates: { name: "Voice" } },
     ];
     const outcome = catchUp(store, ...remote);
-    expect(outcome.returnedTracks).toEqual([{ trackId: TRACK_ID, name: "Voice 2" }]);
+    expect(outcome.returnedTracks).toEqual([{ id: TRACK_ID, name: "Voice 2" }]);
     expect(outcome).not.toHaveProperty("droppedOperations");
     const { tracks: standing, clips } = present(store);
     expect(standing.map(({ name, trackKind }) => [name, trackKind])).toContainEqual(["Voice 2", "audio"]);
@@ -91,7 +91,7 @@ describe("a deleted track on which somebody else has recorded since", () => {
     const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip()] }));
     edit(store, "delete", deleteTrack);
     const outcome = catchUp(store, newClip(60, 16));
-    expect(outcome).toMatchObject({ keptTracks: [{ trackId: TRACK_ID }] });
+    expect(outcome).toMatchObject({ keptTracks: [{ id: TRACK_ID }] });
     expect(clipIds(store)).toEqual([testId(60)]);
     expect(sentTypes(store, "delete")).toEqual(["clip.delete"]);
     expect(catchUp(store, newClip(61, 32))).not.toHaveProperty("keptTracks");

@@ -1,0 +1,60 @@
+import type { OperationMetadata } from "@corvane/agent";
+import {
+  createdIds,
+  type EngineProjectSnapshot,
+  findClip,
+  type ProjectOperation,
+  recreateMissingOps,
+} from "@corvane/project-ops";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+
+/**
+ * A copy is the user's own from the moment when it is made. When others have deleted its original since, or other clips of
+ * the track that it was made from, it is made of what it held.
+ */
+export function withCopiesOfTheirOwn(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
+): readonly ProjectOperation[] {
+  const made = new Set(ops.flatMap(createdIds));
+  const isGone = (clipId: string) => !made.has(clipId) && !findClip(live, clipId);
+  const hasOriginal = (op: ProjectOperation): boolean => {
+    switch (op.type) {
+      case "clip.duplicate":
+        return !isGone(op.sourceClipId);
+      case "clip.split":
+        return !isGone(op.clipId);
+      case "track.duplicate": {
+        const sources = Object.keys(op.clipIds);
+        const present = live.clips.filter(({ trackId }) => trackId === op.sourceTrackId);
+        const lanes = Object.keys(op.automationLaneIds ?? {});
+        const presentLanes = (live.automationLanes ?? []).filter(({ trackId }) => trackId === op.sourceTrackId);
+        return (
+          live.tracks.some(({ id }) => id === op.sourceTrackId) &&
+          hasSame(sources, present) &&
+          hasSame(lanes, presentLanes)
+        );
+      }
+      default:
+        return true;
+    }
+  };
+  const orphaned = new Set(ops.filter((op) => !hasOriginal(op)));
+  const receipt = orphaned.size > 0 ? readLocalMutationReceipt(metadata) : null;
+  if (!receipt) return ops;
+  const { tracks, clips, automationLanes } = receipt.revert.afterSnapshots;
+  const held = {
+    tracks: Object.values(tracks),
+    clips: Object.values(clips),
+    automationLanes: Object.values(automationLanes),
+  };
+  return ops.flatMap((op) => {
+    if (!orphaned.has(op)) return [op];
+    const ids = createdIds(op);
+    return recreateMissingOps(held, { tracks: ids, clips: ids, automationLanes: ids });
+  });
+}
+
+const hasSame = (ids: readonly string[], entities: readonly { readonly id: string }[]) =>
+  ids.length === entities.length && entities.every(({ id }) => ids.includes(id));

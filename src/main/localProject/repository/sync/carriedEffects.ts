@@ -1,0 +1,72 @@
+import {
+  currentInsertOrder,
+  type EngineProjectSnapshot,
+  type ProjectOperation,
+  resolveEffectKind,
+  valuesEqual,
+} from "@corvane/project-ops";
+import { DEFAULT_TRACK_EFFECTS, effectInstanceIdForKind, type TrackEffectKind } from "@corvane/sound-catalog";
+import { leaveTrack } from "./keptWork.ts";
+
+/**
+ * The operations for the effects that a track has by now: an order holds for those that are there, with new ones behind,
+ * and an effect that others have added as well isn't added again, but takes over what was set of it here.
+ */
+export function fitEffects(live: EngineProjectSnapshot, ops: readonly ProjectOperation[]): readonly ProjectOperation[] {
+  const [first] = ops.filter(
+    (op) => op.type === "effect.add" || op.type === "effect.remove" || op.type === "effect.reorder",
+  );
+  if (!first) return ops;
+  const chains = new Map(live.tracks.map((track) => [track.id, currentInsertOrder(track)]));
+  const standing = new Set<string>();
+  const fitting = ops.flatMap((op): readonly ProjectOperation[] => {
+    const chain = "trackId" in op ? chains.get(op.trackId ?? "") : undefined;
+    if (!chain) return [op];
+    switch (op.type) {
+      case "effect.add": {
+        if (chain.includes(op.kind)) {
+          standing.add(`${op.trackId} ${op.kind}`);
+          return settingsOf(op);
+        }
+        const index = Math.min(op.index ?? chain.length, chain.length);
+        chain.splice(index, 0, op.kind);
+        return [op.index === undefined ? op : { ...op, index }];
+      }
+      case "effect.setRoute": {
+        const kind = resolveEffectKind(op.effectInstanceId);
+        return standing.has(`${op.trackId} ${kind}`) && op.route === defaultsOf(kind).route ? [] : [op];
+      }
+      case "effect.remove": {
+        const index = chain.indexOf(resolveEffectKind(op.effectInstanceId));
+        if (index >= 0) chain.splice(index, 1);
+        return index >= 0 ? [op] : [];
+      }
+      case "effect.reorder": {
+        const wanted = op.effectInstanceIds.map(resolveEffectKind).filter((kind) => chain.includes(kind));
+        chain.splice(0, chain.length, ...new Set([...wanted, ...chain]));
+        return chain.length > 0 ? [{ ...op, effectInstanceIds: chain.map(effectInstanceIdForKind) }] : [];
+      }
+      default:
+        return [op];
+    }
+  });
+  return fitting.length > 0 ? fitting : [leaveTrack(first.trackId)];
+}
+
+type Settings = Readonly<Record<string, unknown>>;
+
+const defaultsOf = (kind: TrackEffectKind): Settings => DEFAULT_TRACK_EFFECTS[kind];
+
+/** A new effect comes with all its settings: those that nobody chose must not set back what others have set. */
+function settingsOf(op: Extract<ProjectOperation, { type: "effect.add" }>): readonly ProjectOperation[] {
+  const { trackId, kind, presetId } = op;
+  const defaults = defaultsOf(kind);
+  const chosen = Object.entries(op.params ?? {}).filter(([name, value]) => !valuesEqual(value, defaults[name]));
+  const address = { trackId, effectInstanceId: effectInstanceIdForKind(kind) };
+  return [
+    ...(presetId === undefined ? [] : [{ type: "effect.applyPreset", ...address, presetId } as const]),
+    ...(chosen.length > 0
+      ? [{ type: "effect.setParams", ...address, params: Object.fromEntries(chosen) } as const]
+      : []),
+  ];
+}

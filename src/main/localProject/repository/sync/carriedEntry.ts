@@ -1,0 +1,43 @@
+import type { SavedEntity } from "@corvane/agent";
+import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
+import { withCopiesOfTheirOwn } from "./carriedCopies.ts";
+import { fitEffects } from "./carriedEffects.ts";
+import { carryLanesOver } from "./carriedLanes.ts";
+import { carryNotesOver, type WaitingEntry } from "./carriedNotes.ts";
+import { keepWorkOfOthers } from "./keptWork.ts";
+import { type ReturnOptions, returnClipsFor } from "./returnedClips.ts";
+import { returnTracksFor, withoutStandingTracks } from "./returnedTracks.ts";
+
+export interface CarryOptions extends ReturnOptions {
+  /** An entry that insists on its versions ("strict") loses no part without the user being asked. */
+  readonly policy: "strict" | "latest";
+}
+
+export interface CarriedEntry {
+  readonly ops: readonly ProjectOperation[];
+  readonly returnedTracks: readonly SavedEntity[];
+  readonly returnedClips: readonly SavedEntity[];
+  readonly keptTracks: readonly SavedEntity[];
+  readonly keptClips: readonly SavedEntity[];
+}
+
+/** A waiting entry as it is to be applied to a project that others have changed since it was made. */
+export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry, options: CarryOptions): CarriedEntry {
+  const { metadata } = entry;
+  const copied = withCopiesOfTheirOwn(live, entry.ops, metadata);
+  const standing = withoutStandingTracks(live, copied, metadata, options.deletedHere);
+  const kept = keepWorkOfOthers(live, standing, metadata);
+  const clips = returnClipsFor(live, kept.ops, metadata, options);
+  const back = returnTracksFor(clips.ops, live, options.former?.workingSnapshot);
+  const tracks = options.policy === "strict" && back.lostCount > 0 ? { ops: clips.ops, tracks: [] } : back;
+  // What comes back has its former notes already when the entry's own are written.
+  const present = clips.clips.length > 0 ? { ...live, clips: [...live.clips, ...clips.clips] } : live;
+  const notes = carryNotesOver(present, { metadata, ops: tracks.ops });
+  return {
+    ops: fitEffects(live, carryLanesOver(live, { metadata, ops: notes })),
+    returnedTracks: tracks.tracks,
+    returnedClips: clips.news,
+    keptTracks: kept.tracks,
+    keptClips: kept.clips,
+  };
+}

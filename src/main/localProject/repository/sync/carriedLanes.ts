@@ -1,0 +1,75 @@
+import { type BeatSpan, mergePoints, RECORDED_SPANS_METADATA_KEY } from "@corvane/agent";
+import {
+  type AutomationLaneRecord,
+  automationTargetKey,
+  type EngineProjectSnapshot,
+  findAutomationLane,
+  findLaneByTarget,
+  type ProjectOperation,
+} from "@corvane/project-ops";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import type { WaitingEntry } from "./carriedNotes.ts";
+
+/**
+ * The entry's operations as they are to be applied to the project as it is now. An operation writes all points of a lane,
+ * and others may have drawn in it since. They may also have automated the same as a new lane does: what was drawn in that
+ * goes into theirs.
+ */
+export function carryLanesOver(
+  live: EngineProjectSnapshot,
+  { ops, metadata }: WaitingEntry,
+): readonly ProjectOperation[] {
+  const byLane = Map.groupBy(ops.filter(isOfLane), laneIdOf);
+  const receipt = byLane.size > 0 ? readLocalMutationReceipt(metadata) : null;
+  if (!receipt) return ops;
+  const { beforeSnapshots, afterSnapshots } = receipt.revert;
+  const [before, after] = [beforeSnapshots.automationLanes, afterSnapshots.automationLanes];
+  const own = { ...before, ...after };
+
+  const carried = new Map<ProjectOperation, readonly ProjectOperation[]>();
+  for (const [laneId, laneOps] of byLane) {
+    const lane = own[laneId] ?? sameTarget(live, Object.values(own), findAutomationLane(live, laneId));
+    const standing = findAutomationLane(live, laneId) ?? (lane && findLaneByTarget(live, lane));
+    if (!lane || !standing) continue;
+    const types = new Set(laneOps.map(({ type }) => type));
+    const isOther = standing.id !== lane.id;
+    // One that is deleted goes with its points, and one that is made anew at once moves something else.
+    if (types.has("automation.lane.delete") && (!isOther || types.has("automation.lane.create"))) continue;
+    if (!isOther && !types.has("automation.lane.create") && !types.has("automation.points.replace")) continue;
+
+    const [base = [], mine = []] = [before[lane.id]?.points, after[lane.id]?.points];
+    const recorded = metadata?.[RECORDED_SPANS_METADATA_KEY] as readonly BeatSpan[] | undefined;
+    const points = [...mergePoints(base, mine, standing.points, recorded)];
+    const ofPoints = laneOps.filter(({ type }) => type !== "automation.lane.setEnabled");
+    for (const op of laneOps)
+      carried.set(op, op.type === "automation.lane.setEnabled" ? [{ ...op, laneId: standing.id }] : []);
+    if (ofPoints[0]) carried.set(ofPoints[0], [{ type: "automation.points.replace", laneId: standing.id, points }]);
+  }
+  return ops.flatMap((op) => carried.get(op) ?? [op]);
+}
+
+/** Whether others have drawn in a lane whose points the waiting operations write. */
+export function mustCarryLanesOver(
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  operations: readonly ProjectOperation[],
+): boolean {
+  const written = new Set(operations.flatMap((op) => (op.type === "automation.points.replace" ? op.laneId : [])));
+  return [...written].some((id) => findAutomationLane(before, id)?.points !== findAutomationLane(after, id)?.points);
+}
+
+type LaneOperation = Extract<ProjectOperation, { type: `automation.lane.${string}` | `automation.point${string}` }>;
+
+const isOfLane = (op: ProjectOperation): op is LaneOperation =>
+  op.type.startsWith("automation.") && op.type !== "automation.mode.set";
+const laneIdOf = (op: LaneOperation): string => (op.type === "automation.lane.create" ? op.lane.id : op.laneId);
+
+/** The lane of the entry whose points have gone into the given one before. */
+function sameTarget(
+  live: EngineProjectSnapshot,
+  lanes: readonly AutomationLaneRecord[],
+  standing: AutomationLaneRecord | undefined,
+): AutomationLaneRecord | undefined {
+  const key = standing && automationTargetKey(live, standing);
+  return lanes.find((lane) => automationTargetKey(live, lane) === key);
+}

@@ -1,0 +1,155 @@
+import type { ProjectOperation } from "@corvane/project-ops";
+import { describe, expect, it } from "vitest";
+import { catchUp, edit, present, sentTypes } from "../../testing/otherDevice.ts";
+import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot } from "../../testing/projects.ts";
+import { openSeededStore } from "../../testing/seededStore.ts";
+import type { LocalProjectStore } from "../store.ts";
+import { resolveConflict } from "./conflictResolution.ts";
+
+const [C, D, E, G] = ["C4 @1:1", "D4 @1:2", "E4 @1:3", "G4 @1:4"].map((note) => `N: ${note} → 1`) as [
+  string,
+  string,
+  string,
+  string,
+];
+const clip = testClip({ name: "Verse", ravoscript: C });
+const other = testClip({ id: testId(4), name: "Other", startBeat: 8 });
+const openSong = () => openSeededStore("cloud_backed", testSnapshot({ clips: [clip, other] }));
+
+const write = (...notes: string[]): ProjectOperation => ({
+  type: "clip.update",
+  clipId: clip.id,
+  patch: { ravoscript: notes.join("\n") },
+});
+const deleteClip = { type: "clip.delete", clipId: clip.id } as const;
+const deleteTrack = { type: "track.delete", trackId: TRACK_ID } as const;
+/** As an undo makes it again. */
+const content = { id: clip.id, trackId: TRACK_ID, name: clip.name, ravoscript: C, startBeat: 0, lengthBeats: 4 };
+const createClip = { type: "clip.create", clip: content } as const;
+
+/** Each clip's notes, in order. */
+const notes = (store: LocalProjectStore) =>
+  Object.fromEntries(
+    present(store).clips.map(({ name, ravoscript }) => [name, ravoscript.split("\n").filter(Boolean).sort()]),
+  );
+
+describe("notes in a clip that another device has deleted", () => {
+  it("bring it back, with those of the others", () => {
+    const store = openSong();
+    edit(store, "move", { type: "clip.move", clipId: clip.id, startBeat: 4 });
+    edit(store, "D", write(C, D));
+    catchUp(store, write(C, G));
+    edit(store, "E", write(C, D, E, G));
+    const outcome = catchUp(store, deleteClip);
+    expect(outcome).toMatchObject({ returnedClips: [{ id: clip.id, name: "Verse" }] });
+    expect(outcome).not.toHaveProperty("droppedOperations");
+    expect(notes(store)).toEqual({ Other: [], Verse: [C, D, E, G] });
+    expect(present(store).clips).toContainEqual(expect.objectContaining({ id: clip.id, startBeat: 4 }));
+    // It is told once, and what others write in the meantime stays.
+    expect(catchUp(store, { type: "project.update", updates: { tempo: 90 } })).not.toHaveProperty("returnedClips");
+    expect(notes(store)).toEqual({ Other: [], Verse: [C, D, E, G] });
+  });
+
+  it("bring back its track as well, and no other clip of that", () => {
+    const store = openSong();
+    edit(store, "D", write(C, D));
+    expect(catchUp(store, deleteTrack)).toMatchObject({ returnedTracks: [{ id: TRACK_ID }] });
+    expect(notes(store)).toEqual({ Verse: [C, D] });
+  });
+
+  it("go into it when it is back by another way, too", () => {
+    const store = openSong();
+    edit(store, "D", write(C, D));
+    catchUp(store, deleteClip);
+    expect(sentTypes(store, "D")).toEqual(["clip.create", "clip.update"]);
+    // Its deletion was undone, or somebody else's notes have brought it back.
+    expect(catchUp(store, createClip, write(C, G))).not.toHaveProperty("replayConflict");
+    expect(notes(store)).toEqual({ Other: [], Verse: [C, D, G] });
+    expect(sentTypes(store, "D")).toEqual(["clip.update"]);
+  });
+
+  it("ask where to go when something else has taken its place", () => {
+    const store = openSong();
+    edit(store, "D", write(C, D));
+    const inItsPlace = { ...createClip, clip: { ...content, id: testId(60), name: "New", ravoscript: G } };
+    expect(catchUp(store, deleteClip, inItsPlace)).toHaveProperty("replayConflict");
+    const request = { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" } as const;
+    expect(resolveConflict(store, request)).not.toHaveProperty("droppedOperations");
+    expect(notes(store)).toEqual({ Other: [], New: [G], Verse: [C, D] });
+  });
+
+  it("don't bring back what was only moved, or was deleted here as well", () => {
+    const store = openSong();
+    edit(store, "move", { type: "clip.move", clipId: clip.id, startBeat: 4 });
+    edit(store, "D", { ...write(C, D), clipId: other.id } as ProjectOperation);
+    edit(store, "delete", { type: "clip.delete", clipId: other.id });
+    const outcome = catchUp(store, deleteClip, { type: "clip.delete", clipId: other.id });
+    expect(outcome).not.toHaveProperty("returnedClips");
+    expect(notes(store)).toEqual({});
+  });
+});
+
+describe("notes that another device has written in what was deleted here", () => {
+  it("keep the clip", () => {
+    const store = openSong();
+    edit(store, "delete", deleteClip, { type: "clip.delete", clipId: other.id });
+    expect(catchUp(store, write(C, G))).toMatchObject({ keptClips: [{ id: clip.id, name: "Verse" }] });
+    expect(notes(store)).toEqual({ Verse: [C, G] });
+    expect(catchUp(store, write(C, G, E))).not.toHaveProperty("keptClips");
+    expect(notes(store)).toEqual({ Verse: [C, E, G] });
+  });
+
+  it("keep the track with that clip", () => {
+    const store = openSong();
+    edit(store, "delete", deleteTrack);
+    expect(catchUp(store, write(C, G))).toMatchObject({ keptTracks: [{ id: TRACK_ID }] });
+    expect(notes(store)).toEqual({ Verse: [C, G] });
+  });
+
+  it("stay when the deletion has been undone by then", () => {
+    const store = openSong();
+    edit(store, "delete", deleteClip);
+    edit(store, "undo", createClip);
+    expect(catchUp(store, write(C, G))).not.toHaveProperty("replayConflict");
+    expect(notes(store)).toEqual({ Other: [], Verse: [C, G] });
+  });
+
+  it("are all that keeps it: who takes notes away, changes the meter or moves it doesn't", () => {
+    const store = openSong();
+    edit(store, "delete", deleteClip);
+    const meter: ProjectOperation = { type: "project.update", updates: { timeSignature: "3/4" } };
+    catchUp(store, write(), meter, { type: "clip.move", clipId: clip.id, startBeat: 20 });
+    expect(notes(store)).toEqual({ Other: [] });
+  });
+});
+
+describe("a copy stays when another device deletes", () => {
+  const copyId = testId(60);
+  const inCopy: ProjectOperation = { type: "clip.update", clipId: copyId, patch: { ravoscript: `${C}\n${D}` } };
+  it.each<[string, ProjectOperation]>([
+    ["the clip", { type: "clip.duplicate", sourceClipId: clip.id, newClipId: copyId, startBeat: 16, name: "Copy" }],
+    [
+      "the clip that it was cut from",
+      { type: "clip.split", clipId: clip.id, splitBeat: 2, createdClipId: copyId, rightClipName: "Copy" },
+    ],
+  ])("%s", (_, copying) => {
+    const store = openSong();
+    edit(store, "copy", copying);
+    edit(store, "write", inCopy);
+    expect(catchUp(store, deleteClip)).not.toHaveProperty("droppedOperations");
+    expect(notes(store)).toEqual({ Other: [], Copy: [C, D] });
+  });
+
+  it.each<[string, ProjectOperation]>([
+    ["one clip of the track", deleteClip],
+    ["the track", deleteTrack],
+  ])("%s", (_, remote) => {
+    const store = openSong();
+    const clipIds = { [clip.id]: copyId, [other.id]: testId(61) };
+    edit(store, "copy", { type: "track.duplicate", sourceTrackId: TRACK_ID, newTrackId: testId(62), clipIds });
+    edit(store, "write", inCopy);
+    expect(catchUp(store, remote)).not.toHaveProperty("droppedOperations");
+    const copied = present(store).clips.filter(({ trackId }) => trackId === testId(62));
+    expect(copied).toMatchObject([{ name: "Verse", ravoscript: `${C}\n${D}` }, { name: "Other" }]);
+  });
+});

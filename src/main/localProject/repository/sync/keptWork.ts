@@ -1,0 +1,102 @@
+import { normalizeHistoryMeter, type OperationMetadata, reencodeNotes, type SavedEntity } from "@corvane/agent";
+import {
+  type ClipRecord,
+  createdIds,
+  type EngineProjectSnapshot,
+  findClip,
+  findTrack,
+  type ProjectOperation,
+} from "@corvane/project-ops";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { readNotesMade } from "./carriedNotes.ts";
+
+export interface WithKeptWork {
+  readonly ops: readonly ProjectOperation[];
+  readonly tracks: readonly SavedEntity[];
+  readonly clips: readonly SavedEntity[];
+}
+
+/**
+ * Somebody deletes a clip while another person writes in it, or a track while another person records on it. Whoever deleted
+ * it never saw that work: only what they saw goes, and the rest stays for the others.
+ */
+export function keepWorkOfOthers(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
+): WithKeptWork {
+  const receipt = ops.some((op) => deletesTrack(op) || deletesClip(op)) ? readLocalMutationReceipt(metadata) : null;
+  if (!receipt) return { ops, tracks: [], clips: [] };
+  const deleted = new Set(receipt.deletedClipIds);
+  const seen = deleted.union(new Set(receipt.affectedClipIds));
+  const hasNewNotes = newNotesSince(live, metadata);
+  // What is made anew at once was never to go.
+  const replaced = new Set(ops.flatMap(createdIds));
+  const [tracks, clips]: SavedEntity[][] = [[], []];
+  const kept = ops.flatMap((op): readonly ProjectOperation[] => {
+    if (deletesClip(op)) {
+      const clip = replaced.has(op.clipId) ? undefined : findClip(live, op.clipId);
+      if (!clip || !hasNewNotes(clip)) return [op];
+      clips!.push({ id: clip.id, name: clip.name });
+      return [];
+    }
+    const track = deletesTrack(op) && findTrack(live, op.trackId);
+    if (!track) return [op];
+    const present = live.clips.filter(({ trackId }) => trackId === track.id);
+    if (present.every((clip) => seen.has(clip.id) && !hasNewNotes(clip))) return [op];
+    tracks!.push({ id: track.id, name: track.name });
+    const gone = present.filter((clip) => deleted.has(clip.id) && !hasNewNotes(clip));
+    return gone.length > 0 ? gone.map(({ id }) => ({ type: "clip.delete", clipId: id })) : [leaveTrack(track.id)];
+  });
+  const [clip] = clips!;
+  const rest = kept.length > 0 || !clip ? kept : [leaveTrack(findClip(live, clip.id)!.trackId)];
+  return { ops: rest, tracks: tracks!, clips: clips! };
+}
+
+/** Whether a clip that the entry deletes has notes which nobody on this device had seen then. */
+function newNotesSince(live: EngineProjectSnapshot, metadata: OperationMetadata | undefined) {
+  const made = readNotesMade(metadata);
+  const meter = normalizeHistoryMeter(live.project.timeSignature);
+  return ({ id, ravoscript }: ClipRecord): boolean => {
+    const seen = made?.before[id]?.ravoscript;
+    if (!made || seen === undefined || seen === ravoscript) return false;
+    const known = new Set(linesOf(reencodeNotes(seen, made.meter.before, meter)));
+    return linesOf(ravoscript).some((line) => !known.has(line));
+  };
+}
+
+const linesOf = (text: string) => text.split(/\r?\n/).filter((line) => line.trim() !== "");
+
+/** Whether others have put something into what the waiting operations delete. */
+export function mustKeepWork(
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  operations: readonly ProjectOperation[],
+): boolean {
+  const deleted = deletedIds(operations);
+  if (deleted.size === 0) return false;
+  const known = new Map(before.clips.map((clip) => [clip.id, clip]));
+  return after.clips.some((clip) => {
+    const earlier = known.get(clip.id);
+    if (earlier === clip || !(deleted.has(clip.id) || deleted.has(clip.trackId))) return false;
+    return earlier?.trackId !== clip.trackId || earlier.ravoscript !== clip.ravoscript;
+  });
+}
+
+/** The tracks and clips that the operations delete. */
+export function deletedIds(operations: readonly ProjectOperation[]): ReadonlySet<string> {
+  return new Set(operations.flatMap((op) => (deletesTrack(op) ? op.trackId : deletesClip(op) ? op.clipId : [])));
+}
+
+/** An entry that has nothing left to do still has to do something: the service takes no empty one. */
+export function leaveTrack(trackId: string): ProjectOperation {
+  return { type: "track.update", trackId, updates: {} };
+}
+
+function deletesTrack(op: ProjectOperation): op is Extract<ProjectOperation, { type: "track.delete" }> {
+  return op.type === "track.delete";
+}
+
+function deletesClip(op: ProjectOperation): op is Extract<ProjectOperation, { type: "clip.delete" }> {
+  return op.type === "clip.delete";
+}

@@ -1,0 +1,115 @@
+import {
+  normalizeHistoryMeter,
+  notesWrittenBy,
+  type OperationMetadata,
+  type ProjectState,
+  reencodeNotes,
+  type SavedEntity,
+} from "@corvane/agent";
+import {
+  type ClipRecord,
+  createdIds,
+  type EngineProjectSnapshot,
+  findClip,
+  locallyCreatedIds,
+  type ProjectOperation,
+  recreateMissingOps,
+  targetsOf,
+} from "@corvane/project-ops";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import type { WaitingEntry } from "./carriedNotes.ts";
+import { deletedIds, leaveTrack } from "./keptWork.ts";
+
+/** The clips that others have deleted while waiting entries write notes in them. */
+export function findLostClips(
+  confirmed: EngineProjectSnapshot,
+  former: EngineProjectSnapshot,
+  pending: readonly WaitingEntry[],
+  conflictedOps: readonly ProjectOperation[],
+): ReadonlySet<string> {
+  // A change of meter writes every clip's text, and no new note.
+  const ops = pending.flatMap((entry) => (entry.ops.some(setsMeter) ? [] : entry.ops));
+  const present = new Set(confirmed.clips.map(({ id }) => id));
+  const written = new Set(ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? []).filter((id) => !present.has(id)));
+  if (written.size === 0) return written;
+  const deleted = deletedIds(ops);
+  const made = locallyCreatedIds([...ops, ...conflictedOps]);
+  const shown = former.clips.filter(
+    ({ id, trackId }) => written.has(id) && !made.has(id) && !deleted.has(id) && !deleted.has(trackId),
+  );
+  return new Set(shown.map(({ id }) => id));
+}
+
+const setsMeter = (op: ProjectOperation) => op.type === "project.update" && op.updates.timeSignature !== undefined;
+
+export interface ReturnOptions {
+  /** The project before the deletion arrived. */
+  readonly former: Pick<ProjectState, "confirmedSnapshot" | "workingSnapshot"> | undefined;
+  /** See `findLostClips`. */
+  readonly lostClips: ReadonlySet<string>;
+  /** The tracks and clips that waiting entries delete. */
+  readonly deletedHere: ReadonlySet<string>;
+}
+
+export interface WithReturnedClips {
+  readonly ops: readonly ProjectOperation[];
+  readonly clips: readonly ClipRecord[];
+  readonly news: readonly SavedEntity[];
+}
+
+/**
+ * Somebody writes in a clip while another person deletes it. The notes exist nowhere else, so the clip comes back for them,
+ * with those that it had. By the next time it may be there already: its deletion was undone, or somebody else's notes have
+ * brought it back. Then only the notes are still to be written.
+ */
+export function returnClipsFor(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
+  { former, lostClips, deletedHere }: ReturnOptions,
+): WithReturnedClips {
+  const deleted = new Set(ops.flatMap((op) => (op.type === "clip.delete" ? op.clipId : [])));
+  const creations = ops.filter((op) => op.type === "clip.create").map(({ clip }) => clip.id);
+  const receipt = creations.length > 0 ? readLocalMutationReceipt(metadata) : null;
+  const known = receipt?.revert.beforeSnapshots.clips ?? {};
+  const isReturning = (id: string) => !deleted.has(id) && (Object.hasOwn(known, id) || deletedHere.has(id));
+
+  const clips: ClipRecord[] = [];
+  const findFormer = (id: string) => {
+    const clip = former && formerClip(former, id, live);
+    if (clip) clips.push(clip);
+    return clip;
+  };
+  const standing = ops.flatMap((op) => {
+    if (op.type !== "clip.create" || !isReturning(op.clip.id)) return [op];
+    if (findClip(live, op.clip.id)) return [];
+    // It keeps the place that it was given when it came back.
+    const { ravoscript } = findFormer(op.clip.id) ?? op.clip;
+    return [{ ...op, clip: { ...op.clip, ravoscript } }];
+  });
+  const made = new Set(standing.flatMap(createdIds));
+  const needed = standing.flatMap(targetsOf).filter(({ kind, id }) => kind === "clip" && lostClips.has(id));
+  const missing = [...new Set(needed.map(({ id }) => id))].filter((id) => !made.has(id) && !findClip(live, id));
+  const returning = missing.flatMap((id) => findFormer(id) ?? []);
+  const ids = { tracks: [], clips: missing, automationLanes: [] };
+  const back = recreateMissingOps({ tracks: [], clips: returning }, ids);
+  const [first] = creations;
+  const rest = standing.length > 0 || !first ? standing : [leaveTrack(findClip(live, first)!.trackId)];
+  const news = returning.map(({ id, name }) => ({ id, name }));
+  return { ops: [...back, ...rest], clips, news };
+}
+
+/** As the others had it last, for the waiting entries do the rest; its notes in the meter of today. */
+function formerClip(
+  { confirmedSnapshot, workingSnapshot }: NonNullable<ReturnOptions["former"]>,
+  id: string,
+  live: EngineProjectSnapshot,
+): ClipRecord | undefined {
+  for (const { clips, project } of [confirmedSnapshot, workingSnapshot]) {
+    const clip = clips.find((each) => each.id === id);
+    if (!clip) continue;
+    const [then, now] = [project, live.project].map(({ timeSignature }) => normalizeHistoryMeter(timeSignature));
+    return { ...clip, ravoscript: reencodeNotes(clip.ravoscript, then!, now!) };
+  }
+  return undefined;
+}
