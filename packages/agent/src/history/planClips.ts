@@ -1,4 +1,5 @@
 import { type ClipRecord, type ProjectTempo, selectById, withSoundingLength } from "@corvane/project-ops";
+import { mergeNotes } from "../notes/mergedNotes.ts";
 import { CLIP_GROUPS, unchangedSince } from "./fieldGroups.ts";
 import { planEntities, type RestoreStep, type Wanted } from "./planEntities.ts";
 import { type Tally, threeWay } from "./threeWay.ts";
@@ -9,12 +10,14 @@ export interface ClipSurroundings {
   readonly tempo: ProjectTempo;
   /** Whether the step's notes mean the same in the meter that the project then has. */
   readonly mayWriteNotes: boolean;
+  /** The meter that the project then has, where it is known. */
+  readonly meter: string | undefined;
   /** Whether it is known in which meter they were written, so that they can be brought into another. */
   readonly mayRecreate: boolean;
 }
 
 export function planClips({ live, from, to, tally }: RestoreStep, surroundings: ClipSurroundings): Wanted<ClipRecord> {
-  const { trackIds, tempo, mayWriteNotes, mayRecreate } = surroundings;
+  const { trackIds, tempo, mayWriteNotes, meter, mayRecreate } = surroundings;
   const read = (clip: ClipRecord) => withSoundingLength(clip, tempo);
   return planEntities<ClipRecord>(
     {
@@ -24,7 +27,7 @@ export function planClips({ live, from, to, tally }: RestoreStep, surroundings: 
       isAsRecorded: (current, recorded) => unchangedSince(current, recorded, CLIP_GROUPS),
       merge: (current, expected, target) => {
         const step = mayWriteNotes
-          ? ([expected, target] as const)
+          ? besideOthersNotes(current, expected, target, meter)
           : withoutRavoscript(current, expected, target, tally);
         const merged = threeWay(current, ...step, CLIP_GROUPS, tally);
         return onLiveTrack(merged, current, trackIds, tally);
@@ -39,6 +42,17 @@ export function planClips({ live, from, to, tally }: RestoreStep, surroundings: 
     },
     tally,
   );
+}
+
+/** The step on either side as if the notes that others have written since had been there, so that they stay. */
+function besideOthersNotes(current: ClipRecord, expected: ClipRecord, target: ClipRecord, meter: string | undefined) {
+  const texts = [expected, current, target].map((clip) => clip.ravoscript) as [string, string, string];
+  const merged = meter !== undefined && new Set(texts).size === 3 ? mergeNotes(...texts, meter) : current.ravoscript;
+  if (merged === current.ravoscript) return [expected, target] as const;
+  return [
+    { ...expected, ravoscript: current.ravoscript },
+    { ...target, ravoscript: merged },
+  ] as const;
 }
 
 /** The step on either side with the notes that the clip has now, as if it had left them alone. */

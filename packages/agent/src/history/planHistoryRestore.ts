@@ -73,6 +73,7 @@ export function planHistoryRestore(
   const clips = planClips(step, {
     trackIds,
     tempo,
+    meter: finalMeter,
     mayWriteNotes: !meterOf || (textMeter !== undefined && textMeter === finalMeter),
     mayRecreate: !meterOf || textMeter !== undefined,
   });

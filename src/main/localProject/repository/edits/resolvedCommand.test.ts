@@ -4,6 +4,7 @@ import type { HistoryStepBasis, ProjectOperation } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
+import { catchUp, edit as editBeside, present } from "../../testing/otherDevice.ts";
 import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore, storedRows } from "../../testing/seededStore.ts";
 import { close } from "../openStore.ts";
@@ -55,6 +56,26 @@ describe("an undo", () => {
     expect(storedRows(store)).toEqual(before);
     edit(store, "again", tempo(99));
     expect(command(store, "undo", undo(done))).toEqual(expected);
+  });
+
+  it("takes its own notes out of a clip in which another device writes, and puts them back", () => {
+    const [first, mine, theirs] = ["C4", "E4", "G4"].map((pitch, beat) => `N: ${pitch} @1:${beat + 1} → 1`);
+    const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip({ ravoscript: first! })] }));
+    const write = (...notes: unknown[]): ProjectOperation => ({
+      type: "clip.update",
+      clipId: testClip().id,
+      patch: { ravoscript: notes.join("\n") },
+    });
+    const notes = () => present(store).clips[0]?.ravoscript.split("\n").sort();
+    const done = editBeside(store, "draw", write(first, mine));
+    catchUp(store, write(first, theirs));
+    expect(notes()).toEqual([first, mine, theirs]);
+    expect(command(store, "undo", undo(done))).toMatchObject({ restored: 1, skipped: 0 });
+    expect(notes()).toEqual([first, theirs]);
+    expect(command(store, "redo", { ...undo(done), direction: "redo" } as ResolvedCommand)).toMatchObject({
+      restored: 1,
+    });
+    expect(notes()).toEqual([first, mine, theirs]);
   });
 
   it("ends with an answer when the automation that it would bring back has no parameter any more", () => {
