@@ -62,6 +62,8 @@ export class OutputDevice {
   #isRecording = false;
   #output: Output | null = null;
   #endWatch = () => {};
+  /** How often the card was opened and never began to play. */
+  #vainTries = 0;
 
   constructor(parts: OutputDeviceParts) {
     this.#parts = parts;
@@ -120,6 +122,7 @@ export class OutputDevice {
       // It would end with the card that it goes through.
       if (this.#isRecording)
         throw invalidRequest("Stop the recording before you change the output device or sample rate.");
+      this.#vainTries = 0;
       return await this.#reopen(options);
     });
   }
@@ -177,7 +180,8 @@ export class OutputDevice {
     this.#output = output;
     if (output.card) {
       const { card } = output;
-      this.#endWatch = watchCard(this.#parts.engine.ring, () => {
+      this.#endWatch = watchCard(this.#parts.engine.ring, this.#vainTries, (hasPlayed) => {
+        this.#vainTries = hasPlayed ? 0 : this.#vainTries + 1;
         this.#replaceLost(card).catch((error) => logError(String(error)));
       });
     }
