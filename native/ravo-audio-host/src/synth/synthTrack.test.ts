@@ -120,6 +120,17 @@ test("a full pool gives up its oldest released note first, then its oldest", () 
   expect(pool.soundingCount).toBe(1);
 });
 
+test("notes that begin while as many others still fade out give way, and nothing else ends for them", () => {
+  const { track, pool } = trackWith();
+  const [second, third] = [new SynthTrack(pool), new SynthTrack(pool)];
+  for (const each of [track, second, third]) {
+    for (let voiceId = 1; voiceId <= 4; voiceId++) expect(each.noteOn({ ...noteAt(50 + voiceId), voiceId })).toBe(true);
+    render(each, 128);
+  }
+  expect(second.countVoices()).toBe(4);
+  expect(third.countVoices()).toBe(0);
+});
+
 test("automation holds over a new patch, and leaves the patch's own value behind", () => {
   const { track } = trackWith();
   track.noteOn(noteAt(57));

@@ -71,12 +71,12 @@ export class SynthTrack {
     this.#lfo2.locate(seconds, beats);
   }
 
-  /** False when there is no voice for it. A note that is played live may bring its own patch. */
+  /** False when there are no voices at all. A note that is played live may bring its own patch. */
   noteOn(note: SynthNote, patch?: SynthPatchWire): boolean {
     // Only one of two notes of the same name would get its note-off.
     this.noteOff(note.voiceId, note.voiceScope);
     const voice = this.#pool.take(this);
-    if (!voice) return false;
+    if (!voice) return this.#pool.limit > 0;
     if (patch) {
       readSynthPatch(patch, this.#playedByNote);
       this.#lay(this.#playedByNote, this.#playedByNote);

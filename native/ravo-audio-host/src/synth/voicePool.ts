@@ -24,8 +24,9 @@ export class SynthVoicePool {
   }
 
   /**
-   * A voice that is free; if need be the oldest released note ends for it, or the oldest of all. One of which nothing
-   * has been heard has nothing to fade out, and is free at once.
+   * A voice that is free; if need be the oldest released note ends for it, or the oldest of all. One of which nothing has
+   * been heard has nothing to fade out, and is free at once. When all the others still fade out, the new note gives way
+   * itself.
    */
   take(owner: SynthVoice["owner"]): SynthVoice | undefined {
     let free: SynthVoice | undefined;
@@ -41,11 +42,10 @@ export class SynthVoicePool {
     }
     if (oldest && sounding >= this.limit) {
       this.stolenCount++;
-      oldest.cut();
       if (!oldest.hasSounded) {
         oldest.owner?.drop(oldest);
         free ??= oldest;
-      }
+      } else if (free) oldest.cut();
     }
     if (!free) return undefined;
     free.order = ++this.#order;

@@ -40,19 +40,20 @@ class SampledNote {
 export class SampledNotePool {
   /** How many notes had to end early for another one. */
   stolenCount = 0;
-  readonly #limit: number;
+  readonly limit: number;
   /** Twice as many as may sound, since a stolen one needs a moment to fade out. */
   readonly #notes: readonly SampledNote[];
   #order = 0;
 
   constructor(limit: number, sampleRate: number) {
-    this.#limit = limit;
+    this.limit = limit;
     this.#notes = Array.from({ length: 2 * limit }, () => new SampledNote(sampleRate));
   }
 
   /**
    * One that is free; if need be the oldest released note ends for it, or the oldest of all. One of which nothing has
-   * been heard has nothing to fade out, and is free at once.
+   * been heard has nothing to fade out, and is free at once. When all the others still fade out, the new note gives way
+   * itself.
    */
   take(owner: SampledNotes): SampledNote | undefined {
     let free: SampledNote | undefined;
@@ -65,13 +66,12 @@ export class SampledNotePool {
       if (!oldest || (note.isReleased === oldest.isReleased ? note.order < oldest.order : note.isReleased))
         oldest = note;
     }
-    if (oldest && sounding >= this.#limit) {
+    if (oldest && sounding >= this.limit) {
       this.stolenCount++;
-      oldest.cut();
       if (!oldest.hasSounded) {
         oldest.owner?.drop(oldest);
         free ??= oldest;
-      }
+      } else if (free) oldest.cut();
     }
     if (!free) return undefined;
     free.order = ++this.#order;
@@ -91,7 +91,7 @@ export class SampledNotes {
     this.#pool = pool;
   }
 
-  /** False when there is no voice for it. */
+  /** False when there are no voices at all. */
   start(
     voiceId: number,
     scope: VoiceScope,
@@ -102,7 +102,7 @@ export class SampledNotes {
     // Only one of two notes of the same name would get its note-off.
     this.release(voiceId, scope);
     const note = this.#pool.take(this);
-    if (!note) return false;
+    if (!note) return this.#pool.limit > 0;
     note.voiceId = voiceId;
     note.scope = scope;
     note.isOver = note.isReleased = note.isCut = note.hasSounded = false;
