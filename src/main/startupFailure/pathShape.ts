@@ -97,5 +97,5 @@ function isUnder(folder: string, path: string, platform: string): boolean {
   const way = isWindows
     ? relative(folder.toLowerCase(), path.replace(EXTENDED_PREFIX, "").toLowerCase())
     : relative(folder, path);
-  return !way.startsWith("..") && !isAbsolute(way);
+  return !/^\.\.([\\/]|$)/.test(way) && !isAbsolute(way);
 }

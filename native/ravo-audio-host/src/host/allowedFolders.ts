@@ -1,5 +1,5 @@
 import { realpath } from "node:fs/promises";
-import { basename, delimiter, dirname, isAbsolute, join, relative, resolve } from "node:path";
+import { basename, delimiter, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import {
   RAVO_AUDIO_HOST_ALLOWED_OFFLINE_OUTPUT_ROOTS_ENV,
   RAVO_AUDIO_HOST_ALLOWED_PLAYBACK_PLAN_INPUT_ROOTS_ENV,
@@ -42,7 +42,9 @@ export async function allowedOutput(path: string, folders: readonly string[]): P
 async function assertAllowed(path: string, file: string, folders: readonly string[]): Promise<string> {
   for (const folder of folders) {
     const inside = relative(await realpath(folder).catch(() => resolve(folder)), file);
-    if (inside !== "" && !inside.startsWith("..") && !isAbsolute(inside)) return file;
+    // A name may begin with two dots.
+    const isOutside = inside === ".." || inside.startsWith(`..${sep}`) || isAbsolute(inside);
+    if (inside !== "" && !isOutside) return file;
   }
   throw invalidRequest(`"${path}" lies outside the folders that the audio host may use.`);
 }
