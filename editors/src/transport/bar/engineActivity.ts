@@ -2,11 +2,13 @@ import type { SidecarDiagnostics } from "@corvane/agent";
 import { normalizeEngineDiagnostics } from "@corvane/playback/bridge";
 import {
   type EngineHealth,
+  estimateOutputLatencyMs,
   formatDeviceStatusLine,
   getPlaybackControls,
   transportStore,
   tryGetPageAudioClock,
 } from "@corvane/playback/host";
+import { isFiniteNumber } from "@corvane/sound-catalog";
 import { useEffect, useState } from "react";
 
 export const CPU_DISPLAY_HOLD_MS = 500;
@@ -57,7 +59,7 @@ function followEngineActivity(isPlaying: boolean, show: (readout: EngineActivity
     const next: EngineActivityReadout = {
       activeVoiceCount: activeSamplerVoiceCount + activeSynthVoiceCount,
       cpuPercent: held.cpuPercent,
-      deviceSummary: diagnostics?.deviceOpen ? formatDeviceStatusLine(diagnostics) : null,
+      deviceSummary: describeDevice(diagnostics),
       planStatus: formatPlanStatus(diagnostics),
     };
     // React holds on to each word that changes nothing, until something does: at rest that may take hours.
@@ -120,6 +122,15 @@ export function holdCpuReading({
     return { cpuPercent: displayedCpuPercent, lastDisplayAtMs };
   }
   return { cpuPercent: sampledCpuPercent, lastDisplayAtMs: nowMs };
+}
+
+/** "48 kHz · 256 · 5.3 ms"; null without a device that plays. */
+export function describeDevice(diagnostics: SidecarDiagnostics | null): string | null {
+  const { deviceOpen, sampleRate, bufferFrames, estimatedOutputLatencyMs } = diagnostics ?? {};
+  const shortestMs = estimateOutputLatencyMs(bufferFrames, sampleRate);
+  if (!deviceOpen || shortestMs === 0) return null;
+  const latencyMs = isFiniteNumber(estimatedOutputLatencyMs) ? estimatedOutputLatencyMs : shortestMs;
+  return formatDeviceStatusLine({ sampleRate, bufferFrames, estimatedOutputLatencyMs: latencyMs });
 }
 
 /** How far the engine is with the songs that it was given. */

@@ -1,6 +1,7 @@
+import type { SidecarDiagnostics } from "@corvane/agent";
 import { bindPlaybackControls, type PlaybackControls } from "@corvane/playback/host";
 import { afterEach, expect, it, vi } from "vitest";
-import { describeEngineHealth, formatPlanStatus, holdCpuReading } from "./engineActivity.ts";
+import { describeDevice, describeEngineHealth, formatPlanStatus, holdCpuReading } from "./engineActivity.ts";
 import { togglePlayOrStopRecording } from "./transportCommands.ts";
 import { formatBeatRangeLabel, formatPosition, playLabel } from "./transportTexts.ts";
 
@@ -67,4 +68,16 @@ it("tells how far the engine is", () => {
   );
   expect(formatPlanStatus({ ...plan, playbackPlanPreparedGeneration: 0 })).toBeNull();
   expect(describeEngineHealth(null)).toMatchObject({ label: "Idle", heading: "Audio engine idle" });
+});
+
+it("names the device only while it plays, with the shortest latency that it can have when it tells none", () => {
+  const device = { deviceOpen: true, sampleRate: 48_000, bufferFrames: 256 };
+  const describe = (fields: object) => describeDevice({ ...device, ...fields } as SidecarDiagnostics);
+  expect(describe({ estimatedOutputLatencyMs: 17.25 })).toBe("48 kHz · 256 · 17.3 ms");
+  expect(describe({})).toBe("48 kHz · 256 · 5.3 ms");
+  expect([describe({ deviceOpen: false }), describe({ bufferFrames: 0 }), describeDevice(null)]).toEqual([
+    null,
+    null,
+    null,
+  ]);
 });
