@@ -222,11 +222,19 @@ it("a recorded sound lies on the armed track, without the bar that was counted",
 
   // A take that another page left behind.
   const left = { ...(await host.commitClip()), requestKey: testId(77), projectId, trackId: testId(2), startBeat: 40 };
-  const capture = { ...left.capture, timingAvailable: false };
+  const capture = { ...left.capture, timingAvailable: false, missingFrames: 128 };
   host.recoverTakes.mockResolvedValueOnce({ ok: true, takes: [{ ...left, capture }] as never[] });
   await recoverTakes(projectId, notify);
   expect(getAppView().entities.clips.get(testId(77))).toMatchObject({ startBeat: 40 });
+  expect(notify).toHaveBeenCalledWith("warn", expect.stringContaining("short gaps"));
   expect(notify).toHaveBeenLastCalledWith("info", expect.stringContaining('"Track 2"'));
+});
+
+it("says once why keys are silent while an audio track is armed", async () => {
+  const tracks = [testTrack(1, { name: "Bass" }), testTrack(2, { trackKind: "audio", recordArmed: true })];
+  const { controller, notify } = await openRecording([], tracks);
+  for (const pitch of [60, 62]) controller.handleLiveNoteOn(pitch, 100, performance.now());
+  expect(notify.mock.calls).toEqual([["info", expect.stringContaining('Disarm it to hear "Bass"')]]);
 });
 
 it("a sound whose input is gone ends, and is kept", async () => {

@@ -80,22 +80,25 @@ export function createRecordingController(notify: Notify) {
   let startRequestedAt: number | null = null;
   let ticker: ReturnType<typeof setInterval> | undefined;
 
-  const liveNotes = createLiveNotes({
-    takeTrackIds: () => (running ?? start)?.trackIds ?? null,
-    isRecording: () => running !== null,
-    onNoteOn(pitch, velocity, timeMs) {
-      start?.earlyNotes.noteOn(pitch, velocity, timeMs);
-      if (running?.kind !== "midi") return;
-      running.take.recorder.noteOn(pitch, velocity, timeMs);
-      running.take.refresh(performance.now());
+  const liveNotes = createLiveNotes(
+    {
+      takeTrackIds: () => (running ?? start)?.trackIds ?? null,
+      isRecording: () => running !== null,
+      onNoteOn(pitch, velocity, timeMs) {
+        start?.earlyNotes.noteOn(pitch, velocity, timeMs);
+        if (running?.kind !== "midi") return;
+        running.take.recorder.noteOn(pitch, velocity, timeMs);
+        running.take.refresh(performance.now());
+      },
+      onNoteOff(pitch, timeMs) {
+        start?.earlyNotes.noteOff(pitch, timeMs);
+        if (running?.kind !== "midi") return;
+        running.take.recorder.noteOff(pitch, timeMs);
+        running.take.refresh(performance.now());
+      },
     },
-    onNoteOff(pitch, timeMs) {
-      start?.earlyNotes.noteOff(pitch, timeMs);
-      if (running?.kind !== "midi") return;
-      running.take.recorder.noteOff(pitch, timeMs);
-      running.take.refresh(performance.now());
-    },
-  });
+    notify,
+  );
 
   function startRecording(): void {
     if (status() !== "idle") return;

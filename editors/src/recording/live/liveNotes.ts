@@ -2,8 +2,10 @@
 import { type AppView, getAppView } from "@corvane/page/appState";
 import { resolveInputTrackIds, trackDeviceKind } from "@corvane/page/project/read";
 import { getPlaybackControls, resumePageAudioClock, transportStore } from "@corvane/playback/host";
+import { isAudioTrack } from "@corvane/project-ops";
 import { clampNumber } from "@corvane/sound-catalog";
 import { type MidiEvent, midiStore } from "../midi/midiSlice.ts";
+import type { Notify } from "../notify.ts";
 import { midiEventTimestamp } from "../takes/midiInputRecorder.ts";
 
 export interface LiveNoteListener {
@@ -17,10 +19,11 @@ export interface LiveNoteListener {
 
 const PITCH_BEND_CENTER = 8192;
 
-export function createLiveNotes({ takeTrackIds, isRecording, onNoteOn, onNoteOff }: LiveNoteListener) {
+export function createLiveNotes({ takeTrackIds, isRecording, onNoteOn, onNoteOff }: LiveNoteListener, notify: Notify) {
   /** A key that goes up ends the note where it began, whichever track is chosen by then. */
   const soundingTracks = new Map<number, readonly string[]>();
   let hasClock = false;
+  let toldReason: string | null = null;
 
   function silence(pitch: number, exceptTrackIds: readonly string[] = []): void {
     for (const trackId of soundingTracks.get(pitch) ?? []) {
@@ -35,6 +38,9 @@ export function createLiveNotes({ takeTrackIds, isRecording, onNoteOn, onNoteOff
     if (!hasClock) void resumePageAudioClock();
     hasClock = true;
     if (transportStore.getState().monitorEnabled || isRecording()) {
+      const reason = whySilent(getAppView(), trackIds);
+      if (reason !== null && reason !== toldReason) notify("info", reason);
+      toldReason = reason;
       silence(pitch, trackIds);
       soundingTracks.set(pitch, trackIds);
       for (const trackId of trackIds) getPlaybackControls()?.noteOn(trackId, pitch, velocity);
@@ -84,6 +90,16 @@ export function createLiveNotes({ takeTrackIds, isRecording, onNoteOn, onNoteOff
       midiStore.getState().clearActiveNotes();
     },
   };
+}
+
+/** Armed tracks get the notes in place of the selected one, also when they can't play any. */
+function whySilent({ entities, trackId }: AppView, trackIds: readonly string[]): string | null {
+  const selected = entities.tracks.get(trackId);
+  const tracks = trackIds.map((id) => entities.tracks.get(id));
+  const isSilent = tracks.every((track) => track?.recordArmed && isAudioTrack(track));
+  if (!isSilent || !selected || isAudioTrack(selected)) return null;
+  const name = tracks[0]?.name;
+  return `Your notes go to the armed track "${name}", and audio tracks play none. Disarm it to hear "${selected.name}".`;
 }
 
 /** Whom the wheels of a keyboard move. */
