@@ -1,5 +1,5 @@
 import { DEFAULT_AUTOMATION_RECORDING_MODE, pickDefined } from "@corvane/sound-catalog";
-import type { DeviceIdentity } from "./deviceIdentity.ts";
+import { type DeviceIdentity, effectiveTrackDeviceKind } from "./deviceIdentity.ts";
 import type { UndoneByUpdate } from "./recordFields/trackFields.ts";
 import type { TrackRecord } from "./records.ts";
 import { isAudioTrack } from "./trackKind.ts";
@@ -23,11 +23,21 @@ export const DEFAULT_INSTRUMENT = {
   deviceKind: "synth",
 } as const satisfies DeviceIdentity;
 
+/** Also what a record leaves out: an instrument's name stands for its preset, and the other way round. */
 export function playedInstrument(track: TrackRecord): DeviceIdentity {
   const { instrumentId, presetId, deviceKind, instrumentSource } = track;
+  const stored = { instrumentId, presetId, deviceKind };
+  if (isAudioTrack(track) || instrumentSource?.samplerSample) return stored;
+  const name = instrumentId || presetId;
+  if (name) {
+    return {
+      instrumentId: name,
+      presetId: presetId || name,
+      deviceKind: effectiveTrackDeviceKind(stored),
+    };
+  }
   const hasOther = deviceKind !== undefined && deviceKind !== DEFAULT_INSTRUMENT.deviceKind;
-  const isSilent = !instrumentId && !presetId && !hasOther && !isAudioTrack(track) && !instrumentSource?.samplerSample;
-  return isSilent ? DEFAULT_INSTRUMENT : { instrumentId, presetId, deviceKind };
+  return hasOther ? stored : DEFAULT_INSTRUMENT;
 }
 
 export function withTrackDefaults(track: TrackRecord): TrackRecord {

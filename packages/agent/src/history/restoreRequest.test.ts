@@ -123,6 +123,18 @@ describe("undo", () => {
     });
     expect(trackIn(undo(now, step).now, bass)).toMatchObject({ presetId: "Sine Wave", deviceKind: "synth" });
   });
+
+  it.each([
+    [{ presetId: "Violin" }, "Violin", "sampler"],
+    [{ instrumentId: "Tr808" }, "Tr808", "drums"],
+    [{ instrumentId: "Tr808", presetId: "Tr808:default" }, "Tr808:default", "drums"],
+  ])("gives a track its instrument back of which the record says only %o", (stored, presetId, deviceKind) => {
+    const { instrumentId: _instrument, presetId: _preset, deviceKind: _kind, ...plain } = trackIn(song, bass);
+    const old = { ...song, tracks: [{ ...plain, ...stored }, trackIn(song, lead)] };
+    const cello = { instrumentId: "Cello", presetId: "Cello:default", deviceKind: "sampler" } as const;
+    const { now, step } = edit(old, { type: "device.assign", trackId: bass, ...cello });
+    expect(trackIn(undo(now, step).now, bass)).toMatchObject({ presetId, deviceKind });
+  });
 });
 
 describe("clips that come back", () => {
