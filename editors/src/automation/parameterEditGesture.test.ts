@@ -1,4 +1,5 @@
 import { getAppView } from "@corvane/page/appState";
+import { currentHistory } from "@corvane/page/project/core";
 import {
   openProject,
   openStudioPage,
@@ -7,12 +8,14 @@ import {
   testProject,
   testTrack,
 } from "@corvane/page/project/core/testing";
+import { undoLastChange } from "@corvane/page/project/edit";
 import {
   getParameterOverlay,
   parameterInteractionSlice,
   previewParameterInteraction,
 } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
+import { createWheelSwipes } from "@corvane/page/ui";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { parameterEditGesture } from "./parameterEditGesture.ts";
 
@@ -42,6 +45,33 @@ test("the knobs of a track that was never given an instrument can be turned", as
   gesture.commit();
   await vi.waitFor(() => expect(getParameterOverlay(device)).toBeUndefined());
   expect(track()?.instrumentSource).toMatchObject(updates.instrumentSource);
+});
+
+test("a swipe of the wheel is one step to undo, until something else is done", async () => {
+  const mixer = { domain: "mixer", trackId } as const;
+  const gesture = parameterEditGesture(mixer, "mixer");
+  const turnTo = (pan: number) => {
+    previewParameterInteraction(mixer, gesture.begin(), { pan });
+    gesture.commit();
+  };
+  const steps = () => currentHistory()!.undo.length;
+  const before = steps();
+  const [swipe, other] = [createWheelSwipes(), createWheelSwipes()];
+  for (let turn = 1; turn <= 5; turn += 1) swipe(turn * 100, () => turnTo(turn / 10));
+  expect(steps()).toBe(before + 1);
+  // After a pause, by a key, on another control, and on the first again.
+  swipe(750, () => turnTo(0.6));
+  turnTo(0.7);
+  other(800, () => turnTo(0.8));
+  swipe(850, () => turnTo(0.9));
+  expect(steps()).toBe(before + 5);
+  await undoLastChange();
+  await vi.waitFor(() => expect(track()?.pan).toBe(0.8));
+  // What has been undone stays so.
+  swipe(900, () => turnTo(1));
+  expect(steps()).toBe(before + 5);
+  for (let undo = 0; undo < 5; undo += 1) await undoLastChange();
+  await vi.waitFor(() => expect(track()?.pan ?? 0).toBe(0));
 });
 
 test("whoever drags a control hears when the project doesn't take it", async () => {

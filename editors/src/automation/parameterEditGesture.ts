@@ -1,4 +1,9 @@
-import { beginHistoryGesture, type HistoryGesture, type HistoryLabel } from "@corvane/page/project/core";
+import {
+  beginHistoryGesture,
+  type HistoryGesture,
+  type HistoryLabel,
+  isNewestGesture,
+} from "@corvane/page/project/core";
 import {
   beginParameterOverlay,
   cancelParameterOverlay,
@@ -7,7 +12,7 @@ import {
   type ParameterDomain,
   type ParameterTarget,
 } from "@corvane/page/project/read";
-import type { EditGesture } from "@corvane/page/ui";
+import { currentWheelSwipe, type EditGesture, type WheelSwipe } from "@corvane/page/ui";
 import { useMemo } from "react";
 import { useUnsavedWarning } from "./useUnsavedWarning.ts";
 
@@ -19,6 +24,9 @@ export interface HeldGesture {
 
 /** By domain and track: several controls may be held at once, and are one step to undo. */
 const heldGestures = new Map<string, HeldGesture>();
+
+/** What the wheel has changed last. */
+let latestSwipe: { readonly swipe: WheelSwipe; readonly history: HistoryGesture } | null = null;
 
 const keyOf = ({ domain, trackId }: ParameterTarget) => `${domain}:${trackId}`;
 
@@ -45,7 +53,7 @@ export function parameterEditGesture(
   }
   return {
     begin() {
-      if (label && !heldGestures.has(key)) heldGestures.set(key, { history: beginHistoryGesture(label), putBack: [] });
+      if (label && !heldGestures.has(key)) heldGestures.set(key, { history: beginOrContinue(label), putBack: [] });
       return beginParameterOverlay(target);
     },
     commit() {
@@ -65,6 +73,15 @@ export function parameterEditGesture(
       for (const putBack of held?.putBack ?? []) putBack();
     },
   };
+}
+
+/** Each turn of the wheel is an edit of its own; those of one swipe are undone as one. */
+function beginOrContinue(label: HistoryLabel): HistoryGesture {
+  const swipe = currentWheelSwipe();
+  if (swipe && latestSwipe?.swipe === swipe && isNewestGesture(latestSwipe.history)) return latestSwipe.history;
+  const history = beginHistoryGesture(label);
+  latestSwipe = swipe && { swipe, history };
+  return history;
 }
 
 export function useParameterEditGesture(

@@ -28,3 +28,4 @@ export * from "./waveform/WaveformMorphControl.tsx";
 export * from "./waveform/WaveformMorphSlider.tsx";
 export * from "./waveform/WaveformWell.tsx";
 export * from "./waveform/waveformPath.ts";
+export { createWheelSwipes, currentWheelSwipe, type WheelSwipe } from "./wheelSwipe.ts";

@@ -3,6 +3,7 @@ import type { GesturePress } from "../gesture.ts";
 import { clamp01 } from "./clamp01.ts";
 import type { ControlScale } from "./curves/controlScale.ts";
 import { DEAD_ZONE_PX, type FollowPointer, fullTravelPx, verticalDelta, wheelTravel } from "./useValueControl.ts";
+import { SWIPE_PAUSE_MS } from "./wheelSwipe.ts";
 
 export interface ParamRange {
   readonly min: number;
@@ -41,7 +42,6 @@ export function followParam(press: Pick<GesturePress, "clientY" | "shiftKey">, v
 
 const UNITS_PER_STEP = 100;
 const FINE_UNITS_PER_STEP = 500;
-const PAUSE_MS = 250;
 
 /**
  * Turns the wheel of one control into values. Small turns add up: to a step on a control that snaps, and on any other to
@@ -52,7 +52,7 @@ export function createParamWheel() {
   let position = 0;
   let lastTurn = -Infinity;
   return (event: WheelEvent, value: number, range: ParamRange): number | undefined => {
-    const isFirst = event.timeStamp - lastTurn > PAUSE_MS;
+    const isFirst = event.timeStamp - lastTurn > SWIPE_PAUSE_MS;
     lastTurn = event.timeStamp;
     if (!range.snapStep) {
       position = clamp01((isFirst ? range.scale.toPosition(value) : position) + wheelTravel(event));

@@ -4,6 +4,7 @@ import { centerCursorOnControl } from "./centerCursorOnControl.ts";
 import { createFrameCoalescer } from "./frameCoalescer.ts";
 import { useExactEntry } from "./useExactEntry.ts";
 import { useLatest } from "./useLatest.ts";
+import { createWheelSwipes } from "./wheelSwipe.ts";
 
 /** Up to this distance a press is a click. */
 export const DEAD_ZONE_PX = 3;
@@ -121,11 +122,14 @@ export function useValueControl(control: ValueControl) {
   }
 
   // React's own wheel events can't keep the page from scrolling. Only the control under the pointer listens itself.
+  const [swipe] = useState(createWheelSwipes);
   const wheel = useLatest((event: WheelEvent) => {
     if (!isActive || isSideways(event)) return;
     event.preventDefault();
-    const value = latest.current.valueAfterWheel(event);
-    if (value !== undefined) edit(value);
+    swipe(event.timeStamp, () => {
+      const value = latest.current.valueAfterWheel(event);
+      if (value !== undefined) edit(value);
+    });
   });
   const [onWheel] = useState(() => (event: Event) => wheel.current(event as WheelEvent));
 

@@ -1,6 +1,7 @@
 import { currentProjectSession } from "../projectSession.ts";
 import { publishHistoryAvailability } from "./historyAvailability.ts";
 import {
+  currentHistory,
   dropHistoryEntry,
   type GestureState,
   type HistoryLabel,
@@ -63,6 +64,13 @@ export function beginHistoryGesture(label: HistoryLabel, scope: HistoryScope | n
   };
   states.set(gesture, state);
   return gesture;
+}
+
+/** Whether what is done now can be undone together with the gesture: nothing else has been done since, nor undone. */
+export function isNewestGesture(gesture: HistoryGesture): boolean {
+  const { history, entry, discarded } = states.get(gesture)!;
+  if (!history || history !== currentHistory() || discarded) return false;
+  return entry !== null && history.undo.at(-1) === entry && entry.pending === null;
 }
 
 /** Lets go of the gestures that have ended, and wakes who waited for that. */
