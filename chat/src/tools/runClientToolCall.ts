@@ -12,6 +12,7 @@ import type { AgentRunRecorder } from "./runs/agentRunRecorder.ts";
 import { resolveToolVariant, type ToolCall } from "./toolCalls.ts";
 import { isToolCanceledError } from "./toolCancellation.ts";
 import { type ToolStrategyContext, toolStrategyRunners } from "./toolStrategyRunners.ts";
+import { withTrackIds } from "./trackNamesAsIds.ts";
 
 /** The request that a tool call came with. */
 export interface ToolInvocation {
@@ -46,9 +47,10 @@ const NOTHING: ToolExecutionResult = Object.freeze({ toolResultSent: false });
 const send = (output: unknown): ToolExecutionResult => ({ output, toolResultSent: true });
 
 export async function runClientToolCall(call: ToolCall, context: ToolExecutionContext): Promise<ToolExecutionResult> {
-  const { toolCallId, toolName, input } = call;
+  const { toolCallId, toolName } = call;
   const { isCurrent } = context.invocation;
   if (call.dynamic) return NOTHING;
+  const input = isCurrent() ? readInput(call, context) : call.input;
   const entry = getClientToolEntry(toolName);
   const definition = getToolDefinition(toolName);
   if (!entry || !definition) {
@@ -63,7 +65,7 @@ export async function runClientToolCall(call: ToolCall, context: ToolExecutionCo
     input,
   };
   const { results } = entry;
-  const { variant: resolved, failure } = resolveToolVariant(call);
+  const { variant: resolved, failure } = resolveToolVariant({ toolName, input });
   if (!isCurrent()) {
     if (failure) pageLogger.debug("[AgentToolExecutor] A canceled call had an invalid input:", failure.error);
     return send(results.canceled(descriptor, resolved));
@@ -80,6 +82,15 @@ export async function runClientToolCall(call: ToolCall, context: ToolExecutionCo
   } catch (error) {
     const isFailure = !isToolCanceledError(error) && (results.staleFailure === "failed" || isCurrent());
     return send(isFailure ? results.failed(error, descriptor, resolved) : results.canceled(descriptor, resolved));
+  }
+}
+
+/** Once the project is gone, the tool itself says so. */
+function readInput({ input }: ToolCall, { port }: ToolExecutionContext): unknown {
+  try {
+    return withTrackIds(input, port);
+  } catch {
+    return input;
   }
 }
 

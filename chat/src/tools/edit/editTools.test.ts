@@ -194,6 +194,21 @@ it("stores one name for a parameter, whichever clear one a lane was made with", 
   expect(paramOf()).toMatchObject({ param: "pan" });
 });
 
+it("takes a track's name where it asks for the id", async () => {
+  const operations = [{ op: "add", kind: "reverb" }];
+  expect(await call("edit_effect_chain", { trackId: "track 1", operations })).toMatchObject({ status: "success" });
+  const lane = {
+    id: "pan",
+    trackId: "Track 1",
+    target: { kind: "track", trackId: "Track 1", param: "pan" },
+    points: [],
+  };
+  const create = { operations: [{ op: "create_lane", lane }] };
+  expect(await call("edit_automation", create)).toMatchObject({ status: "success" });
+  expect(port.getSnapshot().entities.automationLanes.get("pan")).toMatchObject({ trackId: SYNTH });
+  expect(await call("edit_effect_chain", { trackId: "Nobody", operations })).toMatchObject(refusal(/Nobody/));
+});
+
 it("says which lane keeps a value from changing", async () => {
   const { data } = await call("edit_tracks", { operations: [{ op: "update", trackName: "Track 1", volumeDb: -12 }] });
   expect(data).toMatchObject({ warnings: [expect.stringContaining(`edit the points of lane "${LANE}"`)] });

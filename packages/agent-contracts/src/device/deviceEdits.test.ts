@@ -36,6 +36,17 @@ describe("device operations", () => {
     expect(issuesOf(editDeviceOperationSchema, operations[1])).toEqual([NO_ID]);
   });
 
+  it("find a parameter by the end of its path, where only one has it", () => {
+    const operations = [
+      { op: "set_param", path: "filter.cutoffhz", value: 500 },
+      { op: "set_params", params: { "oscA.level": 0.5 } },
+    ];
+    expect(editDeviceInputSchema.parse({ trackId: "t1", operations })).toMatchObject({
+      operations: [{ path: "instrument.synth.filter.cutoffHz" }, { params: { "instrument.synth.oscA.level": 0.5 } }],
+    });
+    expect(edit({ op: "set_param", path: "levelDb", value: 0 })).toHaveLength(1);
+  });
+
   it("name a parameter by one element of the path, though it has dots", () => {
     const operations = [{ op: "set_params", params: { "track.volume": 1 } }];
     const { error } = editDeviceInputSchema.safeParse({ trackId: "t1", operations });

@@ -1,7 +1,7 @@
 import { DEVICE_PARAMETER_PATHS, isDeviceParameterPath, stableIdSchema } from "@corvane/sound-catalog";
 import { z } from "zod";
 import { operationList } from "../bounds.ts";
-import { DEVICE_KINDS, validateNumericDeviceParam } from "./deviceParameters.ts";
+import { DEVICE_KINDS, fullDevicePath, validateNumericDeviceParam } from "./deviceParameters.ts";
 import { devicePatchSchema, validateDeviceApplyPatch } from "./devicePatch.ts";
 
 const editDeviceOperationObjectSchema = z.discriminatedUnion("op", [
@@ -16,6 +16,7 @@ const editDeviceOperationObjectSchema = z.discriminatedUnion("op", [
     path: z
       .string()
       .min(1)
+      .overwrite(fullDevicePath)
       .refine(isDeviceParameterPath, "path must be a DEVICE_PARAMETER_PATHS entry (instrument.<device>.<path>)")
       .meta({ enum: DEVICE_PARAMETER_PATHS }),
     value: z.number(),
@@ -24,6 +25,9 @@ const editDeviceOperationObjectSchema = z.discriminatedUnion("op", [
     op: z.literal("set_params"),
     params: z
       .record(z.string().min(1), z.number())
+      .overwrite((params) =>
+        Object.fromEntries(Object.entries(params).map(([path, value]) => [fullDevicePath(path), value])),
+      )
       .refine((params) => Object.keys(params).length > 0, "params must include at least one entry")
       .meta({ minProperties: 1 }),
   }),

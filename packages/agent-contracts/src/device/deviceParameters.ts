@@ -1,4 +1,9 @@
-import { type DeviceKind, getParamSpecById, lookupInstrumentParamSpec } from "@corvane/sound-catalog";
+import {
+  DEVICE_PARAMETER_PATHS,
+  type DeviceKind,
+  getParamSpecById,
+  lookupInstrumentParamSpec,
+} from "@corvane/sound-catalog";
 import type { z } from "zod";
 
 // A device parameter is addressed as "instrument.<device>.<path inside the device>".
@@ -7,6 +12,13 @@ export const DEVICE_KINDS = Object.freeze(["synth", "sampler", "drums"] as const
 
 export function deviceKindFromPath(path: string): DeviceKind | undefined {
   return DEVICE_KINDS.find((kind) => path.startsWith(prefixOf(kind)));
+}
+
+/** "filter.cutoffHz" is clear without what stands before it; what may mean several parameters stays as it is. */
+export function fullDevicePath(path: string): string {
+  const end = `.${path}`.toLowerCase();
+  const [meant, ...others] = DEVICE_PARAMETER_PATHS.filter((full) => `.${full}`.toLowerCase().endsWith(end));
+  return meant && others.length === 0 ? meant : path;
 }
 
 export function relativeParamFromPath(path: string, deviceKind: DeviceKind): string {

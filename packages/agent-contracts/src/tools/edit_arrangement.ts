@@ -12,7 +12,7 @@ export const editArrangementTool = defineTool({
   inputSchema: editArrangementInputSchema,
   description: `Lay out clips on tracks and make non-destructive audio edits. Select clips by trackName plus clipName.
 Every operation on an existing clip needs the expectedVersion copied from ${TOOL.inspect_clip}. The operations form one atomic batch of at most 64.
-startBeat and splitBeat count from the start of the song, at beat 0.
+startBeat and splitBeat count from the start of the song, at beat 0. A duplicate without startBeat lies behind its clip.
 - create and resize are for MIDI clips only. create makes an empty MIDI clip; never create audio clip content.
 - rename, duplicate, split and delete work on MIDI and audio clips and keep the clip's form. Splitting or duplicating an audio clip keeps its source-range meaning.
 Audio operations work in source time and do not time-stretch; inspect the clip first.

@@ -97,8 +97,11 @@ function changeClip(
       return { type: "clip.update", clipId, patch: { expectedVersion, name: edit.name } };
     case "duplicate": {
       if (isAudio) requireEditableAudioClip(clip, state);
-      const { destinationTrackName, startBeat, name } = edit;
+      const { destinationTrackName, name } = edit;
       const trackId = destinationTrackName === undefined ? undefined : findTrackNamed(state, destinationTrackName).id;
+      // On its own track the copy can't lie where the clip does.
+      const isBehind = trackId === undefined || trackId === clip.trackId;
+      const startBeat = edit.startBeat ?? (isBehind ? clip.startBeat + clip.lengthBeats : undefined);
       return {
         type: "clip.duplicate",
         sourceClipId: clipId,
