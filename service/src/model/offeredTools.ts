@@ -52,6 +52,10 @@ function modelFormOf(
     io: "input",
     target: "draft-7",
     unrepresentable: "any",
+    // The page checks them, and takes a track's name for its id.
+    override: ({ jsonSchema }) => {
+      delete jsonSchema.pattern;
+    },
   }) as ObjectSchema;
   const forms = schema.anyOf ?? schema.oneOf;
   if (forms) return { description: `${text}\n${describeForms("The input", forms)}`, inputSchema: mergeForms(forms) };

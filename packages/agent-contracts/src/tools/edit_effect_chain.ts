@@ -25,7 +25,7 @@ export const editEffectChainTool = defineTool({
   card: { kind: "mutation", label: "Edit effect chain", progress: "Editing effect chain" },
   provider: { flattenOperationsItems: true },
   inputSchema: editEffectChainInputSchema,
-  description: `Add, remove, reorder, bypass and route the effects of a track, apply effect presets and set effect parameters. trackId is in the studio's state. ${TOOL.inspect_effect_chain} shows which effects a track has, and their values.
+  description: `Add, remove, reorder, bypass and route the effects of a track, apply effect presets and set effect parameters. trackId is the track's id in the studio's state, or its name. ${TOOL.inspect_effect_chain} shows which effects a track has, and their values.
 A track has at most one effect of each kind, so the effectInstanceId is the effect's kind, for example "filter".
 add begins with a sound that can be heard; a presetId or params change it. The effects, with the names of their params and presets:
 ${EFFECTS}
