@@ -86,10 +86,15 @@ describe("what the agent calls a track or a clip", () => {
 
   it.each([
     [undefined, "x", "EMPTY_NAME", "Track name is empty after trim."],
-    [" Keys ", "x", "UNKNOWN_NAME", "Unknown track name: Keys."],
+    [" Keys ", "x", "UNKNOWN_NAME", "Unknown track name: Keys. There are: Bass, Lead, lead."],
     [" LEAD", "x", "AMBIGUOUS_NAME", "Ambiguous track name: LEAD. 2 tracks match after normalization."],
     ["bass", " ", "EMPTY_NAME", "Clip name is empty after trim."],
-    ["bass", " Cafe\u0301", "UNKNOWN_NAME", "Unknown clip name: Caf\u00e9 on track Bass."],
+    [
+      "bass",
+      " Cafe\u0301",
+      "UNKNOWN_NAME",
+      "Unknown clip name: Caf\u00e9 on track Bass. There are: Verse, Hook, hook .",
+    ],
     ["bass", "HOOK", "AMBIGUOUS_NAME", "Ambiguous clip name: HOOK on track Bass. 2 clips match after normalization."],
   ])("is refused as %j, %j with %s", (trackName, clipName, code, fault) => {
     const resolution = resolveClipByName(tracks, clips, { trackName, clipName });

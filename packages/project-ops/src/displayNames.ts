@@ -156,7 +156,7 @@ export function resolveTrackByName<Track extends Pick<TrackRecord, "name">>(
   trackName: unknown,
 ): NameResolution<Track, TrackSelector> {
   const selector = { trackName: givenText(trackName) };
-  return resolve("track", matchDisplayName(tracks, trackName), selector.trackName.trim(), selector);
+  return resolve("track", tracks, trackName, selector.trackName.trim(), selector);
 }
 
 export function resolveClipByName<
@@ -170,12 +170,9 @@ export function resolveClipByName<
   const selector = { trackName: givenText(names.trackName), clipName: givenText(names.clipName) };
   const track = resolveTrackByName(tracks, names.trackName);
   if (!track.ok) return { ...track, selector };
-  const match = matchDisplayName(
-    clips.filter(({ trackId }) => trackId === track.entity.id),
-    names.clipName,
-  );
+  const onTrack = clips.filter(({ trackId }) => trackId === track.entity.id);
   const clipName = normalizeDisplayName(names.clipName)?.display;
-  return resolve("clip", match, `${clipName} on track ${track.displayName}`, selector);
+  return resolve("clip", onTrack, names.clipName, `${clipName} on track ${track.displayName}`, selector);
 }
 
 export function unwrapNameResolution<Entity, Selector>(
@@ -189,22 +186,31 @@ function givenText(value: unknown): string {
   return typeof value === "string" ? value : "";
 }
 
+const MAX_LISTED_NAMES = 20;
+
+function listNames(entities: readonly { readonly name: string }[]): string {
+  const names = entities.slice(0, MAX_LISTED_NAMES).map(({ name }) => name);
+  return `There are: ${names.join(", ") || "none"}${entities.length > names.length ? ", …" : ""}.`;
+}
+
 function resolve<Entity extends { readonly name: string }, Selector>(
   noun: "track" | "clip",
-  match: DisplayNameMatch<Entity>,
+  entities: readonly Entity[],
+  requested: unknown,
   wanted: string,
   selector: Selector,
 ): NameResolution<Entity, Selector> {
   const failure = (code: "EMPTY_NAME" | "UNKNOWN_NAME" | "AMBIGUOUS_NAME", fault: string) =>
     ({ ok: false, code, message: `${fault} ${REINSPECT_GUIDANCE}`, selector }) as const;
 
+  const match = matchDisplayName(entities, requested);
   switch (match.kind) {
     case "one":
       return { ok: true, entity: match.entity, displayName: match.entity.name };
     case "empty":
       return failure("EMPTY_NAME", `${noun === "track" ? "Track" : "Clip"} name is empty after trim.`);
     case "none":
-      return failure("UNKNOWN_NAME", `Unknown ${noun} name: ${wanted}.`);
+      return failure("UNKNOWN_NAME", `Unknown ${noun} name: ${wanted}. ${listNames(entities)}`);
     case "many":
       return failure(
         "AMBIGUOUS_NAME",

@@ -45,7 +45,8 @@ it("tells of a large song only what lies near the selection, and of a small one 
 });
 
 it("leaves out of a result what only the page needs, and says when its change was taken back", async () => {
-  const level = { samplePeak: { value: -3, unit: "dBFS" }, band: { lowHz: 20, energy: { value: null, unit: "dBFS" } } };
+  const bands = [{ id: "sub", lowHz: 20, energy: { value: null, unit: "dBFS" } }];
+  const level = { samplePeak: { value: -3, unit: "dBFS" }, bands };
   const points = [0, 4].map((timeBeats) => ({ timeBeats, value: 1 }));
   const messages = [
     asked,
@@ -62,7 +63,7 @@ it("leaves out of a result what only the page needs, and says when its change wa
   ];
   const short = {
     status: "success",
-    data: { version: 2, level: { samplePeak: -3, band: { lowHz: 20, energy: null } }, warnings: ["Mind this."] },
+    data: { version: 2, level: { samplePeak: -3, bands: { sub: null } }, warnings: ["Mind this."] },
     changes: { "effects.reverb.wet": 0.3, "automationLanes.l.points": "2 points" },
   };
   expect((await told(messages, {})).result).toEqual(short);

@@ -63,11 +63,19 @@ function withPointCounts(value: unknown): unknown {
 
 /** Measurements come as `{ value, unit, method }`; inspect_audio says which unit each has. */
 function plainNumbers(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(plainNumbers);
+  if (Array.isArray(value)) return bandEnergies(value) ?? value.map(plainNumbers);
   if (!isRecord(value)) return value;
   const { value: measured, unit, method, ...others } = value;
   if (typeof unit === "string" && "value" in value && Object.keys(others).length === 0) return measured;
   return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, plainNumbers(each)]));
+}
+
+/** `{ "sub": -28.3, "bass": -26.8 }` */
+function bandEnergies(values: readonly unknown[]): object | undefined {
+  const bands = values.flatMap((band) =>
+    isRecord(band) && typeof band.id === "string" && isRecord(band.energy) ? [[band.id, band.energy.value]] : [],
+  );
+  return bands.length > 0 && bands.length === values.length ? Object.fromEntries(bands) : undefined;
 }
 
 const without = (record: Record<string, unknown>, fields: ReadonlySet<string>) =>
