@@ -74,7 +74,10 @@ describe("which samples sound", () => {
       { sampleUrl: "l.wav", layer: { pan: -0.5, playbackRate: 2, loopStartFrame: 480, loopEndFrame: 48_000 } },
       { sampleUrl: "r.wav", layer: { pan: 0.5 } },
     ]);
-    expect(await layersOf({ loopStartFrame: 0, loopEndFrame: 31 })).toMatchObject([{ layer: { loopEndFrame: null } }]);
+    expect(await layersOf({ sampleRate: 44_100, startFrame: 441 })).toMatchObject([{ layer: { startFrame: 480 } }]);
+    const short = { loopStartFrame: 0, loopEndFrame: 31 };
+    expect(await layersOf(short)).toMatchObject([{ layer: { loopEndFrame: null } }]);
+    expect(await layersOf({ ...short, midiNote: 96 })).toMatchObject([{ layer: short }]);
   });
 
   it("lets drums go round only where they fade, and nothing else end by itself", async () => {

@@ -39,6 +39,10 @@ const AUDIBLE_CENTS = 1000;
 const HEARD_ATTENUATION = 0.4;
 /** Past this the filter takes nothing away that anybody hears. */
 const OPEN_FILTER_HZ = 18_000;
+const CHARACTER_SECONDS = 0.5;
+/** By so much a note is quieter when its rest adds little. */
+const FADED_CENTIBELS = 200;
+const MOMENTS = 50;
 const NOTE_NAMES = ["C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"];
 
 export const noteName = (key: number): string => `${NOTE_NAMES[key % 12]}${Math.floor(key / 12) - 1}`;
@@ -102,6 +106,8 @@ function pitchAndLoop(zones: ZonePair, sample: BasicSample, note: PlayedNote) {
       loopStartFrame: sample.loopStart + value("startloopAddrsOffset") + 32768 * value("startloopAddrsCoarseOffset"),
       loopEndFrame: sample.loopEnd + value("endloopAddrsOffset") + 32768 * value("endloopAddrsCoarseOffset"),
     }),
+    // Layers of one sample begin at different places, or they would add up to one loud one.
+    ...given({ startFrame: value("startAddrsOffset") + 32768 * value("startAddrsCoarseOffset") }, 0),
     ...given({ coarseTune: value("coarseTune"), fineTune }, 0),
     ...given({ scaleTuning: value("scaleTuning") }, 100),
   };
@@ -153,20 +159,29 @@ function loudestAttenuation(zones: ZonePair, { key }: PlayedNote): number {
 
 /**
  * Many sounds open their filter at the start of a note and close it slowly. The sampler's filter stands still, so it gets
- * the mean of the first half second, in which a note gets its character.
+ * the mean of the time in which a note gets its character: half a second, or less where the note fades sooner.
  */
 function envelopeBrightness(zones: ZonePair, note: PlayedNote): number {
   if (!isSet(zones, GeneratorTypes.modEnvToFilterFc)) return 0;
   const value = (name: keyof typeof GeneratorTypes) => generatorValue(zones, GeneratorTypes[name], note);
+  const seconds = (name: keyof typeof GeneratorTypes) => 2 ** (value(name) / 1200);
+  const [delay, attack, hold, decay] = [
+    seconds("delayModEnv"),
+    seconds("attackModEnv"),
+    seconds("holdModEnv"),
+    seconds("decayModEnv"),
+  ];
   const sustain = 1 - Math.min(1000, Math.max(0, value("sustainModEnv"))) / 1000;
-  const decaySeconds = 2 ** (value("decayModEnv") / 1200);
-  const heard = 0.5;
-  const fallSeconds = decaySeconds * (1 - sustain);
-  const mean =
-    fallSeconds >= heard
-      ? 1 - heard / (2 * decaySeconds)
-      : (fallSeconds * ((1 + sustain) / 2) + (heard - fallSeconds) * sustain) / heard;
-  return value("modEnvToFilterFc") * mean;
+  function openness(time: number): number {
+    if (time < delay) return 0;
+    if (time < delay + attack) return (time - delay) / attack;
+    return Math.min(1, Math.max(sustain, 1 - (time - delay - attack - hold) / decay));
+  }
+  const fades = value("sustainVolEnv") > FADED_CENTIBELS;
+  const fading = seconds("holdVolEnv") + (FADED_CENTIBELS / 1000) * seconds("decayVolEnv");
+  const heard = fades ? Math.min(CHARACTER_SECONDS, fading) : CHARACTER_SECONDS;
+  const times = Array.from({ length: MOMENTS }, (_, index) => (heard * (index + 0.5)) / MOMENTS);
+  return (value("modEnvToFilterFc") * times.reduce((sum, time) => sum + openness(time), 0)) / MOMENTS;
 }
 
 /** The values that differ from what the sampler takes by itself. */

@@ -46,6 +46,7 @@ const NUMBERS = [
   "velocityLow",
   "velocityHigh",
   "sampleRate",
+  "startFrame",
   "loopStartFrame",
   "loopEndFrame",
   "releaseStartFrame",

@@ -1,7 +1,8 @@
 import type { InstrumentSampleEntry } from "../../library/index.ts";
+import { midiToFrequencyHz } from "../noteValues.ts";
 import type { SampleShape } from "./sampleShape.ts";
 
-/** A shorter one is a mistake in the bank, and would buzz. */
+/** A shorter one is a mistake in the bank, and would buzz; but the highest sounds have cycles of fewer frames. */
 const SHORTEST_LOOP_FRAMES = 32;
 
 /** In frames of the decoded sound, the end excluded. */
@@ -18,7 +19,10 @@ export function loopFrames(sample: InstrumentSampleEntry, shape: SampleShape): L
     return NO_LOOP;
   const start = decodedFrame(loopStartFrame, sample, shape);
   const end = Math.min(decodedFrame(loopEndFrame, sample, shape), shape.length);
-  return start >= 0 && end - start >= SHORTEST_LOOP_FRAMES ? { loopStartFrame: start, loopEndFrame: end } : NO_LOOP;
+  const halfCycle = shape.sampleRate / midiToFrequencyHz(sample.midiNote) / 2;
+  return start >= 0 && end - start >= Math.min(SHORTEST_LOOP_FRAMES, halfCycle)
+    ? { loopStartFrame: start, loopEndFrame: end }
+    : NO_LOOP;
 }
 
 /** Banks count frames at the rate of the file, which the page decodes at its own. */

@@ -69,10 +69,8 @@ export function layersOfZone(
   };
   return files.map((file, index) => {
     const { shape } = file;
-    const startFrame =
-      sample.articulation === "release"
-        ? Math.max(0, Math.floor(decodedFrame(sample.releaseStartFrame ?? 0, sample, shape)))
-        : 0;
+    const ownStart = sample.articulation === "release" ? sample.releaseStartFrame : sample.startFrame;
+    const startFrame = Math.max(0, Math.floor(decodedFrame(ownStart ?? 0, sample, shape)));
     const loop = loopFrames(sample, shape);
     // A struck note has to end by itself: it goes round only where it fades.
     const fades = loop.loopEndFrame !== null && envelope.sustain === 0;
