@@ -1,4 +1,4 @@
-import { beatsToBarBeatParts } from "@corvane/midi-shared";
+import { beatsToBarBeatParts, resolveMeter } from "@corvane/midi-shared";
 import type { PlaybackReadiness, PlaybackStartPhase } from "@corvane/playback/host";
 import { playbackStartWaitLabel } from "../run/startWaitLabel.ts";
 
@@ -11,9 +11,13 @@ export function formatBeatRangeLabel(startBeats: number, endBeats: number, timeS
     : `Bars ${start.bar}:${start.beat} – ${end.bar}:${end.beat}`;
 }
 
+const ROUNDING_ERROR = 1e-6;
+
 /** `"2.2"`: bar and whole beat. */
 export function formatPosition(beats: number, timeSignature?: string): string {
-  const { bar, beat } = beatsToBarBeatParts(beats, timeSignature);
+  const { absoluteUnitPerFeltBeat: unit } = resolveMeter(timeSignature);
+  // A beat isn't reached before its time: a rounded one could be a fifth of four.
+  const { bar, beat } = beatsToBarBeatParts(Math.floor(beats / unit + ROUNDING_ERROR) * unit, timeSignature);
   return `${bar}.${Math.floor(beat)}`;
 }
 

@@ -59,6 +59,15 @@ it("plays on where the host broke off, unless the user wants something else", as
   expect(positionBeats).toBeGreaterThanOrEqual(12);
   expect(positionBeats).toBeLessThan(16);
 
+  // Play that is pressed while there is no host waits for the next one.
+  await runTransportCommand({ action: "stop" });
+  const before = host();
+  tellOfHost("sidecar_exited", exit);
+  void getPlaybackControls()!.togglePlay();
+  tellOfHost("sidecar_restarted", { generation: 2, replayed: {} });
+  await vi.waitFor(() => expect(host()).not.toBe(before));
+  await vi.waitFor(() => expect([player.isPlaying, state().isPlaying]).toEqual([true, true]));
+
   const restarted = restart();
   await runTransportCommand({ action: "stop" });
   await restarted;

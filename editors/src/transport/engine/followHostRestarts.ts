@@ -4,13 +4,15 @@ import { transportStore } from "@corvane/playback/host";
 import {
   countPlayAndStopOrders,
   getTransportCommandSnapshot,
+  isTransportStarting,
   runTransportCommand,
 } from "../commands/sharedTransport.ts";
 import { engineLife } from "./followValues.ts";
 
 interface BrokenOffSong {
   readonly projectId: string;
-  readonly beats: number;
+  /** None for one that was still to start. */
+  readonly beats?: number;
   readonly orders: number;
 }
 
@@ -37,13 +39,15 @@ export function followHostRestarts(
     const own = latestRestart;
     recovery = recovery.then(async () => {
       if (own !== latestRestart) return;
+      // The recovery ends it with everything else that waits for the engine.
+      if (isTransportStarting()) brokenOff = { projectId: getAppView().projectId, orders: countPlayAndStopOrders() };
       const hasRecovered = await recoverAudioEngine();
       if (own !== latestRestart) return;
       const song = brokenOff;
       brokenOff = null;
       if (!hasRecovered || !song || isRecording()) return;
       if (song.projectId !== getAppView().projectId || song.orders !== countPlayAndStopOrders()) return;
-      await runTransportCommand({ action: "play", resumeAtBeats: song.beats });
+      await runTransportCommand({ action: "play", ...(song.beats !== undefined && { resumeAtBeats: song.beats }) });
     });
   }
 
