@@ -5,8 +5,10 @@ import { desktopBridge } from "@corvane/page/desktop";
 import { pageLogger } from "@corvane/page/log";
 import { commitRecordedAudioClip, createAudioTrack } from "@corvane/page/project/edit";
 import { isAudioTrack } from "@corvane/project-ops";
+import { readPeakCacheFromBridge } from "../../arrangement/waveform/peakCache.ts";
 import type { Notify } from "../notify.ts";
 import { placeAudioTake } from "./audioTakePlacement.ts";
+import { beginWithFirstHit } from "./firstHit.ts";
 import type { TakeLine } from "./takeLine.ts";
 
 export interface StoppedAudioTake extends TakeDestination, CommittedTake, TakeLine {}
@@ -18,11 +20,15 @@ export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): P
   const { requestKey, importResult, capture, startBeat, loop, endSeconds } = take;
   const tempo = clampTempoBpm(getAppView().activeCompositionSettings.tempo);
   const { durationSeconds } = importResult;
-  const placement = placeAudioTake({ startBeat, tempo, capture, loop, endSeconds, durationSeconds });
-  if (!(placement.sourceDurationSeconds > 0)) {
+  const placed = placeAudioTake({ startBeat, tempo, capture, loop, endSeconds, durationSeconds });
+  if (!(placed.sourceDurationSeconds > 0)) {
     await forget(requestKey);
     return null;
   }
+  const picture = await readPeakCacheFromBridge(importResult.contentHash);
+  const peaks = picture.ok ? picture.entry : null;
+  const earliestBeat = loop && placed.startBeat >= loop.startBeats ? loop.startBeats : 0;
+  const placement = peaks ? beginWithFirstHit(placed, { peaks, durationSeconds, tempo, earliestBeat }) : placed;
   const trackId = await findAudioTrack(take.trackId, notify);
   await commitRecordedAudioClip({ kind: "take", trackId, importResult, requestKey, ...placement });
   await forget(requestKey);

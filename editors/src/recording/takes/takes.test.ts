@@ -1,6 +1,7 @@
 import { testClip } from "@corvane/page/project/core/testing";
 import { afterEach, beforeEach, describe, expect, it, test, vi } from "vitest";
 import { placeAudioTake, resolveRecordedClipPlacement } from "../audio/audioTakePlacement.ts";
+import { beginWithFirstHit } from "../audio/firstHit.ts";
 import { assembleMidiTake, type MidiTakeAssembly } from "./assembleMidiTake.ts";
 import { createMidiInputRecorder } from "./midiInputRecorder.ts";
 import { finalizeTakeNotes, type MidiTakeNote, resolveSamePitchOverlaps } from "./takeNotes.ts";
@@ -126,6 +127,31 @@ describe("the notes of a take go", () => {
     expect(edits).toMatchObject([{ removedCount: 2, addedCount: 0 }]);
     expect(assemble([], replace(8, 8))).toBeNull();
   });
+});
+
+test("a first hit that came a little early is in the clip", () => {
+  const tempo = 120;
+  /** Hits last 50 ms each. The clip would begin after 2 seconds of the file. */
+  const begin = (hitSeconds: number, startBeat: number, lastsSeconds = 0.05) => {
+    const loudness = Array.from({ length: 800 }, (_, column) => {
+      const [from, to] = [column / 200, (column + 1) / 200];
+      return from < hitSeconds + lastsSeconds && to > hitSeconds ? 0.8 : 0.01;
+    });
+    const peaks = { min: loudness.map((value) => -value), max: loudness };
+    const take = { startBeat, sourceOffsetSeconds: 2.002, sourceDurationSeconds: 1 };
+    const placed = beginWithFirstHit(take, { peaks, durationSeconds: 4, tempo, earliestBeat: 0 });
+    return Object.values(placed).map((value) => Number(value.toFixed(3)));
+  };
+  // Where it was played, and at the song's beginning by a few milliseconds later.
+  expect(begin(1.972, 8)).toEqual([7.936, 1.97, 1.032]);
+  expect(begin(1.998, 0)).toEqual([0, 1.995, 1]);
+  const untouched = (startBeat: number) => [startBeat, 2.002, 1];
+  expect(begin(1.972, 0)).toEqual(untouched(0));
+  expect(begin(2.003, 0)).toEqual(untouched(0));
+  expect(begin(2.1, 8)).toEqual(untouched(8));
+  // Sound that had been there before is no first hit, nor is one that has ended.
+  expect(begin(1, 8, 2)).toEqual(untouched(8));
+  expect(begin(1.93, 8)).toEqual(untouched(8));
 });
 
 test("a recorded sound lies where it was played", () => {
