@@ -21,7 +21,7 @@ describe("a reading", () => {
   const selection = { part: null, bars: { start: 1, end: 4 } };
 
   it("tells the timing in force, implied or not", () => {
-    const summary = midiFile({ tempos: [{ bpm: 119.996, ...at(3, 2.5) }] });
+    const summary = midiFile({ tempos: [{ bpm: 89.996, ...at(3, 2.5) }] });
     const truncated = { throughBar: 3, nextBar: 4, lastBar: 4 };
     const reading = midiAttachmentReadingOf({ summary, selection, ravoscript: "N: C4 @1:1 → 1", truncated });
     expect(midiAttachmentReadingSchema.parse(reading)).toStrictEqual(reading);
@@ -33,7 +33,7 @@ describe("a reading", () => {
       parts: [{ index: 1, name: "Bass", instrument: "Fretless Bass", percussion: false, channel: 2, noteCount: 12 }],
       tempos: [
         { bpm: 120, bar: 1, beat: 1, implied: true },
-        { bpm: 120, bar: 3, beat: 2.5 },
+        { bpm: 90, bar: 3, beat: 2.5 },
       ],
       timeSignatures: [{ numerator: 4, denominator: 4, bar: 1, beat: 1, implied: true }],
       selection,
@@ -45,7 +45,7 @@ describe("a reading", () => {
   it("counts what it leaves out", () => {
     const summary = midiFile({
       parts: Array(300).fill(midiFile().parts[0]),
-      tempos: Array(3000).fill({ bpm: 100, at: start }),
+      tempos: Array.from({ length: 3000 }, (_, index) => ({ bpm: 100 + (index % 2), at: start })),
     });
     const reading = midiAttachmentReadingOf({ summary, selection, ravoscript: "" });
     expect(reading).toMatchObject({ partCount: 300, timingOmitted: { tempos: 952, timeSignatures: 0 } });

@@ -106,13 +106,7 @@ export interface MidiFileDescription {
 }
 
 export function midiAttachmentSummaryOf(file: MidiFileDescription): MidiAttachmentSummary {
-  const timing = midiTimingOf(file);
-  // Many files set the same tempo again and again, which changes nothing.
-  const tempos = withoutRepeats(timing.tempos, ({ bpm }) => roundToHundredths(bpm));
-  const timeSignatures = withoutRepeats(
-    timing.timeSignatures,
-    ({ numerator, denominator }) => `${numerator}/${denominator}`,
-  );
+  const { tempos, timeSignatures } = midiTimingOf(file);
   return {
     format: file.format,
     parts: midiAttachmentPartsOf(file.parts.slice(0, CHAT_ATTACHMENT_MAX_MIDI_PARTS)),
@@ -131,9 +125,6 @@ export function midiAttachmentSummaryOf(file: MidiFileDescription): MidiAttachme
   };
 }
 
-const withoutRepeats = <Change>(changes: readonly Change[], readValue: (change: Change) => unknown): Change[] =>
-  changes.filter((change, index) => index === 0 || readValue(change) !== readValue(changes[index - 1]!));
-
 export function midiAttachmentPartsOf(parts: MidiFileDescription["parts"]): MidiPartSummary[] {
   return parts.map(({ name, instrument, percussion, channel, noteCount }, position) => ({
     index: position + 1,
@@ -148,15 +139,21 @@ export function midiAttachmentPartsOf(parts: MidiFileDescription["parts"]): Midi
 export const MIDI_TIMELINE_START: Readonly<TimelinePosition> = Object.freeze({ bar: 1, beat: 1, quarterNotes: 0 });
 
 /** Every change in force somewhere in the file, beginning with what holds at its start. */
+/** Without what changes nothing: many files set the same tempo again and again. */
 export function midiTimingOf(
   file: Pick<MidiFileDescription, "tempos" | "timeSignatures" | "defaultTempoBpm" | "defaultTimeSignature">,
 ): { tempos: TempoChange[]; timeSignatures: TimeSignatureChange[] } {
   const { numerator, denominator } = file.defaultTimeSignature;
+  const tempos = withImpliedStart(file.tempos, { bpm: file.defaultTempoBpm, at: MIDI_TIMELINE_START });
+  const meters = withImpliedStart(file.timeSignatures, { numerator, denominator, at: MIDI_TIMELINE_START });
   return {
-    tempos: withImpliedStart(file.tempos, { bpm: file.defaultTempoBpm, at: MIDI_TIMELINE_START }),
-    timeSignatures: withImpliedStart(file.timeSignatures, { numerator, denominator, at: MIDI_TIMELINE_START }),
+    tempos: withoutRepeats(tempos, ({ bpm }) => roundToHundredths(bpm)),
+    timeSignatures: withoutRepeats(meters, (meter) => `${meter.numerator}/${meter.denominator}`),
   };
 }
+
+const withoutRepeats = <Change>(changes: readonly Change[], readValue: (change: Change) => unknown): Change[] =>
+  changes.filter((change, index) => index === 0 || readValue(change) !== readValue(changes[index - 1]!));
 
 export function withImpliedStart<Change extends { at: TimelinePosition }>(
   changes: readonly Change[],
