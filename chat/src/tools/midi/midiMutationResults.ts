@@ -3,7 +3,7 @@
 import type { MidiMutationResultData } from "@corvane/agent-contracts";
 import { parseRavoScript } from "@corvane/midi-shared";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
-import { type ClipRecord, decodeEntityVersion, type EntityVersion } from "@corvane/project-ops";
+import { type ClipRecord, decodeEntityVersion, type EntityVersion, type TrackRecord } from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
 import { mintBaseSnapshot } from "./baseSnapshots.ts";
 import { changedSongBars } from "./changedBars.ts";
@@ -23,7 +23,7 @@ export interface CommittedClipEdit {
   /** As it was before. */
   readonly clip: ClipRecord;
   readonly meter: string;
-  readonly trackName: string;
+  readonly track: Pick<TrackRecord, "name" | "muted">;
   readonly after: string;
   readonly lengthBeats: number;
   readonly version: EntityVersion;
@@ -33,12 +33,13 @@ const REINSPECT = ". Re-inspect before further MIDI edits.";
 
 /** With the token for the next edit. */
 export async function committedMidiResult(tool: MidiEditTool, edit: CommittedClipEdit): Promise<MidiMutationExtras> {
-  const { projectId, clip, trackName, meter, after, lengthBeats, version } = edit;
-  const names = { trackName, clipName: clip.name };
+  const { projectId, clip, track, meter, after, lengthBeats, version } = edit;
+  const names = { trackName: track.name, clipName: clip.name };
   const sourceDiff = diffClipSource(clip.ravoscript, after);
   const summary = summarizeClipEdit(tool, names, sourceDiff);
   const changedBars = changedSongBars({ ...clip, lengthBeats }, clip.ravoscript, after, meter);
   const silent = [
+    ...(track.muted ? ["The track is muted."] : []),
     ...(changedBars === "none" ? ["The changed notes lie outside the clip's edges and make no sound."] : []),
     ...(parseRavoScript(after, meter).chords.length > 0
       ? ["Chord lines (C:) make no sound. Write each chord as notes."]
