@@ -17,13 +17,14 @@ import {
 /** Values that an edit has set and that nobody hears, each with what to do about it. */
 export function unheardValues(operations: readonly ProjectOperation[], after: EngineProjectSnapshot): string[] {
   const lanes = (after.automationLanes ?? []).filter(isLaneEnabled);
-  const automated = new Map(lanes.map((lane) => [laneKey(lane, after), lane.id]));
+  const laneIds = new Map(lanes.map((lane) => [laneKey(lane, after), lane.id]));
+  const laneOf = (target: AutomationTarget) => laneIds.get(automationTargetIdentityKey(target));
   const warnings = operations.flatMap((operation) => [
     ...valuesSetBy(operation).flatMap(([target, name]) => {
-      const laneId = automated.get(automationTargetIdentityKey(target));
+      const laneId = laneOf(target);
       return laneId ? `${name} is automated and stays as its lane has it: edit the points of lane "${laneId}".` : [];
     }),
-    ...dryEffect(operation, after),
+    ...dryEffect(operation, after, laneOf),
   ]);
   return [...new Set(warnings)];
 }
@@ -70,9 +71,15 @@ const instrumentValue = (trackId: string, path: string): NamedTarget => [
   path,
 ];
 
-function dryEffect(operation: ProjectOperation, after: EngineProjectSnapshot): string[] {
+function dryEffect(
+  operation: ProjectOperation,
+  after: EngineProjectSnapshot,
+  laneOf: (target: AutomationTarget) => string | undefined,
+): string[] {
   if (operation.type !== "effect.add" && operation.type !== "effect.setParams") return [];
+  const { trackId } = operation;
   const kind = "kind" in operation ? operation.kind : effectKindFromInstanceId(operation.effectInstanceId);
-  const effect: unknown = kind && findTrack(after, operation.trackId)?.effects?.[kind];
+  if (!kind || laneOf({ kind: "effectInstance", trackId, effectInstanceId: kind, param: "wet" })) return [];
+  const effect: unknown = findTrack(after, trackId)?.effects?.[kind];
   return isRecord(effect) && effect.wet === 0 ? [`${kind} makes no difference while its wet is 0.`] : [];
 }
