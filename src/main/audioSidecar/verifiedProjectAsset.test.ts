@@ -7,7 +7,7 @@ import { closeLocalProjectRepository, getLocalProjectRepository } from "../local
 import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
 import { PROJECT_ID } from "../localProject/testing/projects.ts";
 import { setUserDataDirectory } from "../localProject/userDataDirectory.ts";
-import { inferProjectAssetExtension, resolveVerifiedProjectAsset } from "./verifiedProjectAsset.ts";
+import { inferProjectAssetExtension, listReviewedAssets, resolveVerifiedProjectAsset } from "./verifiedProjectAsset.ts";
 
 vi.mock("../localProject/assetFiles/assetFileStore.ts", async (load) => {
   const files = await load<typeof import("../localProject/assetFiles/assetFileStore.ts")>();
@@ -89,6 +89,19 @@ it("plays a sound again once its file is back in its place", async () => {
   renameSync(aside, path);
   expect(await resolve()).toMatchObject({ absolutePath: path });
   expect(await stateOf()).toBe("present");
+});
+
+it("lists a damaged sound as present once it was put right", async () => {
+  const repo = getLocalProjectRepository();
+  const listed = async () => {
+    const [take] = await listReviewedAssets(repo, join(userDataPath, "projects"), PROJECT_ID);
+    return [take!.localState, await stateOf()];
+  };
+  writeFileSync(path, "lu lu lu");
+  await expect(resolve()).rejects.toThrow();
+  expect(await listed()).toEqual(["invalid", "invalid"]);
+  writeFileSync(path, "la la la");
+  expect(await listed()).toEqual(["present", "present"]);
 });
 
 it("keeps a sound that can't be read just now, or that the caller takes for another one", async () => {

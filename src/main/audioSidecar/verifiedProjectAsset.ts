@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import type { ProjectAsset } from "@corvane/agent";
+import type { ListedProjectAsset, ProjectAsset } from "@corvane/agent";
 import { computeContentHash, regularFileIdentity } from "../localProject/assetFiles/assetFileStore.ts";
 import {
   inferExtensionFromPath,
@@ -96,6 +96,33 @@ export async function resolveVerifiedProjectAsset(request: VerifiedProjectAssetR
   if (found === null) throw new Error(hashFailure);
   if (found !== contentHash) throw invalidate(hashFailure);
   return { absolutePath, contentHash, byteLength, mediaType };
+}
+
+export interface ListedAssets {
+  listProjectAssets(projectId: string): Promise<ListedProjectAsset[]>;
+  markProjectAssetPresent(projectId: string, assetId: string): void;
+}
+
+/** The project's sounds. Those that count as damaged are looked at once more: the right file may be back. */
+export async function listReviewedAssets(
+  repo: ListedAssets,
+  projectsFolder: string,
+  projectId: string,
+): Promise<ListedProjectAsset[]> {
+  const reviewed: ListedProjectAsset[] = [];
+  for (const asset of await repo.listProjectAssets(projectId)) {
+    const { assetId, localState, localRelativePath, contentHash, byteLength } = asset;
+    const isBack =
+      localState === "invalid" &&
+      Boolean(localRelativePath && contentHash) &&
+      (await isIntact(resolvePathWithinRoot(resolveProjectRoot(projectsFolder, projectId), localRelativePath!), {
+        contentHash: contentHash!,
+        byteLength,
+      }));
+    if (isBack) repo.markProjectAssetPresent(projectId, assetId);
+    reviewed.push(isBack ? { ...asset, localState: "present" } : asset);
+  }
+  return reviewed;
 }
 
 const verifiedHashByPath = new Map<string, { identity: string; contentHash: string }>();

@@ -1,14 +1,16 @@
+import { join } from "node:path";
 import {
   type ExportKind,
   type ExportReadiness,
   evaluateExportReadiness,
-  type ListedProjectAsset,
   listExportableStemTrackIds,
   type MediaExportFailureCode,
   type MediaExportRequest,
   type ProjectState,
 } from "@corvane/agent";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
+import { type ListedAssets, listReviewedAssets } from "../audioSidecar/index.ts";
+import { PROJECTS_DIR_NAME } from "../localProject/assetFiles/assetPaths.ts";
 import type { ExportFailure } from "./exportResults.ts";
 import { kindForAction } from "./mediaExportInput.ts";
 import type { ProjectStates } from "./mixDeps.ts";
@@ -22,7 +24,8 @@ const FORMAT_HINTS: Readonly<Record<ExportKind, string>> = {
 };
 
 export interface ReadinessSource {
-  repo: ProjectStates & { listProjectAssets(projectId: string): Promise<ListedProjectAsset[]> };
+  repo: ProjectStates & ListedAssets;
+  userDataPath: string;
   /** Asked for sound only. */
   isEngineReady(): Promise<{ ready: boolean; detail?: string }>;
 }
@@ -30,7 +33,7 @@ export interface ReadinessSource {
 /** Whether the stored project can be exported. What the page found counts for nothing here. */
 export async function assessAuthoritativeReadiness(
   request: MediaExportRequest,
-  { repo, isEngineReady }: ReadinessSource,
+  { repo, userDataPath, isEngineReady }: ReadinessSource,
 ): Promise<{ state: ProjectState; readiness: ExportReadiness } | ExportFailure> {
   const { projectId, workingGeneration, action } = request;
   const kind = kindForAction(action);
@@ -49,7 +52,7 @@ export async function assessAuthoritativeReadiness(
     engineReady: engine.ready,
     engineDetail: engine.detail,
     ...exportedContent(request, state.workingSnapshot),
-    assets: await repo.listProjectAssets(projectId),
+    assets: await listReviewedAssets(repo, join(userDataPath, PROJECTS_DIR_NAME), projectId),
   });
   if (readiness.ready) return { state, readiness };
 

@@ -41,6 +41,7 @@ describe("a listing", () => {
     expect((await list("./")).map(({ name, kind }) => `${name} ${kind}`)).toEqual([
       "b dir",
       "song.MID midi",
+      "song.midi midi",
       "track 2.AIF audio",
       "Track 10.wav audio",
     ]);

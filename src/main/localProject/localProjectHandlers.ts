@@ -6,6 +6,7 @@ import {
   type ServeEdgeCall,
   serveEdge,
 } from "@corvane/agent";
+import { listReviewedAssets } from "../audioSidecar/verifiedProjectAsset.ts";
 import { withFileState } from "./assetFiles/withFileState.ts";
 import { localProjectFailureOf } from "./localProjectFailures.ts";
 import { LOCAL_MUTATION_RECEIPT_METADATA_KEY } from "./mutationReceipt.ts";
@@ -43,8 +44,9 @@ export function createLocalProjectHandlers(
     },
     async listProjectAssets(projectId) {
       const repository = getRepository();
-      const assets = await repository.listProjectAssets(projectId);
-      return assets.map((asset) => withFileState(asset, repository.getProjectsBaseDir()));
+      const projectsFolder = repository.getProjectsBaseDir();
+      const assets = await listReviewedAssets(repository, projectsFolder, projectId);
+      return assets.map((asset) => withFileState(asset, projectsFolder));
     },
     configureAssetTransfers,
   };

@@ -25,6 +25,7 @@ import {
   type RenderPlanRequest,
 } from "./renderPlans.ts";
 import { settleProject } from "./settleProject.ts";
+import { unusableSoundMessage } from "./unusableSoundMessage.ts";
 
 export type ExportOutcome =
   | { readonly status: "success"; readonly export: MediaExportSummary }
@@ -97,7 +98,13 @@ async function exportAudio({
       expectedWorkingGeneration: workingGeneration,
       expectedKind: kind,
     });
-    if (blocker || !readiness.ready) return exportFailure(blocker?.message ?? "Export is not ready");
+    if (blocker || !readiness.ready) {
+      const [assetId] = readiness.missingAssetIds;
+      const isAboutSound = assetId !== undefined && blocker?.message.includes(assetId);
+      return exportFailure(
+        isAboutSound ? unusableSoundMessage(view, assetId) : (blocker?.message ?? "Export is not ready"),
+      );
+    }
 
     unexplained = "Failed to prepare export";
     const plans = await buildPlans({ projectId, workingGeneration, sampleRate: encoding?.sampleRate });
@@ -112,6 +119,9 @@ async function exportAudio({
       ...plans,
     });
     if (outcome.status === "failure" && outcome.code === "cancelled") return { status: "cancelled" };
+    if (outcome.status === "failure" && outcome.missingAssetIds?.[0]) {
+      return exportFailure(unusableSoundMessage(view, outcome.missingAssetIds[0]));
+    }
     return outcome;
   } catch (error) {
     pageLogger.error(`[export] ${unexplained}`, error);

@@ -1,10 +1,9 @@
-import { isAudioFileExtension } from "@corvane/agent-contracts";
+import { isAudioFileExtension, MIDI_FILE_EXTENSIONS } from "@corvane/agent-contracts";
 
 // What the page and the main process must see alike in the user's folders.
 
 export const FILE_BROWSER_SEARCH_MAX_RESULTS = 500;
-/** Only the short form, as the folders of sample libraries have it. */
-export const FILE_BROWSER_MIDI_EXTENSIONS: readonly string[] = ["mid"];
+export const FILE_BROWSER_MIDI_EXTENSIONS: readonly string[] = MIDI_FILE_EXTENSIONS;
 
 export type FileBrowserFileKind = "audio" | "midi";
 

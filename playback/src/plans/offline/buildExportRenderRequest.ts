@@ -1,7 +1,6 @@
 import {
   type AudioEngineCommandBatch,
   type AudioEngineConfig,
-  assertSidecarOfflineOutputWithinLimits,
   countPlaybackPlanEvents,
   DEFAULT_EXPORT_AUDIO_SETTINGS,
   type PlaybackPlan,
@@ -33,6 +32,7 @@ import {
   waitWhileInstrumentInstalling,
 } from "../samples/missingInstruments.ts";
 import { readSharedMultiTrackPlayer, type SharedMultiTrackPlayer } from "../sharedMultiTrackPlayer.ts";
+import { assertExportFits } from "./assertExportFits.ts";
 import { captureExportResources, instrumentMissingError } from "./captureExportResources.ts";
 import { ExportRoutingBuilder } from "./exportRoutingBuilder.ts";
 import { ExportSampleSpace } from "./exportSampleSpace.ts";
@@ -111,7 +111,7 @@ export async function buildExportRenderRequest(
 
   const bars = options.compositionLengthBars ?? project.compositionLengthBars;
   const durationSeconds = renderDurationSeconds(playbackPlan, barsToBeats(bars, project.timeSignature));
-  assertSidecarOfflineOutputWithinLimits({ durationSeconds, sampleRate, channels: 2, tailPolicy });
+  assertExportFits({ durationSeconds, sampleRate, channels: 2, tailPolicy });
   const sampleRegistrations = space.sampleRegistrations();
   const events = countPlaybackPlanEvents(playbackPlan);
   return {

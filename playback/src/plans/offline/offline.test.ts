@@ -27,7 +27,14 @@ it("renders as long as the composition is, and a moment at least", async () => {
     durationSeconds: 0.5,
     setupBatch: { commands: [{ type: "set_master" }, { type: "set_transport" }] },
   });
-  await expect(buildExportRenderRequest(project, { player, compositionLengthBars: 301 })).rejects.toThrow("<= 600");
+  const tooLong = (compositionLengthBars: number, sampleRate: number) =>
+    buildExportRenderRequest(project, { player, compositionLengthBars, sampleRate }).catch(({ message }) => message);
+  expect(await tooLong(301, 48_000)).toBe(
+    "This song lasts 10:02, and an export can last 10:00. Shorten it, or move its end to another project.",
+  );
+  const at96 = "and at 96 kHz an export can last 5:47";
+  expect(await tooLong(180, 96_000)).toBe(`This song lasts 6:00, ${at96}. It fits at 88.2 kHz.`);
+  expect(await tooLong(300, 96_000)).toBe(`This song lasts 10:00, ${at96}. It fits at 48 kHz.`);
   const tempoMap = [
     { startBeat: 0, bpm: 120 },
     { startBeat: 4, bpm: 60 },

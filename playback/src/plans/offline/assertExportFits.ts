@@ -1,0 +1,43 @@
+import {
+  assertSidecarOfflineOutputWithinLimits,
+  EXPORT_SAMPLE_RATES,
+  estimateSidecarOfflineOutputBytes,
+  exportSampleRateLabel,
+  SIDECAR_OFFLINE_MAX_DURATION_SECONDS,
+  SIDECAR_OFFLINE_MAX_OUTPUT_BYTES,
+  type SidecarOfflineOutputSize,
+} from "@corvane/agent";
+import { formatDurationText } from "@corvane/agent-contracts";
+import { SongTooLargeError } from "../build/planLimits.ts";
+
+/** The engine says only for developers that a song is too long for one file. */
+export function assertExportFits(output: SidecarOfflineOutputSize): void {
+  const { durationSeconds, sampleRate } = output;
+  try {
+    assertSidecarOfflineOutputWithinLimits(output);
+  } catch (cause) {
+    if (!(durationSeconds > 0)) throw cause;
+    const longest = longestSeconds(output);
+    const fitting = EXPORT_SAMPLE_RATES.findLast(
+      (rate) => durationSeconds <= longestSeconds({ ...output, sampleRate: rate }),
+    );
+    const limit =
+      longest < SIDECAR_OFFLINE_MAX_DURATION_SECONDS
+        ? `at ${exportSampleRateLabel(sampleRate)} an export can last ${formatDurationText(longest)}`
+        : `an export can last ${formatDurationText(longest)}`;
+    const remedy = fitting
+      ? `It fits at ${exportSampleRateLabel(fitting)}.`
+      : "Shorten it, or move its end to another project.";
+    throw new SongTooLargeError(`This song lasts ${formatDurationText(durationSeconds)}, and ${limit}. ${remedy}`, {
+      cause,
+    });
+  }
+}
+
+function longestSeconds(output: SidecarOfflineOutputSize): number {
+  const [tailBytes, withSecond] = [0, 1].map((durationSeconds) =>
+    estimateSidecarOfflineOutputBytes({ ...output, durationSeconds }),
+  ) as [number, number];
+  const seconds = (SIDECAR_OFFLINE_MAX_OUTPUT_BYTES - tailBytes) / (withSecond - tailBytes);
+  return Math.min(SIDECAR_OFFLINE_MAX_DURATION_SECONDS, Math.floor(seconds));
+}
