@@ -37,7 +37,7 @@ export async function exportMidiProject(
   request: MidiExport & { destination: TrustedExportDestination },
   source: RevisionSource,
 ): Promise<ExportServiceResult> {
-  const { destination, tempo, trackOrder } = request;
+  const { destination, tempo, timeSignature, trackOrder } = request;
   if (!TrustedExportDestination.isTrusted(destination) || destination.kind !== "directory") {
     return exportFailure(KIND, "destination_invalid");
   }
@@ -57,8 +57,8 @@ export async function exportMidiProject(
   const names = buildCollisionSafeMidiFileNames(tracks);
   const files: Uint8Array[] = [];
   try {
-    for (const { notes } of tracks) {
-      files.push(createCanonicalMidiUint8Array(notes, tempo));
+    for (const { notes, name, percussion } of tracks) {
+      files.push(createCanonicalMidiUint8Array(notes, tempo, { name, timeSignature, percussion }));
       // Others get their turn between two long tracks.
       await setImmediate();
     }

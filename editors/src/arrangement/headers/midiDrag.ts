@@ -1,7 +1,13 @@
 import { desktopBridge } from "@corvane/page/desktop";
 import { pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
-import { notesToMidiFile, sanitizeFileBaseName, trackProjectedNotes } from "@corvane/page/project/read";
+import {
+  getActiveTimeSignature,
+  notesToMidiFile,
+  sanitizeFileBaseName,
+  trackDeviceKind,
+  trackProjectedNotes,
+} from "@corvane/page/project/read";
 import { trackColorHex } from "@corvane/page/theme";
 import { ICON_SHAPES } from "@corvane/page/ui";
 import type { TrackRecord } from "@corvane/project-ops";
@@ -38,7 +44,11 @@ function storeTrackMidi(track: TrackRecord): { readonly name: string; readonly p
     return null;
   }
   const name = trackMidiFileName(track.name);
-  const bytes = notesToMidiFile(notes, view.activeCompositionSettings.tempo || undefined);
+  const bytes = notesToMidiFile(notes, view.activeCompositionSettings.tempo || undefined, {
+    name: track.name,
+    timeSignature: getActiveTimeSignature(view),
+    percussion: trackDeviceKind(track) === "drums",
+  });
   const stored = desktopBridge()?.dragMidiFileSync(name, bytes);
   if (stored?.success) return { name, path: stored.filePath };
   pageLogger.error("[TrackItem] Error dragging MIDI:", stored?.error);

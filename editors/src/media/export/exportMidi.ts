@@ -4,11 +4,13 @@ import { desktopBridge } from "@corvane/page/desktop";
 import { pageLogger } from "@corvane/page/log";
 import { exportMidiTracksZip } from "@corvane/page/project/edit";
 import {
+  getActiveTimeSignature,
   listProjectTrackIds,
   notesToMidiFile,
   type ProjectedNote,
   sanitizeFileBaseName,
   selectNotesByTrack,
+  trackDeviceKind,
 } from "@corvane/page/project/read";
 import { telemetryTracker } from "@corvane/page/telemetry";
 import { downloadFile } from "./downloadFile.ts";
@@ -20,6 +22,7 @@ interface MidiTrack {
   /** Good for a file. */
   readonly name: string;
   readonly notes: readonly ProjectedNote[];
+  readonly percussion: boolean;
 }
 
 /** Writes a MIDI file for each track that has notes. Fails with a text for the user. */
@@ -27,12 +30,13 @@ export async function exportProjectMidi(view: AppView): Promise<void> {
   const tracks = collectProjectMidiTracks(view);
   if (tracks.length === 0) return pageLogger.warn("[midiExport] No notes to export");
   const { tempo } = view.activeCompositionSettings;
+  const timeSignature = getActiveTimeSignature(view);
   const projectName = view.projectName || "Corvane Project";
   if (desktopBridge()) {
-    if (!(await saveIntoFolder(buildMidiExportFiles(tracks, tempo), view, "MIDI files"))) return;
+    if (!(await saveIntoFolder(buildMidiExportFiles(tracks, tempo, timeSignature), view, "MIDI files"))) return;
   } else {
     try {
-      const { blob, fileName } = exportMidiTracksZip(tracks, tempo, projectName)!;
+      const { blob, fileName } = exportMidiTracksZip(tracks, tempo, projectName, timeSignature)!;
       downloadFile(blob, fileName);
     } catch (error) {
       throw midiExportFailure("MIDI zip", error);
@@ -48,18 +52,24 @@ export function collectProjectMidiTracks(view: AppView): readonly MidiTrack[] {
     .map((id, index) => ({
       name: sanitizeFileBaseName(view.entities.tracks.get(id)?.name, `Track ${index + 1}`),
       notes: notesByTrack[id] ?? [],
+      percussion: playsDrums(view, id),
     }))
     .filter(({ notes }) => notes.length > 0);
 }
 
+function playsDrums({ entities }: AppView, trackId: string): boolean {
+  const track = entities.tracks.get(trackId);
+  return track !== undefined && trackDeviceKind(track) === "drums";
+}
+
 /** Some systems take "Bass.mid" and "bass.mid" for the same file. */
-export function buildMidiExportFiles(tracks: readonly MidiTrack[], tempo: number): MidiFile[] {
+function buildMidiExportFiles(tracks: readonly MidiTrack[], tempo: number, timeSignature: string): MidiFile[] {
   const taken = new Set<string>();
-  return tracks.map(({ name, notes }) => {
+  return tracks.map(({ name, notes, percussion }) => {
     let free = name;
     for (let number = 2; taken.has(free.toLowerCase()); number++) free = `${name} (${number})`;
     taken.add(free.toLowerCase());
-    return { fileName: `${free}.mid`, bytes: notesToMidiFile(notes, tempo) };
+    return { fileName: `${free}.mid`, bytes: notesToMidiFile(notes, tempo, { name, timeSignature, percussion }) };
   });
 }
 
@@ -74,7 +84,9 @@ export async function exportTrackMidi({ state, trackId, trackName }: TrackMidiEx
   const notes = selectNotesByTrack(state)[trackId] ?? [];
   if (notes.length === 0) return pageLogger.warn("[midiExport] No notes to export for track", trackId);
   const name = sanitizeFileBaseName(trackName || state.entities.tracks.get(trackId)?.name, "Track");
-  const file = { fileName: `${name}.mid`, bytes: notesToMidiFile(notes, state.activeCompositionSettings.tempo) };
+  const facts = { name, timeSignature: getActiveTimeSignature(state), percussion: playsDrums(state, trackId) };
+  const bytes = notesToMidiFile(notes, state.activeCompositionSettings.tempo, facts);
+  const file = { fileName: `${name}.mid`, bytes };
   if (desktopBridge()) {
     if (!(await saveIntoFolder([file], state, "MIDI"))) return;
   } else if (!(await saveWithPicker(file))) {

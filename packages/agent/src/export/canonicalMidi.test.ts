@@ -19,6 +19,17 @@ it("writes each note at its tick, and the tempo", () => {
   expect(readMidiFileFacts(bytes)).toMatchObject({ ppq: 480 });
 });
 
+it("tells the track's name, its meter and that it is drums", () => {
+  const bytes = createCanonicalMidiUint8Array([note], 90, { name: "Bässe", timeSignature: "6/8", percussion: true });
+  expect(readMidiFileFacts(bytes)).toMatchObject({
+    parts: [{ percussion: true }],
+    meterChanges: [{ ticks: 0, numerator: 6, denominator: 8 }],
+  });
+  expect(Buffer.from(bytes).toString("utf8")).toContain("Bässe");
+  const facts = { name: "é".repeat(500), timeSignature: "5/7" };
+  expect(readMidiFileFacts(createCanonicalMidiUint8Array([note], 90, facts))).toMatchObject({ meterChanges: [] });
+});
+
 it.each<[object, number, string, string]>([
   [{ pitch: 60.5 }, 120, "invalid_pitch", "notes[1].pitch"],
   [{ pitch: "60" }, 120, "invalid_pitch", "notes[1].pitch"],

@@ -1,3 +1,4 @@
+import { fileMeterOf, PERCUSSION_CHANNEL } from "@corvane/midi-shared";
 import { isRecord } from "@corvane/sound-catalog";
 import { isFiniteNumber, isIntegerWithin } from "../audioEngine/values.ts";
 import type { MidiExportNote } from "../edges/plain/mediaExport.ts";
@@ -16,6 +17,8 @@ const NOTE_OFF = 0x80;
 const HEADER = [77, 84, 104, 100, 0, 0, 0, 6, 0, 0, 0, 1, 1, 0xe0, 77, 84, 114, 107, 0, 0, 0, 0];
 const END_OF_TRACK = [0, 0xff, 0x2f, 0];
 const TEMPO_BYTES = 7;
+/** In characters, of which each takes three bytes at most. */
+const LONGEST_NAME = 42;
 /** Four for the time since the last event. */
 const MAX_EVENT_BYTES = 7;
 
@@ -163,8 +166,16 @@ function assertSmfTick(tick: number, label: string, path: string): void {
   throw new MidiContractError(message, "tick_out_of_range", path);
 }
 
+/** What a file says of its track besides the notes. */
+export interface MidiTrackFacts {
+  readonly name?: string;
+  readonly timeSignature?: string;
+  /** Its notes are drums. */
+  readonly percussion?: boolean;
+}
+
 /** A MIDI file of one track, with one tempo. */
-export function createCanonicalMidiUint8Array(notes: unknown, tempo = 120): Uint8Array {
+export function createCanonicalMidiUint8Array(notes: unknown, tempo = 120, facts: MidiTrackFacts = {}): Uint8Array {
   const events = prepareCanonicalMidiWrite(notes, tempo).flatMap(
     ({ note: { pitch, velocity }, startTick, endTick }) => [
       { tick: startTick, status: NOTE_ON, pitch, velocity },
@@ -174,12 +185,17 @@ export function createCanonicalMidiUint8Array(notes: unknown, tempo = 120): Uint
   // A note that follows on the same pitch must not be ended by the one before it.
   events.sort((one, other) => one.tick - other.tick || one.status - other.status);
 
-  const file = new Uint8Array(HEADER.length + TEMPO_BYTES + MAX_EVENT_BYTES * events.length + END_OF_TRACK.length);
+  const head = trackFactsEvents(facts);
+  const channel = facts.percussion ? PERCUSSION_CHANNEL - 1 : 0;
+  const file = new Uint8Array(
+    HEADER.length + head.length + TEMPO_BYTES + MAX_EVENT_BYTES * events.length + END_OF_TRACK.length,
+  );
   file.set(HEADER);
   let length = HEADER.length;
   const write = (...bytes: number[]) => {
     for (const byte of bytes) file[length++] = byte;
   };
+  write(...head);
   // The array keeps the lowest eight bits of each number.
   const microseconds = microsecondsPerBeat(tempo);
   write(0, 0xff, 0x51, 3, microseconds >>> 16, microseconds >>> 8, microseconds);
@@ -189,9 +205,19 @@ export function createCanonicalMidiUint8Array(notes: unknown, tempo = 120): Uint
     last = tick;
     // Seven bits in each byte, of which all but the last have their highest bit set.
     for (let shift = 21; shift > 0; shift -= 7) if (delta >>> shift > 0) write(((delta >>> shift) & 0x7f) | 0x80);
-    write(delta & 0x7f, status, pitch, velocity);
+    write(delta & 0x7f, status + channel, pitch, velocity);
   }
   write(...END_OF_TRACK);
   new DataView(file.buffer).setUint32(HEADER.length - 4, length - HEADER.length);
   return file.slice(0, length);
+}
+
+function trackFactsEvents({ name, timeSignature }: MidiTrackFacts): number[] {
+  // A longer one would need a longer number for its length.
+  const text = new TextEncoder().encode(name?.slice(0, LONGEST_NAME));
+  const meter = timeSignature && fileMeterOf(timeSignature);
+  return [
+    ...(text.length > 0 ? [0, 0xff, 0x03, text.length, ...text] : []),
+    ...(meter ? [0, 0xff, 0x58, 4, meter.numerator, Math.log2(meter.denominator), 24, 8] : []),
+  ];
 }

@@ -48,6 +48,12 @@ export function isValidMeter({ numerator, denominator }: FileMeter): boolean {
   );
 }
 
+/** As a file states it; nothing for a text that no file can. */
+export function fileMeterOf(timeSignature: string): Omit<FileMeter, "ticks"> | undefined {
+  const [numerator = 0, denominator = 0] = timeSignature.split("/").map(Number);
+  return isValidMeter({ ticks: 0, numerator, denominator }) ? { numerator, denominator } : undefined;
+}
+
 export function segmentsOfFacts(facts: { meterChanges: readonly FileMeter[]; ppq: number }): MeterSegment[] {
   return meterSegments(facts.meterChanges, facts.ppq);
 }

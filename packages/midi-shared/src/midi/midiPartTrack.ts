@@ -18,7 +18,8 @@ export interface MidiPartTrack {
   readonly channel: number | null;
 }
 
-const PERCUSSION_CHANNEL = 10;
+/** Counted from 1. */
+export const PERCUSSION_CHANNEL = 10;
 
 /** Channels come in the order in which they first do anything, be it without a note. */
 export function partEventGroups(format: number, tracks: readonly MidiTrack[]): PartEvents[] {

@@ -6,6 +6,7 @@ import {
   projectRavoScriptToNotesWithId,
   toTimelineNotes,
 } from "@corvane/page/project/read";
+import { effectiveTrackDeviceKind } from "@corvane/project-ops";
 import type { ProjectToolPort } from "../../ports/projectToolPort.ts";
 import { buildToolProjectState } from "../../toolProjectState.ts";
 
@@ -21,10 +22,11 @@ export function collectMidiExportTracks(port: Pick<ProjectToolPort, "getSnapshot
     if (ownClips.length === 0) return read(ownScript);
     return ownClips.flatMap((clip) => toTimelineNotes(performedClipNotes(midiClipWindow(clip), read(clip.ravoscript))));
   };
-  const written = tracks.map(({ id, name, ravoscript }) => ({
-    trackId: id,
-    ...(name && { name }),
-    notes: notesOf(id, ravoscript ?? "")
+  const written = tracks.map((track) => ({
+    trackId: track.id,
+    ...(track.name && { name: track.name }),
+    ...(effectiveTrackDeviceKind(track) === "drums" && { percussion: true }),
+    notes: notesOf(track.id, track.ravoscript ?? "")
       .map(toExportNote)
       .sort((a, b) => a.startBeats - b.startBeats || a.pitch - b.pitch || a.durationBeats - b.durationBeats),
   }));
@@ -32,6 +34,7 @@ export function collectMidiExportTracks(port: Pick<ProjectToolPort, "getSnapshot
     tracks: written.filter(({ notes }) => notes.length > 0),
     trackOrder: tracks.map(({ id }) => id),
     tempo: project.tempo ?? 120,
+    timeSignature: meter,
   };
 }
 

@@ -5,6 +5,7 @@ import { type MidiFileNote, notesToMidiFile } from "../../read/midiFiles/notesTo
 export interface ExportedMidiTrack {
   readonly name: string;
   readonly notes: readonly MidiFileNote[];
+  readonly percussion?: boolean;
 }
 
 /** One MIDI file for each track. Null without tracks. */
@@ -12,12 +13,13 @@ export function exportMidiTracksZip(
   tracks: readonly ExportedMidiTrack[],
   tempo: number | undefined,
   projectName: string,
+  timeSignature?: string,
 ): { readonly blob: Blob; readonly fileName: string } | null {
   if (tracks.length === 0) return null;
   const takenNames = new Set<string>();
-  const files = tracks.map(({ name, notes }, index): [string, Uint8Array] => {
+  const files = tracks.map(({ name, notes, percussion }, index): [string, Uint8Array] => {
     const fileName = freeFileName(sanitizeFileBaseName(name, `Track ${index + 1}`), takenNames);
-    return [`${fileName}.mid`, notesToMidiFile(notes, tempo)];
+    return [`${fileName}.mid`, notesToMidiFile(notes, tempo, { name, timeSignature, percussion })];
   });
   return {
     blob: new Blob([zipSync(Object.fromEntries(files))], { type: "application/zip" }),

@@ -21,6 +21,17 @@ it("writes notes so that they are read again on their beats, at the project's te
     ["N: E4 @1:1 → 4 ~127", "N: C4 @1:2 → 0.5 ~76", "N: C4 @1:2.5 → 0.5 ~127"],
   ]);
 
+  const drums = { name: "Trömmel", timeSignature: "6/8", percussion: true };
+  const [events] = parseMidi(notesToMidiFile([{ pitch: 36, startBeats: 0, durationBeats: 1 }], 97, drums)).tracks;
+  expect(events).toMatchObject([
+    { type: "trackName", text: Buffer.from("Trömmel").toString("latin1") },
+    { type: "timeSignature", numerator: 6, denominator: 8 },
+    { type: "setTempo" },
+    { type: "noteOn", channel: 9 },
+    { type: "noteOff", channel: 9 },
+    { type: "endOfTrack" },
+  ]);
+
   const empty = parseMidi(notesToMidiFile([]));
   expect(empty.tracks.map((events) => events.map(({ type }) => type))).toEqual([["setTempo", "endOfTrack"]]);
 });

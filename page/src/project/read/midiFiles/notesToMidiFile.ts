@@ -1,3 +1,5 @@
+import type { MidiTrackFacts } from "@corvane/agent";
+import { fileMeterOf, PERCUSSION_CHANNEL } from "@corvane/midi-shared";
 import { type MidiEvent, writeMidi } from "midi-file";
 
 const TICKS_PER_BEAT = 480;
@@ -15,8 +17,13 @@ export type MidiFileNote = {
 export function notesToMidiFile(
   notes: readonly MidiFileNote[] | null | undefined,
   tempo = 120,
+  { name = "", timeSignature = "", percussion = false }: MidiTrackFacts = {},
 ): Uint8Array<ArrayBuffer> {
-  const timed = (notes ?? []).flatMap(noteEvents).sort((a, b) => a.ticks - b.ticks || a.order - b.order);
+  const channel = percussion ? PERCUSSION_CHANNEL - 1 : 0;
+  const meter = fileMeterOf(timeSignature);
+  const timed = (notes ?? [])
+    .flatMap((note) => noteEvents(note, channel))
+    .sort((a, b) => a.ticks - b.ticks || a.order - b.order);
   let ticks = 0;
   const events = timed.map(({ ticks: at, event }) => {
     const deltaTime = at - ticks;
@@ -24,6 +31,10 @@ export function notesToMidiFile(
     return { ...event, deltaTime };
   });
   const track: MidiEvent[] = [
+    ...(name ? [{ deltaTime: 0, meta: true, type: "trackName", text: utf8(name) } as const] : []),
+    ...(meter
+      ? [{ deltaTime: 0, meta: true, type: "timeSignature", ...meter, metronome: 24, thirtyseconds: 8 } as const]
+      : []),
     { deltaTime: 0, meta: true, type: "setTempo", microsecondsPerBeat: Math.round(60_000_000 / tempo) },
     ...events,
     { deltaTime: 0, meta: true, type: "endOfTrack" },
@@ -32,7 +43,10 @@ export function notesToMidiFile(
   return Uint8Array.from(writeMidi({ header, tracks: [track] }));
 }
 
-function noteEvents(note: MidiFileNote) {
+/** The writer takes a character for a byte. */
+const utf8 = (text: string): string => String.fromCharCode(...new TextEncoder().encode(text));
+
+function noteEvents(note: MidiFileNote, channel: number) {
   const start = "start_time" in note ? note.start_time : note.startBeats;
   const duration = "duration" in note ? note.duration : note.durationBeats;
   const noteNumber = note.pitch;
@@ -41,7 +55,7 @@ function noteEvents(note: MidiFileNote) {
   const off = Math.max(on + 1, Math.round((start + duration) * TICKS_PER_BEAT));
   // At the same moment the earlier note ends first, so that a repeated key is struck anew.
   return [
-    { ticks: on, order: 1, event: { type: "noteOn", channel: 0, noteNumber, velocity } as const },
-    { ticks: off, order: 0, event: { type: "noteOff", channel: 0, noteNumber, velocity: 0 } as const },
+    { ticks: on, order: 1, event: { type: "noteOn", channel, noteNumber, velocity } as const },
+    { ticks: off, order: 0, event: { type: "noteOff", channel, noteNumber, velocity: 0 } as const },
   ];
 }
