@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { entityVersion, type TrackRecord } from "@corvane/project-ops";
 import { parseMidi } from "midi-file";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
@@ -72,12 +72,15 @@ it("exports the mix, and stems that add up to it, from a song that plays and rec
   await probe("play()");
   await exportAs("WAV", "32-bit float");
   await studio.page.getByText("Exporting…").waitFor();
-  await isNoticed("info: Mix exported to Harbour.wav");
+  await isNoticed(`info: Mix exported to Harbour.wav in “${basename(studio.folder)}”`);
   expect(await probe("transport().isPlaying")).toBe(false);
   const mix = samplesOf("Harbour.wav");
 
   await exportAs("Stems");
-  await isNoticed("info: Mix exported to Harbour.wav", expect.stringMatching(/^info: Stems exported to /));
+  await isNoticed(
+    `info: Mix exported to Harbour.wav in “${basename(studio.folder)}”`,
+    expect.stringMatching(/^info: Stems exported to /),
+  );
   const stems = ["Part.wav", "part (2).wav", "Voice.wav"];
   expect(written()).toEqual(["Harbour.wav", ...stems].sort());
   const parts = stems.map(samplesOf);
@@ -97,7 +100,10 @@ it("exports in the format that was chosen here or asked for elsewhere", async ()
   await dialog.getByRole("button", { name: "Done" }).click();
   await probe("run('export.mix')");
   await probe(`bounce("${LEAD}")`);
-  expect(await probe("notices")).toEqual(["info: Mix exported to Harbour.mp3", "info: Bounce exported to Part.wav"]);
+  expect(await probe("notices")).toEqual([
+    `info: Mix exported to Harbour.mp3 in “${basename(studio.folder)}”`,
+    `info: Bounce exported to Part.wav in “${basename(studio.folder)}”`,
+  ]);
   // Eight seconds, and a frame or two.
   expect(read("Harbour.mp3").length / (192_000 / 8)).toBeCloseTo(8, 0);
 });
@@ -107,6 +113,8 @@ it("exports a MIDI file for each track with notes, and tells only of failures", 
   // A file is there before its bytes are.
   await vi.waitFor(() =>
     expect(parseMidi(read("part (2).mid")).tracks[0]).toMatchObject([
+      { type: "trackName", text: "part" },
+      { type: "timeSignature", numerator: 4, denominator: 4 },
       { type: "setTempo", microsecondsPerBeat: 500_000 },
       { type: "noteOn", deltaTime: 960, noteNumber: 36 },
       { type: "noteOff", deltaTime: 480 },

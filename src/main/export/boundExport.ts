@@ -51,8 +51,8 @@ export function revisionMismatchError(cause?: unknown): ExportServiceError {
 /** An error that doesn't say what it means counts as `otherwise`. */
 export function failureOf(kind: ExportKind, error: unknown, otherwise: MediaExportFailureCode): ExportFailure {
   return error instanceof ExportServiceError
-    ? exportFailure(kind, error.code, error.details)
-    : exportFailure(kind, otherwise);
+    ? exportFailure(kind, error.code, error.details, error)
+    : exportFailure(kind, otherwise, {}, error);
 }
 
 export function transactionFailure(

@@ -71,6 +71,15 @@ export class ExportTransactionRecoveryError extends ExportDestinationError {
   }
 }
 
+/** The system's own code for what went wrong, such as "ENOSPC", wherever in the chain of causes it stands. */
+export function systemCodeOf(error: unknown): string | undefined {
+  for (let cause = error; cause instanceof Error; cause = cause.cause) {
+    const { code, errno } = cause as NodeJS.ErrnoException;
+    if (errno !== undefined && code !== undefined) return code;
+  }
+  return undefined;
+}
+
 /** The one way from an export to the log. */
 export function reportTrustedExportError(context: string, error: unknown): void {
   console.error(`[trusted-export:${context}]`, error);

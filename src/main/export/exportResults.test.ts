@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { ExportTransactionRecoveryError } from "./exportErrors.ts";
+import { ExportDestinationError, ExportTransactionRecoveryError } from "./exportErrors.ts";
 import { exportFailure, exportRecovery } from "./exportResults.ts";
 
 const blocker = (code: string) => ({ code, message: "/home/me/secret.wav" });
@@ -13,6 +13,16 @@ it.each([
   expect(failure.message).toBe(message);
   expect(failure.blockers!.map(({ code }) => code)).toEqual(codes);
   expect(JSON.stringify(failure)).not.toContain("secret");
+});
+
+it.each([
+  ["ENOSPC", /^The disk is full/],
+  ["EACCES", /^The chosen folder can't be written to/],
+  ["EIO", /^The export could not be written\.$/],
+])("says of the system's %s what the user can do about it", (code, message) => {
+  const cause = Object.assign(new Error(`${code}: /home/me/secret.wav`), { code, errno: -1 });
+  const error = new ExportDestinationError("The export could not be staged.", "write_failed", cause);
+  expect(exportFailure("mix", "write_failed", {}, error).message).toMatch(message);
 });
 
 it("names missing sounds in a fixed order, if their ids may be shown", () => {

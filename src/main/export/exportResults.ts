@@ -5,7 +5,12 @@ import type {
   MediaExportRecovery,
   MediaExportSummary,
 } from "@corvane/agent";
-import type { ExportedFile, ExportFailureDetails, ExportTransactionRecoveryError } from "./exportErrors.ts";
+import {
+  type ExportedFile,
+  type ExportFailureDetails,
+  type ExportTransactionRecoveryError,
+  systemCodeOf,
+} from "./exportErrors.ts";
 
 // The page gets codes, fixed sentences and names of files, never a path or an error's own message.
 
@@ -18,6 +23,18 @@ export const PUBLIC_FAILURE_MESSAGES: Readonly<Record<MediaExportFailureCode, st
   write_failed: "The export could not be written.",
   cancelled: "The export was cancelled.",
 };
+
+const FULL = "The disk is full, so nothing was exported. Free some space, or choose a folder on another disk.";
+const READ_ONLY = "The chosen folder can't be written to. Choose another one.";
+
+/** What the user can do something about, by the system's code. */
+const MESSAGES_OF_SYSTEM_CODES = new Map([
+  ["ENOSPC", FULL],
+  ["EDQUOT", FULL],
+  ["EROFS", READ_ONLY],
+  ["EACCES", READ_ONLY],
+  ["EPERM", READ_ONLY],
+]);
 
 const PUBLIC_BLOCKER_MESSAGES = new Map([
   ["ENGINE_NOT_READY", "Audio engine is not ready for export."],
@@ -73,6 +90,7 @@ export function exportFailure(
   kind: ExportKind,
   code: MediaExportFailureCode,
   { blockers, missingAssetIds }: ExportFailureDetails = {},
+  cause?: unknown,
 ): ExportFailure {
   const publicBlockers = blockers && publicExportBlockers(blockers);
   const isStale = publicBlockers?.length === 1 && publicBlockers[0].code.startsWith("READINESS_");
@@ -80,10 +98,15 @@ export function exportFailure(
     status: "failure",
     kind,
     code,
-    message: isStale ? publicBlockers[0].message : PUBLIC_FAILURE_MESSAGES[code],
+    message: isStale ? publicBlockers[0].message : failureMessage(code, cause),
     missingAssetIds: missingAssetIds?.filter((id) => PUBLIC_ASSET_ID_RE.test(id)).sort(lexicalCompare),
     blockers: publicBlockers,
   };
+}
+
+function failureMessage(code: MediaExportFailureCode, cause: unknown): string {
+  const ofSystem = code === "write_failed" ? MESSAGES_OF_SYSTEM_CODES.get(systemCodeOf(cause) ?? "") : undefined;
+  return ofSystem ?? PUBLIC_FAILURE_MESSAGES[code];
 }
 
 export function exportRecovery(

@@ -53,13 +53,16 @@ export function runExport(
   };
   switch (request.action) {
     case "export_midi": {
-      const { tracks = [], tempo = 120, trackOrder } = request.midi ?? {};
+      const { tracks = [], tempo = 120, timeSignature, trackOrder } = request.midi ?? {};
       const chooseDirectory = () =>
         chooser.chooseDirectory({
           title: "Choose MIDI export folder",
           defaultFolderName: projectName ?? "Corvane MIDI",
         });
-      return exportMidiWithChooser({ ...bound, tracks, tempo, trackOrder, chooseDirectory }, revisionSource(around));
+      return exportMidiWithChooser(
+        { ...bound, tracks, tempo, timeSignature, trackOrder, chooseDirectory },
+        revisionSource(around),
+      );
     }
     case "export_mix":
       return exportMix(request, bound, chooser, around);

@@ -1,5 +1,5 @@
 import { existsSync, lstatSync } from "node:fs";
-import { basename, isAbsolute, resolve, sep } from "node:path";
+import { basename, dirname, isAbsolute, resolve, sep } from "node:path";
 import {
   ExportDestinationError,
   type ExportedFile,
@@ -49,7 +49,9 @@ export class TrustedExportDestination {
 
   /** All that others may know of it. */
   toSummary(): ExportDestinationSummary {
-    return { kind: this.kind, displayName: this.displayName };
+    const { kind, displayName } = this;
+    const folderName = kind === "file" && basename(dirname(this.#path));
+    return { kind, displayName, ...(folderName && { folderName }) };
   }
 
   getAbsolutePathForTransaction(): string {

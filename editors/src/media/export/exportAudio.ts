@@ -13,9 +13,9 @@ import { assessAudioExportReadiness } from "./assessAudioExportReadiness.ts";
 import {
   EXPORT_UNAVAILABLE_MESSAGE,
   exportKindForAction,
+  exportRemedy,
   getMediaExportBridge,
   runMediaExport,
-  tellOfBusyEngine,
 } from "./mediaExportClient.ts";
 import {
   buildMixRenderPlan,
@@ -129,4 +129,4 @@ async function exportAudio({
   }
 }
 
-const exportFailure = (message: string): ExportOutcome => ({ status: "failure", message: tellOfBusyEngine(message) });
+const exportFailure = (message: string): ExportOutcome => ({ status: "failure", message: exportRemedy(message) });

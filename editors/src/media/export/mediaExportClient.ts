@@ -22,6 +22,9 @@ const EXPORT_FAILED_MESSAGE = "Export failed";
 const ENGINE_BUSY_MESSAGE =
   "Native audio export requires desktop playback or monitor activity to be stopped before rendering.";
 
+const PROJECT_CHANGED_MESSAGE = "The project was changed while its export was being prepared. Try the export again.";
+const PROJECT_HAS_CHANGED = /project revision changed|export readiness is stale/i;
+
 const ENGINE_IS_BUSY = /render_offline requires (live playback to be stopped|an idle sidecar)|live_playback_active/i;
 
 const FAILURE_CODES = {
@@ -115,13 +118,15 @@ function publicExportMessage(text: string | undefined, isCodeKnown: boolean): st
   const message = text?.trim();
   if (!message) return EXPORT_FAILED_MESSAGE;
   // Before anything is struck out: the engine's own words say what it was.
-  const told = tellOfBusyEngine(message);
+  const told = exportRemedy(message);
   return told !== message || (isCodeKnown && !namesLocalPath(message)) ? told : publicMediaErrorMessage(message);
 }
 
-/** The engine says it for developers. */
-export const tellOfBusyEngine = (message: string): string =>
-  ENGINE_IS_BUSY.test(message) ? ENGINE_BUSY_MESSAGE : message;
+/** What others say for developers, and the user can do something about. */
+export function exportRemedy(message: string): string {
+  if (PROJECT_HAS_CHANGED.test(message)) return PROJECT_CHANGED_MESSAGE;
+  return ENGINE_IS_BUSY.test(message) ? ENGINE_BUSY_MESSAGE : message;
+}
 
 /** The outcome still comes as the answer to the export itself. */
 export async function cancelMediaExport(request: MediaExportCancelRequest): Promise<void> {

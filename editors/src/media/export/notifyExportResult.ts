@@ -10,7 +10,8 @@ export function notifyExportResult(notify: PlatformAdapter["notify"], outcome: E
     return;
   }
   const { destination, files } = outcome.export;
-  const text = `${prefix} ${destination.displayName}`;
+  const { displayName, folderName } = destination;
+  const text = `${prefix} ${displayName}${folderName ? ` in “${folderName}”` : ""}`;
   const notice = exportFileNotice(files);
   if (notice) notify(notice.type, `${text}. ${notice.detail}`);
   else notify("info", text);

@@ -21,6 +21,7 @@ import {
   type RoutingBuilder,
   routingRequestOf,
 } from "../build/planRouting.ts";
+import { PlaybackPlanSamplerBufferError } from "../build/playbackPlanSamplerBufferError.ts";
 import { collectNotesByTrack } from "../notes/collectNotesByTrack.ts";
 import { isPlaybackProjectSnapshot, type PlaybackProjectSnapshot } from "../playbackProjectSnapshot.ts";
 import { buildPlaybackProjectSnapshot, type PlaybackProjectState } from "../project/buildPlaybackProjectSnapshot.ts";
@@ -101,13 +102,19 @@ export async function buildExportRenderRequest(
   await prepareExportSamplerTracks(project, routings, notesByTrack, player);
 
   const space = new ExportSampleSpace(project.projectId, options.resolveSamplePath);
-  const { plan: playbackPlan } = await buildPlaybackPlanFromProject({
-    ...{ project, player, sampleRate },
-    routingBuilder: bridge,
-    notesByTrackFallback: notesByTrack,
-    revisionId: `${playbackPlanRevisionId(project)}-export`,
-    capturedAnalysisResources: await captureExportResources({ project, notesByTrack, routings, player, space }),
-  });
+  const { plan: playbackPlan } = await captureExportResources({ project, notesByTrack, routings, player, space })
+    .then((capturedAnalysisResources) =>
+      buildPlaybackPlanFromProject({
+        ...{ project, player, sampleRate },
+        routingBuilder: bridge,
+        notesByTrackFallback: notesByTrack,
+        revisionId: `${playbackPlanRevisionId(project)}-export`,
+        capturedAnalysisResources,
+      }),
+    )
+    .catch((error) => {
+      throw error instanceof PlaybackPlanSamplerBufferError ? unreadyTrackError(project, error) : error;
+    });
 
   const bars = options.compositionLengthBars ?? project.compositionLengthBars;
   const durationSeconds = renderDurationSeconds(playbackPlan, barsToBeats(bars, project.timeSignature));
@@ -128,6 +135,15 @@ export async function buildExportRenderRequest(
       sampleRegistrations: sampleRegistrations.length,
     },
   };
+}
+
+function unreadyTrackError({ tracksById }: PlaybackProjectSnapshot, cause: PlaybackPlanSamplerBufferError): Error {
+  const name = tracksById[cause.trackId]?.name ?? cause.trackId;
+  const isLoading = cause.reason === "sampler_node_missing" || cause.reason === "instrument_not_loaded";
+  const reason = isLoading
+    ? "its instrument is still being loaded. Try again in a moment."
+    : "its instrument lacks the sample for one of the notes.";
+  return new Error(`“${name}” can't be exported: ${reason}`, { cause });
 }
 
 /** Of the open project. A snapshot holds no notes besides its clips. */

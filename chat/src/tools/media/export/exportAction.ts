@@ -2,6 +2,7 @@ import {
   type ExportKind,
   exportEncodingFromSettings,
   type MediaExportRequest,
+  type MediaExportSummary,
   validateExportReadinessBinding,
 } from "@corvane/agent";
 import { mediaExportKindForAction, type RequestMediaActionInput } from "@corvane/agent-contracts";
@@ -184,13 +185,22 @@ const FAILURE_CODES: Readonly<Record<string, string>> = {
   asset_failed: "MISSING_ASSET",
 };
 
+/** The folder's name may be the user's own. */
+const forAgent = ({ destination: { kind, displayName }, ...summary }: MediaExportSummary): MediaExportSummary => ({
+  ...summary,
+  destination: { kind, displayName },
+});
+
 function toOutcome(answer: MediaExportOutcome): MediaActionOutcome {
-  if (answer.status === "success") return { status: "success", kind: "export", export: answer.export };
+  if (answer.status === "success") return { status: "success", kind: "export", export: forAgent(answer.export) };
   if (answer.status === "cancelled" || answer.code === "cancelled") return mediaActionCanceled("Export canceled");
   const { code, message } = answer;
   if (code === "rollback_incomplete") {
     const text = message || "Export rollback was incomplete and may require recovery.";
-    return { ...mediaActionFailure("EXPORT_PARTIAL", text, false), ...(answer.export && { export: answer.export }) };
+    return {
+      ...mediaActionFailure("EXPORT_PARTIAL", text, false),
+      ...(answer.export && { export: forAgent(answer.export) }),
+    };
   }
   const isRetryable = code === "readiness_blocked" || code === "engine_failed";
   return mediaActionFailure(FAILURE_CODES[code] ?? "EXPORT_FAILED", message || "Export failed", isRetryable);

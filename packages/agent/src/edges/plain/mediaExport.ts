@@ -41,9 +41,10 @@ export interface MidiExportNote {
 }
 
 export interface MidiExportInput {
-  tracks: { trackId: string; name?: string; notes: MidiExportNote[] }[];
+  tracks: { trackId: string; name?: string; percussion?: boolean; notes: MidiExportNote[] }[];
   trackOrder?: string[];
   tempo: number;
+  timeSignature?: string;
 }
 
 /** A sample file outside the project, such as an instrument's. */
@@ -107,7 +108,12 @@ export interface MediaExportRequest {
 export interface MediaExportSummary {
   kind: ExportKind;
   projectRevision: WorkingGeneration;
-  destination: { kind: "file" | "directory"; displayName: string };
+  destination: {
+    kind: "file" | "directory";
+    displayName: string;
+    /** Of a file, the folder in which it lies, without where that is. */
+    folderName?: string;
+  };
   files: {
     fileName: string;
     byteLength: number;
