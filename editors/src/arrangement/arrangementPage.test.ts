@@ -321,4 +321,14 @@ test("a song whose tracks were scrolled down shows them when it is opened again"
   // A new one comes into view by itself.
   await page.evaluate(() => globalThis.arrangementProbe.createTrack());
   await expect.poll(async () => (await viewport()).arrangementScrollY).toBe(41 * ROW - 260 + HEADER);
+
+  // The hint on the first lane lies beside the bar that is meant by it.
+  await page.evaluate(() =>
+    globalThis.arrangementProbe.arrangement.getState().setArrangementViewport({ arrangementScrollY: 0 }),
+  );
+  const hint = (await page.getByText("Double-click to add a clip").boundingBox())!;
+  await page.mouse.dblclick(hint.x + hint.width - 5, hint.y + hint.height / 2);
+  const starts = () =>
+    page.evaluate(() => [...globalThis.arrangementProbe.view().entities.clips.values()].map((clip) => clip.startBeat));
+  await expect.poll(starts).toEqual([0]);
 });

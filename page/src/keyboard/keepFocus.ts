@@ -21,8 +21,8 @@ const DIALOG = "[aria-modal=true]";
 /** What comes and goes has no neighbours that anybody would mean. */
 const POPUP = `${DIALOG}, .popup, [role=menu], [role=listbox]`;
 const FOCUSABLE = "button, a[href], [tabindex]:not([tabindex='-1'])";
-/** The editors themselves have it: there, Delete means what is selected, wherever the focus is. */
-const EDITOR = "[data-editor-keys]";
+/** Who has it looks after its focus by itself, and there Delete means what is selected. */
+const OWN_FOCUS = "[data-own-focus]";
 
 let heldKeys: readonly string[] = [];
 
@@ -44,9 +44,9 @@ export function keepFocus(signal: AbortSignal): void {
     if (isLost) findPlace(places, element, wasTyping)?.focus({ preventScroll: true });
     const { activeElement } = document;
     if (!isLost && (!wasInDialog || activeElement?.closest(DIALOG))) return;
-    const isInEditor = activeElement?.closest(EDITOR) != null;
+    const isSelection = activeElement?.closest(OWN_FOCUS) != null;
     if (isEditableTarget(activeElement)) return;
-    heldKeys = isInEditor && !wasTyping ? ["Enter"] : ["Enter", "Delete", "Backspace"];
+    heldKeys = isSelection && !wasTyping ? ["Enter"] : ["Enter", "Delete", "Backspace"];
   }
   const listen = <Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => void) =>
     window.addEventListener(type, listener, { capture: true, signal });
@@ -60,10 +60,10 @@ export function keepFocus(signal: AbortSignal): void {
     if (places.length > MOST_PLACES) places.shift();
   });
   listen("focusout", ({ target }) => {
-    if (isPointerDown || !(target instanceof Element) || target.closest(EDITOR)) return;
+    if (isPointerDown || !(target instanceof Element) || target.closest(OWN_FOCUS)) return;
     left = { element: target, wasTyping: isEditableTarget(target), wasInDialog: target.closest(DIALOG) !== null };
-    // Whoever closes something may hand the focus back by itself.
-    setTimeout(look);
+    // Whoever closes something may hand the focus back by itself, in the next frame at the latest.
+    requestAnimationFrame(() => setTimeout(look));
   });
   listen("pointerdown", () => {
     isPointerDown = true;

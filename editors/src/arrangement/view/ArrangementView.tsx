@@ -342,7 +342,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
             ref={lanesViewportRef}
             className="arrangement-lanes"
             tabIndex={-1}
-            data-editor-keys=""
+            data-own-focus=""
             data-testid="arrangement-drop-zone"
             {...drop.zoneProps}
           >

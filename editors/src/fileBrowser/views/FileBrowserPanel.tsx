@@ -84,6 +84,7 @@ export function FileBrowserPanel({ browser, onActivate, preview }: FileBrowserPa
       ref={panel}
       aria-label="Browser"
       className="file-browser-panel"
+      data-own-focus=""
       data-testid="file-browser-panel"
       onContextMenu={(event) => event.preventDefault()}
       onFocus={() => setHoldsFocus(true)}

@@ -49,7 +49,7 @@ export function DetailPanel({ onUndo, onRedo }: DetailPanelProps) {
     <section
       className="detail-panel"
       aria-label="Detail Panel"
-      data-editor-keys=""
+      data-own-focus=""
       onPointerDownCapture={({ button }) => button === 0 && takeKeyboardCommands()}
       onFocusCapture={takeKeyboardCommands}
     >
