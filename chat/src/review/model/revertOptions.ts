@@ -22,6 +22,9 @@ export const turnRevertReferences = (turns: readonly AgentMutationTurn[]): reado
 export const hasUnrevertableMutation = (turns: readonly Pick<AgentMutationTurn, "mutations">[]): boolean =>
   turns.some(({ mutations }) => mutations.some(({ revertStatus }) => revertStatus === "unsupported"));
 
+export const isTurnUndone = ({ mutations }: Pick<AgentMutationTurn, "mutations">): boolean =>
+  mutations.length > 0 && mutations.every(({ revertStatus }) => revertStatus === "reverted");
+
 /** Counted from the oldest turn, which is 1. */
 export function turnNumber(turns: readonly AgentMutationTurn[], assistantMessageId: string): number {
   const index = turns.findIndex((turn) => turn.assistantMessageId === assistantMessageId);

@@ -17,7 +17,7 @@ import { buildChangeGroupView } from "../model/changeGroupView.ts";
 import { type PreviewSide, turnClipPreviews } from "../model/clipPreviews.ts";
 import { combineGroupMutations } from "../model/combineGroupMutations.ts";
 import { type ReceiptMeters, resolveReceiptMeters } from "../model/receiptMeters.ts";
-import { hasUnrevertableMutation, turnNumber, turnRevertReferences } from "../model/revertOptions.ts";
+import { hasUnrevertableMutation, isTurnUndone, turnNumber, turnRevertReferences } from "../model/revertOptions.ts";
 import { withSoundNames } from "../model/soundNames.ts";
 import { ArrangementPreview } from "../previews/ArrangementPreview.tsx";
 import { arrangementPreviewFromClipPreviews } from "../previews/arrangementPreview.ts";
@@ -148,7 +148,7 @@ function Turns({ review }: { readonly review: ChangeReview }) {
       <header className="changes-head">
         <div>
           <h2 className="grow">Latest turn</h2>
-          <span className="label">{formatTurnAge(latest.terminalAt)}</span>
+          <span className="label">{isTurnUndone(latest) ? "Undone" : formatTurnAge(latest.terminalAt)}</span>
           {preview && (
             <IconButton
               icon="eye"
@@ -294,11 +294,17 @@ function EarlierTurn({ number, ...props }: Omit<GroupRowsProps, "isOpen"> & { re
   };
   return (
     <section aria-label={`Assistant turn ${number}`}>
-      <button type="button" className="earlier-turn" aria-expanded={isExpanded} onClick={toggle}>
+      <button
+        type="button"
+        className="earlier-turn"
+        data-undone={isTurnUndone(turn) || undefined}
+        aria-expanded={isExpanded}
+        onClick={toggle}
+      >
         <Icon name={isExpanded ? "chevron-down" : "chevron-right"} size={14} />
         <span>Turn {number}</span>
         <span className="label cut grow">{groups.map(({ title }) => title).join(", ")}</span>
-        <span className="label">{formatTurnAge(turn.terminalAt)}</span>
+        <span className="label">{isTurnUndone(turn) ? "Undone" : formatTurnAge(turn.terminalAt)}</span>
       </button>
       {isExpanded && (
         <>
