@@ -15,7 +15,7 @@ let isFocusMeant = false;
 
 /** For a control that the user is to press next, such as a question's first answer: Enter and Space go to it. */
 export function focusOnPurpose(control: HTMLElement): void {
-  control.focus();
+  control.focus({ focusVisible: true });
   if (focused === control) isFocusMeant = true;
 }
 
