@@ -71,8 +71,8 @@ it("says in full why an answer has failed, and tries again from where it stopped
   const why = "The response stream was interrupted. Please retry.";
   const failure = { ...message("e", "assistant", text(why)), metadata: { isEphemeralError: true, endsTurn: true } };
   const asked = message("u", "user", text("A waltz"));
-  const edit = { type: "tool-edit_tracks", toolCallId: "call", state: "output-available", input: {} };
-  const output = { status: "success", affected: [{ kind: "project", id: "x" }] };
+  const edit = { type: "tool-edit_project", toolCallId: "call", state: "output-available", input: {} };
+  const output = { status: "success", data: {} };
   await show({ messages: [asked, message("a", "assistant", { type: "step-start" }), failure] });
   await page.getByText("The response stream was interrupted. Your project is unchanged.").waitFor();
   await page.getByRole("button", { name: "Try again" }).click();

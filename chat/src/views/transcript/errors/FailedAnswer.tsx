@@ -1,4 +1,4 @@
-import { isRealUserMessage } from "@corvane/agent-contracts";
+import { getToolDefinition, isRealUserMessage, toolNameOfPart } from "@corvane/agent-contracts";
 import { shellStore } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import { Button, Icon } from "@corvane/page/ui";
@@ -61,9 +61,11 @@ const saysAnything = ({ parts }: ChatMessage): boolean =>
   parts.some((part) => isChatToolPart(part) || (part.type === "text" && part.text.trim() !== ""));
 
 const hasEdited = ({ parts }: ChatMessage): boolean =>
-  parts.some((part) => {
-    const { status, affected } = (isChatToolPart(part) && recordOf(part.output)) || {};
-    return status === "success" && Array.isArray(affected) && affected.length > 0;
-  });
+  parts.some(
+    (part) =>
+      isChatToolPart(part) &&
+      getToolDefinition(toolNameOfPart(part.type, { ...part }))?.writes === "project" &&
+      recordOf(part.output)?.status === "success",
+  );
 
 const withFullStop = (text: string): string => (/[.!?…]$/.test(text) ? text : `${text}.`);
