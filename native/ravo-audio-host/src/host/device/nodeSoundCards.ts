@@ -31,7 +31,7 @@ interface AudioNode {
 
 interface AudioContext {
   readonly sampleRate: number;
-  readonly playbackStats: { readonly averageLatency: number; resetLatency(): void };
+  readonly playbackStats: { readonly averageLatency: number };
   readonly destination: AudioNode & { maxChannelCount: number };
   readonly audioWorklet: { addModule(url: string): Promise<void> };
   createMediaStreamSource(stream: unknown): AudioNode;
@@ -99,7 +99,7 @@ export async function openCard(
         // What it says of a moment goes up and down by half a buffer.
         return context.playbackStats.averageLatency;
       },
-      openInput: (id, inputRing) => openInput({ context, node, bufferFrames }, id, inputRing),
+      openInput: (id, inputRing) => openInput(context, node, id, inputRing),
       close: () => context.close(),
     };
   } catch (error) {
@@ -115,14 +115,13 @@ function processorUrl(): string {
 }
 
 async function openInput(
-  { context, node, bufferFrames }: { context: AudioContext; node: AudioWorkletNode; bufferFrames: number },
+  context: AudioContext,
+  node: AudioWorkletNode,
   id: string | undefined,
   ring: SoundRing,
 ): Promise<OpenInput> {
   const { deviceId } = await findCard("input", id);
   const { mediaDevices } = await loadLibrary();
-  // A take is placed by what the card does now, not by how it began.
-  context.playbackStats.resetLatency();
   // On Linux the library ends the whole program when the system's default doesn't work.
   const isDefault = id === undefined && process.platform !== "linux";
   const { sampleRate } = context;
@@ -142,8 +141,8 @@ async function openInput(
   source.connect(node);
   const timer = setTimeout(() => started.reject(new Error("The audio input gives no sound.")), INPUT_TIMEOUT_MS);
   try {
-    // A buffer has to be full before any of it comes, and half of one goes out at the same time, on average.
-    const latencySeconds = (inputFrames + (bufferFrames + BLOCK_FRAMES) / 2) / sampleRate;
+    // A buffer has to be full before any of it comes, and then waits for the output to ask.
+    const latencySeconds = (inputFrames + BLOCK_FRAMES) / sampleRate;
     return { ...(await started.promise), latencySeconds, close };
   } catch (error) {
     close();
