@@ -135,7 +135,7 @@ it("says where to enter a key, and never gives one back", async () => {
   const noKey = { status: 400, code: "BYOK_AUTH_FAILED" };
   expect(await askModel({})).toEqual({
     ...noKey,
-    error: "Enter a key in Settings, Models, or set RAVO_MODEL_BASE_URL.",
+    error: "Enter a key in Settings, Models.",
   });
   await expect(api.getModelPresets()).rejects.toMatchObject({ status: 404 });
 
