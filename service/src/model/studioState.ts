@@ -9,7 +9,7 @@ const SYNTH_SOUND_NAMES = new Map<string | undefined, string>(
 
 /** The whole song, if it has no more clips than this. */
 const MAX_CLIPS = 200;
-const CLIPS_NEAR_SELECTION = 80;
+const CLIPS_NEAR_SELECTION = 60;
 
 const clipSchema = z.object({
   name: z.string().optional(),
@@ -66,7 +66,6 @@ export function studioStateOf(clientContext: object): object {
         ...{ id, name, kind: trackKind === "audio" ? trackKind : deviceKind },
         ...(trackKind !== "audio" && { instrumentId: SYNTH_SOUND_NAMES.get(instrumentId) ?? instrumentId }),
         ...(id === currentTrackId && { isSelected: true }),
-        ...(shown.length < clips.length && { clipCount: clips.length }),
         ...((shown.length > 0 || clips.length === 0) && { clips: shown.map(placeOf) }),
       };
     }),
