@@ -31,7 +31,6 @@ export interface NotesLook {
 }
 
 const GHOST_ALPHA = 0.3;
-const DRAGGED_ALPHA = 0.3;
 const NO_IDS: ReadonlySet<string> = new Set();
 /** How far outside the view, in beats, a note may begin or end to be looked at. */
 const MARGIN_BEATS = 0.25;
@@ -52,32 +51,34 @@ export function drawNotes(
   const placed = placeNotes(frame, isTransformed ? notes.map((note) => transformedNote(note, transforms)) : notes);
   const brush = boxBrush(context, placed.length);
   const isSelected = ({ id }: DrawnNote) => !isGhostLayer && selectedNoteIds.has(id);
-  const fillOf = ({ note }: PlacedNote<DrawnNote>) =>
-    (isSelected(note) ? velocities.selectedFills : velocities.fills)[velocityIndex(note)]!;
+  const isDragged = ({ id }: DrawnNote) => draggedNoteIds.has(id);
+  const lookOf = ({ note }: PlacedNote<DrawnNote>) =>
+    velocityIndex(note) + 128 * (Number(isSelected(note)) + 2 * PLACES.indexOf(placeOf(note, isDragged(note))));
 
   drawInGrid(context, frame, () => {
     context.lineWidth = 1;
     drawNewNotesExtent(context, frame, notes, colors.track, layerAlpha);
-    for (const [fill, alike] of groupByFill(placed, fillOf)) {
-      for (const box of alike) {
-        const { note } = box;
-        const isDragged = draggedNoteIds.has(note.id);
-        context.globalAlpha = alphaOf(note, isDragged) * layerAlpha;
-        context.fillStyle = fill;
-        brush.fill(box);
-        if (isGhostLayer) continue;
-        if (box.width > 3 && box.height > 4) {
-          const strokes = isSelected(note) ? velocities.selectedStrokes : velocities.strokes;
-          context.strokeStyle = strokes[velocityIndex(note)]!;
-          brush.stroke(box, -0.5);
-        }
-        if (note.previewType === "old") drawRemovedOutline(context, brush, box, colors.danger);
-        if (isDragged) continue;
-        if (isSelected(note)) drawSelectedOutline(context, brush, box, ink);
-        if (note.id !== hoveredNoteId) continue;
-        if (!isSelected(note)) drawHoveredOutline(context, brush, box, ink);
-        if (look.isEditing) drawGrips(context, box, ink);
-      }
+    for (const alike of groupAlike(placed, lookOf)) {
+      const { note } = alike[0]!;
+      const [fills, strokes] = isSelected(note)
+        ? [velocities.selectedFills, velocities.selectedStrokes]
+        : [velocities.fills, velocities.strokes];
+      context.globalAlpha = ALPHA[placeOf(note, isDragged(note))] * layerAlpha;
+      context.fillStyle = fills[velocityIndex(note)]!;
+      brush.fill(alike);
+      if (isGhostLayer) continue;
+      context.strokeStyle = strokes[velocityIndex(note)]!;
+      brush.stroke(
+        alike.filter(({ width, height }) => width > 3 && height > 4),
+        -0.5,
+      );
+      if (note.previewType === "old") drawRemovedOutline(context, brush, alike, colors.danger);
+      if (isDragged(note)) continue;
+      if (isSelected(note)) drawSelectedOutline(context, brush, alike, ink);
+      const hovered = hoveredNoteId && alike.find((box) => box.note.id === hoveredNoteId);
+      if (!hovered) continue;
+      if (!isSelected(note)) drawHoveredOutline(context, brush, hovered, ink);
+      if (look.isEditing) drawGrips(context, hovered, ink);
     }
     context.globalAlpha = 1;
   });
@@ -94,13 +95,11 @@ export function drawDragPreview(
   const brush = boxBrush(context, placed.length);
   const outline = rgbText(ink);
   drawInGrid(context, frame, () => {
-    for (const [fill, alike] of groupByFill(placed, ({ note }) => velocities.selectedFills[velocityIndex(note)]!)) {
-      for (const box of alike) {
-        context.globalAlpha = 0.9;
-        context.fillStyle = fill;
-        brush.fill(box);
-        drawSelectedOutline(context, brush, box, outline);
-      }
+    for (const alike of groupAlike(placed, ({ note }) => velocityIndex(note))) {
+      context.globalAlpha = 0.9;
+      context.fillStyle = velocities.selectedFills[velocityIndex(alike[0]!.note)]!;
+      brush.fill(alike);
+      drawSelectedOutline(context, brush, alike, outline);
     }
     context.globalAlpha = 1;
   });
@@ -136,45 +135,43 @@ function placeNotes<Note extends NoteValues>(frame: RollFrame, notes: readonly N
 }
 
 interface BoxBrush {
-  fill(box: Rectangle): void;
-  /** A line around the box, that much outside it, or inside when it is negative. */
-  stroke(box: Rectangle, outside: number): void;
+  fill(boxes: readonly Rectangle[]): void;
+  /** A line around each box, that much outside it, or inside when it is negative. */
+  stroke(boxes: readonly Rectangle[], outside: number): void;
 }
 
 /** From so many notes in view on, a picture has to be cheap more than exact. */
 const MANY_NOTES = 400;
 
 /**
- * Few notes are drawn in their order, the later over the earlier. Many are drawn colour by colour: to set one takes
- * longer than to draw with it, and notes of one pitch hardly ever overlap.
+ * Few notes are drawn in their order, the later over the earlier. Many are drawn together with those that look the same:
+ * to set a colour takes longer than to draw with it, and notes of one pitch hardly ever overlap.
  */
-const groupByFill = <Placed>(
+const groupAlike = <Placed>(
   placed: readonly Placed[],
-  fillOf: (placed: Placed) => string,
-): Iterable<readonly [fill: string, alike: readonly Placed[]]> =>
-  placed.length < MANY_NOTES ? placed.map((each) => [fillOf(each), [each]]) : Map.groupBy(placed, fillOf);
+  lookOf: (placed: Placed) => number,
+): Iterable<readonly Placed[]> =>
+  placed.length < MANY_NOTES ? placed.map((each) => [each]) : Map.groupBy(placed, lookOf).values();
 
 function boxBrush(context: CanvasRenderingContext2D, noteCount: number): BoxBrush {
   // Round corners take ten times as long as the rest, and nobody misses them.
-  if (noteCount >= MANY_NOTES) {
-    return {
-      fill: ({ x, y, width, height }) => context.fillRect(x, y, width, height),
-      stroke: ({ x, y, width, height }, outside) =>
-        context.strokeRect(x - outside, y - outside, width + 2 * outside, height + 2 * outside),
-    };
-  }
-  const trace = ({ x, y, width, height }: Rectangle, outside: number) => {
-    const radius = Math.max(0, Math.min(2, height / 3) + outside);
+  const isRound = noteCount < MANY_NOTES;
+  // One path for all of them takes half the time of a call for each.
+  function trace(boxes: readonly Rectangle[], outside: number): void {
     context.beginPath();
-    context.roundRect(x - outside, y - outside, width + 2 * outside, height + 2 * outside, radius);
-  };
+    for (const { x, y, width, height } of boxes) {
+      const [left, top, w, h] = [x - outside, y - outside, width + 2 * outside, height + 2 * outside];
+      if (isRound) context.roundRect(left, top, w, h, Math.max(0, Math.min(2, height / 3) + outside));
+      else context.rect(left, top, w, h);
+    }
+  }
   return {
-    fill(box) {
-      trace(box, 0);
+    fill(boxes) {
+      trace(boxes, 0);
       context.fill();
     },
-    stroke(box, outside) {
-      trace(box, outside);
+    stroke(boxes, outside) {
+      trace(boxes, outside);
       context.stroke();
     },
   };
@@ -187,33 +184,47 @@ function transformedNote(note: DrawnNote, { notes, velocities }: EphemeralTransf
   return { ...note, ...changes, velocity: velocity ?? note.velocity };
 }
 
-function alphaOf({ isPreview, previewType }: DrawnNote, isDragged: boolean): number {
-  if (previewType === "old") return 0.45;
-  if (isPreview) return 0.6;
-  return isDragged ? DRAGGED_ALPHA : 1;
+const PLACES = ["song", "dragged", "proposed", "removed"] as const;
+type Place = (typeof PLACES)[number];
+const ALPHA: Readonly<Record<Place, number>> = { song: 1, dragged: 0.3, proposed: 0.6, removed: 0.45 };
+
+function placeOf({ isPreview, previewType }: DrawnNote, isDragged: boolean): Place {
+  if (previewType === "old") return "removed";
+  if (isPreview) return "proposed";
+  return isDragged ? "dragged" : "song";
 }
 
 const velocityIndex = ({ velocity }: NoteValues): number => Math.min(127, Math.max(0, Math.round(velocity))) || 0;
 
-function drawSelectedOutline(context: CanvasRenderingContext2D, brush: BoxBrush, box: Rectangle, ink: string): void {
+function drawSelectedOutline(
+  context: CanvasRenderingContext2D,
+  brush: BoxBrush,
+  boxes: readonly Rectangle[],
+  ink: string,
+): void {
   context.strokeStyle = ink;
   context.globalAlpha = 0.9;
   context.lineWidth = 1.5;
-  brush.stroke(box, 1.5);
+  brush.stroke(boxes, 1.5);
   context.lineWidth = 1;
 }
 
 function drawHoveredOutline(context: CanvasRenderingContext2D, brush: BoxBrush, box: Rectangle, ink: string): void {
   context.strokeStyle = ink;
   context.globalAlpha = 0.4;
-  brush.stroke(box, 1.5);
+  brush.stroke([box], 1.5);
 }
 
-function drawRemovedOutline(context: CanvasRenderingContext2D, brush: BoxBrush, box: Rectangle, danger: string): void {
+function drawRemovedOutline(
+  context: CanvasRenderingContext2D,
+  brush: BoxBrush,
+  boxes: readonly Rectangle[],
+  danger: string,
+): void {
   context.strokeStyle = danger;
   context.globalAlpha = 1;
   context.setLineDash([3, 2]);
-  brush.stroke(box, 0);
+  brush.stroke(boxes, 0);
   context.setLineDash([]);
 }
 
