@@ -23,3 +23,9 @@ test.each([
   expect(joined(pieces)).toEqual(expected);
   expect(late.lostFrames).toBe(lost);
 });
+
+test("a rest into which the sound has faded stays, however long it is", () => {
+  const sound = soundOf(500, -256, 500);
+  sound[499] = 1e-4;
+  expect(new LateSound().join([sound])[0]).toEqual(sound);
+});
