@@ -1,6 +1,7 @@
 import type { FileHandle } from "node:fs/promises";
 import { basename, relative, sep } from "node:path";
 import type { ExportFileIdentity } from "./exactFile.ts";
+import type { ProvenSpan } from "./provenContent.ts";
 import type { Boundary, PinnedFolder } from "./stagingFolder.ts";
 
 /** One output: first whole in the staging folder, then under its name. */
@@ -12,6 +13,8 @@ export interface StagedExportFile {
   readonly stagingPath: string;
   /** With a digest only where a moved file can't be known by its number. */
   readonly stagedIdentity: ExportFileIdentity & { readonly modifiedNs: bigint };
+  /** What was written: the placed file has to hold it. */
+  readonly content: readonly ProvenSpan[];
   promotion:
     | { status: "staged" }
     | {

@@ -8,6 +8,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { link } from "node:fs/promises";
@@ -110,6 +111,18 @@ describe.each([
     }
     expect(readFileSync(join(folder, "Song.mid"), "utf8")).toBe("mine");
     expect(readdirSync(folder)).toHaveLength(4);
+  });
+
+  it("places nothing that was changed after it was written, be it without a trace", async () => {
+    const run = adoptUserSelectedPath(folder, "directory").runTransaction(async (transaction) => {
+      await transaction.stageBytes("Song.mid", bytes("my song"));
+      const staged = join(folder, readdirSync(folder)[0]!, "stage-0");
+      const { atime, mtime } = statSync(staged);
+      writeFileSync(staged, "my sung");
+      utimesSync(staged, atime, mtime);
+    });
+    await expect(run).rejects.toThrow();
+    expect(contents()).toEqual({});
   });
 
   it("takes everything back when one file can't get its name", async () => {

@@ -13,6 +13,7 @@ import {
 } from "./exportErrors.ts";
 import { assertBatchFileName, sanitizeExportDisplayName, splitFileName } from "./exportNames.ts";
 import { placeNoReplace } from "./placeFile.ts";
+import { hasContent, type ProvenSpan } from "./provenContent.ts";
 import { rollBackExport } from "./rollBackExport.ts";
 import { afterMoveIn, releaseOwners, type StagedExport, type StagedExportFile } from "./stagedExport.ts";
 import {
@@ -37,9 +38,10 @@ export interface ExportByteWriter {
   write(chunk: Uint8Array): Promise<void>;
   /**
    * Goes on so many bytes further, and answers the file's descriptor: the producer writes them itself, in any order,
-   * before it ends. Missing where the file is known by its content, which has to come from front to back.
+   * before it ends. Missing where the file is known by its content, which has to come from front to back. What is to be
+   * proved of the room is given beforehand.
    */
-  leaveRoom?(byteLength: number): Promise<number>;
+  leaveRoom?(byteLength: number, content: readonly ProvenSpan[]): Promise<number>;
 }
 
 export type ExportProducer = (writer: ExportByteWriter) => Promise<unknown>;
@@ -106,7 +108,7 @@ export class TrustedExportTransaction {
     const targetPath = kind === "file" ? chosen : this.#destination.resolveConfinedPath(fileName);
     const stagingPath = join(staging.path, `stage-${files.length}`);
     try {
-      const stagedIdentity = await writeStagedFile(stagingPath, produce, this.#work.fileIdsSurviveMove);
+      const { content, ...stagedIdentity } = await writeStagedFile(stagingPath, produce, this.#work.fileIdsSurviveMove);
       const { byteLength } = stagedIdentity;
       files.push({
         fileName,
@@ -114,6 +116,7 @@ export class TrustedExportTransaction {
         targetPath,
         stagingPath,
         stagedIdentity,
+        content,
         promotion: { status: "staged" },
         backup: { status: "none" },
       });
@@ -165,6 +168,10 @@ export class TrustedExportTransaction {
     if (!(await isStillAsWritten(stagingPath, stagedIdentity))) throw new Error("The staged export target is unsafe.");
     if (this.#work.kind === "file" && existsSync(file.targetPath)) await this.#moveAside(file, index);
     while (!(await this.#place(file))) this.#takeNextName(file);
+    // Where the file is known by its content, placing it has read it.
+    if (stagedIdentity.sha256 === null && !(await hasContent(file.targetPath, file.content))) {
+      throw new Error("The promoted export isn't what was written.");
+    }
     await unlink(stagingPath);
   }
 
@@ -259,21 +266,23 @@ async function openStaging(destination: TrustedExportDestination): Promise<Stage
   }
 }
 
-/**
- * The file isn't read back: what was just written would come from memory, and tell nothing of the disk. That all bytes
- * are there the system says when they are flushed, and that nobody has changed them since, the file's own time.
- */
+/** The file is read back only once, when it has its name. */
 async function writeStagedFile(
   path: string,
   produce: ExportProducer,
   isKnownByNumber: boolean,
-): Promise<StagedExportFile["stagedIdentity"]> {
+): Promise<StagedExportFile["stagedIdentity"] & Pick<StagedExportFile, "content">> {
   const failure = "Staged export file failed verification";
   const file = await open(path, "wx", 0o600);
   const writer = createBlockWriter(file);
-  const hash = isKnownByNumber ? null : createHash("sha256");
+  const content: ProvenSpan[] = [];
+  let hash = createHash("sha256");
+  let start = 0;
   let byteLength = 0;
   let written: BigIntStats;
+  const endSpan = () => {
+    if (byteLength > start) content.push({ start, byteLength: byteLength - start, sha256: hash.digest("hex") });
+  };
   try {
     await produce({
       get byteLength() {
@@ -281,14 +290,18 @@ async function writeStagedFile(
       },
       async write(chunk) {
         if (!(chunk instanceof Uint8Array)) throw new Error("Export producer returned a non-byte chunk");
-        hash?.update(chunk);
+        hash.update(chunk);
         byteLength += chunk.length;
         await writer.write(chunk);
       },
       leaveRoom: isKnownByNumber
-        ? async (room) => {
+        ? async (room, expected) => {
             await writer.leaveRoom(room);
+            endSpan();
+            content.push(...expected);
             byteLength += room;
+            start = byteLength;
+            hash = createHash("sha256");
             return file.fd;
           }
         : undefined,
@@ -302,11 +315,13 @@ async function writeStagedFile(
   } finally {
     await file.close().catch(() => {});
   }
-  const identity = { dev: written.dev, ino: written.ino, byteLength, sha256: hash?.digest("hex") ?? null };
+  endSpan();
+  const sha256 = isKnownByNumber ? null : (content[0]?.sha256 ?? hash.digest("hex"));
+  const identity = { dev: written.dev, ino: written.ino, byteLength, sha256 };
   // Some systems set the time only when the file is closed.
   const closed = await lstat(path, { bigint: true });
   if (!matchesIdentity(written, identity) || !matchesIdentity(closed, identity)) throw new Error(failure);
-  return { ...identity, modifiedNs: closed.mtimeNs };
+  return { ...identity, modifiedNs: closed.mtimeNs, content };
 }
 
 async function isStillAsWritten(path: string, identity: StagedExportFile["stagedIdentity"]): Promise<boolean> {

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { setImmediate } from "node:timers/promises";
 import { crc32 } from "node:zlib";
 import { ExportServiceError, type ProjectBundleAsset } from "../export/index.ts";
+import type { ProvenSpan } from "../export/provenContent.ts";
 import { PROJECT_BUNDLE_READ_BUFFER_BYTES } from "./bundleFormat.ts";
 import { ASSET_NOT_OPENED, ASSET_NOT_READ, WRONG_ASSET_CONTENT } from "./copyEntry.ts";
 import {
@@ -10,6 +11,7 @@ import {
   endRecord,
   localHeader,
   PROJECT_BUNDLE_ZIP_MAX_ENTRIES,
+  ZIP_LOCAL_BYTES,
   ZIP_UINT16_MAX,
   ZIP_UINT32_MAX,
   type ZipEntryRecord,
@@ -22,7 +24,7 @@ const EVENT_LOOP_YIELD_BYTES = 1024 * 1024;
 export interface ByteSink {
   write(bytes: Uint8Array): Promise<void> | void;
   /** Goes on so many bytes further, and answers the file to write them into. Not every sink is a file. */
-  leaveRoom?(byteLength: number): Promise<number>;
+  leaveRoom?(byteLength: number, content: readonly ProvenSpan[]): Promise<number>;
 }
 
 export type ChunkSource = Iterable<Uint8Array> | AsyncIterable<Uint8Array>;
@@ -52,7 +54,7 @@ export class OrderedStreamingZip {
   }
 
   /** Leaves the entries of whole files to others, who set their checksums before the end. Null if the sink can't. */
-  async leaveRoomFor(files: readonly { archivePath: string; byteLength: number }[]) {
+  async leaveRoomFor(files: readonly { archivePath: string; byteLength: number; contentHash: string }[]) {
     if (!this.#sink.leaveRoom) return null;
     const start = this.#offset;
     const records = files.map(({ archivePath, byteLength }) => {
@@ -62,7 +64,10 @@ export class OrderedStreamingZip {
       return record;
     });
     if (this.#offset > ZIP_UINT32_MAX) throw archiveTooLarge();
-    return { archive: await this.#sink.leaveRoom(this.#offset - start), records };
+    const content = records.map(({ name, offset, byteLength }, index) => ({
+      ...{ start: offset + ZIP_LOCAL_BYTES + name.length, byteLength, sha256: lowerHash(files[index]) },
+    }));
+    return { archive: await this.#sink.leaveRoom(this.#offset - start, content), records };
   }
 
   async finish(): Promise<void> {
