@@ -115,9 +115,10 @@ export class SyncedDevice {
     this.#note(applyRemoteCatchUp(this.#store, { projectId: this.#projectId, operations }));
   }
 
-  keepLocal(): RecoveryOutcome {
+  /** Forced, it goes on without what can't be kept. */
+  keepLocal(force = false): RecoveryOutcome {
     this.catchUp();
-    const request = { projectId: this.#projectId, requestKey: this.#newId() };
+    const request = { projectId: this.#projectId, requestKey: `${this.#newId()}${force ? ":force" : ""}` };
     return this.#note(resolveConflict(this.#store, { ...request, action: "keep-local" }));
   }
 

@@ -10,15 +10,16 @@ import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 
 /**
  * A copy is the user's own from the moment when it is made. When others have deleted its original since, or other clips of
- * the track that it was made from, it is made of what it held.
+ * the track that it was made from, it is made of what it held. A clip that is `returning` counts as there.
  */
 export function withCopiesOfTheirOwn(
   live: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
+  returning: ReadonlySet<string>,
 ): readonly ProjectOperation[] {
   const made = new Set(ops.flatMap(createdIds));
-  const isGone = (clipId: string) => !made.has(clipId) && !findClip(live, clipId);
+  const isGone = (clipId: string) => !made.has(clipId) && !returning.has(clipId) && !findClip(live, clipId);
   const hasOriginal = (op: ProjectOperation): boolean => {
     switch (op.type) {
       case "clip.duplicate":

@@ -24,7 +24,7 @@ export interface CarriedEntry {
 /** A waiting entry as it is to be applied to a project that others have changed since it was made. */
 export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry, options: CarryOptions): CarriedEntry {
   const { metadata } = entry;
-  const copied = withCopiesOfTheirOwn(live, entry.ops, metadata);
+  const copied = withCopiesOfTheirOwn(live, entry.ops, metadata, options.lostClips);
   const standing = withoutStandingTracks(live, copied, metadata, options.deletedHere);
   const kept = keepWorkOfOthers(live, standing, metadata);
   const clips = returnClipsFor(live, kept.ops, metadata, options);

@@ -6,6 +6,7 @@ import {
   findTrack,
   firstAvailableDisplayName,
   locallyCreatedIds,
+  type OperationOf,
   type ProjectOperation,
   targetsOf,
   trackNames,
@@ -13,21 +14,29 @@ import {
 
 /**
  * The operations with their new clips on tracks of their own, each like the one that the clip was made for: others have
- * taken the place there. Null when they make no clip on a track that is there. `waiting` are all that are to be applied.
+ * taken the place there. Null when they make no clip on a track that is there, or that the user sees (`shown`) since a
+ * waiting entry makes it. `waiting` are all that are to be applied.
  */
 export function onTracksOfTheirOwn(
   ops: readonly ProjectOperation[],
   present: EngineProjectSnapshot,
+  shown: EngineProjectSnapshot,
   waiting: readonly ProjectOperation[],
 ): readonly ProjectOperation[] | null {
   const names = trackNames(present);
   const replaced = new Map<string, string>();
   const created: ProjectOperation[] = [];
-  const made = locallyCreatedIds(waiting);
+  const made = locallyCreatedIds([...waiting, ...ops]);
+  const trackOf = ({ clip }: OperationOf<"clip.create">) =>
+    findTrack(present, clip.trackId) ?? findTrack(shown, clip.trackId);
   // Where the new clip was to replace others, these may be gone already.
-  const possible = ops.filter((op) => targetsOf(op).every((target) => made.has(target.id) || exists(present, target)));
+  const possible = ops.filter(
+    (op) =>
+      (op.type === "clip.create" && trackOf(op)) ||
+      targetsOf(op).every((target) => made.has(target.id) || exists(present, target)),
+  );
   const moved = possible.map((op) => {
-    const track = op.type === "clip.create" && findTrack(present, op.clip.trackId);
+    const track = op.type === "clip.create" && trackOf(op);
     if (!track) return op;
     let trackId = replaced.get(track.id);
     if (!trackId) {

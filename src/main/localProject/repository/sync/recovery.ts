@@ -148,7 +148,7 @@ export function settleWhatApplies(
       if (!(error instanceof RecoveryConflict)) throw error;
       const { id, ops } = error.entry;
       const waiting = loadPendingOperationsForFold(store, before.projectId).flatMap((entry) => entry.ops);
-      const onOwnTracks = moved.has(id) ? null : onTracksOfTheirOwn(ops, confirmed, waiting);
+      const onOwnTracks = moved.has(id) ? null : onTracksOfTheirOwn(ops, confirmed, before.workingSnapshot, waiting);
       if (onOwnTracks) {
         moved.add(id);
         rewriteEntry(store, id, onOwnTracks);

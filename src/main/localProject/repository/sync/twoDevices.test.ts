@@ -1,4 +1,4 @@
-import { type EngineProjectSnapshot, operationRefusal } from "@corvane/project-ops";
+import { type EngineProjectSnapshot, findClip, operationRefusal, type ProjectOperation } from "@corvane/project-ops";
 import * as fc from "fast-check";
 import { expect, it } from "vitest";
 import { type EditWish, editWishes, makeEdit } from "../../testing/generatedEdits.ts";
@@ -14,6 +14,7 @@ import { pinSnapshotRevision } from "../replay.ts";
 type Step = (device: SyncedDevice, service: HostedService) => unknown;
 
 const steps: fc.Arbitrary<Step> = fc.oneof(
+  { weight: 3, arbitrary: fc.tuple(fc.boolean(), fc.nat(5)).map(([inLane, which]) => adding(inLane, which)) },
   { weight: 5, arbitrary: fc.tuple(editWishes, fc.boolean()).map(([wish, strict]) => editing(wish, strict)) },
   { weight: 3, arbitrary: fc.constant<Step>((device) => device.send()) },
   { weight: 3, arbitrary: fc.constant<Step>((device) => device.receive()) },
@@ -27,7 +28,7 @@ const steps: fc.Arbitrary<Step> = fc.oneof(
       (device) => device.catchUp(),
       (device) => device.catchUp(1),
       (device) => device.isInConflict && device.keepLocal(),
-      (device) => device.isInConflict && device.restoreCloud(),
+      (device) => device.isInConflict && discard(device),
       (device) => device.reseed(false),
       (device) => device.reseed(true),
       (_, service) => service.renumber(),
@@ -36,12 +37,56 @@ const steps: fc.Arbitrary<Step> = fc.oneof(
   },
 );
 
+const DISCARDED = Symbol();
+function discard(device: SyncedDevice): typeof DISCARDED {
+  device.restoreCloud();
+  return DISCARDED;
+}
+
 let ids = 100;
 const newId = () => testId(++ids);
 
+/** Puts a note into a clip, or a point into a lane, that nobody else makes: it can be looked for later. */
+function adding(inLane: boolean, which: number): Step {
+  return (device) => {
+    const { clips, automationLanes = [] } = device.state.workingSnapshot;
+    const number = ++ids;
+    const clip = clips[which % clips.length];
+    const lane = automationLanes[which % automationLanes.length];
+    const note = `N: ${PITCHES[number % PITCHES.length]} @2:1 → 1`;
+    const operation: ProjectOperation | undefined = inLane
+      ? lane && {
+          type: "automation.points.replace",
+          laneId: lane.id,
+          points: [...lane.points, { timeBeats: number, value: 0 }],
+        }
+      : clip && { type: "clip.content.replace", clipId: clip.id, ravoscript: `${clip.ravoscript}\n${note}`.trim() };
+    if (operation) unlessRefused(() => device.edit([operation], "latest"));
+  };
+}
+
+/** None that the other edits write, and nowhere where those do: one could pass for what others made of the other. */
+const PITCHES = ["D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"].flatMap((name) =>
+  [0, 1, 2, 3, 4, 5, 6, 7, 8].map((octave) => name + octave),
+);
+
+const ADDED_NOTES = /^N: [ABD-G].*$/gm;
+
+function addedWork({ clips, automationLanes = [] }: EngineProjectSnapshot): ReadonlySet<string | number> {
+  const notes = clips.flatMap(
+    ({ ravoscript }) => ravoscript.match(ADDED_NOTES)?.map((line) => line.split(" ")[1]!) ?? [],
+  );
+  return new Set([...notes, ...automationLanes.flatMap(({ points }) => points.map(({ timeBeats }) => timeBeats))]);
+}
+
 function editing(wish: EditWish, strict: boolean): Step {
   return (device) => {
-    const operation = makeEdit(device.state.workingSnapshot, wish, newId);
+    const { workingSnapshot } = device.state;
+    let operation = makeEdit(workingSnapshot, wish, newId);
+    if (operation?.type === "clip.content.replace") {
+      const added = findClip(workingSnapshot, operation.clipId)?.ravoscript.match(ADDED_NOTES) ?? [];
+      operation = { ...operation, ravoscript: [operation.ravoscript, ...added].join("\n") };
+    }
     if (operation) unlessRefused(() => device.edit([operation], strict ? undefined : "latest"));
   };
 }
@@ -67,6 +112,17 @@ it("gives two devices the same project, and loses no edit without a word", async
       seedProjectState(store, seed);
       return new SyncedDevice(`device ${index}`, store, service);
     });
+    const added = new Set<string | number>();
+    const takenAway = new Set<string | number>();
+    /** What the user of a device does themselves, with what they see there. */
+    const asUser = (device: SyncedDevice, act: () => unknown) => {
+      const [count, before] = [device.edits.length, addedWork(device.state.workingSnapshot)];
+      const discards = act() === DISCARDED;
+      const after = addedWork(device.state.workingSnapshot);
+      if (!discards && device.edits.length === count) return;
+      for (const each of after.difference(before)) added.add(each);
+      for (const each of before.difference(after)) takenAway.add(each);
+    };
     const standing = (index: number) => ({
       isUndecided: hasConflictedOperations(stores[index]!, seed.projectId),
       editCount: devices[index]!.edits.length,
@@ -74,7 +130,7 @@ it("gives two devices the same project, and loses no edit without a word", async
     });
     for (const [index, step] of story) {
       const before = standing(index);
-      step(devices[index]!, service);
+      asUser(devices[index]!, () => step(devices[index]!, service));
       const after = standing(index);
       // As long as the user has to decide, only they change what they see.
       if (before.isUndecided && after.isUndecided && after.editCount === before.editCount) {
@@ -89,12 +145,15 @@ it("gives two devices the same project, and loses no edit without a word", async
       if (round > 100) throw new Error("The devices never come to rest");
       for (const device of devices) {
         device.receive();
+        if (device.isInConflict && decision === "restoreCloud") asUser(device, () => discard(device));
         // What others have made impossible can't be kept.
-        if (device.isInConflict && device[decision]().status === "conflict") device.restoreCloud();
+        if (device.isInConflict && device.keepLocal().status === "conflict") device.keepLocal(true);
         device.catchUp();
         device.send();
       }
     }
+    const lost = added.difference(takenAway).difference(addedWork(service.snapshot));
+    expect([...lost]).toEqual([]);
     const accepted = service.events.map(({ clientOpId }) => clientOpId);
     for (const { state, edits, givenUp } of devices) {
       expect(contentOf(state.workingSnapshot)).toEqual(contentOf(service.snapshot));
