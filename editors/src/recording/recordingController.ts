@@ -23,6 +23,7 @@ import { getLoopReplaceMute, isLoopReplaceRecording, setLoopReplaceMute } from "
 import { requestPlaybackAudioRefresh } from "@corvane/playback/sampler";
 import { valuesEqual } from "@corvane/project-ops";
 import { runTransportCommand, stopTransportPlayback } from "../transport/commands/sharedTransport.ts";
+import { beatMeantBy } from "./audio/firstHit.ts";
 import { createTakeLine, type TakeLine } from "./audio/takeLine.ts";
 import { keepPending } from "./finishRecording.ts";
 import { createLiveNotes } from "./live/liveNotes.ts";
@@ -123,8 +124,9 @@ export function createRecordingController(notify: Notify) {
     const { trackIds, earlyNotes } = start;
     void resumePageAudioClock();
 
-    const { isPlaying: wasPlaying } = transport();
-    const expectedBeat = wasPlaying ? pressed.startBeat : resolvePlayStartPosition(transport());
+    const { isPlaying: wasPlaying, isLooping, tempo } = transport();
+    const marker = resolvePlayStartPosition(transport());
+    const expectedBeat = wasPlaying ? pressed.startBeat : isLooping ? marker : beatMeantBy(marker, tempo);
     const loop = readLoop();
     const knownError = hostError();
     if (isAudio) {

@@ -4,6 +4,7 @@ import { getAppView } from "@corvane/page/appState";
 import { desktopBridge } from "@corvane/page/desktop";
 import { pageLogger } from "@corvane/page/log";
 import { commitRecordedAudioClip, createAudioTrack } from "@corvane/page/project/edit";
+import { listTrackClips } from "@corvane/page/project/read";
 import { isAudioTrack } from "@corvane/project-ops";
 import { readPeakCacheFromBridge } from "../../arrangement/waveform/peakCache.ts";
 import type { Notify } from "../notify.ts";
@@ -28,7 +29,10 @@ export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): P
   const picture = await readPeakCacheFromBridge(importResult.contentHash);
   const peaks = picture.ok ? picture.entry : null;
   const earliestBeat = loop && placed.startBeat >= loop.startBeats ? loop.startBeats : 0;
-  const placement = peaks ? beginWithFirstHit(placed, { peaks, durationSeconds, tempo, earliestBeat }) : placed;
+  const clipStarts = listTrackClips(getAppView(), take.trackId).map((clip) => clip.startBeat);
+  const placement = peaks
+    ? beginWithFirstHit(placed, { peaks, durationSeconds, tempo, earliestBeat, clipStarts })
+    : placed;
   const trackId = await findAudioTrack(take.trackId, notify);
   await commitRecordedAudioClip({ kind: "take", trackId, importResult, requestKey, ...placement });
   await forget(requestKey);

@@ -3,10 +3,12 @@ import type { SampleFilePeaks } from "@corvane/agent";
 import type { AudioTakePlacement } from "./audioTakePlacement.ts";
 
 /** Sound that begins earlier is something else. */
-const EARLIEST_SECONDS = 0.1;
+export const EARLIEST_SECONDS = 0.1;
 /** Where no clip can begin earlier, the take is moved by so little at most. */
 const MAX_SHIFT_SECONDS = 0.01;
 const HEAD_SECONDS = 0.05;
+/** Of all grids, those of triplets too. */
+const STEPS_PER_BEAT = 24;
 /** As a share of the hit. */
 const SILENCE = 0.1;
 
@@ -17,12 +19,18 @@ export interface FirstHitOptions {
   readonly tempo: number;
   /** Before it, nothing of the clip would be heard. */
   readonly earliestBeat: number;
+  /** Where the clips begin that the take comes over. */
+  readonly clipStarts?: readonly number[];
 }
 
 /** Lets the clip begin with a hit that came just before its time. */
 export function beginWithFirstHit(take: AudioTakePlacement, options: FirstHitOptions): AudioTakePlacement {
-  const { peaks, durationSeconds, tempo, earliestBeat } = options;
-  const early = earlySeconds(take.sourceOffsetSeconds, options);
+  const { peaks, durationSeconds, tempo, earliestBeat, clipStarts = [] } = options;
+  const leads = clipStarts
+    .map((beat) => ((take.startBeat - beat) * 60) / tempo)
+    // Of an earlier take that began with its first hit, nothing but that would be left.
+    .filter((lead) => lead > 0 && lead <= Math.min(EARLIEST_SECONDS, take.sourceOffsetSeconds));
+  const early = Math.max(earlySeconds(take.sourceOffsetSeconds, options), ...leads);
   const sourceOffsetSeconds = take.sourceOffsetSeconds - early;
   const startBeat = take.startBeat - (early * tempo) / 60;
   if (startBeat >= earliestBeat) {
@@ -31,6 +39,15 @@ export function beginWithFirstHit(take: AudioTakePlacement, options: FirstHitOpt
   // Within one column of the picture, the hit may as well have come in time.
   const isSure = early >= durationSeconds / peaks.max.length;
   return isSure && early <= MAX_SHIFT_SECONDS ? { ...take, sourceOffsetSeconds } : take;
+}
+
+/** The next take is counted in to the beat that was meant, although the marker stands where the clip begins. */
+export function beatMeantBy(marker: number, tempo: number): number {
+  const steps = marker * STEPS_PER_BEAT;
+  // Whoever has set it there means just that.
+  if (Math.abs(steps - Math.round(steps)) < 1e-6) return marker;
+  const next = Math.ceil(marker * 2) / 2;
+  return ((next - marker) * 60) / tempo <= EARLIEST_SECONDS ? next : marker;
 }
 
 /** How long before this place in the file a sound began that goes on there; 0 where it had been there all along. */

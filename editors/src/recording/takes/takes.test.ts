@@ -1,7 +1,7 @@
 import { testClip } from "@corvane/page/project/core/testing";
 import { afterEach, beforeEach, describe, expect, it, test, vi } from "vitest";
 import { placeAudioTake, resolveRecordedClipPlacement } from "../audio/audioTakePlacement.ts";
-import { beginWithFirstHit } from "../audio/firstHit.ts";
+import { beatMeantBy, beginWithFirstHit } from "../audio/firstHit.ts";
 import { assembleMidiTake, type MidiTakeAssembly } from "./assembleMidiTake.ts";
 import { createMidiInputRecorder } from "./midiInputRecorder.ts";
 import { finalizeTakeNotes, type MidiTakeNote, resolveSamePitchOverlaps } from "./takeNotes.ts";
@@ -132,14 +132,14 @@ describe("the notes of a take go", () => {
 test("a first hit that came a little early is in the clip", () => {
   const tempo = 120;
   /** Hits last 50 ms each. The clip would begin after 2 seconds of the file. */
-  const begin = (hitSeconds: number, startBeat: number, lastsSeconds = 0.05) => {
+  const begin = (hitSeconds: number, startBeat: number, lastsSeconds = 0.05, clipStarts: readonly number[] = []) => {
     const loudness = Array.from({ length: 800 }, (_, column) => {
       const [from, to] = [column / 200, (column + 1) / 200];
       return from < hitSeconds + lastsSeconds && to > hitSeconds ? 0.8 : 0.01;
     });
     const peaks = { min: loudness.map((value) => -value), max: loudness };
     const take = { startBeat, sourceOffsetSeconds: 2.002, sourceDurationSeconds: 1 };
-    const placed = beginWithFirstHit(take, { peaks, durationSeconds: 4, tempo, earliestBeat: 0 });
+    const placed = beginWithFirstHit(take, { peaks, durationSeconds: 4, tempo, earliestBeat: 0, clipStarts });
     return Object.values(placed).map((value) => Number(value.toFixed(3)));
   };
   // Where it was played, and at the song's beginning by a few milliseconds later.
@@ -152,6 +152,9 @@ test("a first hit that came a little early is in the clip", () => {
   // Sound that had been there before is no first hit, nor is one that has ended.
   expect(begin(1, 8, 2)).toEqual(untouched(8));
   expect(begin(1.93, 8)).toEqual(untouched(8));
+  // A second take leaves nothing of the first, and begins at the same beat.
+  expect(begin(2.1, 8, 0.05, [4, 7.95, 12])).toEqual([7.95, 1.977, 1.025]);
+  expect([7.95, 7.5, 8, 7.7, 7.875].map((marker) => beatMeantBy(marker, tempo))).toEqual([8, 7.5, 8, 7.7, 7.875]);
 });
 
 test("a recorded sound lies where it was played", () => {
