@@ -80,6 +80,8 @@ export function Studio() {
         </WorkspaceContextMenuProvider>
         {isCovered && slot && (
           <div
+            ref={takeFocus}
+            tabIndex={-1}
             role="dialog"
             aria-modal="true"
             aria-label={page === "instruments" ? "Instruments" : "Settings"}
@@ -110,6 +112,9 @@ export function Studio() {
     </ProjectCreationContext>
   );
 }
+
+/** What it covers can't have it; once it closes, the focus goes back there. */
+const takeFocus = (page: HTMLElement | null): void => page?.focus({ preventScroll: true });
 
 /** For who measures the start: from here on the workspace is seen and takes clicks. */
 function markWorkspace(): void {
