@@ -126,6 +126,26 @@ it("sends the address's prompt once", async () => {
   expect(new URL(page.url()).search).toBe("?more=1");
 });
 
+it("records into a new project from the start page", async () => {
+  await page.evaluate("history.replaceState(null, '', '/?start')");
+  await page.reload();
+  await button("Attach or record").click();
+  await page.getByRole("menuitem", { name: "Record MIDI" }).click();
+  await expect.poll(() => page.title()).toBe("Recording");
+  expect(new URL(page.url()).search).toBe("?start");
+});
+
+it("says that the agent needs a model, until there is one", async () => {
+  await page.route("**/model-presets", (route) => route.fulfill({ status: 404, json: { error: "None" } }));
+  await page.reload();
+  await button("Open settings").waitFor();
+  expect(await area().count()).toBe(0);
+  await page.unroute("**/model-presets");
+  await page.reload();
+  await area().waitFor();
+  opened.errors.length = 0;
+});
+
 it("makes the project and the chat for the first message, once", async () => {
   await page.evaluate("history.replaceState(null, '', '/?start')");
   await page.reload();

@@ -1,4 +1,5 @@
 // The chat panel at its width in the studio, over the real store and service.
+import { recordingCommands } from "@corvane/editors/recording";
 import { ApiBootstrap } from "@corvane/page/api";
 import {
   appStorePort,
@@ -70,6 +71,10 @@ appStorePort.bind(root.api as never);
 transportPort.bind({ read: transportStore.getState, apply: transportStore.setState });
 arrangementLayoutPort.bind({ rememberSelectedTrack: () => {}, pruneTracks: () => {} });
 recordingPort.bind({ read: () => ({}) as never, apply: () => {} });
+const startRecording = () => {
+  document.title = "Recording";
+};
+recordingCommands.bind({ startRecording, stopRecording: () => {}, toggleRecording: () => {} });
 
 const bridge = desktopBridge();
 const adapter: PlatformAdapter = {
