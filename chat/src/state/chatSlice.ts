@@ -105,8 +105,12 @@ export const { slice: chatSlice, store: chatStore } = defineStoreSlice<ChatState
     function showChat(chatId: string | null): void {
       const { draftBeforeChat, messageBeforeChat, composerDraftsByChatId } = get();
       if (chatId && messageBeforeChat?.projectId === openProjectId()) {
-        const waiting = { id: crypto.randomUUID(), attachments: [], delivery: "queue", queuedAt: Date.now() } as const;
-        drafts.setQueuedFollowUp(chatId, { ...messageBeforeChat, ...waiting });
+        const waiting = get().queuedFollowUpByChatId.get(chatId);
+        drafts.setQueuedFollowUp(chatId, {
+          ...{ attachments: [], delivery: "queue", queuedAt: Date.now(), ...waiting, ...messageBeforeChat },
+          id: crypto.randomUUID(),
+          text: [waiting?.text, messageBeforeChat.text].filter(Boolean).join("\n\n"),
+        });
         set({ messageBeforeChat: null });
       }
       if (chatId && draftBeforeChat) {

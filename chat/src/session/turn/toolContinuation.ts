@@ -1,4 +1,9 @@
-import { isTurnEndingTool, SETTLED_TOOL_PART_STATES, toolNameOfPart } from "@corvane/agent-contracts";
+import {
+  CANCELLED_TOOL_ERROR_TEXT,
+  isTurnEndingTool,
+  SETTLED_TOOL_PART_STATES,
+  toolNameOfPart,
+} from "@corvane/agent-contracts";
 import { isRecord, pickDefined } from "@corvane/sound-catalog";
 import { TOOL_CANCELED_ERROR } from "../../tools/results/toolResultEnvelope.ts";
 import { type ChatMessage, type ChatToolPart, isChatToolPart, lastStepParts } from "../chatMessage.ts";
@@ -37,5 +42,5 @@ export function settledToolPart(part: ChatToolPart, output: unknown): ChatToolPa
 /** A failure that merely speaks of it, such as of a track called "Cancel", is the model's to mend. */
 function wasCanceled({ errorText, output }: ChatToolPart): boolean {
   const { status, error }: { status?: unknown; error?: unknown } = isRecord(output) ? output : {};
-  return status === "canceled" || [errorText, error].includes(TOOL_CANCELED_ERROR.message);
+  return status === "canceled" || error === TOOL_CANCELED_ERROR.message || errorText === CANCELLED_TOOL_ERROR_TEXT;
 }

@@ -79,9 +79,12 @@ export class AgentToolDispatcher<Run extends DispatchedRun = DispatchedRun> {
     if (isTracked) this.#host.trackToolCallStarted();
     const turn = String(token);
     const run = () => this.#run(call, origin, invocation, gate);
-    if (getToolDefinition(toolName)?.strategy === "user-mediated") await this.#turns.drain(turn).then(run);
-    else await this.#turns.run(turn, run);
-    if (isTracked && isCurrent()) this.#host.trackToolCallFinished();
+    try {
+      if (getToolDefinition(toolName)?.strategy === "user-mediated") await this.#turns.drain(turn).then(run);
+      else await this.#turns.run(turn, run);
+    } finally {
+      if (isTracked && isCurrent()) this.#host.trackToolCallFinished();
+    }
   }
 
   async #run(
