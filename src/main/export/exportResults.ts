@@ -1,9 +1,10 @@
-import type {
-  ExportKind,
-  ExportReadinessBlocker,
-  MediaExportFailureCode,
-  MediaExportRecovery,
-  MediaExportSummary,
+import {
+  diskFailureMessage,
+  type ExportKind,
+  type ExportReadinessBlocker,
+  type MediaExportFailureCode,
+  type MediaExportRecovery,
+  type MediaExportSummary,
 } from "@corvane/agent";
 import {
   type ExportedFile,
@@ -23,18 +24,6 @@ export const PUBLIC_FAILURE_MESSAGES: Readonly<Record<MediaExportFailureCode, st
   write_failed: "The export could not be written.",
   cancelled: "The export was cancelled.",
 };
-
-const FULL = "The disk is full, so nothing was exported. Free some space, or choose a folder on another disk.";
-const READ_ONLY = "The chosen folder can't be written to. Choose another one.";
-
-/** What the user can do something about, by the system's code. */
-const MESSAGES_OF_SYSTEM_CODES = new Map([
-  ["ENOSPC", FULL],
-  ["EDQUOT", FULL],
-  ["EROFS", READ_ONLY],
-  ["EACCES", READ_ONLY],
-  ["EPERM", READ_ONLY],
-]);
 
 const PUBLIC_BLOCKER_MESSAGES = new Map([
   ["ENGINE_NOT_READY", "Audio engine is not ready for export."],
@@ -105,7 +94,7 @@ export function exportFailure(
 }
 
 function failureMessage(code: MediaExportFailureCode, cause: unknown): string {
-  const ofSystem = code === "write_failed" ? MESSAGES_OF_SYSTEM_CODES.get(systemCodeOf(cause) ?? "") : undefined;
+  const ofSystem = code === "write_failed" ? diskFailureMessage(systemCodeOf(cause)) : undefined;
   return ofSystem ?? PUBLIC_FAILURE_MESSAGES[code];
 }
 

@@ -1,7 +1,7 @@
-import type { MidiFile } from "@corvane/agent";
+import { diskFailureMessage, type MidiFile } from "@corvane/agent";
 import type { AppView } from "@corvane/page/appState";
 import { desktopBridge } from "@corvane/page/desktop";
-import { pageLogger } from "@corvane/page/log";
+import { errorMessageOf, pageLogger } from "@corvane/page/log";
 import { exportMidiTracksZip } from "@corvane/page/project/edit";
 import {
   getActiveTimeSignature,
@@ -107,7 +107,9 @@ async function saveIntoFolder(files: MidiFile[], { projectName }: AppView, what:
 
 function midiExportFailure(what: string, cause: unknown): Error {
   pageLogger.error(`[midiExport] Failed to export ${what}:`, cause);
-  return new Error(MIDI_EXPORT_FAILED_MESSAGE, { cause });
+  // The system's messages begin with its code.
+  const [code] = errorMessageOf(cause, "").split(":", 1);
+  return new Error(diskFailureMessage(code) ?? MIDI_EXPORT_FAILED_MESSAGE, { cause });
 }
 
 /** Not every browser has it. */

@@ -1,0 +1,13 @@
+const FULL = "The disk is full, so nothing was exported. Free some space, or choose a folder on another disk.";
+const READ_ONLY = "The chosen folder can't be written to. Choose another one.";
+
+const MESSAGES = new Map([
+  ["ENOSPC", FULL],
+  ["EDQUOT", FULL],
+  ["EROFS", READ_ONLY],
+  ["EACCES", READ_ONLY],
+  ["EPERM", READ_ONLY],
+]);
+
+/** For the user, where they can do something about a file that couldn't be written; by the system's code. */
+export const diskFailureMessage = (code: string | undefined): string | undefined => MESSAGES.get(code ?? "");
