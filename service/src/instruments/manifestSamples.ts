@@ -1,12 +1,6 @@
 import { type BasicPreset, type BasicSample, GeneratorTypes } from "spessasynth_core";
-import {
-  generatorValue,
-  isSet,
-  type PlayedNote,
-  unplayedValue,
-  velocityDepth,
-  type ZonePair,
-} from "./zoneGenerators.ts";
+import { stillCutoff } from "./stillFilter.ts";
+import { generatorValue, type PlayedNote, unplayedValue, velocityDepth, type ZonePair } from "./zoneGenerators.ts";
 
 /** One sample of an instrument as the studio's sampler reads it: everything about it lies side by side. */
 export interface ManifestSample {
@@ -39,10 +33,6 @@ const AUDIBLE_CENTS = 1000;
 const HEARD_ATTENUATION = 0.4;
 /** Past this the filter takes nothing away that anybody hears. */
 const OPEN_FILTER_HZ = 18_000;
-const CHARACTER_SECONDS = 0.5;
-/** By so much a note is quieter when its rest adds little. */
-const FADED_CENTIBELS = 200;
-const MOMENTS = 50;
 const NOTE_NAMES = ["C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"];
 
 export const noteName = (key: number): string => `${NOTE_NAMES[key % 12]}${Math.floor(key / 12) - 1}`;
@@ -118,12 +108,12 @@ function sound(zones: ZonePair, note: PlayedNote) {
   const followKey = (time: number, name: "keyNumToVolEnvHold" | "keyNumToVolEnvDecay") =>
     time + (60 - note.key) * value(name);
   const velocityAttenuation = velocityDepth(zones, GeneratorTypes.initialAttenuation);
-  const filterCutoffHz = 8.176 * 2 ** ((value("initialFilterFc") + envelopeBrightness(zones, note)) / 1200);
+  const filterCutoffHz = 8.176 * 2 ** (stillCutoff(value, note.key) / 1200);
   return {
     ...given(
       {
         initialAttenuation: loudestAttenuation(zones, note),
-        pan: value("pan") / 500,
+        pan: Math.min(1, Math.max(-1, value("pan") / 500)),
         exclusiveClass: value("exclusiveClass"),
         volEnvSustain: value("sustainVolEnv"),
         reverbSend: value("reverbEffectsSend") / 10,
@@ -155,33 +145,6 @@ function loudestAttenuation(zones: ZonePair, { key }: PlayedNote): number {
   const own = unplayedValue(zones, type);
   const byKey = generatorValue(zones, type, { key, velocity: 127 }) - own;
   return own + byKey / HEARD_ATTENUATION;
-}
-
-/**
- * Many sounds open their filter at the start of a note and close it slowly. The sampler's filter stands still, so it gets
- * the mean of the time in which a note gets its character: half a second, or less where the note fades sooner.
- */
-function envelopeBrightness(zones: ZonePair, note: PlayedNote): number {
-  if (!isSet(zones, GeneratorTypes.modEnvToFilterFc)) return 0;
-  const value = (name: keyof typeof GeneratorTypes) => generatorValue(zones, GeneratorTypes[name], note);
-  const seconds = (name: keyof typeof GeneratorTypes) => 2 ** (value(name) / 1200);
-  const [delay, attack, hold, decay] = [
-    seconds("delayModEnv"),
-    seconds("attackModEnv"),
-    seconds("holdModEnv"),
-    seconds("decayModEnv"),
-  ];
-  const sustain = 1 - Math.min(1000, Math.max(0, value("sustainModEnv"))) / 1000;
-  function openness(time: number): number {
-    if (time < delay) return 0;
-    if (time < delay + attack) return (time - delay) / attack;
-    return Math.min(1, Math.max(sustain, 1 - (time - delay - attack - hold) / decay));
-  }
-  const fades = value("sustainVolEnv") > FADED_CENTIBELS;
-  const fading = seconds("holdVolEnv") + (FADED_CENTIBELS / 1000) * seconds("decayVolEnv");
-  const heard = fades ? Math.min(CHARACTER_SECONDS, fading) : CHARACTER_SECONDS;
-  const times = Array.from({ length: MOMENTS }, (_, index) => (heard * (index + 0.5)) / MOMENTS);
-  return (value("modEnvToFilterFc") * times.reduce((sum, time) => sum + openness(time), 0)) / MOMENTS;
 }
 
 /** The values that differ from what the sampler takes by itself. */

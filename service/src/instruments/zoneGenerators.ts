@@ -26,12 +26,6 @@ for (const time of ["delay", "attack", "hold", "decay", "release"] as const) {
   DEFAULTS[GeneratorTypes[`${time}ModEnv`]] = -12000;
 }
 
-/** Whether anybody has set the value, or lets it follow the note. */
-export const isSet = (zones: ZonePair, type: GeneratorType): boolean =>
-  [...zones.preset, ...zones.instrument].some(
-    (zone) => zone.generators.some((generator) => generator.type === type) || modulatorsOf([zone], type).length > 0,
-  );
-
 /** The later zones of a list win over the earlier ones: these hold for the whole preset or instrument. */
 export function generatorValue(zones: ZonePair, type: GeneratorType, note: PlayedNote): number {
   const modulators = [zones.preset, zones.instrument].flatMap((each) => modulatorsOf(each, type));
@@ -82,5 +76,5 @@ function sourceValue({ isCC, index, isNegative, isBipolar, curveType }: Source, 
 }
 
 /** Rises by decibels: 96 dB from the least to the most. */
-const concave = (position: number): number =>
+export const concave = (position: number): number =>
   position >= 1 ? 1 : Math.min(1, (-20 / 96) * Math.log10((1 - position) ** 2));
