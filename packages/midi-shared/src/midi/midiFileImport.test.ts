@@ -14,8 +14,8 @@ test("writes each part and all of them, with the file's timing", async () => {
   const bass = ["N: C2 @1:1 → 0.5", "N: C4 @1:1 → 0.5"];
   const expected = {
     tracks: [
-      { name: "Lead", ravoscript: lead.join("\n"), noteCount: 2 },
-      { name: "Bass", ravoscript: bass.join("\n"), noteCount: 2 },
+      { name: "Lead", ravoscript: lead.join("\n"), noteCount: 2, instrument: "", percussion: false },
+      { name: "Bass", ravoscript: bass.join("\n"), noteCount: 2, instrument: "", percussion: false },
     ],
     merged: { ravoscript: [bass[0], lead[0], bass[1], lead[1]].join("\n") },
     tempo: 93.75,
