@@ -58,10 +58,10 @@ const loadLibrary = (): Promise<AudioLibrary> => import(LIBRARY);
 const BLOCK_FRAMES = 128;
 
 /**
- * A buffer of the input, and two of them at high rates. The library has room for three, and loses what finds none: with the
- * shortest ones, a part of each block that the output takes at once.
+ * The library has room for three buffers of an input, and loses what finds none: with the shortest ones, a part of what the
+ * output takes at once.
  */
-const INPUT_FRAMES = 512;
+const MIN_INPUT_FRAMES = 512;
 
 /** A microphone that gives nothing for so long gives nothing at all. */
 const INPUT_TIMEOUT_MS = 3000;
@@ -99,7 +99,7 @@ export async function openCard(
         // What it says of a moment goes up and down by half a buffer.
         return context.playbackStats.averageLatency;
       },
-      openInput: (id, inputRing) => openInput(context, node, id, inputRing),
+      openInput: (id, inputRing) => openInput({ context, node, bufferFrames }, id, inputRing),
       close: () => context.close(),
     };
   } catch (error) {
@@ -115,8 +115,7 @@ function processorUrl(): string {
 }
 
 async function openInput(
-  context: AudioContext,
-  node: AudioWorkletNode,
+  { context, node, bufferFrames }: { context: AudioContext; node: AudioWorkletNode; bufferFrames: number },
   id: string | undefined,
   ring: SoundRing,
 ): Promise<OpenInput> {
@@ -125,7 +124,7 @@ async function openInput(
   // On Linux the library ends the whole program when the system's default doesn't work.
   const isDefault = id === undefined && process.platform !== "linux";
   const { sampleRate } = context;
-  const inputFrames = sampleRate > 48_000 ? 2 * INPUT_FRAMES : INPUT_FRAMES;
+  const inputFrames = Math.max(MIN_INPUT_FRAMES, 2 * bufferFrames) * (sampleRate > 48_000 ? 2 : 1);
   // Sound of another rate would be converted piece by piece.
   const audio = { ...(!isDefault && { deviceId }), sampleRate, latency: (inputFrames - 1) / sampleRate };
   const stream = await makeSoundThreads(() => mediaDevices.getUserMedia({ audio }));
