@@ -67,7 +67,7 @@ export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
       timeMs,
       recorder.computeBeatFromTimestamp(timeMs),
     );
-    if (wasReplacing && loop) {
+    if (wasReplacing && loop && transport().isPlaying) {
       replace(played, loop);
       if (playedAnew) {
         earlier = [...earlier, ...recorder.beginReplaceTake(timeMs, loop)];
