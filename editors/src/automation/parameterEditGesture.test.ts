@@ -74,6 +74,24 @@ test("a swipe of the wheel is one step to undo, until something else is done", a
   await vi.waitFor(() => expect(track()?.pan ?? 0).toBe(0));
 });
 
+test("a swipe over a knob of the instrument is one step, too", async () => {
+  const device = { domain: "device", trackId } as const;
+  const gesture = parameterEditGesture(device, "device");
+  const before = currentHistory()!.undo.length;
+  const swipe = createWheelSwipes();
+  for (let turn = 1; turn <= 4; turn += 1) {
+    swipe(turn * 100, () => {
+      const instrumentSource = { synthPatch: { masterLevel: 0.5 + turn / 10 } };
+      previewParameterInteraction(device, gesture.begin(), { instrumentSource });
+      gesture.commit();
+    });
+    // Some of them come while the last is still being written.
+    if (turn % 2 === 0) await vi.waitFor(() => expect(getParameterOverlay(device)).toBeUndefined());
+  }
+  await vi.waitFor(() => expect(track()?.instrumentSource?.synthPatch?.masterLevel).toBeCloseTo(0.9));
+  expect(currentHistory()!.undo.length).toBe(before + 1);
+});
+
 test("whoever drags a control hears when the project doesn't take it", async () => {
   const mixer = { domain: "mixer", trackId } as const;
   const warnIfUnsaved = vi.fn();
