@@ -227,6 +227,7 @@ function OpenSidebarMenu({ menu, host, visibleIds, onMove, onClose }: OpenSideba
       isOpenProject={projectId === host.openProjectId}
       canMoveUp={place > 0}
       canMoveDown={place >= 0 && place < visibleIds.length - 1}
+      onOpen={() => void actions.openProject(projectId)}
       onNewAgent={() => void actions.createAgentInProject(projectId)}
       onRename={(name) => void actions.renameProject(projectId, name)}
       onPublish={() => void publishProjectWithNotices({ projectId, ensureSession, notify })}

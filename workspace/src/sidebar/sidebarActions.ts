@@ -38,6 +38,8 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
         }),
       ),
 
+    openProject: (projectId: string) => logged("Failed to open project:", () => inProject(projectId, showWorkspace)),
+
     openDraft: (projectId: string) =>
       logged("Failed to open project:", () =>
         inProject(projectId, () => {

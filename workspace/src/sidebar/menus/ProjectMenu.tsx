@@ -10,6 +10,7 @@ export interface ProjectMenuProps {
   readonly canMoveUp: boolean;
   readonly canMoveDown: boolean;
   readonly onClose: () => void;
+  readonly onOpen: () => void;
   readonly onNewAgent: () => void;
   readonly onRename: (name: string) => void;
   readonly onPublish: () => void;
@@ -41,6 +42,7 @@ export function ProjectMenu(props: ProjectMenuProps) {
         />
       ) : (
         <>
+          <SidebarMenuItem icon="folder-open" label="Open" onClick={after(props.onOpen)} />
           <SidebarMenuItem icon="square-pen" label="New agent" onClick={after(props.onNewAgent)} />
           <SidebarMenuItem
             icon="pencil"

@@ -22,7 +22,8 @@ function prepare() {
   });
 }
 
-const headers = (page: Page) => page.getByRole("button").allTextContents();
+const headers = (page: Page) => page.locator("[data-project-id]").allTextContents();
+const header = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const written = (page: Page) => page.evaluate("written");
 const savedOrder = (ids: string) => ({ sidebar_project_order: { you: ["x"], me: [...ids] } });
 const answerWith = (page: Page, preferences: object) => page.evaluate(`answer.resolve(${JSON.stringify(preferences)})`);
@@ -36,10 +37,8 @@ test("projects are dragged by their headers, over open groups too, and keep thei
   await expect.poll(() => written(page)).toEqual([savedOrder("adbc"), { sidebar_collapsed_project_ids: ["b"] }]);
 
   const drag = async (from: string, over: string, share: number) => {
-    const start = (await page.getByRole("button", { name: from }).boundingBox())!;
-    const group = (await page
-      .locator(".project-group", { has: page.getByRole("button", { name: over }) })
-      .boundingBox())!;
+    const start = (await header(page, from).boundingBox())!;
+    const group = (await page.locator(".project-group", { has: header(page, over) }).boundingBox())!;
     await page.mouse.move(start.x + 20, start.y + 10);
     await page.mouse.down();
     await page.mouse.move(start.x + 30, group.y + group.height * share, { steps: 5 });
@@ -60,20 +59,39 @@ test("projects are dragged by their headers, over open groups too, and keep thei
   await page.mouse.up();
   await page.getByText("Cancelled moving b.").waitFor();
   expect(await headers(page)).toEqual([..."dbca"]);
-  expect(await page.getByRole("button", { name: "b" }).getAttribute("aria-expanded")).toBe("false");
+  expect(await header(page, "b").getAttribute("aria-expanded")).toBe("false");
 
-  await page.getByRole("button", { name: "a" }).press("ArrowUp");
+  await header(page, "a").press("ArrowUp");
   await page.getByText("Moved a up. Position 3 of 4.").waitFor();
-  await page.getByRole("button", { name: "d" }).press("ArrowUp");
+  await header(page, "d").press("ArrowUp");
   await page.getByText("d is already first.").waitFor();
   await expect.poll(async () => ((await written(page)) as object[]).at(-1)).toEqual(savedOrder("dbac"));
+});
+
+test("a double click or Enter opens a project and unfolds it, a click or Space only folds", async () => {
+  const page = await pages.open("studio", prepare);
+  await answerWith(page, { ...savedOrder("abcd"), sidebar_collapsed_project_ids: ["b", "c"] });
+  const standing = (name: string) =>
+    header(page, name).evaluate((row) => [row.ariaExpanded === "true", row.getAttribute("aria-current") === "true"]);
+  await expect.poll(() => standing("a")).toEqual([true, true]);
+  await header(page, "b").dblclick();
+  await expect.poll(() => standing("b")).toEqual([true, true]);
+  expect(await standing("a")).toEqual([true, false]);
+  await header(page, "b").dblclick();
+  await expect.poll(() => standing("b")).toEqual([true, true]);
+  await header(page, "d").click();
+  await expect.poll(() => standing("d")).toEqual([false, false]);
+  await header(page, "d").press("Space");
+  await expect.poll(() => standing("d")).toEqual([true, false]);
+  await header(page, "c").press("Enter");
+  await expect.poll(() => standing("c")).toEqual([true, true]);
 });
 
 test("an order that couldn't be read isn't written over", async () => {
   const page = await pages.open("studio", prepare);
   await page.evaluate("answer.reject(new Error('The file is locked'))");
   await expect.poll(() => headers(page)).toEqual([..."abcd"]);
-  await page.getByRole("button", { name: "b" }).press("ArrowUp");
+  await header(page, "b").press("ArrowUp");
   // By then it would have been written.
   await page.waitForTimeout(300);
   expect([await headers(page), await written(page)]).toEqual([[..."abcd"], []]);

@@ -13,10 +13,22 @@ export interface ProjectHeaderRowProps {
   readonly onKeyDown: (event: KeyboardEvent, projectId: string) => void;
 }
 
+/** A click folds the project's list; a double click or Enter opens the project. */
 export function ProjectHeaderRow({ group, host, handle, onToggle, onKeyDown }: ProjectHeaderRowProps) {
   const { projectId, projectName, open } = group;
   const isOpenProject = projectId === host.openProjectId;
   const hasMenu = host.menuProjectId === projectId;
+  function openProject() {
+    // The first click of a double click has folded it.
+    if (!open) onToggle();
+    void host.actions.openProject(projectId);
+  }
+  function handleKeyDown(event: KeyboardEvent) {
+    if (event.key !== "Enter") return onKeyDown(event, projectId);
+    // Otherwise it would click too.
+    event.preventDefault();
+    if (!event.repeat) openProject();
+  }
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the button "More" opens the same menu.
     <div
@@ -34,11 +46,13 @@ export function ProjectHeaderRow({ group, host, handle, onToggle, onKeyDown }: P
         className="row"
         aria-label={projectName}
         aria-expanded={open}
+        aria-current={isOpenProject || undefined}
         data-project-id={projectId}
         data-project-name={isOpenProject ? projectName : undefined}
         data-testid={isOpenProject ? "studio-active-project" : undefined}
-        onKeyDown={(event) => onKeyDown(event, projectId)}
-        onClick={onToggle}
+        onKeyDown={handleKeyDown}
+        onClick={({ detail }) => detail <= 1 && onToggle()}
+        onDoubleClick={openProject}
       >
         <Icon name={open ? "folder-open" : "folder"} size={14} />
         <span className="cut" title={projectName}>

@@ -5,7 +5,10 @@ import { AuthProvider, type PlatformAdapter, sessionSlice } from "@corvane/page/
 import { recordingPort, SettingsThemeProvider, UserSettingsProvider } from "@corvane/page/settings";
 import { composeStoreSlices } from "@corvane/page/store";
 import { PlatformAdapterContext } from "@corvane/page/ui";
+import { useState } from "react";
 import { createRoot } from "react-dom/client";
+import { ProjectHeaderRow } from "../../../rows/ProjectHeaderRow.tsx";
+import type { SidebarRowHost } from "../../../rows/sidebarRowHost.ts";
 import { useCollapsedProjects } from "../../../useCollapsedProjects.ts";
 import { useSidebarProjectOrder } from "../../../useSidebarProjectOrder.ts";
 import { ProjectReorderList } from "../../ProjectReorderList.tsx";
@@ -19,11 +22,13 @@ const adapter = { notify: () => {} } as unknown as PlatformAdapter;
 const PROJECTS = [..."abcd"].map((name) => ({ id: name, name }));
 
 function Projects() {
+  const [openProjectId, setOpenProjectId] = useState("a");
+  const host = { openProjectId, actions: { openProject: setOpenProjectId } } as unknown as SidebarRowHost;
   const { order, canMove, moveToGap, moveByStep } = useSidebarProjectOrder({
     ...{ projects: PROJECTS, areProjectsLoaded: true, userId: "me" },
   });
   const { collapsedIds, toggle } = useCollapsedProjects({
-    ...{ openProjectId: "a", projects: PROJECTS, areProjectsLoaded: true },
+    ...{ openProjectId, projects: PROJECTS, areProjectsLoaded: true },
   });
   const groups = (order ?? []).map((id) => ({ projectId: id, projectName: id }));
   const { message, onHeaderKeyDown } = useKeyboardMoves({ groups, canReorder: canMove, onMove: moveByStep });
@@ -32,16 +37,18 @@ function Projects() {
       <ProjectReorderList groups={groups} activeProjectId="" canReorder={canMove} onMove={moveToGap}>
         {({ projectId }, handle) => (
           <>
-            <button
-              {...handle}
-              type="button"
-              className="row"
-              aria-expanded={!collapsedIds.includes(projectId)}
-              onClick={() => toggle(projectId)}
-              onKeyDown={(event) => onHeaderKeyDown(event, projectId)}
-            >
-              {projectId}
-            </button>
+            <ProjectHeaderRow
+              group={
+                {
+                  ...{ projectId, projectName: projectId, cards: [] },
+                  open: !collapsedIds.includes(projectId),
+                } as never
+              }
+              host={host}
+              handle={handle}
+              onToggle={() => toggle(projectId)}
+              onKeyDown={onHeaderKeyDown}
+            />
             {!collapsedIds.includes(projectId) && <p style={{ height: 80 }}>An agent</p>}
           </>
         )}
