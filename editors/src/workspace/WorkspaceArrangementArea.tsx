@@ -14,8 +14,11 @@ const PARTS: ArrangementParts = { useCommands: useArrangementCommands, TrackHead
 const ARRANGEMENT = <ArrangementView parts={PARTS} />;
 
 export interface WorkspaceArrangementAreaProps extends DetailPanelProps {
-  /** The arrangement's height in pixels, as it is while no devices stand under the clip. */
-  readonly workspaceTopHeight: number;
+  /**
+   * The arrangement's height in pixels, as it is while no devices stand under the clip. Undefined until the user has
+   * pulled it.
+   */
+  readonly workspaceTopHeight: number | undefined;
   readonly onWorkspaceResize: (topHeight: number) => void;
 }
 
@@ -47,7 +50,7 @@ export function WorkspaceArrangementArea(props: WorkspaceArrangementAreaProps) {
       {arrangement && detail ? (
         <WorkspaceVerticalSplit
           {...bounds}
-          initialTopPixels={workspaceTopHeight - stackedHeight}
+          pulledTopPixels={workspaceTopHeight === undefined ? undefined : workspaceTopHeight - stackedHeight}
           onChange={(topHeight) => onWorkspaceResize(topHeight + stackedHeight)}
         >
           {[arrangement, detail]}

@@ -40,6 +40,12 @@ beforeAll(async () => {
 afterAll(() => pages?.close());
 
 it("shares the height between the arrangement and what the panel shows", async () => {
+  const { height } = (await page.locator(".editors-split").boundingBox())!;
+  await becomes(() => heightOf(arrangement()), Math.round(height * 0.43));
+  await choose("Stacked");
+  expect(await heightOf(arrangement())).toBeGreaterThan(200);
+  await choose("Clip");
+
   await dragSplit(100);
   const dragged = Math.round((await storedHeight()) as number);
   expect(dragged).toBeGreaterThan(410);

@@ -3,8 +3,8 @@ import type { ComponentType } from "react";
 import { ChangesPanel } from "./ChangesPanel.tsx";
 
 export interface WorkspaceEditorsProps {
-  /** Of the arrangement, in pixels. */
-  readonly workspaceTopHeight: number;
+  /** Of the arrangement, in pixels; undefined until the user has pulled it. */
+  readonly workspaceTopHeight: number | undefined;
   onWorkspaceResize(height: number): void;
   onUndo(): void;
   onRedo(): void;
@@ -15,16 +15,15 @@ export interface RightPanelProps extends Pick<WorkspaceEditorsProps, "onUndo" | 
 }
 
 const TOP_HEIGHT = "workspaceTopHeight";
-const DEFAULT_TOP_HEIGHT = 320;
 
 /** Beside the chat: what the agent has changed, or the editors. */
 export function RightPanel({ Editors, onUndo, onRedo }: RightPanelProps) {
   const isShowingChanges = shellStore.use.rightPanelTab() === "diffs";
-  const { [TOP_HEIGHT]: workspaceTopHeight = DEFAULT_TOP_HEIGHT } = shellStore.use.panelSizes();
+  const panelSizes = shellStore.use.panelSizes();
   if (isShowingChanges) return <ChangesPanel />;
   return (
     <Editors
-      workspaceTopHeight={workspaceTopHeight}
+      workspaceTopHeight={panelSizes[TOP_HEIGHT]}
       onWorkspaceResize={(height) => shellStore.getState().setPanelSize(TOP_HEIGHT, height)}
       onUndo={onUndo}
       onRedo={onRedo}

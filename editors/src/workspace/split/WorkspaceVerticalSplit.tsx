@@ -3,10 +3,11 @@ import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { useMeasuredSize } from "../../pianoRoll/view/content/useMeasuredSize.ts";
 import { clampSplitTopHeight } from "./clampSplitTopHeight.ts";
 
-const INITIAL_TOP_HEIGHT = 320;
+const INITIAL_TOP_SHARE = 0.43;
 
 export interface WorkspaceVerticalSplitProps {
-  readonly initialTopPixels?: number;
+  /** The upper pane's height. Undefined until the user has pulled it: then it has its share of any window. */
+  readonly pulledTopPixels: number | undefined;
   readonly minTopPixels?: number;
   readonly maxTopPixels?: number;
   readonly minBottomPixels?: number;
@@ -19,18 +20,18 @@ export interface WorkspaceVerticalSplitProps {
 
 /** Two panes, one above the other. */
 export function WorkspaceVerticalSplit(props: WorkspaceVerticalSplitProps) {
-  const { initialTopPixels = INITIAL_TOP_HEIGHT, minTopPixels = 0, maxTopPixels, minBottomPixels = 0 } = props;
+  const { pulledTopPixels, minTopPixels = 0, maxTopPixels, minBottomPixels = 0 } = props;
   const { fixedBottomPixels, onChange, children } = props;
   const [top, bottom] = children;
   const container = useRef<HTMLDivElement>(null);
   const containerHeight = useMeasuredSize(container)?.height ?? 0;
-  const [wanted, setWanted] = useState(initialTopPixels);
-  useLayoutEffect(() => setWanted(initialTopPixels), [initialTopPixels]);
+  const [wanted, setWanted] = useState(pulledTopPixels);
+  useLayoutEffect(() => setWanted(pulledTopPixels), [pulledTopPixels]);
 
   const bounds = { minTopPixels, maxTopPixels, minBottomPixels, handlePixels: RESIZE_SEPARATOR_SIZE };
   const clamp = (height: number) => clampSplitTopHeight(height, containerHeight, bounds);
   // A window that is small for a while doesn't take the height away for good.
-  const topHeight = clamp(wanted);
+  const topHeight = clamp(wanted ?? Math.round(containerHeight * INITIAL_TOP_SHARE));
   const isFixed = Number.isFinite(fixedBottomPixels);
   const resize = (height: number) => {
     setWanted(clamp(height));

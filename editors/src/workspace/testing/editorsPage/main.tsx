@@ -139,7 +139,7 @@ Object.assign(globalThis, {
 });
 
 function Studio() {
-  const topHeight = shellStore(({ panelSizes }) => panelSizes.workspaceTopHeight) ?? 320;
+  const topHeight = shellStore(({ panelSizes }) => panelSizes.workspaceTopHeight);
   if (shellStore.use.viewMode() === "falling-notes") return <FallingNotesView />;
   return (
     <WorkspaceEditors
