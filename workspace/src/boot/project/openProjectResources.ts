@@ -9,7 +9,7 @@ import { instrumentLibrary } from "@corvane/playback/library";
 import { followAssetTransfers } from "./assetTransfers.ts";
 import { flushPendingSync, followPageLife } from "./followPageLife.ts";
 import { followProjectSync } from "./followProjectSync.ts";
-import { selectDefaultChatAndTrack } from "./selectDefaultChatAndTrack.ts";
+import { selectDefaultChat, selectDefaultTrack } from "./selectDefaults.ts";
 import { showSyncStanding } from "./syncStanding.ts";
 
 const MAX_RETRY_PAUSE_MS = 10_000;
@@ -66,9 +66,10 @@ export function openProjectResources(projectId: string): () => void {
     } else await booted;
 
     const steps = [
+      () => selectDefaultTrack(getAppView(), projectId),
       () => showSyncStanding(projectId, signal),
       () => projectChats().loadChats(projectId),
-      () => selectDefaultChatAndTrack(getAppView(), projectId),
+      selectDefaultChat,
       refreshSummary,
       () => setBootstrapStatus("ready"),
       () => projectStore.getState().consumePendingPublicationBlockedFix(projectId),

@@ -1,10 +1,10 @@
 import type { CatalogEntry, LastOpenProjectRecord } from "@corvane/agent";
 import { chatStore } from "@corvane/chat/state";
-import { getAppView, shellStore } from "@corvane/page/appState";
+import { shellStore } from "@corvane/page/appState";
 import { initializationStore } from "@corvane/page/session";
 import { describe, expect, it, vi } from "vitest";
 import { bindAgentStore } from "../agentStore.ts";
-import { selectDefaultChatAndTrack } from "../project/selectDefaultChatAndTrack.ts";
+import { selectDefaultChat } from "../project/selectDefaults.ts";
 import { projectIdFromLaunchUrl } from "./launchUrl.ts";
 import { lookupProjectForOpen, type ProjectSources } from "./lookupProject.ts";
 import { resolveStartupProject, STARTUP_SOURCES, type StartupSources } from "./resolveStartupProject.ts";
@@ -130,7 +130,7 @@ it("brings the panels back as they were, but for what the user has chosen while 
   setRightPanelOpen(false);
   const chat = { id: "c1", projectId: "p1", userId: "ann", title: "", createdAt: "", updatedAt: "" };
   chatStore.setState({ availableChats: [chat] });
-  selectDefaultChatAndTrack(getAppView(), "p1");
+  selectDefaultChat();
   initializationStore.getState().setBootstrapStatus("ready");
   await vi.waitFor(() => expect(shellStore.getState().rightPanelTab).toBe("diffs"));
   expect(shellStore.getState()).toMatchObject({ viewMode: "falling-notes", rightPanelOpen: false });

@@ -7,7 +7,10 @@ import { WorkspaceEditors } from "@corvane/editors/workspace";
 import { shellStore } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import { redoLastChange, undoLastChange } from "@corvane/page/project/edit";
+import { useIsProjectRead } from "@corvane/page/project/read";
+import { sessionStore } from "@corvane/page/session";
 import type { ReactNode } from "react";
+import { WaitingScreen } from "../../boot/studio/WaitingScreen.tsx";
 import { AgentStatusBar, ChatWorkspaceLayout, StudioWindowBar } from "../../chrome/index.ts";
 import { useRecordModeStart } from "./useRecordModeStart.ts";
 
@@ -44,6 +47,12 @@ export function AgentPage(props: AgentPageProps) {
 const Chat = (props: Omit<ChatPanelProps, "modelControl">) => <ChatPanel {...props} modelControl={useModelControl()} />;
 
 function Workspace() {
+  const projectName = sessionStore.use.projectName();
+  if (!useIsProjectRead()) return <WaitingScreen text={`Opening ${projectName || "project"}…`} />;
+  return <ProjectWorkspace />;
+}
+
+function ProjectWorkspace() {
   const isFalling = shellStore.use.viewMode() === "falling-notes";
   if (isFalling) return <FallingNotesView />;
   return <RightPanel Editors={WorkspaceEditors} onUndo={undo} onRedo={redo} />;

@@ -1,6 +1,6 @@
 import { canonicalModelId, type EffortLevel, getModelEffortSpec } from "@corvane/agent-contracts";
 import type { AgentPresetId } from "@corvane/api-contracts";
-import { type ModelPreset, useModelPresetsState } from "@corvane/page/models";
+import { type ModelPreset, modelPresetsStore, useModelPresetsState } from "@corvane/page/models";
 import { useUserSettings } from "@corvane/page/settings";
 import { resolveChatModelSelection } from "../../../session/chatModelSelection.ts";
 
@@ -27,6 +27,7 @@ export interface ModelControl {
 export function useModelControl(): ModelControl {
   const { settings, updateUserSettings, accountSettingsLoaded } = useUserSettings();
   const { mode, preset, presets, model, effort } = resolveChatModelSelection({ settings, ...useModelPresetsState() });
+  const isModelKnown = accountSettingsLoaded && modelPresetsStore.use.modelPresetsStatus() !== "idle";
   const { agent_effort_level: storedLevel } = settings;
   const isCustom = mode === "custom";
 
@@ -48,7 +49,7 @@ export function useModelControl(): ModelControl {
     custom: isCustom ? { model, effort } : undefined,
     setPreset: (id) => updateUserSettings({ agent_effort_preset: id, selected_model: null, agent_effort_level: null }),
     ...{ model, effort },
-    modelLabelOverride: accountSettingsLoaded || isCustom ? undefined : "Default",
+    modelLabelOverride: isModelKnown || isCustom ? undefined : "Default",
     setModel(id) {
       const isAccepted = storedLevel && getModelEffortSpec(id)?.levels.includes(storedLevel);
       choose(id, isAccepted ? storedLevel : undefined);

@@ -46,6 +46,10 @@ const NO_IDS: readonly string[] = Object.freeze([]);
 
 export const useProjectTrackIds = (): readonly string[] => useAppViewSelector(projectTrackIdsOf);
 
+/** False while the open project is still being read: it only looks empty. With none open there is nothing to read. */
+export const useIsProjectRead = (): boolean =>
+  useAppViewSelector(({ projectId, lists }) => projectId === "" || lists.tracksByProject.has(projectId));
+
 const projectTrackIdsOf = ({ projectId, lists }: AppView): readonly string[] =>
   lists.tracksByProject.get(projectId) ?? NO_IDS;
 

@@ -2,20 +2,8 @@ import { arrangementLayoutStore } from "@corvane/editors/arrangement";
 import { type AppView, selectionStore, shellStore } from "@corvane/page/appState";
 import { type ProjectChat, projectChats } from "@corvane/page/project/catalog";
 
-/**
- * Where the user begins in a project that has just been loaded: in the chat that was changed last, on the track where
- * they left it, or else on the first one.
- */
-export function selectDefaultChatAndTrack({ lists, trackId }: AppView, projectId: string): void {
-  const { availableChats, currentChatId, switchChat } = projectChats();
-  const isChatThere = availableChats.some(({ id }) => id === currentChatId);
-  if (!isChatThere && (availableChats.length > 0 || currentChatId === null)) {
-    const { rightPanelOpen, rightPanelTab } = shellStore.getState();
-    switchChat(latestOf(availableChats)?.id ?? null);
-    // That opens the workspace too, which the user may have closed since the project began to load.
-    shellStore.setState({ rightPanelOpen, rightPanelTab });
-  }
-
+/** The user begins on the track where they left the project, or else on the first one. */
+export function selectDefaultTrack({ lists, trackId }: AppView, projectId: string): void {
   const trackIds = lists.tracksByProject.get(projectId) ?? [];
   if (trackIds.length === 0 || trackIds.includes(trackId)) return;
   const { selectedTrackId } = arrangementLayoutStore.getState().arrangementLayoutByProject.get(projectId) ?? {};
@@ -23,6 +11,17 @@ export function selectDefaultChatAndTrack({ lists, trackId }: AppView, projectId
   const { setTrackListSelection, switchTrack } = selectionStore.getState();
   setTrackListSelection({ selectedTrackIds: [beginningId], anchorId: beginningId });
   switchTrack(beginningId);
+}
+
+/** The user begins in the chat that was changed last. */
+export function selectDefaultChat(): void {
+  const { availableChats, currentChatId, switchChat } = projectChats();
+  const isChatThere = availableChats.some(({ id }) => id === currentChatId);
+  if (isChatThere || (availableChats.length === 0 && currentChatId !== null)) return;
+  const { rightPanelOpen, rightPanelTab } = shellStore.getState();
+  switchChat(latestOf(availableChats)?.id ?? null);
+  // That opens the workspace too, which the user may have closed since the project began to load.
+  shellStore.setState({ rightPanelOpen, rightPanelTab });
 }
 
 /** Of equally old ones the first. */
