@@ -70,7 +70,12 @@ export function rebasePendingEntries<Entry extends RebasedEntry>(
   for (const entry of entries) {
     const mode = guardMode(entry, confirmed, options);
     if (mode === "conflict") return { rewritten, dropped, conflict: { entry, reason: RENUMBERED_ENTITY_CHANGED } };
-    const carried = carryOver ? { ...entry, ops: carryOver(snapshot, entry, mode) } : entry;
+    let carried = entry;
+    try {
+      if (carryOver) carried = { ...entry, ops: carryOver(snapshot, entry, mode) };
+    } catch (error) {
+      return { rewritten, dropped, halt: { entry, reason: errorMessage(error) } };
+    }
     remaining.set(entry, carried.ops);
     let attempt = tryEntry(snapshot, carried, mode, apply);
     if ("reason" in attempt) {

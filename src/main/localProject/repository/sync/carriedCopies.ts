@@ -24,8 +24,12 @@ export function withCopiesOfTheirOwn(
     switch (op.type) {
       case "clip.duplicate":
         return !isGone(op.sourceClipId);
-      case "clip.split":
-        return !isGone(op.clipId);
+      case "clip.split": {
+        const clip = findClip(live, op.clipId);
+        if (!clip) return !isGone(op.clipId);
+        // Others may have cut it there as well, or moved it.
+        return op.splitBeat > clip.startBeat && op.splitBeat < clip.startBeat + clip.lengthBeats;
+      }
       case "track.duplicate": {
         const sources = Object.keys(op.clipIds);
         const present = live.clips.filter(({ trackId }) => trackId === op.sourceTrackId);

@@ -13,7 +13,7 @@ import { leaveTrack } from "./keptWork.ts";
  * and an effect that others have added as well isn't added again, but takes over what was set of it here.
  */
 export function fitEffects(live: EngineProjectSnapshot, ops: readonly ProjectOperation[]): readonly ProjectOperation[] {
-  const [first] = ops.filter(
+  const first = ops.find(
     (op) => op.type === "effect.add" || op.type === "effect.remove" || op.type === "effect.reorder",
   );
   if (!first) return ops;

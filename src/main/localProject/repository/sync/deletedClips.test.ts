@@ -153,3 +153,13 @@ describe("a copy stays when another device deletes", () => {
     expect(copied).toMatchObject([{ name: "Verse", ravoscript: `${C}\n${D}` }, { name: "Other" }]);
   });
 });
+
+it("keeps both right halves when two devices cut a clip in the same place", () => {
+  const store = openSong();
+  const split = { type: "clip.split", clipId: clip.id, splitBeat: 2 } as const;
+  edit(store, "split", { ...split, createdClipId: testId(60), rightClipName: "Copy" });
+  edit(store, "write", { ...write(C, D), clipId: testId(60) } as ProjectOperation);
+  catchUp(store, { ...split, createdClipId: testId(61), rightClipName: "Theirs" });
+  resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+  expect(notes(store)).toEqual({ Other: [], Verse: [C], Theirs: [C], Copy: [C, D] });
+});
