@@ -64,12 +64,16 @@ describe("a window and the end of things", () => {
     );
     const { page } = studio.window;
     studio.desktop.menu.set([{ label: "View", submenu: [{ role: "resetZoom" }] }]);
-    const turnWheel = (y: number) =>
+    const turnWheel = (y: number, deltaY = -100) =>
       debugPage(page).ask("Input.dispatchMouseEvent", {
-        ...{ type: "mouseWheel", x: 300, y, deltaX: 0, deltaY: -100 },
+        ...{ type: "mouseWheel", x: 300, y, deltaX: 0, deltaY },
         modifiers: 2,
       });
     await turnWheel(80);
+    await turnWheel(400);
+    await vi.waitFor(() => expect(page.zoom()).toBeCloseTo(1.1));
+    await turnWheel(400, 100);
+    await vi.waitFor(() => expect(page.zoom()).toBeCloseTo(1, 3));
     await turnWheel(400);
     await vi.waitFor(() => expect(page.zoom()).toBeCloseTo(1.1));
     const button = `[...top.document.querySelectorAll("#menu-bar button")].find(({ innerText }) => innerText.startsWith("Actual"))`;

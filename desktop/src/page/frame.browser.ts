@@ -35,9 +35,10 @@ export function startFrame(page: PageStart | null, pageKey = localStorage.getIte
     dragField,
     pageCorner: null,
     takeKey: menuBar.takeKey,
-    takeWheel: (event) => zoomByWheel(content, event),
+    // The page's own pixels grow with the zoom.
+    takeWheel: (event) => zoomByWheel(content, event, event.deltaY * contentZoom(content)),
   };
-  addEventListener("wheel", door.takeWheel, { passive: false });
+  addEventListener("wheel", (event) => zoomByWheel(content, event, event.deltaY), { passive: false });
   Object.assign(window, { desktopFrame: door });
 
   // What opened this document doesn't do so again; a reload has to ask for the page itself.
@@ -127,10 +128,10 @@ function zoomContent(content: HTMLElement, step: ZoomStep) {
 }
 
 /** The browser's own zoom would stay for good: there is only this one. */
-function zoomByWheel(content: HTMLElement, event: WheelEvent) {
+function zoomByWheel(content: HTMLElement, event: WheelEvent, way: number) {
   if (!event.ctrlKey || event.defaultPrevented) return;
   event.preventDefault();
-  const notches = Math.min(1, Math.max(-1, event.deltaY / WHEEL_NOTCH_PX));
+  const notches = Math.min(1, Math.max(-1, way / WHEEL_NOTCH_PX));
   setZoom(content, contentZoom(content) * ZOOM_STEP ** -notches);
 }
 
