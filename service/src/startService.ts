@@ -6,6 +6,7 @@ import { forgetExpiredSessions } from "./accounts/sessions.ts";
 import { forUsersOf } from "./accounts/signedIn.ts";
 import { localAccount } from "./accounts/users.ts";
 import { chatRoutes } from "./chats/chatRoutes.ts";
+import { createKeptMessages } from "./chats/keptMessages.ts";
 import { assetRoutes } from "./files/assetRoutes.ts";
 import { openStoredFiles } from "./files/storedFiles.ts";
 import { removeAbandonedFiles } from "./files/unusedFiles.ts";
@@ -45,6 +46,7 @@ export async function startService(settings: ServiceSettings): Promise<RunningSe
 
   const forUsers = forUsersOf(db);
   const projects = createEditedProjects(db);
+  const messages = createKeptMessages(db);
   const files = openStoredFiles(dataFolder);
   await removeAbandonedFiles(db, files);
   const providerKeys = openProviderKeys(db, dataFolder);
@@ -57,9 +59,9 @@ export async function startService(settings: ServiceSettings): Promise<RunningSe
       ...accountRoutes(db, forUsers, { ownerKey, password }, (sessionId) => hub?.endSession(sessionId)),
       ...projectRoutes(db, projects, files, forUsers),
       ...assetRoutes(db, files, forUsers),
-      ...chatRoutes(db, forUsers),
+      ...chatRoutes(db, messages, forUsers),
       ...settingsRoutes(db, providerKeys, forUsers),
-      ...modelRoutes(db, createModelChooser(providerKeys, localModel), forUsers),
+      ...modelRoutes(db, messages, createModelChooser(providerKeys, localModel), forUsers),
       ...generationRoutes(forUsers),
       ...telemetryRoutes(dataFolder, forUsers),
       ...instruments.routes,
@@ -68,6 +70,7 @@ export async function startService(settings: ServiceSettings): Promise<RunningSe
     names,
   );
   hub = openRealtimeHub(server, names, db, projects);
+  messages.onSaved(hub.tellOfChat);
   const heldPort = await listenAsBefore(server, dataFolder, host, port);
   if (preparesInstruments) instruments.prepare();
 

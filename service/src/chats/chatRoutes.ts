@@ -6,6 +6,7 @@ import { contractRoute, JsonText, type Route } from "../http/router.ts";
 import { ownProject } from "../projects/projectAccess.ts";
 import { type ServiceDatabase, statement } from "../store/openDatabase.ts";
 import { type ChatRow, changeChat, chatRecordOf, createChat, ownChat } from "./chatRows.ts";
+import { type KeptMessages, messageSchema } from "./keptMessages.ts";
 
 const MAX_MESSAGES_BYTES = 64 * MIB;
 
@@ -13,9 +14,9 @@ const OK = { ok: true };
 const title = z.string().max(1000).nullish();
 const newChatSchema = z.object({ projectId: z.string(), title });
 const chatChangeSchema = z.object({ title, metadata: z.record(z.string(), z.unknown()).optional() });
-const messagesSchema = z.object({ messages: z.array(z.unknown()) });
+const messagesSchema = z.object({ messages: z.array(messageSchema) });
 
-export function chatRoutes(db: ServiceDatabase, forUsers: ForUsers): Route[] {
+export function chatRoutes(db: ServiceDatabase, kept: KeptMessages, forUsers: ForUsers): Route[] {
   const { create, get, list, update, remove, loadMessages, saveMessages } = apiContracts.chats;
   return [
     contractRoute(
@@ -59,9 +60,9 @@ export function chatRoutes(db: ServiceDatabase, forUsers: ForUsers): Route[] {
     ),
     contractRoute(
       saveMessages,
-      forUsers(async ({ request, userId, params }) => {
+      forUsers(async ({ request, userId, sessionId, params }) => {
         const { messages } = await readJson(request, messagesSchema, MAX_MESSAGES_BYTES);
-        changeChat(db, ownChat(db, userId, params.chatId), { messages });
+        kept.save(ownChat(db, userId, params.chatId), messages, sessionId);
         return OK;
       }),
     ),

@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { keepAssetsNamedIn } from "../files/assetRows.ts";
 import { notFound } from "../http/refusal.ts";
 import { type ServiceDatabase, statement } from "../store/openDatabase.ts";
 
@@ -51,18 +50,14 @@ export const chatRecordOf = (chat: ChatRow): object => ({
 export interface ChatChange {
   readonly title?: string | null;
   readonly metadata?: object;
-  readonly messages?: readonly unknown[];
 }
 
 /** The metadata are merged key by key, since a pin and a task list are each written alone. */
-export function changeChat(db: ServiceDatabase, chat: ChatRow, { title, metadata, messages }: ChatChange): void {
-  const messagesText = messages ? JSON.stringify(messages) : chat.messages;
-  statement(db, "UPDATE chats SET title = ?, metadata = ?, messages = ?, updated_at = ? WHERE id = ?").run(
+export function changeChat(db: ServiceDatabase, chat: ChatRow, { title, metadata }: ChatChange): void {
+  statement(db, "UPDATE chats SET title = ?, metadata = ?, updated_at = ? WHERE id = ?").run(
     title === undefined ? chat.title : title,
     metadata ? JSON.stringify({ ...JSON.parse(chat.metadata), ...metadata }) : chat.metadata,
-    messagesText,
     Date.now(),
     chat.id,
   );
-  if (messages) keepAssetsNamedIn(db, chat.project_id, messagesText);
 }

@@ -9,11 +9,11 @@ import {
   modelAcceptsAudioInput,
 } from "@corvane/agent-contracts";
 import { AGENT_PRESET_IDS, apiContracts } from "@corvane/api-contracts";
-import { isRecord } from "@corvane/sound-catalog";
 import { pipeUIMessageStreamToResponse, streamText, toUIMessageStream, type UIMessage } from "ai";
 import { z } from "zod";
 import type { ForUsers } from "../accounts/signedIn.ts";
 import { changeChat, findChat } from "../chats/chatRows.ts";
+import { type KeptMessages, messageSchema } from "../chats/keptMessages.ts";
 import { notFound } from "../http/refusal.ts";
 import { MIB, readJson } from "../http/requestBody.ts";
 import { contractRoute, type Route, route } from "../http/router.ts";
@@ -32,16 +32,6 @@ const MAX_CHAT_BYTES = 96 * MIB;
 /** Long thinking sends nothing, and a silent connection may be cut. */
 const KEEP_ALIVE_MS = 15_000;
 
-const messageSchema = z.custom<UIMessage>(
-  (value) =>
-    isRecord(value) &&
-    typeof value.id === "string" &&
-    ["user", "assistant", "system"].includes(value.role as string) &&
-    Array.isArray(value.parts) &&
-    value.parts.every((part) => isRecord(part) && typeof part.type === "string"),
-  "expected a chat message",
-);
-
 const chatSchema = z.object({
   chatId: z.string(),
   messages: z.array(messageSchema).min(1),
@@ -54,17 +44,17 @@ const chatSchema = z.object({
 });
 
 /** The agent's answers. */
-export function modelRoutes(db: ServiceDatabase, models: ModelChooser, forUsers: ForUsers): Route[] {
+export function modelRoutes(
+  db: ServiceDatabase,
+  kept: KeptMessages,
+  models: ModelChooser,
+  forUsers: ForUsers,
+): Route[] {
   const compactor = createCompactor();
 
   /** The chat that the service keeps; nothing for one that the studio keeps itself. */
   const keptChat = (userId: string, { persistenceMode, chatId }: z.infer<typeof chatSchema>) =>
     persistenceMode === "server" ? findChat(db, userId, chatId) : undefined;
-
-  function keepMessages(userId: string, chatId: string, messages: readonly UIMessage[]): void {
-    const chat = findChat(db, userId, chatId);
-    if (chat) changeChat(db, chat, { messages });
-  }
 
   async function giveTitle(userId: string, chatId: string, model: ChosenModel): Promise<void> {
     const chat = findChat(db, userId, chatId);
@@ -81,18 +71,20 @@ export function modelRoutes(db: ServiceDatabase, models: ModelChooser, forUsers:
   return [
     route(
       "POST /agent/chat",
-      forUsers(async ({ request, response, userId }) => {
+      forUsers(async ({ request, response, userId, sessionId }) => {
         const asked = await readJson(request, chatSchema, MAX_CHAT_BYTES);
         const { chatId } = asked;
-        const isKept = keptChat(userId, asked) !== undefined;
-        if (isKept) keepMessages(userId, chatId, asked.messages);
+        const chat = keptChat(userId, asked);
+        const conversation = chat
+          ? upTo(asked.messages.at(-1)!, kept.save(chat, asked.messages, sessionId))
+          : asked.messages;
         const chosen = await models.choose(userId, asked, readUserSettings(db, userId));
         const stopped = abortOnClose(response);
         const { messages, isCompacted } = await compactor
-          .compact(chatId, chosen.id, asked.messages, (text) => summarizeConversation(chosen, text))
+          .compact(chatId, chosen.id, conversation, (text) => summarizeConversation(chosen, text))
           .catch((error) => {
             console.warn("A long chat couldn't be condensed:", describeModelFailure(error).error);
-            return { messages: asked.messages, isCompacted: false };
+            return { messages: conversation, isCompacted: false };
           });
         const turnAudio = modelAcceptsAudioInput(chosen.id) ? (asked.turnAudio ?? []) : [];
 
@@ -124,8 +116,9 @@ export function modelRoutes(db: ServiceDatabase, models: ModelChooser, forUsers:
             // Of its own wrong call the model has to hear what was wrong.
             redactToolErrors: false,
             onEnd: ({ messages: whole }) => {
-              if (!isKept) return;
-              keepMessages(userId, chatId, whole);
+              const present = chat && findChat(db, userId, chatId);
+              if (!present) return;
+              kept.save(present, whole, sessionId);
               void giveTitle(userId, chatId, chosen);
             },
           }),
@@ -146,6 +139,10 @@ export function modelRoutes(db: ServiceDatabase, models: ModelChooser, forUsers:
     ),
   ];
 }
+
+/** What another studio has asked since is no part of the question. */
+const upTo = ({ id }: UIMessage, messages: readonly UIMessage[]): readonly UIMessage[] =>
+  messages.slice(0, messages.findIndex((message) => message.id === id) + 1);
 
 const KEEP_THIS = { anthropic: { cacheControl: { type: "ephemeral" } } };
 

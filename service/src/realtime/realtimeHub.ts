@@ -4,6 +4,7 @@ import { uuidSchema } from "@corvane/project-ops";
 import { type WebSocket, WebSocketServer } from "ws";
 import { z } from "zod";
 import { findSession, type SignedIn } from "../accounts/sessions.ts";
+import type { ChatNews } from "../chats/keptMessages.ts";
 import { checkCaller } from "../http/callers.ts";
 import { addressOf } from "../http/httpServer.ts";
 import { Refusal } from "../http/refusal.ts";
@@ -37,6 +38,8 @@ interface Listener extends SignedIn {
 
 export interface RealtimeHub {
   endSession(sessionId: string): void;
+  /** Tells the user's other studios. */
+  tellOfChat(news: ChatNews): void;
   close(): void;
 }
 
@@ -141,6 +144,13 @@ export function openRealtimeHub(
     endSession(sessionId) {
       for (const listener of listeners) {
         if (listener.sessionId === sessionId) listener.socket.close(REFRESH_AUTH_CLOSE_CODE, "Signed out.");
+      }
+    },
+    tellOfChat({ userId, sessionId, projectId, chatId }) {
+      const text = JSON.stringify({ type: "chat", projectId, chatId });
+      for (const listener of listeners) {
+        const isOther = listener.userId === userId && listener.sessionId !== sessionId;
+        if (isOther && listener.projectId === projectId) send(listener, text);
       }
     },
     close() {

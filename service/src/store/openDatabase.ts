@@ -75,6 +75,13 @@ const TABLES = `
     updated_at INTEGER NOT NULL
   ) STRICT;
   CREATE INDEX IF NOT EXISTS chats_of_project ON chats (project_id);
+  -- Which studio's session has brought a message in.
+  CREATE TABLE IF NOT EXISTS message_senders (
+    chat_id TEXT NOT NULL REFERENCES chats ON DELETE CASCADE,
+    message_id TEXT NOT NULL,
+    session_id TEXT NOT NULL,
+    PRIMARY KEY (chat_id, message_id)
+  ) STRICT, WITHOUT ROWID;
 
   CREATE TABLE IF NOT EXISTS user_settings (
     user_id TEXT PRIMARY KEY REFERENCES users ON DELETE CASCADE,

@@ -1,6 +1,7 @@
 import { shellStore } from "@corvane/page/appState";
 import { projectStore } from "@corvane/page/project/catalog";
 import { getProjectView, selectTrack } from "@corvane/page/project/read";
+import { getProjectRealtimeClient } from "@corvane/page/project/sync";
 import { initializationStore, sessionStore } from "@corvane/page/session";
 import { useUserSettings } from "@corvane/page/settings";
 import { useLatest } from "@corvane/page/ui";
@@ -69,6 +70,7 @@ export function ChatProvider({ children, onPatchReady }: ChatProviderProps) {
   useEffect(() => {
     transcripts.open(chatId && projectId && session ? { chatId, projectId, session } : null);
   }, [transcripts, chatId, projectId, session, bootstrapStatus]);
+  useEffect(() => getProjectRealtimeClient().onChatChanged((id) => void transcripts.takeInNews(id)), [transcripts]);
   const isFetching = useSyncExternalStore(transcripts.subscribe, transcripts.getIsLoading);
   const isLoadingMessages = isFetching || (bootstrapStatus === "loading" && !transcripts.isComplete(session));
 
@@ -76,10 +78,11 @@ export function ChatProvider({ children, onPatchReady }: ChatProviderProps) {
     () =>
       onChatAtRest(registry, (restedId) => {
         followUps.resume(restedId);
+        transcripts.rest(restedId);
         const messages = registry.getSession(restedId)?.getSnapshot().messages;
         if (messages) void updateLocalChatTitle(restedId, messages);
       }),
-    [registry, followUps],
+    [registry, followUps, transcripts],
   );
   useEffect(() => {
     if (chatId && projectId && !isLoadingMessages) void followUps.start(chatId);

@@ -278,6 +278,31 @@ it("keeps what is sent while a chat is still on its way, and sends it when the c
   expect(shown(chatId)).toEqual(["Old", "Reply", "Too\n\nearly\n\nHi", "Hello!"]);
 });
 
+it("shows what was written in the open chat on another device, once the agent is at rest", async () => {
+  const { chat } = await studio.api.bootstrapProject();
+  const chats = [{ ...chat, projectId }];
+  chatStore.setState({ chatsByProjectId: new Map([[projectId, chats]]), availableChats: chats });
+  await studio.api.saveChatMessages(chat.id, ["before", "yes"].map(message));
+  const session = await open(chat.id);
+  const other = await signInStudio(service);
+  const write = async (...texts: string[]) => {
+    await other.api.saveChatMessages(chat.id, texts.map(message));
+    return transcripts.takeInNews(chat.id);
+  };
+  await write("before", "yes", "elsewhere");
+  expect(shown(chat.id)).toEqual(["before", "yes", "elsewhere"]);
+
+  const turn = session.ask({ prompt: "slow", persistenceMode: "server" });
+  await vi.waitFor(() => expect(shown(chat.id)).toContain("slow"));
+  await write("before", "yes", "elsewhere", "answered");
+  expect(shown(chat.id)).not.toContain("answered");
+  await turn;
+  await vi.waitFor(() => expect(session.isBusy()).toBe(false));
+  transcripts.rest(chat.id);
+  const all = ["before", "yes", "elsewhere", "answered", "slow", "I am thinking about it."];
+  await vi.waitFor(() => expect(shown(chat.id)).toEqual(all));
+});
+
 it("closes what an earlier page has left open, and drops what was only repeated", async () => {
   const chatId = await storedChat();
   const part = { type: "tool-edit_project", toolCallId: "call", state: "input-available", input: {} };

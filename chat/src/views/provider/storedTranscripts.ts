@@ -1,5 +1,5 @@
 import { repairInterruptedChatMessages } from "@corvane/agent-contracts";
-import { describeApiError } from "@corvane/page/api";
+import { describeApiError, getAgentApiService } from "@corvane/page/api";
 import { pageLogger } from "@corvane/page/log";
 import { createEventChannel } from "@corvane/page/store";
 import {
@@ -46,6 +46,8 @@ export class StoredTranscripts {
   readonly #complete = new WeakSet<AgentChatSession>();
   readonly #changed = createEventChannel("storedTranscripts");
   #visit: Visit | null = null;
+  /** Chats in which somebody has written elsewhere while the agent was at work in them here. */
+  readonly #outdated = new Set<string>();
 
   constructor(registry: ChatSessionRegistry, liveToolChatIds: () => readonly string[] = () => []) {
     this.#registry = registry;
@@ -80,6 +82,31 @@ export class StoredTranscripts {
     if (this.hasFailed(visit.session)) this.#load(visit);
     await visit.loading;
     return this.isComplete(visit.session);
+  }
+
+  /** Shows what was written in the open chat on another device, as soon as the agent is at rest here. */
+  async takeInNews(chatId: string): Promise<void> {
+    const visit = this.#visit;
+    if (visit?.chatId !== chatId || !this.isComplete(visit.session)) return;
+    const { session } = visit;
+    this.#outdated.add(chatId);
+    if (session.isBusy()) return;
+    this.#outdated.delete(chatId);
+    try {
+      const shown = session.getSnapshot().messages;
+      const stored = (await getAgentApiService().loadChatMessages(chatId)).messages as ChatMessage[];
+      const storedIds = new Set(stored.map(({ id }) => id));
+      const isUnchanged = this.#visit === visit && session.getSnapshot().messages === shown && !session.isBusy();
+      if (!isUnchanged || !withoutEphemeralErrors(shown).every(({ id }) => storedIds.has(id))) return;
+      session.setMessages(withStoredFailure(historical(stored)));
+    } catch (error) {
+      pageLogger.warn("[ChatProvider] Failed to load what was written on another device:", error);
+    }
+  }
+
+  /** The agent's turn in the chat has ended. */
+  rest(chatId: string): void {
+    if (this.#outdated.has(chatId)) void this.takeInNews(chatId);
   }
 
   /** Saves what the session shows, as far as it may. */
@@ -129,10 +156,7 @@ export class StoredTranscripts {
     const { messages, hadInProgressTools } = this.#liveToolChatIds().includes(chatId)
       ? { messages: distinct, hadInProgressTools: false }
       : repairInterruptedChatMessages(distinct, chatId, "if-in-progress");
-    const loaded = (messages as ChatMessage[]).map((message) => ({
-      ...message,
-      metadata: { ...message.metadata, isHistorical: true },
-    }));
+    const loaded = historical(messages as ChatMessage[]);
     const shown = session.getSnapshot().messages;
     if (holdsMore(session, shown, loaded)) {
       const isOwnSummary = shown.some(isSummary) && !loaded.some(isSummary);
@@ -155,6 +179,9 @@ export class StoredTranscripts {
     this.save(session);
   }
 }
+
+const historical = (messages: readonly ChatMessage[]): ChatMessage[] =>
+  messages.map((message) => ({ ...message, metadata: { ...message.metadata, isHistorical: true } }));
 
 const isSummary = ({ metadata }: ChatMessage): boolean => metadata?.isCompactionSummary === true;
 

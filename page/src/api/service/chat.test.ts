@@ -1,5 +1,6 @@
 import { TOOL_NAMES } from "@corvane/agent-contracts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { ProjectRealtimeClient } from "../../project/sync/realtime/projectRealtimeClient.ts";
 import {
   type ScriptedModel,
   type ServiceProgram,
@@ -98,6 +99,31 @@ it("streams a tool call for the page, goes on with its result, and keeps the con
   expect(JSON.stringify(asked.messages[1].content)).toContain("\\u003c/studio-state>");
   // What comes first stays the same, so that providers can keep it.
   expect(again.messages.slice(0, 2)).toEqual(asked.messages);
+});
+
+it("keeps the questions and answers of two studios in one chat, and tells each of the other's", async () => {
+  const other = await signInStudio(service);
+  const project = await studio.api.createProject("Duet");
+  const chat = await studio.api.createChat({ projectId: project.id, title: "Duet" });
+  const realtime = new ProjectRealtimeClient(other.api);
+  await realtime.connect(project.id);
+  const heard: string[] = [];
+  realtime.onChatChanged((id) => heard.push(id));
+
+  const body = { id: `chat-${chat.id}`, chatId: chat.id };
+  await ask(studio, { ...body, messages: [user("a1", "Hi from here")] });
+  await vi.waitFor(() => expect(heard).toContain(chat.id));
+  realtime.disconnect();
+  await ask(other, { ...body, messages: [user("b1", "Hi from there")] });
+  const asked = (await model.requests()).findLast(({ tools }) => tools)!;
+  expect(JSON.stringify(asked.messages)).toContain("Hi from here");
+
+  const kept = async () => (await studio.api.loadChatMessages(chat.id)).messages as { id: string; role: string }[];
+  const [a1, toA, b1, toB] = await kept();
+  expect([a1.id, toA.role, b1.id, toB.role]).toEqual(["a1", "assistant", "b1", "assistant"]);
+  // What the sender has taken back itself goes.
+  await studio.api.saveChatMessages(chat.id, [a1]);
+  expect((await kept()).map(({ id }) => id)).toEqual(["a1", "b1", toB.id]);
 });
 
 it("repairs an input that the model has sent as text", async () => {

@@ -77,6 +77,7 @@ export class ProjectRealtimeClient {
   readonly #events = createEventChannel<ProjectSyncEvent>("realtimeEvent");
   readonly #rejections = createEventChannel<RealtimeRejection>("realtimeReject");
   readonly #presences = createEventChannel<Presence>("realtimePresence");
+  readonly #chats = createEventChannel<string>("realtimeChat");
   readonly #resyncs = createEventChannel<string>("realtimeResyncNeeded");
 
   readonly onSnapshot = this.#snapshots.on;
@@ -85,6 +86,8 @@ export class ProjectRealtimeClient {
   readonly onEvent = this.#events.on;
   readonly onReject = this.#rejections.on;
   readonly onPresence = this.#presences.on;
+  /** Told the chat in which another studio of the user has written. */
+  readonly onChatChanged = this.#chats.on;
   readonly onResyncNeeded = this.#resyncs.on;
 
   constructor(api: ServiceClient) {
@@ -338,6 +341,9 @@ export class ProjectRealtimeClient {
         break;
       case "presence":
         this.#presences.emit(message);
+        break;
+      case "chat":
+        this.#chats.emit(message.chatId);
     }
   }
 

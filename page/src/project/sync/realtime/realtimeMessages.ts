@@ -28,7 +28,9 @@ export type RealtimeServerMessage =
   | { readonly type: "snapshot"; readonly snapshot: EngineProjectSnapshot }
   | { readonly type: "event" | "applied"; readonly event: ProjectSyncEvent }
   | ({ readonly type: "reject" } & RealtimeRejection)
-  | (Presence & { readonly type: "presence" });
+  | (Presence & { readonly type: "presence" })
+  /** Another studio of the same user has written in the chat. */
+  | { readonly type: "chat"; readonly projectId: string; readonly chatId: string };
 
 /** Null for what isn't JSON. A message of an unknown type is passed over by whoever reads it. */
 export function parseRealtimeMessage(text: unknown): RealtimeServerMessage | null {

@@ -1,0 +1,62 @@
+import { isRecord } from "@corvane/sound-catalog";
+import type { UIMessage } from "ai";
+import { z } from "zod";
+import type { SignedIn } from "../accounts/sessions.ts";
+import { keepAssetsNamedIn } from "../files/assetRows.ts";
+import { type ServiceDatabase, statement } from "../store/openDatabase.ts";
+import type { ChatRow } from "./chatRows.ts";
+import { mergeMessages } from "./mergeMessages.ts";
+
+export const messageSchema = z.custom<UIMessage>(
+  (value) =>
+    isRecord(value) &&
+    typeof value.id === "string" &&
+    ["user", "assistant", "system"].includes(value.role as string) &&
+    Array.isArray(value.parts) &&
+    value.parts.every((part) => isRecord(part) && typeof part.type === "string"),
+  "expected a chat message",
+);
+
+/** A chat has new messages, which one of its user's studios has brought in. */
+export interface ChatNews extends SignedIn {
+  readonly projectId: string;
+  readonly chatId: string;
+}
+
+/** The messages of the chats that the service keeps. Several studios may write in one. */
+export interface KeptMessages {
+  /** Takes over a studio's list, and answers what is there then. */
+  save(chat: ChatRow, messages: readonly UIMessage[], sessionId: string): readonly UIMessage[];
+  onSaved(listener: (news: ChatNews) => void): void;
+}
+
+export function createKeptMessages(db: ServiceDatabase): KeptMessages {
+  const listeners = new Set<(news: ChatNews) => void>();
+  return {
+    save(chat, sent, sessionId) {
+      const stored: readonly UIMessage[] = JSON.parse(chat.messages);
+      const ownIds = new Set(
+        statement<{ id: string }>(
+          db,
+          "SELECT message_id AS id FROM message_senders WHERE chat_id = ? AND session_id = ?",
+        )
+          .all(chat.id, sessionId)
+          .map(({ id }) => id),
+      );
+      const merged = mergeMessages(stored, sent, (id) => ownIds.has(id));
+      const text = JSON.stringify(merged);
+      if (text === chat.messages) return merged;
+      const storedIds = new Set(stored.map(({ id }) => id));
+      const note = statement(db, "INSERT OR IGNORE INTO message_senders VALUES (?, ?, ?)");
+      db.transaction(() => {
+        statement(db, "UPDATE chats SET messages = ?, updated_at = ? WHERE id = ?").run(text, Date.now(), chat.id);
+        for (const { id } of sent) if (!storedIds.has(id)) note.run(chat.id, id, sessionId);
+        keepAssetsNamedIn(db, chat.project_id, text);
+      })();
+      const news = { userId: chat.user_id, sessionId, projectId: chat.project_id, chatId: chat.id };
+      for (const listener of listeners) listener(news);
+      return merged;
+    },
+    onSaved: (listener) => void listeners.add(listener),
+  };
+}

@@ -1,0 +1,33 @@
+import type { UIMessage } from "ai";
+import { expect, it } from "vitest";
+import { mergeMessages } from "./mergeMessages.ts";
+
+/** "qA1" is a question from device A, "rB1" an answer to B, "s" a summary; "+" is another part of it. */
+const chat = (text: string): UIMessage[] =>
+  text.split(" ").map((word) => ({
+    id: word.replace(/\++$/, ""),
+    role: word.startsWith("r") ? "assistant" : "user",
+    parts: Array.from(word.matchAll(/^.|\+/g), () => ({ type: "text", text: "" })),
+    ...(word === "s" && { metadata: { isCompactionSummary: true } }),
+  }));
+const written = (messages: readonly UIMessage[]) =>
+  messages.map(({ id, parts }) => id + "+".repeat(parts.length - 1)).join(" ");
+
+it.each([
+  [
+    "a question that the sender doesn't know stays before its own",
+    "qB1 rB1 qB2 rB2",
+    "qB1 rB1 qA1",
+    "qB1 rB1 qB2 rB2 qA1",
+  ],
+  ["nothing was known yet", "qB1 rB1", "qA1", "qB1 rB1 qA1"],
+  ["an answer follows its question, though another one was asked since", "qA1 qB1", "qA1 rA1", "qA1 rA1 qB1"],
+  ["the other answer stays, too", "qB1 rB1 qA1", "qB1 qA1 rA1", "qB1 rB1 qA1 rA1"],
+  ["what the sender took back is gone", "qB1 rB1 qA1", "qB1 rB1", "qB1 rB1"],
+  ["an answer that has grown since stays whole", "qB1 rB1++", "qB1 rB1 qA1", "qB1 rB1++ qA1"],
+  ["one that the sender goes on with is taken over", "qB1 rB1++", "qB1 rB1", "qB1 rB1"],
+  ["a summary replaces what came before", "qB1 rB1 qA1 qB2", "s qA1 rA1", "s qA1 rA1 qB2"],
+  ["and gives way to who still has it all", "s qB2 rB2 qB3", "qB1 rB1 qB2 rB2 qA1", "qB1 rB1 qB2 rB2 qB3 qA1"],
+])("%s", (_, stored, sent, merged) => {
+  expect(written(mergeMessages(chat(stored), chat(sent), (id) => id[1] === "A"))).toBe(merged);
+});

@@ -1,0 +1,37 @@
+import { isCompactionSummaryMessage } from "@corvane/agent-contracts";
+import type { UIMessage } from "ai";
+
+/**
+ * What a studio has sent of a chat, with what only others have stored there: the sender may not know of it yet. What it
+ * has stored itself and sends no more was taken back.
+ */
+export function mergeMessages(
+  stored: readonly UIMessage[],
+  sent: readonly UIMessage[],
+  isSenders: (messageId: string) => boolean,
+): UIMessage[] {
+  const storedById = new Map(stored.map((message) => [message.id, message]));
+  const sentIds = new Set(sent.map(({ id }) => id));
+  const merged = sent.map((message, index) => {
+    const known = storedById.get(message.id);
+    // An answer only grows: of somebody else's the sender may have seen just the beginning.
+    const isOlder = known && index < sent.length - 1 && known.parts.length > message.parts.length;
+    return isOlder && !isSenders(message.id) ? known : message;
+  });
+
+  // A summary stands for all that came before the messages behind it.
+  let place = isCompactionSummaryMessage(sent[0]) ? 0 : -1;
+  let isSummarized = place === 0;
+  for (const message of stored) {
+    if (sentIds.has(message.id)) {
+      place = merged.findIndex(({ id }) => id === message.id);
+      isSummarized &&= place === 0;
+    } else if (!isSummarized && !isSenders(message.id) && !isCompactionSummaryMessage(message)) {
+      place += 1;
+      // A question never comes between another one and its answer.
+      while (message.role === "user" && merged[place]?.role === "assistant") place += 1;
+      merged.splice(place, 0, message);
+    }
+  }
+  return merged;
+}
