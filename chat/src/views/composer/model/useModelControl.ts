@@ -27,7 +27,8 @@ export interface ModelControl {
 export function useModelControl(): ModelControl {
   const { settings, updateUserSettings, accountSettingsLoaded } = useUserSettings();
   const { mode, preset, presets, model, effort } = resolveChatModelSelection({ settings, ...useModelPresetsState() });
-  const isModelKnown = accountSettingsLoaded && modelPresetsStore.use.modelPresetsStatus() !== "idle";
+  const presetsStatus = modelPresetsStore.use.modelPresetsStatus();
+  const isModelKnown = accountSettingsLoaded && presetsStatus !== "idle";
   const { agent_effort_level: storedLevel } = settings;
   const isCustom = mode === "custom";
 
