@@ -226,14 +226,15 @@ describe("a catch-up", () => {
 });
 
 describe("local work that doesn't go on", () => {
-  const split: ProjectOperation = { type: "clip.split", clipId, splitBeat: 3, createdClipId: testId(61) };
-  const shorten: ProjectOperation = { type: "clip.resize", clipId, lengthBeats: 2 };
-  const reason = "Split point must fall within clip bounds.";
+  const resize = (lengthBeats: number): ProjectOperation => ({ type: "clip.resize", clipId, lengthBeats });
+  const inTheWay = { id: testId(61), trackId: TRACK_ID, startBeat: 6 };
+  const putInTheWay: ProjectOperation = { type: "clip.create", clip: inTheWay };
+  const reason = "Clip overlaps an existing clip on this track.";
 
   it("becomes a conflict, while the project stays as the user saw it", () => {
-    const store = openWith(tempo(90), split);
+    const store = openWith(tempo(90), resize(8));
     const { workingSnapshot } = stateOf(store);
-    const outcome = catchUp(store, remote(6, [shorten]));
+    const outcome = catchUp(store, remote(6, [putInTheWay]));
     const conflict = { conflictedClientOpIds: ["b"], reason, snapshot: { revision: 6 } };
     expect(outcome).toMatchObject({ replayConflict: conflict, workingProjectionChanged: false });
     expect(outcome.transition).toEqual({ baseWorkingGeneration: 3, resultingWorkingGeneration: 3 });
@@ -243,23 +244,22 @@ describe("local work that doesn't go on", () => {
       operation: { status: "conflict" },
     });
     const state = stateOf(store);
-    expect(state).toMatchObject({ confirmedRevision: 6, confirmedSnapshot: { clips: [{ lengthBeats: 2 }] } });
+    expect(state).toMatchObject({ confirmedRevision: 6, confirmedSnapshot: { clips: [{ lengthBeats: 4 }, inTheWay] } });
     expect(state.workingSnapshot.clips).toEqual(workingSnapshot.clips);
 
     // Its answer comes late: the service had accepted it before the other device's edit.
     expect(confirm(store, "a", 7).state.workingSnapshot.clips).toEqual(workingSnapshot.clips);
     expect(readConflictContext(store, PROJECT_ID)).not.toBeNull();
     // What the user sees can be edited.
-    const shorter: ProjectOperation = { type: "clip.resize", clipId: testId(61), lengthBeats: 0.5 };
-    applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "c", ops: [shorter], guardPolicy: "latest" });
-    expect(stateOf(store).workingSnapshot.clips).toMatchObject([{ lengthBeats: 3 }, { lengthBeats: 0.5 }]);
-    catchUp(store, remote(8, [{ ...shorten, lengthBeats: 4 }, split], { clientOpId: "b" }));
+    applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "c", ops: [resize(7)], guardPolicy: "latest" });
+    expect(stateOf(store).workingSnapshot.clips).toMatchObject([{ lengthBeats: 7 }]);
+    catchUp(store, remote(8, [{ type: "clip.delete", clipId: inTheWay.id }, resize(8)], { clientOpId: "b" }));
     expect(readConflictContext(store, PROJECT_ID)).toBeNull();
   });
 
   it("doesn't keep a confirmation from being one", () => {
-    const store = openWith(tempo(90), split);
-    const outcome = confirm(store, "a", 6, [shorten]);
+    const store = openWith(tempo(90), resize(8));
+    const outcome = confirm(store, "a", 6, [putInTheWay]);
     expect(outcome).toMatchObject({ duplicate: false, state: { confirmedRevision: 6 } });
     expect(outcome).not.toHaveProperty("replayConflict");
     expect([statusOf(store, "a"), statusOf(store, "b")]).toEqual(["confirmed", "conflict"]);
