@@ -143,17 +143,17 @@ it("copies a project in conflict as its user sees it, whatever others have made 
   const edit = (clientOpId: string, op: ProjectOperation) =>
     applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId, ops: [op], guardPolicy: "latest" });
   const clipId = testClip().id;
-  edit("split", { type: "clip.split", clipId, splitBeat: 3, createdClipId: testId(61) });
+  edit("lengthen", { type: "clip.resize", clipId, lengthBeats: 8 });
   const remote = (revision: number, op: ProjectOperation) => {
     const operations = [{ revision: confirmedRevision(revision), ops: [op], source: "http" as const }];
     applyRemoteCatchUp(store, { projectId: PROJECT_ID, operations });
   };
-  remote(6, { type: "clip.resize", clipId, lengthBeats: 2 });
+  remote(6, { type: "clip.create", clip: { id: testId(61), trackId: TRACK_ID, startBeat: 6 } });
   remote(7, { type: "project.update", updates: { key: "D" } });
-  edit("name", { type: "clip.update", clipId: testId(61), patch: { name: "Right half" } });
+  edit("name", { type: "clip.update", clipId, patch: { name: "Long" } });
   const before = storedRows(store);
   const { state, catalog } = await duplicateLocalProject(store, { sourceProjectId: PROJECT_ID });
-  expect(state.workingSnapshot.clips).toMatchObject([{ lengthBeats: 3 }, { startBeat: 3, name: "Right half" }]);
+  expect(state.workingSnapshot.clips).toMatchObject([{ lengthBeats: 8, name: "Long" }]);
   expect(state.workingSnapshot.clips).toEqual(getProjectState(store, PROJECT_ID)?.workingSnapshot.clips);
   store.db.prepare("DELETE FROM project_state WHERE project_id = ?").run(catalog.projectId);
   store.db.prepare("DELETE FROM project_assets WHERE project_id = ?").run(catalog.projectId);
