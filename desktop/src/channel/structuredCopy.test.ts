@@ -30,6 +30,12 @@ describe("structured copies", () => {
     expect(encodeCopy(Array(7).fill(text)).length).toBeLessThan(2 * encodeCopy(text).length);
   });
 
+  it("sends what is packed already as it is", () => {
+    const notes = [{ key: "ä", beat: 0.5, $: "text" }];
+    const packed = { bytes: new TextEncoder().encode(JSON.stringify(notes)), [Symbol.toStringTag]: "PackedJson" };
+    expect(copy({ notes: packed, again: [packed] })).toStrictEqual({ notes, again: [notes] });
+  });
+
   it("sends only the bytes that a view shows, and never shares memory", () => {
     const block = new Uint8Array([1, 2, 3, 4, 5]);
     const received = copy(Buffer.from(block.buffer, 1, 2)) as Uint8Array;

@@ -92,6 +92,9 @@ function packValue(value: unknown, parts: Parts, depth: number): unknown {
       return { $: "Set", of: packValue([...(value as Set<unknown>)], parts, depth + 1) };
     case "Error":
       return { $: "Error", of: [(value as Error).name, (value as Error).message] };
+    // Somebody sends the value again and again, and has kept its JSON.
+    case "PackedJson":
+      return { $: "json", of: parts.bytes.push((value as { readonly bytes: Uint8Array }).bytes) - 1 };
   }
   const record = value as Record<string, unknown>;
   // Without a prototype, a member named "__proto__" is a member like any other, and no `toJSON` speaks for the record.
@@ -151,6 +154,8 @@ function unpackMarked({ $: kind, of }: Marked, buffers: Received[]): unknown {
       return BigInt(of as string);
     case "text":
       return readText(buffers, of as number);
+    case "json":
+      return JSON.parse(readText(buffers, of as number));
     case "ArrayBuffer":
       return buffers[of as number];
     case "Date":

@@ -29,6 +29,7 @@ export * from "./edges/localProject/publication.ts";
 export * from "./edges/localProject/recovery.ts";
 export * from "./edges/localProject/runChanges.ts";
 export * from "./edges/localProject/sync.ts";
+export * from "./edges/packedJson.ts";
 export * from "./edges/plain/index.ts";
 export * from "./edges/serveEdge.ts";
 export * from "./edges/servePlainEdge.ts";

@@ -5,6 +5,7 @@ import { desktopBridge } from "@corvane/page/desktop";
 import type { PageRequest, PageRequestType, SidecarTransport } from "../sidecarTransport.ts";
 import { TransportListeners } from "../transportListeners.ts";
 import { hasAudioHostBridge } from "./audioIo.ts";
+import { packedPlan } from "./packedPlan.ts";
 
 type AudioSidecarBridge = DesktopBridge["audioSidecar"];
 
@@ -82,7 +83,9 @@ const CALLS: { [Type in Exclude<PageRequestType, "shutdown">]: BridgeCall<Type> 
   render_offline: (host, { id: _, type: __, ...render }) => host.renderOffline(render),
   analyze_offline: (host, { id, type: _, ...analysis }) => host.analyzeOffline(id, analysis),
   cancel_analyze_offline: (host, { requestId }) => host.cancelAnalyzeOffline(requestId),
-  install_playback_plan: (host, request) => host.installPlaybackPlan(request.plan, playbackPlanEnvelopeOf(request)),
-  replace_playback_plan: (host, request) => host.replacePlaybackPlan(request.plan, playbackPlanEnvelopeOf(request)),
+  install_playback_plan: (host, request) =>
+    host.installPlaybackPlan(packedPlan(request.plan), playbackPlanEnvelopeOf(request)),
+  replace_playback_plan: (host, request) =>
+    host.replacePlaybackPlan(packedPlan(request.plan), playbackPlanEnvelopeOf(request)),
   clear_playback_plan: (host, request) => host.clearPlaybackPlan(playbackPlanEnvelopeOf(request)),
 };

@@ -184,6 +184,7 @@ it("says which of the user's samples is missing, and asks again for the next pla
   expect(eventsOf(missing.plan.tracks[0])).toHaveLength(1);
   const again = await build([testTrack(1, { presetId: "Test:default" })], [clip], options);
   expect(again.unavailableUserSampleAssetIds).toEqual(["kick"]);
+  expect(again.plan.tracks[0]!.eventLanes).toBe(missing.plan.tracks[0]!.eventLanes);
 });
 
 it("leaves out automation of what a track no longer has", async () => {

@@ -7,8 +7,6 @@ import {
   type PlaybackPlan,
   type PlaybackPlanTrack,
   type PlaybackTempoMapSegment,
-  resolveEffectInstanceAutomationLanes,
-  validatePlaybackPlan,
 } from "@corvane/agent";
 import { pageLogger } from "@corvane/page/log";
 import { faderPositionToGain } from "@corvane/page/project/read";
@@ -20,14 +18,16 @@ import type { NotesByTrack, PlaybackPlanNotesMode } from "../../host/transport/p
 import { MultisampledInstrument } from "../../sampler/instrument/multisampledInstrument.ts";
 import { projectAudioBufferId } from "../../sampler/projectAudio/projectAudioAssets.ts";
 import { dropNotesStartingIn, type LoopReplaceMute } from "../notes/loopReplace.ts";
-import type { PlaybackProjectSnapshot } from "../playbackProjectSnapshot.ts";
+import type { PlaybackClipRecord, PlaybackProjectSnapshot } from "../playbackProjectSnapshot.ts";
 import { buildPlaybackProjectSnapshot, type PlaybackProjectState } from "../project/buildPlaybackProjectSnapshot.ts";
 import { buildAudioRegionLanes } from "../regions/audioRegionLanes.ts";
 import { rememberPerOwner } from "../rememberPerOwner.ts";
 import { type OscillatorBufferIds, synthInstrumentProgram } from "../synth/engineSynthPatch.ts";
 import { type CapturedResources, projectAudioKey } from "./capturedResources.ts";
+import { checkedPlan } from "./checkedPlan.ts";
 import { clipLaneNotes, flatLaneNotes, type LaneNotes, withoutReplacedNotes } from "./laneNotes.ts";
 import { capturedSounds, liveSounds, type MissingSamples } from "./noteSounds.ts";
+import { createPauses } from "./pauses.ts";
 import { planAutomationLanes, tracksWithAutomatedDynamics } from "./planAutomation.ts";
 import { assertNotesFitTrack, assertSongCanBePlayed } from "./planLimits.ts";
 import {
@@ -106,34 +106,31 @@ export async function buildPlaybackPlanFromProject<Player extends InstrumentPlay
     unreadySamplerTrackIds: [],
   };
   const built: PlaybackPlanTrack[] = [];
+  const pause = createPauses();
   for (const routing of routingBuilder.buildRoutings(routingRequestOf(project, trackIds, input.player ?? undefined))) {
     const track = await buildTrack(routing, build);
     if (track) built.push(track);
+    await pause();
   }
 
   const tracks = compensateTrackLatency(shedReleaseEvents(built).tracks, sampleRate);
   const automationLanes = planAutomationLanes(automation, tracks);
   assertSongCanBePlayed(tracks, automationLanes, project.tracksById);
   const userSamples = [...(build.missing.userSamples ?? [])];
+  const plan: PlaybackPlan = {
+    schemaVersion: PLAYBACK_PLAN_SCHEMA_VERSION,
+    engineAbiVersion: AUDIO_ENGINE_ABI_VERSION,
+    revisionId: input.revisionId ?? playbackPlanRevisionId(project),
+    tempoMap: [{ startBeat: 0, bpm: build.tempoBpm, ...planMeter(project.timeSignature) }],
+    tracks,
+    automationLanes,
+  };
   return {
-    plan: checkedPlan({
-      schemaVersion: PLAYBACK_PLAN_SCHEMA_VERSION,
-      engineAbiVersion: AUDIO_ENGINE_ABI_VERSION,
-      revisionId: input.revisionId ?? playbackPlanRevisionId(project),
-      tempoMap: [{ startBeat: 0, bpm: build.tempoBpm, ...planMeter(project.timeSignature) }],
-      tracks,
-      automationLanes,
-    }),
+    plan: await checkedPlan(plan, pause),
     unreadySamplerTrackIds: build.unreadySamplerTrackIds,
     unavailableUserSampleAssetIds: userSamples.map(([assetId]) => assetId),
     unavailableUserSampleTrackIds: new Map(userSamples.map(([assetId, ids]) => [assetId, [...ids]])),
   };
-}
-
-function checkedPlan(plan: PlaybackPlan): PlaybackPlan {
-  const checked = validatePlaybackPlan(plan);
-  const resolved = resolveEffectInstanceAutomationLanes(checked);
-  return resolved === checked ? checked : validatePlaybackPlan(resolved);
 }
 
 export const playbackPlanRevisionId = ({
@@ -188,19 +185,36 @@ async function buildTrack(routing: EngineTrackRouting, build: PlanBuild): Promis
   }
 }
 
+const NO_ASSETS: readonly string[] = [];
+
 function audioLanes({ trackId, engineTrackId }: EngineTrackRouting, { input, project, tempoBpm }: PlanBuild) {
-  const { projectId } = project;
-  const captured = input.capturedAnalysisResources?.projectAudioBufferIds;
-  return buildAudioRegionLanes({
-    clips: project.clipsByTrack[trackId] ?? [],
-    tempoBpm,
-    nextVoiceId: createVoiceGroupAllocator(engineTrackId),
-    bufferIdOf: ({ assetId, contentHash }) =>
-      captured?.get(projectAudioKey(projectId, assetId, contentHash)) ??
-      projectAudioBufferId(projectId, assetId, contentHash),
-    omittedAssetIds: input.omittedAssetIds,
+  const { omittedAssetIds = NO_ASSETS, capturedAnalysisResources } = input;
+  const clips = project.clipsByTrack[trackId] ?? [];
+  const hasOmitted = clips.some(({ asset }) => asset && omittedAssetIds.includes(asset.assetId));
+  return lanesOfAudioClips(clips, {
+    ...{ engineTrackId, tempoBpm, projectId: project.projectId },
+    omittedAssetIds: hasOmitted ? omittedAssetIds : NO_ASSETS,
+    captured: capturedAnalysisResources?.projectAudioBufferIds,
   });
 }
+
+interface AudioTrack {
+  readonly engineTrackId: number;
+  readonly tempoBpm: number;
+  readonly projectId: string;
+  readonly omittedAssetIds: readonly string[];
+  readonly captured: CapturedResources["projectAudioBufferIds"] | undefined;
+}
+
+const lanesOfAudioClips = rememberPerOwner(
+  (clips: readonly PlaybackClipRecord[], { engineTrackId, projectId, captured, ...track }: AudioTrack) =>
+    buildAudioRegionLanes({
+      ...{ ...track, clips, nextVoiceId: createVoiceGroupAllocator(engineTrackId) },
+      bufferIdOf: ({ assetId, contentHash }) =>
+        captured?.get(projectAudioKey(projectId, assetId, contentHash)) ??
+        projectAudioBufferId(projectId, assetId, contentHash),
+    }),
+);
 
 function notesOfTrack(trackId: string, { input, project, isIsolated }: PlanBuild): readonly LaneNotes[] {
   const fallback = input.notesByTrackFallback[trackId] ?? [];

@@ -27,8 +27,9 @@ type Sounds = ReadonlyMap<string, NoteSound>;
 
 interface BuiltLanes extends SamplerTrack {
   readonly lanes: PlaybackEventLane[];
-  /** One of the notes, and what it played. */
-  readonly sample: readonly [PlanNote, NoteSound];
+  readonly sounds: Sounds;
+  /** Nothing of them is missing. */
+  readonly isComplete: boolean;
 }
 
 /** What was built of a track's notes is kept for as long as they sound the same. */
@@ -39,25 +40,31 @@ export async function samplerLanes(
   track: SamplerTrack,
   soundOf: SoundOfNote,
 ): Promise<PlaybackEventLane[]> {
-  const ask = async (note: PlanNote) => soundOf(samplerPlanNote(note, track.isDynamicsAutomated));
-  const known = builtLanes.get(lanes);
-  if (known && isSameTrack(known, track)) {
-    // A sampler answers with the same layers until anything about it or its samples changes, and then with others for
-    // every note: one of them tells it for all.
-    const [note, sound] = known.sample;
-    if ((await ask(note)).attack === sound.attack) return known.lanes;
-  }
-
+  const last = builtLanes.get(lanes);
+  const known = last && isSameTrack(last, track) ? last : undefined;
   const sounds = new Map<string, NoteSound>();
-  for (const [key, note] of differentNotes(lanes)) sounds.set(key, await ask(note));
-  const built = buildLanes(lanes, track, sounds);
-  const [first] = differentNotes(lanes).values();
   // What is missing has to be asked for each time, so that it is heard as soon as it is there.
-  if (first && sounds.values().every(({ isComplete }) => isComplete)) {
-    builtLanes.set(lanes, { ...track, lanes: built, sample: [first, sounds.get(samplerLayerNoteKey(first))!] });
+  for (const [key, note] of differentNotes(lanes)) {
+    const sound = await soundOf(samplerPlanNote(note, track.isDynamicsAutomated));
+    // A sampler answers with the same layers until anything about it or its samples changes, and then with others for
+    // every note: the first tells it for all.
+    const isFirst = sounds.size === 0;
+    if (isFirst && known?.isComplete && sound.attack === known.sounds.get(key)?.attack) return known.lanes;
+    sounds.set(key, sound);
   }
+  if (known && sounds.entries().every(([key, sound]) => isSameSound(sound, known.sounds.get(key)!))) return known.lanes;
+  const built = buildLanes(lanes, track, sounds);
+  const isComplete = sounds.values().every((sound) => sound.isComplete);
+  // A render of its own never has complete sounds, and must not push out what the song plays.
+  if (isComplete || !last?.isComplete) builtLanes.set(lanes, { ...track, lanes: built, sounds, isComplete });
   return built;
 }
+
+const isSameSound = (one: NoteSound, other: NoteSound): boolean =>
+  one.attack === other.attack &&
+  one.release === other.release &&
+  one.oneShot?.seconds === other.oneShot?.seconds &&
+  `${one.oneShot?.exclusiveClasses}` === `${other.oneShot?.exclusiveClasses}`;
 
 const isSameTrack = (one: SamplerTrack, other: SamplerTrack): boolean =>
   one.engineTrackId === other.engineTrackId &&

@@ -5,7 +5,11 @@ import { deepFreeze } from "@corvane/sound-catalog";
 import type { PlaybackAssetRegion, PlaybackClipRecord } from "../playbackProjectSnapshot.ts";
 import { rememberPerOwner } from "../rememberPerOwner.ts";
 
-export const playbackClipRecord = rememberPerOwner((clip: ClipRecord, tempoBpm: number): PlaybackClipRecord => {
+/** Notes are in beats: with another tempo, their clips stay the same. */
+export const playbackClipRecord = (clip: ClipRecord, tempoBpm: number): PlaybackClipRecord =>
+  clipRecord(clip, clip.asset ? tempoBpm : null);
+
+const clipRecord = rememberPerOwner((clip: ClipRecord, tempoBpm: number | null): PlaybackClipRecord => {
   const { id, name, trackId, startBeat, lengthBeats, contentOffsetBeats, ravoscript, asset, audioState } = clip;
   return deepFreeze({
     clipId: id,
@@ -17,7 +21,7 @@ export const playbackClipRecord = rememberPerOwner((clip: ClipRecord, tempoBpm: 
     ravoscript: ravoscript ?? null,
     asset: asset?.assetId && asset.contentHash ? { ...asset } : null,
     audioState: structuredClone(audioState ?? null),
-    assetRegion: assetRegionOf(clip, tempoBpm),
+    assetRegion: tempoBpm === null ? null : assetRegionOf(clip, tempoBpm),
   });
 });
 

@@ -1,7 +1,7 @@
 import { utf8ByteLength } from "../values.ts";
 import { validatePlaybackPlanAutomationLanes } from "./automation.ts";
 import { PLAYBACK_PLAN_MAX_PAYLOAD_BYTES, PLAYBACK_PLAN_MAX_TOTAL_EVENTS } from "./limits.ts";
-import type { PlaybackPlan, PlaybackTempoMapSegment } from "./playbackPlan.ts";
+import type { PlaybackEventLane, PlaybackPlan, PlaybackPlanTrack, PlaybackTempoMapSegment } from "./playbackPlan.ts";
 import { describePlaybackPlanError } from "./shape.ts";
 
 // Page and main process run the same checks, so that what the page may send is accepted. They fail with the first
@@ -38,7 +38,10 @@ export function tryValidatePlaybackPlanContent(value: unknown): value is Playbac
 }
 
 export function validatePlaybackPlanPayloadSize(text: string): void {
-  const bytes = utf8ByteLength(text);
+  assertPlaybackPlanPayloadFits(utf8ByteLength(text));
+}
+
+export function assertPlaybackPlanPayloadFits(bytes: number): void {
   if (bytes > PLAYBACK_PLAN_MAX_PAYLOAD_BYTES) {
     throw new Error(`PlaybackPlan payload exceeds ${PLAYBACK_PLAN_MAX_PAYLOAD_BYTES} bytes (${bytes})`);
   }
@@ -48,8 +51,12 @@ export function countPlaybackPlanEvents({ tracks }: PlaybackPlan): number {
   return tracks.flatMap(({ eventLanes }) => eventLanes).reduce((count, { events }) => count + events.length, 0);
 }
 
+interface PlayedTrack extends Pick<PlaybackPlanTrack, "trackId"> {
+  readonly eventLanes: readonly PlaybackEventLane[];
+}
+
 /** Voices and events are told apart by their ids within a track. */
-export function validatePlaybackPlanVoiceDensity({ tracks }: PlaybackPlan): void {
+export function validatePlaybackPlanVoiceDensity({ tracks }: { readonly tracks: readonly PlayedTrack[] }): void {
   for (const { trackId, eventLanes } of tracks) {
     const voiceIds = new Set<number>();
     const eventIds = new Set<string>();
