@@ -97,6 +97,12 @@ test("gives up after five minutes or a hundred questions", async () => {
   vi.setSystemTime(Date.now() + 300_001);
   await vi.advanceTimersByTimeAsync(3000);
   expect(slow.state.getState().error).toBe("Login request timed out. Please try again.");
+
+  answer.mockImplementationOnce(answer.getMockImplementation()!).mockReturnValueOnce(new Promise(() => {}));
+  const unanswered = createLogin();
+  void unanswered.startHandshake();
+  await vi.advanceTimersByTimeAsync(303_000);
+  expect(unanswered.state.getState().error).toBe("Login request timed out. Please try again.");
 });
 
 test("tries the next site when one doesn't begin, and says why the last one didn't", async () => {

@@ -103,21 +103,23 @@ export function createDesktopLoginHandshake(surroundings: () => LoginSurrounding
     } catch (error) {
       console.warn("[desktop-handshake] Failed to open confirmation URL:", error);
     }
+    if (current !== run) return;
+    run.timer = setInterval(poll, POLL_INTERVAL_MS);
     await poll();
-    if (current === run) run.timer = setInterval(poll, POLL_INTERVAL_MS);
   }
 
   async function poll(): Promise<void> {
     const run = current;
-    if (!run?.handshake || run.isPolling) return;
+    if (!run?.handshake) return;
     run.firstPollAt ??= Date.now();
     if (Date.now() - run.firstPollAt > WAIT_LIMIT_MS) return fail("Login request timed out. Please try again.");
+    if (run.isPolling) return;
     run.polls += 1;
     if (run.polls > MAX_POLLS) return fail("Maximum polling attempts reached. Please try again.");
     run.isPolling = true;
     try {
       const status = await readHandshakeStatus(run.handshake, run.claim);
-      if (current === run) await follow(run, status);
+      if (status && current === run) await follow(run, status);
     } catch (error) {
       if (current !== run) return;
       console.error("[desktop-handshake] Polling failed:", error);

@@ -3,6 +3,8 @@ import { z } from "zod";
 const ROUTE = "/api/desktop-login/handshake";
 /** Without it a site that never answers would keep the next one from being tried. */
 const START_TIMEOUT_MS = 15_000;
+/** The next question follows a moment later. */
+const STATUS_TIMEOUT_MS = 10_000;
 
 const handshakeSchema = z.object({
   handshakeId: z.string().min(1),
@@ -61,9 +63,19 @@ async function postHandshake(site: string, deviceLabel: string | undefined) {
   return data;
 }
 
-/** The claim proves that the confirmation came back to this computer. */
-export async function readHandshakeStatus(handshake: Handshake, claim: string | null): Promise<HandshakeStatus> {
-  const response = await fetch(handshakeUrl(handshake, claim));
+/** The claim proves that the confirmation came back to this computer. Null when the site takes too long to answer. */
+export async function readHandshakeStatus(handshake: Handshake, claim: string | null): Promise<HandshakeStatus | null> {
+  const late = AbortSignal.timeout(STATUS_TIMEOUT_MS);
+  try {
+    return await askForStatus(handshakeUrl(handshake, claim), late);
+  } catch (error) {
+    if (late.aborted) return null;
+    throw error;
+  }
+}
+
+async function askForStatus(url: URL, signal: AbortSignal): Promise<HandshakeStatus> {
+  const response = await fetch(url, { signal });
   if (!response.ok) throw new Error(`Handshake status request failed (${response.status})`);
   const { data } = statusSchema.safeParse(await response.json());
   if (!data) throw new Error("Failed to check login status.");
