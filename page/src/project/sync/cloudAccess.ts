@@ -1,5 +1,6 @@
 import { describeApiError } from "../../api/agentApiError.ts";
 import { currentAgentApiService } from "../../api/agentApiServiceHolder.ts";
+import type { CloudProject } from "../core/catalog/cloudProjectList.ts";
 
 /** "denied": the project is gone, or somebody else's. "offline": the hosted service can't be asked now. */
 export type CloudAccess = "allowed" | "denied" | "offline";
@@ -7,7 +8,7 @@ export type CloudAccess = "allowed" | "denied" | "offline";
 export interface CloudProjectAccess {
   readonly access: CloudAccess;
   /** Of a project that may be opened. */
-  readonly project?: { readonly id: string; readonly name: string; readonly userId: string };
+  readonly project?: CloudProject & { readonly userId: string };
 }
 
 /** A project that is on this device isn't kept from its user for longer. */

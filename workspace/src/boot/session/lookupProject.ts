@@ -1,7 +1,12 @@
 import type { CatalogEntry, CatalogLifecycle } from "@corvane/agent";
 import { sanitizePreferenceId } from "@corvane/agent";
 import { isUnpublishedLifecycle } from "@corvane/page/project/catalog";
-import { getCatalogProject, hasLocalProjectBridge } from "@corvane/page/project/core";
+import {
+  type CloudProject,
+  getCatalogProject,
+  hasLocalProjectBridge,
+  mergeCloudProjectDiscovery,
+} from "@corvane/page/project/core";
 import { askForCloudAccess, type CloudProjectAccess } from "@corvane/page/project/sync";
 
 export type ProjectOpenDecision =
@@ -20,18 +25,21 @@ export interface ProjectOpenCandidate {
 export interface ProjectSources {
   readEntry(projectId: string): Promise<CatalogEntry | null>;
   askCloud(projectId: string, userId: string, isOnThisDevice: boolean): Promise<CloudProjectAccess>;
+  /** Takes the project into the list of this device. */
+  merge(project: CloudProject): Promise<void>;
 }
 
 const SOURCES: ProjectSources = {
   readEntry: async (projectId) => (hasLocalProjectBridge() ? getCatalogProject(projectId) : null),
   askCloud: (projectId, userId, isOnThisDevice) => askForCloudAccess(projectId, userId, { isOnThisDevice }),
+  merge: mergeCloudProjectDiscovery,
 };
 
 /** Whether the user may open a project that a link or an earlier session names. */
 export async function lookupProjectForOpen(
   id: string,
   userId: string,
-  { readEntry, askCloud }: ProjectSources = SOURCES,
+  { readEntry, askCloud, merge }: ProjectSources = SOURCES,
 ): Promise<ProjectOpenDecision> {
   const projectId = sanitizePreferenceId(id);
   if (!projectId) return REFUSED;
@@ -40,6 +48,8 @@ export async function lookupProjectForOpen(
   if (isDecidedHere) return decideProjectOpen(userId, entry, "unchecked");
 
   const { access, project } = await askCloud(projectId, userId, entry !== null);
+  // The agent's work is kept with the entry.
+  if (project && !entry) await merge(project);
   const listed = project && { projectId: project.id, name: project.name, ownerUserId: project.userId, lifecycle: null };
   return decideProjectOpen(userId, entry ?? listed ?? null, access);
 }
@@ -59,6 +69,12 @@ export function decideProjectOpen(
   if (candidate.lifecycle || access === "allowed") return opened;
   return access === "offline" ? UNREACHABLE : REFUSED;
 }
+
+/** Says why a link has led nowhere. */
+export const linkFailure = (decision: ProjectOpenDecision | null): string =>
+  decision?.open === false && decision.reason === "refused"
+    ? "The linked project can't be opened. It was deleted, or it belongs to another account."
+    : "The linked project can't be reached now. Check your connection and try again.";
 
 const REFUSED = { open: false, reason: "refused" } as const;
 const UNREACHABLE = { open: false, reason: "unreachable" } as const;

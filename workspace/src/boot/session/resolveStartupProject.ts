@@ -3,7 +3,7 @@ import { desktopBridge } from "@corvane/page/desktop";
 import { readLastOpenProject } from "./lastOpenProject.ts";
 import { REOPEN_FAILED, type TakenProjectFile, takeLaunchProjectFile } from "./launchProjectFile.ts";
 import { projectIdFromLaunchUrl } from "./launchUrl.ts";
-import { decideProjectOpen, lookupProjectForOpen, type ProjectOpenDecision } from "./lookupProject.ts";
+import { decideProjectOpen, linkFailure, lookupProjectForOpen, type ProjectOpenDecision } from "./lookupProject.ts";
 
 export interface ProjectToOpen {
   readonly kind: "project";
@@ -86,7 +86,7 @@ async function openProjectFile(userId: string, sources: StartupSources): Promise
 
 async function openById(projectId: string, userId: string, sources: StartupSources): Promise<StartupResolution> {
   const decision = await sources.lookupProject(projectId, userId).catch(() => null);
-  return decision?.open ? projectToOpen(decision) : homeWithNotice();
+  return decision?.open ? projectToOpen(decision) : homeWithNotice(linkFailure(decision));
 }
 
 async function reopenLastProject(userId: string, sources: StartupSources): Promise<StartupResolution> {

@@ -7,7 +7,7 @@ import { initializationStore, sessionStore } from "@corvane/page/session";
 import { writeLastOpenProject } from "./lastOpenProject.ts";
 import { REOPEN_FAILED, takeLaunchProjectFile } from "./launchProjectFile.ts";
 import { projectIdFromLaunchUrl } from "./launchUrl.ts";
-import { lookupProjectForOpen } from "./lookupProject.ts";
+import { linkFailure, lookupProjectForOpen } from "./lookupProject.ts";
 import { type ProjectToOpen, resolveStartupProject, STARTUP_SOURCES } from "./resolveStartupProject.ts";
 
 export interface SessionView {
@@ -76,7 +76,7 @@ export function restoreSession(userId: string, { navigate, onRestored, onNotice 
     if (!linkedId) return;
     const decision = await lookupProjectForOpen(linkedId, userId);
     if (signal.aborted) return;
-    if (!decision.open) onNotice(REOPEN_FAILED);
+    if (!decision.open) onNotice(linkFailure(decision));
     else if (decision.projectId !== openProjectId()) await navigate(decision.projectId, decision.projectName);
   }
 

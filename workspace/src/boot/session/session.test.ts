@@ -32,6 +32,7 @@ const entry = (change: Partial<CatalogEntry> = {}) =>
 describe("whether a project may be opened", () => {
   const project = { id: "p1", name: "", userId: "ann" };
   const song = { open: true, projectId: "p1", projectName: "Song" };
+  const unnamed = { ...song, projectName: "Untitled" };
   const refused = { open: false, reason: "refused" };
   it.each<[string, CatalogEntry | null, Awaited<ReturnType<ProjectSources["askCloud"]>> | "not asked", object]>([
     ["only here", entry({ lifecycle: "local_only" }), "not asked", song],
@@ -40,7 +41,7 @@ describe("whether a project may be opened", () => {
     ["deleted on another device", entry(), { access: "denied" }, refused],
     ["archived", entry({ lifecycle: "archived" }), "not asked", refused],
     ["somebody else's", entry({ ownerUserId: "bob" }), "not asked", refused],
-    ["only on the service", null, { access: "allowed", project }, { ...song, projectName: "Untitled" }],
+    ["only on the service", null, { access: "allowed", project }, unnamed],
     ["unknown here, without a network", null, { access: "offline" }, { open: false, reason: "unreachable" }],
     ["unknown everywhere", null, { access: "denied" }, refused],
   ])("%s", async (_, known, cloud, decision) => {
@@ -48,7 +49,12 @@ describe("whether a project may be opened", () => {
       if (cloud === "not asked") throw new Error("The service was asked");
       return cloud;
     };
-    expect(await lookupProjectForOpen("p1", "ann", { readEntry: async () => known, askCloud })).toEqual(decision);
+    const merged: string[] = [];
+    const merge = async ({ id }: { id: string }) => void merged.push(id);
+    expect(await lookupProjectForOpen("p1", "ann", { readEntry: async () => known, askCloud, merge })).toEqual(
+      decision,
+    );
+    expect(merged).toEqual(known || decision !== unnamed ? [] : ["p1"]);
   });
 });
 
@@ -105,7 +111,16 @@ describe("what a start shows", () => {
     ["a link before the last project", { readLaunchUrls: links, readLastOpenProject: last("p1") }, project("linked")],
     ["the page's own project", { readPageQuery: () => "?project=asked" }, project("asked")],
     ["the latest of the links that came meanwhile", { pending: ["one", "two"] }, project("two")],
-    ["a notice for a link that leads nowhere", { pending: ["gone"] }, failed],
+    [
+      "that a link leads nowhere",
+      { pending: ["gone"] },
+      { ...failed, notice: "The linked project can't be opened. It was deleted, or it belongs to another account." },
+    ],
+    [
+      "that a link's project can't be reached",
+      { pending: ["far"] },
+      { ...failed, notice: "The linked project can't be reached now. Check your connection and try again." },
+    ],
     [
       "why a file can't be opened",
       { hasProjectFile: async () => true, takeProjectFile: async () => ({ status: "failure", message: "Damaged" }) },

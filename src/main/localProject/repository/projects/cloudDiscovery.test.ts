@@ -1,6 +1,8 @@
 import { expect, it, onTestFinished, vi } from "vitest";
 import { openTestStore } from "../../testing/openTestStore.ts";
-import { insertLogEntry } from "../../testing/projects.ts";
+import { catchUp } from "../../testing/otherDevice.ts";
+import { insertLogEntry, PROJECT_ID, testSnapshot } from "../../testing/projects.ts";
+import { openSeededStore } from "../../testing/seededStore.ts";
 import { getProjectState } from "../projectState.ts";
 import { getCatalogProject } from "./catalogRows.ts";
 import { mergeCloudBackedDiscovery } from "./cloudDiscovery.ts";
@@ -43,3 +45,12 @@ it.each(["local_only", "archived"])(
     expect(mergeCloudBackedDiscovery(store, { projectId: "song", name: "Cloud", remoteRevision: 9 })).toEqual(entry);
   },
 );
+
+it("calls a project what another device has named it, as soon as that edit comes in", () => {
+  const store = openSeededStore("cloud_backed", testSnapshot({}));
+  const name = () => getCatalogProject(store, PROJECT_ID)?.name;
+  catchUp(store, { type: "project.update", updates: { name: "Waltz" } });
+  expect(name()).toBe("Waltz");
+  catchUp(store, { type: "project.update", updates: { tempo: 90 } });
+  expect(name()).toBe("Waltz");
+});

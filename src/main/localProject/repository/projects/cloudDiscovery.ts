@@ -1,4 +1,5 @@
 import type { CatalogEntry } from "@corvane/agent";
+import type { EngineProjectSnapshot } from "@corvane/project-ops";
 import { readProjectState } from "../projectStateRows.ts";
 import { inTransaction, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
@@ -48,6 +49,16 @@ export function mergeCloudBackedDiscovery(
     if (name !== "") suffixCollidingLocalFirstNames(store, projectId, name, updatedAt);
     return requireCatalogEntry(store, projectId);
   });
+}
+
+/** A project that was renamed on another device is called so in the list, too. */
+export function takeInCloudName(
+  store: LocalProjectStore,
+  before: EngineProjectSnapshot,
+  { projectId, project: { name } }: EngineProjectSnapshot,
+): void {
+  if (name === before.project.name || !getCatalogProject(store, projectId)) return;
+  mergeCloudBackedDiscovery(store, { projectId, name });
 }
 
 /** The cloud project keeps its name, and those of this device that are called the same get numbers. */

@@ -16,6 +16,7 @@ import { loadPendingOperationsForFold } from "../operationLog.ts";
 import { projectedState } from "../projectedOutcome.ts";
 import { generationAfterReplay, retainWorkingSnapshot } from "../projectState.ts";
 import { writeProjectState } from "../projectStateRows.ts";
+import { takeInCloudName } from "../projects/cloudDiscovery.ts";
 import { hasReplay, moveReplay, type ReplayResult, rebuildWorkingSnapshot, tryReplayPendingOps } from "../replay.ts";
 import { clearReplayBasisWhenSettled, retainsStoredWorkingSnapshot } from "../replayBasis.ts";
 import type { LocalProjectStore } from "../store.ts";
@@ -67,6 +68,7 @@ export function advanceConfirmedSnapshot(
       ? retained
       : { ...retained, workingSnapshot, workingGeneration: generationAfterReplay(before, workingSnapshot) };
   writeProjectState(store, state);
+  takeInCloudName(store, before.confirmedSnapshot, confirmedSnapshot);
   reconcileSnapshotAssets(store, confirmedSnapshot, now);
   if (!failed) {
     if (confirmsOwn) clearConflictContextWhenSettled(store, projectId);
