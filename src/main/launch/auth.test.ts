@@ -42,6 +42,7 @@ async function start(credentials = createStorage(new Map())) {
       if (!sender) throw new Error("Untrusted");
     },
     onAuthToken,
+    onSignInPage() {},
   });
   return {
     onAuthToken,

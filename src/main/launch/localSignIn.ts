@@ -73,12 +73,24 @@ export function localUserId(store: PreferenceStore): string {
   return id;
 }
 
-/** The sign-in page takes a key that works once from whoever owns the service; any other address stays as it is. */
+export interface OwnSignIn {
+  readonly localService: (LocalServiceOwner & { address(): string }) | null;
+  /** What the sign-in screen is opening. */
+  signInPage: string | null;
+}
+
+/**
+ * The sign-in page takes a key that works once from whoever owns the service; any other address stays as it is. A link in
+ * a reply may lead to a sign-in that somebody else on this machine has begun: that one gets no key.
+ */
 export async function withConfirmationKey(
   address: string,
-  service: LocalServiceOwner & { address(): string },
+  own: OwnSignIn,
   openStore: () => Promise<PreferenceStore> = getStore,
 ): Promise<string> {
+  const { localService: service } = own;
+  if (!service || address !== own.signInPage) return address;
+  own.signInPage = null;
   const url = new URL(address);
   if (url.origin !== new URL(service.address()).origin || !url.pathname.startsWith("/desktop-login/")) return address;
   const userId = localUserId(await openStore());

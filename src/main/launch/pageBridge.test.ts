@@ -48,7 +48,7 @@ beforeAll(async () => {
   registerUserPreferencesIpc({ requests: desktop.requests, ...trust });
   registerAppMenuIpc({ requests: desktop.requests, ...trust });
   const secrets = createSignInSecrets(desktop.credentials, userData);
-  registerAuthIpc({ requests: desktop.requests, secrets, onAuthToken() {}, ...trust });
+  registerAuthIpc({ requests: desktop.requests, secrets, onAuthToken() {}, onSignInPage() {}, ...trust });
   registerCursorIpc(desktop, trust);
   const dragFolder = { directory: join(userData, "drags"), noteTemporaryFile() {} };
   registerMidiFileIpc({ desktop, getMainWindow, dragFolder, ...trust });

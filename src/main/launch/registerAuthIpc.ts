@@ -9,9 +9,13 @@ export interface AuthChannelsOptions {
   assertTrustedSender: (request: PageRequest) => void;
   /** Is told of every sign-in and sign-out, whether or not it can be kept. */
   onAuthToken: (token: string | null) => void;
+  /** The next page that opens at this address belongs to a sign-in that the studio has begun itself. */
+  onSignInPage: (address: string) => void;
 }
 
-export function registerAuthIpc({ requests, secrets, assertTrustedSender, onAuthToken }: AuthChannelsOptions): void {
+export function registerAuthIpc(options: AuthChannelsOptions): void {
+  const { requests, secrets, assertTrustedSender, onAuthToken, onSignInPage } = options;
+
   async function keep(name: string, secret: string | null): Promise<SecretAnswer> {
     try {
       await secrets.write(name, secret);
@@ -34,6 +38,9 @@ export function registerAuthIpc({ requests, secrets, assertTrustedSender, onAuth
       },
       getRefreshToken: () => secrets.read(REFRESH_TOKEN),
       setRefreshToken: (_, value) => keep(REFRESH_TOKEN, secretOf(value)),
+      announceSignInPage(_, address) {
+        if (typeof address === "string") onSignInPage(address);
+      },
       getInstallationId,
     },
     {

@@ -34,8 +34,14 @@ it("signs the user in from the start, and no more after a sign-out", async () =>
 
   const handshake = await fetch(`${service.address()}/api/desktop-login/handshake`, { method: "POST", body: "{}" });
   const { confirmUrl } = (await handshake.json()) as { confirmUrl: string };
-  expect(await withConfirmationKey(confirmUrl, service, openStore)).toMatch(/\/desktop-login\/[^#]+#key=.{20,}$/);
-  expect(await withConfirmationKey("https://site.example/desktop-login/1", service, openStore)).not.toContain("key");
+  const own = { localService: service, signInPage: confirmUrl };
+  const open = (address: string) => withConfirmationKey(address, own, openStore);
+  const strangers = confirmUrl.replace(/[^/]+$/, randomUUID());
+  expect(await open(strangers)).toBe(strangers);
+  expect(await open(confirmUrl)).toMatch(/\/desktop-login\/[^#]+#key=.{20,}$/);
+  expect(await open(confirmUrl)).toBe(confirmUrl);
+  own.signInPage = "https://site.example/desktop-login/1";
+  expect(await open(own.signInPage)).not.toContain("key");
 
   await signIn.write(REFRESH_TOKEN, "renewed");
   await signIn.write(REFRESH_TOKEN, null);

@@ -144,9 +144,8 @@ async function recover(studio: Studio, window: DesktopWindow, reason: string): P
   else window.page.reload();
 }
 
-function guardPage({ desktop, localService }: Studio, { page }: DesktopWindow): void {
-  const open = async (url: string) =>
-    desktop.system.openUrl(localService ? await withConfirmationKey(url, localService) : url);
+function guardPage(studio: Studio, { page }: DesktopWindow): void {
+  const open = async (url: string) => studio.desktop.system.openUrl(await withConfirmationKey(url, studio));
   page.on("new-window", (target) => void openAllowedExternalUrl(target, open));
   page.on("navigate", (event, target) => keepRendererOnAppOrigin(event, target, open));
   page.on("redirect", (event, target, isMainFrame) => {

@@ -4,7 +4,8 @@ import type { Studio } from "./studio.ts";
 import { assertTrustedRendererSender } from "./trustedSender.ts";
 
 /** The page signs the user in. The main process calls the hosted service with the same token. */
-export function registerSignIn({ desktop, localService, addresses }: Studio): void {
+export function registerSignIn(studio: Studio): void {
+  const { desktop, localService, addresses } = studio;
   const secrets = localService
     ? createLocalSignIn(localService)
     : createSignInSecrets(desktop.credentials, desktop.app.path("userData"));
@@ -18,5 +19,8 @@ export function registerSignIn({ desktop, localService, addresses }: Studio): vo
     secrets,
     assertTrustedSender: assertTrustedRendererSender,
     onAuthToken: (token) => getAssetApiClient().setAuthToken(token),
+    onSignInPage(address) {
+      studio.signInPage = URL.parse(address)?.href ?? null;
+    },
   });
 }

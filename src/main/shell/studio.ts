@@ -55,6 +55,8 @@ export interface Studio extends StudioProgram, StudioSurroundings {
   isRecovering: boolean;
   /** Withdraws that question, since there is a window that works. */
   onPageRunning: (() => void) | null;
+  /** The page that the sign-in screen is opening: no other one gets the owner's key. */
+  signInPage: string | null;
   /** What a part of the studio has to do in a step; a step that nothing needs is left out. */
   readonly shutdownWork: Map<ShutdownStep, () => unknown>;
   /** Closes each database that the studio may have opened. */
@@ -77,6 +79,7 @@ export function createStudio(program: StudioProgram, surroundings: StudioSurroun
     isPageRunning: false,
     isRecovering: false,
     onPageRunning: null,
+    signInPage: null,
     shutdownWork: new Map(),
     openRepositories: new Set(),
     shutdownInFlight: null,

@@ -1,3 +1,4 @@
+import { desktopBridge } from "@corvane/page/desktop";
 import { useAuth } from "@corvane/page/session";
 import { usePlatformAdapter } from "@corvane/page/ui";
 import { DesktopSignInView } from "./DesktopSignInView.tsx";
@@ -9,7 +10,16 @@ export function AuthScreen() {
   const { authClient } = useAuth();
   const adapter = usePlatformAdapter();
   const { openExternal } = adapter;
-  const login = useDesktopLoginHandshake({ authClient, sites: LOGIN_SITES, openExternal });
+  /** The main process gives the owner's key to this page only, however the same address was come by elsewhere. */
+  const openSignInPage = async (address: string) => {
+    await desktopBridge()?.announceSignInPage(address);
+    openExternal(address);
+  };
+  const login = useDesktopLoginHandshake({ authClient, sites: LOGIN_SITES, openExternal: openSignInPage });
+  const openAgain = () =>
+    void openSignInPage(login.state.confirmUrl!).catch((error) =>
+      console.warn("[desktop-handshake] Failed to reopen confirmation URL:", error),
+    );
   const retry = () => {
     login.reset();
     void login.startHandshake();
@@ -18,6 +28,7 @@ export function AuthScreen() {
     <DesktopSignInView
       state={login.state}
       onStart={() => void login.startHandshake()}
+      onOpenAgain={openAgain}
       onRetry={retry}
       onCancel={() => void login.cancelHandshake()}
       adapter={adapter}

@@ -13,12 +13,13 @@ const KEEP_OPEN = "Keep this window open while we finish connecting.";
 export interface DesktopSignInViewProps {
   readonly state: Pick<DesktopLoginHandshakeState, "phase" | "confirmUrl" | "error">;
   readonly onStart: () => void;
+  readonly onOpenAgain: () => void;
   readonly onRetry: () => void;
   readonly onCancel: () => void;
   readonly adapter: Pick<PlatformAdapter, "openExternal">;
 }
 
-export function DesktopSignInView({ state, onStart, onRetry, onCancel, adapter }: DesktopSignInViewProps) {
+export function DesktopSignInView({ state, onStart, onOpenAgain, onRetry, onCancel, adapter }: DesktopSignInViewProps) {
   const { phase, confirmUrl, error } = state;
   const open = (address: string, onFailure: string) => {
     try {
@@ -45,12 +46,11 @@ export function DesktopSignInView({ state, onStart, onRetry, onCancel, adapter }
     );
   }
   if (phase === "waiting") {
-    const openAgain = () => confirmUrl && open(confirmUrl, "[desktop-handshake] Failed to reopen confirmation URL:");
     const text = "Finish signing in in your browser. This window updates on its own.";
     return (
       <Gate title={SIGN_IN} text={text} footer={footer}>
         <Status>Waiting for your browser…</Status>
-        <Button disabled={!confirmUrl} onClick={openAgain}>
+        <Button disabled={!confirmUrl} onClick={onOpenAgain}>
           Open browser again
         </Button>
         <div className="sign-in-pair">

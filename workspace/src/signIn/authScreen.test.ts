@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { buildTestPage, type TestPages } from "./testing/openTestPage.ts";
 
 declare const opened: string[];
+declare const announced: string[];
 declare const linkHandlers: ((address: string) => void)[];
 
 let service: ServiceProgram;
@@ -27,13 +28,16 @@ const openStudio = () =>
     (url) => {
       const addresses = { serviceBaseUrl: url, backendUrl: url, backendAnonKey: "key", siteUrl: url };
       const handlers: ((address: string) => void)[] = [];
+      const announced: string[] = [];
       Object.assign(globalThis, {
+        announced,
         linkHandlers: handlers,
         corvaneDesktop: {
           addresses,
           getAuthToken: async () => undefined,
           getRefreshToken: async () => undefined,
           setRefreshToken: async () => ({ success: true }),
+          announceSignInPage: async (address: string) => void announced.push(address),
           onDeepLink: (handler: (address: string) => void) => {
             handlers.push(handler);
             return () => handlers.splice(handlers.indexOf(handler), 1);
@@ -59,6 +63,7 @@ test("the user allows the sign-in in the browser, and the studio opens", async (
   expect(signUp).toBe(`${service.url}/signup`);
   await studio.getByRole("button", { name: "Open browser again" }).click();
   expect(await takeOpened(studio)).toEqual([confirmUrl]);
+  expect(await studio.evaluate(() => announced)).toEqual([confirmUrl, confirmUrl]);
 
   // The main process adds the key when it opens the address.
   const { key } = await service.askAsOwner<{ key: string }>("/local/confirmation");

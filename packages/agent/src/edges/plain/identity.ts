@@ -20,6 +20,8 @@ export const authEdge = {
   setAuthToken: plainChannel<(token: string | null) => SecretAnswer>("set-auth-token", 1),
   getRefreshToken: plainChannel<() => string | null | undefined>("get-refresh-token"),
   setRefreshToken: plainChannel<(token: string | null) => SecretAnswer>("set-refresh-token", 1),
+  /** The sign-in screen is about to open this page in the browser. */
+  announceSignInPage: plainChannel<(address: string) => void>("announce-sign-in-page", 1),
   getInstallationId: plainChannel<() => string>("get-installation-id"),
 };
 
