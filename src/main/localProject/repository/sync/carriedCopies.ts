@@ -27,8 +27,10 @@ export function withCopiesOfTheirOwn(
       case "clip.split": {
         const clip = findClip(live, op.clipId);
         if (!clip) return !isGone(op.clipId);
-        // Others may have cut it there as well, or moved it.
-        return op.splitBeat > clip.startBeat && op.splitBeat < clip.startBeat + clip.lengthBeats;
+        // When others have cut it there as well, theirs is the right half by now.
+        return !live.clips.some(
+          ({ id, trackId, startBeat }) => id !== clip.id && trackId === clip.trackId && startBeat === op.splitBeat,
+        );
       }
       case "track.duplicate": {
         const sources = Object.keys(op.clipIds);
