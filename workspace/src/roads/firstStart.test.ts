@@ -11,7 +11,13 @@ it("makes eight notes heard on a machine that has nothing, and has them at the n
   await studio.getByRole("button", { name: "Init" }).click();
   await studio.getByText("Sampler", { exact: true }).click();
   await studio.getByText("Grand Piano", { exact: true }).click();
-  await studio.getByRole("button", { name: "Download", exact: true }).click();
+  // It belongs to the instruments that are fetched by themselves, unless it is chosen even before that has begun.
+  const download = studio.getByRole("button", { name: "Download", exact: true });
+  await download
+    .or(studio.getByRole("button", { name: "Grand Piano", exact: true }))
+    .first()
+    .waitFor();
+  if (await download.isVisible()) await download.click();
   await makeClip(first);
   await drawNotes(first, [0, 1, 2, 3, 4, 5, 6, 7]);
   await expect.poll(() => keptNotes(data)).toHaveLength(8);
