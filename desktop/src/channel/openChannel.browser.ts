@@ -1,6 +1,6 @@
 import type { PageChannel } from "../pageChannel.ts";
 import type { FromDocument, SyncAnswer, SyncQuestion, ToDocument } from "./messages.ts";
-import { decodeCopy, encodeCopy } from "./structuredCopy.ts";
+import { decodeCopy, encodeCopy, type PackedValues } from "./structuredCopy.ts";
 
 export interface DocumentChannel extends Omit<PageChannel, "filePath"> {
   /** Runs when the application wants a file to be dragged out, before the call returns that made it say so. */
@@ -16,6 +16,7 @@ export function openChannel(role: "frame" | "page", pageId: string, pageKey: str
   let socket: WebSocket | null = null;
   let isOver = false;
   const waiting: Uint8Array<ArrayBuffer>[] = [];
+  const packed: PackedValues = { last: [] };
   const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Set<{ run(...payload: unknown[]): void }>>();
   const closeListeners: (() => void)[] = [];
@@ -23,7 +24,7 @@ export function openChannel(role: "frame" | "page", pageId: string, pageKey: str
   let fileDragListener = () => {};
 
   const post = (message: FromDocument) => {
-    const bytes = encodeCopy(message);
+    const bytes = encodeCopy(message, packed);
     if (socket?.readyState === WebSocket.OPEN) socket.send(bytes);
     else if (!isOver) waiting.push(bytes);
   };

@@ -1,6 +1,6 @@
 import type { WebSocket } from "ws";
 import type { FromDocument, ToDocument } from "./messages.ts";
-import { decodeCopy, encodeCopy } from "./structuredCopy.ts";
+import { decodeCopy, encodeCopy, type PackedValues } from "./structuredCopy.ts";
 
 /** The document at the other end of a socket. */
 export interface DocumentPeer {
@@ -21,6 +21,8 @@ export interface DocumentHandlers {
 const [LEAST_COMPRESSED, MOST_COMPRESSED] = [4_000, 200_000];
 
 export function serveChannel(socket: WebSocket, { answer, receive }: DocumentHandlers): DocumentPeer {
+  const packed: PackedValues = { last: [] };
+
   function post(message: ToDocument) {
     if (socket.readyState !== socket.OPEN) return;
     const bytes = encodeCopy(message);
@@ -40,7 +42,7 @@ export function serveChannel(socket: WebSocket, { answer, receive }: DocumentHan
   const receiveMessage = async (channel: string, payload: unknown[]) => receive(channel, payload);
 
   socket.on("message", (data: Buffer) => {
-    const message = readMessage(data);
+    const message = readMessage(data, packed);
     // Nothing that this layer's own script sent.
     if (!message) return socket.close();
     if (message[0] === "call") void answerCall(message[1], message[2], message[3]);
@@ -51,9 +53,9 @@ export function serveChannel(socket: WebSocket, { answer, receive }: DocumentHan
   return { send: (channel, ...payload) => void post(["event", channel, payload]), close: () => socket.close() };
 }
 
-function readMessage(data: Buffer): FromDocument | null {
+function readMessage(data: Buffer, packed: PackedValues): FromDocument | null {
   try {
-    const message = decodeCopy(data) as FromDocument;
+    const message = decodeCopy(data, packed) as FromDocument;
     const [kind, ...rest] = message;
     const [channel, args] = kind === "call" ? rest.slice(1) : rest;
     return (kind === "call" || kind === "send") && typeof channel === "string" && Array.isArray(args) ? message : null;

@@ -30,10 +30,22 @@ describe("structured copies", () => {
     expect(encodeCopy(Array(7).fill(text)).length).toBeLessThan(2 * encodeCopy(text).length);
   });
 
-  it("sends what is packed already as it is", () => {
-    const notes = [{ key: "ä", beat: 0.5, $: "text" }];
-    const packed = { bytes: new TextEncoder().encode(JSON.stringify(notes)), [Symbol.toStringTag]: "PackedJson" };
-    expect(copy({ notes: packed, again: [packed] })).toStrictEqual({ notes, again: [notes] });
+  it("sends a packed value as it is, and only names it when the message before it had it, too", () => {
+    const packed = (value: unknown) => ({
+      ...{ value, bytes: new TextEncoder().encode(JSON.stringify(value)) },
+      [Symbol.toStringTag]: "PackedJson",
+    });
+    const [a, b, c] = ["ä", "b", "c"].map((key) => packed(Array(99).fill({ key, beat: 0.5, $: "text" })));
+    const [sent, received] = [{ last: [] }, { last: [] }];
+    const sizes = [[a, b], [b, c, b], [], [c, b], [a]].map((values) => {
+      const bytes = encodeCopy({ values }, sent);
+      expect(decodeCopy(bytes, received)).toStrictEqual({ values: values.map((each) => each!.value) });
+      return Math.round(bytes.length / a!.bytes.length);
+    });
+    expect(sizes).toEqual([2, 1, 0, 0, 1]);
+    // What can't be sent leaves no trace.
+    expect(() => encodeCopy([b, () => {}], sent)).toThrow("function");
+    expect(decodeCopy(encodeCopy([a, b], sent), received)).toStrictEqual([a!.value, b!.value]);
   });
 
   it("sends only the bytes that a view shows, and never shares memory", () => {

@@ -21,11 +21,21 @@ const VIEWS: Record<string, new (buffer: ArrayBuffer) => ArrayBufferView> = {
   DataView,
 };
 
+/**
+ * The values of the last message that had any packed ones, in their order. Both ends of a channel keep them, so that the
+ * next message only names those that it has, too: of a large song's plan, an edit changes one track.
+ */
+export interface PackedValues {
+  last: readonly unknown[];
+}
+
 /** What goes behind the JSON. */
 interface Parts {
   readonly bytes: Uint8Array[];
   /** Where each long text is among them: an answer names a clip's notes up to seven times. */
   readonly texts: Map<string, number>;
+  readonly packed: unknown[];
+  readonly lastPacked: readonly unknown[];
 }
 
 /** In JSON of some megabytes, a text takes ten times as long as by itself. */
@@ -35,10 +45,10 @@ const encoder = new TextEncoder();
 const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
 
 /** Buffers are copied whole, and only the part that a view shows. Functions and symbols are refused. */
-export function encodeCopy(value: unknown): Uint8Array<ArrayBuffer> {
-  const packed: Parts = { bytes: [], texts: new Map() };
-  const plain = packValue(value, packed, 0);
-  const parts = packed.bytes;
+export function encodeCopy(value: unknown, packed: PackedValues = { last: [] }): Uint8Array<ArrayBuffer> {
+  const behind: Parts = { bytes: [], texts: new Map(), packed: [], lastPacked: packed.last };
+  const plain = packValue(value, behind, 0);
+  const parts = behind.bytes;
   const text = encoder.encode(JSON.stringify([plain, parts.map((part) => part.byteLength)]));
   const bytes = new Uint8Array(parts.reduce((size, part) => size + part.byteLength, 4 + text.byteLength));
   new DataView(bytes.buffer).setUint32(0, text.byteLength);
@@ -48,10 +58,11 @@ export function encodeCopy(value: unknown): Uint8Array<ArrayBuffer> {
     bytes.set(part, offset);
     offset += part.byteLength;
   }
+  if (behind.packed.length > 0) packed.last = behind.packed;
   return bytes;
 }
 
-export function decodeCopy(bytes: Uint8Array): unknown {
+export function decodeCopy(bytes: Uint8Array, packed: PackedValues = { last: [] }): unknown {
   const textLength = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength).getUint32(0);
   const [plain, lengths] = JSON.parse(decoder.decode(bytes.subarray(4, 4 + textLength)));
   let end = 4 + textLength;
@@ -60,7 +71,10 @@ export function decodeCopy(bytes: Uint8Array): unknown {
     // The bytes may be a piece of a larger memory block, of which nothing else goes along.
     return new Uint8Array(bytes.subarray(end - length, end)).buffer;
   });
-  return unpackValue(plain, buffers);
+  const received: Received = { parts: buffers, packed: [], lastPacked: packed.last };
+  const value = unpackValue(plain, received);
+  if (received.packed.length > 0) packed.last = received.packed;
+  return value;
 }
 
 // Anything deeper contains itself.
@@ -94,7 +108,7 @@ function packValue(value: unknown, parts: Parts, depth: number): unknown {
       return { $: "Error", of: [(value as Error).name, (value as Error).message] };
     // Somebody sends the value again and again, and has kept its JSON.
     case "PackedJson":
-      return { $: "json", of: parts.bytes.push((value as { readonly bytes: Uint8Array }).bytes) - 1 };
+      return packJson(value as { readonly bytes: Uint8Array }, parts);
   }
   const record = value as Record<string, unknown>;
   // Without a prototype, a member named "__proto__" is a member like any other, and no `toJSON` speaks for the record.
@@ -102,6 +116,12 @@ function packValue(value: unknown, parts: Parts, depth: number): unknown {
   const packed = packMembers(record, Object.keys(record), copy, parts, depth);
   if ("$" in record) return { $: "record", of: Object.entries(packed) };
   return packed === record && typeof record.toJSON === "function" ? copy() : packed;
+}
+
+function packJson(value: { readonly bytes: Uint8Array }, { bytes, packed, lastPacked }: Parts): Marked {
+  packed.push(value);
+  const place = lastPacked.indexOf(value);
+  return place < 0 ? { $: "json", of: bytes.push(value.bytes) - 1 } : { $: "packed", of: place };
 }
 
 /** Half a character has no bytes of its own: such a text stays in the JSON. */
@@ -130,21 +150,25 @@ function packMembers<Container extends object>(
   return packed;
 }
 
-/** A long text is read once, however often it is named. */
-type Received = ArrayBuffer | string;
+interface Received {
+  /** A long text is read once, however often it is named. */
+  readonly parts: (ArrayBuffer | string)[];
+  readonly packed: unknown[];
+  readonly lastPacked: readonly unknown[];
+}
 
-function unpackValue(value: unknown, buffers: Received[]): unknown {
+function unpackValue(value: unknown, received: Received): unknown {
   if (typeof value !== "object" || value === null) return value;
-  if (!Array.isArray(value) && Object.hasOwn(value, "$")) return unpackMarked(value as Marked, buffers);
+  if (!Array.isArray(value) && Object.hasOwn(value, "$")) return unpackMarked(value as Marked, received);
   const container = value as Record<string, unknown>;
   for (const key of Object.keys(container)) {
     const member = container[key];
-    if (typeof member === "object" && member !== null) container[key] = unpackValue(member, buffers);
+    if (typeof member === "object" && member !== null) container[key] = unpackValue(member, received);
   }
   return value;
 }
 
-function unpackMarked({ $: kind, of }: Marked, buffers: Received[]): unknown {
+function unpackMarked({ $: kind, of }: Marked, received: Received): unknown {
   switch (kind) {
     case "undefined":
       return undefined;
@@ -153,32 +177,36 @@ function unpackMarked({ $: kind, of }: Marked, buffers: Received[]): unknown {
     case "bigint":
       return BigInt(of as string);
     case "text":
-      return readText(buffers, of as number);
+      return readText(received, of as number);
     case "json":
-      return JSON.parse(readText(buffers, of as number));
+    case "packed": {
+      const value = kind === "json" ? JSON.parse(readText(received, of as number)) : received.lastPacked[of as number];
+      received.packed.push(value);
+      return value;
+    }
     case "ArrayBuffer":
-      return buffers[of as number];
+      return received.parts[of as number];
     case "Date":
-      return new Date(unpackValue(of, buffers) as number);
+      return new Date(unpackValue(of, received) as number);
     case "Map":
-      return new Map(unpackValue(of, buffers) as [unknown, unknown][]);
+      return new Map(unpackValue(of, received) as [unknown, unknown][]);
     case "Set":
-      return new Set(unpackValue(of, buffers) as unknown[]);
+      return new Set(unpackValue(of, received) as unknown[]);
     case "Error": {
       const [name, message] = of as [string, string];
       return Object.assign(new Error(message), { name });
     }
     case "record":
-      return Object.fromEntries(unpackValue(of, buffers) as [string, unknown][]);
+      return Object.fromEntries(unpackValue(of, received) as [string, unknown][]);
   }
   if (!Object.hasOwn(VIEWS, kind)) throw new TypeError(`"${kind}" is no kind of value that can be received.`);
-  return new VIEWS[kind](buffers[of as number] as ArrayBuffer);
+  return new VIEWS[kind](received.parts[of as number] as ArrayBuffer);
 }
 
-function readText(buffers: Received[], place: number): string {
-  const part = buffers[place]!;
+function readText({ parts }: Received, place: number): string {
+  const part = parts[place]!;
   const text = typeof part === "string" ? part : decoder.decode(part);
-  buffers[place] = text;
+  parts[place] = text;
   return text;
 }
 
