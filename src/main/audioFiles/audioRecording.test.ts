@@ -167,6 +167,17 @@ it("commits what an audio host had recorded before it broke down", async () => {
   expect(readFileSync(join(folder, growing)).readUInt32LE(40)).toBe(96_000);
 });
 
+it("knows where a take began whose audio host broke down after the count-in", async () => {
+  const { start, commit, host, folder, files } = await openRecording();
+  await start();
+  host.reportTakeStart({ seconds: -2, beat: -4 });
+  const record = files().find((name) => name.endsWith(".json"))!;
+  await vi.waitFor(() => expect(readFileSync(join(folder, record), "utf8")).toContain("takeStart"), 10_000);
+  host.killHost();
+  const { capture } = await commit();
+  expect(capture).toMatchObject({ timingAvailable: true, placementBeat: -4, leadingTrimSeconds: 2 });
+});
+
 it("finds a take whose program was killed while it was recorded", async () => {
   const { folder, files, recover, destination } = await openRecording();
   const [id, growingFile] = [randomUUID(), `take-${randomUUID()}.wav`];

@@ -1,13 +1,17 @@
 import { open } from "node:fs/promises";
 import type { InputCaptureStopPayload } from "@corvane/agent";
+import type { TakeRecord } from "./takeRecord.ts";
 
 const HEADING_BYTES = 44;
 
 /**
- * A take whose audio host ended before it could say how long it is. Its file gets the length that it has; where exactly it
- * was played, nobody knows any more.
+ * A take whose audio host ended before it could say how long it is. Its file gets the length that it has. Where it was
+ * played is known if the song had begun.
  */
-export async function readCutOffTake(path: string, transportStartSeconds: number): Promise<InputCaptureStopPayload> {
+export async function readCutOffTake(
+  path: string,
+  { transportStartSeconds, takeStart }: Pick<TakeRecord, "transportStartSeconds" | "takeStart">,
+): Promise<InputCaptureStopPayload> {
   const { channels, sampleRate, frameCount } = await setWavLength(path);
   const durationSeconds = frameCount / sampleRate;
   return {
@@ -18,9 +22,9 @@ export async function readCutOffTake(path: string, transportStartSeconds: number
     channels,
     frameCount,
     placementOffsetSeconds: 0,
-    placementBeat: null,
-    leadingTrimSeconds: 0,
-    timingAvailable: false,
+    placementBeat: takeStart?.beat ?? null,
+    leadingTrimSeconds: Math.max(0, -(takeStart?.seconds ?? 0)),
+    timingAvailable: takeStart !== undefined,
     outputFilePath: path,
     isCut: true,
     missingFrames: 0,

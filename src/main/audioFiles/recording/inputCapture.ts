@@ -34,6 +34,9 @@ interface RunningTake {
 
 export type CapturingPage = Pick<DesktopPage, "on">;
 
+/** Longer than the host takes to forget where the last take began. */
+const TAKE_START_LOOK_MS = 500;
+
 let running: RunningTake | null = null;
 const watchedPages = new WeakSet<CapturingPage>();
 
@@ -75,8 +78,27 @@ export function startAudioInputCapture(
       await discardRunning();
       throw error;
     }
+    noteTakeStart(root, running);
     return { transportStartSeconds };
   });
+}
+
+/**
+ * The host says where the take began when it is stopped, but it may break down before. Without that, the clip would begin
+ * with the count-in.
+ */
+function noteTakeStart(root: string, take: RunningTake) {
+  const timer = setInterval(() => {
+    const takeStart = getAudioSidecarService().host.latestDiagnostics?.takeStart;
+    if (takeStart || running !== take) clearInterval(timer);
+    if (!takeStart) return;
+    void inTurn(async () => {
+      if (running !== take) return;
+      take.record = { ...take.record, takeStart };
+      await rewriteTakeRecord(root, take.record);
+    });
+  }, TAKE_START_LOOK_MS);
+  timer.unref();
 }
 
 /** Stops the take and leaves it in the capture folder, with its record. */
@@ -175,7 +197,7 @@ async function endCapture({ record, hostProcessId, isLeft }: RunningTake, path: 
   }
   const sound = findSound();
   if (!sound) throw new AudioRecordingError("The audio host ended, and left no recording");
-  return readCutOffTake(sound, record.transportStartSeconds);
+  return readCutOffTake(sound, record);
 }
 
 async function askHostToStop(path: string): Promise<InputCaptureStopPayload> {

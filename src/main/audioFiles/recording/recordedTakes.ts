@@ -109,7 +109,7 @@ async function recoverTake(
   const destination = { projectId, trackId, startBeat };
   try {
     const sound = findTakeSound(root, record);
-    const capture = record.capture ?? (sound && (await readCutOffTake(sound, record.transportStartSeconds)));
+    const capture = record.capture ?? (sound && (await readCutOffTake(sound, record)));
     // The page may have gone after the clip was made, and before it could say so.
     const hasClip = (await repo.getLocalMutationByClientOpId(projectId, id)) !== null;
     if (!capture || capture.frameCount === 0) {

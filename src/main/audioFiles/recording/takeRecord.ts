@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { AudioImportResult, InputCaptureStopPayload, TakeDestination } from "@corvane/agent";
+import type { AudioImportResult, InputCaptureStopPayload, TakeDestination, TakeStart } from "@corvane/agent";
 import { isFiniteNumber, isNonEmptyText, isRecord } from "@corvane/sound-catalog";
 
 /**
@@ -14,6 +14,8 @@ export interface TakeRecord extends TakeDestination {
   id: string;
   startedAt: number;
   transportStartSeconds: number;
+  /** Once the song plays. */
+  takeStart?: TakeStart;
   /** What the audio host calls the file while it records. */
   growingFile?: string;
   /** Once the take has been stopped. */
@@ -96,10 +98,13 @@ function soundPlaces(root: string, { id, growingFile }: TakeRecord): string[] {
 
 function isTakeRecord(value: unknown): value is TakeRecord {
   if (!isRecord(value) || value.version !== 1) return false;
-  const { projectId, trackId, startBeat, startedAt, transportStartSeconds, growingFile } = value;
+  const { projectId, trackId, startBeat, startedAt, transportStartSeconds, takeStart, growingFile } = value;
   return (
     [projectId, trackId].every(isNonEmptyText) &&
     [startBeat, startedAt, transportStartSeconds].every(isFiniteNumber) &&
+    (takeStart === undefined || isTakeStart(takeStart)) &&
     (growingFile === undefined || (typeof growingFile === "string" && isGrowingFileName(growingFile)))
   );
 }
+
+const isTakeStart = (value: unknown): boolean => isRecord(value) && [value.seconds, value.beat].every(isFiniteNumber);

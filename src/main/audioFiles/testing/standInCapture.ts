@@ -1,7 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { closeSync, openSync, renameSync, writeSync } from "node:fs";
 import { join } from "node:path";
-import { AudioSidecarError, type InputCaptureStopPayload } from "@corvane/agent";
+import {
+  AudioSidecarError,
+  type InputCaptureStopPayload,
+  type SidecarDiagnostics,
+  type TakeStart,
+} from "@corvane/agent";
 import { vi } from "vitest";
 import { getAudioSidecarService } from "../../audioSidecar/index.ts";
 import { writeTone } from "../../audioSidecar/testing/writeTone.ts";
@@ -30,6 +35,10 @@ export function standInCapture(userData: string) {
     startInputCapture,
     stopInputCapture,
     isRecording: () => growing !== null,
+    /** As it is reported while a take runs. */
+    reportTakeStart(takeStart: TakeStart) {
+      vi.spyOn(service.host, "latestDiagnostics", "get").mockReturnValue({ takeStart } as SidecarDiagnostics);
+    },
     /** What it has written stays. */
     killHost() {
       growing = null;

@@ -96,17 +96,18 @@ export class InputCapture {
     const opened = await this.#device.openInput(deviceId, ring).catch((error) => {
       throw new HostError("input_unavailable", error.message);
     });
-    const { input, sampleRate, delaySeconds } = opened;
+    const { input, sampleRate } = opened;
+    const delaySeconds = opened.delaySeconds - clampRecordingOffsetMs(recordingOffsetMs) / 1000;
     try {
       const { channels } = input;
       const onBreak = (error: Error) => this.#report(error);
       const recorder = await Recorder.start(ring, { folder: this.#folder, channels, sampleRate, onBreak });
-      const position = await this.#engine.ask("beginTake", input.startFrame);
+      const position = await this.#engine.ask("beginTake", { ringFrame: input.startFrame, delaySeconds });
       return {
         ...opened,
         recorder,
         transportStartSeconds: transportStartSeconds ?? position,
-        delaySeconds: delaySeconds - clampRecordingOffsetMs(recordingOffsetMs) / 1000,
+        delaySeconds,
       };
     } catch (error) {
       input.close();
@@ -119,7 +120,7 @@ export class InputCapture {
     const { input, recorder, sampleRate, transportStartSeconds, delaySeconds } = take;
     const wasHeard = take.isHeard();
     closeInput(take);
-    const start = await this.#engine.ask("endTake", delaySeconds);
+    const start = await this.#engine.ask("endTake", undefined);
     await recorder.finish();
     this.#device.endRecording();
     const { frameCount } = recorder;

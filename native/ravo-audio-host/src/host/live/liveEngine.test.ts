@@ -40,18 +40,20 @@ test("a take stays at the beat where it began when the tempo changes meanwhile",
   start({ positionBeats: 8 });
   play();
   const { transportBeats } = live.describe();
-  live.beginTake(writtenFrames(ring));
+  live.beginTake({ ringFrame: writtenFrames(ring), delaySeconds: 0 });
   play();
   setTempo(60);
   play();
-  expect(live.endTake(0)?.beat).toBeCloseTo(transportBeats!, 3);
+  const { takeStart } = live.describe();
+  expect(takeStart?.beat).toBeCloseTo(transportBeats!, 3);
+  expect(live.endTake()).toEqual(takeStart);
 });
 
 test("the song stays in step with a take when there was too little sound for a moment", () => {
   const { live, ring, start, play } = openEngine();
   start({ positionBeats: 0 });
   play();
-  live.beginTake(writtenFrames(ring));
+  live.beginTake({ ringFrame: writtenFrames(ring), delaySeconds: 0 });
   const heardSeconds = () => live.describe().transportSeconds! - framesAhead(ring) / RATE;
   const before = heardSeconds();
   // The engine is held up, and the card goes on taking sound.

@@ -5,6 +5,7 @@ import type {
   CommandBatchResult,
   PlanContinuity,
   PlanTransportFence,
+  TakeStart,
 } from "@corvane/agent/audioEngine";
 import { AudioEngine, type EngineOptions } from "../../engine/engine.ts";
 import { BLOCK_FRAMES, type SampleBuffer } from "../../engine/parts.ts";
@@ -40,12 +41,7 @@ export interface OpenOutput {
 
 export interface LiveDiagnostics extends EngineDiagnostics {
   leadSeconds: number;
-}
-
-/** Where a recording began on the timeline; below 0 when that was before its beginning. */
-export interface TakeStart {
-  seconds: number;
-  beat: number;
+  takeStart: TakeStart | null;
 }
 
 export type LiveOptions = Required<Pick<EngineOptions, "now" | "onTrackFailure">>;
@@ -88,7 +84,12 @@ export class LiveEngine {
    * A recording's beginning: a frame of the engine's clock, and its place on the timeline as that was then. `lacking` are
    * the frames that the card had done without, as far as the song has made up for them.
    */
-  #take: { clock: number; lacking: number; place?: { seconds: number; tempo: TempoMap } } | null = null;
+  #take: {
+    clock: number;
+    delaySeconds: number;
+    lacking: number;
+    place?: { seconds: number; tempo: TempoMap };
+  } | null = null;
 
   constructor(ring: SoundRing, config: AudioEngineConfig, options: LiveOptions) {
     this.#ring = ring;
@@ -256,24 +257,32 @@ export class LiveEngine {
 
   describe(): LiveDiagnostics {
     const leadSeconds = (this.#output?.leadFrames ?? 0) / this.#engine.sampleRate;
-    return { ...this.#helpers.describe(() => this.#engine.describe()), leadSeconds };
+    return { ...this.#helpers.describe(() => this.#engine.describe()), leadSeconds, takeStart: this.#takeStart() };
   }
 
-  /** A recording begins while the ring's frame of this number is taken. The answer is the position of the transport. */
-  beginTake(ringFrame: number): number {
+  /**
+   * A recording begins while the ring's frame of this number is taken. What is heard comes later than it was rendered, by
+   * the delay. The answer is the position of the transport.
+   */
+  beginTake({ ringFrame, delaySeconds }: { ringFrame: number; delaySeconds: number }): number {
     const { clock, playback } = this.#engine;
     const lacking = lackingFrames(this.#ring);
-    this.#take = { clock: clock - framesBetween(ringFrame, writtenFrames(this.#ring)), lacking };
+    this.#take = { clock: clock - framesBetween(ringFrame, writtenFrames(this.#ring)), delaySeconds, lacking };
     this.#placeTake();
     return this.#take.place?.seconds ?? playback.transport.seconds;
   }
 
-  /** Null when the transport stood still all the time. What is heard comes later than it was rendered, by the delay. */
-  endTake(delaySeconds: number): TakeStart | null {
-    const { sampleRate, latencyFrames } = this.#engine;
-    const place = this.#take?.place;
+  /** Null when the transport stood still all the time. */
+  endTake(): TakeStart | null {
+    const start = this.#takeStart();
     this.#take = null;
-    if (!place) return null;
+    return start;
+  }
+
+  #takeStart(): TakeStart | null {
+    if (!this.#take?.place) return null;
+    const { place, delaySeconds } = this.#take;
+    const { sampleRate, latencyFrames } = this.#engine;
     const seconds = place.seconds - latencyFrames / sampleRate - delaySeconds;
     return { seconds, beat: beatAt(place.tempo, seconds) };
   }

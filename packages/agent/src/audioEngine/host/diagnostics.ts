@@ -53,10 +53,18 @@ export interface SidecarDeviceDiagnostics {
   inputDroppedFrames?: number;
 }
 
+/** Where on the timeline a take's first sound belongs; below 0 when that is before the timeline begins. */
+export interface TakeStart {
+  seconds: number;
+  beat: number;
+}
+
 export interface SidecarTransportDiagnostics {
   playing: boolean;
   transportSeconds?: number;
   transportBeats?: number;
+  /** Null until the song plays under a take, which may begin with the count-in. */
+  takeStart?: TakeStart | null;
   /** The clock that scheduled commands are timed by. */
   scheduleClockSeconds?: number;
   /** Each plan of the host gets a pair; the applied one catches up with the prepared one. */
