@@ -5,14 +5,25 @@ const encoder = new TextEncoder();
  * there is the value. It must not change any more.
  */
 export class PackedJson {
-  readonly bytes: Uint8Array;
+  readonly #value: unknown;
+  readonly #bytes: Uint8Array;
 
   constructor(value: unknown) {
-    this.bytes = encoder.encode(JSON.stringify(value));
+    this.#value = value;
+    this.#bytes = encoder.encode(JSON.stringify(value));
+  }
+
+  get bytes(): Uint8Array {
+    return this.#bytes;
   }
 
   /** By this the way there knows it, which shares no code with the page. */
   get [Symbol.toStringTag](): string {
     return "PackedJson";
+  }
+
+  /** Any other way finds the value itself. */
+  toJSON(): unknown {
+    return this.#value;
   }
 }

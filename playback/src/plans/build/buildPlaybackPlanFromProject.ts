@@ -19,7 +19,11 @@ import { MultisampledInstrument } from "../../sampler/instrument/multisampledIns
 import { projectAudioBufferId } from "../../sampler/projectAudio/projectAudioAssets.ts";
 import { dropNotesStartingIn, type LoopReplaceMute } from "../notes/loopReplace.ts";
 import type { PlaybackClipRecord, PlaybackProjectSnapshot } from "../playbackProjectSnapshot.ts";
-import { buildPlaybackProjectSnapshot, type PlaybackProjectState } from "../project/buildPlaybackProjectSnapshot.ts";
+import {
+  buildPlaybackProjectSnapshot,
+  type PlaybackProjectState,
+  playbackAutomationLanes,
+} from "../project/buildPlaybackProjectSnapshot.ts";
 import { buildAudioRegionLanes } from "../regions/audioRegionLanes.ts";
 import { rememberPerOwner } from "../rememberPerOwner.ts";
 import { type OscillatorBufferIds, synthInstrumentProgram } from "../synth/engineSynthPatch.ts";
@@ -95,7 +99,7 @@ export async function buildPlaybackPlanFromProject<Player extends InstrumentPlay
   const { notesByTrackFallback: given } = input;
   // Also of tracks that the project no longer has: what was deleted is listened to as well.
   const trackIds = isIsolated ? Object.keys(given).filter((id) => given[id]!.length > 0) : project.trackIds;
-  const automation = input.project && store ? buildPlaybackProjectSnapshot(store) : project;
+  const automation = input.project && store ? { automationLanes: playbackAutomationLanes(store) } : project;
   const build: PlanBuild = {
     input,
     project,

@@ -1,4 +1,4 @@
-import { PackedJson, type PlaybackPlan } from "@corvane/agent";
+import type { PackedJson, PlaybackPlan } from "@corvane/agent";
 import type { AppView } from "@corvane/page/appState";
 import type { AutomationLaneRecord, ClipRecord, TrackRecord } from "@corvane/project-ops";
 import { testAsset, testAudioClip } from "@corvane/project-ops/testing/audioClips.ts";
@@ -152,9 +152,10 @@ it("plays after any edits what a plan that is built anew plays, and packs only w
 });
 
 /** What arrives at the other end. */
-const received = (plan: PlaybackPlan): PlaybackPlan =>
-  JSON.parse(
-    JSON.stringify(plan, (_, value) =>
-      value instanceof PackedJson ? JSON.parse(new TextDecoder().decode(value.bytes)) : value,
-    ),
-  );
+const received = (plan: PlaybackPlan): PlaybackPlan => ({
+  ...JSON.parse(JSON.stringify(plan)),
+  lanes: plan.tracks.map(({ eventLanes }) => {
+    const { bytes } = eventLanes as unknown as PackedJson;
+    return JSON.parse(new TextDecoder().decode(bytes));
+  }),
+});

@@ -48,8 +48,8 @@ export function buildPlaybackProjectSnapshot(
     masterVolumeDb: clampMasterVolumeDb(masterVolumeDb),
     trackIds: Object.freeze(trackIds),
     tracksById: Object.freeze(Object.fromEntries(trackEntries)),
-    clipsByTrack: Object.freeze(Object.fromEntries(trackIds.map((id) => [id, clipsOf(state, id, tempoBpm)]))),
-    automationLanes: Object.freeze(automationLanesOf(state, trackIds)),
+    clipsByTrack: clipsByTrack(state),
+    automationLanes: Object.freeze(playbackAutomationLanes(state)),
   });
 }
 
@@ -70,6 +70,12 @@ function liveValues(state: PlaybackProjectState, owned?: OwnedPlaybackState<Play
 
 type Clips = readonly PlaybackClipRecord[];
 
+/** One edit of a song that plays asks for them four times. */
+const clipsByTrack = rememberPerOwner((state: PlaybackProjectState): Readonly<Record<string, Clips>> => {
+  const { tempo = 120 } = state.activeCompositionSettings ?? {};
+  return Object.freeze(Object.fromEntries(listProjectTrackIds(state).map((id) => [id, clipsOf(state, id, tempo)])));
+});
+
 const NO_CLIPS: Clips = Object.freeze([]);
 const listsByFirstClip = new WeakMap<PlaybackClipRecord, Clips>();
 
@@ -85,8 +91,9 @@ function clipsOf({ entities, lists }: PlaybackProjectState, trackId: string, tem
   return clips;
 }
 
-function automationLanesOf(state: PlaybackProjectState, trackIds: readonly string[]): PlaybackAutomationLaneRecord[] {
-  const ofTracks = trackIds.map((trackId) => listTrackAutomationLaneIds(state, trackId));
+/** Those of tracks first, then the master's. */
+export function playbackAutomationLanes(state: PlaybackProjectState): PlaybackAutomationLaneRecord[] {
+  const ofTracks = listProjectTrackIds(state).map((trackId) => listTrackAutomationLaneIds(state, trackId));
   return [...ofTracks, listMasterAutomationLaneIds(state)]
     .flatMap((laneIds) => laneIds.toSorted(collator.compare))
     .map((laneId) => automationLane(state.entities.automationLanes.get(laneId)!));
