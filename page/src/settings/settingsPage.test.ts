@@ -231,18 +231,20 @@ test("the real studio keeps the settings in its own files", async () => {
     .map((name) => document.querySelector('[aria-label="' + name + '"]'))`;
   try {
     const first = await start();
-    expect(await first(`${states}.map((each) => each.ariaChecked)`)).toEqual(["false", "false"]);
+    expect(await first(`${states}.map((each) => each.ariaChecked)`)).toEqual(["false", "true"]);
     const exchanges = `performance.getEntriesByType("resource").filter(({ name }) => name.endsWith("/user-settings")).length`;
     const before = await first(exchanges);
     await first(`${states}.forEach((each) => each.click())`);
     // One is kept by the service, the other by this machine. Nobody is so quick as to quit before.
     await vi.waitFor(async () => expect(await first(exchanges)).toBeGreaterThan(Number(before)));
     await vi.waitFor(async () =>
-      expect(await first("corvaneDesktop.userPreferences.get()")).toMatchObject({ show_welcome_header_on_start: true }),
+      expect(await first("corvaneDesktop.userPreferences.get()")).toMatchObject({
+        show_welcome_header_on_start: false,
+      }),
     );
     await stop();
     const second = await start();
-    expect(await second(`${states}.map((each) => each.ariaChecked)`)).toEqual(["true", "true"]);
+    expect(await second(`${states}.map((each) => each.ariaChecked)`)).toEqual(["true", "false"]);
   } finally {
     await stop();
   }

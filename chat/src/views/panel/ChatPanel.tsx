@@ -32,7 +32,11 @@ export function ChatPanel({ modelControl, pendingPrompt, onClearPendingPrompt, i
   const isBootstrapping = initializationStore.use.bootstrapStatus() === "loading";
   const isNew = useIsNewToView(currentChatId);
   const isLoading = chat.isLoadingMessages || isBootstrapping || isNew;
-  const isEmpty = !isLoading && messages.length === 0 && !isAssistantBusy && !chat.queuedFollowUp;
+  const needsModel = useNeedsModel();
+  const hasProject = sessionStore.use.projectId() !== "";
+  // Without a model, the start is for who has no project yet.
+  const hasStart = !(needsModel && hasProject);
+  const isEmpty = hasStart && !isLoading && messages.length === 0 && !isAssistantBusy && !chat.queuedFollowUp;
   const [prompt, setPrompt] = useState("");
   const { scroller, onScroll, follow } = useStickToEnd(currentChatId, messages, !isEmpty);
   const send: SendMessage = (text, options) => {
@@ -52,7 +56,6 @@ export function ChatPanel({ modelControl, pendingPrompt, onClearPendingPrompt, i
     },
   );
   useDraftOfEmptyChat(isEmpty, setPrompt);
-  const needsModel = useNeedsModel();
   const followStart = useFocusAfterStart(isEmpty);
   const intake = useChatAttachmentIntake();
   const { isDragging, dropProps } = useChatFileDrop(intake.addFiles, { enabled: !isEmpty && !needsModel });

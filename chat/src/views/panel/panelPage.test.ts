@@ -140,6 +140,10 @@ it("says that the agent needs a model, until there is one", async () => {
   await page.reload();
   await button("Open settings").waitFor();
   expect(await area().count()).toBe(0);
+  await page.evaluate("history.replaceState(null, '', '/?start')");
+  await page.reload();
+  await page.getByRole("heading", { name: "Welcome to Corvane" }).waitFor();
+  await button("Import project…").waitFor();
   await page.unroute("**/model-presets");
   await page.reload();
   await area().waitFor();

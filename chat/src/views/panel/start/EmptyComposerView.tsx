@@ -1,5 +1,6 @@
 import { getRecordingCommands } from "@corvane/editors/recording";
 import { shellStore } from "@corvane/page/appState";
+import { dispatchCommand } from "@corvane/page/keyboard";
 import { pageLogger } from "@corvane/page/log";
 import { projectStore } from "@corvane/page/project/catalog";
 import { getAuthenticatedUserId, initializationStore, useAuth } from "@corvane/page/session";
@@ -86,9 +87,12 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
             {bootstrapError}
           </p>
         )}
-        <ProjectSelector disabled={isBootstrapping} />
+        {!needsModel && <ProjectSelector disabled={isBootstrapping} />}
         {needsModel ? (
-          <ModelNotice />
+          <>
+            <ModelNotice />
+            <WaysByHand disabled={isBootstrapping} />
+          </>
         ) : (
           <form className={`composer-box ${errorText ? "error" : ""}`} onSubmit={submit}>
             <ComposerAttachmentChips
@@ -164,13 +168,27 @@ function Greeting() {
   const { authUser } = useAuth();
   const firstName = firstNameOf(authUser?.user_metadata);
   const isKnownUser = projectStore.use.projects().length > 1;
-  if (!useUserSetting("show_welcome_header_on_start") || !firstName) return null;
+  if (!useUserSetting("show_welcome_header_on_start")) return null;
   return (
     <h1>
-      Welcome{isKnownUser ? " back" : " to Corvane"}, {firstName}
+      Welcome{isKnownUser ? " back" : " to Corvane"}
+      {firstName && `, ${firstName}`}
     </h1>
   );
 }
+
+/** What can be done without an agent. */
+const WaysByHand = ({ disabled }: { readonly disabled: boolean }) => (
+  <div className="start-by-hand">
+    Or begin by hand
+    <Button disabled={disabled} onClick={() => void dispatchCommand("project.new")}>
+      New project
+    </Button>
+    <Button disabled={disabled} onClick={() => void dispatchCommand("project.import-bundle")}>
+      Import project…
+    </Button>
+  </div>
+);
 
 function StarterPrompts({ disabled, onChoose }: { disabled: boolean; onChoose: (text: string) => void }) {
   const [prompts] = useState(() => drawStarterPrompts());
