@@ -74,6 +74,21 @@ it("asks before it downloads, and names no sound that the track doesn't have", a
   await expect.poll(() => trigger().innerText()).toBe("Felt Piano");
 });
 
+it("leads to the tab that has what is searched for", async () => {
+  await trigger().click();
+  await page.keyboard.type("piano");
+  await browser()
+    .getByRole("button", { name: /^Show \d+ in Sampler$/ })
+    .click();
+  await option("Felt Piano").waitFor();
+  await page.keyboard.press("Control+A");
+  await page.keyboard.type("no such sound");
+  await browser().getByText("No presets match that search.").waitFor();
+  expect(await browser().getByRole("button", { name: "Show" }).count()).toBe(0);
+  await browser().getByRole("tab", { name: "Synth" }).click();
+  await page.keyboard.press("Escape");
+});
+
 it("gives the track what was chosen last, although an earlier choice arrives later", async () => {
   await savePreset("Late");
   await page.evaluate(() => {

@@ -77,6 +77,7 @@ export function InstrumentBrowser(props: InstrumentBrowserProps) {
   const view = browserView(options, place, query);
   const activeOption = findActiveOption(view.shown, active, { query, selectedId });
   const activate = ({ id }: InstrumentOption) => setActive({ id, query, selectedId });
+  const elsewhere = query.trim() && view.shown.length === 0 ? matchesElsewhere(options, place, query) : [];
   const isOnUserList = place.tab === "synth" && place.isUserList;
 
   useEscapeKey(props.onEscape);
@@ -251,29 +252,42 @@ export function InstrumentBrowser(props: InstrumentBrowserProps) {
               ))}
             </nav>
           )}
-          <div
-            ref={list}
-            role="listbox"
-            aria-label={view.listLabel}
-            aria-activedescendant={activeOption && instrumentOptionElementId(activeOption.id)}
-            tabIndex={-1}
-            className="scroll"
-          >
-            {view.shown.flatMap((option, index) => {
-              const startsFactory = isFactoryOption(option) && view.shown[index - 1]?.isUserPreset;
-              const heading = (
-                <div key="factory" role="presentation" className="browser-heading">
-                  Factory
-                </div>
-              );
-              return startsFactory ? [heading, row(option)] : row(option);
-            })}
-            {view.shown.length === 0 && !libraryError && (
-              <p className="browser-empty">
-                {isLibraryEmpty ? "No user presets yet." : "No presets match that search."}
-              </p>
-            )}
-          </div>
+          {view.shown.length === 0 ? (
+            <div className="browser-empty">
+              {!libraryError && <p>{isLibraryEmpty ? "No user presets yet." : "No presets match that search."}</p>}
+              {elsewhere.map(({ value, label, count }) => (
+                <Button
+                  key={value}
+                  size="toolbar"
+                  onClick={() => {
+                    showTab(value);
+                    search.current?.focus();
+                  }}
+                >
+                  Show {count} in {label}
+                </Button>
+              ))}
+            </div>
+          ) : (
+            <div
+              ref={list}
+              role="listbox"
+              aria-label={view.listLabel}
+              aria-activedescendant={activeOption && instrumentOptionElementId(activeOption.id)}
+              tabIndex={-1}
+              className="scroll"
+            >
+              {view.shown.flatMap((option, index) => {
+                const startsFactory = isFactoryOption(option) && view.shown[index - 1]?.isUserPreset;
+                const heading = (
+                  <div key="factory" role="presentation" className="browser-heading">
+                    Factory
+                  </div>
+                );
+                return startsFactory ? [heading, row(option)] : row(option);
+              })}
+            </div>
+          )}
         </div>
         <footer>
           {isOnUserList && (
@@ -315,7 +329,13 @@ export function InstrumentBrowser(props: InstrumentBrowserProps) {
   );
 }
 
-/** The menus of the rows lie elsewhere on the page. */
+/** The other tabs that have what is searched for. */
+const matchesElsewhere = (options: BrowserOptions, place: BrowserPlace, query: string) =>
+  TABS.filter(({ value }) => value !== place.tab)
+    .map((tab) => ({ ...tab, count: browserView(options, { ...place, tab: tab.value }, query).stepOrder.length }))
+    .filter(({ count }) => count > 0);
+
+/** The menus of the rows lie elsewhere on the page, and so does what is asked about them. */
 function useOutsidePress(isWatching: boolean, inside: readonly RefObject<HTMLElement | null>[], onPress: () => void) {
   const latest = useRef({ inside, onPress });
   useEffect(() => {
@@ -326,7 +346,7 @@ function useOutsidePress(isWatching: boolean, inside: readonly RefObject<HTMLEle
     const onPointerDown = ({ target }: PointerEvent) => {
       const pressed = target as Element;
       const isInside = latest.current.inside.some(({ current }) => current?.contains(pressed));
-      if (!isInside && !pressed.closest("[role=menu]")) latest.current.onPress();
+      if (!isInside && !pressed.closest("[role=menu], [aria-modal]")) latest.current.onPress();
     };
     window.addEventListener("pointerdown", onPointerDown, { capture: true });
     return () => window.removeEventListener("pointerdown", onPointerDown, { capture: true });
