@@ -18,6 +18,7 @@ export * from "./library/audition/auditionRules.ts";
 export * from "./library/audition/useInstrumentAudition.ts";
 export * from "./library/catalog/instrumentOptions.ts";
 export * from "./library/catalog/useInstrumentCatalog.ts";
+export * from "./library/confirmInstrumentRemoval.ts";
 export * from "./library/resolve/presetNames.ts";
 export * from "./library/resolve/resolveInstrumentPreset.ts";
 export * from "./library/resolve/suggestPresets.ts";

@@ -1,4 +1,5 @@
 export * from "./Button.tsx";
+export * from "./confirmPromptHost.ts";
 export * from "./frameLoop.ts";
 export * from "./gesture.ts";
 export * from "./Icon.tsx";

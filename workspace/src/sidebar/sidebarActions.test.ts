@@ -3,11 +3,13 @@ import { selectionSlice, shellSlice, shellStore } from "@corvane/page/appState";
 import { projectSlice, projectStore } from "@corvane/page/project/catalog";
 import { catalogSlice, initializationSlice, sessionSlice, sessionStore } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
+import { confirmPromptHost } from "@corvane/page/ui";
 import { beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { projectNavigation } from "../commands/projectNavigation.ts";
 import { createSidebarActions } from "./sidebarActions.ts";
 
 const calls: string[] = [];
+let answer = true;
 const noted =
   (name: string, answer: unknown = undefined) =>
   async (...args: unknown[]) => {
@@ -28,6 +30,7 @@ beforeAll(() => {
     ...[sessionSlice, initializationSlice, catalogSlice, selectionSlice, shellSlice],
     ...[projectSlice, chatSlice, chatActivitySlice],
   ).bind();
+  confirmPromptHost.bind({ request: async ({ subject }) => subject === "A" && answer });
   projectNavigation.bind(async (projectId, _name, afterOpen) => {
     calls.push(`open ${projectId}`);
     sessionStore.setState({ projectId });
@@ -38,7 +41,7 @@ beforeAll(() => {
 
 beforeEach(() => {
   calls.length = 0;
-  vi.stubGlobal("window", { confirm: () => true });
+  answer = true;
   vi.spyOn(console, "error").mockImplementation(() => {});
   sessionStore.setState({ projectId: "a" });
   const projects = ["a", "b"].map((id) => ({ id, name: id.toUpperCase() }));
@@ -57,10 +60,10 @@ beforeEach(() => {
 });
 
 it("deletes a project once its agents rest, and opens the next one", async () => {
-  vi.stubGlobal("window", { confirm: () => false });
+  answer = false;
   await actions.deleteProject("a");
   expect(calls).toEqual([]);
-  vi.stubGlobal("window", { confirm: () => true });
+  answer = true;
   await actions.deleteProject("a");
   expect(calls).toEqual(["hold a", "leave a", "delete a", "open b"]);
 });

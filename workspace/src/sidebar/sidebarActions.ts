@@ -4,7 +4,7 @@ import { selectionStore, shellStore, singleTrackSelection } from "@corvane/page/
 import { pageLogger } from "@corvane/page/log";
 import { type ProjectChat, type ProjectItem, projectStore } from "@corvane/page/project/catalog";
 import { type PlatformAdapter, sessionStore } from "@corvane/page/session";
-import { requestRename } from "@corvane/page/ui";
+import { requestConfirm, requestRename } from "@corvane/page/ui";
 import { createAndOpenNewProject, navigateToProject } from "../commands/index.ts";
 import { renameProject } from "./renameProject.ts";
 
@@ -96,8 +96,16 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
 
     deleteProject: (projectId: string) =>
       logged("Failed to delete project:", async () => {
-        if (!findProject(projectId)) return;
-        if (!window.confirm("Delete this project? This action cannot be undone.")) return;
+        const project = findProject(projectId);
+        if (!project) return;
+        const isWanted = await requestConfirm({
+          title: "Delete this project?",
+          subject: project.name,
+          explanation: ", with all its tracks and chats. This action cannot be undone.",
+          keepLabel: "Keep project",
+          loseLabel: "Delete project",
+        });
+        if (!isWanted || !findProject(projectId)) return;
         const wasOpen = sessionStore.getState().projectId === projectId;
         try {
           await finalizeActiveGenerationMessages(registry, projectId, chatStore.getState().saveChatMessages);

@@ -11,6 +11,7 @@ import { lazy, Suspense, useEffect, useState } from "react";
 import { AccountMenu } from "../../chrome/index.ts";
 import { CommandNavigatorBinding, createAndOpenNewProject } from "../../commands/index.ts";
 import { NewAgentProjectPicker } from "../../dialogs/agentProject/NewAgentProjectPicker.tsx";
+import { ConfirmModal } from "../../dialogs/confirm/ConfirmModal.tsx";
 import { NewProjectNameModal } from "../../dialogs/newProject/NewProjectNameModal.tsx";
 import { useIsUpdateRequired } from "../../dialogs/notices/compatibility.ts";
 import { UpdateRecommendedGate, UpdateRequiredGate } from "../../dialogs/notices/UpdateNotices.tsx";
@@ -107,6 +108,7 @@ export function Studio() {
       </div>
       <NewProjectNameModal />
       <RenameModal />
+      <ConfirmModal />
       <NewAgentProjectPicker />
       {!isUpdateRequired && <WelcomeTourHost />}
     </ProjectCreationContext>

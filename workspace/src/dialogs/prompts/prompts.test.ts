@@ -106,3 +106,18 @@ test("a key reaches nothing below a prompt, however soon after it is shown it is
   await page.locator("[data-pressed]").waitFor();
   await expect.poll(() => page.getByRole("dialog").count()).toBe(0);
 });
+
+test("nothing is lost by Enter, Escape or a press beside the question", async () => {
+  const page = await pages.open("studio");
+  const dialog = page.getByRole("alertdialog", { name: "Delete?" });
+  await page.evaluate('askToDelete("Harbour Lights")');
+  await dialog.getByText("Harbour Lights goes.").waitFor();
+  await page.mouse.click(5, 5);
+  expect(await dialog.count()).toBe(1);
+  await page.keyboard.press("Enter");
+  await page.evaluate('askToDelete("Harbour Lights")');
+  await page.keyboard.press("Escape");
+  await page.evaluate('askToDelete("Harbour Lights")');
+  await page.getByRole("button", { name: "Delete" }).click();
+  expect(await answersOf(page)).toEqual([false, false, true]);
+});

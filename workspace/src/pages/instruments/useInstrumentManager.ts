@@ -1,4 +1,6 @@
+import { confirmInstrumentRemoval } from "@corvane/editors/instruments";
 import { pageLogger } from "@corvane/page/log";
+import { requestConfirm } from "@corvane/page/ui";
 import {
   attachInstallRecords,
   getInstallStatus,
@@ -70,9 +72,7 @@ export function useInstrumentManager() {
   }
 
   async function remove({ id }: InstrumentCatalogRow): Promise<void> {
-    const trackNames = tracksUsingInstrument(id).join(", ");
-    const question = `${id} is used by: ${trackNames}. Remove anyway? Tracks will stay pinned until you reinstall.`;
-    if (trackNames && !window.confirm(question)) return;
+    if (!(await confirmInstrumentRemoval(id))) return;
     setRemovingId(id);
     try {
       await installs.uninstall(id);
@@ -112,20 +112,22 @@ async function readInstruments(isFresh: boolean): Promise<LoadedInstruments> {
 }
 
 export async function removeAllDownloaded(): Promise<void> {
-  const lines = installs
+  const inUse = installs
     .getAllInstallRecords()
     .filter(({ source }) => source === "downloaded")
     .flatMap(({ instrumentId, displayName }) => {
       const trackNames = tracksUsingInstrument(instrumentId).join(", ");
       return trackNames ? `${displayName} (${trackNames})` : [];
     });
-  const question = [
-    "Some downloaded instruments are in use:",
-    ...lines,
-    "",
-    "Remove all anyway? Tracks will stay pinned until you reinstall.",
-  ].join("\n");
-  if (lines.length > 0 && !window.confirm(question)) return;
+  const isWanted =
+    inUse.length === 0 ||
+    (await requestConfirm({
+      title: "Remove all downloaded instruments?",
+      explanation: `Some are in use: ${inUse.join(", ")}. Tracks will stay pinned until you reinstall.`,
+      keepLabel: "Keep instruments",
+      loseLabel: "Remove all",
+    }));
+  if (!isWanted) return;
   try {
     await installs.uninstallAllDownloaded();
   } catch (error) {

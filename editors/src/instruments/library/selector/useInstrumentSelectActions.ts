@@ -1,12 +1,13 @@
 import { instrumentBaseId, normalizeInstrumentDisplayId } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import { sessionStore } from "@corvane/page/session";
-import { instrumentInstallService, instrumentLibrary, tracksUsingInstrument } from "@corvane/playback/library";
+import { instrumentInstallService, instrumentLibrary } from "@corvane/playback/library";
 import { type DeviceKind, isSyntheticPresetId, isUserPresetId } from "@corvane/sound-catalog";
 import { useState } from "react";
 import { beginSoundChoice } from "../../../media/index.ts";
 import type { ChosenSound } from "../../device/chosenSound.ts";
 import { isQuestionSkipped, skipQuestion } from "../../storedAnswers.ts";
+import { confirmInstrumentRemoval } from "../confirmInstrumentRemoval.ts";
 import { applyUserPresetToTrack } from "../userPresets/applyUserPresetToTrack.ts";
 
 const SKIP_CONFIRM_KEY = "ravo:skip-instrument-download-confirm";
@@ -127,9 +128,7 @@ export function useInstrumentSelectActions(input: InstrumentSelectInput) {
 
   async function removeInstrumentDownload(instrumentId: string): Promise<void> {
     if (disabled) return;
-    const trackNames = tracksUsingInstrument(instrumentId).join(", ");
-    const question = `${instrumentId} is used by: ${trackNames}. Remove anyway? Tracks will stay pinned until you reinstall.`;
-    if (trackNames && !window.confirm(question)) return;
+    if (!(await confirmInstrumentRemoval(instrumentId))) return;
     setActiveUninstallId(instrumentId);
     try {
       await instrumentInstallService.uninstall(instrumentId);

@@ -5,10 +5,11 @@ import { chatProjectHost, newProjectNameHost, projectSlice, projectStore } from 
 import { sessionSlice, sessionStore } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
 import { AgentThemeProvider } from "@corvane/page/theme";
-import { requestRename } from "@corvane/page/ui";
+import { requestConfirm, requestRename } from "@corvane/page/ui";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { NewAgentProjectPicker } from "../../../agentProject/NewAgentProjectPicker.tsx";
+import { ConfirmModal } from "../../../confirm/ConfirmModal.tsx";
 import { NewProjectNameModal } from "../../../newProject/NewProjectNameModal.tsx";
 import { RenameModal } from "../../../rename/RenameModal.tsx";
 
@@ -29,6 +30,10 @@ Object.assign(globalThis, {
     noteAnswer(() => requestRename({ title: `Rename ${initialValue}`, initialValue, allowEmpty, validate: isTaken })),
   /** The question comes when the page gets round to it. */
   askNameLater: () => void newProjectNameHost.read().request({}),
+  askToDelete: (subject: string) =>
+    noteAnswer(() =>
+      requestConfirm({ title: "Delete?", subject, explanation: " goes.", keepLabel: "Keep", loseLabel: "Delete" }),
+    ),
   askProject: () => noteAnswer(() => chatProjectHost.read().request({})),
 });
 
@@ -43,6 +48,7 @@ flushSync(() =>
     >
       <NewProjectNameModal />
       <RenameModal />
+      <ConfirmModal />
       <NewAgentProjectPicker />
     </AgentThemeProvider>,
   ),
