@@ -82,7 +82,7 @@ it("names the clips of a track, or those that lie in a part of the song", () => 
     const { tracks } = runInspectTracks(input, contextOf(snapshotOf())).data as { tracks: { clips: object[] }[] };
     return tracks.map(({ clips }) => clips);
   };
-  const clip = { clipName: "Clip 1", startBeat: 0, lengthBeats: 4 };
+  const clip = { clipName: "Clip 1", startBeat: 0, lengthBeats: 4, version: 1 };
   expect(namesIn({ trackIds: [FIRST] })).toEqual([[clip]]);
   expect(namesIn({ startBeat: 3, endBeat: 5 })).toEqual([[clip]]);
   expect(namesIn({ startBeat: 4 })).toEqual([]);

@@ -381,6 +381,16 @@ it("waits for a download only as long as the agent works, and edits the track as
   expect(await device(piano, downloads)).toMatchObject(refusal(`Track not found: ${SYNTH}`, "ENTITY_NOT_FOUND"));
 });
 
+it("awaits an instrument that is on its way, and downloads no other unasked", async () => {
+  const install = vi.spyOn(instrumentInstallService, "install").mockResolvedValue(undefined as never);
+  const flute = [{ op: "assign", instrumentId: "Flute" }];
+  expect(await device(flute, installed)).toMatchObject(refusal(/^Flute is not installed\./, "INVALID_INPUT"));
+  expect(install).not.toHaveBeenCalled();
+  vi.spyOn(instrumentInstallService, "isOnItsWay").mockReturnValue(true);
+  expect(await device(flute, installed)).toMatchObject({ status: "success" });
+  expect(install).toHaveBeenCalledWith("Flute", expect.anything());
+});
+
 const envelope = (fields: object = {}) => ({
   ...{ id: USER_PRESET, name: "My Bass", deviceKind: "synth", schemaVersion: 1, category: "bass" },
   ...{

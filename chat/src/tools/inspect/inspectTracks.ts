@@ -67,7 +67,7 @@ const MAX_NAMED_CLIPS = 200;
 function clipsBetween(snapshot: AgentProjectSnapshot, trackId: string, from: number, to: number) {
   return listTrackClips(viewOf(snapshot), trackId)
     .filter(({ startBeat, lengthBeats }) => startBeat < to && startBeat + lengthBeats > from)
-    .map(({ name, startBeat, lengthBeats }) => ({ clipName: name, startBeat, lengthBeats }));
+    .map(({ name, startBeat, lengthBeats, version }) => ({ clipName: name, startBeat, lengthBeats, version }));
 }
 
 function trackDigest(snapshot: AgentProjectSnapshot, trackId: string, order: number, warnings: ToolWarning[]) {

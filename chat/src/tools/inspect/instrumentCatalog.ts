@@ -33,5 +33,5 @@ export async function presetIdsAllowedToAgent(clientContext: unknown): Promise<r
 
 async function readInstalledPresetIds(): Promise<readonly string[]> {
   await instrumentInstallService.hydrate();
-  return instrumentInstallService.getInstalledPresetIds();
+  return instrumentInstallService.getAssignablePresetIds();
 }

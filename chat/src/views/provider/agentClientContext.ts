@@ -127,6 +127,6 @@ async function instrumentContext(
     pageLogger.warn("[ChatProvider] Instrument hydrate failed; omitting installedPresetIds for API fallback", error);
   }
   return instrumentInstallService.isHydrated()
-    ? { installedPresetIds: instrumentInstallService.getInstalledPresetIds() }
+    ? { installedPresetIds: instrumentInstallService.getAssignablePresetIds() }
     : {};
 }

@@ -11,7 +11,7 @@ export const editArrangementTool = defineTool({
   provider: { flattenOperationsItems: true },
   inputSchema: editArrangementInputSchema,
   description: `Lay out clips on tracks and make non-destructive audio edits. Select clips by trackName plus clipName.
-Every operation on an existing clip needs the expectedVersion copied from ${TOOL.inspect_clip}. The operations form one atomic batch of at most 64.
+Every operation on an existing clip needs its expectedVersion: the version that ${TOOL.inspect_clip} returned, or ${TOOL.inspect_tracks} for many clips at once. The operations form one atomic batch of at most 64.
 startBeat and splitBeat count from the start of the song, at beat 0. A duplicate without startBeat lies behind its clip.
 - create and resize are for MIDI clips only. create makes an empty MIDI clip; never create audio clip content.
 - rename, duplicate, split and delete work on MIDI and audio clips and keep the clip's form. Splitting or duplicating an audio clip keeps its source-range meaning.

@@ -33,7 +33,8 @@ Send { trackId, operations }. trackId is the track's id in the studio's state, o
 - apply_patch { op, patch }
 - clear_patch { op }
 Set numeric controls with set_param or set_params. Booleans, enumerated fields, oscillator sources, filter and LFO modes and the modulation matrix need an explicit partial apply_patch.
-In modMatrix, an entry with source, target and depth sets that route, and remove: true deletes the pair. Depth 0 leaves the route in place at zero. Pairs that you don't name stay as they are. ${TOOL.inspect_device} with includeParamSpecs lists the valid targets.
+In modMatrix, an entry with source, target and depth sets that route, and remove: true deletes the pair. Depth 0 leaves the route in place at zero. Pairs that you don't name stay as they are. Targets have names of their own, such as filterCutoff, oscAPitch, ampLevel and pan; a refusal lists them all.
+Example, a filter that wobbles with every beat: {op: "apply_patch", patch: {lfo1: {enabled: true, rateMode: "sync", syncDivision: "1/4"}, modMatrix: [{source: "lfo1", target: "filterCutoff", depth: 0.2}]}}
 Sampler and drum macros use the "instrument.sampler." and "instrument.drums." paths. The synth's filter cutoff is in Hz, and oscillator levels run from 0 to 1. Drum pad maps are derived: write drum notes as MIDI pitches, and never invent paths that write pads.
 assign copies a library patch onto the track; the project's undo takes it back. To save a preset, use ${TOOL.edit_user_preset}.`;
 

@@ -19,6 +19,6 @@ export const inspectClipTool = defineTool({
     "Read one clip, named by trackName and clipName; clip ids and track ids are not accepted.",
     "For a MIDI clip, includeRavoscript adds its committed RavoScript and an opaque baseSnapshot. A clip that was split or trimmed plays only lengthBeats of its text, from contentOffsetBeats on.",
     "For an audio clip the result has the asset's metadata and the source-time fields sourceStartSeconds, sourceDurationSeconds, gain, reverse, fades and nextClipName.",
-    `Call this immediately before ${TOOL.edit_ravoscript}, ${TOOL.transform_midi} or an audio operation of ${TOOL.edit_arrangement}, and copy the baseSnapshot or expectedVersion that it returned exactly.`,
+    `Call this immediately before ${TOOL.edit_ravoscript}, ${TOOL.transform_midi} or an audio operation of ${TOOL.edit_arrangement}, and copy the baseSnapshot or expectedVersion that it returned exactly. Every edit of the clip, also a move or a resize of yours, makes them out of date: inspect it again after that.`,
   ].join("\n"),
 });

@@ -34,11 +34,13 @@ describe("with the instruments of the hosted service", () => {
 
   it("installs the starter pack by itself, goes on after it was closed, and plays without a network", async () => {
     const first = await open();
-    await first.evaluate(async () => {
+    const assignable = await first.evaluate(async () => {
       const { instrumentInstallService: installs } = library;
       await installs.seedStarterPackIfNeeded();
       while (installs.getStatus("FeltPiano") !== "installing") await new Promise((resolve) => setTimeout(resolve));
+      return installs.getAssignablePresetIds();
     });
+    expect(assignable).toEqual(expect.arrayContaining(["FeltPiano:default", "WidePluck:default", "Sine Wave"]));
     const context = first.context();
     await first.close();
 

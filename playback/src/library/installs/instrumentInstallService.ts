@@ -47,9 +47,11 @@ export const instrumentInstallService = {
     getAllInstallRecords()
       .filter(({ status }) => status === "installed" || status === "installing")
       .map(installRecordToDefinition),
-  getInstalledPresetIds(): readonly string[] {
-    const installed = getAllInstallRecords().filter(({ status }) => status === "installed");
-    const presetIds = installed.map(({ instrumentId }) => normalizeInstrumentDisplayId(instrumentId));
+  /** What can be put on a track without asking for a download: what is here or on its way. */
+  getAssignablePresetIds(): readonly string[] {
+    const here = getAllInstallRecords().filter(({ status }) => status === "installed" || status === "installing");
+    const instrumentIds = [...here.map(({ instrumentId }) => instrumentId), ...getStarterPackQueue()];
+    const presetIds = instrumentIds.map((id) => normalizeInstrumentDisplayId(id));
     return [...new Set([...presetIds, ...BUILT_IN_SYNTH_PRESET_IDS])];
   },
 

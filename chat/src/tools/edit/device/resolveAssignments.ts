@@ -94,7 +94,8 @@ async function ensureInstrumentInstalled(
   { clientContext, isCurrent, signal }: AssignmentContext,
 ): Promise<void> {
   if (isSyntheticPresetId(presetId) || instrumentInstallService.isInstalled(instrumentId)) return;
-  if (!mayDownloadInstruments(clientContext)) {
+  // Of a download that goes on anyway, this only awaits the end: measured at once, the track would have no sound.
+  if (!instrumentInstallService.isOnItsWay(instrumentId) && !mayDownloadInstruments(clientContext)) {
     refuse(`${name} is not installed. Open Instrument Manager to download it first.`);
   }
   try {
