@@ -29,6 +29,11 @@ beforeAll(async () => {
 afterAll(() => stopServiceProgram(service));
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  // Node's own fetch looks once more, in no time, whether a connection that it has kept still stands.
+  const fakeSetTimeout = setTimeout;
+  vi.stubGlobal("setTimeout", (...[work, duration, ...given]: Parameters<typeof setTimeout>) =>
+    (duration ? fakeSetTimeout : realSetTimeout)(work, duration, ...given),
+  );
   network = await openStudioNetwork(service.url);
   own = await signInStudio({ ...service, url: network.url });
   client = new ProjectRealtimeClient(own.api);
@@ -42,6 +47,7 @@ beforeEach(async () => {
 afterEach(() => {
   client.disconnect();
   network.close();
+  vi.unstubAllGlobals();
   vi.useRealTimers();
 });
 
