@@ -82,7 +82,10 @@ it("takes audio files from the drop to every export, and a bundle back again", a
   await expect.poll(async () => Math.round((await boxOf(button("Select high"))).x)).toBe(Math.round(high.x + 2 * beat));
   const held = await middleOf(button("Select high"));
   await drag(page, held, [held[0] - 6 * beat, held[1]]);
-  const crossfade = await middleOf(studio.getByRole("slider", { name: "Create crossfade to high for low" }));
+  const creating = studio.getByRole("slider", { name: "Create crossfade to high for low" });
+  // On a short clip it gets its size with the pointer.
+  await creating.hover();
+  const crossfade = await middleOf(creating);
   await drag(page, crossfade, [crossfade[0] - beat, crossfade[1]]);
   await studio.getByRole("slider", { name: "Crossfade to high for low", exact: true }).waitFor();
 
