@@ -121,7 +121,7 @@ function routeKeyEvent(event: KeyboardEvent, { isPreempting }: { isPreempting: b
     if (decision === "reject") continue;
     // What the same key has begun before would otherwise never end.
     release(event.code);
-    const outcome = runCommandBinding(command, bound, "key", scope);
+    const outcome = runCommandBinding(command, bound, "key", scope, event.repeat);
     if (outcome === "pass") continue;
     event.preventDefault();
     if (isPreempting) event.stopPropagation();

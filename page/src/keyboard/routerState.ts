@@ -13,7 +13,7 @@ export interface KeyboardScope {
   readonly focusTarget: CommandSurface;
 }
 
-type BoundContext = Omit<CommandContext, "source" | "nativeEdit"> & {
+type BoundContext = Omit<CommandContext, "source" | "isRepeat" | "nativeEdit"> & {
   readonly nativeEdit: (...args: Parameters<CommandContext["nativeEdit"]>) => Promise<void>;
 };
 

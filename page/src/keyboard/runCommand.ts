@@ -10,8 +10,9 @@ export function runCommandBinding(
   bound: KeyboardCommandContext,
   source: CommandSource,
   scope: KeyboardScope | null,
+  isRepeat = false,
 ): CommandOutcome {
-  const context = commandInvocationContext(bound, source);
+  const context: CommandContext = { ...bound.context, source, isRepeat };
   const report = (error: unknown) => reportCommandFailure(context, error);
   try {
     const override = findOverride(command, scope);
@@ -24,11 +25,6 @@ export function runCommandBinding(
     return undefined;
   }
 }
-
-const commandInvocationContext = ({ context }: KeyboardCommandContext, source: CommandSource): CommandContext => ({
-  ...context,
-  source,
-});
 
 /** What the focused editor does instead of the command. */
 export function findOverride({ id, surfaces }: AppCommand, scope: KeyboardScope | null): CommandHandler | undefined {

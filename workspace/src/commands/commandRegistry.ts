@@ -1,4 +1,4 @@
-import { type AppCommand, COMMAND_IDS, COMMANDS, type CommandId } from "@corvane/agent";
+import { type AppCommand, COMMAND_IDS, COMMANDS, type CommandHandler, type CommandId } from "@corvane/agent";
 import { searchFileBrowserCommand, toggleFileBrowserCommand } from "@corvane/editors/fileBrowser";
 import { exportCommands, runImportAudioCommand } from "@corvane/editors/media";
 import { transportCommandBehaviours } from "@corvane/editors/transport";
@@ -6,7 +6,7 @@ import { viewCommandBehaviours } from "@corvane/editors/workspace";
 import { shellStore } from "@corvane/page/appState";
 import { isModalOpen } from "@corvane/page/keyboard";
 import { getHistoryAvailability } from "@corvane/page/project/core";
-import { redoLastChange, undoLastChange } from "@corvane/page/project/edit";
+import { isRestoringHistory, redoLastChange, undoLastChange } from "@corvane/page/project/edit";
 import { sessionStore } from "@corvane/page/session";
 import { agentPickBehaviours } from "./agentPick.ts";
 import { createAndOpenNewProject } from "./createAndOpenNewProject.ts";
@@ -14,6 +14,12 @@ import { importProjectBundle } from "./importProjectBundle.ts";
 import { navigateToProject } from "./projectNavigation.ts";
 
 type Behaviour = Pick<AppCommand, "enabled" | "checked" | "run">;
+
+/** While the key is held. */
+const oneAtATime =
+  (step: () => Promise<void>): CommandHandler =>
+  ({ isRepeat }) =>
+    isRepeat && isRestoringHistory() ? undefined : step();
 
 /** What each command does. Editors take the others while they have the focus. */
 const BEHAVIOURS: { readonly [Id in CommandId]?: Behaviour } = {
@@ -24,8 +30,8 @@ const BEHAVIOURS: { readonly [Id in CommandId]?: Behaviour } = {
   "app.about": { run: () => void shellStore.getState().openModal("about-ravo") },
   "app.settings": { run: () => void shellStore.getState().openSettingsPage() },
   "audio.import": { enabled: () => sessionStore.getState().projectId !== "", run: runImportAudioCommand },
-  "edit.undo": { enabled: () => getHistoryAvailability().canUndo, run: () => undoLastChange() },
-  "edit.redo": { enabled: () => getHistoryAvailability().canRedo, run: () => redoLastChange() },
+  "edit.undo": { enabled: () => getHistoryAvailability().canUndo, run: oneAtATime(undoLastChange) },
+  "edit.redo": { enabled: () => getHistoryAvailability().canRedo, run: oneAtATime(redoLastChange) },
   "file-browser.search": searchFileBrowserCommand,
   "help.send-feedback": { run: () => void shellStore.getState().openModal("support-report") },
   "project.import-bundle": { run: () => importProjectBundle({ navigateToProject }) },

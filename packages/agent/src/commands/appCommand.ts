@@ -48,6 +48,8 @@ export interface CommandContext {
   notify(tone: "info" | "success" | "warning" | "error", message: string): void;
   nativeEdit(action: NativeEditAction): void;
   readonly source: CommandSource;
+  /** The key is held, and has run it before. */
+  readonly isRepeat: boolean;
 }
 
 /**

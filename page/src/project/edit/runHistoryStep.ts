@@ -32,18 +32,31 @@ export interface HistoryApplied {
 const historyApplied = createEventChannel<HistoryApplied>("historyApplied");
 export const onHistoryApplied = historyApplied.on;
 
+/** A press of Undo or Redo. */
+export interface HistoryPress {
+  readonly direction: HistoryDirection;
+  /** How many steps had been recorded by then: what came later isn't meant. */
+  readonly recordedSteps: number;
+}
+
+/**
+ * Whoever has gone on editing doesn't want an undo any more that still waits. A redo is carried out all the same, with
+ * the undos that it takes back: after the edit nothing could bring back what they had taken.
+ */
+export const isStillWanted = (history: UndoHistory, { recordedSteps }: HistoryPress): boolean =>
+  history.recordedSteps === recordedSteps || history.waiting.redo > 0;
+
 /** Undoes or redoes one entry. "skip": there was nothing in it to do, and the next one is due. */
 export async function runHistoryStep(
   history: UndoHistory,
   entry: HistoryEntry,
-  direction: HistoryDirection,
+  press: HistoryPress,
 ): Promise<"done" | "skip"> {
-  const { recordedSteps, undo } = history;
+  const { direction, recordedSteps } = press;
   const prepared = await prepareHistoryRestore(history, entry, direction);
-  // Whoever has gone on editing meanwhile doesn't want it any more.
-  if (currentHistory() !== history || history.recordedSteps !== recordedSteps) return "done";
+  if (currentHistory() !== history || !isStillWanted(history, press)) return "done";
   if (prepared === "empty") {
-    moveEntry(history, entry, direction, undo);
+    moveEntry(history, entry, direction, recordedSteps);
     return "skip";
   }
   if (prepared === "lost") {
@@ -72,9 +85,7 @@ export async function runHistoryStep(
   entry.pending = null;
   if (result.status !== "accepted") return refuse(history, entry, direction, messageOf(result.error));
   if (result.rejected) return refuse(history, entry, direction, result.rejected);
-  return result.applied
-    ? settleApplied(history, entry, direction, result, undo)
-    : settleEmpty(history, entry, direction, result);
+  return result.applied ? settleApplied(history, entry, press, result) : settleEmpty(history, entry, direction, result);
 }
 
 const messageOf = (error: unknown): string => (error instanceof Error ? error.message : "");
@@ -122,14 +133,13 @@ async function resolveUnknownHistorySteps(projectId: string, entry: HistoryEntry
 function settleApplied(
   history: UndoHistory,
   entry: HistoryEntry,
-  direction: HistoryDirection,
+  { direction, recordedSteps }: HistoryPress,
   { requestKey, step, skipped, meterSkipped, createdClipIds }: AcceptedCommand,
-  undoAtRequest: readonly HistoryEntry[],
 ): "done" {
   if (step) {
     // Kept as the change that it takes back, so that a redo and the undo after it follow the same rules.
     replaceEntrySteps(entry, requestKey, direction === "undo" ? swapSides(step) : step);
-    moveEntry(history, entry, direction, undoAtRequest);
+    moveEntry(history, entry, direction, recordedSteps);
   } else {
     dropEntry(history, entry);
   }

@@ -4,6 +4,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from
 import { getAppView } from "../../appState/appView.ts";
 import { closeProjectProjection } from "../core/adoption/publishProjection.ts";
 import { submitClipUpdate } from "../core/commands/clipCommands.ts";
+import { getHistoryAvailability } from "../core/history/historyAvailability.ts";
 import { beginHistoryGesture } from "../core/history/historyGesture.ts";
 import { type HistoryNotice, onHistoryNotice } from "../core/history/historyNotice.ts";
 import { currentHistory, type HistoryScope, STEPS_AT_HAND } from "../core/history/undoHistory.ts";
@@ -148,6 +149,36 @@ describe("undo and redo", () => {
     expect([name(), stacks()]).toEqual(["mine", [3, 0]]);
     await undoLastChange();
     expect(name()).toBe("two");
+  });
+
+  it("lose nothing when a redo follows at once, and an edit that", async () => {
+    const start = () => getAppView().entities.clips.get(VERSE)?.startBeat;
+    for (const each of ["one", "two", "three"]) await rename(each);
+    const undos = [undoLastChange(), undoLastChange()];
+    expect(getHistoryAvailability().canRedo).toBe(true);
+    for (const editAfter of [0, 1, 2, 3]) {
+      const presses = [...undos.splice(0), redoLastChange(), redoLastChange()];
+      await presses[editAfter];
+      await edit({ startBeat: 20 + editAfter });
+      await Promise.all(presses);
+      expect([name(), start(), stacks()]).toEqual(["three", 20 + editAfter, [4, 0]]);
+      await undoLastChange();
+      expect([name(), start(), stacks()]).toEqual(["three", 0, [3, 1]]);
+      undos.push(undoLastChange(), undoLastChange());
+    }
+    await Promise.all(undos);
+    const redo = redoLastChange();
+    const mine = edit({ startBeat: 40 });
+    await Promise.all([redo, mine]);
+    // As after any edit, the rest can't be redone.
+    expect([name(), start(), stacks()]).toEqual(["two", 40, [3, 0]]);
+    for (const expected of [
+      ["two", 0],
+      ["one", 0],
+    ]) {
+      await undoLastChange();
+      expect([name(), start()]).toEqual(expected);
+    }
   });
 
   it("keep their order when something is edited while the store is at it", async () => {

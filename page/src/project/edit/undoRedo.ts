@@ -1,37 +1,58 @@
 import type { HistoryDirection } from "@corvane/agent";
+import { publishHistoryAvailability } from "../core/history/historyAvailability.ts";
 import { waitForHistoryIdle } from "../core/history/historyGesture.ts";
-import { currentHistory, type HistoryEntry, type HistoryScope, type UndoHistory } from "../core/history/undoHistory.ts";
-import { runHistoryStep } from "./runHistoryStep.ts";
+import {
+  currentHistory,
+  type HistoryEntry,
+  type HistoryScope,
+  settleRedo,
+  type UndoHistory,
+} from "../core/history/undoHistory.ts";
+import { type HistoryPress, isStillWanted, runHistoryStep } from "./runHistoryStep.ts";
 
 /** With a scope, only edits of those notes. Ends when it is done. */
 export const undoLastChange = (scope?: HistoryScope): Promise<void> => queueHistoryRun("undo", scope);
 
 export const redoLastChange = (scope?: HistoryScope): Promise<void> => queueHistoryRun("redo", scope);
 
+/** Whether an undo or redo is under way. A held key waits for it, or the song would go on changing after its release. */
+export function isRestoringHistory(): boolean {
+  const { undo, redo } = currentHistory()?.waiting ?? { undo: 0, redo: 0 };
+  return undo + redo > 0;
+}
+
 function queueHistoryRun(direction: HistoryDirection, scope: HistoryScope | undefined): Promise<void> {
   const history = currentHistory();
   if (!history) return Promise.resolve();
+  history.waiting[direction] += 1;
+  publishHistoryAvailability();
   // What a gesture that is still open will record belongs to what is to be undone.
-  const expectedSteps = waitForHistoryIdle(history).then(() => history.recordedSteps);
-  const run = history.queue.then(async () => runHistoryDirection(history, direction, scope, await expectedSteps));
+  const stepsAtPress =
+    history.gestures.size === 0 ? history.recordedSteps : waitForHistoryIdle(history).then(() => history.recordedSteps);
+  const run = history.queue.then(async () => {
+    const recordedSteps = await stepsAtPress;
+    try {
+      await runHistoryDirection(history, { direction, recordedSteps }, scope);
+    } finally {
+      history.waiting[direction] -= 1;
+      settleRedo(history, recordedSteps);
+      publishHistoryAvailability();
+    }
+  });
   history.queue = run.catch(() => {});
   return run;
 }
 
-/**
- * Ends at once when something was edited since it was asked for: a held key asks faster than a large project can follow,
- * and whoever lets go of it at the right state must not lose what is done then.
- */
 async function runHistoryDirection(
   history: UndoHistory,
-  direction: HistoryDirection,
+  press: HistoryPress,
   scope: HistoryScope | undefined,
-  expectedSteps: number,
 ): Promise<void> {
   await waitForHistoryIdle(history);
-  while (history.recordedSteps === expectedSteps) {
-    const entry = findHistoryEntry(history[direction], scope);
-    if (!entry || (await runHistoryStep(history, entry, direction)) === "done") return;
+  while (isStillWanted(history, press)) {
+    const older = history[press.direction].filter(({ madeAt }) => madeAt < press.recordedSteps);
+    const entry = findHistoryEntry(older, scope);
+    if (!entry || (await runHistoryStep(history, entry, press)) === "done") return;
   }
 }
 

@@ -33,10 +33,11 @@ export function recomputeHistoryAvailability(): void {
 onProjectSessionChange(publishHistoryAvailability);
 
 function computeAvailability(): HistoryAvailability {
-  const { undo = [], redo = [] } = currentHistory() ?? {};
+  const { undo = [], redo = [], waiting } = currentHistory() ?? {};
   return {
-    canUndo: undo.length > 0,
-    canRedo: redo.length > 0,
+    // An undo that is still under way can be redone: who presses both quickly must not be left with only the first.
+    canUndo: undo.length > 0 || Boolean(waiting?.redo),
+    canRedo: redo.length > 0 || Boolean(waiting?.undo),
     undoScopes: noteScopes(undo),
     redoScopes: noteScopes(redo),
   };

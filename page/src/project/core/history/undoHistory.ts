@@ -17,6 +17,8 @@ export interface HistoryEntry {
   readonly scope: HistoryScope | null;
   /** In the order in which they were made. */
   steps: readonly HistoryStep[];
+  /** How many steps had been recorded before it. */
+  readonly madeAt: number;
   pending: PendingRestore | null;
   /** What could be redone until this entry was made, for the case that it comes to nothing. Null once it stands. */
   replacedRedo: readonly HistoryEntry[] | null;
@@ -64,10 +66,9 @@ export interface UndoHistory {
   idleWaiters: readonly (() => void)[];
   /** The last of the undo and redo runs that wait for each other. */
   queue: Promise<unknown>;
-  /**
-   * How many steps were recorded. An undo or redo that waited while this rose is not wanted any more: whoever edits
-   * after holding the key too long would otherwise lose the edit, and what can be redone.
-   */
+  /** How many presses of Undo and of Redo haven't had their effect yet. */
+  readonly waiting: Record<HistoryDirection, number>;
+  /** How many steps were recorded. */
   recordedSteps: number;
 }
 
@@ -94,6 +95,7 @@ function newHistory(session: ProjectSession): UndoHistory {
     gestures: new Set(),
     idleWaiters: [],
     queue: Promise.resolve(),
+    waiting: { undo: 0, redo: 0 },
     recordedSteps: 0,
   };
 }
@@ -102,10 +104,23 @@ export function pushUndoEntry(
   history: UndoHistory,
   given: Pick<HistoryEntry, "label" | "scope" | "owner">,
 ): HistoryEntry {
-  const entry = { ...given, steps: [], pending: null, replacedRedo: history.redo };
+  const entry = { ...given, steps: [], madeAt: history.recordedSteps, pending: null, replacedRedo: [] };
   history.undo = [...history.undo, entry];
-  history.redo = [];
+  // What was to be redone before this edit still is.
+  if (history.waiting.redo === 0) replaceRedo(history, entry);
   return entry;
+}
+
+/** Nothing can be redone past an edit. */
+function replaceRedo(history: UndoHistory, edit: HistoryEntry): void {
+  if (edit.replacedRedo) edit.replacedRedo = [...edit.replacedRedo, ...history.redo];
+  history.redo = [];
+}
+
+/** Once all presses of Redo have had their effect, for what was edited since the last of them. */
+export function settleRedo(history: UndoHistory, recordedSteps: number): void {
+  const edit = history.undo.find(({ madeAt }) => madeAt >= recordedSteps);
+  if (edit && history.waiting.redo === 0) replaceRedo(history, edit);
 }
 
 /** So many changes can be undone without asking the store. */
@@ -139,22 +154,21 @@ export function dropHistoryEntry(history: UndoHistory, entry: HistoryEntry): voi
 }
 
 /**
- * Puts an undone entry where it can be redone, and the other way round. What was recorded while the store was at it came
+ * Puts an undone entry where it can be redone, and the other way round. What was recorded since the key was pressed came
  * after: it is undone first, and nothing can be redone past it.
  */
 export function moveHistoryEntry(
   history: UndoHistory,
   entry: HistoryEntry,
   direction: HistoryDirection,
-  undoAtRequest: readonly HistoryEntry[],
+  recordedSteps: number,
 ): void {
   takeOut(history, entry);
-  const known = new Set(undoAtRequest);
-  const firstNewer = history.undo.findIndex((each) => !known.has(each));
+  const firstNewer = history.undo.findIndex(({ madeAt }) => madeAt >= recordedSteps);
   const newer = history.undo[firstNewer];
   if (direction === "redo") {
     history.undo = history.undo.toSpliced(newer ? firstNewer : history.undo.length, 0, entry);
-  } else if (!newer) {
+  } else if (!newer || history.waiting.redo > 0) {
     history.redo = [...history.redo, entry];
   } else if (newer.replacedRedo) {
     newer.replacedRedo = [...newer.replacedRedo, entry];
