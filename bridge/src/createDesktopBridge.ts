@@ -76,6 +76,8 @@ export function createDesktopBridge(
       return road.callSync(edges.cursorSyncEdge.centerOnElement.name, bounds) as WindowAnswer;
     },
     exportMidiFiles: midiFiles.exportMidiFiles,
+    onServiceStanding: (handler: (isRunning: boolean) => void) =>
+      listen(edges.serviceEvents.standing)((payload) => handler(payload?.isRunning !== false)),
     onDeepLink: listen(edges.launchEvents.deepLink),
     onFullscreenChange: (handler: (isFullscreen: boolean) => void) =>
       listen(edges.windowEvents.fullscreen)((payload) => handler(payload?.isFullscreen === true)),

@@ -7,6 +7,7 @@ export * from "./contractReports.ts";
 export * from "./errorPayload.ts";
 export * from "./readContractResponse.ts";
 export type * from "./requestBodies.ts";
+export * from "./serviceGate.ts";
 export * from "./serviceTransport.ts";
 export * from "./studioCompatibility.ts";
 export * from "./tempo.ts";

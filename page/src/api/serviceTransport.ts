@@ -2,6 +2,7 @@ import { type ApiContract, apiContracts, buildContractPath, type ContractPathOpt
 import { AgentApiError, apiErrorMessage } from "./agentApiError.ts";
 import { parseApiErrorPayload } from "./errorPayload.ts";
 import { readContractResponse } from "./readContractResponse.ts";
+import { fetchFromService } from "./serviceGate.ts";
 import { handleStudioUpdateRequiredResponse } from "./studioCompatibility.ts";
 
 /** A service that doesn't answer must not hold up whoever asks: on a dead network that would be minutes. */
@@ -126,7 +127,7 @@ export class ServiceTransport {
     const { body = "" } = settings;
     const isLarge = LARGE_CONTRACTS.has(contract) || body instanceof FormData || body.length > LARGE_BODY_LENGTH;
     const attempt = () =>
-      fetch(`${this.#baseUrl}${path}`, {
+      fetchFromService(`${this.#baseUrl}${path}`, {
         ...settings,
         method: contract.method,
         headers: this.#headersFor(settings),

@@ -3,6 +3,7 @@ import type { DesktopBridge } from "@corvane/bridge";
 import { clampNumber } from "@corvane/sound-catalog";
 import { z } from "zod";
 import { parseApiErrorPayload } from "../api/errorPayload.ts";
+import { fetchFromService } from "../api/serviceGate.ts";
 import { createEventChannel } from "../store/eventChannel.ts";
 import type { AuthClient, AuthClientSession, AuthEvent, SessionAnswer } from "./authClient.ts";
 import { isInvalidRefreshTokenError, toError } from "./authErrors.ts";
@@ -115,7 +116,7 @@ export function createAuthClient({ backendUrl, backendAnonKey, secrets, onNotKep
   }
 
   async function post(route: string, body: object, accessToken?: string): Promise<Response> {
-    const response = await fetch(`${backendUrl.replace(/\/+$/, "")}${route}`, {
+    const response = await fetchFromService(`${backendUrl.replace(/\/+$/, "")}${route}`, {
       method: "POST",
       headers: {
         "Content-Type": "application/json",

@@ -6,7 +6,8 @@ it("waits for a service that is slow to begin, and lets only who is signed in si
   const session = { refresh_token: "fresh", user: { id: "me" } };
   const askAsOwner = vi.fn(async () => session).mockRejectedValueOnce(new Error("The service doesn't answer."));
   const preferences = new Map<string, unknown>();
-  const start = () => createLocalSignIn({ askAsOwner }, async () => preferences);
+  let isRunning = true;
+  const start = () => createLocalSignIn({ askAsOwner, isRunning: () => isRunning }, async () => preferences);
 
   const first = start();
   expect(JSON.parse((await first.read(REFRESH_TOKEN))!)).toEqual(session);
@@ -15,6 +16,10 @@ it("waits for a service that is slow to begin, and lets only who is signed in si
   await first.write(AUTH_TOKEN, null);
   expect(await first.read(REFRESH_TOKEN)).toBeDefined();
 
+  await first.write(AUTH_TOKEN, "token");
+  expect(await first.read(AUTH_TOKEN)).toBe("token");
+  isRunning = false;
+  expect(await first.read(AUTH_TOKEN)).toBeUndefined();
   await first.write(REFRESH_TOKEN, "renewed");
   await first.write(REFRESH_TOKEN, null);
   expect(await start().read(REFRESH_TOKEN)).toBeUndefined();

@@ -16,6 +16,7 @@ const PATIENCE_MS = 30_000;
 const ASK_AGAIN_MS = 500;
 
 export interface LocalServiceOwner {
+  isRunning(): boolean;
   askAsOwner(path: string, body: object): Promise<unknown>;
 }
 
@@ -50,7 +51,11 @@ export function createLocalSignIn(
   }
 
   return {
-    read: async (name) => (name === REFRESH_TOKEN ? beginSession() : (accessToken ?? undefined)),
+    async read(name) {
+      if (name === REFRESH_TOKEN) return beginSession();
+      // Somebody else may listen where the service did: a page that loads meanwhile waits for a session of the next one.
+      return (service.isRunning() && accessToken) || undefined;
+    },
     async write(name, secret) {
       if (name === AUTH_TOKEN) accessToken = secret;
       if (secret !== null) isInUse = true;

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { Desktop, DesktopApp } from "@corvane/desktop";
 import { followLaunches } from "../launch/followLaunches.ts";
+import { tellPage } from "../launch/tellPage.ts";
 import { FAILURE_TITLE, onStartupFailure, startupFailureMessage } from "../startupFailure/index.ts";
 import { pagePolicy, studioAddresses } from "./addresses.ts";
 import { ignoreBrokenStdio } from "./brokenStdio.ts";
@@ -35,6 +36,11 @@ export function loadStudio(program: StudioProgram): boolean {
     const studio = createStudio(program, surroundings);
     // The page has been told of the address of last time.
     studio.localService?.start(() => studio.mainWindow?.page.reload());
+    studio.localService?.onStanding((isRunning) => {
+      void tellPage(studio.mainWindow, (page, { sendPlainEvent, serviceEvents }) =>
+        sendPlainEvent(page, serviceEvents.standing, { isRunning }),
+      );
+    });
     const { getMainWindow } = studio;
     installPermissionGuards(desktop.profile, getMainWindow);
     followLaunches({

@@ -65,15 +65,18 @@ it("starts a service again that has ended, and has whoever asks meanwhile wait f
   const service = createLocalService(program, folder);
   const onMoved = vi.fn();
   service.start(onMoved);
+  const standings: boolean[] = [];
   const ask = () => service.askAsOwner("/local/session", { userId: randomUUID() });
   await ask();
   const [address, first] = [service.address(), readPid()];
   onMoved.mockClear();
+  service.onStanding((isRunning) => standings.push(isRunning));
   process.kill(first, "SIGKILL");
   expect(await ask()).toHaveProperty("refresh_token");
   expect(readPid()).not.toBe(first);
   expect(service.address()).toBe(address);
   expect(onMoved).not.toHaveBeenCalled();
+  expect(standings).toEqual([false, true]);
 
   const last = readPid();
   await service.stop();

@@ -11,6 +11,10 @@ export interface LocalService {
   address(): string;
   /** Whether that was another address at first. */
   hasMoved(): boolean;
+  /** Whether it listens there. */
+  isRunning(): boolean;
+  /** Tells that it has ended, and that it listens at the same address again. */
+  onStanding(listener: (isRunning: boolean) => void): void;
   /** Once, when the studio is the one that runs. A service that ends before it is stopped is started again. */
   start(onMoved: () => void): void;
   /** Asks as the owner of the service's data. Waits for the service, but not for ever. */
@@ -34,6 +38,12 @@ export function createLocalService(program: string, dataFolder: string): LocalSe
   const firstAddress = lastAddress(dataFolder);
   let address = firstAddress;
   let stop = async () => {};
+  let isRunning = false;
+  const listeners = new Set<(isRunning: boolean) => void>();
+
+  function tellStanding(): void {
+    for (const listener of listeners) listener(isRunning);
+  }
 
   function run(onMoved: () => void, pauseMs: number): void {
     // It ends when its input does, so it outlives the studio in no case. The port is its own to choose and keep.
@@ -54,6 +64,8 @@ export function createLocalService(program: string, dataFolder: string): LocalSe
       child.on("exit", (code, signal) => resolve(`It ended with ${signal ?? `code ${code}`}.`));
     });
     void ended.then((reason) => {
+      isRunning = false;
+      tellStanding();
       if (!isWanted) return;
       console.warn("[service] The studio's own service is started again:", reason);
       listening = Promise.withResolvers();
@@ -72,10 +84,12 @@ export function createLocalService(program: string, dataFolder: string): LocalSe
     createInterface(child.stdout).on("line", (line) => {
       const url = addressIn(line);
       if (!url) return;
-      listening.resolve(url);
-      if (url === address) return;
+      const hasMoved = url !== address;
       address = url;
-      onMoved();
+      isRunning = true;
+      listening.resolve(url);
+      if (hasMoved) onMoved();
+      else tellStanding();
     });
     child.unref();
     for (const stream of [child.stdin, child.stdout]) (stream as unknown as { unref(): void }).unref();
@@ -84,6 +98,8 @@ export function createLocalService(program: string, dataFolder: string): LocalSe
   return {
     address: () => address,
     hasMoved: () => address !== firstAddress,
+    isRunning: () => isRunning,
+    onStanding: (listener) => void listeners.add(listener),
     start: (onMoved) => run(onMoved, FIRST_PAUSE_MS),
     stop: () => stop(),
     async askAsOwner(path, body) {

@@ -14,11 +14,17 @@ export function registerSignIn(studio: Studio): void {
     environment: { RAVO_API_BASE_URL: addresses().serviceBaseUrl },
     readStoredToken: async () => (await secrets.read(AUTH_TOKEN)) ?? null,
   });
+  let token: string | null = null;
+  const giveToken = () => getAssetApiClient().setAuthToken(localService?.isRunning() === false ? null : token);
+  localService?.onStanding(giveToken);
   registerAuthIpc({
     requests: desktop.requests,
     secrets,
     assertTrustedSender: assertTrustedRendererSender,
-    onAuthToken: (token) => getAssetApiClient().setAuthToken(token),
+    onAuthToken(given) {
+      token = given;
+      giveToken();
+    },
     onSignInPage(address) {
       studio.signInPage = URL.parse(address)?.href ?? null;
     },

@@ -1,5 +1,5 @@
-import { ApiBootstrap } from "@corvane/page/api";
-import { pageBuildSettings } from "@corvane/page/desktop";
+import { ApiBootstrap, followService } from "@corvane/page/api";
+import { desktopBridge, pageBuildSettings } from "@corvane/page/desktop";
 import { FeatureFlagsHost } from "@corvane/page/flags";
 import { getLocalProjectBridge } from "@corvane/page/project/core";
 import { type AuthClient, AuthProvider, connectAuthClient } from "@corvane/page/session";
@@ -17,6 +17,10 @@ const { serviceBaseUrl } = pageBuildSettings;
 export function AgentExperience() {
   const [client, setClient] = useState<AuthClient | null>();
   const [isApiReady, setApiReady] = useState(false);
+  useEffect(() => {
+    const bridge = desktopBridge();
+    return bridge ? followService(bridge) : undefined;
+  }, []);
   useEffect(() => {
     connectAuthClient(desktopAgentAdapter).then(setClient);
     // The main process moves the sounds by itself.

@@ -4,7 +4,7 @@ import {
   modelAcceptsAudioInput,
   normalizeChatTitle,
 } from "@corvane/agent-contracts";
-import { getAgentApiService, handleStudioUpdateRequiredResponse } from "@corvane/page/api";
+import { fetchFromService, getAgentApiService, handleStudioUpdateRequiredResponse } from "@corvane/page/api";
 import { pageLogger } from "@corvane/page/log";
 import { pickDefined } from "@corvane/sound-catalog";
 import { DefaultChatTransport, type PrepareSendMessagesRequest } from "ai";
@@ -141,7 +141,7 @@ export class TurnRequests {
   readonly fetch: typeof globalThis.fetch = async (url, init) => {
     this.#core.isCompactionSignalled = false;
     this.isAnswered = false;
-    const reply = await this.#parts().telemetry.executeFetch(globalThis.fetch, url, init);
+    const reply = await this.#parts().telemetry.executeFetch(fetchFromService, url, init);
     // The answer to a request that was stopped says nothing about the next one.
     if (init?.signal?.aborted) return reply;
     this.isAnswered = reply.ok;

@@ -25,6 +25,11 @@ export const authEdge = {
   getInstallationId: plainChannel<() => string>("get-installation-id"),
 };
 
+export const serviceEvents = {
+  /** Whether the studio's own service listens where it did. */
+  standing: plainEvent<{ isRunning: boolean }>("service/standing"),
+};
+
 /** What the page says without an answer. */
 export const pageMessages = {
   /** A `DiagnosticEvent`, which is checked on both sides. */

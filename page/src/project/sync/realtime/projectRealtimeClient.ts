@@ -1,5 +1,6 @@
 import type { EngineProjectSnapshot, ProjectSyncEvent } from "@corvane/project-ops";
 import type { AgentApiService } from "../../../api/agentApiService.ts";
+import { isServiceThere } from "../../../api/serviceGate.ts";
 import { markStudioUpdateRequired } from "../../../api/studioCompatibility.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
 import { createEventChannel } from "../../../store/eventChannel.ts";
@@ -212,6 +213,10 @@ export class ProjectRealtimeClient {
     clearTimeout(this.#reconnectTimer);
     this.#reconnectTimer = undefined;
     this.#dropSocket();
+    if (!isServiceThere()) {
+      if (isFirst) this.#leaveProject();
+      return Promise.reject(new Error("Realtime connection failed"));
+    }
     const projectId = this.#projectId ?? "";
     const address = new URL(this.#api.getRealtimeUrl());
     const token = this.#api.resolveAuthToken();
@@ -276,11 +281,13 @@ export class ProjectRealtimeClient {
     const { isFirst, reject } = this.#pendingSnapshot;
     this.#endPendingSnapshot();
     this.#dropSocket();
-    if (isFirst) {
-      if (this.#suppressedProjectId === this.#projectId) this.#suppressedProjectId = null;
-      this.#projectId = null;
-    }
+    if (isFirst) this.#leaveProject();
     reject(error);
+  }
+
+  #leaveProject(): void {
+    if (this.#suppressedProjectId === this.#projectId) this.#suppressedProjectId = null;
+    this.#projectId = null;
   }
 
   #handleClose(code: number): void {
