@@ -1,3 +1,4 @@
+import { MAX_BEATS_PER_BAR, meterFeltBeatsPerBar } from "@corvane/midi-shared";
 import {
   CLIP_FIELDS,
   contentOf,
@@ -66,6 +67,8 @@ export function assertRecordsMatchOperationSchemas(snapshot: EngineProjectSnapsh
   z.array(z.object({ name: z.string(), ravoscript: z.string(), startBeat: z.number(), lengthBeats: z.number() })).parse(
     clips,
   );
+  // Operations take any text for the meter, and one endless bar keeps the window from ever drawing the next song.
+  z.number().max(MAX_BEATS_PER_BAR).parse(meterFeltBeatsPerBar(project.timeSignature));
   validateOps([
     { type: "project.update", updates: present(project, PROJECT_CONTENT) },
     ...tracks.map((track) => ({ type: "track.update", trackId: track.id, updates: present(track, TRACK_CONTENT) })),

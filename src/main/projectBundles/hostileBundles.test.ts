@@ -60,6 +60,11 @@ const REFUSED: Record<string, [code: string, message: RegExp, make: () => Uint8A
   ],
   "a clip on no track": ["invalid_bundle", /snapshot is invalid/, inSnapshot(/"trackId":"[^"]+"/, '"trackId":"none"')],
   "a project without a name": ["invalid_bundle", /snapshot is invalid/, inSnapshot('"name":"Song"', '"name":""')],
+  "a bar without end": [
+    "invalid_bundle",
+    /snapshot is invalid/,
+    inSnapshot('"timeSignature":"4/4"', '"timeSignature":"4294967296/4294967296"'),
+  ],
   "a clip without a place": ["invalid_bundle", /snapshot is invalid/, inSnapshot('"startBeat":0,', "")],
   "a sound that is missing": [
     "asset_failed",

@@ -14,6 +14,8 @@ export type MeterOrUnits = MeterInfo | string | number | null | undefined;
 type CompoundSignature = "6/8" | "9/8" | "12/8";
 
 export const DEFAULT_BEATS_PER_BAR = 4;
+/** As in MIDI files. */
+export const MAX_BEATS_PER_BAR = 255;
 
 export function parseMeterInfo(timeSignature?: string | null): MeterInfo {
   const text = normalizeTimeSignature(timeSignature);

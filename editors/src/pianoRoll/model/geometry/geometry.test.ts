@@ -79,6 +79,7 @@ test("grid lines thin out before they run together", () => {
   expect(lines({ pixelsPerBeat: 25, displayedLength: 3, meter: "6/8" })).toEqual(["b0", "b3", "b1.5"]);
   expect([25, 24].map((pixels) => arrangementGridBeats(pixels, "6/8"))).toEqual([1.5, 3]);
   expect(lines({ displayedLength: 80, pixelsPerBeat: 10 })).toEqual(["b0", "b16", "b32", "b48", "b64", "b80"]);
+  expect(lines({ displayedLength: 2 ** 34, pixelsPerBeat: 1000 / 2 ** 34 }).length).toBeLessThan(1100);
   expect([8, 16, 17, 20, 33, 128].map((bars) => gridDensityForBars(bars).barsPerStep)).toEqual([1, 1, 4, 4, 8, 16]);
 });
 

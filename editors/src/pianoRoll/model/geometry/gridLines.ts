@@ -50,7 +50,12 @@ export function buildGridLines(options: GridLineOptions): readonly GridLine[] {
   };
 
   const density = gridDensityForBars(displayedLength / bar);
-  if (!density.detailed) return linesEvery(density.barsPerStep * bar, () => "bar");
+  if (!density.detailed) {
+    let step = density.barsPerStep * bar;
+    // A length of millions of bars has more lines than the window could ever draw.
+    while (step * pixelsPerBeat < 1) step *= 2;
+    return linesEvery(step, () => "bar");
+  }
 
   if (quantization === undefined || quantization <= 0) {
     const bars = linesEvery(bar, () => "bar");
