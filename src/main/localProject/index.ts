@@ -1,3 +1,4 @@
+export * from "./databaseCopies.ts";
 export * from "./localProjectFailures.ts";
 export * from "./localProjectHandlers.ts";
 export * from "./localProjectRepository.ts";

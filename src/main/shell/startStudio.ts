@@ -1,5 +1,3 @@
-import { join } from "node:path";
-import type { DesktopApp } from "@corvane/desktop";
 import {
   bindDesktopObservabilityInstallationId,
   reportStartDuration,
@@ -7,17 +5,15 @@ import {
 } from "../diagnostics/index.ts";
 import { getInstallationId, registerDesktopProtocolHandler } from "../launch/index.ts";
 import {
-  checkLocalProfile,
   foldLocalFirstBacklogs,
   getLocalProjectRepository,
-  LOCAL_PROJECT_DB_FILE,
-  type ProfileStatus,
-  retryTransientSqlite,
+  keepDatabaseCopies,
   setUserDataDirectory,
 } from "../localProject/index.ts";
 import { initUpdates } from "../updates/index.ts";
 import { showPageLink } from "./comeForward.ts";
 import { createMainWindow } from "./mainWindow.ts";
+import { openProfile } from "./openProfile.ts";
 import { registrationsFor } from "./registrations.ts";
 import { startCrashReports, startRuntimeDiagnostics } from "./runtimeDiagnostics.ts";
 import { prepareShutdown } from "./shutdown.ts";
@@ -36,7 +32,7 @@ export async function startStudio(studio: Studio): Promise<void> {
   if (driverMode.hidden) app.hideDockIcon();
   startRuntimeDiagnostics(app);
   bindDesktopObservabilityInstallationId(await getInstallationId());
-  const profile = await openProfile(app);
+  const profile = await openProfile(desktop);
   for (const { register } of registrationsFor("always")) await register(studio);
   if (!profile.locked) for (const { register } of registrationsFor("unlocked profile")) await register(studio);
 
@@ -45,7 +41,10 @@ export async function startStudio(studio: Studio): Promise<void> {
   registerDesktopProtocolHandler(app);
   const window = createMainWindow(studio);
   window.once("ready-to-show", reportStartDuration);
-  if (!profile.locked) window.once("ready-to-show", foldLocalHistory);
+  if (!profile.locked) {
+    window.once("ready-to-show", foldLocalHistory);
+    keepDatabaseCopies(getLocalProjectRepository().store.db);
+  }
   // The page came before its window, and may have been told of an address that the service has lost since.
   if (studio.localService?.hasMoved()) window.page.reload();
   studio.reopenWindow = () => {
@@ -67,18 +66,6 @@ function followUpdates(studio: Studio): void {
     onChannelChange: setDesktopObservabilityUpdateChannel,
     assertTrustedSender: assertTrustedRendererSender,
   }).catch((error) => console.error("[updates] Failed to start:", error));
-}
-
-async function openProfile(app: DesktopApp): Promise<ProfileStatus> {
-  const database = join(app.path("userData"), LOCAL_PROJECT_DB_FILE);
-  const status = await retryTransientSqlite(() => checkLocalProfile(database, app.version));
-  if (status.locked) {
-    console.warn(
-      `[profile] Database version ${status.storedDbVersion} is newer than this build supports; ` +
-        `last opened by ${status.lastAppVersion ?? "an unknown build"}. The profile stays closed.`,
-    );
-  }
-  return status;
 }
 
 /** Work that an earlier run left over; the window doesn't wait for it. */

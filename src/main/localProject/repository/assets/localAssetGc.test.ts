@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, renameSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { CatalogLifecycle, OperationStatus } from "@corvane/agent";
 import { describe, expect, it, vi } from "vitest";
@@ -162,6 +162,16 @@ describe("the deletion of an unused file", () => {
     writeFileSync(path, "la");
     return { store, projectRoot, path };
   }
+
+  it("waits for as long as a copy of the database may need it", () => {
+    const store = openSeededStore();
+    insertTestAsset(store, "a", { local_gc_after: 5 * DAY });
+    const copyFrom = (days: number) => `${store.db.name}.copy-${days * DAY}`;
+    writeFileSync(copyFrom(3), "");
+    expect(claimNextLocalAssetGcCandidate(store, 9 * DAY)).toBeNull();
+    renameSync(copyFrom(3), copyFrom(4));
+    expect(claimNextLocalAssetGcCandidate(store, 9 * DAY)?.assetId).toBe("a");
+  });
 
   it("is claimed once its time has come, and leaves nothing", async () => {
     const { store, projectRoot, path } = openStoreWithDueFile();

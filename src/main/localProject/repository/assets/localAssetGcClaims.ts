@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { resolveProjectRoot } from "../../assetFiles/assetPaths.ts";
 import { type LocalGcFileOutcome, restoreClaimedFile } from "../../assetFiles/collectedFileRemoval.ts";
+import { listDatabaseCopies } from "../../databaseCopies.ts";
 import { deleteExpiredChatAttachmentDraftsTx } from "../chats/chatAttachmentHolds.ts";
 import type { ProjectAssetRow } from "../records/projectAsset.ts";
 import { inTransaction, statement } from "../statement.ts";
@@ -8,6 +9,7 @@ import type { LocalProjectStore } from "../store.ts";
 import { collectReferencedAssetIds } from "./assetReferences.ts";
 import { requireAssetRow } from "./assetRows.ts";
 import { removeLeftTempFiles } from "./leftTempFiles.ts";
+import { DEFAULT_LOCAL_GC_GRACE_PERIOD_MS } from "./localAssetGcSchedule.ts";
 
 /** The right to delete one asset's file. It outlasts the program, so that an interrupted deletion is noticed. */
 export interface LocalAssetGcClaim {
@@ -28,7 +30,10 @@ export function claimNextLocalAssetGcCandidate(
   now: number = Date.now(),
 ): LocalAssetGcClaim | null {
   return inTransaction(store, () => {
-    for (const asset of firstDueAssetOfEachProject(store, now)) {
+    // A copy of the database needs the files that were in use when it was made.
+    const oldestCopy = listDatabaseCopies(store.db.name).at(-1)?.madeAt ?? now;
+    const dueUntil = Math.min(now, oldestCopy + DEFAULT_LOCAL_GC_GRACE_PERIOD_MS);
+    for (const asset of firstDueAssetOfEachProject(store, now, dueUntil)) {
       const referenced = tryCollectReferencedAssetIds(store, asset.project_id, now);
       if (!referenced) continue;
       if (referenced.includes(asset.asset_id)) {
@@ -50,7 +55,7 @@ export function claimNextLocalAssetGcCandidate(
 }
 
 /** The earliest first. */
-function firstDueAssetOfEachProject(store: LocalProjectStore, now: number): ProjectAssetRow[] {
+function firstDueAssetOfEachProject(store: LocalProjectStore, now: number, dueUntil: number): ProjectAssetRow[] {
   const query = statement<ProjectAssetRow>(
     store,
     `SELECT *, MIN(local_gc_after) FROM project_assets
@@ -58,7 +63,7 @@ function firstDueAssetOfEachProject(store: LocalProjectStore, now: number): Proj
        AND local_gc_after <= ? AND local_gc_claim_id IS NULL AND COALESCE(local_gc_next_attempt_at, 0) <= ?
      GROUP BY project_id ORDER BY local_gc_after`,
   );
-  return query.all(now, now);
+  return query.all(dueUntil, now);
 }
 
 /** Null for a project that can't say what it uses, which the pass over all schedules reports. */

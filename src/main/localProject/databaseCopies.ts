@@ -1,0 +1,109 @@
+import { copyFileSync, existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import Database from "better-sqlite3";
+import { sqliteErrorCode } from "./sqliteErrors.ts";
+
+// All projects are in one file. Sound copies of it stand beside it, each named with its time.
+
+const KEPT_COPIES = 2;
+const COPY_EVERY_MS = 24 * 60 * 60 * 1000;
+const LOOK_EVERY_MS = 30_000;
+
+export interface DatabaseCopy {
+  readonly path: string;
+  readonly madeAt: number;
+}
+
+/** The newest first. */
+export function listDatabaseCopies(dbPath: string): DatabaseCopy[] {
+  const prefix = `${basename(dbPath)}.copy-`;
+  const folder = dirname(dbPath);
+  if (!existsSync(folder)) return [];
+  return readdirSync(folder)
+    .filter((name) => name.startsWith(prefix) && /^\d+$/.test(name.slice(prefix.length)))
+    .map((name) => ({ path: join(folder, name), madeAt: Number(name.slice(prefix.length)) }))
+    .sort((one, other) => other.madeAt - one.madeAt);
+}
+
+/** Copies the database once a day, in a moment in which nothing was written to it. Answers how to stop. */
+export function keepDatabaseCopies(db: Database.Database): () => void {
+  const countChanges = db.prepare<[], number>("SELECT total_changes()").pluck();
+  let changes = countChanges.get();
+  const timer = setInterval(() => {
+    if (!db.open) return clearInterval(timer);
+    const before = changes;
+    changes = countChanges.get();
+    if (changes !== before) return;
+    copyDatabaseWhenDue(db).catch((error) => console.warn("[local-project] The projects weren't copied:", error));
+  }, LOOK_EVERY_MS).unref();
+  return () => clearInterval(timer);
+}
+
+/** A damaged database never takes the place of a sound copy. Answers whether there is a new one. */
+export async function copyDatabaseWhenDue(db: Database.Database, now: number = Date.now()): Promise<boolean> {
+  const { name: dbPath } = db;
+  const [latest] = listDatabaseCopies(dbPath);
+  const draft = `${dbPath}.copy-draft`;
+  // A clock that was set back is no reason to go without a copy.
+  if ((latest && Math.abs(now - latest.madeAt) < COPY_EVERY_MS) || copying.has(dbPath)) return false;
+  copying.add(dbPath);
+  try {
+    rmSync(draft, { force: true });
+    await db.backup(draft);
+    if (!isSoundDatabase(draft)) throw new Error("The database is damaged.");
+    renameSync(draft, `${dbPath}.copy-${now}`);
+    for (const { path } of listDatabaseCopies(dbPath).slice(KEPT_COPIES)) rmSync(path);
+    return true;
+  } finally {
+    rmSync(draft, { force: true });
+    copying.delete(dbPath);
+  }
+}
+
+const copying = new Set<string>();
+
+export function isSoundDatabase(path: string): boolean {
+  try {
+    const db = new Database(path, { fileMustExist: true });
+    try {
+      return db.pragma("quick_check(1)", { simple: true }) === "ok" && hasProjects(db);
+    } finally {
+      db.close();
+    }
+  } catch {
+    return false;
+  }
+}
+
+const hasProjects = (db: Database.Database): boolean =>
+  db.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'project_state'").get() !== undefined;
+
+/** An emptied file would become a new database, as if there had never been a project. */
+export function assertNotEmptied(dbPath: string): void {
+  const isEmpty = statSync(dbPath, { throwIfNoEntry: false })?.size === 0;
+  if (isEmpty && listDatabaseCopies(dbPath).length > 0) throw new EmptiedDatabaseError();
+}
+
+class EmptiedDatabaseError extends Error {
+  override readonly name = "EmptiedDatabaseError";
+
+  constructor() {
+    super("The file with the projects is empty.");
+  }
+}
+
+export const isDatabaseDamage = (error: unknown): boolean =>
+  error instanceof EmptiedDatabaseError || /^SQLITE_(CORRUPT|NOTADB)/.test(sqliteErrorCode(error) ?? "");
+
+/** Puts the copy in the database's place, and answers where the damaged file is kept. */
+export function restoreDatabaseCopy(dbPath: string, copy: DatabaseCopy, now: number = Date.now()): string {
+  const damaged = `${dbPath}.damaged-${now}`;
+  const draft = `${dbPath}.copy-draft`;
+  copyFileSync(copy.path, draft);
+  copyFileSync(dbPath, damaged);
+  // What was last written may still stand in there, and must not get into the copy.
+  if (existsSync(`${dbPath}-wal`)) renameSync(`${dbPath}-wal`, `${damaged}-wal`);
+  rmSync(`${dbPath}-shm`, { force: true });
+  renameSync(draft, dbPath);
+  return damaged;
+}
