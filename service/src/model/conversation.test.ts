@@ -44,6 +44,14 @@ it("tells of a large song only what lies near the selection, and of a small one 
   expect(small).not.toContain("There are");
 });
 
+it("asks the model to go on with a reply that broke off", async () => {
+  const begun: UIMessage = { id: "a", role: "assistant", parts: [{ type: "text", text: "I am wri" }] };
+  const rolesOf = async (...messages: UIMessage[]) =>
+    (await modelMessagesOf(messages, { turnAudio: [] })).map(({ role }) => role);
+  expect(await rolesOf(asked, begun)).toEqual(["user", "assistant", "user"]);
+  expect(await rolesOf(asked, answered({ status: "success" }))).toEqual(["user", "assistant", "tool"]);
+});
+
 it("leaves out of a result what only the page needs, and says when its change was taken back", async () => {
   const bands = [{ id: "sub", lowHz: 20, energy: { value: null, unit: "dBFS" } }];
   const level = { samplePeak: { value: -3, unit: "dBFS" }, bands };

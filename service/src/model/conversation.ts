@@ -42,8 +42,13 @@ export async function modelMessagesOf(
     });
     converted.push(...(message === asked ? own.map((each) => withFacts(each, clientContext, turnAudio)) : own));
   }
-  return converted.filter(({ content }) => content.length > 0);
+  const told = converted.filter(({ content }) => content.length > 0);
+  // Some models refuse a conversation that ends with their own words, and others take the reply for finished.
+  return told.at(-1)?.role === "assistant" ? [...told, { role: "user", content: BROKEN_OFF }] : told;
 }
+
+const BROKEN_OFF =
+  "(The studio: the connection broke here, in the middle of your reply. The person sees what you have written. Go on from there, without repeating it.)";
 
 function withFacts(
   message: ModelMessage,

@@ -29,6 +29,7 @@ export interface CommittedClipEdit {
   readonly version: EntityVersion;
 }
 
+export const SILENT_CHORDS = "Chord lines (C:) make no sound. Write each chord as notes.";
 const REINSPECT = ". Re-inspect before further MIDI edits.";
 
 /** With the token for the next edit. */
@@ -41,9 +42,7 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
   const silent = [
     ...(track.muted ? ["The track is muted."] : []),
     ...(changedBars === "none" ? ["The changed notes lie outside the clip's edges and make no sound."] : []),
-    ...(parseRavoScript(after, meter).chords.length > 0
-      ? ["Chord lines (C:) make no sound. Write each chord as notes."]
-      : []),
+    ...(parseRavoScript(after, meter).chords.length > 0 ? [SILENT_CHORDS] : []),
   ];
   const result = {
     ...{ ...namesOf(names), version, sourceDiff, musicalSummary: summary, tool },

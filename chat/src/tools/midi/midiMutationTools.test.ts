@@ -103,6 +103,9 @@ it("says which bars of the song changed, and what of the change makes no sound",
   expect(written).toMatchObject({ changedBars: "bars 10 to 11" });
   expect(written.warnings).toBeUndefined();
 
+  expect(await rewrite("C: F @1:1 → 4", written.baseSnapshot)).toMatchObject({
+    message: expect.stringMatching(/Invalid chord name.*Write each chord as notes\.$/),
+  });
   const withChord = await rewrite(`${text}\nC: Am7 @4:1 → 4 [block]`, written.baseSnapshot);
   expect(withChord).toMatchObject({ warnings: ["Chord lines (C:) make no sound. Write each chord as notes."] });
   expect(withChord.changedBars).toBeUndefined();

@@ -25,6 +25,7 @@ import {
   type MidiEditTool,
   type MidiMutationExtras,
   replayedMidiResult,
+  SILENT_CHORDS,
   unenrichedMidiResult,
 } from "./midiMutationResults.ts";
 
@@ -191,7 +192,9 @@ function editSource(tool: MidiEditTool, clip: ClipRecord, operations: readonly u
   const issues = result.errors
     .slice(0, MAX_TOLD_ISSUES)
     .map(({ code, path, message }) => `${code} at ${path}: ${message}`);
-  const reason = `${tool} rejected: ${issues.join("; ")}`;
+  // A better chord name would be taken, and not be heard.
+  const isChordMeant = result.errors.some(({ message }) => message.startsWith("Invalid chord name"));
+  const reason = `${tool} rejected: ${issues.join("; ")}${isChordMeant ? `. ${SILENT_CHORDS}` : ""}`;
   switch (result.errors[0]?.code) {
     case "no_op":
       return throwMidiMutationError(reason, "NO_OP");

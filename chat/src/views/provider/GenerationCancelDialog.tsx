@@ -47,8 +47,10 @@ export function GenerationCancelDialog(props: GenerationCancelDialogProps) {
 }
 
 export function describeSwitch(generationCount: number, targetProjectName: string | null | undefined): string {
-  const count = generationCount === 1 ? "1 generation" : `${generationCount} generations`;
   const target = targetProjectName?.trim() || "another project";
+  // The dialog may stand there longer than the agent works.
+  if (generationCount === 0) return `The agent has finished meanwhile. Switching to ${target} cancels nothing.`;
+  const count = generationCount === 1 ? "1 generation" : `${generationCount} generations`;
   const them = generationCount === 1 ? "it" : "them";
   return `${count} still running in this project. Switching to ${target} will cancel ${them}.`;
 }

@@ -6,7 +6,11 @@ import { openChatPage } from "./testing/openChatPage.ts";
 let opened: Awaited<ReturnType<typeof openChatPage>>;
 let page: Page;
 beforeAll(async () => {
-  opened = await openChatPage([{ when: "^user.*slow", text: "Late.", delayMs: 60_000 }, { text: "Hello!" }]);
+  opened = await openChatPage([
+    { when: "^user.*slow", text: "Late.", delayMs: 60_000 },
+    { when: "^user.*soon", text: "Ready.", delayMs: 3000 },
+    { text: "Hello!" },
+  ]);
   page = opened.page;
   await page.getByRole("button", { name: "New Chat" }).waitFor();
 });
@@ -78,4 +82,15 @@ it("asks before a project is left at work, and says what was stopped", async () 
   await shows("Hi again \\| Hello! \\| slow \\| User cancelled request");
   await says("idle");
   expect(opened.errors).toEqual([]);
+});
+
+it("says so when the agent finishes before the user has decided", async () => {
+  await press("Other");
+  await write("soon");
+  await says("busy");
+  await press("Leave");
+  const dialog = page.getByRole("dialog", { name: "Agent generation in progress" });
+  await dialog.getByText("The agent has finished meanwhile. Switching to Elsewhere cancels nothing.").waitFor();
+  await page.keyboard.press("Escape");
+  await dialog.waitFor({ state: "detached" });
 });

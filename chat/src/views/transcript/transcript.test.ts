@@ -98,9 +98,13 @@ describe("what is shown of a reply", () => {
     ["Set transport", [tool("set_transport"), thought]],
     ["2 other · 2 tools", [tool("edit_user_preset"), tool("edit_user_preset")]],
     ["1 inspect", [tool("inspect_transport")]],
+    [
+      "Edit tracks rejected",
+      [tool("edit_tracks", {}, { output: { status: "failure", error: { code: "DESTRUCTIVE_OPERATION_REJECTED" } } })],
+    ],
     ["", []],
     [
-      "Edited 1 track · Edit project failed · 3 tools",
+      "Edited 1 track · Edit project canceled · 3 tools",
       [
         tool("edit_tracks", { trackNames: ["Bass"] }),
         tool("edit_device", {}, { output: { status: "success", affected: [{ kind: "track", id: "bass-id" }] } }),

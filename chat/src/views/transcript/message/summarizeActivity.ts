@@ -66,20 +66,22 @@ function tallyTool(tally: ActivityTally, part: ToolDisplayPart): void {
   const card = getToolDefinition(name)?.card;
   if (card?.kind === "inspect") {
     if (!explore(tally, inspectedEntities(name, part.output))) tally.inspectFallback += 1;
-  } else if (card?.kind === "mutation" && !hasFailed(part)) tallyEdits(tally, part.output);
+  } else if (card?.kind === "mutation" && !wayOfFailing(part)) tallyEdits(tally, part.output);
   else if (isRetiredReadTool(name)) {
     if (!explore(tally, retiredToolEntities(name, part.output))) tally.readFallback += 1;
   } else {
     tally.others += 1;
     const label = card && card.kind !== "hidden" ? card.label : name;
-    tally.otherLabel = hasFailed(part) ? `${label} failed` : label;
+    tally.otherLabel = [label, wayOfFailing(part)].filter(Boolean).join(" ");
   }
 }
 
 /** Then nothing was edited, whatever the call was for. */
-function hasFailed({ state, output }: ToolDisplayPart): boolean {
-  const status = envelopeOf(output)?.status;
-  return state === "output-error" || status === "failure" || status === "canceled";
+function wayOfFailing({ state, output }: ToolDisplayPart): "failed" | "canceled" | "rejected" | undefined {
+  const envelope = envelopeOf(output);
+  if (envelope?.status === "canceled") return "canceled";
+  if (recordOf(envelope?.error)?.code === "DESTRUCTIVE_OPERATION_REJECTED") return "rejected";
+  return state === "output-error" || envelope?.status === "failure" ? "failed" : undefined;
 }
 
 function inspectedEntities(name: string, output: unknown): ActivityEntities {
