@@ -74,6 +74,7 @@ it("plays a part with what comes nearest to its program", () => {
   const cases: [program: string, preset: string | undefined][] = [
     ["Acoustic Grand Piano", "Grand"],
     ["Harpsichord", "Electric piano"],
+    ["Electric Guitar (Jazz)", "Clean guitar"],
     ["Distortion Guitar", "Clean guitar"],
     ["Vibraphone", "Electric piano"],
     ["Cello", "Strings"],

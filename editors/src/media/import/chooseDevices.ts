@@ -79,10 +79,16 @@ export function nearestPreset(instrument: string, presets: readonly ManifestPres
   const family = GM_INSTRUMENT_CATEGORIES[Math.floor(program / PROGRAMS_OF_FAMILY)];
   if (!family) return undefined;
   const distance = (preset: ManifestPreset) => Math.abs(preset.program - program);
+  // "Electric Guitar (Jazz)" stands between an acoustic guitar and an electric one.
+  const [kind = ""] = instrument.split(" ");
+  const isOtherKind = (preset: ManifestPreset) => Number(!GENERAL_MIDI_PROGRAMS[preset.program]?.startsWith(kind));
   for (const category of [family, ...(KIN[family] ?? [])]) {
     const [nearest] = presets
       .filter((preset) => preset.category === category)
-      .sort((one, other) => distance(one) - distance(other) || one.bank - other.bank);
+      .sort(
+        (one, other) =>
+          distance(one) - distance(other) || isOtherKind(one) - isOtherKind(other) || one.bank - other.bank,
+      );
     if (nearest) return nearest;
   }
   return undefined;
