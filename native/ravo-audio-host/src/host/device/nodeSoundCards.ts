@@ -1,5 +1,5 @@
 import type { SoundRing } from "../live/soundRing.ts";
-import { makeSoundThreads } from "../threads/threadPriority.ts";
+import { listCardThreads, makeSoundThreads, putLast } from "../threads/threadPriority.ts";
 import type { InputStarted, ProcessorOptions } from "./cardProcessor.ts";
 import { collectGarbage } from "./collectGarbage.ts";
 import type { CardInfo, CardKind, CardRequest, OpenCard, OpenInput, SoundCards } from "./soundCards.ts";
@@ -63,6 +63,9 @@ const BLOCK_FRAMES = 128;
  */
 const MIN_INPUT_FRAMES = 512;
 
+/** A card that hasn't closed by then is gone, and never will. */
+const LOST_CARD_MS = 1000;
+
 /** A microphone that gives nothing for so long gives nothing at all. */
 const INPUT_TIMEOUT_MS = 3000;
 
@@ -100,12 +103,19 @@ export async function openCard(
         return context.playbackStats.averageLatency;
       },
       openInput: (id, inputRing) => openInput({ context, node, bufferFrames }, id, inputRing),
-      close: () => context.close(),
+      close: () => closeCard(context),
     };
   } catch (error) {
     await context.close();
     throw error;
   }
+}
+
+async function closeCard(context: AudioContext): Promise<void> {
+  const threads = listCardThreads();
+  const timer = setTimeout(putLast, LOST_CARD_MS, threads);
+  await context.close();
+  clearTimeout(timer);
 }
 
 /** The library can't load a module from a path on every system, but from a URL that holds its text. */
