@@ -1,3 +1,4 @@
+import type { IncomingMessage } from "node:http";
 import { setTimeout } from "node:timers/promises";
 import { apiContracts, SESSION_ROUTES } from "@corvane/api-contracts";
 import { uuidSchema } from "@corvane/project-ops";
@@ -36,7 +37,7 @@ export function accountRoutes(
 ): Route[] {
   const handshakes = createHandshakes();
   const keys = createConfirmationKeys();
-  let lastGuess: Promise<unknown> = Promise.resolve();
+  const lastGuesses = new Map<string, Promise<unknown>>();
 
   const forOwner =
     (handle: Handler): Handler =>
@@ -48,14 +49,19 @@ export function accountRoutes(
       return handle(ask);
     };
 
-  /** One guess after the other, so that guessing takes for ever. */
-  async function checkPassword(given: string): Promise<void> {
-    const guess = lastGuess.then(async () => {
+  /** One guess of a caller after the other, so that guessing takes for ever, but holds up nobody else. */
+  async function checkPassword(given: string, caller: string): Promise<void> {
+    const guess = (lastGuesses.get(caller) ?? Promise.resolve()).then(async () => {
       if (password && isSameSecret(given, password)) return;
       await setTimeout(WRONG_PASSWORD_MS);
       throw new Refusal(403, "WRONG_PASSWORD", "The password isn't right. Please try again.");
     });
-    lastGuess = guess.catch(() => {});
+    const settled = guess
+      .catch(() => {})
+      .then(() => {
+        if (lastGuesses.get(caller) === settled) lastGuesses.delete(caller);
+      });
+    lastGuesses.set(caller, settled);
     await guess;
   }
 
@@ -79,7 +85,7 @@ export function accountRoutes(
 
     route(`POST ${HANDSHAKE}`, async ({ request }) => {
       const { deviceLabel } = await readJson(request, z.object({ deviceLabel: z.string().max(200).nullish() }));
-      const handshake = handshakes.begin(deviceLabel ?? undefined);
+      const handshake = handshakes.begin(callerOf(request), deviceLabel ?? undefined);
       return { ...handshake, confirmUrl: `http://${request.headers.host}/desktop-login/${handshake.handshakeId}` };
     }),
     route(`GET ${HANDSHAKE}/:id`, ({ params, query }) =>
@@ -101,7 +107,7 @@ export function accountRoutes(
       );
       if (!handshakes.isWaiting(params.id)) throw requestIsOver();
       if ("password" in confirmation) {
-        await checkPassword(confirmation.password);
+        await checkPassword(confirmation.password, callerOf(request));
         handshakes.confirm(params.id, localAccount(db));
         return { ok: true };
       }
@@ -139,3 +145,5 @@ export function accountRoutes(
     ),
   ];
 }
+
+const callerOf = ({ socket }: IncomingMessage): string => socket.remoteAddress ?? "";

@@ -4,11 +4,12 @@ import { Refusal } from "../http/refusal.ts";
 import { isSameSecret, newSecret } from "./secrets.ts";
 
 const HANDSHAKE_MS = 10 * 60 * 1000;
-/** Anybody who reaches the port can begin one. */
+/** Of one caller. Anybody who reaches the port can begin one. */
 const MAX_HANDSHAKES = 200;
 
 /** One sign-in that a studio has begun and its user has to confirm in the browser. */
 interface Handshake {
+  readonly caller: string;
   readonly secret: string;
   readonly expiresAt: number;
   readonly deviceLabel?: string;
@@ -18,7 +19,7 @@ interface Handshake {
 
 /** They are kept in memory: after a restart the user begins again. */
 export interface Handshakes {
-  begin(deviceLabel?: string): { handshakeId: string; handshakeSecret: string; expiresAt: string };
+  begin(caller: string, deviceLabel?: string): { handshakeId: string; handshakeSecret: string; expiresAt: string };
   isWaiting(id: string): boolean;
   confirm(id: string, user: AuthUser): void;
   status(id: string, secret: string): object;
@@ -39,13 +40,13 @@ export function createHandshakes(): Handshakes {
   const isOpen = ({ expiresAt }: Handshake) => expiresAt > Date.now();
 
   return {
-    begin(deviceLabel) {
-      for (const [id, handshake] of handshakes) {
-        if (!isOpen(handshake) || handshakes.size >= MAX_HANDSHAKES) handshakes.delete(id);
-      }
+    begin(caller, deviceLabel) {
+      for (const [id, handshake] of handshakes) if (!isOpen(handshake)) handshakes.delete(id);
+      const ofCaller = [...handshakes].filter(([, handshake]) => handshake.caller === caller);
+      if (ofCaller.length >= MAX_HANDSHAKES) handshakes.delete(ofCaller[0][0]);
       const [handshakeId, handshakeSecret] = [randomUUID(), newSecret()];
       const expiresAt = Date.now() + HANDSHAKE_MS;
-      handshakes.set(handshakeId, { secret: handshakeSecret, expiresAt, deviceLabel });
+      handshakes.set(handshakeId, { caller, secret: handshakeSecret, expiresAt, deviceLabel });
       return { handshakeId, handshakeSecret, expiresAt: new Date(expiresAt).toISOString() };
     },
     isWaiting(id) {

@@ -48,8 +48,9 @@ export function openInstrumentLibrary(dataFolder: string): InstrumentLibrary {
       return undefined;
     }),
     route("GET /instruments/*", async ({ params, response }) => {
-      const [start, length] = (await library()).files[params.rest] ?? [];
-      if (start !== undefined) return sendFile(response, BANK, params.rest, start, length);
+      const { files } = await library();
+      const place = Object.hasOwn(files, params.rest) && files[params.rest];
+      if (place) return sendFile(response, BANK, params.rest, ...place);
       const path = await rendered.find(params.rest);
       if (!path) throw notFound("This sound");
       return sendFile(response, path, params.rest, 0, (await stat(path)).size);

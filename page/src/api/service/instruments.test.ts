@@ -88,5 +88,6 @@ it("serves the recordings, and what the studio's own engine plays, with the reco
   }
   expect(await (await get("LICENCE.txt")).text()).toContain("MuseScore_General SoundFont (MIT");
   expect((await get("samples/unknown.ogg")).status).toBe(404);
+  expect((await get("constructor")).status).toBe(404);
   expect((await get("..%2f..%2fowner-key")).status).toBe(404);
 });

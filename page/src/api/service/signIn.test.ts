@@ -1,6 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { statSync } from "node:fs";
+import { request } from "node:http";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type ServiceProgram, signInStudio, startServiceProgram, stopServiceProgram } from "./testing/index.ts";
 
@@ -82,6 +84,26 @@ it.each(["key", "password"])("signs in through the service's own page, confirmed
   expect((await auth.verifyCode(code)).error?.message).toContain("isn't valid any more");
   expect(await status()).toMatchObject({ status: "consumed" });
   expect((await fetch(statusUrl, { method: "DELETE" })).ok).toBe(true);
+});
+
+// Elsewhere a machine has only one address of its own without being set up for more.
+it.runIf(process.platform === "linux")("lets nobody hold up or end a sign-in from another computer", async () => {
+  const { confirmUrl } = await (await post(HANDSHAKE, {})).json();
+  const path = new URL(confirmUrl).pathname;
+  const postFromElsewhere = (route: string, body: object) =>
+    new Promise<void>((resolve) => {
+      const options = { method: "POST", localAddress: "127.0.0.2", agent: false };
+      const asked = request(service.url + route, options, (answer) => answer.resume().on("end", resolve));
+      asked.on("error", () => resolve()).end(JSON.stringify(body));
+    });
+  for (let count = 0; count < 201; count += 1) await postFromElsewhere(HANDSHAKE, {});
+  const guesses = Array.from({ length: 5 }, () => postFromElsewhere(path, { password: "guess" }));
+  // The first wrong guess is being answered by now, which takes a second.
+  await Promise.race([guesses[0], setTimeout(300)]);
+  const startedAt = performance.now();
+  expect((await post(path, { password: "open sesame" })).ok).toBe(true);
+  expect(performance.now() - startedAt).toBeLessThan(3000);
+  await Promise.all(guesses);
 });
 
 it("answers the studio's page, and no other web page", async () => {
