@@ -7,6 +7,7 @@ import { recordSoundAuthoringMetric } from "../audioSidecar/index.ts";
 import { resolvePathWithinRoot, resolveProjectRoot } from "../localProject/assetFiles/assetPaths.ts";
 import type { SqliteLocalProjectRepository } from "../localProject/index.ts";
 import type { ClaimedAssetTransfer } from "../localProject/repository/assets/assetTransferClaims.ts";
+import { isPausing } from "../localProject/retryPause.ts";
 import { ConnectionFailures } from "./connectionFailures.ts";
 import { downloadAsset } from "./downloadAsset.ts";
 import { getErrorStatus, isConnectionFailure, isLocalWriteFailure } from "./transferErrors.ts";
@@ -153,7 +154,7 @@ export class AssetTransferWorker {
     const repo = this.#getRepository();
     if (!this.#isRecovered) await this.#recover(repo, now);
     for (const [projectId, { endsAt }] of this.#refusals) if (endsAt <= now) this.#endRefusal(projectId);
-    if (now < this.#restsUntil) return;
+    if (isPausing(this.#restsUntil, now)) return;
     const transfer = this.#claimNext(repo, now);
     if (transfer?.direction === "upload") await this.#processUpload(repo, transfer, signal);
     else if (transfer) await this.#processDownload(repo, transfer, signal);

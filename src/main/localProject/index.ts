@@ -8,6 +8,7 @@ export * from "./registerLocalProjectIpc.ts";
 export { holdAssets } from "./repository/assets/assetHolders.ts";
 export { foldLocalFirstBacklogs } from "./repository/edits/historyFoldPass.ts";
 export * from "./repository/records/assetTransfer.ts";
+export * from "./retryPause.ts";
 export * from "./sqliteErrors.ts";
 export * from "./sqliteLocalProjectRepository.ts";
 export * from "./userDataDirectory.ts";

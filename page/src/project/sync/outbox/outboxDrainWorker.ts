@@ -25,7 +25,7 @@ import { isOffline } from "../network.ts";
 import type { ApplyOpsRequest } from "../realtime/realtimeMessages.ts";
 import { canSendFor, findWaitingEntry, hasDurableBlock, isCloudDrainEnabled } from "./cloudOutbox.ts";
 import { confirmProjectEvent, type EventConfirmation } from "./confirmProjectEvent.ts";
-import { outboxRetryDelayMs } from "./retryDelay.ts";
+import { LONGEST_RETRY_DELAY_MS, outboxRetryDelayMs } from "./retryDelay.ts";
 import { isServiceUnreachable, mayHaveBeenAccepted } from "./sendFailure.ts";
 
 export type ProjectSyncState = "synced" | "offline" | "conflict" | "dead" | "syncing";
@@ -375,7 +375,9 @@ export class OutboxDrainWorker {
       this.#retryWakeTimers.delete(projectId);
       this.#drainInBackground(projectId);
     };
-    this.#retryWakeTimers.set(projectId, setTimeout(wake, Math.max(0, time - Date.now())));
+    // The clock may have been set back since.
+    const delay = Math.min(Math.max(0, time - Date.now()), LONGEST_RETRY_DELAY_MS);
+    this.#retryWakeTimers.set(projectId, setTimeout(wake, delay));
   }
 
   #cancelRetryWake(projectId: string): void {

@@ -1,4 +1,4 @@
-const LONGEST_RETRY_DELAY_MS = 30_000;
+export const LONGEST_RETRY_DELAY_MS = 30_000;
 
 /** Before the n-th retry. */
 export const outboxRetryDelayMs = (retry: number): number =>

@@ -1,5 +1,6 @@
 import type { ProjectAsset } from "@corvane/agent";
 import type { GeneratedAssetProvenanceSource } from "@corvane/sound-catalog";
+import { LONGEST_RETRY_PAUSE_MS } from "../../retryPause.ts";
 import { type AssetTransfer, type AssetTransferRow, rowToAssetTransfer } from "../records/assetTransfer.ts";
 import { type ProjectAssetRow, rowToProjectAsset } from "../records/projectAsset.ts";
 import { inTransaction, statement } from "../statement.ts";
@@ -37,14 +38,17 @@ export function claimNextAssetTransfer(
   now: number,
   suspectIds: readonly string[] = [],
 ): ClaimedAssetTransfer | null {
-  const due = `COALESCE(transfer.next_attempt_at, 0) <= ?
+  const due = `COALESCE(transfer.next_attempt_at, 0) NOT BETWEEN ? AND ?
     ORDER BY transfer.project_id IN (
         SELECT project_id FROM asset_transfers
         WHERE state = 'pending' AND last_error = 'auth_required' AND updated_at > ?
       ),
       CASE WHEN transfer.id IN (SELECT value FROM json_each(?)) THEN transfer.next_attempt_at END,
       transfer.direction = 'upload' DESC, transfer.created_at`;
-  return claimFirst(store, "'pending'", due, [now, now - REFUSED_PROJECT_WAIT_MS, JSON.stringify(suspectIds)], now);
+  // What lies further ahead was noted before the clock was set back.
+  const pause = [now + 1, now + LONGEST_RETRY_PAUSE_MS];
+  const values = [...pause, now - REFUSED_PROJECT_WAIT_MS, JSON.stringify(suspectIds)];
+  return claimFirst(store, "'pending'", due, values, now);
 }
 
 /** Somebody waits for this asset: its download may be tried before its time, and anew when it had been given up. */

@@ -178,6 +178,13 @@ describe("a failed attempt", () => {
     expect(transferRow(store, id)).toMatchObject({ attempt_count: 8, last_error: "no", next_attempt_at: 50 });
   });
 
+  it("is followed by the next also when the clock was set back", () => {
+    const store = openTestStore();
+    const id = insertUpload(store, "a", { next_attempt_at: 90_000_000 });
+    expect(claimNextAssetTransfer(store, 90_000_000 - 1000)).toBeNull();
+    expect(claimNextAssetTransfer(store, 1000)?.id).toBe(id);
+  });
+
   it("doesn't count when nobody answered: the computer may be offline for days", () => {
     const store = openTestStore();
     const id = insertUpload(store, "a", { attempt_count: 7 });

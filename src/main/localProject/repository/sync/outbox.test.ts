@@ -62,6 +62,13 @@ describe("the next entry to send", () => {
     expect(claim(store, 1001)).toBe("first");
   });
 
+  it("isn't held back by a time that was noted before the clock was set back", () => {
+    const store = openQueue();
+    const day = 24 * 60 * 60 * 1000;
+    scheduleOutboxRetry(store, "first", "offline", 1000 + day);
+    expect(claim(store, 1000)).toBe("first");
+  });
+
   it("isn't held up by a recording that can't be uploaded, and is sent if that arrives after all", () => {
     const snapshot = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })] });
     const store = openSeededStore("cloud_backed", snapshot);

@@ -1,4 +1,5 @@
 import type { OutboxClaim, OutboxJoinRow } from "@corvane/agent";
+import { isPausing } from "../../retryPause.ts";
 import { requireProjectState } from "../projectStateRows.ts";
 import { getCatalogProject } from "../projects/catalogRows.ts";
 import { isCloudOutboxDrainable } from "../projects/projectLifecycle.ts";
@@ -22,7 +23,12 @@ export function claimNextOutboxEntry(
   return inTransaction(store, () => {
     const entry = nextEntryToSend(store, projectId, now);
     const { operationId, nextAttemptAt = 0 } = entry?.outbox ?? {};
-    if (!entry || !operationId || nextAttemptAt > now || !operationDependenciesAreAvailable(store, operationId)) {
+    if (
+      !entry ||
+      !operationId ||
+      isPausing(nextAttemptAt, now) ||
+      !operationDependenciesAreAvailable(store, operationId)
+    ) {
       return null;
     }
     const { confirmedRevision } = requireProjectState(store, projectId);
