@@ -18,7 +18,8 @@ import { Client, LAUNCHER, until } from "../src/host/testing/client.ts";
 const SONGS = [
   { tracks: 16, hasEffects: true },
   { tracks: 100, hasEffects: true },
-  { tracks: 250, hasEffects: false },
+  // With more tracks, a minute has more notes than a plan may have.
+  { tracks: 248, hasEffects: false },
 ];
 const SECONDS = Number(process.env.BENCH_SECONDS ?? 60);
 const MAX_UNDERRUNS = 0;

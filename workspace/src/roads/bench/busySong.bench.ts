@@ -1,4 +1,5 @@
-// What a frame costs the studio's page in a song of 100 tracks and 5,000 clips, while it plays and all meters move.
+// What a frame costs the studio's page in a song of 100 tracks and 5,000 clips, while it plays and all meters move, and for
+// how long the window stands still after an edit.
 // With a file's name as its argument, it leaves the traces there.
 import { join } from "node:path";
 import { serializePitchNote } from "@corvane/midi-shared";
@@ -10,8 +11,10 @@ import { endStudios, type StartedStudio, startStudio } from "../testing/startStu
 
 const [TRACKS, CLIPS_PER_TRACK, CLIP_BEATS] = [100, 50, 8];
 const [FRAMES, MOST_MS] = [180, 8];
+const MOST_AFTER_EDIT_MS = 50;
 /** What else the machine does only adds to a figure: the least of several counts. */
 const ROUNDS = 3;
+const EDIT_ROUNDS = 6;
 
 const desk = await startStudio();
 const { page, studio } = desk;
@@ -26,8 +29,10 @@ await studio.locator("[data-clip-id]").first().waitFor();
 await studio.getByRole("radio", { name: "Mix" }).click();
 await page.waitForTimeout(5000);
 
+const longest = [await measureEdits("stopped")];
 await studio.getByRole("button", { name: "Play", exact: true }).click();
 await page.waitForTimeout(5000);
+longest.push(await measureEdits("playing"));
 const late = [
   await measure("Playing", () => page.waitForTimeout(3000)),
   await measure("Scroll through time", () => wheel(desk, 40, 0)),
@@ -38,7 +43,7 @@ late.push(await measure("Zoom", () => wheel(desk, 0, 12)));
 await page.keyboard.up("Control");
 if (process.argv[2]) await page.screenshot({ path: `${process.argv[2]}.png` });
 await endStudios();
-process.exit(Math.max(...late) > MOST_MS ? 1 : 0);
+process.exit(Math.max(...late) > MOST_MS || Math.max(...longest) > MOST_AFTER_EDIT_MS ? 1 : 0);
 
 async function measure(what: string, run: () => Promise<unknown>): Promise<number> {
   const times: number[] = [];
@@ -47,6 +52,49 @@ async function measure(what: string, run: () => Promise<unknown>): Promise<numbe
     await page.waitForTimeout(500);
   }
   return Math.min(...times);
+}
+
+async function measureEdits(when: string): Promise<number> {
+  const clip = studio.locator("[data-clip-id]").nth(1);
+  const times: number[][] = [];
+  for (let round = 0; round < EDIT_ROUNDS; round += 1) {
+    await clip.click({ position: { x: 20, y: 8 } });
+    await page.waitForTimeout(1000);
+    const count = await countClips();
+    const deleted = await longestFrameAfter("Delete");
+    if ((await countClips()) !== count - 1) throw new Error("The clip is still there.");
+    times.push([deleted, await longestFrameAfter("Control+z")]);
+  }
+  const [deleted, undone] = [0, 1].map((edit) => Math.min(...times.map((round) => round[edit]!)));
+  console.log(
+    `Longest frame while ${when}: ${deleted} ms after a clip is deleted, ${undone} ms after that is undone (at most ${MOST_AFTER_EDIT_MS} ms)`,
+  );
+  return Math.max(deleted!, undone!);
+}
+
+function countClips(): Promise<number> {
+  return studio.locator("[data-clip-id]").count();
+}
+
+/** By the clock, as the user sees it: what the edit sets going may come in a later frame. */
+async function longestFrameAfter(key: string): Promise<number> {
+  const frames = studio.evaluate(
+    () =>
+      new Promise<number>((resolve) => {
+        const start = performance.now();
+        let [last, most] = [start, 0];
+        requestAnimationFrame(function next() {
+          const now = performance.now();
+          most = Math.max(most, now - last);
+          last = now;
+          if (now - start < 2000) requestAnimationFrame(next);
+          else resolve(Math.round(most));
+        });
+      }),
+  );
+  await page.waitForTimeout(100);
+  await page.keyboard.press(key);
+  return frames;
 }
 
 /** There and back. Each movement is answered with the next frame. */
