@@ -317,6 +317,17 @@ it("closes what an earlier page has left open, and drops what was only repeated"
   await vi.waitFor(async () => expect(await stored(chatId)).toEqual(["Go", "User cancelled request"]));
 });
 
+it("says so when the studio was closed before the agent had answered", async () => {
+  const chatId = await storedChat("Go");
+  const store = requireLocalProjectBridge();
+  await store.recordChatUserMessage({ projectId, chatId, messageId: "Go-0", snippet: "Go", at: Date.now() });
+  expect((await open(chatId)).getSnapshot().messages).toHaveLength(1);
+  await registry.destroyChatSessionAndDrain(chatId);
+  await store.createAgentRun({ projectId, chatId, runId: uuid("e", 1), userMessageId: "Go-0" });
+  await store.updateAgentRun({ runId: uuid("e", 1), lifecycle: "interrupted" });
+  expect((await open(chatId)).getSnapshot().messages).toMatchObject([{}, { metadata: { cancelledRequest: true } }]);
+});
+
 it("sends what was written during a turn when the turn has ended", async () => {
   const chatId = await storedChat();
   await open(chatId);

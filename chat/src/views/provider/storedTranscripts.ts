@@ -10,6 +10,7 @@ import {
   withStoredFailure,
 } from "../../session/chatMessage.ts";
 import type { AgentChatSession } from "../../session/turn/agentChatSession.ts";
+import { chatActivityStore } from "../../state/chatActivitySlice.ts";
 import type { ChatSessionRegistry } from "../../state/chatSessionRegistry.ts";
 import { chatStore } from "../../state/chatSlice.ts";
 import { keepsOptimisticBootstrap } from "./bootstrapMessage.ts";
@@ -134,9 +135,10 @@ export class StoredTranscripts {
       await this.#registry.awaitProjectReconciliation(projectId);
       if (this.#visit !== visit) return;
       const stored = await chatStore.getState().loadChatMessages(chatId);
+      const isUnanswered = await wasInterruptedBeforeReply(chatId, stored);
       if (this.#visit !== visit) return;
       const hasWorked = session.isBusy() || session.runId !== runId;
-      if (!hasWorked) this.#show(session, stored);
+      if (!hasWorked) this.#show(session, stored, isUnanswered);
       this.#complete.add(session);
     } catch (error) {
       pageLogger.error("[ChatProvider] Failed to load chat messages:", error);
@@ -150,12 +152,12 @@ export class StoredTranscripts {
     }
   }
 
-  #show(session: AgentChatSession, stored: readonly ChatMessage[]): void {
+  #show(session: AgentChatSession, stored: readonly ChatMessage[], isUnanswered: boolean): void {
     const { chatId, projectId } = session;
     const distinct = dedupeReplayedAssistantMessages(stored);
     const { messages, hadInProgressTools } = this.#liveToolChatIds().includes(chatId)
       ? { messages: distinct, hadInProgressTools: false }
-      : repairInterruptedChatMessages(distinct, chatId, "if-in-progress");
+      : repairInterruptedChatMessages(distinct, chatId, isUnanswered ? "always" : "if-in-progress");
     const loaded = historical(messages as ChatMessage[]);
     const shown = session.getSnapshot().messages;
     if (holdsMore(session, shown, loaded)) {
@@ -178,6 +180,19 @@ export class StoredTranscripts {
     session.setMessages(repaired.messages as ChatMessage[]);
     this.save(session);
   }
+}
+
+/** The studio was closed before the agent said a word to the last message, so that nothing else tells of it. */
+async function wasInterruptedBeforeReply(chatId: string, stored: readonly ChatMessage[]): Promise<boolean> {
+  const last = stored.at(-1);
+  if (last?.role !== "user") return false;
+  await chatActivityStore
+    .getState()
+    .refreshLatestRuns()
+    .catch((error) => pageLogger.warn("[ChatProvider] Couldn't read how the latest turn ended:", error));
+  const activity = chatActivityStore.getState().activityByChatId.get(chatId);
+  // Another device may be answering a later message.
+  return activity?.latestRun?.lifecycle === "interrupted" && activity.lastUserMessageId === last.id;
 }
 
 const historical = (messages: readonly ChatMessage[]): ChatMessage[] =>
