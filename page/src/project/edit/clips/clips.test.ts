@@ -2,7 +2,7 @@ import { entityVersion } from "@corvane/project-ops";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { getAppView } from "../../../appState/appView.ts";
 import { compositionStore } from "../../../appState/compositionSlice.ts";
-import { selectionStore } from "../../../appState/selectionSlice.ts";
+import { chosenClipIdOf, selectionStore } from "../../../appState/selectionSlice.ts";
 import { closeProjectProjection } from "../../core/adoption/publishProjection.ts";
 import { beginHistoryGesture } from "../../core/history/historyGesture.ts";
 import { currentHistory } from "../../core/history/undoHistory.ts";
@@ -92,8 +92,17 @@ describe("a new clip", () => {
   });
 
   it("lets go of the place that it isn't given", async () => {
-    await expect(createMidiClip(BASS, { startBeat: 2 })).rejects.toThrow("Clip overlaps an existing clip");
-    expect(getAppView().activeClipId).toBe(VERSE);
+    const isRefused = () =>
+      expect(createMidiClip(BASS, { startBeat: 2 })).rejects.toThrow("Clip overlaps an existing clip");
+    switchClip(CHORUS);
+    await isRefused();
+    expect(chosenClipIdOf(getAppView())).toBe(CHORUS);
+    selectionStore.getState().switchTrack(BASS);
+    await isRefused();
+    expect(chosenClipIdOf(getAppView())).toBeNull();
+    switchClip(null);
+    await isRefused();
+    expect(getAppView().activeClipId).toBeNull();
   });
 
   it("of a take leaves open what is open, and is undone with the rest of the take", async () => {

@@ -6,7 +6,7 @@ import type { HistoryGesture } from "../../core/history/historyGesture.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
 import { clearSpanOps } from "./clearSpanOps.ts";
-import { firstOtherClipId, isActiveClip, openClip, reopenInsteadOf } from "./openClip.ts";
+import { isActiveClip, openClip, reopenInsteadOf } from "./openClip.ts";
 
 export interface InsertOptions {
   /** Makes room for the clip; otherwise one that lies there is a reason to refuse. */
@@ -27,13 +27,14 @@ export async function insertClip(
   const projectId = requireOpenProjectId();
   const history = { label: "arrangement", gesture } as const;
   const leadingOps = overwrite ? clearSpanOps(clip) : [];
+  const openBefore = getAppView();
   const submission = submitClipCreate(projectId, clip, { requestKey, history }, leadingOps);
   if (!inBackground) openClip(clip);
   try {
     requireAcceptedChange(await submission);
   } catch (error) {
     if (!inBackground && isStillOpen(projectId)) {
-      reopenInsteadOf(clip.id, firstOtherClipId(clip.trackId, clip.id));
+      reopenInsteadOf(clip.id, openBefore);
     }
     throw error;
   }

@@ -1,8 +1,7 @@
 import type { ClipRecord } from "@corvane/project-ops";
 import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
 import { selectSingleTrack } from "../../../appState/selectionRepair.ts";
-import { selectionStore } from "../../../appState/selectionSlice.ts";
-import { listTrackClipIds } from "../../read/selectors/projectMembership.ts";
+import { type SelectionState, selectionStore } from "../../../appState/selectionSlice.ts";
 
 type ClipPlace = Pick<ClipRecord, "id" | "trackId" | "startBeat">;
 
@@ -31,11 +30,17 @@ export const openClip = (clip: ClipPlace): void =>
     activateClip(clip.id);
   });
 
-/** After a clip that was open will not be there: another one is, unless the user has opened something else meanwhile. */
-export function reopenInsteadOf(refusedClipId: string, clipId: string | null): void {
-  const { activeClipId } = getAppView();
-  if (activeClipId === null || activeClipId === refusedClipId) activateClip(clipId);
-}
+export type OpenClip = Pick<SelectionState, "activeClipId" | "clipOpenWithTrack">;
 
-export const firstOtherClipId = (trackId: string, clipId: string): string | null =>
-  listTrackClipIds(getAppView(), trackId).find((id) => id !== clipId) ?? null;
+/**
+ * After a clip that was open will not be there: what was open before is again, unless the user has opened something else
+ * meanwhile. Any other clip would be the next that Delete takes.
+ */
+export function reopenInsteadOf(refusedClipId: string, { activeClipId, clipOpenWithTrack }: OpenClip): void {
+  const view = getAppView();
+  if (view.activeClipId !== null && view.activeClipId !== refusedClipId) return;
+  batchAppViewUpdates(() => {
+    activateClip(activeClipId && view.entities.clips.has(activeClipId) ? activeClipId : null);
+    selectionStore.setState({ clipOpenWithTrack });
+  });
+}

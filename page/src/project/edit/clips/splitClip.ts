@@ -35,7 +35,7 @@ export async function splitClip(clipId: string, beat: number): Promise<SplitPiec
   try {
     requireAcceptedChange(await submission);
   } catch (error) {
-    reopenInsteadOf(rightClip.id, clipId);
+    reopenInsteadOf(rightClip.id, { activeClipId: clipId, clipOpenWithTrack: null });
     throw error;
   }
   if (isStillOpen(projectId)) placeCursorAt(rightClip);
