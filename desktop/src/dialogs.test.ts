@@ -22,7 +22,7 @@ describe("dialogs drawn in the window", () => {
     studio.evaluate(`(() => { const dialog = top.document.querySelector("dialog:last-of-type"); ${script} })()`);
   const click = (label: string) =>
     inDialog(
-      `[...dialog.querySelectorAll("button, li")].find(({ textContent }) => textContent === "${label}").click()`,
+      `[...dialog.querySelectorAll("button, li > span")].find(({ textContent }) => textContent === "${label}").click()`,
     );
   const shows = (text: string) =>
     vi.waitFor(async () => expect(await inDialog("return dialog?.innerText")).toContain(text));
@@ -60,9 +60,22 @@ describe("dialogs drawn in the window", () => {
     });
     await shows("take.wav");
     expect(await inDialog("return dialog.innerText")).not.toContain("notes.txt");
-    await click("drums/");
+    await click("drums");
+    await click("Open");
     await shows("kick.WAV");
     await click("kick.WAV");
+    await click("Open");
+    expect(await chosen).toEqual([join(folder, "drums", "kick.WAV")]);
+  });
+
+  it("takes the typed path of a file", async () => {
+    const chosen = studio.desktop.dialogs.openFiles({ title: "Import", startPath: folder, filters, kind: "file" });
+    await shows("take.wav");
+    await inDialog(`
+      dialog.dispatchEvent(new KeyboardEvent("keydown", { key: "l", ctrlKey: true }));
+      const field = dialog.querySelector("nav input");
+      field.value = "drums/kick.WAV";
+      field.dispatchEvent(new Event("input"))`);
     await click("Open");
     expect(await chosen).toEqual([join(folder, "drums", "kick.WAV")]);
   });
@@ -75,12 +88,14 @@ describe("dialogs drawn in the window", () => {
       canCreateFolder: true,
     } as const;
     const chosen = studio.desktop.dialogs.openFiles({ ...options, kind: "folder" });
-    await shows("drums/");
-    await click("New Folder");
-    await click("New Folder");
+    await shows("drums");
+    await click("New folder");
+    await inDialog(`
+      const enter = new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true });
+      dialog.querySelector(".new-folder").dispatchEvent(enter)`);
     await vi.waitFor(() => expect(readdirSync(folder)).toContain("My Song"));
     await vi.waitFor(async () =>
-      expect(await inDialog(`return dialog.querySelector("nav input").value`)).toBe(join(folder, "My Song")),
+      expect(await inDialog(`return dialog.querySelector(".way [aria-current]").textContent`)).toBe("My Song"),
     );
     await click("Export Here");
     expect(await chosen).toEqual([join(folder, "My Song")]);
@@ -90,16 +105,22 @@ describe("dialogs drawn in the window", () => {
     const saved = studio.desktop.dialogs.saveFile({ title: "Export", startPath: join(folder, "take"), filters });
     await shows("take.wav");
     await click("Save");
-    await shows("Replace the existing file “take”?");
-    await click("Cancel");
+    await shows("Replace “take.wav”?");
+    await click("Keep file");
     expect(await inDialog("return dialog.contains(top.document.activeElement)")).toBe(true);
     await inDialog(`dialog.querySelector("[name=name]").value = "mix"`);
     const typeFolder = (name: string) =>
-      inDialog(`dialog.querySelector("nav input").value = ${JSON.stringify(join(folder, name))}`);
+      inDialog(`
+        dialog.dispatchEvent(new KeyboardEvent("keydown", { key: "l", ctrlKey: true }));
+        dialog.querySelector("nav input").value = ${JSON.stringify(join(folder, name))}`);
     await typeFolder("gone");
     await click("Save");
-    await shows("no such file");
+    await shows("There is no such file or folder.");
     await typeFolder("drums");
+    await inDialog(`dialog.querySelector("[name=name]").value = "1/2"`);
+    await click("Save");
+    await shows("A name can’t have a “/” in it.");
+    await inDialog(`dialog.querySelector("[name=name]").value = "mix"`);
     await click("Save");
     expect(await saved).toBe(join(folder, "drums", "mix.wav"));
     const cancelled = studio.desktop.dialogs.saveFile({ title: "Export" });

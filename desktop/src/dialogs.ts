@@ -1,8 +1,10 @@
 import { mkdir, readdir, stat } from "node:fs/promises";
+import { homedir } from "node:os";
 import { basename, dirname, extname, isAbsolute, join, resolve } from "node:path";
 import type { DesktopDialogs, DesktopWindow, MessageBox } from "./desktop.ts";
-import type { FileQuestion, FolderListing } from "./page/frameMessages.ts";
+import type { FileQuestion, FolderListing, FolderPlace } from "./page/frameMessages.ts";
 import type { PageConnection } from "./page/pageConnection.ts";
+import { userFolder } from "./system/places.ts";
 import type { SystemDialogs } from "./system/systemDialogs.ts";
 
 /** What a test answers in the place of a person. An undefined answer leaves the dialog to the person. */
@@ -86,25 +88,63 @@ const isFolder = async (path: string): Promise<boolean> => {
   }
 };
 
+const FOLDER_FAULTS: Record<string, string | undefined> = {
+  ENOENT: "There is no such file or folder.",
+  EACCES: "You may not open this folder.",
+};
+
+function wayTo(folder: string): FolderPlace[] {
+  const above = dirname(folder);
+  if (folder === homedir()) return [{ name: "Home", path: folder }];
+  if (above === folder) return [{ name: folder, path: folder }];
+  return [...wayTo(above), { name: basename(folder), path: folder }];
+}
+
+async function userPlaces(): Promise<FolderPlace[]> {
+  const places = [
+    { name: "Home", path: homedir() },
+    { name: "Desktop", path: userFolder("desktop") },
+    { name: "Documents", path: userFolder("documents") },
+    { name: "Downloads", path: userFolder("downloads") },
+    { name: "Music", path: userFolder("music") },
+  ];
+  const areThere = await Promise.all(places.map(({ path }) => isFolder(path)));
+  return places.filter((_, index) => areThere[index]);
+}
+
 /** What the drawn file dialog wants to know, by channel. */
 export const FOLDER_REQUESTS = {
-  async "list-folder"(path: string): Promise<FolderListing> {
-    const folder = resolve(path);
-    const found = await readdir(folder, { withFileTypes: true });
+  /** The path may be a file's, and begin in the folder that is shown or at "~". */
+  async "list-folder"(path: string, shown = "/"): Promise<FolderListing> {
+    const target = resolve(shown, path.replace(/^~(?=$|[/\\])/, homedir()));
+    const isFile = await stat(target).then(
+      (found) => !found.isDirectory(),
+      () => false,
+    );
+    const folder = isFile ? dirname(target) : target;
+    const found = await readdir(folder, { withFileTypes: true }).catch(({ code }) => {
+      throw new Error(FOLDER_FAULTS[code] ?? "This folder can’t be opened.");
+    });
     const entries = await Promise.all(
       found
         .filter(({ name }) => !name.startsWith("."))
         .map(async (entry) => {
           const full = join(folder, entry.name);
+          const about = await stat(full).catch(() => undefined);
           return {
             name: entry.name,
             path: full,
-            isFolder: entry.isDirectory() || (entry.isSymbolicLink() && (await isFolder(full))),
+            isFolder: about?.isDirectory() ?? entry.isDirectory(),
+            size: about?.size,
+            changedAt: about?.mtimeMs,
           };
         }),
     );
     entries.sort((one, other) => Number(other.isFolder) - Number(one.isFolder) || one.name.localeCompare(other.name));
-    return { path: folder, parent: dirname(folder) === folder ? null : dirname(folder), entries };
+    return {
+      ...{ path: folder, way: wayTo(folder), places: await userPlaces(), entries },
+      ...(isFile && { chosen: target }),
+    };
   },
   async "create-folder"(parent: string, name: string): Promise<string> {
     const folder = join(parent, basename(name));
@@ -112,12 +152,19 @@ export const FOLDER_REQUESTS = {
     return folder;
   },
   /** The first extension is added to a name that has none of them. */
-  async "save-target"(folder: string, name: string, extensions: string[]): Promise<{ path: string; exists: boolean }> {
+  async "save-target"(
+    folder: string,
+    name: string,
+    extensions: string[],
+  ): Promise<{ path: string; name: string; exists: boolean }> {
+    const sign = /[/\\]/.exec(name)?.[0];
+    if (sign && basename(name) !== name) throw new Error(`A name can’t have a “${sign}” in it.`);
     const known = extensions.filter((extension) => extension !== "*");
     const hasExtension = known.length === 0 || known.includes(extname(name).slice(1).toLowerCase());
     const path = join(folder, basename(hasExtension ? name : `${name}.${known[0]}`));
     return {
       path,
+      name: basename(path),
       exists: await stat(path).then(
         () => true,
         () => false,

@@ -96,6 +96,28 @@ describe("the menu in the window", () => {
     await vi.waitFor(async () => expect(await studio.evaluate("field.value")).toBe("notesnotes"));
   });
 
+  it("stays open when the page reports a new state, and closes level by level", async () => {
+    const template = (enabled: boolean): MenuItem[] => [
+      { label: "View", submenu: [item("Undo", { enabled }), { label: "Developer", submenu: [item("Reload")] }] },
+    ];
+    const open = `[...top.document.querySelectorAll("[aria-expanded=true]")].map(({ innerText }) => innerText)`;
+    const focused = `top.document.activeElement.innerText`;
+    studio.desktop.menu.set(template(true));
+    await vi.waitFor(() => click("View"));
+    for (const key of ["F10", "ArrowDown", "ArrowDown", "ArrowRight"]) await press(key, 0);
+    expect([await studio.evaluate(open), await studio.evaluate(focused)]).toEqual([["View", "Developer"], "Reload"]);
+    studio.desktop.menu.set(template(false));
+    await vi.waitFor(async () =>
+      expect(await studio.evaluate(`top.document.querySelector("#menu-bar :disabled")?.innerText`)).toBe("Undo"),
+    );
+    expect([await studio.evaluate(open), await studio.evaluate(focused)]).toEqual([["View", "Developer"], "Reload"]);
+    await press("Escape", 0);
+    expect([await studio.evaluate(open), await studio.evaluate(focused)]).toEqual([["View"], "Developer"]);
+    await press("Escape", 0);
+    await press("Escape", 0);
+    expect([await studio.evaluate(open), await studio.evaluate("document.hasFocus()")]).toEqual([[], true]);
+  });
+
   it("has the colours that the page has at the time", async () => {
     const COLORS = `(({ documentElement, body }) =>
       [getComputedStyle(documentElement).colorScheme, getComputedStyle(body).backgroundColor])(top.document)`;
@@ -129,4 +151,6 @@ it("leaves out what can't be chosen here, and the lines that stood around it", (
     },
   ]);
   expect(menu.lines()[0].lines.map(({ label }) => label)).toEqual(["Quit"]);
+  menu.set([{ label: "File", submenu: [{ label: "New" }, separator, separator, { label: "Exit" }] }]);
+  expect(menu.lines()[0].lines.map(({ type }) => type)).toEqual(["normal", "separator", "normal"]);
 });

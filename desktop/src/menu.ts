@@ -20,13 +20,13 @@ const ROLES: Partial<Record<MenuRole, { label: string; accelerator?: string }>> 
   close: { label: "Close Window", accelerator: "CmdOrCtrl+W" },
   minimize: { label: "Minimize", accelerator: "CmdOrCtrl+M" },
   zoom: { label: "Zoom" },
-  togglefullscreen: { label: "Toggle Full Screen", accelerator: "F11" },
+  togglefullscreen: { label: "Full Screen", accelerator: "F11" },
   resetZoom: { label: "Actual Size", accelerator: "CmdOrCtrl+0" },
   zoomIn: { label: "Zoom In", accelerator: "CmdOrCtrl+Plus" },
   zoomOut: { label: "Zoom Out", accelerator: "CmdOrCtrl+-" },
   reload: { label: "Reload", accelerator: "CmdOrCtrl+R" },
   forceReload: { label: "Force Reload", accelerator: "CmdOrCtrl+Shift+R" },
-  toggleDevTools: { label: "Toggle Developer Tools", accelerator: "CmdOrCtrl+Shift+I" },
+  toggleDevTools: { label: "Developer Tools", accelerator: "CmdOrCtrl+Shift+I" },
   windowMenu: { label: "Window" },
   help: { label: "Help" },
   undo: { label: "Undo", accelerator: "CmdOrCtrl+Z" },
@@ -78,7 +78,7 @@ export function createMenu({ redraw, runRole }: MenuSurroundings): DrawnMenu {
     const shown: MenuItem[] = [];
     for (const item of items.filter((one) => one.visible !== false && isKnown(one))) {
       // What a separator stood between may be gone.
-      if (item.type === "separator" && (shown.at(-1)?.type ?? "separator") === "separator") continue;
+      if (item.type === "separator" && (!shown.length || shown.at(-1)!.type === "separator")) continue;
       shown.push(item);
     }
     if (shown.at(-1)?.type === "separator") shown.pop();

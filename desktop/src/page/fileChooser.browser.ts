@@ -2,76 +2,142 @@ import type { DocumentChannel } from "../channel/openChannel.browser.ts";
 import type { FileQuestion, FolderListing } from "./frameMessages.ts";
 import { askMessage } from "./messageBox.browser.ts";
 
+type Entry = FolderListing["entries"][number];
+
+const LAYOUT = `<h1></h1>
+  <nav aria-label="Folder"><button class="quiet" aria-label="Up" title="Up">↑</button><span class="way"></span>
+    <input aria-label="Path" autocomplete="off" hidden><button class="quiet">New folder</button></nav>
+  <div class="places"></div>
+  <div class="files"><header><span>Name</span><span>Size</span><span>Changed</span></header>
+    <ul role="listbox" aria-label="Files" tabindex="-1"></ul></div>
+  <footer><label>Name <input name="name" autocomplete="off"></label><p role="alert"></p>
+    <button>Cancel</button><button class="primary"></button></footer>`;
+
 /** Answers the chosen paths, none when the user cancelled. */
 export function askForFiles(question: FileQuestion, channel: DocumentChannel): Promise<string[]> {
   const isSave = question.kind === "save";
+  const wantsFolder = question.kind === "folder";
   const dialog = document.createElement("dialog");
   dialog.className = "file-chooser";
-  dialog.innerHTML = `<h1></h1><nav><button type="button">↑</button><input aria-label="Folder"></nav><ul role="listbox"></ul>
-    <label>Name <input name="name"></label><p role="alert"></p>
-    <footer><input aria-label="New folder" placeholder="New folder" hidden><button type="button">New Folder</button><button type="button">Cancel</button><button></button></footer>`;
+  dialog.innerHTML = LAYOUT;
   const part = <Part extends HTMLElement>(selector: string) => dialog.querySelector<Part>(selector)!;
-  const [up, folderField, list, nameLabel, nameField, fault] = [
-    part<HTMLButtonElement>("nav button"),
-    part<HTMLInputElement>("nav input"),
-    part("ul"),
-    part("label"),
-    part<HTMLInputElement>("label input"),
-    part("[role=alert]"),
-  ];
-  const folderName = part<HTMLInputElement>("footer input");
-  const [newFolder, cancel, accept] = dialog.querySelectorAll<HTMLButtonElement>("footer button");
+  const [way, places, list, fault] = [part(".way"), part(".places"), part("ul"), part("[role=alert]")];
+  const [pathField, nameField] = [part<HTMLInputElement>("nav input"), part<HTMLInputElement>("[name=name]")];
+  const [up, newFolder] = dialog.querySelectorAll<HTMLButtonElement>("nav > button");
+  const [cancel, accept] = dialog.querySelectorAll<HTMLButtonElement>("footer > button");
   part("h1").textContent = question.title;
   accept.textContent = question.button ?? (isSave ? "Save" : "Open");
-  nameLabel.hidden = !isSave;
+  part("label").hidden = !isSave;
   nameField.value = question.name;
-  folderName.value = question.kind === "folder" ? question.name : "";
   newFolder.hidden = !question.canCreateFolder && !isSave;
 
-  let listing: FolderListing = { path: question.folder, parent: null, entries: [] };
+  let listing: FolderListing = { path: question.folder, way: [], places: [], entries: [] };
   const extensions = question.filters.flatMap((filter) => filter.extensions.map((one) => one.toLowerCase()));
-  const isShown = (name: string) =>
-    extensions.length === 0 ||
-    extensions.includes("*") ||
-    extensions.some((one) => name.toLowerCase().endsWith(`.${one}`));
-  const selected = () =>
-    [...list.querySelectorAll<HTMLElement>("[aria-selected=true]")].map((row) => row.dataset.path!);
+  const isShown = ({ name, path, isFolder }: Entry) =>
+    isFolder ||
+    path === listing.chosen ||
+    (!wantsFolder &&
+      (extensions.length === 0 ||
+        extensions.includes("*") ||
+        extensions.some((one) => name.toLowerCase().endsWith(`.${one}`))));
+  const selected = () => [...list.querySelectorAll<HTMLElement>("[aria-selected=true]")];
 
-  async function attempt(work: () => Promise<void>) {
+  async function attempt(work: () => Promise<unknown>) {
     try {
-      fault.textContent = "";
       await work();
     } catch (error) {
       fault.textContent = (error as Error).message;
     }
   }
   async function open(path: string) {
-    listing = (await channel.invoke("desktop:list-folder", path)) as FolderListing;
-    folderField.value = listing.path;
-    up.disabled = !listing.parent;
-    const shown = listing.entries.filter(
-      ({ name, isFolder }) => isFolder || (question.kind !== "folder" && isShown(name)),
-    );
-    list.replaceChildren(...shown.map(rowFor));
-  }
-  const show = (path: string) => attempt(() => open(path));
-
-  function rowFor({ name, path, isFolder }: FolderListing["entries"][number]) {
-    const row = Object.assign(document.createElement("li"), {
-      textContent: isFolder ? `${name}/` : name,
-      role: "option",
-    });
-    row.dataset.path = path;
-    const canSelect = question.kind === "folder" ? isFolder : !isFolder;
-    row.onclick = ({ ctrlKey, metaKey }) => {
-      if (!canSelect) return void show(path);
-      const keepsOthers = question.kind === "files" && (ctrlKey || metaKey);
-      if (!keepsOthers) for (const other of list.children) other.ariaSelected = "false";
-      row.ariaSelected = String(row.ariaSelected !== "true");
-      if (isSave) nameField.value = name;
+    listing = (await channel.invoke("desktop:list-folder", path, listing.path)) as FolderListing;
+    const goTo = ({ name, path: target }: { name: string; path: string }) => {
+      const button = Object.assign(document.createElement("button"), { className: "quiet", textContent: name });
+      if (target === listing.path) button.setAttribute("aria-current", "true");
+      button.onclick = () => void show(target);
+      return button;
     };
-    row.ondblclick = () => (isFolder ? void show(path) : accept.click());
+    way.replaceChildren(...listing.way.slice(-4).map(goTo));
+    places.replaceChildren(...listing.places.map(goTo));
+    up.disabled = listing.way.length < 2 && listing.path === listing.way[0]?.name;
+    pathField.hidden = true;
+    way.hidden = false;
+    list.replaceChildren(...listing.entries.filter(isShown).map(rowFor));
+    const chosen = list.querySelector<HTMLElement>("[aria-selected=true]");
+    if (isSave && listing.chosen) nameField.value = chosen?.dataset.name ?? "";
+    chosen?.scrollIntoView({ block: "nearest" });
+    refresh();
+  }
+  const show = (path: string) =>
+    attempt(async () => {
+      await open(path);
+      if (!isSave) focusRow(selected()[0] ?? list.firstElementChild);
+    });
+  const focusRow = (row: Element | null | undefined) => ((row as HTMLElement | null) ?? list).focus();
+
+  /** The button is off while there is nothing to take. */
+  function refresh() {
+    const isTyping = !pathField.hidden && pathField.value.trim() !== "";
+    accept.disabled = !isTyping && !wantsFolder && (isSave ? !nameField.value.trim() : selected().length === 0);
+  }
+  function select(row: HTMLElement, keepsOthers = false) {
+    if (!keepsOthers) for (const other of selected()) if (other !== row) other.ariaSelected = "false";
+    row.ariaSelected = String(!keepsOthers || row.ariaSelected !== "true");
+    if (isSave && row.dataset.folder === undefined) nameField.value = row.dataset.name!;
+    refresh();
+  }
+
+  function rowFor({ name, path, isFolder, size, changedAt }: Entry) {
+    const row = Object.assign(document.createElement("li"), { role: "option", tabIndex: -1 });
+    Object.assign(row.dataset, { name, path, ...(isFolder && { folder: "" }) });
+    row.ariaSelected = String(path === listing.chosen);
+    const cells = [name, isFolder || size === undefined ? "" : sizeText(size), changedAt ? dateText(changedAt) : ""];
+    row.append(...cells.map((textContent) => Object.assign(document.createElement("span"), { textContent })));
+    if (isFolder) row.firstElementChild!.setAttribute("data-folder", "");
+    row.onclick = ({ ctrlKey, metaKey }) => select(row, question.kind === "files" && (ctrlKey || metaKey));
+    row.ondblclick = () => take(row);
     return row;
+  }
+  const take = (row: HTMLElement) => (row.dataset.folder === undefined ? accept.click() : void show(row.dataset.path!));
+
+  function moveInList(event: KeyboardEvent) {
+    const row = (event.target as Element).closest<HTMLElement>("li");
+    if ((event.target as Element).matches("input")) return;
+    const next = { ArrowDown: row?.nextElementSibling, ArrowUp: row?.previousElementSibling }[event.key];
+    if (next) {
+      select(next as HTMLElement);
+      focusRow(next);
+    } else if (event.key === "Enter" && row) take(row);
+    else return;
+    event.preventDefault();
+  }
+
+  function typePath() {
+    [pathField.hidden, way.hidden, pathField.value] = [false, true, listing.path];
+    pathField.select();
+    refresh();
+  }
+
+  /** A row whose name is being typed. */
+  function nameNewFolder() {
+    const row = document.createElement("li");
+    const value = wantsFolder && question.name ? question.name : "New folder";
+    const field = Object.assign(document.createElement("input"), { className: "new-folder", value });
+    field.setAttribute("aria-label", "New folder");
+    field.onkeydown = (event) => {
+      if (event.key === "Enter") void attempt(createFolder);
+      else if (event.key === "Escape") row.remove();
+      else return;
+      event.preventDefault();
+      event.stopPropagation();
+    };
+    row.append(field);
+    list.prepend(row);
+    field.select();
+  }
+  async function createFolder() {
+    const name = list.querySelector<HTMLInputElement>(".new-folder")?.value.trim();
+    if (name) await open((await channel.invoke("desktop:create-folder", listing.path, name)) as string);
   }
 
   return new Promise((resolve) => {
@@ -82,45 +148,79 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
     };
     accept.onclick = () =>
       attempt(async () => {
-        // A folder that was typed counts, also without Enter.
-        const folder = folderField.value;
-        if (folder && folder !== listing.path) await open(folder);
+        // What was typed counts, also without Enter.
+        await createFolder();
+        if (!pathField.hidden && pathField.value !== listing.path) await open(pathField.value);
         if (!isSave) {
-          const chosen = selected();
-          if (chosen.length || question.kind === "folder") finish(chosen.length ? chosen : [listing.path]);
+          const rows = selected();
+          const [folder] = wantsFolder ? [] : rows.filter((row) => row.dataset.folder !== undefined);
+          if (folder) return void (await show(folder.dataset.path!));
+          if (rows.length > 0 || wantsFolder)
+            finish(rows.length ? rows.map((row) => row.dataset.path!) : [listing.path]);
           return;
         }
         const name = nameField.value.trim();
         if (!name) return;
         const target = (await channel.invoke("desktop:save-target", listing.path, name, extensions)) as {
           path: string;
+          name: string;
           exists: boolean;
         };
         if (target.exists) {
-          const buttons = ["Replace", "Cancel"];
-          const message = `Replace the existing file “${name}”?`;
-          if ((await askMessage({ type: "warning", message, buttons, defaultButton: 1 })) !== 0) return;
+          const answer = await askMessage({
+            type: "warning",
+            message: `Replace “${target.name}”?`,
+            detail: `There is already a file with this name in ${listing.way.at(-1)!.name}. It would be lost.`,
+            ...{ buttons: ["Replace", "Keep file"], defaultButton: 1 },
+          });
+          if (answer !== 0) return;
         }
         finish([target.path]);
       });
     cancel.onclick = () => finish([]);
     dialog.addEventListener("cancel", () => finish([]));
-    up.onclick = () => listing.parent && show(listing.parent);
-    folderField.onkeydown = ({ key }) => void (key === "Enter" && show(folderField.value));
+    up.onclick = () => void show("..");
+    way.onclick = ({ target }) => target === way && typePath();
+    newFolder.onclick = nameNewFolder;
+    list.onkeydown = moveInList;
+    for (const field of [pathField, nameField]) field.oninput = refresh;
+    pathField.onkeydown = ({ key }) => void (key === "Enter" && show(pathField.value));
     nameField.onkeydown = ({ key }) => void (key === "Enter" && accept.click());
-    newFolder.onclick = () =>
-      attempt(async () => {
-        const name = folderName.value.trim();
-        const wasHidden = folderName.hidden;
-        folderName.hidden = false;
-        folderName.focus();
-        if (wasHidden || !name) return;
-        await show((await channel.invoke("desktop:create-folder", listing.path, name)) as string);
-        folderName.hidden = true;
-        folderName.value = "";
-      });
+    dialog.addEventListener(
+      "keydown",
+      (event) => {
+        fault.textContent = "";
+        if (event.altKey && event.key === "ArrowUp") void show("..");
+        else if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === "l") typePath();
+        else return;
+        event.preventDefault();
+      },
+      { capture: true },
+    );
     document.body.append(dialog);
     dialog.showModal();
     void show(question.folder);
+    if (!isSave) return;
+    nameField.focus();
+    const ending = nameField.value.lastIndexOf(".");
+    nameField.setSelectionRange(0, ending > 0 ? ending : nameField.value.length);
   });
+}
+
+const UNITS = ["bytes", "KB", "MB", "GB", "TB"];
+
+function sizeText(bytes: number): string {
+  const step = Math.min(UNITS.length - 1, Math.floor(Math.log10(Math.max(1, bytes)) / 3));
+  return `${(bytes / 1000 ** step).toFixed(step > 1 ? 1 : 0)} ${UNITS[step]}`;
+}
+
+function dateText(time: number): string {
+  const date = new Date(time);
+  const isRecent = date.getFullYear() === new Date().getFullYear();
+  const day = date.toLocaleDateString("en-GB", {
+    day: "numeric",
+    month: "short",
+    ...(!isRecent && { year: "numeric" }),
+  });
+  return isRecent ? `${day}, ${date.toTimeString().slice(0, 5)}` : day;
 }

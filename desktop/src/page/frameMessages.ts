@@ -24,10 +24,20 @@ export interface FileQuestion {
   canCreateFolder: boolean;
 }
 
+export interface FolderPlace {
+  name: string;
+  path: string;
+}
+
 export interface FolderListing {
   path: string;
-  parent: string | null;
-  entries: { name: string; path: string; isFolder: boolean }[];
+  /** The folders down to this one; from the user's own folder, where it lies in that. */
+  way: FolderPlace[];
+  places: FolderPlace[];
+  /** Unknown of what can't be looked at, such as a link that leads nowhere. */
+  entries: (FolderPlace & { isFolder: boolean; size?: number; changedAt?: number })[];
+  /** The file, where the path was one's. */
+  chosen?: string;
 }
 
 /** What the frame reports of its window. */

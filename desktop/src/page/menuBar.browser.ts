@@ -16,9 +16,10 @@ export function createMenuBar(choose: (line: MenuLine, viaAccelerator: boolean) 
   document.body.prepend(bar);
   let all: MenuLine[] = [];
 
-  const close = () => {
-    for (const open of bar.querySelectorAll("[aria-expanded=true]")) open.setAttribute("aria-expanded", "false");
+  const close = (within: Element = bar) => {
+    for (const open of within.querySelectorAll("[aria-expanded=true]")) open.setAttribute("aria-expanded", "false");
   };
+  const isOpen = () => bar.querySelector("[aria-expanded=true]") !== null;
 
   function buttonFor(line: MenuLine): HTMLElement {
     if (line.type === "separator") return Object.assign(document.createElement("hr"), { role: "separator" });
@@ -32,6 +33,8 @@ export function createMenuBar(choose: (line: MenuLine, viaAccelerator: boolean) 
       button.append(Object.assign(document.createElement("kbd"), { textContent: keysText(line.accelerator) }));
     }
     if (line.type !== "submenu") {
+      // A submenu beside it closes.
+      button.onpointerenter = () => button.parentElement && close(button.parentElement);
       button.onclick = () => {
         close();
         choose(line, false);
@@ -46,35 +49,42 @@ export function createMenuBar(choose: (line: MenuLine, viaAccelerator: boolean) 
     button.setAttribute("aria-haspopup", "menu");
     button.setAttribute("aria-expanded", "false");
     const open = () => {
-      for (const sibling of entry.parentElement?.querySelectorAll("[aria-expanded=true]") ?? []) {
-        if (!sibling.contains(entry)) sibling.setAttribute("aria-expanded", "false");
-      }
+      if (entry.parentElement) close(entry.parentElement);
       button.setAttribute("aria-expanded", "true");
     };
-    button.onclick = () => (button.getAttribute("aria-expanded") === "true" ? close() : open());
-    button.onpointerenter = () => bar.querySelector("[aria-expanded=true]") && open();
+    button.onclick = () => {
+      const isHead = entry.parentElement === bar;
+      if (isHead && button.getAttribute("aria-expanded") === "true") close();
+      else open();
+    };
+    button.onpointerenter = () => isOpen() && open();
     entry.append(button, list);
     return entry;
   }
 
   bar.addEventListener("keydown", (event) => {
     const move = { ArrowDown: 1, ArrowUp: -1, ArrowRight: 1, ArrowLeft: -1 }[event.key];
-    if (event.key === "Escape") {
-      close();
-      document.querySelector("iframe")?.contentWindow?.focus();
-    }
+    // One level at a time; at last the page has the keys again.
+    if (event.key === "Escape" && !leaveMenu(bar)) document.querySelector("iframe")?.contentWindow?.focus();
     if (!move) return;
     event.preventDefault();
     moveFocus(bar, event.key, move);
   });
   // The page below has its own document: a press there shows only as a loss of focus here.
-  addEventListener("blur", close);
+  addEventListener("blur", () => close());
   addEventListener("pointerdown", ({ target }) => bar.contains(target as Node) || close());
 
   return {
     show(lines) {
       all = lines;
+      // The page may report a new state while somebody reads the menu.
+      const open = [...bar.querySelectorAll("[aria-expanded=true]")].map(nameOf);
+      const focused = bar.contains(document.activeElement) ? nameOf(document.activeElement!) : null;
       bar.replaceChildren(...lines.map(buttonFor));
+      for (const button of bar.querySelectorAll("button")) {
+        if (open.includes(nameOf(button))) button.setAttribute("aria-expanded", "true");
+        if (nameOf(button) === focused) button.focus();
+      }
     },
     takeKey(event) {
       if (event.key === "F10" && !event.shiftKey) {
@@ -88,6 +98,20 @@ export function createMenuBar(choose: (line: MenuLine, viaAccelerator: boolean) 
   };
 }
 
+/** Where an entry stands; no menu has two of the same name. */
+const nameOf = (button: Element): string => {
+  const above = button.closest("[role=menu]")?.previousElementSibling;
+  return `${above ? nameOf(above) : ""}/${button.firstElementChild?.textContent}`;
+};
+
+/** Closes the innermost open menu. */
+function leaveMenu(bar: HTMLElement): boolean {
+  const innermost = [...bar.querySelectorAll<HTMLElement>("[aria-expanded=true]")].at(-1);
+  innermost?.setAttribute("aria-expanded", "false");
+  innermost?.focus();
+  return innermost !== undefined;
+}
+
 function moveFocus(bar: HTMLElement, key: string, step: number) {
   const focused = document.activeElement as HTMLElement;
   const list = focused.closest("[role=menu]");
@@ -97,13 +121,27 @@ function moveFocus(bar: HTMLElement, key: string, step: number) {
     focused.parentElement?.querySelector<HTMLElement>("[role=menu] button:enabled")?.focus();
     return;
   }
+  const submenu = focused.nextElementSibling;
+  if (list && key === "ArrowRight" && submenu?.role === "menu") {
+    focused.click();
+    submenu.querySelector<HTMLElement>("button:enabled")?.focus();
+    return;
+  }
+  if (key === "ArrowLeft" && list?.parentElement?.closest("[role=menu]")) {
+    leaveMenu(bar);
+    return;
+  }
   const heads = [...bar.querySelectorAll<HTMLElement>(":scope > .menu > button")];
-  const around = isSideways ? heads : [...list!.querySelectorAll<HTMLElement>("button:enabled")];
+  const around = isSideways ? heads : entriesOf(list!);
   const from = isSideways ? heads.findIndex((head) => head.parentElement?.contains(focused)) : around.indexOf(focused);
   const next = around.at((from + step) % around.length);
   next?.focus();
   if (isSideways && list) next?.click();
 }
+
+/** Without those of its submenus. */
+const entriesOf = (list: Element): HTMLElement[] =>
+  [...list.querySelectorAll<HTMLElement>("button:enabled")].filter((entry) => entry.closest("[role=menu]") === list);
 
 function findLine(lines: MenuLine[], matches: (line: MenuLine) => boolean): MenuLine | undefined {
   for (const line of lines) {

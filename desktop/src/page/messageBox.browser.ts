@@ -1,18 +1,16 @@
 import type { MessageBox } from "../desktop.ts";
 
-const SIGNS = { none: "", info: "i", warning: "!", error: "×", question: "?" };
-
 /** Answers the index of the chosen button; Escape chooses the cancel button. */
-export function askMessage({ type, title, message, detail, ...box }: MessageBox): Promise<number> {
+export function askMessage({ type, title, message, detail, buttons, ...box }: MessageBox): Promise<number> {
   const dialog = document.createElement("dialog");
-  dialog.className = "message-box";
+  dialog.className = `message-box ${type}`;
+  dialog.role = "alertdialog";
   dialog.setAttribute("aria-label", title ?? message);
-  const sign = Object.assign(document.createElement("span"), { className: `sign ${type}`, textContent: SIGNS[type] });
-  const text = document.createElement("div");
-  text.append(Object.assign(document.createElement("h1"), { textContent: message }));
-  if (detail) text.append(Object.assign(document.createElement("p"), { textContent: detail }));
-  const buttons = document.createElement("footer");
-  const cancel = box.cancelButton ?? box.buttons.length - 1;
+  dialog.append(Object.assign(document.createElement("h1"), { textContent: message }));
+  if (detail) dialog.append(Object.assign(document.createElement("p"), { textContent: detail }));
+  const footer = document.createElement("footer");
+  const cancel = box.cancelButton ?? buttons.length - 1;
+  const first = box.defaultButton ?? 0;
 
   return new Promise((resolve) => {
     const choose = (index: number) => {
@@ -22,19 +20,24 @@ export function askMessage({ type, title, message, detail, ...box }: MessageBox)
       if (!document.querySelector("dialog[open]")) document.querySelector("iframe")?.contentWindow?.focus();
       resolve(index);
     };
-    box.buttons.forEach((label, index) => {
+    // What changes nothing comes first, the way on last.
+    const others = buttons.map((_, index) => index).filter((index) => index !== cancel);
+    for (const index of [cancel, ...others.reverse()]) {
       const button = Object.assign(document.createElement("button"), {
-        textContent: label,
+        textContent: buttons[index],
+        autofocus: index === first,
         onclick: () => choose(index),
       });
-      button.autofocus = index === (box.defaultButton ?? 0);
-      buttons.append(button);
-    });
+      // Whoever puts the focus on the safe button asks before something is lost.
+      if (buttons.length > 1 && index === first && index !== cancel) button.className = "primary";
+      else if (first === cancel && index !== cancel) button.className = "danger";
+      footer.append(button);
+    }
     dialog.addEventListener("cancel", (event) => {
       event.preventDefault();
       choose(cancel);
     });
-    dialog.append(...(type === "none" ? [] : [sign]), text, buttons);
+    dialog.append(footer);
     document.body.append(dialog);
     dialog.showModal();
   });

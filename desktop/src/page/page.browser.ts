@@ -38,16 +38,31 @@ export function startPage(bridgeScripts: Record<string, (channel: PageChannel) =
   bridgeScripts[pageId]?.({ invoke, send, callSync, on, filePath });
 }
 
+const LENT_COLORS = [
+  ...["window", "elevated", "control", "control-hover"].map((place) => `--agent-surface-${place}`),
+  ...[1, 2, 3, 4].map((rank) => `--agent-text-${rank}`),
+  ...["--agent-stroke", "--agent-stroke-strong", "--agent-accent", "--agent-shadow-popup"],
+  ...["--agent-fill-hover", "--agent-fill-selected", "--agent-fill-strong"],
+  ...["--ravo-button", "--ravo-button-hover", "--ravo-button-text"],
+  ...["bg", "border", "text"].map((part) => `--agent-alert-error-${part}`),
+];
+
 /** The menus around the page are drawn in its colours, also when these change. */
 function lendColors() {
   const frame = parent.document;
   let isDue = false;
   const lend = () => {
     isDue = false;
-    const { colorScheme, backgroundColor } = getComputedStyle(document.body);
+    const look = getComputedStyle(document.body);
+    const { colorScheme, backgroundColor, fontFamily } = look;
     // A page that has no colours of its own leaves the frame's as they are.
     if (!/^(dark|light)$/.test(colorScheme)) return;
-    frame.documentElement.style.colorScheme = colorScheme;
+    const { style } = frame.documentElement;
+    Object.assign(style, { colorScheme, fontFamily });
+    for (const name of LENT_COLORS) {
+      const color = look.getPropertyValue(name);
+      if (color) style.setProperty(name, color);
+    }
     if (backgroundColor.startsWith("rgb(")) frame.body.style.background = backgroundColor;
   };
   const lendSoon = () => {

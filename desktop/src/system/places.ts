@@ -5,6 +5,8 @@ import { join } from "node:path";
 
 /** How each system calls them where it writes down their places. */
 const USER_FOLDERS = {
+  desktop: { linux: "XDG_DESKTOP_DIR", windows: "Desktop", atFirst: "Desktop" },
+  downloads: { linux: "XDG_DOWNLOAD_DIR", windows: "{374DE290-123F-4565-9164-39C4925E467B}", atFirst: "Downloads" },
   documents: { linux: "XDG_DOCUMENTS_DIR", windows: "Personal", atFirst: "Documents" },
   music: { linux: "XDG_MUSIC_DIR", windows: "My Music", atFirst: "Music" },
 };

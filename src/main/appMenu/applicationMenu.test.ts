@@ -14,8 +14,8 @@ const outline = (items: MenuItem[]): string[] =>
 
 const EDIT = "Edit: Undo, Redo | Cut, Copy, Paste, Select All";
 const VIEWS =
-  "<resetZoom>, <zoomIn>, <zoomOut> | <togglefullscreen> | Arrangement, Detail Panel, Tracks, File Browser, " +
-  "Search Browser, Side Panel, Chat | Clip, Device, Mix | Falling Notes";
+  "Arrangement, Detail Panel, Tracks, File Browser, Search Browser, Side Panel, Chat | Clip, Device, Mix | " +
+  "Falling Notes | <resetZoom>, <zoomIn>, <zoomOut>, <togglefullscreen> | Developer";
 const MEDIA = "Import Audio…, Export MIDI, Export Mix, Export Stems";
 
 describe("the menus", () => {
@@ -28,7 +28,7 @@ describe("the menus", () => {
           "<hide>, <hideOthers>, <unhide> | <quit>",
         `File: New Project, Import Project… | ${MEDIA} | <close>`,
         EDIT,
-        `View: <reload> | ${VIEWS}`,
+        `View: ${VIEWS}`,
         "Window: <minimize>, <zoom> | <front>",
         "Help: User Manual, Keyboard Shortcuts, What's New, Send Feedback",
       ],
@@ -39,7 +39,7 @@ describe("the menus", () => {
       [
         `File: New Project, Import Project… | ${MEDIA} | Settings… | <close> | Exit`,
         EDIT,
-        `View: <reload>, <toggleDevTools> | ${VIEWS}`,
+        `View: ${VIEWS}`,
         "Window: <minimize>, <zoom>",
         "Help: User Manual, Keyboard Shortcuts, What's New, Send Feedback | Check for Updates… | About Corvane Studio",
       ],

@@ -33,10 +33,7 @@ export function ChatPanel({ modelControl, pendingPrompt, onClearPendingPrompt, i
   const isNew = useIsNewToView(currentChatId);
   const isLoading = chat.isLoadingMessages || isBootstrapping || isNew;
   const needsModel = useNeedsModel();
-  const hasProject = sessionStore.use.projectId() !== "";
-  // Without a model, the start is for who has no project yet.
-  const hasStart = !(needsModel && hasProject);
-  const isEmpty = hasStart && !isLoading && messages.length === 0 && !isAssistantBusy && !chat.queuedFollowUp;
+  const isEmpty = !isLoading && messages.length === 0 && !isAssistantBusy && !chat.queuedFollowUp;
   const [prompt, setPrompt] = useState("");
   const { scroller, onScroll, follow } = useStickToEnd(currentChatId, messages, !isEmpty);
   const send: SendMessage = (text, options) => {

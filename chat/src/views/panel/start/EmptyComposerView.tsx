@@ -3,7 +3,7 @@ import { shellStore } from "@corvane/page/appState";
 import { dispatchCommand } from "@corvane/page/keyboard";
 import { pageLogger } from "@corvane/page/log";
 import { projectStore } from "@corvane/page/project/catalog";
-import { getAuthenticatedUserId, initializationStore, useAuth } from "@corvane/page/session";
+import { getAuthenticatedUserId, initializationStore, sessionStore, useAuth } from "@corvane/page/session";
 import { useUserSetting } from "@corvane/page/settings";
 import { postAgentAnalytics } from "@corvane/page/telemetry";
 import { Button, Icon, IconButton } from "@corvane/page/ui";
@@ -40,6 +40,9 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
   const { ensureProject, isBootstrapping, bootstrapError } = useEnsureProject();
   const { logout } = useAuth();
   const needsModel = useNeedsModel();
+  const hasProjects = projectStore.use.projects().length > 0;
+  // In a project, there is music to make, and nobody to talk to.
+  const isResting = sessionStore.use.projectId() !== "" && needsModel;
   const chatId = chatStore.use.currentChatId();
   const chips = selectComposerAttachments(composerAttachmentsStore.use.composerAttachmentsByChatId(), chatId);
   const [errorText, setErrorText] = useState<string | null>(null);
@@ -79,19 +82,23 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
   }
 
   return (
-    <div className="chat-start scroll" data-testid="studio-empty-chat-drop-zone" {...dropProps}>
+    <div
+      className={`chat-start scroll ${isResting ? "resting" : ""}`}
+      data-testid="studio-empty-chat-drop-zone"
+      {...dropProps}
+    >
       <div className="chat-start-column">
-        <Greeting />
+        {!isResting && <Greeting />}
         {bootstrapError && (
           <p role="alert" className="composer-alert">
             {bootstrapError}
           </p>
         )}
-        {!needsModel && <ProjectSelector disabled={isBootstrapping} />}
+        {(!needsModel || hasProjects) && <ProjectSelector disabled={isBootstrapping} />}
         {needsModel ? (
           <>
             <ModelNotice />
-            <WaysByHand disabled={isBootstrapping} />
+            {!isResting && <WaysByHand disabled={isBootstrapping} />}
           </>
         ) : (
           <form className={`composer-box ${errorText ? "error" : ""}`} onSubmit={submit}>
