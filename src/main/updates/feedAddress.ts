@@ -3,18 +3,15 @@ import { join } from "node:path";
 import type { UpdateChannel } from "@corvane/agent";
 import type { DesktopApp } from "@corvane/desktop";
 
-/** Where a run from source looks when nobody has set a feed. There mostly is none, which is worth no word. */
-export const LOCAL_FEED_URL = "http://127.0.0.1:8080";
-
 type Build = Pick<DesktopApp, "isPackaged" | "path">;
 
-/** Null for an installed studio without a safe feed: it never looks for updates. */
+/** Null where no feed is set, or no safe one for an installed studio: it never looks for updates. */
 export function resolveUpdateUrl(app: Build, environment: NodeJS.ProcessEnv = process.env): string | null {
   if (app.isPackaged) {
     if (environment.UPDATE_URL) console.warn("[updates] Ignoring UPDATE_URL in packaged app; using bundled feed");
     return safeFeed(readPackagedUpdateConfig(app)?.url);
   }
-  return environment.UPDATE_URL || readDevelopmentFeed() || LOCAL_FEED_URL;
+  return environment.UPDATE_URL || readDevelopmentFeed() || null;
 }
 
 /** On any other road, whoever sits on it could hand the studio a release of their own. */

@@ -80,6 +80,7 @@ async function askFeed(url: string): Promise<Response> {
     return await fetch(url, { cache: "no-cache", signal: AbortSignal.timeout(FEED_TIMEOUT_MS) });
   } catch (error) {
     const { message, cause } = error as Error & { cause?: NodeJS.ErrnoException };
-    throw new Error(`The update feed can't be reached: ${cause?.message || cause?.code || message}`, { cause: error });
+    console.warn("[updates] The update feed can't be reached:", cause?.message || cause?.code || message);
+    throw new Error("The update server can't be reached. Check your connection, then try again.", { cause: error });
   }
 }

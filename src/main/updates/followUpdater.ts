@@ -1,5 +1,4 @@
 import type { ReleaseInfo, UpdateEvent } from "@corvane/agent";
-import { LOCAL_FEED_URL } from "./feedAddress.ts";
 import { requiredMacOSForUpdate } from "./releaseSupport.ts";
 import { isMissingFeedError, normalizeDownloadProgress } from "./updateEvent.ts";
 import { UpdatedByPackageError } from "./updater.ts";
@@ -33,13 +32,13 @@ export function followUpdater(service: UpdateService): void {
   });
 }
 
-function eventOfFailure(error: Error, { event, manualChecks, feedUrl }: UpdateService): UpdateEvent {
+function eventOfFailure(error: Error, { event, manualChecks }: UpdateService): UpdateEvent {
   // Told also when nobody has asked: it is the only way to learn of the release.
   if (error instanceof UpdatedByPackageError && event.status === "AVAILABLE") {
     const { info } = event;
     return { status: "ERROR", info, error: `Corvane Studio ${info.version} is available. ${error.message}.` };
   }
   if (manualChecks > 0 && !isMissingFeedError(error.message)) return { status: "ERROR", error: error.message };
-  if (feedUrl !== LOCAL_FEED_URL) console.warn("[updates] Background update error:", error.message);
+  console.warn("[updates] Background update error:", error.message);
   return { status: "IDLE" };
 }

@@ -1,7 +1,7 @@
 import type { UpdateEvent } from "@corvane/agent";
 import type { Desktop, MessageBox } from "@corvane/desktop";
 
-type CheckResult = Pick<MessageBox, "type" | "message" | "detail">;
+export type CheckResult = Pick<MessageBox, "type" | "message" | "detail">;
 
 const FAILED = "Couldn't check for updates";
 
@@ -48,13 +48,17 @@ export function shortUpdateError(error: unknown): string {
   return firstLine.trim().slice(0, 300) || "Something went wrong while checking for updates.";
 }
 
+/** Answers whether the person wants to try again. */
 export async function showCheckResult(
   { dialogs, focusedWindow }: Pick<Desktop, "dialogs" | "focusedWindow">,
   result: CheckResult,
-): Promise<void> {
+): Promise<boolean> {
+  const buttons = result.type === "error" ? ["Try again", "Close"] : ["Close"];
   try {
-    await dialogs.message({ title: "Corvane Studio", buttons: ["OK"], ...result }, focusedWindow());
+    const answer = await dialogs.message({ title: "Corvane Studio", buttons, ...result }, focusedWindow());
+    return buttons[answer] === "Try again";
   } catch (error) {
     console.error("[updates] Failed to show the result of the update check:", error);
+    return false;
   }
 }

@@ -1,6 +1,6 @@
-import { LOCAL_FEED_URL } from "./feedAddress.ts";
-import { manualCheckFailure, manualCheckResult, showCheckResult } from "./manualCheckResult.ts";
+import { type CheckResult, manualCheckFailure, manualCheckResult, showCheckResult } from "./manualCheckResult.ts";
 import { isMissingFeedError } from "./updateEvent.ts";
+import { UpdatedByPackageError } from "./updater.ts";
 import type { UpdateService } from "./updateService.ts";
 
 /** Only a check that a person has asked for can fail. */
@@ -8,7 +8,7 @@ export async function requestDesktopUpdateCheck(service: UpdateService, { manual
   await service.channelLoaded;
   if (service.event.status === "READY") return;
   if (!service.feedUrl) {
-    if (manual) throw new Error("This build has no update feed to look for updates in.");
+    if (manual) throw new UpdatedByPackageError();
     return;
   }
   if (manual) service.manualChecks += 1;
@@ -16,7 +16,7 @@ export async function requestDesktopUpdateCheck(service: UpdateService, { manual
     await service.updater.check();
   } catch (error) {
     const { message } = error as Error;
-    if (manual || service.feedUrl !== LOCAL_FEED_URL) console.warn("[updates] Check failed:", message);
+    console.warn("[updates] Check failed:", message);
     if (manual && !isMissingFeedError(message)) throw error;
   } finally {
     if (manual) service.manualChecks -= 1;
@@ -24,11 +24,17 @@ export async function requestDesktopUpdateCheck(service: UpdateService, { manual
 }
 
 export async function checkAndShowResult(service: UpdateService): Promise<void> {
-  const { desktop } = service;
+  const isWantedAgain = await showCheckResult(service.desktop, await checkResult(service));
+  if (isWantedAgain) await checkAndShowResult(service);
+}
+
+async function checkResult(service: UpdateService): Promise<CheckResult> {
   try {
     await requestDesktopUpdateCheck(service, { manual: true });
   } catch (error) {
-    return showCheckResult(desktop, manualCheckFailure(error));
+    return error instanceof UpdatedByPackageError
+      ? { type: "info", message: `${error.message}.` }
+      : manualCheckFailure(error);
   }
-  return showCheckResult(desktop, manualCheckResult(service.event, desktop.app.version));
+  return manualCheckResult(service.event, service.desktop.app.version);
 }

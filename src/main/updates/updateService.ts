@@ -37,9 +37,9 @@ export interface UpdateService {
   restarting: Promise<void> | null;
 }
 
-export function getUpdateSnapshot({ event, channel, siteUrl, desktop }: UpdateService): UpdateSnapshot {
+export function getUpdateSnapshot({ event, channel, siteUrl, desktop, updater }: UpdateService): UpdateSnapshot {
   const notes = releaseNotesUrl(siteUrl, desktop.app.version);
-  return { event, channel, ...(notes && { releaseNotesUrl: notes }) };
+  return { event, channel, canInstall: updater.canInstall, ...(notes && { releaseNotesUrl: notes }) };
 }
 
 export function useChannel(service: UpdateService, channel: UpdateChannel): void {

@@ -81,7 +81,7 @@ describe("looking for updates", () => {
     ];
     await vi.waitFor(() => expect(sent).toEqual(events));
     await requestManualDesktopUpdateCheck({ notify: true });
-    expect(boxes).toEqual([{ title: "Corvane Studio", buttons: ["OK"], type: "info", message: error }]);
+    expect(boxes).toEqual([{ title: "Corvane Studio", buttons: ["Close"], type: "info", message: error }]);
   });
 
   it.each([
@@ -105,7 +105,9 @@ describe("looking for updates", () => {
   it("tells who asks why a feed can't be reached", async () => {
     const { boxes } = start();
     await requestManualDesktopUpdateCheck({ notify: true });
-    expect(boxes).toMatchObject([failure("The update feed can't be reached: bad port")]);
+    expect(boxes).toMatchObject([
+      failure("The update server can't be reached. Check your connection, then try again."),
+    ]);
   });
 
   it("offers nothing that couldn't open what a newer build has made of the profile", async () => {
@@ -135,9 +137,9 @@ describe("looking for updates", () => {
     const { updater } = testUpdater();
     const { ask, running, state, boxes } = start({ isPackaged: true, updater });
     await running;
-    await expect(ask("check")).rejects.toThrow("no update feed");
+    await expect(ask("check")).rejects.toThrow("updated by its package");
     await requestManualDesktopUpdateCheck({ notify: true });
-    expect(boxes).toMatchObject([{ type: "error", message: "Couldn't check for updates" }]);
+    expect(boxes).toMatchObject([{ type: "info", message: "This build is updated by its package." }]);
     expect(updater.check).not.toHaveBeenCalled();
     expect(await state()).toEqual({ status: "IDLE" });
   });
@@ -150,7 +152,7 @@ describe("the update channel", () => {
     const feed = await startJsonServer({ "/nightly.json": { version: "1.3.0-nightly.1" } });
     vi.stubEnv("UPDATE_URL", feed.url);
     const first = start();
-    expect(await first.ask("get-state")).toEqual({ channel: "stable", event: { status: "IDLE" } });
+    expect(await first.ask("get-state")).toEqual({ channel: "stable", event: { status: "IDLE" }, canInstall: false });
     await vi.waitFor(() => expect(feed.asked).toEqual(["/latest.json"]));
     expect(await first.ask("set-channel", "stable")).toMatchObject({ channel: "stable" });
     expect(await first.ask("set-channel", "nightly")).toMatchObject({ channel: "nightly" });

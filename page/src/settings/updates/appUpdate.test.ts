@@ -34,7 +34,12 @@ test.each<[string, string, ...ReceivedUpdateEvent[]]>([
     { status: "UNSUPPORTED_OS", minimumMacOS: "15" },
   ],
 ])("says “%s”", (status, button, ...events) => {
-  const update = { ...events.reduce(applyUpdateEvent, NO_UPDATE), restarting: false, noUpdatesFound: false };
+  const update = {
+    ...events.reduce(applyUpdateEvent, NO_UPDATE),
+    restarting: false,
+    canInstall: true,
+    noUpdatesFound: false,
+  };
   expect([updateStatusLabel(update), updateButtonLabel(update)]).toEqual([status, button]);
 });
 

@@ -52,12 +52,14 @@ export function applyUpdateEvent(before: UpdateProgress, event: ReceivedUpdateEv
 
 export interface UpdateDescription extends UpdateProgress {
   readonly restarting: boolean;
+  /** Otherwise releases are installed from outside the studio. */
+  readonly canInstall: boolean;
   /** The user has asked for a check, and there is nothing. */
   readonly noUpdatesFound: boolean;
 }
 
 export function updateStatusLabel(update: Omit<UpdateDescription, "restarting">): string {
-  const { status, pendingVersion: version, requiredMacOS, error, noUpdatesFound } = update;
+  const { status, pendingVersion: version, requiredMacOS, error, canInstall, noUpdatesFound } = update;
   switch (status) {
     case "CHECKING":
       return "Checking for updates…";
@@ -74,7 +76,8 @@ export function updateStatusLabel(update: Omit<UpdateDescription, "restarting">)
     case "ERROR":
       return error ?? CHECK_FAILED;
     case "IDLE":
-      return noUpdatesFound ? "No updates found." : "Updates download in the background.";
+      if (noUpdatesFound) return "No updates found.";
+      return canInstall ? "Updates download in the background." : "This build is updated by its package.";
   }
 }
 

@@ -13,6 +13,7 @@ export interface AppUpdateState extends UpdateProgress {
   /** Of the running version. */
   readonly releaseNotesUrl: string | null;
   readonly restarting: boolean;
+  readonly canInstall: boolean;
   readonly check: () => Promise<void>;
   readonly restart: () => Promise<RestartResult>;
   readonly setChannel: (channel: UpdateChannel) => Promise<void>;
@@ -33,6 +34,7 @@ const START = {
   channel: null as UpdateChannel | null,
   releaseNotesUrl: null as string | null,
   restarting: false,
+  canInstall: true,
 };
 type FollowedState = typeof START;
 
@@ -60,10 +62,10 @@ function createFollower(setState: (change: (before: FollowedState) => FollowedSt
       const unsubscribe = updates?.onEvent(apply);
       updates
         ?.getState()
-        .then(({ event, channel, releaseNotesUrl }) => {
+        .then(({ event, channel, releaseNotesUrl, canInstall }) => {
           if (!isCurrent) return;
           apply(event);
-          change({ channel, releaseNotesUrl: releaseNotesUrl ?? null });
+          change({ channel, canInstall, releaseNotesUrl: releaseNotesUrl ?? null });
         })
         .catch(() => {});
       return () => {

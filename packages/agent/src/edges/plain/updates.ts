@@ -31,6 +31,8 @@ export type UpdateEvent =
 export interface UpdateSnapshot {
   event: UpdateEvent;
   channel: UpdateChannel;
+  /** Otherwise releases are installed from outside the studio. */
+  canInstall: boolean;
   releaseNotesUrl?: string;
 }
 
