@@ -2,7 +2,12 @@ import "./pianoRoll.css";
 import { clampDisplayedBars, clampNoteZoom } from "@corvane/api-contracts";
 import { barsToBeats } from "@corvane/midi-shared";
 import { type CompositionPatch, compositionStore } from "@corvane/page/appState";
-import { useLoopRegionHandlers, useProjectSettingsUpdater, useTrack } from "@corvane/page/project/read";
+import {
+  useLoopRegionHandlers,
+  useProjectSettingsUpdater,
+  useTrack,
+  useTrackClipIds,
+} from "@corvane/page/project/read";
 import { trackStyle } from "@corvane/page/theme";
 import { useLatest } from "@corvane/page/ui";
 import { useContextMenuArea, useWorkspaceContextMenu } from "@corvane/page/ui/menu/contextMenu";
@@ -173,7 +178,7 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
       loopRegion.onLoopChangeCancel();
     },
   };
-  const emptyKind = emptyStateOf(content);
+  const emptyKind = emptyStateOf(content, useTrackClipIds(content.trackId).length);
   const revealKey = `${scrollX}|${scrollY}|${displayedBars}|${noteZoom}`;
 
   return (
@@ -219,7 +224,7 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
               meter={timeSignature}
               selectedKey={settings.selectedKey}
               selectedScale={settings.selectedScale}
-              highlightsScale={layout.scaleHighlightingEnabled}
+              highlightsScale={layout.scaleHighlightingEnabled && emptyKind !== "no-clips"}
               isEditing={isEditing}
               selectedNoteIds={selected}
               hoveredNote={hoveredNote}
@@ -243,7 +248,7 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
             {(lane.height > 0 || lane.isResizing) && (
               <div className="lane-edge" style={{ bottom: lane.height - 3 }} onPointerDown={lane.onPointerDown} />
             )}
-            {emptyKind && (
+            {emptyKind && !(emptyKind === "no-clips" && settings.pianoRollTool === "pencil") && (
               <PianoRollEmptyState
                 kind={emptyKind}
                 velocityLaneHeight={laneSpace}

@@ -9,6 +9,10 @@ export const EMPTY_STATE_TEXTS = {
     title: "No clip selected",
     body: "Select a clip in the arrangement to edit its notes, or ask the agent to write a part.",
   },
+  "no-clips": {
+    title: "Draw to make a clip",
+    body: "Take the pencil and click where the first note should be, or ask the agent to write a part.",
+  },
   "empty-track": {
     title: "No notes on this track",
     body: "Switch to Clip view to draw notes, or ask the agent to write a part.",
@@ -22,11 +26,12 @@ export const EMPTY_STATE_TEXTS = {
 export type EmptyStateKind = keyof typeof EMPTY_STATE_TEXTS;
 
 /** Null while there is a note to see. */
-export function emptyStateOf(content: RollContent): EmptyStateKind | null {
+export function emptyStateOf(content: RollContent, clipCount: number): EmptyStateKind | null {
   const { notes, recordingNotes, trackId, hasActiveClip, isTrackView } = content;
   if (notes.length + recordingNotes.length > 0) return null;
   if (!trackId) return "no-track";
-  if (!hasActiveClip) return "no-clip";
+  // A stroke makes the first clip, but can't know which of several is meant.
+  if (!hasActiveClip) return clipCount === 0 ? "no-clips" : "no-clip";
   return isTrackView ? "empty-track" : "empty-clip";
 }
 
@@ -41,11 +46,16 @@ export function PianoRollEmptyState({ kind, velocityLaneHeight, onPickPencil }: 
   const { title, body } = EMPTY_STATE_TEXTS[kind];
   const stop = (event: MouseEvent) => event.stopPropagation();
   return (
-    <div className="roll-empty" data-testid="studio-piano-roll-empty" style={{ bottom: velocityLaneHeight }}>
+    <div
+      className="roll-empty"
+      data-kind={kind}
+      data-testid="studio-piano-roll-empty"
+      style={{ bottom: kind === "no-clip" ? 0 : velocityLaneHeight }}
+    >
       <div>
         <b className="strong">{title}</b>
         <p>{body}</p>
-        {kind === "empty-clip" && onPickPencil && (
+        {(kind === "empty-clip" || kind === "no-clips") && onPickPencil && (
           <Button
             size="toolbar"
             icon="pencil"
