@@ -37,7 +37,8 @@ export function trackHover(isEnabled: () => boolean, show: (tooltip: VisibleTool
   }
   function display(target: Element) {
     const text = hold(target);
-    if (text && target.isConnected) setVisible({ target, text, box: target.getBoundingClientRect() });
+    if (isReadInFull(target, text)) setVisible(null);
+    else if (text && target.isConnected) setVisible({ target, text, box: target.getBoundingClientRect() });
     else hideAll();
   }
   function refresh({ target, text }: VisibleTooltip) {
@@ -94,5 +95,11 @@ export function trackHover(isEnabled: () => boolean, show: (tooltip: VisibleTool
     hideAll();
   };
 }
+
+/** What stands there already needs no tooltip, which would only cover the next control. */
+const isReadInFull = (target: Element, text: string): boolean =>
+  // biome-ignore lint/performance/useDomNodeTextContent: a label that a narrow window hides isn't read.
+  (target as Partial<HTMLElement>).innerText?.trim() === text &&
+  [target, ...target.querySelectorAll("*")].every(({ scrollWidth, clientWidth }) => scrollWidth <= clientWidth);
 
 const isHovering = ({ pointerType, buttons }: PointerEvent) => pointerType !== "touch" && buttons === 0;
