@@ -1,2 +1,3 @@
 export * from "./logText.ts";
+export * from "./messageOf.ts";
 export * from "./pageLogger.ts";

@@ -1,4 +1,5 @@
-import { type AuthClient, toError } from "@corvane/page/session";
+import { messageOf } from "@corvane/page/log";
+import type { AuthClient } from "@corvane/page/session";
 import { createStore, type StoreApi } from "zustand/vanilla";
 import {
   createHandshake,
@@ -23,6 +24,8 @@ export interface DesktopLoginHandshakeState {
   readonly userEmail: string | null;
   readonly error: string | null;
 }
+
+const UNREACHABLE = "The sign-in can't be reached. Check your connection, then start over.";
 
 const IDLE: DesktopLoginHandshakeState = {
   phase: "idle",
@@ -92,7 +95,7 @@ export function createDesktopLoginHandshake(surroundings: () => LoginSurrounding
     } catch (error) {
       if (current !== run) return;
       console.error("[desktop-handshake] Failed to start handshake:", error);
-      return fail(toError(error).message || "Failed to start desktop login handshake.");
+      return fail(messageOf(error, UNREACHABLE));
     }
     if (current !== run) return;
 
@@ -123,7 +126,7 @@ export function createDesktopLoginHandshake(surroundings: () => LoginSurrounding
     } catch (error) {
       if (current !== run) return;
       console.error("[desktop-handshake] Polling failed:", error);
-      fail(toError(error).message || "Failed to check login status.");
+      fail(messageOf(error, UNREACHABLE));
     } finally {
       run.isPolling = false;
     }

@@ -2,7 +2,7 @@ import { PROVIDER_KEY_PROVIDERS, type ProviderKeyProvider } from "@corvane/api-c
 import { useEffect, useState } from "react";
 import type { AgentApiService } from "../../api/agentApiService.ts";
 import { getAgentApiService, whenAgentApiServiceReady } from "../../api/agentApiServiceHolder.ts";
-import { errorMessageOf } from "../../log/logText.ts";
+import { messageOf } from "../../log/messageOf.ts";
 import { readModelPresetsState } from "../../models/modelPresetsSlice.ts";
 import { useAuth } from "../../session/AuthProvider.tsx";
 import { usePlatformAdapter } from "../../ui/platformAdapter.ts";
@@ -68,7 +68,7 @@ export function useProviderKeys() {
       const service = await whenAgentApiServiceReady();
       changeUnlessLate({ providerKeys: (await service.getProviderKeys()).keys });
     } catch (error) {
-      changeUnlessLate({ providerKeyError: errorMessageOf(error, "Unable to load provider keys.") });
+      changeUnlessLate({ providerKeyError: messageOf(error, "Unable to load provider keys.") });
     } finally {
       changeUnlessLate({ providerKeyLoading: false });
     }
@@ -86,7 +86,7 @@ export function useProviderKeys() {
       await loadProviderKeys();
       notify("info", `${PROVIDER_KEY_LABELS[provider]} key ${done}.`);
     } catch (error) {
-      const message = errorMessageOf(error, failed);
+      const message = messageOf(error, failed);
       change({ providerKeyError: message });
       notify("error", message);
     } finally {

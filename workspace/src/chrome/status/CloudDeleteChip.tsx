@@ -1,11 +1,10 @@
 import type { CatalogEntry } from "@corvane/agent";
-import { pageLogger } from "@corvane/page/log";
+import { messageOf, pageLogger } from "@corvane/page/log";
 import { cloudDeletePendingNotice, needsCloudDelete, projectStore } from "@corvane/page/project/catalog";
 import { hasLocalProjectBridge, listCatalogProjects } from "@corvane/page/project/core";
 import { sessionStore } from "@corvane/page/session";
 import { Button, Icon, Spinner, usePlatformAdapter } from "@corvane/page/ui";
 import { useCallback, useEffect, useState } from "react";
-import { messageOf } from "../messageOf.ts";
 import { StatusDetailsCard } from "./StatusDetailsCard.tsx";
 import { useAnchoredCard } from "./useAnchoredCard.ts";
 

@@ -1,8 +1,7 @@
-import { pageLogger } from "@corvane/page/log";
+import { messageOf, pageLogger } from "@corvane/page/log";
 import { isUnpublishedLifecycle, projectChats, projectStore } from "@corvane/page/project/catalog";
 import { hasLocalProjectBridge } from "@corvane/page/project/core";
 import type { AuthContextValue, PlatformAdapter } from "@corvane/page/session";
-import { messageOf } from "../messageOf.ts";
 
 export type PublishStart = "unavailable" | "needs-sign-in" | "started";
 

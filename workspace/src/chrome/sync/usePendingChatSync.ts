@@ -1,10 +1,9 @@
 import { chatStore, listPendingChatCommands } from "@corvane/chat/state";
-import { pageLogger } from "@corvane/page/log";
+import { messageOf, pageLogger } from "@corvane/page/log";
 import { chatSyncPendingNotice, type PendingNotice, projectStore } from "@corvane/page/project/catalog";
 import { hasLocalProjectBridge } from "@corvane/page/project/core";
 import { usePlatformAdapter } from "@corvane/page/ui";
 import { useCallback, useEffect, useState } from "react";
-import { messageOf } from "../messageOf.ts";
 
 interface PendingChatSync {
   /** Null when nothing of the project's chats waits. */
