@@ -105,7 +105,8 @@ export function createMidiInputAccess(): MidiInputAccess {
   }
 
   function refuse(code: MidiAccessFailure["code"], message: string): MidiAccessResult {
-    permission = "denied";
+    // Without MIDI on this machine, nothing is blocked that the user could allow.
+    permission = code === "PERMISSION_DENIED" ? "denied" : "unknown";
     request = null;
     stopPolling();
     tellState();

@@ -205,7 +205,12 @@ export class OutputDevice {
         const cardFrames = bufferFrames;
         return { options, card, cardFrames, isSubstitute, opened: { ...opened, sampleRate: card.sampleRate } };
       } catch (error) {
-        this.#report("device_unavailable", `The audio output can't be opened: ${(error as Error).message}`);
+        logError(`The audio output can't be opened: ${(error as Error).message}`);
+        const isLast = id === SYSTEM_ID;
+        this.#report(
+          "device_unavailable",
+          isLast ? "No sound card was found. Playing without sound." : "The chosen audio output can't be opened.",
+        );
       }
     }
     const opened = { requestedSampleRate, bufferFrames, ...SILENT, channels: 2 };
