@@ -244,7 +244,7 @@ test("the master's fader and slider are one, and a drag back to the start is no 
   await mouse.move(x + 14, y + 20);
   await mouse.down();
   await mouse.move(x + 14, y + 146);
-  await studio.page.getByTestId("master-channel-strip").getByText("-12.0").waitFor();
+  await studio.page.getByTestId("master-channel-strip").getByText("−12.0").waitFor();
   expect(await studio.page.getByRole("slider", { name: "Master volume" }).inputValue()).toBe("0.7");
   await mouse.up();
   await master.dblclick();

@@ -17,11 +17,9 @@ const RELEASES: readonly Release[] = [
     version: "0.1.0",
     anchor: "v0-1-0",
     highlights: [
-      "Write music by hand: tracks, clips, notes, instruments, effects, automation, a mixer and recordings.",
-      "Or ask the agent, which works in the same project. What it has changed can be looked at and taken back.",
-      "Export the song as a mix, as stems or as MIDI.",
-      "Projects stay on this computer until you publish them; then several studios can work on them at once.",
-      "Undo takes back your own steps and leaves alone what others have done since.",
+      "Write, record and mix by hand",
+      "Ask the agent, and take back what it did",
+      "Export as WAV, FLAC, MP3 or MIDI",
     ],
   },
 ];

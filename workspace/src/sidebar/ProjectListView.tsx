@@ -58,7 +58,7 @@ export function ProjectListView(props: ProjectListViewProps) {
                   {group.overflowLabel && (
                     <button
                       type="button"
-                      className="row sidebar-more"
+                      className="row ring-in sidebar-more"
                       aria-label={group.overflowName ?? undefined}
                       onClick={() => props.onToggleAgents(group.projectId)}
                     >
@@ -74,7 +74,7 @@ export function ProjectListView(props: ProjectListViewProps) {
       {list.projectOverflowLabel && !isOrderPending && (
         <button
           type="button"
-          className="row sidebar-more"
+          className="row ring-in sidebar-more"
           data-testid="studio-projects-see-more"
           onClick={props.onToggleProjects}
         >

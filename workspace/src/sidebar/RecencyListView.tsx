@@ -23,7 +23,7 @@ export function RecencyListView({ sections, host, emptyLabel, onToggleSection }:
           {overflowLabel && (
             <button
               type="button"
-              className="row sidebar-more"
+              className="row ring-in sidebar-more"
               aria-label={overflowName ?? undefined}
               onClick={() => onToggleSection(id)}
             >

@@ -27,5 +27,5 @@ export function formatAutomationValue(
 
 function formatDb(value: number): string {
   if (Math.abs(value) < 0.05) return "0.0 dB";
-  return `${value > 0 ? "+" : ""}${value.toFixed(1)} dB`;
+  return `${value > 0 ? "+" : ""}${value.toFixed(1).replace("-", "−")} dB`;
 }

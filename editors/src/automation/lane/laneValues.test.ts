@@ -59,7 +59,7 @@ test.each([
 test.each([
   [volume, -69.96, "−∞ dB"],
   [volume, 1.25, "+1.3 dB"],
-  [effect("eq", "lowDb"), -24, "-24.0 dB"],
+  [effect("eq", "lowDb"), -24, "−24.0 dB"],
   [cutoff, 2000, "2.00 kHz"],
   [cutoff, 440, "440 Hz"],
   [cutoff, 5, "5.00 Hz"],

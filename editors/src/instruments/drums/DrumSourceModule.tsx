@@ -70,16 +70,13 @@ export function DrumSourceModule({
         presetId={selectedPresetId}
         instrumentSource={instrumentSource}
         selector={
-          <>
-            <span className="dot-between">·</span>
-            <InstrumentSelector
-              variant="source"
-              trackId={trackId}
-              trackDeviceKind="drums"
-              selectedInstrument={selectedPresetId}
-              onInstrumentChange={onSoundChange}
-            />
-          </>
+          <InstrumentSelector
+            variant="source"
+            trackId={trackId}
+            trackDeviceKind="drums"
+            selectedInstrument={selectedPresetId}
+            onInstrumentChange={onSoundChange}
+          />
         }
         onReset={() => edit({ instrumentSource: defaultInstrumentSource("drums", selectedPresetId) })}
       />

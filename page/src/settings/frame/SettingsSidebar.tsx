@@ -22,7 +22,7 @@ export function SettingsSidebar(props: SettingsSidebarProps) {
     .filter((group) => group.sections.length > 0);
   return (
     <div className="settings-sidebar">
-      <button type="button" className="row" onClick={onBack}>
+      <button type="button" className="row ring-in" onClick={onBack}>
         <Icon name="arrow-left" size={14} />
         Back
       </button>
@@ -34,7 +34,7 @@ export function SettingsSidebar(props: SettingsSidebarProps) {
               <button
                 key={section.id}
                 type="button"
-                className="row"
+                className="row ring-in"
                 aria-current={section.id === activeSectionId ? "page" : undefined}
                 onClick={() => onSectionSelect(section.id)}
               >

@@ -115,7 +115,7 @@ function WhatsNewToast({ version, highlights, releaseNotesUrl, onDismiss }: Toas
             Release notes
           </Button>
         )}
-        <Button data-testid="whats-new-dismiss" onClick={onDismiss}>
+        <Button variant="text" data-testid="whats-new-dismiss" onClick={onDismiss}>
           Dismiss
         </Button>
       </footer>

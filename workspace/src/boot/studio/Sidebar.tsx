@@ -39,9 +39,7 @@ function StudioSidebar({ pageSlot }: SidebarProps) {
       }}
     >
       <header data-desktop-caption-inset>
-        <span className={pageSlot ? "studio-side-away" : ""} inert={pageSlot !== undefined}>
-          <SidebarToggle />
-        </span>
+        {!pageSlot && <SidebarToggle />}
         <Wordmark />
         <span className="grow" />
         {!pageSlot && (

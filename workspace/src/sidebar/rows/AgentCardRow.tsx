@@ -29,7 +29,7 @@ function DraftRow({ card, host }: { card: DraftAgentCard; host: SidebarRowHost }
     <div className="agent-row">
       <button
         type="button"
-        className="agent-card"
+        className="agent-card ring-in"
         aria-label={draftAccessibleName(projectName)}
         aria-current={isActive || undefined}
         data-testid={isActive ? "studio-active-chat" : undefined}
@@ -81,7 +81,7 @@ function AgentRow({ card, host }: { card: AgentCard; host: SidebarRowHost }) {
     >
       <button
         type="button"
-        className="agent-card"
+        className="agent-card ring-in"
         aria-label={cardAccessibleName(title, status.accessibleSuffix)}
         aria-current={isActive || undefined}
         data-testid={isActive ? "studio-active-chat" : undefined}

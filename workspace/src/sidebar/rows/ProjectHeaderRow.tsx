@@ -43,7 +43,7 @@ export function ProjectHeaderRow({ group, host, handle, onToggle, onKeyDown }: P
       <button
         {...handle}
         type="button"
-        className="row"
+        className="row ring-in"
         aria-label={projectName}
         aria-expanded={open}
         aria-current={isOpenProject || undefined}

@@ -49,7 +49,7 @@ export function ReverbDisplay(props: ReverbDisplayProps) {
 const Room = memo(({ picture }: { readonly picture: ReverbPicture }) => {
   const { wet, preDelaySeconds, reflections, tail, tailStartX, tailEndX, middleTint, endTint } = picture;
   const gradientId = useId();
-  const opacity = 0.16 + 0.32 * wet;
+  const opacity = 0.4 + 0.32 * wet;
   return (
     <>
       <path d={`M0 ${REVERB_MIDDLE_Y}H${REVERB_WIDTH}`} stroke={INK} opacity={0.08} />

@@ -42,7 +42,7 @@ export function delayTaps({ feedback, wet, timeSeconds, tempoBpm }: DelayShape):
       x: LEFT + index * spacing,
       width: 2.25 + mixed * 1.5 + (index === 0 ? 0.5 : 0),
       height: DELAY_HEIGHT * (0.42 + mixed * 0.58) * level,
-      opacity: index === 0 ? 0.18 + mixed * 0.44 : (0.12 + mixed * 0.5) * (0.28 + 0.72 * level),
+      opacity: index === 0 ? 0.45 + mixed * 0.44 : (0.12 + mixed * 0.5) * (0.28 + 0.72 * level),
     };
   }).filter(({ height }) => height >= 0.65);
 }

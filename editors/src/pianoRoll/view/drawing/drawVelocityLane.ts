@@ -171,6 +171,8 @@ interface HandleState {
   readonly many: boolean;
 }
 
+const STEM_WIDTH = 1.5;
+
 /** Sets colours once for all handles that look the same: that is what takes time. */
 function handleBrush(
   context: CanvasRenderingContext2D,
@@ -180,8 +182,6 @@ function handleBrush(
   const opacity = preview && !isPreviewed ? DIMMED : 1;
   const radius = state === "plain" && !isPreviewed ? 4 : 5;
   const hasRing = state === "selected" || isPreviewed;
-  const stemWidth = isHighContrast && state !== "selected" ? 1 : 1.5;
-  const stemAlpha = isHighContrast ? { plain: 0.4, hovered: 0.8, selected: 0.95 }[state] : 1;
   const headAlpha = isHighContrast && radius === 4 ? 0.75 : 1;
   context.fillStyle = rgbText(pigment);
   context.strokeStyle = rgbText(ink);
@@ -189,10 +189,10 @@ function handleBrush(
   context.globalAlpha = opacity;
   return (x: number, y: number, bottom: number) => {
     if (style !== "curve") {
-      if (stemAlpha !== headAlpha) context.globalAlpha = stemAlpha * opacity;
-      context.fillRect(Math.round(x) + 0.5 - stemWidth / 2, y, stemWidth, bottom - y);
+      if (headAlpha !== 1) context.globalAlpha = opacity;
+      context.fillRect(Math.round(x) + 0.5 - STEM_WIDTH / 2, y, STEM_WIDTH, bottom - y);
     }
-    if (stemAlpha !== headAlpha || headAlpha !== 1) context.globalAlpha = headAlpha * opacity;
+    if (headAlpha !== 1) context.globalAlpha = headAlpha * opacity;
     if (many) {
       context.fillRect(x - radius + 1, y - radius + 1, 2 * radius - 2, 2 * radius - 2);
       return;

@@ -42,11 +42,11 @@ export function faderPositionToGain(position: number): number {
   return db > FADER_FLOOR_DB ? 10 ** (db / 20) : 0;
 }
 
-/** Without its unit: `"+2.0"`, `"0"`, `"-6.0"`, `"−∞"`. */
+/** Without its unit: `"+2.0"`, `"0"`, `"−6.0"`, `"−∞"`. */
 export function formatDbLabel(db: number): string {
   if (!Number.isFinite(db) || db <= -69.95) return "−∞";
   if (Math.abs(db) < 0.05) return "0";
-  return `${db > 0 ? "+" : ""}${db.toFixed(1)}`;
+  return `${db > 0 ? "+" : "−"}${Math.abs(db).toFixed(1)}`;
 }
 
 /** From -1, all the way left, to 1. */
