@@ -28,7 +28,7 @@ let openDrag: MasterDrag | null = null;
 const openProjectId = () => sessionStore.getState().projectId;
 
 export function formatMasterDb(db: number): string {
-  return db <= MASTER_FLOOR_DB ? "−∞" : db.toFixed(1);
+  return db <= MASTER_FLOOR_DB ? "−∞" : db.toFixed(1).replace("-", "−");
 }
 
 /** Ends when the project has a change, or refuses it. */

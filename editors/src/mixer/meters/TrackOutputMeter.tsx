@@ -63,5 +63,5 @@ export function TrackOutputMeter({ trackId, color, compact = false }: TrackOutpu
 function formatLevelTitle(db: number): string {
   if (!Number.isFinite(db) || db <= METER_FLOOR_DB) return "−∞ dBFS";
   if (Math.abs(db) < 0.05) return "0 dBFS";
-  return `${db > 0 ? "+" : ""}${db.toFixed(1)} dBFS`;
+  return `${db > 0 ? "+" : ""}${db.toFixed(1).replace("-", "−")} dBFS`;
 }
