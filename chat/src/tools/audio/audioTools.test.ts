@@ -184,6 +184,14 @@ it("measures a clip as it sounds now, its track, the mix and the file itself", a
   for (const [input, message] of refusals) {
     expect(await call("inspect_audio", input)).toMatchObject({ status: "failure", error: { message } });
   }
+
+  await edit({ type: "track.update", trackId: AUDIO, updates: { muted: true } });
+  const { data: withoutVoice } = await call("inspect_audio", { target: { kind: "mix" } });
+  expect(withoutVoice).toMatchObject({
+    warnings: expect.arrayContaining([
+      { code: "TRACK_SILENT", message: 'Track "Voice" is muted, so it is not in tracks.' },
+    ]),
+  });
 });
 
 it("reads a MIDI attachment, and imports it once", async () => {

@@ -32,7 +32,8 @@ export function toAudioFindings(result: SidecarOfflineAnalysisResult, project: P
     }
     case "mix": {
       const { master, truncated, silentTrackIds = [] } = result;
-      const nameOf = trackNames(project);
+      const trackOf = tracksByPlanId(project);
+      const nameOf = (trackId: string) => trackOf(trackId)?.name.trim() || "Track";
       const active = result.tracks.filter(isActive);
       const tracks = active.map(({ trackId, level, bands, stereo }) => ({
         ...{ name: nameOf(trackId), level, ...(bands && { bands }), stereo },
@@ -40,18 +41,18 @@ export function toAudioFindings(result: SidecarOfflineAnalysisResult, project: P
       const buses = result.buses.filter(isActive).map(({ busId, level }) => ({ name: BUS_NAMES[busId], level }));
       return {
         evidence: { kind: "mix", master, tracks, buses, truncated },
-        warnings: [...warnings, ...silentTrackIds.map((trackId) => silentTrackWarning(nameOf(trackId)))],
+        warnings: [...warnings, ...silentTrackIds.map((id) => silentTrackWarning(nameOf(id), trackOf(id)?.muted))],
         trackIds: active.map(({ trackId }) => trackId),
       };
     }
   }
 }
 
-function trackNames({ trackIds, tracksById }: PlaybackProjectSnapshot): (planId: string) => string {
-  const names = new Map(
-    trackIds.flatMap((id) => [id, sanitizePlanId(id, "track")].map((each) => [each, tracksById[id]!.name] as const)),
+function tracksByPlanId({ trackIds, tracksById }: PlaybackProjectSnapshot) {
+  const tracks = new Map(
+    trackIds.flatMap((id) => [id, sanitizePlanId(id, "track")].map((each) => [each, tracksById[id]!] as const)),
   );
-  return (planId) => names.get(planId)?.trim() || "Track";
+  return (planId: string) => tracks.get(planId);
 }
 
 const isActive = ({ level }: { readonly level: LevelEvidence }): boolean =>
@@ -68,9 +69,13 @@ const toWarning = ({ code, measuredValue, threshold }: SidecarOfflineAnalysisFin
   measurement: { value: measuredValue, unit: WARNING_UNITS[code] ?? "ratio", threshold },
 });
 
-const silentTrackWarning = (name: string): AudioEvidenceWarning => ({
+const silentTrackWarning = (name: string, isMuted = false): AudioEvidenceWarning => ({
   code: "TRACK_SILENT",
-  message: `Track "${name.slice(0, MAX_NAME_CHARS)}" had notes or regions in this range but was below the activity threshold (silent or very sparse), so it is not in tracks.`,
+  message: `Track "${name.slice(0, MAX_NAME_CHARS)}" ${
+    isMuted
+      ? "is muted"
+      : "had notes or regions in this range but was below the activity threshold (silent or very sparse)"
+  }, so it is not in tracks.`,
 });
 
 export function soloIgnoredWarning(trackNames: readonly string[]): AudioEvidenceWarning {
