@@ -45,7 +45,9 @@ export async function copyDatabaseWhenDue(db: Database.Database, now: number = D
   const [latest] = listDatabaseCopies(dbPath);
   const draft = `${dbPath}.copy-draft`;
   // A clock that was set back is no reason to go without a copy.
-  if ((latest && Math.abs(now - latest.madeAt) < COPY_EVERY_MS) || copying.has(dbPath)) return false;
+  const isNew = latest && Math.abs(now - latest.madeAt) < COPY_EVERY_MS;
+  // The first day's copy would else be that of an empty studio.
+  if (isNew || copying.has(dbPath) || !hasProjects(db)) return false;
   copying.add(dbPath);
   try {
     rmSync(draft, { force: true });
@@ -76,7 +78,7 @@ export function isSoundDatabase(path: string): boolean {
 }
 
 const hasProjects = (db: Database.Database): boolean =>
-  db.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'project_state'").get() !== undefined;
+  db.prepare("SELECT 1 FROM project_state LIMIT 1").get() !== undefined;
 
 /** An emptied file would become a new database, as if there had never been a project. */
 export function assertNotEmptied(dbPath: string): void {
