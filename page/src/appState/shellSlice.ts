@@ -4,7 +4,7 @@ import { isPersistedPanelSize, type PanelSizes, readPanelLayout, writePanelLayou
 
 export type ContextArea = "piano-roll" | "arrangement" | "tracks" | "chat" | "app-header";
 export type DesktopPage = "workspace" | "settings" | "instruments";
-export type ModalId = "support-report" | "about-ravo" | "welcome-tour";
+export type ModalId = "support-report" | "about-ravo" | "keyboard-shortcuts" | "welcome-tour";
 
 /** One view's request to another, which acts on it and then clears it by its id. */
 export interface ShellRequest {

@@ -60,8 +60,7 @@ describe("the menus", () => {
     choose("Chat", true);
     expect(handlers.sendCommand).toHaveBeenCalledWith({ id: "view.toggle-chat", viaAccelerator: true });
     choose("User Manual");
-    choose("Keyboard Shortcuts");
-    expect(handlers.openUrl.mock.calls.flat()).toEqual([`${siteUrl}/docs`, `${siteUrl}/docs/shortcuts`]);
+    expect(handlers.openUrl.mock.calls.flat()).toEqual([`${siteUrl}/docs`]);
     choose("Check for Updates…");
     expect(handlers.checkForUpdates).toHaveBeenCalledOnce();
     choose("What's New");

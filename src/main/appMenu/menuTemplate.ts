@@ -81,12 +81,7 @@ export function buildApplicationMenuTemplate(
       submenu: [
         // Where no web site is set, there is nothing to open.
         { id: "help-user-manual", label: "User Manual", visible: siteUrl() !== "", click: openPage("/docs") },
-        {
-          id: "help-keyboard-shortcuts",
-          label: "Keyboard Shortcuts",
-          visible: siteUrl() !== "",
-          click: openPage("/docs/shortcuts"),
-        },
+        ...section("help.manual"),
         { id: "help-whats-new", label: "What's New", click: showWhatsNew },
         ...section("help.support"),
         ...elsewhere(SEPARATOR, updates, SEPARATOR, ...section("app.about")),

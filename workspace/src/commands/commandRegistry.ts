@@ -34,6 +34,7 @@ const BEHAVIOURS: { readonly [Id in CommandId]?: Behaviour } = {
   "edit.redo": { enabled: () => getHistoryAvailability().canRedo, run: oneAtATime(redoLastChange) },
   "file-browser.search": searchFileBrowserCommand,
   "help.send-feedback": { run: () => void shellStore.getState().openModal("support-report") },
+  "help.shortcuts": { run: () => void shellStore.getState().openModal("keyboard-shortcuts") },
   "project.import-bundle": { run: () => importProjectBundle({ navigateToProject }) },
   // Its question would come up behind another one.
   "project.new": { enabled: () => !isModalOpen(), run: () => createAndOpenNewProject({ navigateToProject }) },

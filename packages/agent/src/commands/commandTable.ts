@@ -209,6 +209,13 @@ export const COMMANDS = {
     menu: { section: "help.support", order: 10 },
     feature: "settings",
   },
+  "help.shortcuts": {
+    label: "Keyboard Shortcuts",
+    keys: [],
+    scope: "app",
+    menu: { section: "help.manual", order: 10 },
+    feature: "settings",
+  },
   "notes.move-down": {
     label: "Move Down",
     keys: ["ArrowDown"],

@@ -16,6 +16,7 @@ import { NewProjectNameModal } from "../../dialogs/newProject/NewProjectNameModa
 import { useIsUpdateRequired } from "../../dialogs/notices/compatibility.ts";
 import { UpdateRecommendedGate, UpdateRequiredGate } from "../../dialogs/notices/UpdateNotices.tsx";
 import { RenameModal } from "../../dialogs/rename/RenameModal.tsx";
+import { KeyboardShortcutsHost } from "../../dialogs/shortcuts/index.ts";
 import { SupportReportHost } from "../../dialogs/support/index.ts";
 import { WelcomeTourHost } from "../../dialogs/tour/WelcomeTourHost.tsx";
 import { AgentPage } from "../../pages/agent/AgentPage.tsx";
@@ -109,6 +110,7 @@ export function Studio() {
       <NewProjectNameModal />
       <RenameModal />
       <ConfirmModal />
+      <KeyboardShortcutsHost />
       <NewAgentProjectPicker />
       {!isUpdateRequired && <WelcomeTourHost />}
     </ProjectCreationContext>

@@ -20,7 +20,6 @@ import {
 } from "@corvane/page/ui";
 import { type CSSProperties, useLayoutEffect, useRef, useState } from "react";
 import { useSignOut } from "../../boot/studio/useSignOut.ts";
-import { KeyboardShortcutsDialog } from "../../dialogs/shortcuts/index.ts";
 import { accountDisplayName } from "./accountDisplayName.ts";
 import { ThemeMenu } from "./ThemeMenu.tsx";
 import { forgetProfile, useProfile } from "./useProfile.ts";
@@ -31,7 +30,6 @@ export function AccountMenu() {
   const { authUser } = useAuth();
   const trigger = useRef<HTMLButtonElement>(null);
   const [bounds, setBounds] = useState<Pick<DOMRect, "left" | "top"> | null>(null);
-  const [hasShortcuts, setShortcuts] = useState(false);
   const profile = useProfile(authUser?.id ?? null);
   const name = accountDisplayName(authUser, profile);
   const hint = authUser ? "" : "Sign in";
@@ -61,8 +59,7 @@ export function AccountMenu() {
         className="account-settings"
         onClick={openSettings}
       />
-      {bounds && <Menu above={bounds} onClose={() => setBounds(null)} onShowShortcuts={() => setShortcuts(true)} />}
-      <KeyboardShortcutsDialog open={hasShortcuts} onClose={() => setShortcuts(false)} />
+      {bounds && <Menu above={bounds} onClose={() => setBounds(null)} onShowShortcuts={showShortcuts} />}
     </div>
   );
 }
@@ -80,6 +77,7 @@ function Face({ picture, initial }: FaceProps) {
   return <span className="account-face">{initial ?? <Icon name="user" size={12} />}</span>;
 }
 
+const showShortcuts = () => shellStore.getState().openModal("keyboard-shortcuts");
 const openSettings = () => shellStore.getState().setActiveDesktopPage("settings");
 
 const GAP_PX = 8;

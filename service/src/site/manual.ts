@@ -1,0 +1,76 @@
+import { drawArrangement } from "./drawArrangement.ts";
+import type { SitePage } from "./sitePage.ts";
+
+const keys = (...names: string[]): string => names.map((name) => `<kbd>${name}</kbd>`).join("");
+
+const SECTIONS: readonly { readonly title: string; readonly text: string }[] = [
+  {
+    title: "Begin",
+    text: `<p>Choose <b>New Project</b> in the File menu, or press ${keys("Ctrl", "N")}. A new project has one track;
+      <b>New track</b> adds more. Everything is saved as you make it, so there is no Save. To come back to a project,
+      double-click its name in the sidebar.</p>`,
+  },
+  {
+    title: "Write notes",
+    text: `<p>Double-click in a track’s lane to make a clip. Choose <b>Draw</b> in the editor below and click where a note
+      should be. Drag a note to move it, drag its end to change its length.</p>
+      <figure>${drawArrangement()}<figcaption>The outline shows which clip you are editing. Its track’s colour runs through
+      notes, effects and mixer.</figcaption></figure>`,
+  },
+  {
+    title: "Copy and undo",
+    text: `<p>${keys("Ctrl", "D")} copies what is selected to the place right after it. ${keys("Ctrl", "C")} and
+      ${keys("Ctrl", "V")} take it elsewhere. ${keys("Ctrl", "Z")} takes back your last step, and only yours: what the
+      agent has done since stays.</p>`,
+  },
+  {
+    title: "Play and loop",
+    text: `<p>${keys("Space")} plays and stops. The band above the bars is the loop: drag its ends to choose what repeats.
+      The button with the two arrows turns it on and off.</p>`,
+  },
+  {
+    title: "Zoom",
+    text: `<p>Hold ${keys("Ctrl")} and turn the wheel over the notes or the tracks to see more of the song, or more of a
+      bar.</p>`,
+  },
+  {
+    title: "Sounds and effects",
+    text: `<p>The name below a track’s name is its sound: click it to choose another. <b>Device</b> shows what it is made
+      of, and <b>Add effect</b> puts an effect behind it.</p>`,
+  },
+  {
+    title: "Record",
+    text: `<p>Press the <b>R</b> of a track, then the round button at the top. Notes come from a MIDI keyboard, sound from
+      the input that is chosen in Settings, Recording.</p>`,
+  },
+  {
+    title: "Mix",
+    text: `<p><b>Mix</b> shows a strip for each track: its level, its place between left and right, <b>M</b> to silence it
+      and <b>S</b> to hear it alone. The strip at the right is the whole song.</p>`,
+  },
+  {
+    title: "Automation",
+    text: `<p>Let a value change as the song plays: press the button with the line in the track’s header, then <b>Add
+      automation</b>. Click in the lane to add points, and drag them.</p>`,
+  },
+  {
+    title: "Ask the agent",
+    text: `<p>The agent needs a model. Open <b>Settings, Models, Manage</b>, save a key of OpenAI, Anthropic or Google,
+      and turn on the switch beside it. Then write in the chat what you want to hear. <b>Changes</b>, at the top, shows
+      what the agent has done and takes it back.</p>`,
+  },
+  {
+    title: "Export",
+    text: `<p><b>Export</b>, above the tracks, writes the song as a mix, as stems or as MIDI.</p>
+      <p>All keys stand on the page <a href="/docs/shortcuts">Keyboard shortcuts</a>.</p>`,
+  },
+];
+
+const idOf = (title: string): string => title.toLowerCase().replaceAll(" ", "-");
+
+export const MANUAL: SitePage = {
+  title: "User manual",
+  sections: SECTIONS.map(({ title }) => ({ id: idOf(title), title })),
+  content: `<p>From an empty project to a finished song, in the order in which you need it.</p>
+    ${SECTIONS.map(({ title, text }) => `<h2 id="${idOf(title)}">${title}</h2>${text}`).join("")}`,
+};
