@@ -1,6 +1,6 @@
 // The text, the notes and the selection after edits, over the real project store.
 import { compositionStore, getAppView, selectionStore } from "@corvane/page/appState";
-import { beginHistoryGesture } from "@corvane/page/project/core";
+import { beginHistoryGesture, getHistoryAvailability, historyScopeMatches } from "@corvane/page/project/core";
 import {
   openProject,
   openStudioPage,
@@ -10,7 +10,7 @@ import {
   testProject,
   testTrack,
 } from "@corvane/page/project/core/testing";
-import { undoLastChange, writeClipScript } from "@corvane/page/project/edit";
+import { redoLastChange, undoLastChange, writeClipScript } from "@corvane/page/project/edit";
 import { composeStoreSlices } from "@corvane/page/store";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { readProjectionSnapshot } from "../selection/currentNotes.ts";
@@ -124,6 +124,22 @@ it("creates, copies and deletes notes, and answers a note for each that was aske
   selectionStore.getState().switchClip(null);
   expect((await createNote({ pitch: 50 })).sourceLineIndex).toBe(-1);
   expect([script(VERSE), script(CHORUS)]).toEqual([[""], [""]]);
+});
+
+it("undoes a track's first note together with its clip", async () => {
+  await open("", []);
+  selectionStore.getState().switchTrack(testId(1));
+  const history = beginHistoryGesture("note-edit", { trackId: testId(1), clipId: null });
+  await createNote({ pitch: 50 }, { history });
+  history.seal();
+  const clips = () => [...getAppView().entities.clips.values()].map(({ ravoscript }) => ravoscript.trim());
+  expect(clips()).toEqual(["N: D3 @1:1 → 1"]);
+  const clipId = getAppView().activeClipId;
+  expect(historyScopeMatches(getHistoryAvailability().undoScopes, { clipId })).toBe(true);
+  await undoLastChange();
+  expect(clips()).toEqual([]);
+  await redoLastChange();
+  expect(clips()).toEqual(["N: D3 @1:1 → 1"]);
 });
 
 it("moves notes step by step without harm to those that they pass, as one step to undo", async () => {

@@ -1,4 +1,5 @@
 import { selectionStore } from "@corvane/page/appState";
+import type { HistoryGesture } from "@corvane/page/project/core";
 import { ensureEditableClip } from "@corvane/page/project/edit";
 import { type EditorSessionTarget, projectionStore } from "@corvane/page/project/read";
 
@@ -6,10 +7,10 @@ export const captureEditorTarget = (): EditorSessionTarget | null =>
   projectionStore.getState().captureEditorSessionTarget();
 
 /** The clip that new notes of the selected track go to. Null when another project or clip has been opened meanwhile. */
-export async function captureEditableClip(): Promise<EditorSessionTarget | null> {
+export async function captureEditableClip(gesture?: HistoryGesture): Promise<EditorSessionTarget | null> {
   const { trackId } = selectionStore.getState();
   if (!trackId) return null;
-  const clip = await ensureEditableClip(trackId, { reason: "manual" });
+  const clip = await ensureEditableClip(trackId, { reason: "manual", gesture });
   const target = projectionStore
     .getState()
     .captureEditorSessionTarget({ kind: "clip", trackId: clip.trackId, clipId: clip.id });

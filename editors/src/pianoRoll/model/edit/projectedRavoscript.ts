@@ -55,7 +55,7 @@ export function createProjectedRavoscript(tell: TellUser, onFirstClip?: () => vo
     if (wanted.length === 0) return [];
     const notes = wanted.map(withDefaults);
     if (listTrackClips(getAppView(), selectionStore.getState().trackId).length === 0) onFirstClip?.();
-    const target = await editableClipOrNull();
+    const target = await editableClipOrNull(history);
     if (!target) return notes.map(provisionalNote);
     const timeSignature = getActiveTimeSignature(getAppView());
     const outcome = commitActiveScriptEdit(
@@ -93,9 +93,9 @@ export function createProjectedRavoscript(tell: TellUser, onFirstClip?: () => vo
   };
 }
 
-async function editableClipOrNull(): Promise<EditorSessionTarget | null> {
+async function editableClipOrNull(history?: HistoryGesture): Promise<EditorSessionTarget | null> {
   try {
-    return await captureEditableClip();
+    return await captureEditableClip(history);
   } catch (error) {
     pageLogger.warn("[useProjectedRavoscript] Unable to resolve editable clip for note creation", error);
     return null;

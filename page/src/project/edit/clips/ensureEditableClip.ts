@@ -1,5 +1,6 @@
 import type { ClipRecord } from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
+import type { HistoryGesture } from "../../core/history/historyGesture.ts";
 import { listTrackClipIds } from "../../read/selectors/projectMembership.ts";
 import { requireClip, requireTrack } from "../openEntities.ts";
 import { createMidiClip } from "./createMidiClip.ts";
@@ -11,12 +12,14 @@ export interface EditableClipRequest {
   readonly preferredClipId?: string | null;
   readonly initialRavoscript?: string;
   readonly initialStartBeat?: number;
+  /** Undoes a clip that is made together with its notes. */
+  readonly gesture?: HistoryGesture;
 }
 
 /** Opens the clip that notes for the track go to; an empty track gets one. */
 export async function ensureEditableClip(
   trackId: string,
-  { reason, preferredClipId, initialRavoscript, initialStartBeat }: EditableClipRequest,
+  { reason, preferredClipId, initialRavoscript, initialStartBeat, gesture }: EditableClipRequest,
 ): Promise<ClipRecord> {
   const track = requireTrack(trackId);
   const view = getAppView();
@@ -32,9 +35,10 @@ export async function ensureEditableClip(
     activateClip(clipId);
     return clip;
   }
-  return createMidiClip(trackId, {
+  const fields = {
     ravoscript: initialRavoscript,
     startBeat: initialStartBeat,
     ...(reason === "generation" && { name: `${track.name} Clip` }),
-  });
+  };
+  return createMidiClip(trackId, fields, { gesture });
 }

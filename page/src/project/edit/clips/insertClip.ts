@@ -25,7 +25,9 @@ export async function insertClip(
   { overwrite = false, gesture, requestKey, inBackground = false }: InsertOptions = {},
 ): Promise<ClipRecord> {
   const projectId = requireOpenProjectId();
-  const history = { label: "arrangement", gesture } as const;
+  // A gesture that makes the first clip for its notes is an edit of that clip.
+  const scope = gesture && { trackId: clip.trackId, clipId: clip.id };
+  const history = { label: "arrangement", gesture, scope } as const;
   const leadingOps = overwrite ? clearSpanOps(clip) : [];
   const openBefore = getAppView();
   const submission = submitClipCreate(projectId, clip, { requestKey, history }, leadingOps);
