@@ -69,7 +69,7 @@ const STYLE = `
   ul { padding-left: 16px; }
   li + li { margin-top: 4px; }
   kbd { display: inline-block; min-width: 20px; height: 20px; margin: 0 1px; padding: 0 6px; border-radius: 4px;
-    background: var(--fill); color: var(--ink); font: 12px/20px inherit; text-align: center; vertical-align: 1px; }
+    background: var(--fill); color: var(--ink); font-family: inherit; font-size: 12px; line-height: 20px; text-align: center; vertical-align: 1px; }
   table { width: 100%; margin-top: 8px; border-spacing: 0; }
   td { height: 32px; border-bottom: 1px solid var(--stroke); font-size: 13px; }
   td:last-child { text-align: right; }

@@ -269,14 +269,15 @@ export function InstrumentBrowser(props: InstrumentBrowserProps) {
               ))}
             </div>
           ) : (
-            <div
-              ref={list}
-              role="listbox"
-              aria-label={view.listLabel}
-              aria-activedescendant={activeOption && instrumentOptionElementId(activeOption.id)}
-              tabIndex={-1}
-              className="scroll"
-            >
+            <div ref={list} tabIndex={-1} className="scroll">
+              {/* Only the sounds belong to it: the buttons in their rows stand beside them. */}
+              <div
+                role="listbox"
+                aria-label={view.listLabel}
+                aria-activedescendant={activeOption && instrumentOptionElementId(activeOption.id)}
+                aria-owns={view.shown.map(({ id }) => instrumentOptionElementId(id)).join(" ")}
+                tabIndex={-1}
+              />
               {view.shown.flatMap((option, index) => {
                 const startsFactory = isFactoryOption(option) && view.shown[index - 1]?.isUserPreset;
                 const heading = (
