@@ -3,6 +3,7 @@ import type { AppView } from "@corvane/page/appState";
 import { getActiveTimeSignature, selectNotesByTrack } from "@corvane/page/project/read";
 import { createCurrentValue } from "@corvane/page/store";
 import type { NotesByTrack } from "../host/index.ts";
+import { nextTask } from "../plans/build/pauses.ts";
 import type { PlaybackRefreshResult } from "./playbackRefresh.ts";
 
 /** Null when nothing plays that could take the change over. */
@@ -26,10 +27,13 @@ export function createAdoptWhilePlayingRefresher({
   readonly readAccepted: () => AcceptedView;
   readonly refreshTransport: (notesByTrack: NotesByTrack, lengthBeats: number) => Promise<PlaybackRefreshResult>;
 }): AdoptWhilePlaying {
-  return () => {
-    if (!isPlaying()) return null;
+  async function adopt(): Promise<PlaybackRefreshResult> {
+    // An edit is shown first. After a stop meanwhile, the next start builds the plan.
+    await nextTask();
+    if (!isPlaying()) return { ok: true };
     const view = readAccepted();
     const bars = view.activeCompositionSettings.compositionLength;
     return refreshTransport(selectNotesByTrack(view), barsToBeats(bars, getActiveTimeSignature(view)));
-  };
+  }
+  return () => (isPlaying() ? adopt() : null);
 }

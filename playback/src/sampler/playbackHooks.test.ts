@@ -38,6 +38,9 @@ it("takes the project over only while it plays, at its length in beats", async (
   expect(adoptWhilePlaying()).toBeNull();
   isPlaying = true;
   expect(await adoptWhilePlaying()).toEqual({ ok: true });
+  const stopped = adoptWhilePlaying();
+  isPlaying = false;
+  expect(await stopped).toEqual({ ok: true });
   expect(refreshTransport).toHaveBeenCalledExactlyOnceWith({}, 24);
   unbind();
   expect(adoptWhilePlaying()).toBeNull();

@@ -227,6 +227,6 @@ it("lets the song that plays take over an edit, but never a tempo that the edit 
 
   isPlaying = false;
   await Promise.all([installer.request(move), installer.request(move), installer.request(move)]);
-  // The first was under way when the others came.
-  expect(sent()).toEqual(["replace v7 at 120", "replace v7 at 120"]);
+  // They came before the first was under way.
+  expect(sent()).toEqual(["replace v7 at 120"]);
 });

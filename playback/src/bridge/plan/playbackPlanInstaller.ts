@@ -3,6 +3,7 @@ import { pageLogger } from "@corvane/page/log";
 import { mergePlaybackAudioRequests, type PlaybackAudioRequest } from "../../host/commands/playbackAudioRequest.ts";
 import type { NotesByTrack, PlaybackPlanNotesMode } from "../../host/transport/playbackControls.ts";
 import { playbackPlanRevisionId } from "../../plans/build/buildPlaybackPlanFromProject.ts";
+import { nextTask } from "../../plans/build/pauses.ts";
 import type { PlaybackProjectState } from "../../plans/project/buildPlaybackProjectSnapshot.ts";
 import type { PlaybackRefreshResult } from "../../sampler/playbackRefresh.ts";
 import type { BridgeResult, PlanIdentity, PlanRefreshRequest } from "../playbackBridge.ts";
@@ -61,9 +62,13 @@ export class PlaybackPlanInstaller {
     this.#options = options;
     this.#sender = new PlanSender(options);
     this.#plans = new LivePlans(options);
-    this.#builds = new SharedRuns(() =>
-      serializeBuilds(() => this.#buildRequested()).catch((error) => failure(error, "Failed to rebuild playback plan")),
-    );
+    this.#builds = new SharedRuns(async () => {
+      // An edit is shown first.
+      await nextTask();
+      return serializeBuilds(() => this.#buildRequested()).catch((error) =>
+        failure(error, "Failed to rebuild playback plan"),
+      );
+    });
     this.#adoptions = new LiveAdoptions(adoptWhilePlaying, () => this.#builds.next());
   }
 

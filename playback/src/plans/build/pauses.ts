@@ -11,8 +11,11 @@ export function createPauses(): () => Promise<void> {
   };
 }
 
-/** A timer would wait for a second where the window is hidden. */
-const nextTask = () =>
+/**
+ * Lets the page draw what has just changed, and answer inputs, before more is done. A timer would wait for a second where
+ * the window is hidden.
+ */
+export const nextTask = () =>
   new Promise<void>((resolve) => {
     const { port1, port2 } = new MessageChannel();
     port1.onmessage = () => {
