@@ -4,6 +4,7 @@ import { mkdir } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
 import { basename, join, resolve } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { setTimeout as pause } from "node:timers/promises";
 import { createApplication } from "./application.ts";
 import { openPage } from "./browser/openPage.ts";
 import { createRequestHandlers } from "./channel/requests.ts";
@@ -20,6 +21,9 @@ import { openWithSystem } from "./system/opener.ts";
 import { findSystemDialogs, NO_SYSTEM_DIALOGS } from "./system/systemDialogs.ts";
 import { setCursorScreenPoint } from "./system/warpCursor.ts";
 import { createWindowManager } from "./windowManager.ts";
+
+/** On some systems it stays without a window. */
+const BROWSER_END_MS = 3000;
 
 export interface DesktopOptions {
   name: string;
@@ -151,18 +155,27 @@ export function createDesktop(options: DesktopOptions): Desktop {
     dialogWindows.add(control);
     return new Promise((resolve) => {
       let isSeen = false;
+      let isAnswered = false;
       withdrawn?.addEventListener("abort", () => {
         resolve(cancelled);
         control.window.close();
       });
-      control.window.on("closed", () => resolve(isSeen ? cancelled : undefined));
-      control.window.page.on("crashed", () => resolve(undefined));
+      const fail = (answer: number | undefined) => {
+        if (!isAnswered) resolve(answer);
+      };
+      control.window.on("closed", () => fail(isSeen ? cancelled : undefined));
+      control.window.page.on("crashed", () => fail(undefined));
       control.connection.onceFramed(async () => {
         isSeen = true;
-        resolve((await control.connection.askFrame("ask-message", box).catch(() => cancelled)) as number);
+        const browser = await manager.browser();
+        const answer = await control.connection.askFrame("ask-message", box).catch(() => cancelled);
+        isAnswered = true;
         control.window.close();
+        // With its last window the browser ends, and would take the application's next one along.
+        if (windows().length === 0) await Promise.race([browser?.ended, pause(BROWSER_END_MS)]);
+        resolve(answer as number);
       });
-      control.window.page.load("").catch(() => resolve(undefined));
+      control.window.page.load("").catch(() => fail(undefined));
       control.window.show();
     });
   }
