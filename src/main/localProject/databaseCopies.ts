@@ -8,6 +8,8 @@ import { sqliteErrorCode } from "./sqliteErrors.ts";
 const KEPT_COPIES = 2;
 const COPY_EVERY_MS = 24 * 60 * 60 * 1000;
 const LOOK_EVERY_MS = 30_000;
+/** A full disk or a damaged file stays so for a while, and each try reads all of it. */
+const FAILURE_REST_MS = 60 * 60 * 1000;
 
 export interface DatabaseCopy {
   readonly path: string;
@@ -25,18 +27,21 @@ export function listDatabaseCopies(dbPath: string): DatabaseCopy[] {
     .sort((one, other) => other.madeAt - one.madeAt);
 }
 
-/** Copies the database once a day, in a moment in which nothing was written to it. Answers how to stop. */
-export function keepDatabaseCopies(db: Database.Database): () => void {
+/** Copies the database once a day, in a moment in which nothing was written to it, for as long as it is open. */
+export function keepDatabaseCopies(db: Database.Database): void {
   const countChanges = db.prepare<[], number>("SELECT total_changes()").pluck();
   let changes = countChanges.get();
+  let restsUntil = 0;
   const timer = setInterval(() => {
     if (!db.open) return clearInterval(timer);
     const before = changes;
     changes = countChanges.get();
-    if (changes !== before) return;
-    copyDatabaseWhenDue(db).catch((error) => console.warn("[local-project] The projects weren't copied:", error));
+    if (changes !== before || performance.now() < restsUntil) return;
+    copyDatabaseWhenDue(db).catch((error) => {
+      restsUntil = performance.now() + FAILURE_REST_MS;
+      console.warn("[local-project] The projects weren't copied:", error);
+    });
   }, LOOK_EVERY_MS).unref();
-  return () => clearInterval(timer);
 }
 
 /** A damaged database never takes the place of a sound copy. Answers whether there is a new one. */
