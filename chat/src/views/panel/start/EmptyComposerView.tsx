@@ -40,7 +40,6 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
   const { ensureProject, isBootstrapping, bootstrapError } = useEnsureProject();
   const { logout } = useAuth();
   const needsModel = useNeedsModel();
-  const hasProjects = projectStore.use.projects().length > 0;
   // In a project, there is music to make, and nobody to talk to.
   const isResting = sessionStore.use.projectId() !== "" && needsModel;
   const chatId = chatStore.use.currentChatId();
@@ -94,7 +93,7 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
             {bootstrapError}
           </p>
         )}
-        {(!needsModel || hasProjects) && <ProjectSelector disabled={isBootstrapping} />}
+        <ProjectSelector disabled={isBootstrapping} />
         {needsModel ? (
           <>
             <ModelNotice />
