@@ -12,6 +12,7 @@ import { listHistory } from "./coordinator/remoteHistory.ts";
 import type { SyncCloud } from "./coordinator/syncCloud.ts";
 import type { ProjectSyncStatus } from "./outbox/outboxDrainWorker.ts";
 import { outboxRetryDelayMs } from "./outbox/retryDelay.ts";
+import { useFakeTimeouts, useRealTimeouts } from "./testing/fakeTimeouts.ts";
 import { openSyncStudio, STUDIO_START_TIMEOUT_MS, type SyncStudio } from "./testing/studio.ts";
 
 let service: ServiceProgram;
@@ -48,7 +49,7 @@ beforeEach(async () => {
   projectId = await openNewProject();
 });
 afterEach(() => {
-  vi.useRealTimers();
+  useRealTimeouts();
   [refuseEdit, changeHistory] = [null, null];
   studio.network.set("up");
 });
@@ -75,7 +76,7 @@ async function editElsewhere(...ops: ProjectOperation[]): Promise<void> {
 }
 
 describe("an edit that the service doesn't take", () => {
-  beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] }));
+  beforeEach(() => useFakeTimeouts("Date"));
   /** Lets the page's clock run until it has come to that. */
   async function until(isSo: () => boolean | Promise<boolean>): Promise<void> {
     while (!(await isSo())) await vi.advanceTimersByTimeAsync(250);
@@ -276,7 +277,7 @@ it("lets a project that is on this device open although the service doesn't answ
   expect(await ask()).toMatchObject({ access: "allowed", project: { id: projectId } });
   expect(await ask("somebody else")).toEqual({ access: "denied" });
   studio.network.set("silent");
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  useFakeTimeouts();
   const answer = ask();
   await vi.advanceTimersByTimeAsync(3000);
   expect(await answer).toEqual({ access: "offline" });

@@ -9,6 +9,7 @@ import {
   stopServiceProgram,
 } from "../../../api/service/testing/index.ts";
 import { getStudioCompatibility } from "../../../api/studioCompatibility.ts";
+import { useFakeTimeouts, useRealTimeouts } from "../testing/fakeTimeouts.ts";
 import { openStudioNetwork, type StudioNetwork } from "../testing/studioNetwork.ts";
 import { ProjectRealtimeClient } from "./projectRealtimeClient.ts";
 import { reconnectDelayMs } from "./reconnectDelay.ts";
@@ -28,12 +29,7 @@ beforeAll(async () => {
 });
 afterAll(() => stopServiceProgram(service));
 beforeEach(async () => {
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  // Node's own fetch looks once more, in no time, whether a connection that it has kept still stands.
-  const fakeSetTimeout = setTimeout;
-  vi.stubGlobal("setTimeout", (...[work, duration, ...given]: Parameters<typeof setTimeout>) =>
-    (duration ? fakeSetTimeout : realSetTimeout)(work, duration, ...given),
-  );
+  useFakeTimeouts();
   network = await openStudioNetwork(service.url);
   own = await signInStudio({ ...service, url: network.url });
   client = new ProjectRealtimeClient(own.api);
@@ -47,8 +43,7 @@ beforeEach(async () => {
 afterEach(() => {
   client.disconnect();
   network.close();
-  vi.unstubAllGlobals();
-  vi.useRealTimers();
+  useRealTimeouts();
 });
 
 const setTempo = (baseRevision: number, tempo = 90) => ({
