@@ -59,11 +59,12 @@ it("keeps what the person has done when a step and then the turn of the agent ar
   expect(errors).toEqual([]);
 }, 600_000);
 
-/** For notes as the piano roll first shows them. */
+/** For notes as the piano roll first shows them: from its middle on, which lies between the lowest and the highest. */
 async function noteDragger(page: Page, studio: Frame) {
   const roll = (await studio.getByTestId("studio-piano-roll").boundingBox())!;
+  const middle = roll.y + roll.height / 2;
   const at = (beat: number, pitch: number) =>
-    [roll.x + 50 + 47.5 * (beat + 0.5), roll.y + 245 - 16 * (pitch - 60)] as const;
+    [roll.x + 50 + 47.5 * (beat + 0.5), middle + 37.5 - 16 * (pitch - 60)] as const;
   return async ({ beat, pitch }: { beat: number; pitch: number }, toPitch: number) => {
     await page.mouse.move(...at(beat, pitch));
     await page.mouse.down();
