@@ -1,7 +1,8 @@
 import { configDefaults, defineConfig } from "vitest/config";
 
-/** They replace modules, or the console, that the other files of their process use. */
+/** They replace what the other files of their process use: modules, the console, the one client of the service. */
 const ALONE = [
+  "src/main/assetTransfers/startAssetWorkers.test.ts",
   "src/main/audioSidecar/verifiedProjectAsset.test.ts",
   "src/main/diagnostics/consoleCapture.test.ts",
   "src/main/export/trustedExportTransaction.test.ts",

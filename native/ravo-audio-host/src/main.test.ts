@@ -41,7 +41,7 @@ async function bringUp(client: Client): Promise<SidecarDiagnostics> {
   checkHostEffectLayout(diagnostics.effectLayout!, sampleRate);
   // Where null isn't a value, the page ignores the whole record.
   const empty = [...JSON.stringify(diagnostics).matchAll(/"(\w+)":null/g)].map(([, name]) => name);
-  const mayBeEmpty = ["lastError", "error", "requestedSampleRate", "playbackPlanLastReplace"];
+  const mayBeEmpty = ["lastError", "error", "requestedSampleRate", "playbackPlanLastReplace", "takeStart"];
   expect(empty.filter((name) => !mayBeEmpty.includes(name))).toEqual([]);
   return diagnostics;
 }

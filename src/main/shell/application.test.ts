@@ -188,6 +188,6 @@ it("opens without the database of a newer build, and not at all on a broken one"
   const broken = launch();
   expect(await broken.ended).toBe(1);
   await vi.waitFor(() => expect(broken.dialogs).toHaveLength(1));
-  expect(broken.dialogs[0].message).toBe("Corvane Studio could not start");
-  expect(broken.dialogs[0].detail).toContain("Error: file is not a database");
+  expect(broken.dialogs[0].message).toBe("Your projects can’t be opened");
+  expect(broken.dialogs[0].detail).toContain("is damaged. There is no copy of it yet.");
 });

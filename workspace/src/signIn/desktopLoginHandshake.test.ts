@@ -125,7 +125,7 @@ test("tries the next site when one doesn't begin, and says why the last one didn
   }
   expect(errors).toEqual([
     "Desktop login is unavailable in this environment.",
-    "Failed to fetch",
+    "The sign-in can't be reached. Check your connection, then start over.",
     "Failed to start desktop login (500)",
     "Failed to start desktop login handshake.",
   ]);
