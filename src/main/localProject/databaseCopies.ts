@@ -59,7 +59,10 @@ export async function copyDatabaseWhenDue(db: Database.Database, now: number = D
     await db.backup(draft);
     if (!isSoundDatabase(draft)) throw new Error("The database is damaged.");
     renameSync(draft, `${dbPath}.copy-${now}`);
-    for (const { path } of listDatabaseCopies(dbPath).slice(KEPT_COPIES)) rmSync(path);
+    // Those of a clock that was ahead would pass for newer ones until their time comes.
+    const copies = listDatabaseCopies(dbPath);
+    const kept = copies.filter(({ madeAt }) => madeAt <= now).slice(0, KEPT_COPIES);
+    for (const copy of copies) if (!kept.includes(copy)) rmSync(copy.path);
     return true;
   } finally {
     rmSync(draft, { force: true });

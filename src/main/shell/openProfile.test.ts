@@ -98,6 +98,15 @@ it("copies the projects once a day, keeps two copies, and never one that is dama
   expect(filesLike("copy-")).toEqual(copies);
 });
 
+it("goes on copying when the clock was set back by days", async () => {
+  await makeProject("Song");
+  const start = Date.now();
+  const made = [];
+  for (const days of [10, 11, 0, 0.1, 1]) made.push(await copy(start + days * DAY));
+  expect(made).toEqual([true, true, true, false, true]);
+  expect(filesLike("copy-")).toEqual([0, 1].map((days) => `ravo-local.db.copy-${start + days * DAY}`));
+});
+
 it("says how old the copy is, and when there is none", () => {
   const now = new Date(2026, 4, 9, 10);
   const buttons = (...time: [number, number, number, number, number]) =>
