@@ -8,6 +8,8 @@ import { sqliteErrorCode } from "./sqliteErrors.ts";
 const KEPT_COPIES = 2;
 const COPY_EVERY_MS = 24 * 60 * 60 * 1000;
 const LOOK_EVERY_MS = 30_000;
+/** An edit that can't be sent is noted anew at each try, for as long as the service can't be reached. */
+const MOST_BUSY_LOOKS = 60;
 /** A full disk or a damaged file stays so for a while, and each try reads all of it. */
 const FAILURE_REST_MS = 60 * 60 * 1000;
 
@@ -27,16 +29,18 @@ export function listDatabaseCopies(dbPath: string): DatabaseCopy[] {
     .sort((one, other) => other.madeAt - one.madeAt);
 }
 
-/** Copies the database once a day, in a moment in which nothing was written to it, for as long as it is open. */
+/** Copies the database once a day for as long as it is open, if possible in a moment in which nothing was written to it. */
 export function keepDatabaseCopies(db: Database.Database): void {
   const countChanges = db.prepare<[], number>("SELECT total_changes()").pluck();
   let changes = countChanges.get();
+  let busyLooks = 0;
   let restsUntil = 0;
   const timer = setInterval(() => {
     if (!db.open) return clearInterval(timer);
     const before = changes;
     changes = countChanges.get();
-    if (changes !== before || performance.now() < restsUntil) return;
+    busyLooks = changes === before ? 0 : busyLooks + 1;
+    if ((busyLooks > 0 && busyLooks < MOST_BUSY_LOOKS) || performance.now() < restsUntil) return;
     copyDatabaseWhenDue(db).catch((error) => {
       restsUntil = performance.now() + FAILURE_REST_MS;
       console.warn("[local-project] The projects weren't copied:", error);

@@ -15,6 +15,7 @@ import {
   closeLocalProjectRepository,
   copyDatabaseWhenDue,
   getLocalProjectRepository,
+  keepDatabaseCopies,
   setUserDataDirectory,
 } from "../localProject/index.ts";
 import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
@@ -105,6 +106,23 @@ it("goes on copying when the clock was set back by days", async () => {
   for (const days of [10, 11, 0, 0.1, 1]) made.push(await copy(start + days * DAY));
   expect(made).toEqual([true, true, true, false, true]);
   expect(filesLike("copy-")).toEqual([0, 1].map((days) => `ravo-local.db.copy-${start + days * DAY}`));
+});
+
+it("copies the projects also when something is written all the time", async () => {
+  await makeProject("Song");
+  const { db } = getLocalProjectRepository().store;
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  try {
+    keepDatabaseCopies(db);
+    for (let look = 0; look < 60; look += 1) {
+      expect(filesLike("copy-")).toEqual([]);
+      db.exec("UPDATE project_state SET project_id = project_id");
+      vi.advanceTimersByTime(30_000);
+    }
+  } finally {
+    vi.useRealTimers();
+  }
+  await vi.waitFor(() => expect(filesLike("copy-").filter((name) => /\d$/.test(name))).toHaveLength(1));
 });
 
 it("says how old the copy is, and when there is none", () => {
