@@ -1,6 +1,7 @@
 // Without local storage, nothing is remembered and every question is asked.
 
 import { pageLogger } from "@corvane/page/log";
+import { isRecord } from "@corvane/sound-catalog";
 
 export function readStoredText(key: string): string | null {
   try {
@@ -16,6 +17,16 @@ export function storeText(key: string, text: string): void {
     localStorage.setItem(key, text);
   } catch (error) {
     pageLogger.debug(`[instruments] ${key} can't be stored`, error);
+  }
+}
+
+/** Empty when nothing was stored, or something else. */
+export function readStoredRecord(key: string): Readonly<Record<string, unknown>> {
+  try {
+    const stored: unknown = JSON.parse(readStoredText(key) ?? "null");
+    return isRecord(stored) ? stored : {};
+  } catch {
+    return {};
   }
 }
 

@@ -1,5 +1,4 @@
-import { isRecord } from "@corvane/sound-catalog";
-import { readStoredText, storeText } from "../../storedAnswers.ts";
+import { readStoredRecord, readStoredText, storeText } from "../../storedAnswers.ts";
 
 const STORAGE_KEY = "ravo:instrument-names";
 
@@ -7,7 +6,7 @@ const STORAGE_KEY = "ravo:instrument-names";
 let names: Readonly<Record<string, unknown>> | undefined;
 
 export function knownInstrumentName(instrumentId: string): string | undefined {
-  names ??= readNames();
+  names ??= readStoredRecord(STORAGE_KEY);
   const name = Object.hasOwn(names, instrumentId) ? names[instrumentId] : undefined;
   return typeof name === "string" ? name : undefined;
 }
@@ -18,13 +17,4 @@ export function keepInstrumentNames(
   names = Object.fromEntries(instruments.map(({ id, displayName }) => [id, displayName]));
   const text = JSON.stringify(names);
   if (text !== readStoredText(STORAGE_KEY)) storeText(STORAGE_KEY, text);
-}
-
-function readNames(): Readonly<Record<string, unknown>> {
-  try {
-    const stored: unknown = JSON.parse(readStoredText(STORAGE_KEY) ?? "null");
-    return isRecord(stored) ? stored : {};
-  } catch {
-    return {};
-  }
 }
