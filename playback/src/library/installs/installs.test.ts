@@ -84,12 +84,14 @@ describe("with the instruments of the hosted service", () => {
       const { instrumentInstallService: installs, instrumentLibrary } = library;
       await installs.hydrate();
       await installs.verifyDownloadedInstalls();
+      await installs.seedStarterPackIfNeeded();
+      const isDownloading = installs.isStarterPackDownloading();
       await instrumentLibrary.loadInstrument("GrandPiano");
       const { url } = instrumentLibrary.getSamples("GrandPiano")[0];
       const { duration } = await library.fetchInstalledSampleBuffer("GrandPiano", url);
-      return { duration, failure: library.getLastManifestFailure()?.reason };
+      return { isDownloading, duration, failure: library.getLastManifestFailure()?.reason };
     });
-    expect(played).toEqual({ duration: expect.closeTo(12.2, 1), failure: "network_error" });
+    expect(played).toEqual({ isDownloading: false, duration: expect.closeTo(12.2, 1), failure: "network_error" });
     expect((await recordsOf(third)).map(({ status }) => status)).toEqual(Array(13).fill("installed"));
     await context.close();
   });

@@ -41,7 +41,7 @@ export async function seedStarterPackIfNeeded(extraInstrumentIds: readonly strin
 
 /** One instrument after the other, so that the first can be played soon. */
 async function runStarterPackQueue(): Promise<void> {
-  if (running === queue) return;
+  if (running === queue || queue.length === 0) return;
   const own = queue;
   running = own;
   while (own.length > 0) {
