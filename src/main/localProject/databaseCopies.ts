@@ -92,9 +92,9 @@ export function isSoundDatabase(path: string): boolean {
 const hasProjects = (db: Database.Database): boolean =>
   db.prepare("SELECT 1 FROM project_state LIMIT 1").get() !== undefined;
 
-/** An emptied file would become a new database, as if there had never been a project. */
+/** An emptied or lost file would become a new database, as if there had never been a project. */
 export function assertNotEmptied(dbPath: string): void {
-  const isEmpty = statSync(dbPath, { throwIfNoEntry: false })?.size === 0;
+  const isEmpty = !statSync(dbPath, { throwIfNoEntry: false })?.size;
   if (isEmpty && listDatabaseCopies(dbPath).length > 0) throw new EmptiedDatabaseError();
 }
 
@@ -102,7 +102,7 @@ class EmptiedDatabaseError extends Error {
   override readonly name = "EmptiedDatabaseError";
 
   constructor() {
-    super("The file with the projects is empty.");
+    super("The file with the projects is empty or gone.");
   }
 }
 
@@ -114,7 +114,7 @@ export function restoreDatabaseCopy(dbPath: string, copy: DatabaseCopy, now: num
   const damaged = `${dbPath}.damaged-${now}`;
   const draft = `${dbPath}.copy-draft`;
   copyFileSync(copy.path, draft);
-  copyFileSync(dbPath, damaged);
+  if (existsSync(dbPath)) copyFileSync(dbPath, damaged);
   // What was last written may still stand in there, and must not get into the copy.
   if (existsSync(`${dbPath}-wal`)) renameSync(`${dbPath}-wal`, `${damaged}-wal`);
   rmSync(`${dbPath}-shm`, { force: true });

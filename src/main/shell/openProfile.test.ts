@@ -3,6 +3,7 @@ import {
   openSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   truncateSync,
   writeFileSync,
@@ -81,6 +82,18 @@ it.each(Object.entries(DAMAGES))("goes on with the last copy when the file is %s
   const [kept] = filesLike("damaged");
   expect(readFileSync(join(folder, kept!))).toEqual(damaged);
   expect(filesLike("copy-")).toHaveLength(1);
+});
+
+it("goes on with the last copy when the file is gone", async () => {
+  await makeProject("Song");
+  await copy();
+  closeLocalProjectRepository();
+  rmSync(database);
+
+  const { message, opened } = open(0);
+  expect(await opened).toEqual({ locked: false });
+  expect(message.mock.lastCall?.[0].detail).toMatch(/^The file that holds them is gone\. There is a good copy/);
+  expect(await names()).toEqual(["Song"]);
 });
 
 it("copies the projects once a day, keeps two copies, and never one that is damaged", async () => {

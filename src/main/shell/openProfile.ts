@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Desktop, MessageBox } from "@corvane/desktop";
 import {
@@ -24,7 +25,7 @@ export async function openProfile({ app, dialogs }: Pick<Desktop, "app" | "dialo
       if (!isDatabaseDamage(error)) throw error;
       console.error(`[profile] "${database}" is damaged:`, error);
       const copy = listDatabaseCopies(database).find(({ path }) => isSoundDatabase(path));
-      const choice = await dialogs.message(damageQuestion(copy, new Date()));
+      const choice = await dialogs.message(damageQuestion(copy, new Date(), !existsSync(database)));
       if (!copy || choice !== 0) {
         app.exit(1);
         // Nothing may be written to the file while the studio ends.
@@ -47,16 +48,21 @@ function open(database: string, version: string): ProfileStatus {
   return status;
 }
 
-export function damageQuestion(copy: Pick<DatabaseCopy, "madeAt"> | undefined, now: Date): MessageBox {
+export function damageQuestion(
+  copy: Pick<DatabaseCopy, "madeAt"> | undefined,
+  now: Date,
+  isGone: boolean = false,
+): MessageBox {
   const box = { type: "none", title: "Corvane Studio", message: "Your projects can’t be opened" } as const;
-  const damaged = "The file that holds them is damaged.";
-  if (!copy) return { ...box, detail: `${damaged} There is no copy of it yet.`, buttons: ["Quit"] };
+  const fault = `The file that holds them is ${isGone ? "gone" : "damaged"}.`;
+  if (!copy) return { ...box, detail: `${fault} There is no copy of it yet.`, buttons: ["Quit"] };
   const time = timeOf(new Date(copy.madeAt), now);
   return {
     ...box,
     detail:
-      `${damaged} There is a good copy from ${time}; what you did after that is missing in it.\n\n` +
-      "The damaged file is kept next to the copy. Recordings made since then stay in the folder “projects” there.",
+      `${fault} There is a good copy from ${time}; what you did after that is missing in it.\n\n` +
+      "Recordings made since then stay in the folder “projects” next to the copy." +
+      (isGone ? "" : " The damaged file is kept there, too."),
     buttons: [`Open the copy of ${time}`, "Quit"],
     defaultButton: 0,
     cancelButton: 1,
