@@ -33,8 +33,8 @@ export function toggleInClipGroup(clipId: string): void {
 }
 
 /** The clip, and what is picked with it. One outside the group goes alone. */
-export function clipsPickedWith(clip: ClipRecord): readonly ClipRecord[] {
-  const ids = whileChosen(group.getState(), readChosenClipId());
+export function clipsPickedWith(clip: ClipRecord, chosenClipId = readChosenClipId()): readonly ClipRecord[] {
+  const ids = whileChosen(group.getState(), chosenClipId);
   if (!ids.has(clip.id)) return [clip];
   const { clips } = getAppView().entities;
   return [clip, ...[...ids].flatMap((id) => (id === clip.id ? [] : (clips.get(id) ?? [])))];

@@ -12,7 +12,6 @@ import {
 } from "@corvane/page/project/edit";
 import { getActiveTimeSignature, getProjectView, selectTrack } from "@corvane/page/project/read";
 import type { ClipRecord } from "@corvane/project-ops";
-import { readChosenClipId } from "./chosenClip.ts";
 import { clipsPickedWith, pickClips } from "./clipGroup.ts";
 import { type ClipCopy, planClipCopies } from "./planClipCopies.ts";
 
@@ -96,8 +95,9 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
     );
   }
   const originBeat = startOf(clips.map(({ copied }) => copied.clip));
-  const chosenClipId = readChosenClipId();
-  const picked = chosenClipId ? pickedWith(chosenClipId) : [];
+  // The cursor stays in them when somebody goes to the track list, where no clip is chosen.
+  const open = view.entities.clips.get(view.activeClipId ?? "");
+  const picked = open ? clipsPickedWith(open, open.id) : [];
   const { trackId, startBeat } = findPastePlace(place, picked, originBeat);
   const { trackOrder } = getProjectView();
   const rows = clips.map(({ row }) => row);

@@ -105,9 +105,11 @@ test("clips that are picked together are edited together, each time as one step 
     [0, 20],
     [16, 36, 64],
   ]);
-  // The copies are picked now, and the next ones come behind them.
+  // The copies are picked now, and the next ones come behind them, also when a track was muted meanwhile.
   run("edit.copy");
+  shellStore.getState().setSelectedContextArea("tracks");
   await run("edit.paste");
+  shellStore.getState().setSelectedContextArea("arrangement");
   expect(places()).toEqual([
     [0, 20, 40],
     [16, 36, 56, 64],
