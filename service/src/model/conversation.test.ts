@@ -28,7 +28,7 @@ it("tells of a large song only what lies near the selection, and of a small one 
   const numbers = Array.from({ length: 10 }, (_, index) => index + 1);
   const song = (count: number, selected?: number) => ({
     project: { name: "Song", tempo: 120, key: "Any" },
-    availableTracks: numbers.map(track),
+    availableTracks: [...numbers.map(track), { id: "own", name: "Own sound", instrumentId: null }],
     availableClipsByTrack: Object.fromEntries(
       numbers.map((number) => [`track-${number}`, clipsOf(number, count, number === 3 ? selected : undefined)]),
     ),

@@ -3,7 +3,7 @@ import { SYNTH_FACTORY_PRESET_CATALOG } from "@corvane/sound-catalog";
 import { z } from "zod";
 
 /** Instruments can be asked for by these names, and the ids say nothing. */
-const SYNTH_SOUND_NAMES = new Map<string | undefined, string>(
+const SYNTH_SOUND_NAMES = new Map<string | null | undefined, string>(
   SYNTH_FACTORY_PRESET_CATALOG.map(({ id, name }) => [id, name]),
 );
 
@@ -26,7 +26,8 @@ const clientContextSchema = z.object({
     z.object({
       id: z.string(),
       name: z.string().optional(),
-      instrumentId: z.string().optional(),
+      // Null where a track plays a sound of its own.
+      instrumentId: z.string().nullish(),
       deviceKind: z.string().optional(),
       trackKind: z.string().optional(),
     }),
