@@ -212,9 +212,17 @@ it("takes a track's name where it asks for the id", async () => {
 it("says which lane keeps a value from changing", async () => {
   const { data } = await call("edit_tracks", { operations: [{ op: "update", trackName: "Track 1", volumeDb: -12 }] });
   expect(data).toMatchObject({ warnings: [expect.stringContaining(`edit the points of lane "${LANE}"`)] });
-  await call("edit_automation", { operations: [{ op: "set_enabled", laneId: LANE, enabled: false }] });
-  const again = await call("edit_tracks", { operations: [{ op: "update", trackName: "Track 1", volumeDb: -6 }] });
-  expect(again.data).not.toHaveProperty("warnings");
+  const free = [
+    { op: "set_enabled", laneId: LANE, enabled: false },
+    { op: "set_enabled", laneId: LANE, enabled: true },
+    { op: "replace_points", laneId: LANE, points: [] },
+  ];
+  for (const operations of [free.slice(0, 1), free.slice(1)]) {
+    await call("edit_automation", { operations });
+    const again = await call("edit_tracks", { operations: [{ op: "update", trackName: "Track 1", volumeDb: -6 }] });
+    expect(again).toMatchObject({ status: "success" });
+    expect(again.data).not.toHaveProperty("warnings");
+  }
 });
 
 it("gives a new track a colour, and tells its id", async () => {

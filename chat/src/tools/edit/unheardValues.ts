@@ -16,7 +16,8 @@ import {
 
 /** Values that an edit has set and that nobody hears, each with what to do about it. */
 export function unheardValues(operations: readonly ProjectOperation[], after: EngineProjectSnapshot): string[] {
-  const lanes = (after.automationLanes ?? []).filter(isLaneEnabled);
+  // Without points, a lane moves nothing.
+  const lanes = (after.automationLanes ?? []).filter((lane) => isLaneEnabled(lane) && lane.points.length > 0);
   const laneIds = new Map(lanes.map((lane) => [laneKey(lane, after), lane.id]));
   const laneOf = (target: AutomationTarget) => laneIds.get(automationTargetIdentityKey(target));
   const warnings = operations.flatMap((operation) => [
