@@ -138,8 +138,10 @@ export function midiAttachmentPartsOf(parts: MidiFileDescription["parts"]): Midi
 
 export const MIDI_TIMELINE_START: Readonly<TimelinePosition> = Object.freeze({ bar: 1, beat: 1, quarterNotes: 0 });
 
-/** Every change in force somewhere in the file, beginning with what holds at its start. */
-/** Without what changes nothing: many files set the same tempo again and again. */
+/**
+ * Every change in force somewhere in the file, beginning with what holds at its start. Those that change nothing are left
+ * out: many files set the same tempo again and again.
+ */
 export function midiTimingOf(
   file: Pick<MidiFileDescription, "tempos" | "timeSignatures" | "defaultTempoBpm" | "defaultTimeSignature">,
 ): { tempos: TempoChange[]; timeSignatures: TimeSignatureChange[] } {
