@@ -168,8 +168,18 @@ const swapSides = ({ before, after, meter }: HistoryStepBasis): HistoryStepBasis
   ...(meter && { meter: { before: meter.after, after: meter.before } }),
 });
 
-function moveEntry(...move: Parameters<typeof moveHistoryEntry>): void {
-  moveHistoryEntry(...move);
+/** How many steps had been recorded when Undo was pressed for an entry. */
+const undoneAt = new WeakMap<HistoryEntry, number>();
+
+/** What was edited between Undo and Redo, while the undo was still under way, came after the entry all the same. */
+function moveEntry(
+  history: UndoHistory,
+  entry: HistoryEntry,
+  direction: HistoryDirection,
+  recordedSteps: number,
+): void {
+  if (direction === "undo") undoneAt.set(entry, recordedSteps);
+  moveHistoryEntry(history, entry, direction, undoneAt.get(entry) ?? recordedSteps);
   publishHistoryAvailability();
 }
 

@@ -181,6 +181,15 @@ describe("undo and redo", () => {
     }
   });
 
+  it("keep their order when something is edited between the two keys", async () => {
+    const start = () => getAppView().entities.clips.get(VERSE)?.startBeat;
+    for (const each of ["one", "two"]) await rename(each);
+    await Promise.all([undoLastChange(), edit({ startBeat: 20 }), redoLastChange()]);
+    expect([name(), start(), stacks()]).toEqual(["two", 20, [3, 0]]);
+    await undoLastChange();
+    expect([name(), start(), stacks()]).toEqual(["two", 0, [2, 1]]);
+  });
+
   it("keep their order when something is edited while the store is at it", async () => {
     const start = () => getAppView().entities.clips.get(VERSE)?.startBeat;
     await edit({ startBeat: 20 });
