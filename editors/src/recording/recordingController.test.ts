@@ -230,6 +230,30 @@ it("a recorded sound lies on the armed track, without the bar that was counted",
   expect(notify).toHaveBeenLastCalledWith("info", expect.stringContaining('"Track 2"'));
 });
 
+it("a sound is kept when the song goes back while its input opens", async () => {
+  const tracks = [testTrack(1, { trackKind: "audio" })];
+  const { controller, start, notify, projectId } = await openRecording(
+    [testClip(11, 1, { asset: knownSound })],
+    tracks,
+  );
+  const host = standInCapture();
+  onTestFinished(audioRecordingHandlers.bind(createAudioTakes(notify)));
+  const open = host.startCapture.getMockImplementation()!;
+  host.startCapture.mockImplementationOnce(async () => {
+    await runTransportCommand({ action: "seek", positionBeats: 8 });
+    return await open();
+  });
+  await runTransportCommand({ action: "seek", positionBeats: 40 });
+  await runTransportCommand({ action: "play" });
+  await start();
+  await sleep(4 * BEAT_MS);
+  controller.stopRecording();
+  await finishRecordingBeforeLeaving(projectId);
+  const take = getAppView().entities.clips.get(host.requestKey);
+  expect(Math.abs(take!.startBeat - 8)).toBeLessThan(0.5);
+  expect(take!.lengthBeats).toBeGreaterThan(3);
+});
+
 it("says once why keys are silent while an audio track is armed", async () => {
   const tracks = [testTrack(1, { name: "Bass" }), testTrack(2, { trackKind: "audio", recordArmed: true })];
   const { controller, notify } = await openRecording([], tracks);

@@ -158,7 +158,8 @@ export function createRecordingController(notify: Notify) {
     }
     if (!isCurrent()) return;
 
-    const origin = wasPlaying ? pressed : await startTransport(expectedBeat, isCurrent);
+    const playing = isAudio ? onPresentWay(pressed) : pressed;
+    const origin = wasPlaying ? playing : await startTransport(expectedBeat, isCurrent);
     if (!isCurrent()) return;
     if (!origin) return abandonStart();
     start = null;
@@ -381,6 +382,18 @@ export function createRecordingController(notify: Notify) {
   }
 
   return { ...commands, ...liveNotes, mount };
+}
+
+/**
+ * While an input opens, the song may begin its loop anew or be set elsewhere. The sound then lies on the way that the song
+ * has gone since, and would be taken for a count-in if the take began later.
+ */
+function onPresentWay({ startMs }: TakeOrigin): TakeOrigin {
+  const timeMs = performance.now();
+  const beat = readPlayheadBeats();
+  const beatMs = 60_000 / transportStore.getState().tempo;
+  const beats = Math.min(beat, (timeMs - startMs) / beatMs);
+  return { startMs: timeMs - beats * beatMs, startBeat: beat - beats };
 }
 
 const hostError = (): string | null => getEngineDiagnostics()?.lastError?.message ?? null;

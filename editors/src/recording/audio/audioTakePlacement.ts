@@ -62,7 +62,8 @@ export function placeAudioTake({
   const startBeat = captured.startBeat + countedIn;
   const offset = captured.sourceOffsetSeconds + toSeconds(countedIn);
   const lineSeconds = (endSeconds ?? Number.POSITIVE_INFINITY) - toSeconds(startBeat - take.startBeat);
-  const playedSeconds = Math.min(durationSeconds - offset, lineSeconds);
+  // Sound that lies after the line's end came from another one: better all of it than nothing.
+  const playedSeconds = Math.min(durationSeconds - offset, lineSeconds > 0 ? lineSeconds : Number.POSITIVE_INFINITY);
   const firstPass = loop ? toSeconds(loop.endBeats - startBeat) : Number.POSITIVE_INFINITY;
   const isLooped = loop && firstPass > 0 && playedSeconds > firstPass;
   if (!isLooped) return { startBeat, sourceOffsetSeconds: offset, sourceDurationSeconds: playedSeconds };

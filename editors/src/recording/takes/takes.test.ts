@@ -187,4 +187,6 @@ test("a recorded sound lies where it was played", () => {
   expect(take(8, 4, 9, null, 3)).toEqual([8, 2, 3]);
   expect(take(0, 0, 20, [0, 4], 5)).toEqual([0, 2, 2]);
   expect(take(8, 9, 9, null, 3)).toEqual([9, 0, 2.5]);
+  // It had done so already while the input opened.
+  expect(take(8, 40, 9, null, 3)).toEqual([40, 0, 9]);
 });
