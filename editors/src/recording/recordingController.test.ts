@@ -254,6 +254,28 @@ it("a sound is kept when the song goes back while its input opens", async () => 
   expect(take!.lengthBeats).toBeGreaterThan(3);
 });
 
+it("a sound never gets into another project that is opened while it is looked at", async () => {
+  const { start, controller, notify } = await openRecording([], [testTrack(1, { trackKind: "audio" })]);
+  const host = standInCapture();
+  onTestFinished(audioRecordingHandlers.bind(createAudioTakes(notify)));
+  const other = testId(880_002);
+  const readPeakCache = vi.fn(async () => {
+    await openProject(testProject(other, [testTrack(3)], [testClip(31, 3, { asset: knownSound })]));
+    return { ok: false };
+  });
+  Object.assign(globalThis.corvaneDesktop!, { audioImport: { readPeakCache } });
+  onTestFinished(() => void Object.assign(globalThis.corvaneDesktop!, { audioImport: undefined }));
+  onTestFinished(() => closeProjectProjection(other, { wasActive: true }));
+  transportStore.setState({ countInEnabled: false });
+  await start();
+  await sleep(BEAT_MS);
+  controller.stopRecording();
+  await until(() => recordingStore.getState().recordingStatus === "idle");
+  expect(readPeakCache).toHaveBeenCalled();
+  expect([getAppView().projectId, ...getAppView().entities.clips.keys()]).toEqual([other, testId(31)]);
+  expect(host.forgetTake).not.toHaveBeenCalled();
+});
+
 it("says once why keys are silent while an audio track is armed", async () => {
   const tracks = [testTrack(1, { name: "Bass" }), testTrack(2, { trackKind: "audio", recordArmed: true })];
   const { controller, notify } = await openRecording([], tracks);

@@ -92,10 +92,7 @@ export function createAudioTakes(notify: Notify): AudioRecordingHandlers {
         const times = { durationSeconds, transportStartSeconds, transportEndSeconds };
         pageLogger.warn("[useAudioRecordingController] Recorded duration drifted from transport clock", times);
       }
-      // Once its project has been left, the take waits there until it is opened again.
-      if (getAppView().projectId === destination.projectId) {
-        await commitAudioTake({ ...destination, ...committed, loop, endSeconds }, notify);
-      }
+      await commitAudioTake({ ...destination, ...committed, loop, endSeconds }, notify);
       return committed.importResult;
     },
   };

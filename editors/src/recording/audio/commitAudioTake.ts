@@ -16,9 +16,15 @@ export interface StoppedAudioTake extends TakeDestination, CommittedTake, TakeLi
 
 const GAPS = "The recording has short gaps: the computer was too busy to take in all of the sound.";
 
-/** Makes the take's clip. Answers its track, or null for a take that ended before it had begun. */
+/**
+ * Makes the take's clip. Answers its track; null for a take that ended before it had begun, and for one whose project has
+ * been left: it waits there until that is opened again.
+ */
 export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): Promise<string | null> {
   const { requestKey, importResult, capture, startBeat, loop, endSeconds } = take;
+  const picture = await readPeakCacheFromBridge(importResult.contentHash);
+  // From here on nothing is waited for, or the take could get into another project.
+  if (getAppView().projectId !== take.projectId) return null;
   const tempo = clampTempoBpm(getAppView().activeCompositionSettings.tempo);
   const { durationSeconds } = importResult;
   const placed = placeAudioTake({ startBeat, tempo, capture, loop, endSeconds, durationSeconds });
@@ -26,7 +32,6 @@ export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): P
     await forget(requestKey);
     return null;
   }
-  const picture = await readPeakCacheFromBridge(importResult.contentHash);
   const peaks = picture.ok ? picture.entry : null;
   const earliestBeat = loop && placed.startBeat >= loop.startBeats ? loop.startBeats : 0;
   const clipStarts = listTrackClips(getAppView(), take.trackId).map((clip) => clip.startBeat);
