@@ -7,6 +7,7 @@ import * as fc from "fast-check";
 import { expect, it, vi } from "vitest";
 import { packedPlan } from "../../host/client/packedPlan.ts";
 import { fetchInstalledSampleShape } from "../../library/index.ts";
+import { sampleBufferRegistry } from "../../sampler/index.ts";
 import { instrumentOf, routeToHost } from "../../sampler/testing/instrument.ts";
 import { ExportRoutingBuilder } from "../offline/exportRoutingBuilder.ts";
 import { buildPlaybackProjectSnapshot } from "../project/buildPlaybackProjectSnapshot.ts";
@@ -113,6 +114,11 @@ const edits = fc.oneof(
     (omittedAssetIds): Edit =>
       (song) => ({ ...song, omittedAssetIds }),
   ),
+  // A new host holds no samples.
+  fc.constant<Edit>((song) => {
+    sampleBufferRegistry.invalidate();
+    return song;
+  }),
 );
 
 it("plays after any edits what a plan that is built anew plays, and packs only what they have changed", async () => {
@@ -138,9 +144,12 @@ it("plays after any edits what a plan that is built anew plays, and packs only w
       await planOf(song);
       for (const edit of made) {
         song = edit(song);
+        const { revision } = sampleBufferRegistry;
         const edited = await planOf(song);
         // A copy has nothing in common with what was built before.
         expect(received(edited)).toEqual(received(await planOf(structuredClone(song))));
+        // The samples that the host has just been given may be played by any track.
+        if (sampleBufferRegistry.revision !== revision) continue;
         const again = await planOf({ ...song });
         expect(again.tracks.every(({ eventLanes }, index) => eventLanes === edited.tracks[index]!.eventLanes)).toBe(
           true,
