@@ -116,6 +116,8 @@ describe("dialogs drawn in the window", () => {
     await typeFolder("gone");
     await click("Save");
     await shows("There is no such file or folder.");
+    await inDialog(`dialog.querySelector(".places button").click()`);
+    await vi.waitFor(async () => expect(await inDialog("return dialog.innerText")).not.toContain("There is no such"));
     await typeFolder("drums");
     await inDialog(`dialog.querySelector("[name=name]").value = "1/2"`);
     await click("Save");

@@ -44,6 +44,7 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
 
   async function attempt(work: () => Promise<unknown>) {
     try {
+      fault.textContent = "";
       await work();
     } catch (error) {
       fault.textContent = (error as Error).message;
