@@ -292,13 +292,13 @@ it("goes on after a broken connection, but not before the tools have answered", 
 });
 
 /** A gateway on the way may end a reply in its middle, and say nothing of it. */
-const cutBefore = async (text: string, reply: Response) => {
+const cut = async (send: () => Promise<Response>) => {
+  const reply = await send();
   const whole = await reply.text();
-  return new Response(whole.slice(0, whole.indexOf(text)), { headers: reply.headers });
+  return new Response(whole.slice(0, whole.indexOf('data: {"type":"finish"')), { headers: reply.headers });
 };
 
 it("goes on with a reply that ends without its closing piece, but not for ever", async () => {
-  const cut = async (send: () => Promise<Response>) => cutBefore('data: {"type":"finish"', await send());
   const bodies = interceptChat(cut);
   await session.ask({ prompt: "Make it faster" });
   await settled();
@@ -318,6 +318,19 @@ it("goes on with a reply that ends without its closing piece, but not for ever",
     "The response stream was interrupted. Please retry.",
     ["completed", "failed"],
   ]);
+});
+
+it("goes on with a cut reply before it sends what the user has added, and only once", async () => {
+  const bodies = interceptChat(cut, async (send) => {
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+    return send();
+  });
+  await session.ask({ prompt: "Make it faster" });
+  await vi.waitUntil(() => session.events.at(-1)?.type === "tool_result");
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  session.requestSteer({ text: "On the piano" });
+  await settled();
+  expect(bodies.map((body) => body.includes("On the piano"))).toEqual([false, false]);
 });
 
 it("leaves what the user has added in the conversation when only its reply breaks off", async () => {

@@ -395,7 +395,7 @@ export class AgentChatSession {
   /** Sends the tools' results, or what the user has added. When neither is due any more, the turn has ended. */
   #advance(): void {
     const core = this.#core;
-    if (!core.isStepDone || core.isAwaitingNetworkResume) return;
+    if (!core.isStepDone) return;
     if (core.isAutoContinueDue()) {
       if (core.isSteering) this.#steering.inject();
       else void this.#continue();

@@ -28,8 +28,9 @@ export class NetworkResume {
   enter(): void {
     const core = this.#core;
     if (!core.isRunLive) return;
-    core.messages = closeInterruptedReasoning(core.messages);
+    // First: a change of the messages may send what the user has added.
     core.isAwaitingNetworkResume = true;
+    core.messages = closeInterruptedReasoning(core.messages);
     this.#stopListening ??= onBackOnline(() => {
       this.#attempts = 0;
       this.schedule(0);

@@ -116,6 +116,7 @@ export class SessionCore {
     return (
       this.isRunLive &&
       !this.isRequestDenied &&
+      !this.isAwaitingNetworkResume &&
       !this.hasPendingQuestion &&
       this.runningToolCalls === 0 &&
       this.chat.status === "ready"
