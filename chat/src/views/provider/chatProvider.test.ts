@@ -291,16 +291,24 @@ it("shows what was written in the open chat on another device, once the agent is
   };
   await write("before", "yes", "elsewhere");
   expect(shown(chat.id)).toEqual(["before", "yes", "elsewhere"]);
+  // Something changes while the news are on their way.
+  const texts = ["before", "yes", "elsewhere", "at once"];
+  await other.api.saveChatMessages(chat.id, texts.map(message));
+  const news = transcripts.takeInNews(chat.id);
+  session.setMessages((messages) => [...messages]);
+  await news;
+  expect(shown(chat.id)).toEqual(texts);
 
   const turn = session.ask({ prompt: "slow", persistenceMode: "server" });
   await vi.waitFor(() => expect(shown(chat.id)).toContain("slow"));
-  await write("before", "yes", "elsewhere", "answered");
+  await write(...texts, "answered");
   expect(shown(chat.id)).not.toContain("answered");
   await turn;
   await vi.waitFor(() => expect(session.isBusy()).toBe(false));
   transcripts.rest(chat.id);
-  const all = ["before", "yes", "elsewhere", "answered", "slow", "I am thinking about it."];
-  await vi.waitFor(() => expect(shown(chat.id)).toEqual(all));
+  // Whichever of the two questions the service had first stands first.
+  const all = new Set([...texts, "answered", "slow", "I am thinking about it."]);
+  await vi.waitFor(() => expect(new Set(shown(chat.id))).toEqual(all));
 });
 
 it("closes what an earlier page has left open, and drops what was only repeated", async () => {

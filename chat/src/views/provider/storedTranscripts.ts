@@ -98,7 +98,9 @@ export class StoredTranscripts {
       const stored = (await getAgentApiService().loadChatMessages(chatId)).messages as ChatMessage[];
       const storedIds = new Set(stored.map(({ id }) => id));
       const isUnchanged = this.#visit === visit && session.getSnapshot().messages === shown && !session.isBusy();
-      if (!isUnchanged || !withoutEphemeralErrors(shown).every(({ id }) => storedIds.has(id))) return;
+      // Now, or once the turn that has begun meanwhile has ended.
+      if (!isUnchanged) return this.takeInNews(chatId);
+      if (!withoutEphemeralErrors(shown).every(({ id }) => storedIds.has(id))) return;
       session.setMessages(withStoredFailure(historical(stored)));
     } catch (error) {
       pageLogger.warn("[ChatProvider] Failed to load what was written on another device:", error);
