@@ -267,6 +267,9 @@ it("keeps what is sent while a chat is still on its way, and sends it when the c
   setCurrentComposerDraft("Too");
   expect([await send(), await send()]).toEqual([true, false]);
   setCurrentComposerDraft("early");
+  sessionStore.setState({ projectId: uuid("f", 0) });
+  expect(await send()).toBe(false);
+  sessionStore.setState({ projectId });
   expect(await send()).toBe(true);
   const chatId = await storedChat("Old", "Reply");
   chatStore.getState().switchChat(chatId);

@@ -216,9 +216,9 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
 /** While a project opens its composer is there already, but not yet its chat. */
 function sendToComingChat(projectId: string): boolean {
   const { draftBeforeChat, messageBeforeChat } = chatStore.getState();
-  if (!draftBeforeChat.trim()) return false;
-  const earlier = messageBeforeChat?.projectId === projectId ? [messageBeforeChat.text] : [];
-  const text = [...earlier, draftBeforeChat.trim()].join("\n\n");
+  // One message waits at a time. Another project's stays until its chat is there, and this one in the composer.
+  if (!draftBeforeChat.trim() || (messageBeforeChat && messageBeforeChat.projectId !== projectId)) return false;
+  const text = [messageBeforeChat?.text, draftBeforeChat.trim()].filter(Boolean).join("\n\n");
   chatStore.setState({ messageBeforeChat: { projectId, text }, draftBeforeChat: "" });
   return true;
 }
