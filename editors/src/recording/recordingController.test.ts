@@ -16,6 +16,7 @@ import { audioClockNow, readPlayheadBeats, transportStore } from "@corvane/playb
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { runTransportCommand } from "../transport/index.ts";
 import { createAudioTakes } from "./audio/audioTakes.ts";
+import { keepTakeLine } from "./audio/keptTakeLine.ts";
 import { finishRecordingBeforeLeaving } from "./finishRecording.ts";
 import { audioRecordingHandlers } from "./recordingCommands.ts";
 import { recordingStore } from "./recordingSlice.ts";
@@ -220,12 +221,14 @@ it("a recorded sound lies on the armed track, without the bar that was counted",
   expect(getAppView().entities.clips.get(before.id)).toMatchObject({ startBeat: 0, lengthBeats: 8 });
   expect(host.forgetTake).toHaveBeenCalledWith({ requestKey: host.requestKey });
 
-  // A take that another page left behind.
+  // A take over a loop that another page left behind.
   const left = { ...(await host.commitClip()), requestKey: testId(77), projectId, trackId: testId(2), startBeat: 40 };
   const capture = { ...left.capture, timingAvailable: false, missingFrames: 128 };
   host.recoverTakes.mockResolvedValueOnce({ ok: true, takes: [{ ...left, capture }] as never[] });
+  const { clipName } = left.importResult;
+  keepTakeLine({ ...left, clipName }, { loop: { startBeats: 40, endBeats: 42 }, endSeconds: null });
   await recoverTakes(projectId, notify);
-  expect(getAppView().entities.clips.get(testId(77))).toMatchObject({ startBeat: 40 });
+  expect(getAppView().entities.clips.get(testId(77))).toMatchObject({ startBeat: 40, lengthBeats: 2 });
   expect(notify).toHaveBeenCalledWith("warn", expect.stringContaining("short gaps"));
   expect(notify).toHaveBeenLastCalledWith("info", expect.stringContaining('"Track 2"'));
 });

@@ -25,9 +25,10 @@ export async function recoverTakes(projectId: string, notify: Notify): Promise<v
     if (!answer.ok) throw new Error(answer.error);
     for (const take of answer.takes) {
       if (!isOpen()) return;
-      if (take.ok)
-        await attempt(async () => tell(await commitAudioTake({ ...take, ...readTakeLine(take) }, notify)), notify);
-      else notify("error", take.error);
+      if (take.ok) {
+        const line = readTakeLine({ ...take, clipName: take.importResult.clipName });
+        await attempt(async () => tell(await commitAudioTake({ ...take, ...line }, notify)), notify);
+      } else notify("error", take.error);
     }
   }, notify);
 }
