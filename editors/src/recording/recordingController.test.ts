@@ -227,6 +227,7 @@ it("a recorded sound lies on the armed track, without the bar that was counted",
   host.recoverTakes.mockResolvedValueOnce({ ok: true, takes: [{ ...left, capture }] as never[] });
   const { clipName } = left.importResult;
   keepTakeLine({ ...left, clipName }, { loop: { startBeats: 40, endBeats: 42 }, endSeconds: null });
+  keepTakeLine({ ...left, clipName: "Recorded since" }, { loop: null, endSeconds: null });
   await recoverTakes(projectId, notify);
   expect(getAppView().entities.clips.get(testId(77))).toMatchObject({ startBeat: 40, lengthBeats: 2 });
   expect(notify).toHaveBeenCalledWith("warn", expect.stringContaining("short gaps"));

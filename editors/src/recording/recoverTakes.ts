@@ -26,8 +26,8 @@ export async function recoverTakes(projectId: string, notify: Notify): Promise<v
     for (const take of answer.takes) {
       if (!isOpen()) return;
       if (take.ok) {
-        const line = readTakeLine({ ...take, clipName: take.importResult.clipName });
-        await attempt(async () => tell(await commitAudioTake({ ...take, ...line }, notify)), notify);
+        const named = { ...take, clipName: take.importResult.clipName };
+        await attempt(async () => tell(await commitAudioTake({ ...named, ...readTakeLine(named) }, notify)), notify);
       } else notify("error", take.error);
     }
   }, notify);

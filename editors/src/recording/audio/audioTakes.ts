@@ -9,7 +9,7 @@ import type { Notify } from "../notify.ts";
 import type { AudioRecordingHandlers, AudioTakeStart } from "../recordingCommands.ts";
 import { isCaptureDurationConsistent } from "./audioTakePlacement.ts";
 import { commitAudioTake } from "./commitAudioTake.ts";
-import { keepTakeLine } from "./keptTakeLine.ts";
+import { forgetTakeLine, keepTakeLine } from "./keptTakeLine.ts";
 
 const UNAVAILABLE = "Audio recording is only available in Corvane Desktop";
 
@@ -72,6 +72,7 @@ export function createAudioTakes(notify: Notify): AudioRecordingHandlers {
     async abortAudioRecording() {
       attempt += 1;
       const wasActive = active !== null;
+      if (active) forgetTakeLine(active);
       active = null;
       // A start that is still under way stops itself.
       if (!wasActive) return;

@@ -10,6 +10,7 @@ import { readPeakCacheFromBridge } from "../../arrangement/waveform/peakCache.ts
 import type { Notify } from "../notify.ts";
 import { placeAudioTake } from "./audioTakePlacement.ts";
 import { beginWithFirstHit } from "./firstHit.ts";
+import { forgetTakeLine } from "./keptTakeLine.ts";
 import type { TakeLine } from "./takeLine.ts";
 
 export interface StoppedAudioTake extends TakeDestination, CommittedTake, TakeLine {}
@@ -29,7 +30,7 @@ export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): P
   const { durationSeconds } = importResult;
   const placed = placeAudioTake({ startBeat, tempo, capture, loop, endSeconds, durationSeconds });
   if (!(placed.sourceDurationSeconds > 0)) {
-    await forget(requestKey);
+    await forget(take);
     return null;
   }
   const peaks = picture.ok ? picture.entry : null;
@@ -40,7 +41,7 @@ export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): P
     : placed;
   const trackId = await findAudioTrack(take.trackId, notify);
   await commitRecordedAudioClip({ kind: "take", trackId, importResult, requestKey, ...placement });
-  await forget(requestKey);
+  await forget(take);
   if (endSeconds !== null) {
     notify(
       "info",
@@ -61,7 +62,9 @@ async function findAudioTrack(trackId: string, notify: Notify): Promise<string> 
 }
 
 /** A take that isn't forgotten is only looked at once more when its project opens: its clip is there already. */
-async function forget(requestKey: string): Promise<void> {
+async function forget(take: StoppedAudioTake): Promise<void> {
+  const { requestKey } = take;
+  forgetTakeLine(take);
   try {
     const answer = await desktopBridge()?.audioRecording?.forgetTake({ requestKey });
     if (answer && !answer.ok) throw new Error(answer.error);

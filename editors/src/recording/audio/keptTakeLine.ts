@@ -4,33 +4,33 @@ import { pageLogger } from "@corvane/page/log";
 import { z } from "zod";
 import type { TakeLine } from "./takeLine.ts";
 
-const KEY = "ravo.audioTakeLoop";
+const PREFIX = "ravo.audioTakeLine:";
 
 const keptLine = z.object({
-  take: z.string(),
   startBeats: z.number().optional(),
   endBeats: z.number().optional(),
   endSeconds: z.number().nullish(),
 });
 
-const nameOf = ({ projectId, trackId, clipName }: TakeDestination) => `${projectId}:${trackId}:${clipName}`;
+/** Each take has its own: one may wait for its project while others are recorded. */
+const keyOf = ({ projectId, trackId, clipName }: TakeDestination) => `${PREFIX}${projectId}:${trackId}:${clipName}`;
 
 export function keepTakeLine(take: TakeDestination, { loop, endSeconds }: TakeLine): void {
   try {
-    if (loop || endSeconds !== null)
-      localStorage.setItem(KEY, JSON.stringify({ take: nameOf(take), ...loop, endSeconds }));
-    else localStorage.removeItem(KEY);
+    if (loop || endSeconds !== null) localStorage.setItem(keyOf(take), JSON.stringify({ ...loop, endSeconds }));
+    else localStorage.removeItem(keyOf(take));
   } catch (error) {
     pageLogger.warn("[recording] The loop of the running take can't be kept for the case of a crash", error);
   }
 }
 
+export const forgetTakeLine = (take: TakeDestination): void => keepTakeLine(take, NO_LINE);
+
 export function readTakeLine(take: TakeDestination): TakeLine {
   try {
-    const text = localStorage.getItem(KEY);
-    const kept = text ? keptLine.parse(JSON.parse(text)) : null;
-    if (kept?.take !== nameOf(take)) return NO_LINE;
-    const { startBeats, endBeats, endSeconds = null } = kept;
+    const text = localStorage.getItem(keyOf(take));
+    if (!text) return NO_LINE;
+    const { startBeats, endBeats, endSeconds = null } = keptLine.parse(JSON.parse(text));
     const loop = startBeats === undefined || endBeats === undefined ? null : { startBeats, endBeats };
     return { loop, endSeconds };
   } catch {
