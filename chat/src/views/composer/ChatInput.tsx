@@ -116,13 +116,7 @@ export function ChatInput({
       ) : (
         <div className="composer-box">
           {authError && <SignInAgainBanner text={authError} draft={input} />}
-          <ComposerAttachmentChips
-            chatId={currentChatId}
-            chips={chips}
-            onRemove={(id) => {
-              if (currentChatId) composerAttachmentsStore.getState().removeAttachment(currentChatId, id);
-            }}
-          />
+          <ComposerAttachmentChips chatId={currentChatId} chips={chips} />
           <textarea
             ref={area}
             rows={2}

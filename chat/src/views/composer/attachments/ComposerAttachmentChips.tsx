@@ -1,4 +1,4 @@
-import type { ComposerAttachment } from "../../../state/composerAttachmentsSlice.ts";
+import { type ComposerAttachment, composerAttachmentsStore } from "../../../state/composerAttachmentsSlice.ts";
 import { AttachmentChip, type AttachmentChipIcon } from "../../transcript/attachments/AttachmentChip.tsx";
 import { attachmentDetailText, attachmentErrorText } from "../../transcript/attachments/attachmentTexts.ts";
 import { useCurrentModelCanListen } from "../../transcript/attachments/useCurrentModelCanListen.ts";
@@ -7,11 +7,10 @@ import { isReadyAudio, useWarmListeningCopies } from "./useWarmListeningCopies.t
 export interface ComposerAttachmentChipsProps {
   readonly chatId: string | null;
   readonly chips: readonly ComposerAttachment[];
-  readonly onRemove: (attachmentId: string) => void;
 }
 
 /** The files that will go with the next message. */
-export function ComposerAttachmentChips({ chatId, chips, onRemove }: ComposerAttachmentChipsProps) {
+export function ComposerAttachmentChips({ chatId, chips }: ComposerAttachmentChipsProps) {
   const modelCanListen = useCurrentModelCanListen();
   useWarmListeningCopies(chatId, chips, modelCanListen);
   if (chips.length === 0) return null;
@@ -27,7 +26,9 @@ export function ComposerAttachmentChips({ chatId, chips, onRemove }: ComposerAtt
           icon={composerChipIcon(chip)}
           tone={chip.status === "error" ? "error" : "normal"}
           canListen={modelCanListen && isReadyAudio(chip)}
-          onRemove={() => onRemove(chip.attachmentId)}
+          onRemove={() => {
+            if (chatId) composerAttachmentsStore.getState().removeAttachment(chatId, chip.attachmentId);
+          }}
         />
       ))}
     </div>

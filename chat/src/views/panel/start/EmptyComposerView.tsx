@@ -101,13 +101,7 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
           </>
         ) : (
           <form className={`composer-box ${errorText ? "error" : ""}`} onSubmit={submit}>
-            <ComposerAttachmentChips
-              chatId={chatId}
-              chips={chips}
-              onRemove={(id) => {
-                if (chatId) composerAttachmentsStore.getState().removeAttachment(chatId, id);
-              }}
-            />
+            <ComposerAttachmentChips chatId={chatId} chips={chips} />
             <textarea
               ref={area}
               rows={2}
