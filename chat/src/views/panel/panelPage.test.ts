@@ -116,6 +116,19 @@ it("follows the end of the chat until the user scrolls away, and opens another c
   })()`);
   await pause(200);
   expect(await distanceToEnd()).toBe(0);
+  // So it is with a shorter chat.
+  await page.evaluate(`(() => {
+    const list = document.querySelector("[data-chat-message-list]");
+    const filler = Object.assign(document.createElement("div"), { style: "height: 3000px" });
+    list.firstElementChild.append(filler);
+    setTimeout(() => {
+      filler.style.height = "0";
+      [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "1").click();
+      list.addEventListener("scroll", () => (filler.style.height = "1000px"), { once: true, capture: true });
+    }, 200);
+  })()`);
+  await pause(600);
+  expect(await distanceToEnd()).toBe(0);
 });
 
 it("sends the address's prompt once", async () => {

@@ -19,7 +19,10 @@ export function useStickToEnd(chatId: string | null, messages: readonly unknown[
   const [{ onScroll, follow, keepUp }] = useState(() => {
     const keepUp = () => {
       const { current } = scroller;
-      if (current && isFollowing.current) current.scrollTop = current.scrollHeight;
+      if (!current || !isFollowing.current) return;
+      current.scrollTop = current.scrollHeight;
+      // Another chat may be shorter: its end lies above the last one's, and nobody has scrolled up.
+      lastTop.current = current.scrollTop;
     };
     return {
       keepUp,
