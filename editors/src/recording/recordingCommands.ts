@@ -13,8 +13,8 @@ export interface RecordingCommands {
 export interface AudioRecordingHandlers {
   isAudioRecordingTrack(trackId: string): boolean;
   beginAudioRecording(take: AudioTakeStart): Promise<void>;
-  /** The song goes another way than the take began with. */
-  keepTakeLine(line: TakeLine): void;
+  /** For when the take has begun, and whenever the song goes another way. */
+  keepTakeLine(line: TakeLine, startBeat: number): void;
   abortAudioRecording(): Promise<void>;
   /** Null when nothing was being recorded. */
   stopAudioRecording(take: AudioTakeStart): Promise<ImportedAudio | null>;

@@ -224,7 +224,7 @@ it("a recorded sound lies on the armed track, without the bar that was counted",
   // A take over a loop that another page left behind.
   const left = { ...(await host.commitClip()), requestKey: testId(77), projectId, trackId: testId(2), startBeat: 40 };
   const capture = { ...left.capture, timingAvailable: false, missingFrames: 128 };
-  host.recoverTakes.mockResolvedValueOnce({ ok: true, takes: [{ ...left, capture }] as never[] });
+  host.recoverTakes.mockResolvedValueOnce({ ok: true, takes: [{ ...left, startBeat: 90, capture }] as never[] });
   const { clipName } = left.importResult;
   keepTakeLine({ ...left, clipName }, { loop: { startBeats: 40, endBeats: 42 }, endSeconds: null });
   keepTakeLine({ ...left, clipName: "Recorded since" }, { loop: null, endSeconds: null });

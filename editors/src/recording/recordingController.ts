@@ -168,6 +168,7 @@ export function createRecordingController(notify: Notify) {
       const line = { loop, endSeconds: null };
       const take = { handlers: handlers!, trackId, startBeat: origin.startBeat, followLine, line, knownError };
       running = { kind: "audio", projectId, trackIds, take };
+      take.handlers.keepTakeLine(line, take.startBeat);
     } else {
       const clipId = clipUnder(trackId, origin.startBeat)?.id ?? null;
       const take = createMidiTake({ projectId, trackId, clipId }, origin);
@@ -308,7 +309,7 @@ export function createRecordingController(notify: Notify) {
     const line = take.followLine(timeMs);
     if (valuesEqual(line, take.line)) return;
     take.line = line;
-    take.handlers.keepTakeLine(line);
+    take.handlers.keepTakeLine(line, take.startBeat);
   }
 
   /** The host plays on when its input is gone, and would go on recording nothing. */

@@ -67,7 +67,7 @@ export function createAudioTakes(notify: Notify): AudioRecordingHandlers {
       }
     },
 
-    keepTakeLine: (line) => void (active && keepTakeLine(active, line)),
+    keepTakeLine: (line, startBeat) => void (active && keepTakeLine({ ...active, startBeat }, line)),
 
     async abortAudioRecording() {
       attempt += 1;

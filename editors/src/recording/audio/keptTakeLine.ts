@@ -7,6 +7,7 @@ import type { TakeLine } from "./takeLine.ts";
 const PREFIX = "ravo.audioTakeLine:";
 
 const keptLine = z.object({
+  startBeat: z.number(),
   startBeats: z.number().optional(),
   endBeats: z.number().optional(),
   endSeconds: z.number().nullish(),
@@ -17,25 +18,30 @@ const keyOf = ({ projectId, trackId, clipName }: TakeDestination) => `${PREFIX}$
 
 export function keepTakeLine(take: TakeDestination, { loop, endSeconds }: TakeLine): void {
   try {
-    if (loop || endSeconds !== null) localStorage.setItem(keyOf(take), JSON.stringify({ ...loop, endSeconds }));
-    else localStorage.removeItem(keyOf(take));
+    localStorage.setItem(keyOf(take), JSON.stringify({ startBeat: take.startBeat, ...loop, endSeconds }));
   } catch (error) {
     pageLogger.warn("[recording] The loop of the running take can't be kept for the case of a crash", error);
   }
 }
 
-export const forgetTakeLine = (take: TakeDestination): void => keepTakeLine(take, NO_LINE);
-
-export function readTakeLine(take: TakeDestination): TakeLine {
+export function forgetTakeLine(take: TakeDestination): void {
   try {
-    const text = localStorage.getItem(keyOf(take));
-    if (!text) return NO_LINE;
-    const { startBeats, endBeats, endSeconds = null } = keptLine.parse(JSON.parse(text));
-    const loop = startBeats === undefined || endBeats === undefined ? null : { startBeats, endBeats };
-    return { loop, endSeconds };
-  } catch {
-    return NO_LINE;
+    localStorage.removeItem(keyOf(take));
+  } catch (error) {
+    pageLogger.warn("[recording] The loop of a take that has been saved can't be forgotten", error);
   }
 }
 
-const NO_LINE: TakeLine = { loop: null, endSeconds: null };
+/** With the beat at which the take began: that is known only once its input is open. */
+export function readTakeLine(take: TakeDestination): TakeLine & Pick<TakeDestination, "startBeat"> {
+  const unknown = { startBeat: take.startBeat, loop: null, endSeconds: null };
+  try {
+    const text = localStorage.getItem(keyOf(take));
+    if (!text) return unknown;
+    const { startBeat, startBeats, endBeats, endSeconds = null } = keptLine.parse(JSON.parse(text));
+    const loop = startBeats === undefined || endBeats === undefined ? null : { startBeats, endBeats };
+    return { startBeat, loop, endSeconds };
+  } catch {
+    return unknown;
+  }
+}
