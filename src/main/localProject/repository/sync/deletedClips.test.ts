@@ -3,6 +3,7 @@ import { describe, expect, it } from "vitest";
 import { catchUp, edit, present, sentTypes } from "../../testing/otherDevice.ts";
 import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot } from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
+import { applyLocalMutation } from "../edits/localMutation.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { resolveConflict } from "./conflictResolution.ts";
 
@@ -162,4 +163,18 @@ it("keeps both right halves when two devices cut a clip in the same place", () =
   catchUp(store, { ...split, createdClipId: testId(61), rightClipName: "Theirs" });
   resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
   expect(notes(store)).toEqual({ Other: [], Verse: [C], Theirs: [C], Copy: [C, D] });
+});
+
+it("brings no half back that was deleted here, also when the user had to decide first", () => {
+  const store = openSong();
+  edit(store, "split", { type: "clip.split", clipId: clip.id, splitBeat: 2, createdClipId: testId(60) });
+  edit(store, "delete", { type: "clip.delete", clipId: testId(60) });
+  edit(store, "write", write(C, D));
+  edit(store, "pan", { type: "track.update", trackId: TRACK_ID, updates: { pan: 0.5 } });
+  const { version } = present(store).tracks[0]!;
+  const ops: ProjectOperation[] = [{ type: "track.update", trackId: TRACK_ID, updates: { name: "Keys", version } }];
+  applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "strict", ops });
+  expect(catchUp(store, deleteTrack)).toHaveProperty("replayConflict");
+  resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+  expect(notes(store)).toEqual({ Verse: [C, D] });
 });

@@ -17,7 +17,7 @@ import {
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import type { WaitingEntry } from "./carriedNotes.ts";
+import { readNotesMade, type WaitingEntry } from "./carriedNotes.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
 
 /** The clips that others have deleted while waiting entries write notes in them. */
@@ -76,7 +76,7 @@ export function returnClipsFor(
 
   const clips: ClipRecord[] = [];
   const findFormer = (id: string) => {
-    const clip = former && formerClip(former, id, live);
+    const clip = former && formerClip(former, id, live, metadata);
     if (clip) clips.push(clip);
     return clip;
   };
@@ -99,17 +99,23 @@ export function returnClipsFor(
   return { ops: [...back, ...rest], clips, news };
 }
 
-/** As the others had it last, for the waiting entries do the rest; its notes in the meter of today. */
+/**
+ * As the others had it last, for the waiting entries do the rest; its notes in the meter of today. After a conflict only the
+ * entry itself still knows that: what the user sees has the later entries' notes already.
+ */
 function formerClip(
   { confirmedSnapshot, workingSnapshot }: NonNullable<ReturnOptions["former"]>,
   id: string,
   live: EngineProjectSnapshot,
+  metadata: OperationMetadata | undefined,
 ): ClipRecord | undefined {
-  for (const { clips, project } of [confirmedSnapshot, workingSnapshot]) {
-    const clip = clips.find((each) => each.id === id);
-    if (!clip) continue;
-    const [then, now] = [project, live.project].map(({ timeSignature }) => normalizeHistoryMeter(timeSignature));
-    return { ...clip, ravoscript: reencodeNotes(clip.ravoscript, then!, now!) };
-  }
-  return undefined;
+  const meterOf = ({ project }: EngineProjectSnapshot) => normalizeHistoryMeter(project.timeSignature);
+  const inMeterOfToday = (clip: ClipRecord | undefined, meter: string) =>
+    clip && { ...clip, ravoscript: reencodeNotes(clip.ravoscript, meter, meterOf(live)) };
+  const made = readNotesMade(metadata);
+  return (
+    inMeterOfToday(findClip(confirmedSnapshot, id), meterOf(confirmedSnapshot)) ??
+    (made && inMeterOfToday(made.before[id], made.meter.before)) ??
+    inMeterOfToday(findClip(workingSnapshot, id), meterOf(workingSnapshot))
+  );
 }
