@@ -250,11 +250,13 @@ describe("samples in the host", () => {
 });
 
 test("a slow instrument goes on where the attempt before was given up", async () => {
+  // The faked clock begins at nothing: what the tests before have read was read in its future.
+  const lastRead = performance.now();
   vi.useFakeTimers();
   const slow = Promise.withResolvers<typeof SECOND>();
   vi.mocked(fetchInstalledSampleShape).mockReturnValueOnce(slow.promise);
   const loading = instrumentOf([{ url: "slow.wav" }]);
-  await vi.advanceTimersByTimeAsync(15_000 + 500);
+  await vi.advanceTimersByTimeAsync(lastRead + 15_000 + 500);
   slow.resolve(SECOND);
   await loading;
   expect(fetchInstalledSampleShape).toHaveBeenCalledTimes(1);
