@@ -66,7 +66,11 @@ describe("a window and the end of things", () => {
     studio.desktop.menu.set([{ label: "View", submenu: [{ role: "resetZoom" }] }]);
     const turnWheel = (y: number, deltaY = -100) =>
       debugPage(page).ask("Input.dispatchMouseEvent", {
-        ...{ type: "mouseWheel", x: 300, y, deltaX: 0, deltaY },
+        type: "mouseWheel",
+        x: 300,
+        y,
+        deltaX: 0,
+        deltaY,
         modifiers: 2,
       });
     await turnWheel(80);

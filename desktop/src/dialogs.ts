@@ -142,7 +142,10 @@ export const FOLDER_REQUESTS = {
     );
     entries.sort((one, other) => Number(other.isFolder) - Number(one.isFolder) || one.name.localeCompare(other.name));
     return {
-      ...{ path: folder, way: wayTo(folder), places: await userPlaces(), entries },
+      path: folder,
+      way: wayTo(folder),
+      places: await userPlaces(),
+      entries,
       ...(isFile && { chosen: target }),
     };
   },

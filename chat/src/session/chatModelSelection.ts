@@ -46,7 +46,11 @@ export function resolveChatModelSelection({
   if (preset?.id) {
     const { id, model } = preset;
     return {
-      ...{ mode: chosen ? "preset" : "default", preset: id, ...offered, model, resolvedModel: model },
+      mode: chosen ? "preset" : "default",
+      preset: id,
+      ...offered,
+      model,
+      resolvedModel: model,
       ...effortOf(model, preset.effort as EffortLevel | undefined),
       requestFields: { effortPreset: id },
     };
@@ -62,7 +66,8 @@ function ownModel(model: string, level: EffortLevel | undefined) {
   const asked = supportedReasoningLevel(model, level);
   const isOther = asked && asked !== getModelEffortSpec(model)?.default;
   return {
-    ...{ model, resolvedModel: model },
+    model,
+    resolvedModel: model,
     ...effortOf(model, asked),
     requestFields: { model, ...(isOther && { reasoningEffort: asked }) },
   };

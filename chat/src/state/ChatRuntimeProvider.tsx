@@ -25,7 +25,8 @@ export function ChatRuntimeProvider({ apiBaseUrl, mediaRequests, children }: Cha
 
   const [registry] = useState(() => {
     return new ChatSessionRegistry({
-      ...{ apiBaseUrl, mediaRequests },
+      apiBaseUrl,
+      mediaRequests,
       getModelRequest: () => readModelRequest(latest.current.settings),
       /** The client renews the session by itself, a little before the views hear of it. */
       async getAuthToken() {

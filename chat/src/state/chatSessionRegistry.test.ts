@@ -35,7 +35,9 @@ afterAll(async () => {
 beforeEach(() => {
   registry = new ChatSessionRegistry({
     apiBaseUrl: "http://127.0.0.1:9",
-    ...{ getAuthToken: async () => null, refreshSession: async () => {}, getSessionExpiresAt: () => null },
+    getAuthToken: async () => null,
+    refreshSession: async () => {},
+    getSessionExpiresAt: () => null,
     mediaRequests,
   });
 });

@@ -117,8 +117,13 @@ export class ChatSessionRegistry {
     }
     const mutationQueue = new ChatMutationQueue(this.#queueOf(projectId));
     const session = new AgentChatSession({
-      ...{ chatId, projectId, initialMessages, ...handlers },
-      ...{ apiBaseUrl: this.#deps.apiBaseUrl, statePort: this.#statePort, mutationQueue },
+      chatId,
+      projectId,
+      initialMessages,
+      ...handlers,
+      apiBaseUrl: this.#deps.apiBaseUrl,
+      statePort: this.#statePort,
+      mutationQueue,
       onGeneratingChange: (id, isGenerating) => this.#streams.setGenerating(id, isGenerating),
       onRunLedgerTerminal: this.#streams.noteRunEnd,
       ...this.#signIn(),

@@ -107,7 +107,11 @@ export const { slice: chatSlice, store: chatStore } = defineStoreSlice<ChatState
       if (chatId && messageBeforeChat?.projectId === openProjectId()) {
         const waiting = get().queuedFollowUpByChatId.get(chatId);
         drafts.setQueuedFollowUp(chatId, {
-          ...{ attachments: [], delivery: "queue", queuedAt: Date.now(), ...waiting, ...messageBeforeChat },
+          attachments: [],
+          delivery: "queue",
+          queuedAt: Date.now(),
+          ...waiting,
+          ...messageBeforeChat,
           id: crypto.randomUUID(),
           text: [waiting?.text, messageBeforeChat.text].filter(Boolean).join("\n\n"),
         });

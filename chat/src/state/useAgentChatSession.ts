@@ -77,7 +77,9 @@ function openCurrentSession(
   // Who stores another chat's messages is known when the view has got there.
   const { persistenceMode } = view;
   return registry.getOrCreateSession({
-    ...{ chatId, projectId, ...handlers },
+    chatId,
+    projectId,
+    ...handlers,
     ...(chatId === view.chatId && { persistenceMode }),
   });
 }

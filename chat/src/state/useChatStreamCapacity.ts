@@ -17,7 +17,8 @@ export function useChatStreamCapacity(): ChatStreamCapacity {
     const { isChatGenerating, activeGenerationsForProject } = registry;
     return {
       ...snapshot,
-      ...{ isChatGenerating, activeGenerationsForProject },
+      isChatGenerating,
+      activeGenerationsForProject,
       canStartNewStream: () => snapshot.canStartNewStream,
     };
   }, [registry, snapshot]);

@@ -15,9 +15,18 @@ function snapshotOf(fields: Partial<AgentProjectSnapshot> = {}): AgentProjectSna
   const tracks = [testTrack(1, { volume: 0.25 }), testTrack(2, { orderIndex: 0, volume: 0 })];
   const clip = testClip(1, { ravoscript: "N: C4 @2:1 → 1" });
   return {
-    ...{ projectId: "project", projectName: "Song", trackId: FIRST, activeClipId: null, arrangementCursor: null },
+    projectId: "project",
+    projectName: "Song",
+    trackId: FIRST,
+    activeClipId: null,
+    arrangementCursor: null,
     activeCompositionSettings: { tempo: 120, selectedKey: "C", selectedScale: "", timeSignature: "6/8" },
-    ...{ quantization: 0.25, compositionLength: 16, loopStart: 4, loopEnd: 8, loopEnabled: true, masterVolumeDb: -55 },
+    quantization: 0.25,
+    compositionLength: 16,
+    loopStart: 4,
+    loopEnd: 8,
+    loopEnabled: true,
+    masterVolumeDb: -55,
     armedTrackIds: [SECOND],
     entities: {
       tracks: new Map(tracks.map((track) => [track.id, { ...track, deviceKind: "synth" }])),
@@ -52,7 +61,10 @@ it("tells the project as it is, and each thing that it can't tell once", () => {
 
   const LOOP = "Loop bounds are not available on the current project snapshot.";
   const unknown = snapshotOf({
-    ...{ loopStart: undefined, loopEnd: undefined, metronomeEnabled: false, quantization: undefined },
+    loopStart: undefined,
+    loopEnd: undefined,
+    metronomeEnabled: false,
+    quantization: undefined,
     snapshotWarnings: [{ code: "LOOP_BOUNDS_UNAVAILABLE", message: LOOP }],
   });
   const partial = runInspectProject({}, contextOf(unknown));

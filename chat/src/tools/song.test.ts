@@ -28,19 +28,27 @@ const note = (pitch: string, bar: number, beat: number, length: number, velocity
 /** Each part of the song: its sound, its level and its notes. */
 const PARTS = [
   {
-    ...{ trackName: "Drums", sound: "Noise Sweep", mix: { volumeDb: -4 } },
+    trackName: "Drums",
+    sound: "Noise Sweep",
+    mix: { volumeDb: -4 },
     notes: bars.flatMap((bar) => [1, 2, 3, 4].map((beat) => note(beat % 2 ? "C2" : "C4", bar, beat, 0.5, 110))),
   },
   {
-    ...{ trackName: "Bass", sound: "Sub Bass", mix: { volumeDb: -8 } },
+    trackName: "Bass",
+    sound: "Sub Bass",
+    mix: { volumeDb: -8 },
     notes: bars.flatMap((bar) => [1, 2.5, 4].map((beat) => note(ROOTS[(bar - 1) % 4]!, bar, beat, 1))),
   },
   {
-    ...{ trackName: "Chords", sound: "Wide Pad", mix: { volumeDb: -14, pan: -0.3 } },
+    trackName: "Chords",
+    sound: "Wide Pad",
+    mix: { volumeDb: -14, pan: -0.3 },
     notes: bars.flatMap((bar) => CHORDS[(bar - 1) % 4]!.split(" ").map((pitch) => note(pitch, bar, 1, 4, 70))),
   },
   {
-    ...{ trackName: "Melody", sound: "Detuned Lead", mix: { volumeDb: -10, pan: 0.3 } },
+    trackName: "Melody",
+    sound: "Detuned Lead",
+    mix: { volumeDb: -10, pan: 0.3 },
     notes: bars.slice(0, 8).flatMap((bar) => ["E5", "C5", "D5"].map((pitch, at) => note(pitch, bar, 1 + at, 1))),
   },
 ];
@@ -68,13 +76,15 @@ const SONG: readonly ModelStep[] = [
   (clips) =>
     PARTS.map((part, index) =>
       call("edit_ravoscript", {
-        ...{ ...clipOf(part), baseSnapshot: clips[index].data.baseSnapshot },
+        ...clipOf(part),
+        baseSnapshot: clips[index].data.baseSnapshot,
         operations: [{ op: "replace_all", text: part.notes.join("\n") }],
       }),
     ),
   (edits) => [
     call("transform_midi", {
-      ...{ ...clipOf(PARTS[3]!), baseSnapshot: edits[3].data.baseSnapshot },
+      ...clipOf(PARTS[3]!),
+      baseSnapshot: edits[3].data.baseSnapshot,
       operations: [
         {
           op: "duplicate_range",
@@ -175,7 +185,10 @@ it("lets a model write, mix and export a song of 16 bars without a failed call",
     await openProject(testProject(projectId, [], []));
     await requireLocalProjectBridge().mergeCloudBackedDiscovery({ projectId, name: "Song" });
     const chat = openAgentChat({
-      ...{ serviceUrl: service.url, token: account.token(), projectId, chatId: crypto.randomUUID() },
+      serviceUrl: service.url,
+      token: account.token(),
+      projectId,
+      chatId: crypto.randomUUID(),
     });
     const stopChoosing = registry.subscribe(() => {
       for (const request of registry.listForProject(projectId)) void request.handleGesture("open_picker");

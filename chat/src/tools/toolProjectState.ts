@@ -36,7 +36,11 @@ export function buildToolProjectState(snapshot: AgentProjectSnapshot): EnginePro
         key: settings?.selectedKey || undefined,
         scale: settings?.selectedScale || undefined,
         timeSignature: settings?.timeSignature || undefined,
-        ...{ quantization, loopStart, loopEnd, loopEnabled, masterVolumeDb },
+        quantization,
+        loopStart,
+        loopEnd,
+        loopEnabled,
+        masterVolumeDb,
       }),
     },
     tracks: listed.map((track, index) => toToolTrack(track, index, projectId)).sort(byPlace),
@@ -54,7 +58,10 @@ function toToolTrack(track: TrackRecord, index: number, projectId: string): Trac
   const { presetId, instrumentId, trackKind, colorIndex, volume, pan, muted, solo } = track;
   const { effects, instrumentSource, automationMode } = track;
   return {
-    ...{ id, name, projectId, deviceKind },
+    id,
+    name,
+    projectId,
+    deviceKind,
     ravoscript: ravoscript ?? "",
     version: decodeEntityVersion(version) ?? entityVersion(0),
     orderIndex: Number.isFinite(orderIndex) ? orderIndex : index,
@@ -73,7 +80,14 @@ export const toClipDigest = (clip: ClipRecord): ClipRecord => {
   const { id, trackId, name, ravoscript, version, startBeat, lengthBeats, contentOffsetBeats, asset, audioState } =
     clip;
   return {
-    ...{ id, trackId, name, ravoscript, version, startBeat, lengthBeats, contentOffsetBeats },
+    id,
+    trackId,
+    name,
+    ravoscript,
+    version,
+    startBeat,
+    lengthBeats,
+    contentOffsetBeats,
     ...pickDefined({ asset, audioState }),
   };
 };

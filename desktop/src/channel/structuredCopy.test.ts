@@ -32,7 +32,8 @@ describe("structured copies", () => {
 
   it("sends a packed value as it is, and only names it when the message before it had it, too", () => {
     const packed = (value: unknown) => ({
-      ...{ value, bytes: new TextEncoder().encode(JSON.stringify(value)) },
+      value,
+      bytes: new TextEncoder().encode(JSON.stringify(value)),
       [Symbol.toStringTag]: "PackedJson",
     });
     const [a, b, c] = ["ä", "b", "c"].map((key) => packed(Array(99).fill({ key, beat: 0.5, $: "text" })));

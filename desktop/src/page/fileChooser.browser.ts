@@ -172,7 +172,8 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
             type: "warning",
             message: `Replace “${target.name}”?`,
             detail: `There is already a file with this name in ${listing.way.at(-1)!.name}. It would be lost.`,
-            ...{ buttons: ["Replace", "Keep file"], defaultButton: 1 },
+            buttons: ["Replace", "Keep file"],
+            defaultButton: 1,
           });
           if (answer !== 0) return;
         }

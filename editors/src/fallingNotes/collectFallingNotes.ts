@@ -26,8 +26,12 @@ export function collectFallingNotes(view: AppView): readonly FallingNote[] {
       const colorIndex = colorOf(trackId);
       return ofTrack.map(
         ({ id, pitch, startBeats, durationBeats }): FallingNote => ({
-          ...{ id, pitch, startBeats, durationBeats },
-          ...{ trackId, colorIndex },
+          id,
+          pitch,
+          startBeats,
+          durationBeats,
+          trackId,
+          colorIndex,
         }),
       );
     });

@@ -5,8 +5,12 @@ import { fallingNoteBox } from "./drawFallingNotes.ts";
 import { keyColumnOf, WHITE_KEY_COUNT } from "./keyColumns.ts";
 
 const note = (id: string, startBeats: number, durationBeats: number, pitch = 60): FallingNote => ({
-  ...{ id, pitch, startBeats, durationBeats },
-  ...{ trackId: "keys", colorIndex: 2 },
+  id,
+  pitch,
+  startBeats,
+  durationBeats,
+  trackId: "keys",
+  colorIndex: 2,
 });
 
 it("knows what sounds, whichever way the playhead got there", () => {

@@ -31,8 +31,14 @@ beforeAll(async () => {
   writeFileSync(join(folder, "Samples", "Drums", "short kick.wav"), tone(0.2));
   const version = entityVersion(1);
   const track: TrackRecord = {
-    ...{ id: VOICE, name: "Voice", ravoscript: "", version, orderIndex: 0, trackKind: "audio" },
-    ...{ recordArmed: false, monitorEnabled: false },
+    id: VOICE,
+    name: "Voice",
+    ravoscript: "",
+    version,
+    orderIndex: 0,
+    trackKind: "audio",
+    recordArmed: false,
+    monitorEnabled: false,
   };
   const project = { id: SONG, name: "Song", revision: 1, tempo: 120, timeSignature: "4/4" };
   await probe(`open(${JSON.stringify({ projectId: SONG, revision: 1, project, tracks: [track], clips: [] })})`);

@@ -48,7 +48,11 @@ async function openTree() {
   await vi.waitFor(() => expect(rows()).toHaveLength(3));
   await operations.expand(row("A"));
   return {
-    ...{ disk, client, browser, operations, row },
+    disk,
+    client,
+    browser,
+    operations,
+    row,
     names: () => rows().map(({ name }) => name),
     state: () => browser.store.getState().tree,
   };

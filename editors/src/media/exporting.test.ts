@@ -20,12 +20,26 @@ beforeAll(async () => {
   studio = await openMediaPage("exportPage");
   writeFileSync(join(studio.folder, "voice.wav"), tone(1));
   const track = (id: string, name: string, orderIndex: number, more: Partial<TrackRecord> = {}) => ({
-    ...{ id, name, orderIndex, ravoscript: "", version: entityVersion(1), trackKind: "midi", presetId: "Sine Wave" },
-    ...{ recordArmed: false, monitorEnabled: false, ...more },
+    id,
+    name,
+    orderIndex,
+    ravoscript: "",
+    version: entityVersion(1),
+    trackKind: "midi",
+    presetId: "Sine Wave",
+    recordArmed: false,
+    monitorEnabled: false,
+    ...more,
   });
   const clip = (number: number, trackId: string, ravoscript: string) => ({
-    ...{ id: testId(number), trackId, name: "Verse", ravoscript, version: 1 },
-    ...{ startBeat: 0, lengthBeats: 4, contentOffsetBeats: 0 },
+    id: testId(number),
+    trackId,
+    name: "Verse",
+    ravoscript,
+    version: 1,
+    startBeat: 0,
+    lengthBeats: 4,
+    contentOffsetBeats: 0,
   });
   const snapshot = {
     projectId: PROJECT,

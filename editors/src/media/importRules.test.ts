@@ -59,7 +59,12 @@ it("places files of a kind one after the other, or all of them above each other"
 
 it("plays a part with what comes nearest to its program", () => {
   const preset = (id: string, category: string, program: number, bank = 0) => ({
-    ...{ id, displayName: id, category, program, bank, zones: [] },
+    id,
+    displayName: id,
+    category,
+    program,
+    bank,
+    zones: [],
   });
   const installed = [
     preset("Lofi", "piano", 0, 1),

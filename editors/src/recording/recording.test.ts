@@ -14,8 +14,15 @@ afterEach(() => {
 });
 
 const note: RecordingPreviewNote = {
-  ...{ id: "n", pitch: 60, startBeats: 0, durationBeats: 1, velocity: 90 },
-  ...{ track: 1, sourceLineIndex: -1, isPreview: false, previewType: null },
+  id: "n",
+  pitch: 60,
+  startBeats: 0,
+  durationBeats: 1,
+  velocity: 90,
+  track: 1,
+  sourceLineIndex: -1,
+  isPreview: false,
+  previewType: null,
 };
 
 test("a preview that says the same draws nothing anew", () => {

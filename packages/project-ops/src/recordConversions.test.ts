@@ -12,12 +12,13 @@ it("builds a well-formed snapshot from lists with gaps", () => {
   const { orderIndex, recordArmed, monitorEnabled, ...bare } = testTrack(1, { instrumentId: null, volume: 0 });
   const tracks = [testTrack(2), testTrack(3), { ...bare, selected: true }];
   const clip = testClip(1, { asset: null, provisionalPatchId: null });
+  const fromPage = { ...clip, color: 1 };
 
   const snapshot = buildEngineProjectSnapshot({
     projectId: "p",
     revision: 7,
     tracks,
-    clips: [{ ...clip, ...{ color: 1 } }],
+    clips: [fromPage],
   });
   expect(snapshot.tracks[2]).toStrictEqual({
     id: bare.id,

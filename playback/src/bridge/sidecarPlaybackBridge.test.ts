@@ -1,6 +1,6 @@
 import type { AudioEngineCommand, SidecarDiagnostics } from "@corvane/agent";
 import { pageLogger } from "@corvane/page/log";
-import { type AutomationLaneRecord, entityVersion } from "@corvane/project-ops";
+import type { AutomationLaneRecord } from "@corvane/project-ops";
 import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { mergeTrackEffects, type TrackEffects } from "@corvane/sound-catalog";
 import { expect, it, vi } from "vitest";
@@ -196,7 +196,10 @@ it("sends the effects that differ, and lets the plan follow when a slot holds an
 
 it("puts back what hands want where a plan has let go of it", async () => {
   const lane = (number: number, target: AutomationLaneRecord["target"]): AutomationLaneRecord => ({
-    ...{ id: uuid("e", number), trackId: KEYS, target, enabled: true, version: entityVersion(1) },
+    id: uuid("e", number),
+    trackId: KEYS,
+    target,
+    enabled: true,
     points: [{ timeBeats: 0, value: 0.1, curveToNext: "linear" }],
   });
   const { bridge, openProject, requestsOf, commandsOf } = await startSong(TRACKS, CLIPS);

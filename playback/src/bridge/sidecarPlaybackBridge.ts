@@ -156,13 +156,19 @@ export class SidecarPlaybackBridge implements PlaybackBridge {
     });
     const onBatchFailure = (label: string, message: string | undefined) => this.#reportBatchFailure(label, message);
     this.#sampleSession = new SidecarSynthSampleSession({
-      ...{ client, isDisposed, resolveSamplePath, onBatchFailure },
+      client,
+      isDisposed,
+      resolveSamplePath,
+      onBatchFailure,
       getProjectId: () => sessionStore.getState().projectId,
     });
     const sampleSession = this.#sampleSession;
     const { synthSampleBuffers } = sampleSession;
     const commandBatch = new CommandBatchQueue({
-      ...{ client, isDisposed, isSampleSessionCurrent, onBatchFailure },
+      client,
+      isDisposed,
+      isSampleSessionCurrent,
+      onBatchFailure,
       getScheduleTimes: () => this.#anchors.times,
     });
     const shared = { state, client, commandBatch, isDisposed, sendCommands, requestPlaybackAudio };
@@ -171,7 +177,10 @@ export class SidecarPlaybackBridge implements PlaybackBridge {
 
     // Starts and stops.
     this.#playbackStop = new PlaybackStopController({
-      ...{ ...shared, getCurrentMasterGain, clearScheduleAnchors, buildSilenceSyntheticSourceCommands },
+      ...shared,
+      getCurrentMasterGain,
+      clearScheduleAnchors,
+      buildSilenceSyntheticSourceCommands,
       hasLiveMonitorInput: () => this.#hasLiveMonitorInput(),
       hasInstalledPlaybackPlan: () => this.#planInstaller.hasInstalledPlan(),
       releasePlaybackSynthVoices: () => this.#voices.releasePlaybackVoices(),
@@ -180,14 +189,19 @@ export class SidecarPlaybackBridge implements PlaybackBridge {
     });
     const playbackStop = this.#playbackStop;
     this.#readiness = new EngineReadiness({
-      ...{ ...shared, playbackStop, resolveOutputIo: options.resolveOutputIo },
+      ...shared,
+      playbackStop,
+      resolveOutputIo: options.resolveOutputIo,
       getSampleRateOverride: () => options.sampleRate,
     });
     const readiness = this.#readiness;
     const isProcessorRecentlyVerified = () => readiness.isProcessorRecentlyVerified();
     const waitForProcessorRunning = () => readiness.waitForProcessorRunning();
     this.#utilityTone = new UtilityTonePlayer({
-      ...{ ...shared, playbackStop, isProcessorRecentlyVerified, getCurrentMasterGain },
+      ...shared,
+      playbackStop,
+      isProcessorRecentlyVerified,
+      getCurrentMasterGain,
       markProcessingVerified: () => readiness.markProcessingVerified(),
       ensureDeviceReady: waitForProcessorRunning,
       getRoutings: () => wiredTracks.routings,
@@ -196,12 +210,15 @@ export class SidecarPlaybackBridge implements PlaybackBridge {
 
     // What hands do.
     this.#patchSync = new SynthPatchSidecarSync({
-      ...{ sendCommands, isPlaying: () => state.isPlaying },
+      sendCommands,
+      isPlaying: () => state.isPlaying,
       getBufferId: (reference) => synthSampleBuffers.getBufferIdForReference(reference),
     });
     this.#patches = new SynthPatches({ ...shared, patchSync: this.#patchSync, sampleSession, sendTogether });
     this.#voices = new SynthVoiceSession({
-      ...{ sendCommands, synthSampleBuffers, onNoteOnBlocked: onSynthSampleNoteOnBlocked },
+      sendCommands,
+      synthSampleBuffers,
+      onNoteOnBlocked: onSynthSampleNoteOnBlocked,
       getRouting: (trackId) => wiredTracks.routingOf(trackId),
       getTrackInstrumentSource: (trackId) => state.player?.getTrackState(trackId)?.instrumentSource,
       getTempoBpm: () => state.tempoBpm,
@@ -221,7 +238,8 @@ export class SidecarPlaybackBridge implements PlaybackBridge {
     this.#engineTrackIds = new EngineTrackIds({ isProjectTrack, isWired });
     const tracks = { ...shared, wiredTracks, engineTrackIds: this.#engineTrackIds, getHeldTrackIds };
     this.#trackSync = new ProjectTrackSync({
-      ...{ ...options, ...tracks },
+      ...options,
+      ...tracks,
       syncTrackInstruments: (routings, tempoBpm) =>
         sendTogether(() => {
           for (const routing of routings) this.#syncTrackInstrument(routing, tempoBpm);
@@ -236,14 +254,23 @@ export class SidecarPlaybackBridge implements PlaybackBridge {
       },
     });
     this.#quiet = new GraphQuiet({
-      ...{ ...shared, playbackStop, buildSilenceSyntheticSourceCommands, clearScheduleAnchors, isSampleSessionCurrent },
+      ...shared,
+      playbackStop,
+      buildSilenceSyntheticSourceCommands,
+      clearScheduleAnchors,
+      isSampleSessionCurrent,
       clearHostPlaybackPlan: () => this.#clearHostPlaybackPlan(),
       isInUse: () =>
         sampleSession.registeredAssetCount > 0 || this.#voices.trackedCount > 0 || getHeldTrackIds().size > 0,
       clearVoiceTracking: () => this.#clearVoiceTracking(),
     });
     this.#wirePrep = new TrackWirePrep({
-      ...{ ...options, ...tracks, sampleSession, isProjectTrack, isProcessorRecentlyVerified, waitForProcessorRunning },
+      ...options,
+      ...tracks,
+      sampleSession,
+      isProjectTrack,
+      isProcessorRecentlyVerified,
+      waitForProcessorRunning,
       needsGraphMutationQuiesce: () => this.#quiet.needsGraphMutationQuiesce(),
       quiesceForGraphMutation: (label, session) => this.#quiet.quiesceForGraphMutation(label, session),
       syncProjectTracks: (request) => this.syncProjectTracks(request),
@@ -256,11 +283,16 @@ export class SidecarPlaybackBridge implements PlaybackBridge {
 
     // The plan.
     this.#planFollowUp = new PlanFollowUp({
-      ...{ ...options, ...shared, controls: this.#controls, patches: this.#patches },
+      ...options,
+      ...shared,
+      controls: this.#controls,
+      patches: this.#patches,
       syncTrackInstrument: (routing) => this.#syncTrackInstrument(routing),
     });
     this.#planInstaller = new PlaybackPlanInstaller({
-      ...{ ...shared, routingBuilder: this, getPlayer: () => state.player },
+      ...shared,
+      routingBuilder: this,
+      getPlayer: () => state.player,
       getSampleRate: () => readiness.sampleRate,
       routeSamplerTracks: (player) => this.#wirePrep.routeUnroutedSamplerTracks(player),
       createRegisterSampleAssetHandler: () => sampleSession.createRegisterSampleAssetHandler(),
@@ -364,8 +396,13 @@ export class SidecarPlaybackBridge implements PlaybackBridge {
   onPlaybackStart(positionBeats = 0, timeSeconds?: number): Promise<boolean> {
     return startTransport(
       {
-        ...{ state: this.#state, client: this.#client, commandBatch: this.#commandBatch, anchors: this.#anchors },
-        ...{ playbackStop: this.#playbackStop, planInstaller: this.#planInstaller, readiness: this.#readiness },
+        state: this.#state,
+        client: this.#client,
+        commandBatch: this.#commandBatch,
+        anchors: this.#anchors,
+        playbackStop: this.#playbackStop,
+        planInstaller: this.#planInstaller,
+        readiness: this.#readiness,
         utilityTone: this.#utilityTone,
         refreshHostClock: () => this.#refreshHostClock(),
         hasLiveMonitorInput: () => this.#hasLiveMonitorInput(),

@@ -75,7 +75,9 @@ function startRenderer() {
 
   return async (track: Track): Promise<Float32Array> => {
     const answer = await client.renderOffline({
-      ...{ config: CONFIG, setupBatch, playbackPlan: planOf(track) },
+      config: CONFIG,
+      setupBatch,
+      playbackPlan: planOf(track),
       durationSeconds: 1,
       tailPolicy: { mode: "hard_cut" },
       outputFormat: "pcm_f32le",

@@ -122,7 +122,11 @@ function startRenderer() {
     const { config, playbackPlan, setupBatch, durationSeconds } = request;
     const outputFilePath = join(folder, "song.f32");
     const answer = await client.renderOffline({
-      ...{ config, playbackPlan, durationSeconds, outputFilePath, outputFormat: "pcm_f32le" },
+      config,
+      playbackPlan,
+      durationSeconds,
+      outputFilePath,
+      outputFormat: "pcm_f32le",
       setupBatch: { ...setupBatch, commands: [...commands, ...setupBatch.commands] },
       tailPolicy: { mode: "hard_cut" },
     });

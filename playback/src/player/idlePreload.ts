@@ -51,7 +51,9 @@ async function preloadAfter(
     const store = getWorkingAppView();
     const ensureTrackIds = listProjectTrackIds(store);
     const isReady = await preparePlaybackSession({
-      ...{ player, store, ensureTrackIds },
+      player,
+      store,
+      ensureTrackIds,
       notesByTrack: selectNotesByTrack(store),
     });
     settle(isReady ? "ready" : "error");

@@ -107,7 +107,11 @@ async function wireMonitorTrack(
   if (!isCurrent()) return false;
   const { presetId, effects } = player.getTrackState(trackId)!;
   const { ok } = await bridge.prepareMonitorSamplerTrack({
-    ...{ player, trackId, presetId, effects, notesByTrack },
+    player,
+    trackId,
+    presetId,
+    effects,
+    notesByTrack,
     tempoBpm: store.activeCompositionSettings.tempo,
     masterGain: masterVolumeDbToGain(owners.transport().masterVolumeDb),
     muteOutput: false,

@@ -64,8 +64,15 @@ function startEngine(answers: Partial<PlaybackBridge> = {}) {
   const engine = fakeBridge({
     buildRoutings({ trackIds, tracksById, instrumentsByTrack }) {
       const routingOf = (trackId: string, index: number): EngineTrackRouting => ({
-        ...{ trackId, engineTrackId: index + 1, presetId: instrumentsByTrack[trackId]!, isSynthetic: true },
-        ...{ gain: 1, pan: 0, mute: false, solo: false, effects: tracksById[trackId]!.effects },
+        trackId,
+        engineTrackId: index + 1,
+        presetId: instrumentsByTrack[trackId]!,
+        isSynthetic: true,
+        gain: 1,
+        pan: 0,
+        mute: false,
+        solo: false,
+        effects: tracksById[trackId]!.effects,
       });
       routings = trackIds.map(routingOf);
       return routings;

@@ -14,7 +14,8 @@ it("wires again what has changed or was lost, and no track that the engine has n
   expect([...lastSnapshot.values()]).toEqual(["synth:Saw Wave", "sampler:Piano", "track"]);
   const decide = (snapshot = lastSnapshot, reassigned: readonly string[] = [], lost = "excess") =>
     decideTrackRewire({
-      ...{ lastSnapshot, snapshot },
+      lastSnapshot,
+      snapshot,
       reassignedTracks: new Map(reassigned.map((trackId) => [trackId, 1])),
       isTrackRouted: (trackId) => trackId !== lost,
     });

@@ -6,7 +6,8 @@ const asked: UIMessage = { id: "u", role: "user", parts: [{ type: "text", text: 
 
 /** A tool's call and its result, as the studio's page keeps them. */
 const answered = (output: object): UIMessage => ({
-  ...{ id: "a", role: "assistant" },
+  id: "a",
+  role: "assistant",
   parts: [{ type: "tool-edit_tracks", toolCallId: "c", state: "output-available", input: {}, output }],
 });
 
@@ -20,8 +21,12 @@ async function told(messages: UIMessage[], clientContext?: object) {
 const track = (number: number) => ({ id: `track-${number}`, name: `Part ${number}`, deviceKind: "synth" });
 const clipsOf = (number: number, count: number, selected?: number) =>
   Array.from({ length: count }, (_, place) => ({
-    ...{ id: crypto.randomUUID(), name: `Part ${number}, ${place + 1}`, startBeat: place * 4, lengthBeats: 4 },
-    ...{ endBeat: place * 4 + 4, isSelected: place === selected },
+    id: crypto.randomUUID(),
+    name: `Part ${number}, ${place + 1}`,
+    startBeat: place * 4,
+    lengthBeats: 4,
+    endBeat: place * 4 + 4,
+    isSelected: place === selected,
   }));
 
 it("tells of a large song only what lies near the selection, and of a small one everything", async () => {
@@ -59,7 +64,11 @@ it("leaves out of a result what only the page needs, and says when its change wa
   const messages = [
     asked,
     answered({
-      ...{ status: "success", runId: "r", stepId: "s", operationIds: ["o"], affected: [{ kind: "track", id: "t" }] },
+      status: "success",
+      runId: "r",
+      stepId: "s",
+      operationIds: ["o"],
+      affected: [{ kind: "track", id: "t" }],
       data: { projectRevision: 3, version: 2, level, warnings: ["Mind this."], trackNames: [], clipNames: [] },
       changes: [
         { path: "tracks.t.effects.reverb.wet", before: 0, after: 0.3 },

@@ -64,7 +64,9 @@ export function studioStateOf(clientContext: object): object {
       const clips = availableClipsByTrack[id] ?? [];
       const shown = clips.filter((clip) => told.has(clip));
       return {
-        ...{ id, name, kind: trackKind === "audio" ? trackKind : deviceKind },
+        id,
+        name,
+        kind: trackKind === "audio" ? trackKind : deviceKind,
         ...(trackKind !== "audio" && { instrumentId: SYNTH_SOUND_NAMES.get(instrumentId) ?? instrumentId }),
         ...(id === currentTrackId && { isSelected: true }),
         ...((shown.length > 0 || clips.length === 0) && { clips: shown.map(placeOf) }),
@@ -87,13 +89,17 @@ export function takenBackOperations(clientContext: object | undefined): Readonly
 }
 
 const settingsOf = ({ project: { name, tempo, key, scale, timeSignature } }: ClientContext) => ({
-  ...{ name, tempo, timeSignature },
+  name,
+  tempo,
+  timeSignature,
   ...(key !== "Any" && { key }),
   ...(scale !== "Any" && { scale }),
 });
 
 const placeOf = ({ name, startBeat, lengthBeats, isSelected }: Clip) => ({
-  ...{ name, startBeat, lengthBeats },
+  name,
+  startBeat,
+  lengthBeats,
   ...(isSelected && { isSelected }),
 });
 

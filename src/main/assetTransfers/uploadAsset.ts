@@ -35,7 +35,12 @@ export async function uploadAsset(upload: AssetUpload): Promise<string> {
   const reservation = await untilAborted(
     signal,
     apiClient.reserveProjectAsset(projectId, assetId, {
-      ...{ contentHash, byteLength, mediaType, durationSeconds, channels, sampleRate },
+      contentHash,
+      byteLength,
+      mediaType,
+      durationSeconds,
+      channels,
+      sampleRate,
       ...provenance,
     }),
   );

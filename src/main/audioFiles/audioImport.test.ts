@@ -103,7 +103,10 @@ it("says of each file that it can't take why not, and leaves nothing of it", asy
 it("refuses a file that is still being written", async () => {
   const { userData, repo, projectId, file } = await openImports();
   const growing = importAudioFileForProject({
-    ...{ repo, userDataPath: userData, projectId, absolutePath: file("tone.wav") },
+    repo,
+    userDataPath: userData,
+    projectId,
+    absolutePath: file("tone.wav"),
     async probeSampleFile(options) {
       const probe = await getAudioSidecarService().probeSampleFile(options);
       appendFileSync(file("tone.wav"), "more");

@@ -98,7 +98,8 @@ export class MediaExportCoordinator {
     const cancelled = { status: "cancelled", kind: kindForAction(request.action) } as const;
     const around = this.#deps.getSurroundings();
     const assessed = await assessAuthoritativeReadiness(request, {
-      ...{ repo: around.repo, userDataPath: around.userDataPath },
+      repo: around.repo,
+      userDataPath: around.userDataPath,
       isEngineReady: () => isEngineReady(around.audioHost),
     });
     if ("status" in assessed) return pathFreeResult(assessed, request.workingGeneration);

@@ -88,7 +88,14 @@ async function stageAssets(
     await stageAsset(bundle, entry, asset, stagedPath);
     const { mediaType = asset.mediaType, durationSeconds, channels, sampleRate } = reference;
     staged.push({
-      ...{ assetId, contentHash, byteLength, stagedPath, mediaType, durationSeconds, channels, sampleRate },
+      assetId,
+      contentHash,
+      byteLength,
+      stagedPath,
+      mediaType,
+      durationSeconds,
+      channels,
+      sampleRate,
       extension: extensionOf(archivePath),
       generatedProvenance: provenanceSchema.safeParse(asset.provenance).data,
     });

@@ -65,7 +65,9 @@ export class OrderedStreamingZip {
     });
     if (this.#offset > ZIP_UINT32_MAX) throw archiveTooLarge();
     const content = records.map(({ name, offset, byteLength }, index) => ({
-      ...{ start: offset + ZIP_LOCAL_BYTES + name.length, byteLength, sha256: lowerHash(files[index]) },
+      start: offset + ZIP_LOCAL_BYTES + name.length,
+      byteLength,
+      sha256: lowerHash(files[index]),
     }));
     return { archive: await this.#sink.leaveRoom(this.#offset - start, content), records };
   }

@@ -44,7 +44,9 @@ export function ProjectListView(props: ProjectListViewProps) {
           {(group, handle) => (
             <>
               <ProjectHeaderRow
-                {...{ group, host, handle }}
+                group={group}
+                host={host}
+                handle={handle}
                 onToggle={() => props.onToggleProject(group.projectId)}
                 onKeyDown={props.onHeaderKeyDown}
               />

@@ -86,7 +86,11 @@ export function SidebarLists({ isOpen, isLoading, searchText }: SidebarListsProp
   }, [focusRequest]);
 
   const host: SidebarRowHost = {
-    ...{ now, openProjectId, currentChatId, isChatGenerating, actions },
+    now,
+    openProjectId,
+    currentChatId,
+    isChatGenerating,
+    actions,
     hasMenu: menu !== null,
     menuProjectId: menu?.kind === "project" ? menu.projectId : null,
     menuChatId: menu?.kind === "agent" ? menu.chatId : null,
@@ -121,7 +125,10 @@ export function SidebarLists({ isOpen, isLoading, searchText }: SidebarListsProp
         </header>
         {groupBy === "project" ? (
           <ProjectListView
-            {...{ list, host, canReorder, onHeaderKeyDown }}
+            list={list}
+            host={host}
+            canReorder={canReorder}
+            onHeaderKeyDown={onHeaderKeyDown}
             emptyLabel={emptyProjectsLabel({ ...empty, hasCards: list.groups.length + list.pinned.length > 0 })}
             isOrderPending={userId !== null && !projectOrder.ready}
             onMove={projectOrder.moveToGap}
@@ -131,7 +138,11 @@ export function SidebarLists({ isOpen, isLoading, searchText }: SidebarListsProp
           />
         ) : (
           <RecencyLists
-            {...{ host, empty, projects, searchText, expandedSectionIds }}
+            host={host}
+            empty={empty}
+            projects={projects}
+            searchText={searchText}
+            expandedSectionIds={expandedSectionIds}
             agentsByProjectId={agentsByProject}
             activityByChatId={activities}
             onToggleSection={(id) => setExpandedSectionIds(toggled(id))}
@@ -184,7 +195,9 @@ function RecencyLists({ host, searchText, empty, onToggleSection, ...input }: Re
   const areChatsLoaded = input.projects.every(({ id }) => input.agentsByProjectId.has(id));
   return (
     <RecencyListView
-      {...{ sections, host, onToggleSection }}
+      sections={sections}
+      host={host}
+      onToggleSection={onToggleSection}
       emptyLabel={emptyRecencyLabel({ ...empty, areChatsLoaded, hasCards: sections.length > 0 })}
     />
   );
@@ -211,7 +224,8 @@ function OpenSidebarMenu({ menu, host, visibleIds, onMove, onClose }: OpenSideba
     if (!chat) return null;
     return (
       <AgentMenu
-        {...{ anchor, onClose }}
+        anchor={anchor}
+        onClose={onClose}
         isPinned={chat.metadata?.pinned === true}
         onRename={() => void actions.renameChat(projectId, chat)}
         onTogglePin={() => void actions.togglePin(projectId, chat)}
@@ -223,7 +237,9 @@ function OpenSidebarMenu({ menu, host, visibleIds, onMove, onClose }: OpenSideba
   const place = visibleIds.indexOf(projectId);
   return (
     <ProjectMenu
-      {...{ project, anchor, onClose }}
+      project={project}
+      anchor={anchor}
+      onClose={onClose}
       isOpenProject={projectId === host.openProjectId}
       canMoveUp={place > 0}
       canMoveDown={place >= 0 && place < visibleIds.length - 1}

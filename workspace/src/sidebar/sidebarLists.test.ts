@@ -5,14 +5,21 @@ import { buildRecencySections, type RecencySectionsInput } from "./recencySectio
 
 const project = { id: "p", name: "Harbour Lights" };
 const agent = (id: string, createdAt: string | null, pinned = false): AgentSummary => ({
-  ...{ id, projectId: "p", title: id, createdAt, pinned },
+  id,
+  projectId: "p",
+  title: id,
+  createdAt,
+  pinned,
 });
 const sections = (now: string, agents: readonly AgentSummary[], change: Partial<RecencySectionsInput> = {}) =>
   buildRecencySections({
     projects: [project],
     agentsByProjectId: new Map([["p", agents]]),
     activityByChatId: new Map(),
-    ...{ searchQuery: "", expandedSectionIds: new Set(), now: Date.parse(now), timeZone: "America/New_York" },
+    searchQuery: "",
+    expandedSectionIds: new Set(),
+    now: Date.parse(now),
+    timeZone: "America/New_York",
     ...change,
   });
 

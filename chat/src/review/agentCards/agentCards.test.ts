@@ -28,7 +28,11 @@ it.each([
 
 it("shows how an agent is doing", () => {
   const run = (fields: Partial<AgentRunState>): AgentRunState => ({
-    ...{ runId: "run", lifecycle: "running", needsApproval: false, startedAt: ago(75), terminalAt: null },
+    runId: "run",
+    lifecycle: "running",
+    needsApproval: false,
+    startedAt: ago(75),
+    terminalAt: null,
     ...fields,
   });
   const status = (latestRun: AgentRunState | null, generating = false) =>
@@ -49,11 +53,18 @@ const projects = Array.from({ length: 8 }, (_, index) => ({
 }));
 const agents = (projectId: string, count: number, fields: Partial<AgentSummary> = {}): AgentSummary[] =>
   Array.from({ length: count }, (_, index) => ({
-    ...{ id: `${projectId}-${index}`, projectId, title: `Chat ${index}`, createdAt: ago(index + 1), pinned: false },
+    id: `${projectId}-${index}`,
+    projectId,
+    title: `Chat ${index}`,
+    createdAt: ago(index + 1),
+    pinned: false,
     ...fields,
   }));
 const activity = (lastUserMessageSnippet: string): AgentActivity => ({
-  ...{ lastUserMessageAt: ago(0), lastUserMessageSnippet, lastViewedAt: null, latestRun: null },
+  lastUserMessageAt: ago(0),
+  lastUserMessageSnippet,
+  lastViewedAt: null,
+  latestRun: null,
 });
 const list = (change: Partial<AgentCardListInput> = {}) =>
   buildAgentCardList({
@@ -64,7 +75,10 @@ const list = (change: Partial<AgentCardListInput> = {}) =>
     ]),
     activityByChat: new Map([["p0-6", activity("Fatter bass ")]]),
     loadedProjectIds: new Set(["p0", "p1", "p2"]),
-    ...{ collapsedProjectIds: new Set(), expandedProjectIds: new Set(), query: "", showAllProjects: false },
+    collapsedProjectIds: new Set(),
+    expandedProjectIds: new Set(),
+    query: "",
+    showAllProjects: false,
     ...change,
   });
 

@@ -30,7 +30,8 @@ export function buildChangeGroupView(
   const clipPreviews = changedClipPreviews(mutation, meters);
   const fieldGroups = buildFieldGroups(mutation, names, clipPreviews, meters?.after);
   return {
-    ...{ clipPreviews, fieldGroups },
+    clipPreviews,
+    fieldGroups,
     hasMidi: clipPreviews.length > 0,
     summary: summarizeGroupChanges(clipPreviews, fieldGroups),
   };

@@ -10,8 +10,15 @@ import { resolveReceiptMeters } from "./receiptMeters.ts";
 import { withSoundNames } from "./soundNames.ts";
 
 const mutation = (receiptReference: string, ...changes: NormalizedChange[]): AgentTurnMutation => ({
-  ...{ receiptReference, changes, ordinal: 0, toolName: "edit_ravoscript", revertStatus: "available" },
-  ...{ baseWorkingGeneration: null, resultingWorkingGeneration: null, affectedEntityReferences: [], clipPreviews: [] },
+  receiptReference,
+  changes,
+  ordinal: 0,
+  toolName: "edit_ravoscript",
+  revertStatus: "available",
+  baseWorkingGeneration: null,
+  resultingWorkingGeneration: null,
+  affectedEntityReferences: [],
+  clipPreviews: [],
 });
 const turn = (...mutations: AgentTurnMutation[]) => ({ assistantMessageId: "a", terminalAt: 0, runId: "r", mutations });
 const names = new Map([
@@ -73,7 +80,8 @@ it("says a sound by its name, and once", () => {
   const nameOf = (id: string) => (id === noise ? "Noise Sweep" : id);
   const changed = ["instrumentId", "presetId"].map((field) => ({
     path: `tracks.a.${field}`,
-    ...{ before: other, after: noise },
+    before: other,
+    after: noise,
   }));
   const made = { path: "tracks.b", after: { name: "Lead", presetId: noise, instrumentId: noise } };
   const groups = buildFieldGroups(mutation("1", ...withSoundNames([...changed, made], nameOf)), names);

@@ -86,7 +86,9 @@ export function buildFieldGroups(
 ): readonly FieldGroup[] {
   const { changes } = mutation;
   const diffing: Diffing = {
-    ...{ changes, names, meter },
+    changes,
+    names,
+    meter,
     previewsByClip: new Map(clipPreviews.map((preview) => [preview.clipId, preview])),
     createdTrackIds: new Set(changes.flatMap(createdTrackId)),
   };

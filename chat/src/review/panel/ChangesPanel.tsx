@@ -266,7 +266,8 @@ function GroupRows({ turn, groups, review, auditions, trackColorById, meters, na
     return (
       <ChangeGroupRow
         key={rowKey}
-        {...{ group, trackColorById }}
+        group={group}
+        trackColorById={trackColorById}
         view={views[index]!}
         busy={review.isBusy}
         auditionKeyPrefix={rowKey}

@@ -90,7 +90,8 @@ export function useAuditions(): Auditions {
   }
 
   return {
-    ...{ state, error },
+    state,
+    error,
     async toggle(key, notesByTrack, lengthBeats) {
       if (state?.key === key) stop();
       else await play(key, notesByTrack, lengthBeats);

@@ -85,7 +85,10 @@ export function useChangeReview(projectId: string | null): ChangeReview {
     try {
       const { receiptReferences } = request;
       const outcome = await queueAgentRevert({
-        ...{ projectId, receiptReferences, mode, intentKey },
+        projectId,
+        receiptReferences,
+        mode,
+        intentKey,
         forceOnConflict: forcesOnConflict,
       });
       if (outcome.status === "conflict") {
@@ -108,7 +111,12 @@ export function useChangeReview(projectId: string | null): ChangeReview {
   }
 
   return {
-    ...{ turns, isLoading, isBusy, error, hasForced, pendingForce },
+    turns,
+    isLoading,
+    isBusy,
+    error,
+    hasForced,
+    pendingForce,
     revert: (request) => submit(request, "guarded"),
     async force(remember) {
       if (!pendingForce) return;

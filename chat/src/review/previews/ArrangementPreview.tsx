@@ -24,13 +24,15 @@ export function ArrangementPreview({ model, auditionState, onPlayArrangement }: 
   const { timeStart, timeEnd, beatsPerBar, beforeLanes, afterLanes, hasBeforeContent } = model;
   const laneCount = Math.max(beforeLanes.length, afterLanes.length);
   const shared = {
-    ...{ timeStart, timeEnd },
+    timeStart,
+    timeEnd,
     panelHeight: previewPanelHeight(laneCount),
     canvasHeight: previewCanvasHeight(laneCount),
   };
   const row = (side: PreviewSide, noteCount: number) => ({
     ...shared,
-    ...{ variant: side, noteCount },
+    variant: side,
+    noteCount,
     auditionStatus: auditionStatusFor(auditionState, ARRANGEMENT_AUDITION_KEYS[side === "before" ? "old" : "new"]),
     onPlay: noteCount > 0 ? () => onPlayArrangement(side) : undefined,
   });
@@ -92,7 +94,13 @@ export function ArrangementPreviewRow(props: ArrangementPreviewRowProps) {
       </div>
       <div className="preview-canvas" style={{ height: canvasHeight }}>
         {noteCount > 0 ? (
-          <ArrangementPreviewLanes {...{ lanes, timeStart, timeEnd, variant }} laneAreaHeight={canvasHeight} />
+          <ArrangementPreviewLanes
+            lanes={lanes}
+            timeStart={timeStart}
+            timeEnd={timeEnd}
+            variant={variant}
+            laneAreaHeight={canvasHeight}
+          />
         ) : (
           <span className="label">Empty</span>
         )}

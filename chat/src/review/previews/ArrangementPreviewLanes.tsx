@@ -67,8 +67,12 @@ function Lane({ lane, laneHeight, timeStart, timeEnd, variant }: LaneProps) {
       layoutNoteThumbnail(
         lane.clips.flatMap(({ visible }) => toTimelineNotes(visible)),
         {
-          ...{ width: ARRANGEMENT_PREVIEW_WIDTH, height: Math.max(8, laneHeight - 1), padding: 1 },
-          ...{ minNoteWidth: 1, minNoteHeight: 1.5, maxNoteHeight: Math.max(2, laneHeight * 0.55) },
+          width: ARRANGEMENT_PREVIEW_WIDTH,
+          height: Math.max(8, laneHeight - 1),
+          padding: 1,
+          minNoteWidth: 1,
+          minNoteHeight: 1.5,
+          maxNoteHeight: Math.max(2, laneHeight * 0.55),
           timeRange: { start: timeStart, end: timeEnd },
           ...(!isHighContrast && { velocityOpacityRange: LANE_NOTE_OPACITY_RANGE }),
         },
@@ -93,7 +97,7 @@ function Lane({ lane, laneHeight, timeStart, timeEnd, variant }: LaneProps) {
         ) : null;
       })}
       {notes.map(({ id, x, y, width, height, opacity }) => (
-        <rect key={id} {...{ x, y, width, height }} rx={0.75} fillOpacity={opacity * noteStrength} />
+        <rect key={id} x={x} y={y} width={width} height={height} rx={0.75} fillOpacity={opacity * noteStrength} />
       ))}
     </>
   );

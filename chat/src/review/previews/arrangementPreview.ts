@@ -83,7 +83,9 @@ export function buildArrangementPreviewModel(
   ) as [readonly PreviewLane[], readonly PreviewLane[]];
   return {
     ...snapToBars(unionOf(extents), beatsPerBar),
-    ...{ beatsPerBar, beforeLanes, afterLanes },
+    beatsPerBar,
+    beforeLanes,
+    afterLanes,
     beforeNoteCount: countLaneNotes(beforeLanes),
     afterNoteCount: countLaneNotes(afterLanes),
     hasBeforeContent: groups.some(({ changes }) => changes.some(({ before }) => before.trim() !== "")),

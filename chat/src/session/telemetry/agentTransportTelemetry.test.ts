@@ -54,8 +54,13 @@ it("follows a reply from the request to the last part, and passes every byte on"
   expect(events.at(-1)).toMatchObject({
     context: { traceId: "trace", runId: "run", projectId: "project", chatId: "chat", invocationId: "question" },
     attributes: {
-      ...{ attempt: 1, requestKind: "user_turn", phase: "apply", statusCode: 200 },
-      ...{ receivedChunks: 2, appliedParts: 2, bytes: new TextEncoder().encode(text).length },
+      attempt: 1,
+      requestKind: "user_turn",
+      phase: "apply",
+      statusCode: 200,
+      receivedChunks: 2,
+      appliedParts: 2,
+      bytes: new TextEncoder().encode(text).length,
     },
   });
 });

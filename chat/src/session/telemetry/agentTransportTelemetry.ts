@@ -225,7 +225,12 @@ export class AgentTransportTelemetry {
       service: PAGE_SERVICE,
       context: this.#contextOf(attempt),
       attributes: pickDefined({
-        ...{ attempt: number, requestKind, appliedParts, receivedChunks, bytes, applicationState },
+        attempt: number,
+        requestKind,
+        appliedParts,
+        receivedChunks,
+        bytes,
+        applicationState,
         ...attributes,
       }),
       ...(error && { error }),

@@ -94,8 +94,12 @@ function openSession(change: Partial<AgentChatSessionConfig> = {}): AgentChatSes
   stored = [];
   ends = [];
   return new AgentChatSession({
-    ...{ chatId: crypto.randomUUID(), projectId, apiBaseUrl: service.url, persistenceMode: "client" },
-    ...{ statePort: defaultProjectToolPort, mutationQueue: new MutationQueue() },
+    chatId: crypto.randomUUID(),
+    projectId,
+    apiBaseUrl: service.url,
+    persistenceMode: "client",
+    statePort: defaultProjectToolPort,
+    mutationQueue: new MutationQueue(),
     runRecorder: new AgentRunRecorder(requireLocalProjectBridge()),
     isForeground: () => true,
     canStartStream: () => true,

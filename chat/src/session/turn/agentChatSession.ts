@@ -74,7 +74,8 @@ export class AgentChatSession {
     this.#core = core;
     const { headlessState } = core.chat;
     this.#telemetry = new AgentTransportTelemetry({
-      ...{ projectId: this.projectId, chatId: this.chatId },
+      projectId: this.projectId,
+      chatId: this.chatId,
       getRunId: () => core.runId,
       getTraceId: () => core.traceId,
       subscribeMessages: headlessState.subscribeMessages,
@@ -93,12 +94,16 @@ export class AgentChatSession {
     });
     this.#resume = new NetworkResume(core, this.#requests);
     this.#steering = new Steering({
-      ...{ core, requests: this.#requests, runs: this.#runs, listener: this.#listener },
+      core,
+      requests: this.#requests,
+      runs: this.#runs,
+      listener: this.#listener,
       auth: () => this.#auth,
       advance: () => this.#advance(),
     });
     this.#auth = new AuthRecovery(core, {
-      ...{ requests: this.#requests, runs: this.#runs },
+      requests: this.#requests,
+      runs: this.#runs,
       failSteerDelivery: () => this.#steering.failDelivery(),
       resumeNetwork: () => this.#resume.schedule(),
     });
@@ -423,8 +428,11 @@ export class AgentChatSession {
   #fail(error: unknown): void {
     this.#telemetry.handleError(error, this.#requests.attempt);
     void handleRequestError(error, {
-      ...{ core: this.#core, requests: this.#requests, runs: this.#runs },
-      ...{ steering: this.#steering, resume: this.#resume },
+      core: this.#core,
+      requests: this.#requests,
+      runs: this.#runs,
+      steering: this.#steering,
+      resume: this.#resume,
     });
   }
 
@@ -454,7 +462,9 @@ export class AgentChatSession {
     const origin = () => this.#origin();
     const { projectId } = this;
     return {
-      ...{ projectId, settlementRouter: this.#router, questions: this.#questions },
+      projectId,
+      settlementRouter: this.#router,
+      questions: this.#questions,
       get currentOrigin() {
         return origin();
       },
@@ -472,7 +482,10 @@ export class AgentChatSession {
       linkAssistantMessage: (run, messageId) => this.#runs.linkAssistantMessage(run, messageId),
       executionContext: (call) => ({
         ...call,
-        ...{ projectId, port: core.port, mutationQueue: core.config.mutationQueue, clientContext: core.clientContext },
+        projectId,
+        port: core.port,
+        mutationQueue: core.config.mutationQueue,
+        clientContext: core.clientContext,
         ...pickDefined({ replaceTaskList: core.config.replaceTaskList }),
         onSideEffect: (effect) => showSideEffect(core, effect),
         chatAttachment: (attachmentId) =>
@@ -500,7 +513,8 @@ export class AgentChatSession {
     const core = this.#core;
     const { chatId, projectId } = this;
     return {
-      ...{ chatId, projectId },
+      chatId,
+      projectId,
       get messages() {
         return core.messages;
       },

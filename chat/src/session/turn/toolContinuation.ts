@@ -33,7 +33,11 @@ export function canContinueWithToolResults(messages: readonly ChatMessage[]): bo
 export function settledToolPart(part: ChatToolPart, output: unknown): ChatToolPart {
   const { type, toolCallId, input, title, providerExecuted, callProviderMetadata, toolName } = part;
   return {
-    ...{ type, toolCallId, input, state: "output-available", output },
+    type,
+    toolCallId,
+    input,
+    state: "output-available",
+    output,
     ...pickDefined({ title, providerExecuted, callProviderMetadata }),
     ...(type === "dynamic-tool" && pickDefined({ toolName })),
   };

@@ -55,7 +55,8 @@ export class TurnListener {
     if (!core.isRunCurrent(token)) return;
     this.#heard = { token, listening: result.listening };
     const entries = result.listening.entries.map(({ attachmentId, sentSeconds, data }) => ({
-      ...{ attachmentId, sentSeconds },
+      attachmentId,
+      sentSeconds,
       bytes: base64DecodedByteLength(data),
     }));
     pageLogger.info("[AgentChatSession] Turn audio prepared", entries);

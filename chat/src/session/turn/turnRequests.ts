@@ -119,7 +119,10 @@ export class TurnRequests {
       api: endpointOf(this.#core),
       body: {
         ...body,
-        ...{ id, messages, trigger, messageId },
+        id,
+        messages,
+        trigger,
+        messageId,
         ...(userMessageId && { userMessageId }),
         ...(turnAudio.length > 0 && { turnAudio }),
       },

@@ -95,7 +95,9 @@ type Answer = ToolResultEnvelope & { readonly data: never };
 
 async function call(toolName: ToolName, input: object, toolCallId = `call-${++calls}`, isCurrent = () => true) {
   const context = {
-    ...{ port, projectId, mutationQueue: new MutationQueue() },
+    port,
+    projectId,
+    mutationQueue: new MutationQueue(),
     invocation: { token: 1, chatId, cancelled: false, isCurrent },
     chatAttachment: (id: string) => attachments.get(id) ?? null,
   } as unknown as ToolExecutionContext;
@@ -128,7 +130,10 @@ it("measures a clip as it sounds now, its track, the mix and the file itself", a
   expect(imported).toMatchObject({
     status: "success",
     data: {
-      ...{ trackName: "Voice", clipName: "tone", lengthBeats: 2, projectTempo: 120 },
+      trackName: "Voice",
+      clipName: "tone",
+      lengthBeats: 2,
+      projectTempo: 120,
       musicalSummary:
         'Imported tone.wav onto "Voice" at bar 2 · 0:01.0 · plays at its own speed (not stretched to 120 BPM)',
     },
@@ -147,7 +152,8 @@ it("measures a clip as it sounds now, its track, the mix and the file itself", a
   const gain = async (gainDb: number) => {
     const [{ version: expectedVersion, audioState }] = clips() as [typeof clip & object];
     await edit({
-      ...{ type: "clip.update", clipId: clip!.id },
+      type: "clip.update",
+      clipId: clip!.id,
       patch: { expectedVersion, audioState: { ...audioState!, gainDb } },
     });
   };

@@ -33,7 +33,11 @@ export const generateAudioToolEntry = defineClientTool<ToolResultEnvelope>({
   tool: "generate_audio",
   run: (input, { port, projectId, callId, isCurrent, commit }) =>
     runGenerateAudio(generateAudioInputSchema.parse(input), {
-      ...{ projectId: requireToolProjectContext(port, projectId), port, invocationId: callId, isCurrent, commit },
+      projectId: requireToolProjectContext(port, projectId),
+      port,
+      invocationId: callId,
+      isCurrent,
+      commit,
     }),
   results: {
     canceled: (call) => withResultData(mutationCanceledResult(idsOf(call)), dataTagOf(call)),

@@ -54,7 +54,9 @@ export async function runImportAttachment(
     const { builder, data } = plan(attachmentImportBasis(before, snapshot.trackId));
     throwIfToolCancelled(isCurrent);
     const receipt = await port.applyProjectOperations({
-      ...{ operations: builder.ops, expectedWorkingGeneration, ...(clientOpId && { clientOpId }) },
+      operations: builder.ops,
+      expectedWorkingGeneration,
+      ...(clientOpId && { clientOpId }),
     });
     const names = receiptEntityNames(receipt, stateAfterCommit(port, before), before);
     return { receipt, extras: { ...names, ...data }, trackId: builder.primary?.trackId };

@@ -101,8 +101,13 @@ function inspectProject(
     }
     const solo = soloedTrackNames.length > 0 ? [soloIgnoredWarning(soloedTrackNames)] : [];
     const result: AudioEvidenceResult = {
-      ...{ resolvedRange: range, cache, warnings: [...warnings, ...solo] },
-      ...{ analyzedAudio: true, heardAudio: false, target, evidence },
+      resolvedRange: range,
+      cache,
+      warnings: [...warnings, ...solo],
+      analyzedAudio: true,
+      heardAudio: false,
+      target,
+      evidence,
     };
     return trimMixAudioEvidence(result, undefined, trackIds);
   });

@@ -9,7 +9,12 @@ import { attachmentTruncationWarning } from "./attachments/truncationWarning.ts"
 
 it("measures the first ten minutes of a long file, and says how to go on", async () => {
   const file = {
-    ...{ attachmentId: "a", assetId: "b", kind: "audio", fileName: "set.wav", mediaType: "audio/wav", byteLength: 9 },
+    attachmentId: "a",
+    assetId: "b",
+    kind: "audio",
+    fileName: "set.wav",
+    mediaType: "audio/wav",
+    byteLength: 9,
     summary: { format: "wav", durationSeconds: 1500, sampleRate: 48_000, channels: 2 },
   } as AudioAttachment;
   const window = attachmentAnalysisWindow(file);

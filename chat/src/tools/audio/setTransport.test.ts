@@ -40,13 +40,17 @@ beforeEach(() => {
 });
 
 const resultOf = ({ action }: TransportCommand, fields: Partial<TransportCommandResult> = {}) => ({
-  ...{ ...currentTransportResult(), lastRequestedAction: action, ...fields },
+  ...currentTransportResult(),
+  lastRequestedAction: action,
+  ...fields,
 });
 const command = (input: object, isCurrent = () => true) => runSetTransport(input, port, { isCurrent });
 
 it("sends the transport's own commands, and answers with names", async () => {
   expect(await command({ action: "count_in", enabled: true })).toMatchObject({
-    ...{ status: "success", operationIds: ["transport.control"], revert: { supported: false } },
+    status: "success",
+    operationIds: ["transport.control"],
+    revert: { supported: false },
     data: { requestedAction: "count_in", transport: { lastRequestedAction: "count_in", heardAudio: false } },
   });
   expect(run).toHaveBeenLastCalledWith({ action: "countIn", enabled: true });
@@ -69,7 +73,9 @@ it("says why a command failed, without ids", async () => {
   for (const [code, text, message, retryable] of failures) {
     run.mockImplementationOnce(async (sent) => resultOf(sent, { error: { code, message: text } }));
     expect(await command({ action: "play" })).toMatchObject({
-      ...{ status: "failure", error: { code, message, retryable }, data: { transport: { error: { message } } } },
+      status: "failure",
+      error: { code, message, retryable },
+      data: { transport: { error: { message } } },
     });
   }
   const refusals: [object, string, string][] = [

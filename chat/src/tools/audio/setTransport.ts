@@ -65,7 +65,10 @@ export async function runSetTransport(
   const { runId, stepId, isCurrent } = call;
   const base = { ...(runId && { runId }), ...(stepId && { stepId }), operationIds: TRANSPORT_TOOL_OPERATION_IDS };
   const canceled = (): ToolResultEnvelope => ({
-    ...{ status: "canceled", ...base, error: TOOL_CANCELED_ERROR, revert: REVERT },
+    status: "canceled",
+    ...base,
+    error: TOOL_CANCELED_ERROR,
+    revert: REVERT,
   });
   try {
     throwIfToolCancelled(isCurrent);

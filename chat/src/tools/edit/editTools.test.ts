@@ -48,13 +48,17 @@ beforeEach(async () => {
   const content = testSnapshot({
     tracks: [
       testTrack(1, {
-        ...{ presetId: "Sine Wave", instrumentId: "Sine Wave", deviceKind: "synth" },
+        presetId: "Sine Wave",
+        instrumentId: "Sine Wave",
+        deviceKind: "synth",
         instrumentSource: { synthPatch: LOUD_PATCH },
         effects: { insertOrder: ["spectrum", "eq"] },
       }),
       testTrack(2, { trackKind: "audio" }),
       testTrack(3, {
-        ...{ instrumentId: "Tr808", presetId: "Tr808:default", deviceKind: "drums" },
+        instrumentId: "Tr808",
+        presetId: "Tr808:default",
+        deviceKind: "drums",
         instrumentSource: { drumPads: { 36: { asset: testAsset, label: "My kick" } } },
       }),
     ],
@@ -73,7 +77,12 @@ beforeEach(async () => {
 });
 
 const PRESETS = ["Piano", "Flute"].map((name) => ({
-  ...{ id: `${name}:default`, displayName: name, category: "piano", bank: 0, program: 0, zones: [] },
+  id: `${name}:default`,
+  displayName: name,
+  category: "piano",
+  bank: 0,
+  program: 0,
+  zones: [],
 }));
 
 /** The call as a chat makes it. */
@@ -83,7 +92,9 @@ async function call(
   { toolCallId = `call-${++calls}`, isCurrent = () => true, ...fields }: Record<string, unknown> = {},
 ): Promise<ToolResultEnvelope & { readonly data: never; readonly error: never }> {
   const context = {
-    ...{ port, projectId: port.getSnapshot().projectId, mutationQueue: new MutationQueue() },
+    port,
+    projectId: port.getSnapshot().projectId,
+    mutationQueue: new MutationQueue(),
     invocation: { token: 1, chatId: "chat", cancelled: false, isCurrent },
     ...fields,
   } as unknown as ToolExecutionContext;
@@ -118,7 +129,8 @@ it("edits automation lanes that the same batch has made, and tells a repeated ca
   ]);
   expect(automationLanes.get(LANE)!.points).toHaveLength(1);
   expect(await call("edit_automation", { operations }, { toolCallId: "once" })).toMatchObject({
-    ...{ status: "success", operationIds: first.operationIds },
+    status: "success",
+    operationIds: first.operationIds,
   });
 });
 
@@ -260,7 +272,9 @@ it("edits a track more than once in a batch, by the version that the agent has s
 
 it("edits a clip more than once in a batch, also when its crossfade ends on the way", async () => {
   const [first, second] = [clipOf(3), clipOf(4)].map(({ name: clipName, version: expectedVersion }) => ({
-    ...{ trackName: "Track 2", clipName, expectedVersion },
+    trackName: "Track 2",
+    clipName,
+    expectedVersion,
   }));
   const notes = { trackName: "Track 1", clipName: "Clip 1", expectedVersion: clipOf(1).version };
   const result = await call("edit_arrangement", {
@@ -283,7 +297,8 @@ it("edits a clip more than once in a batch, also when its crossfade ends on the 
         clipName: "Clip 3",
         version: clipOf(3).version,
         audioState: expect.objectContaining({
-          ...{ gainDb: -3, fadeInSeconds: 0.1 },
+          gainDb: -3,
+          fadeInSeconds: 0.1,
           crossfadeToNext: { nextClipName: "Clip 4", durationSeconds },
         }),
       }),
@@ -358,7 +373,8 @@ it("gives a track another instrument, and judges the later edits by it", async (
   );
   expect(await device([flute], installed, AUDIO)).toMatchObject(refusal(/^Audio tracks do not support instrument/));
   expect(await device([flute], installed, DRUMS)).toMatchObject({
-    ...{ status: "success", data: { clearedDrumPads: [{ midiNote: 36, label: "My kick" }] } },
+    status: "success",
+    data: { clearedDrumPads: [{ midiNote: 36, label: "My kick" }] },
   });
   expect(trackOf(DRUMS)).toMatchObject({ presetId: "Flute:default", instrumentId: "Flute", deviceKind: "sampler" });
 
@@ -400,12 +416,14 @@ it("awaits an instrument that is on its way, and downloads no other unasked", as
 });
 
 const envelope = (fields: object = {}) => ({
-  ...{ id: USER_PRESET, name: "My Bass", deviceKind: "synth", schemaVersion: 1, category: "bass" },
-  ...{
-    payload: { patch: LOUD_PATCH },
-    lineage: { factoryPresetId: "ravo.synth.factory.bass.01" },
-    filePath: "/home/jo/x",
-  },
+  id: USER_PRESET,
+  name: "My Bass",
+  deviceKind: "synth",
+  schemaVersion: 1,
+  category: "bass",
+  payload: { patch: LOUD_PATCH },
+  lineage: { factoryPresetId: "ravo.synth.factory.bass.01" },
+  filePath: "/home/jo/x",
   ...fields,
 });
 

@@ -58,7 +58,11 @@ function laneDigest(snapshot: AgentProjectSnapshot, lane: AutomationLaneRecord, 
   const summary = summarizeAutomationLane(viewOf(snapshot), lane);
   const { laneId, trackId, targetId, enabled, pointCount, startBeat, endBeat, unit } = summary;
   return {
-    ...{ laneId, trackId, targetId, enabled, pointCount },
+    laneId,
+    trackId,
+    targetId,
+    enabled,
+    pointCount,
     ...(pointCount > 0 && { beatRange: { startBeat, endBeat } }),
     unit,
     interpolation: (targetId && getParamSpecById(targetId)?.interpolation) || null,

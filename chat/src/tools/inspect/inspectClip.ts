@@ -40,7 +40,10 @@ export async function runInspectClip(
   const trackKind = snapshot.entities.tracks.get(clip.trackId)?.trackKind ?? "midi";
   const compact = {
     projectRevision: begin.workingGeneration,
-    ...{ trackName, clipName: clip.name, name: clip.name, trackKind },
+    trackName,
+    clipName: clip.name,
+    name: clip.name,
+    trackKind,
     startBeat: clip.startBeat,
     lengthBeats: clip.lengthBeats,
     contentOffsetBeats: clip.contentOffsetBeats,

@@ -171,6 +171,10 @@ function automationTargetsDigest(track: TrackRecord, deviceKind: DeviceKind, mis
     .filter(({ target }) => target.kind === "instrument")
     .map(({ target, group, label, staticValue }) => ({
       ...pickDefined({ targetId: lookupParamSpec(target, { deviceKind })?.targetId }),
-      ...{ group, label, staticValue, deviceKind, target },
+      group,
+      label,
+      staticValue,
+      deviceKind,
+      target,
     }));
 }

@@ -76,8 +76,11 @@ export function runInspectEffectChain(
     const params = settings[kind];
     const route = "route" in params ? params.route : undefined;
     return {
-      ...{ key: kind, id: effectInstanceIdForKind(kind), order },
-      ...{ enabled: params.enabled, bypassed: !params.enabled },
+      key: kind,
+      id: effectInstanceIdForKind(kind),
+      order,
+      enabled: params.enabled,
+      bypassed: !params.enabled,
       ...(route && { route }),
       ...(includeParams && { params: { ...params }, matchedPresetId: matchEffectPreset(kind, params) }),
       ...(includeParamSpecs && { paramSpecs: effectParamSpecs(kind, route).map(paramSpecDigest) }),

@@ -33,7 +33,10 @@ const asset = { assetId: uuid("e", 9), contentHash: "a".repeat(64), byteLength: 
 const content = testSnapshot({
   tracks: [
     testTrack(1, {
-      ...{ presetId: USER_PRESET, instrumentId: USER_PRESET, deviceKind: "synth", automationMode: "touch" },
+      presetId: USER_PRESET,
+      instrumentId: USER_PRESET,
+      deviceKind: "synth",
+      automationMode: "touch",
       instrumentSource: { synthPatch: DEFAULT_SYNTH_PATCH },
       effects: {
         insertOrder: ["delay", "spectrum", "eq"],
@@ -43,7 +46,9 @@ const content = testSnapshot({
     testTrack(2, { instrumentId: "Tr808", deviceKind: "drums" }),
     testTrack(3, { trackKind: "audio" }),
     testTrack(4, {
-      ...{ deviceKind: "sampler", presetId: "Piano:default", instrumentId: null },
+      deviceKind: "sampler",
+      presetId: "Piano:default",
+      instrumentId: null,
       instrumentSource: { samplerSample: { asset, label: "My voice", rootMidiNote: 62 } },
     }),
   ],
@@ -122,7 +127,9 @@ it("tells the lanes track by track and the master's last, and what else can be a
     warnings: [{ message: `Automation lane not found: ${uuid("e", 3)}` }],
   });
   expect(runInspectAutomation({ trackId: "gone" }, contextOf())).toMatchObject({
-    ...{ status: "success", data: { lanes: [], trackModes: [] }, warnings: [{ message: "Track not found: gone" }] },
+    status: "success",
+    data: { lanes: [], trackModes: [] },
+    warnings: [{ message: "Track not found: gone" }],
   });
 });
 
@@ -190,13 +197,16 @@ it("lists the instruments by names that can be assigned", async () => {
 
 it("reads the transport, the assets and the export's readiness for one state of the project", async () => {
   expect(await runInspectTransport({}, contextOf())).toMatchObject({
-    ...{ status: "success", data: { projectId: content.projectId, recordingStatus: "idle", heardAudio: false } },
+    status: "success",
+    data: { projectId: content.projectId, recordingStatus: "idle", heardAudio: false },
   });
   expect(await runInspectAssets({ assetId: "gone" }, contextOf())).toMatchObject({
     data: { assets: [], omissions: [{ field: "assets", reason: "Registered asset not found: gone" }] },
   });
   expect((await runInspectExportReadiness({ formatHint: "midi" }, contextOf())).data).toMatchObject({
-    ...{ ready: true, hasRenderableContent: true, blockers: [] },
+    ready: true,
+    hasRenderableContent: true,
+    blockers: [],
   });
 
   const slow = contextOf({

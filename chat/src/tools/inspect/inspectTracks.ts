@@ -89,7 +89,10 @@ function trackDigest(snapshot: AgentProjectSnapshot, trackId: string, order: num
     deviceKind: deviceKind || undefined,
   });
   return {
-    ...{ trackId, name, trackKind, order },
+    trackId,
+    name,
+    trackKind,
+    order,
     mixer: { volume, volumeDb: faderPositionToDisplayDb(volume), pan, muted, solo },
     ...(snapshot.armedTrackIds && { recordMonitor: { armed: snapshot.armedTrackIds.includes(trackId) } }),
     clipCount: listTrackClipIds(viewOf(snapshot), trackId).length,

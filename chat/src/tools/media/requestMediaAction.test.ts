@@ -141,7 +141,11 @@ async function beginRun() {
 function ask(input: object) {
   const toolCallId = `call-${++calls}`;
   const context = {
-    ...{ projectId, port, runId, runRecorder, mutationQueue: new MutationQueue() },
+    projectId,
+    port,
+    runId,
+    runRecorder,
+    mutationQueue: new MutationQueue(),
     invocation: { token: 1, chatId: "chat", cancelled: false, isCurrent: () => isCurrent },
   } as ToolExecutionContext;
   const call = { toolCallId, toolName: "request_media_action", input } as ToolCall;
@@ -184,8 +188,12 @@ it("puts a picked file where there is room, once", async () => {
   const again = await runRequestMediaAction(
     { action: "import_audio", trackName: "Voice" },
     {
-      ...{ callId: toolCallId, chatId: "chat", projectId, port },
-      ...{ isCurrent: () => true, commit: async (step) => step() },
+      callId: toolCallId,
+      chatId: "chat",
+      projectId,
+      port,
+      isCurrent: () => true,
+      commit: async (step) => step(),
     },
   );
   expect(again.data).toMatchObject({ clipName: "tone 2", mutation: { idempotent: true } });
@@ -278,7 +286,8 @@ it("lets requests wait for a while, but not too many of them", async () => {
   await first.handleGesture("start");
   for (const { request } of waiting) await request();
   expect((await ask({ action: "export_midi" }).result).error).toMatchObject({
-    ...{ code: "INVALID_INPUT", retryable: true },
+    code: "INVALID_INPUT",
+    retryable: true,
     message: `Media request registry overflow: per-project cap 8 reached for ${projectId}`,
   });
   vi.advanceTimersByTime(30 * 60_000);
@@ -310,7 +319,8 @@ it("exports once, and tells of files that were written after all", async () => {
   const [{ midi, readiness, workingGeneration }] = mediaExport.runWithChooser.mock.calls[0]!;
   expect(midi?.tracks).toEqual([
     {
-      ...{ trackId: testId(1), name: "Track 1" },
+      trackId: testId(1),
+      name: "Track 1",
       notes: [{ pitch: 60, startBeats: 4, durationBeats: 1, velocity: expect.any(Number) }],
     },
   ]);

@@ -104,8 +104,11 @@ export const mediaActionToolResults: ToolResults = {
     ...(runId && { runId }),
     ...(stepId && { stepId }),
     data: {
-      ...{ tool: "request_media_action", action: actionOf(input), requestId: toolCallId || "canceled" },
-      ...{ phase: "canceled", lifecycle: "canceled" },
+      tool: "request_media_action",
+      action: actionOf(input),
+      requestId: toolCallId || "canceled",
+      phase: "canceled",
+      lifecycle: "canceled",
     },
     error: TOOL_CANCELED_ERROR,
     revert: { supported: false, reason: NO_DURABLE_MUTATION_REASON },

@@ -45,7 +45,11 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
     ...(parseRavoScript(after, meter).chords.length > 0 ? [SILENT_CHORDS] : []),
   ];
   const result = {
-    ...{ ...namesOf(names), version, sourceDiff, musicalSummary: summary, tool },
+    ...namesOf(names),
+    version,
+    sourceDiff,
+    musicalSummary: summary,
+    tool,
     ...pickDefined({ changedBars }),
   };
   try {

@@ -36,8 +36,13 @@ beforeEach(async () => {
   const projectId = uuid("f", projects);
   const tracks = [testTrack(1), testTrack(2, { trackKind: "audio" })];
   const audioState = {
-    ...{ version: 1 as const, sourceStartSeconds: 0, sourceDurationSeconds: 2, gainDb: 0, reversed: false },
-    ...{ fadeInSeconds: 0, fadeOutSeconds: 0 },
+    version: 1 as const,
+    sourceStartSeconds: 0,
+    sourceDurationSeconds: 2,
+    gainDb: 0,
+    reversed: false,
+    fadeInSeconds: 0,
+    fadeOutSeconds: 0,
   };
   const clips = [
     testClip(1, { startBeat: 32, ravoscript: "N: C4 @1:1 → 1" }),
@@ -83,7 +88,9 @@ it("edits the notes as they were read, and hands out the token for the next edit
   const patch = { op: "replace", oldText: "C4", newText: "D4" };
   const patched = await run(editRavoscriptToolEntry, [patch], data.baseSnapshot);
   expect(patched).toMatchObject({
-    ...{ clipSelectors: [VERSE], version: data.version + 1, idempotent: false },
+    clipSelectors: [VERSE],
+    version: data.version + 1,
+    idempotent: false,
     musicalSummary: expect.stringMatching(/^Patched Track 1 \/ Clip 1: Δ@3 −1\/\+1 chars/),
   });
   const { baseSnapshot } = patched as { baseSnapshot: string };
@@ -183,10 +190,16 @@ it("tells of an audio clip what it has, and gives out no token for a clip that c
 
 it("shows where a text changed", () => {
   expect(diffClipSource("abc", "abXc")).toMatchObject({
-    ...{ changeStart: 2, removedChars: 0, addedChars: 1, previewBefore: "abc", previewAfter: "abXc" },
+    changeStart: 2,
+    removedChars: 0,
+    addedChars: 1,
+    previewBefore: "abc",
+    previewAfter: "abXc",
   });
   const long = "-".repeat(100);
   expect(diffClipSource(`${long}a${long}`, `${long}${long}`)).toMatchObject({
-    ...{ changeStart: 100, removedChars: 1, previewBefore: `…${"-".repeat(24)}a${"-".repeat(24)}…` },
+    changeStart: 100,
+    removedChars: 1,
+    previewBefore: `…${"-".repeat(24)}a${"-".repeat(24)}…`,
   });
 });

@@ -87,7 +87,11 @@ export async function runMidiMutationTool(
 
   const extras = await tellCommitted(tool, () =>
     committedMidiResult(tool, {
-      ...{ projectId: state.projectId, clip, track, meter, after },
+      projectId: state.projectId,
+      clip,
+      track,
+      meter,
+      after,
       lengthBeats: operation.lengthBeats,
       version:
         decodeEntityVersion(receipt.revert.afterSnapshots.clips[clip.id]?.version) ?? nextEntityVersion(clip.version),

@@ -118,7 +118,11 @@ export class AgentRunRecorder {
     const projectId = this.#ownRuns.get(runId);
     return this.#confirmations.request({
       ...(projectId && { projectId }),
-      ...{ operationId, runId, stepId, payloadFingerprint, classification },
+      operationId,
+      runId,
+      stepId,
+      payloadFingerprint,
+      classification,
     });
   }
 

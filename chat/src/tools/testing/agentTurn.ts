@@ -41,7 +41,11 @@ export function openAgentChat({ serviceUrl, token: bearer, projectId, chatId }: 
     onFinish: (finish) => void questions.resolveOriginFinish(finish, token),
   });
   const origin = (): ToolCallOrigin => ({
-    ...{ runId, token, chatId, traceId: null, requestId: null },
+    runId,
+    token,
+    chatId,
+    traceId: null,
+    requestId: null,
     forceCancel: cancelled,
   });
   const isCurrent = (asked: number) => !cancelled && asked === token;
@@ -52,7 +56,10 @@ export function openAgentChat({ serviceUrl, token: bearer, projectId, chatId }: 
   });
   const nothing = () => {};
   const questions = new AgentQuestionCoordinator({
-    ...{ chatId, projectId, canPersistMessages: true, isGenerating: false },
+    chatId,
+    projectId,
+    canPersistMessages: true,
+    isGenerating: false,
     get messages() {
       return chat.messages;
     },
@@ -67,12 +74,18 @@ export function openAgentChat({ serviceUrl, token: bearer, projectId, chatId }: 
     continuationOptions: async () => ({ chatId, projectId }),
     reserveStream: () => true,
     sendContinuation: goOn,
-    ...{ appendEvent: nothing, releaseStream: nothing, noteStreamLimitReached: nothing },
-    ...{ syncGeneratingState: nothing, notify: nothing },
+    appendEvent: nothing,
+    releaseStream: nothing,
+    noteStreamLimitReached: nothing,
+    syncGeneratingState: nothing,
+    notify: nothing,
     stop,
   });
   const host: ToolDispatchHost = {
-    ...{ projectId, settlementRouter, questions, runRecorder: recorder },
+    projectId,
+    settlementRouter,
+    questions,
+    runRecorder: recorder,
     get currentOrigin() {
       return origin();
     },
@@ -87,14 +100,19 @@ export function openAgentChat({ serviceUrl, token: bearer, projectId, chatId }: 
     linkAssistantMessage: (run, messageId) => recorder.linkAssistantMessage(run.runId, messageId),
     executionContext: (call) => ({
       ...call,
-      ...{ port, mutationQueue, projectId },
+      port,
+      mutationQueue,
+      projectId,
       replaceTaskList: async (list) => {
         taskLists.push(list);
         return { tasks: list.tasks };
       },
     }),
-    ...{ trackToolCallStarted: nothing, trackToolCallFinished: nothing, appendEvent: nothing },
-    ...{ syncGeneratingState: nothing, notify: nothing },
+    trackToolCallStarted: nothing,
+    trackToolCallFinished: nothing,
+    appendEvent: nothing,
+    syncGeneratingState: nothing,
+    notify: nothing,
   };
   const dispatcher = new AgentToolDispatcher(host);
 
@@ -121,7 +139,13 @@ export function openAgentChat({ serviceUrl, token: bearer, projectId, chatId }: 
   }
 
   return {
-    ...{ chat, recorder, questions, dispatcher, taskLists, port, stop },
+    chat,
+    recorder,
+    questions,
+    dispatcher,
+    taskLists,
+    port,
+    stop,
     get runId() {
       return runId;
     },

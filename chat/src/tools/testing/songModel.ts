@@ -43,7 +43,9 @@ export async function startSongModel(steps: readonly ModelStep[]) {
       content: typeof reply === "string" ? reply : "",
       ...(calls.length > 0 && {
         tool_calls: calls.map(({ name, input }, index) => ({
-          ...{ index, id: crypto.randomUUID(), type: "function" },
+          index,
+          id: crypto.randomUUID(),
+          type: "function",
           function: { name, arguments: JSON.stringify(input) },
         })),
       }),

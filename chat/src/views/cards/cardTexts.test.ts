@@ -65,8 +65,12 @@ test.each<[ToolName, ToolCallResult, string]>([
   [
     "read_attachment",
     success({
-      ...{ kind: "midi", fileName: "a.mid", parts: [{ index: 2, name: "Piano" }], lengthBars: 20 },
-      ...{ selection: { part: 2, bars: { start: 5, end: 12 } }, truncated: { throughBar: 9 } },
+      kind: "midi",
+      fileName: "a.mid",
+      parts: [{ index: 2, name: "Piano" }],
+      lengthBars: 20,
+      selection: { part: 2, bars: { start: 5, end: 12 } },
+      truncated: { throughBar: 9 },
     }),
     "a.mid · Piano · bars 5–12 · truncated at bar 9",
   ],

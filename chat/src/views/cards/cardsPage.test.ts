@@ -71,7 +71,10 @@ test("a change waits for a word, then its card stands in the same place with the
 test("a request for media offers what can be done, and says when it is gone", async () => {
   const { page } = cards;
   const callOf = (callId: string, input: object) => ({
-    ...{ tool: "request_media_action", callId, state: "input-available", input },
+    tool: "request_media_action",
+    callId,
+    state: "input-available",
+    input,
   });
   const mix = { action: "export_mix", phase: "awaiting_user", interactive: true };
   await show({

@@ -43,7 +43,8 @@ export function ChatPanel({ modelControl, pendingPrompt, onClearPendingPrompt, i
   usePendingPrompt(
     { currentChatId, isLoading, isAssistantBusy, messages },
     {
-      ...{ pendingPrompt, onClearPendingPrompt },
+      pendingPrompt,
+      onClearPendingPrompt,
       // What can't be sent is there to be sent again.
       send: (text) =>
         void send(text).then(

@@ -30,7 +30,9 @@ export function useChatContextMenu() {
         };
         const items: ContextMenuItem[] = [
           ...copyItems.map(({ id, label, text, command }) => ({
-            ...{ id, label, command },
+            id,
+            label,
+            command,
             onSelect: () => void copyTextToClipboard(text).then(closeMenu),
           })),
           { id: "chat-new", label: "New chat", onSelect: after(latest.current.startNewChat) },
@@ -62,15 +64,20 @@ function currentChatItems(chat: CurrentChat, after: (run: () => unknown) => () =
   const disabled = !chatId;
   async function rename() {
     const name = await requestRename({
-      ...{ title: "Rename chat", label: "Chat name" },
-      ...{ initialValue: title, allowEmpty: true },
+      title: "Rename chat",
+      label: "Chat name",
+      initialValue: title,
+      allowEmpty: true,
     });
     if (chatId && name !== null) await updateChat(chatId, { title: name.trim() || null });
   }
   return [
     { id: "chat-rename", label: "Rename current chat", disabled, onSelect: after(() => logged("rename", rename)) },
     {
-      ...{ id: "chat-delete", label: "Delete current chat", disabled, danger: true },
+      id: "chat-delete",
+      label: "Delete current chat",
+      disabled,
+      danger: true,
       onSelect: after(() => logged("delete", async () => chatId && deleteChat(chatId))),
     },
   ];

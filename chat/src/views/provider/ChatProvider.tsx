@@ -45,7 +45,10 @@ export function ChatProvider({ children, onPatchReady }: ChatProviderProps) {
   const latestLiveToolChatIds = useLatest(liveToolChatIds);
 
   const binding = useAgentChatSession({
-    ...{ projectId, chatId, onPatchReady, ...chatTaskLists },
+    projectId,
+    chatId,
+    onPatchReady,
+    ...chatTaskLists,
     persistenceMode: isClientPersisted ? "client" : "server",
     ...studioHandlers,
     onPersistMessages: persistChatMessages,
@@ -89,7 +92,9 @@ export function ChatProvider({ children, onPatchReady }: ChatProviderProps) {
   }, [followUps, chatId, projectId, isLoadingMessages]);
 
   const { editing, historicalMessageEditDialogs } = useHistoricalMessageEdit({
-    ...{ registry, settings: readSettings, updateUserSettings },
+    registry,
+    settings: readSettings,
+    updateUserSettings,
     enabled: isLocalChat(availableChats.find(({ id }) => id === chatId)),
     isAssistantBusy: binding.isAssistantBusy,
     sendPreparedMessage: (edit, preparedRun) =>
@@ -121,7 +126,9 @@ export function ChatProvider({ children, onPatchReady }: ChatProviderProps) {
       messages: uniqueMessages(shown.messages),
       ...editing,
       ...operations,
-      ...{ onSendMessage: send, onSteerMessage: followUps.steer, queuedFollowUp },
+      onSendMessage: send,
+      onSteerMessage: followUps.steer,
+      queuedFollowUp,
       returnQueuedFollowUpToComposer: followUps.returnToComposer,
       removeQueuedFollowUp: followUps.remove,
       convertQueuedFollowUpToSteer: followUps.convertToSteer,
@@ -136,8 +143,12 @@ export function ChatProvider({ children, onPatchReady }: ChatProviderProps) {
         // The view may have opened it once more in between.
         registry.destroyChatSession(id);
       },
-      ...{ availableChats, currentChatId: chatId, isLoading, isLoadingMessages },
-      ...{ destructiveConfirmationsByToolCallId, agentMutationTurns },
+      availableChats,
+      currentChatId: chatId,
+      isLoading,
+      isLoadingMessages,
+      destructiveConfirmationsByToolCallId,
+      agentMutationTurns,
     };
   }, [
     binding,

@@ -7,7 +7,11 @@ const drums = testTrack(1, { deviceKind: "drums", instrumentId: "NoSuchKit" });
 const bass = testTrack(2, { deviceKind: "synth", instrumentId: "Bass" });
 const clip = testClip(1, { trackId: bass.id, startBeat: 4, lengthBeats: 8 });
 const view = {
-  ...{ projectId: "song", projectName: "Song", confirmedRevision: 7, trackId: "", activeClipId: clip.id },
+  projectId: "song",
+  projectName: "Song",
+  confirmedRevision: 7,
+  trackId: "",
+  activeClipId: clip.id,
   projects: [{ id: "song", name: "Song", lifecycle: "local_only" }],
   activeCompositionSettings: { tempo: 96, selectedKey: "D", selectedScale: "Minor", timeSignature: "3/4" },
   entities: {
@@ -30,8 +34,14 @@ it("tells the service what the user has before them, and leaves out what isn't t
   const context = await buildAgentClientContext({ view, chats, settings });
   expect(context).toEqual({
     project: {
-      ...{ id: "song", name: "Song", tempo: 96, key: "D", scale: "Minor", timeSignature: "3/4" },
-      ...{ revision: 7, lifecycle: "local_only" },
+      id: "song",
+      name: "Song",
+      tempo: 96,
+      key: "D",
+      scale: "Minor",
+      timeSignature: "3/4",
+      revision: 7,
+      lifecycle: "local_only",
     },
     availableTracks: [
       { id: drums.id, name: drums.name, instrumentId: "NoSuchKit", deviceKind: "drums", trackKind: "midi" },

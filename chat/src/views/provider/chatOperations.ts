@@ -36,12 +36,18 @@ export async function questionContinuation(
   const isOpen = () => sessionStore.getState().projectId === projectId;
   if (!isOpen()) return null;
   const clientContext = await buildAgentClientContext({
-    ...{ view: getAppView(), chats: chatStore.getState(), settings: settings() },
-    ...{ projectId, chatId },
+    view: getAppView(),
+    chats: chatStore.getState(),
+    settings: settings(),
+    projectId,
+    chatId,
   });
   if (!isOpen()) return null;
   return {
-    ...{ chatId, projectId, clientContext, modelRequest: readModelRequest(settings()) },
+    chatId,
+    projectId,
+    clientContext,
+    modelRequest: readModelRequest(settings()),
     persistenceMode: persistenceModeOf(projectId, chatId),
   };
 }

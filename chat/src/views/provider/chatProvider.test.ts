@@ -100,12 +100,16 @@ beforeEach(async () => {
   projectStore.setState({ projects: [{ id: projectId, name: "Song", lifecycle: "cloud_backed" }] });
   settings = USER_SETTINGS_DEFAULTS;
   registry = new ChatSessionRegistry({
-    ...{ apiBaseUrl: service.url, getAuthToken: async () => studio.token() },
-    ...{ refreshSession: async () => {}, getSessionExpiresAt: () => null },
+    apiBaseUrl: service.url,
+    getAuthToken: async () => studio.token(),
+    refreshSession: async () => {},
+    getSessionExpiresAt: () => null,
   });
   transcripts = new StoredTranscripts(registry);
   desk = {
-    ...{ registry, transcripts, settings: () => settings },
+    registry,
+    transcripts,
+    settings: () => settings,
     ask: async (request) => registry.getSession(chatStore.getState().currentChatId!)!.ask(request),
   };
   send = createMessageSender(desk, () => followUps);
@@ -139,7 +143,10 @@ const message = (text: string, index: number): ChatMessage => ({
 function visit(chatId: string) {
   chatStore.setState({ currentChatId: chatId });
   const session = registry.getOrCreateSession({
-    ...{ chatId, projectId, persistenceMode: "client", onPersistMessages: persistChatMessages },
+    chatId,
+    projectId,
+    persistenceMode: "client",
+    onPersistMessages: persistChatMessages,
   });
   transcripts.open({ chatId, projectId, session });
   return session;
@@ -460,7 +467,9 @@ it("goes on from an earlier message, once, with or without what the agent did si
   expect(await tempo()).toBe(140);
 
   const editor = createHistoricalMessageEditor({
-    ...{ registry, settings: () => settings, updateUserSettings: vi.fn() },
+    registry,
+    settings: () => settings,
+    updateUserSettings: vi.fn(),
     sendPreparedMessage: (edit, preparedRun) =>
       send(edit.replacementText, { preparedHistoricalMessage: { ...edit, preparedRun } }),
   });

@@ -50,7 +50,11 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
     const text = [waiting?.text, prompt.trim()].filter(Boolean).join("\n\n");
     const files = [...(waiting?.attachments ?? []), ...attachments.data].map((data) => ({ ...data }));
     const followUp: QueuedFollowUp = {
-      ...{ id: crypto.randomUUID(), projectId, text, delivery, queuedAt: waiting?.queuedAt ?? Date.now() },
+      id: crypto.randomUUID(),
+      projectId,
+      text,
+      delivery,
+      queuedAt: waiting?.queuedAt ?? Date.now(),
       attachments: files.slice(0, CHAT_ATTACHMENT_MAX_PER_MESSAGE),
     };
     const replaced = chats().setQueuedFollowUp(chatId, followUp);
@@ -116,7 +120,8 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
     try {
       if (!(await bindFollowUpAttachments(chatId, followUp, messagesOf(chatId), { queued: false }))) return;
       await send(text, {
-        ...{ messageId, drainQueuedFollowUp: { chatId, projectId } },
+        messageId,
+        drainQueuedFollowUp: { chatId, projectId },
         attachments: createMessageAttachments(attachmentParts(attachments)),
       });
       trackChatEvent("agent_followup_started", projectId, { chatId, waitMs: Math.max(0, Date.now() - queuedAt) });

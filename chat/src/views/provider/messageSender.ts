@@ -171,8 +171,11 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
     const modelRequest = readModelRequest(desk.settings());
     const persistenceMode = edit ? "client" : persistenceModeOf(projectId, chatId);
     const clientContext = await buildAgentClientContext({
-      ...{ view: getAppView(), chats: chatStore.getState(), settings: desk.settings() },
-      ...{ projectId, chatId },
+      view: getAppView(),
+      chats: chatStore.getState(),
+      settings: desk.settings(),
+      projectId,
+      chatId,
     });
     isStillOpen();
     if (!(await attachments.bind({ projectId, chatId }))) return false;
@@ -185,7 +188,12 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
 
     const hasTakenDraft = takeFromComposer(message);
     const request: AskRequest = {
-      ...{ prompt, attachments: attachments.parts, chatId, clientContext, modelRequest, persistenceMode },
+      prompt,
+      attachments: attachments.parts,
+      chatId,
+      clientContext,
+      modelRequest,
+      persistenceMode,
       ...(edit ? { preparedRun: edit.preparedRun } : { messageId }),
     };
     try {

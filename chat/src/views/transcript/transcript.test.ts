@@ -199,7 +199,8 @@ describe("the list", () => {
   it("offers to copy the selection, and always the prompt", () => {
     const items = (role: string, metadata = {}) =>
       chatCopyMenuItemsForMessage({
-        ...{ selectedText: "So", selectionInMessageList: true },
+        selectedText: "So",
+        selectionInMessageList: true,
         message: message(role, [text("So what")], metadata),
       }).map(({ label }) => label);
     expect(items("assistant")).toEqual(["Copy selection"]);

@@ -10,7 +10,10 @@ import { movePoint } from "./movedPoint.ts";
 
 const trackId = "t1";
 const effect = (effectInstanceId: string, param: string): AutomationTarget => ({
-  ...{ kind: "effectInstance", trackId, effectInstanceId, param },
+  kind: "effectInstance",
+  trackId,
+  effectInstanceId,
+  param,
 });
 const volume: AutomationTarget = { kind: "track", trackId, param: "volume" };
 const pan: AutomationTarget = { kind: "track", trackId, param: "pan" };
@@ -78,7 +81,12 @@ test("points keep their height when their lane moves something else", () => {
 });
 
 const view: LaneView = {
-  ...{ target: pan, spec: lookupParamSpec(pan)!, width: 400, pixelsPerBeat: 100, scrollX: 4, snapBeats: 1 },
+  target: pan,
+  spec: lookupParamSpec(pan)!,
+  width: 400,
+  pixelsPerBeat: 100,
+  scrollX: 4,
+  snapBeats: 1,
 };
 
 test("a point lands on the grid, and never before the start", () => {

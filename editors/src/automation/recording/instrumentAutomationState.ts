@@ -38,14 +38,20 @@ export function resolveInstrumentAutomationState(input: InstrumentAutomationInpu
   const targetKey = target ? automationTargetKey(target, { deviceKind }) : "";
   const { gestureActive = automationRecorder.isGestureActive(targetKey) } = input;
   const policy: AutomationGesturePolicy = resolveAutomationGesturePolicy({
-    ...{ mode, isPlaying, isWriteEnabled, gestureActive },
+    mode,
+    isPlaying,
+    isWriteEnabled,
+    gestureActive,
     hasEnabledLane: Boolean(lane),
   });
   const { readback = policy.readback } = handlers;
   return {
     ...policy,
-    ...{ onPunchOut: doNothing, onPassValue: doNothing },
-    ...{ onGestureStart: doNothing, onGestureMove: doNothing, onGestureEnd: doNothing },
+    onPunchOut: doNothing,
+    onPassValue: doNothing,
+    onGestureStart: doNothing,
+    onGestureMove: doNothing,
+    onGestureEnd: doNothing,
     ...handlers,
     readback,
     displayValue: readback ? automationLaneValueOr(lane, playheadBeat, { deviceKind }, staticValue) : staticValue,

@@ -51,7 +51,8 @@ export function layRecordedPoints(
   const spec = lookupParamSpec(lane.target, context);
   const oldValueAt = automationSampler(lane, context);
   const oldPointAt = (timeBeats: number): AutomationPoint => ({
-    ...{ timeBeats, value: oldValueAt(timeBeats) },
+    timeBeats,
+    value: oldValueAt(timeBeats),
     curveToNext: lane.points.findLast((point) => point.timeBeats <= timeBeats)?.curveToNext ?? "linear",
   });
   const isIn = (span: RecordedSpan) => (point: AutomationPoint) =>

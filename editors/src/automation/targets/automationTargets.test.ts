@@ -103,7 +103,15 @@ test("a project's lanes are listed track by track, the master's last", () => {
     listAutomationLanes(view, filter).lanes.map(({ lane }) => lane.id);
   expect([ids(), ids({ trackName: "Keys" }), ids({ trackId: "other" })]).toEqual([["a", "b", "m"], ["a", "b"], []]);
   expect(summarizeAutomationLane(view, lanes[0]!)).toEqual({
-    ...{ laneId: "b", trackId, trackName: "Keys", targetId: "track.volume", targetLabel: "Volume", unit: "dB" },
-    ...{ enabled: true, pointCount: 2, startBeat: 0, endBeat: 1 },
+    laneId: "b",
+    trackId,
+    trackName: "Keys",
+    targetId: "track.volume",
+    targetLabel: "Volume",
+    unit: "dB",
+    enabled: true,
+    pointCount: 2,
+    startBeat: 0,
+    endBeat: 1,
   });
 });

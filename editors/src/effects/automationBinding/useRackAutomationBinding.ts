@@ -65,10 +65,17 @@ export interface RackAutomationBinding {
 const doNothing = () => {};
 
 const NOT_AUTOMATED = {
-  ...{ readback: false, blockManualMove: false, punchOutOnGesture: false },
-  ...{ allowRecordingGesture: false, allowWritePassRecording: false, gesturePreviewUi: undefined },
-  ...{ onPunchOut: doNothing, onPassValue: doNothing },
-  ...{ onGestureStart: doNothing, onGestureMove: doNothing, onGestureEnd: doNothing },
+  readback: false,
+  blockManualMove: false,
+  punchOutOnGesture: false,
+  allowRecordingGesture: false,
+  allowWritePassRecording: false,
+  gesturePreviewUi: undefined,
+  onPunchOut: doNothing,
+  onPassValue: doNothing,
+  onGestureStart: doNothing,
+  onGestureMove: doNothing,
+  onGestureEnd: doNothing,
 };
 
 /** What a binding is for: one effect of the rack, or its instrument. */
@@ -115,7 +122,13 @@ export function useRackAutomationBinding(
   ): AutomationControlBinding {
     const key = automationTargetKey(target, context);
     return createAutomationControlBinding({
-      ...{ trackId, target, lane, context, mode, isPlaying, toLaneValue },
+      trackId,
+      target,
+      lane,
+      context,
+      mode,
+      isPlaying,
+      toLaneValue,
       isWriteEnabled: isWriteEnabled(key),
       gestureActiveRef: {
         get current() {
@@ -139,7 +152,10 @@ export function useRackAutomationBinding(
     const target = effectTarget(lane, kind, param);
     const key = target ? automationTargetKey(target) : "";
     const { readback, blockManualMove, punchOutOnGesture } = resolveAutomationGesturePolicy({
-      ...{ mode, isPlaying, hasEnabledLane: lane !== undefined, isWriteEnabled: isWriteEnabled(key) },
+      mode,
+      isPlaying,
+      hasEnabledLane: lane !== undefined,
+      isWriteEnabled: isWriteEnabled(key),
       gestureActive: key !== "" && isInGesture(key),
     });
     const displayValue = readback
@@ -214,7 +230,14 @@ export function useRackAutomationBinding(
       const key = binding?.targetKey ?? "";
       const preview = previews.of(key, lane);
       const state = resolveInstrumentAutomationState({
-        ...{ lanes, trackId, deviceKind, param, staticValue, isPlaying, playheadBeat, mode },
+        lanes,
+        trackId,
+        deviceKind,
+        param,
+        staticValue,
+        isPlaying,
+        playheadBeat,
+        mode,
         isWriteEnabled: isWriteEnabled(key),
         gestureActive: key !== "" && isInGesture(key),
         handlers: binding ?? undefined,

@@ -45,7 +45,15 @@ export function EffectCard(props: EffectCardProps) {
           {showStatusLabel && !enabled && <span className="cut">Bypassed</span>}
         </button>
         {headerMenu}
-        {presets.length > 0 && <EffectPresetMenu {...{ preset, presets, accent, enabled }} onSelect={onPresetSelect} />}
+        {presets.length > 0 && (
+          <EffectPresetMenu
+            preset={preset}
+            presets={presets}
+            accent={accent}
+            enabled={enabled}
+            onSelect={onPresetSelect}
+          />
+        )}
         <button
           type="button"
           className="icon-btn small"
@@ -70,7 +78,7 @@ export function EffectCard(props: EffectCardProps) {
       <div className="well">{visual}</div>
       <div className="effect-controls">
         {[...(main ? [main] : []), ...controls].map((control) => (
-          <CardControl key={control.label} {...{ title, accent, enabled, control }} />
+          <CardControl key={control.label} title={title} accent={accent} enabled={enabled} control={control} />
         ))}
       </div>
     </article>

@@ -112,7 +112,12 @@ test("an EQ's bands lift what lies in them, and a handle gives the gain at its h
 });
 
 const DELAY = {
-  ...{ feedback: 0.5, wet: 1, timeSeconds: 0.25, tempoBpm: 120, dampingHz: 10_000, stereoOffsetMs: 0 },
+  feedback: 0.5,
+  wet: 1,
+  timeSeconds: 0.25,
+  tempoBpm: 120,
+  dampingHz: 10_000,
+  stereoOffsetMs: 0,
   ...({ mode: "pingPong", timeMode: "digital" } as const),
 };
 

@@ -74,7 +74,9 @@ function noteValueControl({ effects, applyEffects, holdControl }: EffectPanelCon
   const { syncDivision } = effects.delay;
   const value = noteDivisionPosition(syncDivision);
   const control = holdControl({
-    ...{ label: "Time", paramKey: "effect.delay.timeSeconds", valueLabel: syncDivision ?? "1/4" },
+    label: "Time",
+    paramKey: "effect.delay.timeSeconds",
+    valueLabel: syncDivision ?? "1/4",
     value: valueToPosition(value, 0, LAST_DIVISION),
     onChange(position: number) {
       const division = DELAY_SYNC_DIVISIONS[Math.round(positionToValue(position, 0, LAST_DIVISION))];
@@ -82,7 +84,10 @@ function noteValueControl({ effects, applyEffects, holdControl }: EffectPanelCon
     },
   });
   return withExactEntry(control, {
-    ...{ value, min: 0, max: LAST_DIVISION, step: 1 },
+    value,
+    min: 0,
+    max: LAST_DIVISION,
+    step: 1,
     defaultValue: noteDivisionPosition("1/4"),
   });
 }

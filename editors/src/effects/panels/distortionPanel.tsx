@@ -47,7 +47,9 @@ export function distortionPanel(context: EffectPanelContext): EffectPanelModel {
     controls: [
       mix,
       {
-        ...{ kind: "mode", label: "Curve", options: CURVE_OPTIONS },
+        kind: "mode",
+        label: "Curve",
+        options: CURVE_OPTIONS,
         value: valueToPosition(distortion.curve, 0, LAST_CURVE),
         onChange: (position) => change({ curve: Math.round(positionToValue(position, 0, LAST_CURVE)) }),
       },

@@ -42,7 +42,10 @@ export function effectControls<Kind extends TrackEffectKind>(context: EffectPane
     const { toUiValue = (value: number) => valueToPosition(value, spec.min, spec.max) } = spec;
     const { fromUiValue = (position: number) => positionToValue(position, spec.min, spec.max) } = spec;
     const control = (value: number): ValueEffectControl => ({
-      ...{ label, paramKey, value: toUiValue(value), valueLabel: text(value) },
+      label,
+      paramKey,
+      value: toUiValue(value),
+      valueLabel: text(value),
       onChange(position) {
         const next = fromUiValue(position);
         if (fieldsOf) put(fieldsOf(next));
@@ -99,7 +102,9 @@ export const eitherOr = (
   isSecond: boolean,
   onChange: (isSecond: boolean) => void,
 ): ModeEffectControl => ({
-  ...{ kind: "mode", label, value: isSecond ? 1 : 0 },
+  kind: "mode",
+  label,
+  value: isSecond ? 1 : 0,
   options: [
     { value: 0, label: first },
     { value: 1, label: second },

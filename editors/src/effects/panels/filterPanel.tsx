@@ -53,7 +53,10 @@ export function filterPanel(context: EffectPanelContext): EffectPanelModel {
       q,
       level("mix"),
       {
-        ...{ kind: "mode", label: "Mode", value: filterModePosition(filter.mode), options: MODE_OPTIONS },
+        kind: "mode",
+        label: "Mode",
+        value: filterModePosition(filter.mode),
+        options: MODE_OPTIONS,
         onChange: (position) => change({ mode: filterModeFromPosition(position) }),
       },
       eitherOr("Slope", ["12 dB", "24 dB"], filter.slopeDbOct === 24, (isSteep) =>

@@ -28,15 +28,32 @@ export const nearestFilterPreset = nearest("filter", "Low Cut", { mode: 0, cutof
 export const nearestEqPreset = nearest("eq", "Gentle Shelf", { lowDb: 1.25, midDb: 1.25, highDb: 1.25 });
 
 export const nearestChorusPreset = nearest("chorus", "Ensemble", {
-  ...{ frequencyHz: 0.08, delayTimeMs: 0.5, depth: 0.08, wet: 0.08, voices: 0, stereoPhaseDeg: 8, feedback: 0.08 },
+  frequencyHz: 0.08,
+  delayTimeMs: 0.5,
+  depth: 0.08,
+  wet: 0.08,
+  voices: 0,
+  stereoPhaseDeg: 8,
+  feedback: 0.08,
 });
 
 export const nearestDelayPreset = nearest("delay", "Stereo", {
-  ...{ mode: 0, timeMode: 0, timeSeconds: 0.03, feedback: 0.05, wet: 0.05, dampingHz: 250 },
+  mode: 0,
+  timeMode: 0,
+  timeSeconds: 0.03,
+  feedback: 0.05,
+  wet: 0.05,
+  dampingHz: 250,
 });
 
 export const nearestReverbPreset = nearest("reverb", "Plate", {
-  ...{ decaySeconds: 0.25, wet: 0.08, preDelayMs: 5, size: 0.08, dampingHz: 300, lowCutHz: 25, width: 0.08 },
+  decaySeconds: 0.25,
+  wet: 0.08,
+  preDelayMs: 5,
+  size: 0.08,
+  dampingHz: 300,
+  lowCutHz: 25,
+  width: 0.08,
 });
 
 /** Of a compressor, and of a limiter below, the threshold and what goes with it make the character. */

@@ -8,10 +8,15 @@ export function spectrumPanel(context: EffectPanelContext): EffectPanelModel {
   const { number, toggle } = effectControls(context, "spectrum");
   const accent = context.effectAccents.spectrum;
   return {
-    ...{ title: "Spectrum", accent, enabled, showStatusLabel: false },
+    title: "Spectrum",
+    accent,
+    enabled,
+    showStatusLabel: false,
     onToggle: toggle(),
     visual: <SpectrumDisplay trackId={context.trackId} accentColor={accent} enabled={enabled} />,
     controls: [number({ label: "Decay", field: "decay", text: formatPercent })],
-    ...{ preset: "", presets: [], onPresetSelect: () => {} },
+    preset: "",
+    presets: [],
+    onPresetSelect: () => {},
   };
 }

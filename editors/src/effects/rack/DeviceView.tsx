@@ -51,7 +51,12 @@ function TrackDevices({ track }: { readonly track: TrackRecord }) {
   }));
   return (
     <EffectRack
-      {...{ trackId, effects, insertOrder, instrumentSource, applyEffects, ...edits }}
+      trackId={trackId}
+      effects={effects}
+      insertOrder={insertOrder}
+      instrumentSource={instrumentSource}
+      applyEffects={applyEffects}
+      {...edits}
       selectedPresetId={normalizeInstrumentDisplayId(
         device?.presetId || device?.instrumentId || track.presetId || track.instrumentId || DEFAULT_SOUND,
       )}

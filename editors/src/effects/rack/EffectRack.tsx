@@ -124,7 +124,9 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
           {audioTrack && isEmpty && <small>Empty rack — add an insert</small>}
         </button>
       </div>
-      {isAdding && <AddEffectDialog {...{ insertOrder, effectAccents }} onClose={closeAdding} onSelect={add} />}
+      {isAdding && (
+        <AddEffectDialog insertOrder={insertOrder} effectAccents={effectAccents} onClose={closeAdding} onSelect={add} />
+      )}
       {removal && (
         <RemoveEffectConfirm
           effectTitle={removal.title}

@@ -67,7 +67,14 @@ export function FileBrowserTree(props: FileBrowserTreeProps) {
       onKeyDown={onKeyDown}
     >
       {tree.map((node) => (
-        <FileBrowserTreeRow key={node.row.key} {...{ node, focusedKey, selectedKeys, preview, handlers }} />
+        <FileBrowserTreeRow
+          key={node.row.key}
+          node={node}
+          focusedKey={focusedKey}
+          selectedKeys={selectedKeys}
+          preview={preview}
+          handlers={handlers}
+        />
       ))}
     </div>
   );

@@ -43,7 +43,10 @@ export function adsrGraphGeometry(values: AdsrValues, isCompact = false): AdsrGe
   const decayX = attackX + decay * unit;
   const sustainX = decayX + plateau * unit;
   return {
-    ...{ width: WIDTH, height, top, base },
+    width: WIDTH,
+    height,
+    top,
+    base,
     start: { x: side, y: base },
     attackEnd: { x: attackX, y: top },
     decayEnd: { x: decayX, y: sustainY },

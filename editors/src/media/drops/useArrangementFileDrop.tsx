@@ -142,7 +142,15 @@ function HoveringDrop({
     metrics,
     stack,
   });
-  return <ArrangementDropOverlay {...{ preview, files, stack, scrollX, pixelsPerBeat }} />;
+  return (
+    <ArrangementDropOverlay
+      preview={preview}
+      files={files}
+      stack={stack}
+      scrollX={scrollX}
+      pixelsPerBeat={pixelsPerBeat}
+    />
+  );
 }
 
 const isStackModifier = ({ metaKey, ctrlKey }: Pick<MouseEvent, "metaKey" | "ctrlKey">): boolean =>

@@ -102,7 +102,9 @@ function FormatFields({ settings, onChange }: FormatFieldsProps) {
           label="Bit depth"
           value={bitDepth}
           options={EXPORT_BIT_DEPTHS.map((value) => ({
-            ...{ value, label: exportBitDepthLabel(value), disabled: !bitDepths.includes(value) },
+            value,
+            label: exportBitDepthLabel(value),
+            disabled: !bitDepths.includes(value),
           }))}
           onChange={(value) => onChange({ ...settings, bitDepth: value })}
         />
@@ -111,7 +113,9 @@ function FormatFields({ settings, onChange }: FormatFieldsProps) {
         label="Sample rate"
         value={sampleRate}
         options={EXPORT_SAMPLE_RATES.map((value) => ({
-          ...{ value, label: exportSampleRateLabel(value), disabled: !sampleRates.includes(value) },
+          value,
+          label: exportSampleRateLabel(value),
+          disabled: !sampleRates.includes(value),
         }))}
         onChange={(value) => onChange({ ...settings, sampleRate: value })}
       />

@@ -43,14 +43,16 @@ interface AudioExport extends Pick<MediaExportRequest, "bounce"> {
 /** All tracks, as they sound together. Never fails: whatever goes wrong is an outcome. */
 export const runMixExport = (settings?: ExportAudioSettings): Promise<ExportOutcome> =>
   exportAudio({
-    ...{ action: "export_mix", settings },
+    action: "export_mix",
+    settings,
     buildPlans: async (request) => ({ mixPlan: await buildMixRenderPlan(openProjectPort, request) }),
   });
 
 /** A file for each track that has something to be heard. */
 export const runStemsExport = (settings?: ExportAudioSettings): Promise<ExportOutcome> =>
   exportAudio({
-    ...{ action: "export_stems", settings },
+    action: "export_stems",
+    settings,
     listTrackIds() {
       const view = getWorkingAppView();
       return listExportableStemTrackIds({ tracks: listTrackSources(view), clips: listProjectClips(view) });
@@ -64,7 +66,8 @@ export async function runTrackBounceExport(wantedId: string, settings?: ExportAu
   if (!trackId) return { status: "failure", message: "Track is not in the current project" };
   const trackName = getWorkingAppView().entities.tracks.get(trackId)?.name.trim();
   return exportAudio({
-    ...{ action: "export_mix", settings },
+    action: "export_mix",
+    settings,
     bounce: { trackId, ...(trackName && { trackName }) },
     listTrackIds: () => [trackId],
     buildPlans: async (request) => ({ mixPlan: await buildTrackRenderPlan(openProjectPort, { ...request, trackId }) }),
@@ -111,8 +114,12 @@ async function exportAudio({
 
     unexplained = "Export failed";
     const outcome = await runMediaExport({
-      ...{ action, projectId, workingGeneration, readiness },
-      ...{ requestId: crypto.randomUUID(), clientOpId: crypto.randomUUID() },
+      action,
+      projectId,
+      workingGeneration,
+      readiness,
+      requestId: crypto.randomUUID(),
+      clientOpId: crypto.randomUUID(),
       ...(projectName && { projectName }),
       ...(bounce && { bounce }),
       ...(encoding && { encoding }),

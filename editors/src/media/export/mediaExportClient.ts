@@ -90,7 +90,10 @@ const plainMidi = (midi: MidiExportInput): MidiExportInput => ({
   tracks: midi.tracks.map((track) => ({
     ...track,
     notes: track.notes.map(({ pitch, startBeats, durationBeats, velocity }) => ({
-      ...{ pitch, startBeats, durationBeats, velocity },
+      pitch,
+      startBeats,
+      durationBeats,
+      velocity,
     })),
   })),
 });

@@ -130,8 +130,11 @@ async function renderPlanOf(
 ): Promise<ExportRenderPlan> {
   const { diagnostics: _, ...rendered } = await buildExportRenderRequest(project, { ...options, sampleRate });
   return {
-    ...{ projectId, workingGeneration },
+    projectId,
+    workingGeneration,
     ...rendered,
-    ...{ sampleRate, channels: 2, workspacePolicy: "allow_configured_workspace" },
+    sampleRate,
+    channels: 2,
+    workspacePolicy: "allow_configured_workspace",
   };
 }

@@ -66,6 +66,10 @@ export async function midiContentsOf({ name, midi }: ReadMidiFile, split: boolea
   const parts = midiImportTrackParts(layout, importedTrackBaseName(name));
   const devices = await chooseDevices(parts);
   return parts.map(({ name, ravoscript }, index) => ({
-    ...{ kind: "midi", name, ravoscript, encodedMeter, device: devices[index] },
+    kind: "midi",
+    name,
+    ravoscript,
+    encodedMeter,
+    device: devices[index],
   }));
 }

@@ -27,7 +27,11 @@ let picked = [];
 /** The user closes the next dialog. */
 let isDismissed = false;
 const page = {
-  ...{ id: 1, once: () => {}, on: () => {}, off: () => {}, isDestroyed: () => false },
+  id: 1,
+  once: () => {},
+  on: () => {},
+  off: () => {},
+  isDestroyed: () => false,
   send: (event, payload) => process.send({ event, payload }),
 };
 const desktop = {

@@ -35,7 +35,11 @@ export function PanSlider({ size, ...props }: PanSliderProps) {
   return (
     <GaugeSlider
       {...props}
-      {...{ value, min: -1, max: 1, resetValue: 0, valueText: label }}
+      value={value}
+      min={-1}
+      max={1}
+      resetValue={0}
+      valueText={label}
       from={0.5}
       kind="pan"
       size={size}
@@ -51,7 +55,11 @@ export function VolumeSlider(props: GaugeSliderProps) {
   return (
     <GaugeSlider
       {...props}
-      {...{ value, min: 0, max: 1, resetValue: DEFAULT_TRACK_VOLUME, valueText: `${label} dB` }}
+      value={value}
+      min={0}
+      max={1}
+      resetValue={DEFAULT_TRACK_VOLUME}
+      valueText={`${label} dB`}
       from={0}
       kind="volume"
     >

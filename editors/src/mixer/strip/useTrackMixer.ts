@@ -37,7 +37,10 @@ export function useTrackMixer(trackId: string) {
     warnIfUnsaved(editTrackMixes(resolveGestureTrackIds(trackId), () => ({ [field]: !isOn })));
 
   return {
-    ...{ volume, pan, muted, solo },
+    volume,
+    pan,
+    muted,
+    solo,
     armed: track?.recordArmed === true,
     displayVolume: volumeControl.displayValue,
     displayPan: panControl.displayValue,
@@ -77,7 +80,11 @@ function useMixerParam(trackId: string, param: MixerParam, storedValue: number) 
   const lane = useAutomationLanes(trackId).find(isMoved);
   const followedLane = lane && isLaneEnabled(lane) ? lane : undefined;
   const automation = useAutomationControlBinding({
-    ...{ trackId, target, toLaneValue, lane: followedLane, liveApply: showNothing },
+    trackId,
+    target,
+    toLaneValue,
+    lane: followedLane,
+    liveApply: showNothing,
   });
 
   const [gestureValue, setGestureValue] = useState<number | null>(null);
@@ -101,7 +108,13 @@ function useMixerParam(trackId: string, param: MixerParam, storedValue: number) 
     targetKey: automation.targetKey,
     isBlocked: automation.blockManualMove,
     gesture: useMixerGestureHandlers({
-      ...{ trackId, param, automation, displayValue, gestureValue, setGestureValue, resetValue },
+      trackId,
+      param,
+      automation,
+      displayValue,
+      gestureValue,
+      setGestureValue,
+      resetValue,
     }),
     reenableAutomation() {
       const { projectId } = sessionStore.getState();

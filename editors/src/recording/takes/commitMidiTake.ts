@@ -56,7 +56,11 @@ export async function commitKeptMidiTake(take: KeptMidiTake, notify: Notify): Pr
   const hasTrack = getAppView().entities.tracks.has(take.trackId);
   const trackId = hasTrack ? take.trackId : await createTakeTrack(notify);
   const commit = assembleMidiTake({
-    ...{ buffered: notes, startBeat: take.startBeat, quantize: false, quantization: 0, meter },
+    buffered: notes,
+    startBeat: take.startBeat,
+    quantize: false,
+    quantization: 0,
+    meter,
     // By a take that nobody hears now.
     replaced: [],
     clips: listTrackClips(getAppView(), trackId),
@@ -98,15 +102,28 @@ async function writeTake(take: KeptMidiTake, trackId: string, { edits, newClips 
 
   for (const { clip, script, addedCount, removedCount } of edits) {
     trackLiveRecordingCommit({
-      ...{ beforeScript: clip.ravoscript, afterScript: script, projectId, trackId, clipId: clip.id },
-      ...{ operation: removedCount > 0 ? "replace" : "insert", addedNoteCount: addedCount },
-      ...{ removedNoteCount: removedCount, extraMetadata: takeMetadata(take) },
+      beforeScript: clip.ravoscript,
+      afterScript: script,
+      projectId,
+      trackId,
+      clipId: clip.id,
+      operation: removedCount > 0 ? "replace" : "insert",
+      addedNoteCount: addedCount,
+      removedNoteCount: removedCount,
+      extraMetadata: takeMetadata(take),
     });
   }
   for (const { ravoscript, requestKey, addedCount } of created) {
     trackLiveRecordingCommit({
-      ...{ beforeScript: "", afterScript: ravoscript, projectId, trackId, clipId: requestKey },
-      ...{ operation: "insert", addedNoteCount: addedCount, removedNoteCount: 0, extraMetadata: takeMetadata(take) },
+      beforeScript: "",
+      afterScript: ravoscript,
+      projectId,
+      trackId,
+      clipId: requestKey,
+      operation: "insert",
+      addedNoteCount: addedCount,
+      removedNoteCount: 0,
+      extraMetadata: takeMetadata(take),
     });
   }
 }

@@ -84,7 +84,10 @@ export function createMidiInputRecorder(clock: RecorderClock): MidiInputRecorder
     const time = midiEventTimestamp(timeMs);
     const heldBeats = beatsIn((time < startTimeMs ? Math.max(startTimeMs, performance.now()) : time) - startTimeMs);
     const finish = (length: number, start = startBeats) => ({
-      ...{ pitch, velocity, startBeats: start, loop },
+      pitch,
+      velocity,
+      startBeats: start,
+      loop,
       durationBeats: Math.max(shortestBeats, length),
     });
     const rest = loop && startBeats < loop.endBeats ? loop.endBeats - startBeats : Number.POSITIVE_INFINITY;

@@ -42,7 +42,8 @@ export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
   const transport = transportStore.getState;
   const settledMs = performance.now() + PLAYHEAD_SETTLED_MS;
   const recorder = createMidiInputRecorder({
-    ...{ startMs, startBeat },
+    startMs,
+    startBeat,
     get tempo() {
       return transport().tempo;
     },
@@ -89,7 +90,12 @@ export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
   }
 
   const kept = (notes: readonly MidiTakeNote[]): KeptMidiTake => ({
-    ...{ version: 1, id, projectId: place.projectId, trackId, clipId, startBeat },
+    version: 1,
+    id,
+    projectId: place.projectId,
+    trackId,
+    clipId,
+    startBeat,
     notes,
   });
 

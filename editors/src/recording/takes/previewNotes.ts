@@ -25,7 +25,13 @@ export function createPreviewNotes(trackId: string) {
       const order = kind === "active" ? 0 : index;
       const id = `recording:${trackId}:${kind}:${pitch}:${startBeats.toFixed(4)}:${order}`;
       const preview = {
-        ...{ id, pitch, velocity, track, sourceLineIndex: -1, isPreview: false, previewType: null },
+        id,
+        pitch,
+        velocity,
+        track,
+        sourceLineIndex: -1,
+        isPreview: false,
+        previewType: null,
         startBeats: snapStartToGrid(startBeats, grid),
         durationBeats: Math.max(shortest, quantizeNoteLength(durationBeats, grid)),
       };

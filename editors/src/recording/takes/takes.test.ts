@@ -7,7 +7,10 @@ import { createMidiInputRecorder } from "./midiInputRecorder.ts";
 import { finalizeTakeNotes, type MidiTakeNote, resolveSamePitchOverlaps } from "./takeNotes.ts";
 
 const note = (startBeats: number, durationBeats = 1, pitch = 60): MidiTakeNote => ({
-  ...{ pitch, startBeats, durationBeats, velocity: 100 },
+  pitch,
+  startBeats,
+  durationBeats,
+  velocity: 100,
 });
 const times = (notes: readonly MidiTakeNote[] = []) =>
   notes.map(({ startBeats, durationBeats }) => [startBeats, durationBeats].map((beats) => Number(beats.toFixed(3))));
@@ -46,7 +49,10 @@ describe("the recorder", () => {
     const startMs = performance.now();
     const beatNow = () => (performance.now() - startMs) / 500;
     const recorder = createMidiInputRecorder({
-      ...{ tempo: 120, startMs, startBeat: 0, loop: inLoop ? loop : null },
+      tempo: 120,
+      startMs,
+      startBeat: 0,
+      loop: inLoop ? loop : null,
       isPlaying: () => true,
       getPlayheadBeats: () => (inLoop ? beatNow() % 4 : beatNow()),
     });
@@ -83,8 +89,12 @@ describe("the notes of a take go", () => {
   const chorus = testClip(12, 1, { startBeat: 32, lengthBeats: 16, contentOffsetBeats: 4 });
   const assemble = (buffered: readonly MidiTakeNote[], take: Partial<MidiTakeAssembly> = {}) =>
     assembleMidiTake({
-      ...{ buffered, startBeat: 0, replaced: [] },
-      ...{ quantize: false, quantization: 0.25, clips: [verse, chorus] },
+      buffered,
+      startBeat: 0,
+      replaced: [],
+      quantize: false,
+      quantization: 0.25,
+      clips: [verse, chorus],
       ...take,
     });
   const summary = (...args: Parameters<typeof assemble>) => {
@@ -120,7 +130,8 @@ describe("the notes of a take go", () => {
   });
   it("in place of those that they were played over, and of no others", () => {
     const replace = (startBeats: number, endBeats: number) => ({
-      ...{ startBeat: 8, replaced: [{ startBeats, endBeats }] },
+      startBeat: 8,
+      replaced: [{ startBeats, endBeats }],
     });
     expect(summary([note(9)], replace(8, 12))).toEqual([["Clip 11", 16, "N: C4 @1:1 → 1\nN: C4 @3:2 → 1"]]);
     const { edits } = assemble([], replace(0, 16))!;

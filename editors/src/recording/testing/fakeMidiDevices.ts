@@ -13,7 +13,11 @@ export function createFakeMidiDevices() {
     requestMIDIAccess: async () => access as unknown as MIDIAccess,
     plugIn(name: string): FakeMidiInput {
       const port = Object.assign(new EventTarget(), {
-        ...{ id: name, name, manufacturer: "", type: "input", state: "connected" },
+        id: name,
+        name,
+        manufacturer: "",
+        type: "input",
+        state: "connected",
         open: async () => {
           throw new Error("Another program holds the device");
         },

@@ -130,7 +130,10 @@ export async function openRecording(
     /** Each clip's place and notes. */
     clips: () =>
       Array.from(getAppView().entities.clips.values(), ({ trackId, startBeat, lengthBeats, ravoscript }) => ({
-        ...{ trackId, startBeat, lengthBeats, notes: ravoscript.trim().split("\n") },
+        trackId,
+        startBeat,
+        lengthBeats,
+        notes: ravoscript.trim().split("\n"),
       })),
     async start() {
       controller.startRecording();
@@ -146,7 +149,10 @@ export const until = (isSo: () => boolean): Promise<void> =>
 
 /** The store takes only sounds that it has. It has those of the clips with which a project begins. */
 export const knownSound = {
-  ...{ assetId: testId(50), contentHash: "a".repeat(64), byteLength: 1000, mediaType: "audio/wav" },
+  assetId: testId(50),
+  contentHash: "a".repeat(64),
+  byteLength: 1000,
+  mediaType: "audio/wav",
   durationSeconds: 100,
 };
 
@@ -180,16 +186,19 @@ export function standInCapture() {
       const placementBeat = anchor ? anchor.positionBeats - (countedInSeconds * transport.tempo) / 60 : null;
       const sound = { durationSeconds, channels: 1, sampleRate: 48_000 };
       return {
-        ...{ ok: true, requestKey, importResult: { ...knownSound, ...sound, extension: "wav", clipName: "Take" } },
+        ok: true,
+        requestKey,
+        importResult: { ...knownSound, ...sound, extension: "wav", clipName: "Take" },
         capture: {
-          ...{ ...sound, transportStartSeconds: 0, transportEndSeconds: durationSeconds, placementBeat },
-          ...{
-            placementOffsetSeconds: 0,
-            leadingTrimSeconds: 0,
-            timingAvailable: placementBeat !== null,
-            isCut: false,
-            missingFrames: 0,
-          },
+          ...sound,
+          transportStartSeconds: 0,
+          transportEndSeconds: durationSeconds,
+          placementBeat,
+          placementOffsetSeconds: 0,
+          leadingTrimSeconds: 0,
+          timingAvailable: placementBeat !== null,
+          isCut: false,
+          missingFrames: 0,
         },
       };
     },

@@ -9,7 +9,15 @@ export function freezeImportedAudioAsset(imported: AudioImportResult): ImportedA
   const { assetId, contentHash, byteLength, mediaType, durationSeconds, durationWarning } = imported;
   const { channels, sampleRate, extension, clipName } = imported;
   return Object.freeze({
-    ...{ assetId, contentHash, byteLength, mediaType, durationSeconds, channels, sampleRate, extension, clipName },
+    assetId,
+    contentHash,
+    byteLength,
+    mediaType,
+    durationSeconds,
+    channels,
+    sampleRate,
+    extension,
+    clipName,
     ...(durationWarning !== undefined && { durationWarning }),
   });
 }

@@ -6,8 +6,15 @@ import { createRecordAudioWorkflow, type RecordAudioHooks } from "./recordAudioW
 import { createRecordMidiWorkflow } from "./recordMidiWorkflow.ts";
 
 const importResult: AudioImportResult = {
-  ...{ assetId: "asset", contentHash: "hash", byteLength: 4, mediaType: "audio/wav", durationSeconds: 2 },
-  ...{ channels: 1, sampleRate: 48_000, extension: "wav", clipName: "Take" },
+  assetId: "asset",
+  contentHash: "hash",
+  byteLength: 4,
+  mediaType: "audio/wav",
+  durationSeconds: 2,
+  channels: 1,
+  sampleRate: 48_000,
+  extension: "wav",
+  clipName: "Take",
 };
 const target = { projectId: "p", trackId: "t" };
 const phases: string[] = [];
@@ -41,7 +48,10 @@ test("a recording is saved once, and nothing of the disk shows in its result", a
   expect(result).toEqual({
     status: "success",
     data: {
-      ...{ kind: "record_audio", trackId: "t", clipId: "asset", startBeat: 0 },
+      kind: "record_audio",
+      trackId: "t",
+      clipId: "asset",
+      startBeat: 0,
       asset: importResult,
       capture: { durationSeconds: 2 },
     },

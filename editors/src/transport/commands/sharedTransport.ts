@@ -106,8 +106,14 @@ export function idleTransportResult(): TransportCommandResult {
   const { returnPlayheadOnStop, ...snapshot } = buildTransportSnapshot(transportStore.getState(), getAppView());
   return {
     ...snapshot,
-    ...{ isPlaying: false, countInActive: false, audition: null, enginePlaying: null },
-    ...{ warnings: [], error: null, lastRequestedAction: null, heardAudio: false },
+    isPlaying: false,
+    countInActive: false,
+    audition: null,
+    enginePlaying: null,
+    warnings: [],
+    error: null,
+    lastRequestedAction: null,
+    heardAudio: false,
   };
 }
 

@@ -232,7 +232,11 @@ export class TransportCommandRuntime {
       ? (asked ?? 0)
       : resolvePlayStartPosition({ ...transport(), commandStartPositionBeats: asked });
     return this.#start(turn, {
-      ...{ notesByTrack, lengthBeats, stopAtEnd: command.stopAtEnd, onComplete: command.onComplete, isAudition },
+      notesByTrack,
+      lengthBeats,
+      stopAtEnd: command.stopAtEnd,
+      onComplete: command.onComplete,
+      isAudition,
       startBeats: clampBeatPosition(resumeAtBeats ?? place),
       runCountIn: command.runCountIn === true && transport().countInEnabled,
     });
@@ -264,7 +268,8 @@ export class TransportCommandRuntime {
         if (turn.isCurrent) finish();
       });
     const failure = await this.#runs.start({
-      ...{ ...start, turn },
+      ...start,
+      turn,
       onEnded: () => {
         this.#clicks.cancelAll();
         this.#endAudition();

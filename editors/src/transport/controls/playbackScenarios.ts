@@ -13,7 +13,11 @@ type NoteRow = readonly [id: string, pitch: number, startBeats: number, duration
 const notesOf = (...rows: readonly NoteRow[]) => ({
   [TRACK_ID]: rows.map(
     ([id, pitch, startBeats, durationBeats, velocity]): PlaybackNote => ({
-      ...{ id, pitch, startBeats, durationBeats, velocity },
+      id,
+      pitch,
+      startBeats,
+      durationBeats,
+      velocity,
     }),
   ),
 });

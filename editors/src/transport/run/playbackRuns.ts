@@ -99,7 +99,10 @@ export class PlaybackRuns {
     show("building-plan");
     const store = getWorkingAppView();
     const isPrepared = await preparePlaybackSession({
-      ...{ player, store, notesByTrack, onPrepPhase: isAudition ? undefined : show },
+      player,
+      store,
+      notesByTrack,
+      onPrepPhase: isAudition ? undefined : show,
       playbackPlanNotesMode: isAudition ? "trusted-isolated-notes" : "full-project",
     });
     // The preparation of a project that has been left gives up, maybe before anybody has told the transport.
@@ -132,7 +135,11 @@ export class PlaybackRuns {
     this.#run = turn;
     player.transport.setLoop({ startBeats: loopStart, endBeats: loopEnd, isEnabled: isLooping && !isAudition });
     await player.transport.play({
-      ...{ notesByTrack, tempo, lengthBeats, stopAtEnd, startPosition: startBeats },
+      notesByTrack,
+      tempo,
+      lengthBeats,
+      stopAtEnd,
+      startPosition: startBeats,
       scheduleAnchorSeconds: startSeconds,
       onTimeUpdate: (currentTime) => {
         if (isValid() && this.#hasStarted)

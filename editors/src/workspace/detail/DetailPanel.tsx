@@ -53,7 +53,13 @@ export function DetailPanel({ onUndo, onRedo }: DetailPanelProps) {
       onPointerDownCapture={({ button }) => button === 0 && takeKeyboardCommands()}
       onFocusCapture={takeKeyboardCommands}
     >
-      <DetailHeader {...{ onUndo, onRedo, audioEditMode, toolbarData }} onAudioEditModeChange={setAudioEditMode} />
+      <DetailHeader
+        onUndo={onUndo}
+        onRedo={onRedo}
+        audioEditMode={audioEditMode}
+        toolbarData={toolbarData}
+        onAudioEditModeChange={setAudioEditMode}
+      />
       <div className="detail-body">
         {hasMix ? (
           <section className="detail-section" data-detail-section="mix">

@@ -115,7 +115,9 @@ it("deletes at the service later, unless somebody has gone on with the project s
   await editElsewhere(changed);
   studio.network.set("up");
   expect(await projects().retryPendingCloudDeletes()).toEqual({
-    ...{ attempted: 1, completed: 1, stillPending: 0 },
+    attempted: 1,
+    completed: 1,
+    stillPending: 0,
     completedProjectIds: [done],
   });
   await expect(account.api.getProject(done)).rejects.toMatchObject({ status: 404 });

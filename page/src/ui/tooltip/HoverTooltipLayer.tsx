@@ -18,6 +18,8 @@ export function HoverTooltipLayer({ isEnabled }: { isEnabled: boolean }) {
   return tooltip && <Tooltip {...tooltip} />;
 }
 
+const ROOT_MARK = { [TOOLTIP_ROOT]: "" };
+
 function Tooltip({ text, box }: VisibleTooltip) {
   const root = useRef<HTMLDivElement>(null);
   const [place, setPlace] = useState(() => provisionalPlace(box));
@@ -33,7 +35,7 @@ function Tooltip({ text, box }: VisibleTooltip) {
         ref={root}
         role="tooltip"
         data-testid="hover-tooltip"
-        {...{ [TOOLTIP_ROOT]: "" }}
+        {...ROOT_MARK}
         className="agent-pop-in float popup tip"
         style={{ left, top, "--agent-pop-origin": isBelow ? "top center" : "bottom center" } as CSSProperties}
       >

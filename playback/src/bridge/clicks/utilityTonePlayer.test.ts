@@ -40,7 +40,11 @@ function startClicks() {
   });
   const click = (startTimeSeconds: number, scheduleGroupId = "metronome", durationSeconds = 0.05) =>
     clicks.scheduleUtilitySyntheticTone({
-      ...{ frequencyHz: 784, gain: 0.1, durationSeconds, startTimeSeconds, scheduleGroupId },
+      frequencyHz: 784,
+      gain: 0.1,
+      durationSeconds,
+      startTimeSeconds,
+      scheduleGroupId,
     });
   /** Since the last look: on which track, and when. */
   const heard = () =>

@@ -38,7 +38,11 @@ export class MonitorInput {
     sendCommands([{ type: "set_master", gain: state.masterGain, rampMs: 0 }]);
     if (routing.isSynthetic) {
       voices.sendNoteOn({
-        ...{ trackId, pitch, velocity, voiceScope: "monitor", timeSeconds: this.#startSeconds() },
+        trackId,
+        pitch,
+        velocity,
+        voiceScope: "monitor",
+        timeSeconds: this.#startSeconds(),
         ...(patches.hasPending(trackId) && { beforeDispatch: () => patches.ensureFlushed([trackId]) }),
       });
       return;

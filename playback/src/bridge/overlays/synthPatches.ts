@@ -98,7 +98,10 @@ export class SynthPatches {
     const patch = this.#patchOf(routing);
     const playsSamples = sampleSession.synthSampleBuffers.collectSampleReferencesFromPatch(patch).length > 0;
     patchSync.sync(trackId, {
-      ...{ engineTrackId, patch, tempoBpm, levelDb: source?.levelDb ?? 0 },
+      engineTrackId,
+      patch,
+      tempoBpm,
+      levelDb: source?.levelDb ?? 0,
       ...(playsSamples && { loadSamples: () => this.#loadSamples(patch) }),
     });
   }

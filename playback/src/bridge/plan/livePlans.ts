@@ -101,8 +101,16 @@ export class LivePlans {
     await routeSamplerTracks(player);
     const soundingTracks = (player.isPlaying && installedPlan?.tracks) || [];
     const built = await buildPlaybackPlanFromProject({
-      ...{ project, store: state, player, routingBuilder, synthSampleBufferIdsByTrack, omittedAssetIds },
-      ...{ notesByTrackFallback: notesByTrack, playbackPlanNotesMode: notesMode, loopReplaceMute, tempoBpmOverride },
+      project,
+      store: state,
+      player,
+      routingBuilder,
+      synthSampleBufferIdsByTrack,
+      omittedAssetIds,
+      notesByTrackFallback: notesByTrack,
+      playbackPlanNotesMode: notesMode,
+      loopReplaceMute,
+      tempoBpmOverride,
       sampleRate: getSampleRate(),
       failOpenUnreadySamplers: true,
       installedTracksForUnreadySamplers: new Map(soundingTracks.map((track) => [track.trackId, track])),

@@ -16,7 +16,8 @@ export function pendingTracksOf(
   const missing = [...unavailableUserSampleTrackIds];
   const incomplete = missing.flatMap(([, trackIds]) => trackIds);
   return [...new Set([...incomplete, ...unreadySamplerTrackIds])].map((trackId) => ({
-    ...{ trackId, projectId },
+    trackId,
+    projectId,
     cause: unreadySamplerTrackIds.includes(trackId) ? "sampler-loading" : "user-sample-unavailable",
     assetIds: missing.flatMap(([assetId, trackIds]) => (trackIds.includes(trackId) ? assetId : [])),
   }));

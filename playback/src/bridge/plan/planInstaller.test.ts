@@ -29,7 +29,8 @@ afterEach(() => {
 
 const SONG = projectState([testTrack(1)], [testClip(1, { ravoscript: notesAt("1:1") })]);
 const request = (reason: string, more: Partial<PlaybackAudioRequest> = {}) => ({
-  ...{ reason, instrumentTrackIds: [] },
+  reason,
+  instrumentTrackIds: [],
   ...more,
 });
 
@@ -61,7 +62,10 @@ async function startInstaller(options: Partial<PlaybackPlanInstallerOptions> = {
   };
   const refresh = () =>
     installer.refreshFromProject({
-      ...{ store: studio.project, player, notesByTrack: {}, playbackPlanNotesMode: "full-project" },
+      store: studio.project,
+      player,
+      notesByTrack: {},
+      playbackPlanNotesMode: "full-project",
     });
   /** What the host was sent since the last look: how, and which version of the song, at which tempo. */
   const sent = () => {
@@ -80,7 +84,8 @@ async function startInstaller(options: Partial<PlaybackPlanInstallerOptions> = {
 it("sends what is new, and what was asked for", async () => {
   const { installer, edit, refresh, sent, studio } = await startInstaller();
   expect(await installer.request(request("automation"))).toEqual({
-    ...{ ok: false, reason: "Playback plan refresh context is not available" },
+    ok: false,
+    reason: "Playback plan refresh context is not available",
   });
   await refresh();
   await refresh();
@@ -189,7 +194,8 @@ it("plays without a recording that isn't here, and tells of it", async () => {
   const isAssetLocallyPresent = vi.fn(async () => false);
   const refused = async () => ({ ok: false });
   const { installer, refresh, sent, studio } = await startInstaller({
-    ...{ reportAssets, isAssetLocallyPresent },
+    reportAssets,
+    isAssetLocallyPresent,
     createRegisterSampleAssetHandler: () => refused,
   });
   const clip = testAudioClip(2);

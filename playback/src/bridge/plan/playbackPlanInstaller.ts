@@ -211,7 +211,11 @@ export class PlaybackPlanInstaller {
     // What was handed over belongs to the project as it was then.
     const isGiven = state === store;
     return this.#plans.build({
-      ...{ state, player, notesMode, omittedAssetIds, installedPlan: this.#sender.installedPlan },
+      state,
+      player,
+      notesMode,
+      omittedAssetIds,
+      installedPlan: this.#sender.installedPlan,
       owners: isGiven ? owners : liveOwners,
       notesByTrack: isGiven || notesMode === "trusted-isolated-notes" ? notesByTrack : undefined,
     });
@@ -252,8 +256,13 @@ export class PlaybackPlanInstaller {
   async #sendWhole(plan: PlaybackPlan, mustInstall: boolean): Promise<BridgeResult> {
     const { ok, reason, installed } = await this.#serveRequest(async ({ epoch, isForced }): Promise<SendResult> => {
       const context = {
-        ...{ project: null, generation: null, sendGeneration: nextPlanSendGeneration(), epoch },
-        ...{ notesMode: this.#notesMode, tempoFromProject: false, omittedAssetIds: [] },
+        project: null,
+        generation: null,
+        sendGeneration: nextPlanSendGeneration(),
+        epoch,
+        notesMode: this.#notesMode,
+        tempoFromProject: false,
+        omittedAssetIds: [],
       };
       try {
         return await this.#sender.send(plan, context, { isForced, mustInstall });

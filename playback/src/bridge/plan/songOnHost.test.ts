@@ -33,30 +33,52 @@ it("plays the project's plan, clicks when it stands, and leaves nothing that sou
   });
   const onBatchFailure = vi.fn();
   const commandBatch = new CommandBatchQueue({
-    ...{ client, onBatchFailure, isDisposed: () => false, isSampleSessionCurrent: () => true },
+    client,
+    onBatchFailure,
+    isDisposed: () => false,
+    isSampleSessionCurrent: () => true,
     getScheduleTimes: () => ({ productPlaybackAudioStartTime: null, sidecarPlaybackScheduleStartTime: null }),
   });
   const store = projectState([testTrack(1)], [testClip(1, { ravoscript: "N: C4 @1:1 → 16" })]);
   const player = new MultiTrackPlayer();
   const installer = new PlaybackPlanInstaller({
-    ...{ client, commandBatch, isDisposed: () => false, getPlayer: () => player },
+    client,
+    commandBatch,
+    isDisposed: () => false,
+    getPlayer: () => player,
     readProjectState: () => store,
-    ...{ getSampleRate: () => 48_000, routingBuilder: new ExportRoutingBuilder(), routeSamplerTracks: () => {} },
+    getSampleRate: () => 48_000,
+    routingBuilder: new ExportRoutingBuilder(),
+    routeSamplerTracks: () => {},
     createRegisterSampleAssetHandler: () => async () => ({ ok: true }),
     resolveSynthSampleBufferIds: async () => new Map(),
-    ...{ onInstalled: () => {}, onFailureChanged: () => {}, onAttemptSettled: () => {} },
+    onInstalled: () => {},
+    onFailureChanged: () => {},
+    onAttemptSettled: () => {},
   });
   const playbackStop = new PlaybackStopController({
-    ...{ client, commandBatch, isDisposed: () => false, getCurrentMasterGain: () => 0.9 },
-    ...{ clearScheduleAnchors: () => {}, hasLiveMonitorInput: () => false, isPlayerCurrentlyPlaying: () => false },
+    client,
+    commandBatch,
+    isDisposed: () => false,
+    getCurrentMasterGain: () => 0.9,
+    clearScheduleAnchors: () => {},
+    hasLiveMonitorInput: () => false,
+    isPlayerCurrentlyPlaying: () => false,
     hasInstalledPlaybackPlan: () => installer.hasInstalledPlan(),
     buildSilenceSyntheticSourceCommands: () => clicks.buildSilenceSyntheticSourceCommands(),
-    ...{ releasePlaybackSynthVoices: () => {}, clearPlaybackSynthVoiceTracking: () => {} },
+    releasePlaybackSynthVoices: () => {},
+    clearPlaybackSynthVoiceTracking: () => {},
   });
   const clicks = new UtilityTonePlayer({
-    ...{ client, commandBatch, playbackStop, isDisposed: () => false, getRoutings: () => [] },
-    ...{ isProcessorRecentlyVerified: () => true, markProcessingVerified: () => {} },
-    ...{ ensureDeviceReady: async () => true, getCurrentMasterGain: () => 0.9 },
+    client,
+    commandBatch,
+    playbackStop,
+    isDisposed: () => false,
+    getRoutings: () => [],
+    isProcessorRecentlyVerified: () => true,
+    markProcessingVerified: () => {},
+    ensureDeviceReady: async () => true,
+    getCurrentMasterGain: () => 0.9,
   });
 
   await client.openDevice({ sampleRate: 48_000 });

@@ -35,7 +35,10 @@ export function playerTrackState(
     deviceKind,
     node: null,
     engineSynthetic: deviceKind === "synth",
-    ...{ volume: DEFAULT_TRACK_VOLUME, pan: 0, muted: false, solo: false },
+    volume: DEFAULT_TRACK_VOLUME,
+    pan: 0,
+    muted: false,
+    solo: false,
     effects: installedEffects(null),
     instrumentSource: DEFAULT_TRACK_INSTRUMENT_SOURCE,
   };

@@ -174,7 +174,10 @@ export class PlayerTracks {
     if (instrumentInstallService.isOnItsWay(instrumentId)) return;
     const { attemptCount } = error as { attemptCount?: number };
     this.#listeners.onInstrumentLoadFailure?.({
-      ...{ trackId, presetId, instrumentId, error },
+      trackId,
+      presetId,
+      instrumentId,
+      error,
       attemptCount: Math.floor(clampNumber(attemptCount, 1, Number.MAX_SAFE_INTEGER, 1)),
     });
   }

@@ -28,7 +28,11 @@ afterEach(() => {
 const play = (options: Partial<RunOptions> = {}) =>
   player.transport.play({ notesByTrack: { keys: [note(0, 10)] }, tempo: 120, ...options });
 const note = (startBeats: number, durationBeats: number) => ({
-  ...{ id: "one", pitch: 60, velocity: 100, startBeats, durationBeats },
+  id: "one",
+  pitch: 60,
+  velocity: 100,
+  startBeats,
+  durationBeats,
 });
 function hostIsAt(transportBeats: number) {
   host = diagnosticsWith({ playing: true, transportBeats, processCount: host.processCount + 1 });

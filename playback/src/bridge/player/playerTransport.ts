@@ -147,7 +147,11 @@ export class PlayerTransport {
     bridge.updatePlaybackScheduleAnchor(timeSeconds, now);
     const planFence = bridge.playbackPlanFence();
     const start: AudioEngineCommand = {
-      ...{ type: "set_transport", playing: true, positionBeats, timeSeconds, clearScheduledCommands: true },
+      type: "set_transport",
+      playing: true,
+      positionBeats,
+      timeSeconds,
+      clearScheduledCommands: true,
       ...(planFence && { planFence }),
     };
     bridge.sendCommands([

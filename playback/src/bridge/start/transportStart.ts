@@ -68,7 +68,10 @@ function buildPlaybackStartCommands(
       ? []
       : [{ type: "kill_sampler_voices", ...voices } as const, { type: "kill_synth_voices", ...voices } as const]),
     {
-      ...{ type: "set_transport", playing: true, positionBeats, tempoBpm: state.tempoBpm },
+      type: "set_transport",
+      playing: true,
+      positionBeats,
+      tempoBpm: state.tempoBpm,
       clearScheduledCommands: false,
       ...(planFence && { planFence }),
       ...(timeSeconds !== undefined && { timeSeconds }),

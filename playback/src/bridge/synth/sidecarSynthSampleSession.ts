@@ -237,7 +237,9 @@ export class SidecarSynthSampleSession {
       if (!this.isSessionCurrent(generation)) return false;
     } while (performance.now() < end);
     pageLogger.error("[SidecarSynthSampleSession] Sample buffer readiness timed out", {
-      ...{ expectedMinimum, observedCount, timeoutMs },
+      expectedMinimum,
+      observedCount,
+      timeoutMs,
       acknowledgedAssetCount: this.#registered.size,
     });
     return false;

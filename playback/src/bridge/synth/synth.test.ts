@@ -25,7 +25,10 @@ afterEach(() => {
 const PATCH = normalizeSynthPatch({});
 const PROJECT_SAMPLE = { assetId: "take", contentHash: "a".repeat(64), byteLength: 8 };
 const change = (engineTrackId: number, fields: Partial<SynthPatchChange> = {}): SynthPatchChange => ({
-  ...{ engineTrackId, patch: PATCH, tempoBpm: 120, levelDb: 0 },
+  engineTrackId,
+  patch: PATCH,
+  tempoBpm: 120,
+  levelDb: 0,
   ...fields,
 });
 const tracksOf = (commands: readonly AudioEngineCommand[]) => commands.map((each) => "trackId" in each && each.trackId);
@@ -66,7 +69,10 @@ it("starts a note once its samples are there, if its key is still down", async (
   let missing: string[] = [];
   const onNoteOnBlocked = vi.fn();
   const voices = new SynthVoiceSession({
-    ...{ sendCommands, onNoteOnBlocked, getTempoBpm: () => 120, getTrackInstrumentSource: () => null },
+    sendCommands,
+    onNoteOnBlocked,
+    getTempoBpm: () => 120,
+    getTrackInstrumentSource: () => null,
     getRouting: () => routing,
     synthSampleBuffers: { getBufferIdForReference: () => undefined, getMissingSampleIdsFromPatch: () => missing },
     ensureSynthSampleBuffersForPatch: () => load.promise,
@@ -115,15 +121,23 @@ function startSampleSession() {
   const client = new SidecarClient();
   const unregister = vi.spyOn(client, "unregisterSampleAsset");
   const session = new SidecarSynthSampleSession({
-    ...{ client, isDisposed: () => false, getProjectId: () => "song", onBatchFailure: vi.fn() },
+    client,
+    isDisposed: () => false,
+    getProjectId: () => "song",
+    onBatchFailure: vi.fn(),
     resolveSamplePath: async () => null,
   });
   return { client, session, unregister };
 }
 
 const registration = (assetId: string): SampleRegistration => ({
-  ...{ assetId, absolutePath: "/a.wav", format: "wav", bufferId: 1, usage: "instrument" },
-  ...{ loopStartFrame: null, loopEndFrame: null },
+  assetId,
+  absolutePath: "/a.wav",
+  format: "wav",
+  bufferId: 1,
+  usage: "instrument",
+  loopStartFrame: null,
+  loopEndFrame: null,
 });
 
 it("undoes what comes too late, unless the new session needs it as well", async () => {

@@ -162,11 +162,18 @@ export class SynthVoiceSession {
     const patch = this.#patchOf(trackId);
     const { oscA, oscB } = oscillatorBufferIds(patch, (each) => synthSampleBuffers.getBufferIdForReference(each));
     return buildSynthVoiceLayer({
-      ...{ trackId: engineTrackId, voiceId, voiceScope, patch },
-      ...{ frequencyHz: midiToFrequencyHz(pitch), pitchMidi: pitch, velocity: velocity / 127, pan: 0 },
+      trackId: engineTrackId,
+      voiceId,
+      voiceScope,
+      patch,
+      frequencyHz: midiToFrequencyHz(pitch),
+      pitchMidi: pitch,
+      velocity: velocity / 127,
+      pan: 0,
       levelDb: getTrackInstrumentSource(trackId)?.levelDb ?? 0,
       tempoBpm: getTempoBpm(),
-      ...{ oscABufferId: oscA, oscBBufferId: oscB },
+      oscABufferId: oscA,
+      oscBBufferId: oscB,
     });
   }
 }

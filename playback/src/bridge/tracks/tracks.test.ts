@@ -57,22 +57,30 @@ async function startTracks(transport: SidecarTransport = new MockSidecarTranspor
   const engineTrackIds = new EngineTrackIds({ isProjectTrack, isWired });
   const onBatchFailure = (...failure: unknown[]) => void project.failures.push(failure);
   const sampleSession = new SidecarSynthSampleSession({
-    ...{ client, onBatchFailure, isDisposed: () => false, getProjectId: () => null },
+    client,
+    onBatchFailure,
+    isDisposed: () => false,
+    getProjectId: () => null,
     resolveSamplePath: async () => samplePath,
   });
   const commandBatch = new CommandBatchQueue({
-    ...{ client, onBatchFailure, isDisposed: () => false },
+    client,
+    onBatchFailure,
+    isDisposed: () => false,
     isSampleSessionCurrent: (generation) => generation === undefined || sampleSession.isSessionCurrent(generation),
     getScheduleTimes: () => ({ productPlaybackAudioStartTime: null, sidecarPlaybackScheduleStartTime: null }),
   });
   const { synthSampleBuffers } = sampleSession;
   const sendCommands = (commands: readonly AudioEngineCommand[]) => commandBatch.send(commands);
   const patches = new SynthPatchSidecarSync({
-    ...{ sendCommands, isPlaying: () => false },
+    sendCommands,
+    isPlaying: () => false,
     getBufferId: (reference) => synthSampleBuffers.getBufferIdForReference(reference),
   });
   const voices = new SynthVoiceSession({
-    ...{ sendCommands, synthSampleBuffers, getTempoBpm: () => 120 },
+    sendCommands,
+    synthSampleBuffers,
+    getTempoBpm: () => 120,
     getRouting: (trackId) => wiredTracks.routingOf(trackId),
     getTrackInstrumentSource: (trackId) => player.getTrackState(trackId)?.instrumentSource,
     ensureSynthSampleBuffersForPatch: (patch) => sampleSession.ensureBuffersForPatch(patch),
@@ -93,7 +101,10 @@ async function startTracks(transport: SidecarTransport = new MockSidecarTranspor
     },
   });
   const wirePrep = new TrackWirePrep({
-    ...{ ...shared, client, sampleSession, isProjectTrack },
+    ...shared,
+    client,
+    sampleSession,
+    isProjectTrack,
     resolveSamplePath: async () => samplePath,
     isProcessorRecentlyVerified: () => true,
     waitForProcessorRunning: async () => true,
@@ -121,7 +132,10 @@ async function startTracks(transport: SidecarTransport = new MockSidecarTranspor
     wiredTracks,
     sampleSession,
     voices,
-    ...{ trackSync, wirePrep, routingsOf, numbersOf },
+    trackSync,
+    wirePrep,
+    routingsOf,
+    numbersOf,
   };
 }
 

@@ -89,8 +89,11 @@ test("every failure is one that the caller knows", async () => {
 
 test("takes from the cache only what is whole", async () => {
   const key = {
-    ...{ contentHash: "a", sourceStartFrame: 0, sourceEndFrame: 9 },
-    ...{ evidenceProfile: "content" as const, analyzerVersion: "1" },
+    contentHash: "a",
+    sourceStartFrame: 0,
+    sourceEndFrame: 9,
+    evidenceProfile: "content" as const,
+    analyzerVersion: "1",
   };
   const evidence = found.data.kind === "track" ? found.data.preFx : undefined;
   const whole = { evidence, warnings: [] };

@@ -97,7 +97,10 @@ test("renders and measures a sound of the right length", async () => {
   for (const target of targets) {
     const range = { rangeStartSeconds: 1, rangeEndSeconds: 3 };
     const result = await ask("analyze_offline", {
-      ...{ config, playbackPlan, target, ...range },
+      config,
+      playbackPlan,
+      target,
+      ...range,
       setupBatch: { ...setupBatch, commands: [] },
     });
     expect(isSidecarOfflineAnalysisResult(result), target.kind).toBe(true);

@@ -43,7 +43,10 @@ export async function buildAnalysisRenderRequest({
   };
   assertAnalysisCurrent(isCurrent);
   const { plan: playbackPlan } = await buildPlaybackPlanFromProject({
-    ...{ project, player, capturedAnalysisResources, sampleRate: ANALYSIS_SAMPLE_RATE },
+    project,
+    player,
+    capturedAnalysisResources,
+    sampleRate: ANALYSIS_SAMPLE_RATE,
     routingBuilder: new ExportRoutingBuilder(),
     notesByTrackFallback: collectNotesByTrack(project),
   });

@@ -75,7 +75,10 @@ export async function captureAnalysisSamplers(
     }
     const { instrumentId } = node;
     const captured = await captureSampler({
-      ...{ instrument: node, presetId, notes, isDynamicsAutomated: automatedDynamics.has(trackId) },
+      instrument: node,
+      presetId,
+      notes,
+      isDynamicsAutomated: automatedDynamics.has(trackId),
       handleOf({ projectAsset, bufferKey, sampleUrl, sourceAssetId, shape, layer }, { release }) {
         const { loopStartFrame, loopEndFrame } = layer;
         const identity = ["sampler", instrumentId, presetId, bufferKey, sampleUrl, sourceAssetId];
@@ -123,7 +126,10 @@ function addOscillatorSample(
       return capture.addInstrumentSample({
         identity: ["curated-synth", source.id, contentHash, byteLength, relativePath].join(IDENTITY_SEPARATOR),
         ...CURATED_SYNTH_SAMPLE_OWNER,
-        ...{ bufferKey: source.id, sampleUrl, loopStartFrame: null, loopEndFrame: null },
+        bufferKey: source.id,
+        sampleUrl,
+        loopStartFrame: null,
+        loopEndFrame: null,
       }).logicalBufferId;
     }
     case "embedded":

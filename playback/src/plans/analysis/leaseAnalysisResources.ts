@@ -118,7 +118,11 @@ async function register(
   if (!absolutePath) throw new Error("Instrument sample path could not be resolved");
   const assetId = sidecarSampleAssetId("AudioAnalysis", presetId, String(bufferId), identity);
   const registration = buildSampleAssetRegistration({
-    ...{ assetId, absolutePath, bufferId, usage: "instrument", shape },
+    assetId,
+    absolutePath,
+    bufferId,
+    usage: "instrument",
+    shape,
     loop: { loopStartFrame, loopEndFrame },
   });
   if (!registration) throw new Error("Instrument sample format is unsupported");

@@ -122,7 +122,9 @@ it("keeps what was built until the instrument or its knobs sound otherwise", asy
   const track = testTrack(1, { presetId: "Test:default" });
   const clip = testClip(1, { ravoscript: notesAt("1:1") });
   const lane = {
-    ...{ id: "dynamics", trackId: FIRST, points: [{ timeBeats: 0, value: 0.2 }] },
+    id: "dynamics",
+    trackId: FIRST,
+    points: [{ timeBeats: 0, value: 0.2 }],
     target: { kind: "instrument", trackId: FIRST, param: "dynamics" },
   } as unknown as AutomationLaneRecord;
   const lanesNow = async (lanes: AutomationLaneRecord[] = []) => {

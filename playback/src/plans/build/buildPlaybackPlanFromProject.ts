@@ -196,7 +196,9 @@ function audioLanes({ trackId, engineTrackId }: EngineTrackRouting, { input, pro
   const clips = project.clipsByTrack[trackId] ?? [];
   const hasOmitted = clips.some(({ asset }) => asset && omittedAssetIds.includes(asset.assetId));
   return lanesOfAudioClips(clips, {
-    ...{ engineTrackId, tempoBpm, projectId: project.projectId },
+    engineTrackId,
+    tempoBpm,
+    projectId: project.projectId,
     omittedAssetIds: hasOmitted ? omittedAssetIds : NO_ASSETS,
     captured: capturedAnalysisResources?.projectAudioBufferIds,
   });
@@ -213,7 +215,9 @@ interface AudioTrack {
 const lanesOfAudioClips = rememberPerOwner(
   (clips: readonly PlaybackClipRecord[], { engineTrackId, projectId, captured, ...track }: AudioTrack) =>
     buildAudioRegionLanes({
-      ...{ ...track, clips, nextVoiceId: createVoiceGroupAllocator(engineTrackId) },
+      ...track,
+      clips,
+      nextVoiceId: createVoiceGroupAllocator(engineTrackId),
       bufferIdOf: ({ assetId, contentHash }) =>
         captured?.get(projectAudioKey(projectId, assetId, contentHash)) ??
         projectAudioBufferId(projectId, assetId, contentHash),
@@ -272,7 +276,12 @@ const buildPlanTrack = (
   instrument: PlaybackInstrumentProgram,
   eventLanes: PlaybackEventLane[],
 ): PlaybackPlanTrack => ({
-  ...{ trackId, engineTrackId, pan, mute, instrument, eventLanes },
+  trackId,
+  engineTrackId,
+  pan,
+  mute,
+  instrument,
+  eventLanes,
   solo: solo && !isIsolated,
   gain: faderPositionToGain(gain),
   effects: effectSlots(project.tracksById[trackId]?.effects ?? effects, tempoBpm),

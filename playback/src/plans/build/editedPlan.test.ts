@@ -42,7 +42,9 @@ const SONG: Song = {
   clips: [
     ...Array.from({ length: 9 }, (_, index) =>
       testClip(index + 1, {
-        ...{ trackId: TRACKS[index % 3]!, startBeat: 3 * index, lengthBeats: 5 },
+        trackId: TRACKS[index % 3]!,
+        startBeat: 3 * index,
+        lengthBeats: 5,
         ravoscript: `${notesAt("1:1", "1:3", "2:1")}\nN: E4 @1:${1 + (index % 4)} → 0.5 ~${60 + index}`,
       }),
     ),
@@ -51,7 +53,8 @@ const SONG: Song = {
         number,
         { sourceStartSeconds: 0, sourceDurationSeconds: 2 },
         {
-          ...{ trackId: AUDIO, startBeat: 5 * (number - 10) },
+          trackId: AUDIO,
+          startBeat: 5 * (number - 10),
           asset: { ...testAsset, sampleRate: 48_000, durationSeconds: 4 },
         },
       ),
@@ -81,7 +84,9 @@ const editTrack = (change: (track: TrackRecord) => Partial<TrackRecord>) =>
 const isAudio = ({ asset }: ClipRecord) => Boolean(asset);
 
 const dynamics = {
-  ...{ id: "dynamics", trackId: PIANO, points: [{ timeBeats: 0, value: 0.2 }] },
+  id: "dynamics",
+  trackId: PIANO,
+  points: [{ timeBeats: 0, value: 0.2 }],
   target: { kind: "instrument", trackId: PIANO, param: "dynamics" },
 } as unknown as AutomationLaneRecord;
 

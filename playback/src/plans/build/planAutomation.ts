@@ -34,7 +34,10 @@ const planLane = rememberPerOwner(
     { laneId, trackId, target, points }: PlaybackAutomationLaneRecord,
     { min, max }: ParamSpec,
   ): PlaybackAutomationLane => ({
-    ...{ laneId, trackId, target, enabled: true },
+    laneId,
+    trackId,
+    target,
+    enabled: true,
     points: points
       .toSorted((one, other) => one.timeBeats - other.timeBeats)
       .map((point) => ({ ...point, value: Math.min(max, Math.max(min, point.value)) })),

@@ -78,7 +78,9 @@ export const samplerPlanNote = (
   { pitch, velocity, durationBeats }: Pick<PlanNote, "pitch" | "velocity" | "durationBeats">,
   isDynamicsAutomated: boolean,
 ): SamplerPlanNote => ({
-  ...{ pitch, velocity, durationBeats },
+  pitch,
+  velocity,
+  durationBeats,
   ...(isDynamicsAutomated && { dynamics: NEUTRAL_DYNAMICS }),
 });
 

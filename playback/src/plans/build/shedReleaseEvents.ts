@@ -19,7 +19,8 @@ export function shedReleaseEvents(
     eventLanes.flatMap((lane) => {
       const window = midiClipWindow(lane);
       return lane.events.filter(isRelease).map((event) => ({
-        ...{ event, position },
+        event,
+        position,
         beat: clipToTimelineBeat(window, event.startBeats),
       }));
     }),

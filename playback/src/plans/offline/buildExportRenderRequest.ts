@@ -105,7 +105,9 @@ export async function buildExportRenderRequest(
   const { plan: playbackPlan } = await captureExportResources({ project, notesByTrack, routings, player, space })
     .then((capturedAnalysisResources) =>
       buildPlaybackPlanFromProject({
-        ...{ project, player, sampleRate },
+        project,
+        player,
+        sampleRate,
         routingBuilder: bridge,
         notesByTrackFallback: notesByTrack,
         revisionId: `${playbackPlanRevisionId(project)}-export`,
@@ -126,12 +128,19 @@ export async function buildExportRenderRequest(
     playbackPlan,
     setupBatch: buildOfflineSetupBatch({
       masterVolumeDb: options.masterVolumeDb ?? project.masterVolumeDb,
-      ...{ masterOutputLimiter, playbackPlan },
+      masterOutputLimiter,
+      playbackPlan,
       instrumentSourceByTrack: snapshotInstrumentSourcesByTrack(project),
     }),
-    ...{ sampleRegistrations, durationSeconds, tailPolicy },
+    sampleRegistrations,
+    durationSeconds,
+    tailPolicy,
     diagnostics: {
-      ...{ payloadNotes: events, scheduledAttacks: events, firedAttacks: events, skippedNotes: 0, triggerErrors: 0 },
+      payloadNotes: events,
+      scheduledAttacks: events,
+      firedAttacks: events,
+      skippedNotes: 0,
+      triggerErrors: 0,
       sampleRegistrations: sampleRegistrations.length,
     },
   };

@@ -50,13 +50,22 @@ async function captureSamplers({ project, notesByTrack, routings, player, space 
     }
     const { instrumentId } = node;
     const captured = await captureSampler({
-      ...{ instrument: node, presetId, notes, isDynamicsAutomated: automatedDynamics.has(trackId) },
+      instrument: node,
+      presetId,
+      notes,
+      isDynamicsAutomated: automatedDynamics.has(trackId),
       async handleOf({ projectAsset, bufferKey, sampleUrl, shape, layer }, note) {
         const { loopStartFrame, loopEndFrame } = layer;
         const bufferId = projectAsset
           ? await space.projectAsset(projectAsset, "instrument")
           : await space.instrumentSample({
-              ...{ instrumentId, presetId, bufferKey, sampleUrl, shape, loopStartFrame, loopEndFrame },
+              instrumentId,
+              presetId,
+              bufferKey,
+              sampleUrl,
+              shape,
+              loopStartFrame,
+              loopEndFrame,
             });
         if (bufferId !== undefined) return { bufferId, assetId: space.assetIdForBufferId(bufferId) };
         throw new PlaybackPlanSamplerBufferError(trackId, note, "buffer_not_registered", instrumentId);

@@ -43,7 +43,10 @@ export class ExportSampleSpace {
         kind: "projectAsset",
         assetId: buildProjectAudioContentAssetId(contentHash, bufferId),
         projectAssetId: assetId,
-        ...{ contentHash, byteLength, bufferId, usage },
+        contentHash,
+        byteLength,
+        bufferId,
+        usage,
       };
     }))!;
     const registration = this.#registrations.get(bufferId)!;
@@ -61,7 +64,10 @@ export class ExportSampleSpace {
       const bufferId = nextBufferId();
       return buildSampleAssetRegistration({
         assetId: sidecarSampleAssetId(EXPORT_SAMPLE_INSTRUMENT_ID, presetId, String(bufferId), absolutePath),
-        ...{ absolutePath, bufferId, usage: "instrument", shape },
+        absolutePath,
+        bufferId,
+        usage: "instrument",
+        shape,
         loop: { loopStartFrame: loopStartFrame ?? null, loopEndFrame: loopEndFrame ?? null },
       });
     });

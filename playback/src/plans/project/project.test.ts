@@ -78,8 +78,13 @@ it("takes the loop of an agent's project from the project", () => {
   const transport = { loopStart: 4, loopEnd: 8, isLooping: true, masterVolumeDb: -6 };
   const state = buildAgentProjectSnapshot(projectState([testTrack(1)], [testClip(1)]), transport);
   expect(buildPlaybackProjectSnapshot(state)).toMatchObject({
-    ...{ loopStartBeat: 4, loopEndBeat: 8, loopEnabled: true, masterVolumeDb: -6 },
-    ...{ audioGeneration: 0, compositionLengthBars: 4, clipsByTrack: { [FIRST]: [{ clipId: uuid("c", 1) }] } },
+    loopStartBeat: 4,
+    loopEndBeat: 8,
+    loopEnabled: true,
+    masterVolumeDb: -6,
+    audioGeneration: 0,
+    compositionLengthBars: 4,
+    clipsByTrack: { [FIRST]: [{ clipId: uuid("c", 1) }] },
   });
   expect(buildPlaybackProjectSnapshot({ ...state, projectId: "" })).toMatchObject({ projectId: "local", trackIds: [] });
 });

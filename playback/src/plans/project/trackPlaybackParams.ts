@@ -29,7 +29,10 @@ export function resolveTrackPlaybackParams(track: TrackRecord, overlays?: TrackP
   const device = overlays?.device?.value ?? track;
   return {
     presetId: trackInstrumentDisplayId(device),
-    ...{ volume, pan, muted, solo },
+    volume,
+    pan,
+    muted,
+    solo,
     effects: installedEffects(overlays?.effect?.value ?? track.effects),
     instrumentSource: device.instrumentSource ?? null,
   };

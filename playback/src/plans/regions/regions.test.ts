@@ -30,7 +30,13 @@ function regionsOf(parts: readonly ClipParts[], omittedAssetIds: readonly string
     tempoMap: [{ startBeat: 0, bpm: 120, timeSignatureNumerator: 4, timeSignatureDenominator: 4 }],
     tracks: [
       {
-        ...{ trackId: "track", engineTrackId: 1, gain: 1, pan: 0, mute: false, solo: false, effects: [] },
+        trackId: "track",
+        engineTrackId: 1,
+        gain: 1,
+        pan: 0,
+        mute: false,
+        solo: false,
+        effects: [],
         instrument: { kind: "audio" },
         eventLanes: lanes,
       },

@@ -110,7 +110,9 @@ async function planEvents(
   source: object = {},
 ): Promise<PlaybackSamplerEvent[]> {
   const asked = notes.map(({ pitch, velocity, length, dynamics }) => ({
-    ...{ pitch, velocity, dynamics },
+    pitch,
+    velocity,
+    dynamics,
     durationBeats: length * BEATS_PER_SECOND,
   }));
   const planned = await page.evaluate(([id, asked, source]) => planNotes(id, asked, source), [
@@ -127,14 +129,14 @@ async function planEvents(
     const end = next ? next.start - note.start : Number.POSITIVE_INFINITY;
     const length = oneShotSeconds === undefined ? note.length : Math.min(oneShotSeconds, end);
     const eventOf = (layer: SamplerPlanLayer, start: number, seconds: number, voice: number): PlaybackSamplerEvent => ({
-      ...{
-        kind: "sampler",
-        eventId: `note-${index}-${voice}`,
-        key: `note-${index}-${voice}`,
-        voiceId: 32 * index + voice,
-      },
-      ...{ pitch: note.pitch, velocity: note.velocity ?? 100 },
-      ...{ startBeats: start * BEATS_PER_SECOND, durationBeats: seconds * BEATS_PER_SECOND },
+      kind: "sampler",
+      eventId: `note-${index}-${voice}`,
+      key: `note-${index}-${voice}`,
+      voiceId: 32 * index + voice,
+      pitch: note.pitch,
+      velocity: note.velocity ?? 100,
+      startBeats: start * BEATS_PER_SECOND,
+      durationBeats: seconds * BEATS_PER_SECOND,
       ...layer,
     });
     return [

@@ -37,7 +37,8 @@ export function SettingsPage({ onClose, onManageInstruments }: SettingsPageProps
       signOut();
     },
     account: { handleManageAccount: () => openExternal(`${pageBuildSettings.siteUrl}/account`) },
-    ...{ workspaceSections, onManageInstruments },
+    workspaceSections,
+    onManageInstruments,
   });
   const pendingSectionId = shellStore.use.pendingSettingsSectionId();
   const routing = useSettingsSectionRouting(sections, pendingSectionId);

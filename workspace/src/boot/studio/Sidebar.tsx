@@ -68,7 +68,7 @@ function StudioSidebar({ pageSlot }: SidebarProps) {
             />
           </label>
         )}
-        <SidebarLists {...{ isOpen, isLoading, searchText }} />
+        <SidebarLists isOpen={isOpen} isLoading={isLoading} searchText={searchText} />
         <footer>
           <AccountMenu />
         </footer>

@@ -3,7 +3,9 @@ import { buildPickerRows, describeProject, moveSelection } from "./projectRows.t
 
 const NOW = Date.parse("2026-08-20T12:00:00Z");
 const projects = Array.from({ length: 12 }, (_, index) => ({
-  ...{ id: `p${index}`, name: `Song ${index}`, openedAt: new Date(NOW - index * 3_600_000).toISOString() },
+  id: `p${index}`,
+  name: `Song ${index}`,
+  openedAt: new Date(NOW - index * 3_600_000).toISOString(),
 }));
 
 it("lists the open project, then those used last, and every one that was searched for", () => {

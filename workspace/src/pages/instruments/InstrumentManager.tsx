@@ -30,7 +30,9 @@ export function InstrumentManager() {
     <SettingsLayout
       sidebar={
         <Navigation
-          {...{ lists, searchText, size }}
+          lists={lists}
+          searchText={searchText}
+          size={size}
           onSearch={setSearchText}
           onSelect={setChosen}
           isSearching={!!query}

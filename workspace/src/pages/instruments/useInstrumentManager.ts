@@ -88,7 +88,12 @@ export function useInstrumentManager() {
     isLoaded: loaded !== null,
     totalBytes: loaded?.totalBytes ?? 0,
     starterPack: loaded?.starterPack ?? null,
-    ...{ isRefreshing, installingId, removingId, refreshCatalog, download, remove },
+    isRefreshing,
+    installingId,
+    removingId,
+    refreshCatalog,
+    download,
+    remove,
   };
 }
 

@@ -9,7 +9,10 @@ export function AudioSettingsSection() {
   const { available, loaded, outputDevices, prefs, applying, isRecording, updatePrefs } = useAudioIoSettings();
   const { outputDeviceId, sampleRate, bufferFrames, recordingOffsetMs } = prefs;
   const { supportedSampleRates, matchDeviceLabel, sampleRateUnsupported } = deriveSampleRateChoices({
-    ...{ outputDevices, outputDeviceId, sampleRate, loaded },
+    outputDevices,
+    outputDeviceId,
+    sampleRate,
+    loaded,
   });
   const isLocked = !available || isRecording || applying;
   const whyLocked = isRecording

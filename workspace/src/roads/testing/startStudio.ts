@@ -75,7 +75,11 @@ export async function startStudio(options: StudioOptions = {}): Promise<StartedS
     return frame;
   });
   return {
-    ...{ page, studio, errors, data, process: program },
+    page,
+    studio,
+    errors,
+    data,
+    process: program,
     output: () => output,
     async quit() {
       await browser.close();

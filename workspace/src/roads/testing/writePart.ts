@@ -16,7 +16,8 @@ export function writePart(trackName: string, clipName: string, pitches: readonly
     () => [call("inspect_clip", { ...clip, includeRavoscript: true })],
     ([{ data }]) => [
       call("edit_ravoscript", {
-        ...{ ...clip, baseSnapshot: data.baseSnapshot },
+        ...clip,
+        baseSnapshot: data.baseSnapshot,
         operations: [{ op: "replace_all", text: text.join("\n") }],
       }),
     ],

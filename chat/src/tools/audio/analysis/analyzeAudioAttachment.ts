@@ -100,18 +100,39 @@ function songOfAttachment(
   const asset = { assetId, contentHash, byteLength, mediaType, durationSeconds, channels, sampleRate };
   const sourceDurationSeconds = endSeconds - startSeconds;
   const track: TrackRecord = {
-    ...{ id: TRACK_ID, name: TRACK_NAME, projectId, trackKind: "audio", ravoscript: "", version: entityVersion(1) },
-    ...{ orderIndex: 0, recordArmed: false, monitorEnabled: false, volume: 0.85, pan: 0, muted: false, solo: false },
+    id: TRACK_ID,
+    name: TRACK_NAME,
+    projectId,
+    trackKind: "audio",
+    ravoscript: "",
+    version: entityVersion(1),
+    orderIndex: 0,
+    recordArmed: false,
+    monitorEnabled: false,
+    volume: 0.85,
+    pan: 0,
+    muted: false,
+    solo: false,
   };
   const clip: ClipRecord = {
-    ...{ id: CLIP_ID, trackId: TRACK_ID, name: TRACK_NAME, ravoscript: "", version: entityVersion(1) },
-    ...{ startBeat: 0, lengthBeats: sourceDurationSeconds, contentOffsetBeats: 0, asset },
+    id: CLIP_ID,
+    trackId: TRACK_ID,
+    name: TRACK_NAME,
+    ravoscript: "",
+    version: entityVersion(1),
+    startBeat: 0,
+    lengthBeats: sourceDurationSeconds,
+    contentOffsetBeats: 0,
+    asset,
     audioState: { ...createAudioClipState(asset), sourceStartSeconds: startSeconds, sourceDurationSeconds },
   };
   const song: Partial<Record<keyof AgentProjectSnapshot, unknown>> = {
     projectId,
     activeCompositionSettings: { tempo: TEMPO_BPM, timeSignature: "4/4" },
-    ...{ loopStart: 0, loopEnd: 0, loopEnabled: false, masterVolumeDb: 0 },
+    loopStart: 0,
+    loopEnd: 0,
+    loopEnabled: false,
+    masterVolumeDb: 0,
     entities: {
       tracks: new Map([[TRACK_ID, track]]),
       clips: new Map([[CLIP_ID, clip]]),

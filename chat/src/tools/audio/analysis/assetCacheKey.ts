@@ -20,8 +20,11 @@ export function assetCacheKey({ project, target, range }: CapturedAudio): AudioA
   const sourceEndFrame = Math.abs(endFrame - region.sourceEndFrame) <= 1 ? region.sourceEndFrame : endFrame;
   if (sourceEndFrame > region.sourceEndFrame) return undefined;
   return {
-    ...{ contentHash, sourceStartFrame, sourceEndFrame },
-    ...{ evidenceProfile: "content", analyzerVersion: AUDIO_EVIDENCE_SCHEMA_ID },
+    contentHash,
+    sourceStartFrame,
+    sourceEndFrame,
+    evidenceProfile: "content",
+    analyzerVersion: AUDIO_EVIDENCE_SCHEMA_ID,
   };
 }
 

@@ -101,7 +101,8 @@ function resolveRange(
 ): AudioEvidenceBeatRange {
   const { startBeat, endBeat } = span ?? defaultSpan(project, target);
   const range = {
-    ...{ startBeat, endBeat },
+    startBeat,
+    endBeat,
     // In this order: a range that ends at exactly the latest second would otherwise come out later.
     startSeconds: (startBeat * 60) / project.tempoBpm,
     endSeconds: (endBeat * 60) / project.tempoBpm,

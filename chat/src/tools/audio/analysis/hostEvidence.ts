@@ -36,7 +36,10 @@ export function toAudioFindings(result: SidecarOfflineAnalysisResult, project: P
       const nameOf = (trackId: string) => trackOf(trackId)?.name.trim() || "Track";
       const active = result.tracks.filter(isActive);
       const tracks = active.map(({ trackId, level, bands, stereo }) => ({
-        ...{ name: nameOf(trackId), level, ...(bands && { bands }), stereo },
+        name: nameOf(trackId),
+        level,
+        ...(bands && { bands }),
+        stereo,
       }));
       const buses = result.buses.filter(isActive).map(({ busId, level }) => ({ name: BUS_NAMES[busId], level }));
       return {

@@ -27,7 +27,10 @@ export function attachmentImportBasis(
 ): AttachmentImportBasis {
   const { projectId, project, tracks, clips } = state;
   return {
-    ...{ state, focusedTrackId, projectId, metadata: project },
+    state,
+    focusedTrackId,
+    projectId,
+    metadata: project,
     trackOrder: tracks.map(({ id }) => id),
     tracks: new Map(tracks.map((track) => [track.id, track])),
     clips: new Map(clips.map((clip) => [clip.id, clip])),

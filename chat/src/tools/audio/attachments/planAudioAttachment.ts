@@ -16,7 +16,13 @@ export const planAudioAttachment =
     const { durationSeconds, channels, sampleRate } = summary;
     const baseName = importedTrackBaseName(fileName);
     const asset = {
-      ...{ assetId, contentHash, byteLength, mediaType, durationSeconds, channels, sampleRate },
+      assetId,
+      contentHash,
+      byteLength,
+      mediaType,
+      durationSeconds,
+      channels,
+      sampleRate,
       clipName: baseName,
     };
     const { startBeat = 0 } = input;
@@ -31,7 +37,13 @@ export const planAudioAttachment =
     const at = importPositionText(startBeat, timeSignature);
     const duration = formatDurationText(durationSeconds, true);
     const data = {
-      ...{ attachmentId, kind, fileName, startBeat, trackName, clipName, ...(isNewTrack && { newTrack: true }) },
+      attachmentId,
+      kind,
+      fileName,
+      startBeat,
+      trackName,
+      clipName,
+      ...(isNewTrack && { newTrack: true }),
       durationSeconds,
       lengthBeats: importedClipLengthBeats({ kind: "audio", asset }, builder.context),
       projectTempo,

@@ -55,7 +55,9 @@ export async function planMidiAttachment(
     const { startBeat = 0 } = input;
     const placements = planMidiImport(builder, {
       parts: trackParts.map((part, index) => ({ ...part, device: devices[index] })),
-      ...{ destination, startBeat, encodedMeter: resolveMeter(midi.timeSignature) },
+      destination,
+      startBeat,
+      encodedMeter: resolveMeter(midi.timeSignature),
     });
     return {
       builder,
@@ -109,7 +111,12 @@ function describeImport(
   const timing = applied ? `set tempo to ${tempo} BPM and ${timeSignature}` : "kept project tempo";
   const changes = hasChanges ? " · later tempo and meter changes not imported" : "";
   return {
-    ...{ attachmentId, kind, fileName, layout, startBeat, parts: listed },
+    attachmentId,
+    kind,
+    fileName,
+    layout,
+    startBeat,
+    parts: listed,
     timing: { applied, tempo, timeSignature, ...(hasChanges && { fileChanges: { tempos, timeSignatures } }) },
     musicalSummary: `Imported ${count} from ${fileName} onto ${onto} at ${importPositionText(startBeat, timeSignature)} · ${timing}${changes}`,
   };

@@ -34,7 +34,9 @@ export function buildGeneratedAudioTarget(
   }
   const generationContext = generationContextFromProject(snapshot);
   const fullRequest = audioTrackGenerationRequestSchema.parse({
-    ...{ ...request, version: SOUND_GENERATION_REQUEST_VERSION, generationContext },
+    ...request,
+    version: SOUND_GENERATION_REQUEST_VERSION,
+    generationContext,
   });
 
   const existingClips = state.clips.filter(({ trackId }) => trackId === track.id);

@@ -52,7 +52,10 @@ export async function generateSound(
     }
   };
   const failure = (error: ToolError | SoundGenerationError, reason: string): ToolResultEnvelope => ({
-    ...{ status: "failure", data, error, revert: { supported: false, reason } },
+    status: "failure",
+    data,
+    error,
+    revert: { supported: false, reason },
   });
 
   track({ action: "requested" });

@@ -30,7 +30,9 @@ export async function promoteGeneratedJob(jobId: string, invocation: PromotionIn
       if (!isCurrent()) throw toolCanceledError();
       const runBinding = (port as Partial<AgentRunToolPort>).getAgentRunBinding?.();
       const outcome = await requireGeneratedAudioBridge().promote({
-        ...{ projectId, jobId, ...(runBinding && { runBinding }) },
+        projectId,
+        jobId,
+        ...(runBinding && { runBinding }),
       });
       if (!outcome.ok) return outcome;
       isCommitted = true;

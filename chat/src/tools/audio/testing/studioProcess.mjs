@@ -18,7 +18,12 @@ const tone = readFileSync(join(userData, "tone.wav"));
 const service = createServer(async (request, response) => {
   const { kind = "one_shot" } = JSON.parse(Buffer.concat(await request.toArray()).toString() || "{}");
   const sound = {
-    ...{ version: 1, kind, encodedMediaType: "audio/wav", byteLength: tone.length, provider: "p", model: "m" },
+    version: 1,
+    kind,
+    encodedMediaType: "audio/wav",
+    byteLength: tone.length,
+    provider: "p",
+    model: "m",
     capability: `sound_generation.${kind === "one_shot" ? "one_shot" : "audio_track"}`,
     sha256: createHash("sha256").update(tone).digest("hex"),
     encodedAudioBase64: tone.toString("base64"),

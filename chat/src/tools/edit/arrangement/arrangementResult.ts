@@ -67,10 +67,12 @@ function crossfadeAdjustment(
   if (!isRemoved && difference <= AUDIO_CLIP_TIME_EPSILON_SECONDS) return [];
   return [
     {
-      ...{ trackName: track.name, clipName: clip.name },
+      trackName: track.name,
+      clipName: clip.name,
       nextClipName: audioStateOf(clip, after)?.crossfadeToNext?.nextClipName ?? edit.nextClipName,
       status: isRemoved ? "removed" : "clamped",
-      ...{ requestedDurationSeconds, appliedDurationSeconds },
+      requestedDurationSeconds,
+      appliedDurationSeconds,
     },
   ];
 }

@@ -51,15 +51,27 @@ export async function commitAgentAudioClip(clip: AgentAudioClip): Promise<Commit
       {
         type: "clip.create",
         clip: {
-          ...{ id: clipId, trackId: track.id, name, ravoscript: EMPTY_RAVOSCRIPT },
-          ...{ startBeat, lengthBeats, contentOffsetBeats: 0, asset, audioState: createAudioClipState(asset) },
+          id: clipId,
+          trackId: track.id,
+          name,
+          ravoscript: EMPTY_RAVOSCRIPT,
+          startBeat,
+          lengthBeats,
+          contentOffsetBeats: 0,
+          asset,
+          audioState: createAudioClipState(asset),
         },
       },
     ],
-    ...{ expectedWorkingGeneration, clientOpId },
-    ...{ originatingTool: "request_media_action", originatingAction: action },
+    expectedWorkingGeneration,
+    clientOpId,
+    originatingTool: "request_media_action",
+    originatingAction: action,
   });
   return describeCommittedClip(action, receipt, {
-    ...{ trackName: track.name, clipName: name, startBeat, asset: importResult },
+    trackName: track.name,
+    clipName: name,
+    startBeat,
+    asset: importResult,
   });
 }

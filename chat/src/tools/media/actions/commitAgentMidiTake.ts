@@ -65,11 +65,17 @@ export async function commitAgentMidiTake(take: AgentMidiTake): Promise<Committe
     ? planAppending(take, { clip, script: readClipScript(snapshot, clip.id), clips, meter })
     : planNewClip(take, { track, clips, meter });
   const receipt = await port.applyProjectOperations({
-    ...{ operations: [operation], expectedWorkingGeneration, clientOpId },
-    ...{ originatingTool: "request_media_action", originatingAction: ACTION },
+    operations: [operation],
+    expectedWorkingGeneration,
+    clientOpId,
+    originatingTool: "request_media_action",
+    originatingAction: ACTION,
   });
   return describeCommittedClip(ACTION, receipt, {
-    ...{ trackName: track.name, clipName, startBeat, noteCount: notes.length },
+    trackName: track.name,
+    clipName,
+    startBeat,
+    noteCount: notes.length,
   });
 }
 
@@ -105,8 +111,11 @@ function planAppending(
   const { lengthBeats } = resolveTakeClipLayout(clip, placed, meter, nextStart);
   return {
     operation: {
-      ...{ type: "clip.content.replace", clipId: clip.id, expectedVersion: clip.version },
-      ...{ ravoscript, lengthBeats },
+      type: "clip.content.replace",
+      clipId: clip.id,
+      expectedVersion: clip.version,
+      ravoscript,
+      lengthBeats,
     },
     clipName: clip.name,
     startBeat: clip.startBeat,
@@ -130,7 +139,8 @@ function planNewClip(
       type: "clip.create",
       clip: { id: crypto.randomUUID(), trackId: track.id, name, ravoscript, ...place },
     },
-    ...{ clipName: name, startBeat },
+    clipName: name,
+    startBeat,
   };
 }
 

@@ -48,7 +48,12 @@ export function createImportAudioAction(context: MediaActionContext, input: Impo
         committed = await context.commit(() => {
           if (!isWanted()) throw toolCanceledError();
           return commitAgentAudioClip({
-            ...{ port, action, target, importResult, clipId, clientOpId },
+            port,
+            action,
+            target,
+            importResult,
+            clipId,
+            clientOpId,
             ...(startBeat !== undefined && { startBeat }),
             ...(clipName && { clipName }),
           });
@@ -66,7 +71,10 @@ export function createImportAudioAction(context: MediaActionContext, input: Impo
   }
 
   return createWorkflowAction({
-    ...{ input, session: workflow, release, canceledText: "Import canceled" },
+    input,
+    session: workflow,
+    release,
+    canceledText: "Import canceled",
     committedClip: () => committed,
     steps: {
       open_picker() {

@@ -38,7 +38,9 @@ export function createRecordAudioAction(context: MediaActionContext, input: Reco
     const clips = buildToolProjectState(port.getSnapshot()).clips.filter(({ trackId }) => trackId === target.trackId);
     const place = { preferredStartBeat: startBeat ?? 0, lengthBeats: ANY_LENGTH_BEATS, existingClips: clips };
     return {
-      ...{ projectId, trackId: target.trackId, startBeat: findFreeClipStart(place) },
+      projectId,
+      trackId: target.trackId,
+      startBeat: findFreeClipStart(place),
       ...(clipName && { clipName }),
     };
   }
@@ -73,7 +75,12 @@ export function createRecordAudioAction(context: MediaActionContext, input: Reco
         const { requestKey: clipId } = take!;
         committed = await commitTake(context, () =>
           commitAgentAudioClip({
-            ...{ port, action, target, importResult, clipId, clientOpId },
+            port,
+            action,
+            target,
+            importResult,
+            clipId,
+            clientOpId,
             ...(startBeat !== undefined && { startBeat }),
             ...(clipName && { clipName }),
           }),
@@ -85,7 +92,9 @@ export function createRecordAudioAction(context: MediaActionContext, input: Reco
   );
 
   return createWorkflowAction({
-    ...{ input, session: workflow, canceledText: "Recording discarded" },
+    input,
+    session: workflow,
+    canceledText: "Recording discarded",
     committedClip: () => committed,
     steps: {
       start() {

@@ -90,12 +90,19 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
           );
         } catch (error) {
           keepMidiTake({
-            ...{ version: 1, id: clientOpId, projectId: context.projectId, trackId: target.trackId, clipId: null },
+            version: 1,
+            id: clientOpId,
+            projectId: context.projectId,
+            trackId: target.trackId,
+            clipId: null,
             startBeat,
             notes: notes.map((note) => ({ ...note, startBeats: startBeat + note.startBeats })),
           });
           pageLogger.error("[request_media_action] MIDI recording commit failed", {
-            ...{ trackName, clipName, newClipName, capturedNoteCount: notes.length },
+            trackName,
+            clipName,
+            newClipName,
+            capturedNoteCount: notes.length,
             error: errorMessageOf(error, "unknown"),
           });
           throw error;
@@ -107,7 +114,8 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
 
   return createWorkflowAction({
     input: { ...input, ...pickDefined({ clipName: clipName ?? newClipName }) },
-    ...{ session: workflow, canceledText: "MIDI recording discarded" },
+    session: workflow,
+    canceledText: "MIDI recording discarded",
     committedClip: () => committed,
     steps: {
       start() {

@@ -40,6 +40,8 @@ export function collectMidiExportTracks(port: Pick<ProjectToolPort, "getSnapshot
 
 /** A file can't hold a note without force: it would be the end of one. */
 const toExportNote = ({ pitch, startBeats, durationBeats, velocity }: NoteValues): MidiExportNote => ({
-  ...{ pitch, startBeats, durationBeats },
+  pitch,
+  startBeats,
+  durationBeats,
   velocity: Number.isFinite(velocity) ? Math.min(LOUDEST, Math.max(1, Math.round(velocity))) : 100,
 });

@@ -119,7 +119,12 @@ export function createExportAction(context: MediaActionContext, { action }: Expo
     }
     const projectName = port.getSnapshot().projectName.trim();
     return {
-      ...{ action, projectId, workingGeneration, requestId, clientOpId, readiness },
+      action,
+      projectId,
+      workingGeneration,
+      requestId,
+      clientOpId,
+      readiness,
       ...(projectName && { projectName }),
       ...(await buildPayload({ projectId, workingGeneration })),
     };

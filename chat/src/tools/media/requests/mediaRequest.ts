@@ -75,7 +75,13 @@ export function createMediaRequest(options: MediaRequestOptions, createAction: C
     const phase = (data?.phase as MediaRequestPhase | undefined) ?? handler.getPhase();
     const fields = handler.getFields();
     return Object.freeze({
-      ...{ requestId, toolCallId, projectId, chatId, action, input, phase },
+      requestId,
+      toolCallId,
+      projectId,
+      chatId,
+      action,
+      input,
+      phase,
       ...fields,
       committed: fields.committed || data?.mutation !== undefined,
       expired: ending !== null,
@@ -134,7 +140,15 @@ export function createMediaRequest(options: MediaRequestOptions, createAction: C
   if (problem) settle(mediaActionFailure("INVALID_INPUT", problem, false));
 
   return {
-    ...{ requestId, toolCallId, projectId, chatId, action, done, isCurrent, getSnapshot, expire },
+    requestId,
+    toolCallId,
+    projectId,
+    chatId,
+    action,
+    done,
+    isCurrent,
+    getSnapshot,
+    expire,
     subscribe: changes.on,
     async handleGesture(gesture) {
       if (isOver() || !getSnapshot().availableGestures.includes(gesture)) return;

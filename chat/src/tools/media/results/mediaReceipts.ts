@@ -77,7 +77,13 @@ function assetOf({ asset, name }: ClipRecord): PublicMediaAudioAsset | undefined
   const { assetId, contentHash, byteLength = 0, mediaType = "audio/wav" } = asset;
   const { durationSeconds = 0, channels = 1, sampleRate = 48_000 } = asset;
   return Object.freeze({
-    ...{ assetId, contentHash, byteLength, mediaType, durationSeconds, channels, sampleRate },
+    assetId,
+    contentHash,
+    byteLength,
+    mediaType,
+    durationSeconds,
+    channels,
+    sampleRate,
     extension: extensionOf(mediaType),
     clipName: name,
   });

@@ -50,7 +50,9 @@ export function mediaOutcomeToToolResult(
   if (outcome.status === "success") {
     const { status: phase, kind: _, ...told } = outcome;
     return projectMediaResult({
-      ...{ ...call, action, phase },
+      ...call,
+      action,
+      phase,
       ...("export" in told ? { exportSummary: told.export } : told),
     });
   }
@@ -58,7 +60,10 @@ export function mediaOutcomeToToolResult(
   const exportSummary = "export" in outcome ? outcome.export : undefined;
   const isPartial = exportSummary && error.code === "EXPORT_PARTIAL";
   return projectMediaResult({
-    ...{ ...call, action, phase, error },
+    ...call,
+    action,
+    phase,
+    error,
     ...(exportSummary && { exportSummary }),
     ...(isPartial && { warnings: [{ code: error.code, message: error.message }] }),
   });
@@ -80,7 +85,11 @@ function buildResult(input: MediaResultProjectionInput): ToolResultEnvelope {
   const { action, requestId, phase, exportSummary, warnings = [], error } = input;
   const { mutation, operationIds = [], revert } = committedPart(input);
   const data = {
-    ...{ tool: TOOL, action, requestId, phase, lifecycle: phase },
+    tool: TOOL,
+    action,
+    requestId,
+    phase,
+    lifecycle: phase,
     ...clipFields(input),
     ...pickDefined({
       asset: input.asset && publicAsset(input.asset),
@@ -129,14 +138,25 @@ function publicAsset(asset: PublicMediaAudioAsset): PublicMediaAudioAsset {
   const { assetId, contentHash, byteLength, mediaType, durationSeconds, channels } = asset;
   const { sampleRate, extension, clipName, durationWarning } = asset;
   return {
-    ...{ assetId, contentHash, byteLength, mediaType, durationSeconds, channels, sampleRate, extension, clipName },
+    assetId,
+    contentHash,
+    byteLength,
+    mediaType,
+    durationSeconds,
+    channels,
+    sampleRate,
+    extension,
+    clipName,
     ...(durationWarning !== undefined && { durationWarning }),
   };
 }
 
 function publicExport({ kind, projectRevision, destination, files, idempotent, replayed }: MediaExportSummary) {
   return {
-    ...{ kind, projectRevision, destination, files },
+    kind,
+    projectRevision,
+    destination,
+    files,
     ...(idempotent && { idempotent }),
     ...(replayed && { replayed }),
   };

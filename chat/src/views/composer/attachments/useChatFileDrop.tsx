@@ -34,7 +34,8 @@ export function useChatFileDrop(
   return {
     isDragging,
     dropProps: {
-      ...{ onDragEnter: onDrag, onDragOver: onDrag },
+      onDragEnter: onDrag,
+      onDragOver: onDrag,
       onDragLeave({ currentTarget, relatedTarget }) {
         if (!currentTarget.contains(relatedTarget as Node | null)) setDragging(false);
       },

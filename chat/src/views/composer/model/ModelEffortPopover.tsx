@@ -112,12 +112,15 @@ function placementOf(trigger: HTMLElement, content: HTMLElement): CSSProperties 
   const width = Math.min(PREFERRED_WIDTH_PX, viewportWidth - 2 * POPUP_VIEWPORT_MARGIN_PX);
   const x = left + triggerWidth / 2 - width / 2;
   const { openUp, maxHeight } = chooseVerticalPlacement({
-    ...{ triggerTop: top, triggerBottom: bottom, preferredHeight: content.offsetHeight },
+    triggerTop: top,
+    triggerBottom: bottom,
+    preferredHeight: content.offsetHeight,
     boundTop: POPUP_VIEWPORT_MARGIN_PX,
     boundBottom: viewportHeight - POPUP_VIEWPORT_MARGIN_PX,
   });
   return {
-    ...{ width, maxHeight },
+    width,
+    maxHeight,
     left: clampPopupPosition({ x, y: 0, width, height: 0, viewportWidth, viewportHeight }).left,
     ...(openUp ? { bottom: viewportHeight - top + POPUP_GAP_PX } : { top: bottom + POPUP_GAP_PX }),
     transformOrigin: openUp ? "center bottom" : "center top",

@@ -49,7 +49,8 @@ export function useModelControl(): ModelControl {
     presetSaved: mode === "preset",
     custom: isCustom ? { model, effort } : undefined,
     setPreset: (id) => updateUserSettings({ agent_effort_preset: id, selected_model: null, agent_effort_level: null }),
-    ...{ model, effort },
+    model,
+    effort,
     modelLabelOverride: isModelKnown || isCustom ? undefined : "Default",
     setModel(id) {
       const isAccepted = storedLevel && getModelEffortSpec(id)?.levels.includes(storedLevel);

@@ -30,7 +30,8 @@ export async function startNewChat(steps: NewChatSteps): Promise<void> {
       const { navigateToProject, onProjectSelected } = steps;
       const { name } = answer;
       await steps.createAndOpenNewProject({
-        ...{ navigateToProject, onProjectSelected },
+        navigateToProject,
+        onProjectSelected,
         promptForName: async () => (name ? { action: "create", name } : { action: "skip" }),
       });
       return;

@@ -13,7 +13,9 @@ export function useStartNewChat(onProjectSelected?: () => void): () => Promise<v
   const settings = useOptionalUserSettings()?.settings;
   return () =>
     startNewChat({
-      ...{ navigateToProject, createAndOpenNewProject, onProjectSelected },
+      navigateToProject,
+      createAndOpenNewProject,
+      onProjectSelected,
       currentProjectId: sessionStore.getState().projectId || null,
       listProjects: () => projectStore.getState().projects,
       alwaysInActiveProject: settings?.always_create_agent_in_active_project === true,

@@ -20,8 +20,13 @@ function provideFiles(preferences: object) {
     async invoke(channel: string, path: string, target: { attachmentId: string }) {
       if (!channel.endsWith("/attach")) return { ok: true };
       const data = {
-        ...{ version: 1, kind: "audio", attachmentId: target.attachmentId, assetId: crypto.randomUUID() },
-        ...{ fileName: path.slice(path.lastIndexOf("/") + 1), mediaType: "audio/wav", byteLength: 4 },
+        version: 1,
+        kind: "audio",
+        attachmentId: target.attachmentId,
+        assetId: crypto.randomUUID(),
+        fileName: path.slice(path.lastIndexOf("/") + 1),
+        mediaType: "audio/wav",
+        byteLength: 4,
         summary: { format: "wav", durationSeconds: 65, sampleRate: 48_000, channels: 2 },
       };
       return { ok: true, data };

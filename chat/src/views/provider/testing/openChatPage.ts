@@ -29,7 +29,8 @@ export async function openChatPage(
     },
   });
   return {
-    ...{ page, errors },
+    page,
+    errors,
     async close() {
       await pages.close();
       await stopServiceProgram(service);

@@ -38,7 +38,9 @@ export function useIndicators(): ListIndicators {
   const { awaitingResume } = nextAwaitingResumeState(resume, (chatId && awaitingResumeByChat.get(chatId)) || undefined);
   useEffect(() => {
     awaitingResumeByChat = updateAwaitingResumeByChat(awaitingResumeByChat, chatId, {
-      ...{ isBusy: isAssistantBusy, isOnline, signature },
+      isBusy: isAssistantBusy,
+      isOnline,
+      signature,
       forceAwaitingResume: isAwaitingNetworkResume,
     });
   }, [chatId, isAssistantBusy, isOnline, signature, isAwaitingNetworkResume]);

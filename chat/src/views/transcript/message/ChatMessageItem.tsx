@@ -87,7 +87,9 @@ function AssistantMessage({ message, isFirst, hasUserRepliedAfter, ...indicators
   const transcript = useTranscriptContext(message, hasUserRepliedAfter);
   const isCompact = useIsCompact();
   const entries = visibleAssistantEntries({
-    ...{ message, hasUserRepliedAfter, usedSuggestions: transcript.usedSuggestions },
+    message,
+    hasUserRepliedAfter,
+    usedSuggestions: transcript.usedSuggestions,
     ...indicators,
   });
   if (entries.length === 0) return null;

@@ -42,9 +42,18 @@ export function summarizeActivity(
 ): string {
   if (entries.length === 0) return "";
   const tally: ActivityTally = {
-    ...{ exploreTracks: new Set(), exploreClips: new Set(), editTracks: new Set(), editClips: new Set() },
-    ...{ inspectFallback: 0, readFallback: 0, editFallback: 0, projectTrackCount: 0, projectClipCount: 0 },
-    ...{ thoughts: 0, tools: 0, others: 0 },
+    exploreTracks: new Set(),
+    exploreClips: new Set(),
+    editTracks: new Set(),
+    editClips: new Set(),
+    inspectFallback: 0,
+    readFallback: 0,
+    editFallback: 0,
+    projectTrackCount: 0,
+    projectClipCount: 0,
+    thoughts: 0,
+    tools: 0,
+    others: 0,
   };
   for (const { part } of entries) {
     if (part.type === "reasoning") tally.thoughts += 1;

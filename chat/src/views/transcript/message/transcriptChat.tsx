@@ -57,9 +57,13 @@ export function TranscriptChatProvider({ children }: { readonly children: ReactN
   const value = useMemo(
     () => ({
       ...operations,
-      ...{ destructiveConfirmationsByToolCallId, agentMutationTurns, pendingQuestion },
-      ...{ canEditHistoricalMessages, editingHistoricalMessageId },
-      ...{ historicalMessageEditBusy, historicalMessageEditError },
+      destructiveConfirmationsByToolCallId,
+      agentMutationTurns,
+      pendingQuestion,
+      canEditHistoricalMessages,
+      editingHistoricalMessageId,
+      historicalMessageEditBusy,
+      historicalMessageEditError,
     }),
     [
       operations,

@@ -34,7 +34,9 @@ export async function openTranscriptPage(): Promise<TranscriptPage> {
   });
   await page.waitForFunction("globalThis.transcript && document.querySelector('.chat-list')");
   return {
-    ...{ page, errors, fetched },
+    page,
+    errors,
+    fetched,
     show: (change) => page.evaluate((next) => (globalThis as never as PageGlobals).transcript.show(next), change),
     calls: () => page.evaluate(() => (globalThis as never as PageGlobals).transcript.calls),
     close: pages.close,

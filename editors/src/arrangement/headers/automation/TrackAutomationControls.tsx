@@ -55,7 +55,12 @@ export function TrackAutomationControls({ projectId, track }: TrackAutomationCon
       {lanes.map((lane) => (
         <LaneControls
           key={lane.id}
-          {...{ projectId, track, lane, options, usedKeys, warn }}
+          projectId={projectId}
+          track={track}
+          lane={lane}
+          options={options}
+          usedKeys={usedKeys}
+          warn={warn}
           onSelect={withOption((option) => void retargetAutomationLane(track, lane.id, option, warn))}
         />
       ))}

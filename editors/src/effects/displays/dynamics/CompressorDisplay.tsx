@@ -43,7 +43,8 @@ export function CompressorDisplay(props: CompressorDisplayProps) {
       label={`Compressor ${effectSignalLabel(state)}`}
     >
       <SpectrumBackground
-        {...{ trackId, enabled }}
+        trackId={trackId}
+        enabled={enabled}
         kind="compressor"
         range={CUTOFF_RANGE}
         width={WIDTH}

@@ -30,7 +30,14 @@ export function LimiterDisplay(props: LimiterDisplayProps) {
       accentColor={enabled ? accentColor : "var(--agent-text-3)"}
       label={`Limiter ${effectSignalLabel(state)}`}
     >
-      <SpectrumBackground {...{ trackId, enabled }} kind="limiter" range={CUTOFF_RANGE} width={WIDTH} height={HEIGHT} />
+      <SpectrumBackground
+        trackId={trackId}
+        enabled={enabled}
+        kind="limiter"
+        range={CUTOFF_RANGE}
+        width={WIDTH}
+        height={HEIGHT}
+      />
       {!enabled && <BypassHatch width={WIDTH} height={HEIGHT} />}
       <MeterHistory
         history={inputHistory}

@@ -27,7 +27,9 @@ export function DelayDisplay({ trackId, accentColor, enabled, ...shape }: DelayD
           delayEchoes(shape, seconds - startSeconds).map(({ x, y, opacity }, index) => (
             <RoundedBox
               key={`${id} ${index}`}
-              {...{ x, y, opacity }}
+              x={x}
+              y={y}
+              opacity={opacity}
               width={ECHO_SIZE}
               height={ECHO_SIZE}
               radius={1.2}
@@ -41,6 +43,6 @@ export function DelayDisplay({ trackId, accentColor, enabled, ...shape }: DelayD
 
 const Taps = memo((shape: DelayShape) =>
   delayTaps(shape).map(({ x, width, height, opacity }) => (
-    <RoundedBox key={x} {...{ x, width, height, opacity }} y={DELAY_HEIGHT / 2} radius={width / 2} />
+    <RoundedBox key={x} x={x} width={width} height={height} opacity={opacity} y={DELAY_HEIGHT / 2} radius={width / 2} />
   )),
 );

@@ -61,7 +61,7 @@ const Room = memo(({ picture }: { readonly picture: ReverbPicture }) => {
         opacity={0.18 + 0.28 * wet}
       />
       {reflections.map(({ x, halfHeight, opacity }, index) => (
-        <VerticalLine key={index} {...{ x, halfHeight, opacity }} width={index < 2 ? 2 : 1.5} />
+        <VerticalLine key={index} x={x} halfHeight={halfHeight} opacity={opacity} width={index < 2 ? 2 : 1.5} />
       ))}
       <linearGradient id={gradientId} gradientUnits="userSpaceOnUse" x1={tailStartX} x2={tailEndX}>
         <stop offset={0} stopColor="currentColor" stopOpacity={opacity} />

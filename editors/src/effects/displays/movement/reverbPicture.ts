@@ -68,7 +68,10 @@ export function reverbPicture(shape: ReverbShape): ReverbPicture {
   const lower = edge.map(({ x, halfHeight }): Point => [x, REVERB_MIDDLE_Y + halfHeight]).reverse();
   const damping = 1.15 + (1 - shareOf(shape.dampingHz, 500, 16_000)) * 3.35;
   return {
-    ...{ wet, decaySeconds, preDelaySeconds, reflections },
+    wet,
+    decaySeconds,
+    preDelaySeconds,
+    reflections,
     tail: [...upper, ...lower],
     tailStartX: edge[0]!.x,
     tailEndX: edge.at(-1)!.x,

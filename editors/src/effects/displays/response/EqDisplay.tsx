@@ -74,7 +74,14 @@ export function EqDisplay(props: EqDisplayProps) {
         fill="currentColor"
         opacity={enabled ? 0.18 : 0.08}
       />
-      <SpectrumBackground {...{ trackId, enabled }} kind="eq" range={TONE_RANGE} width={WIDTH} height={HEIGHT} />
+      <SpectrumBackground
+        trackId={trackId}
+        enabled={enabled}
+        kind="eq"
+        range={TONE_RANGE}
+        width={WIDTH}
+        height={HEIGHT}
+      />
       <path d={`M0 ${ZERO_DB_Y}H${WIDTH}`} stroke={INK} strokeDasharray="3 3" opacity={0.1} />
       <polyline points={curve} stroke="currentColor" strokeWidth={LINE_WIDTH} strokeLinecap="round" opacity={opacity} />
       {EQ_BANDS.map(({ id, name, hz }, band) => {

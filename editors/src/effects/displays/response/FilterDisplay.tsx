@@ -136,7 +136,8 @@ export function FilterDisplay(props: FilterDisplayProps) {
           opacity={enabled ? 0.16 : 0.06}
         />
         <SpectrumBackground
-          {...{ trackId, enabled }}
+          trackId={trackId}
+          enabled={enabled}
           kind="filter"
           range={CUTOFF_RANGE}
           width={WIDTH}

@@ -26,9 +26,18 @@ it("tells how many notes an edit has changed, and nothing when it has changed no
   expect(sent()).toEqual([
     {
       event: "manual_midi_edit_committed",
-      ...{ projectId: "song", source: "manual", operation: "create", trackId: "bass", clipId: null },
-      ...{ beforeVersion: 3, afterVersion: 3 },
-      ...{ beforeNoteCount: 1, afterNoteCount: 2, addedNoteCount: 1, removedNoteCount: 0, netNoteDelta: 1 },
+      projectId: "song",
+      source: "manual",
+      operation: "create",
+      trackId: "bass",
+      clipId: null,
+      beforeVersion: 3,
+      afterVersion: 3,
+      beforeNoteCount: 1,
+      afterNoteCount: 2,
+      addedNoteCount: 1,
+      removedNoteCount: 0,
+      netNoteDelta: 1,
     },
     expect.objectContaining({ operation: "insert", beforeNoteCount: 2, addedNoteCount: 0, removedNoteCount: 5 }),
   ]);

@@ -89,7 +89,11 @@ export class ImportOpsBuilder {
       const colorIndex = pickTrackColorIndex(this.colorIndices.length, this.colorIndices);
       const orderIndex = place < 0 ? undefined : place + 1 + index;
       const { operation, track } = planTrackCreation(this.basis.projectId, {
-        ...{ name, trackKind, colorIndex, orderIndex, device },
+        name,
+        trackKind,
+        colorIndex,
+        orderIndex,
+        device,
       });
       const trackId = track.id;
       this.ops.push(operation);

@@ -65,7 +65,12 @@ const report = (omittedAssetIds: string[], overCapacityAssetIds: string[] = [], 
   reportPlaybackAssets({ projectId: reported, omittedAssetIds, overCapacityAssetIds });
 const transfer = (assetId: string, transferState: string, fields = {}) =>
   sendTransfer({
-    ...{ projectId, assetId, transferState, direction: "download", bytesTransferred: 1, byteLength: 1 },
+    projectId,
+    assetId,
+    transferState,
+    direction: "download",
+    bytesTransferred: 1,
+    byteLength: 1,
     ...fields,
   });
 /** Until the reads that a report or a transfer causes are over. */

@@ -189,7 +189,10 @@ it("takes the automation of a synthesizer away with it", async () => {
 it("takes the automation of an effect away with it, and leaves that of the others", async () => {
   const lane = (number: number, effectInstanceId: string, param: string) =>
     ({
-      ...{ id: testId(number), trackId: TRACK, points: [], enabled: true },
+      id: testId(number),
+      trackId: TRACK,
+      points: [],
+      enabled: true,
       target: { kind: "effectInstance", trackId: TRACK, effectInstanceId, param, slot: 0 },
     }) as AutomationLaneRecord;
   await open({ effects: { insertOrder: ["eq", "delay"], eq: { enabled: true }, delay: { enabled: true } } }, [

@@ -43,7 +43,12 @@ function storedFacts(asset: ListedProjectAsset): Omit<ProjectAssetReferences, "r
   const { assetId, projectId, contentHash, mediaType, durationSeconds, channels, sampleRate, byteLength } = asset;
   const { storageMode, localState, remoteState, generatedProvenance } = asset;
   return {
-    ...{ assetId, projectId, byteLength, storageMode, localState, remoteState },
+    assetId,
+    projectId,
+    byteLength,
+    storageMode,
+    localState,
+    remoteState,
     ...pickDefined({ contentHash, mediaType, durationSeconds, channels, sampleRate }),
     ...(generatedProvenance && { generatedProvenance: withoutPrompt(generatedProvenance) }),
   };
@@ -100,7 +105,10 @@ function referencesWithoutStore(view: ClipsView, usages: Usages): readonly Proje
   return Array.from(usages, ([assetId, references]) => {
     const { contentHash, mediaType, durationSeconds, channels, sampleRate, byteLength } = assets.get(assetId) ?? {};
     return {
-      ...{ assetId, projectId: view.projectId, references, byteLength: byteLength ?? 0 },
+      assetId,
+      projectId: view.projectId,
+      references,
+      byteLength: byteLength ?? 0,
       ...pickDefined({ contentHash, mediaType, durationSeconds, channels, sampleRate }),
     };
   }).sort((a, b) => collator.compare(a.assetId, b.assetId));

@@ -90,12 +90,24 @@ const bars = (pitches: readonly string[], beats: readonly number[], length: numb
     .join("\n");
 
 const track = (trackId: string, name: string, colorIndex: number) => ({
-  ...{ id: trackId, name, colorIndex, ravoscript: "", version: entityVersion(1), orderIndex: colorIndex },
-  ...{ recordArmed: false, monitorEnabled: false },
+  id: trackId,
+  name,
+  colorIndex,
+  ravoscript: "",
+  version: entityVersion(1),
+  orderIndex: colorIndex,
+  recordArmed: false,
+  monitorEnabled: false,
 });
 const clip = (clipId: string, trackId: string, name: string, ravoscript: string) => ({
-  ...{ id: clipId, trackId, name, ravoscript, version: entityVersion(1) },
-  ...{ startBeat: 32, lengthBeats: 16, contentOffsetBeats: 0 },
+  id: clipId,
+  trackId,
+  name,
+  ravoscript,
+  version: entityVersion(1),
+  startBeat: 32,
+  lengthBeats: 16,
+  contentOffsetBeats: 0,
 });
 const write = (clipId: string, ravoscript: string): ProjectOperation => ({
   type: "clip.update",
@@ -176,7 +188,8 @@ async function openSong(): Promise<void> {
   projectStore.setState({ projects: [{ id: projectId, name: "Song", lifecycle: "cloud_backed" }] });
   sessionStore.setState({ projectId, projectName: "Song" });
   chatStore.setState({
-    ...{ availableChats: [chat], currentChatId: chat.id },
+    availableChats: [chat],
+    currentChatId: chat.id,
     chatsByProjectId: new Map([[projectId, [chat]]]),
   });
 }
@@ -213,7 +226,8 @@ Object.assign(globalThis, {
     /** The user's own edit. */
     async write(clipId: string, ravoscript: string) {
       await requireLocalProjectBridge().applyLocalMutation({
-        ...{ projectId, clientOpId: crypto.randomUUID() },
+        projectId,
+        clientOpId: crypto.randomUUID(),
         ops: [write(clipId, ravoscript)],
       });
       await refreshWorkingProjection(session, "boot");

@@ -88,7 +88,11 @@ const subscribe = (listener: () => void) => {
 
 const confirmations = new OperationConfirmationRegistry();
 const questions = new AgentQuestionCoordinator({
-  ...{ chatId: "chat", projectId: "project", messages: [], canPersistMessages: true, isGenerating: false },
+  chatId: "chat",
+  projectId: "project",
+  messages: [],
+  canPersistMessages: true,
+  isGenerating: false,
   isRunCurrent: () => true,
   isQuestionRunCurrent: () => true,
   async settleToolOutput({ toolCallId }, output) {
@@ -101,9 +105,15 @@ const questions = new AgentQuestionCoordinator({
   continuationOptions: async () => ({ chatId: "chat", projectId: "project" }),
   reserveStream: () => true,
   notify: () => show({}),
-  ...{ finishStep: async () => {}, persistMessages: async () => {}, sendContinuation: async () => {} },
-  ...{ appendEvent() {}, releaseStream() {}, noteStreamLimitReached() {}, syncGeneratingState() {} },
-  ...{ replaceMessages() {}, stop: () => log.push(["stop"]) },
+  finishStep: async () => {},
+  persistMessages: async () => {},
+  sendContinuation: async () => {},
+  appendEvent() {},
+  releaseStream() {},
+  noteStreamLimitReached() {},
+  syncGeneratingState() {},
+  replaceMessages() {},
+  stop: () => log.push(["stop"]),
 });
 
 const media: MediaRequests = {
@@ -116,7 +126,10 @@ function Cards() {
   const { calls, theme, usedSuggestions, mutationTurn, ...options } = useSyncExternalStore(subscribe, () => shown);
   const pendingQuestion = useSyncExternalStore(subscribe, () => questions.pending);
   const transcript = {
-    ...{ hasUserRepliedAfter: false, usedSuggestions, pendingQuestion, mutationTurn },
+    hasUserRepliedAfter: false,
+    usedSuggestions,
+    pendingQuestion,
+    mutationTurn,
     setUsedSuggestions: (id, isUsed) => show({ usedSuggestions: { ...usedSuggestions, [id]: isUsed } }),
     onSendMessage: async (text) => log.push(["send", text]) > 0 && !shown.refusesMessages,
     destructiveConfirmationsByToolCallId: new Map(confirmations.getSnapshot().map((each) => [each.stepId, each])),

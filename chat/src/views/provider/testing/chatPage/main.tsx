@@ -103,7 +103,8 @@ async function openSong(): Promise<void> {
   projectStore.setState({ projects: [{ id: projectId, name: "Song", lifecycle: "cloud_backed" }] });
   sessionStore.setState({ projectId, projectName: "Song" });
   chatStore.setState({
-    ...{ availableChats: chats, currentChatId: chats[0]!.id },
+    availableChats: chats,
+    currentChatId: chats[0]!.id,
     chatsByProjectId: new Map([[projectId, chats]]),
   });
 }

@@ -54,7 +54,9 @@ function Rack({ enabled }: { readonly enabled: boolean }) {
     eq: (
       <displays.EqDisplay
         {...own}
-        {...{ low: -3, mid: 2.5, high: 4 }}
+        low={-3}
+        mid={2.5}
+        high={4}
         onChange={tellBands("change")}
         onDragStart={tellBands("start")}
         onDragEnd={tellBands("end")}
@@ -65,7 +67,10 @@ function Rack({ enabled }: { readonly enabled: boolean }) {
     filter: (
       <displays.FilterDisplay
         {...own}
-        {...{ mode: "lowpass", cutoffHz: 2000, q: 4, slopeDbOct: 24 }}
+        mode="lowpass"
+        cutoffHz={2000}
+        q={4}
+        slopeDbOct={24}
         onCutoffChange={tell("cutoff change")}
         onQChange={tell("q change")}
         onCutoffDragStart={tell("cutoff start")}
@@ -83,13 +88,24 @@ function Rack({ enabled }: { readonly enabled: boolean }) {
     chorus: (
       <displays.ChorusDisplay
         {...own}
-        {...{ depth: 0.4, rateHz: 1.5, delayMs: 8, wet: 0.5, voices: 3, stereoPhaseDeg: 90, feedback: 0.3 }}
+        depth={0.4}
+        rateHz={1.5}
+        delayMs={8}
+        wet={0.5}
+        voices={3}
+        stereoPhaseDeg={90}
+        feedback={0.3}
       />
     ),
     delay: (
       <displays.DelayDisplay
         {...own}
-        {...{ feedback: 0.6, wet: 0.5, timeSeconds: 0.25, tempoBpm: 120, dampingHz: 6000, stereoOffsetMs: 20 }}
+        feedback={0.6}
+        wet={0.5}
+        timeSeconds={0.25}
+        tempoBpm={120}
+        dampingHz={6000}
+        stereoOffsetMs={20}
         mode="pingPong"
         timeMode="tape"
       />
@@ -97,7 +113,13 @@ function Rack({ enabled }: { readonly enabled: boolean }) {
     reverb: (
       <displays.ReverbDisplay
         {...own}
-        {...{ decay: 2.1, wet: 0.4, preDelayMs: 18, size: 1, dampingHz: 6000, lowCutHz: 160, width: 1.2 }}
+        decay={2.1}
+        wet={0.4}
+        preDelayMs={18}
+        size={1}
+        dampingHz={6000}
+        lowCutHz={160}
+        width={1.2}
       />
     ),
     spectrum: <displays.SpectrumDisplay {...own} />,

@@ -25,10 +25,14 @@ function Projects() {
   const [openProjectId, setOpenProjectId] = useState("a");
   const host = { openProjectId, actions: { openProject: setOpenProjectId } } as unknown as SidebarRowHost;
   const { order, canMove, moveToGap, moveByStep } = useSidebarProjectOrder({
-    ...{ projects: PROJECTS, areProjectsLoaded: true, userId: "me" },
+    projects: PROJECTS,
+    areProjectsLoaded: true,
+    userId: "me",
   });
   const { collapsedIds, toggle } = useCollapsedProjects({
-    ...{ openProjectId, projects: PROJECTS, areProjectsLoaded: true },
+    openProjectId,
+    projects: PROJECTS,
+    areProjectsLoaded: true,
   });
   const groups = (order ?? []).map((id) => ({ projectId: id, projectName: id }));
   const { message, onHeaderKeyDown } = useKeyboardMoves({ groups, canReorder: canMove, onMove: moveByStep });
@@ -40,7 +44,9 @@ function Projects() {
             <ProjectHeaderRow
               group={
                 {
-                  ...{ projectId, projectName: projectId, cards: [] },
+                  projectId,
+                  projectName: projectId,
+                  cards: [],
                   open: !collapsedIds.includes(projectId),
                 } as never
               }
