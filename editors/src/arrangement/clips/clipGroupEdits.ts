@@ -6,9 +6,12 @@ import {
   cutClip,
   deleteClip,
   duplicateClip,
+  endOfClips,
   findPastePlace,
+  moveCursorToStartOf,
   type PastePlace,
   pasteClip,
+  startOfClips,
 } from "@corvane/page/project/edit";
 import { getActiveTimeSignature, getProjectView, selectTrack } from "@corvane/page/project/read";
 import type { ClipRecord } from "@corvane/project-ops";
@@ -37,8 +40,10 @@ export function copyClips(clipId: string): void {
 }
 
 export async function cutClips(clipId: string): Promise<void> {
-  if (pickedWith(clipId).length < 2) return cutClip(clipId);
+  const picked = pickedWith(clipId);
+  if (picked.length < 2) return cutClip(clipId);
   copyClips(clipId);
+  moveCursorToStartOf(picked);
   await deleteClips(clipId);
 }
 
@@ -70,7 +75,7 @@ export async function deleteClips(clipId: string): Promise<void> {
 export async function duplicateClips(clipId: string): Promise<void> {
   const picked = pickedWith(clipId);
   if (picked.length < 2) return void (await duplicateClip(clipId));
-  const way = endOf(picked) - startOf(picked);
+  const way = endOfClips(picked) - startOfClips(picked);
   const timeSignature = getActiveTimeSignature(getAppView());
   await placeCopies(
     picked.map((source) => ({
@@ -94,11 +99,11 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
       "Recordings can't be pasted into another project. Export their tracks there, and import the audio files here.",
     );
   }
-  const originBeat = startOf(clips.map(({ copied }) => copied.clip));
+  const copied = clips.map(({ copied: { clip } }) => clip);
   // The cursor stays in them when somebody goes to the track list, where no clip is chosen.
   const open = view.entities.clips.get(view.activeClipId ?? "");
   const picked = open ? clipsPickedWith(open, open.id) : [];
-  const { trackId, startBeat } = findPastePlace(place, picked, originBeat);
+  const { trackId, startBeat } = findPastePlace(place, picked, copied);
   const { trackOrder } = getProjectView();
   const rows = clips.map(({ row }) => row);
   const [top, bottom] = [Math.min(...rows), Math.max(...rows)];
@@ -106,7 +111,7 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
     throw new Error(`These clips lie on ${bottom - top + 1} tracks. Add tracks before you paste them.`);
   }
   const down = Math.min(trackOrder.length - 1 - bottom, Math.max(-top, rowOf(trackId) - clips[0]!.row));
-  const way = startBeat - originBeat;
+  const way = startBeat - startOfClips(copied);
   await placeCopies(
     clips.map(({ copied, row }) => ({
       id: crypto.randomUUID(),
@@ -146,9 +151,4 @@ function pickedWith(clipId: string): readonly ClipRecord[] {
   return clip ? clipsPickedWith(clip) : [];
 }
 
-type Span = Pick<ClipRecord, "startBeat" | "lengthBeats">;
-
-const startOf = (clips: readonly Span[]): number => Math.min(...clips.map(({ startBeat }) => startBeat));
-const endOf = (clips: readonly Span[]): number =>
-  Math.max(...clips.map(({ startBeat, lengthBeats }) => startBeat + lengthBeats));
 const rowOf = (trackId: string): number => getProjectView().trackOrder.indexOf(trackId);

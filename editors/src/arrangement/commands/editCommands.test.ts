@@ -69,7 +69,8 @@ test("Duplicate means the track in the track list, and the clip in the lanes", a
 test("Insert makes a clip of at most 16 bars at the cursor and opens it", async () => {
   expect(run("edit.insert")).toBe("pass");
   compositionStore.getState().setCompositionSettings({ defaultEmptyClipBars: 20 });
-  selectionStore.getState().setArrangementCursor({ trackId: KEYS, beat: 8 });
+  selectionStore.getState().setArrangementCursor({ trackId: BASS, beat: 8 });
+  selectTrack(KEYS);
   await run("edit.insert");
   expect(getAppView().entities.clips.get(activeClipId()!)).toMatchObject({
     trackId: KEYS,
@@ -81,6 +82,7 @@ test("Insert makes a clip of at most 16 bars at the cursor and opens it", async 
   projectNumber += 1;
   await openProject(testProject(testId(projectNumber), [testTrack(1), sound], []));
   const setCursor = (trackId: string) => selectionStore.getState().setArrangementCursor({ trackId, beat: 8 });
+  selectTrack(sound.id);
   setCursor(testId(9));
   expect(run("edit.insert")).toBe("pass");
   setCursor(sound.id);
@@ -122,6 +124,7 @@ test("clips that are picked together are edited together, each time as one step 
   toggleInClipGroup(testId(12));
   await run("edit.cut");
   expect(places()).toEqual([[], [64]]);
+  selectTrack(KEYS);
   selectionStore.getState().setArrangementCursor({ trackId: KEYS, beat: 4 });
   await run("edit.paste");
   // There is no track below: they go up together.

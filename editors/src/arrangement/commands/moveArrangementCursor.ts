@@ -1,4 +1,5 @@
 import { type ArrangementCursor, batchAppViewUpdates, getAppView, selectionStore } from "@corvane/page/appState";
+import { findClipAt } from "@corvane/page/project/edit";
 import { getProjectView, selectTrack } from "@corvane/page/project/read";
 import { clearClipGroup } from "../clips/clipGroup.ts";
 
@@ -13,7 +14,7 @@ export function moveArrangementCursor(
   gridBeats: number,
 ): ArrangementCursor | null {
   const { arrangementCursor, trackId: selectedId } = getAppView();
-  const { trackOrder, clips, clipsByTrack } = getProjectView();
+  const { trackOrder } = getProjectView();
   const from = trackOrder.indexOf(selectedId);
   if (from < 0) return null;
   const before = arrangementCursor?.beat ?? 0;
@@ -26,10 +27,8 @@ export function moveArrangementCursor(
   }[way];
   const step = { left: 0, right: 0, up: -1, down: 1 }[way];
   const trackId = trackOrder[Math.min(trackOrder.length - 1, Math.max(0, from + step))]!;
-  const clip = (clipsByTrack.get(trackId) ?? [])
-    .flatMap((id) => clips.get(id) ?? [])
-    .find(({ startBeat, lengthBeats }) => startBeat <= beat && beat < startBeat + lengthBeats);
   const cursor = { trackId, beat };
+  const clip = findClipAt(cursor);
   clearClipGroup();
   batchAppViewUpdates(() => {
     selectTrack(trackId);

@@ -1,7 +1,7 @@
 import type { CommandHandler } from "@corvane/agent";
-import { getAppView, selectionStore, shellStore } from "@corvane/page/appState";
+import { selectionStore, shellStore } from "@corvane/page/appState";
 import { type FocusSurfaceOverrides, registerFocusSurface } from "@corvane/page/keyboard";
-import { duplicateTrack } from "@corvane/page/project/edit";
+import { duplicateTrack, readCursorPlace } from "@corvane/page/project/edit";
 import { useLatest } from "@corvane/page/ui";
 import { useEffect } from "react";
 import { readChosenClipId } from "../clips/chosenClip.ts";
@@ -47,11 +47,8 @@ export function arrangementEditCommands(host: ArrangementCommandsHost): FocusSur
     "edit.delete": onChosenClip(deleteClips),
     "edit.paste": () => finish(pasteClips()),
     "edit.insert": () => {
-      const { arrangementCursor: cursor, entities } = getAppView();
-      // It may still point at a track that was deleted, or of the project that was open before.
-      return cursor && entities.tracks.has(cursor.trackId)
-        ? finish(createEmptyClip(cursor.trackId, cursor.beat))
-        : "pass";
+      const cursor = readCursorPlace();
+      return cursor ? finish(createEmptyClip(cursor.trackId, cursor.beat)) : "pass";
     },
   };
 }

@@ -8,6 +8,7 @@ export * from "./clips/audioTrims.ts";
 export * from "./clips/commitClipScript.ts";
 export * from "./clips/copyClip.ts";
 export * from "./clips/createMidiClip.ts";
+export * from "./clips/cursorPlace.ts";
 export * from "./clips/deleteClip.ts";
 export * from "./clips/ensureEditableClip.ts";
 export * from "./clips/findFreeClipStart.ts";

@@ -153,6 +153,25 @@ describe("a copy", () => {
     expect((await pasteClip({ trackId: KEYS, beat: -1 }))?.startBeat).toBe(0);
   });
 
+  it("goes to the track that was chosen since, in time with what the cursor only came into by a click", async () => {
+    selectionStore.getState().switchClip(CHORUS);
+    setCursor(BASS, 5);
+    selectionStore.getState().copyClipToArrangementClipboard(CHORUS);
+    selectTrack(KEYS);
+    expect(await pasteClip()).toMatchObject({ trackId: KEYS, startBeat: 4 });
+    setCursor(KEYS, 20);
+    selectTrack(BASS);
+    expect(await pasteClip()).toMatchObject({ trackId: BASS, startBeat: 20 });
+    // With the clip closed again, the cursor still lies in it.
+    setCursor(BASS, 5);
+    switchClip(null);
+    expect(await pasteClip()).toMatchObject({ trackId: BASS, startBeat: 8 });
+    switchClip(CHORUS);
+    setCursor(BASS, 6);
+    await cutClip(CHORUS);
+    expect(await pasteClip()).toMatchObject({ trackId: BASS, startBeat: 4 });
+  });
+
   it("has its track selected alone, however it came there", async () => {
     selectTrack(KEYS);
     await duplicateClip(VERSE);

@@ -1,22 +1,24 @@
 import { normalizeHistoryMeter, reencodeNotes } from "@corvane/agent";
 import { type ClipRecord, cloneAudioStateWithoutCrossfade, nextCopyDisplayName } from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
-import { type ClipboardClip, selectionStore } from "../../../appState/selectionSlice.ts";
+import { type ArrangementCursor, type ClipboardClip, selectionStore } from "../../../appState/selectionSlice.ts";
 import type { NewClip } from "../../core/commands/clipCommands.ts";
 import { getActiveTimeSignature } from "../../read/notes/viewMeter.ts";
 import { requireClip } from "../openEntities.ts";
 import { clipNamesOf, finiteBeat, inActiveMeter } from "./clipEditContext.ts";
+import { endOfClips, findClipAt, moveCursorToStartOf, readCursorPlace, startOfClips } from "./cursorPlace.ts";
 import { deleteClip } from "./deleteClip.ts";
 import { insertClip } from "./insertClip.ts";
 
 /** Right behind the clip, whatever lies there. */
 export async function duplicateClip(clipId: string): Promise<ClipRecord> {
   const clip = requireClip(clipId);
-  return insertCopy(clip, { trackId: clip.trackId, startBeat: endOf(clip), ravoscript: clip.ravoscript });
+  return insertCopy(clip, { trackId: clip.trackId, startBeat: endOfClips([clip]), ravoscript: clip.ravoscript });
 }
 
 export async function cutClip(clipId: string): Promise<void> {
   selectionStore.getState().copyClipToArrangementClipboard(clipId);
+  moveCursorToStartOf([requireClip(clipId)]);
   await deleteClip(clipId);
 }
 
@@ -37,7 +39,7 @@ export async function pasteClip(place: PastePlace = {}): Promise<ClipRecord | nu
     );
   }
   const open = view.entities.clips.get(view.activeClipId ?? "");
-  const { trackId, startBeat } = findPastePlace(place, open ? [open] : [], clip.startBeat);
+  const { trackId, startBeat } = findPastePlace(place, open ? [open] : [], [clip]);
   const meter = getActiveTimeSignature(view);
   const ravoscript = reencodeNotes(clip.ravoscript, normalizeHistoryMeter(timeSignature), meter);
   return insertCopy(clip, { trackId, startBeat, ravoscript });
@@ -47,23 +49,21 @@ export async function pasteClip(place: PastePlace = {}): Promise<ClipRecord | nu
 export function findPastePlace(
   place: PastePlace,
   picked: readonly ClipRecord[],
-  originBeat: number,
+  copied: readonly ClipboardClip[],
 ): Pick<ClipRecord, "trackId" | "startBeat"> {
-  const { arrangementCursor, entities, trackId: openTrackId } = getAppView();
-  // The cursor may still point at a track of the project that was open before.
-  const cursor = entities.tracks.has(arrangementCursor?.trackId ?? "") ? arrangementCursor : null;
+  const cursor = readCursorPlace(copied);
+  const { arrangementCursor, trackId: openTrackId } = getAppView();
   const trackId = place.trackId || cursor?.trackId || openTrackId;
   if (!trackId) throw new Error("Select a track before pasting a clip.");
-  return { trackId, startBeat: finiteBeat(place.beat ?? (cursor && behindPicked(cursor, picked)), originBeat) };
+  const atCursor = cursor && (cursor === arrangementCursor ? behindClipAt(cursor, picked) : cursor.beat);
+  return { trackId, startBeat: finiteBeat(place.beat ?? atCursor, startOfClips(copied)) };
 }
 
-/** A click on a clip picks it and puts the cursor into it: copies that began there would take its place. */
-function behindPicked(
-  { trackId, beat }: { readonly trackId: string; readonly beat: number },
-  picked: readonly ClipRecord[],
-): number {
-  const isInside = picked.some((clip) => clip.trackId === trackId && clip.startBeat <= beat && beat < endOf(clip));
-  return isInside ? Math.max(...picked.map(endOf)) : beat;
+/** A click on a clip puts the cursor into it: copies that began there would take its place, or cut it in two. */
+function behindClipAt(cursor: ArrangementCursor, picked: readonly ClipRecord[]): number {
+  const clip = findClipAt(cursor);
+  if (!clip) return cursor.beat;
+  return endOfClips(picked.includes(clip) ? picked : [clip]);
 }
 
 type CopyPlace = Pick<ClipRecord, "id" | "trackId" | "startBeat" | "ravoscript">;
@@ -88,6 +88,3 @@ export function copyOfClip(
     audioState: cloneAudioStateWithoutCrossfade(audioState),
   };
 }
-
-const endOf = ({ startBeat, lengthBeats }: Pick<ClipRecord, "startBeat" | "lengthBeats">): number =>
-  startBeat + lengthBeats;

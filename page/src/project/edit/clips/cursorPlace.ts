@@ -1,0 +1,40 @@
+import type { ClipRecord } from "@corvane/project-ops";
+import { getAppView } from "../../../appState/appView.ts";
+import { type ArrangementCursor, selectionStore } from "../../../appState/selectionSlice.ts";
+import { trackClips } from "./clipEditContext.ts";
+
+type ClipSpan = Pick<ClipRecord, "trackId" | "startBeat" | "lengthBeats">;
+
+/**
+ * Where a key puts a clip. Somebody who has chosen another track since the cursor was set means that track. A cursor that
+ * only came into a clip because that was chosen stands for where it begins, or the earliest of those that were `copied`:
+ * what is made on the other track lies in time with them.
+ */
+export function readCursorPlace(copied: readonly ClipSpan[] = []): ArrangementCursor | null {
+  const { arrangementCursor: cursor, entities, trackId } = getAppView();
+  // Both may still name a track that was deleted, or of the project that was open before.
+  if (!cursor || !entities.tracks.has(cursor.trackId)) return null;
+  if (trackId === cursor.trackId || !entities.tracks.has(trackId)) return cursor;
+  if (copied.some((clip) => isInClip(cursor, clip))) return { trackId, beat: startOfClips(copied) };
+  return { trackId, beat: findClipAt(cursor)?.startBeat ?? cursor.beat };
+}
+
+export const findClipAt = (cursor: ArrangementCursor): ClipRecord | undefined =>
+  trackClips(cursor.trackId).find((clip) => isInClip(cursor, clip));
+
+/** Before clips are cut, or a copy would be pasted as far behind their place as one of them was clicked. */
+export function moveCursorToStartOf(clips: readonly ClipRecord[]): void {
+  const { arrangementCursor: cursor } = getAppView();
+  if (!cursor || !clips.some((clip) => isInClip(cursor, clip))) return;
+  selectionStore.getState().setArrangementCursor({ trackId: clips[0]!.trackId, beat: startOfClips(clips) });
+}
+
+const isInClip = ({ trackId, beat }: ArrangementCursor, clip: ClipSpan): boolean =>
+  clip.trackId === trackId && clip.startBeat <= beat && beat < endOfClips([clip]);
+
+type Span = Pick<ClipRecord, "startBeat" | "lengthBeats">;
+
+export const startOfClips = (clips: readonly Span[]): number => Math.min(...clips.map(({ startBeat }) => startBeat));
+
+export const endOfClips = (clips: readonly Span[]): number =>
+  Math.max(...clips.map(({ startBeat, lengthBeats }) => startBeat + lengthBeats));
