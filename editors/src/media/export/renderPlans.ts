@@ -4,6 +4,7 @@ import {
   listExportableStemTrackIds,
   type MediaExportRequest,
 } from "@corvane/agent";
+import { meterUnitsPerBar } from "@corvane/midi-shared";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import {
   type AgentProjectSnapshot,
@@ -128,7 +129,12 @@ async function renderPlanOf(
   { projectId, workingGeneration, sampleRate = DEFAULT_EXPORT_AUDIO_SETTINGS.sampleRate }: RenderPlanRequest,
   options: ExportRenderOptions,
 ): Promise<ExportRenderPlan> {
-  const { diagnostics: _, ...rendered } = await buildExportRenderRequest(project, { ...options, sampleRate });
+  const compositionLengthBars = clipsEndBar(project);
+  const { diagnostics: _, ...rendered } = await buildExportRenderRequest(project, {
+    ...options,
+    sampleRate,
+    compositionLengthBars,
+  });
   return {
     projectId,
     workingGeneration,
@@ -137,4 +143,10 @@ async function renderPlanOf(
     channels: 2,
     workspacePolicy: "allow_configured_workspace",
   };
+}
+
+/** Where the last clip ends, so that a loop can be repeated elsewhere. Only a new song is longer, as room for music. */
+function clipsEndBar({ clipsByTrack, timeSignature }: PlaybackProjectSnapshot): number {
+  const ends = Object.values(clipsByTrack).flatMap((clips) => clips.map((clip) => clip.startBeat + clip.lengthBeats));
+  return Math.max(0, ...ends) / meterUnitsPerBar(timeSignature);
 }

@@ -1,0 +1,47 @@
+import { DEFAULT_COMPOSITION_SETTINGS } from "@corvane/page/appState";
+import type { AgentProjectSnapshot } from "@corvane/page/project/read";
+import { setSharedMultiTrackPlayer } from "@corvane/playback/plans";
+import { workingGeneration } from "@corvane/project-ops";
+import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
+import { afterEach, expect, it } from "vitest";
+import { buildMixRenderPlan, buildStemRenderPlans, type ExportProjectPort } from "./renderPlans.ts";
+
+afterEach(() => setSharedMultiTrackPlayer(null));
+
+/** A song of one bar and of two, in 4/4 at 120 BPM. */
+function shortSong(): ExportProjectPort {
+  const tracks = [testTrack(1), testTrack(2)];
+  const note = { ravoscript: "N: C4 @1:1 → 1" };
+  const clips = [
+    testClip(1, { ...note, trackId: uuid("a", 1), startBeat: 0, lengthBeats: 4 }),
+    testClip(2, { ...note, trackId: uuid("a", 2), startBeat: 4, lengthBeats: 4 }),
+  ];
+  const snapshot = {
+    projectId: "song",
+    activeCompositionSettings: DEFAULT_COMPOSITION_SETTINGS,
+    compositionLength: DEFAULT_COMPOSITION_SETTINGS.compositionLength,
+    entities: {
+      tracks: new Map(tracks.map((track) => [track.id, track])),
+      clips: new Map(clips.map((clip) => [clip.id, clip])),
+      automationLanes: new Map(),
+    },
+    lists: {
+      tracksByProject: new Map([["song", tracks.map(({ id }) => id)]]),
+      clipsByTrack: new Map(clips.map(({ id, trackId }) => [trackId, [id]])),
+      automationLanesByTrack: new Map(),
+      masterAutomationLaneIds: [],
+    },
+  };
+  return {
+    getSnapshot: () => snapshot as unknown as AgentProjectSnapshot,
+    getWorkingGeneration: () => workingGeneration(1),
+  };
+}
+
+it("renders a song to the end of its clips, without the silent bars behind", async () => {
+  setSharedMultiTrackPlayer({ prepareTrack: async () => {}, getTrackState: () => undefined } as never);
+  const request = { projectId: "song", workingGeneration: workingGeneration(1) };
+  expect(await buildMixRenderPlan(shortSong(), request)).toMatchObject({ durationSeconds: 4 });
+  const stems = await buildStemRenderPlans(shortSong(), request);
+  expect(stems.map(({ plan }) => plan.durationSeconds)).toEqual([2, 4]);
+});
