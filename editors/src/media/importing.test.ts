@@ -160,6 +160,14 @@ it("finds a free place for each file that is picked", async () => {
   expect([await notices(), studio.calls.at(-1)]).toEqual([[], RELEASE]);
 });
 
+it("makes a track for a picked file where none fits, and takes both back with one undo", async () => {
+  await studio.pick("tone.wav");
+  await probe("importAudio()");
+  await shows("Keys | Verse 0+4", "Voice", "Audio 1 | tone 0+1.5");
+  await probe("undo()");
+  await shows(...UNTOUCHED);
+});
+
 it("gives a slot the sample that was dropped on it, unless something newer was chosen", async () => {
   const slot = { kind: "testid", testid: "slot" } as const;
   await drop(["Duo.mid"], slot, { hover: true });

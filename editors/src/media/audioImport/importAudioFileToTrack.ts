@@ -4,9 +4,10 @@ import { getAppView, selectionStore } from "@corvane/page/appState";
 import { desktopBridge } from "@corvane/page/desktop";
 import {
   commitRecordedAudioClip,
-  createAudioTrack,
   durationSecondsToBeats,
   findFreeClipStart,
+  importTracksAndClips,
+  nextAudioTrackName,
   type PlacedAudioClip,
 } from "@corvane/page/project/edit";
 import { listTrackClips } from "@corvane/page/project/read";
@@ -25,17 +26,31 @@ export interface AudioImportOptions {
 }
 
 /** Lets the user pick an audio file, and makes a clip of it. Fails with a text for the user. */
-export const importAudioFileToTrack = (trackId: string, options?: AudioImportOptions): Promise<AudioImportOutcome> =>
-  importAudioFile(async () => trackId, options);
-
-/** The track is made once there is something to put on it. */
-export const importAudioFileToNewTrack = (options?: AudioImportOptions): Promise<AudioImportOutcome> =>
-  importAudioFile(async () => (await createAudioTrack()).id, options);
-
-async function importAudioFile(
-  trackOf: () => Promise<string>,
+export const importAudioFileToTrack = (
+  trackId: string,
   { startBeat, onSuccess }: AudioImportOptions = {},
-): Promise<AudioImportOutcome> {
+): Promise<AudioImportOutcome> =>
+  importAudioFile((importResult) =>
+    commitRecordedAudioClip({
+      kind: "file",
+      trackId,
+      importResult,
+      startBeat: startBeat ?? freeStartOn(trackId, importResult),
+      onSuccess,
+    }),
+  );
+
+/** The track comes together with its clip, and one undo takes both back. */
+export const importAudioFileToNewTrack = ({ onSuccess }: Pick<AudioImportOptions, "onSuccess"> = {}) =>
+  importAudioFile(async (asset) => {
+    const placed = await importTracksAndClips(() => ({
+      newTracks: [{ key: "new", trackKind: "audio", name: nextAudioTrackName() }],
+      clips: [{ track: { kind: "new", key: "new" }, startBeat: 0, content: { kind: "audio", asset } }],
+    }));
+    onSuccess?.(placed);
+  });
+
+async function importAudioFile(place: (sound: AudioImportResult) => Promise<unknown>): Promise<AudioImportOutcome> {
   const session = requireAudioImport();
   const { projectId } = session;
   const picked = await pickAndImportAudio({ projectId });
@@ -46,15 +61,7 @@ async function importAudioFile(
   let isPlaced = false;
   try {
     if (!isImportSessionCurrent(session)) return { status: "cancelled" };
-    const trackId = await trackOf();
-    if (!isImportSessionCurrent(session)) return { status: "cancelled" };
-    await commitRecordedAudioClip({
-      kind: "file",
-      trackId,
-      importResult,
-      startBeat: startBeat ?? freeStartOn(trackId, importResult),
-      onSuccess,
-    });
+    await place(importResult);
     isPlaced = true;
     return { status: "ok", durationWarning: importResult.durationWarning };
   } finally {

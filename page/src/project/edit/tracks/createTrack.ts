@@ -21,6 +21,10 @@ export const createMidiTrack = (requestedName = MIDI_TRACKS.base): Promise<Track
 
 export const createAudioTrack = (): Promise<TrackRecord> => createTrack("audio", AUDIO_TRACKS.base, AUDIO_TRACKS);
 
+/** For a track that comes with its content. */
+export const nextAudioTrackName = (): string =>
+  allocateTrackName(getAppView(), requireOpenProjectId(), AUDIO_TRACKS.base, AUDIO_TRACKS);
+
 async function createTrack(trackKind: TrackKind, requestedName: string, family: NameFamily): Promise<TrackRecord> {
   const projectId = requireOpenProjectId();
   const view = getAppView();
