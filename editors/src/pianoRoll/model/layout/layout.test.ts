@@ -16,6 +16,7 @@ import {
 } from "./storedProjectLayout.ts";
 import {
   initialViewportForNotes,
+  openingViewport,
   scrollFromViewport,
   scrollToShow,
   type ViewportContext,
@@ -135,6 +136,9 @@ test("a viewport shows the same music at another zoom, down to the lowest row", 
   const context = contextOf();
   expect(initialViewportForNotes([note(8, 60), note(11, 70)], context)).toEqual({ scrollXBeats: 8, centerPitch: 65 });
   expect(initialViewportForNotes([], context)).toEqual({ scrollXBeats: 0, centerPitch: 54 });
+  expect(openingViewport([note(8, 60), note(11, 70)], context)).toEqual({ scrollXBeats: 8, centerPitch: 65 });
+  const long = [note(2.5, 50), note(4, 52), note(30, 90)];
+  expect(openingViewport(long, context)).toEqual({ scrollXBeats: 2, centerPitch: 51 });
   const scroll = scrollFromViewport({ scrollXBeats: 99, centerPitch: 60 }, context);
   expect(scroll).toEqual({ scrollX: 28, scrollY: (36 - 5) * 16 });
   expect(viewportFromScroll(scroll, context)).toEqual({ scrollXBeats: 28, centerPitch: 60 });

@@ -70,6 +70,15 @@ export function initialViewportForNotes(notes: readonly NoteValues[], context: V
   };
 }
 
+/** Shows all of the notes, or the first ones where they don't fit: the middle of a song may be empty. */
+export function openingViewport(notes: readonly NoteValues[], context: ViewportContext): PianoRollViewport {
+  const first = notes.reduce((earliest, { startBeats }) => Math.min(earliest, startBeats), Number.POSITIVE_INFINITY);
+  const viewport = initialViewportForNotes(notes, context);
+  if (!(viewport.scrollXBeats > first)) return viewport;
+  const opening = notes.filter(({ startBeats }) => startBeats < first + context.displayedLengthBeats);
+  return { ...initialViewportForNotes(opening, context), scrollXBeats: Math.floor(first) };
+}
+
 /** Scrolls no further than it takes to show all of the notes; not at all where they don't fit. */
 export function scrollToShow(scroll: RollScroll, notes: readonly NoteValues[], context: ViewportContext): RollScroll {
   const { rowLayout, visibleHeight, displayedLengthBeats } = context;

@@ -8,7 +8,7 @@ import type { NoteValues } from "@corvane/page/project/read";
 import { transportStore } from "@corvane/playback/host";
 import { pianoRollLayoutStore } from "./pianoRollLayoutSlice.ts";
 import {
-  initialViewportForNotes,
+  openingViewport,
   type RollScroll,
   scrollFromViewport,
   type ViewportContext,
@@ -92,7 +92,7 @@ export function createViewportKeeper(scrollTo: (scroll: RollScroll) => void): Vi
         [context, shown, hasShown, hasUserScrolled] = [nextContext, target, true, false];
         const stored = storedViewport();
         hasAppliedStored = stored !== undefined;
-        apply(stored ?? (keepsView ? latest : null) ?? initialViewportForNotes(notes, nextContext));
+        apply(stored ?? (keepsView ? latest : null) ?? openingViewport(notes, nextContext));
         keepsView = false;
         if (!stored && isAuthoritative()) save();
         return;
@@ -128,7 +128,7 @@ export function createViewportKeeper(scrollTo: (scroll: RollScroll) => void): Vi
 
     focus(notes) {
       if (!context || notes.length === 0) return;
-      apply(initialViewportForNotes(notes, context));
+      apply(openingViewport(notes, context));
       hasUserScrolled = true;
       flush();
     },
