@@ -1,14 +1,5 @@
 import "./sampler.css";
-import {
-  ControlBar,
-  ControlCell,
-  DEVICE_CARD_HEIGHT,
-  DEVICE_CARD_WIDTH,
-  Icon,
-  IconButton,
-  levelDbToKnob,
-  ParamValueControl,
-} from "@corvane/page/ui";
+import { DEVICE_CARD_HEIGHT, DEVICE_CARD_WIDTH, IconButton, levelDbToKnob, ParamValueControl } from "@corvane/page/ui";
 import { midiPitchLabel } from "@corvane/playback/library";
 import type { DeviceKind, TrackInstrumentSource } from "@corvane/sound-catalog";
 import { useState } from "react";
@@ -39,16 +30,6 @@ export function SamplerSourceCard(props: SamplerSourceCardProps) {
   const summary = useInstrumentSourceMetadata(selectedPresetId).metadata?.summary;
   const edit = useSoundEdit(onSoundChange);
   const [openSignal, setOpenSignal] = useState(0);
-  const knobs = samplerKnobDescriptors(instrumentSource).map((knob) => (
-    <ControlCell key={knob.key}>
-      <KnobCell
-        knob={knob}
-        instrumentSource={instrumentSource}
-        instrumentAutomation={instrumentAutomation}
-        onEdit={(value) => edit({ instrumentSource: samplerKnobEdit(knob.key, value) })}
-      />
-    </ControlCell>
-  ));
   return (
     <section
       {...own.dropProps}
@@ -63,59 +44,62 @@ export function SamplerSourceCard(props: SamplerSourceCardProps) {
         deviceKind={deviceKind}
         presetId={selectedPresetId}
         instrumentSource={instrumentSource}
-        icon={<Icon name="audio-waveform" size={16} />}
+        selector={
+          <InstrumentSelector
+            variant="source"
+            trackId={trackId}
+            trackDeviceKind={deviceKind}
+            selectedInstrument={selectedPresetId}
+            selectedLabel={own.sample?.label}
+            openSignal={openSignal}
+            onInstrumentChange={onSoundChange}
+          />
+        }
         onNameClick={() => setOpenSignal((signal) => signal + 1)}
         onReset={() => edit({ instrumentSource: defaultInstrumentSource(deviceKind, selectedPresetId) })}
-      />
+      >
+        <IconButton
+          icon="folder"
+          size="row"
+          label="Choose file…"
+          data-testid="sampler-choose-file"
+          onClick={own.chooseFile}
+        />
+      </DeviceInstrumentHeader>
       <SamplerSourceVisual
         presetId={selectedPresetId}
         sample={own.sample}
         error={own.error}
         dropState={own.dropState}
       />
-      <div className="sampler-source">
-        <InstrumentSelector
-          variant="source"
-          trackId={trackId}
-          trackDeviceKind={deviceKind}
-          selectedInstrument={selectedPresetId}
-          selectedLabel={own.sample?.label}
-          openSignal={openSignal}
-          onInstrumentChange={onSoundChange}
-        />
-        <span className="grow" />
-        <IconButton
-          icon="folder"
-          size="toolbar"
-          label="Choose file…"
-          data-testid="sampler-choose-file"
-          onClick={own.chooseFile}
-        />
-      </div>
       <div className="sampler-knobs">
-        <ControlBar>{knobs.slice(0, 3)}</ControlBar>
-        <ControlBar>
-          {knobs.slice(3)}
-          {own.sample && (
-            <ControlCell>
-              <span data-testid="sampler-root-note">
-                <ParamValueControl
-                  label="Root"
-                  testId="sampler-root-note-value"
-                  value={own.sample.rootMidiNote}
-                  min={0}
-                  max={127}
-                  step={1}
-                  coarseStep={12}
-                  snapToStep
-                  centered
-                  format={(note) => midiPitchLabel(note) ?? String(note)}
-                  onChange={own.setRootNote}
-                />
-              </span>
-            </ControlCell>
-          )}
-        </ControlBar>
+        {samplerKnobDescriptors(instrumentSource).map((knob) => (
+          <KnobControl
+            key={knob.key}
+            knob={knob}
+            instrumentSource={instrumentSource}
+            instrumentAutomation={instrumentAutomation}
+            onEdit={(value) => edit({ instrumentSource: samplerKnobEdit(knob.key, value) })}
+          />
+        ))}
+        {own.sample && (
+          <div data-testid="sampler-root-note">
+            <ParamValueControl
+              label="Root"
+              testId="sampler-root-note-value"
+              value={own.sample.rootMidiNote}
+              min={0}
+              max={127}
+              step={1}
+              coarseStep={12}
+              snapToStep
+              stacked
+              rangeMark
+              format={(note) => midiPitchLabel(note) ?? String(note)}
+              onChange={own.setRootNote}
+            />
+          </div>
+        )}
       </div>
       {!own.sample && summary && (
         <p className="cut" title={summary}>
@@ -126,14 +110,19 @@ export function SamplerSourceCard(props: SamplerSourceCardProps) {
   );
 }
 
-interface KnobCellProps {
+interface KnobControlProps {
   readonly knob: SamplerKnob;
   readonly instrumentSource: TrackInstrumentSource;
   readonly instrumentAutomation: BindInstrumentAutomation | undefined;
   readonly onEdit: (value: number) => void;
 }
 
-function KnobCell({ knob: { key, label, value }, instrumentSource, instrumentAutomation, onEdit }: KnobCellProps) {
+function KnobControl({
+  knob: { key, label, value },
+  instrumentSource,
+  instrumentAutomation,
+  onEdit,
+}: KnobControlProps) {
   const isLevel = key === "level";
   const param = isLevel ? "levelDb" : key;
   const control = useAutomatedControl({
@@ -156,7 +145,7 @@ function KnobCell({ knob: { key, label, value }, instrumentSource, instrumentAut
       format={(percent) => samplerKnobText(key, percent / 100)}
       textEntryDisabled={key !== "tone" && key !== "dynamics"}
       enabled={!control.isBlocked}
-      centered
+      stacked
       rangeMark
       onChange={(percent) => control.onChange(percent / 100)}
       onDragStart={(percent) => control.onDragStart(percent / 100)}

@@ -27,6 +27,8 @@ export interface ParamValueControlProps {
   readonly snapToStep?: boolean;
   readonly textEntryDisabled?: boolean;
   readonly centered?: boolean;
+  /** Its name over its value, as the rack's parameters have it, not in one line. */
+  readonly stacked?: boolean;
   /** As wide as its text, not as its cell. */
   readonly fitContent?: boolean;
   readonly rangeMark?: boolean;
@@ -38,7 +40,7 @@ export interface ParamValueControlProps {
 /** A parameter of an instrument in one line: drag it up and down, scroll, step or type it. */
 export function ParamValueControl(props: ParamValueControlProps) {
   const { label, min, max, format, enabled = true, step, coarseStep, snapToStep = false } = props;
-  const { textEntryDisabled = false, centered = false, fitContent = false, ariaLabel = label } = props;
+  const { textEntryDisabled = false, centered = false, stacked = false, fitContent = false, ariaLabel = label } = props;
   const value = clampToRange(props.value, { min, max });
   const text = format(value);
   const range: ParamRange = {
@@ -63,9 +65,10 @@ export function ParamValueControl(props: ParamValueControlProps) {
     ...useDeviceEditDragHandlers(props),
   });
 
+  const look = stacked ? "scrub" : "param";
   const state = [centered && "centered", fitContent && "fit", isDragging && "dragging", entry.isOpen && "typing"];
   return (
-    <div {...elementProps} data-testid={props.testId} className={["param ring-in", ...state].filter(Boolean).join(" ")}>
+    <div {...elementProps} data-testid={props.testId} className={[look, "ring-in", ...state].filter(Boolean).join(" ")}>
       <span className="caption">{label}</span>
       {entry.isOpen ? (
         <ExactEntry

@@ -14,9 +14,9 @@ function split(text: string, pattern: RegExp): readonly [string, string] {
   return [number, unit];
 }
 
-/** A value with its unit dimmer. */
+/** A value with its unit dimmer, and with the minus sign of all levels: a hyphen is hardly seen before a number. */
 export function ValueWithUnit({ text, split = splitValueUnit }: { text: string; split?: SplitValue }) {
-  const [number, unit] = split(text);
+  const [number, unit] = split(text.replace(/^-(?=\d)/, "−"));
   return (
     <span className="value">
       {number}
