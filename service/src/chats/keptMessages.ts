@@ -23,17 +23,29 @@ export interface ChatNews extends SignedIn {
   readonly chatId: string;
 }
 
+/** What is there once a studio's list was taken over. */
+export interface SavedMessages {
+  readonly messages: readonly UIMessage[];
+  /** Whether the studio has sent no other list of the chat since. */
+  isLatest(): boolean;
+}
+
 /** The messages of the chats that the service keeps. Several studios may write in one. */
 export interface KeptMessages {
-  /** Takes over a studio's list, and answers what is there then. */
-  save(chat: ChatRow, messages: readonly UIMessage[], sessionId: string): readonly UIMessage[];
+  save(chat: ChatRow, messages: readonly UIMessage[], sessionId: string): SavedMessages;
   onSaved(listener: (news: ChatNews) => void): void;
 }
 
 export function createKeptMessages(db: ServiceDatabase): KeptMessages {
   const listeners = new Set<(news: ChatNews) => void>();
+  /** By chat and studio. */
+  const latestSaves = new Map<string, symbol>();
   return {
     save(chat, sent, sessionId) {
+      const place = `${chat.id} ${sessionId}`;
+      const save = Symbol();
+      latestSaves.set(place, save);
+      const isLatest = () => latestSaves.get(place) === save;
       const stored: readonly UIMessage[] = JSON.parse(chat.messages);
       const ownIds = new Set(
         statement<{ id: string }>(
@@ -45,7 +57,7 @@ export function createKeptMessages(db: ServiceDatabase): KeptMessages {
       );
       const merged = mergeMessages(stored, sent, (id) => ownIds.has(id));
       const text = JSON.stringify(merged);
-      if (text === chat.messages) return merged;
+      if (text === chat.messages) return { messages: merged, isLatest };
       const storedIds = new Set(stored.map(({ id }) => id));
       const note = statement(db, "INSERT OR IGNORE INTO message_senders VALUES (?, ?, ?)");
       db.transaction(() => {
@@ -55,7 +67,7 @@ export function createKeptMessages(db: ServiceDatabase): KeptMessages {
       })();
       const news = { userId: chat.user_id, sessionId, projectId: chat.project_id, chatId: chat.id };
       for (const listener of listeners) listener(news);
-      return merged;
+      return { messages: merged, isLatest };
     },
     onSaved: (listener) => void listeners.add(listener),
   };

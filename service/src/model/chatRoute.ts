@@ -72,20 +72,20 @@ export function modelRoutes(
     route(
       "POST /agent/chat",
       forUsers(async ({ request, response, userId, sessionId }) => {
+        const stopped = abortOnClose(response);
         const asked = await readJson(request, chatSchema, MAX_CHAT_BYTES);
         const { chatId } = asked;
         const chat = keptChat(userId, asked);
-        const conversation = chat
-          ? upTo(asked.messages.at(-1)!, kept.save(chat, asked.messages, sessionId))
-          : asked.messages;
+        const saved = chat && kept.save(chat, asked.messages, sessionId);
+        const conversation = saved ? upTo(asked.messages.at(-1)!, saved.messages) : asked.messages;
         const chosen = await models.choose(userId, asked, readUserSettings(db, userId));
-        const stopped = abortOnClose(response);
         const { messages, isCompacted } = await compactor
           .compact(chatId, chosen.id, conversation, (text) => summarizeConversation(chosen, text))
           .catch((error) => {
             console.warn("A long chat couldn't be condensed:", describeModelFailure(error).error);
             return { messages: conversation, isCompacted: false };
           });
+        if (stopped.aborted) return undefined;
         const turnAudio = modelAcceptsAudioInput(chosen.id) ? (asked.turnAudio ?? []) : [];
 
         const answer = streamText({
@@ -116,7 +116,8 @@ export function modelRoutes(
             // Of its own wrong call the model has to hear what was wrong.
             redactToolErrors: false,
             onEnd: ({ messages: whole }) => {
-              const present = chat && findChat(db, userId, chatId);
+              // An answer that was given up may end when the studio has asked on already: its newer list counts.
+              const present = saved?.isLatest() && findChat(db, userId, chatId);
               if (!present) return;
               kept.save(present, whole, sessionId);
               void giveTitle(userId, chatId, chosen);

@@ -43,6 +43,7 @@ beforeAll(async () => {
     },
     { when: "^user.*listen", toolCalls: [{ name: "inspect_audio", input: { target: '{"kind":"mix"}' } }] },
     { when: "^tool", text: "It runs at 140 now." },
+    { when: "^user.*slow", text: "I have thought about it.", delayMs: 500 },
     { text: "Hello!" },
   ]);
   service = await startServiceProgram({ environment: { RAVO_MODEL_BASE_URL: model.url } });
@@ -124,6 +125,17 @@ it("keeps the questions and answers of two studios in one chat, and tells each o
   // What the sender has taken back itself goes.
   await studio.api.saveChatMessages(chat.id, [a1]);
   expect((await kept()).map(({ id }) => id)).toEqual(["a1", "b1", toB.id]);
+});
+
+it("keeps the next question and its answer, though one that the studio has given up ends only afterwards", async () => {
+  const { id } = await studio.api.createChat({ projectId: (await studio.api.createProject("Solo")).id, title: "Solo" });
+  const body = { id: `chat-${id}`, chatId: id };
+  const given = ask(studio, { ...body, messages: [user("u1", "slow")] });
+  await vi.waitFor(async () => expect((await studio.api.loadChatMessages(id)).messages).toHaveLength(1));
+  await ask(studio, { ...body, messages: [user("u1", "slow"), user("u2", "Hi")] });
+  await given;
+  const { messages } = await studio.api.loadChatMessages(id);
+  expect(messages).toMatchObject([{ id: "u1" }, { id: "u2" }, { parts: [{}, { text: "Hello!" }] }]);
 });
 
 it("repairs an input that the model has sent as text", async () => {
