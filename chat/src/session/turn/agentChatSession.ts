@@ -161,6 +161,8 @@ export class AgentChatSession {
     this.#core.notify();
   }
 
+  saveMessages = (): Promise<void> => this.#core.saveMessages();
+
   appendEphemeralError = (text: string, errorCode?: string): void => this.#core.addEphemeralError(text, errorCode);
 
   /**
@@ -530,7 +532,7 @@ export class AgentChatSession {
       get canPersistMessages() {
         return core.config.onPersistMessages !== undefined;
       },
-      persistMessages: async (messages) => core.config.onPersistMessages?.(chatId, messages),
+      persistMessages: core.saveMessages,
       continuationOptions: async () =>
         (await core.config.getAskQuestionContinuationOptions?.({ chatId, projectId })) ?? null,
       reserveStream: (token) => core.reserveStream(token),

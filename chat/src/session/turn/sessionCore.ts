@@ -276,10 +276,17 @@ export class SessionCore {
   }
 
   /** One save after the other: each replaces the whole conversation. */
+  saveMessages = (): Promise<void> =>
+    this.#saves.run("messages", () => this.config.onPersistMessages?.(this.chatId, this.messages));
+
+  /**
+   * For the service's own chats each request is a save. It doesn't know why the page calls a turn failed, and what was
+   * saved besides has to reach it before the next request.
+   */
   async persistMessages(): Promise<void> {
-    if (!this.storesMessages) return;
+    const isSaveDue = this.storesMessages || this.messages.some(({ metadata }) => metadata?.endsTurn);
     try {
-      await this.#saves.run("messages", () => this.config.onPersistMessages?.(this.chatId, this.messages));
+      await (isSaveDue ? this.saveMessages() : this.#saves.drain("messages"));
     } catch (error) {
       const message = errorMessage(error);
       pageLogger.error("[AgentChatSession] failed to persist client messages", { message });

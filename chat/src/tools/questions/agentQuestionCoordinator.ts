@@ -34,7 +34,7 @@ export interface QuestionCoordinatorHost {
   appendEvent(type: "tool_result", payload: object, runId: string): void;
   finishStep(stepId: string, output: unknown): Promise<void>;
   readonly canPersistMessages: boolean;
-  persistMessages(messages: readonly ChatMessage[]): Promise<void>;
+  persistMessages(): Promise<void>;
   continuationOptions(): Promise<ContinuationOptions | null>;
   /** False when too many chats are at work. */
   reserveStream(token: number): boolean;
@@ -195,7 +195,7 @@ export class AgentQuestionCoordinator {
     if (!this.#host.canPersistMessages) {
       throw new Error("Question continuation message persistence is unavailable.");
     }
-    await this.#host.persistMessages(this.#host.messages);
+    await this.#host.persistMessages();
     return this.#isLive(question);
   }
 
@@ -206,7 +206,7 @@ export class AgentQuestionCoordinator {
     const { messages } = repairInterruptedChatMessages(this.#host.messages, this.#host.chatId, "always");
     this.#host.replaceMessages(messages as ChatMessage[]);
     try {
-      await this.#host.persistMessages(this.#host.messages);
+      await this.#host.persistMessages();
     } catch (error) {
       const message = errorMessage(error);
       pageLogger.error("[AgentChatSession] failed to persist interrupted question", { message });

@@ -32,7 +32,8 @@ import { composerAttachmentsSlice, composerAttachmentsStore } from "../../state/
 import { getOperationConfirmationRegistry } from "../../tools/ports/operationConfirmations.ts";
 import { setCurrentComposerDraft } from "../composer/useComposerDraft.ts";
 import { withOptimisticMessage } from "./bootstrapMessage.ts";
-import { questionContinuation } from "./chatOperations.ts";
+import { persistenceModeOf } from "./chatLookup.ts";
+import { cancelGeneration, questionContinuation } from "./chatOperations.ts";
 import { onChatAtRest } from "./chatsAtRest.ts";
 import { createFollowUps, type FollowUps } from "./followUps.ts";
 import { createHistoricalMessageEditor } from "./historicalMessageEdit.ts";
@@ -139,13 +140,22 @@ const message = (text: string, index: number): ChatMessage => ({
   parts: [{ type: "text", text }],
 });
 
+/** A chat that the service keeps. */
+async function serviceChat(...texts: string[]): Promise<string> {
+  const { chat } = await studio.api.bootstrapProject();
+  const chats = [{ ...chat, projectId }];
+  chatStore.setState({ chatsByProjectId: new Map([[projectId, chats]]), availableChats: chats });
+  await studio.api.saveChatMessages(chat.id, texts.map(message));
+  return chat.id;
+}
+
 /** As the view does when the user opens a chat. */
 function visit(chatId: string) {
   chatStore.setState({ currentChatId: chatId });
   const session = registry.getOrCreateSession({
     chatId,
     projectId,
-    persistenceMode: "client",
+    persistenceMode: persistenceModeOf(projectId, chatId),
     onPersistMessages: persistChatMessages,
   });
   transcripts.open({ chatId, projectId, session });
@@ -206,8 +216,11 @@ it("sends nothing from a chat whose messages could not be loaded, and tries agai
   await vi.waitFor(async () => expect(await stored(chatId)).toEqual(["Old", "Reply", "Hi", "Hello!"]));
 });
 
-it("keeps the reason why a turn has failed, also over a restart, until the next message", async () => {
-  const chatId = await storedChat("Old", "Reply");
+it.each([
+  ["this device", storedChat],
+  ["the service", serviceChat],
+])("keeps the reason why a turn has failed, also over a restart, until the next message: %s", async (_, newChat) => {
+  const chatId = await newChat("Old", "Reply");
   const reopen = async () => {
     await registry.destroyChatSessionAndDrain(chatId);
     await open(chatId);
@@ -224,6 +237,26 @@ it("keeps the reason why a turn has failed, also over a restart, until the next 
   await resting(chatId);
   await vi.waitFor(async () => expect((await stored(chatId)).at(-1)).toBe("Hello!"));
   expect(await reopen()).toEqual(["Old", "Reply", "refused", "Hi", "Hello!"]);
+});
+
+it("keeps a message that follows at once on a stopped one, though the notice of the stop is long on its way", async () => {
+  const chatId = await serviceChat("Old", "Reply");
+  const session = await open(chatId);
+  const turn = send("slow");
+  await vi.waitUntil(() => shown(chatId).length === 3);
+  const ask = globalThis.fetch;
+  vi.stubGlobal("fetch", async (url: string, init?: RequestInit) => {
+    if (String(url).endsWith("/messages")) await new Promise((resolve) => setTimeout(resolve, 500));
+    return ask(url, init);
+  });
+  cancelGeneration(session, transcripts);
+  await turn;
+  await send("Hi");
+  await resting(chatId);
+  const all = ["Old", "Reply", "slow", "User cancelled request", "Hi", "Hello!"];
+  expect(shown(chatId)).toEqual(all);
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  expect(await stored(chatId)).toEqual(all);
 });
 
 it("keeps each chat's messages while the user goes to and fro between chats at work", async () => {
@@ -289,36 +322,33 @@ it("keeps what is sent while a chat is still on its way, and sends it when the c
 });
 
 it("shows what was written in the open chat on another device, once the agent is at rest", async () => {
-  const { chat } = await studio.api.bootstrapProject();
-  const chats = [{ ...chat, projectId }];
-  chatStore.setState({ chatsByProjectId: new Map([[projectId, chats]]), availableChats: chats });
-  await studio.api.saveChatMessages(chat.id, ["before", "yes"].map(message));
-  const session = await open(chat.id);
+  const chatId = await serviceChat("before", "yes");
+  const session = await open(chatId);
   const other = await signInStudio(service);
   const write = async (...texts: string[]) => {
-    await other.api.saveChatMessages(chat.id, texts.map(message));
-    return transcripts.takeInNews(chat.id);
+    await other.api.saveChatMessages(chatId, texts.map(message));
+    return transcripts.takeInNews(chatId);
   };
   await write("before", "yes", "elsewhere");
-  expect(shown(chat.id)).toEqual(["before", "yes", "elsewhere"]);
+  expect(shown(chatId)).toEqual(["before", "yes", "elsewhere"]);
   // Something changes while the news are on their way.
   const texts = ["before", "yes", "elsewhere", "at once"];
-  await other.api.saveChatMessages(chat.id, texts.map(message));
-  const news = transcripts.takeInNews(chat.id);
+  await other.api.saveChatMessages(chatId, texts.map(message));
+  const news = transcripts.takeInNews(chatId);
   session.setMessages((messages) => [...messages]);
   await news;
-  expect(shown(chat.id)).toEqual(texts);
+  expect(shown(chatId)).toEqual(texts);
 
-  const turn = session.ask({ prompt: "slow", persistenceMode: "server" });
-  await vi.waitFor(() => expect(shown(chat.id)).toContain("slow"));
+  const turn = session.ask({ prompt: "slow" });
+  await vi.waitFor(() => expect(shown(chatId)).toContain("slow"));
   await write(...texts, "answered");
-  expect(shown(chat.id)).not.toContain("answered");
+  expect(shown(chatId)).not.toContain("answered");
   await turn;
   await vi.waitFor(() => expect(session.isBusy()).toBe(false));
-  transcripts.rest(chat.id);
+  transcripts.rest(chatId);
   // Whichever of the two questions the service had first stands first.
   const all = new Set([...texts, "answered", "slow", "I am thinking about it."]);
-  await vi.waitFor(() => expect(new Set(shown(chat.id))).toEqual(all));
+  await vi.waitFor(() => expect(new Set(shown(chatId))).toEqual(all));
 });
 
 it("closes what an earlier page has left open, and drops what was only repeated", async () => {

@@ -115,9 +115,7 @@ export class StoredTranscripts {
   /** Saves what the session shows, as far as it may. */
   save(session: AgentChatSession): void {
     if (!this.isComplete(session)) return;
-    persistChatMessages(session.chatId, session.getSnapshot().messages).catch((error) =>
-      pageLogger.error("[ChatProvider] Failed to persist chat messages:", error),
-    );
+    session.saveMessages().catch((error) => pageLogger.error("[ChatProvider] Failed to persist chat messages:", error));
   }
 
   #load(visit: Visit): void {
