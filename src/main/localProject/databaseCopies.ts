@@ -1,4 +1,15 @@
-import { copyFileSync, existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
+import {
+  closeSync,
+  copyFileSync,
+  existsSync,
+  fsyncSync,
+  linkSync,
+  openSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from "node:fs";
 import { basename, dirname, join } from "node:path";
 import Database from "better-sqlite3";
 import { sqliteErrorCode } from "./sqliteErrors.ts";
@@ -110,14 +121,37 @@ export const isDatabaseDamage = (error: unknown): boolean =>
   error instanceof EmptiedDatabaseError || /^SQLITE_(CORRUPT|NOTADB)/.test(sqliteErrorCode(error) ?? "");
 
 /** Puts the copy in the database's place, and answers where the damaged file is kept. */
-export function restoreDatabaseCopy(dbPath: string, copy: DatabaseCopy, now: number = Date.now()): string {
-  const damaged = `${dbPath}.damaged-${now}`;
+export const restoreDatabaseCopy = (dbPath: string, copy: DatabaseCopy): string =>
+  replaceDatabase(dbPath, (draft) => copyFileSync(copy.path, draft));
+
+/**
+ * Puts what `write` has written in the database's place, and answers where the former file is kept. It needs no room for
+ * that one, and whatever ends it leaves one of the two in the place.
+ */
+export function replaceDatabase(dbPath: string, write: (draft: string) => void): string {
+  const former = `${dbPath}.damaged-${Date.now()}`;
   const draft = `${dbPath}.copy-draft`;
-  copyFileSync(copy.path, draft);
-  if (existsSync(dbPath)) copyFileSync(dbPath, damaged);
-  // What was last written may still stand in there, and must not get into the copy.
-  if (existsSync(`${dbPath}-wal`)) renameSync(`${dbPath}-wal`, `${damaged}-wal`);
-  rmSync(`${dbPath}-shm`, { force: true });
-  renameSync(draft, dbPath);
-  return damaged;
+  try {
+    write(draft);
+    const file = openSync(draft, "r+");
+    fsyncSync(file);
+    closeSync(file);
+    if (existsSync(dbPath)) keepUnder(former, dbPath);
+    // What was last written may still stand in there, and must not get into the other file.
+    if (existsSync(`${dbPath}-wal`)) renameSync(`${dbPath}-wal`, `${former}-wal`);
+    rmSync(`${dbPath}-shm`, { force: true });
+    renameSync(draft, dbPath);
+    return former;
+  } finally {
+    rmSync(draft, { force: true });
+  }
+}
+
+function keepUnder(name: string, path: string): void {
+  try {
+    linkSync(path, name);
+  } catch {
+    // Some disks know no second name for a file.
+    copyFileSync(path, name);
+  }
 }

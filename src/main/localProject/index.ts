@@ -4,6 +4,7 @@ export * from "./localProjectHandlers.ts";
 export * from "./localProjectRepository.ts";
 export * from "./mutationReceipt.ts";
 export * from "./profileGuard.ts";
+export * from "./readableProjects.ts";
 export * from "./registerLocalProjectIpc.ts";
 export { holdAssets } from "./repository/assets/assetHolders.ts";
 export { foldLocalFirstBacklogs } from "./repository/edits/historyFoldPass.ts";

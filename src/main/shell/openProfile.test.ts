@@ -20,7 +20,8 @@ import {
   setUserDataDirectory,
 } from "../localProject/index.ts";
 import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
-import { damageQuestion, openProfile } from "./openProfile.ts";
+import { damageQuestion } from "./damagedProfile.ts";
+import { openProfile } from "./openProfile.ts";
 
 const DAY = 24 * 60 * 60 * 1000;
 
@@ -71,7 +72,7 @@ it.each(Object.entries(DAMAGES))("goes on with the last copy when the file is %s
   damage();
   const damaged = readFileSync(database);
 
-  const left = open(1);
+  const left = open(2);
   await vi.waitFor(() => expect(left.exit).toHaveBeenCalled());
   expect(readFileSync(database)).toEqual(damaged);
 
@@ -138,15 +139,60 @@ it("copies the projects also when something is written all the time", async () =
   await vi.waitFor(() => expect(filesLike("copy-").filter((name) => /\d$/.test(name))).toHaveLength(1));
 });
 
-it("says how old the copy is, and when there is none", () => {
+it("keeps a damaged file that has no copy, and goes on with what can be read in it", async () => {
+  await makeProject("First");
+  const repository = getLocalProjectRepository();
+  const { catalog } = await repository.createLocalProject({ name: "Second" });
+  const track = { name: "Fills the end of the file", ravoscript: "N: C4 @1:1 → 1\n".repeat(20_000) };
+  const edit = { projectId: catalog.projectId, clientOpId: "long", ops: [{ type: "track.create", track }] } as const;
+  await repository.applyLocalMutation(edit);
+  closeLocalProjectRepository();
+  DAMAGES["cut in half"]();
+  const damaged = readFileSync(database);
+
+  const left = open(1);
+  await vi.waitFor(() => expect(left.exit).toHaveBeenCalled());
+  expect(readFileSync(database)).toEqual(damaged);
+
+  const { message, opened } = open(0);
+  expect(await opened).toEqual({ locked: false });
+  expect(message.mock.lastCall?.[0]).toMatchObject({
+    detail: expect.stringContaining("“First” can still be read, but not “Second”."),
+    buttons: ["Open what can be read", "Quit"],
+  });
+  expect(await names()).toEqual(["First"]);
+  expect(filesLike("damaged").map((name) => readFileSync(join(folder, name)))).toEqual([damaged]);
+
+  closeLocalProjectRepository();
+  DAMAGES["no database any more"]();
+  const again = open(0);
+  expect(await again.opened).toEqual({ locked: false });
+  expect(again.message.mock.lastCall?.[0].buttons).toEqual(["Begin anew", "Quit"]);
+  expect(filesLike("damaged")).toHaveLength(2);
+});
+
+it("takes from the copy only what can't be read in the damaged file, if the user wants that", async () => {
+  await makeProject("Song");
+  await copy();
+  await makeProject("Later");
+  closeLocalProjectRepository();
+  DAMAGES["overwritten near its start"]();
+  const { message, opened } = open(1);
+  expect(await opened).toEqual({ locked: false });
+  expect(message.mock.lastCall?.[0].buttons).toEqual([
+    expect.stringMatching(/^Open the copy of today/),
+    "Open these, the rest from the copy",
+    "Quit",
+  ]);
+  expect((await names()).sort()).toEqual(["Later", "Song"]);
+});
+
+it("says how old the copy is", () => {
   const now = new Date(2026, 4, 9, 10);
+  const readable = { saved: [], lost: [], fromFirst: 0 };
   const buttons = (...time: [number, number, number, number, number]) =>
-    damageQuestion({ madeAt: new Date(...time).getTime() }, now).buttons[0];
+    damageQuestion({ copy: { madeAt: new Date(...time).getTime() }, readable, isGone: false, folder }, now).buttons[0];
   expect(buttons(2026, 4, 9, 9, 5)).toBe("Open the copy of today, 9:05");
   expect(buttons(2026, 4, 8, 18, 40)).toBe("Open the copy of yesterday, 18:40");
   expect(buttons(2026, 3, 30, 18, 40)).toBe("Open the copy of 30 April, 18:40");
-  expect(damageQuestion(undefined, now)).toMatchObject({
-    detail: "The file that holds them is damaged. There is no copy of it yet.",
-    buttons: ["Quit"],
-  });
 });

@@ -1,0 +1,97 @@
+import { existsSync, renameSync } from "node:fs";
+import { dirname } from "node:path";
+import type { DesktopDialogs, MessageBox } from "@corvane/desktop";
+import {
+  type DatabaseCopy,
+  isSoundDatabase,
+  listDatabaseCopies,
+  type ReadableProjects,
+  removeDatabase,
+  replaceDatabase,
+  restoreDatabaseCopy,
+  saveReadableProjects,
+} from "../localProject/index.ts";
+
+/**
+ * Asks how to go on: with the last sound copy, or with what can still be read. The damaged file is kept in any case. Answers
+ * whether another one stands in its place.
+ */
+export async function replaceDamaged(database: string, dialogs: Pick<DesktopDialogs, "message">): Promise<boolean> {
+  const isGone = !existsSync(database);
+  const copies = listDatabaseCopies(database);
+  const copy = copies.find(({ path }) => isSoundDatabase(path));
+  const files = [...(isGone ? [] : [database]), ...copies.map(({ path }) => path)];
+  const draft = `${database}.readable`;
+  try {
+    const readable = saveReadableProjects(files, draft);
+    const { ways, ...box } = damageQuestion({ copy, readable, isGone, folder: dirname(database) }, new Date());
+    const way = ways[await dialogs.message(box)];
+    if (!way) return false;
+    const kept =
+      way === "copy"
+        ? restoreDatabaseCopy(database, copy!)
+        : replaceDatabase(database, (place) => renameSync(draft, place));
+    console.warn(`[profile] Went on with ${way === "copy" ? copy!.path : "what could be read"}. Kept: "${kept}".`);
+    return true;
+  } finally {
+    removeDatabase(draft);
+  }
+}
+
+interface Damage {
+  readonly copy: Pick<DatabaseCopy, "madeAt"> | undefined;
+  readonly readable: ReadableProjects;
+  readonly isGone: boolean;
+  readonly folder: string;
+}
+
+/** The last button is the way out. */
+export function damageQuestion(damage: Damage, now: Date): MessageBox & { ways: ("copy" | "readable")[] } {
+  const { copy, readable, isGone, folder } = damage;
+  const fault = `The file that holds them is ${isGone ? "gone" : "damaged"}.`;
+  const time = copy && timeOf(new Date(copy.madeAt), now);
+  const canRead = copy ? !isGone && readable.fromFirst > 0 : readable.saved.length > 0;
+  const ways = [...(copy ? (["copy"] as const) : []), ...(canRead || !copy ? (["readable"] as const) : [])];
+  const beside = canRead ? `, but ${countOf(readable.fromFirst)} can still be read as you left them` : "";
+  const detail = time
+    ? [
+        `${fault} There is a good copy from ${time}; what you did after that is missing in it${beside}.`,
+        `Recordings made since then stay in the folder “projects” next to the copy.${isGone ? "" : " The damaged file is kept there, too."}`,
+      ]
+    : [`${fault} There is no copy of it yet.`, toldOf(readable), `The damaged file is kept in “${folder}”.`];
+  const readButton = copy ? "Open these, the rest from the copy" : "Open what can be read";
+  const names = { copy: `Open the copy of ${time}`, readable: canRead ? readButton : "Begin anew" };
+  return {
+    type: "none",
+    title: "Corvane Studio",
+    message: "Your projects can’t be opened",
+    detail: detail.join("\n\n"),
+    buttons: [...ways.map((way) => names[way]), "Quit"],
+    defaultButton: 0,
+    cancelButton: ways.length,
+    ways,
+  };
+}
+
+const countOf = (count: number) => (count === 1 ? "one project" : `${count} projects`);
+
+function toldOf({ saved, lost }: ReadableProjects): string {
+  if (saved.length === 0) return "No project in it can be read.";
+  return `${listOf(saved)} can still be read${lost.length > 0 ? `, but not ${listOf(lost)}` : ""}.`;
+}
+
+const LISTED_NAMES = 3;
+
+function listOf(names: readonly string[]): string {
+  const more = names.length - LISTED_NAMES;
+  const listed = (more > 1 ? names.slice(0, LISTED_NAMES) : names).map((name) => `“${name}”`);
+  return new Intl.ListFormat("en").format(more > 1 ? [...listed, `${more} more`] : listed);
+}
+
+/** "yesterday, 18:40" */
+function timeOf(time: Date, now: Date): string {
+  const startOf = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime();
+  const days = Math.round((startOf(now) - startOf(time)) / (24 * 60 * 60 * 1000));
+  const day = ["today", "yesterday"][days] ?? time.toLocaleDateString("en-GB", { day: "numeric", month: "long" });
+  return `${day}, ${time.getHours()}:${String(time.getMinutes()).padStart(2, "0")}`;
+}
