@@ -23,7 +23,7 @@ export async function replaceDamaged(database: string, dialogs: Pick<DesktopDial
   const files = [...(isGone ? [] : [database]), ...copies.map(({ path }) => path)];
   const draft = `${database}.readable`;
   try {
-    const readable = saveReadableProjects(files, draft);
+    const readable = readAll(files, draft, copy !== undefined);
     const { ways, ...box } = damageQuestion({ copy, readable, isGone, folder: dirname(database) }, new Date());
     const way = ways[await dialogs.message(box)];
     if (!way) return false;
@@ -35,6 +35,17 @@ export async function replaceDamaged(database: string, dialogs: Pick<DesktopDial
     return true;
   } finally {
     removeDatabase(draft);
+  }
+}
+
+/** Without enough room for it, say, a copy is still a way on. */
+function readAll(files: string[], draft: string, hasCopy: boolean): ReadableProjects {
+  try {
+    return saveReadableProjects(files, draft);
+  } catch (error) {
+    if (!hasCopy) throw error;
+    console.warn("[profile] The damaged file couldn't be read:", error);
+    return { saved: [], lost: [], fromFirst: 0 };
   }
 }
 
