@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { mergePoints } from "./mergedPoints.ts";
+import { mergePoints, restorePoints } from "./mergedPoints.ts";
 
 it("keeps two lanes' worth of points within what a lane holds, and their shape", () => {
   const lane = (offset: number, height: number) =>
@@ -11,4 +11,20 @@ it("keeps two lanes' worth of points within what a lane holds, and their shape",
   expect(merged).toHaveLength(512);
   expect(merged.filter(({ value }) => Math.abs(value) === 5)).toHaveLength(2);
   expect([merged[0], merged.at(-1)]).toEqual([lane(0, 5)[0], lane(1, -5).at(-1)]);
+});
+
+type Points = Parameters<typeof restorePoints>[0];
+
+const at = (...beats: number[]): Points => beats.map((timeBeats) => ({ timeBeats, value: 0 }));
+
+it.each<[string, Record<"from" | "to" | "live" | "undone", Points>]>([
+  ["moved, beside a new one", { to: at(0, 2), from: at(0, 4), live: at(0, 4, 6), undone: at(0, 2, 6) }],
+  ["moved, and others have moved it on", { to: at(0, 2), from: at(0, 4), live: at(0, 6), undone: at(0, 6) }],
+  ["deleted", { to: at(0, 2), from: at(0), live: at(0, 6), undone: at(0, 2, 6) }],
+  [
+    "put in the place of others, of which some were changed since",
+    { to: at(0, 1, 9), from: at(0.5, 8, 8.5, 9.5), live: at(0.5, 7, 9.5), undone: at(0, 1, 7) },
+  ],
+])("takes back points that were %s", (_, { live, from, to, undone }) => {
+  expect(restorePoints(live, from, to)).toEqual(undone);
 });

@@ -15,15 +15,40 @@ export const RECORDED_SPANS_METADATA_KEY = "__recordedSpans";
  */
 export function mergePoints(base: Points, mine: Points, theirs: Points, recorded: readonly BeatSpan[] = []): Points {
   if (valuesEqual(theirs, base) || valuesEqual(theirs, mine)) return mine;
-  const changed = new Set([...without(mine, base), ...without(base, mine)].map(({ timeBeats }) => timeBeats));
+  const changed = changedBeats(base, mine);
   const isMine = ({ timeBeats }: AutomationPoint) =>
     changed.has(timeBeats) || recorded.some(([from, to]) => timeBeats >= from && timeBeats <= to);
   const merged = [...theirs.filter((point) => !isMine(point)), ...mine.filter(isMine)];
   return withinLimit(sortAutomationPoints(merged));
 }
 
-const without = (points: Points, others: Points) =>
-  points.filter((point) => !others.some((other) => valuesEqual(other, point)));
+/**
+ * A lane's points with what a step did to them taken from `from` to `to`, and what others have drawn since. Where they have
+ * changed what the step had put in a point's place, that doesn't come back beside it.
+ */
+export function restorePoints(live: Points, from: Points, to: Points): Points {
+  const [own, theirs] = [changedBeats(from, to), changedBeats(from, live)];
+  const ownOf = (points: Points) => points.filter(({ timeBeats }) => own.has(timeBeats));
+  const [made, former] = [ownOf(from), ownOf(to)];
+  // A gesture that moves points keeps their number.
+  const successorOf = ({ timeBeats }: AutomationPoint, index: number) =>
+    made.length === former.length ? made[index] : nearest(made, timeBeats);
+  const gone = new Set(former.filter((point, index) => theirs.has(successorOf(point, index)?.timeBeats ?? -1)));
+  const returning = to.filter((point) => !gone.has(point));
+  return mergePoints(from, live, returning);
+}
+
+function nearest(points: Points, beat: number): AutomationPoint | undefined {
+  const distance = ({ timeBeats }: AutomationPoint) => Math.abs(timeBeats - beat);
+  return points.toSorted((one, other) => distance(one) - distance(other))[0];
+}
+
+/** Points at the same beat make a jump, and mean something only together. */
+function changedBeats(before: Points, after: Points): ReadonlySet<number> {
+  const [earlier, later] = [before, after].map((points) => Map.groupBy(points, ({ timeBeats }) => timeBeats));
+  const beats = [...earlier!.keys(), ...later!.keys()];
+  return new Set(beats.filter((beat) => !valuesEqual(earlier!.get(beat), later!.get(beat))));
+}
 
 /** Two halves may be more than a lane holds: then those go that are missed least. */
 function withinLimit(points: Points): Points {

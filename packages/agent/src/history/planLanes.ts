@@ -1,4 +1,11 @@
-import { type AutomationLaneRecord, type EntitySnapshots, guardedLane, withLastingTarget } from "@corvane/project-ops";
+import {
+  type AutomationLaneRecord,
+  type EntitySnapshots,
+  guardedLane,
+  valuesEqual,
+  withLastingTarget,
+} from "@corvane/project-ops";
+import { restorePoints } from "../automation/mergedPoints.ts";
 import { LANE_GROUPS, unchangedSince } from "./fieldGroups.ts";
 import { planEntities, type RestoreStep, type Wanted } from "./planEntities.ts";
 import { threeWay } from "./threeWay.ts";
@@ -17,7 +24,8 @@ export function planLanes(
       from: lanesOf(from),
       to: lanesOf(to),
       isAsRecorded: (current, recorded) => unchangedSince(current, recorded, LANE_GROUPS),
-      merge: (current, expected, target) => threeWay(current, expected, target, LANE_GROUPS, tally),
+      merge: (current, expected, target) =>
+        threeWay(current, ...besideOthersPoints(current, expected, target), LANE_GROUPS, tally),
       recreate: ({ id, trackId }) => {
         const hasTrack = trackId === null || trackIds.has(trackId);
         if (hasTrack) tally.restored += 1;
@@ -27,4 +35,18 @@ export function planLanes(
     },
     tally,
   );
+}
+
+/** The step on either side as if the points that others have drawn since had been there, so that they stay. */
+function besideOthersPoints(
+  current: AutomationLaneRecord,
+  expected: AutomationLaneRecord,
+  target: AutomationLaneRecord,
+) {
+  const points = restorePoints(current.points, expected.points, target.points);
+  if (valuesEqual(points, current.points)) return [expected, target] as const;
+  return [
+    { ...expected, points: current.points },
+    { ...target, points },
+  ] as const;
 }

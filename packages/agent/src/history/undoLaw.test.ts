@@ -7,6 +7,7 @@ import {
 } from "@corvane/project-ops";
 import { applyWish, batchWishes, OPERATION_TYPES, projects } from "@corvane/project-ops/testing/generatedProjects.ts";
 import { projectContent } from "@corvane/project-ops/testing/projectContent.ts";
+import type { AutomationPoint } from "@corvane/sound-catalog";
 import * as fc from "fast-check";
 import { expect, it } from "vitest";
 import { historyMeterOf } from "./historyMeter.ts";
@@ -83,7 +84,7 @@ const PASSING_FIELDS = ["orderIndex", "effects", "recordArmed", "monitorEnabled"
 /**
  * Every field of every entity by its path, as JSON, but for those that follow from other entities: the order of tracks,
  * crossfades and the numbers behind names. Of effects only which there are, since they go whole when the step that added
- * them is undone.
+ * them is undone. Points beat by beat and notes one by one, since several people can write in one lane or clip.
  */
 function fieldsOf(snapshot: EngineProjectSnapshot): Map<string, string> {
   const { tracks, clips, automationLanes } = projectContent(snapshot);
@@ -96,11 +97,17 @@ function fieldsOf(snapshot: EngineProjectSnapshot): Map<string, string> {
     ...entities.flatMap(([id, entity]) =>
       Object.entries(entity)
         .filter(([field]) => !PASSING_FIELDS.includes(field))
-        .map(([field, value]) => {
+        .flatMap(([field, value]) => {
+          if (field === "points") return partsOf(`${id}.points`, value, (point: AutomationPoint) => point.timeBeats);
+          if (field === "ravoscript") return partsOf(`${id}.notes`, value.split("\n"), (note: string) => note);
           const own = field === "audioState" ? { ...value, crossfadeToNext: undefined } : value;
           const text = JSON.stringify(field === "name" ? value.replace(/( \d+)+$/, "") : own);
-          return [`${id}.${field}`, text] as const;
+          return [[`${id}.${field}`, text] as const];
         }),
     ),
   ]);
+}
+
+function partsOf<Part>(path: string, parts: readonly Part[], keyOf: (part: Part) => string | number) {
+  return [...Map.groupBy(parts, keyOf)].map(([key, own]) => [`${path}.${key}`, JSON.stringify(own)] as const);
 }

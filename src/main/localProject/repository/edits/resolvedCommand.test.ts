@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { LocalMutationResult } from "@corvane/agent";
-import type { HistoryStepBasis, ProjectOperation } from "@corvane/project-ops";
+import type { AutomationLaneRecord, HistoryStepBasis, ProjectOperation } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
@@ -24,6 +24,8 @@ function basisOf({ step, receiptBasis }: LocalMutationResult): HistoryStepBasis 
   if (!step || !("receipt" in step)) return step as HistoryStepBasis;
   return { before: receiptBasis.revert.beforeSnapshots, after: receiptBasis.revert.afterSnapshots, meter: step.meter };
 }
+
+type Point = AutomationLaneRecord["points"][number];
 
 const undo = (...results: LocalMutationResult[]): ResolvedCommand => ({
   kind: "history.restore",
@@ -76,6 +78,26 @@ describe("an undo", () => {
       restored: 1,
     });
     expect(notes()).toEqual([first, mine, theirs]);
+  });
+
+  it("takes its own points out of a lane in which another device draws, and puts them back", () => {
+    const lane = { id: testId(6), trackId: TRACK_ID, target: { kind: "track", trackId: TRACK_ID, param: "volume" } };
+    const [first, mine, theirs] = [0, 4, 8].map((timeBeats) => ({ timeBeats, value: 0.5 })) as [Point, Point, Point];
+    const automationLanes = [{ ...lane, points: [first] }] as AutomationLaneRecord[];
+    const store = openSeededStore("cloud_backed", testSnapshot({ automationLanes }));
+    const draw = (...points: Point[]): ProjectOperation => ({
+      type: "automation.points.replace",
+      laneId: lane.id,
+      points,
+    });
+    const points = () => present(store).automationLanes?.[0]?.points;
+    const done = editBeside(store, "draw", draw(first, mine));
+    catchUp(store, draw(first, theirs));
+    expect(command(store, "undo", undo(done))).toMatchObject({ restored: 1, skipped: 0 });
+    expect(points()).toEqual([first, theirs]);
+    const redo = { ...undo(done), direction: "redo" } as ResolvedCommand;
+    expect(command(store, "redo", redo)).toMatchObject({ restored: 1, skipped: 0 });
+    expect(points()).toEqual([first, mine, theirs]);
   });
 
   it("ends with an answer when the automation that it would bring back has no parameter any more", () => {
