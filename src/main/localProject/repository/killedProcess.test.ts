@@ -12,7 +12,7 @@ import { openSeededStore } from "../testing/seededStore.ts";
 import { close } from "./openStore.ts";
 import { getProjectState } from "./projectState.ts";
 
-const KILLS = 5;
+const KILLS = Number(process.env.KILLS ?? 5);
 const editor = fileURLToPath(new URL("../testing/editUntilKilled.ts", import.meta.url));
 
 /** Answers how many edits the process had an answer to, with those before its first. */
@@ -53,4 +53,4 @@ it("keeps every answered edit of a process that is killed, and applies none twic
     expect(store.db.pragma("integrity_check", { simple: true })).toBe("ok");
     close(store);
   }
-}, 400_000);
+}, 3_600_000);
