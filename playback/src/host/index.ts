@@ -21,6 +21,7 @@ export type * from "./health/costliestRenders.ts";
 export * from "./health/deviceStatus.ts";
 export * from "./health/dropoutWindow.ts";
 export * from "./health/engineHealth.ts";
+export * from "./health/exportEngineState.ts";
 export * from "./inPageHost/mockSidecarTransport.ts";
 export type * from "./sidecarTransport.ts";
 export * from "./transport/loopStart.ts";

@@ -13,7 +13,7 @@ import {
   listTrackSources,
 } from "@corvane/page/project/read";
 import { sessionStore } from "@corvane/page/session";
-import { type TransportFields, transportStore } from "@corvane/playback/host";
+import { exportEngineState, transportStore } from "@corvane/playback/host";
 import { pickDefined } from "@corvane/sound-catalog";
 import { currentTransportResult, runAgentTransportCommand, toAgentTransportSnapshot } from "./agentTransport.ts";
 import type { ProjectToolPort } from "./projectToolPort.ts";
@@ -46,11 +46,12 @@ export const defaultProjectToolPort: ProjectToolPort = {
   async getExportReadiness(query = {}) {
     const assets = await listProjectAssetReferences();
     const view = getWorkingAppView();
+    const { playbackReadiness, audioEngineHealth } = transportStore.getState();
     return evaluateExportReadiness({
       projectId: view.projectId,
       workingGeneration: getWorkingGeneration(view),
       query,
-      ...engineStateOf(transportStore.getState()),
+      ...exportEngineState(playbackReadiness, audioEngineHealth),
       clips: listProjectClips(view),
       tracks: listTrackSources(view),
       assets: assets.map(({ localState = "missing", ...asset }) => ({ ...asset, localState })),
@@ -60,15 +61,3 @@ export const defaultProjectToolPort: ProjectToolPort = {
   getTransportSnapshot: async () => toAgentTransportSnapshot(currentTransportResult()),
   executeTransportCommand: async (command) => toAgentTransportSnapshot(await runAgentTransportCommand(command)),
 };
-
-function engineStateOf({
-  playbackReadiness,
-  audioEngineHealth: health,
-}: Partial<Pick<TransportFields, "playbackReadiness" | "audioEngineHealth">>) {
-  const detail = playbackReadiness && `playbackReadiness=${playbackReadiness}`;
-  return {
-    // An export needn't keep time: dropouts don't forbid it.
-    engineReady: playbackReadiness === "ready" && health?.tone !== "error",
-    ...pickDefined({ engineDetail: health ? `${health.title}: ${health.detail}` : detail }),
-  };
-}

@@ -6,7 +6,7 @@ import {
   listProjectClips,
   listTrackSources,
 } from "@corvane/page/project/read";
-import { transportStore } from "@corvane/playback/host";
+import { exportEngineState, transportStore } from "@corvane/playback/host";
 
 /** Whether the open project can be exported as the store has it now. Without track ids, all tracks count. */
 export async function assessAudioExportReadiness(
@@ -15,23 +15,15 @@ export async function assessAudioExportReadiness(
 ): Promise<ExportReadiness> {
   const assets = await listProjectAssetReferences();
   const view = getWorkingAppView();
+  const { playbackReadiness, audioEngineHealth } = transportStore.getState();
   const isExported = (trackId: string) => !trackIds || trackIds.includes(trackId);
   return evaluateExportReadiness({
     projectId: view.projectId,
     workingGeneration: getWorkingGeneration(view),
     query: { kind },
-    ...readEngineState(),
+    ...exportEngineState(playbackReadiness, audioEngineHealth),
     clips: listProjectClips(view).filter(({ trackId }) => isExported(trackId)),
     tracks: listTrackSources(view).filter(({ id }) => isExported(id)),
     assets: assets.map(({ localState = "missing", ...asset }) => ({ ...asset, localState })),
   });
-}
-
-function readEngineState() {
-  const { playbackReadiness, audioEngineHealth: health } = transportStore.getState();
-  return {
-    // Dropouts are no reason against it: an export needn't keep time.
-    engineReady: playbackReadiness === "ready" && health?.tone !== "error",
-    engineDetail: health ? `${health.title}: ${health.detail}` : `playbackReadiness=${playbackReadiness}`,
-  };
 }

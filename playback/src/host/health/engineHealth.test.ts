@@ -3,7 +3,13 @@ import { expect, test } from "vitest";
 import { diagnosticsWith } from "../testing/diagnostics.ts";
 import { formatDeviceStatusLine } from "./deviceStatus.ts";
 import { DropoutWindow } from "./dropoutWindow.ts";
-import { type EngineHealthContext, evaluateEngineHealth, shouldPublishEngineHealth } from "./engineHealth.ts";
+import {
+  type EngineHealthContext,
+  evaluateEngineHealth,
+  PLAYBACK_START_FAILED_TITLE,
+  shouldPublishEngineHealth,
+} from "./engineHealth.ts";
+import { exportEngineState } from "./exportEngineState.ts";
 
 const overBudget = { playing: true, renderBudgetMs: 2, p95ProcessMs: 3 };
 const renderCostNames = {
@@ -111,4 +117,14 @@ test("names the device's rate, buffer and latency", () => {
   const device = { sampleRate: 44100, bufferFrames: 256, estimatedOutputLatencyMs: 5.805 };
   expect(formatDeviceStatusLine(device)).toBe("44.1 kHz · 256 · 5.8 ms");
   expect(formatDeviceStatusLine({ ...device, sampleRate: 0 })).toBe("— · 256 · 5.8 ms");
+});
+
+test("lets a song that is too large to be played be exported, but none without an engine", () => {
+  const refused = { tone: "error", title: PLAYBACK_START_FAILED_TITLE, detail: "Too many notes." } as const;
+  expect(exportEngineState("error", refused).engineReady).toBe(true);
+  expect(exportEngineState("error", { ...refused, title: "Audio engine unavailable" }).engineReady).toBe(false);
+  expect(exportEngineState("warming", null)).toEqual({
+    engineReady: false,
+    engineDetail: "playbackReadiness=warming",
+  });
 });
