@@ -118,8 +118,20 @@ it("exports in the format that was chosen here or asked for elsewhere", async ()
     `info: Mix exported to Harbour.mp3 in “${basename(studio.folder)}”`,
     `info: Bounce exported to Part.wav in “${basename(studio.folder)}”`,
   ]);
-  // Eight seconds, and a frame or two.
-  expect(read("Harbour.mp3").length / (192_000 / 8)).toBeCloseTo(8, 0);
+  // As long as the clips, and a frame or two.
+  expect(read("Harbour.mp3").length / (192_000 / 8)).toBeCloseTo(2, 0);
+});
+
+it("exports the song as it is by then when an edit has come between", async () => {
+  const channel = "media-export/run-with-chooser";
+  const proceed = studio.hold(channel);
+  studio.calls.length = 0;
+  const exported = probe("run('export.mix')");
+  await vi.waitFor(() => expect(studio.calls).toContain(channel));
+  await probe("createMidiTrack()");
+  proceed();
+  await exported;
+  expect(await probe("notices")).toEqual([expect.stringMatching(/^info: Mix exported to /)]);
 });
 
 it("exports a MIDI file for each track with notes, and tells only of failures", async () => {

@@ -15,6 +15,8 @@ import {
   exportKindForAction,
   exportRemedy,
   getMediaExportBridge,
+  onExportCommitting,
+  PROJECT_CHANGED_MESSAGE,
   runMediaExport,
 } from "./mediaExportClient.ts";
 import {
@@ -74,7 +76,22 @@ export async function runTrackBounceExport(wantedId: string, settings?: ExportAu
   });
 }
 
-async function exportAudio({
+async function exportAudio(request: AudioExport): Promise<ExportOutcome> {
+  let isPlaceChosen = false;
+  const stopListening = onExportCommitting(() => {
+    isPlaceChosen = true;
+  });
+  try {
+    const outcome = await attemptExport(request);
+    const hasChanged = outcome.status === "failure" && outcome.message === PROJECT_CHANGED_MESSAGE;
+    // An edit has come between. As long as nobody has said where to, nobody has to hear of it.
+    return hasChanged && !isPlaceChosen ? await attemptExport(request) : outcome;
+  } finally {
+    stopListening();
+  }
+}
+
+async function attemptExport({
   action,
   settings,
   bounce,

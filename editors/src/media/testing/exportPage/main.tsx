@@ -15,7 +15,7 @@ import {
 } from "@corvane/page/appState";
 import { modelPresetsSlice } from "@corvane/page/models";
 import { refreshWorkingProjection, requireLocalProjectBridge, startProjectSession } from "@corvane/page/project/core";
-import { setTrackAutomationMode } from "@corvane/page/project/edit";
+import { createMidiTrack, setTrackAutomationMode } from "@corvane/page/project/edit";
 import { entityIntentSlice, parameterInteractionSlice, projectionSlice } from "@corvane/page/project/read";
 import {
   AuthProvider,
@@ -95,6 +95,7 @@ Object.assign(globalThis, {
     transport: () => transportStore.getState(),
     importAudio: (trackId: string) => importAudioFileToTrack(trackId, { startBeat: 2 }),
     setAutomationMode: setTrackAutomationMode,
+    createMidiTrack: () => createMidiTrack(),
     play: () => runTransportCommand({ action: "play" }),
     requestFormat: () => shellStore.getState().requestExportFormat(),
     run: (id: keyof typeof exportCommands) => exportCommands[id].run!({ notify } as unknown as CommandContext),
