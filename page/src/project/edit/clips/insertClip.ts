@@ -35,9 +35,7 @@ export async function insertClip(
   try {
     requireAcceptedChange(await submission);
   } catch (error) {
-    if (!inBackground && isStillOpen(projectId)) {
-      reopenInsteadOf(clip.id, openBefore);
-    }
+    if (!inBackground && isStillOpen(projectId)) reopenInsteadOf(clip, openBefore);
     throw error;
   }
   if (isActiveClip(clip.id)) openClip(clip);

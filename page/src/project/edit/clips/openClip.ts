@@ -1,7 +1,8 @@
 import type { ClipRecord } from "@corvane/project-ops";
 import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
 import { selectSingleTrack } from "../../../appState/selectionRepair.ts";
-import { type SelectionState, selectionStore } from "../../../appState/selectionSlice.ts";
+import { chosenClipIdOf, type SelectionState, selectionStore } from "../../../appState/selectionSlice.ts";
+import { selectTrack } from "../../read/selectors/trackListSelection.ts";
 
 type ClipPlace = Pick<ClipRecord, "id" | "trackId" | "startBeat">;
 
@@ -30,16 +31,18 @@ export const openClip = (clip: ClipPlace): void =>
     activateClip(clip.id);
   });
 
-export type OpenClip = Pick<SelectionState, "activeClipId" | "clipOpenWithTrack">;
+export type Opened = Pick<SelectionState, "trackId" | "activeClipId" | "clipOpenWithTrack">;
 
 /**
- * After a clip that was open will not be there: what was open before is again, unless the user has opened something else
+ * After a clip that was open will not be there: what was open before is again, unless the user has chosen something else
  * meanwhile. Any other clip would be the next that Delete takes.
  */
-export function reopenInsteadOf(refusedClipId: string, { activeClipId, clipOpenWithTrack }: OpenClip): void {
+export function reopenInsteadOf(refused: ClipPlace, { trackId, activeClipId, clipOpenWithTrack }: Opened): void {
   const view = getAppView();
-  if (view.activeClipId !== null && view.activeClipId !== refusedClipId) return;
+  const chosenClipId = chosenClipIdOf(view);
+  if (view.trackId !== refused.trackId || (chosenClipId !== null && chosenClipId !== refused.id)) return;
   batchAppViewUpdates(() => {
+    if (trackId !== refused.trackId && view.entities.tracks.has(trackId)) selectTrack(trackId);
     activateClip(activeClipId && view.entities.clips.has(activeClipId) ? activeClipId : null);
     selectionStore.setState({ clipOpenWithTrack });
   });

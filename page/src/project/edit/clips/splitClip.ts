@@ -35,7 +35,7 @@ export async function splitClip(clipId: string, beat: number): Promise<SplitPiec
   try {
     requireAcceptedChange(await submission);
   } catch (error) {
-    reopenInsteadOf(rightClip.id, { activeClipId: clipId, clipOpenWithTrack: null });
+    reopenInsteadOf(rightClip, { trackId: clip.trackId, activeClipId: clipId, clipOpenWithTrack: null });
     throw error;
   }
   if (isStillOpen(projectId)) placeCursorAt(rightClip);

@@ -8,13 +8,12 @@ import {
 } from "@corvane/project-ops";
 import { clampTempoBpm } from "../../../api/tempo.ts";
 import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
-import { focusTrackAndClip } from "../../../appState/selectionSlice.ts";
 import { submitClipCreate } from "../../core/commands/clipCommands.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { selectTrack } from "../../read/selectors/trackListSelection.ts";
 import { clearSpanOps } from "../clips/clearSpanOps.ts";
 import { clipNamesOf } from "../clips/clipEditContext.ts";
-import { activateClip, openClip } from "../clips/openClip.ts";
+import { activateClip, openClip, reopenInsteadOf } from "../clips/openClip.ts";
 import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
 import { type ImportedAudio, toClipAssetReference } from "./importedContent.ts";
 
@@ -52,8 +51,8 @@ export async function commitRecordedAudioClip({
   onSuccess,
 }: RecordedAudio): Promise<PlacedAudioClip> {
   const projectId = requireOpenProjectId();
-  const { entities, trackId: focusedTrackId, activeClipId, activeCompositionSettings } = getAppView();
-  const track = entities.tracks.get(trackId);
+  const openBefore = getAppView();
+  const track = openBefore.entities.tracks.get(trackId);
   if (!track || !isAudioTrack(track)) throw new Error("Select an audio track before committing an audio clip");
   const offset = Math.max(0, finiteOr(sourceOffsetSeconds, 0));
   const available = importResult.durationSeconds - offset;
@@ -69,7 +68,7 @@ export async function commitRecordedAudioClip({
     name: firstAvailableDisplayName(importResult.clipName, clipNamesOf(trackId)),
     ravoscript: EMPTY_RAVOSCRIPT,
     startBeat,
-    lengthBeats: durationSecondsToBeats(duration, clampTempoBpm(activeCompositionSettings.tempo)),
+    lengthBeats: durationSecondsToBeats(duration, clampTempoBpm(openBefore.activeCompositionSettings.tempo)),
     contentOffsetBeats: 0,
     asset,
     audioState: { ...createAudioClipState(asset), sourceStartSeconds: offset, sourceDurationSeconds: duration },
@@ -81,10 +80,7 @@ export async function commitRecordedAudioClip({
   try {
     requireAcceptedChange(await submission);
   } catch (error) {
-    const { activeClipId: openClipId } = getAppView();
-    if (isStillOpen(projectId) && (openClipId === null || openClipId === clipId)) {
-      focusTrackAndClip(getAppView(), { trackId: focusedTrackId, activeClipId });
-    }
+    if (isStillOpen(projectId)) reopenInsteadOf(clip, openBefore);
     throw error;
   }
   if (isStillOpen(projectId)) {

@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { getAppView } from "../../../appState/appView.ts";
-import { selectionStore } from "../../../appState/selectionSlice.ts";
+import { chosenClipIdOf, selectionStore } from "../../../appState/selectionSlice.ts";
 import { closeProjectProjection } from "../../core/adoption/publishProjection.ts";
 import { currentHistory } from "../../core/history/undoHistory.ts";
 import { requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
@@ -220,11 +220,19 @@ describe("a recorded take", () => {
   });
 });
 
-it("an imported file goes only where there is room", async () => {
-  const place = () => commitRecordedAudioClip({ kind: "file", trackId: VOICE, importResult: recording(4) });
+it("an imported file goes only where there is room, and leaves chosen what was", async () => {
+  const place = (startBeat = 0) =>
+    commitRecordedAudioClip({ kind: "file", trackId: VOICE, importResult: recording(4), startBeat });
+  // The track's only clip opens by itself when the new one is gone.
+  selectionStore.getState().switchClip(CHORUS);
+  await expect(place(100)).rejects.toThrow("Clip overlaps an existing clip");
+  expect(chosenClipIdOf(getAppView())).toBe(CHORUS);
   const { clipId } = await place();
   selectionStore.getState().switchClip(CHORUS);
   await expect(place()).rejects.toThrow("Clip overlaps an existing clip");
   expect(getAppView()).toMatchObject({ trackId: BASS, activeClipId: CHORUS });
+  selectionStore.getState().switchClip(null);
+  await expect(place()).rejects.toThrow("Clip overlaps an existing clip");
+  expect(getAppView()).toMatchObject({ trackId: BASS, activeClipId: null });
   expect([arrangement()[1], currentHistory()?.undo]).toEqual([["Voice", placeOf(clipId), SONG], []]);
 });
