@@ -301,16 +301,27 @@ it("a sound whose input is gone ends, and is kept", async () => {
   expect(getAppView().entities.clips.get(host.requestKey)).toMatchObject({ trackId: testId(1) });
 });
 
-it("a sound whose host has ended ends, and is kept", async () => {
+it("a sound whose host has ended ends, and is kept; before it has begun, it doesn't begin", async () => {
   const tracks = [testTrack(1, { trackKind: "audio" })];
-  const { start, notify } = await openRecording([testClip(11, 1, { startBeat: 64, asset: knownSound })], tracks);
+  const { start, notify, controller } = await openRecording(
+    [testClip(11, 1, { startBeat: 64, asset: knownSound })],
+    tracks,
+  );
   const host = standInCapture();
   onTestFinished(audioRecordingHandlers.bind(createAudioTakes(notify)));
+  const endHost = () => tellOfHost("sidecar_exited", { generation: 1, recoverable: true, attempt: 1, maxAttempts: 3 });
+  const status = () => recordingStore.getState().recordingStatus;
+  controller.startRecording();
+  await until(() => host.startCapture.mock.calls.length === 1);
+  endHost();
+  await until(() => status() === "idle");
+  expect(notify.mock.calls).toEqual([["error", expect.stringContaining("Press Record again.")]]);
+
   transportStore.setState({ countInEnabled: false });
   await start();
   await sleep(BEAT_MS);
-  tellOfHost("sidecar_exited", { generation: 1, recoverable: true, attempt: 1, maxAttempts: 3 });
-  await until(() => recordingStore.getState().recordingStatus === "idle");
+  endHost();
+  await until(() => status() === "idle");
   expect(getAppView().entities.clips.get(host.requestKey)).toMatchObject({ trackId: testId(1) });
 });
 

@@ -367,7 +367,10 @@ export function createRecordingController(notify: Notify) {
       }),
       subscribeEngineRestartEvents({
         // The next host records nothing. What this one has recorded lies in its file.
-        onExited: () => running?.kind === "audio" && stopRecording(),
+        onExited() {
+          if (start?.audio) notify("error", "The audio engine stopped before the take began. Press Record again.");
+          if (start?.audio || running?.kind === "audio") stopRecording();
+        },
         onRestarted() {},
       }),
       registerProjectLifecycleHooks({
