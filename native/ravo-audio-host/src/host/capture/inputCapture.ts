@@ -98,10 +98,11 @@ export class InputCapture {
     });
     const { input, sampleRate } = opened;
     const delaySeconds = opened.delaySeconds - clampRecordingOffsetMs(recordingOffsetMs) / 1000;
+    let recorder: Recorder | undefined;
     try {
       const { channels } = input;
       const onBreak = (error: Error) => this.#report(error);
-      const recorder = await Recorder.start(ring, { folder: this.#folder, channels, sampleRate, onBreak });
+      recorder = await Recorder.start(ring, { folder: this.#folder, channels, sampleRate, onBreak });
       const position = await this.#engine.ask("beginTake", { ringFrame: input.startFrame, delaySeconds });
       return {
         ...opened,
@@ -111,6 +112,8 @@ export class InputCapture {
       };
     } catch (error) {
       input.close();
+      await recorder?.finish();
+      await recorder?.discard();
       throw error;
     }
   }

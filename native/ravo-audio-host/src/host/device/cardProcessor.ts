@@ -9,6 +9,7 @@ import {
   writeSound,
 } from "../live/soundRing.ts";
 import { SOUND_PRIORITY, setThreadPriority } from "../threads/threadPriority.ts";
+import { CardPauses } from "./cardPauses.ts";
 
 // Runs where the sound card asks for sound, 128 frames at a time.
 
@@ -30,6 +31,7 @@ export interface InputStarted {
 declare class AudioWorkletProcessor {
   readonly port: ProcessorPort;
 }
+declare const sampleRate: number;
 declare function registerProcessor(name: string, processor: typeof CardProcessor): void;
 
 /**
@@ -37,9 +39,6 @@ declare function registerProcessor(name: string, processor: typeof CardProcessor
  * frames it has.
  */
 const SETTLING_FRAMES = 6144;
-
-/** When the card asks so late for sound, what came in meanwhile has found no room. */
-const MAX_PAUSE_MS = 20;
 
 /** A small part of what 128 frames last, which is how soon the next ones may be wanted. */
 const REST_MS = 0.3;
@@ -54,7 +53,7 @@ class CardProcessor extends AudioWorkletProcessor {
   #input: SoundRing | null = null;
   #settledFrames = 0;
   #hasStarted = false;
-  #askedAt = 0;
+  #pauses = new CardPauses();
 
   constructor({ processorOptions }: { processorOptions: ProcessorOptions }) {
     super();
@@ -64,6 +63,7 @@ class CardProcessor extends AudioWorkletProcessor {
       this.#input = input;
       this.#settledFrames = 0;
       this.#hasStarted = false;
+      this.#pauses = new CardPauses();
     });
   }
 
@@ -76,13 +76,12 @@ class CardProcessor extends AudioWorkletProcessor {
   }
 
   #record(ring: SoundRing, [left, right = left]: Float32Array[]) {
-    const pausedMs = performance.now() - this.#askedAt;
-    this.#askedAt += pausedMs;
+    const isTooLate = this.#pauses.isTooLate(performance.now(), (1000 * left.length) / sampleRate);
     if (this.#settledFrames < SETTLING_FRAMES) {
       this.#settledFrames += left.length;
       return;
     }
-    if (pausedMs > MAX_PAUSE_MS) noteLacking(ring, left.length);
+    if (isTooLate) noteLacking(ring, left.length);
     if (!this.#hasStarted) {
       this.#hasStarted = true;
       this.port.postMessage({ startFrame: readFrames(this.#ring), channels: right === left ? 1 : 2 });
