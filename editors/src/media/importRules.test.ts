@@ -1,12 +1,14 @@
 import { EdgeError } from "@corvane/agent";
 import { sessionSlice } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
+import { instrumentInstallService } from "@corvane/playback/library";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { planDropPreview } from "./drops/planDropPreview.ts";
 import { describeImportFailure } from "./import/importFailures.ts";
 import {
   abortAudioCapture,
   beginSoundChoice,
+  chooseDevices,
   commitAudioCaptureClip,
   type ImportTarget,
   nearestPreset,
@@ -87,6 +89,32 @@ it("plays a part with what comes nearest to its program", () => {
     ["", undefined],
   ];
   expect(cases.map(([program]) => [program, nearestPreset(program, installed)?.id])).toEqual(cases);
+});
+
+it("brings the instruments that a file names; where that fails, what is here plays", async () => {
+  const preset = (id: string, category: string, program: number) => ({
+    id: `${id}:default`,
+    category,
+    program,
+    bank: 0,
+  });
+  const presets = [preset("Grand", "piano", 0), preset("Harpsichord", "piano", 6), preset("Flute", "pipe", 73)];
+  vi.stubGlobal("fetch", async () => Response.json({ version: 4, instruments: [], presets }));
+  const here = new Set(["Grand", "AcousticDrumKit"]);
+  vi.spyOn(instrumentInstallService, "hydrate").mockResolvedValue();
+  vi.spyOn(instrumentInstallService, "isInstalled").mockImplementation((id) => here.has(id));
+  const install = vi.spyOn(instrumentInstallService, "install").mockImplementation(async (id) => {
+    if (id === "Harpsichord") throw new Error("Failed to fetch");
+    here.add(id);
+  });
+  const parts = ["Flute", "Harpsichord", "Flute", "Tuba"].map((instrument) => ({ instrument, percussion: false }));
+  const drums = { instrument: "", percussion: true };
+  const chosen = async (mayDownload: boolean) =>
+    (await chooseDevices([...parts, drums], { mayDownload })).map((device) => device?.instrumentId);
+  expect(await chosen(false)).toEqual([undefined, "Grand", undefined, undefined, "AcousticDrumKit"]);
+  expect(install).not.toHaveBeenCalled();
+  expect(await chosen(true)).toEqual(["Flute", "Grand", "Flute", undefined, "StandardKit1"]);
+  expect(install.mock.calls.map(([id]) => id)).toEqual(["Flute", "Harpsichord", "StandardKit1"]);
 });
 
 it("draws what is about to happen", () => {

@@ -11,7 +11,7 @@ const STARTER_KIT = "AcousticDrumKit";
 /** A download that fails mostly does so at once. What takes longer is on its way, and playing waits for it. */
 const LONGEST_WAIT_MS = 3000;
 
-/** Which families can stand in for one of which nothing is installed. For organs and flutes that is a sine wave. */
+/** Which families can stand in for one of which nothing is here. For organs and flutes that is a sine wave. */
 const KIN: Partial<Record<GmInstrumentCategory, readonly GmInstrumentCategory[]>> = {
   chromaticPercussion: ["piano"],
   strings: ["ensemble"],
@@ -25,28 +25,38 @@ const KIN: Partial<Record<GmInstrumentCategory, readonly GmInstrumentCategory[]>
 const PROGRAMS_OF_FAMILY = 8;
 
 /**
- * What is to play the parts of a MIDI file: of the installed instruments those nearest to what the file names, and a
- * whole drum kit, which is brought if it may be. Nothing where none fits.
+ * What is to play the parts of a MIDI file: a whole drum kit, and of the library's instruments those nearest to what the
+ * file names. What this computer doesn't have is brought, if it may be; otherwise what it has stands in, where it fits.
  */
 export async function chooseDevices(
   parts: readonly MidiPartSound[],
   { mayDownload = true } = {},
 ): Promise<readonly (InstrumentAssignment | undefined)[]> {
-  const presets = await comingPresets();
-  const kit = parts.some(({ percussion }) => percussion) ? await drumKit(mayDownload) : undefined;
+  const presets = await libraryPresets();
+  if (mayDownload) {
+    const wanted = parts.flatMap(({ instrument, percussion }) => {
+      if (percussion) return FULL_KIT;
+      const preset = nearestPreset(instrument, presets);
+      return preset ? instrumentBaseId(preset.id) : [];
+    });
+    await bringInstruments([...new Set(wanted)].filter((id) => !isComing(id)));
+  }
+  const coming = presets.filter(({ id }) => isComing(instrumentBaseId(id)));
   return parts.map(({ instrument, percussion }) => {
-    if (percussion) return kit === undefined ? undefined : resolveInstrumentAssignment(kit, "drums");
-    const preset = nearestPreset(instrument, presets);
+    if (percussion) {
+      const kit = [FULL_KIT, STARTER_KIT].find(isComing);
+      return kit === undefined ? undefined : resolveInstrumentAssignment(kit, "drums");
+    }
+    const preset = nearestPreset(instrument, coming);
     return preset && resolveInstrumentAssignment(preset.id, preset.deviceKind);
   });
 }
 
 /** None where there is no library: the notes are imported all the same. */
-async function comingPresets(): Promise<readonly ManifestPreset[]> {
+async function libraryPresets(): Promise<readonly ManifestPreset[]> {
   try {
     await instrumentInstallService.hydrate();
-    const { presets = [] } = (await getInstrumentManifest()) ?? {};
-    return presets.filter(({ id }) => isComing(instrumentBaseId(id)));
+    return (await getInstrumentManifest())?.presets ?? [];
   } catch (error) {
     pageLogger.warn("[chooseDevices] The instruments are unknown:", errorMessageOf(error, "unknown error"));
     return [];
@@ -55,22 +65,16 @@ async function comingPresets(): Promise<readonly ManifestPreset[]> {
 
 /** Also what is still waiting for its turn after the first start. */
 const isComing = (instrumentId: string): boolean =>
-  ["installed", "installing"].includes(instrumentInstallService.getStatus(instrumentId)) ||
-  instrumentInstallService.getStarterPackQueue().includes(instrumentId);
+  instrumentInstallService.isInstalled(instrumentId) || instrumentInstallService.isOnItsWay(instrumentId);
 
-async function drumKit(mayDownload: boolean): Promise<string | undefined> {
-  const fallback = isComing(STARTER_KIT) ? STARTER_KIT : undefined;
-  if (isComing(FULL_KIT)) return FULL_KIT;
-  if (!mayDownload) return fallback;
-  const download = instrumentInstallService.install(FULL_KIT).then(
-    () => FULL_KIT,
-    (error) => {
-      pageLogger.warn(`[chooseDevices] ${FULL_KIT} could not be downloaded:`, errorMessageOf(error, "unknown error"));
-      return fallback;
-    },
+async function bringInstruments(instrumentIds: readonly string[]): Promise<void> {
+  if (instrumentIds.length === 0) return;
+  const downloads = instrumentIds.map((id) =>
+    instrumentInstallService.install(id).catch((error) => {
+      pageLogger.warn(`[chooseDevices] ${id} could not be downloaded:`, errorMessageOf(error, "unknown error"));
+    }),
   );
-  const patience = new Promise<string>((resolve) => setTimeout(resolve, LONGEST_WAIT_MS, FULL_KIT));
-  return Promise.race([download, patience]);
+  await Promise.race([Promise.all(downloads), new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS))]);
 }
 
 /** By the name that General MIDI has for it. */

@@ -4,6 +4,9 @@ import { instrumentSampleUrls, openInstrumentSampleCache } from "./sampleCache.t
 
 /** A browser has six connections to a server: the user's own requests need some while sounds are on their way. */
 const SAMPLE_PREFETCH_CONCURRENCY = 3;
+/** Those of all downloads together: a song from elsewhere may bring a dozen instruments at once. */
+let freeConnections = SAMPLE_PREFETCH_CONCURRENCY;
+const waiting: (() => void)[] = [];
 /** Before the second pass and before the third, each moved by chance so that a crowd of studios spreads out. */
 const SAMPLE_PREFETCH_RETRY_DELAYS_MS = [250, 750];
 const SAMPLE_PREFETCH_JITTER_MS = 120;
@@ -48,7 +51,7 @@ async function prefetch(
     await runWithConcurrency(missing, SAMPLE_PREFETCH_CONCURRENCY, async (url) => {
       signal.throwIfAborted();
       try {
-        const size = await cacheSampleUrl(cache, url, signal, onBytes);
+        const size = await withConnection(() => cacheSampleUrl(cache, url, signal, onBytes));
         bytesStored += size;
       } catch (error) {
         signal.throwIfAborted();
@@ -111,6 +114,18 @@ async function cacheSampleUrl(cache: Cache, url: string, signal: AbortSignal, on
   });
   await Promise.all([response.clone().body?.pipeTo(counter), cache.put(address, response)]);
   return size;
+}
+
+async function withConnection<Answer>(run: () => Promise<Answer>): Promise<Answer> {
+  if (freeConnections > 0) freeConnections -= 1;
+  else await new Promise<void>((resolve) => waiting.push(resolve));
+  try {
+    return await run();
+  } finally {
+    const next = waiting.shift();
+    if (next) next();
+    else freeConnections += 1;
+  }
 }
 
 async function runWithConcurrency<Item>(
