@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { macroToSeconds, planNoteVelocity, sidecarSampleAssetId } from "./index.ts";
-import { sampleEnvelope, sampleFilter } from "./sound/sampleEnvelope.ts";
+import { sampleEnvelope, sampleFilter, sampleModulation } from "./sound/sampleEnvelope.ts";
 import { computeSampleVoiceGain, dynamicsGain, resonanceGain } from "./sound/voiceGain.ts";
 
 it("names each file that a preset plays", () => {
@@ -45,6 +45,29 @@ it("reads a sample's envelope and filter", () => {
   expect(sampleEnvelope({ ...long, volEnvSustain: 1000 })).toMatchObject({ decayMs: 1200, sustain: 0 });
   expect(sampleFilter({ filterCutoffHz: 5 })).toEqual({ enabled: true, frequencyHz: 20, q: 1 });
   expect(sampleFilter({ filterQDb: 3 })).toEqual({ enabled: false, frequencyHz: 0, q: 3 });
+});
+
+it("reads what moves a sample's pitch and filter", () => {
+  expect(sampleModulation({ filterCutoffHz: 500, modEnvDecay: 1200 })).toBeUndefined();
+  expect(sampleModulation({ modEnvToFilter: 2400, modEnvDecay: 1200, modEnvSustain: 250 })).toEqual({
+    envelope: {
+      delayMs: 0,
+      attackMs: 0,
+      holdMs: 0,
+      decayMs: 2000,
+      sustain: 0.75,
+      releaseMs: 0,
+      pitchCents: 0,
+      filterCents: 2400,
+    },
+  });
+  const lfos = { modLfoToFilter: 100, modLfoDelay: 0, modLfoFrequency: 0, vibLfoToPitch: 10, vibLfoFrequency: -1200 };
+  expect(sampleModulation(lfos)).toEqual({
+    lfos: [
+      { delayMs: 1000, rateHz: 8.176, pitchCents: 0, filterCents: 100 },
+      { delayMs: 0, rateHz: 4.088, pitchCents: 10, filterCents: 0 },
+    ],
+  });
 });
 
 it("turns knobs and notes into values", () => {

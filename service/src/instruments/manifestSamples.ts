@@ -1,5 +1,5 @@
 import { type BasicPreset, type BasicSample, GeneratorTypes } from "spessasynth_core";
-import { stillCutoff } from "./stillFilter.ts";
+import { sampleMotion } from "./sampleMotion.ts";
 import { generatorValue, type PlayedNote, unplayedValue, velocityDepth, type ZonePair } from "./zoneGenerators.ts";
 
 /** One sample of an instrument as the studio's sampler reads it: everything about it lies side by side. */
@@ -26,8 +26,9 @@ interface Range {
   readonly max: number;
 }
 
-/** A filter that follows the velocity is written as steps, since the manifest has one value a sample. */
+/** What follows the velocity or the key is written as steps, since the manifest has one value a sample. */
 const VELOCITY_STEP = 32;
+const KEY_STEP = 6;
 const AUDIBLE_CENTS = 1000;
 /** Players take only this part of an attenuation, but all that follows the key. */
 const HEARD_ATTENUATION = 0.4;
@@ -49,13 +50,18 @@ export function presetSamples(
       const velocities = shared(presetZone.velRange, zone.velRange);
       if (!keys || !velocities) return [];
       const zones: ZonePair = { preset: [preset.globalZone, presetZone], instrument: [instrument.globalZone, zone] };
-      const common = { path: pathOf(zone.sample), presetId, keyLow: keys.min, keyHigh: keys.max };
-      return velocitySteps(zones, velocities).map(({ min, max }) => {
-        const note = { key: Math.round((keys.min + keys.max) / 2), velocity: Math.round((min + max) / 2) };
+      const steps = keySteps(zones, keys).flatMap((key) =>
+        velocitySteps(zones, velocities).map((velocity) => ({ key, velocity })),
+      );
+      return steps.map(({ key, velocity }) => {
+        const note = { key: middleOf(key), velocity: middleOf(velocity) };
         return {
-          ...common,
-          velocityLow: min,
-          velocityHigh: max,
+          path: pathOf(zone.sample),
+          presetId,
+          keyLow: key.min,
+          keyHigh: key.max,
+          velocityLow: velocity.min,
+          velocityHigh: velocity.max,
           ...pitchAndLoop(zones, zone.sample, note),
           ...sound(zones, note),
         };
@@ -70,12 +76,25 @@ function shared(one: Range, other: Range): Range | undefined {
   return min <= max ? { min, max } : undefined;
 }
 
-function velocitySteps(zones: ZonePair, { min, max }: Range): Range[] {
+const middleOf = ({ min, max }: Range): number => Math.round((min + max) / 2);
+
+function velocitySteps(zones: ZonePair, velocities: Range): Range[] {
   const depth =
     (velocityDepth(zones, GeneratorTypes.initialFilterFc) ?? 0) +
     (velocityDepth(zones, GeneratorTypes.modEnvToFilterFc) ?? 0);
-  if (depth < AUDIBLE_CENTS) return [{ min, max }];
-  const count = Math.ceil((max - min + 1) / VELOCITY_STEP);
+  return depth < AUDIBLE_CENTS ? [velocities] : divided(velocities, VELOCITY_STEP);
+}
+
+function keySteps(zones: ZonePair, keys: Range): Range[] {
+  const perKey = Math.max(
+    Math.abs(unplayedValue(zones, GeneratorTypes.keyNumToVolEnvHold)),
+    Math.abs(unplayedValue(zones, GeneratorTypes.keyNumToVolEnvDecay)),
+  );
+  return perKey * (keys.max - keys.min) < AUDIBLE_CENTS ? [keys] : divided(keys, KEY_STEP);
+}
+
+function divided({ min, max }: Range, longest: number): Range[] {
+  const count = Math.ceil((max - min + 1) / longest);
   const at = (step: number) => min + Math.round(((max - min + 1) * step) / count);
   return Array.from({ length: count }, (_, step) => ({ min: at(step), max: at(step + 1) - 1 }));
 }
@@ -108,7 +127,9 @@ function sound(zones: ZonePair, note: PlayedNote) {
   const followKey = (time: number, name: "keyNumToVolEnvHold" | "keyNumToVolEnvDecay") =>
     time + (60 - note.key) * value(name);
   const velocityAttenuation = velocityDepth(zones, GeneratorTypes.initialAttenuation);
-  const filterCutoffHz = 8.176 * 2 ** (stillCutoff(value, note.key) / 1200);
+  const { cutoff, generators } = sampleMotion(value, note.key);
+  const filterCutoffHz = 8.176 * 2 ** (cutoff / 1200);
+  const isFilterMoved = [generators.modEnvToFilter, generators.modLfoToFilter].some((cents) => cents);
   return {
     ...given(
       {
@@ -133,7 +154,8 @@ function sound(zones: ZonePair, note: PlayedNote) {
     // Without one the sampler takes a whole second.
     volEnvRelease: rounded(value("releaseVolEnv")),
     ...(velocityAttenuation !== undefined && { velocityDepth: velocityAttenuation }),
-    ...(filterCutoffHz < OPEN_FILTER_HZ && { filterCutoffHz: rounded(filterCutoffHz) }),
+    ...generators,
+    ...((filterCutoffHz < OPEN_FILTER_HZ || isFilterMoved) && { filterCutoffHz: rounded(filterCutoffHz) }),
     // It makes the sound quieter also where the filter is open.
     filterQDb: rounded(Math.max(0, value("initialFilterQ")) / 10),
   };

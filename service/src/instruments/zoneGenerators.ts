@@ -25,6 +25,8 @@ for (const time of ["delay", "attack", "hold", "decay", "release"] as const) {
   DEFAULTS[GeneratorTypes[`${time}VolEnv`]] = -12000;
   DEFAULTS[GeneratorTypes[`${time}ModEnv`]] = -12000;
 }
+DEFAULTS[GeneratorTypes.delayModLFO] = -12000;
+DEFAULTS[GeneratorTypes.delayVibLFO] = -12000;
 
 /** The later zones of a list win over the earlier ones: these hold for the whole preset or instrument. */
 export function generatorValue(zones: ZonePair, type: GeneratorType, note: PlayedNote): number {

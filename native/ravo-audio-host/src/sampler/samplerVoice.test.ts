@@ -155,6 +155,52 @@ test("the filter takes off the highs and lifts its frequency by its resonance", 
   expect(through(8000, 0)).toBeLessThan(-35);
 });
 
+test("the filter follows its envelope from the key's start to its end, and makes no click on its way", () => {
+  const envelope = { delayMs: 100, attackMs: 100, holdMs: 100, decayMs: 400, sustain: 0.5, releaseMs: 200 };
+  const layer = {
+    filter: { enabled: true, frequencyHz: 250, q: 0 },
+    modulation: { envelope: { ...envelope, pitchCents: 0, filterCents: 4800 } },
+    holdDurationMs: 1000,
+    envelope: { ...PLAIN, releaseMs: 1_000_000 },
+  };
+  const high = play(started(recording(2 * RATE, sine(4000, RATE, 1)), layer), 2 * RATE).left;
+  /** Where the filter must lie to let so much through. */
+  const cutoffAt = (ms: number) => {
+    const middle = (ms * RATE) / 1000;
+    const gain = 10 ** ((levelAt(4000, high.subarray(middle - 240, middle + 240)) - decibels(MIDDLE)) / 20);
+    return 4000 / (1 / gain ** 2 - 1) ** 0.25;
+  };
+  for (const [ms, hz] of [
+    [50, 250],
+    [250, 4000],
+    // A quarter of the way down from the top, and where it stays.
+    [400, 2000],
+    [900, 1000],
+    [1050, 500],
+    [1300, 250],
+  ]) {
+    expect(Math.abs(Math.log2(cutoffAt(ms) / hz)), `${ms} ms`).toBeLessThan(0.1);
+  }
+  const low = play(started(recording(2 * RATE, sine(100)), layer), RATE).left;
+  expect(clickLevel(low.subarray(1000))).toBeLessThan(-75);
+});
+
+test("vibrato begins after its time, and swings as far up as down", () => {
+  const lfo = { delayMs: 500, rateHz: 5, pitchCents: 50, filterCents: 0 };
+  const voice = started(recording(3 * RATE, sine(1000)), { modulation: { lfos: [lfo] } });
+  const { left } = play(voice, 2 * RATE);
+  const centsAt = (ms: number) => {
+    const middle = (ms * RATE) / 1000;
+    return 1200 * Math.log2(pitchOf(left.subarray(middle - 480, middle + 480), 1000) / 1000);
+  };
+  expect(centsAt(400)).toBeCloseTo(0, 1);
+  expect(centsAt(550)).toBeGreaterThan(40);
+  expect(centsAt(600)).toBeCloseTo(0, -0.5);
+  expect(centsAt(650)).toBeLessThan(-40);
+  expect(centsAt(1550)).toBeGreaterThan(40);
+  expect(clickLevel(left.subarray(1000))).toBeLessThan(-75);
+});
+
 test("numbers that make no sense neither silence the others nor keep a voice busy", () => {
   const sample = recording(1000, () => 1);
   const broken = Number.NaN;
@@ -174,6 +220,8 @@ test("numbers that make no sense neither silence the others nor keep a voice bus
     { loopStartFrame: -5, loopEndFrame: 1e9 },
     { gain: broken, pan: broken },
     { envelope, filter: { enabled: true, frequencyHz: broken, q: broken }, holdDurationMs: broken, velocity: broken },
+    { modulation: { envelope: { ...envelope, pitchCents: broken, filterCents: 1e9 } } },
+    { modulation: { lfos: [{ delayMs: broken, rateHz: broken, pitchCents: 1e9, filterCents: broken }] } },
   ];
   for (const layer of layers) {
     const { left, end } = play(started(sample, layer), 4000);

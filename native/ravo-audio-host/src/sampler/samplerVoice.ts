@@ -11,10 +11,11 @@ import { SampleReader } from "../dsp/sampleReader.ts";
 import { StateVariableFilter, warpedFrequency } from "../dsp/stateVariableFilter.ts";
 import { BLOCK_FRAMES, type SampleBuffer, type Voice } from "../engine/parts.ts";
 import { NoteEnvelope } from "./noteEnvelope.ts";
+import { SampleModulation } from "./sampleModulation.ts";
 import type { SamplerMacros } from "./samplerMacros.ts";
 import { SoftCut } from "./softCut.ts";
 
-type OptionalFields = "gain" | "startFrame" | "pan" | "leftPan" | "rightPan" | "envelope" | "filter";
+type OptionalFields = "gain" | "startFrame" | "pan" | "leftPan" | "rightPan" | "envelope" | "filter" | "modulation";
 
 /** What a live layer and a plan's event have in common. */
 export type SamplerLayer = Pick<
@@ -49,6 +50,10 @@ const SHORTEST_JOINED_ATTACK_MS = 5;
 const OPEN_FILTER = 0.45;
 const MIN_FILTER_HZ = 20;
 const MAX_RESONANCE_DB = 40;
+/** A pitch that moves does so in steps of so many frames, and a filter glides from one to the next. */
+const MOVING_FRAMES = 32;
+/** A filter that has moved less than this waits, since gliding takes longer. */
+const HEARD_FILTER_CENTS = 10;
 
 // One voice renders at a time, so all of them work on the same few arrays.
 const left = newCoreFloats(BLOCK_FRAMES);
@@ -62,6 +67,13 @@ export class SamplerVoice implements Voice {
   readonly #filter = new StateVariableFilter();
   readonly #envelope: NoteEnvelope;
   readonly #cut: SoftCut;
+  readonly #modulation = new SampleModulation();
+  #isMoving = false;
+  /** Of the recording's frames for each one of the output, before anything moves it. */
+  #step = 1;
+  #cutoffHz = Number.NaN;
+  #damping = Math.SQRT2;
+  #filterCents = 0;
   #isSounding = false;
   #delayFrames = 0;
   #framesToRelease = Number.POSITIVE_INFINITY;
@@ -80,6 +92,8 @@ export class SamplerVoice implements Voice {
   /** Layers that are played live come unchecked: what isn't a number in its range is taken as if it were missing. */
   start(sample: InstrumentSample, layer: SamplerLayer, macros: SamplerMacros): void {
     const { envelope = PLAIN_ENVELOPE } = layer;
+    this.#isMoving = layer.modulation !== undefined;
+    this.#modulation.start(layer.modulation);
     this.#openSample(sample, layer);
     this.#openFilter(layer);
     const attackMs = macros.attackMs(envelope.attackMs);
@@ -100,9 +114,10 @@ export class SamplerVoice implements Voice {
 
   render(outputLeft: Float32Array, outputRight: Float32Array, from: number, to: number): boolean {
     for (let start = from; start < to && this.#isSounding; ) {
-      const frames = Math.min(to - start, BLOCK_FRAMES, this.#framesToRelease);
+      const frames = Math.min(to - start, this.#isMoving ? MOVING_FRAMES : BLOCK_FRAMES, this.#framesToRelease);
       const waiting = Math.min(frames, this.#delayFrames);
       this.#delayFrames -= waiting;
+      if (this.#isMoving) this.#modulation.advance((1000 * frames) / this.#sampleRate);
       if (frames > waiting) this.#add(outputLeft, outputRight, start + waiting, frames - waiting);
       start += frames;
       this.#framesToRelease -= frames;
@@ -115,6 +130,7 @@ export class SamplerVoice implements Voice {
     this.#framesToRelease = Number.POSITIVE_INFINITY;
     if (this.#delayFrames > 0) this.#isSounding = false;
     this.#envelope.release();
+    this.#modulation.release();
   }
 
   cut(): void {
@@ -123,12 +139,19 @@ export class SamplerVoice implements Voice {
   }
 
   #add(outputLeft: Float32Array, outputRight: Float32Array, start: number, frames: number) {
+    if (this.#isMoving) this.#move(frames);
     const isRecorded = this.#reader.read(left, right, 0, frames);
     this.#filter.process(left, right, 0, frames);
     this.#envelope.fill(levels, frames);
     this.#cut.apply(levels, frames);
     this.#place(outputLeft, outputRight, start, frames);
     this.#isSounding = isRecorded && !this.#envelope.isOver && !this.#cut.isOver;
+  }
+
+  #move(frames: number) {
+    this.#reader.setStep(this.#step * 2 ** (this.#modulation.pitchCents / 1200));
+    const way = this.#modulation.filterCents - this.#filterCents;
+    if (Math.abs(way) >= HEARD_FILTER_CENTS) this.#turnFilter(frames);
   }
 
   #place(outputLeft: Float32Array, outputRight: Float32Array, start: number, frames: number) {
@@ -169,18 +192,24 @@ export class SamplerVoice implements Voice {
     // A layer that says nothing of a loop has the sample's own; null is none.
     const loopStart = loopStartFrame === undefined ? sample.loopStartFrame : Math.round((loopStartFrame ?? 0) * scale);
     const loopEnd = loopEndFrame === undefined ? sample.loopEndFrame : Math.round((loopEndFrame ?? 0) * scale);
-    const step = (rate * sample.sampleRate) / this.#sampleRate;
-    this.#reader.open(sample, Math.round(startFrame * scale), step, loopStart, loopEnd);
+    this.#step = (rate * sample.sampleRate) / this.#sampleRate;
+    this.#reader.open(sample, Math.round(startFrame * scale), this.#step, loopStart, loopEnd);
   }
 
   #openFilter({ filter }: SamplerLayer) {
     this.#filter.clear();
-    const widest = OPEN_FILTER * this.#sampleRate;
-    const hz = clampNumber(filter?.frequencyHz, MIN_FILTER_HZ, widest, widest);
-    if (!filter?.enabled || hz === widest) return this.#filter.aimNeutral(0);
+    this.#cutoffHz = filter?.enabled ? filter.frequencyHz : Number.NaN;
     // Samples give the resonance as decibels above that of a filter without any.
-    const damping = Math.SQRT2 * 10 ** (-clampNumber(filter.q, 0, MAX_RESONANCE_DB, 0) / 20);
-    this.#filter.aim(warpedFrequency(hz, this.#sampleRate), damping, 0, 0, 1, 0);
+    this.#damping = Math.SQRT2 * 10 ** (-clampNumber(filter?.q, 0, MAX_RESONANCE_DB, 0) / 20);
+    this.#turnFilter(0);
+  }
+
+  #turnFilter(frames: number) {
+    this.#filterCents = this.#modulation.filterCents;
+    const widest = OPEN_FILTER * this.#sampleRate;
+    const hz = clampNumber(this.#cutoffHz * 2 ** (this.#filterCents / 1200), MIN_FILTER_HZ, widest, widest);
+    if (hz === widest) this.#filter.aimNeutral(frames);
+    else this.#filter.aim(warpedFrequency(hz, this.#sampleRate), this.#damping, 0, 0, 1, frames);
   }
 
   /** At constant power: a channel that goes to one side alone goes there as it is. */

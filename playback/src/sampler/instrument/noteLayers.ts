@@ -5,10 +5,11 @@ import {
   playbackRateWithinPlanBounds,
   type SamplerEnvelope,
   type SamplerFilter,
+  type SamplerModulation,
 } from "@corvane/agent";
 import { clampNumber } from "@corvane/sound-catalog";
 import type { InstrumentSampleEntry } from "../../library/index.ts";
-import { sampleEnvelope, sampleFilter } from "../sound/sampleEnvelope.ts";
+import { sampleEnvelope, sampleFilter, sampleModulation } from "../sound/sampleEnvelope.ts";
 import { computeSampleVoiceGain, dynamicsGain, resonanceGain } from "../sound/voiceGain.ts";
 import { decodedFrame, type LoopFrames, loopFrames, NO_LOOP } from "./loopFrames.ts";
 import type { SampleFile, SampleZone } from "./sampleZones.ts";
@@ -23,6 +24,7 @@ export interface LayerSound extends LoopFrames {
   readonly pan: number;
   readonly envelope: SamplerEnvelope;
   readonly filter: SamplerFilter;
+  readonly modulation?: SamplerModulation;
 }
 
 /** One file that a note plays. */
@@ -57,6 +59,7 @@ export function layersOfZone(
   const pans = files.length > 1 ? splitStereoPans(sample) : [generators?.pan ?? 0];
   const exclusiveClass = Math.floor(generators?.exclusiveClass ?? 0);
   const envelope = sampleEnvelope(generators);
+  const modulation = sampleModulation(generators);
   const common = {
     playbackRate,
     gain: layerGain(sample, note),
@@ -66,6 +69,7 @@ export function layersOfZone(
       ...(isPercussive && exclusiveClass > 0 && { releaseMs: CUT_MS }),
     },
     filter: sampleFilter(generators),
+    ...(modulation && { modulation }),
   };
   return files.map((file, index) => {
     const { shape } = file;

@@ -1,4 +1,4 @@
-import type { SamplerEnvelope, SamplerFilter } from "@corvane/agent";
+import type { SamplerEnvelope, SamplerFilter, SamplerModulation } from "@corvane/agent";
 import type { SampleGenerators } from "../../library/index.ts";
 import { centibelsToGain, SILENCE_CENTIBELS } from "./voiceGain.ts";
 
@@ -41,6 +41,43 @@ export function sampleFilter({ filterCutoffHz = 0, filterQDb }: SampleGenerators
   };
 }
 
+/** Nothing where the sample's pitch and filter stand still. */
+export function sampleModulation(generators: SampleGenerators = {}): SamplerModulation | undefined {
+  const {
+    modEnvToPitch = 0,
+    modEnvToFilter = 0,
+    modLfoToPitch = 0,
+    modLfoToFilter = 0,
+    vibLfoToPitch = 0,
+  } = generators;
+  const envelope = (modEnvToPitch !== 0 || modEnvToFilter !== 0) && {
+    delayMs: 1000 * timecentsToSeconds(generators.modEnvDelay, 0),
+    attackMs: 1000 * timecentsToSeconds(generators.modEnvAttack, 0),
+    holdMs: 1000 * timecentsToSeconds(generators.modEnvHold, 0),
+    decayMs: 1000 * timecentsToSeconds(generators.modEnvDecay, 0),
+    sustain: 1 - (generators.modEnvSustain ?? 0) / 1000,
+    releaseMs: 1000 * timecentsToSeconds(generators.modEnvRelease, 0),
+    pitchCents: modEnvToPitch,
+    filterCents: modEnvToFilter,
+  };
+  const lfos = [
+    {
+      delayMs: 1000 * timecentsToSeconds(generators.modLfoDelay, 0),
+      rateHz: centsToHertz(generators.modLfoFrequency),
+      pitchCents: modLfoToPitch,
+      filterCents: modLfoToFilter,
+    },
+    {
+      delayMs: 1000 * timecentsToSeconds(generators.vibLfoDelay, 0),
+      rateHz: centsToHertz(generators.vibLfoFrequency),
+      pitchCents: vibLfoToPitch,
+      filterCents: 0,
+    },
+  ].filter(({ pitchCents, filterCents }) => pitchCents !== 0 || filterCents !== 0);
+  if (!envelope && lfos.length === 0) return undefined;
+  return { ...(envelope && { envelope }), ...(lfos.length > 0 && { lfos }) };
+}
+
 /** How long it takes to fall so far. */
 function fallSeconds(timecents: number | undefined, otherwise: number, centibels = HEARD_FALL_CENTIBELS): number {
   const share = Math.min(centibels, HEARD_FALL_CENTIBELS) / FALL_CENTIBELS;
@@ -49,3 +86,5 @@ function fallSeconds(timecents: number | undefined, otherwise: number, centibels
 
 const timecentsToSeconds = (timecents: number | undefined, otherwise: number): number =>
   timecents === undefined ? otherwise : 2 ** (timecents / 1200);
+
+const centsToHertz = (cents = 0): number => 8.176 * 2 ** (cents / 1200);

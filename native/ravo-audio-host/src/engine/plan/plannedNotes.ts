@@ -93,8 +93,8 @@ function soundOf(event: NoteEvent): PlannedSound {
     const { pitch, frequencyHz, velocity } = event;
     return { kind: "synth", pitchMidi: pitch, frequencyHz, velocity: velocity / 127 };
   }
-  const { bufferId, releaseOf, playbackRate, velocity, gain, startFrame, pan, leftPan, rightPan } = event;
-  const { loopStartFrame, loopEndFrame, envelope, filter } = event;
+  const { bufferId, releaseOf, playbackRate, velocity, gain, startFrame, pan } = event;
+  const { leftPan, rightPan, loopStartFrame, loopEndFrame, envelope, filter, modulation } = event;
   return {
     kind: "sampler",
     bufferId,
@@ -111,6 +111,7 @@ function soundOf(event: NoteEvent): PlannedSound {
       loopEndFrame,
       envelope,
       filter,
+      modulation,
     },
   };
 }

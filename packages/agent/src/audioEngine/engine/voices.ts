@@ -32,6 +32,20 @@ export interface SamplerFilter {
   q: number;
 }
 
+/** How far something moves a sample's sound. */
+interface SamplerDepths {
+  pitchCents: number;
+  filterCents: number;
+}
+
+/** What moves a sample's pitch and filter while it sounds. */
+export interface SamplerModulation {
+  /** At its top it has its whole effect. It rises fast at first, and falls evenly. */
+  envelope?: SamplerEnvelope & SamplerDepths;
+  /** They swing as far up as down. */
+  lfos?: readonly (SamplerDepths & { delayMs: number; rateHz: number })[];
+}
+
 /** One sample of one note. */
 export interface SamplerVoiceLayer extends Voice {
   bufferId: number;
@@ -43,6 +57,7 @@ export interface SamplerVoiceLayer extends Voice {
   loopEndFrame: number | null;
   envelope: SamplerEnvelope;
   filter: SamplerFilter;
+  modulation?: SamplerModulation;
   /** Releases the voice by itself after this time. */
   holdDurationMs?: number;
 }

@@ -1,6 +1,6 @@
 import type { AutomationTarget } from "@corvane/sound-catalog";
 import type { EffectDescriptor } from "../engine/effectDescriptor.ts";
-import type { SamplerEnvelope, SamplerFilter, SynthPatchWire } from "../engine/voices.ts";
+import type { SamplerEnvelope, SamplerFilter, SamplerModulation, SynthPatchWire } from "../engine/voices.ts";
 import type { AUDIO_ENGINE_ABI_VERSION } from "../host/version.ts";
 import type { PLAYBACK_PLAN_SCHEMA_VERSION } from "./limits.ts";
 
@@ -101,6 +101,7 @@ export interface PlaybackSamplerEvent extends PlaybackNoteEvent {
   loopEndFrame?: number | null;
   envelope?: SamplerEnvelope;
   filter?: SamplerFilter;
+  modulation?: SamplerModulation;
 }
 
 export interface PlaybackAudioRegionEvent extends PlaybackEvent {

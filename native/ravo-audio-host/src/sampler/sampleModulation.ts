@@ -1,0 +1,69 @@
+import type { SamplerEnvelope, SamplerModulation } from "@corvane/agent/audioEngine";
+import { clampNumber } from "@corvane/sound-catalog";
+
+const MAX_CENTS = 14_400;
+/** From nothing to its top a rise passes so many. */
+const RISE_DECIBELS = 96;
+
+/** What moves one note's sample: by how much its pitch and its filter lie beside their own places. */
+export class SampleModulation {
+  pitchCents = 0;
+  filterCents = 0;
+  #modulation: SamplerModulation | undefined;
+  #ms = 0;
+  #endMs = Number.POSITIVE_INFINITY;
+  #endLevel = 0;
+
+  start(modulation: SamplerModulation | undefined): void {
+    this.#modulation = modulation;
+    this.#ms = 0;
+    this.#endMs = Number.POSITIVE_INFINITY;
+    this.advance(0);
+  }
+
+  release(): void {
+    const envelope = this.#modulation?.envelope;
+    if (!envelope || this.#endMs <= this.#ms) return;
+    this.#endLevel = levelAt(this.#ms, envelope);
+    this.#endMs = this.#ms;
+  }
+
+  /** Numbers that make no sense move nothing. */
+  advance(ms: number): void {
+    this.#ms += ms;
+    let pitch = 0;
+    let filter = 0;
+    const envelope = this.#modulation?.envelope;
+    if (envelope) {
+      const level =
+        this.#ms < this.#endMs
+          ? levelAt(this.#ms, envelope)
+          : Math.max(0, this.#endLevel - fallen(this.#ms - this.#endMs, envelope.releaseMs));
+      pitch += level * envelope.pitchCents;
+      filter += level * envelope.filterCents;
+    }
+    const lfos = this.#modulation?.lfos;
+    for (let index = 0; lfos && index < lfos.length; index++) {
+      const { delayMs, rateHz, pitchCents, filterCents } = lfos[index]!;
+      const swing = swingAt((Math.max(0, this.#ms - delayMs) / 1000) * rateHz);
+      pitch += swing * pitchCents;
+      filter += swing * filterCents;
+    }
+    this.pitchCents = clampNumber(pitch, -MAX_CENTS, MAX_CENTS, 0);
+    this.filterCents = clampNumber(filter, -MAX_CENTS, MAX_CENTS, 0);
+  }
+}
+
+/** Of a key that is held: up to 1, and down to the sustain. */
+function levelAt(ms: number, { delayMs, attackMs, holdMs, decayMs, sustain }: SamplerEnvelope): number {
+  const topMs = delayMs + attackMs;
+  if (ms >= topMs) return Math.max(sustain, 1 - fallen(ms - topMs - holdMs, decayMs));
+  const risen = Math.max(0, ms - delayMs) / attackMs;
+  return Math.max(0, 1 + (40 / RISE_DECIBELS) * Math.log10(risen));
+}
+
+/** The times are those from 1 to 0. */
+const fallen = (ms: number, wholeMs: number): number => (ms > 0 ? ms / wholeMs : 0);
+
+/** From 0 up to 1, down to -1 and back in one turn. */
+const swingAt = (turns: number): number => Math.abs(((4 * turns + 3) % 4) - 2) - 1;
