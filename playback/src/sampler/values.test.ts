@@ -22,6 +22,8 @@ it("makes a note as loud as its velocity, its sample and the track's dynamics sa
   expect(computeSampleVoiceGain(quieter, "sf2-fluid-compat")).toBeCloseTo(10 ** -0.2);
   expect(computeSampleVoiceGain({ velocity: 0, sampleGain: 1 }, "sf2-fluid-compat")).toBeLessThan(1e-4);
   expect([0, 0.5, 1].map((dynamics) => dynamicsGain(0.25, dynamics))).toEqual([0.0625, 1, 4]);
+  // Where the velocity counts for half or for nothing, the knob does too.
+  expect([0.5, 0].map((share) => dynamicsGain(0.25, 1, share))).toEqual([2, 1]);
 });
 
 it("plays a sample as much louder, and soft notes as little softer, as its bank says", () => {

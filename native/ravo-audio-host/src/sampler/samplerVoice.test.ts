@@ -143,6 +143,27 @@ test("pans at constant power, and places the channels each by itself when the la
   close(heard(mono, { gain: undefined, velocity: 127 / 2 }), [MIDDLE / 4, MIDDLE / 4]);
 });
 
+test("the track's dynamics change a note as far as its sample heeds the velocity", () => {
+  const macros = new SamplerMacros(RATE);
+  macros.set("dynamics", 1, 0);
+  const heard = (velocityShare?: number) => {
+    const layer = { gain: 0.25, velocity: 127 / 4, velocityShare };
+    return (
+      play(
+        started(
+          recording(1000, () => 1),
+          layer,
+          macros,
+        ),
+        200,
+      ).left[100] / MIDDLE
+    );
+  };
+  expect(heard()).toBeCloseTo(1, 5);
+  expect(heard(0.5)).toBeCloseTo(0.5, 5);
+  expect(heard(0)).toBeCloseTo(0.25, 5);
+});
+
 test("the filter takes off the highs and lifts its frequency by its resonance", () => {
   const through = (hz: number, q: number) => {
     const filter = { enabled: true, frequencyHz: 1000, q };

@@ -15,7 +15,8 @@ import { SampleModulation } from "./sampleModulation.ts";
 import type { SamplerMacros } from "./samplerMacros.ts";
 import { SoftCut } from "./softCut.ts";
 
-type OptionalFields = "gain" | "startFrame" | "pan" | "leftPan" | "rightPan" | "envelope" | "filter" | "modulation";
+type OptionalFields =
+  "gain" | "velocityShare" | "startFrame" | "pan" | "leftPan" | "rightPan" | "envelope" | "filter" | "modulation";
 
 /** What a live layer and a plan's event have in common. */
 export type SamplerLayer = Pick<
@@ -108,7 +109,8 @@ export class SamplerVoice implements Voice {
     this.#delayFrames = this.#framesOf(envelope.delayMs, 0);
     this.#framesToRelease = this.#framesOf(layer.holdDurationMs, Number.POSITIVE_INFINITY);
     const velocity = clampNumber(layer.velocity, 0, 127, 127) / 127;
-    this.#placeSound(sample, layer, clampLayerGain(layer.gain ?? velocity ** 2) * macros.velocityGain(velocity));
+    const dynamics = macros.velocityGain(velocity ** clampNumber(layer.velocityShare, 0, 1, 1));
+    this.#placeSound(sample, layer, clampLayerGain(layer.gain ?? velocity ** 2) * dynamics);
     this.#isSounding = true;
   }
 

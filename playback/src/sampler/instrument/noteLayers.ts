@@ -10,7 +10,7 @@ import {
 import { clampNumber } from "@corvane/sound-catalog";
 import type { InstrumentSampleEntry } from "../../library/index.ts";
 import { sampleEnvelope, sampleFilter, sampleModulation } from "../sound/sampleEnvelope.ts";
-import { computeSampleVoiceGain, dynamicsGain, resonanceGain } from "../sound/voiceGain.ts";
+import { computeSampleVoiceGain, dynamicsGain, resonanceGain, velocityShare } from "../sound/voiceGain.ts";
 import { decodedFrame, type LoopFrames, loopFrames, NO_LOOP } from "./loopFrames.ts";
 import type { SampleFile, SampleZone } from "./sampleZones.ts";
 import type { Articulation } from "./selectZones.ts";
@@ -20,6 +20,7 @@ export interface LayerSound extends LoopFrames {
   readonly playbackRate: number;
   /** With the note's velocity in it. */
   readonly gain: number;
+  readonly velocityShare?: number;
   readonly startFrame: number;
   readonly pan: number;
   readonly envelope: SamplerEnvelope;
@@ -63,6 +64,7 @@ export function layersOfZone(
   const common = {
     playbackRate,
     gain: layerGain(sample, note),
+    ...(generators?.velocityDepth !== undefined && { velocityShare: velocityShare(generators.velocityDepth) }),
     envelope: {
       ...envelope,
       // A struck note ends early only for another one of its class, and then at once: banks give hi-hats many seconds.
@@ -112,7 +114,7 @@ function layerGain(sample: InstrumentSampleEntry, { velocity, dynamics, articula
     initialAttenuationCb: generators?.initialAttenuation,
     velocityDepthCb: generators?.velocityDepth,
   });
-  return clampLayerGain(asStruck * dynamicsGain(velocity, dynamics));
+  return clampLayerGain(asStruck * dynamicsGain(velocity, dynamics, velocityShare(generators?.velocityDepth)));
 }
 
 /** A half without a place of its own mirrors the other. Two without any go all the way to their sides. */

@@ -23,11 +23,11 @@ export interface SampleVoiceLevels {
 }
 
 export function computeSampleVoiceGain(
-  { velocity, sampleGain, initialAttenuationCb = 0, velocityDepthCb = SILENCE_CENTIBELS }: SampleVoiceLevels,
+  { velocity, sampleGain, initialAttenuationCb = 0, velocityDepthCb }: SampleVoiceLevels,
   model = samplerGainModel,
 ): number {
   if (model === "legacy") return velocity * sampleGain * centibelsToGain(initialAttenuationCb);
-  const ofVelocity = (velocityDepthCb / SILENCE_CENTIBELS) * velocityAttenuation(velocity);
+  const ofVelocity = velocityShare(velocityDepthCb) * velocityAttenuation(velocity);
   return sampleGain * centibelsToGain(HEARD_ATTENUATION * initialAttenuationCb + ofVelocity);
 }
 
@@ -41,11 +41,14 @@ export const centibelsToGain = (centibels: number): number => 10 ** (-centibels 
 /** Banks count on it that a sound whose filter rings gets quieter by half of that. */
 export const resonanceGain = (decibels = 0): number => 10 ** (-decibels / 40);
 
+/** How much of its velocity a sample heeds: none when soft notes are as loud as hard ones. */
+export const velocityShare = (velocityDepthCb = SILENCE_CENTIBELS): number => velocityDepthCb / SILENCE_CENTIBELS;
+
 /**
- * The track's Dynamics knob bends velocities: at 0 to their squares, at 1 to their roots. What that does to a note's
- * loudness is the same for all samples, and the same as when automation turns the knob in the host.
+ * The track's Dynamics knob bends velocities: at 0 to their squares, at 1 to their roots. This is what that does to the
+ * loudness of a note, the same as when automation turns the knob in the host.
  */
-export function dynamicsGain(velocity: number, dynamics: number): number {
+export function dynamicsGain(velocity: number, dynamics: number, share = 1): number {
   const bend = 2 ** (1 - 2 * clampNumber(dynamics, 0, 1, 0.5));
-  return velocity > 0 ? clampNumber(velocity, 0, 1, 0.5) ** (2 * (bend - 1)) : 1;
+  return velocity > 0 ? clampNumber(velocity, 0, 1, 0.5) ** (2 * share * (bend - 1)) : 1;
 }

@@ -93,7 +93,7 @@ function soundOf(event: NoteEvent): PlannedSound {
     const { pitch, frequencyHz, velocity } = event;
     return { kind: "synth", pitchMidi: pitch, frequencyHz, velocity: velocity / 127 };
   }
-  const { bufferId, releaseOf, playbackRate, velocity, gain, startFrame, pan } = event;
+  const { bufferId, releaseOf, playbackRate, velocity, gain, velocityShare, startFrame, pan } = event;
   const { leftPan, rightPan, loopStartFrame, loopEndFrame, envelope, filter, modulation } = event;
   return {
     kind: "sampler",
@@ -103,6 +103,7 @@ function soundOf(event: NoteEvent): PlannedSound {
       playbackRate,
       velocity,
       gain,
+      velocityShare,
       startFrame,
       pan,
       leftPan,

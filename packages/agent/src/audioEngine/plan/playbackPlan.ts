@@ -91,6 +91,8 @@ export interface PlaybackSamplerEvent extends PlaybackNoteEvent {
   bufferId: number;
   playbackRate: number;
   gain?: number;
+  /** How much of the velocity the sample's loudness heeds, and so the track's dynamics change; all when it isn't said. */
+  velocityShare?: number;
   /** The event of the note whose release this sample follows. */
   releaseOf?: string;
   startFrame?: number;
