@@ -105,13 +105,26 @@ function enterClearing(folder: string): boolean {
     mkdirSync(marker);
     return true;
   } catch (error) {
-    // In a folder that can't be written to, waiting would never end.
-    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
-    // Whoever was killed in the middle of it doesn't keep it for ever.
-    const since = statSync(marker, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
-    if (Date.now() - since > 30_000) rmSync(marker, { recursive: true, force: true });
+    if ((error as NodeJS.ErrnoException).code === "EEXIST") removeAbandoned(marker);
+    else assertWritable(folder);
     return false;
   }
+}
+
+/** Whoever was killed in the middle of it doesn't keep it for ever. */
+function removeAbandoned(marker: string): void {
+  const since = statSync(marker, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
+  if (Date.now() - since > 30_000) rmSync(marker, { recursive: true, force: true });
+}
+
+/**
+ * In a folder that can't be written to, waiting would never end. But Windows refuses also the name of a folder that another
+ * launch is just removing.
+ */
+function assertWritable(folder: string): void {
+  const trial = join(folder, `${CLEARING}-${process.pid}`);
+  mkdirSync(trial, { recursive: true });
+  rmSync(trial, { recursive: true, force: true });
 }
 
 const pause = (duration: number): void => void Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, duration);
