@@ -1,3 +1,4 @@
+import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join, resolve } from "node:path";
@@ -44,6 +45,7 @@ export function createApplication(identity: ApplicationIdentity, around: Applica
   let ready: Promise<void> | null = null;
   let isReady = false;
   let isEnding = false;
+  let isRestarting = false;
   let place: InstanceLock | LaunchAnswer | undefined;
 
   /** The browser needs a moment, in which the application goes on with its own start. */
@@ -83,8 +85,13 @@ export function createApplication(identity: ApplicationIdentity, around: Applica
     ownsScheme: (scheme, by = launcher) => ownsScheme(scheme, identity.name, by),
     claimScheme: (scheme, by = launcher) => claimScheme(scheme, identity.name, by),
     quit,
+    restart() {
+      isRestarting = true;
+      quit();
+    },
     exit(code) {
       if (place && "release" in place) place.release();
+      if (isRestarting) startAgain();
       (identity.exit ?? process.exit)(code);
     },
     // The dock shows the browser's icon, which is the browser's own affair.
@@ -102,6 +109,7 @@ export function createApplication(identity: ApplicationIdentity, around: Applica
       // A window that holds on to its content holds the application, and so does a listener.
       if (!(await around.closeWindows()) || events.ask("will-quit")) {
         isEnding = false;
+        isRestarting = false;
         return;
       }
       await around.end();
@@ -135,6 +143,16 @@ export function createApplication(identity: ApplicationIdentity, around: Applica
     announcePage: (page) => events.emit("page-created", page),
     activate: () => void events.emit("activate"),
   };
+}
+
+function startAgain(): void {
+  // It would end as soon as this process, which it would take for the one that npm has started it with.
+  const { npm_lifecycle_event: _, ...env } = process.env;
+  spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], {
+    env,
+    detached: true,
+    stdio: "inherit",
+  }).unref();
 }
 
 /** The running instance stands in a folder of its own, so a file is named in full. */

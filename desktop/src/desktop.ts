@@ -77,6 +77,8 @@ export interface DesktopApp extends Emitter<AppEvents> {
   ownsScheme(scheme: string, launcher?: { program: string; args: string[] }): boolean;
   claimScheme(scheme: string, launcher?: { program: string; args: string[] }): boolean;
   quit(): void;
+  /** Quits, and starts anew. */
+  restart(): void;
   /** Ends the process at once, without any quit event. */
   exit(code: number): void;
   hideDockIcon(): void;

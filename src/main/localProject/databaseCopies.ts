@@ -12,7 +12,7 @@ import {
 } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import Database from "better-sqlite3";
-import { sqliteErrorCode } from "./sqliteErrors.ts";
+import { DamagedDatabaseError, noteDatabaseDamage } from "./databaseDamage.ts";
 
 // All projects are in one file. Sound copies of it stand beside it, each named with its time.
 
@@ -54,6 +54,7 @@ export function keepDatabaseCopies(db: Database.Database): void {
     if ((busyLooks > 0 && busyLooks < MOST_BUSY_LOOKS) || performance.now() < restsUntil) return;
     copyDatabaseWhenDue(db).catch((error) => {
       restsUntil = performance.now() + FAILURE_REST_MS;
+      noteDatabaseDamage(error);
       console.warn("[local-project] The projects weren't copied:", error);
     });
   }, LOOK_EVERY_MS).unref();
@@ -72,7 +73,7 @@ export async function copyDatabaseWhenDue(db: Database.Database, now: number = D
   try {
     rmSync(draft, { force: true });
     await db.backup(draft);
-    if (!isSoundDatabase(draft)) throw new Error("The database is damaged.");
+    if (!isSoundDatabase(draft)) throw new DamagedDatabaseError("The file with the projects is damaged.");
     renameSync(draft, `${dbPath}.copy-${now}`);
     // Those of a clock that was ahead would pass for newer ones until their time comes.
     const copies = listDatabaseCopies(dbPath);
@@ -106,19 +107,10 @@ const hasProjects = (db: Database.Database): boolean =>
 /** An emptied or lost file would become a new database, as if there had never been a project. */
 export function assertNotEmptied(dbPath: string): void {
   const isEmpty = !statSync(dbPath, { throwIfNoEntry: false })?.size;
-  if (isEmpty && listDatabaseCopies(dbPath).length > 0) throw new EmptiedDatabaseError();
-}
-
-class EmptiedDatabaseError extends Error {
-  override readonly name = "EmptiedDatabaseError";
-
-  constructor() {
-    super("The file with the projects is empty or gone.");
+  if (isEmpty && listDatabaseCopies(dbPath).length > 0) {
+    throw new DamagedDatabaseError("The file with the projects is empty or gone.");
   }
 }
-
-export const isDatabaseDamage = (error: unknown): boolean =>
-  error instanceof EmptiedDatabaseError || /^SQLITE_(CORRUPT|NOTADB)/.test(sqliteErrorCode(error) ?? "");
 
 /** Puts the copy in the database's place, and answers where the damaged file is kept. */
 export const restoreDatabaseCopy = (dbPath: string, copy: DatabaseCopy): string =>

@@ -1,4 +1,5 @@
 export * from "./databaseCopies.ts";
+export * from "./databaseDamage.ts";
 export * from "./localProjectFailures.ts";
 export * from "./localProjectHandlers.ts";
 export * from "./localProjectRepository.ts";

@@ -8,6 +8,7 @@ import {
 } from "@corvane/agent";
 import { listReviewedAssets } from "../audioSidecar/verifiedProjectAsset.ts";
 import { withFileState } from "./assetFiles/withFileState.ts";
+import { noteDatabaseDamage } from "./databaseDamage.ts";
 import { localProjectFailureOf } from "./localProjectFailures.ts";
 import { LOCAL_MUTATION_RECEIPT_METADATA_KEY } from "./mutationReceipt.ts";
 import { withoutProjectState } from "./repository/projectedOutcome.ts";
@@ -24,7 +25,13 @@ export function serveLocalProject(
   { deepChecks }: { readonly deepChecks: boolean },
 ): ServeEdgeCall {
   const handlers = createLocalProjectHandlers(getRepository, configureAssetTransfers);
-  return serveEdge(localProjectEdge, handlers, { deepChecks, failureOf: localProjectFailureOf });
+  return serveEdge(localProjectEdge, handlers, {
+    deepChecks,
+    failureOf(error) {
+      noteDatabaseDamage(error);
+      return localProjectFailureOf(error);
+    },
+  });
 }
 
 export function createLocalProjectHandlers(

@@ -191,3 +191,24 @@ it("opens without the database of a newer build, and not at all on a broken one"
   expect(broken.dialogs[0].message).toBe("Your projects can’t be opened");
   expect(broken.dialogs[0].detail).toContain("is damaged. There is no copy of it yet.");
 });
+
+it("says it once when the projects turn out to be damaged while it runs, and asks at the next start how to go on", async () => {
+  const create = (name: string) =>
+    `corvaneDesktop.localProject.invoke("localproject/create-local-project", { name: "${name}" })`;
+  const studio = launch();
+  await studio.shown();
+  await studio.inPage(create("Song"));
+  const database = new Database(join(folder, "data", "ravo-local.db"));
+  database.unsafeMode(true);
+  database.exec(`PRAGMA writable_schema = ON;
+    UPDATE sqlite_schema SET rootpage = 3 WHERE name = 'local_project_catalog';
+    PRAGMA schema_version = 1000`);
+  database.close();
+  for (const name of ["One", "Two"]) await expect(studio.inPage(create(name))).rejects.toThrow("malformed");
+  expect(studio.dialogs.map(({ message }) => message)).toEqual(["Your projects’ file is damaged"]);
+  expect(await studio.quit(), studio.output()).toBe(0);
+
+  const next = launch();
+  expect(await next.ended).toBe(1);
+  expect(next.dialogs.map(({ message }) => message)).toEqual(["Your projects can’t be opened"]);
+});

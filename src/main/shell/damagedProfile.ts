@@ -1,10 +1,11 @@
 import { existsSync, renameSync } from "node:fs";
 import { dirname } from "node:path";
-import type { DesktopDialogs, MessageBox } from "@corvane/desktop";
+import type { Desktop, DesktopDialogs, MessageBox } from "@corvane/desktop";
 import {
   type DatabaseCopy,
   isSoundDatabase,
   listDatabaseCopies,
+  onDatabaseDamage,
   type ReadableProjects,
   removeDatabase,
   replaceDatabase,
@@ -36,6 +37,24 @@ export async function replaceDamaged(database: string, dialogs: Pick<DesktopDial
   } finally {
     removeDatabase(draft);
   }
+}
+
+/** Damage that is found while the studio runs. The next start then asks how to go on. */
+export function offerRestartOnDamage(database: string, { app, dialogs }: Pick<Desktop, "app" | "dialogs">): void {
+  onDatabaseDamage(database, async () => {
+    const box: MessageBox = {
+      type: "error",
+      title: "Corvane Studio",
+      message: "Your projects’ file is damaged",
+      detail:
+        "What you change from now on may not be saved. When the studio starts again, it offers you the last good copy, " +
+        "or what can still be read.",
+      buttons: ["Restart", "Not now"],
+      defaultButton: 0,
+      cancelButton: 1,
+    };
+    if ((await dialogs.message(box)) === 0) app.restart();
+  });
 }
 
 /** Without enough room for it, say, a copy is still a way on. */

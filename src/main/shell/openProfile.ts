@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { Desktop } from "@corvane/desktop";
 import {
   assertNotEmptied,
+  assertNotSuspected,
   checkLocalProfile,
   getLocalProjectRepository,
   isDatabaseDamage,
@@ -30,6 +31,7 @@ export async function openProfile({ app, dialogs }: Pick<Desktop, "app" | "dialo
 
 function open(database: string, version: string): ProfileStatus {
   assertNotEmptied(database);
+  assertNotSuspected(database);
   const status = checkLocalProfile(database, version);
   if (status.locked) {
     console.warn(

@@ -12,6 +12,7 @@ import {
 } from "../localProject/index.ts";
 import { initUpdates } from "../updates/index.ts";
 import { showPageLink } from "./comeForward.ts";
+import { offerRestartOnDamage } from "./damagedProfile.ts";
 import { createMainWindow } from "./mainWindow.ts";
 import { openProfile } from "./openProfile.ts";
 import { registrationsFor } from "./registrations.ts";
@@ -43,7 +44,9 @@ export async function startStudio(studio: Studio): Promise<void> {
   window.once("ready-to-show", reportStartDuration);
   if (!profile.locked) {
     window.once("ready-to-show", foldLocalHistory);
-    keepDatabaseCopies(getLocalProjectRepository().store.db);
+    const { db } = getLocalProjectRepository().store;
+    keepDatabaseCopies(db);
+    offerRestartOnDamage(db.name, desktop);
   }
   // The page came before its window, and may have been told of an address that the service has lost since.
   if (studio.localService?.hasMoved()) window.page.reload();
