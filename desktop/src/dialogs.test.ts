@@ -26,6 +26,10 @@ describe("dialogs drawn in the window", () => {
     );
   const shows = (text: string) =>
     vi.waitFor(async () => expect(await inDialog("return dialog?.innerText")).toContain(text));
+  const isAt = (folderName: string) =>
+    vi.waitFor(async () =>
+      expect(await inDialog(`return dialog.querySelector(".way [aria-current]").textContent`)).toBe(folderName),
+    );
   const filters = [{ name: "Audio", extensions: ["wav", "flac"] }];
 
   it("answers the chosen button, and the cancel button for Escape", async () => {
@@ -60,6 +64,14 @@ describe("dialogs drawn in the window", () => {
     });
     await shows("take.wav");
     expect(await inDialog("return dialog.innerText")).not.toContain("notes.txt");
+    const showType = (index: number) =>
+      inDialog(`
+        const types = dialog.querySelector("select");
+        types.selectedIndex = ${index};
+        types.dispatchEvent(new Event("change"))`);
+    await showType(1);
+    await shows("notes.txt");
+    await showType(0);
     await click("drums");
     await click("Open");
     await shows("kick.WAV");
@@ -94,9 +106,7 @@ describe("dialogs drawn in the window", () => {
       const enter = new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true });
       dialog.querySelector(".new-folder").dispatchEvent(enter)`);
     await vi.waitFor(() => expect(readdirSync(folder)).toContain("My Song"));
-    await vi.waitFor(async () =>
-      expect(await inDialog(`return dialog.querySelector(".way [aria-current]").textContent`)).toBe("My Song"),
-    );
+    await isAt("My Song");
     await click("Export Here");
     expect(await chosen).toEqual([join(folder, "My Song")]);
   });
@@ -117,7 +127,8 @@ describe("dialogs drawn in the window", () => {
     await click("Save");
     await shows("There is no such file or folder.");
     await inDialog(`dialog.querySelector(".places button").click()`);
-    await vi.waitFor(async () => expect(await inDialog("return dialog.innerText")).not.toContain("There is no such"));
+    await isAt("Home");
+    expect(await inDialog("return dialog.innerText")).not.toContain("There is no such");
     await typeFolder("drums");
     await inDialog(`dialog.querySelector("[name=name]").value = "1/2"`);
     await click("Save");

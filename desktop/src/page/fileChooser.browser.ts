@@ -1,16 +1,26 @@
 import type { DocumentChannel } from "../channel/openChannel.browser.ts";
+import { type FrameIcon, frameIcon } from "./frameIcons.browser.ts";
 import type { FileQuestion, FolderListing } from "./frameMessages.ts";
 import { askMessage } from "./messageBox.browser.ts";
 
 type Entry = FolderListing["entries"][number];
 
+const PLACE_ICONS: Readonly<Record<string, FrameIcon>> = {
+  Home: "house",
+  Desktop: "monitor",
+  Documents: "file-text",
+  Downloads: "download",
+  Music: "music",
+};
+const SOUND_FILE = /\.(wav|aiff?|flac|mp3|ogg|m4a)$/i;
+
 const LAYOUT = `<h1></h1>
-  <nav aria-label="Folder"><button class="quiet" aria-label="Up" title="Up">↑</button><span class="way"></span>
-    <input aria-label="Path" autocomplete="off" hidden><button class="quiet">New folder</button></nav>
+  <nav aria-label="Folder"><button class="quiet" aria-label="Folder above" title="Folder above">${frameIcon("arrow-up", 16)}</button><span class="way"></span>
+    <input aria-label="Path" autocomplete="off" hidden><button class="quiet">${frameIcon("plus")}New folder</button></nav>
   <div class="places"></div>
-  <div class="files"><header><span>Name</span><span>Size</span><span>Changed</span></header>
+  <div class="files"><header><span>Name${frameIcon("chevron-up", 12)}</span><span>Size</span><span>Changed</span></header>
     <ul role="listbox" aria-label="Files" tabindex="-1"></ul></div>
-  <footer><label>Name <input name="name" autocomplete="off"></label><p role="alert"></p>
+  <footer><label>Name <input name="name" autocomplete="off"></label><span class="select"><select aria-label="File type"></select>${frameIcon("chevron-down", 12)}</span><p role="alert"></p>
     <button>Cancel</button><button class="primary"></button></footer>`;
 
 /** Answers the chosen paths, none when the user cancelled. */
@@ -32,14 +42,19 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
   newFolder.hidden = !question.canCreateFolder && !isSave;
 
   let listing: FolderListing = { path: question.folder, way: [], places: [], entries: [] };
-  const extensions = question.filters.flatMap((filter) => filter.extensions.map((one) => one.toLowerCase()));
+  const types = [...question.filters];
+  if (!isSave && types.length > 0) types.push({ name: "All files", extensions: [] });
+  const typeField = part<HTMLSelectElement>("select");
+  typeField.append(...types.map(({ name }) => new Option(name)));
+  part(".select").hidden = types.length === 0 || wantsFolder;
+  const extensions = () => (types[typeField.selectedIndex]?.extensions ?? []).map((one) => one.toLowerCase());
   const isShown = ({ name, path, isFolder }: Entry) =>
     isFolder ||
     path === listing.chosen ||
     (!wantsFolder &&
-      (extensions.length === 0 ||
-        extensions.includes("*") ||
-        extensions.some((one) => name.toLowerCase().endsWith(`.${one}`))));
+      (extensions().length === 0 ||
+        extensions().includes("*") ||
+        extensions().some((one) => name.toLowerCase().endsWith(`.${one}`))));
   const selected = () => [...list.querySelectorAll<HTMLElement>("[aria-selected=true]")];
 
   async function attempt(work: () => Promise<unknown>) {
@@ -59,16 +74,21 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
       return button;
     };
     way.replaceChildren(...listing.way.slice(-4).map(goTo));
+    for (const next of [...way.children].slice(1))
+      next.insertAdjacentHTML("beforebegin", frameIcon("chevron-right", 12));
     places.replaceChildren(...listing.places.map(goTo));
+    for (const place of places.children)
+      place.insertAdjacentHTML("afterbegin", frameIcon(PLACE_ICONS[place.textContent] ?? "folder"));
     up.disabled = listing.way.length < 2 && listing.path === listing.way[0]?.name;
     pathField.hidden = true;
     way.hidden = false;
-    list.replaceChildren(...listing.entries.filter(isShown).map(rowFor));
+    listEntries();
     const chosen = list.querySelector<HTMLElement>("[aria-selected=true]");
     if (isSave && listing.chosen) nameField.value = chosen?.dataset.name ?? "";
     chosen?.scrollIntoView({ block: "nearest" });
     refresh();
   }
+  const listEntries = () => list.replaceChildren(...listing.entries.filter(isShown).map(rowFor));
   const show = (path: string) =>
     attempt(async () => {
       await open(path);
@@ -94,7 +114,8 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
     row.ariaSelected = String(path === listing.chosen);
     const cells = [name, isFolder || size === undefined ? "" : sizeText(size), changedAt ? dateText(changedAt) : ""];
     row.append(...cells.map((textContent) => Object.assign(document.createElement("span"), { textContent })));
-    if (isFolder) row.firstElementChild!.setAttribute("data-folder", "");
+    const icon = SOUND_FILE.test(name) ? "file-audio" : "file";
+    row.insertAdjacentHTML("afterbegin", frameIcon(isFolder ? "folder" : icon));
     row.onclick = ({ ctrlKey, metaKey }) => select(row, question.kind === "files" && (ctrlKey || metaKey));
     row.ondblclick = () => take(row);
     return row;
@@ -162,7 +183,7 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
         }
         const name = nameField.value.trim();
         if (!name) return;
-        const target = (await channel.invoke("desktop:save-target", listing.path, name, extensions)) as {
+        const target = (await channel.invoke("desktop:save-target", listing.path, name, extensions())) as {
           path: string;
           name: string;
           exists: boolean;
@@ -184,6 +205,10 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
     up.onclick = () => void show("..");
     way.onclick = ({ target }) => target === way && typePath();
     newFolder.onclick = nameNewFolder;
+    typeField.onchange = () => {
+      listEntries();
+      refresh();
+    };
     list.onkeydown = moveInList;
     for (const field of [pathField, nameField]) field.oninput = refresh;
     pathField.onkeydown = ({ key }) => void (key === "Enter" && show(pathField.value));
@@ -209,7 +234,7 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
   });
 }
 
-const UNITS = ["bytes", "KB", "MB", "GB", "TB"];
+const UNITS = ["bytes", "kB", "MB", "GB", "TB"];
 
 function sizeText(bytes: number): string {
   const step = Math.min(UNITS.length - 1, Math.floor(Math.log10(Math.max(1, bytes)) / 3));
@@ -217,12 +242,16 @@ function sizeText(bytes: number): string {
 }
 
 function dateText(time: number): string {
-  const date = new Date(time);
-  const isRecent = date.getFullYear() === new Date().getFullYear();
+  const [date, today] = [new Date(time), new Date()];
+  const yesterday = new Date(today.getFullYear(), today.getMonth(), today.getDate() - 1);
+  const isRecent = date.getFullYear() === today.getFullYear();
+  const clock = date.toTimeString().slice(0, 5);
+  if (date.toDateString() === today.toDateString()) return `Today, ${clock}`;
+  if (date.toDateString() === yesterday.toDateString()) return `Yesterday, ${clock}`;
   const day = date.toLocaleDateString("en-GB", {
     day: "numeric",
     month: "short",
     ...(!isRecent && { year: "numeric" }),
   });
-  return isRecent ? `${day}, ${date.toTimeString().slice(0, 5)}` : day;
+  return isRecent ? `${day}, ${clock}` : day;
 }

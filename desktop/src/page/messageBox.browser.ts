@@ -1,4 +1,5 @@
 import type { MessageBox } from "../desktop.ts";
+import { BRAND_MARK } from "./frameIcons.browser.ts";
 
 /** Answers the index of the chosen button; Escape chooses the cancel button. */
 export function askMessage({ type, title, message, detail, buttons, ...box }: MessageBox): Promise<number> {
@@ -6,6 +7,8 @@ export function askMessage({ type, title, message, detail, buttons, ...box }: Me
   dialog.className = `message-box ${type}`;
   dialog.role = "alertdialog";
   dialog.setAttribute("aria-label", title ?? message);
+  // Without a studio behind it, it has to say whose it is.
+  if (!document.querySelector("iframe")) dialog.insertAdjacentHTML("afterbegin", BRAND_MARK);
   dialog.append(Object.assign(document.createElement("h1"), { textContent: message }));
   if (detail) dialog.append(Object.assign(document.createElement("p"), { textContent: detail }));
   const footer = document.createElement("footer");

@@ -47,6 +47,7 @@ it("brings the file that the user picks into the project, with the outline of it
   const picked = (await pick("My Take?.WAV")) as Picked;
   expect(openFiles).toHaveBeenLastCalledWith({
     title: "Import audio",
+    button: "Import",
     kind: "file",
     filters: [{ name: "Audio", extensions: ["wav", "aiff", "aif", "flac", "mp3", "ogg"] }],
   });

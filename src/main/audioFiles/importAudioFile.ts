@@ -48,6 +48,7 @@ export async function pickAudioPath(
 ): Promise<string | undefined> {
   const [path] = await dialogs.openFiles({
     title: "Import audio",
+    button: "Import",
     kind: "file",
     filters: AUDIO_IMPORT_DIALOG_FILTERS,
     ...(defaultPath && { startPath: defaultPath }),

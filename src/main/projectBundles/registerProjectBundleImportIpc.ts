@@ -44,6 +44,7 @@ async function importProjectBundleWithChooser(
 async function chooseProjectBundleFile(dialogs: Pick<DesktopDialogs, "openFiles">): Promise<string | undefined> {
   const [filePath] = await dialogs.openFiles({
     title: "Import project bundle",
+    button: "Import",
     filters: [{ name: PROJECT_BUNDLE_FILTER_NAME, extensions: PROJECT_BUNDLE_OPEN_EXTENSIONS }],
     kind: "file",
   });

@@ -134,7 +134,7 @@ it("takes audio files from the drop to every export, and a bundle back again", a
   await page.getByRole("menuitem", { name: "File" }).click();
   await page.getByRole("menuitem", { name: "Import Project…" }).click();
   await dialog.getByRole("option", { name: "Untitled 1.corbundle" }).click();
-  await dialog.getByRole("button", { name: "Open" }).click();
+  await dialog.getByRole("button", { name: "Import" }).click();
   await button("Actions for Untitled 1 (2)").waitFor();
   await expect.poll(controls).toEqual(original);
   expect(errors).toEqual([]);
