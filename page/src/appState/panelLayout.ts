@@ -8,6 +8,7 @@ export type PanelSizes = Readonly<Record<string, number>>;
 /** What of the window's layout is there again after a restart. */
 export interface PanelLayout {
   readonly fileBrowserOpen: boolean;
+  readonly chatPanelVisible: boolean;
   readonly panelSizes: PanelSizes;
 }
 
@@ -17,14 +18,16 @@ export function readPanelLayout(): PanelLayout {
   const stored = readStored();
   return {
     fileBrowserOpen: stored.fileBrowserOpen === true,
+    chatPanelVisible: stored.chatPanelVisible !== false,
     panelSizes: persistedSizes(isRecord(stored.panelSizes) ? stored.panelSizes : {}),
   };
 }
 
 /** A layout that can't be stored holds until the page is closed. */
-export function writePanelLayout({ fileBrowserOpen, panelSizes }: PanelLayout): void {
+export function writePanelLayout({ fileBrowserOpen, chatPanelVisible, panelSizes }: PanelLayout): void {
+  const layout: PanelLayout = { fileBrowserOpen, chatPanelVisible, panelSizes: persistedSizes(panelSizes) };
   try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify({ fileBrowserOpen, panelSizes: persistedSizes(panelSizes) }));
+    localStorage.setItem(STORAGE_KEY, JSON.stringify(layout));
   } catch {}
 }
 

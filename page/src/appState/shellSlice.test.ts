@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { composeStoreSlices } from "../store/composeStoreSlices.ts";
+import { readPanelLayout } from "./panelLayout.ts";
 import { shellSlice, shellStore } from "./shellSlice.ts";
 import { memoryStorage } from "./testing/memoryStorage.ts";
 
@@ -17,7 +18,7 @@ function openShell(stored?: object) {
   return { shell: shellStore.getState, readStored: () => JSON.parse(storage.getItem(KEY) ?? "null") };
 }
 
-it("starts with the file browser and the widths that were left, and keeps nothing else", () => {
+it("starts with the file browser, the chat and the widths that were left, and keeps nothing else", () => {
   const panelSizes = { sidebarWidth: 200, rightPanelWidth: 300, fileBrowserWidth: "wide" };
   const { shell, readStored } = openShell({ fileBrowserOpen: "yes", panelSizes });
   expect(shell()).toMatchObject({ fileBrowserOpen: false, panelSizes: { sidebarWidth: 200 } });
@@ -25,7 +26,10 @@ it("starts with the file browser and the widths that were left, and keeps nothin
   expect(readStored()).toEqual({ fileBrowserOpen: "yes", panelSizes });
   shell().toggleFileBrowser();
   shell().setPanelSize("fileBrowserWidth", 250);
-  expect(readStored()).toEqual({ fileBrowserOpen: true, panelSizes: { sidebarWidth: 200, fileBrowserWidth: 250 } });
+  shell().toggleChatPanel();
+  const kept = { fileBrowserOpen: true, chatPanelVisible: false };
+  expect(readStored()).toEqual({ ...kept, panelSizes: { sidebarWidth: 200, fileBrowserWidth: 250 } });
+  expect(readPanelLayout()).toMatchObject(kept);
   shell().setRightPanelOpen(false);
   shell().setRightPanelTab("diffs");
   shell().toggleFileBrowser();

@@ -102,7 +102,6 @@ export const { slice: shellSlice, store: shellStore } = defineStoreSlice<ShellSt
     ...detailViewVisibility("clip"),
     detailPanelFocusView: "clip",
     tracksPanelVisible: true,
-    chatPanelVisible: true,
     rightPanelOpen: false,
     rightPanelTab: "workspace",
     modals: {},
@@ -144,7 +143,10 @@ export const { slice: shellSlice, store: shellStore } = defineStoreSlice<ShellSt
     toggleArrangementView: toggle("arrangementViewVisible"),
     toggleDetailPanel: toggle("detailPanelVisible"),
     toggleTracksPanel: toggle("tracksPanelVisible"),
-    toggleChatPanel: toggle("chatPanelVisible"),
+    toggleChatPanel() {
+      set(({ chatPanelVisible }) => ({ chatPanelVisible: !chatPanelVisible }));
+      writePanelLayout(get());
+    },
     toggleRightPanel: toggle("rightPanelOpen"),
 
     setDetailPanelViewMode(mode) {

@@ -60,13 +60,12 @@ export function PanelButtons() {
 
 function ChatToggle() {
   const isChatVisible = shellStore.use.chatPanelVisible();
-  const label = isChatVisible ? "Expand panel" : "Show chat";
+  const label = isChatVisible ? "Hide chat" : "Show chat";
   return (
     <IconButton
       icon="message-square"
       label={label}
       title={formatCommandTitle("view.toggle-chat", label)}
-      aria-pressed={!isChatVisible}
       onClick={() => void dispatchCommand("view.toggle-chat")}
     />
   );

@@ -32,11 +32,13 @@ export function AgentPage(props: AgentPageProps) {
   useAudioRecordingController();
   useAutomationTransportRecorder();
   useRecordModeStart();
+  const projectName = sessionStore.use.projectName();
   return (
     <>
       <StudioWindowBar>{headerLeadingControls}</StudioWindowBar>
       {notices}
       <main className={gutterLeft ? "studio-panels with-gutter" : "studio-panels"}>
+        <h1 className="studio-unseen">{projectName || "Corvane Studio"}</h1>
         <ChatWorkspaceLayout chat={<Chat {...chat} />} workspace={<Workspace />} />
       </main>
       <AgentStatusBar>{statusBarLeading}</AgentStatusBar>

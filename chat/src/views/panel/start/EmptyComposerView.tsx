@@ -170,10 +170,10 @@ function Greeting() {
   const isKnownUser = projectStore.use.projects().length > 1;
   if (!useUserSetting("show_welcome_header_on_start")) return null;
   return (
-    <h1>
+    <h2>
       Welcome{isKnownUser ? " back" : " to Corvane"}
       {firstName && `, ${firstName}`}
-    </h1>
+    </h2>
   );
 }
 
