@@ -1,4 +1,5 @@
 import type { AppCommand, CommandContext, CommandHandler, CommandOutcome, CommandSource } from "@corvane/agent";
+import { messageOf } from "../log/messageOf.ts";
 import { type KeyboardCommandContext, type KeyboardScope, keyboardRouterState } from "./routerState.ts";
 
 /**
@@ -33,7 +34,7 @@ export function findOverride({ id, surfaces }: AppCommand, scope: KeyboardScope 
 }
 
 export function reportCommandFailure({ notify }: Pick<CommandContext, "notify">, error: unknown): void {
-  notify("warning", (error instanceof Error && error.message) || "That command failed");
+  notify("warning", messageOf(error, "That command failed"));
 }
 
 function callReporting(action: () => void, report: (error: unknown) => void) {

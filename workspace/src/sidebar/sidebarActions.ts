@@ -1,7 +1,7 @@
 import { type ChatSessionRegistry, chatStore } from "@corvane/chat/state";
 import { finalizeActiveGenerationMessages } from "@corvane/chat/views";
 import { selectionStore, shellStore, singleTrackSelection } from "@corvane/page/appState";
-import { pageLogger } from "@corvane/page/log";
+import { messageOf, pageLogger } from "@corvane/page/log";
 import { type ProjectChat, type ProjectItem, projectStore } from "@corvane/page/project/catalog";
 import { type PlatformAdapter, sessionStore } from "@corvane/page/session";
 import { requestConfirm, requestRename } from "@corvane/page/ui";
@@ -25,7 +25,7 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
         await createAndOpenNewProject({ navigateToProject });
       } catch (error) {
         pageLogger.error("Failed to create project:", error);
-        notify("error", error instanceof Error ? error.message : "The project could not be created.");
+        notify("error", messageOf(error, "The project could not be created."));
       }
     },
 

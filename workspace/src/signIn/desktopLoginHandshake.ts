@@ -154,11 +154,11 @@ export function createDesktopLoginHandshake(surroundings: () => LoginSurrounding
     state.setState({ phase: "verifying", error: null });
     const verified = await authClient.verifyCode({ kind: "magiclink", token: otpCode, email: userEmail });
     if (current !== run) return;
-    if (verified.error) return fail(verified.error.message || "Failed to verify login. Please try again.");
+    if (verified.error) return fail(messageOf(verified.error, "Failed to verify login. Please try again."));
     if (verified.data?.access_token && verified.data.refresh_token) {
       const installed = await authClient.installSession(verified.data);
       if (installed.error && current !== run) return;
-      if (installed.error) return fail(installed.error.message || "Failed to establish session. Please try again.");
+      if (installed.error) return fail(messageOf(installed.error, "Failed to establish session. Please try again."));
     }
     return succeed(run);
   }

@@ -1,5 +1,6 @@
 import { isRecordingBusy, recordingStore } from "@corvane/editors/recording";
 import { getAppView } from "@corvane/page/appState";
+import { messageOf } from "@corvane/page/log";
 import { selectInstrumentIdsByTrack } from "@corvane/page/project/read";
 import { getPlaybackControls, type NotesByTrack, transportStore } from "@corvane/playback/host";
 import { isRecord } from "@corvane/sound-catalog";
@@ -85,7 +86,7 @@ export function useAuditions(): Auditions {
       else dispatch({ type: "startPlaying", ...request });
     } catch (failure) {
       dispatch({ type: "complete", ...request });
-      if (isNewest()) setError(failure instanceof Error ? failure.message : "This change could not be played.");
+      if (isNewest()) setError(messageOf(failure, "This change could not be played."));
     }
   }
 

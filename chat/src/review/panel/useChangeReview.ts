@@ -1,5 +1,6 @@
 import type { AgentMutationTurn, AgentRevertMode, RevertedEntity } from "@corvane/agent";
 import { dominantAgentFeature } from "@corvane/agent-contracts";
+import { messageOf } from "@corvane/page/log";
 import { getLocalProjectBridge } from "@corvane/page/project/core";
 import { type AgentRevertOutcome, queueAgentRevert, trackChangeDisposition } from "@corvane/page/project/edit";
 import { useConfirmedRevision, useWorkingGeneration } from "@corvane/page/project/read";
@@ -146,5 +147,3 @@ function reportRevert(
   const feature = dominantAgentFeature(reverted.map(({ toolName }) => toolName));
   trackChangeDisposition({ action: "undo", projectId, runId, feature });
 }
-
-const messageOf = (error: unknown, fallback: string): string => (error instanceof Error && error.message) || fallback;

@@ -2,7 +2,7 @@ import "./conflictDialog.css";
 import type { ConflictContext } from "@corvane/agent";
 import { isRecord } from "@corvane/sound-catalog";
 import { useEffect, useId, useState } from "react";
-import { errorMessageOf } from "../../log/logText.ts";
+import { messageOf } from "../../log/messageOf.ts";
 import { sessionStore } from "../../session/sessionSlice.ts";
 import { Button } from "../../ui/Button.tsx";
 import { Icon, Spinner } from "../../ui/Icon.tsx";
@@ -246,7 +246,7 @@ function useConflictRecovery({ context, ...events }: SyncConflictRecoveryDialogP
     try {
       await step(projectId);
     } catch (failure) {
-      const message = errorMessageOf(failure, "Conflict recovery failed");
+      const message = messageOf(failure, "Conflict recovery failed");
       if (action === "keep-local" && failure instanceof LocalWorkRefusedError) setRefusedKey(failure.requestKey);
       setError(message);
       notify("warn", message);

@@ -1,4 +1,4 @@
-import { errorMessageOf, pageLogger } from "@corvane/page/log";
+import { messageOf, pageLogger } from "@corvane/page/log";
 import {
   type CreateAndOpenNewProject,
   type NavigateToProject,
@@ -55,7 +55,7 @@ export async function ensureProject(openers: ProjectOpeners): Promise<string> {
   try {
     return await started;
   } catch (error) {
-    preparation.setState({ error: errorMessageOf(error, "Failed to prepare workspace") });
+    preparation.setState({ error: messageOf(error, "Failed to prepare workspace") });
     throw error;
   } finally {
     preparation.setState({ running: null });

@@ -1,3 +1,4 @@
+import { messageOf } from "@corvane/page/log";
 import type { PresetAuditionOptions } from "@corvane/playback/host";
 import { getSynthFactoryPreset } from "@corvane/sound-catalog";
 import type { InstrumentOption } from "../catalog/instrumentOptions.ts";
@@ -9,8 +10,7 @@ export function factoryAuditionDefaults(
   return getSynthFactoryPreset(id)?.audition;
 }
 
-export const auditionErrorMessage = (error: unknown): string =>
-  error instanceof Error && error.message.trim() ? error.message : "Unable to audition this preset.";
+export const auditionErrorMessage = (error: unknown): string => messageOf(error, "Unable to audition this preset.");
 
 export function canAuditionOption(
   option: Pick<InstrumentOption, "isUserPreset" | "isFactoryPreset" | "isBasicSynth" | "instrumentId">,
