@@ -296,11 +296,12 @@ it("goes on after a broken connection, but not before the tools have answered", 
 });
 
 /** A gateway on the way may end a reply in its middle, and say nothing of it. */
-const cut = async (send: () => Promise<Response>) => {
+const cutBefore = (type: string) => async (send: () => Promise<Response>) => {
   const reply = await send();
   const whole = await reply.text();
-  return new Response(whole.slice(0, whole.indexOf('data: {"type":"finish"')), { headers: reply.headers });
+  return new Response(whole.slice(0, whole.indexOf(`data: {"type":"${type}"`)), { headers: reply.headers });
 };
+const cut = cutBefore("finish");
 
 it("goes on with a reply that ends without its closing piece, but not for ever", async () => {
   const bodies = interceptChat(cut);
@@ -322,6 +323,19 @@ it("goes on with a reply that ends without its closing piece, but not for ever",
     "The response stream was interrupted. Please retry.",
     ["completed", "failed"],
   ]);
+});
+
+it("takes back what it has asked the user when it gives up a reply that was cut too often", async () => {
+  const backOnline: (() => void)[] = [];
+  vi.stubGlobal("addEventListener", (_: string, listener: () => void) => backOnline.push(listener));
+  interceptChat(...Array(4).fill(cutBefore("tool-input-start")), cut);
+  await session.ask({ prompt: "Make it a waltz" });
+  await vi.waitUntil(() => {
+    if (session.getSnapshot().isAwaitingNetworkResume) backOnline[0]!();
+    return texts().length === 2;
+  });
+  await settled();
+  expect([confirmations.getSnapshot(), toolStates(), ends]).toEqual([[], ["output-available"], ["failed"]]);
 });
 
 it("goes on with a cut reply before it sends what the user has added, and only once", async () => {

@@ -56,8 +56,10 @@ export class RunLedger {
     this.#core.publish();
     if (!run || run.terminalRequested) return;
     if (outcome === "failed" && isCurrent) this.settleOpenTasks();
-    if (!this.#core.config.runRecorder) return;
+    const { runRecorder } = this.#core.config;
+    if (!runRecorder) return;
     run.terminalRequested = outcome;
+    if (outcome === "failed") runRecorder.cancelConfirmations(run.runId);
     await this.#write(run, outcome, this.#core.workingGeneration);
     this.#core.publish();
   }

@@ -60,6 +60,8 @@ export class AgentRunRecorder {
   readonly #stepCreations = new Map<string, Promise<unknown>>();
   /** By run id, the project of each run that this page works on. */
   readonly #ownRuns = new Map<string, string>();
+  /** By run id, those that ask the user nothing any more. */
+  readonly #silentRuns = new Set<string>();
 
   constructor(store: AgentRunStore, confirmations = getOperationConfirmationRegistry()) {
     this.#store = store;
@@ -114,7 +116,7 @@ export class AgentRunRecorder {
     isCurrent: () => boolean,
   ): Promise<OperationDecision> {
     await this.#store.updateAgentRunStep({ stepId, lifecycle: "awaiting_confirmation" });
-    if (!isCurrent()) return "canceled";
+    if (!isCurrent() || this.#silentRuns.has(runId)) return "canceled";
     const projectId = this.#ownRuns.get(runId);
     return this.#confirmations.request({
       ...(projectId && { projectId }),
@@ -126,7 +128,11 @@ export class AgentRunRecorder {
     });
   }
 
-  cancelConfirmations = (runId: string): void => this.#confirmations.cancelRun(runId);
+  /** Also those that a tool at work would only ask for later. */
+  cancelConfirmations(runId: string): void {
+    this.#silentRuns.add(runId);
+    this.#confirmations.cancelRun(runId);
+  }
 
   async approveOperationConfirmation(operationId: string, stepId: string): Promise<void> {
     await this.#store.updateAgentRunOperation({ operationId, confirmationState: "approved" });
