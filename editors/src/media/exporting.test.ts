@@ -132,22 +132,25 @@ it("exports the song as it is by then when an edit has come between", async () =
   proceed();
   await exported;
   expect(await probe("notices")).toEqual([expect.stringMatching(/^info: Mix exported to /)]);
+  await probe("takeOffer()");
+  await vi.waitFor(() => expect(written()).toContain("opened"));
 });
 
-it("exports a MIDI file for each track with notes, and tells only of failures", async () => {
+it("exports a MIDI file for each track with notes, and opens their folder", async () => {
   await exportAs("MIDI");
-  // A file is there before its bytes are.
-  await vi.waitFor(() =>
-    expect(parseMidi(read("part (2).mid")).tracks[0]).toMatchObject([
-      { type: "trackName", text: "part" },
-      { type: "timeSignature", numerator: 4, denominator: 4 },
-      { type: "setTempo", microsecondsPerBeat: 500_000 },
-      { type: "noteOn", deltaTime: 960, noteNumber: 36 },
-      { type: "noteOff", deltaTime: 480 },
-      { type: "endOfTrack" },
-    ]),
-  );
+  await isNoticed(`info: 2 MIDI files exported to “${basename(studio.folder)}”`);
+  expect(parseMidi(read("part (2).mid")).tracks[0]).toMatchObject([
+    { type: "trackName", text: "part" },
+    { type: "timeSignature", numerator: 4, denominator: 4 },
+    { type: "setTempo", microsecondsPerBeat: 500_000 },
+    { type: "noteOn", deltaTime: 960, noteNumber: 36 },
+    { type: "noteOff", deltaTime: 480 },
+    { type: "endOfTrack" },
+  ]);
   expect(written()).toEqual(["Part.mid", "part (2).mid"]);
+  await probe("takeOffer()");
+  await vi.waitFor(() => expect(written()).toContain("opened"));
+  await probe("notices.splice(0)");
   for (const command of ["export.midi", "export.mix"]) {
     await studio.dismiss();
     await probe(`run("${command}")`);

@@ -1,3 +1,5 @@
+import type { NoticeAction } from "@corvane/agent";
+
 /** What the page asks of the machine it runs on, without knowing that it is a desktop. */
 export interface PlatformAdapter {
   /** The stored access token. */
@@ -6,7 +8,7 @@ export interface PlatformAdapter {
   setAuthToken(token: string | null): Promise<void>;
   getInstallationId(): Promise<string | undefined>;
   getClientVersion(): Promise<string | undefined>;
-  notify(level: "info" | "warn" | "error", message: string): void;
+  notify(level: "info" | "warn" | "error", message: string, action?: NoticeAction): void;
   /** Sends what is still waiting to be synchronised. */
   flushPendingSync(): Promise<void>;
   /** Before the studio ends, it waits for the handler. */

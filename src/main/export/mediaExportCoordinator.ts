@@ -11,6 +11,7 @@ import { isRecord } from "@corvane/sound-catalog";
 import { assessAuthoritativeReadiness } from "./authoritativeReadiness.ts";
 import type { ExportDestinationChooser } from "./destinationChooser.ts";
 import { reportTrustedExportError } from "./exportErrors.ts";
+import { rememberExportFolder } from "./exportedFolders.ts";
 import { isLasting, type LastingResult, markInFlightJoin, pathFreeResult, replay } from "./mediaExportAnswer.ts";
 import { isWritten, kindForAction, kindOfInput, validateMediaExportInput } from "./mediaExportInput.ts";
 import { isEngineReady } from "./mixDeps.ts";
@@ -115,6 +116,7 @@ export class MediaExportCoordinator {
     const { chooser } = this.#deps;
     const accept = (destination: TrustedExportDestination | null) => {
       if (!destination || this.#isCancelled(request)) return null;
+      rememberExportFolder(request.requestId, destination.getAbsolutePathForTransaction(), destination.kind);
       this.#emitProgress(request, page);
       return destination;
     };

@@ -3,19 +3,20 @@ import type { Desktop, DesktopWindow, PageRequest } from "@corvane/desktop";
 import { getAudioSidecarService } from "../audioSidecar/index.ts";
 import { getLocalProjectRepository, getUserDataDirectory } from "../localProject/index.ts";
 import { createDialogDestinationChooser } from "./destinationChooser.ts";
+import { openExportFolder } from "./exportedFolders.ts";
 import { exportFailed, MediaExportCoordinator } from "./mediaExportCoordinator.ts";
 import { resolveRavoEncodePathForApp } from "./ravoEncodePath.ts";
 import type { ExportProjectBundleWithChooser } from "./runExport.ts";
 
 export interface MediaExportChannelsOptions {
-  desktop: Pick<Desktop, "requests" | "dialogs" | "app">;
+  desktop: Pick<Desktop, "requests" | "dialogs" | "app" | "system">;
   getMainWindow: () => DesktopWindow | null;
   assertTrustedSender: (request: PageRequest) => void;
   exportProjectBundleWithChooser?: ExportProjectBundleWithChooser;
 }
 
 export function registerMediaExportIpc({
-  desktop: { requests, dialogs, app },
+  desktop: { requests, dialogs, app, system },
   getMainWindow,
   assertTrustedSender,
   exportProjectBundleWithChooser,
@@ -51,6 +52,7 @@ export function registerMediaExportIpc({
         const refusal = refused(request);
         return refusal ? { ok: false, error: refusal.message } : coordinator.cancel(input);
       },
+      openFolder: (_, exportId) => openExportFolder(exportId, system),
     },
     // A stranger is answered too, with a failure of the export that it asked for.
     { assertTrustedSender, openToAll: ["runWithChooser", "cancel"] },

@@ -1,13 +1,15 @@
+import { randomUUID } from "node:crypto";
 import { closeSync, mkdirSync, openSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Desktop, DesktopWindow } from "@corvane/desktop";
 import { isRecord } from "@corvane/sound-catalog";
+import { rememberExportFolder } from "../export/exportedFolders.ts";
 import { sanitizeExportDisplayName } from "../export/exportNames.ts";
 import { ensureUniquePath, sanitizeFileNameForFs } from "./fileNames.ts";
 import { toBufferStrict } from "./midiBytes.ts";
 
 export type MidiExportAnswer =
-  | { success: true; count: number; destination: string }
+  | { success: true; count: number; destination: string; exportId: string }
   | { success: false; cancelled: true }
   | { success: false; error: string };
 
@@ -51,7 +53,9 @@ export async function exportMidiFiles(
     for (const path of written) rmSync(path, { force: true });
     throw error;
   }
-  return { success: true, count: files.length, destination: folder };
+  const exportId = randomUUID();
+  rememberExportFolder(exportId, folder, "directory");
+  return { success: true, count: files.length, destination: folder, exportId };
 }
 
 /** A track may have a name that no file can have: too long, or that of a device. */

@@ -54,10 +54,10 @@ describe("exporting", () => {
   it("writes each file beside what is there", async () => {
     const destination = join(folder, "new", "folder");
     openFiles.mockResolvedValue([destination]);
-    expect(await exportFiles({ files: named("Bass.mid") })).toEqual({ success: true, count: 1, destination });
+    expect(await exportFiles({ files: named("Bass.mid") })).toMatchObject({ success: true, count: 1, destination });
     writeFileSync(join(destination, "Bass.mid"), "mine");
     const files = named("Bass.mid", "Bass.mid", "My:Track?.MID", "...", "", "A  b/c");
-    expect(await exportFiles({ files })).toEqual({ success: true, count: 6, destination });
+    expect(await exportFiles({ files })).toMatchObject({ success: true, count: 6, destination });
     expect(readdirSync(destination).sort()).toEqual(
       ["A bc.mid", "Bass (2).mid", "Bass (3).mid", "Bass.mid", "MyTrack.MID", "file.mid", "track.mid"].sort(),
     );

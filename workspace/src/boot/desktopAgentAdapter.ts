@@ -15,9 +15,9 @@ export const desktopAgentAdapter: PlatformAdapter = {
   },
   getInstallationId: once(async () => desktopBridge()?.getInstallationId()),
   getClientVersion: once(async () => (await desktopBridge()?.getAppVersion())?.trim() || undefined),
-  notify(level, message) {
+  notify(level, message, action) {
     console[CONSOLE_METHODS[level]](`[ravo-desktop:${level}]`, message);
-    publishNotification(level, message);
+    publishNotification(level, message, action);
   },
   async flushPendingSync() {
     // Before that, nothing can be waiting.

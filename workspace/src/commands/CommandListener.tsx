@@ -34,7 +34,8 @@ const NOTICE_LEVELS = { info: "info", success: "info", warning: "warn", error: "
 
 function listenToKeys(adapter: { readonly current: Pick<PlatformAdapter, "notify"> }): () => void {
   const menu = createEdgeClient(appMenuEdge, () => desktopBridge()!.appMenu.invoke);
-  const notify: CommandContext["notify"] = (tone, message) => adapter.current.notify(NOTICE_LEVELS[tone], message);
+  const notify: CommandContext["notify"] = (tone, message, action) =>
+    adapter.current.notify(NOTICE_LEVELS[tone], message, action);
   return bindKeyboardCommandContext({
     bindings: commandRegistry,
     readScope,

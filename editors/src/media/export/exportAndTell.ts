@@ -6,7 +6,7 @@ import { type PlatformAdapter, sessionStore } from "@corvane/page/session";
 import { getProjectSamplerInstrumentStatus, withListedNames } from "../../transport/index.ts";
 import { runMixExport, runStemsExport } from "./exportAudio.ts";
 import { exportProjectMidi, MIDI_EXPORT_FAILED_MESSAGE } from "./exportMidi.ts";
-import { notifyExportResult } from "./notifyExportResult.ts";
+import { notifyExportResult, notifySavedMidi } from "./notifyExportResult.ts";
 
 export const EXPORT_KINDS = ["mix", "stems", "midi"] as const;
 export type ExportChoice = (typeof EXPORT_KINDS)[number];
@@ -27,7 +27,7 @@ export async function exportAndTell(
       return notifyExportResult(notify, await runStemsExport(settings), "Stems exported to");
     case "midi":
       try {
-        return await exportProjectMidi(getWorkingAppView());
+        return notifySavedMidi(notify, await exportProjectMidi(getWorkingAppView()));
       } catch (error) {
         pageLogger.error("[DawWorkspace] Failed to export MIDI:", error);
         notify("error", errorMessageOf(error, MIDI_EXPORT_FAILED_MESSAGE));
@@ -52,8 +52,8 @@ export async function loadExportAudioSettings(): Promise<ExportAudioSettings> {
 const exportCommand = (choice: ExportChoice): Pick<AppCommand, "enabled" | "run"> => ({
   enabled: () => sessionStore.getState().projectId !== "",
   run: async ({ notify }) =>
-    exportAndTell(choice, await loadExportAudioSettings(), (level, message) =>
-      notify(level === "warn" ? "warning" : level, message),
+    exportAndTell(choice, await loadExportAudioSettings(), (level, message, action) =>
+      notify(level === "warn" ? "warning" : level, message, action),
     ),
 });
 

@@ -30,7 +30,7 @@ import { settleProject } from "./settleProject.ts";
 import { unusableSoundMessage } from "./unusableSoundMessage.ts";
 
 export type ExportOutcome =
-  | { readonly status: "success"; readonly export: MediaExportSummary }
+  | { readonly status: "success"; readonly export: MediaExportSummary; readonly exportId: string }
   | { readonly status: "cancelled" }
   | { readonly status: "failure"; readonly message: string; readonly export?: MediaExportSummary };
 
@@ -130,12 +130,13 @@ async function attemptExport({
     const plans = await buildPlans({ projectId, workingGeneration, sampleRate: encoding?.sampleRate });
 
     unexplained = "Export failed";
+    const requestId = crypto.randomUUID();
     const outcome = await runMediaExport({
       action,
       projectId,
       workingGeneration,
       readiness,
-      requestId: crypto.randomUUID(),
+      requestId,
       clientOpId: crypto.randomUUID(),
       ...(projectName && { projectName }),
       ...(bounce && { bounce }),
@@ -146,7 +147,7 @@ async function attemptExport({
     if (outcome.status === "failure" && outcome.missingAssetIds?.[0]) {
       return exportFailure(unusableSoundMessage(view, outcome.missingAssetIds[0]));
     }
-    return outcome;
+    return outcome.status === "success" ? { ...outcome, exportId: requestId } : outcome;
   } catch (error) {
     pageLogger.error(`[export] ${unexplained}`, error);
     return exportFailure(errorMessageOf(error, unexplained));

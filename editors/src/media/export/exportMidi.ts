@@ -13,6 +13,7 @@ import {
   trackDeviceKind,
 } from "@corvane/page/project/read";
 import { telemetryTracker } from "@corvane/page/telemetry";
+import { lastPathSegment } from "../drops/browserFileDrag.ts";
 import { downloadFile } from "./downloadFile.ts";
 
 export const MIDI_EXPORT_FAILED_MESSAGE = "MIDI export failed.";
@@ -25,15 +26,26 @@ interface MidiTrack {
   readonly percussion: boolean;
 }
 
-/** Writes a MIDI file for each track that has notes. Fails with a text for the user. */
-export async function exportProjectMidi(view: AppView): Promise<void> {
+export interface SavedMidiFiles {
+  readonly count: number;
+  readonly folderName: string;
+  readonly exportId: string;
+}
+
+/**
+ * Writes a MIDI file for each track that has notes. Fails with a text for the user; answers nothing when no file was
+ * saved, or a browser has saved it and says so itself.
+ */
+export async function exportProjectMidi(view: AppView): Promise<SavedMidiFiles | null> {
   const tracks = collectProjectMidiTracks(view);
-  if (tracks.length === 0) return pageLogger.warn("[midiExport] No notes to export");
+  if (tracks.length === 0) throw new Error("There are no notes to export.");
   const { tempo } = view.activeCompositionSettings;
   const timeSignature = getActiveTimeSignature(view);
   const projectName = view.projectName || "Corvane Project";
+  let saved: SavedMidiFiles | null = null;
   if (desktopBridge()) {
-    if (!(await saveIntoFolder(buildMidiExportFiles(tracks, tempo, timeSignature), view, "MIDI files"))) return;
+    saved = await saveIntoFolder(buildMidiExportFiles(tracks, tempo, timeSignature), view, "MIDI files");
+    if (!saved) return null;
   } else {
     try {
       const { blob, fileName } = exportMidiTracksZip(tracks, tempo, projectName, timeSignature)!;
@@ -43,6 +55,7 @@ export async function exportProjectMidi(view: AppView): Promise<void> {
     }
   }
   telemetryTracker.track("midi_export_project", view.projectId, { trackCount: tracks.length, projectName });
+  return saved;
 }
 
 /** In the order of the project. A track without a name is called by its place there. */
@@ -79,29 +92,39 @@ export interface TrackMidiExport {
   readonly trackName?: string;
 }
 
-/** Writes one track as a MIDI file. Fails with a text for the user. */
-export async function exportTrackMidi({ state, trackId, trackName }: TrackMidiExport): Promise<void> {
+/** Writes one track as a MIDI file, as `exportProjectMidi` does for all. */
+export async function exportTrackMidi({ state, trackId, trackName }: TrackMidiExport): Promise<SavedMidiFiles | null> {
   const notes = selectNotesByTrack(state)[trackId] ?? [];
-  if (notes.length === 0) return pageLogger.warn("[midiExport] No notes to export for track", trackId);
+  if (notes.length === 0) throw new Error("There are no notes to export.");
   const name = sanitizeFileBaseName(trackName || state.entities.tracks.get(trackId)?.name, "Track");
   const facts = { name, timeSignature: getActiveTimeSignature(state), percussion: playsDrums(state, trackId) };
   const bytes = notesToMidiFile(notes, state.activeCompositionSettings.tempo, facts);
   const file = { fileName: `${name}.mid`, bytes };
+  let saved: SavedMidiFiles | null = null;
   if (desktopBridge()) {
-    if (!(await saveIntoFolder([file], state, "MIDI"))) return;
+    saved = await saveIntoFolder([file], state, "MIDI");
+    if (!saved) return null;
   } else if (!(await saveWithPicker(file))) {
     downloadFile(new Blob([file.bytes], { type: MIDI_TYPE }), file.fileName);
   }
   telemetryTracker.track("midi_export_track", state.projectId, { trackId, trackName: trackName ?? file.fileName });
+  return saved;
 }
 
-/** Answers false when the user has thought better of it. */
-async function saveIntoFolder(files: MidiFile[], { projectName }: AppView, what: string): Promise<boolean> {
+/** Answers nothing when the user has thought better of it. */
+async function saveIntoFolder(
+  files: MidiFile[],
+  { projectName }: AppView,
+  what: string,
+): Promise<SavedMidiFiles | null> {
   const answer = await desktopBridge()!
     .exportMidiFiles(files, { defaultFolderName: projectName || "Corvane MIDI" })
     .catch((error) => ({ success: false as const, cancelled: false, error }));
-  if (answer.success) return true;
-  if (answer.cancelled) return false;
+  if (answer.success) {
+    const { count, destination, exportId } = answer;
+    return { count, folderName: lastPathSegment(destination), exportId };
+  }
+  if (answer.cancelled) return null;
   throw midiExportFailure(what, answer.error);
 }
 

@@ -1,6 +1,7 @@
 // The main process as far as imports, exports and instruments need it, in a process of its own: the project store, the
 // user's presets and preferences, the audio host, and the channels that read and write real files. Started with the address
 // of the main process's sources and two folders: the one for its data, and one from which the user picks.
+import { writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 
 const [sources, userData, browsedFolder] = process.argv.slice(2);
@@ -42,6 +43,12 @@ const desktop = {
       return kind === "folder" && picked.length === 0 ? [browsedFolder] : picked.splice(0);
     },
     saveFile: async ({ startPath }) => (takeDismissal() ? null : join(browsedFolder, basename(startPath))),
+  },
+  system: {
+    async openFile(path) {
+      writeFileSync(join(path, "opened"), "");
+      return "";
+    },
   },
   requests: { handle: (name, handler) => handlers.set(name, handler), handleSync: () => {} },
   windows: () => [{ page }],

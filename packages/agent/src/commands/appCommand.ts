@@ -42,10 +42,16 @@ export interface CommandDefinition {
   readonly checkbox?: true;
 }
 
+/** What a notice offers to do. */
+export interface NoticeAction {
+  readonly label: string;
+  run(): void;
+}
+
 export interface CommandContext {
   /** Opens the project, and then does the next step in it. */
   navigateToProject(projectId: string, projectName: string, then?: () => void): Promise<void>;
-  notify(tone: "info" | "success" | "warning" | "error", message: string): void;
+  notify(tone: "info" | "success" | "warning" | "error", message: string, action?: NoticeAction): void;
   nativeEdit(action: NativeEditAction): void;
   readonly source: CommandSource;
   /** The key is held, and has run it before. */

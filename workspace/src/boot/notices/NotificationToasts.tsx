@@ -1,4 +1,4 @@
-import { Icon, IconButton, type IconName } from "@corvane/page/ui";
+import { Button, Icon, IconButton, type IconName } from "@corvane/page/ui";
 import { useEffect, useState } from "react";
 import { useStore } from "zustand";
 import { type AppNotification, dismissNotification, notificationStore } from "./notificationStore.ts";
@@ -23,7 +23,7 @@ export function NotificationToasts() {
   );
 }
 
-function Toast({ id, type, message, revision }: AppNotification) {
+function Toast({ id, type, message, action, revision }: AppNotification) {
   const [isHovered, setHovered] = useState(false);
   const [isFocused, setFocused] = useState(false);
   const isHeld = isHovered || isFocused;
@@ -55,6 +55,17 @@ function Toast({ id, type, message, revision }: AppNotification) {
         <span className="notice-level">{label}: </span>
         {message}
       </span>
+      {action && (
+        <Button
+          size="row"
+          onClick={() => {
+            dismissNotification(id);
+            action.run();
+          }}
+        >
+          {action.label}
+        </Button>
+      )}
       <IconButton
         icon="x"
         size="row"

@@ -1,9 +1,11 @@
+import type { NoticeAction } from "@corvane/agent";
 import { createStore } from "zustand/vanilla";
 
 export interface AppNotification {
   readonly id: number;
   readonly type: "info" | "warn" | "error";
   readonly message: string;
+  readonly action?: NoticeAction;
   /** Grows each time the same is said again. */
   readonly revision: number;
 }
@@ -15,16 +17,16 @@ export const notificationStore = createStore<{ readonly notifications: readonly 
 
 let lastId = 0;
 
-export function publishNotification(type: AppNotification["type"], message: string): void {
+export function publishNotification(type: AppNotification["type"], message: string, action?: NoticeAction): void {
   const { notifications } = notificationStore.getState();
   const known = notifications.find((each) => each.type === type && each.message === message);
   if (known) {
-    const again = { ...known, revision: known.revision + 1 };
+    const again = { ...known, action, revision: known.revision + 1 };
     notificationStore.setState({ notifications: notifications.map((each) => (each === known ? again : each)) });
     return;
   }
   lastId += 1;
-  notificationStore.setState({ notifications: [...notifications, { id: lastId, type, message, revision: 0 }] });
+  notificationStore.setState({ notifications: [...notifications, { id: lastId, type, message, action, revision: 0 }] });
 }
 
 export function dismissNotification(id: number): void {

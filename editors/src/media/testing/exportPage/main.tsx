@@ -1,6 +1,6 @@
 // The export button over a real project, the real audio host and encoder, for tests in the real browser.
 import * as edges from "@corvane/agent";
-import { type CommandContext, resolveTheme } from "@corvane/agent";
+import { type CommandContext, type NoticeAction, resolveTheme } from "@corvane/agent";
 import { createDesktopBridge } from "@corvane/bridge";
 import {
   appStorePort,
@@ -85,13 +85,18 @@ root.bind();
 playbackBridgeFactory.bind((options) => new SidecarPlaybackBridge(options));
 
 const notices: string[] = [];
-const notify: PlatformAdapter["notify"] = (level, message) => void notices.push(`${level}: ${message}`);
+let latestAction: NoticeAction | undefined;
+const notify: PlatformAdapter["notify"] = (level, message, action) => {
+  notices.push(`${level}: ${message}`);
+  latestAction = action;
+};
 initPlaybackEngine({ notify, isRecording: () => false });
 followTransportForRecording();
 
 Object.assign(globalThis, {
   probe: {
     notices,
+    takeOffer: () => latestAction?.run(),
     transport: () => transportStore.getState(),
     importAudio: (trackId: string) => importAudioFileToTrack(trackId, { startBeat: 2 }),
     setAutomationMode: setTrackAutomationMode,

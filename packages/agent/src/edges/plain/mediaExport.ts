@@ -178,6 +178,8 @@ export const mediaExportEdge = {
     "media-export/cancel",
     1,
   ),
+  /** Shows where an export has gone to; false when that isn't possible. */
+  openFolder: plainChannel<(exportId: string) => boolean>("media-export/open-folder", 1),
 };
 
 /** The user has chosen where to, and the files are being made. */

@@ -42,7 +42,8 @@ export interface MidiFile {
 }
 
 export type MidiExportResult =
-  { success: true; count: number; destination: string } | { success: false; cancelled?: boolean; error?: string };
+  | { success: true; count: number; destination: string; exportId: string }
+  | { success: false; cancelled?: boolean; error?: string };
 
 export type MidiDragResult = { success: true; filePath: string } | { success: false; error: string };
 
