@@ -5,6 +5,7 @@ export * from "./audioSourceWindow.ts";
 export * from "./audioTime.ts";
 export * from "./automationOps.ts";
 export * from "./automationTargets.ts";
+export * from "./carryChange.ts";
 export * from "./clearSpan.ts";
 export * from "./clipLengthFit.ts";
 export * from "./clipOps.ts";

@@ -1,6 +1,7 @@
 import { assignedInstrumentDisplayId, getAppView } from "@corvane/page/appState";
-import { carryChange, getParameterOverlay } from "@corvane/page/project/read";
+import { getParameterOverlay } from "@corvane/page/project/read";
 import { resolveTrackSynthPatch } from "@corvane/playback/plans";
+import { carryChange } from "@corvane/project-ops";
 import type { SynthPatch, TrackInstrumentSourceUpdate } from "@corvane/sound-catalog";
 import type { ChosenSound } from "../device/chosenSound.ts";
 

@@ -16,7 +16,6 @@ export * from "./notes/resolveOccurrences.ts";
 export * from "./notes/rewriteScriptLines.ts";
 export * from "./notes/scriptRevision.ts";
 export * from "./notes/viewMeter.ts";
-export * from "./parameters/carryChange.ts";
 export * from "./parameters/instrumentChange.ts";
 export type * from "./parameters/parameterDomain.ts";
 export * from "./parameters/parameterInteraction.ts";

@@ -56,7 +56,7 @@ export interface DroppedOperation {
   readonly entityKinds: readonly OperationTargetKind[];
 }
 
-/** A track or a clip that one device has deleted, and that is there because another one has worked in it. */
+/** A track, a clip or automation that one device has deleted, and that is there because another one has worked in it. */
 export interface SavedEntity {
   readonly id: string;
   readonly name: string;
@@ -68,9 +68,13 @@ export interface RebasedWork {
   /** Deleted on another device, and back because of work in them here. */
   readonly returnedTracks?: readonly SavedEntity[];
   readonly returnedClips?: readonly SavedEntity[];
+  /** Of automation, the name is its track's. */
+  readonly returnedLanes?: readonly SavedEntity[];
   /** Deleted here, and kept for work of others that this device hadn't seen. */
   readonly keptTracks?: readonly SavedEntity[];
   readonly keptClips?: readonly SavedEntity[];
+  readonly keptLanes?: readonly SavedEntity[];
+  readonly keptEffects?: readonly SavedEntity[];
 }
 
 export interface ConfirmOperationOutcome extends ProjectedOutcome, ProjectProjectionChange, RebasedWork {

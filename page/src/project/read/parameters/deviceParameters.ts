@@ -1,5 +1,6 @@
 import {
   buildDeviceDeltaOps,
+  carryChange,
   deviceChangeOrphansAutomationTarget,
   type ProjectOperation,
   type TrackRecord,
@@ -18,7 +19,6 @@ import type { InstrumentOfTrack } from "../../../appState/instrumentDisplayId.ts
 import type { ProjectEntities } from "../../../appState/projectView.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
 import { trackInstrumentOf } from "../selectors/trackRecords.ts";
-import { carryChange } from "./carryChange.ts";
 import { type DeviceUpdates, presetPatchOf, resolveInstrumentChange } from "./instrumentChange.ts";
 import { NOTHING_TO_WRITE, type ParameterChange, type ParameterDomainAdapter } from "./parameterDomain.ts";
 import { requestPlaybackRefresh } from "./parameterRuntime.ts";

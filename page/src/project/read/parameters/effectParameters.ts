@@ -1,4 +1,4 @@
-import { buildTrackRestoreOps, type ProjectOperation, type TrackRecord } from "@corvane/project-ops";
+import { buildTrackRestoreOps, carryChange, type ProjectOperation, type TrackRecord } from "@corvane/project-ops";
 import {
   combineTrackEffectsUpdates,
   effectKindFromInstanceId,
@@ -10,7 +10,6 @@ import {
 } from "@corvane/sound-catalog";
 import type { ProjectEntities } from "../../../appState/projectView.ts";
 import { hasSameItems } from "../listedEntities.ts";
-import { carryChange } from "./carryChange.ts";
 import { NOTHING_TO_WRITE, type ParameterChange, type ParameterDomainAdapter } from "./parameterDomain.ts";
 
 export const effectParameters: ParameterDomainAdapter<"effect"> = {

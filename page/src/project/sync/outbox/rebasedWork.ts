@@ -10,13 +10,21 @@ export async function reportRebasedWork(
   showDroppedOperationsNotice(droppedOperations);
   // The page's copy of the outbox still has them.
   if (droppedOperations) await getOpQueueStore().refreshDurableEntries(projectId);
-  const { returnedTracks = [], returnedClips = [], keptTracks = [], keptClips = [] } = saved;
+  const { returnedTracks = [], returnedClips = [], returnedLanes = [] } = saved;
+  const { keptTracks = [], keptClips = [], keptLanes = [], keptEffects = [] } = saved;
   const tell = (message: string) => postHistoryNotice({ type: "info", message });
   const isBack = "was deleted on another device, and is back because of";
   for (const { name } of returnedTracks) tell(`The track “${name}” ${isBack} your work on it`);
   for (const { name } of returnedClips) tell(`The clip “${name}” ${isBack} your new notes`);
+  for (const { name } of returnedLanes) tell(`Automation of “${name}” ${isBack} your new points`);
   for (const { name } of keptTracks) tell(`The track “${name}” wasn't deleted: another device has worked on it since`);
   for (const { name } of keptClips) tell(`The clip “${name}” wasn't deleted: it has new notes from another device`);
+  for (const { name } of keptLanes) {
+    tell(`Automation of “${name}” wasn't deleted: it has new points from another device`);
+  }
+  for (const { name } of keptEffects) {
+    tell(`An effect of “${name}” wasn't removed: another device has automated it since`);
+  }
 }
 
 /** The first kind that anything dropped names gives the reason. */

@@ -1,9 +1,10 @@
-import type { SavedEntity } from "@corvane/agent";
+import type { RebasedWork } from "@corvane/agent";
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import { withCopiesOfTheirOwn } from "./carriedCopies.ts";
 import { fitEffects } from "./carriedEffects.ts";
 import { carryLanesOver } from "./carriedLanes.ts";
 import { carryNotesOver, type WaitingEntry } from "./carriedNotes.ts";
+import { carrySettingsOver } from "./carriedSettings.ts";
 import { keepWorkOfOthers } from "./keptWork.ts";
 import { type ReturnOptions, returnClipsFor } from "./returnedClips.ts";
 import { returnTracksFor, withoutStandingTracks } from "./returnedTracks.ts";
@@ -13,12 +14,12 @@ export interface CarryOptions extends ReturnOptions {
   readonly policy: "strict" | "latest";
 }
 
+/** What is back, or stays, because somebody else has worked in it. */
+export type SavedWork = Required<Omit<RebasedWork, "droppedOperations">>;
+
 export interface CarriedEntry {
   readonly ops: readonly ProjectOperation[];
-  readonly returnedTracks: readonly SavedEntity[];
-  readonly returnedClips: readonly SavedEntity[];
-  readonly keptTracks: readonly SavedEntity[];
-  readonly keptClips: readonly SavedEntity[];
+  readonly saved: SavedWork;
 }
 
 /** A waiting entry as it is to be applied to a project that others have changed since it was made. */
@@ -33,11 +34,18 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   // What comes back has its former notes already when the entry's own are written.
   const present = clips.clips.length > 0 ? { ...live, clips: [...live.clips, ...clips.clips] } : live;
   const notes = carryNotesOver(present, { metadata, ops: tracks.ops });
+  const settings = carrySettingsOver(live, { metadata, ops: notes });
+  const lanes = carryLanesOver(live, { metadata, ops: settings }, options.deletedHere);
   return {
-    ops: fitEffects(live, carryLanesOver(live, { metadata, ops: notes })),
-    returnedTracks: tracks.tracks,
-    returnedClips: clips.news,
-    keptTracks: kept.tracks,
-    keptClips: kept.clips,
+    ops: fitEffects(live, lanes.ops),
+    saved: {
+      returnedTracks: tracks.tracks,
+      returnedClips: clips.news,
+      returnedLanes: lanes.returned,
+      keptTracks: kept.tracks,
+      keptClips: kept.clips,
+      keptLanes: kept.lanes,
+      keptEffects: kept.effects,
+    },
   };
 }

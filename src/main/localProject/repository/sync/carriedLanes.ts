@@ -1,37 +1,56 @@
-import { type BeatSpan, mergePoints, RECORDED_SPANS_METADATA_KEY } from "@corvane/agent";
+import { type BeatSpan, mergePoints, RECORDED_SPANS_METADATA_KEY, type SavedEntity } from "@corvane/agent";
 import {
   type AutomationLaneRecord,
   automationTargetKey,
   type EngineProjectSnapshot,
   findAutomationLane,
   findLaneByTarget,
+  findTrack,
+  hasAutomationTarget,
   type ProjectOperation,
+  valuesEqual,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import type { WaitingEntry } from "./carriedNotes.ts";
 
+export interface WithCarriedLanes {
+  readonly ops: readonly ProjectOperation[];
+  /** Deleted by others, and back for the entry's points, each under its track's name. */
+  readonly returned: readonly SavedEntity[];
+}
+
 /**
  * The entry's operations as they are to be applied to the project as it is now. An operation writes all points of a lane,
  * and others may have drawn in it since. They may also have automated the same as a new lane does: what was drawn in that
- * goes into theirs.
+ * goes into theirs. `deletedHere` is what waiting entries delete.
  */
 export function carryLanesOver(
   live: EngineProjectSnapshot,
   { ops, metadata }: WaitingEntry,
-): readonly ProjectOperation[] {
+  deletedHere: ReadonlySet<string>,
+): WithCarriedLanes {
   const byLane = Map.groupBy(ops.filter(isOfLane), laneIdOf);
   const receipt = byLane.size > 0 ? readLocalMutationReceipt(metadata) : null;
-  if (!receipt) return ops;
+  if (!receipt) return { ops, returned: [] };
   const { beforeSnapshots, afterSnapshots } = receipt.revert;
   const [before, after] = [beforeSnapshots.automationLanes, afterSnapshots.automationLanes];
   const own = { ...before, ...after };
 
   const carried = new Map<ProjectOperation, readonly ProjectOperation[]>();
+  const returned: SavedEntity[] = [];
   for (const [laneId, laneOps] of byLane) {
     const lane = own[laneId] ?? sameTarget(live, Object.values(own), findAutomationLane(live, laneId));
     const standing = findAutomationLane(live, laneId) ?? (lane && findLaneByTarget(live, lane));
-    if (!lane || !standing) continue;
     const types = new Set(laneOps.map(({ type }) => type));
+    if (lane && !standing && isToReturn(live, lane, before[laneId], types)) {
+      const drawn = laneOps.findLast((op) => op.type === "automation.points.replace");
+      const back = { ...lane, points: drawn?.points ?? lane.points };
+      for (const op of laneOps) carried.set(op, []);
+      carried.set(laneOps[0]!, [{ type: "automation.lane.create", lane: back }]);
+      const name = (lane.trackId && findTrack(live, lane.trackId)?.name) || "Master";
+      if (!deletedHere.has(laneId)) returned.push({ id: laneId, name });
+    }
+    if (!lane || !standing) continue;
     const isOther = standing.id !== lane.id;
     // One that is deleted goes with its points, and one that is made anew at once moves something else.
     if (types.has("automation.lane.delete") && (!isOther || types.has("automation.lane.create"))) continue;
@@ -45,7 +64,19 @@ export function carryLanesOver(
       carried.set(op, op.type === "automation.lane.setEnabled" ? [{ ...op, laneId: standing.id }] : []);
     if (ofPoints[0]) carried.set(ofPoints[0], [{ type: "automation.points.replace", laneId: standing.id, points }]);
   }
-  return ops.flatMap((op) => carried.get(op) ?? [op]);
+  return { ops: ops.flatMap((op) => carried.get(op) ?? [op]), returned };
+}
+
+/** Whether the entry has drawn new points in a lane that others have deleted, and what that moves is still there. */
+function isToReturn(
+  live: EngineProjectSnapshot,
+  lane: AutomationLaneRecord,
+  before: AutomationLaneRecord | undefined,
+  types: ReadonlySet<LaneOperation["type"]>,
+): boolean {
+  if (!before || types.has("automation.lane.create") || types.has("automation.lane.delete")) return false;
+  const isNew = (point: object) => !before.points.some((other) => valuesEqual(other, point));
+  return lane.points.some(isNew) && hasAutomationTarget(live, lane);
 }
 
 /** Whether others have drawn in a lane whose points the waiting operations write. */

@@ -22,6 +22,7 @@ import { clearReplayBasisWhenSettled, retainsStoredWorkingSnapshot } from "../re
 import type { LocalProjectStore } from "../store.ts";
 import { mustCarryLanesOver } from "./carriedLanes.ts";
 import { mustCarryNotesOver } from "./carriedNotes.ts";
+import { mustCarrySettingsOver } from "./carriedSettings.ts";
 import { mustKeepWork } from "./keptWork.ts";
 import {
   NO_REBASE_NEWS,
@@ -98,7 +99,7 @@ function carryPendingOver(
   if (pending.length > 0 && !hasReplay(confirmed)) moveReplay(confirmedSnapshot, confirmed, pending);
   const mustChange = () => {
     const ops = pending.flatMap(opsOf);
-    return [mustCarryNotesOver, mustCarryLanesOver, mustKeepWork].some((must) =>
+    return [mustCarryNotesOver, mustCarryLanesOver, mustCarrySettingsOver, mustKeepWork].some((must) =>
       must(confirmedSnapshot, confirmed, ops),
     );
   };

@@ -1,8 +1,9 @@
 import { RECORDED_SPANS_METADATA_KEY } from "@corvane/agent";
 import { type AutomationLaneRecord, confirmedRevision, type ProjectOperation } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
+import { testAudioClip } from "../../testing/audioClips.ts";
 import { catchUp, edit, present } from "../../testing/otherDevice.ts";
-import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { PROJECT_ID, TRACK_ID, testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
 import { applyLocalMutation } from "../edits/localMutation.ts";
 import type { LocalProjectStore } from "../store.ts";
@@ -144,6 +145,45 @@ describe("automation points", () => {
     ]);
   });
 
+  it("bring back the lane when another device has deleted it, and are told of", () => {
+    const store = openTrack([], [lane(70, [0, 0])]);
+    edit(store, "draw", draw(70, [0, 0], [2, -2]));
+    catchUp(store, draw(70, [0, 0], [4, -4]));
+    const deletion: ProjectOperation = { type: "automation.lane.delete", laneId: testId(70) };
+    expect(catchUp(store, deletion)).toMatchObject({ returnedLanes: [{ id: testId(70) }] });
+    const all = [[0, 0], [2, -2], [4, -4]]; // biome-ignore format: a row of points
+    expect(drawn(store)).toEqual([all]);
+    // The deletion was undone.
+    const outcome = catchUp(store, { type: "automation.lane.create", lane: lane(70, [0, 0], [4, -4]) });
+    expect(outcome).not.toHaveProperty("replayConflict");
+    expect(drawn(store)).toEqual([all]);
+  });
+
+  it("of another device stay when the lane was deleted here, and what it moves stays with it", () => {
+    const target = { kind: "effectInstance", trackId, effectInstanceId: "delay", param: "wet" } as const;
+    const wet = { ...lane(70, [0, 0.5]), target };
+    const store = openTrack(["delay"], [wet]);
+    edit(
+      store,
+      "remove",
+      { type: "automation.lane.delete", laneId: wet.id },
+      { type: "effect.remove", trackId, effectInstanceId: "delay" },
+    );
+    const outcome = catchUp(store, draw(70, [0, 0.5], [2, 0.2]));
+    expect(outcome).not.toHaveProperty("replayConflict");
+    expect(outcome).toMatchObject({ keptLanes: [{ id: wet.id }], keptEffects: [{ id: "delay" }] });
+    expect(drawn(store)).toEqual([[[0, 0.5], [2, 0.2]]]); // biome-ignore format: a row of points
+    expect(present(store).tracks[0]?.effects?.insertOrder).toEqual(["delay"]);
+  });
+
+  it("of another device keep the whole track that was deleted here", () => {
+    const store = openSeededStore("cloud_backed", testSnapshot({ automationLanes: [lane(70, [0, 0])] }));
+    const { clips } = present(store);
+    edit(store, "delete", { type: "track.delete", trackId });
+    expect(catchUp(store, draw(70, [0, 0], [2, -2]))).toMatchObject({ keptTracks: [{ id: trackId }] });
+    expect(present(store)).toMatchObject({ tracks: [{ id: trackId }], clips });
+  });
+
   it("of a second lane that was deleted again leave the first as it is", () => {
     const store = openTrack([]);
     edit(store, "lane", { type: "automation.lane.create", lane: lane(70, [0, 0]) });
@@ -192,6 +232,50 @@ describe("effects that two devices change at once", () => {
     expect(catchUp(store, add("reverb"), set({ wet: 0.1, preDelayMs: 33 }))).not.toHaveProperty("replayConflict");
     const reverb = { decaySeconds: 3, preDelayMs: 33, wet: 0.7 };
     expect(present(store).tracks[0]?.effects).toMatchObject({ insertOrder: ["reverb"], reverb });
+  });
+});
+
+describe("settings that are written together", () => {
+  const pad = (number: number) => ({ asset: testAsset(9), label: `Sound ${number}` });
+  const update = (updates: object) => ({ type: "track.update", trackId, updates }) as ProjectOperation;
+  const pads = (...numbers: number[]) =>
+    update({ instrumentSource: { drumPads: Object.fromEntries(numbers.map((number) => [number, pad(number)])) } });
+  const fades = (fields: object) =>
+    ({
+      type: "clip.update",
+      clipId: testAudioClip(8).id,
+      patch: { audioState: { ...testAudioClip(8).audioState, ...fields } },
+    }) as ProjectOperation;
+
+  it.each<[string, ProjectOperation[], ProjectOperation, object]>([
+    [
+      "drum pads",
+      [pads(36, 38), pads(36, 38, 40)],
+      pads(36, 42),
+      { tracks: [{ instrumentSource: { drumPads: { 36: pad(36), 38: pad(38), 40: pad(40), 42: pad(42) } } }] },
+    ],
+    [
+      "effects, of which one loses a setting",
+      [update({ effects: { insertOrder: ["delay", "reverb"], delay: { wet: 0.5 }, reverb: { wet: 0.1 } } })],
+      { type: "effect.setParams", trackId, effectInstanceId: "reverb", params: { wet: 0.9 } },
+      { tracks: [{ effects: { delay: { wet: 0.5 }, reverb: { wet: 0.9 } } }] },
+    ],
+    [
+      "an audio clip's level and fade",
+      [fades({ gainDb: -6 })],
+      fades({ fadeInSeconds: 0.5 }),
+      { clips: [{ audioState: { gainDb: -6, fadeInSeconds: 0.5 } }] },
+    ],
+  ])("travel one by one: %s", (_, here, there, expected) => {
+    const effects = { insertOrder: ["delay", "reverb"], delay: { syncDivision: "1/4" }, reverb: { wet: 0.1 } };
+    const instrumentSource = { drumPads: { 36: pad(36) } };
+    const isAudio = here.some(({ type }) => type === "clip.update");
+    const track = isAudio ? { trackKind: "audio" } : { deviceKind: "drums", effects, instrumentSource };
+    const clips = isAudio ? [testAudioClip(8)] : [];
+    const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack(track as never)], clips }));
+    for (const [index, op] of here.entries()) edit(store, `here ${index}`, op);
+    expect(catchUp(store, there)).not.toHaveProperty("replayConflict");
+    expect(present(store)).toMatchObject(expected);
   });
 });
 

@@ -3,18 +3,26 @@ import {
   type ClipRecord,
   createdIds,
   type EngineProjectSnapshot,
+  findAutomationLane,
   findClip,
   findTrack,
   type ProjectOperation,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { readNotesMade } from "./carriedNotes.ts";
+import { hasNewPoints, keepAutomationOfOthers, mustKeepAutomation, type WithKeptAutomation } from "./keptAutomation.ts";
 
-export interface WithKeptWork {
-  readonly ops: readonly ProjectOperation[];
+export interface WithKeptWork extends WithKeptAutomation {
   readonly tracks: readonly SavedEntity[];
   readonly clips: readonly SavedEntity[];
 }
+
+const DELETIONS: ReadonlySet<ProjectOperation["type"]> = new Set([
+  "track.delete",
+  "clip.delete",
+  "automation.lane.delete",
+  "effect.remove",
+]);
 
 /**
  * Somebody deletes a clip while another person writes in it, or a track while another person records on it. Whoever deleted
@@ -25,15 +33,16 @@ export function keepWorkOfOthers(
   ops: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
 ): WithKeptWork {
-  const receipt = ops.some((op) => deletesTrack(op) || deletesClip(op)) ? readLocalMutationReceipt(metadata) : null;
-  if (!receipt) return { ops, tracks: [], clips: [] };
+  const receipt = ops.some(({ type }) => DELETIONS.has(type)) ? readLocalMutationReceipt(metadata) : null;
+  if (!receipt) return { ops, tracks: [], clips: [], lanes: [], effects: [] };
   const deleted = new Set(receipt.deletedClipIds);
   const seen = deleted.union(new Set(receipt.affectedClipIds));
   const hasNewNotes = newNotesSince(live, metadata);
   // What is made anew at once was never to go.
   const replaced = new Set(ops.flatMap(createdIds));
   const [tracks, clips]: SavedEntity[][] = [[], []];
-  const kept = ops.flatMap((op): readonly ProjectOperation[] => {
+  const automation = keepAutomationOfOthers(live, ops, receipt.revert);
+  const kept = automation.ops.flatMap((op): readonly ProjectOperation[] => {
     if (deletesClip(op)) {
       const clip = replaced.has(op.clipId) ? undefined : findClip(live, op.clipId);
       if (!clip || !hasNewNotes(clip)) return [op];
@@ -43,14 +52,27 @@ export function keepWorkOfOthers(
     const track = deletesTrack(op) && findTrack(live, op.trackId);
     if (!track) return [op];
     const present = live.clips.filter(({ trackId }) => trackId === track.id);
-    if (present.every((clip) => seen.has(clip.id) && !hasNewNotes(clip))) return [op];
+    const isAutomated = live.automationLanes?.some(
+      (lane) => lane.trackId === track.id && hasNewPoints(lane, receipt.revert),
+    );
+    if (!isAutomated && present.every((clip) => seen.has(clip.id) && !hasNewNotes(clip))) return [op];
     tracks!.push({ id: track.id, name: track.name });
+    // Automation is of no use without what it moves.
+    if (isAutomated) return [leaveTrack(track.id)];
     const gone = present.filter((clip) => deleted.has(clip.id) && !hasNewNotes(clip));
     return gone.length > 0 ? gone.map(({ id }) => ({ type: "clip.delete", clipId: id })) : [leaveTrack(track.id)];
   });
-  const [clip] = clips!;
-  const rest = kept.length > 0 || !clip ? kept : [leaveTrack(findClip(live, clip.id)!.trackId)];
-  return { ops: rest, tracks: tracks!, clips: clips! };
+  const rest = kept.length > 0 ? kept : ops.slice(0, 1).map((op) => leaveAsItIs(live, op));
+  return { ...automation, ops: rest, tracks: tracks!, clips: clips! };
+}
+
+/** An entry that has nothing left to do still has to do something: the service takes no empty one. */
+function leaveAsItIs(live: EngineProjectSnapshot, op: ProjectOperation): ProjectOperation {
+  if (op.type === "automation.lane.delete") {
+    const { enabled = true } = findAutomationLane(live, op.laneId)!;
+    return { type: "automation.lane.setEnabled", laneId: op.laneId, enabled };
+  }
+  return leaveTrack(deletesClip(op) ? findClip(live, op.clipId)!.trackId : (op as { trackId: string }).trackId);
 }
 
 /** Whether a clip that the entry deletes has notes which nobody on this device had seen then. */
@@ -73,6 +95,7 @@ export function mustKeepWork(
   after: EngineProjectSnapshot,
   operations: readonly ProjectOperation[],
 ): boolean {
+  if (mustKeepAutomation(before, after, operations)) return true;
   const deleted = deletedIds(operations);
   if (deleted.size === 0) return false;
   const known = new Map(before.clips.map((clip) => [clip.id, clip]));
@@ -83,12 +106,17 @@ export function mustKeepWork(
   });
 }
 
-/** The tracks and clips that the operations delete. */
+/** The tracks, clips and lanes that the operations delete. */
 export function deletedIds(operations: readonly ProjectOperation[]): ReadonlySet<string> {
-  return new Set(operations.flatMap((op) => (deletesTrack(op) ? op.trackId : deletesClip(op) ? op.clipId : [])));
+  return new Set(
+    operations.flatMap((op) => {
+      if (op.type === "automation.lane.delete") return op.laneId;
+      return deletesTrack(op) ? op.trackId : deletesClip(op) ? op.clipId : [];
+    }),
+  );
 }
 
-/** An entry that has nothing left to do still has to do something: the service takes no empty one. */
+/** Does nothing. */
 export function leaveTrack(trackId: string): ProjectOperation {
   return { type: "track.update", trackId, updates: {} };
 }

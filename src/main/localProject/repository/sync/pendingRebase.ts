@@ -20,7 +20,7 @@ import { applyOpsToSnapshot } from "../replay.ts";
 import { readReplayBasis } from "../replayBasis.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { type CarriedEntry, carryEntryOver } from "./carriedEntry.ts";
+import { type CarriedEntry, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
 import { deletedIds } from "./keptWork.ts";
 import { findLostClips } from "./returnedClips.ts";
 import { unsettledOps } from "./unsettledOps.ts";
@@ -28,13 +28,17 @@ import { unsettledOps } from "./unsettledOps.ts";
 /** What the user is to be told of a rebase. */
 export type RebaseNews = Required<RebasedWork>;
 
-export const NO_REBASE_NEWS: RebaseNews = {
-  droppedOperations: [],
+const NOTHING_SAVED: SavedWork = {
   returnedTracks: [],
   returnedClips: [],
+  returnedLanes: [],
   keptTracks: [],
   keptClips: [],
+  keptLanes: [],
+  keptEffects: [],
 };
+
+export const NO_REBASE_NEWS: RebaseNews = { droppedOperations: [], ...NOTHING_SAVED };
 
 export interface RebasedPendingOperations extends Pick<RebaseOutcome<LocalProjectOperation>, "conflict" | "halt"> {
   readonly news: RebaseNews;
@@ -95,26 +99,27 @@ export function rebasePendingOperations(
   for (const { id } of gone) giveUpEntry(store, id);
 
   const stoppedAt = (conflict ?? halt)?.entry.id;
-  const saved: CarriedEntry[] = [];
+  const saved: SavedWork[] = [];
   for (const entry of pending) {
     if (entry.id === stoppedAt) break;
     const [own, ops] = [carried.get(entry.id), appliedOps.get(entry.id)];
     if (!own || !ops || gone.has(entry) || valuesEqual(ops, entry.ops)) continue;
     rewriteEntry(store, entry.id, ops);
-    saved.push(own);
+    saved.push(own.saved);
     addOperationAssetDependencies(store, entry.id, projectId, extractAssetIdsFromOps(ops), Date.now());
   }
   // Nobody has deleted a track that the service hasn't got yet.
   const undecided = locallyCreatedIds(conflictedOps);
-  const news = {
+  const allSaved = Object.keys(NOTHING_SAVED).map((kind) => [
+    kind,
+    saved.flatMap((work) => work[kind as keyof SavedWork]).filter(({ id }) => !undecided.has(id)),
+  ]);
+  const news: RebaseNews = {
+    ...(Object.fromEntries(allSaved) as SavedWork),
     droppedOperations: dropped.map(({ entry, entityKinds }) => ({
       clientOpId: entry.clientOpId ?? entry.id,
       entityKinds,
     })),
-    returnedTracks: saved.flatMap(({ returnedTracks }) => returnedTracks).filter(({ id }) => !undecided.has(id)),
-    returnedClips: saved.flatMap(({ returnedClips }) => returnedClips),
-    keptTracks: saved.flatMap(({ keptTracks }) => keptTracks),
-    keptClips: saved.flatMap(({ keptClips }) => keptClips),
   };
   return { news, ...(conflict && { conflict }), ...(halt && { halt }) };
 }

@@ -1,5 +1,5 @@
-import { valuesEqual } from "@corvane/project-ops";
 import { isRecord, pickDefined } from "@corvane/sound-catalog";
+import { valuesEqual } from "./valueEqual.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
 
