@@ -6,12 +6,14 @@ import { isSameSecret } from "./accounts/secrets.ts";
 import { addressAt, readHeldPort } from "./http/heldPort.ts";
 import { readServiceSettings, type ServiceSettings } from "./serviceSettings.ts";
 import { type RunningService, startService } from "./startService.ts";
-import { DataInUseError } from "./store/openDatabase.ts";
+import { DataDamagedError, DataInUseError } from "./store/openDatabase.ts";
 
 /** A service that ends first lets its last answers go out, which takes a while on a busy machine. */
 const ENDING_MS = 30_000;
 const LOOK_EVERY_MS = 2000;
 const ANSWER_MS = 5000;
+/** The exit code by which the studio knows that the data can't be read. */
+const DATA_DAMAGED = 2;
 
 let service: RunningService | undefined;
 let isEnding = false;
@@ -34,7 +36,7 @@ try {
   console.log(JSON.stringify({ listening: service.url }));
 } catch (error) {
   console.error(`The service can't start: ${(error as Error).message}`);
-  process.exit(1);
+  process.exit(error instanceof DataDamagedError ? DATA_DAMAGED : 1);
 }
 
 /**

@@ -82,6 +82,14 @@ export function accountRoutes(
         return { key: keys.issue(localAccount(db, userId).id) };
       }),
     ),
+    // Nobody else can read the file while the service works on it.
+    route(
+      "POST /local/copy",
+      forOwner(async () => {
+        await db.backup(`${db.name}.copy-draft`);
+        return { ok: true };
+      }),
+    ),
 
     route(`POST ${HANDSHAKE}`, async ({ request }) => {
       const { deviceLabel } = await readJson(request, z.object({ deviceLabel: z.string().max(200).nullish() }));

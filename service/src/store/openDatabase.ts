@@ -1,3 +1,5 @@
+import { readdirSync, statSync } from "node:fs";
+import { basename, dirname } from "node:path";
 import Database from "better-sqlite3";
 
 const TABLES = `
@@ -126,7 +128,20 @@ export class DataInUseError extends Error {
   }
 }
 
+/** Who started the service may have a copy of them. */
+export class DataDamagedError extends Error {
+  override readonly name = "DataDamagedError";
+}
+
+/** An emptied or lost file would become a new database, as if there had never been anything. */
+function assertNotEmptied(path: string): void {
+  if (path === ":memory:" || statSync(path, { throwIfNoEntry: false })?.size) return;
+  const hasCopy = readdirSync(dirname(path)).some((name) => name.startsWith(`${basename(path)}.copy-`));
+  if (hasCopy) throw new DataDamagedError("The service's file is empty or gone.");
+}
+
 export function openDatabase(path: string): ServiceDatabase {
+  assertNotEmptied(path);
   const db = new Database(path, { timeout: 1000 });
   try {
     // The projects are also held in memory, so that a second service here would work on old ones.
@@ -139,8 +154,9 @@ export function openDatabase(path: string): ServiceDatabase {
     return db;
   } catch (error) {
     db.close();
-    if ((error as { code?: string }).code?.startsWith("SQLITE_BUSY")) throw new DataInUseError();
-    throw error;
+    const { code = "", message } = error as { code?: string; message: string };
+    if (code.startsWith("SQLITE_BUSY")) throw new DataInUseError();
+    throw /^SQLITE_(CORRUPT|NOTADB)/.test(code) ? new DataDamagedError(message) : error;
   }
 }
 

@@ -60,20 +60,32 @@ export function keepDatabaseCopies(db: Database.Database): void {
   }, LOOK_EVERY_MS).unref();
 }
 
-/** A damaged database never takes the place of a sound copy. Answers whether there is a new one. */
-export async function copyDatabaseWhenDue(db: Database.Database, now: number = Date.now()): Promise<boolean> {
-  const { name: dbPath } = db;
+/** Answers whether there is a new copy. */
+export async function copyDatabaseWhenDue(db: Database.Database, now?: number): Promise<boolean> {
+  // The first day's copy would else be that of an empty studio.
+  return hasRows(db, "project_state") && copyWhenDue(db.name, (draft) => db.backup(draft), isSoundDatabase, now);
+}
+
+/**
+ * "write" puts the database's content into a draft beside it. A damaged one never takes the place of a sound copy. Answers
+ * whether there is a new one.
+ */
+export async function copyWhenDue(
+  dbPath: string,
+  write: (draft: string) => Promise<unknown>,
+  isSound: (path: string) => boolean,
+  now: number = Date.now(),
+): Promise<boolean> {
   const [latest] = listDatabaseCopies(dbPath);
   const draft = `${dbPath}.copy-draft`;
   // A clock that was set back is no reason to go without a copy.
   const isNew = latest && Math.abs(now - latest.madeAt) < COPY_EVERY_MS;
-  // The first day's copy would else be that of an empty studio.
-  if (isNew || copying.has(dbPath) || !hasProjects(db)) return false;
+  if (isNew || copying.has(dbPath)) return false;
   copying.add(dbPath);
   try {
     rmSync(draft, { force: true });
-    await db.backup(draft);
-    if (!isSoundDatabase(draft)) throw new DamagedDatabaseError("The file with the projects is damaged.");
+    await write(draft);
+    if (!isSound(draft)) throw new DamagedDatabaseError(`"${dbPath}" is damaged.`);
     renameSync(draft, `${dbPath}.copy-${now}`);
     // Those of a clock that was ahead would pass for newer ones until their time comes.
     const copies = listDatabaseCopies(dbPath);
@@ -88,11 +100,12 @@ export async function copyDatabaseWhenDue(db: Database.Database, now: number = D
 
 const copying = new Set<string>();
 
-export function isSoundDatabase(path: string): boolean {
+/** A database without any row in the table isn't worth going back to. */
+export function isSoundDatabase(path: string, table = "project_state"): boolean {
   try {
     const db = new Database(path, { fileMustExist: true });
     try {
-      return db.pragma("quick_check(1)", { simple: true }) === "ok" && hasProjects(db);
+      return db.pragma("quick_check(1)", { simple: true }) === "ok" && hasRows(db, table);
     } finally {
       db.close();
     }
@@ -101,8 +114,8 @@ export function isSoundDatabase(path: string): boolean {
   }
 }
 
-const hasProjects = (db: Database.Database): boolean =>
-  db.prepare("SELECT 1 FROM project_state LIMIT 1").get() !== undefined;
+const hasRows = (db: Database.Database, table: string): boolean =>
+  db.prepare(`SELECT 1 FROM ${table} LIMIT 1`).get() !== undefined;
 
 /** An emptied or lost file would become a new database, as if there had never been a project. */
 export function assertNotEmptied(dbPath: string): void {

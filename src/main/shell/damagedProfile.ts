@@ -119,7 +119,7 @@ function listOf(names: readonly string[]): string {
 }
 
 /** "yesterday, 18:40" */
-function timeOf(time: Date, now: Date): string {
+export function timeOf(time: Date, now: Date): string {
   const startOf = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime();
   const days = Math.round((startOf(now) - startOf(time)) / (24 * 60 * 60 * 1000));
   const day = ["today", "yesterday"][days] ?? time.toLocaleDateString("en-GB", { day: "numeric", month: "long" });

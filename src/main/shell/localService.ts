@@ -7,6 +7,8 @@ import { setTimeout as pause } from "node:timers/promises";
 
 /** The hosted service in small, which runs beside the studio where no other is named. */
 export interface LocalService {
+  /** Where everything of it is kept. */
+  readonly dataFolder: string;
   /** Where it listens; until it says so, where it did the last time. */
   address(): string;
   /** Whether that was another address at first. */
@@ -17,12 +19,17 @@ export interface LocalService {
   onStanding(listener: (isRunning: boolean) => void): void;
   /** Once, when the studio is the one that runs. A service that ends before it is stopped is started again. */
   start(onMoved: () => void): void;
+  /** Once it can't read its data, also when that was before. */
+  onDamage(listener: () => void): void;
+  /** Ends the service, has its data changed, and starts it again. */
+  repair(changeData: () => void): Promise<void>;
   /** Asks as the owner of the service's data. Waits for the service, but not for ever. */
   askAsOwner(path: string, body: object): Promise<unknown>;
   /** A studio that starts right after this one then finds its data free. */
   stop(): Promise<void>;
 }
 
+const DATA_DAMAGED = 2;
 const DEFAULT_ADDRESS = "http://127.0.0.1:8787";
 /** On a busy machine it takes its time. */
 const START_TIMEOUT_MS = 60_000;
@@ -40,6 +47,8 @@ export function createLocalService(program: string, dataFolder: string): LocalSe
   let stop = async () => {};
   let isRunning = false;
   const listeners = new Set<(isRunning: boolean) => void>();
+  const damaged = Promise.withResolvers<void>();
+  let startNext = () => {};
 
   function tellStanding(): void {
     for (const listener of listeners) listener(isRunning);
@@ -61,7 +70,10 @@ export function createLocalService(program: string, dataFolder: string): LocalSe
     child.stdin.on("error", () => {});
     const ended = new Promise<string>((resolve) => {
       child.on("error", ({ message }) => resolve(message));
-      child.on("exit", (code, signal) => resolve(`It ended with ${signal ?? `code ${code}`}.`));
+      child.on("exit", (code, signal) => {
+        if (code === DATA_DAMAGED) damaged.resolve();
+        resolve(`It ended with ${signal ?? `code ${code}`}.`);
+      });
     });
     void ended.then((reason) => {
       isRunning = false;
@@ -96,12 +108,27 @@ export function createLocalService(program: string, dataFolder: string): LocalSe
   }
 
   return {
+    dataFolder,
     address: () => address,
     hasMoved: () => address !== firstAddress,
     isRunning: () => isRunning,
     onStanding: (listener) => void listeners.add(listener),
-    start: (onMoved) => run(onMoved, FIRST_PAUSE_MS),
+    start(onMoved) {
+      startNext = () => run(onMoved, FIRST_PAUSE_MS);
+      startNext();
+    },
     stop: () => stop(),
+    onDamage: (listener) => void damaged.promise.then(listener),
+    async repair(changeData) {
+      await stop();
+      listening = Promise.withResolvers();
+      try {
+        changeData();
+      } finally {
+        startNext();
+      }
+      await listening.promise;
+    },
     async askAsOwner(path, body) {
       const late = AbortSignal.timeout(START_TIMEOUT_MS);
       const tooLate = new Promise<never>((_, reject) =>

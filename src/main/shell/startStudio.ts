@@ -17,6 +17,7 @@ import { createMainWindow } from "./mainWindow.ts";
 import { openProfile } from "./openProfile.ts";
 import { registrationsFor } from "./registrations.ts";
 import { startCrashReports, startRuntimeDiagnostics } from "./runtimeDiagnostics.ts";
+import { keepServiceCopies } from "./serviceCopies.ts";
 import { prepareShutdown } from "./shutdown.ts";
 import type { Studio } from "./studio.ts";
 import { installStudioMenu } from "./studioMenu.ts";
@@ -47,6 +48,12 @@ export async function startStudio(studio: Studio): Promise<void> {
     const { db } = getLocalProjectRepository().store;
     keepDatabaseCopies(db);
     offerRestartOnDamage(db.name, desktop);
+  }
+  if (studio.localService) {
+    keepServiceCopies(studio.localService, {
+      dialogs: desktop.dialogs,
+      onRepaired: () => studio.mainWindow?.page.reload(),
+    });
   }
   // The page came before its window, and may have been told of an address that the service has lost since.
   if (studio.localService?.hasMoved()) window.page.reload();

@@ -1,0 +1,62 @@
+import { randomUUID } from "node:crypto";
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { MessageBox } from "@corvane/desktop";
+import Database from "better-sqlite3";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { createLocalService, type LocalService } from "./localService.ts";
+import { keepServiceCopies } from "./serviceCopies.ts";
+
+const PROGRAM = join(import.meta.dirname, "..", "..", "..", "service", "src", "main.ts");
+
+it("copies what the service keeps, and goes on with the copy when the file is damaged", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  const folder = mkdtempSync(join(tmpdir(), "service-copies-test-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  writeFileSync(join(folder, "port"), String(20_000 + (process.pid % 10_000)));
+  const database = join(folder, "service.db");
+  const copies = () => readdirSync(folder).filter((name) => /copy-\d+$/.test(name));
+  const message = vi.fn(async (_: MessageBox) => 0);
+
+  const whileRunning = async (work: (service: LocalService) => Promise<void> = async () => {}) => {
+    const service = createLocalService(PROGRAM, folder);
+    keepServiceCopies(service, { dialogs: { message } as never, onRepaired: () => {} });
+    service.start(() => {});
+    await vi.waitFor(() => expect(service.isRunning()).toBe(true), { timeout: 20_000 });
+    await work(service);
+    await service.stop();
+  };
+  const userId = randomUUID();
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  await whileRunning(async (service) => {
+    await service.askAsOwner("/local/session", { userId });
+    vi.advanceTimersByTime(5 * 60 * 1000);
+    await vi.waitFor(() => expect(copies()).toHaveLength(1));
+  });
+  vi.useRealTimers();
+  const usersIn = (path: string) => {
+    const db = new Database(path);
+    try {
+      return db.prepare("SELECT id FROM users").pluck().all();
+    } finally {
+      db.close();
+    }
+  };
+
+  for (const damage of ["", "x".repeat(10_000)]) {
+    writeFileSync(database, damage);
+    message.mockClear();
+    await whileRunning();
+    expect(message).toHaveBeenCalledOnce();
+    expect(message.mock.lastCall?.[0].buttons[0]).toMatch(/^Open the copy of today/);
+    expect(usersIn(database)).toContain(userId);
+  }
+  expect(readdirSync(folder).filter((name) => name.includes(".damaged-"))).toHaveLength(2);
+
+  for (const name of copies()) writeFileSync(join(folder, name), "damaged, too");
+  writeFileSync(database, "x".repeat(10_000));
+  await whileRunning();
+  expect(message.mock.lastCall?.[0].buttons[0]).toBe("Begin anew");
+});
