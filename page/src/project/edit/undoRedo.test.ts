@@ -105,7 +105,10 @@ describe("undo and redo", () => {
     await edit({ ravoscript: "N: C4 @1:1 → 1" }, VERSE, { trackId, clipId: VERSE });
     await edit({ ravoscript: "N: D4 @1:1 → 1" }, CHORUS, { trackId, clipId: CHORUS });
     await rename("one");
-    await undoLastChange({ trackId, clipId: VERSE });
+    const undo = undoLastChange({ trackId, clipId: VERSE });
+    // So that the piano roll's Redo takes a press at once.
+    expect(getHistoryAvailability().redoScopes).toContainEqual({ trackId, clipId: VERSE });
+    await undo;
     const { clips } = getAppView().entities;
     expect([clips.get(VERSE)?.ravoscript, clips.get(CHORUS)?.ravoscript, name()]).toEqual([
       "",
@@ -188,6 +191,17 @@ describe("undo and redo", () => {
     expect([name(), start(), stacks()]).toEqual(["two", 20, [3, 0]]);
     await undoLastChange();
     expect([name(), start(), stacks()]).toEqual(["two", 0, [2, 1]]);
+  });
+
+  it("bring nothing back past an edit that was made between two presses of Redo", async () => {
+    const start = () => getAppView().entities.clips.get(VERSE)?.startBeat;
+    for (const each of ["one", "two"]) await rename(each);
+    await undoLastChange();
+    await undoLastChange();
+    await Promise.all([redoLastChange(), edit({ startBeat: 20 }), redoLastChange()]);
+    expect([name(), start(), stacks()]).toEqual(["one", 20, [2, 0]]);
+    await undoLastChange();
+    expect([name(), start(), stacks()]).toEqual(["one", 0, [1, 1]]);
   });
 
   it("keep their order when something is edited while the store is at it", async () => {

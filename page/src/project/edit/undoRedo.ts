@@ -5,6 +5,7 @@ import {
   currentHistory,
   type HistoryEntry,
   type HistoryScope,
+  settleEditsBetweenRedos,
   settleRedo,
   type UndoHistory,
 } from "../core/history/undoHistory.ts";
@@ -31,6 +32,8 @@ function queueHistoryRun(direction: HistoryDirection, scope: HistoryScope | unde
     history.gestures.size === 0 ? history.recordedSteps : waitForHistoryIdle(history).then(() => history.recordedSteps);
   const run = history.queue.then(async () => {
     const recordedSteps = await stepsAtPress;
+    if (direction === "redo") settleEditsBetweenRedos(history, recordedSteps);
+    history.redoneAt = direction === "redo" ? recordedSteps : null;
     try {
       await runHistoryDirection(history, { direction, recordedSteps }, scope);
     } finally {

@@ -34,12 +34,14 @@ onProjectSessionChange(publishHistoryAvailability);
 
 function computeAvailability(): HistoryAvailability {
   const { undo = [], redo = [], waiting } = currentHistory() ?? {};
+  // An undo that is still under way can be redone: who presses both quickly must not be left with only the first.
+  const undoable = waiting?.redo ? [...undo, ...redo] : undo;
+  const redoable = waiting?.undo ? [...redo, ...undo] : redo;
   return {
-    // An undo that is still under way can be redone: who presses both quickly must not be left with only the first.
-    canUndo: undo.length > 0 || Boolean(waiting?.redo),
-    canRedo: redo.length > 0 || Boolean(waiting?.undo),
-    undoScopes: noteScopes(undo),
-    redoScopes: noteScopes(redo),
+    canUndo: undoable.length > 0 || Boolean(waiting?.redo),
+    canRedo: redoable.length > 0 || Boolean(waiting?.undo),
+    undoScopes: noteScopes(undoable),
+    redoScopes: noteScopes(redoable),
   };
 }
 

@@ -70,6 +70,8 @@ export interface UndoHistory {
   readonly waiting: Record<HistoryDirection, number>;
   /** How many steps were recorded. */
   recordedSteps: number;
+  /** How many there were when Redo was last pressed; null once something has been undone since. */
+  redoneAt: number | null;
 }
 
 let current: UndoHistory | null = null;
@@ -97,6 +99,7 @@ function newHistory(session: ProjectSession): UndoHistory {
     queue: Promise.resolve(),
     waiting: { undo: 0, redo: 0 },
     recordedSteps: 0,
+    redoneAt: null,
   };
 }
 
@@ -121,6 +124,13 @@ function replaceRedo(history: UndoHistory, edit: HistoryEntry): void {
 export function settleRedo(history: UndoHistory, recordedSteps: number): void {
   const edit = history.undo.find(({ madeAt }) => madeAt >= recordedSteps);
   if (edit && history.waiting.redo === 0) replaceRedo(history, edit);
+}
+
+/** For a press of Redo that waited for an earlier one: it redoes nothing past what was edited between the two. */
+export function settleEditsBetweenRedos(history: UndoHistory, recordedSteps: number): void {
+  const { redoneAt, undo } = history;
+  const edit = redoneAt !== null && undo.find(({ madeAt }) => madeAt >= redoneAt && madeAt < recordedSteps);
+  if (edit) replaceRedo(history, edit);
 }
 
 /** So many changes can be undone without asking the store. */
