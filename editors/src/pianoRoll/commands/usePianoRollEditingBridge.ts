@@ -90,9 +90,21 @@ function createEditingCommands(
     const ids = created.filter(({ sourceLineIndex }) => sourceLineIndex >= 0).map(({ id }) => id);
     if (ids.length > 0) selectNoteIds(ids, { anchorId: null });
   };
+  /** One step to undo, also when they make the track's first clip. */
+  async function createTogether(notes: readonly NoteValues[]): Promise<void> {
+    const { projected, undoGroup } = read();
+    const history = undoGroup.start();
+    const release = history.reserve();
+    try {
+      selectCreated(await projected.createNotes(notes, { history }));
+    } finally {
+      release();
+      undoGroup.end(history);
+    }
+  }
   async function create(note: NoteValues): Promise<void> {
     if (isLocked()) throw new Error(PREVIEW_LOCK_ERROR);
-    selectCreated([await read().projected.createNote(note)]);
+    await createTogether([note]);
   }
   const createReporting = (note: NoteValues, failure: string) =>
     create(note).catch((error: unknown) => {
@@ -128,15 +140,13 @@ function createEditingCommands(
       void deleteSelected();
     },
     async paste() {
-      const { editing, projected, undoGroup, quantization } = read();
+      const { editing, quantization } = read();
       const { clipboard, clipboardOrigin, cursorPosition } = editing;
       if (isLocked()) return;
       if (clipboard.length === 0) {
         pageLogger.debug("[PianoRollEditingBridge] Paste skipped - clipboard empty");
         return;
       }
-      const history = undoGroup.start();
-      const release = history.reserve();
       try {
         const { notes, last } = placePastedNotes(
           { notes: clipboard, origin: clipboardOrigin },
@@ -148,14 +158,11 @@ function createEditingCommands(
           },
         );
         lastPaste.current = last;
-        selectCreated(await projected.createNotes(notes, { history }));
+        await createTogether(notes);
         // The first notes of a track make its clip.
         if (last?.clipId === null) lastPaste.current = { ...last, clipId: shownNoteOrigin()?.clipId ?? null };
       } catch (error) {
         pageLogger.error("[PianoRollEditingBridge] Paste failed:", error);
-      } finally {
-        release();
-        undoGroup.end(history);
       }
     },
     duplicate() {

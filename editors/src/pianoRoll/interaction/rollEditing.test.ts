@@ -92,6 +92,21 @@ test("a press on a note only selects it, and a click on the grid sets the cursor
   await expect.poll(() => page.evaluate("rollProbe.startPosition()")).toBe(35);
 });
 
+test("a track's first note that Enter writes is undone together with its clip", async () => {
+  await page.close();
+  page = await pages.open({ ...songProject("00000000-0000-4000-8000-000000000799"), clips: [] }, { view: "?edit" });
+  roll = page.getByTestId("studio-piano-roll");
+  const clipCount = () => page.evaluate("rollProbe.clipCount()");
+  await click(1.1, 70);
+  await page.locator(".roll-cursor").waitFor();
+  await page.keyboard.press("Enter");
+  await expect.poll(script).toHaveLength(1);
+  await expect.poll(clipCount).toBe(1);
+  await expectSelected("1 note");
+  await page.keyboard.press("Control+z");
+  await expect.poll(clipCount).toBe(0);
+});
+
 test("the pencil fills the cells that it crosses and erases notes, a stroke at a time", async () => {
   await page.getByRole("button", { name: "Draw", exact: true }).click();
   await drag([1.1, 70], [1.9, 70], { steps: 1 });

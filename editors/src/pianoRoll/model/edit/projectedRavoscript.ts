@@ -43,20 +43,24 @@ export interface ProjectedRavoscript {
 }
 
 interface ProjectedRavoscriptOptions extends NoteEditorOptions {
-  /** Notes are about to make the first clip of their track. */
-  readonly onFirstClip?: () => void;
+  /** Notes are about to make the first clip of their track. What it answers is called when there will be none. */
+  readonly onFirstClip?: () => () => void;
 }
 
 export const useProjectedRavoscript = ({ onFirstClip, ...options }: ProjectedRavoscriptOptions): ProjectedRavoscript =>
   useNoteEditor((tell) => createProjectedRavoscript(tell, onFirstClip), options);
 
-export function createProjectedRavoscript(tell: TellUser, onFirstClip?: () => void): ProjectedRavoscript {
+export function createProjectedRavoscript(tell: TellUser, onFirstClip?: () => () => void): ProjectedRavoscript {
   const createNotes: ProjectedRavoscript["createNotes"] = async (wanted, { history } = {}) => {
     if (wanted.length === 0) return [];
     const notes = wanted.map(withDefaults);
-    if (listTrackClips(getAppView(), selectionStore.getState().trackId).length === 0) onFirstClip?.();
+    const isFirst = listTrackClips(getAppView(), selectionStore.getState().trackId).length === 0;
+    const giveUpClip = isFirst ? onFirstClip?.() : undefined;
     const target = await editableClipOrNull(history);
-    if (!target) return notes.map(provisionalNote);
+    if (!target) {
+      giveUpClip?.();
+      return notes.map(provisionalNote);
+    }
     const timeSignature = getActiveTimeSignature(getAppView());
     const outcome = commitActiveScriptEdit(
       target,

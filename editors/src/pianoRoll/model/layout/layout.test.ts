@@ -195,6 +195,9 @@ test("the view moves no further than it takes to show notes, and stays for a cli
   keeper.keepForNewClip();
   keeper.show({ projectId, kind: "clip", id: "new" }, context, []);
   expect(scrollTo).not.toHaveBeenCalled();
+  keeper.userScrolled({ scrollY: 100 });
+  const giveUpClip = keeper.keepForNewClip();
+  giveUpClip();
   keeper.show({ projectId, kind: "clip", id: "other" }, context, []);
   expect(scrollTo).toHaveBeenCalled();
 });

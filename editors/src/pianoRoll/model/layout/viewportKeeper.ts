@@ -30,8 +30,11 @@ export interface ViewportKeeper {
   userScrolled(scroll: Partial<RollScroll>): void;
   /** The view has followed the playhead. */
   followed(scrollX: number): void;
-  /** The next clip that comes without a view of its own is about to be made by what is drawn here, and keeps this one. */
-  keepForNewClip(): void;
+  /**
+   * The next clip that comes without a view of its own is about to be made by what is drawn here, and keeps this one. When
+   * none comes, call what it answers.
+   */
+  keepForNewClip(): () => void;
   /** Brings the notes into the middle, as if the user had scrolled there. */
   focus(notes: readonly NoteValues[]): void;
   /** Saves what is waiting to be saved. For when the view goes, or playback stops. */
@@ -124,6 +127,9 @@ export function createViewportKeeper(scrollTo: (scroll: RollScroll) => void): Vi
 
     keepForNewClip() {
       keepsView = true;
+      return () => {
+        keepsView = false;
+      };
     },
 
     focus(notes) {

@@ -5,6 +5,7 @@ import {
   arrangementLayoutPort,
   compositionSlice,
   compositionStore,
+  getAppView,
   type ProjectListState,
   selectionSlice,
   selectionStore,
@@ -94,6 +95,7 @@ CanvasRenderingContext2D.prototype.clearRect = function (...area) {
 Object.assign(globalThis, {
   /** For measurements. */
   rollProbe: {
+    clipCount: () => getAppView().entities.clips.size,
     script: () => readProjectionSnapshot().activeScript.trim().split("\n"),
     select: (count: number) =>
       selectNoteIds(

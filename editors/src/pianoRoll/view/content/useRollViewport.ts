@@ -8,7 +8,12 @@ import { playheadInClip } from "../../model/geometry/clipBeats.ts";
 import { COLLAPSED_VELOCITY_STRIP_HEIGHT, visibleRowsHeight } from "../../model/geometry/measures.ts";
 import { buildRowLayout, type RowLayout } from "../../model/geometry/rowLayout.ts";
 import { type RollScroll, scrollToShow, type ViewportContext } from "../../model/layout/viewport.ts";
-import { createViewportKeeper, isFollowingPlayback, type ShownNotes } from "../../model/layout/viewportKeeper.ts";
+import {
+  createViewportKeeper,
+  isFollowingPlayback,
+  type ShownNotes,
+  type ViewportKeeper,
+} from "../../model/layout/viewportKeeper.ts";
 import { FOLLOW_SCROLL_EPSILON_BEATS, followPlaybackScrollStart } from "./followPlayback.ts";
 import type { MeasuredSize } from "./useMeasuredSize.ts";
 import type { RollContent } from "./useRollContent.ts";
@@ -34,7 +39,7 @@ export interface RollViewport extends RollScroll {
   /** For notes that are moved without the pointer. */
   readonly showNotes: (notes: readonly NoteValues[]) => void;
   /** For when notes are about to make the track's first clip: they are to stay where they are drawn. */
-  readonly keepForNewClip: () => void;
+  readonly keepForNewClip: ViewportKeeper["keepForNewClip"];
 }
 
 /** So many pads, from the lowest on, are what a drum clip begins with: kick, snares, hats. */
