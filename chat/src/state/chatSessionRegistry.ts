@@ -6,6 +6,7 @@ import {
   type ProjectMutationReceipt,
 } from "@corvane/page/project/core";
 import { errorMessage } from "@corvane/sound-catalog";
+import type { ChatMessage } from "../session/chatMessage.ts";
 import type { ModelRequest } from "../session/modelRequest.ts";
 import { MutationQueue } from "../session/mutationQueue.ts";
 import { defaultRefreshChatList } from "../session/refreshChatList.ts";
@@ -15,8 +16,9 @@ import { defaultProjectToolPort } from "../tools/ports/localProjectToolPort.ts";
 import { getOperationConfirmationRegistry } from "../tools/ports/operationConfirmations.ts";
 import { bindProjectToolPort } from "../tools/ports/projectBoundToolPort.ts";
 import type { ProjectToolPort } from "../tools/ports/projectToolPort.ts";
+import { openQuestionOf } from "../tools/questions/openQuestion.ts";
 import { AgentRunRecorder } from "../tools/runs/agentRunRecorder.ts";
-import { toolResultFromReceipt } from "../tools/toolCalls.ts";
+import { toolAwaitsAnswers, toolResultFromReceipt } from "../tools/toolCalls.ts";
 import { chatActivityStore } from "./chatActivitySlice.ts";
 import { ChatMutationQueue } from "./chatMutationQueue.ts";
 import { chatStore } from "./chatSlice.ts";
@@ -69,6 +71,8 @@ export class ChatSessionRegistry {
   readonly #preparingEdit = new Set<string>();
   readonly #suppressedDrains = new Set<string>();
   readonly #reconciliations = new Map<string, Promise<void>>();
+  /** By chat id, the run of an earlier page that has asked the user something there. */
+  readonly #askingRuns = new Map<string, AgentRun>();
   #deps: ChatSessionRegistryDeps;
   #client: LocalProjectBridge | null;
   #recorder: AgentRunRecorder | null;
@@ -160,6 +164,16 @@ export class ChatSessionRegistry {
       const message = errorMessage(error);
       pageLogger.error("[ChatSessionRegistry] run reconciliation failed", { projectId, message });
     }
+  }
+
+  /** Asks once more what an earlier page has asked in the chat, if these are its messages and nobody has answered. */
+  reopenQuestion(session: AgentChatSession, messages: readonly ChatMessage[]): boolean {
+    const run = this.#askingRuns.get(session.chatId);
+    const question = openQuestionOf(messages);
+    if (!run || !question) return false;
+    this.#askingRuns.delete(session.chatId);
+    session.reopenQuestion(run, question);
+    return true;
   }
 
   abortProjectSessions(projectId: string): void {
@@ -302,7 +316,7 @@ export class ChatSessionRegistry {
     const known = this.#reconciliations.get(projectId);
     if (known) return known;
     const reconciliation = recorder
-      .reconcileProject(projectId, this.getProjectStatePort(projectId), this.#settle)
+      .reconcileProject(projectId, this.getProjectStatePort(projectId), this.#settle, this.#isAsking)
       .then(this.#streams.noteRunEnd, (error) => {
         if (this.#reconciliations.get(projectId) === reconciliation) this.#reconciliations.delete(projectId);
         throw error;
@@ -321,6 +335,18 @@ export class ChatSessionRegistry {
     const call = { toolCallId: step.stepId, toolName: step.toolName };
     const isShown = await this.#sessions.get(chatId)?.reconcileToolOutputForRun(call, output, runId);
     return isShown || settleStoredToolOutput(chatId, call, output);
+  };
+
+  #isAsking = async (run: AgentRun, { stepId, toolName }: AgentRunStep): Promise<boolean> => {
+    if (!toolAwaitsAnswers(toolName)) return false;
+    // A chat that can't be read, such as a deleted one, asks nothing.
+    const messages = await chatStore
+      .getState()
+      .loadChatMessages(run.chatId)
+      .catch(() => []);
+    const isOpen = openQuestionOf(messages)?.toolCallId === stepId;
+    if (isOpen) this.#askingRuns.set(run.chatId, run);
+    return isOpen;
   };
 }
 

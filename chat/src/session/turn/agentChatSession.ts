@@ -10,6 +10,7 @@ import {
   type ContinuationOptions,
   type QuestionCoordinatorHost,
 } from "../../tools/questions/agentQuestionCoordinator.ts";
+import type { OpenQuestion } from "../../tools/questions/openQuestion.ts";
 import { type ChatMessage, type ChatMessagePart, textMessageParts, withoutEphemeralErrors } from "../chatMessage.ts";
 import type { ChatSessionSnapshot } from "../chatSessionSnapshot.ts";
 import { isAbortError } from "../errorKinds.ts";
@@ -150,6 +151,16 @@ export class AgentChatSession {
   answerQuestion: AgentQuestionCoordinator["answer"] = (...answer) => this.#questions.answer(...answer);
   skipQuestion: AgentQuestionCoordinator["skip"] = (...question) => this.#questions.skip(...question);
   submitQuestionAnswers = (toolCallId: string): boolean => this.#questions.submit(toolCallId);
+
+  /** Goes on with the run of an earlier page, which had come to a question. */
+  reopenQuestion({ runId, userMessageId }: PreparedRun, { toolCallId, input }: OpenQuestion): void {
+    const core = this.#core;
+    const token = core.beginTurn();
+    core.runId = runId;
+    this.#runs.begin({ runId, userMessageId, token });
+    this.#questions.open(runId, token, toolCallId, input);
+    core.publish();
+  }
 
   requestSteer = (message: SteerMessage, handlers?: SteerHandlers): boolean =>
     this.#steering.request(message, handlers);

@@ -51,6 +51,9 @@ export type SettleReconciledStep = (
   receipt: ProjectMutationReceipt,
 ) => Promise<boolean>;
 
+/** Whether the run still waits for the user to answer what this step has asked. */
+export type IsStepAsking = (run: AgentRun, step: AgentRunStep) => Promise<boolean>;
+
 /** Writes down what the agent does: its runs, their tool calls, and the operations of those. */
 export class AgentRunRecorder {
   readonly #store: AgentRunStore;
@@ -214,10 +217,19 @@ export class AgentRunRecorder {
   cancelRun = (runId: string, end: RunEnd = {}) => this.#endRun(runId, "canceled", end);
 
   /** Closes what earlier pages left open, and brings the results of changes that did land into the conversation. */
-  async reconcileProject(projectId: string, port: ProjectToolPort, settle?: SettleReconciledStep): Promise<void> {
+  async reconcileProject(
+    projectId: string,
+    port: ProjectToolPort,
+    settle?: SettleReconciledStep,
+    isAsking?: IsStepAsking,
+  ): Promise<void> {
     const runs = await this.#store.listNonterminalAgentRuns(projectId);
     for (const run of runs.toSorted((a, b) => a.createdAt - b.createdAt)) {
-      if (!this.#ownRuns.has(run.runId)) await this.#reconcileRun(run, port, settle);
+      if (this.#ownRuns.has(run.runId)) continue;
+      const steps = await this.#store.listAgentRunSteps(run.runId);
+      const [open, ...others] = steps.filter(({ lifecycle }) => !STEP_TERMINAL_LIFECYCLES.has(lifecycle));
+      if (open && others.length === 0 && (await isAsking?.(run, open))) this.noteOwnRun(run);
+      else await this.#reconcileRun(run, port, settle);
     }
   }
 

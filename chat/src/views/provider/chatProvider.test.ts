@@ -44,6 +44,7 @@ import { persistChatMessages, StoredTranscripts } from "./storedTranscripts.ts";
 
 const faster = { name: "edit_project", input: { updates: { tempo: 140 } } };
 const waltz = { name: "edit_project", input: { updates: { timeSignature: "3/4" } } };
+const MOOD = { id: "mood", question: "Which mood?" };
 
 let model: ScriptedModel;
 let service: ServiceProgram;
@@ -57,7 +58,7 @@ let desk: ChatDesk;
 let projectId: string;
 let projects = 0;
 let settings = USER_SETTINGS_DEFAULTS;
-let unfollow: () => void;
+let unfollow = () => {};
 const unbind = composeStoreSlices(
   ...[chatSlice, chatActivitySlice, composerAttachmentsSlice, transportSlice],
   ...[projectSlice, modelPresetsSlice, syncSlice, recordingSlice, automationRecordingSlice],
@@ -69,6 +70,7 @@ beforeAll(async () => {
     { when: "^user.*waltz", toolCalls: [waltz] },
     { when: "^user.*refused", status: 429, error: { error: { message: "Slow down" } } },
     { when: "^user.*slow", text: "I am thinking about it.", delayMs: 400 },
+    { when: "^user.*mood", toolCalls: [{ name: "ask_question", input: { questions: [MOOD] } }] },
     { when: "^tool", text: "Done." },
     { text: "Hello!" },
   ]);
@@ -100,6 +102,12 @@ beforeEach(async () => {
   sessionStore.setState({ projectId, projectName: "Song" });
   projectStore.setState({ projects: [{ id: projectId, name: "Song", lifecycle: "cloud_backed" }] });
   settings = USER_SETTINGS_DEFAULTS;
+  loadPageAnew();
+});
+
+/** What an earlier page has begun stays as it is. */
+function loadPageAnew(): void {
+  unfollow();
   registry = new ChatSessionRegistry({
     apiBaseUrl: service.url,
     getAuthToken: async () => studio.token(),
@@ -116,7 +124,7 @@ beforeEach(async () => {
   send = createMessageSender(desk, () => followUps);
   followUps = createFollowUps(desk, send);
   unfollow = onChatAtRest(registry, followUps.resume);
-});
+}
 afterEach(async () => {
   unfollow();
   page.intercept(null);
@@ -157,6 +165,7 @@ function visit(chatId: string) {
     projectId,
     persistenceMode: persistenceModeOf(projectId, chatId),
     onPersistMessages: persistChatMessages,
+    getAskQuestionContinuationOptions: (chat) => questionContinuation(desk, chat),
   });
   transcripts.open({ chatId, projectId, session });
   return session;
@@ -364,6 +373,31 @@ it("closes what an earlier page has left open, and drops what was only repeated"
   ]);
   await vi.waitFor(async () => expect(await stored(chatId)).toEqual(["Go", "User cancelled request"]));
 });
+
+it.each([
+  ["this device", storedChat],
+  ["the service", serviceChat],
+])(
+  "asks again what the agent had asked when the studio was loaded anew, and goes on with it: %s",
+  async (_, newChat) => {
+    const chatId = await newChat("Old", "Reply");
+    await open(chatId);
+    await send("Which mood?");
+    const { toolCallId } = await vi.waitUntil(() => registry.getSession(chatId)?.getSnapshot().pendingQuestion);
+    loadPageAnew();
+    const session = await open(chatId);
+    expect(session.getSnapshot().pendingQuestion?.toolCallId).toBe(toolCallId);
+    session.answerQuestion(toolCallId, "mood", { kind: "freeform", text: "Dark" });
+    expect(session.submitQuestionAnswers(toolCallId)).toBe(true);
+    await resting(chatId);
+    const all = ["Old", "Reply", "Which mood?", "Done."];
+    expect(shown(chatId)).toEqual(all);
+    await vi.waitFor(async () => {
+      expect(await requireLocalProjectBridge().listNonterminalAgentRuns(projectId)).toEqual([]);
+      expect(await stored(chatId)).toEqual(all);
+    });
+  },
+);
 
 it("says so when the studio was closed before the agent had answered", async () => {
   const chatId = await storedChat("Go");

@@ -155,6 +155,10 @@ export class StoredTranscripts {
   #show(session: AgentChatSession, stored: readonly ChatMessage[], isUnanswered: boolean): void {
     const { chatId, projectId } = session;
     const distinct = dedupeReplayedAssistantMessages(stored);
+    if (this.#registry.reopenQuestion(session, distinct)) {
+      session.setMessages(historical(distinct));
+      return;
+    }
     const { messages, hadInProgressTools } = this.#liveToolChatIds().includes(chatId)
       ? { messages: distinct, hadInProgressTools: false }
       : repairInterruptedChatMessages(distinct, chatId, isUnanswered ? "always" : "if-in-progress");
