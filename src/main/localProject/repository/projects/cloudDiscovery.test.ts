@@ -4,6 +4,7 @@ import { catchUp } from "../../testing/otherDevice.ts";
 import { insertLogEntry, PROJECT_ID, testSnapshot } from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
 import { getProjectState } from "../projectState.ts";
+import { resolveConflict } from "../sync/conflictResolution.ts";
 import { getCatalogProject } from "./catalogRows.ts";
 import { mergeCloudBackedDiscovery } from "./cloudDiscovery.ts";
 import { createLocalProject } from "./createLocalProject.ts";
@@ -53,4 +54,8 @@ it("calls a project what another device has named it, as soon as that edit comes
   expect(name()).toBe("Waltz");
   catchUp(store, { type: "project.update", updates: { tempo: 90 } });
   expect(name()).toBe("Waltz");
+  // So it is when the edit comes with the service's copy, by which a conflict was settled.
+  const snapshot = testSnapshot({ revision: 9 }, { name: "March" });
+  resolveConflict(store, { projectId: PROJECT_ID, action: "restore-cloud", requestKey: "a", snapshot });
+  expect(name()).toBe("March");
 });

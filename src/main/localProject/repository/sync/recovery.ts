@@ -13,6 +13,7 @@ import { findOperationByClientOpId, loadPendingOperationsForFold } from "../oper
 import { projectedState } from "../projectedOutcome.ts";
 import { generationAfterReplay } from "../projectState.ts";
 import { requireProjectState, writeProjectState } from "../projectStateRows.ts";
+import { takeInCloudName } from "../projects/cloudDiscovery.ts";
 import { storableSnapshot } from "../records/storedSnapshot.ts";
 import { pinSnapshotRevision, tryReplayPendingOps } from "../replay.ts";
 import { setReplayBasis } from "../replayBasis.ts";
@@ -124,6 +125,7 @@ export function settleWorking(
     updatedAt: now,
   };
   writeProjectState(store, state);
+  takeInCloudName(store, before.confirmedSnapshot, confirmed);
   reconcileSnapshotAssets(store, confirmed, now);
   return { state, news: rebase.news };
 }
