@@ -1,3 +1,4 @@
+import { isCompactionSummaryMessage } from "@corvane/agent-contracts";
 import { isRecord } from "@corvane/sound-catalog";
 import type { UIMessage } from "ai";
 import { z } from "zod";
@@ -47,18 +48,22 @@ export function createKeptMessages(db: ServiceDatabase): KeptMessages {
       latestSaves.set(place, save);
       const isLatest = () => latestSaves.get(place) === save;
       const stored: readonly UIMessage[] = JSON.parse(chat.messages);
-      const ownIds = new Set(
-        statement<{ id: string }>(
+      const storedIds = new Set(stored.map(({ id }) => id));
+      const senders = new Map(
+        statement<{ id: string; sender: string }>(
           db,
-          "SELECT message_id AS id FROM message_senders WHERE chat_id = ? AND session_id = ?",
+          "SELECT message_id AS id, session_id AS sender FROM message_senders WHERE chat_id = ?",
         )
-          .all(chat.id, sessionId)
-          .map(({ id }) => id),
+          .all(chat.id)
+          .map(({ id, sender }) => [id, sender]),
       );
-      const merged = mergeMessages(stored, sent, (id) => ownIds.has(id));
+      const isOwn = (id: string) => senders.get(id) === sessionId;
+      // Who has taken a message back needn't be who still shows it. What a summary stands for wasn't taken back.
+      const isTakenBack = ({ id }: UIMessage) => senders.has(id) && !storedIds.has(id) && !isOwn(id);
+      const standing = stored.some(isCompactionSummaryMessage) ? sent : sent.filter((message) => !isTakenBack(message));
+      const merged = mergeMessages(stored, standing, isOwn);
       const text = JSON.stringify(merged);
       if (text === chat.messages) return { messages: merged, isLatest };
-      const storedIds = new Set(stored.map(({ id }) => id));
       const note = statement(db, "INSERT OR IGNORE INTO message_senders VALUES (?, ?, ?)");
       db.transaction(() => {
         statement(db, "UPDATE chats SET messages = ?, updated_at = ? WHERE id = ?").run(text, Date.now(), chat.id);

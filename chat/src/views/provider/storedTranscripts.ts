@@ -100,7 +100,9 @@ export class StoredTranscripts {
       const isUnchanged = this.#visit === visit && session.getSnapshot().messages === shown && !session.isBusy();
       // Now, or once the turn that has begun meanwhile has ended.
       if (!isUnchanged) return this.takeInNews(chatId);
-      if (!withoutEphemeralErrors(shown).every(({ id }) => storedIds.has(id))) return;
+      // What had been stored and is no longer was taken back where it was written.
+      const isUnsaved = ({ id, metadata }: ChatMessage) => !storedIds.has(id) && !metadata?.isHistorical;
+      if (withoutEphemeralErrors(shown).some(isUnsaved)) return;
       session.setMessages(withStoredFailure(historical(stored)));
     } catch (error) {
       pageLogger.warn("[ChatProvider] Failed to load what was written on another device:", error);

@@ -125,6 +125,9 @@ it("keeps the questions and answers of two studios in one chat, and tells each o
   // What the sender has taken back itself goes.
   await studio.api.saveChatMessages(chat.id, [a1]);
   expect((await kept()).map(({ id }) => id)).toEqual(["a1", "b1", toB.id]);
+  // Who still shows it doesn't bring it back.
+  await other.api.saveChatMessages(chat.id, [a1, toA, b1, toB]);
+  expect((await kept()).map(({ id }) => id)).toEqual(["a1", "b1", toB.id]);
 });
 
 it("keeps the next question and its answer, though one that the studio has given up ends only afterwards", async () => {
