@@ -1,10 +1,12 @@
 import type { ServerResponse } from "node:http";
+import { newSecret } from "../accounts/secrets.ts";
 
 export interface SitePage {
   readonly title: string;
   readonly content: string;
   /** What can be jumped to, by the ids of the content's headings. */
   readonly sections?: readonly { readonly id: string; readonly title: string }[];
+  readonly script?: string;
 }
 
 const PAGES = [
@@ -14,10 +16,15 @@ const PAGES = [
 ];
 
 /** One look for all pages that the studio links to. They load nothing, and say so to the browser. */
-export function sendPage(response: ServerResponse, path: string, { title, content, sections = [] }: SitePage): void {
+export function sendPage(
+  response: ServerResponse,
+  path: string,
+  { title, content, sections = [], script }: SitePage,
+): void {
+  const nonce = newSecret();
   response.writeHead(200, {
     "Content-Type": "text/html; charset=utf-8",
-    "Content-Security-Policy": "default-src 'none'; style-src 'unsafe-inline'",
+    "Content-Security-Policy": `default-src 'none'; style-src 'unsafe-inline'; script-src 'nonce-${nonce}'`,
   });
   const links = PAGES.map((page) => {
     const mark = page.path === path ? ' aria-current="page"' : "";
@@ -30,7 +37,7 @@ export function sendPage(response: ServerResponse, path: string, { title, conten
 <header>${WORDMARK}<nav aria-label="Pages">${links.join("")}</nav></header>
 <div class="columns">
 ${contents.length > 0 ? `<nav class="contents" aria-label="On this page">${contents.join("")}</nav>` : ""}
-<main><h1>${title}</h1>${content}</main></div>`);
+<main><h1>${title}</h1>${content}</main></div>${script ? `<script nonce="${nonce}">${script}</script>` : ""}`);
 }
 
 const WORDMARK = `<svg class="wordmark" viewBox="0 0 216 53" role="img" aria-label="Corvane">

@@ -47,7 +47,7 @@ export function siteRoutes(): Route[] {
     ),
     route(
       "GET /account",
-      page("/account", () => ({ title: "Your account", content: ACCOUNT })),
+      page("/account", () => ({ title: "Your account", content: ACCOUNT, script: NAME_ACCOUNT })),
     ),
     route(
       "GET /signup",
@@ -86,6 +86,21 @@ const ACCOUNT = `
 song that it needs.</dd></div>
 <div><dt>Sign out</dt><dd>In the studio: Settings, Profile.</dd></div>
 </dl>`;
+
+/**
+ * Everybody on the computer may open this page, so the service doesn't say whose account it is. The studio does, in the
+ * part of the address that no browser sends along.
+ */
+const NAME_ACCOUNT = `
+  const told = new URLSearchParams(location.hash.slice(1));
+  for (const name of ["Email", "Name"]) {
+    const value = told.get(name.toLowerCase());
+    if (!value) continue;
+    const row = document.createElement("div");
+    row.append(document.createElement("dt"), document.createElement("dd"));
+    [row.firstChild.textContent, row.lastChild.textContent] = [name, value];
+    document.querySelector("dl").prepend(row);
+  }`;
 
 const SIGN_UP = `
 <p>This service keeps one account, for whoever uses this computer, so nothing needs to be created.</p>`;

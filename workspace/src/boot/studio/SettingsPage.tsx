@@ -36,7 +36,7 @@ export function SettingsPage({ onClose, onManageInstruments }: SettingsPageProps
       onClose();
       signOut();
     },
-    account: { handleManageAccount: () => openExternal(`${pageBuildSettings.siteUrl}/account`) },
+    account: { handleManageAccount: () => openExternal(accountAddress(authUser)) },
     workspaceSections,
     onManageInstruments,
   });
@@ -76,4 +76,11 @@ export function SettingsPage({ onClose, onManageInstruments }: SettingsPageProps
       </SettingsLayout>
     </SettingsRefreshContext>
   );
+}
+
+/** The page is told whose account it is about: it has no session of its own. */
+function accountAddress(user: ReturnType<typeof useAuth>["authUser"]): string {
+  const { full_name: name = "" } = user?.user_metadata ?? {};
+  const told = new URLSearchParams({ name, email: user?.email ?? "" });
+  return `${pageBuildSettings.siteUrl}/account#${told}`;
 }
