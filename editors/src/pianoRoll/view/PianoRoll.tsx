@@ -183,7 +183,7 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
 
   return (
     <div className="piano-roll" style={trackStyle(colorIndex)}>
-      {layout.inspectorVisible && (
+      {layout.inspectorVisible && emptyKind !== "no-clip" && (
         <MidiClipInspector
           selectedNotes={selectedNotes}
           noteCount={projectedNotes.length}

@@ -1,6 +1,6 @@
 import { compositionStore, selectionStore, shellStore } from "@corvane/page/appState";
 import { redoLastChange, undoLastChange } from "@corvane/page/project/edit";
-import { useTrack } from "@corvane/page/project/read";
+import { useTrack, useTrackClipIds } from "@corvane/page/project/read";
 import { isAudioTrack } from "@corvane/project-ops";
 import { AudioClipEditorHeader, type AudioEditMode, useAudioClipEditorHeader } from "../../arrangement/index.ts";
 import { PianoRollToolbar, type PianoRollToolbarData, usePianoRollToolbarState } from "../../pianoRoll/index.ts";
@@ -26,7 +26,7 @@ export function DetailHeader(props: DetailHeaderProps) {
         ) : (
           <>
             <DetailTitleRow />
-            <NoteTools data={props.toolbarData} />
+            <NoteTools trackId={track.id} data={props.toolbarData} />
           </>
         )
       ) : (
@@ -41,15 +41,27 @@ function AudioTools({ onUndo, onRedo, audioEditMode, onAudioEditModeChange }: De
   return <AudioClipEditorHeader {...header} leadingControls={<DetailTitleRow />} />;
 }
 
-function NoteTools({ data }: { readonly data: PianoRollToolbarData | null }) {
+interface NoteToolsProps {
+  readonly trackId: string;
+  readonly data: PianoRollToolbarData | null;
+}
+
+/** Until one of several clips is chosen, there is nothing for them to work on. */
+function NoteTools({ trackId, data }: NoteToolsProps) {
   const state = usePianoRollToolbarState(inShownNotes(undoLastChange), inShownNotes(redoLastChange));
+  const isWholeTrack = compositionStore(isWholeTrackShown);
+  const hasClip = selectionStore.use.activeClipId() !== null;
+  const hasClips = useTrackClipIds(trackId).length > 0;
+  if (hasClips && !hasClip && !isWholeTrack) return null;
   return <PianoRollToolbar {...state} data={data} />;
 }
+
+const isWholeTrackShown = ({ activeCompositionSettings }: ReturnType<typeof compositionStore.getState>): boolean =>
+  activeCompositionSettings.pianoRollDisplayMode === "track";
 
 /** Takes back only what was done to the notes that the piano roll shows. A step that fails says so itself. */
 const inShownNotes = (step: typeof undoLastChange) => () => {
   const { trackId, activeClipId } = selectionStore.getState();
   if (!trackId) return;
-  const isWholeTrack = compositionStore.getState().activeCompositionSettings.pianoRollDisplayMode === "track";
-  step({ trackId, clipId: isWholeTrack ? null : activeClipId }).catch(() => {});
+  step({ trackId, clipId: isWholeTrackShown(compositionStore.getState()) ? null : activeClipId }).catch(() => {});
 };
