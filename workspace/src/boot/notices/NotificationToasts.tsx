@@ -1,10 +1,11 @@
 import { Button, Icon, IconButton, type IconName } from "@corvane/page/ui";
-import { useEffect, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useStore } from "zustand";
 import { type AppNotification, dismissNotification, notificationStore } from "./notificationStore.ts";
 import "./notices.css";
 
 const TOAST_MS = 8000;
+const GAP_PX = 8;
 
 const LEVELS = {
   info: { icon: "info", label: "Information" },
@@ -14,13 +15,22 @@ const LEVELS = {
 
 export function NotificationToasts() {
   const { notifications } = useStore(notificationStore);
+  const list = useRef<HTMLOListElement>(null);
+  useLayoutEffect(() => publishRoom(list.current), [notifications]);
   return (
-    <ol className="notices" aria-label="Notifications" aria-live="polite" aria-relevant="additions">
+    <ol ref={list} className="notices" aria-label="Notifications" aria-live="polite" aria-relevant="additions">
       {notifications.map((notification) => (
         <Toast key={notification.id} {...notification} />
       ))}
     </ol>
   );
+}
+
+/** What else stands in that corner stands above them. */
+function publishRoom(list: HTMLElement | null): void {
+  const notices = [...(list?.children ?? [])] as HTMLElement[];
+  const height = notices.reduce((sum, { offsetHeight }) => sum + offsetHeight + GAP_PX, 0);
+  document.documentElement.style.setProperty("--notices-room", `${height}px`);
 }
 
 function Toast({ id, type, message, action, revision }: AppNotification) {
