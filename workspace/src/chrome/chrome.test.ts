@@ -13,8 +13,8 @@ it("reads a typed tempo, and keeps the old one when there is none to read", () =
 });
 
 it("writes the key in as few letters as there is room for", () => {
-  expect(keyTexts("Any", "Any")).toEqual({ label: "—", compactLabel: "—", tooltip: "Key / Scale" });
-  expect(keyTexts("C", "Minor")).toEqual({ label: "C min", compactLabel: "Cmin", tooltip: "C Minor" });
+  expect(keyTexts("Any", "Any")).toEqual({ label: "—", tooltip: "Key / Scale" });
+  expect(keyTexts("C", "Minor")).toEqual({ label: "C min", tooltip: "C Minor" });
   expect(keyTexts("D", "Any").label).toBe("D any");
 });
 

@@ -38,7 +38,7 @@ export function NoteFieldsSection({ notes, isEditing, operations }: NoteFieldsSe
   };
   const earliestEnd = note.startBeats + MIN_NOTE_LENGTH_BEATS;
   return (
-    <InspectorSection title={isSingle ? "Note" : `${notes.length} notes`}>
+    <InspectorSection title={isSingle ? "Note" : "Notes"}>
       <InspectorTextField
         {...common}
         label="Pitch"

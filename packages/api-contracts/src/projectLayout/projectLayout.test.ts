@@ -20,7 +20,7 @@ it("makes a whole layout of nothing", () => {
     pianoRollVelocityLaneHeight: 80,
     pianoRollVelocityLanePreviousHeight: 80,
     pianoRollVelocityLaneStyle: "stems",
-    pianoRollScaleHighlightingEnabled: true,
+    pianoRollScaleHighlightingEnabled: false,
     pianoRollGhostNotesEnabled: false,
     pianoRollFoldEnabled: false,
     audioClipInspectorVisible: false,

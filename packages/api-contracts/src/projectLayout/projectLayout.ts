@@ -89,7 +89,7 @@ function pianoRollLayoutOf(stored: Fields): PianoRollLayout {
     pianoRollVelocityLanePreviousHeight:
       normalizeVelocityLaneHeight(stored.pianoRollVelocityLanePreviousHeight) || DEFAULT_VELOCITY_LANE_HEIGHT,
     pianoRollVelocityLaneStyle: resolveVelocityLaneStyle(stored.pianoRollVelocityLaneStyle),
-    pianoRollScaleHighlightingEnabled: clampBoolean(stored.pianoRollScaleHighlightingEnabled, true),
+    pianoRollScaleHighlightingEnabled: clampBoolean(stored.pianoRollScaleHighlightingEnabled, false),
     pianoRollGhostNotesEnabled: clampBoolean(stored.pianoRollGhostNotesEnabled, false),
     pianoRollFoldEnabled: clampBoolean(stored.pianoRollFoldEnabled, false),
     audioClipInspectorVisible: clampBoolean(stored.audioClipInspectorVisible, false),

@@ -19,7 +19,7 @@ export function KeyPicker({ projectId, musicalKey, scale }: KeyPickerProps) {
   const popover = useRef<HTMLDivElement>(null);
   const [place, setPlace] = useState<{ left: number; top: number; minWidth: number } | null>(null);
   useDismissOnOutsidePress(place !== null, () => setPlace(null), [button, popover]);
-  const { label, compactLabel, tooltip } = keyTexts(musicalKey, scale);
+  const { label, tooltip } = keyTexts(musicalKey, scale);
 
   function toggle() {
     const bounds = button.current?.getBoundingClientRect();
@@ -41,8 +41,7 @@ export function KeyPicker({ projectId, musicalKey, scale }: KeyPickerProps) {
         onClick={toggle}
       >
         <span className="comp-word">Key</span>
-        <b className="cut full">{label}</b>
-        <b className="compact">{compactLabel}</b>
+        <b className="cut">{label}</b>
         <Icon name="chevron-down" size={12} />
       </button>
       {place && (

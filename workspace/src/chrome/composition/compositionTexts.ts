@@ -2,14 +2,12 @@ import { clampTempoBpm } from "@corvane/page/api";
 
 export interface KeyTexts {
   readonly label: string;
-  readonly compactLabel: string;
   readonly tooltip: string;
 }
 
 export function keyTexts(key: string, scale: string): KeyTexts {
-  if (key === "Any" && scale === "Any") return { label: "—", compactLabel: "—", tooltip: "Key / Scale" };
-  const short = scale.slice(0, 3).toLowerCase();
-  return { label: `${key} ${short}`, compactLabel: `${key}${short}`, tooltip: `${key} ${scale}` };
+  if (key === "Any" && scale === "Any") return { label: "—", tooltip: "Key / Scale" };
+  return { label: `${key} ${scale.slice(0, 3).toLowerCase()}`, tooltip: `${key} ${scale}` };
 }
 
 const BPM_PER_PIXEL = 0.5;

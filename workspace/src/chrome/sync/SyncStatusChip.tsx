@@ -46,7 +46,8 @@ function ProjectSyncChip({ project, header }: { readonly project: ProjectItem; r
         onClick={card.toggle}
       >
         <Icon name={icon} size={14} className={spinIcon ? "spin" : ""} />
-        {showLabel && <span className="cut">{label}</span>}
+        {/* In the status bar nothing else says what the icon is about. */}
+        {(showLabel || !header) && <span className="cut">{label}</span>}
       </button>
       <span aria-live="polite" className="studio-unseen">
         {isUrgent(mode, badge.iconClassName) ? `Project sync: ${label}` : ""}
