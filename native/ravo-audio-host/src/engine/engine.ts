@@ -10,6 +10,7 @@ import type {
 } from "@corvane/agent/audioEngine";
 import type { InstrumentSample } from "../sampler/samplerVoice.ts";
 import { SynthVoicePool } from "../synth/voicePool.ts";
+import { countBlocksAhead } from "./blocksAhead.ts";
 import { executeCommand } from "./executeCommand.ts";
 import { inlineSample } from "./inlineSample.ts";
 import { LoadMeter } from "./load/loadMeter.ts";
@@ -21,6 +22,7 @@ import { Playback } from "./playback.ts";
 import { describeEngine, type EngineDiagnostics } from "./readout/describeEngine.ts";
 import { Focus } from "./readout/focus.ts";
 import type { SharedVoices } from "./track/instrument.ts";
+import { NoteOrder } from "./track/noteOrder.ts";
 import { SampledNotePool } from "./track/sampledNotes.ts";
 import type { Track, TrackFeed } from "./track/track.ts";
 import { TrackList } from "./track/trackList.ts";
@@ -75,6 +77,13 @@ export class AudioEngine {
   readonly #monitor: RenderMonitor;
   readonly #mixes: boolean;
   readonly #onTrackFailure: EngineOptions["onTrackFailure"];
+  readonly #noteOrder = new NoteOrder();
+  /** Blocks that will be asked for before anything else is said. */
+  #ordered = 0;
+  /** How many have been made in a row, how many of them have been heard, and what each of them took. */
+  #made = 0;
+  #heard = 0;
+  #madeMs = 0;
   #blockFrames = 0;
   /** How many of them have been handed out. */
   #taken = 0;
@@ -96,8 +105,8 @@ export class AudioEngine {
     this.#monitor = new RenderMonitor(now);
     this.voices = {
       sampleRate,
-      synth: new SynthVoicePool(Math.ceil(maxSynthVoices), sampleRate, findSample),
-      sampled: new SampledNotePool(Math.ceil(maxVoices), sampleRate),
+      synth: new SynthVoicePool(Math.ceil(maxSynthVoices), sampleRate, findSample, this.#noteOrder),
+      sampled: new SampledNotePool(Math.ceil(maxVoices), sampleRate, this.#noteOrder),
       findSample,
       monitor: this.#monitor,
       beatsPerMinute: 120,
@@ -133,17 +142,25 @@ export class AudioEngine {
     }
   }
 
+  /** Whole blocks that are all asked for before anything else is said take half the time. */
+  order(blocks: number): void {
+    this.#ordered = blocks;
+  }
+
   /** Makes the next block and leaves it in the output and the tracks. The answer is the number of its frames. */
   renderBlock(maxFrames = BLOCK_FRAMES): number {
     const monitor = this.#monitor;
     const begun = monitor.now();
-    monitor.isMeasuring = monitor.hasClock && this.blockCount % MEASURED_BLOCKS === 0;
-
     const frames = this.playback.begin(this.clock, maxFrames);
     const { frame } = this.playback;
+    const tracksMs = this.#heard === this.#made ? this.#renderTracks(frames, frame) : 0;
+    this.#enterBlock(0);
     // What others make is taken last, so that they can work meanwhile.
-    for (const track of this.tracks.all) if (!track.feed) this.#renderTrack(track, frames, frame);
-    for (const track of this.tracks.all) if (track.feed) this.#renderTrack(track, frames, frame);
+    for (const track of this.tracks.all) {
+      if (track.isPlayed) track.turnTo(this.#heard);
+      else this.#renderTrack(track, frames, this.clock, frame);
+    }
+    this.#heard++;
     if (this.#mixes) this.output.mix(this.tracks.all, frames, frame);
     this.playback.end(frames);
     this.tracks.dropGone();
@@ -152,13 +169,42 @@ export class AudioEngine {
     this.blockCount++;
     this.#blockFrames = frames;
     this.#taken = 0;
-    if (monitor.hasClock && frames === BLOCK_FRAMES) this.load.add(monitor.now() - begun);
+    if (monitor.hasClock && frames === BLOCK_FRAMES) this.load.add(monitor.now() - begun - tracksMs + this.#madeMs);
     return frames;
   }
 
-  #renderTrack(track: Track, frames: number, frame: number | null) {
+  /** Those that are played here, perhaps for several blocks. The answer is how long it took. */
+  #renderTracks(frames: number, frame: number | null): number {
+    const begun = this.#monitor.now();
+    const { all } = this.tracks;
+    const isWhole = frames === BLOCK_FRAMES && this.#ordered > 1;
+    this.#made = isWhole ? countBlocksAhead(this.#ordered, all, this.voices, this.playback, this.clock) : 1;
+    this.#ordered -= this.#made;
+    this.#heard = 0;
+    this.#noteOrder.begin();
+    for (const track of all) {
+      if (!track.isPlayed) continue;
+      for (let block = 0; block < this.#made; block++) {
+        const framesGone = block * frames;
+        this.#enterBlock(block);
+        track.turnTo(block);
+        this.#renderTrack(track, frames, this.clock + framesGone, frame === null ? null : frame + framesGone);
+      }
+    }
+    const ms = this.#monitor.now() - begun;
+    this.#madeMs = ms / this.#made;
+    return ms;
+  }
+
+  #enterBlock(ahead: number) {
+    const block = this.blockCount + ahead;
+    this.#monitor.isMeasuring = this.#monitor.hasClock && block % MEASURED_BLOCKS === 0;
+    this.#noteOrder.enterBlock(block);
+  }
+
+  #renderTrack(track: Track, frames: number, clock: number, frame: number | null) {
     try {
-      track.render(frames, this.clock, track.isLeaving ? null : frame);
+      track.render(frames, clock, track.isLeaving ? null : frame);
     } catch (error) {
       if (!this.#onTrackFailure) throw error;
       track.dropSound(frames);

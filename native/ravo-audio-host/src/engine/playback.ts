@@ -1,5 +1,6 @@
 import type { PlanContinuity, SetTransportCommand, SidecarTransportDiagnostics } from "@corvane/agent/audioEngine";
 import { clampNumber } from "@corvane/sound-catalog";
+import { BLOCK_FRAMES } from "./parts.ts";
 import { PlanStamps } from "./plan/planStamps.ts";
 import type { PreparedPlan } from "./plan/preparePlan.ts";
 import { steadyTempo } from "./tempoMap.ts";
@@ -128,6 +129,14 @@ export class Playback {
     if (this.transport.isPlaying) return Math.min(frames, this.transport.framesToJump);
     const untilStart = this.#start ? Math.max(this.#start.clock, this.#hushClock) - clock : 0;
     return untilStart > 0 ? Math.min(frames, untilStart) : frames;
+  }
+
+  /** How many whole blocks go by, at most so many, before something happens that all tracks hear of. */
+  blocksToChange(clock: number, most: number): number {
+    if (this.#start) return 1;
+    const untilCut = Math.ceil((this.#cutClock - clock) / BLOCK_FRAMES);
+    if (!this.transport.isPlaying) return Math.min(most, untilCut);
+    return Math.min(most, untilCut, this.transport.blocksToChange(most));
   }
 
   end(frames: number): void {

@@ -1,3 +1,4 @@
+import { BLOCK_FRAMES } from "./parts.ts";
 import { beatAt, isSameTempo, secondsAt, steadyTempo, type TempoMap, tempoAt } from "./tempoMap.ts";
 
 /** A loop that takes less time would be a tone, and no region could fade out in it. */
@@ -55,6 +56,17 @@ export class Transport {
   /** Who started behind the loop is not drawn into it. */
   get framesToJump(): number {
     return this.frame < this.#loopEnd ? this.#loopEnd - this.frame : Number.POSITIVE_INFINITY;
+  }
+
+  /** How many whole blocks it moves on for, at most so many, without a jump and in the same tempo. */
+  blocksToChange(most: number): number {
+    const blocks = Math.min(most, Math.floor(this.framesToJump / BLOCK_FRAMES));
+    const { beatsPerSecond } = this;
+    for (let block = 1; block < blocks; block++) {
+      const seconds = (this.frame + block * BLOCK_FRAMES) / this.#sampleRate;
+      if (tempoAt(this.tempo, seconds).beatsPerSecond !== beatsPerSecond) return block;
+    }
+    return blocks;
   }
 
   /** True when it has gone back to the loop's start. */

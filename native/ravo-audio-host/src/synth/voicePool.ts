@@ -1,3 +1,4 @@
+import { hasRoomFor, NoteOrder } from "../engine/track/noteOrder.ts";
 import type { FindSample } from "./oscillator.ts";
 import { SynthVoice } from "./voice.ts";
 
@@ -9,9 +10,10 @@ export class SynthVoicePool {
   stolenCount = 0;
   /** Twice as many as may sound, since a stolen one needs a moment to fade out. */
   readonly #voices: readonly SynthVoice[];
-  #order = 0;
+  readonly #order: NoteOrder;
 
-  constructor(limit: number, sampleRate: number, findSample: FindSample) {
+  constructor(limit: number, sampleRate: number, findSample: FindSample, order = new NoteOrder()) {
+    this.#order = order;
     this.limit = limit;
     this.sampleRate = sampleRate;
     this.#voices = Array.from({ length: 2 * limit }, () => new SynthVoice(sampleRate, findSample));
@@ -21,6 +23,10 @@ export class SynthVoicePool {
     let count = 0;
     for (const voice of this.#voices) if (!voice.isOver && !voice.isCut) count++;
     return count;
+  }
+
+  hasRoomFor(count: number): boolean {
+    return hasRoomFor(count, this.limit, this.#voices);
   }
 
   /**
@@ -48,7 +54,7 @@ export class SynthVoicePool {
       } else if (free) oldest.cut();
     }
     if (!free) return undefined;
-    free.order = ++this.#order;
+    free.order = this.#order.next();
     free.owner = owner;
     return free;
   }

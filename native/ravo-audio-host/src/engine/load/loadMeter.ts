@@ -4,6 +4,9 @@ import { BLOCK_FRAMES } from "../parts.ts";
 /** Some three seconds. */
 const KEPT_BLOCKS = 1024;
 
+/** How much a block counts next to those before it: evens out a quarter of a second. */
+const MEAN_SHARE = 0.01;
+
 type Load = Pick<
   SidecarLoadDiagnostics,
   | "overloadCount"
@@ -20,6 +23,7 @@ export class LoadMeter {
   readonly #budgetMs: number;
   readonly #times = new Float64Array(KEPT_BLOCKS);
   #count = 0;
+  #meanMs = 0;
   #peakMs = 0;
   #overloadCount = 0;
 
@@ -27,7 +31,13 @@ export class LoadMeter {
     this.#budgetMs = (1000 * BLOCK_FRAMES) / sampleRate;
   }
 
+  /** The part of the time that was in use lately. */
+  get share(): number {
+    return this.#meanMs / this.#budgetMs;
+  }
+
   add(ms: number): void {
+    this.#meanMs += MEAN_SHARE * (ms - this.#meanMs);
     this.#times[this.#count++ % KEPT_BLOCKS] = ms;
     this.#peakMs = Math.max(this.#peakMs, ms);
     if (ms > this.#budgetMs) this.#overloadCount++;

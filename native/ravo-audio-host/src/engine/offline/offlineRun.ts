@@ -34,6 +34,12 @@ export class OfflineRun {
     }
   }
 
+  /** So many blocks will be asked for next: together, they take half the time. */
+  order(blocks: number): void {
+    const framesLeft = this.durationFrames - this.frame;
+    this.engine.order(framesLeft > 0 ? Math.min(blocks, Math.floor(framesLeft / BLOCK_FRAMES)) : blocks);
+  }
+
   /** Makes the next block and answers how many frames it has. */
   renderBlock(): number {
     if (this.frame === this.durationFrames) this.engine.playback.finish();

@@ -140,6 +140,7 @@ function renderPiece(run: OfflineRun): [left: Float32Array, right: Float32Array]
   const left = new Float32Array(PIECE_BLOCKS * BLOCK_FRAMES);
   const right = new Float32Array(PIECE_BLOCKS * BLOCK_FRAMES);
   let frames = 0;
+  run.order(PIECE_BLOCKS);
   for (let block = 0; block < PIECE_BLOCKS; block++) {
     const count = run.renderBlock();
     left.set(run.engine.output.sound.left.subarray(0, count), frames);

@@ -33,6 +33,7 @@ parentPort?.on("message", ({ job, places, range, port }: TrackWork) => {
 
   port.on("message", (order: TrackOrder) => {
     if (order === "read") return answer({ readings: meters.map((meter) => meter.read()) });
+    run.order(CHUNK_BLOCKS);
     for (let block = 0, from = 0; block < CHUNK_BLOCKS; block++) {
       const frames = run.renderBlock();
       for (const [index, chunk] of places[order].entries()) putBlock(chunk, tracks[index], from, frames);

@@ -29,9 +29,24 @@ export class NotePlayer {
 
   /** How long nothing begins or ends from a frame of the timeline on. */
   framesToNext(frame: number): number {
-    let next = this.#next < this.#notes.starts.length ? this.#notes.starts[this.#next] : Number.POSITIVE_INFINITY;
+    let next = this.nextStart;
     for (let index = 0; index < this.#heldCount; index++) next = Math.min(next, this.#held[index].end);
     return Math.max(1, next - frame);
+  }
+
+  /** Of the next note of the plan; none is infinitely far. */
+  get nextStart(): number {
+    return this.#notes.starts[this.#next] ?? Number.POSITIVE_INFINITY;
+  }
+
+  /** How many notes of a kind are still to begin before a frame. */
+  countStarts(kind: PlannedSound["kind"], end: number): number {
+    const { starts } = this.#notes;
+    let count = 0;
+    for (let index = this.#next; index < starts.length && starts[index] < end; index++) {
+      if (this.#soundOf(index).kind === kind) count++;
+    }
+    return count;
   }
 
   /** Does what is due at a frame. Notes end before others begin, so that a key can be struck again at once. */

@@ -2,6 +2,7 @@ import type { VoiceScope } from "@corvane/agent/audioEngine";
 import type { SamplerMacros } from "../../sampler/samplerMacros.ts";
 import { type InstrumentSample, type SamplerLayer, SamplerVoice } from "../../sampler/samplerVoice.ts";
 import type { StereoBlock } from "../stereoBlock.ts";
+import { hasRoomFor, NoteOrder } from "./noteOrder.ts";
 
 /** One sample of one note. */
 class SampledNote {
@@ -43,11 +44,16 @@ export class SampledNotePool {
   readonly limit: number;
   /** Twice as many as may sound, since a stolen one needs a moment to fade out. */
   readonly #notes: readonly SampledNote[];
-  #order = 0;
+  readonly #order: NoteOrder;
 
-  constructor(limit: number, sampleRate: number) {
+  constructor(limit: number, sampleRate: number, order = new NoteOrder()) {
+    this.#order = order;
     this.limit = limit;
     this.#notes = Array.from({ length: 2 * limit }, () => new SampledNote(sampleRate));
+  }
+
+  hasRoomFor(count: number): boolean {
+    return hasRoomFor(count, this.limit, this.#notes);
   }
 
   /**
@@ -74,7 +80,7 @@ export class SampledNotePool {
       } else if (free) oldest.cut();
     }
     if (!free) return undefined;
-    free.order = ++this.#order;
+    free.order = this.#order.next();
     free.owner = owner;
     return free;
   }

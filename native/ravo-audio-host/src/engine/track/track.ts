@@ -6,11 +6,12 @@ import {
   type TrackMixParams,
   type VoiceScope,
 } from "@corvane/agent/audioEngine";
+import { MAX_BLOCKS_AHEAD } from "../blocksAhead.ts";
 import { faderGain } from "../decibels.ts";
 import { LevelMeter } from "../levelMeter.ts";
 import { RenderCost, type RenderMonitor } from "../load/renderMonitor.ts";
 import { BLOCK_FRAMES } from "../parts.ts";
-import { NO_NOTES } from "../plan/plannedNotes.ts";
+import { NO_NOTES, type PlannedSound } from "../plan/plannedNotes.ts";
 import type { PlannedTrack } from "../plan/preparePlan.ts";
 import { newStereoBlock, releaseBlock, type StereoBlock, silence } from "../stereoBlock.ts";
 import { AlignmentDelay } from "./alignmentDelay.ts";
@@ -46,8 +47,8 @@ export class Track {
   readonly fader: Fader;
   readonly meter: LevelMeter;
   readonly schedule: VoiceSchedule;
-  /** Of the latest block. */
-  readonly sound = newStereoBlock();
+  /** Of the latest block, or of the one that is being made. */
+  sound: StereoBlock;
   /** What it gives to the shared buses, by their ids. Null as long as none of its effects is there. */
   returns: readonly StereoBlock[] | null = null;
   taps: Partial<Record<TrackTap, SoundSink>> = {};
@@ -62,6 +63,9 @@ export class Track {
   /** False where another thread makes the sound: then only the settings are kept. */
   readonly isPlayed: boolean;
   readonly #monitor: RenderMonitor;
+  /** Those that can be made in a row. */
+  readonly #sounds: readonly StereoBlock[];
+  #returns: readonly (readonly StereoBlock[])[] = [];
   readonly #notes: NotePlayer;
   readonly #automation = new Automation();
   readonly #delay: AlignmentDelay;
@@ -73,6 +77,8 @@ export class Track {
     this.id = id;
     this.isPlayed = isPlayed;
     this.#monitor = shared.monitor;
+    this.#sounds = this.#newBlocks(newStereoBlock);
+    this.sound = this.#sounds[0];
     this.instrument = new Instrument(shared);
     this.effects = new EffectChain(shared.sampleRate, shared.monitor, isPlayed);
     this.fader = new Fader(shared.sampleRate);
@@ -92,6 +98,16 @@ export class Track {
   get isGone(): boolean {
     if (this.feed) return this.isLeaving && !this.feed.isSounding;
     return this.isLeaving && !this.#hush.isActive && !this.instrument.isSounding;
+  }
+
+  /** Of the plan's next note; none is infinitely far. */
+  get nextStart(): number {
+    return this.#notes.nextStart;
+  }
+
+  /** How many of the plan's notes of a kind are still to begin before a frame of the timeline. */
+  countStarts(kind: PlannedSound["kind"], end: number): number {
+    return this.#notes.countStarts(kind, end);
   }
 
   /** How much longer its effects take than the plan knows. */
@@ -209,7 +225,7 @@ export class Track {
   /** Gives its memory back. It must not be used any more. */
   release(): void {
     this.effects.release();
-    for (const block of [this.sound, ...(this.returns ?? [])]) releaseBlock(block);
+    for (const block of [...this.#sounds, ...this.#returns.flat()]) releaseBlock(block);
   }
 
   leave(): void {
@@ -220,6 +236,12 @@ export class Track {
     this.instrument.cutSynth();
     this.instrument.setTone({ enabled: false });
     this.hush();
+  }
+
+  /** Changes over to the sound of one of the blocks that are made in a row. */
+  turnTo(block: number): void {
+    this.sound = this.#sounds[block];
+    if (this.returns) this.returns = this.#returns[block];
   }
 
   /** Makes the next block. `clock` is the engine's own time, `frame` that of the timeline or null while it stands still. */
@@ -294,8 +316,15 @@ export class Track {
   #installEffect(slot: number, descriptor: EffectDescriptor | null): boolean {
     const isInstalled = this.effects.set(slot, descriptor, !this.fader.isSilent || this.effects.isRinging);
     this.#automation.repeat();
-    if (this.effects.hasSends) this.returns ??= Object.values(EFFECT_BUS_IDS).map(newStereoBlock);
+    if (this.effects.hasSends && !this.returns) {
+      this.#returns = this.#newBlocks(() => Object.values(EFFECT_BUS_IDS).map(newStereoBlock));
+      this.returns = this.#returns[this.#sounds.indexOf(this.sound)];
+    }
     return isInstalled;
+  }
+
+  #newBlocks<Block>(make: () => Block): Block[] {
+    return Array.from({ length: this.isPlayed ? MAX_BLOCKS_AHEAD : 1 }, make);
   }
 
   #takeSettings(plan: PlannedTrack) {

@@ -61,6 +61,13 @@ const MAX_DROPPED_BYTES = 64 * 2 ** 20;
 /** So much is rendered before looking what there is to do besides. */
 const BLOCKS_AT_A_TIME = 4;
 
+/**
+ * Several blocks at a time take much less, but what is played by hand is heard up to three blocks later then. So it is
+ * done only in songs that need more than the first part of a core, until they need less than the second.
+ */
+const BUSY_SHARE = 0.15;
+const REST_SHARE = 0.05;
+
 /** The engine as it is played: it fills the ring, always a little ahead of who empties it. */
 export class LiveEngine {
   #engine: AudioEngine;
@@ -73,6 +80,7 @@ export class LiveEngine {
   #underruns = 0;
   /** They take a while once more when they are played for the first time. */
   #unplayedTracks = 0;
+  #isBusy = false;
   #rehearsal: Rehearsal | null = null;
   /** How tracks work that have been rehearsed. */
   readonly #rehearsed = new Set<string>();
@@ -118,10 +126,15 @@ export class LiveEngine {
     this.#silentCard?.take(this.#options.now());
     this.#growLead(output);
     const missing = output.leadFrames - framesAhead(this.#ring);
-    const blocks = Math.min(BLOCKS_AT_A_TIME, Math.ceil(missing / BLOCK_FRAMES));
-    if (blocks > 0) this.#helpers.order(blocks);
+    this.#isBusy = this.#engine.load.share > (this.#isBusy ? REST_SHARE : BUSY_SHARE);
+    const wanted = this.#isBusy ? BLOCKS_AT_A_TIME : Math.ceil(missing / BLOCK_FRAMES);
+    const ordered = missing > 0 ? Math.min(wanted, BLOCKS_AT_A_TIME) : 0;
+    if (ordered > 0) {
+      this.#helpers.order(ordered);
+      this.#engine.order(ordered);
+    }
     for (let block = 0; block < BLOCKS_AT_A_TIME; block++) {
-      if (framesAhead(this.#ring) >= output.leadFrames) {
+      if (block >= ordered && framesAhead(this.#ring) >= output.leadFrames) {
         setFed(this.#ring, true);
         if (!this.#isBehindTake) return true;
         this.#catchUp();

@@ -6,6 +6,7 @@ import type {
   SynthPatchWire,
 } from "@corvane/agent/audioEngine";
 import { DEFAULT_SYNTH_PATCH, normalizeTrackEffects } from "@corvane/sound-catalog";
+import { MAX_BLOCKS_AHEAD } from "../../engine/blocksAhead.ts";
 import { AudioEngine } from "../../engine/engine.ts";
 import { preparePlan } from "../../engine/plan/preparePlan.ts";
 import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
@@ -37,7 +38,10 @@ export function warmUp(config: AudioEngineConfig): void {
   for (const seconds of [SECONDS / 4, SECONDS]) {
     engine.apply({ type: "set_transport", playing: true, positionBeats: 0 });
     const end = engine.clock + seconds * config.sampleRate;
-    while (engine.clock < end) engine.renderBlock();
+    while (engine.clock < end) {
+      engine.order(MAX_BLOCKS_AHEAD);
+      for (let block = 0; block < MAX_BLOCKS_AHEAD; block++) engine.renderBlock();
+    }
     engine.apply({ type: "set_transport", playing: false });
     while (engine.clock < end + STOPPED_SECONDS * config.sampleRate) engine.renderBlock();
     engine.describe();

@@ -111,6 +111,7 @@ function renderBlock(ordered: number) {
     orderStart = done;
     orderEnd = ordered;
     orderFrames = 0;
+    engine?.order(ordered - done);
   }
   const frames = engine?.renderBlock() ?? BLOCK_FRAMES;
   leaving = engine?.tracks.all.filter(({ isLeaving }) => isLeaving) ?? [];

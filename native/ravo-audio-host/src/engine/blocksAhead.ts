@@ -1,0 +1,45 @@
+import { BLOCK_FRAMES } from "./parts.ts";
+import type { Playback } from "./playback.ts";
+import type { SharedVoices } from "./track/instrument.ts";
+import type { Track } from "./track/track.ts";
+
+/**
+ * A track that has sounded for a block leaves its memory and its code behind for the next one, and a hundred tracks push
+ * each other out of the processor's cache. So each is rendered for several blocks in a row, which halves the time.
+ */
+export const MAX_BLOCKS_AHEAD = 8;
+
+/**
+ * How many whole blocks each track can be rendered for before the next one has its turn, so that all sounds as it does
+ * block by block: nothing happens meanwhile that concerns several tracks.
+ */
+export function countBlocksAhead(
+  most: number,
+  tracks: readonly Track[],
+  voices: SharedVoices,
+  playback: Playback,
+  clock: number,
+): number {
+  let blocks = playback.blocksToChange(clock, Math.min(most, MAX_BLOCKS_AHEAD));
+  for (const { isLeaving, schedule } of tracks) {
+    if (isLeaving) return 1;
+    blocks = Math.min(blocks, Math.floor((schedule.nextFrame - clock) / BLOCK_FRAMES));
+  }
+  if (blocks <= 1 || playback.frame === null) return Math.max(1, blocks);
+  for (const kind of ["synth", "sampler"] as const) {
+    const start = playback.frame;
+    let first = Number.POSITIVE_INFINITY;
+    let count = 0;
+    for (const track of tracks) {
+      const starts = track.countStarts(kind, start + blocks * BLOCK_FRAMES);
+      if (starts === 0) continue;
+      count += starts;
+      first = Math.min(first, track.nextStart);
+    }
+    // Which notes have to end for others depends on all that sound at that moment.
+    if (count > 0 && !voices[kind === "synth" ? "synth" : "sampled"].hasRoomFor(count)) {
+      blocks = Math.floor((first - start) / BLOCK_FRAMES);
+    }
+  }
+  return Math.max(1, blocks);
+}
