@@ -29,7 +29,7 @@ import { NetworkResume } from "./networkResume.ts";
 import { withoutSupersededReasoning } from "./reasoningParts.ts";
 import { handleRequestError } from "./requestFailures.ts";
 import { RunLedger } from "./runLedger.ts";
-import { SessionCore, STREAM_LIMIT_MESSAGE } from "./sessionCore.ts";
+import { SessionCore, STREAM_LIMIT_MESSAGE, type WorkBesideRequests } from "./sessionCore.ts";
 import { type SteerHandlers, Steering, type SteerMessage } from "./steering.ts";
 import { trailingInformativeCalls } from "./toolContinuation.ts";
 import { TurnListener } from "./turnListener.ts";
@@ -65,7 +65,14 @@ export class AgentChatSession {
   constructor(config: AgentChatSessionConfig) {
     this.chatId = config.chatId;
     this.projectId = config.projectId;
-    const core = new SessionCore(config, () => this.#questions?.pending ?? null, {
+    const work = (): WorkBesideRequests => ({
+      pendingQuestion: this.#questions.pending,
+      isAwaitingNetwork: this.#resume.isWaiting,
+      isRenewingSignIn: this.#auth.isRenewing,
+      isSteering: this.#steering.isActive,
+      isListening: this.#listener.isPreparing,
+    });
+    const core = new SessionCore(config, work, {
       transport: createTurnTransport(() => this.#requests),
       // The kit reads on only when this has returned, and a result can only be written while it reads on.
       onToolCall: ({ toolCall }) => void this.#dispatcher.dispatch(toolCall),
@@ -146,7 +153,7 @@ export class AgentChatSession {
   subscribe = (listener: () => void): (() => void) => this.#core.subscribe(listener);
   getSnapshot = (): ChatSessionSnapshot => this.#core.getSnapshot();
   isGenerating = (): boolean => this.#core.isGenerating();
-  isBusy = (): boolean => this.#core.isAskStarting || this.#core.isAuthRecoveryRunning || this.isGenerating();
+  isBusy = (): boolean => this.#core.isAskStarting || this.#auth.isRenewing || this.isGenerating();
 
   answerQuestion: AgentQuestionCoordinator["answer"] = (...answer) => this.#questions.answer(...answer);
   skipQuestion: AgentQuestionCoordinator["skip"] = (...question) => this.#questions.skip(...question);
@@ -415,7 +422,7 @@ export class AgentChatSession {
     const core = this.#core;
     if (!core.isStepDone) return;
     if (core.isAutoContinueDue()) {
-      if (core.isSteering) this.#steering.inject();
+      if (this.#steering.isActive) this.#steering.inject();
       else void this.#continue();
     } else if (withoutEphemeralErrors(core.messages).at(-1)?.role === "assistant") {
       void this.#endTurn(core.run, core.token);

@@ -20,10 +20,16 @@ export class AuthRecovery {
   readonly #core: SessionCore;
   readonly #parts: RecoveryParts;
   #running: Promise<void> | null = null;
+  #isRenewing = false;
 
   constructor(core: SessionCore, parts: RecoveryParts) {
     this.#core = core;
     this.#parts = parts;
+  }
+
+  /** The sign-in is being renewed, or the request sent once more with it. */
+  get isRenewing(): boolean {
+    return this.#isRenewing;
   }
 
   run(): Promise<void> {
@@ -41,7 +47,7 @@ export class AuthRecovery {
     if (!core.isRunLive || !this.#isRefused()) return;
     if (!last || last.isAuthRetried) return this.#giveUp(run);
     last.isAuthRetried = true;
-    core.isAuthRecoveryRunning = true;
+    this.#isRenewing = true;
     try {
       const isRenewed = await this.#renewSignIn();
       if (!core.isRunCurrent(token)) return;
@@ -57,7 +63,7 @@ export class AuthRecovery {
     } catch (error) {
       pageLogger.error("[AgentChatSession] Auth recovery send failed:", error);
     } finally {
-      core.isAuthRecoveryRunning = false;
+      this.#isRenewing = false;
       if (!core.isGenerating()) core.releaseStream();
       // The connection may have broken meanwhile.
       this.#parts.resumeNetwork();

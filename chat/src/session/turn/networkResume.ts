@@ -10,6 +10,7 @@ export const NETWORK_RESUME_MAX_DELAY_MS = 8000;
 export class NetworkResume {
   readonly #core: SessionCore;
   readonly #requests: TurnRequests;
+  #isWaiting = false;
   #sending: symbol | null = null;
   #attempts = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -20,16 +21,20 @@ export class NetworkResume {
     this.#requests = requests;
   }
 
+  /** For the network, or for the next attempt. */
+  get isWaiting(): boolean {
+    return this.#isWaiting;
+  }
   /** Also while the conversation is being sent again. */
   get isActive(): boolean {
-    return this.#core.isAwaitingNetworkResume || this.#sending !== null;
+    return this.#isWaiting || this.#sending !== null;
   }
 
   enter(): void {
     const core = this.#core;
     if (!core.isRunLive) return;
     // First: a change of the messages may send what the user has added.
-    core.isAwaitingNetworkResume = true;
+    this.#isWaiting = true;
     core.messages = closeInterruptedReasoning(core.messages);
     this.#stopListening ??= onBackOnline(() => {
       this.#attempts = 0;
@@ -46,7 +51,7 @@ export class NetworkResume {
   }
 
   stop(): void {
-    this.#core.isAwaitingNetworkResume = false;
+    this.#isWaiting = false;
     this.#sending = null;
     this.#attempts = 0;
     clearTimeout(this.#timer);
@@ -55,15 +60,15 @@ export class NetworkResume {
   }
 
   #canSend(): boolean {
-    const { isRunLive, isAwaitingNetworkResume, isAuthRecoveryRunning } = this.#core;
-    return isRunLive && isAwaitingNetworkResume && !isAuthRecoveryRunning && this.#sending === null;
+    const { isRunLive, work } = this.#core;
+    return isRunLive && this.#isWaiting && !work.isRenewingSignIn && this.#sending === null;
   }
 
   async #send(): Promise<void> {
     const core = this.#core;
     if (!this.#canSend()) return;
     // A call without its result would be refused, or made a second time.
-    if (core.runningToolCalls > 0 || core.hasPendingQuestion) return this.schedule();
+    if (core.runningToolCalls > 0 || core.work.pendingQuestion) return this.schedule();
     const sending = Symbol("resume");
     this.#sending = sending;
     this.#attempts += 1;
@@ -72,7 +77,7 @@ export class NetworkResume {
     if (this.#sending !== sending) return;
     if (!last || !core.isRunLive) return this.stop();
     core.messages = withoutUnfinishedToolInputs(core.messages);
-    core.isAwaitingNetworkResume = false;
+    this.#isWaiting = false;
     // The chat kit doesn't fail here: it tells its error handler, which comes back to `enter`.
     await this.#requests.resend(last);
     if (this.#sending !== sending) return;

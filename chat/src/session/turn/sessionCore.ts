@@ -17,6 +17,17 @@ export const STREAM_LIMIT_MESSAGE =
 /** The views render anew with each notice, while a reply comes in many small pieces. */
 const NOTIFY_DELAY_MS = 50;
 
+/** What can go on beside the chat's requests: each by itself or several at once, as the pieces at work on it say. */
+export interface WorkBesideRequests {
+  readonly pendingQuestion: PendingQuestion | null;
+  readonly isAwaitingNetwork: boolean;
+  readonly isRenewingSignIn: boolean;
+  /** What the user has added waits or is being sent. */
+  readonly isSteering: boolean;
+  /** The attached sounds are being prepared for the model. */
+  readonly isListening: boolean;
+}
+
 /** What the pieces of a chat's session share: the conversation, the present turn, and who hears of changes. */
 export class SessionCore {
   config: AgentChatSessionConfig;
@@ -37,21 +48,15 @@ export class SessionCore {
   runningToolCalls = 0;
   isDestroyed = false;
   isAskStarting = false;
-  isAuthRecoveryRunning = false;
-  isAwaitingNetworkResume = false;
   /** The service has refused the request: the session doesn't go on by itself. */
   isRequestDenied = false;
   isCompactionExpected = false;
   isCompactionSignalled = false;
   /** The service has condensed the conversation: its copy replaces the one shown, once the turn has ended. */
   needsReload = false;
-  /** A steering message waits or is being sent: it goes in place of the next continuation. */
-  isSteering = false;
-  /** The turn whose sounds are being prepared. */
-  listeningToken: number | null = null;
   authError: string | null = null;
 
-  readonly #pendingQuestion: () => PendingQuestion | null;
+  readonly #work: () => WorkBesideRequests;
   readonly #listeners = new Set<() => void>();
   readonly #saves = new MutationQueue();
   #stopSignal = Promise.withResolvers<void>();
@@ -65,14 +70,14 @@ export class SessionCore {
 
   constructor(
     config: AgentChatSessionConfig,
-    pendingQuestion: () => PendingQuestion | null,
+    work: () => WorkBesideRequests,
     kit: Pick<ChatInit<ChatMessage>, "transport" | "onToolCall" | "onFinish" | "onError">,
   ) {
     this.config = config;
     this.chatId = config.chatId;
     this.projectId = config.projectId;
     this.activeChatId = config.chatId;
-    this.#pendingQuestion = pendingQuestion;
+    this.#work = work;
     this.chat = new HeadlessAgentChat({
       id: `chat-${config.chatId}`,
       messages: [...(config.initialMessages ?? [])],
@@ -100,8 +105,8 @@ export class SessionCore {
   get isRequestRunning(): boolean {
     return this.chat.status === "submitted" || this.chat.status === "streaming";
   }
-  get hasPendingQuestion(): boolean {
-    return this.#pendingQuestion() !== null;
+  get work(): WorkBesideRequests {
+    return this.#work();
   }
 
   isRunCurrent = (token: number): boolean => !this.isDestroyed && !this.isCancelled && this.token === token;
@@ -116,8 +121,8 @@ export class SessionCore {
     return (
       this.isRunLive &&
       !this.isRequestDenied &&
-      !this.isAwaitingNetworkResume &&
-      !this.hasPendingQuestion &&
+      !this.work.isAwaitingNetwork &&
+      !this.work.pendingQuestion &&
       this.runningToolCalls === 0 &&
       this.chat.status === "ready"
     );
@@ -141,7 +146,6 @@ export class SessionCore {
     this.isCancelled = true;
     this.activeChatId = null;
     this.runningToolCalls = 0;
-    this.listeningToken = null;
     this.#stopSignal.resolve();
   }
 
@@ -177,7 +181,7 @@ export class SessionCore {
       this.#wasGenerating = isGenerating;
       this.config.onGeneratingChange(this.chatId, isGenerating);
     }
-    const isProviderActive = this.isRequestRunning || (!this.isSteering && this.isAutoContinueDue());
+    const isProviderActive = this.isRequestRunning || (!this.work.isSteering && this.isAutoContinueDue());
     if (isProviderActive === this.#wasProviderActive) return;
     this.#wasProviderActive = isProviderActive;
     this.config.onProviderStreamChange(this.chatId, isProviderActive);
@@ -217,26 +221,27 @@ export class SessionCore {
 
   #takeSnapshot(): ChatSessionSnapshot {
     const { status, error = null } = this.chat;
+    const { pendingQuestion, isAwaitingNetwork, isSteering, isListening } = this.work;
     const unlessCancelled = (flag: boolean) => !this.isCancelled && flag;
     return {
       messages: this.messages,
       isStreaming: unlessCancelled(status === "streaming"),
       isAssistantBusy: unlessCancelled(
         this.isRequestRunning ||
-          this.isAwaitingNetworkResume ||
+          isAwaitingNetwork ||
           this.runningToolCalls > 0 ||
-          this.hasPendingQuestion ||
-          this.isSteering ||
-          this.listeningToken === this.token ||
+          pendingQuestion !== null ||
+          isSteering ||
+          isListening ||
           this.isAutoContinueDue(),
       ),
       isCompactingContext: unlessCancelled(
         status === "submitted" && (this.isCompactionExpected || this.isCompactionSignalled),
       ),
-      isAwaitingNetworkResume: unlessCancelled(this.isAwaitingNetworkResume),
+      isAwaitingNetworkResume: unlessCancelled(isAwaitingNetwork),
       error,
       authError: this.authError,
-      pendingQuestion: this.#pendingQuestion(),
+      pendingQuestion,
     };
   }
 

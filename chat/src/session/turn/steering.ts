@@ -51,6 +51,11 @@ export class Steering {
     this.#parts = parts;
   }
 
+  /** A message waits or is being sent: it goes in place of the next continuation. */
+  get isActive(): boolean {
+    return this.#pending !== null || this.#isInjecting;
+  }
+
   /** False when there is no turn that the message could reach. */
   request({ text, attachments = [] }: SteerMessage, handlers: SteerHandlers = {}): boolean {
     const { core } = this.#parts;
@@ -58,7 +63,7 @@ export class Steering {
     if (!said && attachments.length === 0) return false;
     if (core.isDestroyed || core.isCancelled || core.run?.terminalRequested) return false;
     if (!core.runId && !core.isAskStarting) return false;
-    this.#become({ text: said, attachments, messageId: crypto.randomUUID(), handlers }, this.#isInjecting);
+    this.#pending = { text: said, attachments, messageId: crypto.randomUUID(), handlers };
     core.notify();
     this.inject();
     return true;
@@ -66,20 +71,22 @@ export class Steering {
 
   clearPending(): void {
     const wasPending = this.#pending !== null;
-    this.#become(null, this.#isInjecting);
+    this.#pending = null;
     this.#parts.core.notify();
     if (wasPending && !this.#isInjecting) this.#parts.advance();
   }
 
   /** The turn is over. The views keep their own copy of what was not sent. */
   drop(): void {
-    this.#become(null, false);
+    this.#pending = null;
+    this.#isInjecting = false;
   }
 
   inject(): void {
     const steer = this.#pending;
     if (!steer || this.#isInjecting || !this.#parts.core.isAutoContinueDue()) return;
-    this.#become(null, true);
+    this.#pending = null;
+    this.#isInjecting = true;
     void this.#deliver(steer);
   }
 
@@ -120,8 +127,8 @@ export class Steering {
       await listener.prepare(token, core.chatId, attachments, modelRequest.resolvedModel);
       if (core.isRunCurrent(token)) {
         await requests.send({ modelRequest });
-        if (core.chat.error || core.isAuthRecoveryRunning) await auth().run();
-        const hasArrived = core.isAwaitingNetworkResume || !core.chat.error;
+        if (core.chat.error || core.work.isRenewingSignIn) await auth().run();
+        const hasArrived = core.work.isAwaitingNetwork || !core.chat.error;
         isDelivered = core.isRunCurrent(token) && !core.isRequestDenied && hasArrived;
         if (isDelivered) handlers.onDelivered?.();
       }
@@ -130,17 +137,11 @@ export class Steering {
     }
     if (this.#delivery === delivery) {
       if (!isDelivered) this.failDelivery();
-      else if (core.isAwaitingNetworkResume) delivery.isReceived = true;
+      else if (core.work.isAwaitingNetwork) delivery.isReceived = true;
       else this.#delivery = null;
     }
-    if (core.token === token) this.#become(this.#pending, false);
+    if (core.token === token) this.#isInjecting = false;
     core.publish();
     advance();
-  }
-
-  #become(pending: PendingSteer | null, isInjecting: boolean): void {
-    this.#pending = pending;
-    this.#isInjecting = isInjecting;
-    this.#parts.core.isSteering = pending !== null || isInjecting;
   }
 }

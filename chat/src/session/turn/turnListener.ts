@@ -12,10 +12,16 @@ import type { SessionCore } from "./sessionCore.ts";
 /** Lets a model that can listen hear the sounds that the user has attached, in every request of the turn. */
 export class TurnListener {
   readonly #core: SessionCore;
+  /** The turn whose sounds are being prepared. */
+  #preparing: number | null = null;
   #heard: { readonly token: number; readonly listening: TurnListening } | null = null;
 
   constructor(core: SessionCore) {
     this.#core = core;
+  }
+
+  get isPreparing(): boolean {
+    return this.#preparing === this.#core.token;
   }
 
   get entries(): readonly ChatTurnAudioEntry[] {
@@ -39,13 +45,13 @@ export class TurnListener {
     const start = this.#heard?.token === token ? this.#heard.listening : EMPTY_TURN_LISTENING;
     const { projectId, config } = core;
     const prepare = config.prepareListening ?? prepareAttachmentListening;
-    core.listeningToken = token;
+    this.#preparing = token;
     core.publish();
     const result = await Promise.race([
       prepareTurnAudioListening(start, sources, { projectId, chatId, prepare }),
       core.untilStopped(token),
     ]).finally(() => {
-      if (core.listeningToken === token) core.listeningToken = null;
+      if (this.#preparing === token) this.#preparing = null;
       core.publish();
     });
     if (!result) return;
