@@ -318,8 +318,7 @@ export class AgentChatSession {
         core.untilStopped(token),
       ]);
       if (!core.isRunCurrent(token)) return;
-      core.isCompactionExpected = shouldCompactBeforeSend(core.messages, "", modelRequest.resolvedModel ?? "");
-      core.needsReload = core.isCompactionExpected;
+      core.compaction.beginTurn(shouldCompactBeforeSend(core.messages, "", modelRequest.resolvedModel ?? ""));
       void this.#recordUserMessage(chatId, userMessageId, parts);
       await this.#requests.send({ chatId, clientContext, modelRequest, persistenceMode });
       if (core.isRunCurrent(token) && persistenceMode === "server") this.#titlePoll.start(chatId);
@@ -384,7 +383,7 @@ export class AgentChatSession {
       await this.#linkAssistantMessage(run, message.id);
     }
     if (!core.storesMessages) this.#refreshChats();
-    if (!core.isRequestRunning) core.isCompactionExpected = false;
+    if (!core.isRequestRunning) core.compaction.endReply();
     await core.persistMessages();
     if (endsTurn) await this.#endTurn(run, token);
     else this.#advance();
@@ -433,7 +432,8 @@ export class AgentChatSession {
   async #endTurn(run: ChatRunHandle | null, token: number): Promise<void> {
     const core = this.#core;
     const isSent = trailingInformativeCalls(withoutEphemeralErrors(core.messages)).length === 0;
-    if (core.needsReload && !core.storesMessages && isSent) await reloadCompactedMessages(core, this.chatId, token);
+    if (core.compaction.needsReload && !core.storesMessages && isSent)
+      await reloadCompactedMessages(core, this.chatId, token);
     await this.#runs.finish("completed", run);
   }
 

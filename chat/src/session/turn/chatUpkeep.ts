@@ -45,8 +45,7 @@ export class TitlePoll {
  */
 export async function reloadCompactedMessages(core: SessionCore, chatId: string, token: number): Promise<void> {
   if (!core.isRunCurrent(token)) return;
-  core.isCompactionSignalled = false;
-  core.needsReload = false;
+  core.compaction.beginReload();
   try {
     const { messages } = await getAgentApiService().loadChatMessages(chatId);
     if (!Array.isArray(messages) || !core.isRunCurrent(token)) return;

@@ -8,6 +8,7 @@ import { type ChatSessionSnapshot, DEFAULT_CHAT_SESSION_SNAPSHOT } from "../chat
 import { HeadlessAgentChat } from "../headlessAgentChat.ts";
 import { MutationQueue } from "../mutationQueue.ts";
 import type { AgentChatSessionConfig, ChatRunEvent, ChatRunHandle } from "./agentChatSessionConfig.ts";
+import { ContextCompaction } from "./contextCompaction.ts";
 import { canContinueWithToolResults } from "./toolContinuation.ts";
 
 export const RUN_EVENT_LOG_LIMIT = 100;
@@ -34,6 +35,7 @@ export class SessionCore {
   readonly chatId: string;
   readonly projectId: string;
   readonly chat: HeadlessAgentChat;
+  readonly compaction = new ContextCompaction();
 
   /** Raised by each turn and each stop. Work that began under an earlier one drops its result. */
   token = 0;
@@ -50,10 +52,6 @@ export class SessionCore {
   isAskStarting = false;
   /** The service has refused the request: the session doesn't go on by itself. */
   isRequestDenied = false;
-  isCompactionExpected = false;
-  isCompactionSignalled = false;
-  /** The service has condensed the conversation: its copy replaces the one shown, once the turn has ended. */
-  needsReload = false;
   authError: string | null = null;
 
   readonly #work: () => WorkBesideRequests;
@@ -235,9 +233,7 @@ export class SessionCore {
           isListening ||
           this.isAutoContinueDue(),
       ),
-      isCompactingContext: unlessCancelled(
-        status === "submitted" && (this.isCompactionExpected || this.isCompactionSignalled),
-      ),
+      isCompactingContext: unlessCancelled(status === "submitted" && this.compaction.isUnderWay),
       isAwaitingNetworkResume: unlessCancelled(isAwaitingNetwork),
       error,
       authError: this.authError,

@@ -142,7 +142,7 @@ export class TurnRequests {
   };
 
   readonly fetch: typeof globalThis.fetch = async (url, init) => {
-    this.#core.isCompactionSignalled = false;
+    this.#core.compaction.beginRequest();
     this.isAnswered = false;
     const reply = await this.#parts().telemetry.executeFetch(fetchFromService, url, init);
     // The answer to a request that was stopped says nothing about the next one.
@@ -166,8 +166,7 @@ export class TurnRequests {
     this.#core.traceId = headers.get("X-Ravo-Trace-Id") ?? this.#core.traceId;
     this.#core.requestId = headers.get("X-Request-Id") ?? this.#core.requestId;
     if (headers.get(CONTEXT_COMPACTED_HEADER) === "true") {
-      this.#core.isCompactionSignalled = true;
-      this.#core.needsReload = true;
+      this.#core.compaction.signal();
       this.#core.notify();
     }
   }
