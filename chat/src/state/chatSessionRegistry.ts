@@ -170,7 +170,7 @@ export class ChatSessionRegistry {
   reopenQuestion(session: AgentChatSession, messages: readonly ChatMessage[]): boolean {
     const run = this.#askingRuns.get(session.chatId);
     const question = openQuestionOf(messages);
-    if (!run || !question) return false;
+    if (!run || !question || this.#sessions.get(session.chatId) !== session) return false;
     this.#askingRuns.delete(session.chatId);
     session.reopenQuestion(run, question);
     return true;

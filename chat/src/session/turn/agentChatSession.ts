@@ -57,6 +57,8 @@ export class AgentChatSession {
   readonly #router: ToolCallSettlementRouter;
   readonly #questions: AgentQuestionCoordinator;
   readonly #dispatcher: AgentToolDispatcher<ChatRunHandle>;
+  /** From the user's message to the end of its first reply. */
+  #isAsking = false;
   readonly #usedPreparedRuns = new Set<string>();
   /** How many replies in a row have begun and broken off. */
   #cutReplies = 0;
@@ -84,8 +86,8 @@ export class AgentChatSession {
     this.#telemetry = new AgentTransportTelemetry({
       projectId: this.projectId,
       chatId: this.chatId,
-      getRunId: () => core.runId,
-      getTraceId: () => core.traceId,
+      getRunId: () => core.turn.runId,
+      getTraceId: () => core.turn.traceId,
       subscribeMessages: headlessState.subscribeMessages,
       getMessages: () => core.messages,
     });
@@ -107,6 +109,7 @@ export class AgentChatSession {
       runs: this.#runs,
       listener: this.#listener,
       auth: () => this.#auth,
+      isAsking: () => this.#isAsking,
       advance: () => this.#advance(),
     });
     this.#auth = new AuthRecovery(core, {
@@ -141,19 +144,19 @@ export class AgentChatSession {
     return this.#core.events;
   }
   get runId(): string | null {
-    return this.#core.runId;
+    return this.#core.turn.runId;
   }
   get traceId(): string | null {
-    return this.#core.traceId;
+    return this.#core.turn.traceId;
   }
   get requestId(): string | null {
-    return this.#core.requestId;
+    return this.#core.turn.requestId;
   }
 
   subscribe = (listener: () => void): (() => void) => this.#core.subscribe(listener);
   getSnapshot = (): ChatSessionSnapshot => this.#core.getSnapshot();
   isGenerating = (): boolean => this.#core.isGenerating();
-  isBusy = (): boolean => this.#core.isAskStarting || this.#auth.isRenewing || this.isGenerating();
+  isBusy = (): boolean => this.#isAsking || this.#auth.isRenewing || this.isGenerating();
 
   answerQuestion: AgentQuestionCoordinator["answer"] = (...answer) => this.#questions.answer(...answer);
   skipQuestion: AgentQuestionCoordinator["skip"] = (...question) => this.#questions.skip(...question);
@@ -162,8 +165,7 @@ export class AgentChatSession {
   /** Goes on with the run of an earlier page, which had come to a question. */
   reopenQuestion({ runId, userMessageId }: PreparedRun, { toolCallId, input }: OpenQuestion): void {
     const core = this.#core;
-    const token = core.beginTurn();
-    core.runId = runId;
+    const token = core.turn.begin(runId, this.chatId);
     this.#runs.begin({ runId, userMessageId, token });
     this.#questions.open(runId, token, toolCallId, input);
     core.publish();
@@ -196,11 +198,11 @@ export class AgentChatSession {
       if (prepared) await this.#runs.finish("failed", prepared);
       throw new Error(refusal);
     }
-    core.isAskStarting = true;
-    const { token } = core;
+    this.#isAsking = true;
+    const { token } = core.turn;
     try {
       await core.config.ensureRunsReconciled?.();
-      if (core.token !== token) throw stoppedBeforeItBegan();
+      if (core.turn.token !== token) throw stoppedBeforeItBegan();
       await this.#startTurn(request, prepared);
     } catch (error) {
       await this.#runs.finish("failed", prepared);
@@ -209,7 +211,7 @@ export class AgentChatSession {
       }
       throw error;
     } finally {
-      core.isAskStarting = false;
+      this.#isAsking = false;
     }
   }
 
@@ -222,9 +224,9 @@ export class AgentChatSession {
     this.#questions.clear();
     this.#steering.drop();
     this.#listener.forget();
-    this.#runs.cancel(core.run);
+    this.#runs.cancel(core.turn.run);
     this.#router.lockPendingToolCallOriginsForCancel({ ...this.#origin(), forceCancel: true });
-    core.endTurn();
+    core.turn.stop();
     core.releaseStream();
     void core.chat.stop();
     core.publish();
@@ -240,17 +242,16 @@ export class AgentChatSession {
     if (core.isDestroyed) return;
     this.#telemetry.abortAttempt("dispose");
     this.cancel();
-    core.isDestroyed = true;
+    core.destroy();
     this.#titlePoll.stop();
     for (const unsubscribe of this.#unsubscribes) unsubscribe();
-    core.silence();
     core.config.onGeneratingChange(this.chatId, false);
     this.#telemetry.dispose();
   }
 
   async failPreparedHistoricalEdit(preparedRun: PreparedRun, message: string): Promise<void> {
     this.#usedPreparedRuns.add(preparedRun.runId);
-    await this.#runs.finish("failed", { ...preparedRun, token: this.#core.token + 1 });
+    await this.#runs.finish("failed", { ...preparedRun, token: this.#core.turn.token + 1 });
     this.#core.addEphemeralError(message);
   }
 
@@ -266,7 +267,7 @@ export class AgentChatSession {
   #usePreparedRun(run: PreparedRun): ChatRunHandle {
     if (this.#usedPreparedRuns.has(run.runId)) throw new Error("Prepared agent run identity has already been used");
     this.#usedPreparedRuns.add(run.runId);
-    return { ...run, token: this.#core.token + 1 };
+    return { ...run, token: this.#core.turn.token + 1 };
   }
 
   #refusalOfAsk(): string | null {
@@ -282,24 +283,21 @@ export class AgentChatSession {
     const { prompt, attachments = [], chatId = this.chatId, clientContext } = request;
     const { modelRequest = core.config.getModelRequest() } = request;
     const persistenceMode = request.persistenceMode ?? core.config.persistenceMode ?? "server";
-    if (!core.reserveStream(core.token + 1)) throw new Error("Maximum concurrent agent generations reached");
+    if (!core.reserveStream(core.turn.token + 1)) throw new Error("Maximum concurrent agent generations reached");
 
-    const token = core.beginTurn();
+    const runId = prepared?.runId ?? crypto.randomUUID();
+    const token = core.turn.begin(runId, chatId);
     this.#steering.drop();
     this.#listener.forget();
     this.#cutReplies = 0;
     core.dropEphemeralErrors();
-    core.runId = prepared?.runId ?? crypto.randomUUID();
-    core.traceId = crypto.randomUUID();
-    core.requestId = null;
-    core.activeChatId = chatId;
-    core.clientContext = clientContext;
+    core.turn.clientContext = clientContext;
     const userMessageId = prepared?.userMessageId ?? request.messageId ?? crypto.randomUUID();
-    const run: ChatRunHandle = prepared ?? { runId: core.runId, token, userMessageId };
+    const run: ChatRunHandle = prepared ?? { runId, token, userMessageId };
     run.token = token;
     try {
       if (!prepared) await this.#createRun(run, chatId);
-      if (!core.isRunCurrent(token)) {
+      if (!core.turn.isCurrent(token)) {
         this.#runs.cancel(run);
         throw stoppedBeforeItBegan();
       }
@@ -315,18 +313,18 @@ export class AgentChatSession {
           // What the agent does from now on stands; so must the message that asked for it.
           core.persistMessages(),
         ]),
-        core.untilStopped(token),
+        core.turn.untilStopped(token),
       ]);
-      if (!core.isRunCurrent(token)) return;
+      if (!core.turn.isCurrent(token)) return;
       core.compaction.beginTurn(shouldCompactBeforeSend(core.messages, "", modelRequest.resolvedModel ?? ""));
       void this.#recordUserMessage(chatId, userMessageId, parts);
       await this.#requests.send({ chatId, clientContext, modelRequest, persistenceMode });
-      if (core.isRunCurrent(token) && persistenceMode === "server") this.#titlePoll.start(chatId);
+      if (core.turn.isCurrent(token) && persistenceMode === "server") this.#titlePoll.start(chatId);
     } catch (error) {
       await this.#runs.finish("failed", run);
       throw error;
     } finally {
-      if (!core.isRunCurrent(token) || !core.isGenerating()) core.releaseStream(token);
+      if (!core.turn.isCurrent(token) || !core.isGenerating()) core.releaseStream(token);
       core.publish();
     }
   }
@@ -337,7 +335,7 @@ export class AgentChatSession {
       const startingWorkingGeneration = port.getWorkingGeneration();
       await config.runRecorder?.createRun({ runId, projectId, chatId, userMessageId, startingWorkingGeneration });
     } catch (error) {
-      if (this.#core.token === token) this.#core.isCancelled = true;
+      this.#core.turn.abandon(token);
       throw error;
     }
   }
@@ -358,7 +356,7 @@ export class AgentChatSession {
     const core = this.#core;
     this.#telemetry.handleFinish(this.#requests.attempt);
     const run = this.#runs.runForReply(finish.message, finish.messages);
-    const token = run?.token ?? core.token;
+    const token = run?.token ?? core.turn.token;
     try {
       await this.#followReply(finish, run, token);
     } catch (error) {
@@ -373,7 +371,7 @@ export class AgentChatSession {
     // Without its closing piece a reply was cut on its way, even if the connection ended in peace.
     const isCut = finish.isDisconnect || (!isAbort && !isError && finishReason === undefined);
     const isWhole = !isAbort && !isCut && !isError;
-    if (isCut && run === core.run) await this.#resumeCutReply(run);
+    if (isCut && run === core.turn.run) await this.#resumeCutReply(run);
     else if (isWhole) this.#cutReplies = 0;
     // Decided now: once nothing is at work, the user may begin the next turn.
     const endsTurn = isWhole && core.isStepDone && !core.isAutoContinueDue();
@@ -424,7 +422,7 @@ export class AgentChatSession {
       if (this.#steering.isActive) this.#steering.inject();
       else void this.#continue();
     } else if (withoutEphemeralErrors(core.messages).at(-1)?.role === "assistant") {
-      void this.#endTurn(core.run, core.token);
+      void this.#endTurn(core.turn.run, core.turn.token);
     }
   }
 
@@ -457,8 +455,8 @@ export class AgentChatSession {
   }
 
   #origin(): ToolCallOrigin {
-    const { runId, traceId, requestId, token, activeChatId, isCancelled } = this.#core;
-    return { runId, traceId, requestId, token, chatId: activeChatId, forceCancel: isCancelled };
+    const { runId, traceId, requestId, token, chatId, isStopped } = this.#core.turn;
+    return { runId, traceId, requestId, token, chatId, forceCancel: isStopped };
   }
 
   /** Notices for the user may stand below the reply that is being written: the router doesn't see them. */
@@ -489,7 +487,7 @@ export class AgentChatSession {
         return origin();
       },
       get isRunCancelled() {
-        return core.isCancelled;
+        return core.turn.isStopped;
       },
       get messages() {
         return core.messages;
@@ -497,7 +495,7 @@ export class AgentChatSession {
       get runRecorder() {
         return core.config.runRecorder;
       },
-      isInvocationCurrent: (token, chatId) => core.isRunCurrent(token) && chatId === core.activeChatId,
+      isInvocationCurrent: (token, chatId) => core.turn.isCurrent(token) && chatId === core.turn.chatId,
       runForToken: this.#runs.runForToken,
       linkAssistantMessage: (run, messageId) => this.#runs.linkAssistantMessage(run, messageId),
       executionContext: (call) => ({
@@ -505,7 +503,7 @@ export class AgentChatSession {
         projectId,
         port: core.port,
         mutationQueue: core.config.mutationQueue,
-        clientContext: core.clientContext,
+        clientContext: core.turn.clientContext,
         ...pickDefined({ replaceTaskList: core.config.replaceTaskList }),
         onSideEffect: (effect) => showSideEffect(core, effect),
         chatAttachment: (attachmentId) =>
@@ -515,11 +513,11 @@ export class AgentChatSession {
             .findLast((attachment) => attachment.attachmentId === attachmentId) ?? null,
       }),
       trackToolCallStarted() {
-        core.runningToolCalls += 1;
+        core.turn.beginToolCall();
         core.publish();
       },
       trackToolCallFinished: () => {
-        core.runningToolCalls = Math.max(0, core.runningToolCalls - 1);
+        core.turn.endToolCall();
         core.publish();
         this.#advance();
       },
@@ -541,9 +539,9 @@ export class AgentChatSession {
       replaceMessages(messages) {
         core.messages = messages;
       },
-      isRunCurrent: core.isRunCurrent,
+      isRunCurrent: core.turn.isCurrent,
       isQuestionRunCurrent: (token, runId) =>
-        core.isRunCurrent(token) && core.activeChatId === chatId && core.runId === runId,
+        core.turn.isCurrent(token) && core.turn.chatId === chatId && core.turn.runId === runId,
       settleToolOutput: (call, output, runId) => this.#dispatcher.settleToolOutput(call, output, runId),
       appendEvent: core.appendEvent,
       finishStep: async (stepId, output) => core.config.runRecorder?.finishStep(stepId, output, core.workingGeneration),
@@ -567,7 +565,7 @@ export class AgentChatSession {
   }
 
   #sendAnswers({ clientContext, modelRequest, persistenceMode }: ContinuationOptions): Promise<void> {
-    this.#core.clientContext = clientContext;
+    this.#core.turn.clientContext = clientContext;
     return this.#requests.send({
       persistenceMode,
       ...pickDefined({ modelRequest: modelRequest as ModelRequest | undefined }),

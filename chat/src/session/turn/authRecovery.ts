@@ -42,15 +42,15 @@ export class AuthRecovery {
   async #recover(): Promise<void> {
     const core = this.#core;
     const { requests, runs } = this.#parts;
-    const { run, token } = core;
+    const { run, token } = core.turn;
     const { last } = requests;
-    if (!core.isRunLive || !this.#isRefused()) return;
+    if (!core.turn.isLive || !this.#isRefused()) return;
     if (!last || last.isAuthRetried) return this.#giveUp(run);
     last.isAuthRetried = true;
     this.#isRenewing = true;
     try {
       const isRenewed = await this.#renewSignIn();
-      if (!core.isRunCurrent(token)) return;
+      if (!core.turn.isCurrent(token)) return;
       if (!isRenewed) return this.#giveUp(run);
       if (!core.reserveStream(token)) {
         last.isAuthRetried = false;
@@ -59,7 +59,7 @@ export class AuthRecovery {
         return;
       }
       await requests.resend(last);
-      if (core.isRunCurrent(token) && this.#isRefused()) this.#giveUp(run);
+      if (core.turn.isCurrent(token) && this.#isRefused()) this.#giveUp(run);
     } catch (error) {
       pageLogger.error("[AgentChatSession] Auth recovery send failed:", error);
     } finally {

@@ -44,11 +44,11 @@ export class TitlePoll {
  * running turn have answered, and what the user has written since.
  */
 export async function reloadCompactedMessages(core: SessionCore, chatId: string, token: number): Promise<void> {
-  if (!core.isRunCurrent(token)) return;
+  if (!core.turn.isCurrent(token)) return;
   core.compaction.beginReload();
   try {
     const { messages } = await getAgentApiService().loadChatMessages(chatId);
-    if (!Array.isArray(messages) || !core.isRunCurrent(token)) return;
+    if (!Array.isArray(messages) || !core.turn.isCurrent(token)) return;
     const historical = (messages as ChatMessage[]).map((message) => ({
       ...message,
       metadata: { ...message.metadata, isHistorical: true },

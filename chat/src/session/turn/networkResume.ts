@@ -32,7 +32,7 @@ export class NetworkResume {
 
   enter(): void {
     const core = this.#core;
-    if (!core.isRunLive) return;
+    if (!core.turn.isLive) return;
     // First: a change of the messages may send what the user has added.
     this.#isWaiting = true;
     core.messages = closeInterruptedReasoning(core.messages);
@@ -60,22 +60,22 @@ export class NetworkResume {
   }
 
   #canSend(): boolean {
-    const { isRunLive, work } = this.#core;
-    return isRunLive && this.#isWaiting && !work.isRenewingSignIn && this.#sending === null;
+    const { turn, work } = this.#core;
+    return turn.isLive && this.#isWaiting && !work.isRenewingSignIn && this.#sending === null;
   }
 
   async #send(): Promise<void> {
     const core = this.#core;
     if (!this.#canSend()) return;
     // A call without its result would be refused, or made a second time.
-    if (core.runningToolCalls > 0 || core.work.pendingQuestion) return this.schedule();
+    if (core.turn.runningToolCalls > 0 || core.work.pendingQuestion) return this.schedule();
     const sending = Symbol("resume");
     this.#sending = sending;
     this.#attempts += 1;
     await this.#requests.refreshSessionIfExpiring();
     const { last } = this.#requests;
     if (this.#sending !== sending) return;
-    if (!last || !core.isRunLive) return this.stop();
+    if (!last || !core.turn.isLive) return this.stop();
     core.messages = withoutUnfinishedToolInputs(core.messages);
     this.#isWaiting = false;
     // The chat kit doesn't fail here: it tells its error handler, which comes back to `enter`.

@@ -27,12 +27,12 @@ export interface FailureParts {
 /** Waits for the network or a new sign-in where that helps; otherwise ends the run, and says why. */
 export async function handleRequestError(error: unknown, parts: FailureParts): Promise<void> {
   const { core, requests, runs, steering, resume } = parts;
-  const { run } = core;
+  const { run } = core.turn;
   // By its words alone, "Your plan was canceled" would be an abort, too.
-  if (isAbortError(error) || core.isCancelled || core.isDestroyed) return;
+  if (isAbortError(error) || core.turn.isStopped) return;
   const description = describeRequestError(error);
   const code = chatErrorCode(description);
-  if (code === "ACTIVE_INVOCATION_LEASE" && resume.isActive && core.isRunLive) return resume.enter();
+  if (code === "ACTIVE_INVOCATION_LEASE" && resume.isActive && core.turn.isLive) return resume.enter();
 
   const denial = classifyChatDenialCode(code);
   if (denial) return deny(denial, description, parts);
@@ -40,7 +40,7 @@ export async function handleRequestError(error: unknown, parts: FailureParts): P
     if (requests.last?.isAuthRetried) steering.failDelivery();
     return;
   }
-  if (core.isRunLive && isStreamInterruptionError(description)) return resume.enter();
+  if (core.turn.isLive && isStreamInterruptionError(description)) return resume.enter();
 
   steering.failDelivery();
   if (isContextWindowError(description)) core.addEphemeralError(CONTEXT_FULL_MESSAGE);
@@ -53,9 +53,9 @@ async function deny(
   description: ApiErrorDescription,
   { core, requests, runs, steering }: FailureParts,
 ): Promise<void> {
-  const { run } = core;
+  const { run } = core.turn;
   steering.failDelivery();
-  core.isRequestDenied = true;
+  core.turn.refuse();
   const preserved = preserveToolResults(core, requests);
   core.addEphemeralError(chatDenialText(denial, description), undefined, denial !== "context-limit");
   await preserved;

@@ -20,14 +20,14 @@ export class RunLedger {
   }
 
   begin(run: ChatRunHandle): void {
-    this.#core.run = run;
+    this.#core.turn.goOnWith(run);
     this.#byToken.set(run.token, run);
     this.#byUserMessage.set(run.userMessageId, run);
   }
 
   /** What the user writes while the agent is at work belongs to the same run. */
   addUserMessage(messageId: string): void {
-    if (this.#core.run) this.#byUserMessage.set(messageId, this.#core.run);
+    if (this.#core.turn.run) this.#byUserMessage.set(messageId, this.#core.turn.run);
   }
 
   runForToken = (token: number): ChatRunHandle | null => this.#byToken.get(token) ?? null;
@@ -36,7 +36,7 @@ export class RunLedger {
   runForReply({ id }: ChatMessage, messages: readonly ChatMessage[]): ChatRunHandle | null {
     const index = messages.findIndex((message) => message.id === id);
     const asked = messages.slice(0, Math.max(0, index)).findLast(({ role }) => role === "user");
-    return asked ? (this.#byUserMessage.get(asked.id) ?? null) : this.#core.run;
+    return asked ? (this.#byUserMessage.get(asked.id) ?? null) : this.#core.turn.run;
   }
 
   /** All who ask wait for the one write: the second tool call of a reply must not overtake the first. */
@@ -51,7 +51,7 @@ export class RunLedger {
 
   /** A run that was refused before it began takes nothing from the one at work. */
   async finish(outcome: Exclude<RunOutcome, "canceled">, run: ChatRunHandle | null): Promise<void> {
-    const isCurrent = !run || run === this.#core.run;
+    const isCurrent = !run || run === this.#core.turn.run;
     if (isCurrent) this.#onEnding();
     this.#core.publish();
     if (!run || run.terminalRequested) return;

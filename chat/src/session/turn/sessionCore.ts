@@ -7,9 +7,10 @@ import { type ChatMessage, ephemeralError, withoutEphemeralErrors } from "../cha
 import { type ChatSessionSnapshot, DEFAULT_CHAT_SESSION_SNAPSHOT } from "../chatSessionSnapshot.ts";
 import { HeadlessAgentChat } from "../headlessAgentChat.ts";
 import { MutationQueue } from "../mutationQueue.ts";
-import type { AgentChatSessionConfig, ChatRunEvent, ChatRunHandle } from "./agentChatSessionConfig.ts";
+import type { AgentChatSessionConfig, ChatRunEvent } from "./agentChatSessionConfig.ts";
 import { ContextCompaction } from "./contextCompaction.ts";
 import { canContinueWithToolResults } from "./toolContinuation.ts";
+import { TurnState } from "./turnState.ts";
 
 export const RUN_EVENT_LOG_LIMIT = 100;
 export const STREAM_LIMIT_MESSAGE =
@@ -36,28 +37,13 @@ export class SessionCore {
   readonly projectId: string;
   readonly chat: HeadlessAgentChat;
   readonly compaction = new ContextCompaction();
-
-  /** Raised by each turn and each stop. Work that began under an earlier one drops its result. */
-  token = 0;
-  isCancelled = false;
-  activeChatId: string | null;
-  clientContext: unknown;
-  run: ChatRunHandle | null = null;
-  runId: string | null = null;
-  traceId: string | null = null;
-  requestId: string | null = null;
-
-  runningToolCalls = 0;
-  isDestroyed = false;
-  isAskStarting = false;
-  /** The service has refused the request: the session doesn't go on by itself. */
-  isRequestDenied = false;
+  readonly turn: TurnState;
   authError: string | null = null;
 
   readonly #work: () => WorkBesideRequests;
   readonly #listeners = new Set<() => void>();
   readonly #saves = new MutationQueue();
-  #stopSignal = Promise.withResolvers<void>();
+  #isDestroyed = false;
   #events: readonly ChatRunEvent[] = [];
   #snapshot: ChatSessionSnapshot | null = null;
   #notifyTimer: ReturnType<typeof setTimeout> | undefined;
@@ -74,7 +60,7 @@ export class SessionCore {
     this.config = config;
     this.chatId = config.chatId;
     this.projectId = config.projectId;
-    this.activeChatId = config.chatId;
+    this.turn = new TurnState(config.chatId);
     this.#work = work;
     this.chat = new HeadlessAgentChat({
       id: `chat-${config.chatId}`,
@@ -107,21 +93,18 @@ export class SessionCore {
     return this.#work();
   }
 
-  isRunCurrent = (token: number): boolean => !this.isDestroyed && !this.isCancelled && this.token === token;
-
-  /** Whether the current turn has neither ended nor been stopped. */
-  get isRunLive(): boolean {
-    return !this.isDestroyed && !this.isCancelled && this.run !== null && !this.run.terminalRequested;
+  get isDestroyed(): boolean {
+    return this.#isDestroyed;
   }
 
   /** Whether a reply has come in whole, and none of its tools is at work or waits for the user. */
   get isStepDone(): boolean {
     return (
-      this.isRunLive &&
-      !this.isRequestDenied &&
+      this.turn.isLive &&
+      !this.turn.isRefused &&
       !this.work.isAwaitingNetwork &&
       !this.work.pendingQuestion &&
-      this.runningToolCalls === 0 &&
+      this.turn.runningToolCalls === 0 &&
       this.chat.status === "ready"
     );
   }
@@ -129,27 +112,6 @@ export class SessionCore {
   /** Notices for the user may stand below the reply. */
   isAutoContinueDue = (): boolean =>
     this.isStepDone && canContinueWithToolResults(withoutEphemeralErrors(this.messages));
-
-  beginTurn(): number {
-    this.token += 1;
-    this.isCancelled = false;
-    this.isRequestDenied = false;
-    this.run = null;
-    this.#stopSignal = Promise.withResolvers();
-    return this.token;
-  }
-
-  endTurn(): void {
-    this.token += 1;
-    this.isCancelled = true;
-    this.activeChatId = null;
-    this.runningToolCalls = 0;
-    this.#stopSignal.resolve();
-  }
-
-  /** Ends when the turn is stopped; at once when it isn't the current one. */
-  untilStopped = (token: number): Promise<void> =>
-    this.isRunCurrent(token) ? this.#stopSignal.promise : Promise.resolve();
 
   reserveStream(token: number): boolean {
     if (this.#reservation === token) return true;
@@ -205,7 +167,9 @@ export class SessionCore {
     this.notify();
   }
 
-  silence(): void {
+  /** To be called once its turn is stopped: the session begins no other. */
+  destroy(): void {
+    this.#isDestroyed = true;
     this.#listeners.clear();
     clearTimeout(this.#notifyTimer);
   }
@@ -220,14 +184,14 @@ export class SessionCore {
   #takeSnapshot(): ChatSessionSnapshot {
     const { status, error = null } = this.chat;
     const { pendingQuestion, isAwaitingNetwork, isSteering, isListening } = this.work;
-    const unlessCancelled = (flag: boolean) => !this.isCancelled && flag;
+    const unlessCancelled = (flag: boolean) => !this.turn.isStopped && flag;
     return {
       messages: this.messages,
       isStreaming: unlessCancelled(status === "streaming"),
       isAssistantBusy: unlessCancelled(
         this.isRequestRunning ||
           isAwaitingNetwork ||
-          this.runningToolCalls > 0 ||
+          this.turn.runningToolCalls > 0 ||
           pendingQuestion !== null ||
           isSteering ||
           isListening ||
@@ -245,7 +209,7 @@ export class SessionCore {
     return [...this.#events];
   }
 
-  appendEvent = (type: ChatRunEvent["type"], payload?: unknown, runId: string | null = this.runId): void => {
+  appendEvent = (type: ChatRunEvent["type"], payload?: unknown, runId: string | null = this.turn.runId): void => {
     const { toolName, toolCallId }: { toolName?: unknown; toolCallId?: unknown } = isRecord(payload) ? payload : {};
     const event: ChatRunEvent = {
       runId: runId ?? "unknown",

@@ -36,6 +36,7 @@ interface SteeringParts {
   readonly runs: RunLedger;
   readonly listener: TurnListener;
   readonly auth: () => AuthRecovery;
+  isAsking(): boolean;
   /** Goes on with the turn where the message didn't. */
   advance(): void;
 }
@@ -58,11 +59,11 @@ export class Steering {
 
   /** False when there is no turn that the message could reach. */
   request({ text, attachments = [] }: SteerMessage, handlers: SteerHandlers = {}): boolean {
-    const { core } = this.#parts;
+    const { core, isAsking } = this.#parts;
     const said = text.trim();
     if (!said && attachments.length === 0) return false;
-    if (core.isDestroyed || core.isCancelled || core.run?.terminalRequested) return false;
-    if (!core.runId && !core.isAskStarting) return false;
+    if (core.turn.isStopped || core.turn.run?.terminalRequested) return false;
+    if (!core.turn.runId && !isAsking()) return false;
     this.#pending = { text: said, attachments, messageId: crypto.randomUUID(), handlers };
     core.notify();
     this.inject();
@@ -113,7 +114,7 @@ export class Steering {
 
   async #deliver({ text, attachments, messageId, handlers }: PendingSteer): Promise<void> {
     const { core, requests, runs, listener, auth, advance } = this.#parts;
-    const { token } = core;
+    const { token } = core.turn;
     const delivery: SteerDelivery = { messageId, handlers, isReceived: false };
     this.#delivery = delivery;
     let isDelivered = false;
@@ -125,11 +126,11 @@ export class Steering {
       handlers.onInjected?.();
       const modelRequest = core.config.getModelRequest();
       await listener.prepare(token, core.chatId, attachments, modelRequest.resolvedModel);
-      if (core.isRunCurrent(token)) {
+      if (core.turn.isCurrent(token)) {
         await requests.send({ modelRequest });
         if (core.chat.error || core.work.isRenewingSignIn) await auth().run();
         const hasArrived = core.work.isAwaitingNetwork || !core.chat.error;
-        isDelivered = core.isRunCurrent(token) && !core.isRequestDenied && hasArrived;
+        isDelivered = core.turn.isCurrent(token) && !core.turn.isRefused && hasArrived;
         if (isDelivered) handlers.onDelivered?.();
       }
     } catch (error) {
@@ -140,7 +141,7 @@ export class Steering {
       else if (core.work.isAwaitingNetwork) delivery.isReceived = true;
       else this.#delivery = null;
     }
-    if (core.token === token) this.#isInjecting = false;
+    if (core.turn.token === token) this.#isInjecting = false;
     core.publish();
     advance();
   }

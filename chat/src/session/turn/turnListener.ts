@@ -21,12 +21,12 @@ export class TurnListener {
   }
 
   get isPreparing(): boolean {
-    return this.#preparing === this.#core.token;
+    return this.#preparing === this.#core.turn.token;
   }
 
   get entries(): readonly ChatTurnAudioEntry[] {
-    const { token, isCancelled } = this.#core;
-    return this.#heard?.token === token && !isCancelled ? this.#heard.listening.entries : [];
+    const { token, isStopped } = this.#core.turn;
+    return this.#heard?.token === token && !isStopped ? this.#heard.listening.entries : [];
   }
 
   forget(): void {
@@ -49,7 +49,7 @@ export class TurnListener {
     core.publish();
     const result = await Promise.race([
       prepareTurnAudioListening(start, sources, { projectId, chatId, prepare }),
-      core.untilStopped(token),
+      core.turn.untilStopped(token),
     ]).finally(() => {
       if (this.#preparing === token) this.#preparing = null;
       core.publish();
@@ -58,7 +58,7 @@ export class TurnListener {
     for (const failure of result.failures) {
       pageLogger.warn("[AgentChatSession] Attachment audio not prepared for listening", failure);
     }
-    if (!core.isRunCurrent(token)) return;
+    if (!core.turn.isCurrent(token)) return;
     this.#heard = { token, listening: result.listening };
     const entries = result.listening.entries.map(({ attachmentId, sentSeconds, data }) => ({
       attachmentId,

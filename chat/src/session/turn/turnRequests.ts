@@ -85,8 +85,8 @@ export class TurnRequests {
   }
 
   #bodyOf({
-    chatId = this.#core.activeChatId ?? this.#core.chatId,
-    clientContext = this.#core.clientContext,
+    chatId = this.#core.turn.chatId ?? this.#core.chatId,
+    clientContext = this.#core.turn.clientContext,
     modelRequest = {},
     persistenceMode = this.#core.config.persistenceMode,
   }: RequestDetails): object {
@@ -130,7 +130,8 @@ export class TurnRequests {
   };
 
   readonly headers = async (): Promise<Record<string, string>> => {
-    const { config, traceId, runId } = this.#core;
+    const { traceId, runId } = this.#core.turn;
+    const { config } = this.#core;
     const token = await config.getAuthToken();
     return {
       ...(token && { Authorization: `Bearer ${token}` }),
@@ -163,8 +164,8 @@ export class TurnRequests {
           .json()
           .catch(() => null),
       );
-    this.#core.traceId = headers.get("X-Ravo-Trace-Id") ?? this.#core.traceId;
-    this.#core.requestId = headers.get("X-Request-Id") ?? this.#core.requestId;
+    this.#core.turn.traceId = headers.get("X-Ravo-Trace-Id") ?? this.#core.turn.traceId;
+    this.#core.turn.requestId = headers.get("X-Request-Id") ?? this.#core.turn.requestId;
     if (headers.get(CONTEXT_COMPACTED_HEADER) === "true") {
       this.#core.compaction.signal();
       this.#core.notify();
