@@ -53,6 +53,8 @@ export interface ProjectOperationOptions {
   readonly generateId?: () => string;
   /** "latest" takes every expected version to be the present one; otherwise a wrong one refuses the batch. */
   readonly guardPolicy?: "latest";
+  /** Whoever works for others ends a batch that takes too long by failing here. */
+  readonly beforeEach?: () => void;
 }
 
 export interface ProjectMutationResult extends TouchedIds<string[]> {
@@ -87,6 +89,7 @@ export function applyProjectOperations(
   };
 
   const appliedOps = operations.map((given) => {
+    options.beforeEach?.();
     const operation = options.guardPolicy === "latest" ? withLatestGuard(batch.snapshot, given) : given;
     applyOperation(batch, operation);
     return operation;

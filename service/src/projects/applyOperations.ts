@@ -15,6 +15,8 @@ import { type ServiceDatabase, statement } from "../store/openDatabase.ts";
 import { visibleProject } from "./projectAccess.ts";
 import type { ProjectSnapshots } from "./projectSnapshots.ts";
 
+const LONGEST_EDIT_MS = 10_000;
+
 export const applyRequestSchema = applyProjectOpsRequestSchema;
 /** Without a revision the edit fits whatever is there. */
 export type ApplyRequest = Omit<z.infer<typeof applyRequestSchema>, "baseRevision"> & {
@@ -51,7 +53,9 @@ export function applyOperations(
 
   const occurredAt = new Date().toISOString();
   const operations = materializeGeneratedIds(request.ops);
-  const change = refusingUnfit(() => applyProjectOperations(before, operations, { now: () => occurredAt }));
+  const change = refusingUnfit(() =>
+    applyProjectOperations(before, operations, { now: () => occurredAt, beforeEach: untilTooLate() }),
+  );
   const { snapshot } = change;
   const event = {
     eventId: randomUUID(),
@@ -77,6 +81,15 @@ export function applyOperations(
   keepAssetsNamedIn(db, projectId, text);
   snapshots.adopt(snapshot);
   return { event: new JsonText(text), isRepeated: false };
+}
+
+/** Everybody waits while an edit is worked out, and one that makes ten thousands of tracks would take hours. */
+function untilTooLate(): () => void {
+  const start = performance.now();
+  return () => {
+    if (performance.now() - start < LONGEST_EDIT_MS) return;
+    throw new Refusal(413, "EDIT_TOO_LARGE", "The edit changes too much at once.");
+  };
 }
 
 function refusingUnfit<Result>(apply: () => Result): Result {
