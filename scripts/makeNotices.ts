@@ -28,7 +28,7 @@ interface Notice {
 }
 
 /** The same on every machine: a package's parts for single systems have the licence of the package. */
-export function makeNotices(): string {
+function makeNotices(): string {
   const { packages } = JSON.parse(readFileSync(join(ROOT, "package-lock.json"), "utf8"));
   const used = Object.entries<LockedPackage>(packages).filter(
     ([path, { link, dev, devOptional, os, cpu }]) =>

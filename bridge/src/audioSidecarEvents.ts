@@ -2,7 +2,7 @@ import type { PlainEdges, SidecarEventLine } from "@corvane/agent";
 import type { PageChannel, Unsubscribe } from "./pageChannel.ts";
 import { createPlainClient, onPlainEvent } from "./plainClient.ts";
 
-export type AudioSidecarEventHandler = (event: SidecarEventLine) => void;
+type AudioSidecarEventHandler = (event: SidecarEventLine) => void;
 
 /** The audio host's events come only while somebody listens, and once for everybody who does. */
 export function audioSidecarEvents(road: PageChannel, edges: PlainEdges) {

@@ -1,4 +1,4 @@
-import * as edges from "@corvane/agent";
+import * as edges from "@corvane/agent/channels";
 import { createDiagnosticEvent, type DiagnosticEvent } from "@corvane/diagnostics";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { createDesktopBridge } from "./createDesktopBridge.ts";

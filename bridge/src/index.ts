@@ -1,8 +1,1 @@
-export * from "./audioSidecarEvents.ts";
-export * from "./channelFamilies.ts";
-export * from "./createDesktopBridge.ts";
-export * from "./cryptoPolyfill.ts";
-export * from "./diagnosticChannel.ts";
-export * from "./mediaDevices.ts";
-export type * from "./pageChannel.ts";
-export * from "./startBridge.ts";
+export { createDesktopBridge, type DesktopBridge, type StudioAddresses } from "./createDesktopBridge.ts";

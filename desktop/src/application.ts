@@ -8,7 +8,7 @@ import { type InstanceLock, type LaunchAnswer, takeInstanceLock } from "./single
 import { userFolder } from "./system/places.ts";
 import { claimScheme, type Launcher, ownsScheme } from "./system/schemeOwner.ts";
 
-export interface ApplicationSurroundings {
+interface ApplicationSurroundings {
   switches: Map<string, string | undefined>;
   start(): Promise<void>;
   /** False when a window refused to be closed. */
@@ -27,7 +27,7 @@ export interface Application {
   activate(): void;
 }
 
-export interface ApplicationIdentity {
+interface ApplicationIdentity {
   name: string;
   version: string;
   isPackaged: boolean;

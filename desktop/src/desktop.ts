@@ -299,7 +299,7 @@ export interface Display {
   workArea: Rectangle;
 }
 
-export interface DesktopDisplays {
+interface DesktopDisplays {
   primary(): Display;
   all(): Display[];
   pointer(): { x: number; y: number };

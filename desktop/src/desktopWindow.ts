@@ -4,7 +4,7 @@ import { createEventEmitter } from "./eventEmitter.ts";
 import type { WindowReport } from "./page/frameMessages.ts";
 import type { PageConnection, PageTab } from "./page/pageConnection.ts";
 
-export type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
+type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
 
 export interface WindowSurroundings {
   /** None where the page is shown by a browser that isn't ours. */

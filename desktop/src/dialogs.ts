@@ -10,7 +10,7 @@ import type { SystemDialogs } from "./system/systemDialogs.ts";
 /** What a test answers in the place of a person. An undefined answer leaves the dialog to the person. */
 export type DialogAnswerer = (question: { message: MessageBox } | { files: FileQuestion }) => unknown;
 
-export interface DialogSurroundings {
+interface DialogSurroundings {
   answer?: DialogAnswerer;
   system(): SystemDialogs;
   home: string;

@@ -3,7 +3,7 @@ import type { BrowserProcess } from "./browser/browserProcess.ts";
 import type { Display, Rectangle } from "./desktop.ts";
 
 /** What the browser said of the screen the last time, so that a window can be placed before the browser is asked. */
-export interface ScreenMemory {
+interface ScreenMemory {
   displays: Display[];
   window: { bounds: Rectangle; isMaximized: boolean } | null;
 }

@@ -1,4 +1,4 @@
-export interface ForeignTab {
+interface ForeignTab {
   isClosed: boolean;
   /** What the application hears of it. */
   event?: "new-window" | "activate";

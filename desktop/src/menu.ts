@@ -1,14 +1,14 @@
 import type { DesktopMenu, MenuItem, MenuRole } from "./desktop.ts";
 import type { MenuLine } from "./page/frameMessages.ts";
 
-export interface DrawnMenu extends DesktopMenu {
+interface DrawnMenu extends DesktopMenu {
   aboutPanel(): Parameters<DesktopMenu["setAboutPanel"]>[0];
   lines(): MenuLine[];
   /** Runs the item that a window's menu bar reports as chosen. */
   choose(id: number, viaAccelerator: boolean): void;
 }
 
-export interface MenuSurroundings {
+interface MenuSurroundings {
   /** Draws the menu bar of every window anew. */
   redraw(): void;
   runRole(role: MenuRole): void;

@@ -4,14 +4,14 @@ import type { BrowserProcess } from "./browser/browserProcess.ts";
 const OPEN_TIMEOUT_MS = 20_000;
 
 /** A tab that the browser was asked for, by the page that it is to show. */
-export interface TabOpening {
+interface TabOpening {
   /** The browser's name for the tab; fails when the browser ends, or takes too long. */
   tabIn(browser: BrowserProcess): Promise<string>;
   /** Fills the tab, which stands empty until its window is to be seen. */
   fill(): void;
 }
 
-export interface TabOpenings {
+interface TabOpenings {
   expect(pageId: string): TabOpening;
   get(pageId: string): TabOpening | undefined;
   /** At once for a tab that nothing is known of. */

@@ -16,9 +16,9 @@ import { pageScript } from "./page/pageScripts.ts";
 import { type PageServer, type PageServerOptions, startPageServer } from "./page/pageServer.ts";
 import { createTabOpenings } from "./tabOpenings.ts";
 
-export type ShownBy = "display" | "headless" | "any browser";
+type ShownBy = "display" | "headless" | "any browser";
 
-export interface WindowManagerOptions {
+interface WindowManagerOptions {
   /** Of the application. */
   name: string;
   shownBy: ShownBy;
@@ -40,7 +40,7 @@ export interface WindowManagerOptions {
   onClosed(control: WindowControl): void;
 }
 
-export interface WindowManager {
+interface WindowManager {
   /** What was asked for, unless there turned out to be no display. */
   shownBy(): ShownBy;
   /** Has a page shown before there is a window for it, and something else done while the browser starts. */

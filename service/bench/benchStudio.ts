@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ProjectOperation } from "@corvane/project-ops";
 
-export interface BenchProject {
+interface BenchProject {
   readonly id: string;
   readonly trackId: string;
   revision: number;

@@ -1,2 +1,0 @@
-export * from "./serviceSettings.ts";
-export * from "./startService.ts";

@@ -1,1 +1,13 @@
-export * from "./shell/index.ts";
+export {
+  assertTrustedRendererSender,
+  comeForward,
+  createMainWindow,
+  installStudioMenu,
+  prepareShutdown,
+  registrationsFor,
+  type Studio,
+  showPageLink,
+  startCrashReports,
+  startRuntimeDiagnostics,
+  startStudio,
+} from "./shell/index.ts";

@@ -1,17 +1,25 @@
-export * from "./agentCards/agentCard.ts";
-export * from "./agentCards/agentCardList.ts";
-export * from "./agentCards/agentCardStatus.ts";
-export * from "./agentCards/describeRunChanges.ts";
-export * from "./agentCards/times.ts";
-export * from "./model/changeGroups.ts";
-export * from "./model/changeGroupView.ts";
-export * from "./model/clipPreviews.ts";
-export * from "./model/combineGroupMutations.ts";
-export * from "./model/fieldGroups.ts";
-export * from "./model/fieldLabels.ts";
-export * from "./model/fieldValues.ts";
-export * from "./model/previewNotes.ts";
-export * from "./model/receiptMeters.ts";
-export * from "./model/revertOptions.ts";
-export * from "./panel/ChangesPanel.tsx";
-export * from "./panel/RightPanel.tsx";
+export {
+  type AgentActivityByChat,
+  type AgentCard,
+  type AgentProject,
+  type AgentSummary,
+  agentSummaryFromChat,
+  buildAgentCard,
+  cardAccessibleName,
+  type DraftAgentCard,
+  draftAccessibleName,
+  joinPhrases,
+} from "./agentCards/agentCard.ts";
+export {
+  type AgentCardList,
+  buildAgentCardList,
+  includesQuery,
+  orderProjects,
+  type ProjectAgentGroup,
+  sortAgentsByActivity,
+  sortProjectsByRecency,
+} from "./agentCards/agentCardList.ts";
+export { type AgentCardStatus, agentCardStatus, isChatRunUnread } from "./agentCards/agentCardStatus.ts";
+export { describeRunChanges } from "./agentCards/describeRunChanges.ts";
+export { formatRelativeTime } from "./agentCards/times.ts";
+export { RightPanel } from "./panel/RightPanel.tsx";

@@ -1,7 +1,7 @@
 import { createContext, useContext } from "react";
 
 /** What of the agent's work a chat shows besides its words. */
-export interface ChatDisplayOptions {
+interface ChatDisplayOptions {
   readonly expandMutationPreviews: boolean;
   readonly fullActivityChatIds: readonly string[];
   readonly workingIndicatorChatIds: readonly string[];

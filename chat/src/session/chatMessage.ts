@@ -2,7 +2,7 @@ import { type AgentTask, isRealUserMessage } from "@corvane/agent-contracts";
 import { pickDefined } from "@corvane/sound-catalog";
 import type { UIMessage } from "ai";
 
-export interface ChatMessageMetadata {
+interface ChatMessageMetadata {
   /** Shown for the moment: never sent and never stored. */
   readonly isEphemeralError?: boolean;
   readonly errorCode?: string;

@@ -6,7 +6,7 @@ import type { ModelRequestFields } from "./modelRequest.ts";
 import { supportedReasoningLevel } from "./modelRequest.ts";
 
 /** Shown as long as the service hasn't said which model answers. */
-export const DEFAULT_CHAT_MODEL = "anthropic/claude-opus-5.5";
+const DEFAULT_CHAT_MODEL = "anthropic/claude-opus-5.5";
 
 /** Which model answers, as the composer shows it and as a request asks for it. */
 export interface ChatModelSelection {
@@ -24,7 +24,7 @@ export interface ChatModelSelection {
 
 export type ModelSettings = Pick<UserSettings, "selected_model" | "agent_effort_level" | "agent_effort_preset">;
 
-export interface ModelSelectionSource extends Partial<UserModelPresets> {
+interface ModelSelectionSource extends Partial<UserModelPresets> {
   readonly settings: ModelSettings;
 }
 

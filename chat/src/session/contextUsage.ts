@@ -13,10 +13,10 @@ import {
 import { useMemo } from "react";
 import type { ChatMessage } from "./chatMessage.ts";
 
-export const CONTEXT_WARNING_PERCENT = 60;
+const CONTEXT_WARNING_PERCENT = 60;
 
 /** How full the model's context is, as the composer shows it. */
-export interface ChatContextUsage {
+interface ChatContextUsage {
   readonly contextWindow: number;
   readonly estimatedTokens: number;
   /** Of what the conversation itself may fill. */

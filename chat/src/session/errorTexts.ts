@@ -29,7 +29,7 @@ function clean(text: string, isUnfit: (stripped: string) => boolean): string {
 }
 
 /** Where the text is to be read: by the model, beside an edit that is being previewed, or in the chat. */
-export type ChatErrorContext = "tool" | "preview" | "chat";
+type ChatErrorContext = "tool" | "preview" | "chat";
 
 export function describeChatApiError(error: unknown, context: ChatErrorContext = "tool"): string {
   const description = toErrorDescription(error);

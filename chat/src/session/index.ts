@@ -1,18 +1,1 @@
-export * from "./chatDisplayOptions.ts";
-export * from "./chatErrorUserMessage.ts";
-export * from "./chatMessage.ts";
-export * from "./chatModelSelection.ts";
-export * from "./chatSessionSnapshot.ts";
-export * from "./contextUsage.ts";
-export * from "./errorKinds.ts";
-export * from "./errorTexts.ts";
-export * from "./headlessAgentChat.ts";
-export * from "./modelRequest.ts";
-export * from "./mutationQueue.ts";
-export * from "./refreshChatList.ts";
-export * from "./telemetry/agentTransportTelemetry.ts";
-export * from "./turn/agentChatSession.ts";
-export type * from "./turn/agentChatSessionConfig.ts";
 export type { SteerHandlers, SteerMessage } from "./turn/steering.ts";
-export * from "./turn/toolContinuation.ts";
-export * from "./turnAudio.ts";

@@ -3,13 +3,13 @@ import { pageLogger } from "@corvane/page/log";
 import { type CatalogChat, catalogStore, sessionStore } from "@corvane/page/session";
 
 /** What the chats' own state holds of them. */
-export interface ChatLists<Chat extends CatalogChat = CatalogChat> {
+interface ChatLists<Chat extends CatalogChat = CatalogChat> {
   readonly currentChatId: string | null;
   readonly availableChats: readonly Chat[];
   readonly chatsByProjectId: ReadonlyMap<string, readonly Chat[]>;
 }
 
-export interface ChatListStore {
+interface ChatListStore {
   getState(): ChatLists;
   setState(change: Partial<Pick<ChatLists, "availableChats" | "chatsByProjectId">>): void;
 }

@@ -23,7 +23,7 @@ export interface TurnListening {
 
 export const EMPTY_TURN_LISTENING: TurnListening = Object.freeze({ sources: [], entries: [] });
 
-export type PreparedListening =
+type PreparedListening =
   | { readonly ok: true; readonly listening: ChatAttachmentListeningCopy }
   | { readonly ok: false; readonly reason?: string };
 
@@ -32,12 +32,12 @@ export type PrepareListening = (
   options: { readonly maxSeconds: number },
 ) => Promise<PreparedListening>;
 
-export interface TurnListeningRequest extends Pick<ChatAttachmentTarget, "projectId" | "chatId"> {
+interface TurnListeningRequest extends Pick<ChatAttachmentTarget, "projectId" | "chatId"> {
   readonly prepare: PrepareListening;
   readonly timeoutMs?: number;
 }
 
-export interface TurnListeningFailure {
+interface TurnListeningFailure {
   readonly attachmentId: string;
   readonly reason: string;
 }

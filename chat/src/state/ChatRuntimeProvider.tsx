@@ -6,7 +6,7 @@ import { ChatSessionRegistry, type ChatSessionRegistryDeps } from "./chatSession
 
 const RegistryContext = createContext<ChatSessionRegistry | null>(null);
 
-export interface ChatRuntimeProviderProps extends Pick<ChatSessionRegistryDeps, "apiBaseUrl" | "mediaRequests"> {
+interface ChatRuntimeProviderProps extends Pick<ChatSessionRegistryDeps, "apiBaseUrl" | "mediaRequests"> {
   readonly children?: ReactNode;
 }
 

@@ -4,7 +4,7 @@ import { getLocalProjectBridge } from "@corvane/page/project/core";
 import { defineStoreSlice } from "@corvane/page/store";
 
 /** When a chat was last written in and looked at, and how its latest agent run is doing. Times are ISO 8601 texts. */
-export interface ChatActivity {
+interface ChatActivity {
   readonly projectId: string;
   readonly chatId: string;
   readonly lastUserMessageId: string | null;
@@ -14,7 +14,7 @@ export interface ChatActivity {
   readonly latestRun: ChatActivityRun | null;
 }
 
-export interface ChatActivityRun extends Omit<ChatLatestRun, "createdAt" | "terminalAt"> {
+interface ChatActivityRun extends Omit<ChatLatestRun, "createdAt" | "terminalAt"> {
   readonly startedAt: string;
   readonly terminalAt: string | null;
 }
@@ -24,7 +24,7 @@ interface ChatKey {
   readonly chatId: string;
 }
 
-export interface ChatActivityState {
+interface ChatActivityState {
   activityByChatId: ReadonlyMap<string, ChatActivity>;
   load(): Promise<void>;
   /** `at` is in milliseconds since 1970. */

@@ -45,7 +45,7 @@ export async function requestChatAttachmentBinding(
   }
 }
 
-export type AttachmentListening =
+type AttachmentListening =
   | { readonly ok: true; readonly listening: ChatAttachmentListeningCopy }
   | { readonly ok: false; readonly reason: string };
 

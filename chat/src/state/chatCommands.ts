@@ -14,7 +14,7 @@ import {
 // A change to a chat of the hosted service is written down here first, so that it survives being offline.
 
 /** How such a change ended. Whatever the service did, it holds on this device. */
-export type ChatChangeOutcome = { readonly localPersisted: true; readonly commandId: string } & (
+type ChatChangeOutcome = { readonly localPersisted: true; readonly commandId: string } & (
   | { readonly remoteOutcome: "updated" | "deleted" }
   | { readonly remoteOutcome: "pending"; readonly warning: string }
 );

@@ -26,7 +26,7 @@ import { type ChatStreamSnapshot, ChatStreams } from "./chatStreams.ts";
 import { settleStoredToolOutput } from "./settleStoredToolOutput.ts";
 
 /** The requests for sounds and recordings that wait for the user. */
-export interface MediaRequests {
+interface MediaRequests {
   cancelForProject(projectId: string, reason: string): Promise<unknown>;
   cancelForChat(chatId: string, reason: string): Promise<unknown>;
   shutdown(reason: string): Promise<unknown>;
@@ -58,7 +58,7 @@ export type ChatViewHandlers = Pick<
   | "getAskQuestionContinuationOptions"
 >;
 
-export interface ChatSessionRequest
+interface ChatSessionRequest
   extends ChatViewHandlers,
     Pick<AgentChatSessionConfig, "chatId" | "projectId" | "initialMessages"> {}
 

@@ -36,7 +36,7 @@ import {
   updateLocalChat,
 } from "./localChatClient.ts";
 
-export interface LoadChatsOptions {
+interface LoadChatsOptions {
   /** Also when the chats are known. */
   readonly force?: boolean;
   /** Unless it is false, what waits for the hosted service is sent first. */
@@ -44,7 +44,7 @@ export interface LoadChatsOptions {
 }
 
 /** The chats of all projects. An action without a project means the open one. */
-export interface ChatState extends ComposerDrafts, ComposerDraftActions, ProjectChats {
+interface ChatState extends ComposerDrafts, ComposerDraftActions, ProjectChats {
   chatLoading: boolean;
   availableChats: readonly ProjectChat[];
   currentChatId: string | null;

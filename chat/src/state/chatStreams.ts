@@ -1,4 +1,4 @@
-export const DEFAULT_MAX_CONCURRENT_STREAMS = 5;
+const DEFAULT_MAX_CONCURRENT_STREAMS = 5;
 
 /** How much the agent has to do, as the views show it. The same record until something changes. */
 export interface ChatStreamSnapshot {

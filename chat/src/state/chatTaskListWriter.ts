@@ -9,12 +9,12 @@ interface ChatOfProject {
 }
 
 /** Where the task lists are kept. */
-export interface TaskListStorage {
+interface TaskListStorage {
   writeTaskList(list: ChatOfProject & { readonly snapshot: AgentTaskListSnapshot }): Promise<void>;
   readTaskList(chat: ChatOfProject): AgentTaskListSnapshot | undefined;
 }
 
-export interface ChatTaskListWriter {
+interface ChatTaskListWriter {
   readonly replaceTaskList: ReplaceTaskList;
   /** Marks the tasks in progress as paused. */
   settleOpenTasks(chat: ChatOfProject): Promise<void>;

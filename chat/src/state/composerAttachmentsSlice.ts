@@ -35,14 +35,14 @@ export interface ComposerTarget {
   readonly chatId: string;
 }
 
-export interface AttachedFile {
+interface AttachedFile {
   readonly name: string;
   readonly size: number;
   /** Only a file that comes from this machine has one. */
   readonly path?: string;
 }
 
-export interface ComposerAttachmentsState {
+interface ComposerAttachmentsState {
   /** A chat without attachments has no entry. */
   composerAttachmentsByChatId: ReadonlyMap<string, readonly ComposerAttachment[]>;
   /** Completes when all of them are ready or have failed. */

@@ -16,7 +16,7 @@ export function canSendComposerMessage(text: string, chips: readonly ComposerAtt
 export const readyAttachmentData = (chips: readonly ComposerAttachment[]): ChatAttachmentData[] =>
   chips.flatMap((chip) => (chip.status === "ready" ? [chip.data] : []));
 
-export interface ComposerSituation {
+interface ComposerSituation {
   readonly authError: boolean;
   readonly isContextFull: boolean;
   readonly isAssistantBusy: boolean;

@@ -9,7 +9,7 @@ import { useChatSessionRegistry } from "./ChatRuntimeProvider.tsx";
 import type { ChatSessionRegistry, ChatViewHandlers } from "./chatSessionRegistry.ts";
 import { chatStore } from "./chatSlice.ts";
 
-export interface ChatSessionView extends ChatViewHandlers {
+interface ChatSessionView extends ChatViewHandlers {
   readonly projectId: string | null;
   readonly chatId: string | null;
 }

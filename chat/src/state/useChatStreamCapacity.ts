@@ -3,7 +3,7 @@ import { useChatSessionRegistry } from "./ChatRuntimeProvider.tsx";
 import type { ChatSessionRegistry } from "./chatSessionRegistry.ts";
 import type { ChatStreamSnapshot } from "./chatStreams.ts";
 
-export interface ChatStreamCapacity
+interface ChatStreamCapacity
   extends Omit<ChatStreamSnapshot, "canStartNewStream">,
     Pick<ChatSessionRegistry, "isChatGenerating" | "activeGenerationsForProject"> {
   canStartNewStream(): boolean;

@@ -14,7 +14,7 @@ export interface ToolCall {
 }
 
 /** Which of a tool's forms the input has; the reason why it has none is kept for the call's result. */
-export interface ToolVariantResolution {
+interface ToolVariantResolution {
   readonly variant?: ToolCallVariant;
   readonly failure?: { readonly error: unknown };
 }

@@ -103,7 +103,7 @@ export function openChannel(role: "frame" | "page", pageId: string, pageKey: str
 }
 
 /** The only request that holds a page still takes its answer as text, so each character carries one byte. */
-export function askSync(address: string, body: XMLHttpRequestBodyInit, headers: Record<string, string>): Uint8Array {
+function askSync(address: string, body: XMLHttpRequestBodyInit, headers: Record<string, string>): Uint8Array {
   const request = new XMLHttpRequest();
   request.open("POST", address, false);
   for (const [name, value] of Object.entries(headers)) request.setRequestHeader(name, value);

@@ -8,7 +8,7 @@ export interface DocumentPeer {
   close(): void;
 }
 
-export interface DocumentHandlers {
+interface DocumentHandlers {
   answer(channel: string, args: unknown[]): unknown;
   receive(channel: string, payload: unknown[]): void;
 }

@@ -3,7 +3,7 @@ import type { IncomingMessage } from "node:http";
 
 const COOKIE = "desktop-key";
 /** The page's second secret, which it sends along itself. */
-export const PAGE_KEY_HEADER = "x-desktop-page-key";
+const PAGE_KEY_HEADER = "x-desktop-page-key";
 
 /** A browser drops a cookie without an end with its last window, but a window may be opened again. */
 const COOKIE_SECONDS = 30 * 24 * 60 * 60;

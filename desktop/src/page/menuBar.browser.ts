@@ -2,7 +2,7 @@ import type { MenuLine } from "./frameMessages.ts";
 
 const IS_MAC = navigator.platform.startsWith("Mac");
 
-export interface MenuBar {
+interface MenuBar {
   show(lines: MenuLine[]): void;
   /** Chooses the line whose keystroke this is. */
   takeKey(event: KeyboardEvent): boolean;

@@ -5,7 +5,7 @@ interface Point {
   y: number;
 }
 
-export type WarpCursor = (point: Point) => void;
+type WarpCursor = (point: Point) => void;
 
 /** What is used of the library that calls the system's own functions. */
 interface Koffi {

@@ -1,33 +1,25 @@
-export * from "./audioEditor/AudioClipEditor.tsx";
-export * from "./audioEditor/AudioClipEditorHeader.tsx";
-export * from "./audioEditor/AudioClipInspector.tsx";
-export * from "./audioEditor/audioClipPlayhead.ts";
-export * from "./audioEditor/clipView.ts";
-export * from "./clips/ArrangementClip.tsx";
-export * from "./clips/AudioClipEditQueue.ts";
-export * from "./clips/AudioEdgeTransitions.tsx";
-export * from "./clips/audioClipEdit.ts";
-export * from "./clips/ClipBody.tsx";
-export * from "./clips/clipAppearance.ts";
-export * from "./clips/clipContextMenu.ts";
-export * from "./clips/clipGroup.ts";
-export * from "./clips/clipNeighbours.ts";
-export * from "./clips/drag/clipDrag.ts";
-export * from "./clips/drag/clipDragState.ts";
-export * from "./clips/drag/useClipDragController.ts";
-export * from "./clips/layoutNoteThumbnail.ts";
-export * from "./layout/arrangementLayoutSlice.ts";
-export * from "./layout/arrangementSlice.ts";
-export * from "./layout/newClipLength.ts";
-export * from "./layout/trackRows.ts";
-export * from "./useWarning.ts";
-export * from "./view/ArrangementRowFrame.tsx";
-export * from "./view/ArrangementView.tsx";
-export type * from "./view/arrangementParts.ts";
-export * from "./waveform/ClipWaveform.tsx";
-export * from "./waveform/drawWaveform.ts";
-export * from "./waveform/peakCache.ts";
-export * from "./waveform/peaks.ts";
-export * from "./waveform/usePeakCacheEntry.ts";
-export * from "./waveform/WaveformCanvas.tsx";
-export * from "./waveform/WaveformView.tsx";
+export { AudioClipEditor, type AudioNormalize } from "./audioEditor/AudioClipEditor.tsx";
+export {
+  AudioClipEditorHeader,
+  type AudioEditMode,
+  useAudioClipEditorHeader,
+} from "./audioEditor/AudioClipEditorHeader.tsx";
+export { ArrangementClip } from "./clips/ArrangementClip.tsx";
+export { validateAudioClipEdit } from "./clips/audioClipEdit.ts";
+export { ClipBody } from "./clips/ClipBody.tsx";
+export { clipAppearance } from "./clips/clipAppearance.ts";
+export { type ClipDragState, useClipDragState, useLaneClips } from "./clips/drag/clipDragState.ts";
+export { type ClipDragController, useClipDragController } from "./clips/drag/useClipDragController.ts";
+export { layoutNoteThumbnail, type NoteThumbnailOptions } from "./clips/layoutNoteThumbnail.ts";
+export {
+  arrangementLayoutLifecycle,
+  arrangementLayoutSlice,
+  arrangementLayoutStore,
+} from "./layout/arrangementLayoutSlice.ts";
+export { arrangementSlice, arrangementStore } from "./layout/arrangementSlice.ts";
+export { ArrangementRowFrame } from "./view/ArrangementRowFrame.tsx";
+export { ArrangementView } from "./view/ArrangementView.tsx";
+export type { ArrangementParts } from "./view/arrangementParts.ts";
+export { type Peaks, peakColumnCount, slicePeaksForRange } from "./waveform/peaks.ts";
+export { type PeakCacheView, usePeakCacheEntry } from "./waveform/usePeakCacheEntry.ts";
+export { WaveformCanvas } from "./waveform/WaveformCanvas.tsx";

@@ -3,7 +3,7 @@ import "./pip.css";
 /** "overridden": there is a lane, but it is switched off, as after a move by hand. */
 export type AutomationPresence = "none" | "following" | "overridden";
 
-export interface AutomationPresencePipProps {
+interface AutomationPresencePipProps {
   readonly presence: AutomationPresence;
   readonly onReenable: () => void;
   /** The control's own name. */

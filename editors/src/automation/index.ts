@@ -1,22 +1,52 @@
-export * from "./AutomationPresencePip.tsx";
-export * from "./lane/AutomationLaneEditor.tsx";
-export * from "./lane/formatAutomationValue.ts";
-export * from "./lane/laneScale.ts";
-export * from "./laneOperations.ts";
-export * from "./menu/AddAutomationMenu.tsx";
-export * from "./parameterEditGesture.ts";
-export * from "./recording/AutomationRecorder.ts";
-export * from "./recording/automationRecordingSlice.ts";
-export * from "./recording/controlBinding.ts";
-export * from "./recording/instrumentAutomationState.ts";
-export * from "./recording/transportRecorder.ts";
-export * from "./recording/writePasses.ts";
-export * from "./remapAutomationPoints.ts";
-export * from "./sampleAutomationValue.ts";
-export * from "./targets/automatedValues.ts";
-export * from "./targets/automationTargetKey.ts";
-export * from "./targets/automationTargetStaticValue.ts";
-export * from "./targets/findLanes.ts";
-export * from "./targets/laneListings.ts";
-export * from "./targets/listAutomationTargets.ts";
-export * from "./useUnsavedWarning.ts";
+export { type AutomationPresence, AutomationPresencePip } from "./AutomationPresencePip.tsx";
+export { AutomationLaneEditor } from "./lane/AutomationLaneEditor.tsx";
+export { AUTOMATION_LANE_HEIGHT } from "./lane/laneScale.ts";
+export {
+  createAutomationLane,
+  deleteAutomationLane,
+  disableAutomationLane,
+  replaceAutomationLaneTarget,
+  setAutomationLaneEnabled,
+  submitAutomationOps,
+} from "./laneOperations.ts";
+export { AddAutomationMenu } from "./menu/AddAutomationMenu.tsx";
+export { parameterEditGesture, useParameterEditGesture } from "./parameterEditGesture.ts";
+export { automationRecorder } from "./recording/AutomationRecorder.ts";
+export {
+  automationRecordingSlice,
+  automationRecordingStore,
+  setAutomationWriteEnabled,
+} from "./recording/automationRecordingSlice.ts";
+export {
+  type AutomationControlBinding,
+  createAutomationControlBinding,
+  useAutomationControlBinding,
+} from "./recording/controlBinding.ts";
+export {
+  type InstrumentAutomationState,
+  resolveInstrumentAutomationState,
+} from "./recording/instrumentAutomationState.ts";
+export {
+  finishAutomationRecording,
+  followTransportForRecording,
+  useAutomationTransportRecorder,
+} from "./recording/transportRecorder.ts";
+export { laneContext } from "./recording/writePasses.ts";
+export { sampleAutomationValue } from "./sampleAutomationValue.ts";
+export { delayTimeModeFromNumber, delayTimeModeToNumber } from "./targets/automatedValues.ts";
+export {
+  automationTargetKey,
+  effectInstanceAutomationTarget,
+  instrumentAutomationTarget,
+} from "./targets/automationTargetKey.ts";
+export {
+  automationLaneFaderPosition,
+  automationLaneValueOr,
+  findEffectAutomationLane,
+  findInstrumentAutomationLane,
+  findLaneForTargetOption,
+  isLaneEnabled,
+} from "./targets/findLanes.ts";
+export { listAutomationLanes, summarizeAutomationLane } from "./targets/laneListings.ts";
+export { type AutomationTargetOption, listAutomationTargets } from "./targets/listAutomationTargets.ts";
+export { useUnsavedWarning } from "./useUnsavedWarning.ts";

@@ -18,7 +18,7 @@ import {
 import { remapAutomationPoints } from "./remapAutomationPoints.ts";
 import { isLaneEnabled } from "./targets/findLanes.ts";
 
-export interface AutomationSubmitOptions {
+interface AutomationSubmitOptions {
   /** Later changes with the same key replace this one while it waits to be synchronised. */
   readonly coalesceKey?: string;
   /** Null keeps the change out of the undo history. */
@@ -50,7 +50,7 @@ export function replaceAutomationLanePoints(
   });
 }
 
-export interface NewAutomationLane {
+interface NewAutomationLane {
   readonly projectId: string;
   readonly laneId: string;
   readonly target: AutomationTarget;
@@ -101,7 +101,7 @@ export async function disableAutomationLane(
   await setAutomationLaneEnabled(projectId, lane.id, false, options).finally(release);
 }
 
-export interface LaneRetargeting {
+interface LaneRetargeting {
   readonly projectId: string;
   readonly lane: AutomationLaneRecord;
   readonly fromContext?: ParamSpecContext;

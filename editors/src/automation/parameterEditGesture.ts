@@ -34,7 +34,7 @@ const keyOf = ({ domain, trackId }: ParameterTarget) => `${domain}:${trackId}`;
 export const heldParameterGesture = (target: ParameterTarget): HeldGesture | undefined =>
   heldGestures.get(keyOf(target));
 
-export interface ParameterEditGesture extends EditGesture {
+interface ParameterEditGesture extends EditGesture {
   /** Answers the generation with which the movement is previewed. */
   begin(): number;
 }

@@ -6,7 +6,7 @@ import {
 } from "@corvane/sound-catalog";
 import { automationLaneYToValue, automationValueToLaneY, clampToSpec } from "./lane/laneScale.ts";
 
-export interface TargetInContext {
+interface TargetInContext {
   readonly target: AutomationTarget;
   readonly context?: ParamSpecContext;
 }

@@ -1,10 +1,2 @@
-export * from "./adding/addEffectOptions.ts";
-export * from "./automationBinding/applyTrackEffectsEdit.ts";
-export * from "./automationBinding/useRackAutomationBinding.ts";
-export * from "./displays/index.ts";
-export * from "./formatRackValue.ts";
-export * from "./rack/DeviceView.tsx";
-export * from "./rackChoices.ts";
-export * from "./rackControl.ts";
-export * from "./rackNumericSpecs.ts";
-export * from "./readings/engineReadings.ts";
+export { ADD_EFFECT_OPTIONS } from "./adding/addEffectOptions.ts";
+export { DeviceView } from "./rack/DeviceView.tsx";

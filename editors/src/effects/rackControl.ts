@@ -25,7 +25,7 @@ export function withSpecEntry<Control extends RackControl>(control: Control): Co
   return withExactEntry(control, { ...spec, value: Number(fromUiValue(control.value).toPrecision(9)) });
 }
 
-export interface ExactEntryNumbers extends Omit<RackNumericSpec, "fromUiValue"> {
+interface ExactEntryNumbers extends Omit<RackNumericSpec, "fromUiValue"> {
   readonly value: number;
 }
 

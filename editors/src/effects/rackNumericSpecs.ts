@@ -28,7 +28,7 @@ const TONE_MAX_HZ = 20_000;
 export const toneHzFromPosition = (position: number): number =>
   Math.round(TONE_MIN_HZ * (TONE_MAX_HZ / TONE_MIN_HZ) ** clamp01(position));
 
-export const toneHzToPosition = (hz: number): number =>
+const toneHzToPosition = (hz: number): number =>
   clamp01(Math.log(hz / TONE_MIN_HZ) / Math.log(TONE_MAX_HZ / TONE_MIN_HZ));
 
 /** These have their range from the catalogue, so that a control and its automation agree. */

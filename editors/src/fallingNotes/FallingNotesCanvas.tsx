@@ -3,7 +3,7 @@ import { useCallback } from "react";
 import { CanvasLayer, readPianoRollPalette, useThemeColors } from "../pianoRoll/index.ts";
 import { drawFallingNotes, type FallingNotesFrame } from "./drawFallingNotes.ts";
 
-export type FallingNotesCanvasProps = Pick<FallingNotesFrame, "width" | "height" | "notes" | "currentBeat">;
+type FallingNotesCanvasProps = Pick<FallingNotesFrame, "width" | "height" | "notes" | "currentBeat">;
 
 export function FallingNotesCanvas({ width, height, notes, currentBeat }: FallingNotesCanvasProps) {
   const { base } = useAgentTheme();

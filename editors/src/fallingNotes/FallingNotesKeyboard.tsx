@@ -3,7 +3,7 @@ import { type CSSProperties, memo } from "react";
 import type { FallingNote } from "./collectFallingNotes.ts";
 import { BLACK_KEY_SIZE, KEY_COLUMNS, type KeyColumn, WHITE_KEY_COUNT } from "./keyColumns.ts";
 
-export interface FallingNotesKeyboardProps {
+interface FallingNotesKeyboardProps {
   readonly activeNotes: readonly Pick<FallingNote, "pitch" | "colorIndex">[];
   readonly width: number;
   readonly height: number;

@@ -3,7 +3,7 @@ import { endBeatsOf, type FallingNote } from "./collectFallingNotes.ts";
 /** A note that is over between two frames still lights its key. */
 export const ACTIVE_NOTE_TOLERANCE_BEATS = 0.05;
 
-export interface ActiveNotesIndex {
+interface ActiveNotesIndex {
   /** The notes that sound at a beat. Fast while the beat moves on. */
   activeAt(beat: number): readonly FallingNote[];
 }

@@ -1,7 +1,1 @@
-export * from "./collectFallingNotes.ts";
-export * from "./createActiveNotesIndex.ts";
-export * from "./FallingNotesCanvas.tsx";
-export * from "./FallingNotesKeyboard.tsx";
-export * from "./FallingNotesView.tsx";
-export * from "./keyColumns.ts";
-export * from "./useFallingNotesPlayback.ts";
+export { FallingNotesView } from "./FallingNotesView.tsx";

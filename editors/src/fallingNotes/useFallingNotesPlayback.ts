@@ -8,7 +8,7 @@ import { createActiveNotesIndex } from "./createActiveNotesIndex.ts";
 /** In milliseconds. */
 const FRAME_SPACING = 16;
 
-export interface FallingNotesPlayback {
+interface FallingNotesPlayback {
   readonly currentBeat: number;
   readonly notes: readonly FallingNote[];
   /** The same list for as long as the same notes sound. */

@@ -1,3 +1,3 @@
 export { FileBrowserDockHost, type FileBrowserDockHostProps } from "./views/FileBrowserDock.tsx";
 export { FileBrowserToggle } from "./views/FileBrowserToggle.tsx";
-export * from "./views/fileBrowserCommands.ts";
+export { searchFileBrowserCommand, toggleFileBrowserCommand } from "./views/fileBrowserCommands.ts";

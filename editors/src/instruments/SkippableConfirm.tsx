@@ -12,7 +12,7 @@ import {
 } from "@corvane/page/ui";
 import { useId, useState } from "react";
 
-export interface SkippableConfirmProps {
+interface SkippableConfirmProps {
   readonly open: boolean;
   readonly titleId: string;
   readonly title: string;

@@ -1,61 +1,63 @@
-export * from "./device/chosenSound.ts";
-export * from "./device/DeviceInstrumentHeader.tsx";
-export * from "./device/persistDeviceEdit.ts";
-export * from "./device/TrackDeviceEditProvider.tsx";
-export * from "./device/useAutomatedControl.ts";
-export * from "./device/useSoundEdit.ts";
-export * from "./drums/DrumPadGrid.tsx";
-export * from "./drums/DrumSourceModule.tsx";
-export * from "./drums/drumPadGridSlice.ts";
-export * from "./drums/drumPadWindow.ts";
-export * from "./drums/loadSamplesOntoDrumPads.ts";
-export * from "./drums/placeSamplesOnDrumPads.ts";
-export * from "./graphs/AmpAdsrGraph.tsx";
-export * from "./graphs/adsrEdits.ts";
-export * from "./graphs/adsrGeometry.ts";
-export * from "./graphs/FilterXyPad.tsx";
-export * from "./library/audition/auditionRules.ts";
-export * from "./library/audition/useInstrumentAudition.ts";
-export * from "./library/catalog/instrumentOptions.ts";
-export * from "./library/catalog/useInstrumentCatalog.ts";
-export * from "./library/confirmInstrumentRemoval.ts";
-export * from "./library/resolve/presetNames.ts";
-export * from "./library/resolve/resolveInstrumentPreset.ts";
-export * from "./library/resolve/suggestPresets.ts";
-export * from "./library/rows/InstrumentOptionRow.tsx";
-export * from "./library/rows/UserPresetActionsMenu.tsx";
-export * from "./library/rows/UserPresetOptionRow.tsx";
-export * from "./library/selector/InstrumentDownloadConfirm.tsx";
-export * from "./library/selector/InstrumentSelector.tsx";
-export * from "./library/selector/optionLists.ts";
-export * from "./library/selector/shownSelection.ts";
-export * from "./library/selector/useInstrumentSelectActions.ts";
-export * from "./library/userPresets/applyUserPresetToTrack.ts";
-export * from "./library/userPresets/userPresetClient.ts";
-export * from "./library/userPresets/userPresetLibrary.ts";
-export * from "./library/userPresets/userPresetRequests.ts";
-export * from "./library/userPresets/userPresetSaving.ts";
-export * from "./library/userPresets/useUserPresetActions.ts";
-export * from "./library/userPresets/useUserPresetLibrary.ts";
-export * from "./previews/InstrumentPreviewWaveform.tsx";
-export * from "./previews/instrumentSourceMetadata.ts";
-export * from "./previews/loadSynthSampleBuffer.ts";
-export * from "./previews/SamplerSourceVisual.tsx";
-export * from "./previews/SourceWaveformBox.tsx";
-export * from "./previews/sampleSources.ts";
-export * from "./previews/sourcePeaks.ts";
-export * from "./previews/sourceWaveforms.ts";
-export * from "./previews/useProjectAssetRecord.ts";
-export * from "./sampler/SamplerSourceCard.tsx";
-export * from "./sampler/samplerKnobs.ts";
-export * from "./sampler/samplerSample.ts";
-export * from "./sampler/useSamplerSample.ts";
-export * from "./sampleTargets.ts";
-export * from "./source/InstrumentSourcePanel.tsx";
-export * from "./source/MissingProjectSamplersPrompt.tsx";
-export * from "./synth/SynthDevicePanel.tsx";
-export * from "./synthHeader/ResetPresetConfirm.tsx";
-export * from "./synthHeader/SavePresetDialog.tsx";
-export * from "./synthHeader/SynthPanelHeader.tsx";
-export * from "./synthHeader/SynthSectionTabs.tsx";
-export * from "./synthHeader/useResetPresetFlow.ts";
+export type { ChangeSound, ChosenSound } from "./device/chosenSound.ts";
+export { persistDeviceEdit } from "./device/persistDeviceEdit.ts";
+export { TrackDeviceEditProvider } from "./device/TrackDeviceEditProvider.tsx";
+export type { BindInstrumentAutomation, InstrumentParameterAutomation } from "./device/useAutomatedControl.ts";
+export { drumPadGridSlice, drumPadGridStore } from "./drums/drumPadGridSlice.ts";
+export { createRowWheel, snapWindowStart, windowRows, windowStartShowing } from "./drums/drumPadWindow.ts";
+export { skippedPadFilesMessage } from "./drums/loadSamplesOntoDrumPads.ts";
+export { adsrAfterKey, startAdsrDrag } from "./graphs/adsrEdits.ts";
+export { adsrGraphGeometry, adsrLivePoint } from "./graphs/adsrGeometry.ts";
+export { filterPointAfterKey } from "./graphs/FilterXyPad.tsx";
+export { canAuditionOption } from "./library/audition/auditionRules.ts";
+export {
+  BASIC_SYNTH_OPTIONS,
+  groupByDeviceKind,
+  groupByFamily,
+  toInstrumentOption,
+} from "./library/catalog/instrumentOptions.ts";
+export { confirmInstrumentRemoval } from "./library/confirmInstrumentRemoval.ts";
+export { formatPresetLabel, isPresetAllowed, normalizePresetKey, presetKind } from "./library/resolve/presetNames.ts";
+export {
+  listInstrumentPresets,
+  type ResolvedPreset,
+  resolveInstrumentPreset,
+} from "./library/resolve/resolveInstrumentPreset.ts";
+export { unknownInstrumentMessage } from "./library/resolve/suggestPresets.ts";
+export { InstrumentSelector } from "./library/selector/InstrumentSelector.tsx";
+export { orderSynthOptions, stepOptionIndex } from "./library/selector/optionLists.ts";
+export {
+  instrumentOptionElementId,
+  reconcilePendingSelection,
+  type SelectionOwner,
+  selectedInstrumentLabel,
+} from "./library/selector/shownSelection.ts";
+export { applyUserPresetToTrack } from "./library/userPresets/applyUserPresetToTrack.ts";
+export {
+  deleteUserPreset,
+  duplicateUserPreset,
+  getUserPreset,
+  overwriteUserPreset,
+  renameUserPreset,
+  saveUserPreset,
+  type UserPresetSaveInput,
+} from "./library/userPresets/userPresetClient.ts";
+export {
+  readUserPresetLibrary,
+  refreshUserPresetLibrary,
+  subscribeUserPresetLibrary,
+} from "./library/userPresets/userPresetLibrary.ts";
+export { listUserPresets, type UserPresetResult } from "./library/userPresets/userPresetRequests.ts";
+export { userPresetLineage } from "./library/userPresets/userPresetSaving.ts";
+export { userPresetOption, useUserPresetLibrary } from "./library/userPresets/useUserPresetLibrary.ts";
+export {
+  loadSampleIntoOscillator,
+  projectAssetSampleSource,
+  sampleChoiceOptions,
+  sampleSourceLabel,
+} from "./previews/sampleSources.ts";
+export { reducePeaks, SYNTHETIC_PREVIEW_PEAKS } from "./previews/sourcePeaks.ts";
+export { assetPreview } from "./previews/sourceWaveforms.ts";
+export { samplerKnobDescriptors, samplerKnobEdit, samplerKnobText } from "./sampler/samplerKnobs.ts";
+export { INSTRUMENT_SAMPLE_TARGETS } from "./sampleTargets.ts";
+export { InstrumentSourcePanel } from "./source/InstrumentSourcePanel.tsx";
+export { MissingProjectSamplersPrompt } from "./source/MissingProjectSamplersPrompt.tsx";

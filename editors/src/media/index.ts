@@ -1,16 +1,34 @@
-export * from "./audioImport/importAudioFileToTrack.ts";
-export * from "./audioImport/useAudioImport.ts";
-export * from "./bridge/audioCaptureClient.ts";
-export * from "./bridge/audioImportClient.ts";
-export * from "./bridge/fileBrowserClient.ts";
-export * from "./bridge/mediaErrorMessages.ts";
-export * from "./drops/browserFileDrag.ts";
-export * from "./drops/draggedFiles.ts";
+export { importAudioFileToTrack, runImportAudioCommand } from "./audioImport/importAudioFileToTrack.ts";
+export { useAudioImport } from "./audioImport/useAudioImport.ts";
+export {
+  abortAudioCapture,
+  checkAudioRecordingAvailable,
+  commitAudioCaptureClip,
+  startAudioCapture,
+} from "./bridge/audioCaptureClient.ts";
+export { pickAndImportAudio, requestUnreferencedAssetGc } from "./bridge/audioImportClient.ts";
+export {
+  createFileBrowserClient,
+  type FileBrowserBridge,
+  type FileBrowserClient,
+  getFileBrowserBridge,
+} from "./bridge/fileBrowserClient.ts";
+export { publicMediaErrorMessage } from "./bridge/mediaErrorMessages.ts";
+export {
+  type BrowserDragFile,
+  endBrowserFileDrag,
+  lastPathSegment,
+  parseBrowserDragPayload,
+  startBrowserFileDrag,
+} from "./drops/browserFileDrag.ts";
 export { dispatchDriverDrop, driverDropTargetMissing, useDriverDropListener } from "./drops/driverDrops.ts";
 export { pathForDroppedFile } from "./drops/droppedFilePaths.ts";
 export type { DropTrackMetrics } from "./drops/planDropPreview.ts";
-export * from "./drops/useArrangementFileDrop.tsx";
-export * from "./drops/useDocumentFileDropGuard.ts";
+export {
+  type FileDropZoneProps,
+  type LocateDropPoint,
+  useArrangementFileDrop,
+} from "./drops/useArrangementFileDrop.tsx";
 export { ExportMenu } from "./export/ExportMenu.tsx";
 export { exportCommands, loadExportAudioSettings } from "./export/exportAndTell.ts";
 export { type ExportOutcome, runTrackBounceExport } from "./export/exportAudio.ts";
@@ -24,13 +42,12 @@ export {
 } from "./export/mediaExportClient.ts";
 export { notifyExportResult } from "./export/notifyExportResult.ts";
 export { buildMixRenderPlan, buildStemRenderPlans } from "./export/renderPlans.ts";
-export * from "./import/chooseDevices.ts";
-export type * from "./import/importFiles.ts";
-export * from "./import/importFilesIntoArrangement.ts";
-export * from "./import/importTargets.ts";
-export * from "./import/planImportPlacements.ts";
-export * from "./import/useFileBrowserImport.ts";
-export * from "./samples/importSampleFiles.ts";
-export * from "./samples/soundChoices.ts";
-export * from "./samples/useSampleDrop.ts";
-export * from "./samples/useSampleImport.ts";
+export { chooseDevices, nearestPreset } from "./import/chooseDevices.ts";
+export type { ImportFile } from "./import/importFiles.ts";
+export { snapBeatToGrid } from "./import/importTargets.ts";
+export { type ImportTarget, type PlannedFile, planImportPlacements } from "./import/planImportPlacements.ts";
+export { type SampleLoadOutcome, type SampleTargets, useFileBrowserImport } from "./import/useFileBrowserImport.ts";
+export { discardImportedSamples, type ImportedSample, importSampleFiles } from "./samples/importSampleFiles.ts";
+export { beginSoundChoice, type SoundChoice } from "./samples/soundChoices.ts";
+export { type DroppedSamples, type SampleDropState, useSampleDrop } from "./samples/useSampleDrop.ts";
+export { type SampleImport, useSampleImport } from "./samples/useSampleImport.ts";

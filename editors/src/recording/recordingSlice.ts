@@ -15,7 +15,7 @@ export interface RecordingPreviewNote extends NoteValues {
   readonly previewType: string | null;
 }
 
-export interface RecordingState {
+interface RecordingState {
   recordingStatus: RecordingStatus;
   /** Notes are played on the computer's keyboard. */
   typingEnabled: boolean;

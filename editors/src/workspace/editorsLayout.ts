@@ -9,7 +9,7 @@ const SMALLEST_DETAIL_HEIGHT = 260;
 /** The ruler and one track. */
 const SMALLEST_ARRANGEMENT_HEIGHT = 188;
 
-export interface EditorsLayout {
+interface EditorsLayout {
   /** The devices stand alone, and the panel is exactly as high as they are. */
   readonly isDeviceOnly: boolean;
   /** What the arrangement gives to the devices under the clip, on top of what the panel has without them. */

@@ -1,9 +1,2 @@
-export * from "./detail/DetailPanel.tsx";
-export * from "./detail/DetailTitleRow.tsx";
-export * from "./detail/DetailViewSwitch.tsx";
-export * from "./editorsLayout.ts";
-export * from "./split/clampSplitTopHeight.ts";
-export * from "./split/WorkspaceVerticalSplit.tsx";
-export * from "./viewCommands.ts";
-export * from "./WorkspaceArrangementArea.tsx";
-export * from "./WorkspaceEditors.tsx";
+export { viewCommandBehaviours } from "./viewCommands.ts";
+export { WorkspaceEditors } from "./WorkspaceEditors.tsx";

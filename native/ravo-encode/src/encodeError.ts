@@ -1,4 +1,4 @@
-export type EncodeErrorCode =
+type EncodeErrorCode =
   | "invalid_arguments"
   | "input_unreadable"
   | "input_invalid"

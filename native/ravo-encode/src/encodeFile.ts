@@ -7,7 +7,7 @@ import { LevelMeter } from "./levelMeter.ts";
 import { openRawSound } from "./rawSound.ts";
 import { writeWholeFile } from "./wholeFile.ts";
 
-export interface EncodedFile {
+interface EncodedFile {
   bytes: number;
   frames: number;
   peak: number;

@@ -5,7 +5,7 @@ const BLOCK_FRAMES = 1 << 16;
 const SAMPLE_BYTES = Float32Array.BYTES_PER_ELEMENT;
 
 /** Sound as the audio host renders it: interleaved floats and nothing else. */
-export interface RawSound extends AsyncDisposable {
+interface RawSound extends AsyncDisposable {
   readonly frameCount: number;
   /** From the start to the end. Each block overwrites the one before. */
   blocks(): AsyncIterable<Float32Array>;

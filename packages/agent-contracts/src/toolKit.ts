@@ -7,7 +7,7 @@ import type { ToolName } from "./toolNames.ts";
  */
 export type ToolStrategy = "unqueued" | "queued" | "prepare-then-queue" | "user-mediated";
 
-export type ToolWriteScope = "project" | "library" | "ephemeral" | "none";
+type ToolWriteScope = "project" | "library" | "ephemeral" | "none";
 
 export type ToolCard =
   | { kind: "hidden" }
@@ -40,7 +40,7 @@ export interface ToolCallVariant {
   input: unknown;
 }
 
-export interface ToolProviderHints {
+interface ToolProviderHints {
   flattenOperationsItems?: boolean;
   /** Top-level fields whose object or list a model may send as JSON text. */
   repairStringifiedFields?: readonly string[];

@@ -1,50 +1,547 @@
-export * from "./audioEngine/index.ts";
-export * from "./automation/mergedPoints.ts";
-export type * from "./commands/appCommand.ts";
-export * from "./commands/commandTable.ts";
-export * from "./edges/appMenu.ts";
-export * from "./edges/chatAttachments.ts";
-export * from "./edges/edge.ts";
-export * from "./edges/edgeClient.ts";
-export * from "./edges/fileBrowser.ts";
-export * from "./edges/localProject/agentReverts.ts";
-export * from "./edges/localProject/agentRunChannels.ts";
-export * from "./edges/localProject/agentRuns.ts";
-export type * from "./edges/localProject/agentTurns.ts";
-export * from "./edges/localProject/argumentRules.ts";
-export * from "./edges/localProject/assets.ts";
-export * from "./edges/localProject/assetTransfers.ts";
-export * from "./edges/localProject/catalog.ts";
-export * from "./edges/localProject/chatActivity.ts";
-export * from "./edges/localProject/chats.ts";
-export * from "./edges/localProject/conflicts.ts";
-export * from "./edges/localProject/failures.ts";
-export * from "./edges/localProject/lastUserMessage.ts";
-export * from "./edges/localProject/localProjectEdge.ts";
-export * from "./edges/localProject/mutations.ts";
-export type * from "./edges/localProject/operationLog.ts";
-export * from "./edges/localProject/outbox.ts";
-export * from "./edges/localProject/projectState.ts";
-export * from "./edges/localProject/publication.ts";
-export * from "./edges/localProject/recovery.ts";
-export * from "./edges/localProject/runChanges.ts";
-export * from "./edges/localProject/sync.ts";
-export * from "./edges/packedJson.ts";
-export * from "./edges/plain/index.ts";
-export * from "./edges/serveEdge.ts";
-export * from "./edges/servePlainEdge.ts";
-export * from "./export/index.ts";
-export * from "./history/index.ts";
-export * from "./meter/loopBounds.ts";
-export * from "./meter/meterChangePlan.ts";
-export * from "./notes/mergedNotes.ts";
-export * from "./notes/writtenNotes.ts";
-export * from "./preferences/choice.ts";
-export * from "./preferences/effectColors.ts";
-export * from "./preferences/lastOpenProject.ts";
-export * from "./preferences/machinePreferences.ts";
-export * from "./preferences/preferenceId.ts";
-export * from "./preferences/sidebar.ts";
-export * from "./preferences/theme.ts";
-export * from "./preferences/typography.ts";
-export * from "./whatsNew/releaseNotes.ts";
+export {
+  AUDIO_ENGINE_ABI_VERSION,
+  AUDIO_HOST_REBUILD_COMMAND,
+  AUDIO_HOST_STDERR_MAX_LINE_BYTES,
+  type AudioDeviceInfo,
+  type AudioEngineCommand,
+  type AudioEngineCommandBatch,
+  type AudioEngineConfig,
+  type AudioHostError,
+  type AudioIoBufferFrames,
+  type AudioIoPreferences,
+  AudioSidecarError,
+  type AudioSidecarIpcResult,
+  assertEffectLayoutTables,
+  assertEngineAbiSupported,
+  assertPlaybackPlanPayloadFits,
+  assertProtocolVersionSupported,
+  assertSidecarOfflineOutputWithinLimits,
+  bitDepthsForFormat,
+  buildAuthHandshakeLine,
+  buildEffectLayoutTable,
+  buildLoadedPreviewStart,
+  buildNotesPreviewStart,
+  buildPreviewStop,
+  buildProjectAudioContentAssetId,
+  buildSetPreviewGain,
+  buildSidecarRequestLine,
+  type CalibrationTone,
+  type CommandBatchResult,
+  checkHostEffectLayout,
+  clampLayerGain,
+  clampPlaybackRate,
+  clampRecordingOffsetMs,
+  clampToneFrequency,
+  clampToneGain,
+  countPlaybackPlanEvents,
+  DEFAULT_AUDIO_IO_PREFERENCES,
+  DEFAULT_EXPORT_AUDIO_SETTINGS,
+  type DecodedListeningPcm,
+  type DecodeListeningPcmOptions,
+  describeEventLaneError,
+  describeExportAudioSettings,
+  EFFECT_BUS_IDS,
+  EFFECT_KIND_NUMBERS,
+  EFFECT_LAYOUT_KIND_COUNT,
+  EFFECT_SPECTRUM_BINS,
+  type EffectDescriptor,
+  EXPORT_AUDIO_FORMATS,
+  EXPORT_BIT_DEPTHS,
+  EXPORT_MP3_BITRATES_KBPS,
+  EXPORT_SAMPLE_BUFFER_ID_BASE,
+  EXPORT_SAMPLE_INSTRUMENT_ID,
+  EXPORT_SAMPLE_RATES,
+  type ExportAudioFormat,
+  type ExportAudioSettings,
+  type ExportEncoding,
+  effectDelayFrames,
+  estimateSidecarOfflineOutputBytes,
+  exportAudioFormatLabel,
+  exportBitDepthLabel,
+  exportBitrateLabel,
+  exportEncodingFromSettings,
+  exportSampleRateLabel,
+  FLAC_BIT_DEPTHS,
+  type InputCaptureStopPayload,
+  type InstrumentParamTarget,
+  isAudioIoBufferFrames,
+  isAudioIoSampleRate,
+  isCount,
+  isExportLocalSampleAssetId,
+  isExportSampleBufferId,
+  isPlaybackPlanEnvelope,
+  isPositiveInteger,
+  isSampleAssetFormat,
+  isSampleAssetRegistration,
+  isSampleAssetUsage,
+  isSidecarOfflineAnalysisResult,
+  isSidecarPlaybackPlanLifecycleResponsePayload,
+  isStableId,
+  lastJsonLine,
+  MAX_RECORDING_OFFSET_MS,
+  MP3_SAMPLE_RATES,
+  NdjsonLineReader,
+  type NormalizeSoundOptions,
+  type OpenDeviceOptions,
+  oggPages,
+  PLAYBACK_PLAN_MAX_AUTOMATION_LANES,
+  PLAYBACK_PLAN_MAX_AUTOMATION_POINTS_PER_LANE,
+  PLAYBACK_PLAN_MAX_CLIPS_PER_TRACK,
+  PLAYBACK_PLAN_MAX_DURATION_BEATS,
+  PLAYBACK_PLAN_MAX_TOTAL_EVENTS,
+  PLAYBACK_PLAN_MAX_VOICE_GROUPS_PER_TRACK,
+  PLAYBACK_PLAN_MIN_DURATION_BEATS,
+  PLAYBACK_PLAN_SCHEMA_VERSION,
+  PLAYBACK_PLAN_VOICE_ID_STRIDE,
+  PlanFenceTracker,
+  type PlanTransportFence,
+  type PlaybackAudioRegionEvent,
+  type PlaybackAutomationLane,
+  type PlaybackAutomationTarget,
+  type PlaybackEventLane,
+  type PlaybackInstrumentProgram,
+  type PlaybackPlan,
+  type PlaybackPlanAppliedPayload,
+  type PlaybackPlanEnvelope,
+  type PlaybackPlanEvent,
+  type PlaybackPlanTrack,
+  type PlaybackSampleHandleRef,
+  type PlaybackSamplerEvent,
+  type PlaybackTempoMapSegment,
+  type PreviewLoadFileOptions,
+  type PreviewNote,
+  type PreviewTiming,
+  type ProbeSampleFileOptions,
+  parseAudioIoPreferencePatch,
+  parseRavoEncodeOutput,
+  playbackAutomationTargetIdentityKey,
+  playbackPlanAutomationMixLanes,
+  playbackPlanEnvelopeOf,
+  playbackPlanSimpleSynthClip,
+  playbackRateWithinPlanBounds,
+  RAVO_AUDIO_HOST_ALLOWED_OFFLINE_OUTPUT_ROOTS_ENV,
+  RAVO_AUDIO_HOST_ALLOWED_PLAYBACK_PLAN_INPUT_ROOTS_ENV,
+  RAVO_AUDIO_HOST_ALLOWED_SAMPLE_ROOTS_ENV,
+  RAVO_AUDIO_HOST_AUTH_TOKEN_ENV,
+  type RavoEncodeRequest,
+  type RavoEncodeResult,
+  ravoEncodeArgs,
+  resolveAudioIoPreferences,
+  resolveEffectInstanceAutomationLanes,
+  resolveSidecarOfflineTailDurationSeconds,
+  type SampleAssetFormat,
+  type SampleAssetRegistration,
+  type SampleAssetUsage,
+  type SampleBuffer,
+  type SampleFilePeaks,
+  type SamplerEnvelope,
+  type SamplerFilter,
+  type SamplerModulation,
+  type SamplerVoiceLayer,
+  SIDECAR_COMMAND_TYPES,
+  SIDECAR_DEFAULT_SAMPLE_RATE,
+  SIDECAR_ENGINE_MAX_COMMANDS_PER_BATCH,
+  SIDECAR_ENGINE_MAX_TRACKS,
+  SIDECAR_MAX_NDJSON_LINE_BYTES,
+  SIDECAR_OFFLINE_MAX_DURATION_SECONDS,
+  SIDECAR_OFFLINE_MAX_OUTPUT_BYTES,
+  SIDECAR_OFFLINE_MAX_TAIL_SECONDS,
+  SIDECAR_PROTOCOL_VERSION,
+  type SidecarAnalyzeOfflineRequest,
+  type SidecarDiagnostics,
+  type SidecarEvent,
+  type SidecarEventLine,
+  type SidecarEventName,
+  type SidecarExitedPayload,
+  type SidecarOfflineAnalysisFinding,
+  type SidecarOfflineAnalysisResult,
+  type SidecarOfflineAnalysisTarget,
+  type SidecarOfflineOutputSize,
+  type SidecarOfflineTailPolicy,
+  type SidecarPreviewLoadedPayload,
+  type SidecarRenderOfflineRequest,
+  type SidecarRenderOfflineResponse,
+  type SidecarReply,
+  type SidecarRequests,
+  type SidecarRequestType,
+  type SidecarRestartedPayload,
+  type SidecarTrackDiagnostics,
+  type SidecarVersionPayload,
+  type SynthEnvelopeDiagnostics,
+  type SynthLfoWire,
+  type SynthModulationDiagnostics,
+  type SynthOscillatorSourceWire,
+  type SynthOscillatorWire,
+  type SynthPatchWire,
+  type SynthVoiceLayer,
+  sampleRatesForFormat,
+  sanitizePlanId,
+  sidecarProtocolMismatchMessage,
+  staleBatchSequenceMessage,
+  type TakeStart,
+  type TrackMixParams,
+  toAudioSidecarIpcError,
+  tryValidatePlaybackPlan,
+  tryValidatePlaybackPlanContent,
+  type VoiceScope,
+  validateAudioEngineCommandBatch,
+  validateAudioEngineConfig,
+  validatePlaybackPlan,
+  validatePlaybackPlanContent,
+  validatePlaybackPlanPayloadSize,
+  validatePlaybackPlanVoiceDensity,
+  validateSampleAssetRegistration,
+  validateSidecarAnalyzeOfflineRequest,
+  validateSidecarRenderOfflineRequest,
+  withExportFormat,
+} from "./audioEngine/index.ts";
+export { type BeatSpan, mergePoints, RECORDED_SPANS_METADATA_KEY } from "./automation/mergedPoints.ts";
+export type {
+  AppCommand,
+  CommandContext,
+  CommandDefinition,
+  CommandHandler,
+  CommandOutcome,
+  CommandSource,
+  CommandSurface,
+  NoticeAction,
+} from "./commands/appCommand.ts";
+export { COMMAND_IDS, COMMANDS, type CommandId, isCommandId } from "./commands/commandTable.ts";
+export { type ApplicationMenuState, appMenuEdge, appMenuEvents, type MenuCommand } from "./edges/appMenu.ts";
+export {
+  type ChatAttachmentAvailability,
+  type ChatAttachmentListeningCopy,
+  type ChatAttachmentListeningFailureReason,
+  type ChatAttachmentListeningOptions,
+  type ChatAttachmentLocalState,
+  type ChatAttachmentNotAvailableReason,
+  type ChatAttachmentTarget,
+  chatAttachmentInvalidSelection,
+  chatAttachmentListeningFailed,
+  chatAttachmentLocalStateSchema,
+  chatAttachmentMissing,
+  chatAttachmentNotAvailable,
+  chatAttachmentNotFound,
+  chatAttachmentsEdge,
+  chatAttachmentTooLarge,
+  chatAttachmentUnreadable,
+  type ExpectedChatAttachment,
+} from "./edges/chatAttachments.ts";
+export { EdgeError, type EdgeEventSpec, type EdgeFailure, type EdgeResult } from "./edges/edge.ts";
+export { createEdgeClient, type EdgeClient, matchEdgeFailure, subscribeEdgeEvent } from "./edges/edgeClient.ts";
+export {
+  type AddedFileBrowserRoot,
+  classifyFileBrowserFileName,
+  compareFileBrowserEntries,
+  type DriverDrop,
+  driverDropSchema,
+  FILE_BROWSER_SEARCH_MAX_QUERY_LENGTH,
+  FILE_BROWSER_SEARCH_MAX_RESULTS,
+  type FileBrowserEntry,
+  type FileBrowserFileKind,
+  type FileBrowserListing,
+  type FileBrowserRoot,
+  type FileBrowserSearchAnswer,
+  type FileBrowserSuggestion,
+  type FileImportSource,
+  fileBrowserEdge,
+  fileBrowserEvents,
+  fileBrowserQueryTerms,
+  type LoadedFilePreview,
+  matchesFileBrowserTerms,
+} from "./edges/fileBrowser.ts";
+export {
+  type AgentRevertCommitted,
+  type AgentRevertConflict,
+  type AgentRevertMode,
+  type AgentRevertRequest,
+  type AgentRevertResult,
+  type HistoricalEditRequest,
+  type HistoricalEditResult,
+  type RevertedEntity,
+  revertMode,
+} from "./edges/localProject/agentReverts.ts";
+export {
+  type AgentRun,
+  type AgentRunConfirmationState,
+  type AgentRunLifecycle,
+  type AgentRunOperation,
+  type AgentRunOperationLifecycle,
+  type AgentRunSettlementState,
+  type AgentRunStep,
+  type AgentRunStepLifecycle,
+  type CreateAgentRunInput,
+  type CreateAgentRunOperationInput,
+  type CreateAgentRunStepInput,
+  confirmationState,
+  operationLifecycle,
+  runLifecycle,
+  settlementState,
+  stepLifecycle,
+  type UpdateAgentRunInput,
+  type UpdateAgentRunOperationInput,
+  type UpdateAgentRunStepInput,
+} from "./edges/localProject/agentRuns.ts";
+export type {
+  AgentClipPreview,
+  AgentMutationTurn,
+  AgentTurnMutation,
+  MutationRevertStatus,
+} from "./edges/localProject/agentTurns.ts";
+export type { EdgeInput } from "./edges/localProject/argumentRules.ts";
+export type {
+  AssetLocalState,
+  AssetRemoteState,
+  AssetStorageMode,
+  ListedProjectAsset,
+  ProjectAsset,
+  ProjectAssetSyncSummary,
+  StoredAssetProvenance,
+} from "./edges/localProject/assets.ts";
+export {
+  type AssetTransferComplete,
+  type AssetTransferConfiguration,
+  type AssetTransferProgress,
+  localProjectEvents,
+} from "./edges/localProject/assetTransfers.ts";
+export {
+  type CatalogEntry,
+  type CatalogLifecycle,
+  type CreatedLocalProject,
+  createLocalProjectInput,
+  type DuplicatedLocalProject,
+  listCatalogProjectsOptions,
+  mergeCloudBackedDiscoveryInput,
+} from "./edges/localProject/catalog.ts";
+export type { ChatActivityRecord, ChatLatestRun } from "./edges/localProject/chatActivity.ts";
+export {
+  type ChatCommand,
+  type ChatCommandRecord,
+  type ChatMetadata,
+  chatDeleteCommandId,
+  chatPinCommandId,
+  chatRenameCommandId,
+  type LocalChat,
+  type LocalChatMessages,
+} from "./edges/localProject/chats.ts";
+export { type ConflictContext, storedConflictContextSchema } from "./edges/localProject/conflicts.ts";
+export {
+  agentRevertRejected,
+  confirmNotContiguous,
+  confirmStatusConflict,
+  mutationGivenUp,
+  replayGeneratedIds,
+  workingGenerationConflict,
+} from "./edges/localProject/failures.ts";
+export { readLastUserMessage } from "./edges/localProject/lastUserMessage.ts";
+export { localProjectEdge } from "./edges/localProject/localProjectEdge.ts";
+export {
+  applyResolvedCommandInput,
+  type LocalMutationReplayRecord,
+  type LocalMutationResult,
+  type MutationImpact,
+  type MutationStep,
+  type ReceiptBasis,
+  type ResolvedCommandOutcome,
+  type ResolvedCommandReply,
+  type ResolvedCommandTally,
+} from "./edges/localProject/mutations.ts";
+export type {
+  LocalProjectOperation,
+  OperationMetadata,
+  OperationSource,
+  OperationStatus,
+} from "./edges/localProject/operationLog.ts";
+export {
+  DEFAULT_MAX_ATTEMPTS,
+  type OutboxClaim,
+  type OutboxEntry,
+  type OutboxJoinRow,
+  type OutboxState,
+  type OutboxTombstone,
+} from "./edges/localProject/outbox.ts";
+export type { ProjectedOutcome, ProjectState, WithoutState } from "./edges/localProject/projectState.ts";
+export type {
+  PublicationAttempt,
+  PublicationAttemptState,
+  PublicationCutover,
+  PublicationFenceCapture,
+  PublicationUploadPlan,
+} from "./edges/localProject/publication.ts";
+export {
+  CLOUD_COPY_UNAVAILABLE,
+  type RecoveryCounts,
+  type RecoveryOutcome,
+  type ReseedFromCloudInput,
+  type ReseedPreview,
+  type ResolveConflictInput,
+} from "./edges/localProject/recovery.ts";
+export type { RunChangeSummary, RunTrackChange } from "./edges/localProject/runChanges.ts";
+export type {
+  ApplyRemoteCatchUpInput,
+  ConfirmOperationInput,
+  ConfirmOperationOutcome,
+  DroppedOperation,
+  RebasedWork,
+  RemoteCatchUpOperation,
+  RemoteCatchUpOutcome,
+  SavedEntity,
+} from "./edges/localProject/sync.ts";
+export { PackedJson } from "./edges/packedJson.ts";
+export {
+  type AudioAnalysisCacheEntry,
+  type AudioAnalysisCacheKey,
+  type AudioGenerationInput,
+  type AudioImportResult,
+  audioImportEdge,
+  audioRecordingEdge,
+  audioSidecarEdge,
+  audioSidecarEvents,
+  audioSidecarSubscriptionEdge,
+  authEdge,
+  type CommittedTake,
+  clipboardEdge,
+  cursorSyncEdge,
+  type DownloadProgress,
+  debugEvents,
+  diagnosticBundleEdge,
+  type ElementBounds,
+  type ExportAction,
+  type ExportKind,
+  type ExportReadiness,
+  type ExportReadinessBlocker,
+  type ExportRenderPlan,
+  type GeneratedAudioJobResult,
+  type GeneratedAudioPromotion,
+  type GeneratedAudioPromotionOutcome,
+  generatedAudioEdge,
+  type InstrumentSampleFile,
+  identityEdge,
+  launchEdge,
+  launchEvents,
+  lifecycleEvents,
+  type MediaExportCancelRequest,
+  type MediaExportFailureCode,
+  type MediaExportProgress,
+  type MediaExportRecovery,
+  type MediaExportRequest,
+  type MediaExportResult,
+  type MediaExportSummary,
+  type MediaFailure,
+  type MediaFailureCode,
+  type MidiDragResult,
+  type MidiExportInput,
+  type MidiExportNote,
+  type MidiExportResult,
+  type MidiFile,
+  type MixSampleRegistration,
+  mediaExportEdge,
+  mediaExportEvents,
+  midiDragSyncEdge,
+  midiFilesEdge,
+  noticesEdge,
+  type OneShotGenerationInput,
+  type PeakCacheEntry,
+  type PlainClient,
+  type PlainEdge,
+  type PlainEdges,
+  type PlainEvent,
+  type PresetExportAnswer,
+  type PresetImportAnswer,
+  type ProfileStatus,
+  type ProjectAssetRequest,
+  type ProjectFileImportFailure,
+  type ProjectFileImportOutcome,
+  type ProjectMixSampleRegistration,
+  type ProjectSampleRegistration,
+  pageMessages,
+  projectBundleEdge,
+  type RecoveredTake,
+  type ReleaseInfo,
+  runtimeInfoEdge,
+  type SecretAnswer,
+  type SupportProjectBundle,
+  type SupportRuntimeInfo,
+  serviceEvents,
+  supportProjectEdge,
+  type TakeDestination,
+  type UpdateChannel,
+  type UpdateEvent,
+  type UpdateSnapshot,
+  type UserPresetChannelResult,
+  type UserPresetSaveInput,
+  updatesEdge,
+  updatesEvents,
+  userPreferencesEdge,
+  userPresetsEdge,
+  type WhatsNewContent,
+  type WhatsNewSlide,
+  type WhatsNewSpotlight,
+  type WindowAnswer,
+  whatsNewEdge,
+  whatsNewEvents,
+  windowEdge,
+  windowEvents,
+} from "./edges/plain/index.ts";
+export { type EdgeHandlers, registerEdge, type ServeEdgeCall, sendEdgeEvent, serveEdge } from "./edges/serveEdge.ts";
+export { registerPlainEdge, registerWrappedEdge, sendPlainEvent } from "./edges/servePlainEdge.ts";
+export {
+  assetIdForClip,
+  boundReadinessMissingAssetIds,
+  createCanonicalMidiUint8Array,
+  diskFailureMessage,
+  evaluateExportReadiness,
+  hasNotes,
+  listExportableStemTrackIds,
+  type MidiTrackFacts,
+  validateExportReadinessBinding,
+} from "./export/index.ts";
+export {
+  type HistoryDirection,
+  type HistoryRestoreRequest,
+  historyMeterOf,
+  isRevertible,
+  normalizeHistoryMeter,
+  planInverseOn,
+  planRestoreRequest,
+  readHistoryMeter,
+  reencodeNotes,
+  withHistoryMeter,
+} from "./history/index.ts";
+export { getDefaultLoopEndBeats } from "./meter/loopBounds.ts";
+export { buildLocalMeterChangePlan, planMeterChangeOps } from "./meter/meterChangePlan.ts";
+export { mergeNotes } from "./notes/mergedNotes.ts";
+export { notesWrittenBy, withNotes } from "./notes/writtenNotes.ts";
+export {
+  type EffectColorChoices,
+  type EffectColorMode,
+  PALETTE_COLOR_INDEX_MAX,
+  resolveEffectColorMode,
+} from "./preferences/effectColors.ts";
+export {
+  type LastOpenProjectRecord,
+  readLastOpenProjectMap,
+  resolveLastOpenProject,
+  type StoredProjectView,
+} from "./preferences/lastOpenProject.ts";
+export {
+  FILE_BROWSER_PREVIEW_GAIN_MAX_DB,
+  FILE_BROWSER_PREVIEW_GAIN_MIN_DB,
+  MACHINE_PREFERENCE_KEYS,
+  MACHINE_PREFERENCES_DEFAULTS,
+  type MachinePreferences,
+  resolveFileBrowserPreviewGainDb,
+  resolveMachinePreferences,
+  resolveMidiImportDestination,
+  resolveMidiImportSplit,
+} from "./preferences/machinePreferences.ts";
+export { sanitizePreferenceId } from "./preferences/preferenceId.ts";
+export { resolveSidebarProjectOrder, type SidebarGroupBy } from "./preferences/sidebar.ts";
+export { resolveTheme, type ThemePreference } from "./preferences/theme.ts";
+export {
+  FONT_FAMILY_STACKS,
+  type FontFamily,
+  resolveChatFontSizePx,
+  resolveFontFamily,
+} from "./preferences/typography.ts";
+export { MAX_WHATS_NEW_HIGHLIGHTS, releaseNotesUrl } from "./whatsNew/releaseNotes.ts";

@@ -1,34 +1,48 @@
-export * from "./midi/editIssue.ts";
-export * from "./midi/engineScript.ts";
-export * from "./midi/engineTypes.ts";
-export * from "./midi/fileTimeline.ts";
-export * from "./midi/generalMidiPrograms.ts";
-export * from "./midi/humanize.ts";
-export * from "./midi/leftmostAtLeast.ts";
-export * from "./midi/midiEvents.ts";
-export * from "./midi/midiFileFacts.ts";
-export * from "./midi/midiFileImport.ts";
-export * from "./midi/midiFileReading.ts";
-export * from "./midi/midiFileSummary.ts";
-export * from "./midi/midiPartTrack.ts";
-export * from "./midi/notePairing.ts";
-export * from "./midi/packedNotes.ts";
-export * from "./midi/ravoscriptPatch.ts";
-export * from "./midi/readingBudget.ts";
-export * from "./midi/tempoMap.ts";
-export * from "./midi/transformAdapter.ts";
-export * from "./midi/transformOperations.ts";
-export * from "./midi/transforms.ts";
-export * from "./midi/validation.ts";
-export * from "./ravoscript/chordStyle.ts";
-export * from "./ravoscript/decimalText.ts";
-export * from "./ravoscript/duration.ts";
-export * from "./ravoscript/meterReencoding.ts";
-export * from "./ravoscript/normalize.ts";
-export * from "./ravoscript/noteName.ts";
-export * from "./ravoscript/overlaps.ts";
-export * from "./ravoscript/parser.ts";
-export * from "./ravoscript/serializer.ts";
-export * from "./ravoscript/timePosition.ts";
-export * from "./ravoscript/timeSignature.ts";
-export * from "./ravoscript/timingGrid.ts";
+export { fileMeterOf } from "./midi/fileTimeline.ts";
+export { GENERAL_MIDI_PROGRAMS } from "./midi/generalMidiPrograms.ts";
+export { createSeededRandom } from "./midi/humanize.ts";
+export { type MidiFileFacts, midiFileFactsSchema, readMidiFileFacts } from "./midi/midiFileFacts.ts";
+export {
+  importMidiFileMergedRavoScript,
+  importMidiFileToRavoScript,
+  type MidiFileImport,
+  type MidiPartSound,
+  midiFilePartsToRavoScript,
+  midiFileStartTiming,
+  writtenNoteCount,
+} from "./midi/midiFileImport.ts";
+export { renderMidiFileRavoScript } from "./midi/midiFileReading.ts";
+export { summarizeMidiFile } from "./midi/midiFileSummary.ts";
+export { PERCUSSION_CHANNEL } from "./midi/midiPartTrack.ts";
+export { applyRavoScriptPatch } from "./midi/ravoscriptPatch.ts";
+export { applyMidiTransform } from "./midi/transformAdapter.ts";
+export {
+  reencodeLegacySixEightRavoscript,
+  reencodeRavoscriptForTimeSignature,
+  usesLegacySixEightEncoding,
+} from "./ravoscript/meterReencoding.ts";
+export {
+  EMPTY_RAVOSCRIPT,
+  normalizeRavoScript,
+  normalizeRavoScriptLines,
+  parseRavoScript,
+} from "./ravoscript/normalize.ts";
+export { midiToNoteName, NOTE_TO_SEMITONE } from "./ravoscript/noteName.ts";
+export { RAVOSCRIPT_MIN_OVERLAP_TRIM_BEATS, resolveRavoScriptNoteOverlaps } from "./ravoscript/overlaps.ts";
+export { DEFAULT_VELOCITY, parseRavoScriptLine, type RavoScriptNote } from "./ravoscript/parser.ts";
+export { serializePitchNote } from "./ravoscript/serializer.ts";
+export { beatsToBarBeatParts, parseTimePosition, TIME_POSITION_REGEX } from "./ravoscript/timePosition.ts";
+export {
+  barsToBeats,
+  DEFAULT_BEATS_PER_BAR,
+  MAX_BEATS_PER_BAR,
+  type MeterInfo,
+  type MeterOrUnits,
+  meterFeltBeatsPerBar,
+  metersEquivalent,
+  meterUnitsPerBar,
+  normalizeTimeSignature,
+  parseMeterInfo,
+  resolveMeter,
+} from "./ravoscript/timeSignature.ts";
+export { normalizeEngineTimingBeats } from "./ravoscript/timingGrid.ts";

@@ -11,7 +11,7 @@ import { audioBeatsToSeconds, finiteOr, type ProjectTempo } from "./audioTime.ts
 import type { ClipRecord } from "./records.ts";
 
 /** What an asset says of its length, if it does. */
-export type SourceAsset = Pick<ProjectAssetReference, "durationSeconds"> | null | undefined;
+type SourceAsset = Pick<ProjectAssetReference, "durationSeconds"> | null | undefined;
 
 export interface SourceClip {
   readonly asset?: SourceAsset;

@@ -8,7 +8,7 @@ import { type ClipWindow, sliceWindow } from "./windowEdits.ts";
 
 const MIN_MIDI_PIECE_BEATS = 1;
 
-export interface ClearSpanOptions {
+interface ClearSpanOptions {
   readonly tempo: ProjectTempo;
   /** Brings the text of a new piece into its stored form. */
   readonly normalize: (ravoscript: string) => string;

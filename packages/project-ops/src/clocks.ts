@@ -1,6 +1,6 @@
 // Four counters that must never be taken for one another: confusing two of them loses edits.
 
-export type ClockName = "ConfirmedRevision" | "WorkingGeneration" | "EntityVersion" | "AudioGeneration";
+type ClockName = "ConfirmedRevision" | "WorkingGeneration" | "EntityVersion" | "AudioGeneration";
 
 declare const clock: unique symbol;
 type Clock<Name extends ClockName> = number & { readonly [clock]: Name };

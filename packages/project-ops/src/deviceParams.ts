@@ -20,7 +20,7 @@ type Fields = Record<string, unknown>;
 
 /** What samplers and drum kits have in common. */
 export const SAMPLER_MACRO_KEYS = INSTRUMENT_MACRO_KEYS;
-export type SamplerMacroKey = InstrumentMacroKey;
+type SamplerMacroKey = InstrumentMacroKey;
 
 export const SYNTH_PATCH_KEY_SET: ReadonlySet<string> = new Set(SYNTH_PATCH_UPDATE_TOP_LEVEL_KEYS);
 

@@ -2,7 +2,7 @@
 import { ProjectOpError } from "./errors.ts";
 import type { ClipRecord, EngineProjectSnapshot, TrackRecord } from "./records.ts";
 
-export interface NormalizedDisplayName {
+interface NormalizedDisplayName {
   /** As it is stored and shown. */
   readonly display: string;
   /** As it is compared. */
@@ -56,7 +56,7 @@ export function nextCopyDisplayName(source: unknown, existingNames: readonly unk
   return firstFreeNumberedName(stem, takenKeys);
 }
 
-export type DisplayNameAvailability =
+type DisplayNameAvailability =
   | { readonly ok: true; readonly name: NormalizedDisplayName }
   | { readonly ok: false; readonly code: "EMPTY_NAME"; readonly message: string }
   | {
@@ -117,7 +117,7 @@ function requireAvailable(requested: unknown, existingNames: readonly string[]):
   return unwrapDisplayNameAvailability(checkDisplayNameAvailable(requested, existingNames)).name;
 }
 
-export type DisplayNameMatch<Entity> =
+type DisplayNameMatch<Entity> =
   | { readonly kind: "empty" }
   | { readonly kind: "none" }
   | { readonly kind: "one"; readonly entity: Entity }
@@ -135,14 +135,14 @@ export function matchDisplayName<Entity extends { readonly name: string }>(
 }
 
 /** The names that were asked for, as they were given. */
-export interface TrackSelector {
+interface TrackSelector {
   readonly trackName: string;
 }
-export interface ClipSelector extends TrackSelector {
+interface ClipSelector extends TrackSelector {
   readonly clipName: string;
 }
 
-export type NameResolution<Entity, Selector> =
+type NameResolution<Entity, Selector> =
   | { readonly ok: true; readonly entity: Entity; readonly displayName: string }
   | {
       readonly ok: false;

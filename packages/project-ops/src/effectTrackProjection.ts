@@ -12,7 +12,7 @@ import { ProjectOpError } from "./errors.ts";
 import type { OperationOf } from "./operationForms.ts";
 import type { TrackRecord } from "./records.ts";
 
-export type EffectAddRequest = Omit<OperationOf<"effect.add">, "type" | "trackId">;
+type EffectAddRequest = Omit<OperationOf<"effect.add">, "type" | "trackId">;
 
 /** The parameters of one effect, whatever its kind. */
 export type EffectRecord = Readonly<Record<string, unknown>>;

@@ -1,80 +1,200 @@
-export * from "./audioClip.ts";
-export * from "./audioClipEdits.ts";
-export * from "./audioClipState.ts";
-export * from "./audioSourceWindow.ts";
-export * from "./audioTime.ts";
-export * from "./automationOps.ts";
-export * from "./automationTargets.ts";
-export * from "./carryChange.ts";
-export * from "./clearSpan.ts";
-export * from "./clipLengthFit.ts";
-export * from "./clipOps.ts";
-export * from "./clipRules.ts";
-export * from "./clocks.ts";
-export * from "./coalescing.ts";
-export * from "./collation.ts";
-export * from "./deviceIdentity.ts";
-export * from "./deviceOps.ts";
-export * from "./deviceParams.ts";
-export * from "./displayNames.ts";
-export * from "./effectOps.ts";
-export * from "./effectTrackProjection.ts";
-export * from "./engine.ts";
-export * from "./errors.ts";
-export * from "./generatedIds.ts";
-export * from "./guardedInverse.ts";
-export * from "./guardedInverseConflicts.ts";
-export * from "./guards.ts";
-export * from "./historyStep.ts";
-export * from "./identifiers.ts";
-export * from "./instrumentSourceForm.ts";
-export * from "./missingTargets.ts";
-export * from "./normalizedChanges.ts";
-export * from "./openEnum.ts";
-export * from "./operationForms.ts";
-export * from "./operationTargets.ts";
-export * from "./previewOps.ts";
-export * from "./projectAssetTraversal.ts";
-export * from "./projection.ts";
-export * from "./projectSettings.ts";
-export * from "./projectUpdate.ts";
-export * from "./rebase.ts";
-export * from "./recordConversions.ts";
+export {
+  areAudioClipsAdjacent,
+  isValidAudioCrossfade,
+  maximumCenteredCrossfadeSeconds,
+  retimeAudioClipToTempo,
+} from "./audioClip.ts";
+export {
+  audioClipUpdateOps,
+  buildAudioClipFadeOps,
+  buildAudioClipGainOps,
+  buildAudioClipResetSourceOps,
+  buildAudioClipReverseOps,
+  normalizeAudioClipGain,
+  requireEditableAudioClip,
+  setAudioClipCrossfade,
+} from "./audioClipEdits.ts";
+export {
+  AUDIO_CLIP_BEAT_EPSILON,
+  AUDIO_CLIP_GAIN_MAX_DB,
+  AUDIO_CLIP_GAIN_MIN_DB,
+  AUDIO_CLIP_TIME_EPSILON_SECONDS,
+  type AudioClipStateV1,
+  audioClipStateV1Schema,
+  cloneAudioStateWithoutCrossfade,
+  sourceWindowEnd,
+} from "./audioClipState.ts";
+export {
+  audioStateFromLegacyWindow,
+  clampAudioClipState,
+  clampAudioGainDb,
+  createAudioClipState,
+  knownDuration,
+  migrateLegacyAudioClipState,
+  rescaleAudioWindowForTempo,
+} from "./audioSourceWindow.ts";
+export {
+  audioBeatsToSeconds,
+  audioWindowLengthBeats,
+  finiteOr,
+  normalizeAudioProjectTempo,
+  type ProjectTempo,
+  secondsToAudioBeats,
+} from "./audioTime.ts";
+export { sortAutomationPoints } from "./automationOps.ts";
+export { automationTargetKey, findLaneByTarget, hasAutomationTarget, withLastingTarget } from "./automationTargets.ts";
+export { carryChange } from "./carryChange.ts";
+export { buildClearSpanOps } from "./clearSpan.ts";
+export { fitClipLengthToNotes, type NoteSpan } from "./clipLengthFit.ts";
+export { assertClipHasRoom, MIN_CLIP_LENGTH_BEATS } from "./clipRules.ts";
+export {
+  type AudioGeneration,
+  audioGeneration,
+  ClockError,
+  type ConfirmedRevision,
+  confirmedRevision,
+  decodeConfirmedRevision,
+  decodeEntityVersion,
+  decodeWorkingGeneration,
+  type EntityVersion,
+  entityVersion,
+  INITIAL_WORKING_GENERATION,
+  isClockValue,
+  nextAudioGeneration,
+  nextEntityVersion,
+  nextWorkingGeneration,
+  requireConfirmedRevision,
+  requireEntityVersion,
+  requireWorkingGeneration,
+  type WorkingGeneration,
+  workingGeneration,
+  ZERO_AUDIO_GENERATION,
+  ZERO_CONFIRMED_REVISION,
+  ZERO_WORKING_GENERATION,
+} from "./clocks.ts";
+export { mergeCoalescedOperations } from "./coalescing.ts";
+export { collator } from "./collation.ts";
+export { type DeviceIdentity, effectiveTrackDeviceKind } from "./deviceIdentity.ts";
+export { assertPatchMatchesDeviceKind, assertPathsMatchDeviceKind } from "./deviceParams.ts";
+export {
+  checkDisplayNameAvailable,
+  firstAvailableDisplayName,
+  nextCopyDisplayName,
+  normalizeDisplayName,
+  resolveClipByName,
+  resolveTrackByName,
+  trackNames,
+  unwrapNameResolution,
+} from "./displayNames.ts";
+export { resolveEffectKind } from "./effectOps.ts";
+export { currentInsertOrder } from "./effectTrackProjection.ts";
+export { applyProjectOperations, type ProjectMutationResult } from "./engine.ts";
+export { ProjectOpError } from "./errors.ts";
+export { materializeGeneratedIds, trackCreateSeedsInitialClip } from "./generatedIds.ts";
+export {
+  type AffectedEntityIds,
+  affectedEntityIds,
+  buildGuardedProjectInverse,
+  type EntitySnapshots,
+  type GuardedProjectInverse,
+} from "./guardedInverse.ts";
+export { findGuardedInverseConflicts, type GuardedInverseConflict } from "./guardedInverseConflicts.ts";
+export {
+  assertExpectedVersion,
+  guardOf,
+  stableStringify,
+  withGuardVersion,
+  withLatestGuard,
+  withoutGuardVersion,
+} from "./guards.ts";
+export { buildHistoryStepBasis, type HistoryMeter, type HistoryStepBasis } from "./historyStep.ts";
+export { uuidSchema } from "./identifiers.ts";
+export { exists, withoutMissingTargets } from "./missingTargets.ts";
+export { buildNormalizedProjectChanges, type NormalizedChange } from "./normalizedChanges.ts";
+export { findEnumDrift, knownOrAbsent } from "./openEnum.ts";
+export type { OperationOf, ProjectOperation } from "./operationForms.ts";
+export {
+  createdIds,
+  locallyCreatedIds,
+  type OperationTargetKind,
+  TARGET_KIND_ORDER,
+  targetsOf,
+} from "./operationTargets.ts";
+export {
+  discoverProjectAssets,
+  discoverTrackInstrumentAssets,
+  extractProjectAssetIdsFromOperations,
+  type ProjectAssetUsage,
+  parseProjectAssetReferences,
+  usedProjectAssets,
+} from "./projectAssetTraversal.ts";
+export {
+  buildProjectProjectionPatch,
+  computeWorkingSnapshotChange,
+  EMPTY_PROJECT_PROJECTION_CHANGE,
+  indexById,
+  laneIdsByTrack,
+  type ProjectProjectionChange,
+  type ProjectProjectionPatch,
+  projectionChangeFromMutation,
+  selectById,
+} from "./projection.ts";
+export {
+  clampLoopRange,
+  clampMasterVolumeDb,
+  type LoopRange,
+  loopRangeUpdate,
+  masterVolumeDbToGain,
+} from "./projectSettings.ts";
+export { type RebaseOutcome, rebasePendingEntries } from "./rebase.ts";
+export { buildEngineProjectSnapshot, type ProjectEntityLists } from "./recordConversions.ts";
 export { CLIP_FIELDS } from "./recordFields/clipFields.ts";
 export { contentOf } from "./recordFields/fieldTable.ts";
 export { LANE_CONTENT } from "./recordFields/laneFields.ts";
 export { PROJECT_FIELDS } from "./recordFields/projectFields.ts";
 export { TRACK_FIELDS } from "./recordFields/trackFields.ts";
-export type * from "./records.ts";
-export * from "./refineProjectOperation.ts";
-export * from "./reseed.ts";
-export * from "./restore/clipRestoreOps.ts";
-export * from "./restore/comparableEntities.ts";
-export * from "./restore/deviceRestoreOps.ts";
-export * from "./restore/effectReading.ts";
-export * from "./restore/effectRestoreOps.ts";
+export type {
+  AutomationLaneRecord,
+  ClipRecord,
+  DeepReadonly,
+  EngineProjectSnapshot,
+  ProjectMetadataRecord,
+  ProvisionalPreview,
+  TrackInstrumentSettings,
+  TrackKind,
+  TrackRecord,
+} from "./records.ts";
+export { type MissingFromCloud, missingCount, missingFromCloud, recreateMissingOps } from "./reseed.ts";
+export { buildClipRestoreOps } from "./restore/clipRestoreOps.ts";
+export { guardedLane } from "./restore/comparableEntities.ts";
+export { buildDeviceDeltaOps } from "./restore/deviceRestoreOps.ts";
+export { type InstalledEffects, readEffects } from "./restore/effectReading.ts";
 export { clipsCollide, orderIntoFreeSlots } from "./restore/freeSlots.ts";
-export * from "./restore/laneRestoreOps.ts";
-export * from "./restore/projectRestoreOps.ts";
-export * from "./restore/refusals.ts";
+export { operationRefusal } from "./restore/refusals.ts";
 export { withSoundingLength } from "./restore/restoreClips.ts";
-export * from "./restore/restoreEntities.ts";
-export * from "./restore/synthPatchDifference.ts";
-export * from "./restore/trackCreateOps.ts";
-export * from "./restore/trackRestoreOps.ts";
-export * from "./sameAsset.ts";
-export * from "./schema.ts";
-export * from "./snapshotEquivalence.ts";
-export * from "./sync.ts";
-export * from "./trackAutomation.ts";
+export { type KeptEntity, restoreEntities } from "./restore/restoreEntities.ts";
+export { buildTrackCreateOps } from "./restore/trackCreateOps.ts";
+export { buildTrackRestoreOps } from "./restore/trackRestoreOps.ts";
+export { sameAsset } from "./sameAsset.ts";
+export { applyProjectOpsRequestSchema, projectOperationSchema, validateOps } from "./schema.ts";
+export { snapshotsEquivalent, workingContentEquivalent } from "./snapshotEquivalence.ts";
+export {
+  automationLaneWireSchema,
+  chatRecordWireSchema,
+  clipRecordWireSchema,
+  engineProjectSnapshotWireSchema,
+  isShallowEngineProjectSnapshot,
+  type ProjectSyncEvent,
+  projectMetadataRecordWireSchema,
+  projectOperationWireSchema,
+  projectSyncEventWireSchema,
+  trackRecordWireSchema,
+} from "./sync.ts";
+export { deviceChangeOrphansAutomationTarget } from "./trackAutomation.ts";
 export { requireTrack } from "./trackChange.ts";
-export * from "./trackDefaults.ts";
-export * from "./trackDuplicate.ts";
-export * from "./trackKind.ts";
-export * from "./trackOps.ts";
-export * from "./trackOrder.ts";
-export * from "./valueEqual.ts";
-export * from "./windowEdits.ts";
-export * from "./windowTrims.ts";
+export { DEFAULT_INSTRUMENT, playedInstrument, withTrackDefaults } from "./trackDefaults.ts";
+export { isAudioTrack } from "./trackKind.ts";
+export { valuesEqual } from "./valueEqual.ts";
+export { type ClipWindow, splitWindow } from "./windowEdits.ts";
+export { trimAudioWindowEnd, trimAudioWindowStart, trimClipEndToBeat, trimClipStartToBeat } from "./windowTrims.ts";
 export { appendUnique, ensureAutomationLanes, findAutomationLane, findClip, findTrack } from "./workingSnapshot.ts";
-export * from "./writeForms.ts";

@@ -13,7 +13,7 @@ import type { EngineProjectSnapshot } from "./records.ts";
 import { findAutomationLane, findClip, findTrack } from "./workingSnapshot.ts";
 
 /** What is known on this device, and keeps an entity that isn't there from counting as deleted elsewhere. */
-export interface LocalFacts {
+interface LocalFacts {
   readonly confirmed: EngineProjectSnapshot;
   /** By local operations that still wait. */
   readonly createdIds: ReadonlySet<string>;

@@ -18,7 +18,7 @@ export type ProjectAssetUsage =
   | { readonly kind: "drumPad"; readonly trackId: string; readonly midiNote: number }
   | { readonly kind: "samplerSample"; readonly trackId: string };
 
-export interface UsedProjectAsset {
+interface UsedProjectAsset {
   readonly asset: ProjectAssetReference;
   readonly usage: ProjectAssetUsage;
 }

@@ -35,7 +35,7 @@ export interface ProjectProjectionPatch extends ProjectProjectionChange {
 }
 
 /** What the patch needs of the store's project state. */
-export interface ProjectedState {
+interface ProjectedState {
   readonly projectId: string;
   readonly workingGeneration: WorkingGeneration;
   readonly confirmedRevision: ConfirmedRevision;

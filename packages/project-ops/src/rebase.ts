@@ -8,7 +8,7 @@ import { applyWithFreeNames } from "./takenNames.ts";
 import { valuesEqual } from "./valueEqual.ts";
 
 /** A batch that waits to be sent. */
-export interface RebasedEntry {
+interface RebasedEntry {
   readonly ops: readonly ProjectOperation[];
 }
 
@@ -47,7 +47,7 @@ export interface RebaseOutcome<Entry> {
   readonly halt?: StoppedEntry<Entry>;
 }
 
-export interface StoppedEntry<Entry> {
+interface StoppedEntry<Entry> {
   /** With its operations as they were to be applied. */
   readonly entry: Entry;
   readonly reason: string;

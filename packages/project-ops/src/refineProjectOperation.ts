@@ -14,7 +14,7 @@ import { isWritableDeviceParameterPath } from "./deviceParams.ts";
 import type { ProjectOperation } from "./operationForms.ts";
 
 /** Where the faults are gathered: the context of a zod refinement. */
-export interface IssueCollector {
+interface IssueCollector {
   addIssue(issue: { code: "custom"; message: string; path: PropertyKey[] }): void;
 }
 

@@ -18,7 +18,7 @@ export interface KeepRange {
 
 export type SplitRejection = "outside-window" | "outside-source" | "piece-too-short";
 
-export type WindowSplit =
+type WindowSplit =
   | { readonly ok: true; readonly left: ClipWindow; readonly right: ClipWindow }
   | { readonly ok: false; readonly rejection: SplitRejection };
 

@@ -10,9 +10,9 @@ import {
 } from "./audioTime.ts";
 import { type ClipWindow, shrinkUntil, type WindowedClip } from "./windowEdits.ts";
 
-export type TrimmedClip = WindowedClip & SourceClip;
+type TrimmedClip = WindowedClip & SourceClip;
 
-export interface TrimOptions {
+interface TrimOptions {
   readonly minimumLengthBeats: number;
   /** To the grid. */
   readonly snapBeat?: (beat: number) => number;

@@ -16,12 +16,12 @@ export interface NumberRule {
   readonly isWhole: boolean;
 }
 
-export interface SwitchRule {
+interface SwitchRule {
   readonly kind: "switch";
   readonly default: boolean;
 }
 
-export interface ChoiceRule<Choice extends string | number = string | number> {
+interface ChoiceRule<Choice extends string | number = string | number> {
   readonly kind: "choice";
   readonly choices: readonly Choice[];
   readonly default: Choice;

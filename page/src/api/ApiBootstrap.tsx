@@ -4,7 +4,7 @@ import { initializationStore } from "../session/initializationSlice.ts";
 import type { PlatformAdapter } from "../session/platformAdapter.ts";
 import { createAgentApiService } from "./agentApiServiceHolder.ts";
 
-export interface ApiBootstrapProps {
+interface ApiBootstrapProps {
   adapter: Pick<PlatformAdapter, "getInstallationId" | "getClientVersion">;
   baseUrl: string;
   onReadyChange(isReady: boolean): void;

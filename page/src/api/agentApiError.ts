@@ -26,7 +26,7 @@ export class AgentApiError extends Error {
   }
 }
 
-export type ContractFailureReason = "invalid_json" | "invalid_shape" | "unexpected_empty";
+type ContractFailureReason = "invalid_json" | "invalid_shape" | "unexpected_empty";
 
 /** What is told of a fault in a response: never a value. */
 export interface ContractIssue {

@@ -1,13 +1,13 @@
-export * from "./ApiBootstrap.tsx";
-export * from "./absentFields.ts";
-export * from "./agentApiError.ts";
-export * from "./agentApiService.ts";
-export * from "./agentApiServiceHolder.ts";
-export * from "./contractReports.ts";
-export * from "./errorPayload.ts";
-export * from "./readContractResponse.ts";
-export type * from "./requestBodies.ts";
-export * from "./serviceGate.ts";
-export * from "./serviceTransport.ts";
-export * from "./studioCompatibility.ts";
-export * from "./tempo.ts";
+export { ApiBootstrap } from "./ApiBootstrap.tsx";
+export { AgentApiError, type ApiErrorDescription, describeApiError } from "./agentApiError.ts";
+export { AgentApiService } from "./agentApiService.ts";
+export { createAgentApiService, getAgentApiService, whenAgentApiServiceReady } from "./agentApiServiceHolder.ts";
+export { fetchFromService, followService } from "./serviceGate.ts";
+export {
+  clearStudioUpdateRecommendation,
+  getStudioCompatibility,
+  handleStudioUpdateRequiredResponse,
+  onStudioCompatibilityChanged,
+  type StudioCompatibility,
+} from "./studioCompatibility.ts";
+export { clampTempoBpm } from "./tempo.ts";

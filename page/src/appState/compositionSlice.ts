@@ -28,7 +28,7 @@ export interface CompositionState {
   setCompositionDefaults(patch: CompositionPatch): void;
 }
 
-export interface CompositionLayoutZoom {
+interface CompositionLayoutZoom {
   readonly projectId: string;
   readonly zoom: { readonly pianoRollDisplayedBars: number; readonly pianoRollNoteZoom: number };
 }

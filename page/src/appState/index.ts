@@ -1,18 +1,44 @@
-export * from "./appView.ts";
-export * from "./audioClipWindows.ts";
-export * from "./audioProjection.ts";
-export * from "./compositionSettings.ts";
-export * from "./compositionSlice.ts";
-export * from "./detailView.ts";
-export * from "./instrumentDisplayId.ts";
-export * from "./panelLayout.ts";
-export * from "./playbackAssetReport.ts";
-export * from "./ports.ts";
-export type * from "./projectList.ts";
-export * from "./projectMetadataPublisher.ts";
-export * from "./projectReplica.ts";
-export type * from "./projectView.ts";
-export * from "./selectionRepair.ts";
-export * from "./selectionSlice.ts";
-export * from "./shellSlice.ts";
-export * from "./trackSelection.ts";
+export { type AppView, batchAppViewUpdates, getAppView, subscribeAppViewChanges } from "./appView.ts";
+export {
+  type AudioClipTiming,
+  type AudioSourceWindowMetrics,
+  areAudioWindowsContiguous,
+  audioGainLinear,
+  audioSourceWindowMetrics,
+  type PlacedAudio,
+  resolveAudioClipTiming,
+  sourceSecondsAtBeat,
+  type VisibleAudioWindow,
+  visibleAudioWindow,
+} from "./audioClipWindows.ts";
+export { advanceAudioGeneration } from "./audioProjection.ts";
+export {
+  type CompositionPatch,
+  type CompositionSettings,
+  DEFAULT_COMPOSITION_SETTINGS,
+} from "./compositionSettings.ts";
+export { compositionSlice, compositionStore, onCompositionLayoutZoom } from "./compositionSlice.ts";
+export { type DetailViewMode, type DetailViewVisibility, detailViewModeOf } from "./detailView.ts";
+export {
+  assignedInstrumentDisplayId,
+  type InstrumentOfTrack,
+  instrumentBaseId,
+  isUserSampleInstrumentId,
+  normalizeInstrumentDisplayId,
+  trackInstrumentDisplayId,
+} from "./instrumentDisplayId.ts";
+export { reportPlaybackAssets } from "./playbackAssetReport.ts";
+export { type AppState, appStorePort, arrangementLayoutPort, type ProjectTransport, transportPort } from "./ports.ts";
+export type { ProjectListState } from "./projectList.ts";
+export { setProjectReplica } from "./projectReplica.ts";
+export {
+  type ArrangementCursor,
+  type ClipboardClip,
+  type CopiedClip,
+  chosenClipIdOf,
+  type EditorTarget,
+  selectionSlice,
+  selectionStore,
+} from "./selectionSlice.ts";
+export { type ShellState, shellSlice, shellStore } from "./shellSlice.ts";
+export { singleTrackSelection } from "./trackSelection.ts";

@@ -35,14 +35,14 @@ export interface TransportSettings {
   readonly returnPlayheadOnStop: boolean;
 }
 
-export interface TransportPort {
+interface TransportPort {
   read(): ProjectTransport;
   apply(change: Partial<ProjectTransport & TransportSettings>): void;
 }
 
 export const transportPort = defineStorePort<TransportPort>("transport", "page/agentStore");
 
-export interface ArrangementLayoutPort {
+interface ArrangementLayoutPort {
   rememberSelectedTrack(projectId: string, trackId: string | null): void;
   /** Forgets the layout of all tracks but these. */
   pruneTracks(projectId: string, trackIds: readonly string[]): void;

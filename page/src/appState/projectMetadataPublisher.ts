@@ -9,7 +9,7 @@ import { type AppState, appStorePort, transportPort } from "./ports.ts";
 import type { ListedProject } from "./projectList.ts";
 
 /** What the project list shows of a project. A null name leaves the one that is there. */
-export interface ProjectCatalogView extends Partial<Omit<ListedProject, "id" | "name">> {
+interface ProjectCatalogView extends Partial<Omit<ListedProject, "id" | "name">> {
   readonly name?: string | null;
 }
 

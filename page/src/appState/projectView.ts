@@ -52,7 +52,7 @@ export interface ProjectionChange {
   readonly transport: { readonly tempo: boolean; readonly meter: boolean; readonly loop: boolean };
 }
 
-export interface ProjectionStamp extends ProjectSession {
+interface ProjectionStamp extends ProjectSession {
   readonly workingGeneration: WorkingGeneration;
 }
 

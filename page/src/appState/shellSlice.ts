@@ -3,15 +3,15 @@ import { type DetailViewMode, type DetailViewVisibility, detailViewVisibility } 
 import { isPersistedPanelSize, type PanelSizes, readPanelLayout, writePanelLayout } from "./panelLayout.ts";
 
 export type ContextArea = "piano-roll" | "arrangement" | "tracks" | "chat" | "app-header";
-export type DesktopPage = "workspace" | "settings" | "instruments";
-export type ModalId = "support-report" | "about-ravo" | "keyboard-shortcuts" | "welcome-tour";
+type DesktopPage = "workspace" | "settings" | "instruments";
+type ModalId = "support-report" | "about-ravo" | "keyboard-shortcuts" | "welcome-tour";
 
 /** One view's request to another, which acts on it and then clears it by its id. */
-export interface ShellRequest {
+interface ShellRequest {
   readonly id: number;
 }
 
-export interface PianoRollFocusRequest extends ShellRequest {
+interface PianoRollFocusRequest extends ShellRequest {
   readonly trackId: string;
   readonly reason: string;
 }

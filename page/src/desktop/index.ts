@@ -1,2 +1,2 @@
-export * from "./buildSettings.ts";
-export * from "./desktopBridge.ts";
+export { pageBuildSettings } from "./buildSettings.ts";
+export { desktopBridge } from "./desktopBridge.ts";

@@ -1,1 +1,1 @@
-export * from "./emitDiagnostic.ts";
+export { emitDiagnostic, PAGE_SERVICE, reportRuntimeException } from "./emitDiagnostic.ts";

@@ -6,7 +6,7 @@ import { readStoredFeatureFlags, storeFeatureFlags } from "./storedFeatureFlags.
 
 const MIN_FETCH_INTERVAL_MS = 60_000;
 
-export interface FeatureFlagsState {
+interface FeatureFlagsState {
   /** As they apply now, with those that a developer has forced on. */
   flags: FeatureFlags;
   forceFeatureFlags(names: readonly FeatureFlagKey[]): void;

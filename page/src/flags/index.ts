@@ -1,3 +1,2 @@
-export * from "./FeatureFlagsHost.tsx";
-export * from "./featureFlagOverrides.ts";
-export * from "./featureFlagsSlice.ts";
+export { FeatureFlagsHost } from "./FeatureFlagsHost.tsx";
+export { featureFlagsSlice, featureFlagsState, isFeatureFlagEnabled } from "./featureFlagsSlice.ts";

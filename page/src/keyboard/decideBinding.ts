@@ -2,7 +2,7 @@ import type { AppCommand, CommandSource } from "@corvane/agent";
 import { isEditableTarget } from "./focusedElement.ts";
 import { escapeHandlers, type KeyboardScope, keyboardCommandContext, keyboardRouterState } from "./routerState.ts";
 
-export interface CommandCall {
+interface CommandCall {
   readonly source: CommandSource;
   readonly target: EventTarget | null;
   readonly scope: KeyboardScope | null;

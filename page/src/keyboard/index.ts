@@ -1,10 +1,16 @@
 export { isModalOpen } from "./decideBinding.ts";
-export * from "./dispatchCommand.ts";
+export { dispatchCommand } from "./dispatchCommand.ts";
 export { focusOnPurpose, isEditableTarget } from "./focusedElement.ts";
-export * from "./keyboardPlatform.ts";
-export * from "./keyboardRouter.ts";
-export * from "./keyChord.ts";
-export * from "./matchKeyChord.ts";
+export { detectKeyboardPlatform, type KeyboardPlatform } from "./keyboardPlatform.ts";
+export {
+  bindKeyboardCommandContext,
+  onKeyObserved,
+  pushEscapeHandler,
+  registerFocusSurface,
+  registerKeyHandler,
+} from "./keyboardRouter.ts";
+export { formatShortcutLabel, parseKeyChord } from "./keyChord.ts";
+export { matchesKeyChord, type PressedKey } from "./matchKeyChord.ts";
 export {
   type FocusSurfaceOverrides,
   type KeyboardCommandContext,

@@ -1,3 +1,3 @@
-export * from "./logText.ts";
-export * from "./messageOf.ts";
-export * from "./pageLogger.ts";
+export { errorMessageOf, serializeLogValue } from "./logText.ts";
+export { messageOf } from "./messageOf.ts";
+export { pageLogger } from "./pageLogger.ts";

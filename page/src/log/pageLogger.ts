@@ -3,7 +3,7 @@ import { serializeLogValue } from "./logText.ts";
 
 const RANKS = { debug: 10, info: 20, warn: 30, error: 40 };
 
-export type LogLevel = keyof typeof RANKS;
+type LogLevel = keyof typeof RANKS;
 
 /** What is written here also reaches the studio's own log, and with it a support report. */
 export const pageLogger = createPageLogger(chooseLogLevel(pageBuildSettings));

@@ -1,6 +1,6 @@
 import { canonicalModelId } from "@corvane/agent-contracts";
 
-export type ModelCategory = "premium" | "balanced" | "fast";
+type ModelCategory = "premium" | "balanced" | "fast";
 
 export const MODEL_CATEGORY_LABELS: Readonly<Record<ModelCategory, string>> = Object.freeze({
   fast: "Fast",

@@ -1,6 +1,18 @@
-export * from "./chatModels.ts";
-export * from "./ModelProviderIcon.tsx";
-export * from "./modelDescriptions.ts";
-export * from "./modelPresetsSlice.ts";
-export * from "./modelProviders.ts";
-export * from "./presetOverrides.ts";
+export {
+  CHAT_MODEL_OPTIONS,
+  type ChatModelOption,
+  findChatModelOption,
+  resolveDefaultChatModels,
+  resolveSelectedChatModel,
+} from "./chatModels.ts";
+export { ModelProviderIcon } from "./ModelProviderIcon.tsx";
+export {
+  type ModelPreset,
+  modelPresetsSlice,
+  modelPresetsStore,
+  readModelPresetsState,
+  type UserModelPresets,
+  useModelPresetsState,
+} from "./modelPresetsSlice.ts";
+export { findModelProvider, isByokEnabledForModel, modelProviderName } from "./modelProviders.ts";
+export { getModelEffortChoices } from "./presetOverrides.ts";

@@ -10,12 +10,12 @@ import { defineStoreSlice } from "../store/storeSlice.ts";
 export type ModelPresets = Awaited<ReturnType<AgentApiService["getModelPresets"]>>;
 export type ModelPreset = ModelPresets["presets"][number];
 
-export interface ModelPresetsSnapshot {
+interface ModelPresetsSnapshot {
   readonly userId: string;
   readonly presets: ModelPresets;
 }
 
-export interface ModelPresetsState {
+interface ModelPresetsState {
   modelPresetsSnapshot: ModelPresetsSnapshot | null;
   /** "stale": the last answer is an older one; "unavailable": the service has no presets. */
   modelPresetsStatus: "idle" | "ready" | "stale" | "unavailable";

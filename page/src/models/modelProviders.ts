@@ -1,6 +1,6 @@
 import type { AccountSettingsPatch } from "../api/requestBodies.ts";
 
-export interface ModelProvider {
+interface ModelProvider {
   readonly lab: string;
   readonly name: string;
   /** What the ids of its models begin with. */

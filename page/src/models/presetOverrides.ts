@@ -16,7 +16,7 @@ import type { ModelPreset } from "./modelPresetsSlice.ts";
 /** Only presets that the user has changed are in it; null when there is none. */
 export type PresetOverrides = AccountSettingsPatch["agent_preset_overrides"];
 
-export interface PresetOverride {
+interface PresetOverride {
   readonly model: string;
   /** Without one, the model's own default. */
   readonly effort?: string;

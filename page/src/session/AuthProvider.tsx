@@ -20,7 +20,7 @@ export interface AuthContextValue {
   getAccessToken: () => string | undefined;
 }
 
-export interface AuthProviderProps {
+interface AuthProviderProps {
   adapter: PlatformAdapter;
   /** Undefined while it is being created; null when there is none. */
   client: AuthClient | null | undefined;

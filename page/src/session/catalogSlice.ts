@@ -1,6 +1,6 @@
 import { defineStoreSlice } from "../store/storeSlice.ts";
 
-export interface CatalogProject {
+interface CatalogProject {
   readonly id: string;
   readonly name: string;
 }

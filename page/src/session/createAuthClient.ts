@@ -15,7 +15,7 @@ const RENEWAL_RETRY_MS = 30_000;
 const DAY_MS = 24 * 60 * 60 * 1000;
 
 /** The machine's protected storage. The access token is put there by whoever follows the client's sessions. */
-export type SecretStore = Pick<DesktopBridge, "getAuthToken" | "getRefreshToken" | "setRefreshToken">;
+type SecretStore = Pick<DesktopBridge, "getAuthToken" | "getRefreshToken" | "setRefreshToken">;
 
 export interface AuthClientOptions {
   backendUrl: string;

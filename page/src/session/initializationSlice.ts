@@ -1,7 +1,7 @@
 import { defineStoreSlice } from "../store/storeSlice.ts";
 
 /** How far the page is with opening a project. What must not see half a project waits for "ready". */
-export type BootstrapStatus = "idle" | "selecting" | "loading" | "ready";
+type BootstrapStatus = "idle" | "selecting" | "loading" | "ready";
 
 export interface InitializationState {
   bootstrapStatus: BootstrapStatus;

@@ -15,13 +15,13 @@ export interface AuthSession {
   readonly expires_at?: number;
 }
 
-export interface AuthState {
+interface AuthState {
   /** Until the first start has found out whether somebody is signed in. */
   readonly isLoading: boolean;
   readonly session: AuthSession | null;
 }
 
-export type TokenStore = Pick<PlatformAdapter, "getAuthToken" | "setAuthToken">;
+type TokenStore = Pick<PlatformAdapter, "getAuthToken" | "setAuthToken">;
 
 /** The user's session: for the page, and by its access token for the main process. */
 export interface SessionKeeper {

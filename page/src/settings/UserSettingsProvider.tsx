@@ -8,7 +8,7 @@ import type { UserSettings } from "./userSettings.ts";
 import { createUserSettingsKeeper, type UserSettingsKeeper } from "./userSettingsKeeper.ts";
 import { createUserSettingsStore, type UserSettingsState } from "./userSettingsState.ts";
 
-export interface UserSettingsContextValue
+interface UserSettingsContextValue
   extends UserSettingsState,
     Pick<UserSettingsKeeper, "updateUserSettings" | "resetWarnings"> {}
 

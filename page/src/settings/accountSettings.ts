@@ -10,7 +10,7 @@ import { layOverSettings, type UserSettingsStore } from "./userSettingsState.ts"
 type AccountPatch = Partial<AccountSettings>;
 
 /** The settings that the hosted service keeps for whoever is signed in. */
-export interface AccountSettingsKeeper {
+interface AccountSettingsKeeper {
   /** Reads them anew at each call; null while nobody is signed in. */
   follow(userId: string | null): void;
   /** Saves what has been put over the settings already; while nobody is signed in, it is only shown. */

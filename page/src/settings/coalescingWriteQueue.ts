@@ -1,4 +1,4 @@
-export interface WriteQueueWorker<Patch> {
+interface WriteQueueWorker<Patch> {
   /** Asked before each write; when it is too late, what waits is dropped. */
   mayWrite(): boolean;
   write(patch: Patch): Promise<void>;

@@ -12,7 +12,7 @@ export interface RecordingSettings {
   readonly typingEnabled: boolean;
 }
 
-export interface RecordingPort {
+interface RecordingPort {
   read(): RecordingSettings;
   apply(change: Partial<RecordingSettings>): void;
 }

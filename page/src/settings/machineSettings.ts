@@ -8,7 +8,7 @@ import { layOverSettings, type UserSettingsStore } from "./userSettingsState.ts"
 type MachinePatch = Partial<MachinePreferences>;
 
 /** The settings that the main process keeps for this computer. */
-export interface MachineSettings {
+interface MachineSettings {
   /** Reads them; `onRead` hears when they are there. Answers how to call it off. */
   load(onRead: () => void): () => void;
   /** Saves what has been put over the settings already. */

@@ -88,7 +88,7 @@ export function normalizeSettingsPatch(patch: UserSettingsPatch): UserSettingsPa
   };
 }
 
-export interface SplitSettingsPatch {
+interface SplitSettingsPatch {
   readonly machine: Partial<MachinePreferences>;
   readonly account: Partial<AccountSettings>;
 }

@@ -1,8 +1,8 @@
-export interface BindingEntry<Value> {
+interface BindingEntry<Value> {
   readonly value: Value;
 }
 
-export interface BindingStack<Value> {
+interface BindingStack<Value> {
   /** Answers the operation that takes away this very entry, wherever it then stands. */
   push(value: Value): () => void;
   /** The newest comes last, and is the one in force. */

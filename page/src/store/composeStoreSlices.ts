@@ -12,7 +12,7 @@ type StateOf<Slices extends readonly AnySlice[]> = Slices extends readonly [
   ? State & StateOf<Others>
   : object;
 
-export interface ComposedStore<State> {
+interface ComposedStore<State> {
   api: SliceStore<State>;
   /** Answers the operation that unbinds all of them. */
   bind(): () => void;

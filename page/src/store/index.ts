@@ -1,8 +1,7 @@
-export * from "./bindingStack.ts";
-export * from "./composeStoreSlices.ts";
-export * from "./currentValue.ts";
-export * from "./eventChannel.ts";
-export * from "./registry.ts";
-export * from "./sliceStore.ts";
-export * from "./storePort.ts";
-export * from "./storeSlice.ts";
+export { composeStoreSlices } from "./composeStoreSlices.ts";
+export { createCurrentValue } from "./currentValue.ts";
+export { bindEventChannelPolicy, createEventChannel } from "./eventChannel.ts";
+export { createRegistry } from "./registry.ts";
+export type { RootStore } from "./sliceStore.ts";
+export { defineStorePort, type StorePort } from "./storePort.ts";
+export { defineStoreSlice } from "./storeSlice.ts";

@@ -22,7 +22,7 @@ export interface SliceStore<State> extends RootStore<State> {
   readonly use: MemberHooks<State>;
 }
 
-export type MemberHooks<State> = { readonly [Key in keyof State]: () => State[Key] };
+type MemberHooks<State> = { readonly [Key in keyof State]: () => State[Key] };
 
 export interface StoreBinding<State> {
   readonly store: RootStore<State>;

@@ -18,7 +18,7 @@ export interface StoreSliceDefinition<State extends object> {
   seed(state: State): { definition: StoreSliceDefinition<State>; state: State };
 }
 
-export interface SliceOptions {
+interface SliceOptions {
   /** Runs whenever the slice has been bound. What it answers runs when the slice is unbound. */
   connect?: () => (() => void) | undefined;
 }

@@ -1,4 +1,3 @@
-export * from "./postAgentAnalytics.ts";
-export * from "./telemetryTracker.ts";
-export * from "./trackProjectOpened.ts";
-export * from "./usageClock.ts";
+export { postAgentAnalytics } from "./postAgentAnalytics.ts";
+export { telemetryTracker } from "./telemetryTracker.ts";
+export { telemetryStorePort } from "./usageClock.ts";

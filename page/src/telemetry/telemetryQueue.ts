@@ -4,7 +4,7 @@ import { pageLogger } from "../log/pageLogger.ts";
 const STORAGE_KEY = "ravo.telemetry.queue";
 
 /** Events that wait to be sent, oldest first. They outlast a reload, and what couldn't be sent comes back to the front. */
-export interface TelemetryQueue {
+interface TelemetryQueue {
   readonly size: number;
   /** Takes up what an earlier page has left. */
   restore(): void;
@@ -14,7 +14,7 @@ export interface TelemetryQueue {
   clear(): void;
 }
 
-export interface TelemetryBatch {
+interface TelemetryBatch {
   readonly events: readonly TelemetryEvent[];
   /** False when the queue has been cleared since: then its events belong to a user who has gone. */
   putBack(): boolean;

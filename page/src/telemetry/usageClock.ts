@@ -5,7 +5,7 @@ const MAX_COUNTED_MS = 30_000;
 const INTERACTION_WINDOW_MS = 60_000;
 
 /** What of the root store tells that somebody works without touching anything. */
-export interface TransportActivity {
+interface TransportActivity {
   readonly isPlaying: boolean;
   readonly recordingStatus: string;
 }

@@ -21,7 +21,7 @@ export interface TestPages {
   close(): Promise<void>;
 }
 
-export interface OpenPageOptions extends BrowserContextOptions {
+interface OpenPageOptions extends BrowserContextOptions {
   /** What follows the origin, such as "#studio". */
   readonly address?: string;
   /** That of an earlier page, in place of storage of its own. */

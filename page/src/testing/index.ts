@@ -1,2 +1,10 @@
-export * from "./buildTestPages.ts";
-export * from "./measureFrames.ts";
+export {
+  buildStorePages,
+  buildTestPages,
+  launchBrowser,
+  ORIGIN,
+  openPage,
+  stopClock,
+  type TestPages,
+} from "./buildTestPages.ts";
+export { measureFrames } from "./measureFrames.ts";

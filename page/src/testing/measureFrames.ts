@@ -4,7 +4,7 @@ import type { Page } from "playwright-core";
 /** What a frame is made of is only for a reader: to record it takes a tenth of the frame's own time. */
 const [TASKS, DETAILS] = [["toplevel"], ["devtools.timeline", "disabled-by-default-devtools.timeline"]];
 
-export interface FrameLimits {
+interface FrameLimits {
   readonly mostMs: number;
   /** Where a detailed trace is left, with what was measured behind the name. */
   readonly traceFile?: string | undefined;

@@ -11,7 +11,7 @@ import { applyAppearance } from "./applyTheme.ts";
 import { DARK_SCHEME_QUERY, getSystemColorScheme, resolveEffectiveThemeId } from "./systemColorScheme.ts";
 import type { ThemeBase } from "./themeLayers.ts";
 
-export interface AgentThemeContextValue {
+interface AgentThemeContextValue {
   /** What the user chose. */
   readonly themeId: ThemePreference;
   /** What "system" stands for now; "custom" stays "custom". */
@@ -20,7 +20,7 @@ export interface AgentThemeContextValue {
   readonly setThemeId: (preference: ThemePreference) => void;
 }
 
-export interface AgentThemeProviderProps {
+interface AgentThemeProviderProps {
   readonly themeId: ThemePreference;
   readonly fontFamily: FontFamily;
   readonly chatFontSizePx: number;

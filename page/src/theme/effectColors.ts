@@ -16,7 +16,7 @@ export const EFFECT_COLOR_DEFAULTS = {
   spectrum: 0,
 } as const satisfies Record<TrackEffectKind, number>;
 
-export interface EffectColorOptions {
+interface EffectColorOptions {
   readonly mode: EffectColorMode;
   readonly custom?: EffectColorChoices;
   readonly base?: ThemeBase;

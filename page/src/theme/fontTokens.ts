@@ -16,7 +16,7 @@ export const FONT_SIZE_TOKEN_DEFAULTS = {
   "--ravo-font-size-display": "calc(var(--ravo-font-size-chat) * 3)",
 } as const;
 
-export type FontSizeTokenName = keyof typeof FONT_SIZE_TOKEN_DEFAULTS;
+type FontSizeTokenName = keyof typeof FONT_SIZE_TOKEN_DEFAULTS;
 export const FONT_SIZE_TOKEN_NAMES = Object.keys(FONT_SIZE_TOKEN_DEFAULTS) as FontSizeTokenName[];
 
 export function applyFontSizeTokens(root: HTMLElement, chatFontSizePx: number): void {

@@ -1,14 +1,19 @@
 /// <reference path="../ui/css.d.ts" />
-export * from "./AgentThemeProvider.tsx";
-export * from "./activeTheme.ts";
-export * from "./agentThemes.ts";
-export * from "./applyTheme.ts";
-export * from "./effectColors.ts";
-export * from "./fontTokens.ts";
-export * from "./storedAppearance.ts";
-export * from "./systemColorScheme.ts";
-export * from "./ThemePicker.tsx";
-export * from "./ThemePreview.tsx";
-export * from "./themeLayers.ts";
-export * from "./themeTokens.ts";
-export * from "./trackColors.ts";
+export { AgentThemeProvider, useAgentTheme } from "./AgentThemeProvider.tsx";
+export { AGENT_THEMES, type RgbColor } from "./agentThemes.ts";
+export { applyStoredTheme } from "./applyTheme.ts";
+export { getEffectColors } from "./effectColors.ts";
+export { readThemePreference } from "./storedAppearance.ts";
+export { ThemePicker } from "./ThemePicker.tsx";
+export type { ThemeBase } from "./themeLayers.ts";
+export {
+  getTrackColor,
+  pickTrackColorIndex,
+  TRACK_PALETTE_SIZE,
+  trackAccent,
+  trackColorHex,
+  trackColorRgba,
+  trackFill,
+  trackStyle,
+  wrapPaletteIndex,
+} from "./trackColors.ts";

@@ -14,7 +14,7 @@ import { pageLogger } from "../log/pageLogger.ts";
 export const THEME_PREFERENCE_KEY = "ravo.agent.themePreference";
 export const TYPOGRAPHY_PREFERENCE_KEY = "ravo.agent.typographyPreference";
 
-export interface TypographyPreference {
+interface TypographyPreference {
   readonly chatFontSizePx: number;
   readonly fontFamily: FontFamily;
 }

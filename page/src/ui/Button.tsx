@@ -16,14 +16,14 @@ const SIZE_CLASSES = { bar: "", toolbar: "tool", row: "small" } as const;
 
 export type ButtonVariant = keyof typeof VARIANT_CLASSES;
 /** 28, 24 and 20 px high. */
-export type ControlSize = keyof typeof SIZE_CLASSES;
+type ControlSize = keyof typeof SIZE_CLASSES;
 
 /** For elements that look like a button but are something else, such as the trigger of a native list. */
 export function buttonClassName(variant: ButtonVariant = "secondary", size: ControlSize = "bar"): string {
   return `btn ${VARIANT_CLASSES[variant]} ${SIZE_CLASSES[size]}`;
 }
 
-export interface ButtonProps extends ComponentProps<"button"> {
+interface ButtonProps extends ComponentProps<"button"> {
   readonly variant?: ButtonVariant;
   readonly size?: ControlSize;
   readonly icon?: IconName;
@@ -44,7 +44,7 @@ export function Button({ variant, size, icon, isBusy = false, className = "", ch
 
 const preventDefault = (event: MouseEvent) => event.preventDefault();
 
-export interface IconButtonProps extends Omit<ComponentProps<"button">, "children"> {
+interface IconButtonProps extends Omit<ComponentProps<"button">, "children"> {
   readonly icon: IconName;
   /** Its name for assistive technology; also its tooltip, unless `title` says more. */
   readonly label: string;

@@ -1,6 +1,6 @@
 import { ICON_SHAPES, type IconName } from "./iconShapes.ts";
 
-export interface IconProps {
+interface IconProps {
   readonly name: IconName;
   /** 16 in bars and toolbars, 14 in rows and menus, 12 for chevrons: the lines then look equally strong. */
   readonly size?: 12 | 14 | 16 | 20 | 24;

@@ -1,6 +1,6 @@
 import type { CSSProperties, MouseEventHandler, PointerEvent } from "react";
 
-export interface RangeSliderProps {
+interface RangeSliderProps {
   /** For assistive technology. */
   readonly label: string;
   readonly value: number;

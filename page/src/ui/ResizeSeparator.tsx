@@ -3,7 +3,7 @@ import type { CSSProperties, KeyboardEventHandler, PointerEventHandler } from "r
 /** The thickness of every separator. Layouts add it to their widths. */
 export const RESIZE_SEPARATOR_SIZE = 8;
 
-export interface ResizeSeparatorProps {
+interface ResizeSeparatorProps {
   /** For assistive technology. */
   readonly label: string;
   /** A vertical one parts left from right. */

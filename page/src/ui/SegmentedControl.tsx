@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { handleChoiceKeys, reachableValue } from "./rovingFocus.ts";
 
-export interface SegmentedOption<Value> {
+interface SegmentedOption<Value> {
   readonly value: Value;
   readonly label: ReactNode;
   /** Where the label is a picture. */

@@ -67,7 +67,7 @@ import { withLiveParameters } from "./tracks/liveParameters.ts";
 import { ProjectTrackSync } from "./tracks/projectTrackSync.ts";
 import { TrackWirePrep } from "./tracks/trackWirePrep.ts";
 
-export interface SidecarPlaybackBridgeOptions extends EngineEffectOptions {
+interface SidecarPlaybackBridgeOptions extends EngineEffectOptions {
   readonly transport: SidecarTransport;
   readonly resolveSamplePath: ResolveSamplePath;
   readonly resolveOutputIo?: () => Promise<OutputIoPreferences | null>;

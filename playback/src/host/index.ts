@@ -1,33 +1,59 @@
-export * from "./analysis/audioAnalysisPortError.ts";
-export * from "./analysis/desktopAudioAnalysisPort.ts";
-export * from "./client/audioIo.ts";
+export { AudioAnalysisPortError, audioAnalysisCanceled } from "./analysis/audioAnalysisPortError.ts";
+export { desktopAudioAnalysisPort } from "./analysis/desktopAudioAnalysisPort.ts";
+export {
+  hasAudioHostBridge,
+  listAudioInputDevices,
+  listAudioOutputDevices,
+  loadAudioIoPreferences,
+  type OutputIoPreferences,
+  readOutputIoPreferences,
+  saveAudioIoPreferences,
+} from "./client/audioIo.ts";
 export { createBridgeSidecarTransport } from "./client/bridgeSidecarTransport.ts";
-export * from "./client/hostEvents.ts";
-export * from "./client/sidecarClient.ts";
-export * from "./commands/beatDurations.ts";
-export * from "./commands/commandBatchQueue.ts";
-export * from "./commands/engineConfig.ts";
-export * from "./commands/playbackAudioRequest.ts";
-export * from "./commands/samplerParams.ts";
-export * from "./commands/scheduleTimes.ts";
-export * from "./diagnostics/diagnosticsCheck.ts";
-export * from "./diagnostics/effectKindLabel.ts";
-export * from "./diagnostics/engineDiagnostics.ts";
-export * from "./diagnostics/planApplyLag.ts";
-export * from "./effects/effectDescriptors.ts";
-export * from "./effects/noteDivisions.ts";
-export * from "./effects/trackLatency.ts";
-export type * from "./health/costliestRenders.ts";
-export * from "./health/deviceStatus.ts";
-export * from "./health/dropoutWindow.ts";
-export * from "./health/engineHealth.ts";
-export * from "./health/exportEngineState.ts";
-export * from "./inPageHost/mockSidecarTransport.ts";
-export type * from "./sidecarTransport.ts";
-export * from "./transport/loopStart.ts";
-export * from "./transport/pageAudioClock.ts";
-export * from "./transport/playbackControls.ts";
-export * from "./transport/playheadClock.ts";
-export * from "./transport/playheadRules.ts";
-export * from "./transport/transportSlice.ts";
-export * from "./transport/transportSnapshot.ts";
+export { isHostExitedEvent, isHostRestartedEvent } from "./client/hostEvents.ts";
+export { SidecarClient } from "./client/sidecarClient.ts";
+export { secondsPerBar, secondsPerBeat, secondsPerFeltBeat } from "./commands/beatDurations.ts";
+export { CommandBatchQueue, type CommandBatchResult, type SendOptions } from "./commands/commandBatchQueue.ts";
+export { buildAudioEngineConfig } from "./commands/engineConfig.ts";
+export type { PlaybackAudioRequest } from "./commands/playbackAudioRequest.ts";
+export { buildSamplerParamCommands, type SamplerParam } from "./commands/samplerParams.ts";
+export type { ScheduleTimes } from "./commands/scheduleTimes.ts";
+export { effectKindLabel } from "./diagnostics/effectKindLabel.ts";
+export { bindEngineDiagnostics, getEngineDiagnostics, useEngineSampleRate } from "./diagnostics/engineDiagnostics.ts";
+export { PlanApplyLagTracker } from "./diagnostics/planApplyLag.ts";
+export { buildTrackEffectDescriptors, masterOutputLimiterDescriptor } from "./effects/effectDescriptors.ts";
+export { nearestNoteDivision, noteDivisionSeconds, syncedDelaySeconds } from "./effects/noteDivisions.ts";
+export { effectsLatencyFrames } from "./effects/trackLatency.ts";
+export { AUDIO_IO_LATENCY_PRESETS, estimateOutputLatencyMs, formatDeviceStatusLine } from "./health/deviceStatus.ts";
+export { DropoutWindow } from "./health/dropoutWindow.ts";
+export {
+  type EngineHealth,
+  evaluateEngineHealth,
+  isSameEngineHealth,
+  PLAYBACK_START_FAILED_TITLE,
+  shouldPublishEngineHealth,
+} from "./health/engineHealth.ts";
+export { exportEngineState } from "./health/exportEngineState.ts";
+export { MockSidecarTransport } from "./inPageHost/mockSidecarTransport.ts";
+export type { PageRequest, SidecarMessage, SidecarTransport } from "./sidecarTransport.ts";
+export { clampStartToLoop, isPlaybackStartIgnored } from "./transport/loopStart.ts";
+export { audioClockNow, resumePageAudioClock, tryGetPageAudioClock } from "./transport/pageAudioClock.ts";
+export {
+  bindPlaybackControls,
+  getPlaybackControls,
+  type NotesByTrack,
+  type PlaybackControls,
+  type PlaybackNote,
+  type PlaybackPlanNotesMode,
+  type PresetAuditionOptions,
+} from "./transport/playbackControls.ts";
+export { bindPlayheadClock, readPlayheadBeats } from "./transport/playheadClock.ts";
+export { resolvePlayStartPosition, resolveStopPlayheadPosition } from "./transport/playheadRules.ts";
+export {
+  type InstrumentDownload,
+  type PlaybackReadiness,
+  type PlaybackStartPhase,
+  transportSlice,
+  transportStore,
+} from "./transport/transportSlice.ts";
+export { buildTransportSnapshot, type TransportSnapshot } from "./transport/transportSnapshot.ts";

@@ -12,7 +12,7 @@ import type {
 /** An answer as the page gets it; events come the same way. */
 export type SidecarMessage = SidecarSuccessResponse | SidecarErrorResponse | SidecarEventLine;
 
-export interface SidecarSuccessResponse {
+interface SidecarSuccessResponse {
   id: string;
   ok: true;
   /** That of the request. */
@@ -20,7 +20,7 @@ export interface SidecarSuccessResponse {
   payload: unknown;
 }
 
-export interface SidecarErrorResponse {
+interface SidecarErrorResponse {
   id: string;
   ok: false;
   type: "error";

@@ -35,7 +35,7 @@ export type InstrumentPresetDefinition = Omit<ManifestPreset, "category"> & {
   readonly deviceKind: DeviceKind;
 };
 
-export type ManifestStatus = "idle" | "ready" | "error";
+type ManifestStatus = "idle" | "ready" | "error";
 
 /** What the page knows of the library's instruments and presets. It decodes no sound: the sampler does. */
 export class InstrumentLibrary {

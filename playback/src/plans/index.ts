@@ -1,30 +1,56 @@
-export * from "./analysis/analysisResourceCapture.ts";
-export * from "./analysis/analyzeSelectedSourcePeak.ts";
-export * from "./analysis/audioAnalysisServices.ts";
-export * from "./analysis/audioAnalysisSessionCache.ts";
-export * from "./analysis/buildAnalysisRenderRequest.ts";
-export * from "./analysis/leaseAnalysisResources.ts";
-export * from "./analysis/rebindAnalysisPlan.ts";
-export * from "./build/buildPlaybackPlanFromProject.ts";
-export * from "./build/planLimits.ts";
-export * from "./build/planRouting.ts";
-export * from "./build/playbackPlanSamplerBufferError.ts";
-export * from "./build/shedReleaseEvents.ts";
-export * from "./notes/collectNotesByTrack.ts";
-export * from "./notes/loopReplace.ts";
-export * from "./offline/buildExportRenderRequest.ts";
-export * from "./offline/exportRoutingBuilder.ts";
-export * from "./offline/exportSampleSpace.ts";
-export * from "./offline/offlineSetupBatch.ts";
-export * from "./offline/renderDuration.ts";
-export * from "./playbackProjectSnapshot.ts";
-export * from "./project/buildPlaybackProjectSnapshot.ts";
-export * from "./project/playbackStateOwners.ts";
-export * from "./project/trackPlaybackParams.ts";
-export * from "./project/trackProjections.ts";
-export * from "./regions/audioRegionLanes.ts";
-export * from "./samplePaths/createSamplePathResolver.ts";
-export * from "./samples/missingInstruments.ts";
-export * from "./sharedMultiTrackPlayer.ts";
-export * from "./synth/engineSynthPatch.ts";
-export * from "./synth/trackSynthPatch.ts";
+export { analyzeSelectedSourcePeak } from "./analysis/analyzeSelectedSourcePeak.ts";
+export { type AudioAnalysisServices, audioAnalysisServicesPort } from "./analysis/audioAnalysisServices.ts";
+export { AudioAnalysisSessionCache } from "./analysis/audioAnalysisSessionCache.ts";
+export { buildAnalysisRenderRequest } from "./analysis/buildAnalysisRenderRequest.ts";
+export { leaseAnalysisResources } from "./analysis/leaseAnalysisResources.ts";
+export {
+  type EngineTrackRouting,
+  isSamePreset,
+  isSamplerRouting,
+  type RoutingBuilder,
+  type RoutingRequest,
+  routingRequestOf,
+  trackRouting,
+} from "./build/planRouting.ts";
+export { collectNotesByTrack } from "./notes/collectNotesByTrack.ts";
+export {
+  clipLoopWindowBeats,
+  dropNotesStartingIn,
+  getLoopReplaceMute,
+  isLoopReplaceRecording,
+  type LoopReplaceMute,
+  setLoopReplaceMute,
+} from "./notes/loopReplace.ts";
+export { buildExportRenderRequest, type ExportRenderOptions } from "./offline/buildExportRenderRequest.ts";
+export type { PlaybackClipRecord, PlaybackProjectSnapshot, PlaybackTrackRecord } from "./playbackProjectSnapshot.ts";
+export { buildPlaybackProjectSnapshot, type PlaybackProjectState } from "./project/buildPlaybackProjectSnapshot.ts";
+export {
+  DEFAULT_PLAYBACK_STATE_OWNERS,
+  type PlaybackStateOwners,
+  pinPlaybackStateOwners,
+  readPlaybackStateOwners,
+} from "./project/playbackStateOwners.ts";
+export {
+  playedInstrumentSource,
+  resolveTrackPlaybackParams,
+  type TrackPlaybackParams,
+} from "./project/trackPlaybackParams.ts";
+export {
+  type DesiredPlaybackRuntime,
+  readDesiredPlaybackRuntime,
+  snapshotPresetIdsByTrack,
+} from "./project/trackProjections.ts";
+export { createSamplePathResolver } from "./samplePaths/createSamplePathResolver.ts";
+export { waitWhileInstrumentInstalling } from "./samples/missingInstruments.ts";
+export {
+  readSharedMultiTrackPlayer,
+  type SharedMultiTrackPlayer,
+  setSharedMultiTrackPlayer,
+} from "./sharedMultiTrackPlayer.ts";
+export {
+  buildEngineSynthPatch,
+  buildSynthVoiceLayer,
+  type OscillatorBufferIds,
+  withOscillatorBufferIds,
+} from "./synth/engineSynthPatch.ts";
+export { resolveTrackSynthPatch, type SynthSource } from "./synth/trackSynthPatch.ts";

@@ -11,7 +11,7 @@ export interface BlockedSynthSampleNote {
   readonly reason?: "unavailable" | "loading";
 }
 
-export interface PlaybackBridgeOptions {
+interface PlaybackBridgeOptions {
   readonly transport: SidecarTransport;
   /** Plans are built in turn with whatever else changes the engine's tracks. */
   readonly serializePlanBuilds: <Result>(build: () => Promise<Result>) => Promise<Result>;
@@ -27,7 +27,7 @@ export interface PlaybackBridgeOptions {
   readonly onFatalError: (error: Error) => void;
 }
 
-export type CreatePlaybackBridge = (options: PlaybackBridgeOptions) => PlaybackBridge;
+type CreatePlaybackBridge = (options: PlaybackBridgeOptions) => PlaybackBridge;
 
 /** Bound once, at the page's start. */
 export const playbackBridgeFactory = createCurrentValue<CreatePlaybackBridge>();

@@ -3,7 +3,7 @@ import type { EngineHealth } from "../host/index.ts";
 import type { TrackInstrumentSnapshot } from "./trackRewire.ts";
 
 /** The live engine, and what has been prepared in it. */
-export interface EngineSession {
+interface EngineSession {
   bridge: PlaybackBridge | null;
   /** The last that the page has heard of. */
   health: EngineHealth | null;

@@ -8,7 +8,7 @@ import { preparePlaybackSession } from "./preparePlaybackSession.ts";
 import { waitForProjectSwitchReset } from "./projectSwitch.ts";
 import { isSidecarAudioEngineUnavailableError } from "./startEngine.ts";
 
-export interface IdlePreloadRequest {
+interface IdlePreloadRequest {
   readonly player: MultiTrackPlayer;
   readonly projectId: string;
 }

@@ -1,11 +1,27 @@
-export * from "./bridgeFactory.ts";
+export {
+  type BlockedSynthSampleNote,
+  bindSynthSampleNoteOnBlockedHandler,
+  playbackBridgeFactory,
+} from "./bridgeFactory.ts";
 export { getAudioEngineHealth, getPlaybackBridge, markMonitorPathCold, requestForcedWire } from "./engineSession.ts";
-export * from "./followInstrumentInstalls.ts";
-export * from "./idlePreload.ts";
-export * from "./monitorTracks.ts";
-export * from "./playbackOutput.ts";
-export * from "./preparePlaybackSession.ts";
-export * from "./projectSwitch.ts";
+export { followInstrumentInstalls } from "./followInstrumentInstalls.ts";
+export { getIdlePreloadInFlight, productPlaybackIdlePreload, takeIdlePreloadInFlight } from "./idlePreload.ts";
+export {
+  ensureMonitorTrackReady,
+  isMonitorTrackReady,
+  prewarmNativeMonitorTrack,
+  syncMonitorTrack,
+} from "./monitorTracks.ts";
+export {
+  COUNT_IN_TONE_GROUP,
+  METRONOME_TONE_GROUP,
+  refreshPlaybackOutputConfiguration,
+  scheduleUtilityTone,
+  stopPlaybackSession,
+  waitForPlaybackStopCleanup,
+} from "./playbackOutput.ts";
+export { preparePlaybackSession } from "./preparePlaybackSession.ts";
+export { beginProjectSwitchReset, hardResetPlaybackEngine, waitForProjectSwitchReset } from "./projectSwitch.ts";
 export { serializePlaybackWork } from "./serialWork.ts";
 export { collectPlayableNotesByTrack, hasPlayableContent, listPlayableTrackIds } from "./songToPrepare.ts";
 export {

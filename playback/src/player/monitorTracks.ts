@@ -18,7 +18,7 @@ import { attachPlayer, ensureSidecarAudioEngine, isSidecarAudioEngineUnavailable
 import { buildTrackInstrumentSnapshot } from "./trackRewire.ts";
 import { isTrackRouted } from "./wireTracks.ts";
 
-export interface MonitorTrackPreparation {
+interface MonitorTrackPreparation {
   readonly player: MultiTrackPlayer;
   readonly trackId: string;
   readonly store: AppView;

@@ -23,7 +23,7 @@ import type { SongToPrepare } from "./songToPrepare.ts";
 import { ensureSidecarAudioEngine } from "./startEngine.ts";
 import { computePlaybackWireState, wireTracks } from "./wireTracks.ts";
 
-export interface PlaybackSessionRequest {
+interface PlaybackSessionRequest {
   readonly player: MultiTrackPlayer;
   readonly store: AppView;
   /** Also those of tracks without clips. */

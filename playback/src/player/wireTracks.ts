@@ -5,7 +5,7 @@ import { session } from "./engineSession.ts";
 import { type SongToPrepare, type SongTracks, tracksOfSong } from "./songToPrepare.ts";
 import { decideTrackRewire, type WirePlan } from "./trackRewire.ts";
 
-export interface WireState extends SongTracks {
+interface WireState extends SongTracks {
   readonly plan: WirePlan;
   /** That of the monitored tracks when this was found out. */
   readonly generation: number;

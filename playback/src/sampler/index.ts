@@ -1,17 +1,37 @@
 export type { ResolveSamplePath, SamplePathRequest } from "./hostSamples/hostSamples.ts";
-export * from "./hostSamples/releaseSampleWarning.ts";
 export { sampleBufferRegistry } from "./hostSamples/sampleBufferRegistry.ts";
-export * from "./hostSamples/sampleRegistration.ts";
-export * from "./hostSamples/sidecarSampleAssetError.ts";
-export * from "./hostSamples/sidecarSampleAssetId.ts";
-export * from "./instrument/multisampledInstrument.ts";
+export {
+  isProjectAssetRegistration,
+  type ProjectAssetRegistration,
+  type RegisterSampleAsset,
+  type SampleRegistration,
+  type SampleRegistrationResult,
+} from "./hostSamples/sampleRegistration.ts";
+export { sidecarSampleAssetId } from "./hostSamples/sidecarSampleAssetId.ts";
+export {
+  MultisampledInstrument,
+  type SamplerPlanNote,
+  takeUnusedSidecarSampleAssets,
+} from "./instrument/multisampledInstrument.ts";
 export type { SamplerPlanLayer } from "./instrument/noteLayers.ts";
 export type { SamplerNoteRouting } from "./instrument/samplerVoices.ts";
 export type { SampleShape } from "./instrument/sampleShape.ts";
-export * from "./liveAdoption.ts";
-export * from "./noteValues.ts";
-export * from "./playbackRefresh.ts";
-export * from "./projectAudio/projectAudioAssets.ts";
-export * from "./projectAudio/registerProjectAudio.ts";
-export * from "./synth/curatedSynthSamples.ts";
-export * from "./synth/synthSampleBufferRegistry.ts";
+export { adoptWhilePlaying, bindAdoptWhilePlayingRefresher, createAdoptWhilePlayingRefresher } from "./liveAdoption.ts";
+export { macroToSeconds, midiToFrequencyHz, planNoteVelocity } from "./noteValues.ts";
+export {
+  bindPlaybackAudioRefresh,
+  type PlaybackRefreshResult,
+  requestPlaybackAudioRefresh,
+} from "./playbackRefresh.ts";
+export { registerProjectAudioAssets, registerProjectSampleAssetWithHost } from "./projectAudio/registerProjectAudio.ts";
+export {
+  curatedSynthSampleSource,
+  curatedSynthSampleUrl,
+  materializeCuratedSynthSample,
+} from "./synth/curatedSynthSamples.ts";
+export {
+  isProjectSampleKey,
+  SynthSampleBufferRegistry,
+  type SynthSampleContext,
+  synthSampleBufferKey,
+} from "./synth/synthSampleBufferRegistry.ts";

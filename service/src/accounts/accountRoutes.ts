@@ -23,7 +23,7 @@ const secret = z.string().min(1).max(512);
 /** The studio may name the account that its projects belong to. */
 const localBody = z.object({ userId: uuidSchema.optional() });
 
-export interface AccountSettings {
+interface AccountSettings {
   readonly ownerKey: string;
   /** With it a sign-in can be confirmed from another computer. */
   readonly password?: string;

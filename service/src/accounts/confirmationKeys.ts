@@ -3,7 +3,7 @@ import { hashOf, newSecret } from "./secrets.ts";
 const KEY_MS = 10 * 60 * 1000;
 
 /** Keys that each confirm one sign-in. They are kept in memory: after a restart the user begins again. */
-export interface ConfirmationKeys {
+interface ConfirmationKeys {
   issue(userId: string): string;
   /** The user for whom the key was issued, once. */
   use(key: string): string | undefined;

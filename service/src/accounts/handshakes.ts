@@ -18,7 +18,7 @@ interface Handshake {
 }
 
 /** They are kept in memory: after a restart the user begins again. */
-export interface Handshakes {
+interface Handshakes {
   begin(caller: string, deviceLabel?: string): { handshakeId: string; handshakeSecret: string; expiresAt: string };
   isWaiting(id: string): boolean;
   confirm(id: string, user: AuthUser): void;

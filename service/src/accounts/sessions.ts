@@ -8,7 +8,7 @@ const HOUR_MS = 60 * 60 * 1000;
 const ACCESS_MS = HOUR_MS;
 const REFRESH_MS = 90 * 24 * HOUR_MS;
 
-export interface IssuedSession {
+interface IssuedSession {
   readonly access_token: string;
   readonly refresh_token: string;
   /** In seconds since 1970. */

@@ -13,7 +13,7 @@ export interface ChatRow {
   readonly updated_at: number;
 }
 
-export interface NewChat {
+interface NewChat {
   readonly projectId: string;
   readonly title?: string | null;
 }
@@ -47,7 +47,7 @@ export const chatRecordOf = (chat: ChatRow): object => ({
   updatedAt: new Date(chat.updated_at).toISOString(),
 });
 
-export interface ChatChange {
+interface ChatChange {
   readonly title?: string | null;
   readonly metadata?: object;
 }

@@ -25,7 +25,7 @@ export interface ChatNews extends SignedIn {
 }
 
 /** What is there once a studio's list was taken over. */
-export interface SavedMessages {
+interface SavedMessages {
   readonly messages: readonly UIMessage[];
   /** Whether the studio has sent no other list of the chat since. */
   isLatest(): boolean;

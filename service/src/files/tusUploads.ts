@@ -12,7 +12,7 @@ import type { StoredFiles } from "./storedFiles.ts";
 const TUS_VERSION = "1.0.0";
 const UPLOADS = "/files/uploads";
 
-export interface UploadTarget {
+interface UploadTarget {
   readonly projectId: string;
   readonly assetId: string;
 }

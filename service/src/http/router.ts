@@ -43,7 +43,7 @@ export class JsonText {
   }
 }
 
-export type FindRoute = (method: string, path: string) => { handle: Handler; params: Record<string, string> };
+type FindRoute = (method: string, path: string) => { handle: Handler; params: Record<string, string> };
 
 export function createRouter(routes: readonly Route[]): FindRoute {
   const patterns = routes.map(({ method, path, handle }) => ({ method, handle, segments: path.split("/") }));

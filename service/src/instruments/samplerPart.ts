@@ -2,7 +2,7 @@ import type { PlaybackSamplerEvent } from "@corvane/agent/audioEngine";
 import type { Part } from "../sounds/offlineRenderer.ts";
 import type { ManifestSample } from "./manifestSamples.ts";
 
-export interface LoadedSample {
+interface LoadedSample {
   readonly sample: ManifestSample;
   readonly bufferId: number;
 }

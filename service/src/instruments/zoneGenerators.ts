@@ -78,5 +78,5 @@ function sourceValue({ isCC, index, isNegative, isBipolar, curveType }: Source, 
 }
 
 /** Rises by decibels: 96 dB from the least to the most. */
-export const concave = (position: number): number =>
+const concave = (position: number): number =>
   position >= 1 ? 1 : Math.min(1, (-20 / 96) * Math.log10((1 - position) ** 2));

@@ -9,7 +9,7 @@ import type { UserSettings } from "../settings/userSettings.ts";
 import { presetChoice } from "./modelPresets.ts";
 
 /** What a request to the agent says about the model: one by name, or a preset, or nothing. */
-export interface ModelWish {
+interface ModelWish {
   readonly model?: string;
   readonly reasoningEffort?: EffortLevel;
   readonly effortPreset?: AgentPresetId;
@@ -22,7 +22,7 @@ export interface ChosenModel {
   readonly effort?: EffortLevel;
 }
 
-export const PROVIDER_NAMES: Readonly<Record<ProviderKeyProvider, string>> = {
+const PROVIDER_NAMES: Readonly<Record<ProviderKeyProvider, string>> = {
   openai: "OpenAI",
   anthropic: "Anthropic",
   google: "Google",

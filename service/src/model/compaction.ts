@@ -16,7 +16,7 @@ const KEPT_SHARE = 0.3;
 const MAX_TOOL_FIELD_CHARS = 400;
 const MAX_HELD_SUMMARIES = 100;
 
-export interface CompactedChat {
+interface CompactedChat {
   readonly messages: readonly UIMessage[];
   /** The conversation has been condensed just now. */
   readonly isCompacted: boolean;
@@ -25,7 +25,7 @@ export interface CompactedChat {
 type Summarize = (conversation: string) => Promise<string>;
 
 /** Long conversations, with their older part put into a summary before the model's limit is reached. */
-export interface Compactor {
+interface Compactor {
   compact(chatId: string, model: string, messages: readonly UIMessage[], summarize: Summarize): Promise<CompactedChat>;
 }
 

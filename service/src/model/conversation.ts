@@ -9,7 +9,7 @@ import { ALL_TOOLS } from "./offeredTools.ts";
 import { withShortResults } from "./shortResults.ts";
 import { studioStateOf, takenBackOperations } from "./studioState.ts";
 
-export interface TurnFacts {
+interface TurnFacts {
   /** What the studio shows, as it was when the turn began. */
   readonly clientContext?: object;
   /** Attached sounds, for models that can listen. */

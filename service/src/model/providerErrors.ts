@@ -2,7 +2,7 @@ import { APICallError, LoadAPIKeyError, RetryError } from "ai";
 import { Refusal } from "../http/refusal.ts";
 
 /** What the studio is told of a failed answer: a sentence of this service's own, and a code that it knows. */
-export interface ModelFailure {
+interface ModelFailure {
   readonly error: string;
   readonly code: string;
 }

@@ -23,7 +23,7 @@ export type ApplyRequest = Omit<z.infer<typeof applyRequestSchema>, "baseRevisio
   readonly baseRevision?: number;
 };
 
-export interface AppliedEvent {
+interface AppliedEvent {
   readonly event: JsonText;
   /** The request had been applied before. */
   readonly isRepeated: boolean;

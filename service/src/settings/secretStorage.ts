@@ -5,7 +5,7 @@ import { join } from "node:path";
 const SERVICE_NAME = "Corvane Studio service";
 
 /** The operating system's protected storage, or nothing where there is none. */
-export interface ProtectedStorage {
+interface ProtectedStorage {
   read(name: string): Promise<string | undefined>;
   /** Answers whether the secret is kept there. */
   write(name: string, secret: string): Promise<boolean>;
@@ -37,7 +37,7 @@ export function openProtectedStorage(dataFolder: string): ProtectedStorage {
 }
 
 /** Encrypts with a key that lies in the data folder, where only its owner can read it. */
-export interface Sealer {
+interface Sealer {
   seal(secret: string): string;
   open(sealed: string): string;
 }

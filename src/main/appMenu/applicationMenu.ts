@@ -3,7 +3,7 @@ import type { Desktop } from "@corvane/desktop";
 import { MENU_ITEMS } from "./menuItems.ts";
 import { buildApplicationMenuTemplate, type MenuHandlers, type MenuOptions } from "./menuTemplate.ts";
 
-export type ApplicationMenuOptions = Pick<MenuOptions, "siteUrl"> & Partial<MenuOptions>;
+type ApplicationMenuOptions = Pick<MenuOptions, "siteUrl"> & Partial<MenuOptions>;
 
 /** Nothing before the menu is installed; the page may say sooner how its commands stand. */
 let build: (() => void) | undefined;

@@ -1,5 +1,3 @@
-export * from "./applicationMenu.ts";
-export * from "./menuItems.ts";
-export * from "./menuTemplate.ts";
-export * from "./menuWindow.ts";
-export * from "./registerAppMenuIpc.ts";
+export { installApplicationMenu } from "./applicationMenu.ts";
+export { sendMenuCommand, targetMenuWindow } from "./menuWindow.ts";
+export { registerAppMenuIpc } from "./registerAppMenuIpc.ts";

@@ -13,7 +13,7 @@ import { createRemoteAssetGcSkipState, syncRemoteAssetGc } from "./remoteAssetGc
 
 const POLL_MS = 30_000;
 
-export interface AssetGcWorkerOptions {
+interface AssetGcWorkerOptions {
   readonly getRepository: () => SqliteLocalProjectRepository;
   readonly apiClient: AssetApiClient;
   /** Removes what has been made from an asset's file. */

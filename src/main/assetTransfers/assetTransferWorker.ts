@@ -23,9 +23,9 @@ const LOCAL_WRITE_DELAY_MS = 60_000;
 const FETCH_TIMEOUT_MS = 5 * 60_000;
 
 /** "gone": the hosted service doesn't have the file any more. */
-export type ImmediateDownload = "completed" | "failed" | "gone" | "not_pending" | "timeout" | "stopped";
+type ImmediateDownload = "completed" | "failed" | "gone" | "not_pending" | "timeout" | "stopped";
 
-export interface AssetTransferWorkerOptions {
+interface AssetTransferWorkerOptions {
   readonly getRepository: () => SqliteLocalProjectRepository;
   readonly apiClient: AssetApiClient;
   readonly tellPages: <Payload>(event: EdgeEventSpec<Payload>, payload: Payload) => void;

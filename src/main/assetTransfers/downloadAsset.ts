@@ -11,7 +11,7 @@ import {
 import type { ClaimedAssetTransfer } from "../localProject/repository/assets/assetTransferClaims.ts";
 import { untilAborted } from "./transferErrors.ts";
 
-export interface AssetDownload {
+interface AssetDownload {
   readonly transfer: ClaimedAssetTransfer;
   readonly projectRoot: string;
   readonly apiClient: AssetApiClient;
@@ -21,7 +21,7 @@ export interface AssetDownload {
   readonly onProgress: (bytesTransferred: number) => void;
 }
 
-export interface DownloadedAsset extends Pick<AssetDownloadAuthorization, "generatedProvenance" | "objectKey"> {
+interface DownloadedAsset extends Pick<AssetDownloadAuthorization, "generatedProvenance" | "objectKey"> {
   readonly finalRelativePath: string;
 }
 

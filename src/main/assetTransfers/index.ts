@@ -1,3 +1,8 @@
-export * from "./assetGcWorker.ts";
-export * from "./assetTransferWorker.ts";
-export * from "./startAssetWorkers.ts";
+export { AssetTransferWorker } from "./assetTransferWorker.ts";
+export {
+  getAssetTransferWorker,
+  startAssetGc,
+  startAssetTransfers,
+  stopAssetGc,
+  stopAssetTransfers,
+} from "./startAssetWorkers.ts";

@@ -13,7 +13,7 @@ type RemoteGcRepository = Pick<
 >;
 
 /** What the present sign-in needn't be asked again. */
-export interface RemoteAssetGcSkipState {
+interface RemoteAssetGcSkipState {
   authToken: string | null;
   readonly projectIdsNotInCloud: Set<string>;
 }

@@ -5,7 +5,7 @@ import { StalledTransferError } from "./transferErrors.ts";
 /** As long as `fetch` waits. A computer that has slept, or changed its network, never hears that a connection is gone. */
 const STALL_MS = 5 * 60_000;
 
-export interface TusUpload {
+interface TusUpload {
   readonly sourcePath: string;
   readonly endpoint: string;
   /** Where an earlier attempt stood: the upload goes on there. */

@@ -8,7 +8,7 @@ import type { UploadWithTus } from "./tusUpload.ts";
 
 const DEFAULT_CHUNK_BYTES = 6 * 1024 * 1024;
 
-export interface AssetUpload {
+interface AssetUpload {
   readonly transfer: ClaimedAssetTransfer;
   readonly projectRoot: string;
   readonly apiClient: AssetApiClient;

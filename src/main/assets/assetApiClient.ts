@@ -11,7 +11,7 @@ export class AssetApiError extends Error {
   }
 }
 
-export interface AssetReservationRequest {
+interface AssetReservationRequest {
   readonly contentHash: string;
   readonly byteLength: number;
   readonly mediaType?: string;
@@ -23,7 +23,7 @@ export interface AssetReservationRequest {
   readonly generatedProvenanceSource?: GeneratedAssetProvenanceSource;
 }
 
-export interface AssetReservation {
+interface AssetReservation {
   /** "available" when the service has the bytes already; otherwise they go to `upload`. */
   readonly state: string;
   readonly objectKey: string;
@@ -35,7 +35,7 @@ export interface AssetReservation {
   };
 }
 
-export interface AssetFinalizationRequest {
+interface AssetFinalizationRequest {
   readonly objectKey: string;
   readonly contentHash: string;
   readonly byteLength: number;

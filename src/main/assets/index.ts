@@ -1,3 +1,10 @@
-export * from "./assetApiClient.ts";
-export * from "./defaultAssetApiClient.ts";
-export * from "./transferRetries.ts";
+export {
+  AssetApiClient,
+  type AssetApiConfig,
+  AssetApiError,
+  type AssetDownloadAuthorization,
+  type RemoteAssetGcCollection,
+  type RemoteAssetGcSchedule,
+} from "./assetApiClient.ts";
+export { getAssetApiClient, setUpAssetApi } from "./defaultAssetApiClient.ts";
+export { computeTransferRetryDelayMs, isUnansweredRequest } from "./transferRetries.ts";

@@ -25,7 +25,7 @@ interface ImportTarget {
   assetId?: string;
 }
 
-export interface PickedAudioImport extends ImportTarget {
+interface PickedAudioImport extends ImportTarget {
   dialogs: Pick<DesktopDialogs, "openFiles">;
   /** Where the dialog begins. */
   defaultPath?: string;
@@ -56,7 +56,7 @@ export async function pickAudioPath(
   return path;
 }
 
-export interface AudioFileImport extends ImportTarget {
+interface AudioFileImport extends ImportTarget {
   absolutePath: string;
   /** Else it is named after the file. */
   clipName?: string;
@@ -132,7 +132,7 @@ export async function probeAudioFileForImport({
   };
 }
 
-export interface ProbedFileStorage {
+interface ProbedFileStorage {
   repo: AudioImportRepository;
   projectId: string;
   assetId: string;

@@ -1,8 +1,14 @@
-export * from "./analysisCache.ts";
-export * from "./audioFileTypes.ts";
-export * from "./importAudioFile.ts";
-export * from "./mediaErrors.ts";
-export * from "./peakCache.ts";
-export * from "./registerAudioImportIpc.ts";
-export * from "./registerAudioRecordingIpc.ts";
-export * from "./writeFilePeaks.ts";
+export { readAudioAnalysisCache, writeAudioAnalysisCache } from "./analysisCache.ts";
+export {
+  type AudioImportRepository,
+  importAudioFileForProject,
+  type ProbedAudioFile,
+  probeAudioFileForImport,
+  sanitizeClipName,
+  storeProbedAudioFile,
+} from "./importAudioFile.ts";
+export { mapMediaIpcError } from "./mediaErrors.ts";
+export { AUDIO_PEAK_CACHE_VERSION, readPeakCacheEntry, writePeakCacheEntry } from "./peakCache.ts";
+export { registerAudioImportIpc } from "./registerAudioImportIpc.ts";
+export { registerAudioRecordingIpc } from "./registerAudioRecordingIpc.ts";
+export { type ProbeSampleFile, writeAudioPeakCacheForFile } from "./writeFilePeaks.ts";

@@ -7,7 +7,7 @@ import { answerMediaFailure } from "./mediaErrors.ts";
 import { readPeakCacheEntry } from "./peakCache.ts";
 import { regeneratePeakCacheForContentHash } from "./writeFilePeaks.ts";
 
-export interface AudioImportChannelsOptions {
+interface AudioImportChannelsOptions {
   desktop: Pick<Desktop, "dialogs" | "requests">;
   assertTrustedSender: (request: PageRequest) => void;
 }

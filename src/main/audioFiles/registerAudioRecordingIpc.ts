@@ -14,7 +14,7 @@ import {
   recoverTakes,
 } from "./recording/recordedTakes.ts";
 
-export interface AudioRecordingChannelsOptions {
+interface AudioRecordingChannelsOptions {
   desktop: Pick<Desktop, "requests">;
   assertTrustedSender: (request: PageRequest) => void;
 }

@@ -27,14 +27,14 @@ export type ProbeSampleFile = (options: ProbeSampleFileOptions) => Promise<unkno
 
 const askAudioHost: ProbeSampleFile = (options) => getAudioSidecarService().probeSampleFile(options);
 
-export interface SoundFacts {
+interface SoundFacts {
   channels: number;
   sampleRate: number;
   frameCount: number;
   durationSeconds: number;
 }
 
-export interface PeakedFile {
+interface PeakedFile {
   userDataPath: string;
   sourcePath: string;
   /** What the host is to read the file as, in lower case. */
@@ -93,7 +93,7 @@ async function readPeaks(path: string): Promise<unknown> {
   }
 }
 
-export interface MissingPeaks {
+interface MissingPeaks {
   repo: Pick<SqliteLocalProjectRepository, "findPresentCollectedAssetByContentHash">;
   userDataPath: string;
   contentHash: string;

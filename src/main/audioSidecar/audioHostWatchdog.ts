@@ -23,12 +23,12 @@ export const DEFAULT_AUDIO_HOST_RESTART_POLICY: Readonly<AudioHostRestartPolicy>
   stableUptimeMs: 30_000,
 };
 
-export interface InstalledPlan {
+interface InstalledPlan {
   plan: PlaybackPlan;
   envelope: PlaybackPlanEnvelope;
 }
 
-export interface AudioHostWatchdogOptions {
+interface AudioHostWatchdogOptions {
   policy: AudioHostRestartPolicy;
   generation: () => number;
   isHostAlive: () => boolean;
@@ -38,7 +38,7 @@ export interface AudioHostWatchdogOptions {
 }
 
 /** How a new host gets back what the old one had. */
-export interface ReplayRequests {
+interface ReplayRequests {
   openDevice(options: OpenDeviceOptions): Promise<unknown>;
   configure(config: AudioEngineConfig): Promise<unknown>;
   installPlaybackPlan(installed: InstalledPlan): Promise<unknown>;

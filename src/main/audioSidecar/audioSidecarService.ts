@@ -47,7 +47,7 @@ export interface OpenDeviceRequest {
   sampleRate?: number | null;
 }
 
-export interface ListeningPcmFile extends DecodedListeningPcm {
+interface ListeningPcmFile extends DecodedListeningPcm {
   /** Raw floats. Whoever asked for them deletes the file. */
   pcmPath: string;
 }

@@ -1,6 +1,6 @@
 import type { DiagnosticEventInput } from "@corvane/diagnostics";
 
-export interface AudioHostLifecycleState {
+interface AudioHostLifecycleState {
   /** Rises with every host that starts. */
   readonly generation: number;
   /** A host has gone without being asked to, and no other has come since. */

@@ -34,7 +34,7 @@ export interface HostExit {
   signal: string | null;
 }
 
-export interface HostProcessOptions {
+interface HostProcessOptions {
   binaryPath: string;
   transportMode: SidecarTransportMode;
   roots: AudioHostRoots;

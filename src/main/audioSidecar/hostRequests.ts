@@ -34,7 +34,7 @@ interface PendingRequest {
   reject(error: Error): void;
 }
 
-export interface HostRequestsOptions {
+interface HostRequestsOptions {
   writer: Writable;
   onEvent: (event: SidecarEventLine) => void;
   /** The host hasn't said a word for so long that it can't be alive. */

@@ -1,9 +1,21 @@
-export * from "./audioIoStore.ts";
-export * from "./audioSidecarService.ts";
-export * from "./nativeProgram.ts";
-export * from "./paths/offlineOutputPath.ts";
-export * from "./paths/recordingCapturePath.ts";
-export * from "./paths/sampleAssetPath.ts";
-export * from "./registerAudioSidecarIpc.ts";
-export * from "./sharedService.ts";
-export * from "./verifiedProjectAsset.ts";
+export { AudioSidecarService } from "./audioSidecarService.ts";
+export { type LocateContext, locateContextOf, nativeProgramCommand, resolveNativeProgram } from "./nativeProgram.ts";
+export { allocateOfflineRenderOutputPath } from "./paths/offlineOutputPath.ts";
+export { AUDIO_RECORDING_CAPTURE_DIR_NAME, resolveAudioRecordingAllowedRoots } from "./paths/recordingCapturePath.ts";
+export { resolveSampleAssetAllowedPath, SampleAssetPathError } from "./paths/sampleAssetPath.ts";
+export { registerAudioSidecarIpc } from "./registerAudioSidecarIpc.ts";
+export {
+  beforeAudioHostEnds,
+  endAudioSidecarService,
+  getAudioSidecarService,
+  setAudioSidecarSurroundings,
+  shutdownAudioSidecarService,
+} from "./sharedService.ts";
+export {
+  type AssetCatalog,
+  inferProjectAssetExtension,
+  type ListedAssets,
+  listReviewedAssets,
+  recordSoundAuthoringMetric,
+  resolveVerifiedProjectAsset,
+} from "./verifiedProjectAsset.ts";

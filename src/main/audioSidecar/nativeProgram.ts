@@ -5,7 +5,7 @@ import { isPathContainedInRoot } from "../paths/isPathContainedInRoot.ts";
 // The studio's own programs. They are started by launchers, which a checkout holds where a compiler would put a program,
 // and a build for users in its resources.
 
-export interface NativeProgram {
+interface NativeProgram {
   name: string;
   /** The environment variable that names another place. */
   overrideVariable: string;
@@ -36,7 +36,7 @@ export function resolveNativeProgram(
   return isPackaged ? join(resourcesPath, name, file) : join(appPath, "native", name, "target", "release", file);
 }
 
-export function nativeProgramFile(name: string, platform: NodeJS.Platform = process.platform): string {
+function nativeProgramFile(name: string, platform: NodeJS.Platform = process.platform): string {
   return platform === "win32" ? `${name}.cmd` : name;
 }
 

@@ -1,7 +1,7 @@
 import { audioSidecarEvents, type SidecarEventLine, sendPlainEvent } from "@corvane/agent";
 import type { DesktopPage } from "@corvane/desktop";
 
-export type SubscribedPage = Pick<DesktopPage, "id" | "isDestroyed" | "send">;
+type SubscribedPage = Pick<DesktopPage, "id" | "isDestroyed" | "send">;
 
 /** The pages that want to hear what the audio host tells. */
 export class PageSubscriptions {

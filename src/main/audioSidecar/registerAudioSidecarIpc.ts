@@ -48,13 +48,13 @@ import {
 import { sweepStaleOfflineRenders, sweepStalePlanInputs } from "./sweepStaleFiles.ts";
 
 /** What analyses have found, on disk. */
-export interface AudioAnalysisCache {
+interface AudioAnalysisCache {
   read(userDataPath: string, key: unknown): AudioAnalysisCacheEntry | null;
   /** Fails for a key or an entry that can't be one. */
   write(userDataPath: string, key: unknown, entry: unknown): void;
 }
 
-export interface AudioSidecarChannelsOptions {
+interface AudioSidecarChannelsOptions {
   desktop: Pick<Desktop, "app" | "requests">;
   assertTrustedSender: (request: PageRequest) => void;
   /** Without one, every analysis is made anew. */

@@ -10,7 +10,7 @@ import { LOG_TAG } from "./logTag.ts";
 /** With the host's own end, which takes up to six seconds, within the time that the studio gives to the whole step. */
 const LAST_WORK_TIMEOUT_MS = 2000;
 
-export interface AudioSidecarSurroundings {
+interface AudioSidecarSurroundings {
   app: Pick<DesktopApp, "isPackaged" | "path">;
   onEvent: (event: SidecarEventLine) => void;
 }

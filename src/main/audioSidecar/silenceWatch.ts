@@ -3,7 +3,7 @@ const SILENT_TICKS = 10;
 /** And how many more until it is given up. */
 const PROBE_TICKS = 5;
 
-export interface SilenceWatchOptions {
+interface SilenceWatchOptions {
   /** Asks for any word at all. A host that renders for minutes has nothing to say by itself. */
   probe: () => void;
   onHung: () => void;

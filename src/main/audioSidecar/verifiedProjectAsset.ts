@@ -19,7 +19,7 @@ export interface AssetCatalog {
   markProjectAssetPresent(projectId: string, assetId: string): void;
 }
 
-export interface VerifiedProjectAssetRequest {
+interface VerifiedProjectAssetRequest {
   repo: AssetCatalog;
   userDataPath: string;
   projectId: string;

@@ -5,7 +5,7 @@ import type {
 } from "@corvane/agent";
 import { ChatAttachmentsMissingError } from "../localProject/repository/chats/chatAttachmentBinding.ts";
 
-export type ChatAttachmentErrorCode =
+type ChatAttachmentErrorCode =
   "project_not_found" | "unsupported_type" | "too_large" | "unreadable" | "failed_to_parse" | "storage_failed";
 
 /** A file can't be attached. */
@@ -19,7 +19,7 @@ export class ChatAttachmentError extends Error {
   }
 }
 
-export type ChatAttachmentReadErrorCode = "not_found" | "too_large" | "unreadable" | "invalid_selection";
+type ChatAttachmentReadErrorCode = "not_found" | "too_large" | "unreadable" | "invalid_selection";
 
 /** An attached file can't be used as asked. */
 export class ChatAttachmentReadError extends Error {

@@ -32,7 +32,7 @@ import { type MidiFileWorker, MidiWorkerTimeoutError } from "./midiFileWorker.ts
 
 export const CHAT_ATTACHMENT_STAGING_DIR_NAME = "chat-attachment-intake";
 
-export interface ChatAttachmentIntakeOptions {
+interface ChatAttachmentIntakeOptions {
   readonly repo: () => SqliteLocalProjectRepository;
   readonly stagingDir: () => string;
   readonly userDataPath: () => string;

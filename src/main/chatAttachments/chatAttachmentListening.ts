@@ -29,7 +29,7 @@ import { createSlots } from "./slots.ts";
 export const CHAT_LISTENING_TIMEOUT_MS = 45_000;
 export const CHAT_LISTENING_MAX_CONCURRENT_TRANSCODES = 2;
 
-export interface ChatAttachmentListeningDependencies {
+interface ChatAttachmentListeningDependencies {
   readonly repo: () => SqliteLocalProjectRepository;
   readonly cacheDir: () => string;
   readonly decodePcm: AudioSidecarService["decodeListeningPcm"];

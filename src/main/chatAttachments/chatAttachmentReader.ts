@@ -27,7 +27,7 @@ export interface AttachmentDownloader {
   downloadNow(projectId: string, assetId: string, timeoutMs: number): Promise<string>;
 }
 
-export interface ChatAttachmentReaderOptions {
+interface ChatAttachmentReaderOptions {
   readonly repo: () => SqliteLocalProjectRepository;
   readonly api: () => AssetApiClient;
   /** None while no transfers are made. */

@@ -1,4 +1,2 @@
 // Without the worker's own script: it begins its task as soon as it is loaded.
-export * from "./midiSummary.ts";
-export * from "./midiWorkerMessages.ts";
-export * from "./registerChatAttachmentIpc.ts";
+export { registerChatAttachmentIpc } from "./registerChatAttachmentIpc.ts";

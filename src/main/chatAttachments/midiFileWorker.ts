@@ -51,7 +51,7 @@ export interface MidiFileWorker {
   ): Promise<{ parsed: MidiAttachmentImport } | InvalidSelection>;
 }
 
-export interface MidiFileWorkerOptions {
+interface MidiFileWorkerOptions {
   readonly workerPath?: URL;
   readonly timeoutMs?: number;
   readonly maxConcurrent?: number;

@@ -2,7 +2,7 @@ import { ChatAttachmentListeningError } from "./chatAttachmentErrors.ts";
 
 // The header of an MPEG audio frame, as far as Layer III needs it.
 
-export interface Mp3Frame {
+interface Mp3Frame {
   readonly offset: number;
   readonly length: number;
   readonly samples: number;

@@ -32,7 +32,7 @@ import {
 import { chatListeningCacheDir } from "./listeningCache.ts";
 import { midiFileWorker } from "./midiFileWorker.ts";
 
-export interface ChatAttachmentChannelsOptions {
+interface ChatAttachmentChannelsOptions {
   readonly desktop: Pick<Desktop, "app" | "requests">;
   readonly assertTrustedSender: (request: PageRequest) => void;
   /** The worker starts after the channels, and ends before them. */

@@ -5,7 +5,7 @@ interface WaitLimit {
 }
 
 /** Runs a piece of work when its turn has come, first come, first served. It fails when that takes too long. */
-export type RunInSlot = <Result>(work: () => Promise<Result>, limit?: WaitLimit) => Promise<Result>;
+type RunInSlot = <Result>(work: () => Promise<Result>, limit?: WaitLimit) => Promise<Result>;
 
 /** Lets only so many pieces of work run at once. */
 export function createSlots(count: number): RunInSlot {

@@ -3,7 +3,7 @@ export interface Point {
   y: number;
 }
 
-export interface ElementCenterQuestion {
+interface ElementCenterQuestion {
   /** In the page's coordinates, before zoom. */
   element: { left: number; top: number; width: number; height: number };
   /** Where the page's content begins on the screen. */

@@ -1,3 +1,2 @@
-export * from "./elementCenter.ts";
-export * from "./registerCursorIpc.ts";
-export * from "./thirdPartyNotices.ts";
+export { registerCursorIpc } from "./registerCursorIpc.ts";
+export { registerThirdPartyNoticesIpc } from "./thirdPartyNotices.ts";

@@ -5,7 +5,7 @@ import { resolveElementCenterScreenPoint } from "./elementCenter.ts";
 
 type CursorSurroundings = Pick<Desktop, "requests" | "windows" | "displays">;
 
-export type CursorAnswer = { success: true } | { success: false; error: string };
+type CursorAnswer = { success: true } | { success: false; error: string };
 
 /** When the drag of a knob ends, the pointer goes back to the knob. The page stands still until it is there. */
 export function registerCursorIpc(

@@ -3,12 +3,12 @@ import { join } from "node:path";
 import { noticesEdge, registerPlainEdge } from "@corvane/agent";
 import type { Desktop, PageRequest } from "@corvane/desktop";
 
-export interface ThirdPartyNoticesOptions {
+interface ThirdPartyNoticesOptions {
   desktop: Pick<Desktop, "app" | "requests" | "system">;
   assertTrustedSender: (request: PageRequest) => void;
 }
 
-export type ThirdPartyNoticesAnswer = { success: true } | { success: false; error: string };
+type ThirdPartyNoticesAnswer = { success: true } | { success: false; error: string };
 
 export function registerThirdPartyNoticesIpc({ desktop, assertTrustedSender }: ThirdPartyNoticesOptions): void {
   registerPlainEdge(

@@ -3,7 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "nod
 import { join } from "node:path";
 import type { CrashReportEnvelope } from "@corvane/diagnostics";
 
-export interface CrashReportEndpoint {
+interface CrashReportEndpoint {
   address: string;
   publicKey: string;
 }

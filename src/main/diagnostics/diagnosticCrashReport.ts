@@ -2,7 +2,7 @@ import type { CrashReportEvent, DiagnosticEvent } from "@corvane/diagnostics";
 
 export const DIAGNOSTIC_CRASH_REPORT_COOLDOWN_MS = 10 * 60 * 1000;
 
-export type DiagnosticCrashReport = Required<Pick<CrashReportEvent, "message" | "level" | "tags" | "extra">>;
+type DiagnosticCrashReport = Required<Pick<CrashReportEvent, "message" | "level" | "tags" | "extra">>;
 
 /** The makers must hear when the hosted service's answers and this build part ways; other events stay here. */
 export function diagnosticCrashReport(event: DiagnosticEvent): DiagnosticCrashReport | null {

@@ -1,16 +1,17 @@
-export * from "./boundedLineTail.ts";
-export * from "./consoleLogTail.ts";
-export * from "./crashDumps.ts";
 export type { DesktopCrashReportOptions } from "./desktopCrashReportClient.ts";
-export * from "./desktopObservability.ts";
-export * from "./developmentDiagnostics.ts";
-export * from "./diagnosticBridge.ts";
-export * from "./diagnosticCrashReport.ts";
-export * from "./driverProducerHandoff.ts";
-export * from "./formatMainConsoleArgs.ts";
-export * from "./localCrashReporter.ts";
-export * from "./mainConsoleCapture.ts";
-export * from "./productionLogStore.ts";
-export * from "./rendererConsoleCapture.ts";
-export * from "./sidecarStderrTail.ts";
-export * from "./studioDiagnostics.ts";
+export {
+  bindDesktopObservabilityInstallationId,
+  bootstrapDesktopObservability,
+  reportDiagnosticToCrashReports,
+  reportShutdownStepTimeout,
+  reportStartDuration,
+  setDesktopObservabilityUpdateChannel,
+} from "./desktopObservability.ts";
+export {
+  type DevelopmentDiagnosticConfig,
+  disablePackagedDiagnosticEnvironment,
+  resolveDevelopmentDiagnosticConfig,
+} from "./developmentDiagnostics.ts";
+export { registerDiagnosticBridge } from "./diagnosticBridge.ts";
+export { consumeDriverProducerHandoff } from "./driverProducerHandoff.ts";
+export { attachStudioWindowDiagnostics, emitStudioDiagnostic, initStudioDiagnostics } from "./studioDiagnostics.ts";

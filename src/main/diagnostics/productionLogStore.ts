@@ -12,7 +12,7 @@ export const IN_MEMORY_BYTE_CAP = 256 * 1024;
 export const SUPPORT_DIAGNOSTIC_BUNDLE_SCHEMA_VERSION = 1;
 
 /** How much of this run the store has lost. */
-export interface DropCounters {
+interface DropCounters {
   events: number;
   stderrLines: number;
   consoleLines: number;

@@ -5,7 +5,7 @@ import { installMainProcessConsoleCapture } from "./mainConsoleCapture.ts";
 import { createProductionLogStore, type ProductionLogStore } from "./productionLogStore.ts";
 import { attachRendererConsoleCapture } from "./rendererConsoleCapture.ts";
 
-export interface StudioDiagnostics {
+interface StudioDiagnostics {
   readonly store: ProductionLogStore;
   /** Null where the platform can't name one. */
   readonly crashDumpDirectory: string | null;

@@ -23,7 +23,7 @@ const FORMAT_HINTS: Readonly<Record<ExportKind, string>> = {
   project_bundle: "project_bundle",
 };
 
-export interface ReadinessSource {
+interface ReadinessSource {
   repo: ProjectStates & ListedAssets;
   userDataPath: string;
   /** Asked for sound only. */

@@ -4,7 +4,7 @@ import { ExportDestinationError, reportTrustedExportError } from "./exportErrors
 import { sanitizeExportDisplayName } from "./exportNames.ts";
 import { TrustedExportDestination } from "./trustedExportDestination.ts";
 
-export interface DirectoryChooserOptions {
+interface DirectoryChooserOptions {
   title?: string;
   buttonLabel?: string;
   defaultFolderName?: string;
@@ -12,7 +12,7 @@ export interface DirectoryChooserOptions {
   documentsPath?: string;
 }
 
-export interface FileChooserOptions {
+interface FileChooserOptions {
   title?: string;
   buttonLabel?: string;
   defaultFileName: string;

@@ -25,7 +25,7 @@ export interface PcmRender {
   tailWasCut?: true;
 }
 
-export type ExportLevels = NonNullable<MediaExportSummary["files"][number]["levels"]>;
+type ExportLevels = NonNullable<MediaExportSummary["files"][number]["levels"]>;
 
 export interface EncodedRender {
   encodedPath: string;
@@ -41,7 +41,7 @@ export interface EncodedExportRenderer {
   discardPcm(render: PcmRender): Promise<void>;
 }
 
-export interface RendererDependencies {
+interface RendererDependencies {
   /** Throws when no encoder can be started. */
   assertEncoderReady(): void;
   renderToPcmFile(plan: ExportRenderPlan): Promise<PcmRender>;

@@ -1,13 +1,16 @@
-export * from "./boundExport.ts";
-export * from "./bundleAssets.ts";
-export * from "./destinationChooser.ts";
-export * from "./exportErrors.ts";
-export * from "./exportNames.ts";
-export * from "./exportResults.ts";
-export * from "./projectBundleNames.ts";
-export * from "./ravoEncodePath.ts";
-export * from "./ravoEncodeRunner.ts";
-export * from "./registerMediaExportIpc.ts";
-export type * from "./runExport.ts";
-export * from "./trustedExportDestination.ts";
-export * from "./trustedExportTransaction.ts";
+export {
+  assertAuthoritativeRevision,
+  chooseDestination,
+  failureOf,
+  type RevisionSource,
+  readinessFailure,
+  transactionFailure,
+} from "./boundExport.ts";
+export type { ProjectBundleAsset } from "./bundleAssets.ts";
+export { ExportServiceError, ExportTransactionRecoveryError, reportTrustedExportError } from "./exportErrors.ts";
+export { sanitizeExportDisplayName } from "./exportNames.ts";
+export { type ExportServiceResult, exportFailure, lexicalCompare } from "./exportResults.ts";
+export { PROJECT_BUNDLE_FILTER_NAME, withProjectBundleExtension } from "./projectBundleNames.ts";
+export { registerMediaExportIpc } from "./registerMediaExportIpc.ts";
+export type { ExportProjectBundleWithChooser, ProjectBundleExport } from "./runExport.ts";
+export { TrustedExportDestination } from "./trustedExportDestination.ts";

@@ -17,7 +17,7 @@ import { TrustedExportDestination } from "./trustedExportDestination.ts";
 
 const KIND = "midi";
 
-export interface MidiExport extends BoundExport, MidiExportInput {}
+interface MidiExport extends BoundExport, MidiExportInput {}
 
 /** Asks for a folder, and writes a MIDI file into it for each track that has notes. */
 export async function exportMidiWithChooser(

@@ -23,7 +23,7 @@ import { TrustedExportDestination } from "./trustedExportDestination.ts";
 
 const KIND = "mix";
 
-export interface MixExport extends BoundExport {
+interface MixExport extends BoundExport {
   encoding?: ExportEncoding;
   /** Names the file in a folder. */
   projectName?: string;

@@ -10,7 +10,7 @@ const UNLINK_RETRY_MS = 50;
  * "not_owned": something else stands there, or nobody can tell. "kept": it couldn't be removed. "stuck": the system says
  * that it is removed, and yet it is there.
  */
-export type RemovalOutcome = "not_owned" | "kept" | "stuck" | "removed";
+type RemovalOutcome = "not_owned" | "kept" | "stuck" | "removed";
 
 /** Removes a file only if it is the one that the handle holds. The handle is closed, unless the file is kept. */
 export async function unlinkOwned(path: string, owner: FileHandle): Promise<RemovalOutcome> {

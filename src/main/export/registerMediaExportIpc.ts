@@ -8,7 +8,7 @@ import { exportFailed, MediaExportCoordinator } from "./mediaExportCoordinator.t
 import { resolveRavoEncodePathForApp } from "./ravoEncodePath.ts";
 import type { ExportProjectBundleWithChooser } from "./runExport.ts";
 
-export interface MediaExportChannelsOptions {
+interface MediaExportChannelsOptions {
   desktop: Pick<Desktop, "requests" | "dialogs" | "app" | "system">;
   getMainWindow: () => DesktopWindow | null;
   assertTrustedSender: (request: PageRequest) => void;

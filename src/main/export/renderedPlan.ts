@@ -21,7 +21,7 @@ import type { TrustedExportTransaction } from "./trustedExportTransaction.ts";
 
 // What a mix and the stems have in common: a plan becomes sound, the sound a file, and the file part of a transaction.
 
-export type SampleRegistration = ExportRenderPlan["sampleRegistrations"][number];
+type SampleRegistration = ExportRenderPlan["sampleRegistrations"][number];
 
 export interface StemTrack {
   trackId: string;

@@ -24,7 +24,7 @@ import {
 
 type SampleRegistration = ExportRenderPlan["sampleRegistrations"][number];
 
-export interface SampleSource {
+interface SampleSource {
   repo: AssetCatalog;
   userDataPath: string;
   projectId: string;

@@ -20,7 +20,7 @@ import type { TrustedExportTransaction } from "./trustedExportTransaction.ts";
 
 const KIND = "stems";
 
-export interface StemExport extends BoundExport {
+interface StemExport extends BoundExport {
   tracks: readonly StemTrack[];
   trackOrder?: readonly string[];
   encoding?: ExportEncoding;

@@ -44,7 +44,7 @@ export interface ExportByteWriter {
   leaveRoom?(byteLength: number, content: readonly ProvenSpan[]): Promise<number>;
 }
 
-export type ExportProducer = (writer: ExportByteWriter) => Promise<unknown>;
+type ExportProducer = (writer: ExportByteWriter) => Promise<unknown>;
 
 type TransactionState = "open" | "committing" | "committed" | "rolled_back" | "recovery_required";
 

@@ -6,12 +6,12 @@ import { isRecord } from "@corvane/sound-catalog";
 
 export const DRIVER_DROP_FILES_CHANNEL = "driver/drop-files";
 
-export type DriverDropReply =
+type DriverDropReply =
   | { ok: true; drop: DriverDrop }
   | { ok: false; reason: "renderer_sender" | "invalid_request" | "file_not_found" | "no_window" };
 
 /** What the parts of the main process tell each other by. */
-export interface MainMessageBus {
+interface MainMessageBus {
   on(channel: string, listener: (event: unknown, request: unknown) => void): unknown;
 }
 

@@ -1,6 +1,6 @@
 import type { EdgeFailure } from "@corvane/agent";
 
-export type FileBrowserErrorCode =
+type FileBrowserErrorCode =
   | "root_not_found"
   | "root_missing"
   | "path_escape"

@@ -23,13 +23,13 @@ import { stageSource } from "./stageSource.ts";
 
 export const FILE_BROWSER_STAGING_DIR_NAME = "file-browser-import";
 
-export interface StagedAudio {
+interface StagedAudio {
   projectId: string;
   absolutePath: string;
   clipName: string;
 }
 
-export interface FileBrowserImportsOptions {
+interface FileBrowserImportsOptions {
   resolveBrowserFile: ResolveBrowserFile;
   stagingDir: () => string;
   importAudio: (staged: StagedAudio) => Promise<AudioImportResult>;

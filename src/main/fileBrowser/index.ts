@@ -1,5 +1,5 @@
-export * from "./driverDrop.ts";
-export * from "./fileBrowserError.ts";
-export * from "./registerFileBrowserIpc.ts";
-export * from "./sources.ts";
-export * from "./stageSource.ts";
+export { registerDriverDropFiles } from "./driverDrop.ts";
+export { errorCodeOf, FileBrowserError } from "./fileBrowserError.ts";
+export { registerFileBrowserIpc } from "./registerFileBrowserIpc.ts";
+export { openChecked, readAll, resolveDroppedPath } from "./sources.ts";
+export { type StagedFile, stageSource } from "./stageSource.ts";

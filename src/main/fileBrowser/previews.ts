@@ -11,7 +11,7 @@ import {
   sourceUnsupported,
 } from "./sources.ts";
 
-export interface FileBrowserPreviewsOptions {
+interface FileBrowserPreviewsOptions {
   resolveBrowserFile: ResolveBrowserFile;
   loadPreview: (file: PreviewLoadFileOptions) => Promise<LoadedFilePreview>;
   maxAudioBytes?: number;

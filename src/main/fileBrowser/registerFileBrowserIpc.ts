@@ -19,7 +19,7 @@ export function getFileBrowserService(app: Pick<DesktopApp, "path">): FileBrowse
   return service;
 }
 
-export interface FileBrowserChannelsOptions {
+interface FileBrowserChannelsOptions {
   desktop: Pick<Desktop, "app" | "dialogs" | "requests" | "windows">;
   assertTrustedSender: (request: PageRequest) => void;
   browser?: FileBrowserService;

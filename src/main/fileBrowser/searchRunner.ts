@@ -2,7 +2,7 @@ import type { FileBrowserSearchAnswer } from "@corvane/agent";
 import type { DesktopPage } from "@corvane/desktop";
 import type { FileBrowserSearchOutcome } from "./searchRoots.ts";
 
-export type SearchingPage = Pick<DesktopPage, "id" | "on" | "off">;
+type SearchingPage = Pick<DesktopPage, "id" | "on" | "off">;
 
 export type FileBrowserSearchRunner = (
   page: SearchingPage,

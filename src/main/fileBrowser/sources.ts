@@ -10,7 +10,7 @@ const READ_CHUNK_BYTES = 1024 * 1024;
 /** Neither follows a link nor waits for somebody to write into a pipe. Windows knows neither flag. */
 const OPEN_FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
 
-export type SourcePurpose = "import" | "preview";
+type SourcePurpose = "import" | "preview";
 
 const UNSUPPORTED_MESSAGES: Readonly<Record<SourcePurpose, string>> = {
   import: "This kind of file cannot be imported here",
@@ -29,7 +29,7 @@ const fileNotFound = (cause?: unknown) => new FileBrowserError("not_found", "Fil
 
 export type ResolveBrowserFile = (rootId: string, relPath: string) => Promise<string>;
 
-export interface ResolvedSource {
+interface ResolvedSource {
   /** The real one. */
   absolutePath: string;
   displayName: string;
@@ -66,7 +66,7 @@ export function assertKind(displayName: string, kind: FileBrowserFileKind, purpo
   return displayName.slice(displayName.lastIndexOf(".") + 1).toLowerCase();
 }
 
-export interface CheckedFile {
+interface CheckedFile {
   file: FileHandle;
   byteLength: number;
   modifiedMs: number;

@@ -8,7 +8,7 @@ export interface FileBrowserSuggestionLocation {
   path: string;
 }
 
-export interface UserFolders {
+interface UserFolders {
   home: string;
   music: string;
   documents: string;

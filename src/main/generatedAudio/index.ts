@@ -1,1 +1,1 @@
-export * from "./registerGeneratedAudioIpc.ts";
+export { registerGeneratedAudioIpc, shutdownGeneratedAudio } from "./registerGeneratedAudioIpc.ts";

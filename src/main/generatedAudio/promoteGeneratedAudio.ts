@@ -34,7 +34,7 @@ export const NOT_COMMITTED = { ok: false, outcome: "definitely_not_committed" } 
 /** Nothing was removed, so that it can be asked again. */
 export const UNKNOWN = { ok: false, outcome: "unknown_retryable" } as const;
 
-export interface PromotionSurroundings {
+interface PromotionSurroundings {
   readonly staging: GeneratedAudioStaging;
   readonly repo: Pick<
     SqliteLocalProjectRepository,

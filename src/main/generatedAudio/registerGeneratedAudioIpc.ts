@@ -14,7 +14,7 @@ import { GeneratedAudioService } from "./generatedAudioService.ts";
 import { GeneratedAudioStaging } from "./generatedAudioStaging.ts";
 import { requestResult } from "./soundGenerationFailure.ts";
 
-export interface GeneratedAudioChannelsOptions {
+interface GeneratedAudioChannelsOptions {
   desktop: Pick<Desktop, "requests">;
   assertTrustedSender: (request: PageRequest) => void;
 }

@@ -8,7 +8,7 @@ import { isPathContainedInRoot } from "../paths/isPathContainedInRoot.ts";
 /** Windows has no such flag. */
 const NO_FOLLOW = constants.O_NOFOLLOW ?? 0;
 
-export interface StagedFile extends AsyncDisposable {
+interface StagedFile extends AsyncDisposable {
   readonly handle: FileHandle;
   readonly byteLength: number;
 }

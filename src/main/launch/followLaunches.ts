@@ -4,7 +4,7 @@ import { enqueueDeepLink, flushPendingDeepLinks } from "./deepLinks.ts";
 import { noteLaunchArguments, noteProjectFile } from "./launchIntent.ts";
 import { tellPage } from "./tellPage.ts";
 
-export interface LaunchSurroundings {
+interface LaunchSurroundings {
   app: Desktop["app"];
   /** Of this launch. */
   args: string[];

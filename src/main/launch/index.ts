@@ -1,9 +1,7 @@
-export * from "./deepLinks.ts";
-export * from "./desktopProtocolHandler.ts";
-export * from "./followLaunches.ts";
-export * from "./installationId.ts";
-export * from "./launchIntent.ts";
-export * from "./localSignIn.ts";
-export * from "./registerAuthIpc.ts";
-export * from "./registerLaunchIpc.ts";
+export { registerDesktopProtocolHandler } from "./desktopProtocolHandler.ts";
+export { followLaunches } from "./followLaunches.ts";
+export { getInstallationId } from "./installationId.ts";
+export { createLocalSignIn, withConfirmationKey } from "./localSignIn.ts";
+export { registerAuthIpc } from "./registerAuthIpc.ts";
+export { registerLaunchIpc } from "./registerLaunchIpc.ts";
 export { AUTH_TOKEN, createSignInSecrets } from "./signInSecrets.ts";

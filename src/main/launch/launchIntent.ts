@@ -3,7 +3,7 @@ import { extractProtocolUrls } from "../shell/desktopProtocol.ts";
 export const MAX_LAUNCH_URLS = 8;
 
 /** What the studio was called for from outside, until its page takes it. */
-export interface LaunchIntent {
+interface LaunchIntent {
   /** Each link once, the latest last. */
   projectUrls: string[];
   /** Of the latest project bundle. */

@@ -15,7 +15,7 @@ const IS_SIGNED_OUT = "isSignedOutOfLocalService";
 const PATIENCE_MS = 30_000;
 const ASK_AGAIN_MS = 500;
 
-export interface LocalServiceOwner {
+interface LocalServiceOwner {
   isRunning(): boolean;
   askAsOwner(path: string, body: object): Promise<unknown>;
 }
@@ -70,7 +70,7 @@ export function createLocalSignIn(
 }
 
 /** The projects on this computer belong to this account, also when the service's data are lost. */
-export function localUserId(store: PreferenceStore): string {
+function localUserId(store: PreferenceStore): string {
   const known = store.get(USER_ID);
   if (typeof known === "string") return known;
   const id = randomUUID();
@@ -78,7 +78,7 @@ export function localUserId(store: PreferenceStore): string {
   return id;
 }
 
-export interface OwnSignIn {
+interface OwnSignIn {
   readonly localService: (LocalServiceOwner & { address(): string }) | null;
   /** What the sign-in screen is opening. */
   signInPage: string | null;

@@ -3,7 +3,7 @@ import type { PageRequest, PageRequests } from "@corvane/desktop";
 import { getInstallationId } from "./installationId.ts";
 import { AUTH_TOKEN, REFRESH_TOKEN, type SignInSecrets } from "./signInSecrets.ts";
 
-export interface AuthChannelsOptions {
+interface AuthChannelsOptions {
   requests: Pick<PageRequests, "handle">;
   secrets: SignInSecrets;
   assertTrustedSender: (request: PageRequest) => void;

@@ -3,13 +3,13 @@ import type { PageRequest, PageRequests } from "@corvane/desktop";
 import { parseOwnerUserId } from "../projectBundles/ownerUserId.ts";
 import { hasProjectFile, takeProjectFile, takeProjectUrls } from "./launchIntent.ts";
 
-export interface ProjectFileImport {
+interface ProjectFileImport {
   filePath: string;
   userDataPath: string;
   ownerUserId: string | null;
 }
 
-export interface LaunchChannelsOptions {
+interface LaunchChannelsOptions {
   requests: Pick<PageRequests, "handle">;
   assertTrustedSender: (request: PageRequest) => void;
   getUserDataPath: () => string;

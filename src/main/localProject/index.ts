@@ -1,16 +1,26 @@
-export * from "./databaseCopies.ts";
-export * from "./databaseDamage.ts";
-export * from "./localProjectFailures.ts";
-export * from "./localProjectHandlers.ts";
-export * from "./localProjectRepository.ts";
-export * from "./mutationReceipt.ts";
-export * from "./profileGuard.ts";
-export * from "./readableProjects.ts";
-export * from "./registerLocalProjectIpc.ts";
+export {
+  assertNotEmptied,
+  copyDatabaseWhenDue,
+  copyWhenDue,
+  type DatabaseCopy,
+  isSoundDatabase,
+  keepDatabaseCopies,
+  listDatabaseCopies,
+  replaceDatabase,
+  restoreDatabaseCopy,
+} from "./databaseCopies.ts";
+export { assertNotSuspected, isDatabaseDamage, onDatabaseDamage } from "./databaseDamage.ts";
+export { serveLocalProject } from "./localProjectHandlers.ts";
+export {
+  closeLocalProjectRepository,
+  getLocalProjectRepository,
+  LOCAL_PROJECT_DB_FILE,
+} from "./localProjectRepository.ts";
+export { assertProfileUnlocked, checkLocalProfile, getProfileStatus, type ProfileStatus } from "./profileGuard.ts";
+export { type ReadableProjects, removeDatabase, saveReadableProjects } from "./readableProjects.ts";
+export { registerLocalProjectIpc } from "./registerLocalProjectIpc.ts";
 export { holdAssets } from "./repository/assets/assetHolders.ts";
 export { foldLocalFirstBacklogs } from "./repository/edits/historyFoldPass.ts";
-export * from "./repository/records/assetTransfer.ts";
-export * from "./retryPause.ts";
-export * from "./sqliteErrors.ts";
-export * from "./sqliteLocalProjectRepository.ts";
-export * from "./userDataDirectory.ts";
+export { retryTransientSqlite } from "./sqliteErrors.ts";
+export { SqliteLocalProjectRepository } from "./sqliteLocalProjectRepository.ts";
+export { getUserDataDirectory, setUserDataDirectory } from "./userDataDirectory.ts";

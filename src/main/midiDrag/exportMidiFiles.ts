@@ -8,7 +8,7 @@ import { sanitizeExportDisplayName } from "../export/exportNames.ts";
 import { ensureUniquePath, sanitizeFileNameForFs } from "./fileNames.ts";
 import { toBufferStrict } from "./midiBytes.ts";
 
-export type MidiExportAnswer =
+type MidiExportAnswer =
   | { success: true; count: number; destination: string; exportId: string }
   | { success: false; cancelled: true }
   | { success: false; error: string };

@@ -1,4 +1,1 @@
-export * from "./exportMidiFiles.ts";
-export * from "./fileNames.ts";
-export * from "./midiBytes.ts";
-export * from "./registerMidiFileIpc.ts";
+export { registerMidiFileIpc } from "./registerMidiFileIpc.ts";

@@ -4,7 +4,7 @@ import { errorMessage } from "@corvane/sound-catalog";
 import { type DragFolder, dragMidiFile } from "./dragMidiFile.ts";
 import { exportMidiFiles } from "./exportMidiFiles.ts";
 
-export interface MidiFileChannelsOptions {
+interface MidiFileChannelsOptions {
   desktop: Pick<Desktop, "app" | "dialogs" | "requests">;
   assertTrustedSender: (request: PageRequest) => void;
   getMainWindow: () => DesktopWindow | null;

@@ -25,7 +25,7 @@ export interface ProjectBundleManifest {
   assets: ManifestAsset[];
 }
 
-export interface ManifestAsset extends Omit<ProjectBundleAsset, "absolutePath"> {
+interface ManifestAsset extends Omit<ProjectBundleAsset, "absolutePath"> {
   /** The name of its entry. */
   archivePath: string;
 }

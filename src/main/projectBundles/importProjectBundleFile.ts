@@ -18,7 +18,7 @@ import { ZIP_UINT32_MAX } from "./zipFormat.ts";
 
 export const PROJECT_BUNDLE_IMPORT_STAGING_DIR = "project-bundle-imports";
 
-export interface ProjectBundleImport {
+interface ProjectBundleImport {
   filePath: string;
   userDataPath: string;
   repo: Pick<SqliteLocalProjectRepository, "importLocalProject">;

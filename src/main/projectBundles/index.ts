@@ -1,6 +1,6 @@
 export { projectBundleProjectedByteLength } from "./bundleContent.ts";
-export * from "./exportProjectBundle.ts";
-export * from "./importError.ts";
-export * from "./importProjectBundleFile.ts";
-export * from "./registerProjectBundleImportIpc.ts";
-export * from "./writeBundle.ts";
+export { exportProjectBundle, exportProjectBundleWithChooser } from "./exportProjectBundle.ts";
+export { projectBundleImportFailure } from "./importError.ts";
+export { importProjectBundleFile } from "./importProjectBundleFile.ts";
+export { registerProjectBundleImportIpc } from "./registerProjectBundleImportIpc.ts";
+export { buildProjectBundleBytes } from "./writeBundle.ts";

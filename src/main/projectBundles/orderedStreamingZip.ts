@@ -27,7 +27,7 @@ export interface ByteSink {
   leaveRoom?(byteLength: number, content: readonly ProvenSpan[]): Promise<number>;
 }
 
-export type ChunkSource = Iterable<Uint8Array> | AsyncIterable<Uint8Array>;
+type ChunkSource = Iterable<Uint8Array> | AsyncIterable<Uint8Array>;
 
 /**
  * Writes a ZIP file from front to back, one entry after the other, and never goes back: whatever takes bytes can hold it.

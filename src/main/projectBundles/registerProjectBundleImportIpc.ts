@@ -8,7 +8,7 @@ import { parseOwnerUserId } from "./ownerUserId.ts";
 
 const PROJECT_BUNDLE_OPEN_EXTENSIONS = ["corbundle", "ravobundle", "zip"];
 
-export interface ProjectBundleImportChannelsOptions {
+interface ProjectBundleImportChannelsOptions {
   desktop: Pick<Desktop, "dialogs" | "requests">;
   assertTrustedSender: (request: PageRequest) => void;
 }

@@ -15,7 +15,7 @@ export function stringifyStable(value: unknown): string {
 
 const presentFields = (record: object) => Object.entries(record).filter(([, content]) => content !== undefined);
 
-export interface ByteBudget {
+interface ByteBudget {
   remaining: number;
 }
 

@@ -1,12 +1,12 @@
 // The parts of a ZIP file that bundles have. All numbers in it are unsigned and little-endian.
 
 export const ZIP_LOCAL_SIGNATURE = 0x04034b50;
-export const ZIP_DESCRIPTOR_SIGNATURE = 0x08074b50;
+const ZIP_DESCRIPTOR_SIGNATURE = 0x08074b50;
 export const ZIP_CENTRAL_SIGNATURE = 0x02014b50;
 export const ZIP_EOCD_SIGNATURE = 0x06054b50;
 
 export const ZIP_LOCAL_BYTES = 30;
-export const ZIP_DESCRIPTOR_BYTES = 16;
+const ZIP_DESCRIPTOR_BYTES = 16;
 export const ZIP_CENTRAL_BYTES = 46;
 export const ZIP_EOCD_MIN_BYTES = 22;
 

@@ -4,7 +4,7 @@ import { isDesktopRendererOrigin } from "./pageOrigin.ts";
 /** What the operating system may be asked to open; with any other scheme a page could start programs. */
 export const EXTERNAL_URL_PROTOCOLS = ["http:", "https:", "mailto:"];
 
-export type OpenUrl = (url: string) => Promise<void>;
+type OpenUrl = (url: string) => Promise<void>;
 
 /** Answers whether the address was handed to the operating system. */
 export function openAllowedExternalUrl(address: string, open: OpenUrl): boolean {

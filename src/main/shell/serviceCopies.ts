@@ -66,7 +66,7 @@ function makeNew(path: string): void {
   db.close();
 }
 
-export function serviceDamageQuestion(copy: Pick<DatabaseCopy, "madeAt"> | undefined, now: Date): MessageBox {
+function serviceDamageQuestion(copy: Pick<DatabaseCopy, "madeAt"> | undefined, now: Date): MessageBox {
   const time = copy && timeOf(new Date(copy.madeAt), now);
   const rest = time
     ? `There is a good copy from ${time}; what was written after that is missing in it.`

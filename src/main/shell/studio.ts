@@ -14,7 +14,7 @@ export const SHUTDOWN_STEPS = [
   "stop generated-audio work",
   "stop audio sidecar",
 ] as const;
-export type ShutdownStep = (typeof SHUTDOWN_STEPS)[number];
+type ShutdownStep = (typeof SHUTDOWN_STEPS)[number];
 
 export interface StudioProgram {
   readonly desktop: Desktop;

@@ -2,7 +2,7 @@ import type { DesktopWindow, Rectangle } from "@corvane/desktop";
 import { type SavedWindowState, wholePixels } from "./windowPlacement.ts";
 import { writeSavedWindowState } from "./windowStateFile.ts";
 
-export interface WindowBoundsTracker {
+interface WindowBoundsTracker {
   /** Saves the placement now. */
   flush(): void;
   stop(): void;

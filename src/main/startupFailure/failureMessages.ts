@@ -1,6 +1,6 @@
 export const FAILURE_TITLE = "Corvane Studio could not start";
 
-export interface StartupFailure {
+interface StartupFailure {
   error: unknown;
   userDataPath: string;
 }

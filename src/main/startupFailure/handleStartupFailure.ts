@@ -8,7 +8,7 @@ import { withinTimeout } from "./withinTimeout.ts";
 
 export const STARTUP_UPDATE_CHECK_TIMEOUT_MS = 8000;
 
-export interface StartupUpdate {
+interface StartupUpdate {
   version: string;
   install(): Promise<void>;
 }

@@ -1,5 +1,2 @@
-export * from "./failureMessages.ts";
-export * from "./failureTags.ts";
-export * from "./handleStartupFailure.ts";
-export * from "./onStartupFailure.ts";
-export * from "./pathShape.ts";
+export { FAILURE_TITLE, startupFailureMessage } from "./failureMessages.ts";
+export { onStartupFailure } from "./onStartupFailure.ts";

@@ -6,7 +6,7 @@ import { startupFailureTags } from "./failureTags.ts";
 import { handleStartupFailure } from "./handleStartupFailure.ts";
 import { type PathProbe, pathRoot } from "./pathShape.ts";
 
-export interface StartupFailureOptions {
+interface StartupFailureOptions {
   desktop: Pick<Desktop, "app" | "dialogs">;
   windowOpened: boolean;
   /** The makers' web site; empty where none is set. */

@@ -3,10 +3,10 @@ import { withinTimeout } from "./withinTimeout.ts";
 
 export const PATH_PROBE_TIMEOUT_MS = 3000;
 
-export type PathKind = "posix" | "relative" | "extended" | "unc" | "drive";
+type PathKind = "posix" | "relative" | "extended" | "unc" | "drive";
 
 /** Enough of a path to understand why it can't be used, and nothing of its text. */
-export interface PathShape {
+interface PathShape {
   kind: PathKind;
   /** Null when there is no root, or when it didn't answer in time. */
   rootExists: boolean | null;

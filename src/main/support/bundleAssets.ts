@@ -22,7 +22,7 @@ export type VerifyAsset = (
   expected: { contentHash: string; byteLength: number },
 ) => Promise<Pick<BundleAsset, "absolutePath" | "contentHash" | "byteLength">>;
 
-export interface BundleAssetSources {
+interface BundleAssetSources {
   repository: { listProjectAssets(projectId: string): Promise<readonly ProjectAsset[]> };
   verifyAsset: VerifyAsset;
 }

@@ -11,12 +11,12 @@ import { getStudioDiagnostics } from "../diagnostics/studioDiagnostics.ts";
 
 export const MAX_ATTACHED_CRASH_DUMP_BYTES = 2 * 1024 * 1024;
 
-export interface CrashDumpAttachment {
+interface CrashDumpAttachment {
   filename: string;
   contentBase64: string;
 }
 
-export type AttachedDiagnosticBundle = SupportDiagnosticBundle & { crashDumpAttachment?: CrashDumpAttachment };
+type AttachedDiagnosticBundle = SupportDiagnosticBundle & { crashDumpAttachment?: CrashDumpAttachment };
 
 export function registerSupportDiagnosticBundleIpc({
   requests,

@@ -1,4 +1,4 @@
-export * from "./bundleAssets.ts";
-export * from "./diagnosticBundle.ts";
-export * from "./projectBundle.ts";
-export * from "./runtimeInfo.ts";
+export { loadAvailableBundleAssets, type VerifyAsset } from "./bundleAssets.ts";
+export { registerSupportDiagnosticBundleIpc } from "./diagnosticBundle.ts";
+export { registerSupportProjectBundleIpc } from "./projectBundle.ts";
+export { registerSupportRuntimeInfoIpc } from "./runtimeInfo.ts";

@@ -3,7 +3,7 @@ import type { Desktop, PageRequest } from "@corvane/desktop";
 import { getInstallationId } from "../launch/installationId.ts";
 import { getCurrentUpdateChannel, resolveUpdateUrl } from "../updates/index.ts";
 
-export interface SupportRuntimeFacts extends Omit<SupportRuntimeInfo, "updateChannel"> {
+interface SupportRuntimeFacts extends Omit<SupportRuntimeInfo, "updateChannel"> {
   updateUrl: string | null;
   chosenChannel: UpdateChannel;
 }

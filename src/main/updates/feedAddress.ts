@@ -22,7 +22,7 @@ function safeFeed(url: string | undefined): string | null {
   return null;
 }
 
-export interface PackagedUpdateConfig {
+interface PackagedUpdateConfig {
   url?: string;
   channel?: string;
 }

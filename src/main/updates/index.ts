@@ -1,12 +1,2 @@
-export * from "./feedAddress.ts";
-export * from "./feedUpdater.ts";
-export * from "./initUpdates.ts";
-export * from "./manualCheckResult.ts";
-export * from "./releaseSupport.ts";
-export * from "./restartIntoUpdate.ts";
-export * from "./startupRecovery.ts";
-export * from "./updateChannel.ts";
-export * from "./updateChecks.ts";
-export * from "./updateEvent.ts";
-export * from "./updater.ts";
-export * from "./updateService.ts";
+export { resolveUpdateUrl } from "./feedAddress.ts";
+export { getCurrentUpdateChannel, initUpdates, requestManualDesktopUpdateCheck } from "./initUpdates.ts";

@@ -15,13 +15,13 @@ export const STARTUP_RECOVERY_CHANNEL_READ_TIMEOUT_MS = 2000;
 export const STARTUP_RECOVERY_DOWNLOAD_TIMEOUT_MS = 10 * 60 * 1000;
 export const STARTUP_RECOVERY_HANDOFF_MS = 3000;
 
-export interface StartupRecoveryUpdate {
+interface StartupRecoveryUpdate {
   version: string;
   /** Completes when the installer has taken over, which then ends the studio and starts it anew. */
   install(): Promise<void>;
 }
 
-export interface StartupRecoveryOptions {
+interface StartupRecoveryOptions {
   app: DesktopApp;
   /** Whether it makes sense to read in the user-data folder; a drive that is gone may take minutes to say so. */
   userDataReachable?: () => Promise<boolean>;

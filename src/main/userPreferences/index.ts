@@ -1,4 +1,2 @@
-export * from "./preferenceStore.ts";
-export * from "./registerUserPreferencesIpc.ts";
-export * from "./replaceFile.ts";
-export * from "./userPreferences.ts";
+export { registerUserPreferencesIpc } from "./registerUserPreferencesIpc.ts";
+export { replaceFile } from "./replaceFile.ts";

@@ -12,7 +12,7 @@ export interface PreferenceStore {
   set(key: string, value: unknown): unknown;
 }
 
-export interface PreferenceStoreOptions {
+interface PreferenceStoreOptions {
   /** Of the file, without its extension. */
   name: string;
   /** Stands in the system's temporary folder, for a user without a folder for the studio's data. */

@@ -1,12 +1,2 @@
-export * from "./applyPresetToProject.ts";
-export * from "./channelAnswer.ts";
-export * from "./embeddedSamples.ts";
-export * from "./leakScan.ts";
-export * from "./openUserPresets.ts";
-export * from "./presetFiles.ts";
-export * from "./presetInput.ts";
-export * from "./presetLibrary.ts";
-export * from "./presetRows.ts";
-export * from "./registerUserPresetIpc.ts";
-export * from "./sampleBlobs.ts";
-export * from "./userPresetRepository.ts";
+export { closeUserPresetRepository } from "./openUserPresets.ts";
+export { registerUserPresetIpc } from "./registerUserPresetIpc.ts";

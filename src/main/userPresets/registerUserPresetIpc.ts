@@ -8,7 +8,7 @@ import { getUserPresetRepository } from "./openUserPresets.ts";
 import { exportPreset, importPreset } from "./presetFiles.ts";
 import { readPresetInput } from "./presetInput.ts";
 
-export interface UserPresetChannelsOptions {
+interface UserPresetChannelsOptions {
   readonly desktop: Pick<Desktop, "app" | "dialogs" | "requests">;
   readonly getMainWindow: () => DesktopWindow | null;
   readonly assertTrustedSender: (request: PageRequest) => void;

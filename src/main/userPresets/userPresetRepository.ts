@@ -53,7 +53,7 @@ export interface UserPresetInput {
   readonly lineage?: UserPresetLineage;
 }
 
-export type ProjectSampleReference = Extract<SynthSampleReference, { kind: "projectAsset" }>;
+type ProjectSampleReference = Extract<SynthSampleReference, { kind: "projectAsset" }>;
 
 /** Copies a sample's file into a project. */
 export type IngestSample = (

@@ -1,4 +1,1 @@
-export * from "./registerWhatsNewIpc.ts";
-export * from "./siteAddress.ts";
-export * from "./whatsNewContent.ts";
-export * from "./whatsNewDocuments.ts";
+export { registerWhatsNewIpc } from "./registerWhatsNewIpc.ts";

@@ -3,7 +3,7 @@ import type { Desktop, PageRequest } from "@corvane/desktop";
 import { developmentBaseUrlOverride, resolveWhatsNewBaseUrl } from "./siteAddress.ts";
 import { loadWhatsNewContent } from "./whatsNewContent.ts";
 
-export interface WhatsNewChannelOptions {
+interface WhatsNewChannelOptions {
   desktop: Pick<Desktop, "app" | "requests">;
   assertTrustedSender: (request: PageRequest) => void;
   /** The makers' web site; empty where none is set. */

@@ -3,7 +3,7 @@ import { decodeReleaseNote, decodeSpotlight } from "./whatsNewDocuments.ts";
 
 const FETCH_TIMEOUT_MS = 5000;
 
-export interface WhatsNewOptions {
+interface WhatsNewOptions {
   /** Of the web site, without a slash at its end. */
   baseUrl: string;
   previewInDevelopment: boolean;

@@ -23,7 +23,7 @@ export const spotlightSchema = z.object({
   slides: z.array(slideSchema).min(1).max(3),
 });
 
-export interface ReleaseNote {
+interface ReleaseNote {
   highlights: string[];
   /** Null where the note names none. */
   url: string | null;

@@ -7,7 +7,7 @@ const importer = () => desktopBridge()?.projectBundle;
 
 export const hasProjectBundleBridge = (): boolean => importer() !== undefined;
 
-export type ProjectImportOptions = Omit<ProjectCreationOptions, "promptForName">;
+type ProjectImportOptions = Omit<ProjectCreationOptions, "promptForName">;
 
 /** Lets the user choose a project's file, and opens what was in it. */
 export async function importProjectBundle({

@@ -1,6 +1,5 @@
-export * from "./CommandListener.tsx";
-export * from "./CommandNavigatorBinding.tsx";
-export * from "./commandRegistry.ts";
-export * from "./createAndOpenNewProject.ts";
-export * from "./projectNavigation.ts";
-export * from "./useFocusSourceMarking.ts";
+export { CommandListener } from "./CommandListener.tsx";
+export { CommandNavigatorBinding } from "./CommandNavigatorBinding.tsx";
+export { createAndOpenNewProject } from "./createAndOpenNewProject.ts";
+export { navigateToProject } from "./projectNavigation.ts";
+export { useFocusSourceMarking } from "./useFocusSourceMarking.ts";

@@ -7,7 +7,7 @@ import { commandRegistry } from "./commandRegistry.ts";
 import { isFlagEnabled } from "./isFlagEnabled.ts";
 
 /** What of the commands the main menu has to show. */
-export function buildMenuState(commands: Readonly<Record<string, AppCommand>> = commandRegistry): ApplicationMenuState {
+function buildMenuState(commands: Readonly<Record<string, AppCommand>> = commandRegistry): ApplicationMenuState {
   const shown = Object.values(commands).filter(
     ({ menu, enabled, checked, flag }) => menu && (enabled || checked || flag),
   );

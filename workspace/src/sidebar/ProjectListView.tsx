@@ -5,7 +5,7 @@ import { AgentCardRow } from "./rows/AgentCardRow.tsx";
 import { ProjectHeaderRow } from "./rows/ProjectHeaderRow.tsx";
 import type { SidebarRowHost } from "./rows/sidebarRowHost.ts";
 
-export interface ProjectListViewProps {
+interface ProjectListViewProps {
   readonly list: AgentCardList;
   readonly host: SidebarRowHost;
   /** Stands where no project does. */

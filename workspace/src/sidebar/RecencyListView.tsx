@@ -2,7 +2,7 @@ import type { RecencySection } from "./recencySections.ts";
 import { AgentCardRow } from "./rows/AgentCardRow.tsx";
 import type { SidebarRowHost } from "./rows/sidebarRowHost.ts";
 
-export interface RecencyListViewProps {
+interface RecencyListViewProps {
   readonly sections: readonly RecencySection[];
   readonly host: SidebarRowHost;
   readonly emptyLabel: string | null;

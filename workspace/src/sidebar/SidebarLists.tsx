@@ -24,7 +24,7 @@ import { useSidebarGroupBy } from "./useSidebarGroupBy.ts";
 import { useSidebarProjectOrder } from "./useSidebarProjectOrder.ts";
 import "./sidebar.css";
 
-export interface SidebarListsProps {
+interface SidebarListsProps {
   readonly isOpen: boolean;
   /** The first load of the projects runs. */
   readonly isLoading: boolean;

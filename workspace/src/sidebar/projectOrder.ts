@@ -25,7 +25,7 @@ export function withProjectOrder(
   return !own || (before && isSameOrder(own, before)) ? null : next;
 }
 
-export const isSameOrder = (one: readonly string[], other: readonly string[]): boolean =>
+const isSameOrder = (one: readonly string[], other: readonly string[]): boolean =>
   one.length === other.length && one.every((id, index) => id === other[index]);
 
 /**

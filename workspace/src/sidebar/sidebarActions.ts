@@ -10,7 +10,7 @@ import { renameProject } from "./renameProject.ts";
 
 export type SidebarActions = ReturnType<typeof createSidebarActions>;
 
-export interface SidebarActionDeps {
+interface SidebarActionDeps {
   readonly registry: ChatSessionRegistry;
   readonly notify: PlatformAdapter["notify"];
 }

@@ -6,7 +6,7 @@ export interface CollapsedProjects {
   readonly toggle: (projectId: string) => void;
 }
 
-export interface CollapsedProjectsInput {
+interface CollapsedProjectsInput {
   readonly openProjectId: string;
   readonly projects: readonly { readonly id: string }[];
   /** For the user who is signed in. */

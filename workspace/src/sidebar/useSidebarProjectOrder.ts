@@ -22,7 +22,7 @@ export interface SidebarProjectOrder {
   readonly moveByStep: (projectId: string, visibleIds: readonly string[], step: -1 | 1) => void;
 }
 
-export interface SidebarProjectOrderInput {
+interface SidebarProjectOrderInput {
   readonly projects: readonly AgentProject[];
   /** For this user. Before that, the order would lose every project that is still to come. */
   readonly areProjectsLoaded: boolean;

@@ -10,7 +10,7 @@ const SIGN_IN = "Sign in to Corvane";
 const BROWSER_OPENS = "We'll open your browser to confirm it's you.";
 const KEEP_OPEN = "Keep this window open while we finish connecting.";
 
-export interface DesktopSignInViewProps {
+interface DesktopSignInViewProps {
   readonly state: Pick<DesktopLoginHandshakeState, "phase" | "confirmUrl" | "error">;
   readonly onStart: () => void;
   readonly onOpenAgain: () => void;

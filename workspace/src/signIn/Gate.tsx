@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { BrandMark } from "./BrandMark.tsx";
 import "./gate.css";
 
-export interface GateProps {
+interface GateProps {
   readonly title: string;
   readonly text?: ReactNode;
   readonly moreText?: ReactNode;

@@ -45,7 +45,7 @@ export interface LoginSurroundings {
   readonly openExternal: (address: string) => unknown;
 }
 
-export interface DesktopLoginHandshake {
+interface DesktopLoginHandshake {
   readonly state: StoreApi<DesktopLoginHandshakeState>;
   startHandshake(options?: { deviceLabel?: string }): Promise<void>;
   cancelHandshake(): Promise<void>;

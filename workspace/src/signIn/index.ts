@@ -1,2 +1,1 @@
-export * from "./AuthScreen.tsx";
-export * from "./BrandMark.tsx";
+export { AuthScreen } from "./AuthScreen.tsx";

@@ -12,7 +12,7 @@ export interface AgentCardStatus {
   readonly accessibleSuffix: string;
 }
 
-export interface AgentCardStatusInput {
+interface AgentCardStatusInput {
   readonly generating: boolean;
   /** When the chat was first seen at work. */
   readonly generatingSince?: string | null;
@@ -59,7 +59,7 @@ const said = (kind: AgentCardStatus["kind"], text: string, tone: AgentCardStatus
   accessibleSuffix: text,
 });
 
-export interface ChatRunView {
+interface ChatRunView {
   /** The chat is the open one. */
   readonly current: boolean;
   readonly terminalAt: string | null | undefined;

@@ -13,7 +13,7 @@ export interface ChangeGroupLookups {
   readonly automationTrackById: ReadonlyMap<string, string | null>;
 }
 
-export interface ChangeGroupIdentity {
+interface ChangeGroupIdentity {
   readonly key: string;
   readonly title: string;
   /** Null when the group has several tracks, or none. */

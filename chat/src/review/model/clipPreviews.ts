@@ -9,7 +9,7 @@ export interface ClipNotePreview extends Omit<AgentClipPreview, "beforeTimeSigna
 }
 
 /** What one change tells of a clip. A missing field says nothing, where null says that there was nothing. */
-export type PartialClipPreview = Partial<ClipNotePreview> & Pick<ClipNotePreview, "clipId">;
+type PartialClipPreview = Partial<ClipNotePreview> & Pick<ClipNotePreview, "clipId">;
 
 export type PreviewSide = "before" | "after";
 

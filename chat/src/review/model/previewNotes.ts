@@ -11,7 +11,7 @@ import {
 import { type ClipNotePreview, isBlankText, type PreviewSide } from "./clipPreviews.ts";
 
 /** Where a clip stands and which part of its notes it shows; what isn't known is left out. */
-export interface PreviewWindow {
+interface PreviewWindow {
   readonly startBeat?: number;
   readonly contentOffsetBeats?: number;
   readonly lengthBeats?: number;
@@ -60,7 +60,7 @@ export function clipPreviewNotes(preview: ClipNotePreview, side: PreviewSide): r
   return script ? projectRavoScriptToNotesWithId(script, preview.trackId, meter || DEFAULT_METER) : [];
 }
 
-export interface ClipScript {
+interface ClipScript {
   readonly clipId: string;
   readonly script: string | null;
   readonly meter?: string;

@@ -8,7 +8,7 @@ import type { AuditionState } from "../previews/audition.ts";
 import { type AuditionClip, ClipNotePreviewList } from "./ClipNotePreviewList.tsx";
 import { FieldGroupList } from "./FieldGroupList.tsx";
 
-export interface ChangeGroupRowProps {
+interface ChangeGroupRowProps {
   readonly group: ChangeGroup;
   readonly view: ChangeGroupView;
   /** A revert is on its way. */

@@ -18,7 +18,7 @@ export type AuditionClip = (
   performed: PerformedNoteView<ProjectedNote>,
 ) => void;
 
-export interface ClipNotePreviewListProps {
+interface ClipNotePreviewListProps {
   readonly auditionKeyPrefix: string;
   readonly previews: readonly ClipNotePreview[];
   readonly auditionState: AuditionState;

@@ -3,7 +3,7 @@ import type { FieldDiff, FieldGroup } from "../model/fieldGroups.ts";
 const SHORT_FIELD_MAX_CHARS = 40;
 const FIRST_FIELDS = 8;
 
-export interface FieldGroupListProps {
+interface FieldGroupListProps {
   readonly fieldGroups: readonly FieldGroup[];
   /** What stands above the list already. */
   readonly parentTitle: string;

@@ -2,7 +2,7 @@ import { shellStore } from "@corvane/page/appState";
 import type { ComponentType } from "react";
 import { ChangesPanel } from "./ChangesPanel.tsx";
 
-export interface WorkspaceEditorsProps {
+interface WorkspaceEditorsProps {
   /** Of the arrangement, in pixels; undefined until the user has pulled it. */
   readonly workspaceTopHeight: number | undefined;
   onWorkspaceResize(height: number): void;
@@ -10,7 +10,7 @@ export interface WorkspaceEditorsProps {
   onRedo(): void;
 }
 
-export interface RightPanelProps extends Pick<WorkspaceEditorsProps, "onUndo" | "onRedo"> {
+interface RightPanelProps extends Pick<WorkspaceEditorsProps, "onUndo" | "onRedo"> {
   readonly Editors: ComponentType<WorkspaceEditorsProps>;
 }
 

@@ -18,7 +18,7 @@ export function TurnPromptQuote({ assistantMessageId }: { readonly assistantMess
   );
 }
 
-export function findTurnPrompt(
+function findTurnPrompt(
   messages: readonly ChatMessage[],
   assistantMessageId: string,
 ): { readonly messageId: string; readonly text: string } | null {

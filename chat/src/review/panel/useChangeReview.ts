@@ -10,13 +10,13 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { useChatStreamCapacity } from "../../state/index.ts";
 
 /** What is to be taken back, of one run. */
-export interface RevertRequest {
+interface RevertRequest {
   readonly receiptReferences: readonly string[];
   readonly runId: string | null;
 }
 
 /** A revert that would overwrite later edits, and waits for the user's word. */
-export interface PendingForce extends RevertRequest {
+interface PendingForce extends RevertRequest {
   readonly affectedEntities: readonly RevertedEntity[];
   readonly intentKey: string;
 }

@@ -13,7 +13,7 @@ import {
   previewPanelHeight,
 } from "./previewScale.ts";
 
-export interface ArrangementPreviewProps {
+interface ArrangementPreviewProps {
   readonly model: ArrangementPreviewModel;
   readonly auditionState: AuditionState;
   onPlayArrangement(side: PreviewSide): void;
@@ -58,7 +58,7 @@ export function ArrangementPreview({ model, auditionState, onPlayArrangement }: 
   );
 }
 
-export interface ArrangementPreviewRowProps {
+interface ArrangementPreviewRowProps {
   readonly title: string;
   readonly variant: PreviewSide;
   readonly lanes: readonly PreviewLane[];

@@ -6,7 +6,7 @@ import type { PreviewSide } from "../model/clipPreviews.ts";
 import type { PreviewLane } from "./arrangementPreview.ts";
 import { ARRANGEMENT_PREVIEW_WIDTH, previewRangeBeats } from "./previewScale.ts";
 
-export interface ArrangementPreviewLanesProps {
+interface ArrangementPreviewLanesProps {
   readonly lanes: readonly PreviewLane[];
   readonly timeStart: number;
   readonly timeEnd: number;

@@ -10,12 +10,12 @@ export interface PreviewEditChange extends Omit<ClipNotePreview, "name" | "befor
   readonly after: string;
 }
 
-export interface PreviewEditGroup {
+interface PreviewEditGroup {
   readonly trackId: string;
   readonly changes: readonly PreviewEditChange[];
 }
 
-export interface PreviewClip extends ClipNoteViews {
+interface PreviewClip extends ClipNoteViews {
   readonly clipId: string;
   /** On the timeline, in beats. */
   readonly arrangementStart: number;

@@ -3,7 +3,7 @@ import type { NotesByTrack, PlaybackNote } from "@corvane/playback/host";
 import type { PreviewLane } from "./arrangementPreview.ts";
 import { previewRangeBeats } from "./previewScale.ts";
 
-export interface AuditionRequest {
+interface AuditionRequest {
   /** What is listened to: one side of a clip, or of the arrangement preview. */
   readonly key: string;
   readonly requestId: number;
@@ -12,7 +12,7 @@ export interface AuditionRequest {
 /** The one audition of the changes panel, or none. */
 export type AuditionState = (AuditionRequest & { readonly status: "preparing" | "playing" }) | null;
 
-export type AuditionAction =
+type AuditionAction =
   ({ readonly type: "startPreparing" | "startPlaying" | "complete" } & AuditionRequest) | { readonly type: "stop" };
 
 export type AuditionStatus = NonNullable<AuditionState>["status"] | null;

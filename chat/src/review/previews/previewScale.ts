@@ -1,6 +1,6 @@
 // Where bars, lanes and rows of the arrangement preview stand.
 
-export interface BarTick {
+interface BarTick {
   readonly beat: number;
   readonly bar: number;
   readonly showLabel: boolean;

@@ -18,7 +18,7 @@ import {
 /** For how many messages it is remembered how often they were sent. */
 export const TRANSPORT_ATTEMPT_MAP_LIMIT = 256;
 
-export interface TransportTelemetryConfig {
+interface TransportTelemetryConfig {
   readonly projectId: string;
   readonly chatId: string;
   getRunId(): string | null;

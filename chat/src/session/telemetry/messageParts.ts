@@ -1,6 +1,6 @@
 import { type ChatMessagePart, isToolPartType } from "../chatMessage.ts";
 
-export type MessagePartKind = "text" | "reasoning" | "tool_input" | "step" | "other";
+type MessagePartKind = "text" | "reasoning" | "tool_input" | "step" | "other";
 
 export function messagePartKind({ type }: Pick<ChatMessagePart, "type">): MessagePartKind {
   if (type === "text" || type === "reasoning") return type;

@@ -1,7 +1,7 @@
 import type { DiagnosticEventInput } from "@corvane/diagnostics";
 
-export type TransportRequestKind = "user_turn" | "continuation";
-export type TransportPhase = "connect" | "headers" | "body" | "apply";
+type TransportRequestKind = "user_turn" | "continuation";
+type TransportPhase = "connect" | "headers" | "body" | "apply";
 export type TransportCancellationReason = "user_stop" | "dispose" | "superseded" | "auth_recovery";
 
 /** One request to the chat's address, from its preparation to its end. It counts in place. */

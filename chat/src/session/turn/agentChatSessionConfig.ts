@@ -60,7 +60,7 @@ export interface AgentChatSessionConfig extends ChatOfProject {
   onRecordUserMessage?(message: UserMessageActivity): Promise<unknown>;
 }
 
-export interface UserMessageActivity extends ChatOfProject {
+interface UserMessageActivity extends ChatOfProject {
   readonly messageId: string;
   readonly snippet: string;
   readonly at: number;

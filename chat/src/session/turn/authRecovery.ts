@@ -5,7 +5,7 @@ import type { RunLedger } from "./runLedger.ts";
 import { type SessionCore, STREAM_LIMIT_MESSAGE } from "./sessionCore.ts";
 import type { TurnRequests } from "./turnRequests.ts";
 
-export const AUTH_EXPIRED_MESSAGE = "Authentication expired. Please sign in again to continue.";
+const AUTH_EXPIRED_MESSAGE = "Authentication expired. Please sign in again to continue.";
 
 interface RecoveryParts {
   readonly requests: TurnRequests;

@@ -16,7 +16,7 @@ import type { SessionCore } from "./sessionCore.ts";
 import type { Steering } from "./steering.ts";
 import type { TurnRequests } from "./turnRequests.ts";
 
-export interface FailureParts {
+interface FailureParts {
   readonly core: SessionCore;
   readonly requests: TurnRequests;
   readonly runs: RunLedger;

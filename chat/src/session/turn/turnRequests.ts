@@ -17,7 +17,7 @@ import type { TurnListener } from "./turnListener.ts";
 
 const SESSION_EXPIRY_MARGIN_MS = 60_000;
 
-export interface RequestDetails {
+interface RequestDetails {
   readonly chatId?: string;
   readonly modelRequest?: ModelRequest;
   readonly clientContext?: unknown;

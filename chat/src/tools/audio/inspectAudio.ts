@@ -43,7 +43,7 @@ export interface InspectAudioContext extends InspectToolContext {
 type Target = InspectAudioInput["target"];
 type AttachmentTarget = Extract<Target, { kind: "attachment" }>;
 
-export async function runInspectAudio(
+async function runInspectAudio(
   { target, range }: InspectAudioInput,
   context: InspectAudioContext,
 ): Promise<ToolResultEnvelope> {

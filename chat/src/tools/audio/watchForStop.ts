@@ -1,6 +1,6 @@
 const CHECK_MS = 16;
 
-export interface StopWatch {
+interface StopWatch {
   readonly hasActed: boolean;
   /** Looks now, without waiting for the next turn. */
   check(): void;

@@ -15,7 +15,7 @@ import { agentToolExecutor } from "./agentToolExecutor.ts";
 import type { SettledCall, ToolCallOrigin, ToolCallSettlementRouter } from "./toolCallSettlementRouter.ts";
 
 /** A request's record in its session. */
-export interface DispatchedRun {
+interface DispatchedRun {
   readonly runId: string;
   readonly assistantMessageId?: string;
 }

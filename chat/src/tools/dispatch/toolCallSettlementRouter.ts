@@ -38,7 +38,7 @@ export interface ToolCallSettlementEntry extends ToolCallOrigin {
 
 export type SettledCall = Pick<ToolCall, "toolCallId" | "toolName">;
 
-export interface SettlementTarget {
+interface SettlementTarget {
   getMessages(): readonly ChatMessage[];
   /** Of the chat kit; for a call in the last message. */
   addToolOutput(result: {

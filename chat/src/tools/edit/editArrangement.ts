@@ -16,7 +16,7 @@ export const editArrangementToolEntry = defineClientTool({
   results: compactReceiptToolResults,
 });
 
-export interface EditArrangementOptions extends EditOptions {
+interface EditArrangementOptions extends EditOptions {
   readonly measurePeak?: MeasurePeak;
 }
 

@@ -65,7 +65,7 @@ export const editDeviceToolEntry: ClientToolEntry = defineClientTool<ReceiptOutc
       : undefined,
 });
 
-export interface EditDeviceOptions extends EditOptions {
+interface EditDeviceOptions extends EditOptions {
   readonly clientContext?: unknown;
 }
 

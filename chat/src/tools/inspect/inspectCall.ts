@@ -15,7 +15,7 @@ export type InspectToolContext = Pick<
   "port" | "runId" | "stepId" | "isCurrent" | "chatId" | "projectId" | "chatAttachment" | "clientContext"
 >;
 
-export type InspectToolBody<Input> = (
+type InspectToolBody<Input> = (
   input: Input,
   context: InspectToolContext,
 ) => ToolResultEnvelope | Promise<ToolResultEnvelope>;

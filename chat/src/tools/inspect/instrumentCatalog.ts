@@ -2,7 +2,7 @@ import { listInstrumentPresets, normalizePresetKey } from "@corvane/editors/inst
 import { instrumentInstallService } from "@corvane/playback/library";
 import { isRecord, isSyntheticPresetId, SYNTH_FACTORY_PRESET_CATALOG } from "@corvane/sound-catalog";
 
-export interface AssignableInstrument {
+interface AssignableInstrument {
   /** By which edit_device finds it. */
   readonly name: string;
   /** How people call it, where that is something else. */

@@ -1,1 +1,1 @@
-export * from "./requests/mediaRequestRegistry.ts";
+export { getMediaRequestRegistry } from "./requests/mediaRequestRegistry.ts";

@@ -4,11 +4,11 @@
 export const BASE_SNAPSHOT_REINSPECT_HINT =
   "Re-inspect the clip with inspect_clip (trackName + clipName, includeRavoscript) and retry with the fresh baseSnapshot.";
 
-export const MAX_BASE_SNAPSHOTS = 512;
+const MAX_BASE_SNAPSHOTS = 512;
 const TOKEN_PREFIX = "mbs1.";
 const MIN_TOKEN_CHARS = 8;
 
-export interface BaseSnapshotClaims {
+interface BaseSnapshotClaims {
   readonly projectId: string;
   readonly clipId: string;
   readonly clipVersion: number;

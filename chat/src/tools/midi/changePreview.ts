@@ -1,6 +1,6 @@
 /** How much of a text is shown on each side of what changed in it. */
 export const CHANGE_PREVIEW_CONTEXT_CHARS = 24;
-export const CHANGE_PREVIEW_MAX_CHARS = 240;
+const CHANGE_PREVIEW_MAX_CHARS = 240;
 
 export function commonPrefixLength(before: string, after: string): number {
   const most = Math.min(before.length, after.length);

@@ -12,7 +12,7 @@ export const MIDI_MUTATION_ERROR_CODES = Object.freeze([
   "UNSUPPORTED_CONTENT",
 ] as const);
 
-export type MidiMutationErrorCode =
+type MidiMutationErrorCode =
   (typeof MIDI_MUTATION_ERROR_CODES)[number] | Extract<BaseSnapshotVerdict, { ok: false }>["code"];
 
 /** Why notes were not changed. */

@@ -18,7 +18,7 @@ export type MidiMutationExtras = Omit<
   "projectRevision" | "resultingRevision" | "baseRevision" | "idempotent" | "locallyApplied"
 >;
 
-export interface CommittedClipEdit {
+interface CommittedClipEdit {
   readonly projectId: string;
   /** As it was before. */
   readonly clip: ClipRecord;
@@ -100,7 +100,7 @@ export function replayedMidiResult(tool: MidiEditTool, receipt: ProjectMutationR
 }
 
 /** Says no more than that the change stands. */
-export const unsummarizedMidiResult = (tool: MidiEditTool, warning: string): MidiMutationExtras => ({
+const unsummarizedMidiResult = (tool: MidiEditTool, warning: string): MidiMutationExtras => ({
   ...namesOf({ trackName: "", clipName: "" }),
   musicalSummary: MUTATION_ALREADY_COMMITTED_MESSAGE,
   tool,

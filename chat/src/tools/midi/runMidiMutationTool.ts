@@ -29,7 +29,7 @@ import {
   unenrichedMidiResult,
 } from "./midiMutationResults.ts";
 
-export interface MidiMutationInput {
+interface MidiMutationInput {
   readonly trackName: string;
   readonly clipName: string;
   readonly baseSnapshot: string;

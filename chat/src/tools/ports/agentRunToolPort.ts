@@ -5,7 +5,7 @@ import { toolCanceledError } from "../toolCancellation.ts";
 import { classifyDestructiveOperations, DestructiveOperationRejectedError } from "./destructiveOperations.ts";
 import type { ProjectOperationsRequest, ProjectToolPort } from "./projectToolPort.ts";
 
-export interface AgentRunToolPortOptions {
+interface AgentRunToolPortOptions {
   readonly port: ProjectToolPort;
   readonly recorder: AgentRunRecorder;
   readonly runId: string;

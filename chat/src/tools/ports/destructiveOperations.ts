@@ -10,7 +10,7 @@ export interface DestructiveOperationClassification {
 }
 
 /** The project as it is before the change. */
-export interface NamedEntities {
+interface NamedEntities {
   readonly tracks: ReadonlyMap<string, { readonly name: string }>;
   readonly clips: ReadonlyMap<string, { readonly name: string }>;
 }

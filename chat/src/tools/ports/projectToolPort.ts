@@ -5,7 +5,7 @@ import type { ProjectOperation, WorkingGeneration } from "@corvane/project-ops";
 import type { AgentTransportSnapshot, TransportCommand } from "./agentTransport.ts";
 
 /** A change that the store already has. */
-export type CommittedMutation = Parameters<typeof import("@corvane/page/project/core").adoptCommittedMutation>[0];
+type CommittedMutation = Parameters<typeof import("@corvane/page/project/core").adoptCommittedMutation>[0];
 
 export interface ProjectOperationsRequest {
   readonly operations: readonly ProjectOperation[];

@@ -57,7 +57,7 @@ export interface OriginFinishGate {
 }
 
 /** How a reply's stream ended. */
-export interface StreamFinish {
+interface StreamFinish {
   readonly finishReason?: string;
   readonly isAbort?: boolean;
   readonly isDisconnect?: boolean;

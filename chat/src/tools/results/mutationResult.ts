@@ -12,7 +12,7 @@ import {
 
 export const NO_DURABLE_MUTATION_REASON = "No durable project mutation was committed.";
 
-export interface MutationResultOptions {
+interface MutationResultOptions {
   readonly data?: object;
   readonly runId?: string;
   readonly stepId?: string;
@@ -74,7 +74,7 @@ export const mutationCanceledResult = (options: MutationResultOptions = {}): Too
   revert: NOT_COMMITTED,
 });
 
-export interface FrozenMutationOptions {
+interface FrozenMutationOptions {
   readonly data?: unknown;
   readonly warnings?: readonly ToolWarning[];
   /** Takes out what the agent isn't to see. */

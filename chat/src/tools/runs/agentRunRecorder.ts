@@ -21,7 +21,7 @@ import {
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import { RunActivities } from "./runActivities.ts";
 
-export type AgentRunStore = Pick<
+type AgentRunStore = Pick<
   LocalProjectBridge,
   | "createAgentRun"
   | "updateAgentRun"
@@ -45,14 +45,10 @@ export const STEP_TERMINAL_LIFECYCLES: ReadonlySet<AgentRunStepLifecycle> = new 
 type RunEnd = Pick<UpdateAgentRunInput, "assistantMessageId" | "endingWorkingGeneration">;
 
 /** Puts the result of a change that did land into the conversation; answers whether that worked. */
-export type SettleReconciledStep = (
-  run: AgentRun,
-  step: AgentRunStep,
-  receipt: ProjectMutationReceipt,
-) => Promise<boolean>;
+type SettleReconciledStep = (run: AgentRun, step: AgentRunStep, receipt: ProjectMutationReceipt) => Promise<boolean>;
 
 /** Whether the run still waits for the user to answer what this step has asked. */
-export type IsStepAsking = (run: AgentRun, step: AgentRunStep) => Promise<boolean>;
+type IsStepAsking = (run: AgentRun, step: AgentRunStep) => Promise<boolean>;
 
 /** Writes down what the agent does: its runs, their tool calls, and the operations of those. */
 export class AgentRunRecorder {

@@ -10,7 +10,7 @@ import { bindProjectToolPort } from "../ports/projectBoundToolPort.ts";
 import { AgentQuestionCoordinator } from "../questions/agentQuestionCoordinator.ts";
 import { AgentRunRecorder } from "../runs/agentRunRecorder.ts";
 
-export interface AgentTurnSettings {
+interface AgentTurnSettings {
   readonly serviceUrl: string;
   readonly token: string;
   readonly projectId: string;

@@ -11,7 +11,7 @@ export interface ModelCall {
 
 /** What a tool answered, as far as a model would read it. */
 // biome-ignore lint/suspicious/noExplicitAny: it stands for a model, which reads whatever comes.
-export type ToolAnswers = readonly any[];
+type ToolAnswers = readonly any[];
 
 /** One reply: it may depend on what the tools of the reply before have answered. A text ends the turn. */
 export type ModelStep = (answers: ToolAnswers) => readonly ModelCall[] | string;

@@ -4,7 +4,7 @@ import { ActivityStatusRow } from "../transcript/activity/ActivityStatusRow.tsx"
 
 type Answer = (stepId: string, payloadFingerprint: string) => void;
 
-export interface DestructiveConfirmationCardProps {
+interface DestructiveConfirmationCardProps {
   readonly request: Pick<OperationConfirmationRequest, "stepId" | "payloadFingerprint" | "classification">;
   readonly onApprove: Answer;
   readonly onReject: Answer;

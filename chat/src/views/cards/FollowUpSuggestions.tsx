@@ -1,7 +1,7 @@
 import "./cards.css";
 import { Button } from "@corvane/page/ui";
 
-export interface FollowUpSuggestionsProps {
+interface FollowUpSuggestionsProps {
   readonly suggestions: readonly string[];
   readonly onChoose: (suggestion: string) => void;
 }

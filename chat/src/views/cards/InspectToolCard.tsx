@@ -2,7 +2,7 @@ import { describeInspectResult, type InspectPresentation } from "./describeInspe
 import { ToolCardRow } from "./ToolCardRow.tsx";
 import type { ToolCallResult } from "./toolCardOutcome.ts";
 
-export interface InspectToolCardProps extends ToolCallResult {
+interface InspectToolCardProps extends ToolCallResult {
   readonly presentation: InspectPresentation;
   readonly toolCallId: string;
 }

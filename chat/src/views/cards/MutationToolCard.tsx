@@ -9,7 +9,7 @@ import { NoteThumbnail } from "./NoteThumbnail.tsx";
 import { ToolCardRow, ToolResultLine } from "./ToolCardRow.tsx";
 import type { ToolCallResult } from "./toolCardOutcome.ts";
 
-export interface MutationToolCardProps extends ToolCallResult {
+interface MutationToolCardProps extends ToolCallResult {
   readonly presentation: MutationPresentation;
   readonly toolCallId: string;
   /** The notes as the call has left them. */

@@ -11,7 +11,7 @@ export const NOTE_THUMBNAIL_LAYOUT: NoteThumbnailOptions = Object.freeze({
   maxNoteHeight: 8,
 });
 
-export interface NoteThumbnailProps {
+interface NoteThumbnailProps {
   readonly notes: readonly (NoteValues & { readonly id?: string })[];
   readonly fillColor?: string;
   readonly layoutOptions?: NoteThumbnailOptions;

@@ -5,7 +5,7 @@ import { listOf, presentText, recordOf } from "./resultData.ts";
 import { type RetiredReadTool, retiredToolData } from "./retiredReadTools.ts";
 import type { ToolCallState, ToolCallView } from "./toolCallCard.ts";
 
-export interface RetiredReadToolLineProps {
+interface RetiredReadToolLineProps {
   readonly toolName: RetiredReadTool;
   readonly call: ToolCallView;
 }

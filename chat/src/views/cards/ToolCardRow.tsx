@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { ActivityStatusRow } from "../transcript/activity/ActivityStatusRow.tsx";
 import type { ToolCardOutcome, ToolResultSummary } from "./toolCardOutcome.ts";
 
-export interface ToolCardRowProps {
+interface ToolCardRowProps {
   readonly tool: string;
   readonly outcome: ToolCardOutcome<ToolResultSummary>;
   /** Of a success, in place of its summary. */

@@ -2,7 +2,7 @@ import { describeTransportResult } from "./describeTransportResult.ts";
 import { ToolCardRow } from "./ToolCardRow.tsx";
 import type { ToolCallResult } from "./toolCardOutcome.ts";
 
-export interface TransportToolCardProps extends ToolCallResult {
+interface TransportToolCardProps extends ToolCallResult {
   readonly toolCallId: string;
 }
 

@@ -13,7 +13,7 @@ import {
 
 export interface InspectPresentation extends ToolCardNames, Pick<ToolCallCardEntry, "summarize" | "details"> {}
 
-export interface InspectResult extends ToolResultSummary {
+interface InspectResult extends ToolResultSummary {
   /** In place of the summary. */
   readonly details?: ReactNode;
 }

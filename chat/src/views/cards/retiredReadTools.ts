@@ -2,7 +2,7 @@ import { clipKeyOf, envelopeOf, listOf, type ResultData, recordOf, trackKeyOf } 
 import type { ActivityEntities } from "./toolCallCard.ts";
 
 /** The agent has them no more, but old chats hold their calls. */
-export const RETIRED_READ_TOOLS = ["read_arrangement", "read_clip", "read_track"] as const;
+const RETIRED_READ_TOOLS = ["read_arrangement", "read_clip", "read_track"] as const;
 export type RetiredReadTool = (typeof RETIRED_READ_TOOLS)[number];
 
 export const isRetiredReadTool = (name: string): name is RetiredReadTool =>

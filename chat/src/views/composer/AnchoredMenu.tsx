@@ -8,7 +8,7 @@ import {
 } from "@corvane/page/ui";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 
-export interface AnchoredMenuProps {
+interface AnchoredMenuProps {
   /** Names the button, and the menu unless that has a name of its own. */
   readonly label: string;
   readonly menuLabel?: string;

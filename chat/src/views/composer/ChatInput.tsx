@@ -27,7 +27,7 @@ import "./composer.css";
 
 export const COMPOSER_PLACEHOLDER = "Compose MIDI, explore theory, discover new ideas…";
 
-export interface ChatInputProps {
+interface ChatInputProps {
   readonly modelControl: ModelControl;
   readonly onSendMessage: SendMessage;
   /** The model can't take any more, and the conversation can't be shortened. */

@@ -5,7 +5,7 @@ const CIRCUMFERENCE_PX = 2 * Math.PI * RADIUS_PX;
 /** A chat that has just begun has nothing to show. */
 const MIN_PERCENT = 8;
 
-export interface ContextBudgetMeterProps {
+interface ContextBudgetMeterProps {
   /** Of what the conversation may fill. */
   readonly percent: number;
   readonly estimatedTokens?: number;

@@ -1,7 +1,7 @@
 import { Icon, IconButton } from "@corvane/page/ui";
 import { useState } from "react";
 
-export interface QueuedFollowUpChipsProps {
+interface QueuedFollowUpChipsProps {
   readonly text: string;
   readonly delivery?: "queue" | "steer";
   readonly attachmentNames?: readonly string[];

@@ -1,6 +1,6 @@
 import { chatStore } from "../../state/chatSlice.ts";
 
-export interface ComposerDraft {
+interface ComposerDraft {
   readonly input: string;
   readonly setInput: typeof setCurrentComposerDraft;
 }

@@ -4,7 +4,7 @@ import type { ReactNode } from "react";
 import { useChatContext } from "../provider/chatContext.ts";
 import "./panel.css";
 
-export interface ChatBreadcrumbProps {
+interface ChatBreadcrumbProps {
   readonly projectName?: string | null;
   readonly chatTitle?: string | null;
   /** Stands first: whether the project is in the cloud. */

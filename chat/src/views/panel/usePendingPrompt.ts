@@ -2,8 +2,7 @@ import { useAccountSettingsLoaded } from "@corvane/page/settings";
 import { useEffect, useRef } from "react";
 import type { ChatContextValue } from "../provider/chatContext.ts";
 
-export interface PendingPromptSituation
-  extends Pick<ChatContextValue, "currentChatId" | "isAssistantBusy" | "messages"> {
+interface PendingPromptSituation extends Pick<ChatContextValue, "currentChatId" | "isAssistantBusy" | "messages"> {
   readonly isLoading: boolean;
 }
 
@@ -42,7 +41,7 @@ export const shouldSendPendingPrompt = (
 const addressQuery = () => new URLSearchParams(location.search);
 
 /** The page stays, and "back" leads where it led. */
-export function replaceAddressQuery(change: (query: URLSearchParams) => void): void {
+function replaceAddressQuery(change: (query: URLSearchParams) => void): void {
   const query = addressQuery();
   change(query);
   const text = query.toString();

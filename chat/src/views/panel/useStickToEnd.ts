@@ -3,7 +3,7 @@ import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "re
 /** How near to its end the list counts as read to the end. */
 const END_DISTANCE_PX = 48;
 
-export interface StickToEnd {
+interface StickToEnd {
   /** For the element that scrolls. What grows is its only child. */
   readonly scroller: RefObject<HTMLDivElement | null>;
   readonly onScroll: () => void;

@@ -24,7 +24,7 @@ import { persistChatMessages, StoredTranscripts } from "./storedTranscripts.ts";
 import { useAgentMutationTurns } from "./useAgentMutationTurns.ts";
 import { useHistoricalMessageEdit } from "./useHistoricalMessageEdit.tsx";
 
-export interface ChatProviderProps {
+interface ChatProviderProps {
   readonly children?: ReactNode;
   readonly onPatchReady?: (patch: unknown) => void;
 }

@@ -14,7 +14,7 @@ import {
 import { useId, useState } from "react";
 import { RememberBox } from "./RememberBox.tsx";
 
-export interface ForceRevertDialogProps {
+interface ForceRevertDialogProps {
   readonly entities: readonly RevertedEntity[];
   onCancel(): void;
   onForce(remember: boolean): void;

@@ -1,7 +1,7 @@
 import { Button, Modal, ModalBackdrop, ModalFooter, ModalHeader, ModalPanel, ModalViewport } from "@corvane/page/ui";
 import { useId, useState } from "react";
 
-export interface GenerationCancelDialogProps {
+interface GenerationCancelDialogProps {
   readonly generationCount: number;
   readonly targetProjectName: string | null | undefined;
   readonly isSwitching: boolean;
@@ -46,7 +46,7 @@ export function GenerationCancelDialog(props: GenerationCancelDialogProps) {
   );
 }
 
-export function describeSwitch(generationCount: number, targetProjectName: string | null | undefined): string {
+function describeSwitch(generationCount: number, targetProjectName: string | null | undefined): string {
   const target = targetProjectName?.trim() || "another project";
   // The dialog may stand there longer than the agent works.
   if (generationCount === 0) return `The agent has finished meanwhile. Switching to ${target} cancels nothing.`;

@@ -4,7 +4,7 @@ import { type KeyboardEvent, useId, useRef, useState } from "react";
 import type { HistoricalEditChoice } from "./historicalMessageEdit.ts";
 import { RememberBox } from "./RememberBox.tsx";
 
-export interface HistoricalMessageEditDialogProps {
+interface HistoricalMessageEditDialogProps {
   onCancel(): void;
   onChoose(choice: HistoricalEditChoice, remember: boolean): void;
 }

@@ -10,7 +10,7 @@ import type { ClipRecord, TrackRecord } from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
 import { readChatTaskList } from "./chatLookup.ts";
 
-export interface ClientContextSource {
+interface ClientContextSource {
   readonly view: AppView;
   readonly chats: Pick<ProjectChats, "currentChatId" | "availableChats" | "chatsByProjectId">;
   readonly settings: Pick<UserSettings, "agent_can_download_instruments">;

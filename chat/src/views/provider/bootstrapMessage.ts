@@ -2,8 +2,7 @@ import type { ChatMessage } from "../../session/chatMessage.ts";
 
 // The first message of a new chat is shown at once, while the chat is still being made and its messages are loaded.
 
-export const isOptimisticBootstrapMessage = ({ metadata }: ChatMessage): boolean =>
-  metadata?.isOptimisticBootstrap === true;
+const isOptimisticBootstrapMessage = ({ metadata }: ChatMessage): boolean => metadata?.isOptimisticBootstrap === true;
 
 export const hasOptimisticBootstrapMessage = (messages: readonly ChatMessage[]): boolean =>
   messages.some(isOptimisticBootstrapMessage);

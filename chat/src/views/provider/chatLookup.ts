@@ -9,7 +9,7 @@ import {
 import type { ChatPersistenceMode } from "../../session/turn/agentChatSessionConfig.ts";
 import { chatStore } from "../../state/chatSlice.ts";
 
-export type KnownChats = Pick<ProjectChats, "availableChats" | "chatsByProjectId">;
+type KnownChats = Pick<ProjectChats, "availableChats" | "chatsByProjectId">;
 
 const findKnownChat = (
   chats: readonly ProjectChat[],

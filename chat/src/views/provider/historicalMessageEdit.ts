@@ -37,7 +37,7 @@ export interface HistoricalEdit {
 /** What becomes of what the agent has done since. */
 export type HistoricalEditChoice = "keep" | "revert";
 
-export interface HistoricalEditState {
+interface HistoricalEditState {
   readonly editingMessageId: string | null;
   readonly isBusy: boolean;
   readonly error: string | null;
@@ -57,7 +57,7 @@ export interface HistoricalEditPorts {
 const IDLE: HistoricalEditState = { editingMessageId: null, isBusy: false, error: null, asked: null, conflict: null };
 const CLOSED = { asked: null, conflict: null };
 
-export interface HistoricalMessageEditor {
+interface HistoricalMessageEditor {
   readonly state: StoreApi<HistoricalEditState>;
   start(messageId: string): void;
   cancel(): void;

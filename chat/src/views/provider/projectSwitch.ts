@@ -23,14 +23,14 @@ export type RequestProjectSwitch = (
   complete: ProjectSwitchRequest["complete"],
 ) => Promise<ProjectSwitchResult>;
 
-export interface ProjectSwitchState {
+interface ProjectSwitchState {
   /** Waits for the user's answer. */
   readonly request: ProjectSwitchRequest | null;
   /** The project is being left: nobody can ask for another one meanwhile. */
   readonly isSwitching: boolean;
 }
 
-export interface ProjectSwitch {
+interface ProjectSwitch {
   readonly state: StoreApi<ProjectSwitchState>;
   readonly requestProjectSwitch: RequestProjectSwitch;
   stay(): void;

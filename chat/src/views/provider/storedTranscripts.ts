@@ -18,7 +18,7 @@ import { persistenceModeOf } from "./chatLookup.ts";
 import { dedupeReplayedAssistantMessages } from "./replayedMessages.ts";
 
 /** A chat that the user has before them. */
-export interface OpenChat {
+interface OpenChat {
   readonly projectId: string;
   readonly chatId: string;
   readonly session: AgentChatSession;

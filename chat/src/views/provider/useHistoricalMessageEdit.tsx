@@ -15,7 +15,7 @@ export interface HistoricalMessageEditing {
   submitHistoricalMessageEdit(messageId: string, text: string): Promise<void>;
 }
 
-export interface HistoricalMessageEditOptions extends HistoricalEditPorts {
+interface HistoricalMessageEditOptions extends HistoricalEditPorts {
   /** Whether the open chat is kept on this device. */
   readonly enabled: boolean;
   readonly isAssistantBusy: boolean;

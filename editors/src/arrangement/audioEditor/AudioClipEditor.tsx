@@ -49,7 +49,7 @@ export interface AudioNormalize {
   readonly onNormalize: (clipId: string) => void;
 }
 
-export interface AudioClipEditorProps {
+interface AudioClipEditorProps {
   readonly editMode?: AudioEditMode;
   readonly normalize?: AudioNormalize | null;
 }

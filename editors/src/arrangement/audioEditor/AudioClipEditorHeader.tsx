@@ -10,7 +10,7 @@ import { usePianoRollLayout } from "../../pianoRoll/model/layout/usePianoRollLay
 /** "trim" moves an end of what the clip plays, "slip" slides all of it through the file. */
 export type AudioEditMode = "trim" | "slip";
 
-export interface AudioClipEditorHeaderProps {
+interface AudioClipEditorHeaderProps {
   readonly leadingControls?: ReactNode;
   readonly editMode: AudioEditMode;
   readonly canEditAudio: boolean;

@@ -45,13 +45,13 @@ export interface AudioClipInspectorProps {
   readonly onGridSizeChange: (beats: number) => void;
 }
 
-export interface OutgoingCrossfade {
+interface OutgoingCrossfade {
   readonly nextClipName: string;
   readonly durationSeconds: number;
   readonly maxDurationSeconds: number;
 }
 
-export interface IncomingCrossfade {
+interface IncomingCrossfade {
   readonly previousClipName: string;
   readonly durationSeconds: number;
 }

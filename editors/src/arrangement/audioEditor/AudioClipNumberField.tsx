@@ -4,7 +4,7 @@ import { formatSecondsFixed3 } from "./clipView.ts";
 
 const SAME_VALUE = 1e-9;
 
-export interface AudioClipNumberFieldProps {
+interface AudioClipNumberFieldProps {
   readonly label: string;
   readonly unit: string;
   readonly value: number;

@@ -31,7 +31,7 @@ import type { RunAudioClipEdit } from "./useAudioClipEdits.ts";
 import type { SourceDrag, SourceDragMode, useSourceDrag } from "./useSourceDrag.ts";
 import { type SourceView, useSourceWheel } from "./useSourceView.ts";
 
-export interface SourceEditorProps {
+interface SourceEditorProps {
   readonly clip: ClipRecord & { readonly audioState: AudioClipStateV1 };
   readonly colorIndex: number;
   readonly tempo: ProjectTempo;

@@ -4,7 +4,7 @@ import { transportStore } from "@corvane/playback/host";
 import { useLayoutEffect, useRef } from "react";
 import { audioClipPlayheadSeconds } from "./audioClipPlayhead.ts";
 
-export interface SourcePlayheadProps {
+interface SourcePlayheadProps {
   readonly clip: PlacedAudio;
   readonly label?: string;
   readonly width: number;

@@ -14,7 +14,7 @@ import { clearClipGroup, toggleInClipGroup } from "./clipGroup.ts";
 import { findAdjacentAudioClips } from "./clipNeighbours.ts";
 import type { ClipDragController } from "./drag/useClipDragController.ts";
 
-export interface ArrangementClipProps {
+interface ArrangementClipProps {
   readonly clip: ClipRecord;
   /** Of the lane in which it is drawn. */
   readonly trackId: string;

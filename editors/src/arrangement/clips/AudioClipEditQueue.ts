@@ -4,12 +4,12 @@ import { type ClipEditFields, validateAudioClipEdit } from "./audioClipEdit.ts";
 /** Works an edit out from the clip as it then is. */
 export type AudioClipEdit = (clip: ClipRecord) => readonly ProjectOperation[];
 
-export interface AudioClipEditOptions {
+interface AudioClipEditOptions {
   /** Makes room for the clip where it is to lie. */
   readonly overwrite?: boolean;
 }
 
-export interface AudioClipEditPorts {
+interface AudioClipEditPorts {
   readonly readClip: (clipId: string) => ClipRecord | undefined;
   /** Ends when the change is accepted. */
   readonly updateClip: (clipId: string, fields: ClipEditFields, options?: AudioClipEditOptions) => Promise<unknown>;

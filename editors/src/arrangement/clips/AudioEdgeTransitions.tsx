@@ -19,7 +19,7 @@ const MOVED_SECONDS = 1e-9;
 
 type TransitionKind = "fade-in" | "fade-out" | "crossfade";
 
-export interface AudioEdgeTransitionsProps {
+interface AudioEdgeTransitionsProps {
   readonly clip: ClipRecord;
   /** The audio clips that touch this one. */
   readonly previousClip?: ClipRecord;

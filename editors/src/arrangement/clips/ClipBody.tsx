@@ -18,8 +18,7 @@ export const LOWEST_BODY = 8;
 export const NARROWEST_LABEL = 32;
 const DEFAULT_NOTE_OPACITY = { active: 0.96, inactive: 0.88 };
 
-export interface ClipBodyProps
-  extends Pick<ClipAppearance, "noteFillColor" | "noteVelocityOpacityRange" | "titleTextShadow"> {
+interface ClipBodyProps extends Pick<ClipAppearance, "noteFillColor" | "noteVelocityOpacityRange" | "titleTextShadow"> {
   readonly clip: ClipRecord;
   readonly isActive: boolean;
   /** What of the clip's content is shown. */

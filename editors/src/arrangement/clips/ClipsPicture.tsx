@@ -9,7 +9,7 @@ import { clipAppearance } from "./clipAppearance.ts";
 import { type ClipBox, clipBox, clipContentPaths, clipLabel } from "./clipPicture.ts";
 import { fitText, textBaseline, textWidth } from "./fitText.ts";
 
-export interface ClipsPictureProps {
+interface ClipsPictureProps {
   readonly clips: readonly ClipRecord[];
   /** Then the clips are boxes, without names and without what is in them. */
   readonly isRough: boolean;

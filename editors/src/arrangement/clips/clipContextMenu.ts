@@ -21,7 +21,7 @@ export interface ClipMenuPayload {
   readonly beat?: number | null;
 }
 
-export interface ClipMenuContext {
+interface ClipMenuContext {
   readonly payload: ClipMenuPayload | null | undefined;
   readonly cursor: ArrangementCursor | null;
   readonly selectedTrackId: string | null;

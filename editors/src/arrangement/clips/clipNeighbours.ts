@@ -2,7 +2,7 @@ import { areAudioClipsAdjacent, type ClipRecord, type ProjectTempo } from "@corv
 
 const SHORTEST_PIECE_BEATS = 1;
 
-export interface AudioClipNeighbours {
+interface AudioClipNeighbours {
   readonly previous?: ClipRecord;
   readonly next?: ClipRecord;
 }

@@ -11,7 +11,7 @@ import { NOTE_OPACITY_RANGE } from "./clipAppearance.ts";
 import { layOutClipNotes } from "./layOutClipNotes.ts";
 import { ARRANGEMENT_THUMBNAIL, type NoteThumbnail } from "./layoutNoteThumbnail.ts";
 
-export interface ClipPictureView {
+interface ClipPictureView {
   readonly pixelsPerBeat: number;
   readonly clipLaneHeight: number;
   readonly timeSignature: string;

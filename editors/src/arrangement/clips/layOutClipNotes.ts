@@ -3,7 +3,7 @@ import type { ClipRecord } from "@corvane/project-ops";
 import type { ThumbnailNote } from "../../pianoRoll/model/selection/clipThumbnailNotes.ts";
 import { ARRANGEMENT_THUMBNAIL, layoutNoteThumbnail, type NoteThumbnailOptions } from "./layoutNoteThumbnail.ts";
 
-export interface ClipNotesView
+interface ClipNotesView
   extends Pick<NoteThumbnailOptions, "width" | "height" | "pixelsPerBeat" | "velocityOpacityRange"> {
   /** What of the clip's content is shown. */
   readonly viewportStartBeats: number;

@@ -2,7 +2,7 @@ import { Button, DetailEmptyState } from "@corvane/page/ui";
 import type { FileDropZoneProps } from "../../media/index.ts";
 import type { NewTrackActions } from "./useArrangementNewTrackActions.ts";
 
-export interface ArrangementEmptyStateProps {
+interface ArrangementEmptyStateProps {
   readonly actions: NewTrackActions;
   readonly dropZone: FileDropZoneProps;
 }

@@ -4,7 +4,7 @@ import { ExportMenu } from "../../media/export/ExportMenu.tsx";
 import { NewTrackMenu } from "./NewTrackMenu.tsx";
 import type { NewTrackActions } from "./useArrangementNewTrackActions.ts";
 
-export interface ArrangementToolbarProps {
+interface ArrangementToolbarProps {
   readonly actions: NewTrackActions;
 }
 

@@ -13,7 +13,7 @@ import type { NewTrackActions } from "./useArrangementNewTrackActions.ts";
 
 const MENU_WIDTH = 180;
 
-export interface NewTrackMenuProps {
+interface NewTrackMenuProps {
   readonly actions: NewTrackActions;
   readonly isOpen: boolean;
   readonly onOpenChange: (isOpen: boolean) => void;

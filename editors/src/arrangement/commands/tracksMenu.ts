@@ -10,7 +10,7 @@ import { arrangementLayoutStore } from "../layout/arrangementLayoutSlice.ts";
 import type { Warn } from "../useWarning.ts";
 import type { NewTrackActions } from "./useArrangementNewTrackActions.ts";
 
-export interface TracksMenuContext {
+interface TracksMenuContext {
   /** Without one, the menu is about the focused track. */
   readonly clickedTrackId: string | undefined;
   readonly newTracks: Pick<

@@ -7,7 +7,7 @@ import {
   menuItemClassName,
 } from "@corvane/page/ui";
 
-export interface MenuRowProps {
+interface MenuRowProps {
   readonly icon: IconName;
   readonly label: string;
   readonly shortcut?: string;

@@ -17,7 +17,7 @@ import { TrackOptionsMenu } from "./TrackOptionsMenu.tsx";
 /** In a compact header, the pan has room only in a list this wide. */
 const COMPACT_PAN_LIST_WIDTH = 280;
 
-export interface TrackItemProps {
+interface TrackItemProps {
   readonly projectId: string;
   readonly track: TrackRecord;
   readonly height: number;

@@ -4,7 +4,7 @@ import type { TrackRecord } from "@corvane/project-ops";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { useWarning } from "../useWarning.ts";
 
-export interface TrackNameFieldProps {
+interface TrackNameFieldProps {
   readonly track: TrackRecord;
   readonly onClose: () => void;
 }

@@ -18,7 +18,7 @@ import { useTrackActions } from "./trackActions.ts";
 
 const [MENU_WIDTH, BUTTON_WIDTH, WINDOW_MARGIN] = [200, 20, 8];
 
-export interface TrackOptionsMenuProps {
+interface TrackOptionsMenuProps {
   readonly track: TrackRecord;
   readonly onRename: () => void;
 }

@@ -55,7 +55,7 @@ function storeTrackMidi(track: TrackRecord): { readonly name: string; readonly p
   return null;
 }
 
-export const trackMidiFileName = (trackName: string): string => `${sanitizeFileBaseName(trackName, "track")}.mid`;
+const trackMidiFileName = (trackName: string): string => `${sanitizeFileBaseName(trackName, "track")}.mid`;
 
 /** Windows has drives and shares, and its own kind of slash. */
 export function fileUrlOf(path: string): string {

@@ -27,7 +27,7 @@ export type ArrangementViewport = Pick<
 >;
 
 /** How the user left one project's arrangement. */
-export interface ArrangementLayoutState
+interface ArrangementLayoutState
   extends Pick<ArrangementLayout, "arrangementTrackHeights" | "automationVisibilityByTrack">,
     Partial<ArrangementViewport> {
   /** Missing until a track has been selected, or the stored layout has been read. */
@@ -38,7 +38,7 @@ export interface ArrangementLayoutState
 
 type ProjectId = string | null | undefined;
 
-export interface ArrangementLayoutSliceState {
+interface ArrangementLayoutSliceState {
   arrangementLayoutByProject: ReadonlyMap<string, ArrangementLayoutState>;
   getArrangementTrackRowHeight(projectId: ProjectId, trackId: string): number;
   setArrangementTrackRowHeight(projectId: ProjectId, trackId: string, height: number): void;

@@ -8,7 +8,7 @@ import {
   withoutMissing,
 } from "./arrangementLayoutSlice.ts";
 
-export interface ArrangementState extends ArrangementViewport {
+interface ArrangementState extends ArrangementViewport {
   /** Also keeps it in the open project's layout. */
   setArrangementViewport(viewport: Partial<ArrangementViewport>): void;
 }

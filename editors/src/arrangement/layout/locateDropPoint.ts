@@ -2,7 +2,7 @@ import { type ArrangementDropPoint, snapBeatToGrid } from "../../media/import/im
 import { laneBeatAtClientX } from "../clips/drag/clipDrag.ts";
 import { findRowIndexAt, type TrackRow } from "./trackRows.ts";
 
-export interface DropPlace {
+interface DropPlace {
   readonly clientX: number;
   readonly clientY: number;
   readonly lanesLeft: number;

@@ -17,7 +17,7 @@ export function computeRenderWindow(scrollX: number, displayedBeats: number): Re
   return { startBeat: first * displayedBeats, lengthBeats: (page + 2 - first) * displayedBeats };
 }
 
-export interface LayerPlace {
+interface LayerPlace {
   /** The beat at the layer's left edge. */
   readonly renderWindowStartBeat: number;
   readonly scrollX: number;
@@ -36,7 +36,7 @@ export function renderWindowOffsetPx({
   return Math.round((renderWindowStartBeat - scrollX) * pixelsPerBeat * ratio) / ratio;
 }
 
-export interface ClipInLane {
+interface ClipInLane {
   readonly startBeat: number;
   readonly lengthBeats: number;
   readonly scrollX: number;

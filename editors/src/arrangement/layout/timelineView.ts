@@ -5,7 +5,7 @@ import { type MeterOrUnits, resolveMeter } from "@corvane/midi-shared";
 import type { AutomationLaneRecord, ClipRecord } from "@corvane/project-ops";
 import { anchoredScrollX, panPixelsToBeats, wheelAnchorRatio } from "../../pianoRoll/interaction/wheel/wheelZoom.ts";
 
-export interface ArrangementContent {
+interface ArrangementContent {
   readonly compositionEndBeats: number;
   readonly loopEndBeats: number;
   readonly clips: Iterable<Pick<ClipRecord, "startBeat" | "lengthBeats">>;
@@ -64,7 +64,7 @@ export function panArrangementScrollX(
   );
 }
 
-export interface AppliedZoom {
+interface AppliedZoom {
   readonly zoomBars: number;
   readonly barsChanged: boolean;
   readonly scrollX: number;

@@ -24,7 +24,7 @@ export const COMPACT_ROW_HEIGHT = 48;
 export const ADD_AUTOMATION_ROW_HEIGHT = 32;
 const MIN_CLIP_LANE_HEIGHT = CLIP_TITLE_HEIGHT + 4;
 
-export interface TrackRowSource {
+interface TrackRowSource {
   readonly trackIds: readonly string[];
   readonly heights: Readonly<Record<string, number>>;
   /** While rows are being resized, these hold instead. */

@@ -5,7 +5,7 @@ import { visibleRowIndexes } from "../layout/visibleRows.ts";
 import { fillRowSlots, type RowSlot } from "./rowSlots.ts";
 import type { VisibleRowSource } from "./useArrangementScrollY.ts";
 
-export interface VirtualRowsProps {
+interface VirtualRowsProps {
   readonly source: VisibleRowSource;
   readonly drag: ClipDragState;
   /** Its header has the keyboard's focus, which would be lost with the row. */

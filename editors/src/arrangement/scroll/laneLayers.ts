@@ -14,7 +14,7 @@ export interface LaneLayout extends RenderWindow {
   readonly detailed: RenderWindow;
 }
 
-export interface LaneScale {
+interface LaneScale {
   /** 0 until the lanes have been measured. */
   readonly pixelsPerBeat: number;
   readonly displayedBeats: number;

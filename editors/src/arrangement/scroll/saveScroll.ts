@@ -2,7 +2,7 @@ import { sessionStore } from "@corvane/page/session";
 import { type ArrangementViewport, arrangementLayoutStore } from "../layout/arrangementLayoutSlice.ts";
 import { arrangementStore } from "../layout/arrangementSlice.ts";
 
-export const SCROLL_SAVE_DELAY_MS = 300;
+const SCROLL_SAVE_DELAY_MS = 300;
 
 /** Keeps a position in the project that was scrolled. By now, another one may be open. */
 export function saveScroll(projectId: string, position: Partial<ArrangementViewport>): void {

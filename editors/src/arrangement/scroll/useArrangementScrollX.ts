@@ -17,7 +17,7 @@ import {
 import { createScrollSaver, inNextFrame, type ScrollSaver, saveScroll } from "./saveScroll.ts";
 
 /** In beats, but for the zoom. */
-export interface ArrangementTimelineRange {
+interface ArrangementTimelineRange {
   readonly projectId: string;
   /** As the layout has them. */
   readonly persistedScrollX: number;

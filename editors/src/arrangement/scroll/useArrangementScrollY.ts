@@ -9,7 +9,7 @@ import { createScrollSaver, saveScroll } from "./saveScroll.ts";
 /** Above and below the view. Any row that is there takes a hundredth of every frame, whether it is seen or not. */
 const OVERSCAN_PX = 160;
 
-export interface ArrangementRowsView {
+interface ArrangementRowsView {
   readonly projectId: string;
   readonly rows: readonly TrackRow[];
   /** In pixels; 0 until it has been measured. */

@@ -12,7 +12,7 @@ import { isFollowingPlayback } from "../../pianoRoll/model/layout/viewportKeeper
 import { panArrangementScrollX, zoomAnchorRatio } from "../layout/timelineView.ts";
 import type { ArrangementScrollX } from "./useArrangementScrollX.ts";
 
-export interface ArrangementWheelOptions {
+interface ArrangementWheelOptions {
   readonly rootRef: RefObject<HTMLElement | null>;
   readonly lanesViewportRef: RefObject<HTMLElement | null>;
   readonly scroll: ArrangementScrollX;

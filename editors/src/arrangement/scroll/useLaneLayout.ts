@@ -3,7 +3,7 @@ import { type RefObject, useLayoutEffect, useMemo, useRef, useState } from "reac
 import { flushSync } from "react-dom";
 import type { LaneLayer, LaneLayers, LaneLayout } from "./laneLayers.ts";
 
-export interface LaneLayouts {
+interface LaneLayouts {
   /** Without it there is nothing to show yet. */
   readonly layout: LaneLayout | null;
   /** With which the view last rested: what only a hand needs is there for this one. */
@@ -11,7 +11,7 @@ export interface LaneLayouts {
 }
 
 /** A lane of clips. The element may be used for one track after another. */
-export interface ClipLane {
+interface ClipLane {
   readonly trackId: string;
   readonly isInView: LaneLayer["isInView"];
 }
@@ -75,7 +75,7 @@ export function useLaneLayout(
 const NOT_LAID: LaidOut = { layout: null, settledLayout: null };
 
 /** What a canvas draws in one piece. */
-export interface LayoutPage {
+interface LayoutPage {
   readonly startBeat: number;
   readonly lengthBeats: number;
   readonly width: number;

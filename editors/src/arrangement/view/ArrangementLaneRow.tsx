@@ -40,7 +40,7 @@ export interface LaneHost {
   readonly onResizeStart: (trackId: string, event: PointerEvent) => void;
 }
 
-export interface ArrangementLaneRowProps {
+interface ArrangementLaneRowProps {
   readonly host: LaneHost;
   readonly track: TrackRecord;
   readonly row: TrackRow;

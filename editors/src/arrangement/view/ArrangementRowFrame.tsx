@@ -2,7 +2,7 @@ import { slideTo } from "@corvane/page/ui";
 import { type CSSProperties, type MouseEvent, type PointerEvent, type ReactNode, useLayoutEffect, useRef } from "react";
 import { elementBelowEdge } from "./elementBelowEdge.ts";
 
-export interface ArrangementRowFrameProps {
+interface ArrangementRowFrameProps {
   readonly trackId: string;
   readonly trackName: string;
   readonly top: number;

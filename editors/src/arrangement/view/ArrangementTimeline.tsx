@@ -16,7 +16,7 @@ import { TimelinePlayhead } from "./TimelinePlayhead.tsx";
 /** In beats: a click this close to the start marker takes it away. */
 const CLEAR_DISTANCE = 0.25;
 
-export interface ArrangementTimelineProps {
+interface ArrangementTimelineProps {
   readonly projectId: string;
   readonly layers: LaneLayers;
   readonly scrollX: ScrollValueStore;

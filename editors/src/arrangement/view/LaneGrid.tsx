@@ -8,7 +8,7 @@ import { LayerPicture } from "../scroll/LayerPicture.tsx";
 import type { LaneLayers, LaneLayout } from "../scroll/laneLayers.ts";
 import { layoutPages, useLaneLayout } from "../scroll/useLaneLayout.ts";
 
-export interface LaneGridProps {
+interface LaneGridProps {
   readonly layers: LaneLayers;
   readonly width: number;
   readonly height: number;

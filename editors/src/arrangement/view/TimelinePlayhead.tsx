@@ -4,7 +4,7 @@ import { useLayoutEffect, useRef } from "react";
 import { playheadPixelX } from "../../pianoRoll/view/content/followPlayback.ts";
 import type { ScrollValueStore } from "../layout/scrollValueStore.ts";
 
-export interface TimelinePlayheadProps {
+interface TimelinePlayheadProps {
   readonly scrollX: ScrollValueStore;
   readonly displayedBeats: number;
   /** A zoom may be ahead of what has been rendered. */

@@ -9,7 +9,7 @@ import type { ScrollValueStore } from "../layout/scrollValueStore.ts";
 import { findRowIndexAt, type TrackRow } from "../layout/trackRows.ts";
 import { useWarning } from "../useWarning.ts";
 
-export interface LanePointerView {
+interface LanePointerView {
   readonly bodyRef: RefObject<HTMLElement | null>;
   readonly lanesViewportRef: RefObject<HTMLElement | null>;
   readonly scrollX: ScrollValueStore;
@@ -20,7 +20,7 @@ export interface LanePointerView {
   readonly rows: readonly TrackRow[];
 }
 
-export interface ArrangementLanePointer {
+interface ArrangementLanePointer {
   readonly snapBeat: (beat: number) => number;
   readonly getArrangementBeatFromClientX: (clientX: number) => number | null;
   readonly resolveTrackIdFromClientY: (clientY: number) => string;

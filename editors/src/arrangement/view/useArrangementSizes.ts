@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect, useState } from "react";
 
 /** In pixels; 0 until they have been measured. */
-export interface ArrangementSizes {
+interface ArrangementSizes {
   readonly rootWidth: number;
   readonly laneWidth: number;
   readonly bodyHeight: number;

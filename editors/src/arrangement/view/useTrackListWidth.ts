@@ -6,7 +6,7 @@ const [DEFAULT_WIDTH, MIN_WIDTH, MAX_WIDTH] = [248, 216, 520];
 const SPACE_FOR_LANES = 128 + RESIZE_SEPARATOR_SIZE;
 const SIZE_KEY = "workspaceTrackHeaderWidth";
 
-export interface TrackListWidth {
+interface TrackListWidth {
   readonly trackHeaderWidth: number;
   readonly isTrackListResizing: boolean;
   readonly beginTrackListResize: (event: PointerEvent) => void;

@@ -5,7 +5,7 @@ import { arrangementLayoutStore } from "../layout/arrangementLayoutSlice.ts";
 import { layOutTrackRows, type TrackRow } from "../layout/trackRows.ts";
 import type { TrackHeightResize } from "./useTrackHeightResize.ts";
 
-export interface TrackRows {
+interface TrackRows {
   readonly rows: readonly TrackRow[];
   readonly isTrackAutomationVisible: (trackId: string) => boolean;
 }

@@ -7,9 +7,9 @@ import { EMPTY_PEAKS, type Peaks, peakColumnCount, reversePeaks, slicePeaksForRa
 import { usePeakCacheEntry } from "./usePeakCacheEntry.ts";
 import { WaveformFrame } from "./WaveformView.tsx";
 
-export type WaveformRegion = Pick<VisibleAudioWindow, "startSeconds" | "durationSeconds" | "reversed">;
+type WaveformRegion = Pick<VisibleAudioWindow, "startSeconds" | "durationSeconds" | "reversed">;
 
-export interface ClipWaveformProps {
+interface ClipWaveformProps {
   readonly contentHash: string;
   readonly durationSeconds: number | null | undefined;
   readonly tempoBpm: number;
@@ -79,7 +79,7 @@ export function ClipWaveform(props: ClipWaveformProps) {
   );
 }
 
-export type ShownSound = Pick<
+type ShownSound = Pick<
   ClipWaveformProps,
   "durationSeconds" | "tempoBpm" | "viewportStartBeats" | "viewportLengthBeats" | "region"
 >;

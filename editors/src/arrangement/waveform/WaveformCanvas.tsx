@@ -5,7 +5,7 @@ import type { Peaks } from "./peaks.ts";
 
 const MAX_CANVAS_SIDE = 4096;
 
-export interface WaveformCanvasProps {
+interface WaveformCanvasProps {
   readonly peaks: Peaks;
   /** For as long as the parent has no size. */
   readonly fallbackWidth: number;

@@ -4,7 +4,7 @@ import { type Peaks, peakColumnCount } from "./peaks.ts";
 import type { PeakStatus } from "./usePeakCacheEntry.ts";
 import { WaveformCanvas } from "./WaveformCanvas.tsx";
 
-export interface WaveformViewProps {
+interface WaveformViewProps {
   readonly peaks: Peaks;
   /** For as long as nothing has been measured. */
   readonly visualWidth: number;

@@ -6,7 +6,7 @@ const INSET_SHARE = 0.04;
 const MAX_INSET = 8;
 const CENTER_LINE_ALPHA = 0.16;
 
-export interface WaveformLook {
+interface WaveformLook {
   readonly color: string;
   /** In device pixels. */
   readonly width: number;

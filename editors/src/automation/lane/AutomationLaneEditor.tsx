@@ -25,7 +25,7 @@ import {
 } from "./laneView.ts";
 import { isSamePlace, type MovedPoint, movePoint } from "./movedPoint.ts";
 
-export interface AutomationLaneEditorProps extends Omit<LaneView, "target" | "spec"> {
+interface AutomationLaneEditorProps extends Omit<LaneView, "target" | "spec"> {
   readonly lane: AutomationLaneRecord;
   readonly projectId: string;
   /** Lets what is drawn follow the arrangement's scrolling until it is drawn anew. */

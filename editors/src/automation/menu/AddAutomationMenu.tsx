@@ -17,7 +17,7 @@ import type { AutomationTargetOption } from "../targets/listAutomationTargets.ts
 import { ENTRY_LIST_WIDTH, GROUP_LIST_WIDTH, placeAutomationMenu } from "./automationMenuPlacement.ts";
 import "./menu.css";
 
-export interface AddAutomationMenuProps {
+interface AddAutomationMenuProps {
   /** What the button says while nothing is selected. */
   readonly label: string;
   readonly options: readonly AutomationTargetOption[];

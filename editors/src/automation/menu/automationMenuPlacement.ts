@@ -5,7 +5,7 @@ export const ENTRY_LIST_WIDTH = 216;
 const ROW_HEIGHT = 32;
 const HEADER_HEIGHT = 36;
 
-export interface MenuPlacementRequest {
+interface MenuPlacementRequest {
   readonly trigger: Pick<DOMRect, "left" | "right" | "top" | "bottom">;
   /** Of the longer list. */
   readonly rowCount: number;

@@ -4,7 +4,7 @@ import type { AutomationPoint } from "@corvane/sound-catalog";
 type Points = readonly AutomationPoint[];
 
 /** Nearer to each other, in beats, two points are at the same time. */
-export const SAME_BEAT = 1e-9;
+const SAME_BEAT = 1e-9;
 const SAME_VALUE = 1e-6;
 
 /** How shortly before a move its old value is written down, and how shortly after it: too short to be heard as a slide. */

@@ -1,6 +1,6 @@
 import { defineStoreSlice } from "@corvane/page/store";
 
-export interface AutomationRecordingState {
+interface AutomationRecordingState {
   /** By the page's key of a target. Nothing is written unless it has been switched on since the page was opened. */
   automationWriteEnabled: ReadonlyMap<string, boolean>;
   isAutomationWriteEnabled(targetKey: string): boolean;

@@ -27,7 +27,7 @@ interface AutomatedControl {
   readonly toLaneValue?: (value: number) => number;
 }
 
-export interface AutomationControlInput extends AutomatedControl {
+interface AutomationControlInput extends AutomatedControl {
   readonly mode: AutomationRecordingMode;
   readonly isPlaying: boolean;
   readonly isWriteEnabled: boolean;

@@ -8,7 +8,7 @@ import type { AutomationControlBinding } from "./controlBinding.ts";
 
 type Handlers = Omit<AutomationControlBinding, "targetKey">;
 
-export interface InstrumentAutomationInput {
+interface InstrumentAutomationInput {
   readonly lanes: readonly AutomationLaneRecord[];
   readonly trackId: string;
   readonly deviceKind: DeviceKind;

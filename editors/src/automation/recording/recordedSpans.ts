@@ -34,7 +34,7 @@ export function addRecordedSpan(spans: readonly RecordedSpan[], added: RecordedS
   return [...spans.filter(isApart), joined];
 }
 
-export interface RecordedPoints {
+interface RecordedPoints {
   readonly points: readonly AutomationPoint[];
   readonly spans: readonly RecordedSpan[];
 }

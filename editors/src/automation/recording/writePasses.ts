@@ -10,7 +10,7 @@ import { automationRecorder, type RecordingTarget } from "./AutomationRecorder.t
 import { automationRecordingStore } from "./automationRecordingSlice.ts";
 import { readRecordingBeat } from "./recordingBeat.ts";
 
-export interface WritePassTarget extends RecordingTarget {
+interface WritePassTarget extends RecordingTarget {
   readonly lane: AutomationLaneRecord;
 }
 

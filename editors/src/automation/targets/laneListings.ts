@@ -10,13 +10,13 @@ import { type AutomationPoint, lookupParamSpec, type ParamSpecUnit } from "@corv
 import { effectKindOfAutomationTarget } from "./automationTargetKey.ts";
 import { isLaneEnabled } from "./findLanes.ts";
 
-export interface AutomationPointsSummary {
+interface AutomationPointsSummary {
   readonly pointCount: number;
   readonly startBeat?: number;
   readonly endBeat?: number;
 }
 
-export interface AutomationLaneSummary extends AutomationPointsSummary {
+interface AutomationLaneSummary extends AutomationPointsSummary {
   readonly laneId: string;
   readonly trackId: string | null;
   readonly trackName: string | null;
@@ -26,7 +26,7 @@ export interface AutomationLaneSummary extends AutomationPointsSummary {
   readonly enabled: boolean;
 }
 
-export interface ListedLane {
+interface ListedLane {
   readonly lane: AutomationLaneRecord;
 }
 
@@ -58,7 +58,7 @@ export const listTrackAutomationLanes = (view: LanesView, trackId: string): read
 export const listMasterAutomationLanes = (view: LanesView): readonly ListedLane[] =>
   lanesById(view, listMasterAutomationLaneIds(view));
 
-export interface AutomationLaneFilter {
+interface AutomationLaneFilter {
   readonly trackId?: string;
   readonly trackName?: string;
 }

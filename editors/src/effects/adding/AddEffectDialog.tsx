@@ -15,7 +15,7 @@ const HINTS = [
   [["Esc"], "Close"],
 ] as const;
 
-export interface AddEffectDialogProps {
+interface AddEffectDialogProps {
   readonly insertOrder: readonly TrackEffectKind[];
   readonly effectAccents: Readonly<Record<TrackEffectKind, string>>;
   readonly onClose: () => void;

@@ -44,7 +44,7 @@ export type AutomatedRackControl<Control extends RackControl = RackControl> = Co
   readonly automationBlockManualMove?: boolean;
 };
 
-export interface InstrumentAutomationBinding extends InstrumentAutomationState {
+interface InstrumentAutomationBinding extends InstrumentAutomationState {
   /** Where a movement that is being recorded has got to, as the control counts. */
   readonly gesturePreviewUi: number | undefined;
 }
@@ -79,7 +79,7 @@ const NOT_AUTOMATED = {
 };
 
 /** What a binding is for: one effect of the rack, or its instrument. */
-export type RackPart = TrackEffectKind | "instrument";
+type RackPart = TrackEffectKind | "instrument";
 
 function movesPart({ target }: AutomationLaneRecord, part: RackPart, insertOrder: readonly TrackEffectKind[]): boolean {
   if (target.kind === "instrument") return part === "instrument";

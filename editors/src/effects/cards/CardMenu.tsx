@@ -18,7 +18,7 @@ const PADDING_PX = 8;
 /** From the window's edges. */
 const MARGIN_PX = 8;
 
-export interface CardMenuProps<Value extends string> extends Omit<ComponentProps<"button">, "value" | "onSelect"> {
+interface CardMenuProps<Value extends string> extends Omit<ComponentProps<"button">, "value" | "onSelect"> {
   readonly value: Value;
   readonly options: readonly { readonly value: Value; readonly label: string }[];
   readonly onSelect: (value: Value) => void;

@@ -11,7 +11,7 @@ export interface CardDragHandle {
   readonly props: HTMLAttributes<HTMLButtonElement>;
 }
 
-export interface EffectCardProps extends Omit<EffectPanelModel, "routing"> {
+interface EffectCardProps extends Omit<EffectPanelModel, "routing"> {
   readonly onRemove?: () => void;
   readonly headerMenu?: ReactNode;
   readonly dragHandle?: CardDragHandle;

@@ -1,7 +1,7 @@
 import { EFFECT_PRESET_MENU_WIDTH, Icon } from "@corvane/page/ui";
 import { CardMenu } from "./CardMenu.tsx";
 
-export interface EffectPresetMenuProps {
+interface EffectPresetMenuProps {
   readonly preset: string;
   readonly presets: readonly string[];
   readonly accent: string;

@@ -9,7 +9,7 @@ export const EFFECT_ROUTE_OPTIONS: readonly { readonly value: TimeEffectRoute; r
 
 const WIDTH_PX = 144;
 
-export interface EffectRoutingMenuProps {
+interface EffectRoutingMenuProps {
   readonly route: TimeEffectRoute;
   readonly onRouteChange: (route: TimeEffectRoute) => void;
 }

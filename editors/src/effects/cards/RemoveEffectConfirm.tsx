@@ -1,7 +1,7 @@
 import { Button, Modal, ModalBackdrop, ModalFooter, ModalHeader, ModalPanel, ModalViewport } from "@corvane/page/ui";
 import { useId } from "react";
 
-export interface RemoveEffectConfirmProps {
+interface RemoveEffectConfirmProps {
   readonly effectTitle: string;
   readonly onConfirm: () => void;
   readonly onCancel: () => void;

@@ -24,7 +24,7 @@ import { buildAddEffectUpdate, buildRemoveEffectUpdate, neighbourInRack, reorder
 /** Below it, a press on a card's handle is a click. */
 const DRAG_START = { activationConstraint: { distance: 6 } };
 
-export interface EffectRackProps extends InstrumentColumnProps {
+interface EffectRackProps extends InstrumentColumnProps {
   readonly effects: TrackEffectParams;
   readonly applyEffects: (update: TrackEffectsUpdate) => void;
   /** Such a track has no instrument. */

@@ -8,7 +8,7 @@ import { effectPanelFor } from "../panels/effectPanelFor.ts";
 
 const DEFAULT_TEMPO_BPM = 120;
 
-export interface RackCardProps {
+interface RackCardProps {
   readonly kind: TrackEffectKind;
   readonly trackId: string;
   readonly effects: TrackEffectParams;

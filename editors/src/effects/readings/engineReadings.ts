@@ -3,7 +3,7 @@ import type { SidecarDiagnostics } from "@corvane/agent";
 import { getPlaybackControls } from "@corvane/playback/host";
 import { getPlaybackBridge } from "@corvane/playback/player";
 
-export type TrackEngineDiagnostics = NonNullable<SidecarDiagnostics["tracks"]>[number];
+type TrackEngineDiagnostics = NonNullable<SidecarDiagnostics["tracks"]>[number];
 
 /** Stands for a reading that there isn't. */
 export const NO_SIGNAL_LEVEL_DB = -120;

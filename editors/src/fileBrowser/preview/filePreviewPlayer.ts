@@ -45,7 +45,7 @@ export interface FilePreviewClient {
   setGain(gain: number): Promise<boolean>;
 }
 
-export interface FilePreviewPlayerOptions {
+interface FilePreviewPlayerOptions {
   readonly client: FilePreviewClient;
   readonly readMidi: (target: FilePreviewTarget) => Promise<Uint8Array>;
   readonly timing: () => PreviewSurroundings;

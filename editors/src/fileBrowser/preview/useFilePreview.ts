@@ -19,7 +19,7 @@ export interface FilePreview {
   setGainDb(gainDb: number): void;
 }
 
-export interface FilePreviewOptions {
+interface FilePreviewOptions {
   readonly client: Pick<FileBrowserClient, "previewLoad" | "readMidi">;
   readonly browser: FileBrowserTreeController;
   readonly open: boolean;

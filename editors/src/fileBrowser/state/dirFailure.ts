@@ -27,7 +27,7 @@ const FAILURE_TEXTS: Readonly<Partial<Record<DirFailureCode, string>>> = {
   permission_denied: "Corvane doesn't have permission to open this folder",
 };
 
-export interface FolderNotice {
+interface FolderNotice {
   readonly text: string;
   readonly isError: boolean;
 }

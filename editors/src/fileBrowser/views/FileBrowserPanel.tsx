@@ -21,7 +21,7 @@ import { currentRowElement, isFocusFree } from "./useRowFocus.ts";
 
 const MENU_GAP_PX = 4;
 
-export interface FileBrowserPanelProps {
+interface FileBrowserPanelProps {
   readonly browser: FileBrowserTreeController;
   readonly onActivate: (rows: readonly FileBrowserRow[]) => void;
   readonly preview: FilePreview;

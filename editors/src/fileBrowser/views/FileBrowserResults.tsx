@@ -16,7 +16,7 @@ import {
 import { FilePreviewButton } from "./FilePreviewButton.tsx";
 import { isFocusFree, useRowFocus } from "./useRowFocus.ts";
 
-export interface FileBrowserResultsProps {
+interface FileBrowserResultsProps {
   readonly id: string;
   readonly search: FileBrowserSearch;
   readonly preview: FilePreviewSnapshot;

@@ -9,7 +9,7 @@ import { useRowFocus } from "./useRowFocus.ts";
 
 const MENU_SHIFT_PX = 16;
 
-export interface FileBrowserTreeProps {
+interface FileBrowserTreeProps {
   readonly browser: FileBrowserTreeController;
   readonly preview: FilePreviewSnapshot;
   readonly onRootMenu: (row: FileBrowserRow, x: number, y: number) => void;

@@ -26,7 +26,7 @@ export interface TreeRowHandlers extends BrowserRowHandlers {
   openRootMenu(row: FileBrowserRow, x: number, y: number): void;
 }
 
-export interface FileBrowserTreeRowProps {
+interface FileBrowserTreeRowProps {
   readonly node: FileBrowserNode;
   readonly focusedKey: string | null;
   readonly selectedKeys: ReadonlySet<string>;

@@ -3,7 +3,7 @@ import type { FilePreviewSnapshot } from "../preview/filePreviewPlayer.ts";
 import { previewButtonLabel } from "../preview/previewFailures.ts";
 import type { FileBrowserRow } from "../state/browserRows.ts";
 
-export interface FilePreviewButtonProps {
+interface FilePreviewButtonProps {
   readonly row: FileBrowserRow;
   readonly preview: Pick<FilePreviewSnapshot, "state" | "error">;
   readonly selected: boolean;

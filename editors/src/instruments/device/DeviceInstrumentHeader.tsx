@@ -6,7 +6,7 @@ import { isInstrumentSourceModified } from "../../music/index.ts";
 import { ResetPresetConfirm } from "../synthHeader/ResetPresetConfirm.tsx";
 import { useResetPresetFlow } from "../synthHeader/useResetPresetFlow.ts";
 
-export interface DeviceInstrumentHeaderProps {
+interface DeviceInstrumentHeaderProps {
   readonly name: string;
   readonly deviceKind: DeviceKind;
   readonly presetId: string;

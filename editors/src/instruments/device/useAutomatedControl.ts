@@ -21,7 +21,7 @@ export interface InstrumentParameterAutomation {
 
 export type BindInstrumentAutomation = (param: string, storedValue: number) => InstrumentParameterAutomation;
 
-export interface AutomatedControlInput {
+interface AutomatedControlInput {
   readonly automation: InstrumentParameterAutomation | undefined;
   /** As the sound has it. */
   readonly position: number;

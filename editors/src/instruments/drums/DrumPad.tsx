@@ -4,7 +4,7 @@ import { type DroppedSamples, useSampleDrop } from "../../media/index.ts";
 import { useIsAssetMissing } from "../previews/useProjectAssetRecord.ts";
 import type { PadSource } from "./usePadAudition.ts";
 
-export interface DrumPadProps {
+interface DrumPadProps {
   readonly note: number;
   readonly kitLabel?: string;
   readonly userPad?: Pick<UserPad, "asset" | "label">;

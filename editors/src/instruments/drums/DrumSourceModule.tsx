@@ -22,7 +22,7 @@ import { padCountFrom, placeSamplesOnDrumPads } from "./placeSamplesOnDrumPads.t
 import { type PadSource, usePadAudition } from "./usePadAudition.ts";
 import { useSoundingPads } from "./useSoundingPads.ts";
 
-export interface DrumSourceModuleProps {
+interface DrumSourceModuleProps {
   readonly trackId: string;
   readonly selectedPresetId: string;
   readonly instrumentSource: TrackInstrumentSource;

@@ -1,13 +1,13 @@
 import { defineStoreSlice } from "@corvane/page/store";
 import { snapWindowStart, windowStartShowing } from "./drumPadWindow.ts";
 
-export interface DrumPadGridPlace {
+interface DrumPadGridPlace {
   /** The lowest note in view. */
   readonly windowStart: number;
   readonly selectedNote: number | null;
 }
 
-export interface DrumPadGridState {
+interface DrumPadGridState {
   drumPadGridByTrack: Readonly<Record<string, DrumPadGridPlace>>;
   scrollDrumPadGrid(trackId: string, start: number): void;
   selectDrumPad(trackId: string, note: number | null): void;

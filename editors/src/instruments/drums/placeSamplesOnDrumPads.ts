@@ -7,7 +7,7 @@ import { drumPadGridStore } from "./drumPadGridSlice.ts";
 
 const LABEL_MAX_LENGTH = 64;
 
-export type PersistPads = (edit: { readonly instrumentSource: TrackInstrumentSourceUpdate }) => Promise<unknown>;
+type PersistPads = (edit: { readonly instrumentSource: TrackInstrumentSourceUpdate }) => Promise<unknown>;
 
 /** How many samples fit, one a pad, from the note upwards. */
 export const padCountFrom = (note: number): number =>

@@ -4,7 +4,7 @@ import { useRef, useState } from "react";
 import { type AdsrChange, type AdsrHandle, adsrAfterKey, startAdsrDrag } from "./adsrEdits.ts";
 import { type AdsrValues, adsrGraphGeometry, adsrLivePoint, type LiveEnvelope, percentOf } from "./adsrGeometry.ts";
 
-export interface AmpAdsrGraphProps extends AdsrValues {
+interface AmpAdsrGraphProps extends AdsrValues {
   readonly onChange: (change: AdsrChange) => void;
   readonly compact?: boolean;
   readonly interactive?: boolean;

@@ -20,12 +20,12 @@ import { useEngineSampleRate } from "@corvane/playback/host";
 import type { FilterMode } from "@corvane/sound-catalog";
 import { useRef } from "react";
 
-export interface FilterPoint {
+interface FilterPoint {
   readonly cutoffHz: number;
   readonly q: number;
 }
 
-export interface FilterXyPadProps extends FilterPoint {
+interface FilterXyPadProps extends FilterPoint {
   readonly mode: FilterMode;
   readonly onChange: (point: FilterPoint) => void;
   readonly onDragStart?: () => void;

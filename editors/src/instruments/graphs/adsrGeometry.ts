@@ -5,7 +5,7 @@ import type { SynthGenericEnvelope } from "@corvane/sound-catalog";
 export type AdsrValues = Pick<SynthGenericEnvelope, "attackMs" | "decayMs" | "sustain" | "releaseMs">;
 export type LiveEnvelope = Pick<SynthEnvelopeDiagnostics, "stage" | "progress">;
 
-export interface GraphPoint {
+interface GraphPoint {
   readonly x: number;
   readonly y: number;
 }

@@ -11,7 +11,7 @@ import { useInstrumentSourceWaveform } from "./sourceWaveforms.ts";
 /** Every preview of an instrument is as large until it has been measured. */
 export const PREVIEW_SIZE = { fallbackWidth: 220, fallbackHeight: 132 } as const;
 
-export interface InstrumentPreviewWaveformProps {
+interface InstrumentPreviewWaveformProps {
   readonly presetId: string;
   readonly targetNote?: number;
   readonly onPlay?: () => void;
@@ -51,7 +51,7 @@ export function InstrumentPreviewWaveform({ presetId, targetNote, onPlay, isPlay
   );
 }
 
-export function useInstrumentInstall(instrumentId: string) {
+function useInstrumentInstall(instrumentId: string) {
   const record = useSyncExternalStore(instrumentInstallService.subscribe, () =>
     instrumentInstallService.getInstallRecord(instrumentId),
   );

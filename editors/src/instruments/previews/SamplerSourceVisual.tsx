@@ -5,7 +5,7 @@ import { InstrumentPreviewWaveform, PREVIEW_SIZE } from "./InstrumentPreviewWave
 import { SourceWaveformBox } from "./SourceWaveformBox.tsx";
 import { useAssetSampleWaveform } from "./sourceWaveforms.ts";
 
-export interface SamplerSourceVisualProps {
+interface SamplerSourceVisualProps {
   readonly presetId: string;
   /** The user's own, which plays in place of the preset. */
   readonly sample?: TrackSamplerSample;

@@ -2,7 +2,7 @@ import "./previews.css";
 import { peakColumnCount, WaveformCanvas } from "../../arrangement/index.ts";
 import type { SourcePreview } from "./sourcePeaks.ts";
 
-export interface SourceWaveformBoxProps extends SourcePreview {
+interface SourceWaveformBoxProps extends SourcePreview {
   /** For as long as the box has no size. */
   readonly fallbackWidth: number;
   readonly fallbackHeight: number;

@@ -6,7 +6,7 @@ import {
 } from "@corvane/playback/library";
 import { getSynthCuratedSource } from "@corvane/sound-catalog";
 
-export interface SynthSampleRequest {
+interface SynthSampleRequest {
   readonly sampleId: string;
   /** Below the folder of instrument samples. */
   readonly relativePath: string;

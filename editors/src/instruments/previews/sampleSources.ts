@@ -14,7 +14,7 @@ import {
 import type { ImportedSample } from "../../media/index.ts";
 import { useProjectAssetRecord } from "./useProjectAssetRecord.ts";
 
-export interface SampleChoice {
+interface SampleChoice {
   readonly value: string;
   readonly label: string;
 }

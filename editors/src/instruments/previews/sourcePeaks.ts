@@ -1,6 +1,6 @@
 import type { Peaks } from "../../arrangement/index.ts";
 
-export const SOURCE_PEAK_CACHE_CAPACITY = 24;
+const SOURCE_PEAK_CACHE_CAPACITY = 24;
 const MAX_COLUMNS = 512;
 const SYNTHETIC_COLUMNS = 140;
 
@@ -38,7 +38,7 @@ export function shareSourceLoad(key: string, load: () => Promise<SourcePreview>)
   return started;
 }
 
-export type DecodedSound = Pick<AudioBuffer, "length" | "numberOfChannels" | "getChannelData">;
+type DecodedSound = Pick<AudioBuffer, "length" | "numberOfChannels" | "getChannelData">;
 
 /** At most 512 columns, of all channels together. */
 export function reducePeaks(buffer: DecodedSound): Peaks {

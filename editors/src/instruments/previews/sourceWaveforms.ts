@@ -18,14 +18,14 @@ import {
 import { useNewestAnswer } from "./useNewestAnswer.ts";
 
 /** The part of a sample that is played. */
-export interface SampleTrim {
+interface SampleTrim {
   readonly startMs?: number;
   readonly endMs?: number;
 }
 
 const SYNTHETIC: SourcePreview = { peaks: null, status: "synthetic" };
 
-export function loadSynthSampleWaveform(sampleId: string, { startMs, endMs }: SampleTrim = {}): Promise<SourcePreview> {
+function loadSynthSampleWaveform(sampleId: string, { startMs, endMs }: SampleTrim = {}): Promise<SourcePreview> {
   const key = `synth-sample:${sampleId}:${startMs ?? 0}:${endMs ?? "full"}`;
   return shareSourceLoad(key, async () => {
     const url = curatedSynthSampleUrl(sampleId);
@@ -44,7 +44,7 @@ export function loadSynthSampleWaveform(sampleId: string, { startMs, endMs }: Sa
 }
 
 /** The sample that stands for a preset: of those that it plays, the nearest to the note. */
-export async function loadInstrumentSourceWaveform(id: string, targetNote?: number): Promise<SourcePreview> {
+async function loadInstrumentSourceWaveform(id: string, targetNote?: number): Promise<SourcePreview> {
   const presetId = normalizeInstrumentDisplayId(id);
   if (isSyntheticPresetId(presetId)) return SYNTHETIC;
   return shareSourceLoad(targetNote === undefined ? presetId : `${presetId}:midi:${targetNote}`, async () => {
@@ -64,7 +64,7 @@ export async function loadInstrumentSourceWaveform(id: string, targetNote?: numb
   });
 }
 
-export function useSynthSampleWaveform(sampleId: string | null, { startMs, endMs }: SampleTrim = {}): SourcePreview {
+function useSynthSampleWaveform(sampleId: string | null, { startMs, endMs }: SampleTrim = {}): SourcePreview {
   const load = useCallback((id: string) => loadSynthSampleWaveform(id, { startMs, endMs }), [startMs, endMs]);
   return useNewestAnswer(sampleId, load, NO_PEAKS);
 }

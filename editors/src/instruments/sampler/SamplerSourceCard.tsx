@@ -14,7 +14,7 @@ import { SamplerSourceVisual } from "../previews/SamplerSourceVisual.tsx";
 import { type SamplerKnob, samplerKnobDescriptors, samplerKnobEdit, samplerKnobText } from "./samplerKnobs.ts";
 import { useSamplerSample } from "./useSamplerSample.ts";
 
-export interface SamplerSourceCardProps {
+interface SamplerSourceCardProps {
   readonly trackId: string;
   readonly selectedPresetId: string;
   readonly deviceKind: DeviceKind;

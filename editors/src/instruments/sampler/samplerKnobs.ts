@@ -2,7 +2,7 @@ import { clamp01, formatEnvelopeTime, knobToLevelDb, levelDbToKnob } from "@corv
 import { macroToSeconds } from "@corvane/playback/sampler";
 import type { InstrumentMacros, TrackInstrumentSourceUpdate } from "@corvane/sound-catalog";
 
-export type SamplerKnobKey = "attack" | "release" | "tone" | "dynamics" | "level";
+type SamplerKnobKey = "attack" | "release" | "tone" | "dynamics" | "level";
 
 export interface SamplerKnob {
   readonly key: SamplerKnobKey;

@@ -7,7 +7,7 @@ import { useSyncExternalStore } from "react";
 const TITLE_ID = "playback-instrument-download-title";
 const BODY_ID = "playback-instrument-download-body";
 
-export interface InstrumentDownloadModalProps {
+interface InstrumentDownloadModalProps {
   readonly items: readonly InstrumentDownload[];
   /** Ends the wait, not the download: on a slow line that may take longer than anybody stays away from the studio. */
   readonly onCancel: () => void;

@@ -7,7 +7,7 @@ import { DrumSourceModule } from "../drums/DrumSourceModule.tsx";
 import { SamplerSourceCard } from "../sampler/SamplerSourceCard.tsx";
 import { SynthDevicePanel } from "../synth/SynthDevicePanel.tsx";
 
-export interface InstrumentSourcePanelProps {
+interface InstrumentSourcePanelProps {
   readonly trackId: string | null;
   readonly selectedPresetId: string;
   readonly deviceKind: DeviceKind;

@@ -3,7 +3,7 @@ import { Button, IconButton } from "@corvane/page/ui";
 import type { InstrumentDownload } from "@corvane/playback/host";
 import { formatMissingInstrumentsMessage } from "../../transport/index.ts";
 
-export interface MissingInstrumentsToastProps {
+interface MissingInstrumentsToastProps {
   readonly items: readonly InstrumentDownload[];
   readonly isDownloading: boolean;
   readonly onDownload: () => void;

@@ -12,7 +12,7 @@ import {
 import type { SynthGenericEnvelope } from "@corvane/sound-catalog";
 import type { AdsrChange } from "../graphs/adsrEdits.ts";
 
-export interface EnvelopeBarProps {
+interface EnvelopeBarProps {
   readonly envelope: SynthGenericEnvelope;
   readonly testId: string;
   readonly onChange: (change: Partial<SynthGenericEnvelope>) => void;

@@ -27,7 +27,7 @@ import { SynthModulationTab } from "./modulation/SynthModulationTab.tsx";
 import { useSynthSection } from "./useSynthSection.ts";
 import { SynthVoiceTab } from "./voice/SynthVoiceTab.tsx";
 
-export interface SynthDevicePanelProps {
+interface SynthDevicePanelProps {
   readonly trackId: string;
   readonly selectedPresetId: string;
   readonly instrumentSource: TrackInstrumentSource;

@@ -1,6 +1,6 @@
 import { SkippableConfirm } from "../SkippableConfirm.tsx";
 
-export interface ResetPresetConfirmProps {
+interface ResetPresetConfirmProps {
   readonly deviceName: string;
   readonly open: boolean;
   readonly onConfirm: (isNeverAskedAgain: boolean) => void;

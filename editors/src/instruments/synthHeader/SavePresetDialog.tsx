@@ -18,7 +18,7 @@ import {
 } from "@corvane/sound-catalog";
 import { useId, useState } from "react";
 
-export interface SavePresetDialogProps {
+interface SavePresetDialogProps {
   readonly open: boolean;
   readonly title?: string;
   readonly confirmLabel?: string;

@@ -31,7 +31,7 @@ import { withLaterTurns } from "./withLaterTurns.ts";
 
 const APPLY_FAILED = "Unable to apply the saved preset to this track.";
 
-export interface SynthPanelHeaderProps extends SynthSectionTabsProps {
+interface SynthPanelHeaderProps extends SynthSectionTabsProps {
   readonly trackId: string;
   readonly presetId: string;
   readonly instrumentSource: TrackInstrumentSource;

@@ -6,7 +6,7 @@ import type { SynthPatch, TrackInstrumentSourceUpdate } from "@corvane/sound-cat
 import type { ChosenSound } from "../device/chosenSound.ts";
 
 /** What a preset was saved from: the patch that the track had then. */
-export interface SavedSound {
+interface SavedSound {
   readonly trackId: string;
   readonly presetId: string;
   readonly patch: SynthPatch;

@@ -19,7 +19,7 @@ import { currentImportSession, isImportSessionCurrent } from "../import/importSe
 export type AudioImportOutcome =
   { readonly status: "cancelled" } | { readonly status: "ok"; readonly durationWarning: string | undefined };
 
-export interface AudioImportOptions {
+interface AudioImportOptions {
   /** Without one, the clip goes to the first place on the track where it fits. */
   readonly startBeat?: number;
   readonly onSuccess?: (placed: PlacedAudioClip) => void;

@@ -7,14 +7,14 @@ import {
   importAudioFileToTrack,
 } from "./importAudioFileToTrack.ts";
 
-export interface AudioImportHandlers {
+interface AudioImportHandlers {
   readonly onSuccess?: (placed: PlacedAudioClip) => void;
   readonly onError?: (error: Error) => void;
   /** For a view that goes when its clip comes. */
   readonly onWarning?: (text: string) => void;
 }
 
-export interface AudioImport {
+interface AudioImport {
   importAudioToTrack(trackId: string, options?: { readonly startBeat?: number }): Promise<void>;
   createAudioTrackAndImport(): Promise<void>;
   readonly isImporting: boolean;

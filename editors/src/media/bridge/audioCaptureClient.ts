@@ -8,7 +8,7 @@ export const checkAudioRecordingAvailable = () =>
     ? ({ ok: true } as const)
     : ({ ok: false, code: "DEVICE_UNAVAILABLE", message: MEDIA_ERROR_MESSAGES.recording_unavailable } as const);
 
-export interface AudioCaptureStart {
+interface AudioCaptureStart {
   /** The main process keeps it, so that the take finds its place also when this page is gone. */
   readonly destination: TakeDestination;
   readonly signal: AbortSignal;

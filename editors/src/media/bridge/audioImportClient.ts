@@ -8,7 +8,7 @@ export interface MediaRequestFailure {
   readonly error: string;
 }
 
-export type PickedAudioFile =
+type PickedAudioFile =
   | { readonly ok: true; readonly cancelled: true }
   | { readonly ok: true; readonly cancelled: false; readonly importResult: AudioImportResult }
   | MediaRequestFailure;

@@ -3,7 +3,7 @@ import { type DraggedFile, dropOverlayMessage } from "./draggedFiles.ts";
 import type { DropPreview } from "./planDropPreview.ts";
 import "./dropOverlay.css";
 
-export interface ArrangementDropOverlayProps {
+interface ArrangementDropOverlayProps {
   readonly preview: DropPreview;
   readonly files: readonly DraggedFile[];
   readonly stack: boolean;

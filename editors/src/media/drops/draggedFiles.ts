@@ -31,7 +31,7 @@ export function summarizeDraggedFiles(transfer: DataTransfer): readonly DraggedF
   });
 }
 
-export interface DroppedImportFiles {
+interface DroppedImportFiles {
   readonly sources: readonly ImportFile[];
   /** The names of files that are neither audio nor MIDI, or lie nowhere on the disk. */
   readonly skipped: readonly string[];

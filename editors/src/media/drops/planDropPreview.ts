@@ -11,7 +11,7 @@ export interface DropTrackMetrics {
   readonly clipLaneHeight: number;
 }
 
-export interface DropGhost {
+interface DropGhost {
   readonly key: string;
   readonly kind: FileBrowserFileKind;
   readonly label: string | null;
@@ -29,7 +29,7 @@ export interface DropPreview {
   readonly ghosts: readonly DropGhost[];
 }
 
-export interface HoveringFiles {
+interface HoveringFiles {
   readonly files: readonly (DraggedFile & { readonly lengthBeats: number })[];
   readonly target: ImportTarget;
   readonly metrics: readonly DropTrackMetrics[];

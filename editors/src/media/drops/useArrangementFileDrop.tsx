@@ -25,7 +25,7 @@ import { useFileDragEnd } from "./useFileDragEnd.ts";
 export type LocateDropPoint = (clientX: number, clientY: number) => ArrangementDropPoint | null;
 
 /** The arrangement, as far as a drop has to know it. */
-export interface ArrangementDropView {
+interface ArrangementDropView {
   /** In the order in which they are shown. */
   readonly tracks: readonly DropTrack[];
   readonly metrics: readonly DropTrackMetrics[];

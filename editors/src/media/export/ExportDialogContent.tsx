@@ -25,7 +25,7 @@ const ACTIONS: Readonly<Record<ExportChoice, string>> = {
   midi: "Export MIDI",
 };
 
-export interface ExportDialogContentProps {
+interface ExportDialogContentProps {
   /** Then it only changes the settings. */
   readonly isFormatOnly: boolean;
   readonly availability: ExportAvailability;

@@ -15,7 +15,7 @@ import { ExportDialogContent } from "./ExportDialogContent.tsx";
 import { useWorkspaceExport } from "./useWorkspaceExport.ts";
 import "./exportMenu.css";
 
-export interface ExportMenuProps {
+interface ExportMenuProps {
   /** Another menu of the toolbar is open. */
   readonly isSuppressed?: boolean;
   /** For that other menu to close. */

@@ -4,7 +4,7 @@ export interface ExportedFile {
   readonly tailWasCut?: true;
 }
 
-export interface ExportFileNotice {
+interface ExportFileNotice {
   readonly type: "warn" | "info";
   readonly detail: string;
 }

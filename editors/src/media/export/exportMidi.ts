@@ -86,7 +86,7 @@ function buildMidiExportFiles(tracks: readonly MidiTrack[], tempo: number, timeS
   });
 }
 
-export interface TrackMidiExport {
+interface TrackMidiExport {
   readonly state: AppView;
   readonly trackId: string;
   readonly trackName?: string;

@@ -20,7 +20,7 @@ const isPreservedOriginal = (value: unknown): boolean =>
   isSafeRelativeName(value.keptAs);
 
 /** A name below the folder that the user chose. */
-export const isSafeRelativeName = (value: unknown): value is string =>
+const isSafeRelativeName = (value: unknown): value is string =>
   typeof value === "string" &&
   value.length > 0 &&
   value.length <= LONGEST_NAME &&

@@ -1,1 +1,1 @@
-export * from "./exportFileNotice.ts";
+export { type ExportedFile, exportFileNotice, hasClipped } from "./exportFileNotice.ts";

@@ -40,7 +40,7 @@ const FAILURE_CODES = {
 } as const satisfies Record<MediaExportFailureCode | "rollback_incomplete", true>;
 
 /** "unavailable" is what a page outside the studio gets. */
-export type ExportFailureCode = keyof typeof FAILURE_CODES | "unavailable";
+type ExportFailureCode = keyof typeof FAILURE_CODES | "unavailable";
 
 export type MediaExportOutcome =
   | { readonly status: "success"; readonly export: MediaExportSummary }

@@ -8,7 +8,7 @@ import { type ExportAvailability, exportAvailability } from "./exportAvailabilit
 /** Outlives the view that started the export. */
 const runningStore = createStore(() => ({ isExporting: false }));
 
-export interface WorkspaceExport {
+interface WorkspaceExport {
   readonly isExporting: boolean;
   readonly availability: ExportAvailability;
   /** Does nothing while another export runs. */

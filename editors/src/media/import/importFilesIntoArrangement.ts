@@ -10,7 +10,7 @@ import { type FileImportClient, type ImportFile, importAudioFile, readMidiImport
 import { currentImportSession, isImportSessionCurrent } from "./importSession.ts";
 import type { ImportLayout, ImportTarget } from "./planImportPlacements.ts";
 
-export type ImportOutcome =
+type ImportOutcome =
   | { readonly status: "imported"; readonly result: ImportedClips; readonly warnings: readonly string[] }
   /** The message is for the user. */
   | { readonly status: "failed"; readonly message: string }

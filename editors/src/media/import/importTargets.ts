@@ -3,7 +3,7 @@ import { readPlayheadBeats } from "@corvane/playback/host";
 import { isAudioTrack, type TrackKind, type TrackRecord } from "@corvane/project-ops";
 import type { ImportTarget } from "./planImportPlacements.ts";
 
-export interface SelectedImportTrack {
+interface SelectedImportTrack {
   readonly id: string;
   readonly kind: TrackKind;
 }

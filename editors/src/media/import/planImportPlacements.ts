@@ -13,10 +13,10 @@ export interface PlannedFile {
   readonly partLengths: readonly number[];
 }
 
-export type PlacementTrack =
+type PlacementTrack =
   { readonly kind: "existing"; readonly trackId: string } | { readonly kind: "new"; readonly key: string };
 
-export interface ImportPlacement {
+interface ImportPlacement {
   readonly fileKey: string;
   readonly part: number;
   readonly track: PlacementTrack;

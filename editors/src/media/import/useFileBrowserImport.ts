@@ -23,12 +23,12 @@ export type SampleTargets = {
 };
 
 /** A row of the file browser. */
-export interface ActivatedRow extends Pick<FileBrowserEntry, "name" | "relPath"> {
+interface ActivatedRow extends Pick<FileBrowserEntry, "name" | "relPath"> {
   readonly kind: FileBrowserEntry["kind"] | "root";
   readonly rootId: string;
 }
 
-export interface FileBrowserImport {
+interface FileBrowserImport {
   /** Brings files to where the user is working: into the selected instrument, or to the playhead. */
   activate(rows: readonly ActivatedRow[]): Promise<void>;
   /** Brings dropped files to where they were dropped. */

@@ -18,7 +18,7 @@ export interface DroppedSamples {
   readonly skipped: readonly string[];
 }
 
-export interface SampleDropOptions {
+interface SampleDropOptions {
   readonly onSamples: (dropped: DroppedSamples) => void;
   readonly enabled?: boolean;
 }

@@ -11,7 +11,7 @@ import { beginSoundChoice } from "./soundChoices.ts";
 import type { DroppedSamples } from "./useSampleDrop.ts";
 
 /** A target is a slot of the track's instrument: a drum pad, an oscillator, the sampler itself. */
-export interface SampleImportOptions<Target extends string | number> {
+interface SampleImportOptions<Target extends string | number> {
   readonly trackId: string;
   /** The one that was given when the samples were asked for is called, whatever track is shown when they arrive. */
   readonly assign: (target: Target, samples: readonly ImportedSample[]) => unknown;

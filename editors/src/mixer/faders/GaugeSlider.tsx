@@ -12,7 +12,7 @@ import type { CSSProperties, ReactNode } from "react";
 import { type AutomationPresence, AutomationPresencePip } from "../../automation/index.ts";
 import { type FaderDragHandlers, useFaderDrag } from "./useFaderDrag.ts";
 
-export interface GaugeSliderProps extends FaderDragHandlers {
+interface GaugeSliderProps extends FaderDragHandlers {
   readonly value: number;
   readonly ariaLabel: string;
   /** Otherwise the track's colour. */
@@ -25,7 +25,7 @@ export interface GaugeSliderProps extends FaderDragHandlers {
   readonly variant?: "strip" | "header";
 }
 
-export interface PanSliderProps extends GaugeSliderProps {
+interface PanSliderProps extends GaugeSliderProps {
   readonly size?: { readonly width: number | string; readonly height: number };
 }
 

@@ -5,7 +5,7 @@ import { type AutomationPresence, AutomationPresencePip } from "../../automation
 import type { MeterPieces } from "../meters/LevelMeter.tsx";
 import { type FaderDragHandlers, useFaderDrag } from "./useFaderDrag.ts";
 
-export interface VerticalFaderProps extends FaderDragHandlers, MeterPieces {
+interface VerticalFaderProps extends FaderDragHandlers, MeterPieces {
   /** From 0 to 1. */
   readonly value: number;
   readonly ariaLabel: string;

@@ -9,7 +9,7 @@ export interface FaderDragHandlers {
   readonly onDragCancel?: () => void;
 }
 
-export interface FaderDrag extends FaderDragHandlers {
+interface FaderDrag extends FaderDragHandlers {
   readonly axis: "vertical" | "horizontal";
   readonly value: number;
   readonly min: number;

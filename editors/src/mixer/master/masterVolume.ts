@@ -27,7 +27,7 @@ let openDrag: MasterDrag | null = null;
 
 const openProjectId = () => sessionStore.getState().projectId;
 
-export function formatMasterDb(db: number): string {
+function formatMasterDb(db: number): string {
   return db <= MASTER_FLOOR_DB ? "−∞" : db.toFixed(1).replace("-", "−");
 }
 
@@ -82,7 +82,7 @@ function endMasterDrag(how: "commit" | "cancel"): Saving {
   return undefined;
 }
 
-export interface MasterVolume {
+interface MasterVolume {
   readonly db: number;
   /** From 0 to 1. */
   readonly sliderValue: number;

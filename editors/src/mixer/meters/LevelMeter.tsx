@@ -23,7 +23,7 @@ import {
 } from "./meterScales.ts";
 import { useMeterPicture } from "./useMeterPicture.ts";
 
-export type MeterSource = { readonly kind: "track"; readonly trackId: string } | { readonly kind: "master" };
+type MeterSource = { readonly kind: "track"; readonly trackId: string } | { readonly kind: "master" };
 
 export interface MeterPieces {
   /** Lies in the fader's meter. */
@@ -33,7 +33,7 @@ export interface MeterPieces {
   readonly peak: ReactNode;
 }
 
-export interface LevelMeterProps {
+interface LevelMeterProps {
   readonly source: MeterSource;
   readonly resetLabel: string;
   readonly color: string;

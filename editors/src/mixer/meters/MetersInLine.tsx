@@ -3,7 +3,7 @@ import { createMeterBoard, type MeterBoard, type MeterLine } from "./meterBoard.
 
 export const MeterBoardContext = createContext<MeterBoard | null>(null);
 
-export interface MetersInLineProps {
+interface MetersInLineProps {
   readonly line: MeterLine;
   /** Another one when the meters may have moved. */
   readonly order: unknown;

@@ -6,7 +6,7 @@ import { readTrackMeter, subscribeMeterTick } from "./meterReadings.ts";
 import { linearToMeterDb, METER_FLOOR_DB, smoothMeterPosition } from "./meterScales.ts";
 import { useMeterPicture } from "./useMeterPicture.ts";
 
-export interface TrackOutputMeterProps {
+interface TrackOutputMeterProps {
   readonly trackId: string;
   readonly color: string;
   readonly compact?: boolean;

@@ -10,7 +10,7 @@ export interface MeterBrush {
   readonly color: string;
 }
 
-export interface BoardMeter {
+interface BoardMeter {
   /** Once more. */
   readonly draw: () => void;
   readonly remove: () => void;

@@ -3,7 +3,7 @@ import { useAppliedThemeId } from "../../pianoRoll/view/colors/useThemeColors.ts
 import { MeterBoardContext } from "./MetersInLine.tsx";
 import type { MeterBrush } from "./meterBoard.ts";
 
-export interface MeterPicture {
+interface MeterPicture {
   /** Its colour, which is the element's. */
   readonly color: string;
   /** The track's. Another one may lie elsewhere. */

@@ -26,7 +26,7 @@ import {
 
 export type MixerParam = "volume" | "pan";
 
-export const MIXER_PARAM_RANGES = { volume: [0, 1], pan: [-1, 1] } as const satisfies Record<
+const MIXER_PARAM_RANGES = { volume: [0, 1], pan: [-1, 1] } as const satisfies Record<
   MixerParam,
   readonly [min: number, max: number]
 >;

@@ -13,7 +13,7 @@ import {
   shiftMixerGroupValues,
 } from "./mixerEdits.ts";
 
-export interface MixerGestureInput {
+interface MixerGestureInput {
   readonly trackId: string;
   readonly param: MixerParam;
   readonly automation: AutomationControlBinding;
@@ -24,7 +24,7 @@ export interface MixerGestureInput {
   readonly resetValue: number;
 }
 
-export interface MixerGestureHandlers {
+interface MixerGestureHandlers {
   onDragStart(value: number): void;
   onChange(value: number): void;
   onDragEnd(value: number): void;

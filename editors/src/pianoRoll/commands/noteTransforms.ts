@@ -69,7 +69,7 @@ export const copyOfNote = (note: NoteValues, offset: number): NoteValues => ({
   velocity: note.velocity,
 });
 
-export interface HumanizeAmounts {
+interface HumanizeAmounts {
   readonly timingBeats: number;
   readonly velocity: number;
   readonly seed: number;

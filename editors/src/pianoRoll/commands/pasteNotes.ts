@@ -4,7 +4,7 @@ import { type NoteOrigin, pasteOffsetBetweenClips } from "../model/selection/not
 import { copyOfNote, duplicateStep } from "./noteTransforms.ts";
 
 /** What was copied, and from where. */
-export interface CopiedNotes {
+interface CopiedNotes {
   readonly notes: Notes;
   readonly origin: NoteOrigin | null;
 }
@@ -16,7 +16,7 @@ export interface LastPaste {
   readonly start: number;
 }
 
-export interface PastePlace {
+interface PastePlace {
   readonly grid: number;
   /** Notes are pasted where the cursor stands. */
   readonly cursorTime: number | null;
@@ -25,7 +25,7 @@ export interface PastePlace {
   readonly last: LastPaste | null;
 }
 
-export interface PastedNotes {
+interface PastedNotes {
   readonly notes: readonly NoteValues[];
   readonly last: LastPaste | null;
 }

@@ -35,7 +35,7 @@ export interface NoteOperations {
   setVelocity(noteId: string, velocity: number): void;
 }
 
-export interface NoteOperationsOptions {
+interface NoteOperationsOptions {
   readonly pipeline: OperationPipeline;
   /** The grid in beats; 0 is none. */
   readonly quantization: number;

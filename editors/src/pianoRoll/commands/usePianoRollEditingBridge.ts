@@ -50,7 +50,7 @@ export interface NoteCommands {
   move(step: NoteStep): void;
 }
 
-export interface EditingBridge extends NoteCommands {
+interface EditingBridge extends NoteCommands {
   readonly editing: NoteSelectionState;
   /** The new note becomes the selection. */
   createNote(note: NoteValues): Promise<void>;

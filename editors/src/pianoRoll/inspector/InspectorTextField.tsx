@@ -1,7 +1,7 @@
 import { InspectorField } from "@corvane/page/ui";
 import { type KeyboardEvent, useRef, useState } from "react";
 
-export interface InspectorTextFieldProps {
+interface InspectorTextFieldProps {
   readonly label: string;
   readonly ariaLabel: string;
   readonly testId: string;

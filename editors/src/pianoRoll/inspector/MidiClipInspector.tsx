@@ -13,7 +13,7 @@ import { NoteFieldsSection } from "./NoteFieldsSection.tsx";
 
 const GRID_OPTIONS = GRID_VALUES.map(({ value, label }) => ({ value, label }));
 
-export interface MidiClipInspectorProps {
+interface MidiClipInspectorProps {
   readonly selectedNotes: Notes;
   readonly noteCount: number;
   /** False while a whole track is shown. */

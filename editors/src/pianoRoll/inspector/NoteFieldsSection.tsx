@@ -13,7 +13,7 @@ import {
   parseVelocityInput,
 } from "./noteFieldText.ts";
 
-export interface NoteFieldsSectionProps {
+interface NoteFieldsSectionProps {
   /** At least one. Only a single one can be changed. */
   readonly notes: Notes;
   readonly isEditing: boolean;

@@ -1,14 +1,14 @@
 import { CLIP_VIEW_MESSAGE } from "../interaction/strokes/useToolNotes.ts";
 import { gridLabel } from "./noteFieldText.ts";
 
-export interface InspectedNotes {
+interface InspectedNotes {
   readonly selectedCount: number;
   /** All notes of the clip. */
   readonly noteCount: number;
   readonly isEditing: boolean;
 }
 
-export interface InspectorHeader {
+interface InspectorHeader {
   readonly title: string;
   readonly subtitle: string;
   readonly hint: string;

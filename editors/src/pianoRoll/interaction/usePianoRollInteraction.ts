@@ -18,7 +18,7 @@ export interface RollHover {
 
 const NO_HOVER: RollHover = { hoveredNote: null, resizeHandle: null, isHovering: false };
 
-export interface PianoRollInteraction {
+interface PianoRollInteraction {
   readonly gesture: ShownGesture;
   readonly hover: RollHover;
   readonly marqueeRectStore: MarqueeRectStore;

@@ -3,7 +3,7 @@ import { GRID_VALUES } from "../../music/index.ts";
 import type { NoteCommands } from "../commands/usePianoRollEditingBridge.ts";
 import { QUANTIZE_CHOICES } from "../model/geometry/measures.ts";
 
-export interface RollMenuInput {
+interface RollMenuInput {
   readonly quantization: number;
   readonly isEditing: boolean;
   readonly noteCount: number;

@@ -7,7 +7,7 @@ type Timing = Pick<
   "placementBeat" | "placementOffsetSeconds" | "leadingTrimSeconds" | "timingAvailable"
 >;
 
-export interface RecordedClipPlacement {
+interface RecordedClipPlacement {
   readonly startBeat: number;
   readonly sourceOffsetSeconds: number;
 }

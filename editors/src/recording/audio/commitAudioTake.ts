@@ -13,7 +13,7 @@ import { beginWithFirstHit } from "./firstHit.ts";
 import { forgetTakeLine } from "./keptTakeLine.ts";
 import type { TakeLine } from "./takeLine.ts";
 
-export interface StoppedAudioTake extends TakeDestination, CommittedTake, TakeLine {}
+interface StoppedAudioTake extends TakeDestination, CommittedTake, TakeLine {}
 
 const GAPS = "The recording has short gaps: the computer was too busy to take in all of the sound.";
 

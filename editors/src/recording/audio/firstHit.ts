@@ -3,7 +3,7 @@ import type { SampleFilePeaks } from "@corvane/agent";
 import type { AudioTakePlacement } from "./audioTakePlacement.ts";
 
 /** Sound that begins earlier is something else. */
-export const EARLIEST_SECONDS = 0.1;
+const EARLIEST_SECONDS = 0.1;
 /** Where no clip can begin earlier, the take is moved by so little at most. */
 const MAX_SHIFT_SECONDS = 0.01;
 const HEAD_SECONDS = 0.05;
@@ -12,7 +12,7 @@ const STEPS_PER_BEAT = 24;
 /** As a share of the hit. */
 const SILENCE = 0.1;
 
-export interface FirstHitOptions {
+interface FirstHitOptions {
   readonly peaks: SampleFilePeaks;
   /** Of the whole file. */
   readonly durationSeconds: number;

@@ -8,7 +8,7 @@ import { type MidiEvent, midiStore } from "../midi/midiSlice.ts";
 import type { Notify } from "../notify.ts";
 import { midiEventTimestamp } from "../takes/midiInputRecorder.ts";
 
-export interface LiveNoteListener {
+interface LiveNoteListener {
   /** Null without a take. It keeps the tracks with which it began, whatever is armed meanwhile. */
   takeTrackIds(): readonly string[] | null;
   isRecording(): boolean;

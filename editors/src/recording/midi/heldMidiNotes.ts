@@ -2,7 +2,7 @@ const NOTE_OFF = 0x80;
 const NOTE_ON = 0x90;
 const RELEASE_VELOCITY = 64;
 
-export interface HeldNoteRelease {
+interface HeldNoteRelease {
   readonly input: MIDIInput;
   /** The note-off that the device never sent. */
   readonly data: Uint8Array;

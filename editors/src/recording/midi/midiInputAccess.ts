@@ -7,7 +7,7 @@ import { pollMidiDevices } from "./pollMidiDevices.ts";
 /** Gets each message whole, with its time on the page's clock. */
 export type MidiMessageListener = (data: Uint8Array, timeStamp: number, input: MIDIInput) => void;
 
-export interface MidiDevices {
+interface MidiDevices {
   readonly inputs: readonly MIDIInput[];
   readonly outputs: readonly MIDIOutput[];
   readonly permission: "unknown" | "granted" | "denied";

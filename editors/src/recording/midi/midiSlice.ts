@@ -13,7 +13,7 @@ export interface MidiEvent {
   readonly timeStamp: number;
 }
 
-export interface MidiState {
+interface MidiState {
   availableInputs: readonly MidiDeviceRecord[];
   availableOutputs: readonly MidiDeviceRecord[];
   /** Only this input is heard; without one, all are. */

@@ -25,7 +25,7 @@ export interface MidiTakeAssembly {
   readonly clips: readonly ClipRecord[];
 }
 
-export interface TakeClipEdit {
+interface TakeClipEdit {
   readonly clip: ClipRecord;
   readonly script: string;
   /** Only when the clip grows. */
@@ -34,7 +34,7 @@ export interface TakeClipEdit {
   readonly removedCount: number;
 }
 
-export interface NewTakeClip {
+interface NewTakeClip {
   readonly startBeat: number;
   readonly lengthBeats: number;
   readonly ravoscript: string;

@@ -11,7 +11,7 @@ import { createPreviewNotes, MIN_ACTIVE_PREVIEW_BEATS } from "./previewNotes.ts"
 import { createSongSteps, type TakeOrigin } from "./songSteps.ts";
 import { type MidiTakeNote, takeGrid } from "./takeNotes.ts";
 
-export interface TakePlace {
+interface TakePlace {
   readonly projectId: string;
   readonly trackId: string;
   /** The clip that is under the take's start. */

@@ -12,7 +12,7 @@ export interface TakeOrigin {
 }
 
 /** What the song has done since it was looked at last. */
-export interface SongStep {
+interface SongStep {
   /** Under which it was played. */
   readonly loop: BeatSpan | null;
   /** Up to the loop's end, if it has begun anew. */

@@ -21,7 +21,7 @@ export const MIN_RECORDED_NOTE_BEATS = 0.125;
 const SHORTEST_CUT_BEATS = 0.25;
 const TOLERANCE = 1e-6;
 
-export interface TakeNoteOptions {
+interface TakeNoteOptions {
   readonly quantize?: boolean;
   /** A step of the grid, in beats. */
   readonly quantization?: number;

@@ -1,4 +1,4 @@
-export interface FakeMidiInput {
+interface FakeMidiInput {
   /** Sends these bytes in one go. */
   send(...bytes: readonly number[]): void;
   unplug(): void;

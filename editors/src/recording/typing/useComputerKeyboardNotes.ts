@@ -3,7 +3,7 @@ import { getLiveNoteSourceHub } from "./liveNoteSourceHub.ts";
 import { createTypingKeyboard, type TypedNoteHandlers } from "./typingKeyboard.ts";
 import { useNoteInputKeyHandler } from "./useNoteInputKeyHandler.ts";
 
-export interface ComputerKeyboardNotes extends TypedNoteHandlers {
+interface ComputerKeyboardNotes extends TypedNoteHandlers {
   readonly enabled: boolean;
 }
 

@@ -1,7 +1,7 @@
 import { type KeyHandler, registerKeyHandler } from "@corvane/page/keyboard";
 import { useEffect, useLayoutEffect, useRef } from "react";
 
-export interface NoteInputKeyHandler extends KeyHandler {
+interface NoteInputKeyHandler extends KeyHandler {
   readonly enabled: boolean;
 }
 

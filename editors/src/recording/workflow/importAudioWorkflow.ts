@@ -10,7 +10,7 @@ import {
 import { createMediaWorkflow, type MediaWorkflowHooks } from "./mediaWorkflow.ts";
 import { mediaWorkflowErrorFromCode } from "./mediaWorkflowError.ts";
 
-export interface ImportAudioInput extends MediaDestination {
+interface ImportAudioInput extends MediaDestination {
   readonly projectId: string;
   readonly assetId?: string;
 }
@@ -20,7 +20,7 @@ export type PickedAudio =
   | { readonly ok: true; readonly cancelled: true }
   | { readonly ok: true; readonly cancelled?: false; readonly importResult: AudioImportResult };
 
-export interface ImportAudioHooks extends MediaWorkflowHooks {
+interface ImportAudioHooks extends MediaWorkflowHooks {
   readonly pickAndImport: (
     request: { readonly projectId: string; readonly assetId?: string },
     signal: AbortSignal,
@@ -32,7 +32,7 @@ export interface ImportAudioHooks extends MediaWorkflowHooks {
   }) => Promise<{ readonly trackId: string; readonly clipId: string }>;
 }
 
-export interface ImportedAudioClip {
+interface ImportedAudioClip {
   readonly kind: "import_audio";
   readonly trackId: string;
   readonly clipId: string;

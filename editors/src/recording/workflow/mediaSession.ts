@@ -23,7 +23,7 @@ export interface CaptureStart {
   readonly signal: AbortSignal;
 }
 
-export type DevicePermission = { readonly ok: true } | { readonly ok: false; readonly code: MediaWorkflowErrorCode };
+type DevicePermission = { readonly ok: true } | { readonly ok: false; readonly code: MediaWorkflowErrorCode };
 
 export interface CaptureHooks extends MediaWorkflowHooks {
   readonly requestPermission: (signal: AbortSignal) => DevicePermission | Promise<DevicePermission>;

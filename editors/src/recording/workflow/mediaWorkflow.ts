@@ -18,7 +18,7 @@ export interface MediaWorkflowHooks {
   readonly cleanup?: () => unknown;
 }
 
-export interface MediaWorkflowOptions extends MediaWorkflowHooks {
+interface MediaWorkflowOptions extends MediaWorkflowHooks {
   readonly kind: RequestMediaActionMutationAction;
   /** Stops a capture. It is called again for one that only began after it had been stopped. */
   readonly abortCapture?: () => unknown;
@@ -29,7 +29,7 @@ export type MediaWorkflowResult<Data> =
   | { readonly status: "canceled"; readonly error?: MediaWorkflowError }
   | { readonly status: "failure"; readonly error: MediaWorkflowError };
 
-export interface MediaWorkflowSnapshot<Data> {
+interface MediaWorkflowSnapshot<Data> {
   readonly id: string;
   readonly kind: RequestMediaActionMutationAction;
   readonly phase: MediaWorkflowPhase;

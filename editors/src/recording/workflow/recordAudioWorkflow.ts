@@ -18,7 +18,7 @@ import {
 import { createMediaWorkflow } from "./mediaWorkflow.ts";
 import { mediaWorkflowErrorFromCode } from "./mediaWorkflowError.ts";
 
-export interface RecordAudioInput extends MediaDestination {
+interface RecordAudioInput extends MediaDestination {
   readonly projectId: string;
   readonly clipName?: string;
 }
@@ -45,7 +45,7 @@ export interface RecordAudioHooks extends CaptureHooks {
   }) => Promise<{ readonly clipId: string }>;
 }
 
-export interface RecordedAudio {
+interface RecordedAudio {
   readonly kind: "record_audio";
   readonly trackId: string;
   readonly clipId: string;

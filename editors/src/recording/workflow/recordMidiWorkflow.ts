@@ -13,11 +13,11 @@ import {
 import { createMediaWorkflow } from "./mediaWorkflow.ts";
 import { toMediaWorkflowError } from "./mediaWorkflowError.ts";
 
-export interface RecordMidiInput extends MediaDestination {
+interface RecordMidiInput extends MediaDestination {
   readonly clipId?: string;
 }
 
-export interface RecordMidiHooks extends CaptureHooks {
+interface RecordMidiHooks extends CaptureHooks {
   readonly startCapture: (start: CaptureStart) => unknown;
   readonly stopCapture: () => readonly NoteValues[] | Promise<readonly NoteValues[]>;
   /** Called again when a capture began only after it had been discarded. */
@@ -30,7 +30,7 @@ export interface RecordMidiHooks extends CaptureHooks {
   }) => Promise<{ readonly trackId: string; readonly clipId?: string | null; readonly noteCount: number }>;
 }
 
-export interface RecordedMidi {
+interface RecordedMidi {
   readonly kind: "record_midi";
   readonly trackId: string;
   readonly clipId: string | null;

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import "./transportBar.css";
 
-export interface ReservedWidthNumberProps {
+interface ReservedWidthNumberProps {
   /** The widest text that it will have to hold. */
   readonly reserve: string;
   readonly align?: "start" | "end";

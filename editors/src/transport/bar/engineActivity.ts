@@ -152,7 +152,7 @@ export function formatPlanStatus(
   return `Playback plan: prepared ${prepared}, applied ${applied}${delays}`;
 }
 
-export interface EngineHealthPresentation {
+interface EngineHealthPresentation {
   readonly label: string;
   readonly heading: string;
   readonly detail: string;

@@ -16,7 +16,7 @@ interface BrokenOffSong {
   readonly orders: number;
 }
 
-export interface HostRestarts {
+interface HostRestarts {
   /** For a host that restarted while it couldn't be seen to. */
   recoverMissed(): void;
   unfollow(): void;

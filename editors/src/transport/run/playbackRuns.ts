@@ -15,7 +15,7 @@ import type { TransportError, TransportWarning } from "../commands/transportComm
 import { waitForProjectSamplers } from "./samplerReadiness.ts";
 import type { Turn } from "./turn.ts";
 
-export interface RunRequest {
+interface RunRequest {
   readonly turn: Turn;
   readonly notesByTrack: NotesByTrack;
   readonly startBeats: number;

@@ -14,7 +14,7 @@ import type { Turn } from "./turn.ts";
 
 // The instruments of the library that the open project plays: whether this computer has them.
 
-export interface ProjectSamplerInstruments {
+interface ProjectSamplerInstruments {
   readonly instrumentIds: readonly string[];
   readonly missing: readonly InstrumentDownload[];
   readonly installing: readonly InstrumentDownload[];
@@ -85,7 +85,7 @@ export async function waitForInstallingProjectSamplers(): Promise<readonly Instr
   return installing;
 }
 
-export interface EnsuredInstruments {
+interface EnsuredInstruments {
   readonly instrumentIds: readonly string[];
   readonly installedIds: readonly string[];
 }

@@ -6,7 +6,7 @@ import { memo } from "react";
 import { AudioClipEditor, type AudioEditMode, type AudioNormalize } from "../../arrangement/index.ts";
 import { PianoRoll, type PianoRollProps } from "../../pianoRoll/index.ts";
 
-export interface DetailClipSectionProps extends PianoRollProps {
+interface DetailClipSectionProps extends PianoRollProps {
   readonly audioEditMode: AudioEditMode;
   readonly normalize: AudioNormalize;
 }

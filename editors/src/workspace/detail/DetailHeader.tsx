@@ -6,7 +6,7 @@ import { AudioClipEditorHeader, type AudioEditMode, useAudioClipEditorHeader } f
 import { PianoRollToolbar, type PianoRollToolbarData, usePianoRollToolbarState } from "../../pianoRoll/index.ts";
 import { DetailTitleRow } from "./DetailTitleRow.tsx";
 
-export interface DetailHeaderProps {
+interface DetailHeaderProps {
   readonly onUndo: () => unknown;
   readonly onRedo: () => unknown;
   readonly audioEditMode: AudioEditMode;

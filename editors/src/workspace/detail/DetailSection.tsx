@@ -1,7 +1,7 @@
 import { shellStore } from "@corvane/page/appState";
 import type { ReactNode } from "react";
 
-export interface DetailSectionProps {
+interface DetailSectionProps {
   readonly view: "clip" | "device";
   /** One of two: the one with the focus has an outline. */
   readonly stacked: boolean;

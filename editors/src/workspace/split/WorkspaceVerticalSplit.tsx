@@ -5,7 +5,7 @@ import { clampSplitTopHeight } from "./clampSplitTopHeight.ts";
 
 const INITIAL_TOP_SHARE = 0.43;
 
-export interface WorkspaceVerticalSplitProps {
+interface WorkspaceVerticalSplitProps {
   /** The upper pane's height. Undefined until the user has pulled it: then it has its share of any window. */
   readonly pulledTopPixels: number | undefined;
   readonly minTopPixels?: number;

@@ -1,4 +1,4 @@
-export interface SplitBounds {
+interface SplitBounds {
   readonly minTopPixels: number;
   readonly minBottomPixels: number;
   readonly maxTopPixels?: number;

@@ -3,7 +3,7 @@ import type { Page, ViewportSize } from "playwright-core";
 import { buildStudioPages, type StudioPages } from "../../media/testing/buildStudioPages.ts";
 
 /** The workspace beside the chat, in a window of 1440 by 900. */
-export const WIDE: ViewportSize = { width: 812, height: 826 };
+const WIDE: ViewportSize = { width: 812, height: 826 };
 
 export interface EditorsPages {
   /** The user picks files from it. */

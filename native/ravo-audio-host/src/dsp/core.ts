@@ -183,7 +183,7 @@ interface Memory {
 declare const inCore: unique symbol;
 /** Arrays that the loops reach, at their own `byteOffset`. Where there are no such loops they are like any others. */
 export type CoreFloats = Float32Array & { readonly [inCore]: true };
-export type CoreDoubles = Float64Array & { readonly [inCore]: true };
+type CoreDoubles = Float64Array & { readonly [inCore]: true };
 
 const MEGABYTE = 2 ** 20;
 const PAGE_BYTES = 65_536;

@@ -1,7 +1,7 @@
 import type { PlaybackTempoMapSegment } from "@corvane/agent/audioEngine";
 
 /** A stretch of the timeline in one tempo. Beats are quarter notes. */
-export interface TempoSegment {
+interface TempoSegment {
   readonly startBeat: number;
   readonly startSeconds: number;
   readonly beatsPerSecond: number;

@@ -10,7 +10,7 @@ export interface SoundWriterOptions {
   sampleRate: number;
 }
 
-export interface SoundWriter {
+interface SoundWriter {
   /** The first `frames` of each channel; all when none are given. */
   write(channels: readonly Float32Array[], frames?: number): Promise<void>;
   /** Puts the finished file in its place. The answer is the number of its frames. */

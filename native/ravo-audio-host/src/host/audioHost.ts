@@ -48,7 +48,7 @@ const FIRST_CONFIG: AudioEngineConfig = {
   maxSynthVoices: 128,
 };
 
-export interface AudioHostOptions {
+interface AudioHostOptions {
   cards: SoundCards;
   folders: AllowedFolders;
   isMuted: boolean;
@@ -58,7 +58,7 @@ export interface AudioHostOptions {
   onShutdown: () => void;
 }
 
-export interface AudioHost {
+interface AudioHost {
   serve: Serve;
   stop(): Promise<void>;
 }

@@ -2,7 +2,7 @@ import { AUDIO_ENGINE_ABI_VERSION, buildEffectLayoutTable, type SidecarDiagnosti
 import type { OutputDevice } from "./device/outputDevice.ts";
 import type { LiveDiagnostics } from "./live/liveEngine.ts";
 
-export interface HostFigures
+interface HostFigures
   extends Pick<
     SidecarDiagnostics,
     | "configured"

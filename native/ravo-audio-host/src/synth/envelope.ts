@@ -4,7 +4,7 @@ import { softStart } from "../dsp/softStart.ts";
 type Stage = SynthEnvelopeDiagnostics["stage"];
 
 /** Where the envelope's settings lie in the list that it reads them from; times in milliseconds. */
-export interface EnvelopePlaces {
+interface EnvelopePlaces {
   delay?: number;
   attack: number;
   decay: number;

@@ -10,7 +10,7 @@ const left = newCoreFloats(stretch.STRETCH_FRAMES);
 const right = newCoreFloats(stretch.STRETCH_FRAMES);
 
 /** Where the recording's settings lie in the list that they are read from; times in milliseconds. */
-export interface SamplePlaces {
+interface SamplePlaces {
   end: number;
   fadeIn: number;
   fadeOut: number;

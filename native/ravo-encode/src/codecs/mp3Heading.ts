@@ -7,7 +7,7 @@ const MONO_SIDE_BYTES = 17;
 const MONO = 3;
 const SEEK_POINTS = 100;
 
-export interface Mp3Summary {
+interface Mp3Summary {
   /** The four bytes that each frame begins with. */
   firstHeader: Uint8Array;
   /** Of the sound before it was encoded. */

@@ -20,7 +20,7 @@ export const CHAT_ATTACHMENT_MAX_LISTED_MIDI_PARTS = 16;
 export const CHAT_ATTACHMENT_MAX_LISTED_TIMING_CHANGES = 32;
 export const CHAT_ATTACHMENT_MAX_QUOTED_NAME_LENGTH = 80;
 
-export interface ChatAttachmentTextOptions {
+interface ChatAttachmentTextOptions {
   /** How much of an audio attachment's sound goes with the turn. */
   listening?: { sentSeconds: number; totalSeconds: number };
 }

@@ -10,7 +10,7 @@ export const AUDIO_FILE_MAX_BYTES = 256 * MIB;
 export const AUDIO_FILE_EXTENSIONS = Object.freeze(["wav", "aiff", "aif", "flac", "mp3", "ogg"] as const);
 export const AUDIO_FILE_FORMATS = Object.freeze(["wav", "aiff", "flac", "mp3", "ogg"] as const);
 
-export type AudioFileExtension = (typeof AUDIO_FILE_EXTENSIONS)[number];
+type AudioFileExtension = (typeof AUDIO_FILE_EXTENSIONS)[number];
 export type AudioFileFormat = (typeof AUDIO_FILE_FORMATS)[number];
 
 export const AUDIO_FILE_FORMAT_BY_EXTENSION: Readonly<Record<AudioFileExtension, AudioFileFormat>> = Object.freeze({

@@ -13,7 +13,7 @@ import type { MidiAttachmentSummary } from "./midiSummary.ts";
 export const CHAT_ATTACHMENT_PART_TYPE = "data-attachment";
 export const CHAT_ATTACHMENT_FALLBACK_FILE_NAME = "Attachment";
 
-export interface ChatAttachmentPart<Data = ChatAttachmentData> {
+interface ChatAttachmentPart<Data = ChatAttachmentData> {
   type: typeof CHAT_ATTACHMENT_PART_TYPE;
   id: string;
   data: Data;
@@ -47,7 +47,7 @@ export function chatAttachmentPartsWithAssetOf(
     .map(({ id, data }) => ({ type: CHAT_ATTACHMENT_PART_TYPE, ...(typeof id === "string" && { id }), data }));
 }
 
-export type ChatAttachmentListEntry =
+type ChatAttachmentListEntry =
   { key: string; known: true; data: ChatAttachmentData } | { key: string; known: false; fileName: string };
 
 /** One entry for each attachment to show, also for those whose record can't be read. */

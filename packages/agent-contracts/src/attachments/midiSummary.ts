@@ -85,9 +85,9 @@ export const midiAttachmentSummarySchema = z
 
 export type MidiPartSummary = z.infer<typeof midiPartSummarySchema>;
 export type TimelinePosition = z.infer<typeof timelinePositionSchema>;
-export type MidiTimeSignature = z.infer<typeof midiTimeSignatureSchema>;
-export type TempoChange = z.infer<typeof tempoChangeSchema>;
-export type TimeSignatureChange = z.infer<typeof timeSignatureChangeSchema>;
+type MidiTimeSignature = z.infer<typeof midiTimeSignatureSchema>;
+type TempoChange = z.infer<typeof tempoChangeSchema>;
+type TimeSignatureChange = z.infer<typeof timeSignatureChangeSchema>;
 export type MidiAttachmentSummary = z.infer<typeof midiAttachmentSummarySchema>;
 
 /** A MIDI file as its reader describes it. */

@@ -53,7 +53,7 @@ export interface ChatTurnAudioSource {
   seconds: number;
 }
 
-export interface ChatTurnAudioClip {
+interface ChatTurnAudioClip {
   attachmentId: string;
   maxSeconds: number;
 }

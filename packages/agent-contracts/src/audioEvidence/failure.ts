@@ -1,6 +1,6 @@
 import type { AudioEvidenceErrorCode } from "./tables.ts";
 
-export interface AudioEvidenceError {
+interface AudioEvidenceError {
   code: AudioEvidenceErrorCode;
   message: string;
   retryable: boolean;

@@ -40,7 +40,7 @@ export interface StereoEvidence {
   width: Measurement<"ratio">;
 }
 
-export interface SignalMeasurements {
+interface SignalMeasurements {
   level: LevelEvidence;
   momentaryMax: LoudnessMeasurement<"ITU-R BS.1770-4 momentary">;
   shortTermMax: LoudnessMeasurement<"ITU-R BS.1770-4 short-term">;

@@ -1,6 +1,6 @@
 import { TOOL, type ToolName } from "../toolNames.ts";
 
-export interface StudioCapability {
+interface StudioCapability {
   readonly id: string;
   readonly label: string;
   /** Who carries it out: the agent, the user at the agent's request, or the user alone. */

@@ -22,7 +22,7 @@ export interface ContextEstimate {
   totalTokens: number;
 }
 
-export interface ContextEstimateInput {
+interface ContextEstimateInput {
   messages: unknown;
   systemPromptTokens?: number;
   /** What is about to be sent. */

@@ -9,9 +9,9 @@ export const CANCELLED_TOOL_ERROR_TEXT = "Cancelled";
 export const SETTLED_TOOL_PART_STATES: readonly string[] = Object.freeze(["output-available", "output-error"]);
 
 /** When to add the notice that the request was cancelled. */
-export type MessageRepairPolicy = "never" | "if-in-progress" | "always";
+type MessageRepairPolicy = "never" | "if-in-progress" | "always";
 
-export interface RepairedMessages<Message> {
+interface RepairedMessages<Message> {
   messages: Message[];
   hadInProgressTools: boolean;
 }
@@ -51,7 +51,7 @@ export function closeInterruptedToolParts<Message>(messages: readonly Message[])
   return { messages: closed, hadInProgressTools };
 }
 
-export interface CancelledRequestMessage {
+interface CancelledRequestMessage {
   id: string;
   role: "assistant";
   parts: [{ type: "text"; text: string; state: "done" }];

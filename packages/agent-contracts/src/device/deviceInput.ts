@@ -27,7 +27,7 @@ export const editDeviceInputSchema = z.preprocess(
 
 export type EditDeviceInput = z.infer<typeof editDeviceInputSchema>;
 
-export type EditDeviceCall =
+type EditDeviceCall =
   { kind: "mutation"; input: EditDeviceMutationInput } | { kind: "mutation-workflow"; input: EditDeviceWorkflowInput };
 
 /** Throws a ZodError for an input of neither form. */

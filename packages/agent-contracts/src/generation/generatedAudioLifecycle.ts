@@ -5,7 +5,7 @@ import { z } from "zod";
 
 export const soundAuthoringWorkflowSchema = z.enum(["synth", "audio_track"]);
 
-export type SoundAuthoringWorkflow = z.infer<typeof soundAuthoringWorkflowSchema>;
+type SoundAuthoringWorkflow = z.infer<typeof soundAuthoringWorkflowSchema>;
 
 export const soundAuthoringGenerationKindSchema = soundGenerationKindSchema;
 

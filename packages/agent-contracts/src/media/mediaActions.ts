@@ -34,12 +34,12 @@ export const MEDIA_ACTION_TERMINAL_PHASES = Object.freeze(["success", "canceled"
 export const MEDIA_EXPORT_KINDS = Object.freeze(["midi", "mix", "stems", "project_bundle"] as const);
 
 export type RequestMediaActionMutationAction = (typeof REQUEST_MEDIA_ACTION_MUTATION_ACTIONS)[number];
-export type RequestMediaActionExportAction = (typeof REQUEST_MEDIA_ACTION_EXPORT_ACTIONS)[number];
+type RequestMediaActionExportAction = (typeof REQUEST_MEDIA_ACTION_EXPORT_ACTIONS)[number];
 export type RequestMediaActionPublicAction = (typeof REQUEST_MEDIA_ACTION_PUBLIC_ACTIONS)[number];
-export type RetiredRequestMediaAction = (typeof RETIRED_REQUEST_MEDIA_ACTIONS)[number];
+type RetiredRequestMediaAction = (typeof RETIRED_REQUEST_MEDIA_ACTIONS)[number];
 export type MediaActionLifecyclePhase = (typeof MEDIA_ACTION_LIFECYCLE_PHASES)[number];
 export type MediaActionTerminalPhase = (typeof MEDIA_ACTION_TERMINAL_PHASES)[number];
-export type MediaExportKind = (typeof MEDIA_EXPORT_KINDS)[number];
+type MediaExportKind = (typeof MEDIA_EXPORT_KINDS)[number];
 
 const EXPORT_KIND_OF_ACTION: Readonly<Record<RequestMediaActionExportAction, MediaExportKind>> = {
   export_midi: "midi",

@@ -20,7 +20,7 @@ export const midiBeatRangeTargetObjectSchema = z.strictObject({
   expectedNoteCount: wholeNumber.min(0),
 });
 
-export type MidiBeatRangeTarget = z.infer<typeof midiBeatRangeTargetObjectSchema>;
+type MidiBeatRangeTarget = z.infer<typeof midiBeatRangeTargetObjectSchema>;
 
 export const midiBeatRangeTargetSchema = midiBeatRangeTargetObjectSchema.superRefine((target, context) =>
   refineMidiBeatRangeTarget(target, context),
@@ -77,7 +77,7 @@ export const midiTransformOperationObjectSchema = z.discriminatedUnion("op", [
   deleteRangeOperationObjectSchema,
 ]);
 
-export type MidiTransformOperation = z.infer<typeof midiTransformOperationObjectSchema>;
+type MidiTransformOperation = z.infer<typeof midiTransformOperationObjectSchema>;
 
 export const midiTransformOperationSchema = midiTransformOperationObjectSchema.superRefine((operation, context) =>
   refineMidiTransformOperation(operation, context),

@@ -26,7 +26,7 @@ export const editRavoScriptOperationObjectSchema = z.discriminatedUnion("op", [
   editRavoScriptReplaceAllOperationObjectSchema,
 ]);
 
-export type EditRavoScriptOperation = z.infer<typeof editRavoScriptOperationObjectSchema>;
+type EditRavoScriptOperation = z.infer<typeof editRavoScriptOperationObjectSchema>;
 
 export const editRavoScriptOperationSchema = editRavoScriptOperationObjectSchema.superRefine((operation, context) =>
   refineEditRavoScriptOperation(operation, context),

@@ -1,7 +1,7 @@
 import type { UserPresetEnvelope } from "@corvane/sound-catalog";
 
 /** All that the agent learns of a preset. */
-export type UserPresetSummary = Pick<UserPresetEnvelope, "id" | "name" | "deviceKind" | "schemaVersion" | "category">;
+type UserPresetSummary = Pick<UserPresetEnvelope, "id" | "name" | "deviceKind" | "schemaVersion" | "category">;
 
 export const USER_PRESET_RESULT_KEYS = Object.freeze([
   "op",

@@ -29,7 +29,7 @@ export const trackUpdateFieldShape = {
 
 export const trackUpdateFieldsObjectSchema = z.strictObject(trackUpdateFieldShape);
 
-export type TrackUpdateFields = z.infer<typeof trackUpdateFieldsObjectSchema>;
+type TrackUpdateFields = z.infer<typeof trackUpdateFieldsObjectSchema>;
 
 export const TRACK_UPDATE_FIELD_KEYS = Object.freeze([
   "name",

@@ -4,7 +4,7 @@ import { channel, edgeEvent } from "./edge.ts";
 // The application's menu stands outside the page, but its commands are the page's: the page says which of them can be
 // used now, and runs the one that is chosen.
 
-export const nativeEditSchema = z.enum(["undo", "redo", "cut", "copy", "paste", "selectAll"]);
+const nativeEditSchema = z.enum(["undo", "redo", "cut", "copy", "paste", "selectAll"]);
 export type NativeEditAction = z.infer<typeof nativeEditSchema>;
 
 /** By the id of the command. */
@@ -18,7 +18,7 @@ export const menuStateSchema = z.record(
 );
 export type ApplicationMenuState = z.infer<typeof menuStateSchema>;
 
-export const menuCommandSchema = z.object({ id: z.string(), viaAccelerator: z.boolean() });
+const menuCommandSchema = z.object({ id: z.string(), viaAccelerator: z.boolean() });
 export type MenuCommand = z.infer<typeof menuCommandSchema>;
 
 export const appMenuEdge = {

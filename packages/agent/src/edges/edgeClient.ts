@@ -11,7 +11,7 @@ import {
   issueTexts,
 } from "./edge.ts";
 
-export type EdgeInvoke = (channel: string, ...args: unknown[]) => Promise<unknown>;
+type EdgeInvoke = (channel: string, ...args: unknown[]) => Promise<unknown>;
 
 export type EdgeClient<Served extends Edge> = {
   [Method in keyof Served]: (...args: EdgeArgs<Served[Method]>) => Promise<EdgeData<Served[Method]>>;

@@ -3,7 +3,15 @@ import { channel, edgeEvent, failure, idSchema } from "./edge.ts";
 import type { FileBrowserEntry } from "./fileBrowserEntries.ts";
 import type { AudioImportResult } from "./plain/audioImport.ts";
 
-export * from "./fileBrowserEntries.ts";
+export {
+  classifyFileBrowserFileName,
+  compareFileBrowserEntries,
+  FILE_BROWSER_SEARCH_MAX_RESULTS,
+  type FileBrowserEntry,
+  type FileBrowserFileKind,
+  fileBrowserQueryTerms,
+  matchesFileBrowserTerms,
+} from "./fileBrowserEntries.ts";
 
 // The page sees the folders that the user has added, and nothing of the disk beside them. Lengths count UTF-16 units.
 
@@ -74,18 +82,18 @@ export const driverDropSchema = z.strictObject({
 });
 export type DriverDrop = z.infer<typeof driverDropSchema>;
 
-export const fileBrowserRootNotFound = failure("root_not_found");
-export const fileBrowserRootMissing = failure("root_missing");
-export const fileBrowserPathEscape = failure("path_escape");
-export const fileBrowserNotFound = failure("not_found");
-export const fileBrowserNotADirectory = failure("not_a_directory");
-export const fileBrowserPermissionDenied = failure("permission_denied");
-export const fileBrowserSuggestionNotFound = failure("suggestion_not_found");
-export const fileBrowserUnsupportedType = failure("unsupported_type");
-export const fileBrowserTooLarge = failure("too_large");
-export const fileBrowserUndecodable = failure("undecodable");
-export const fileBrowserPreviewUnavailable = failure("preview_unavailable");
-export const fileBrowserPreviewBusy = failure("preview_busy");
+const fileBrowserRootNotFound = failure("root_not_found");
+const fileBrowserRootMissing = failure("root_missing");
+const fileBrowserPathEscape = failure("path_escape");
+const fileBrowserNotFound = failure("not_found");
+const fileBrowserNotADirectory = failure("not_a_directory");
+const fileBrowserPermissionDenied = failure("permission_denied");
+const fileBrowserSuggestionNotFound = failure("suggestion_not_found");
+const fileBrowserUnsupportedType = failure("unsupported_type");
+const fileBrowserTooLarge = failure("too_large");
+const fileBrowserUndecodable = failure("undecodable");
+const fileBrowserPreviewUnavailable = failure("preview_unavailable");
+const fileBrowserPreviewBusy = failure("preview_busy");
 
 const placeFailures = [
   fileBrowserRootNotFound,

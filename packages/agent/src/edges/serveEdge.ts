@@ -16,7 +16,7 @@ export type EdgeHandlers<Served extends Edge> = {
   ) => EdgeData<Served[Method]> | Promise<EdgeData<Served[Method]>>;
 };
 
-export interface ServeEdgeOptions {
+interface ServeEdgeOptions {
   deepChecks: boolean;
   /** Turns an error of the area into its failure value, or into nothing when it doesn't know the error. */
   failureOf?: (error: unknown) => EdgeFailure | undefined;
@@ -69,7 +69,7 @@ function invalid(error: z.ZodError): EdgeResult {
 }
 
 /** The request registry of the desktop: one handler for each channel name. */
-export interface EdgeRegistry<Event> {
+interface EdgeRegistry<Event> {
   handle(channel: string, handler: (event: Event, ...args: unknown[]) => Promise<unknown>): void;
 }
 

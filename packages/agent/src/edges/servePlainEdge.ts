@@ -4,7 +4,7 @@ type Unchecked<Args extends unknown[]> = { [Index in keyof Args]: unknown };
 type Answer<Channel> = Awaited<ReturnType<CallOf<Channel>>>;
 
 /** They check their arguments themselves: whatever the types promise, a page can send anything. */
-export type PlainHandlers<Request, Served extends PlainEdge> = {
+type PlainHandlers<Request, Served extends PlainEdge> = {
   [Method in keyof Served]: (
     request: Request,
     ...args: Unchecked<Parameters<CallOf<Served[Method]>>>
@@ -19,18 +19,18 @@ type ContentOf<Result> = Result extends { ok: true; data: infer Data }
     : never;
 
 /** As `PlainHandlers`, for an edge whose answers are all wrapped in the same way. */
-export type WrappedHandlers<Request, Served extends PlainEdge> = {
+type WrappedHandlers<Request, Served extends PlainEdge> = {
   [Method in keyof Served]: (
     request: Request,
     ...args: Unchecked<Parameters<CallOf<Served[Method]>>>
   ) => ContentOf<Answer<Served[Method]>> | Promise<ContentOf<Answer<Served[Method]>>>;
 };
 
-export interface PlainRegistry<Request> {
+interface PlainRegistry<Request> {
   handle(channel: string, handler: (request: Request, ...args: unknown[]) => unknown): void;
 }
 
-export interface PlainEdgeRules<Request, Served extends PlainEdge> {
+interface PlainEdgeRules<Request, Served extends PlainEdge> {
   /** Throws for a caller that isn't the studio's page. */
   assertTrustedSender: (request: Request) => void;
   /** Answered whoever asks. */

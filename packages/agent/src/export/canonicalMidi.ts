@@ -33,7 +33,7 @@ const FORBIDDEN_TIMING_ALIASES = [
   "endBeat",
 ] as const;
 
-export type MidiContractErrorCode =
+type MidiContractErrorCode =
   | "invalid_notes"
   | "invalid_note"
   | "invalid_pitch"
@@ -61,7 +61,7 @@ export class MidiContractError extends Error {
   }
 }
 
-export interface PreparedMidiNote {
+interface PreparedMidiNote {
   note: CanonicalMidiNote;
   startTick: number;
   endTick: number;

@@ -20,17 +20,17 @@ export interface ExportReadinessQuery {
 
 type AssetMetadata = Partial<Omit<ProjectAssetReference, "assetId">>;
 
-export interface ExportCatalogAsset extends AssetMetadata {
+interface ExportCatalogAsset extends AssetMetadata {
   assetId: string;
   localState: string;
 }
 
-export interface ExportReadinessClip extends ExportClip {
+interface ExportReadinessClip extends ExportClip {
   id: string;
   asset?: ({ assetId: string } & AssetMetadata) | null;
 }
 
-export interface ExportReadinessTrack extends ExportTrack {
+interface ExportReadinessTrack extends ExportTrack {
   instrumentSource?: TrackInstrumentSettings | null;
 }
 

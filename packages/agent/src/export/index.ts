@@ -1,5 +1,5 @@
-export * from "./canonicalMidi.ts";
-export * from "./diskFailure.ts";
-export * from "./exportableContent.ts";
-export * from "./exportReadiness.ts";
-export * from "./readinessBinding.ts";
+export { createCanonicalMidiUint8Array, type MidiTrackFacts } from "./canonicalMidi.ts";
+export { diskFailureMessage } from "./diskFailure.ts";
+export { assetIdForClip, hasNotes, listExportableStemTrackIds } from "./exportableContent.ts";
+export { evaluateExportReadiness } from "./exportReadiness.ts";
+export { boundReadinessMissingAssetIds, validateExportReadinessBinding } from "./readinessBinding.ts";

@@ -1,6 +1,10 @@
-export * from "./historyMeter.ts";
-export * from "./mergeHistorySteps.ts";
-export * from "./planHistoryRestore.ts";
-export * from "./planInverse.ts";
-export * from "./restoreRequest.ts";
-export * from "./threeWay.ts";
+export {
+  historyMeterOf,
+  normalizeHistoryMeter,
+  readHistoryMeter,
+  reencodeNotes,
+  withHistoryMeter,
+} from "./historyMeter.ts";
+export type { HistoryDirection } from "./planHistoryRestore.ts";
+export { isRevertible, planInverseOn } from "./planInverse.ts";
+export { type HistoryRestoreRequest, planRestoreRequest } from "./restoreRequest.ts";

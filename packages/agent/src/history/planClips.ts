@@ -5,7 +5,7 @@ import { planEntities, type RestoreStep, type Wanted } from "./planEntities.ts";
 import { type Tally, threeWay } from "./threeWay.ts";
 
 /** What the project has by the time when clips are restored. */
-export interface ClipSurroundings {
+interface ClipSurroundings {
   readonly trackIds: ReadonlySet<string>;
   readonly tempo: ProjectTempo;
   /** Whether the step's notes mean the same in the meter that the project then has. */

@@ -13,7 +13,7 @@ export interface RestoreStep {
 /** The state that each entity is to get, by id; null for one that is to go. */
 export type Wanted<Entity> = Map<string, Entity | null>;
 
-export interface EntityPlan<Entity> {
+interface EntityPlan<Entity> {
   readonly live: readonly Entity[];
   readonly from: readonly Entity[];
   readonly to: readonly Entity[];

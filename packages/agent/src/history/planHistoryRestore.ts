@@ -23,7 +23,7 @@ export interface HistoryDefaults {
   readonly project?: Readonly<Record<string, unknown>>;
 }
 
-export interface HistoryRestoreOptions {
+interface HistoryRestoreOptions {
   readonly defaults?: HistoryDefaults;
   /** The canonical text of a time signature. Without it, notes are written back whatever the meter. */
   readonly meterOf?: (timeSignature: string | null | undefined) => string;

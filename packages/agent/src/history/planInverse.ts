@@ -13,14 +13,14 @@ import { normalizeHistoryMeter } from "./historyMeter.ts";
 import { planStepRestore } from "./planStepRestore.ts";
 import { stepOnPresent } from "./stepOnPresent.ts";
 
-export interface InversePlan {
+interface InversePlan {
   /** None when nothing is left to take back. They expect no versions, so that they can be joined with others. */
   readonly operations: readonly ProjectOperation[];
   /** The project after them. */
   readonly snapshot: EngineProjectSnapshot;
 }
 
-export interface InverseOptions {
+interface InverseOptions {
   /** The meter on the two sides of the batch, where it is known. */
   readonly meter?: HistoryMeter | undefined;
   /** The time at which the operations are tried, as ISO 8601 text. */

@@ -19,7 +19,7 @@ const PLAIN_GROUPS = TRACK_GROUPS.filter(({ isDeep }) => !isDeep);
 const RECORDING_FIELDS: readonly string[] = ["recordArmed", "monitorEnabled", "automationMode"];
 const WORK_GROUPS = TRACK_GROUPS.filter(({ fields }) => !fields.some((field) => RECORDING_FIELDS.includes(field)));
 
-export interface TrackOptions {
+interface TrackOptions {
   readonly defaults: Defaults;
   /** Whether a track comes back although another has its name by now. It then gets a number. */
   readonly mayNumberNames: boolean;

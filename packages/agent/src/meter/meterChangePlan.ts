@@ -10,7 +10,7 @@ import { rescaleLoopBoundsForTimeSignature } from "./loopBounds.ts";
 type TimeSignature = string | null | undefined;
 
 /** What of a project is written in its meter. */
-export interface MeterChangeState {
+interface MeterChangeState {
   readonly entities: { readonly clips: Readonly<Record<string, MeterChangeClip>> };
   readonly loopStart?: number | null;
   readonly loopEnd?: number | null;
@@ -23,13 +23,13 @@ interface MeterChangeClip {
 }
 
 /** A clip's texts in the new meter; one that reads the same in both is absent. */
-export interface ClipMeterMigration {
+interface ClipMeterMigration {
   readonly clipId: string;
   readonly ravoscript?: string;
   readonly provisionalRavoscript?: string;
 }
 
-export interface LocalMeterChangePlan {
+interface LocalMeterChangePlan {
   readonly oldNormalized: string;
   readonly newNormalized: string;
   readonly loopBefore: LoopBounds;

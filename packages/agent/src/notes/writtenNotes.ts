@@ -1,6 +1,6 @@
 import type { ProjectOperation } from "@corvane/project-ops";
 
-export interface WrittenNotes {
+interface WrittenNotes {
   /** Absent where the clip gets its id only when the operation is applied. */
   readonly clipId?: string;
   readonly text: string;

@@ -1,13 +1,6 @@
 import { resolveChoice } from "./choice.ts";
 
-export const THEME_PREFERENCES = [
-  "system",
-  "studio",
-  "paper",
-  "high-contrast-dark",
-  "high-contrast-light",
-  "custom",
-] as const;
+const THEME_PREFERENCES = ["system", "studio", "paper", "high-contrast-dark", "high-contrast-light", "custom"] as const;
 export type ThemePreference = (typeof THEME_PREFERENCES)[number];
 
 /** What themes were called in earlier versions. */

@@ -3,10 +3,10 @@ import { clampNumber } from "@corvane/sound-catalog";
 /** Heights of the velocity lane, in pixels. */
 export const DEFAULT_VELOCITY_LANE_HEIGHT = 80;
 export const MIN_VELOCITY_LANE_HEIGHT = 48;
-export const MAX_VELOCITY_LANE_HEIGHT = 240;
+const MAX_VELOCITY_LANE_HEIGHT = 240;
 
 export type VelocityLaneStyle = "stems" | "curve";
-export const DEFAULT_VELOCITY_LANE_STYLE: VelocityLaneStyle = "stems";
+const DEFAULT_VELOCITY_LANE_STYLE: VelocityLaneStyle = "stems";
 
 /** 0 is a hidden lane; one that would be too low to use is hidden. */
 export function normalizeVelocityLaneHeight(height: unknown): number {

@@ -4,12 +4,12 @@ import { clampNumber } from "@corvane/sound-catalog";
 export const LAYOUT_ZOOM_TOLERANCE = 1e-6;
 /** Scroll positions and viewports that differ by less are the same. */
 export const LAYOUT_SCROLL_TOLERANCE = 0.001;
-export const LAYOUT_SCROLL_MAX = 1_048_576;
+const LAYOUT_SCROLL_MAX = 1_048_576;
 
 export const DEFAULT_ARRANGEMENT_ZOOM_BARS = 16;
 export const DEFAULT_ARRANGEMENT_VERTICAL_ZOOM = 1;
-export const DEFAULT_PIANO_ROLL_DISPLAYED_BARS = 4;
-export const DEFAULT_PIANO_ROLL_NOTE_ZOOM = 1;
+const DEFAULT_PIANO_ROLL_DISPLAYED_BARS = 4;
+const DEFAULT_PIANO_ROLL_NOTE_ZOOM = 1;
 
 /** Bars across the view. */
 export const clampArrangementZoomBars = (bars: unknown): number =>

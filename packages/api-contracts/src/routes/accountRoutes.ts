@@ -58,7 +58,7 @@ export const providerKeyStatusSchema = z.object({
 });
 
 /** How a user shows themselves to others. */
-export const profileRowSchema = z.object({
+const profileRowSchema = z.object({
   full_name: z.string().nullable(),
   avatar_url: z.string().nullable(),
 });

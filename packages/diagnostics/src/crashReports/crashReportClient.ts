@@ -29,7 +29,7 @@ export interface CrashReportEnvelope {
   trace?: CrashReportTrace;
 }
 
-export interface CrashReportClientOptions {
+interface CrashReportClientOptions {
   release: string;
   environment: string;
   /** The share of traces that are sent: 1 for all. */

@@ -44,8 +44,8 @@ type SpecOf<Name extends DiagnosticEventName> = (typeof DIAGNOSTIC_EVENT_SPECS)[
 type AttributesOf<Name extends DiagnosticEventName> = ValueOf<SpecOf<Name>["attributes"]>;
 
 export type DiagnosticContext = ValueOf<typeof contextSchema>;
-export type DiagnosticError = ValueOf<typeof diagnosticErrorSchema>;
-export type DiagnosticService = ValueOf<typeof eventEnvelopeSchema>["service"];
+type DiagnosticError = ValueOf<typeof diagnosticErrorSchema>;
+type DiagnosticService = ValueOf<typeof eventEnvelopeSchema>["service"];
 
 type Particulars<Name extends DiagnosticEventName> = {
   event: Name;

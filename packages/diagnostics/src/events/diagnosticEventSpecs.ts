@@ -18,13 +18,9 @@ import {
 } from "./attributeSchemas.ts";
 import type { Schema } from "./schema.ts";
 
-export type DiagnosticLevel = "info" | "warn" | "error";
+type DiagnosticLevel = "info" | "warn" | "error";
 
-export interface DiagnosticEventSpec<
-  Level extends DiagnosticLevel,
-  Fault extends "required" | "forbidden",
-  Attributes,
-> {
+interface DiagnosticEventSpec<Level extends DiagnosticLevel, Fault extends "required" | "forbidden", Attributes> {
   readonly level: Level;
   readonly error: Fault;
   readonly attributes: Schema<Attributes>;

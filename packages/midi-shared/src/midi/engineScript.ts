@@ -18,7 +18,7 @@ import { type EngineNote, frozenNotes } from "./engineTypes.ts";
 import { validateFields, validateNote } from "./validation.ts";
 
 /** The text of a clip as the agent inspected it. */
-export interface EngineSnapshot {
+interface EngineSnapshot {
   readonly id: string;
   readonly source: string;
   readonly meter?: MeterOrUnits;

@@ -43,9 +43,9 @@ export type NoteOperation =
       readonly notes: readonly EngineNote[];
     };
 
-export type NotePatch = Partial<Pick<EngineNote, "pitch" | "startBeats" | "durationBeats" | "velocity">>;
+type NotePatch = Partial<Pick<EngineNote, "pitch" | "startBeats" | "durationBeats" | "velocity">>;
 
-export interface DuplicateItem {
+interface DuplicateItem {
   readonly sourceId: string;
   readonly newId: string;
   readonly offsetBeats: number;

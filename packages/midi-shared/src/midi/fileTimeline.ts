@@ -16,7 +16,7 @@ export const MIDI_DEFAULT_TIME_SIGNATURE = Object.freeze({ numerator: 4, denomin
 export const MIDI_MAX_TIME_SIGNATURE_NUMERATOR = CHAT_ATTACHMENT_MAX_TIME_SIGNATURE_NUMERATOR;
 export const MIDI_MAX_TIME_SIGNATURE_DENOMINATOR = CHAT_ATTACHMENT_MAX_TIME_SIGNATURE_DENOMINATOR;
 
-export interface FileMeter {
+interface FileMeter {
   readonly ticks: number;
   readonly numerator: number;
   readonly denominator: number;
@@ -29,7 +29,7 @@ export interface MeterSegment extends FileMeter {
   readonly meter: MeterInfo;
 }
 
-export interface SegmentPosition extends BarBeat {
+interface SegmentPosition extends BarBeat {
   /** The place of its segment in the list. */
   readonly segment: number;
 }

@@ -2,7 +2,7 @@ import { RAVOSCRIPT_MIN_OVERLAP_TRIM_BEATS } from "../ravoscript/overlaps.ts";
 import { normalizeEngineTimingBeats } from "../ravoscript/timingGrid.ts";
 import { compareEngineNotes, DEFAULT_HUMANIZE_SEED, type EngineNote, TIMING_UNIT_BEATS } from "./engineTypes.ts";
 
-export interface HumanizeAmounts {
+interface HumanizeAmounts {
   readonly seed?: number | undefined;
   readonly timingBeats: number;
   readonly velocityAmount: number;

@@ -3,7 +3,7 @@ import type { MidiFileFacts } from "./midiFileFacts.ts";
 import { MIDI_FACT_NOTE_STRIDE } from "./packedNotes.ts";
 import { MIDI_DEFAULT_TEMPO_BPM } from "./tempoMap.ts";
 
-export interface MainTempo {
+interface MainTempo {
   readonly bpm: number;
   /** Some notes are played at another one. */
   readonly isLeft: boolean;

@@ -3,7 +3,7 @@ import { ByteReader, badMidiFile } from "./byteReader.ts";
 // From the bytes of a Standard MIDI File to what its tracks play. The library that the tests write their files with could
 // take the bytes apart too, but a damaged length sends it into an endless loop, and the whole page or worker with it.
 
-export interface MidiFileContent {
+interface MidiFileContent {
   readonly format: number;
   /** Absent when the file counts film frames. */
   readonly ticksPerQuarter: number | undefined;

@@ -6,7 +6,7 @@ import type { PairedNote } from "./notePairing.ts";
 import { packedNoteCount, unpackedNotes } from "./packedNotes.ts";
 
 /** The tempo that most notes have, and the time signature that holds at the file's start. */
-export interface MidiFileTiming {
+interface MidiFileTiming {
   readonly tempo: number;
   readonly timeSignature: string;
 }

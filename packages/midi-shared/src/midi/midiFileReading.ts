@@ -20,7 +20,7 @@ export interface MidiFileReading extends MidiWindowReading {
   readonly summary: MidiFileSummary;
 }
 
-export type MidiReadingResult =
+type MidiReadingResult =
   | { readonly ok: true; readonly reading: MidiFileReading }
   | {
       readonly ok: false;

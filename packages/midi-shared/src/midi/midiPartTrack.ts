@@ -10,7 +10,7 @@ export interface PartEvents {
   readonly channel?: number;
 }
 
-export interface MidiPartTrack {
+interface MidiPartTrack {
   readonly name: string;
   /** Empty when the file names none, and for percussion, whose programs are drum kits. */
   readonly instrument: string;

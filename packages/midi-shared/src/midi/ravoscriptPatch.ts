@@ -27,9 +27,9 @@ interface ReplaceAll {
   readonly text: string;
 }
 
-export type PatchOperation = Replace | ReplaceAll;
+type PatchOperation = Replace | ReplaceAll;
 
-export interface PatchOptions {
+interface PatchOptions {
   readonly meter?: MeterOrUnits;
   readonly toolName?: string | undefined;
 }

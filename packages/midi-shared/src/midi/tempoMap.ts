@@ -1,6 +1,6 @@
 export const MIDI_DEFAULT_TEMPO_BPM = 120;
 
-export interface FileTempo {
+interface FileTempo {
   readonly ticks: number;
   readonly bpm: number;
 }

@@ -19,7 +19,7 @@ export const DEFAULT_TRANSFORM_SNAPSHOT_ID = "midi-transform-batch";
 /** Above every line of the longest source, so that the ids of new notes never meet those of read ones. */
 export const MINTED_NOTE_LINE_BASE = 1000000;
 
-export interface TransformOptions {
+interface TransformOptions {
   readonly meter?: MeterOrUnits;
   readonly snapshotId?: string | undefined;
   readonly toolName?: string | undefined;

@@ -21,7 +21,7 @@ export const BEAT_RANGE_KEYS = ["kind", "startBeat", "endBeat", "expectedNoteCou
 export const ALL_TARGET_KEYS = ["kind"] as const;
 
 /** The notes that start in [startBeat, endBeat). Another number of them than expected means that the agent's view is old. */
-export interface BeatRangeTarget {
+interface BeatRangeTarget {
   readonly kind: "beat_range";
   readonly startBeat: number;
   readonly endBeat: number;

@@ -19,7 +19,7 @@ const velocity = rule("invalid_velocity", "Velocity must be an integer in 0..127
 const noteFields = { pitch, startBeats, durationBeats, velocity };
 
 /** The rules of the fields that notes and operations have, by the field's name. */
-export const fieldRules = {
+const fieldRules = {
   ...noteFields,
   noteId,
   gridBeats: beats("gridBeats", "invalid_grid", MIN_NOTE_DURATION_BEATS),

@@ -13,8 +13,8 @@ export const VALID_CHORD_STYLES = [
   "swell",
 ] as const;
 
-export type ChordStyleType = (typeof VALID_CHORD_STYLES)[number];
-export type ChordStyleDirection = "up" | "down" | "alternate";
+type ChordStyleType = (typeof VALID_CHORD_STYLES)[number];
+type ChordStyleDirection = "up" | "down" | "alternate";
 
 /** How a chord is played. */
 export interface ChordStyle {

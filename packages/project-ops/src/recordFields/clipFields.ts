@@ -39,4 +39,4 @@ export function clipContent(clip: ClipRecord): ClipContent {
 }
 
 type Content = Pick<ClipRecord, (typeof CLIP_CONTENT)[number]>;
-export type ClipContent = { readonly [Field in keyof Content]: Exclude<Content[Field], null> };
+type ClipContent = { readonly [Field in keyof Content]: Exclude<Content[Field], null> };

@@ -3,7 +3,7 @@ import { CLIP_CONTENT, clipContent } from "../recordFields/clipFields.ts";
 import type { ClipRecord } from "../records.ts";
 import { valuesEqual } from "../valueEqual.ts";
 
-export interface ClipRestore {
+interface ClipRestore {
   readonly supported: true;
   readonly ops: readonly ProjectOperation[];
 }

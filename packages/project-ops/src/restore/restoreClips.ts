@@ -7,7 +7,7 @@ import { freeName, isRenamed, numberTakenNames, sharesName } from "./freeNames.t
 import { fitIntoFreePart } from "./freePart.ts";
 import { clipsCollide, handOver } from "./freeSlots.ts";
 
-export interface RestoredClips {
+interface RestoredClips {
   readonly operations: readonly ProjectOperation[];
   /** The tracks that hold any of the clips then. */
   readonly usedTrackIds: ReadonlySet<string>;

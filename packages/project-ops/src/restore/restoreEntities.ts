@@ -18,14 +18,14 @@ import { restoreTracks } from "./restoreTracks.ts";
 import { attemptOperations, type Refusal, type Trial } from "./trial.ts";
 
 /** The states that entities are to get, by id; null for one that is to go. What isn't named stays as it is. */
-export interface WantedEntities {
+interface WantedEntities {
   readonly project?: ProjectMetadataRecord;
   readonly tracks: ReadonlyMap<string, TrackRecord | null>;
   readonly clips: ReadonlyMap<string, ClipRecord | null>;
   readonly automationLanes: ReadonlyMap<string, AutomationLaneRecord | null>;
 }
 
-export interface EntityRestore {
+interface EntityRestore {
   /** They apply to the given snapshot as one batch. */
   readonly operations: readonly ProjectOperation[];
   /** What stays as it is, wholly or in part. */

@@ -25,7 +25,7 @@ export function clearLanes(
   return going.filter(({ id }) => wanted.get(id) !== null).map((lane) => withLastingTarget(lane, tracks));
 }
 
-export interface RestoredLanes {
+interface RestoredLanes {
   readonly refusals: readonly Refusal[];
   /** The cleared lanes that can neither get to their new parameter nor back to their old one. */
   readonly lostIds: readonly string[];

@@ -14,7 +14,7 @@ import { installedEffects } from "./effectReading.ts";
 import { buildExactEffectOps } from "./exactEffectOps.ts";
 import { trackAfter } from "./trackAfter.ts";
 
-export type TrackRestore =
+type TrackRestore =
   | { readonly supported: true; readonly ops: readonly ProjectOperation[] }
   | { readonly supported: false; readonly reason: string };
 

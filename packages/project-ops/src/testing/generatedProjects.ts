@@ -15,7 +15,7 @@ export const OPERATION_TYPES: readonly ProjectOperationType[] = projectOperation
 );
 
 /** A wish for a batch: kinds of operations, and what each makes its choices by. */
-export type BatchWish = readonly { readonly type: ProjectOperationType; readonly numbers: readonly number[] }[];
+type BatchWish = readonly { readonly type: ProjectOperationType; readonly numbers: readonly number[] }[];
 
 export function batchWishes(maxLength = 6, types = OPERATION_TYPES): fc.Arbitrary<BatchWish> {
   const numbers = fc.array(fc.nat({ max: 0xff_ff }), { minLength: 8, maxLength: 24 });
@@ -37,7 +37,7 @@ export function applyWish(snapshot: EngineProjectSnapshot, wish: BatchWish): Pro
   return result;
 }
 
-export function tryOperations(
+function tryOperations(
   snapshot: EngineProjectSnapshot,
   operations: readonly ProjectOperation[],
 ): ProjectMutationResult | undefined {

@@ -6,7 +6,7 @@ import {
 } from "./effectKinds.ts";
 
 /** An effect as it stands in a track's chain. */
-export interface TrackEffectInstance {
+interface TrackEffectInstance {
   id: string;
   kind: TrackEffectKind;
   order: number;

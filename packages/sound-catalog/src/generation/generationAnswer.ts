@@ -51,7 +51,7 @@ export interface SoundGenerationDecoder {
   sha256Hex(bytes: Uint8Array): string;
 }
 
-export type SoundGenerationVerification =
+type SoundGenerationVerification =
   | { readonly ok: true; readonly value: SoundGenerationOutput }
   | { readonly ok: false; readonly error: SoundGenerationError };
 

@@ -21,7 +21,7 @@ export const SOUND_GENERATION_CAPABILITY_IDS = Object.freeze({
   audioTrack: "sound_generation.audio_track",
 } as const);
 
-export type SoundGenerationCapabilityId =
+type SoundGenerationCapabilityId =
   (typeof SOUND_GENERATION_CAPABILITY_IDS)[keyof typeof SOUND_GENERATION_CAPABILITY_IDS];
 
 export function profileIdForSoundGenerationKind<Kind extends SoundGenerationKind>(

@@ -60,7 +60,7 @@ export const soundGenerationRequestSchema = z.discriminatedUnion("kind", [
 ]);
 
 export type OneShotGenerationRequest = z.infer<typeof oneShotGenerationRequestSchema>;
-export type PublicOneShotGenerationRequest = z.infer<typeof publicOneShotGenerationRequestSchema>;
+type PublicOneShotGenerationRequest = z.infer<typeof publicOneShotGenerationRequestSchema>;
 export type AudioTrackGenerationRequest = z.infer<typeof audioTrackGenerationRequestSchema>;
 export type SoundGenerationRequest = z.infer<typeof soundGenerationRequestSchema>;
 

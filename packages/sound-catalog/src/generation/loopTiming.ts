@@ -18,7 +18,7 @@ const loopTimingInputSchema = z.strictObject({
   context: soundGenerationContextSchema,
 });
 
-export interface LoopGenerationTiming {
+interface LoopGenerationTiming {
   readonly quarterNoteBeatsPerBar: number;
   /** A whole number of frames, so it may differ from the bars' length by less than one. */
   readonly durationSeconds: number;

@@ -29,7 +29,7 @@ export interface UserPresetLibraryPayload {
   readonly patch: SynthPatch;
 }
 
-export interface UserPresetRefusal {
+interface UserPresetRefusal {
   readonly ok: false;
   readonly code: UserPresetErrorCode;
   readonly message: string;

@@ -33,7 +33,7 @@ import {
 import { missingSoundsText } from "./newProjects.ts";
 import { CLOUD_SYNC_PAUSED } from "./syncStatus.ts";
 
-export interface SyncConflictRecoveryDialogProps extends ConflictRecoveryEvents {
+interface SyncConflictRecoveryDialogProps extends ConflictRecoveryEvents {
   /** The open project's. */
   readonly context: ConflictContext;
 }

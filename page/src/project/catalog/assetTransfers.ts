@@ -52,7 +52,7 @@ export function formatByteSize(bytes: number): string {
   return `${rounded} ${BYTE_UNITS[unit]}`;
 }
 
-export interface AssetTransferRefresher {
+interface AssetTransferRefresher {
   handleProgress(progress: AssetTransferProgress): void;
   dispose(): void;
 }

@@ -38,7 +38,7 @@ export class LocalWorkRefusedError extends Error {
   }
 }
 
-export interface ConflictDecision {
+interface ConflictDecision {
   readonly action: "keep-local" | "restore-cloud";
   /** Whether the service's history can't be followed any more. */
   readonly isBlocked: boolean;

@@ -8,7 +8,7 @@ const latestCopySchema = z.object({
   copyId: z.string(),
   missingSounds: z.array(z.string()),
 });
-export type LatestConflictCopy = z.infer<typeof latestCopySchema>;
+type LatestConflictCopy = z.infer<typeof latestCopySchema>;
 
 const STORAGE_KEY = "ravo.latestConflictCopy";
 

@@ -44,7 +44,7 @@ export function replaceProjectItem({ set }: ProjectAccess, item: ProjectItem): v
 }
 
 /** The open project stays in the list, whatever the list says. */
-export function storeProjectList({ get, set }: ProjectAccess, list: readonly ProjectItem[]): void {
+function storeProjectList({ get, set }: ProjectAccess, list: readonly ProjectItem[]): void {
   const { projectId } = sessionStore.getState();
   const open = findProject(get(), projectId);
   const projects = open && !list.some(({ id }) => id === projectId) ? [open, ...list] : list;

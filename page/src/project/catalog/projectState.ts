@@ -17,7 +17,7 @@ export interface ProjectItem
   readonly createdAt?: string;
 }
 
-export interface PendingPublicationFix {
+interface PendingPublicationFix {
   readonly projectId: string;
   readonly target: PublicationFixTarget;
 }

@@ -13,11 +13,11 @@ export interface SyncStatusPresentation {
   readonly spinIcon: boolean;
 }
 
-export type SyncTone = "muted" | "secondary" | "error";
+type SyncTone = "muted" | "secondary" | "error";
 
 export type SyncChipMode = "local_only" | "publishing" | "publish_blocked" | "cloud_backed";
 
-export interface SyncStatusBadge extends Pick<SyncStatusPresentation, "icon" | "iconClassName" | "spinIcon"> {
+interface SyncStatusBadge extends Pick<SyncStatusPresentation, "icon" | "iconClassName" | "spinIcon"> {
   readonly mode: SyncChipMode;
   readonly label: string;
   readonly showLabel: boolean;

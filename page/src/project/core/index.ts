@@ -1,32 +1,42 @@
 export { type AdoptionSource, onProjectAdoption, type ProjectAdoptionSummary } from "./adoption/adoptionSummary.ts";
-export * from "./adoption/adoptTransition.ts";
-export * from "./adoption/legacySixEight.ts";
-export * from "./adoption/publishProjection.ts";
-export * from "./adoption/seedProjection.ts";
-export * from "./catalog/catalogClient.ts";
-export * from "./catalog/cloudProjectList.ts";
-export * from "./catalog/projectListEntry.ts";
-export type * from "./changeIntent.ts";
-export * from "./commands/clipCommands.ts";
-export * from "./commands/previewClipPatch.ts";
-export * from "./commands/projectSettingDrafts.ts";
-export * from "./commands/queueProjectMetadataUpdate.ts";
-export * from "./commands/updateProject.ts";
-export * from "./deletionMarks.ts";
-export * from "./diagnostics/correlationRegistry.ts";
-export * from "./history/historyAvailability.ts";
-export * from "./history/historyGesture.ts";
-export * from "./history/historyNotice.ts";
-export type * from "./history/recordHistoryStep.ts";
-export * from "./history/undoHistory.ts";
-export * from "./mutations/committedMutation.ts";
-export * from "./mutations/mutationErrors.ts";
-export * from "./mutations/mutationOutcome.ts";
-export * from "./mutations/submitPlannedProjectMutation.ts";
-export * from "./mutations/submitProjectMutation.ts";
-export * from "./mutations/submitResolvedCommand.ts";
-export type * from "./projection/acceptedWorkingState.ts";
-export * from "./projection/workingAppView.ts";
+export { refreshWorkingProjection } from "./adoption/adoptTransition.ts";
+export { startLegacySixEightMigration } from "./adoption/legacySixEight.ts";
+export { closeProjectProjection } from "./adoption/publishProjection.ts";
+export { seedProjectSnapshot } from "./adoption/seedProjection.ts";
+export {
+  belongsToSignedInUser,
+  createLocalProject,
+  getCatalogProject,
+  listCatalogProjects,
+  localProjectLifecycle,
+} from "./catalog/catalogClient.ts";
+export { type CloudProject, mergeCloudProjectDiscovery } from "./catalog/cloudProjectList.ts";
+export type { IntentPatch } from "./changeIntent.ts";
+export { clipCreateOp } from "./commands/clipCommands.ts";
+export { previewClipPatchFromOps } from "./commands/previewClipPatch.ts";
+export {
+  commitProjectSettingDraft,
+  discardProjectSettingDraft,
+  stageProjectSettingDraft,
+} from "./commands/projectSettingDrafts.ts";
+export { queueProjectMetadataUpdate } from "./commands/queueProjectMetadataUpdate.ts";
+export { type CorrelationContext, correlationRegistry } from "./diagnostics/correlationRegistry.ts";
+export {
+  getHistoryAvailability,
+  historyScopeMatches,
+  onHistoryAvailability,
+  useHistoryAvailability,
+} from "./history/historyAvailability.ts";
+export { beginHistoryGesture, type HistoryGesture, isNewestGesture } from "./history/historyGesture.ts";
+export { onHistoryNotice, postHistoryNotice } from "./history/historyNotice.ts";
+export type { HistoryOptions } from "./history/recordHistoryStep.ts";
+export { currentHistory, type HistoryLabel, type HistoryScope } from "./history/undoHistory.ts";
+export { adoptCommittedMutation, replayProjectMutation } from "./mutations/committedMutation.ts";
+export { requireAcceptedChange } from "./mutations/mutationOutcome.ts";
+export { submitPlannedProjectMutation } from "./mutations/submitPlannedProjectMutation.ts";
+export { commitProjectMutation } from "./mutations/submitProjectMutation.ts";
+export { changeProjectMeter } from "./mutations/submitResolvedCommand.ts";
+export { getWorkingAppView } from "./projection/workingAppView.ts";
 export {
   acceptedSessionState,
   currentProjectSession,
@@ -37,8 +47,18 @@ export {
   sessionForProject,
   startProjectSession,
 } from "./projectSession.ts";
-export * from "./store/localProjectBridge.ts";
-export * from "./store/mutationReceipt.ts";
-export * from "./store/opQueueEntry.ts";
-export * from "./store/opQueueStore.ts";
-export * from "./store/workingGenerationConflict.ts";
+export {
+  getLocalProjectBridge,
+  hasLocalProjectBridge,
+  type LocalProjectBridge,
+  requireLocalProjectBridge,
+} from "./store/localProjectBridge.ts";
+export { type ProjectMutationReceipt, receiptRevisions } from "./store/mutationReceipt.ts";
+export type { OpQueueEntry } from "./store/opQueueEntry.ts";
+export {
+  initOpQueueStore,
+  listOpQueueEntries,
+  readProjectConflictContext,
+  writeProjectConflictContext,
+} from "./store/opQueueStore.ts";
+export { WorkingGenerationConflictError } from "./store/workingGenerationConflict.ts";

@@ -2,7 +2,7 @@ import type { HistoryDirection } from "@corvane/agent";
 import { type HistoryNotice, postHistoryNotice } from "../core/history/historyNotice.ts";
 
 /** What an undo or redo has to say; it is silent when all went well. */
-export type HistoryMessage = keyof typeof TEXTS;
+type HistoryMessage = keyof typeof TEXTS;
 
 const TEXTS = {
   nothing: {

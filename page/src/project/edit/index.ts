@@ -1,36 +1,59 @@
 // The clip of a take is as long as any that is made for its text.
 export { lengthForScript as scriptTakeLengthBeats } from "../read/notes/clipLength.ts";
-export * from "./agentRevert.ts";
-export * from "./analytics/changeDisposition.ts";
-export * from "./analytics/midiEditAnalytics.ts";
-export * from "./clips/applyClipUpdate.ts";
-export * from "./clips/audioTrims.ts";
-export * from "./clips/commitClipScript.ts";
-export * from "./clips/copyClip.ts";
-export * from "./clips/createMidiClip.ts";
-export * from "./clips/cursorPlace.ts";
-export * from "./clips/deleteClip.ts";
-export * from "./clips/ensureEditableClip.ts";
-export * from "./clips/findFreeClipStart.ts";
-export * from "./clips/insertClip.ts";
-export * from "./clips/splitClip.ts";
-export * from "./importing/commitRecordedAudioClip.ts";
-export * from "./importing/ImportOpsBuilder.ts";
-export * from "./importing/importBasis.ts";
-export * from "./importing/importedContent.ts";
-export * from "./importing/importTiming.ts";
-export * from "./importing/planImports.ts";
-export * from "./importing/runImportPlan.ts";
-export * from "./midiImport/decideMidiImport.ts";
-export * from "./midiImport/exportMidiTracksZip.ts";
-export * from "./midiImport/MidiImportDialog.tsx";
-export * from "./midiImport/useMidiImportDecision.tsx";
-export * from "./midiImport/useMidiUpload.ts";
+export { type AgentRevertOutcome, queueAgentRevert, refreshAfterRevert } from "./agentRevert.ts";
+export { markAgentProjectChangeSeen, trackChangeDisposition } from "./analytics/changeDisposition.ts";
+export { trackLiveRecordingCommit, trackManualMidiEdit } from "./analytics/midiEditAnalytics.ts";
+export { applyClipUpdate } from "./clips/applyClipUpdate.ts";
+export {
+  type AudioTrimMode,
+  nudgeAudioTrimEdge,
+  setAudioSourceDurationOps,
+  setAudioSourceStartOps,
+  slipAudioSourceOps,
+  trimAudioClipByDuration,
+  trimAudioClipLeftOps,
+  trimAudioClipOps,
+  trimAudioClipRightOps,
+} from "./clips/audioTrims.ts";
+export { commitActiveScript, writeClipScript } from "./clips/commitClipScript.ts";
+export { copyOfClip, cutClip, duplicateClip, findPastePlace, type PastePlace, pasteClip } from "./clips/copyClip.ts";
+export { createMidiClip } from "./clips/createMidiClip.ts";
+export { endOfClips, findClipAt, moveCursorToStartOf, readCursorPlace, startOfClips } from "./clips/cursorPlace.ts";
+export { deleteClip } from "./clips/deleteClip.ts";
+export { ensureEditableClip } from "./clips/ensureEditableClip.ts";
+export { findFreeClipStart } from "./clips/findFreeClipStart.ts";
+export { splitClip } from "./clips/splitClip.ts";
+export {
+  commitRecordedAudioClip,
+  durationSecondsToBeats,
+  type PlacedAudioClip,
+} from "./importing/commitRecordedAudioClip.ts";
+export { ImportOpsBuilder } from "./importing/ImportOpsBuilder.ts";
+export type { ImportBasis } from "./importing/importBasis.ts";
+export {
+  type ImportContent,
+  type ImportedAudio,
+  importedClipLengthBeats,
+  importedContentName,
+  type MidiContent,
+  toClipAssetReference,
+} from "./importing/importedContent.ts";
+export { type ImportTiming, resolveImportTiming } from "./importing/importTiming.ts";
+export { type PlacedPart, planAudioImport, planMidiImport } from "./importing/planImports.ts";
+export { type ImportedClips, importTracksAndClips, type TracksAndClipsPlan } from "./importing/runImportPlan.ts";
+export {
+  decideMidiImportPrompt,
+  decideMidiImportTiming,
+  type MidiImportSplitPreference,
+} from "./midiImport/decideMidiImport.ts";
+export { exportMidiTracksZip } from "./midiImport/exportMidiTracksZip.ts";
+export { useMidiImportDecision } from "./midiImport/useMidiImportDecision.tsx";
+export { useMidiUpload } from "./midiImport/useMidiUpload.ts";
 export { type HistoryApplied, onHistoryApplied } from "./runHistoryStep.ts";
-export * from "./tracks/automationModes.ts";
-export * from "./tracks/createTrack.ts";
-export * from "./tracks/deleteTrack.ts";
-export * from "./tracks/duplicateTrack.ts";
-export * from "./tracks/recordArming.ts";
-export * from "./tracks/updateTrack.ts";
-export * from "./undoRedo.ts";
+export { persistTransportStopModes, setTrackAutomationMode } from "./tracks/automationModes.ts";
+export { createAudioTrack, createMidiTrack, nextAudioTrackName } from "./tracks/createTrack.ts";
+export { deleteTrack } from "./tracks/deleteTrack.ts";
+export { duplicateTrack } from "./tracks/duplicateTrack.ts";
+export { clearRecordArms, setTrackRecordArmed, toggleTrackRecordArm } from "./tracks/recordArming.ts";
+export { setTrackColor, updateTrack } from "./tracks/updateTrack.ts";
+export { isRestoringHistory, redoLastChange, undoLastChange } from "./undoRedo.ts";

@@ -1,8 +1,8 @@
 import { defineStoreSlice } from "../../store/storeSlice.ts";
 
-export type IntentEntityKind = "track" | "clip";
+type IntentEntityKind = "track" | "clip";
 
-export interface EntityIntentState {
+interface EntityIntentState {
   entityIntentGenerations: ReadonlyMap<string, number>;
   /** Announces an edit of the entity, and answers the number by which it is known. */
   beginEntityIntent(kind: IntentEntityKind, id: string): number;

@@ -3,7 +3,7 @@ import { defineStorePort } from "../../store/storePort.ts";
 import type { HistoryGesture } from "../core/history/historyGesture.ts";
 
 /** Brings an edited script back to the project. */
-export interface ScriptCommitPort {
+interface ScriptCommitPort {
   commitActiveScript(...edit: ScriptCommit): void;
 }
 

@@ -3,7 +3,7 @@ import { currentAgentApiService } from "../../api/agentApiServiceHolder.ts";
 import type { CloudProject } from "../core/catalog/cloudProjectList.ts";
 
 /** "denied": the project is gone, or somebody else's. "offline": the hosted service can't be asked now. */
-export type CloudAccess = "allowed" | "denied" | "offline";
+type CloudAccess = "allowed" | "denied" | "offline";
 
 export interface CloudProjectAccess {
   readonly access: CloudAccess;

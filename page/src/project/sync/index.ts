@@ -1,11 +1,12 @@
-export * from "./cloudAccess.ts";
-export * from "./conflictSnapshot.ts";
-export * from "./coordinator/cloudMissing.ts";
+export { askForCloudAccess, type CloudProjectAccess } from "./cloudAccess.ts";
 export { LOCAL_COPY_IS_NEWER } from "./coordinator/newerLocalCopy.ts";
-export * from "./coordinator/projectSyncCoordinator.ts";
+export {
+  createProjectSyncCoordinator,
+  flushAllProjectSync,
+  getProjectSyncCoordinator,
+} from "./coordinator/projectSyncCoordinator.ts";
 export type { SyncRecovery } from "./coordinator/repair.ts";
-export type * from "./coordinator/syncCloud.ts";
-export * from "./network.ts";
+export { isOffline, onBackOnline } from "./network.ts";
 export type {
   EntryResolution,
   OutboxDrainWorker,
@@ -13,13 +14,7 @@ export type {
   ProjectSyncStatus,
   SyncConflict,
 } from "./outbox/outboxDrainWorker.ts";
-export * from "./publication/appliedPublicationResult.ts";
-export * from "./publication/publicationAssets.ts";
-export * from "./publication/publicationCoordinator.ts";
-export * from "./publication/publicationFix.ts";
-export * from "./publication/publicationGuidance.ts";
-export * from "./publication/publicationIssueTexts.ts";
-export type * from "./publication/publicationResult.ts";
-export * from "./realtime/realtimeClientHolder.ts";
-export type * from "./realtime/realtimeMessages.ts";
-export * from "./syncSlice.ts";
+export { getPublicationCoordinator, keepRecoveringPublications } from "./publication/publicationCoordinator.ts";
+export { activeProjectPublicationGuidance, publicationStatusDisplay } from "./publication/publicationGuidance.ts";
+export { getProjectRealtimeClient } from "./realtime/realtimeClientHolder.ts";
+export { syncSlice, syncStore } from "./syncSlice.ts";

@@ -5,14 +5,14 @@ import { defineStoreSlice } from "../../store/storeSlice.ts";
 import type { ProjectSyncState } from "./outbox/outboxDrainWorker.ts";
 
 /** How a project stands with the hosted service. */
-export interface ProjectSyncRecord {
+interface ProjectSyncRecord {
   readonly status: ProjectSyncState;
   readonly pendingCount: number;
   readonly conflictContext: ConflictContext | null;
 }
 
 /** The first five are the open project's. */
-export interface SyncState {
+interface SyncState {
   projectSyncStatus: ProjectSyncState;
   projectSyncPendingCount: number;
   projectAssetSyncSummary: ProjectAssetSyncSummary | null;

@@ -5,7 +5,7 @@ import { createPortal } from "react-dom";
 /** A place in the workspace's sidebar for the page that is shown; none while that sidebar is closed. */
 export const SettingsSidebarSlot = createContext<HTMLElement | null>(null);
 
-export interface SettingsLayoutProps {
+interface SettingsLayoutProps {
   readonly sidebar: ReactNode;
   readonly children?: ReactNode;
 }

@@ -1,7 +1,7 @@
 import { createContext, useContext } from "react";
 import { Icon } from "../../ui/Icon.tsx";
 
-export interface SettingsRefresh {
+interface SettingsRefresh {
   /** Reads the account's data that the page shows. */
   readonly refresh: () => unknown;
   readonly isRefreshing: boolean;

@@ -7,7 +7,7 @@ import { SelectField } from "../../ui/SelectField.tsx";
 import { Switch } from "../../ui/Toggles.tsx";
 import { SettingsRefreshButton } from "./SettingsRefreshButton.tsx";
 
-export interface SettingsSectionProps {
+interface SettingsSectionProps {
   readonly title: string;
   readonly description?: string;
   readonly actions?: ReactNode;
@@ -35,7 +35,7 @@ export function SettingsSection({ title, description, actions, refreshable, chil
 /** The section before it may have been scrolled. */
 const showFromStart = (section: HTMLElement | null) => section?.closest(".settings-scroll")?.scrollTo(0, 0);
 
-export interface SettingsGroupProps {
+interface SettingsGroupProps {
   readonly label?: string;
   readonly description?: string;
   readonly tone?: "default" | "danger";
@@ -63,7 +63,7 @@ export function SettingsHeading({ label, description, children }: Omit<SettingsG
   );
 }
 
-export interface SettingsRowProps {
+interface SettingsRowProps {
   readonly title: string;
   readonly description?: string;
   readonly control: ReactNode;
@@ -86,7 +86,7 @@ export function SettingsRow({ title, description, control, controlWidth, classNa
   );
 }
 
-export interface SettingsActionRowProps extends Pick<SettingsRowProps, "title" | "description"> {
+interface SettingsActionRowProps extends Pick<SettingsRowProps, "title" | "description"> {
   /** In practice a button. */
   readonly action: ReactElement;
 }
@@ -116,7 +116,7 @@ export interface SettingsSelectOption {
   readonly disabled?: boolean;
 }
 
-export interface SettingsSelectRowProps extends Pick<SettingsRowProps, "title" | "description"> {
+interface SettingsSelectRowProps extends Pick<SettingsRowProps, "title" | "description"> {
   /** Handed to the list as they are: its value, what a choice does, its name and tooltip. */
   readonly select: Omit<ComponentProps<"select">, "children" | "className">;
   readonly options: readonly SettingsSelectOption[];
@@ -147,7 +147,7 @@ export function SettingsSelectRow({ select, options, trailing, ...rest }: Settin
   );
 }
 
-export interface SettingsErrorCardProps {
+interface SettingsErrorCardProps {
   readonly title: string;
   readonly message: string;
   readonly onRetry?: () => void;

@@ -4,7 +4,7 @@ import { IconButton } from "../../ui/Button.tsx";
 import { Icon } from "../../ui/Icon.tsx";
 import type { SettingsSectionDescriptor, SettingsSectionGroup } from "./settingsSections.tsx";
 
-export interface SettingsSidebarProps {
+interface SettingsSidebarProps {
   readonly groups: readonly SettingsSectionGroup[];
   readonly sections: readonly Pick<SettingsSectionDescriptor, "id" | "title" | "group" | "icon">[];
   readonly activeSectionId: string;
@@ -65,7 +65,7 @@ function SidebarGroup({ label, children }: { label: string; children: ReactNode 
   );
 }
 
-export interface PageSearchFieldProps {
+interface PageSearchFieldProps {
   /** Its name, and what stands in it while it is empty. */
   readonly label: string;
   readonly value: string;

@@ -7,7 +7,7 @@ export interface SearchableSection {
 }
 
 /** The sections whose title or one of whose keywords holds the whole query. */
-export function filterSections<Section extends SearchableSection>(
+function filterSections<Section extends SearchableSection>(
   sections: readonly Section[],
   query: string,
 ): readonly Section[] {
@@ -18,11 +18,11 @@ export function filterSections<Section extends SearchableSection>(
 }
 
 /** The active section, as long as the search keeps it or nothing at all; else the first that it keeps. */
-export function reachableSectionId(found: readonly SearchableSection[], activeId: string): string {
+function reachableSectionId(found: readonly SearchableSection[], activeId: string): string {
   return found.length === 0 || found.some(({ id }) => id === activeId) ? activeId : found[0]!.id;
 }
 
-export interface SectionRouting<Section> {
+interface SectionRouting<Section> {
   readonly activeSectionId: string;
   readonly setActiveSectionId: (id: string) => void;
   readonly searchQuery: string;

@@ -7,7 +7,7 @@ import { modelProviderName } from "../../models/modelProviders.ts";
 import { Icon } from "../../ui/Icon.tsx";
 import { MENU_ITEM_ICON_CLASS, MENU_TRAILING_ICON_CLASS, menuItemClassName } from "../../ui/menu/menuClasses.ts";
 
-export interface ChatModelMenuItemsProps {
+interface ChatModelMenuItemsProps {
   readonly models: readonly ChatModelOption[];
   readonly selectedId: string | undefined;
   readonly onChoose: (id: string) => void;

@@ -47,7 +47,7 @@ export function DefaultModelsRow() {
 }
 
 /** Without any model, the studio's own choice is back. */
-export function toggleDefaultModel(chosen: readonly string[], id: string): string[] | null {
+function toggleDefaultModel(chosen: readonly string[], id: string): string[] | null {
   const next = chosen.includes(id) ? chosen.filter((other) => other !== id) : [...chosen, id];
   return next.length > 0 ? next : null;
 }

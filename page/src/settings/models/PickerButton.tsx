@@ -8,7 +8,7 @@ import { useAnchoredPopupPosition } from "../../ui/values/anchoredPopup.ts";
 
 const PANEL_HEIGHT_PX = 280;
 
-export interface PickerButtonProps {
+interface PickerButtonProps {
   /** For assistive technology. */
   readonly label: string;
   /** What the button shows: the value. */

@@ -2,7 +2,7 @@ import { CHAT_MODEL_OPTIONS, findChatModelOption } from "../../models/chatModels
 import { ChatModelMenuItems } from "./ChatModelMenuItems.tsx";
 import { PickerButton } from "./PickerButton.tsx";
 
-export interface PresetModelPickerProps {
+interface PresetModelPickerProps {
   /** The preset's. */
   readonly label: string;
   readonly model: string;

@@ -5,7 +5,7 @@ import { SettingsRow } from "../frame/SettingsRows.tsx";
 import { useUserSetting, useUserSettingsActions } from "../UserSettingsProvider.tsx";
 import { BYOK_SETTING_KEYS, type ProviderKeyStatus, type ProviderKeysState } from "./useProviderKeys.ts";
 
-export interface ProviderKeyRowProps {
+interface ProviderKeyRowProps {
   readonly provider: ProviderKeyProvider;
   readonly providerKeys: ProviderKeysState;
 }
@@ -61,7 +61,7 @@ export function ProviderKeyRow({ provider, providerKeys }: ProviderKeyRowProps) 
   );
 }
 
-export function describeProviderKey(status: Pick<ProviderKeyStatus, "configured" | "last4"> | undefined): string {
+function describeProviderKey(status: Pick<ProviderKeyStatus, "configured" | "last4"> | undefined): string {
   if (!status?.configured) return "Not connected";
   return status.last4 ? `Connected ••••${status.last4}` : "Connected";
 }

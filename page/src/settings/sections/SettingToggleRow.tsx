@@ -2,11 +2,11 @@ import { SettingsToggleRow, type SettingsToggleRowProps } from "../frame/Setting
 import { useUserSetting, useUserSettingsActions } from "../UserSettingsProvider.tsx";
 import type { UserSettings } from "../userSettings.ts";
 
-export type ToggledSetting = {
+type ToggledSetting = {
   [Key in keyof UserSettings]: UserSettings[Key] extends boolean ? Key : never;
 }[keyof UserSettings];
 
-export interface SettingToggleRowProps extends Pick<SettingsToggleRowProps, "title" | "description" | "label"> {
+interface SettingToggleRowProps extends Pick<SettingsToggleRowProps, "title" | "description" | "label"> {
   readonly setting: ToggledSetting;
 }
 

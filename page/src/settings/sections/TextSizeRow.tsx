@@ -70,5 +70,5 @@ function SizeField({ stored, onCommit }: { stored: number; onCommit: (size: numb
 }
 
 /** What was typed as a size that text can have. */
-export const parseTextSize = (text: string, stored: number): number =>
+const parseTextSize = (text: string, stored: number): number =>
   text.trim() ? resolveChatFontSizePx(Number(text)) : stored;

@@ -17,7 +17,7 @@ export interface MachineStore {
   before: (call: "get" | "set") => Promise<void>;
 }
 
-export interface OpenSettingsOptions {
+interface OpenSettingsOptions {
   readonly machine?: MachineStore;
   /** A new one, unless given. */
   readonly userId?: string;

@@ -50,7 +50,7 @@ export function applyUpdateEvent(before: UpdateProgress, event: ReceivedUpdateEv
   };
 }
 
-export interface UpdateDescription extends UpdateProgress {
+interface UpdateDescription extends UpdateProgress {
   readonly restarting: boolean;
   /** Otherwise releases are installed from outside the studio. */
   readonly canInstall: boolean;

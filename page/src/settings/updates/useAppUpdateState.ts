@@ -5,7 +5,7 @@ import { errorMessageOf } from "../../log/logText.ts";
 import { applyUpdateEvent, CHECK_FAILED, NO_UPDATE, type UpdateProgress } from "./appUpdate.ts";
 import { prepareForRestart, RESTART_FAILED, type RestartResult } from "./restartForUpdate.ts";
 
-export interface AppUpdateState extends UpdateProgress {
+interface AppUpdateState extends UpdateProgress {
   /** Whether this build can be updated at all. */
   readonly supported: boolean;
   /** Null until the main process has told. */

@@ -15,7 +15,7 @@ export interface ContextMenuEntry {
   readonly danger?: boolean;
 }
 
-export interface ContextMenuProps {
+interface ContextMenuProps {
   readonly label: string;
   /** Where it was asked for; none keeps it hidden. */
   readonly anchor: AnchorPoint | null;

@@ -7,7 +7,7 @@ import { useDismissOnOutsidePress, usePopoverPosition, useReturnFocus } from "./
 
 const MINIMUM_WIDTH_PX = 132;
 
-export interface DropdownSelectProps<Value extends string> {
+interface DropdownSelectProps<Value extends string> {
   readonly value: Value;
   readonly options: readonly { readonly value: Value; readonly label: string }[];
   readonly onSelect: (value: Value) => void;

@@ -9,7 +9,7 @@ const MINIMUM_WIDTH_PX = 160;
 const PANEL_SHIFT_PX = 132;
 const WINDOW_MARGIN_PX = 8;
 
-export interface MenuButtonProps {
+interface MenuButtonProps {
   /** For assistive technology. */
   readonly label: string;
   readonly items: readonly { readonly label: string; readonly onSelect: () => void }[];

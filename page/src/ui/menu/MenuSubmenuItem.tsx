@@ -7,7 +7,7 @@ import { focusFirstMenuItem, handleMenuKeyNavigation } from "./menuItems.ts";
 /** How long a submenu waits for the pointer to come back. */
 export const SUBMENU_CLOSE_DELAY_MS = 180;
 
-export interface MenuSubmenuItemProps {
+interface MenuSubmenuItemProps {
   readonly icon: IconName;
   readonly label: string;
   /** The submenu's rows. */

@@ -9,7 +9,7 @@ export const MENU_SHORTCUT_CLASS = "menu-shortcut";
 /** A check mark, or the arrow of a submenu. */
 export const MENU_TRAILING_ICON_CLASS = "menu-trailing-icon";
 
-export interface MenuItemLook {
+interface MenuItemLook {
   readonly tone?: "default" | "danger";
   readonly size?: "ui" | "chat";
   /** Shown as selected, or with its submenu open. */

@@ -48,7 +48,7 @@ function nextIndex(key: string, current: number, count: number): number | undefi
   return undefined;
 }
 
-export interface MenuEntry {
+interface MenuEntry {
   readonly disabled?: boolean;
   /** Holds over a command beside it. */
   readonly onSelect?: () => void;

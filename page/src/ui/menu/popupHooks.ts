@@ -14,7 +14,7 @@ import { focusCheckedOrFirstMenuItem, handleMenuKeyNavigation, MENU_CONTAINER_SE
 
 type ElementRef = RefObject<HTMLElement | null>;
 
-export interface MenuPanelKeyboardOptions {
+interface MenuPanelKeyboardOptions {
   readonly isOpen: boolean;
   readonly panelRef: ElementRef;
   readonly triggerRef: ElementRef;

@@ -3,7 +3,7 @@ export const POPUP_VIEWPORT_MARGIN_PX = 10;
 /** Between a trigger and what it opens. */
 export const POPUP_GAP_PX = 4;
 
-export interface PopupPlacementRequest {
+interface PopupPlacementRequest {
   readonly x: number;
   readonly y: number;
   readonly width: number;
@@ -21,7 +21,7 @@ export function clampPopupPosition(request: PopupPlacementRequest): { left: numb
 const clampStart = (start: number, size: number, viewportSize: number) =>
   Math.max(POPUP_VIEWPORT_MARGIN_PX, Math.min(start, viewportSize - size - POPUP_VIEWPORT_MARGIN_PX));
 
-export interface VerticalPlacementRequest {
+interface VerticalPlacementRequest {
   readonly triggerTop: number;
   readonly triggerBottom: number;
   readonly boundTop: number;
@@ -32,7 +32,7 @@ export interface VerticalPlacementRequest {
   readonly viewportBottom?: number;
 }
 
-export interface VerticalPlacement {
+interface VerticalPlacement {
   readonly openUp: boolean;
   readonly maxHeight: number;
 }
@@ -50,7 +50,7 @@ export function chooseVerticalPlacement(request: VerticalPlacementRequest): Vert
   return { openUp, maxHeight: Math.floor(openUp ? above : below) };
 }
 
-export interface PopoverPanelRequest extends Omit<VerticalPlacementRequest, "boundTop" | "boundBottom"> {
+interface PopoverPanelRequest extends Omit<VerticalPlacementRequest, "boundTop" | "boundBottom"> {
   readonly triggerLeft: number;
   readonly viewportHeight: number;
 }

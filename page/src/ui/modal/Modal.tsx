@@ -4,9 +4,9 @@ import { useReturnFocus } from "../menu/popupHooks.ts";
 import { useEscapeKey } from "./escape.ts";
 import { ThemedPortal } from "./ThemedPortal.tsx";
 
-export type ModalLayer = "default" | "elevated" | "confirm" | "overlay";
+type ModalLayer = "default" | "elevated" | "confirm" | "overlay";
 
-export interface ModalProps extends ComponentProps<"div"> {
+interface ModalProps extends ComponentProps<"div"> {
   readonly open: boolean;
   readonly onClose: () => void;
   readonly closeOnEscape?: boolean;
@@ -91,13 +91,13 @@ const SIZE_CLASSES = {
   "5xl": "five-xl",
 } as const;
 
-export interface ModalPanelLook {
+interface ModalPanelLook {
   readonly size?: keyof typeof SIZE_CLASSES;
   readonly surface?: "popover" | "shell" | "chip";
   readonly padded?: boolean;
 }
 
-export function modalPanelClassName({ size = "md", surface = "popover", padded = true }: ModalPanelLook = {}): string {
+function modalPanelClassName({ size = "md", surface = "popover", padded = true }: ModalPanelLook = {}): string {
   return ["agent-pop-in float dialog", SIZE_CLASSES[size], surface, padded && "padded"].filter(Boolean).join(" ");
 }
 
@@ -105,7 +105,7 @@ export function ModalPanel({ size, surface, padded, className = "", ...rest }: C
   return <div {...rest} className={`${modalPanelClassName({ size, surface, padded })} ${className}`} />;
 }
 
-export interface ModalHeaderProps {
+interface ModalHeaderProps {
   readonly title: ReactNode;
   readonly titleId?: string;
   readonly description?: ReactNode;

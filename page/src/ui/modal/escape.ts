@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { pushEscapeHandler } from "../../keyboard/index.ts";
 
-export interface EscapeKeyOptions {
+interface EscapeKeyOptions {
   readonly when?: boolean;
   /** While it is there, the shortcuts of what lies below are off. */
   readonly modal?: boolean;

@@ -4,7 +4,7 @@ import type { ReactNode } from "react";
 /** A share of the window, as wide as its fields need at least. */
 export const INSPECTOR_PANEL_WIDTH = "clamp(176px, 15vw, 208px)";
 
-export interface InspectorPanelProps {
+interface InspectorPanelProps {
   readonly label: string;
   readonly header: ReactNode;
   /** Sections. */
@@ -21,7 +21,7 @@ export function InspectorPanel({ label, header, children }: InspectorPanelProps)
   );
 }
 
-export interface InspectorPanelHeaderProps {
+interface InspectorPanelHeaderProps {
   readonly title: string;
   readonly subtitle: string;
   /** Its tooltip. */

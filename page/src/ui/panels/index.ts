@@ -1,1 +1,1 @@
-export * from "./InspectorPanel.tsx";
+export { InspectorPanel, InspectorPanelHeader, InspectorStatusNote } from "./InspectorPanel.tsx";

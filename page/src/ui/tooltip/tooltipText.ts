@@ -1,6 +1,6 @@
 import { splitShortcutKeycaps } from "../shortcuts/splitKeycaps.ts";
 
-export interface TooltipText {
+interface TooltipText {
   readonly label: string;
   readonly keycaps: readonly string[];
 }

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 
-export interface DetailEmptyStateProps {
+interface DetailEmptyStateProps {
   readonly title: string;
   readonly description: string;
   readonly action?: ReactNode;
@@ -18,7 +18,7 @@ export function DetailEmptyState({ title, description, action, testId }: DetailE
   );
 }
 
-export type DetailTabKind = "device" | "clip" | "mix";
+type DetailTabKind = "device" | "clip" | "mix";
 
 const NO_TRACKS = {
   device: ["No device to show", "Create a track to choose an instrument and build an effect chain."],

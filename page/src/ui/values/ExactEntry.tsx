@@ -1,7 +1,7 @@
 import "./values.css";
 import { type KeyboardEvent, useRef, useState } from "react";
 
-export interface ExactEntryProps {
+interface ExactEntryProps {
   readonly label: string;
   readonly value: number;
   readonly min: number;

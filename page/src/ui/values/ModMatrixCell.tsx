@@ -9,7 +9,7 @@ import { createFrameCoalescer } from "./frameCoalescer.ts";
 import { useLatest } from "./useLatest.ts";
 import { DEAD_ZONE_PX } from "./useValueControl.ts";
 
-export interface ModMatrixCellProps {
+interface ModMatrixCellProps {
   /** From -1 to 1; null when the pair has no route. */
   readonly depth: number | null;
   readonly highlighted?: boolean;

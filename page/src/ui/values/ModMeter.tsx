@@ -2,7 +2,7 @@ import "./values.css";
 import { memo } from "react";
 import { clampToRange } from "./paramValue.ts";
 
-export interface ModMeterProps {
+interface ModMeterProps {
   readonly value: number | null | undefined;
   /** Grows from the middle to either side. */
   readonly bipolar: boolean;

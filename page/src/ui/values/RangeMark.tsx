@@ -2,7 +2,7 @@ import "./values.css";
 import type { CSSProperties } from "react";
 import { rangeMarkGeometry } from "./curves/controlScale.ts";
 
-export interface RangeMarkProps {
+interface RangeMarkProps {
   readonly value: number;
   readonly min: number;
   readonly max: number;

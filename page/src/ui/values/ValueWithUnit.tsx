@@ -1,5 +1,5 @@
 /** "12.5 kHz" as "12.5" and " kHz". */
-export type SplitValue = (text: string) => readonly [number: string, unit: string];
+type SplitValue = (text: string) => readonly [number: string, unit: string];
 
 const KNOWN_UNIT = /^(.*\d)(\s*(?:%|dBFS|dB|kHz|Hz|ms|s|st|ct))$/s;
 const ANY_UNIT = /^(.*\d)(\s*[\p{L}%]+)$/su;

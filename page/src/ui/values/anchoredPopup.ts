@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect, useState } from "react";
 import { useLatest } from "./useLatest.ts";
 
-export interface AnchoredPopupRequest {
+interface AnchoredPopupRequest {
   readonly button: { readonly top: number; readonly left: number; readonly bottom: number; readonly width: number };
   readonly popup: { readonly width: number; readonly height: number };
   readonly viewport: { readonly width: number; readonly height: number };

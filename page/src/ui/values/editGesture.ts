@@ -36,7 +36,7 @@ function oncePerBegin(track: () => EditGesture | null): EditGesture {
   };
 }
 
-export interface DragHandlers {
+interface DragHandlers {
   readonly onDragStart?: (value: number) => void;
   readonly onDragEnd?: (value: number) => void;
   readonly onDragCancel?: () => void;

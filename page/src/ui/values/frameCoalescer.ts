@@ -1,4 +1,4 @@
-export interface FrameCoalescer<Value> {
+interface FrameCoalescer<Value> {
   /** Replaces what still waits. */
   queue(value: Value): void;
   /** Writes what waits now. */

@@ -5,7 +5,7 @@ import { Icon } from "../Icon.tsx";
 import type { IconName } from "../iconShapes.ts";
 import { formatCommandShortcut, formatCommandTitle } from "../shortcuts/commandShortcuts.ts";
 
-export interface InspectorSectionProps {
+interface InspectorSectionProps {
   readonly title: string;
   readonly headerAction?: ReactNode;
   readonly children: ReactNode;
@@ -23,7 +23,7 @@ export function InspectorSection({ title, headerAction, children }: InspectorSec
   );
 }
 
-export interface InspectorFieldProps {
+interface InspectorFieldProps {
   readonly label: string;
   readonly unit?: string;
   readonly tooltip?: string;
@@ -42,7 +42,7 @@ export function InspectorField({ label, unit, tooltip, children }: InspectorFiel
   );
 }
 
-export interface InspectorSelectFieldProps {
+interface InspectorSelectFieldProps {
   readonly label: string;
   readonly tooltip?: string;
   readonly value: number;

@@ -3,7 +3,7 @@ import { handleChoiceKeys, reachableValue } from "../rovingFocus.ts";
 import { ParamValueControl } from "./ParamValueControl.tsx";
 import { RangeMark } from "./RangeMark.tsx";
 
-export interface LevelSwitchProps {
+interface LevelSwitchProps {
   readonly label: string;
   readonly enabled: boolean;
   /** From 0 to 1. */
@@ -47,7 +47,7 @@ export function LevelSwitch({ label, enabled, level, onToggle, onLevelChange }: 
   );
 }
 
-export interface PowerToggleProps {
+interface PowerToggleProps {
   readonly enabled: boolean;
   readonly onToggle: () => void;
   readonly label: string;
@@ -69,7 +69,7 @@ export function PowerToggle({ enabled, onToggle, label }: PowerToggleProps) {
   );
 }
 
-export interface OscillatorSwitchProps {
+interface OscillatorSwitchProps {
   readonly enabled: boolean;
   readonly onToggle: () => void;
   readonly text?: string;
@@ -93,7 +93,7 @@ export function OscillatorSwitch({ enabled, onToggle, text = "On" }: OscillatorS
 
 const PowerDot = ({ isOn }: { isOn: boolean }) => <i className={`dot ink ${isOn ? "on" : ""}`} />;
 
-export interface SegmentedTabsProps<Value extends string | number> {
+interface SegmentedTabsProps<Value extends string | number> {
   readonly options: readonly { readonly value: Value; readonly label: string; readonly title?: string }[];
   readonly value: Value;
   readonly onChange: (value: Value) => void;

@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 /** A second click may still make it a double click. */
 const CLICK_DELAY_MS = 180;
 
-export interface ExactEntryState {
+interface ExactEntryState {
   readonly isOpen: boolean;
   open(): void;
   openAfterClick(): void;

@@ -27,7 +27,7 @@ export const verticalDelta = ({ deltaX, deltaY, shiftKey }: WheelEvent): number 
 export type FollowPointer = (point: GesturePoint) => number | undefined;
 
 /** The number as assistive technology tells it. */
-export interface NumberReading {
+interface NumberReading {
   readonly role: "slider" | "spinbutton";
   readonly label: string;
   readonly min: number;
@@ -36,7 +36,7 @@ export interface NumberReading {
   readonly text: string;
 }
 
-export interface ValueControl {
+interface ValueControl {
   readonly value: number;
   readonly reading: NumberReading;
   readonly isEnabled: boolean;

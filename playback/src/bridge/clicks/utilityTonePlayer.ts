@@ -9,7 +9,7 @@ import type { UtilityToneRequest } from "../playbackBridge.ts";
 import type { PlaybackStopController } from "../stop/playbackStopController.ts";
 import { HostClock } from "./hostClock.ts";
 
-export interface UtilityTonePlayerOptions {
+interface UtilityTonePlayerOptions {
   readonly client: Pick<SidecarClient, "getLatestDiagnostics" | "requestDiagnostics">;
   readonly commandBatch: Pick<CommandBatchQueue, "send" | "sendAndAwait" | "sendNativeAndAwait">;
   readonly playbackStop: Pick<
@@ -24,7 +24,7 @@ export interface UtilityTonePlayerOptions {
   readonly getRoutings: () => readonly EngineTrackRouting[];
 }
 
-export interface SilenceOptions {
+interface SilenceOptions {
   /** True unless it is false. */
   readonly includeUtilityTracks?: boolean;
 }

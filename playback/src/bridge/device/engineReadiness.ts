@@ -3,7 +3,7 @@ import type { BridgeState } from "../bridgeState.ts";
 import type { PlaybackStopController } from "../stop/playbackStopController.ts";
 import { DeviceBootstrap, type DeviceBootstrapOptions } from "./deviceBootstrap.ts";
 
-export interface EngineReadinessOptions
+interface EngineReadinessOptions
   extends Pick<DeviceBootstrapOptions, "commandBatch" | "getSampleRateOverride" | "resolveOutputIo"> {
   readonly client: SidecarClient;
   readonly state: BridgeState;

@@ -2,7 +2,7 @@ import type { SidecarExitedPayload, SidecarRestartedPayload } from "@corvane/age
 import { desktopBridge } from "@corvane/page/desktop";
 import { type EngineHealth, isHostExitedEvent, isHostRestartedEvent } from "../../host/index.ts";
 
-export interface EngineRestartHandlers {
+interface EngineRestartHandlers {
   readonly onExited: (exit: SidecarExitedPayload) => void;
   readonly onRestarted: (restart: SidecarRestartedPayload) => void;
 }

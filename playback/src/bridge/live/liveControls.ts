@@ -7,7 +7,7 @@ import type { InstrumentSourceOptions } from "../player/multiTrackPlayer.ts";
 import { AUDITION_TRACK_ID } from "../tracks/engineTrackIds.ts";
 import { volumeFaderToEngineGain } from "../tracks/trackSyncCommands.ts";
 
-export interface LiveControlsOptions {
+interface LiveControlsOptions {
   readonly state: BridgeState;
   readonly sendCommands: (commands: readonly AudioEngineCommand[]) => void;
   readonly requestPlaybackAudio: (request: PlaybackAudioRequest) => void;

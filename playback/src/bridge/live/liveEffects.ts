@@ -11,7 +11,7 @@ import {
   isSameEffect,
 } from "../tracks/engineEffects.ts";
 
-export interface LiveEffectsOptions extends EngineEffectOptions {
+interface LiveEffectsOptions extends EngineEffectOptions {
   readonly state: BridgeState;
   readonly sendCommands: (commands: readonly AudioEngineCommand[]) => void;
   readonly requestPlaybackAudio: (request: PlaybackAudioRequest) => void;

@@ -4,7 +4,7 @@ import type { BridgeState } from "../bridgeState.ts";
 import type { SynthPatches } from "../overlays/synthPatches.ts";
 import type { SynthVoiceSession } from "../synth/synthVoiceSession.ts";
 
-export interface MonitorInputOptions {
+interface MonitorInputOptions {
   readonly state: BridgeState;
   readonly voices: Pick<SynthVoiceSession, "sendNoteOn" | "sendNoteOff">;
   readonly patches: Pick<SynthPatches, "hasPending" | "ensureFlushed">;

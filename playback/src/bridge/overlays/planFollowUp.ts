@@ -29,7 +29,7 @@ import {
 import { volumeFaderToEngineGain } from "../tracks/trackSyncCommands.ts";
 import type { SynthPatches } from "./synthPatches.ts";
 
-export interface PlanFollowUpOptions extends EngineEffectOptions {
+interface PlanFollowUpOptions extends EngineEffectOptions {
   readonly state: BridgeState;
   readonly controls: LiveControls;
   readonly patches: SynthPatches;

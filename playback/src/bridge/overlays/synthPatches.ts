@@ -6,7 +6,7 @@ import type { BridgeState } from "../bridgeState.ts";
 import type { SidecarSynthSampleSession } from "../synth/sidecarSynthSampleSession.ts";
 import type { SynthPatchSidecarSync } from "../synth/synthPatchSidecarSync.ts";
 
-export interface SynthPatchesOptions {
+interface SynthPatchesOptions {
   readonly state: BridgeState;
   readonly patchSync: SynthPatchSidecarSync;
   readonly sampleSession: SidecarSynthSampleSession;

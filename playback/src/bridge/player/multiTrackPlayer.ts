@@ -27,7 +27,7 @@ export interface PlayerBridge {
   sendCommands(commands: readonly AudioEngineCommand[]): void;
 }
 
-export interface PlayerRecoveryEvent {
+interface PlayerRecoveryEvent {
   readonly type: "global-reset";
   readonly success: boolean;
   /** It was asked for again too soon. */

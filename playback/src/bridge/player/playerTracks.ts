@@ -30,7 +30,7 @@ export interface InstrumentLoadFailure {
   readonly error: unknown;
 }
 
-export interface PlayerTracksListeners {
+interface PlayerTracksListeners {
   /** The track is getting another instrument; what is held on it has to be struck again. */
   onInstrumentReplaced?(trackId: string): void;
   /** Called while the track is still known. */
@@ -38,7 +38,7 @@ export interface PlayerTracksListeners {
   onInstrumentLoadFailure?(failure: InstrumentLoadFailure): void;
 }
 
-export interface InstrumentOptions {
+interface InstrumentOptions {
   readonly deviceKind?: DeviceKind;
   /** Waits until the instrument can be played. */
   readonly requireLoadedNode?: boolean;

@@ -6,7 +6,7 @@ import type { MultiTrackPlayer } from "./multiTrackPlayer.ts";
 import { Playhead } from "./playhead.ts";
 
 /** In beats. */
-export interface PlayerLoop {
+interface PlayerLoop {
   readonly startBeats: number;
   readonly endBeats: number;
   readonly isEnabled: boolean;

@@ -3,7 +3,7 @@ import { isFiniteNumber } from "@corvane/sound-catalog";
 import { HostClock } from "../clicks/hostClock.ts";
 
 /** What the engine says of its own transport, every now and then. */
-export type HostTransport = Pick<
+type HostTransport = Pick<
   SidecarDiagnostics,
   "playing" | "transportBeats" | "transportSeconds" | "processCount" | "scheduleClockSeconds"
 >;

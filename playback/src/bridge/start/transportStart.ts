@@ -8,7 +8,7 @@ import type { PlaybackPlanInstaller } from "../plan/playbackPlanInstaller.ts";
 import type { PlaybackStopController } from "../stop/playbackStopController.ts";
 import type { ScheduleAnchors } from "./scheduleAnchors.ts";
 
-export interface TransportStartOptions {
+interface TransportStartOptions {
   readonly state: BridgeState;
   readonly client: Pick<SidecarClient, "isStarted" | "getLatestDiagnostics">;
   readonly commandBatch: Pick<CommandBatchQueue, "awaitQueue" | "sendAndAwait">;

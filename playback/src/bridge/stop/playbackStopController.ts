@@ -2,7 +2,7 @@ import type { AudioEngineCommand, SidecarDiagnostics } from "@corvane/agent";
 import type { SidecarClient } from "../../host/client/sidecarClient.ts";
 import type { CommandBatchQueue } from "../../host/commands/commandBatchQueue.ts";
 
-export interface PlaybackStopControllerOptions {
+interface PlaybackStopControllerOptions {
   readonly client: Pick<SidecarClient, "isStarted" | "requestDiagnostics" | "getLatestDiagnostics">;
   readonly commandBatch: Pick<CommandBatchQueue, "sendAndAwait">;
   readonly isDisposed: () => boolean;

@@ -18,7 +18,7 @@ import {
 import type { MultiTrackPlayer } from "../player/multiTrackPlayer.ts";
 import { oscillatorBufferIds } from "./sampleOscillators.ts";
 
-export interface SidecarSynthSampleSessionOptions {
+interface SidecarSynthSampleSessionOptions {
   readonly client: Pick<
     SidecarClient,
     "registerSampleAsset" | "unregisterSampleAsset" | "requestDiagnostics" | "getLatestDiagnostics"
@@ -30,7 +30,7 @@ export interface SidecarSynthSampleSessionOptions {
 }
 
 /** "loading" when the samples may still come. */
-export type SynthSamplesUnavailable = (
+type SynthSamplesUnavailable = (
   trackId: string,
   missingSampleIds: readonly string[],
   reason: "loading" | "unavailable",

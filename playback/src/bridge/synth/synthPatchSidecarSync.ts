@@ -4,7 +4,7 @@ import type { SynthPatch } from "@corvane/sound-catalog";
 import { buildEngineSynthPatch, withOscillatorBufferIds } from "../../plans/index.ts";
 import { type GetBufferId, oscillatorBufferIds } from "./sampleOscillators.ts";
 
-export interface SynthPatchSidecarSyncOptions {
+interface SynthPatchSidecarSyncOptions {
   readonly sendCommands: (commands: readonly AudioEngineCommand[]) => void;
   readonly getBufferId: GetBufferId;
   readonly isPlaying: () => boolean;

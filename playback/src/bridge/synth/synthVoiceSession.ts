@@ -16,7 +16,7 @@ export interface BlockedSynthNote {
   readonly voiceScope: VoiceScope;
 }
 
-export interface SynthVoiceSessionOptions {
+interface SynthVoiceSessionOptions {
   readonly getRouting: (trackId: string) => EngineTrackRouting | undefined;
   readonly getTrackInstrumentSource: (trackId: string) => SynthSource;
   readonly getTempoBpm: () => number;
@@ -31,13 +31,13 @@ export interface SynthVoiceSessionOptions {
 }
 
 /** Names of a note, by which it can be ended or taken back. */
-export interface SynthNoteNames {
+interface SynthNoteNames {
   readonly noteInstanceId?: string;
   readonly scheduleId?: string;
   readonly scheduleGroupId?: string;
 }
 
-export interface SynthNote {
+interface SynthNote {
   readonly trackId: string;
   readonly pitch: number;
   /** On the page's audio clock; at once without it. */
@@ -45,7 +45,7 @@ export interface SynthNote {
   readonly names?: SynthNoteNames;
 }
 
-export interface StartedSynthNote extends SynthNote {
+interface StartedSynthNote extends SynthNote {
   /** From 0 to 127. */
   readonly velocity: number;
   readonly voiceScope: VoiceScope;

@@ -2,7 +2,7 @@ import type { AudioEngineCommand } from "@corvane/agent";
 import type { CommandBatchQueue, SendOptions, SidecarClient } from "../../host/index.ts";
 import { PlaybackStopController } from "../stop/playbackStopController.ts";
 
-export interface GraphQuietOptions {
+interface GraphQuietOptions {
   readonly client: Pick<SidecarClient, "isStarted">;
   readonly commandBatch: Pick<CommandBatchQueue, "sendAndAwait">;
   readonly playbackStop: Pick<

@@ -6,7 +6,7 @@ export const AUDITION_TRACK_ID = "__instrument_audition__";
 /** Those that are left always belong to the metronome. */
 export const MOST_ENGINE_TRACKS_FOR_PROJECT = SIDECAR_ENGINE_MAX_TRACKS - 4;
 
-export interface EngineTrackIdsOptions {
+interface EngineTrackIdsOptions {
   /** Also of one that is only proposed so far. */
   readonly isProjectTrack: (trackId: string) => boolean;
   /** The engine has been told of it, and not yet to forget it. */

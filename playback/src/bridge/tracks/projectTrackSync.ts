@@ -8,7 +8,7 @@ import { type EngineTrackIds, MOST_ENGINE_TRACKS_FOR_PROJECT } from "./engineTra
 import { buildTrackSyncCommands } from "./trackSyncCommands.ts";
 import type { WiredTracks } from "./wiredTracks.ts";
 
-export interface ProjectTrackSyncOptions extends EngineEffectOptions {
+interface ProjectTrackSyncOptions extends EngineEffectOptions {
   readonly wiredTracks: WiredTracks;
   readonly engineTrackIds: EngineTrackIds;
   readonly commandBatch: Pick<CommandBatchQueue, "sendAndAwait">;

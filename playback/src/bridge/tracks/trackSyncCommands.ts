@@ -6,7 +6,7 @@ import type { EngineTrackRouting } from "../../plans/index.ts";
 import { ENGINE_EFFECT_SLOTS } from "./engineEffects.ts";
 import { AUDITION_TRACK_ID } from "./engineTrackIds.ts";
 
-export interface TrackSync {
+interface TrackSync {
   readonly routings: readonly EngineTrackRouting[];
   /** By track id. */
   readonly effectDescriptors: ReadonlyMap<string, readonly EffectDescriptor[]>;

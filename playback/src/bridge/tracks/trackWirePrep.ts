@@ -12,7 +12,7 @@ import type { EngineTrackIds } from "./engineTrackIds.ts";
 import { buildTrackSyncCommands } from "./trackSyncCommands.ts";
 import type { WiredTracks } from "./wiredTracks.ts";
 
-export interface TrackWirePrepOptions extends EngineEffectOptions {
+interface TrackWirePrepOptions extends EngineEffectOptions {
   readonly client: Pick<SidecarClient, "getLatestDiagnostics">;
   readonly commandBatch: Pick<CommandBatchQueue, "awaitQueue" | "sendBatch" | "wrapInstrumentBatch">;
   readonly sampleSession: SidecarSynthSampleSession;
@@ -34,7 +34,7 @@ export interface TrackWirePrepOptions extends EngineEffectOptions {
   readonly setPlayer: (player: MultiTrackPlayer) => void;
 }
 
-export type InstrumentBatchLabel = "instrument-command-batch" | "audition-command-batch" | "monitor-command-batch";
+type InstrumentBatchLabel = "instrument-command-batch" | "audition-command-batch" | "monitor-command-batch";
 
 const DONE: BridgeResult = { ok: true };
 const failure = (reason: string): BridgeResult => ({ ok: false, reason });

@@ -1,7 +1,7 @@
 import type { AudioHostError } from "@corvane/agent";
 import type { AudioEvidenceErrorCode } from "@corvane/agent-contracts";
 
-export interface AudioAnalysisRetry {
+interface AudioAnalysisRetry {
   retryable?: boolean;
   retryAfterMs?: number;
 }

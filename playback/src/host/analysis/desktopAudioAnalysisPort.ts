@@ -16,7 +16,7 @@ import {
   toAudioAnalysisPortError,
 } from "./audioAnalysisPortError.ts";
 
-export interface AudioAnalysisOptions {
+interface AudioAnalysisOptions {
   /** Whether the caller still wants the result. */
   isCurrent?: () => boolean;
 }

@@ -41,14 +41,14 @@ import { SentStateCache } from "./sentStateCache.ts";
 
 const PLAN_APPLIED_TIMEOUT_MS = 2000;
 
-export interface SidecarClientOptions {
+interface SidecarClientOptions {
   /** A host inside the page when absent, which makes no sound. */
   transport?: SidecarTransport;
   onDiagnostics?: (diagnostics: SidecarDiagnostics) => void;
   onHostRestarted?: () => void;
 }
 
-export interface CommandBatchSendOptions {
+interface CommandBatchSendOptions {
   /** Leaves out what the host knows already. */
   skipUnchangedState?: boolean;
 }

@@ -10,7 +10,7 @@ import type { SidecarRpcResult } from "../sidecarTransport.ts";
 import { type ScheduleTimes, withHostScheduleTimes } from "./scheduleTimes.ts";
 import { splitCommands } from "./splitCommands.ts";
 
-export interface CommandBatchQueueOptions {
+interface CommandBatchQueueOptions {
   client: Pick<SidecarClient, "commandBatch" | "getLatestDiagnostics">;
   isDisposed: () => boolean;
   /** Commands without a generation belong to every session. */

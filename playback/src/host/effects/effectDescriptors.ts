@@ -14,7 +14,7 @@ const RAMP_MS = 10;
 /** Those that cost little enough for every track. */
 const BUDGETED_KINDS: readonly TrackEffectKind[] = ["filter", "eq", "compressor", "distortion", "limiter"];
 
-export interface EffectDescriptorOptions {
+interface EffectDescriptorOptions {
   /** Leaves out the effects that work in time. */
   budgeted?: boolean;
   /** Sends all of them to the shared buses, whatever their own routes are. */

@@ -12,7 +12,7 @@ export type NotesByTrack = Readonly<Record<string, readonly PlaybackNote[]>>;
 /** The whole project, or nothing but the notes that are handed over. */
 export type PlaybackPlanNotesMode = "full-project" | "trusted-isolated-notes";
 
-export interface PlayOptions {
+interface PlayOptions {
   /** In beats. */
   readonly startPosition?: number;
   readonly stopAtEnd?: boolean;

@@ -1,7 +1,7 @@
 import { createCurrentValue } from "@corvane/page/store";
 import { transportStore } from "./transportSlice.ts";
 
-export interface PlayheadClock {
+interface PlayheadClock {
   /** In beats. */
   getCurrentTime(): number;
 }

@@ -33,7 +33,7 @@ export interface TransportFields extends PlayheadPlace, LoopRange {
 }
 
 /** What the transport's controls publish while they run. */
-export interface TransportPublication {
+interface TransportPublication {
   readonly isPlaying?: boolean;
   readonly currentTime?: number;
   readonly tempo?: number;

@@ -2,7 +2,7 @@ import { DRUM_KIT_SAMPLE_FILES } from "@corvane/sound-catalog";
 import { midiPitchLabel } from "../noteNames.ts";
 
 /** What one pad of a built-in kit plays. */
-export interface DrumKitSample {
+interface DrumKitSample {
   readonly midiNote: number;
   readonly baseNote: string;
   /** Inside of the kit's folder. */

@@ -3,7 +3,7 @@ import { listDrumPads, trackDeviceKind } from "@corvane/page/project/read";
 import { drumKitSamplesOf } from "./drumKits.ts";
 import { GENERAL_DRUM_MAP } from "./generalDrumMap.ts";
 
-export interface DrumPadEntry {
+interface DrumPadEntry {
   readonly midiNote: number;
   readonly label: string;
   /** The user put a sample of their own there. */
@@ -30,7 +30,7 @@ export function drumPadsOfTrack(track: InstrumentOfTrack): readonly DrumPadEntry
   }, kit);
 }
 
-export interface DrumKitGroup {
+interface DrumKitGroup {
   readonly label: string;
   readonly midiNotes: readonly number[];
 }

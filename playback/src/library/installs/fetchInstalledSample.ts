@@ -24,7 +24,7 @@ export function markForRepair(instrumentId: string): void {
   if (record?.status === "installed") setInstall({ ...record, status: "needs_repair", error: MISSING_SAMPLES });
 }
 
-export type SampleFetchTarget = { readonly mode: "bundled" | "cached"; readonly url: string };
+type SampleFetchTarget = { readonly mode: "bundled" | "cached"; readonly url: string };
 
 export async function resolveSampleFetchTarget(instrumentId: string, samplePath: string): Promise<SampleFetchTarget> {
   await hydrate();

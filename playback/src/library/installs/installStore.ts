@@ -13,7 +13,7 @@ export interface InstallBootstrapMeta {
 }
 
 /** The library's list as it came, and from where. */
-export interface KeptManifest {
+interface KeptManifest {
   readonly baseUrl: string;
   readonly text: string;
 }

@@ -52,7 +52,7 @@ function toEntries(samples: readonly ManifestSample[], manifest: InstrumentManif
   return samples.map((sample) => toSampleEntry(baseUrl, sample, manifest));
 }
 
-export type ManifestPresetDefinition = ManifestPreset & { readonly deviceKind: DeviceKind };
+type ManifestPresetDefinition = ManifestPreset & { readonly deviceKind: DeviceKind };
 
 export async function getManifestPresetDefinition(presetId: string): Promise<ManifestPresetDefinition | undefined> {
   const preset = await findManifestPreset(presetId);

@@ -13,7 +13,7 @@ const SAMPLE_PREFETCH_JITTER_MS = 120;
 /** A connection can stay open long after the network has gone. Who waits for the download would wait for ever. */
 const LONGEST_SILENCE_MS = 120_000;
 
-export interface PrefetchOptions {
+interface PrefetchOptions {
   /** All of the instrument's files when absent. */
   readonly samplePaths?: readonly string[];
   readonly signal?: AbortSignal;

@@ -10,7 +10,7 @@ import { mergeSampleAssetUsage } from "../offline/exportSampleSpace.ts";
 type MeasuredAsset = Pick<ProjectAssetReference, "assetId" | "contentHash" | "byteLength">;
 
 /** A sample that a measurement needs. Its ids depend on what it is alone, so that the same request can be recognised. */
-export interface AnalysisResourceIds {
+interface AnalysisResourceIds {
   readonly identity: string;
   /** Stands in the plan until the host holds the sample. */
   readonly logicalBufferId: number;
@@ -19,14 +19,14 @@ export interface AnalysisResourceIds {
   readonly optional: boolean;
 }
 
-export interface AnalysisProjectAsset extends AnalysisResourceIds {
+interface AnalysisProjectAsset extends AnalysisResourceIds {
   readonly kind: "projectAsset";
   readonly projectId: string;
   readonly usage: SampleAssetUsage;
   readonly asset: MeasuredAsset;
 }
 
-export interface AnalysisInstrumentSample extends AnalysisResourceIds, SamplePathRequest, LoopFrames {
+interface AnalysisInstrumentSample extends AnalysisResourceIds, SamplePathRequest, LoopFrames {
   readonly kind: "instrumentSample";
   readonly shape?: SampleShape;
 }

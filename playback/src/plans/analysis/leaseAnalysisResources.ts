@@ -23,7 +23,7 @@ const ANALYSIS_LEASE_CLOSE_ATTEMPTS = 3;
 /** Counts for as long as the page lives, so that no two measurements meet in the host. */
 let lastBufferId = ANALYSIS_NATIVE_BUFFER_ID_BASE;
 
-export interface LeasedAnalysis {
+interface LeasedAnalysis {
   readonly playbackPlan: PlaybackPlan;
   /** Lets the host forget the samples. Whoever has measured calls it. */
   release(): Promise<void>;

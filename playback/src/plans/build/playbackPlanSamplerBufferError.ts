@@ -6,7 +6,7 @@ const REASONS = [
   "user_sample_unavailable",
 ] as const;
 
-export type SamplerBufferFailure = (typeof REASONS)[number];
+type SamplerBufferFailure = (typeof REASONS)[number];
 
 /** A track's sampler can't play a note yet. */
 export class PlaybackPlanSamplerBufferError extends Error {

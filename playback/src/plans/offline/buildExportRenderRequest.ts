@@ -68,7 +68,7 @@ export interface ExportRenderRequest {
   readonly diagnostics: ExportRenderDiagnostics;
 }
 
-export interface ExportRenderDiagnostics {
+interface ExportRenderDiagnostics {
   readonly payloadNotes: number;
   readonly scheduledAttacks: number;
   readonly firedAttacks: number;

@@ -14,7 +14,7 @@ import { instrumentName, isInstrumentMissing } from "../samples/missingInstrumen
 import { oscillatorSampleBuffers } from "../samples/oscillatorSamples.ts";
 import type { ExportSampleSpace } from "./exportSampleSpace.ts";
 
-export interface ExportCapture {
+interface ExportCapture {
   readonly project: PlaybackProjectSnapshot;
   readonly notesByTrack: NotesByTrack;
   readonly routings: readonly EngineTrackRouting[];

@@ -11,7 +11,7 @@ import { sidecarSampleAssetId } from "../../sampler/hostSamples/sidecarSampleAss
 import type { LoopFrames } from "../../sampler/instrument/loopFrames.ts";
 import type { SampleShape } from "../../sampler/instrument/sampleShape.ts";
 
-export interface InstrumentSample extends SamplePathRequest, Partial<LoopFrames> {
+interface InstrumentSample extends SamplePathRequest, Partial<LoopFrames> {
   readonly shape?: SampleShape;
 }
 

@@ -4,7 +4,7 @@ import type { TrackInstrumentSource } from "@corvane/sound-catalog";
 import { buildSamplerParamCommands } from "../../host/commands/samplerParams.ts";
 import { masterOutputLimiterDescriptor } from "../../host/effects/effectDescriptors.ts";
 
-export interface OfflineSetup {
+interface OfflineSetup {
   readonly masterVolumeDb?: number | null;
   /** A stem goes without: its level is that of its track in the mix. */
   readonly masterOutputLimiter: boolean;

@@ -21,7 +21,7 @@ import {
 
 type ByTrack<Value> = Readonly<Record<string, Value>>;
 
-export interface PlaybackTrackParts {
+interface PlaybackTrackParts {
   readonly trackIds: readonly string[];
   readonly isAudioTrackById: ByTrack<boolean>;
   /** Preset or instrument ids. */

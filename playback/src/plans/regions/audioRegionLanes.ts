@@ -16,13 +16,13 @@ import type { ProjectAssetReference } from "@corvane/sound-catalog";
 import type { PlaybackClipRecord } from "../playbackProjectSnapshot.ts";
 
 /** An audio clip as it lies on the timeline at the plan's tempo. */
-export interface PlacedAudioClip {
+interface PlacedAudioClip {
   readonly clip: PlaybackClipRecord;
   readonly asset: ProjectAssetReference;
   readonly timing: AudioClipTiming;
 }
 
-export interface AudioRegionLanesInput {
+interface AudioRegionLanesInput {
   /** Of one track. */
   readonly clips: readonly PlaybackClipRecord[];
   readonly tempoBpm: number;

@@ -13,7 +13,7 @@ import type { CapturedSampler } from "../build/capturedResources.ts";
 import { samplerLayerNoteKey } from "../build/noteSounds.ts";
 import { samplerPlanNote } from "../build/samplerLanes.ts";
 
-export interface SamplerCapture {
+interface SamplerCapture {
   readonly instrument: MultisampledInstrument;
   readonly presetId: string;
   readonly notes: readonly PlaybackNote[];

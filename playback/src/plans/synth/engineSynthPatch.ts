@@ -88,7 +88,7 @@ export function synthInstrumentProgram(
   return { kind: "synth", presetId, patch: withOscillatorBufferIds(patch, bufferIds) };
 }
 
-export interface SynthVoice
+interface SynthVoice
   extends Pick<
     SynthVoiceLayer,
     "trackId" | "voiceId" | "voiceScope" | "frequencyHz" | "pitchMidi" | "velocity" | "pan"

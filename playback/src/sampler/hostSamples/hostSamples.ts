@@ -31,7 +31,7 @@ export interface SampleRouting {
   readonly registerSampleAsset: RegisterSampleAsset;
 }
 
-export interface HostSampleRequest {
+interface HostSampleRequest {
   readonly file: SampleFile;
   readonly loop: LoopFrames;
   /** Of the sound of a key that goes up. */

@@ -16,7 +16,7 @@ import type { SampleFile, SampleZone } from "./sampleZones.ts";
 import type { Articulation } from "./selectZones.ts";
 
 /** How a file sounds in a note, as the host takes it. */
-export interface LayerSound extends LoopFrames {
+interface LayerSound extends LoopFrames {
   readonly playbackRate: number;
   /** With the note's velocity in it. */
   readonly gain: number;

@@ -1,17 +1,17 @@
 import { pageBuildSettings } from "@corvane/page/desktop";
 import { clampNumber } from "@corvane/sound-catalog";
 
-export type SamplerGainModel = "legacy" | "sf2-fluid-compat";
+type SamplerGainModel = "legacy" | "sf2-fluid-compat";
 
 /** How a note's velocity and a sample's own attenuation become loudness: settled when the page is built. */
-export const samplerGainModel: SamplerGainModel =
+const samplerGainModel: SamplerGainModel =
   pageBuildSettings.samplerGainModel.trim().toLowerCase() === "legacy" ? "legacy" : "sf2-fluid-compat";
 
 /** Players of sound banks have always taken a bank's attenuation for less than it says, and banks are made by ear. */
 const HEARD_ATTENUATION = 0.4;
 export const SILENCE_CENTIBELS = 960;
 
-export interface SampleVoiceLevels {
+interface SampleVoiceLevels {
   /** From 0 to 1. */
   readonly velocity: number;
   /** Linear. */

@@ -22,7 +22,7 @@ export const RATE = 48_000;
 const BEATS_PER_SECOND = 2;
 
 /** In seconds. */
-export interface PlayedNote {
+interface PlayedNote {
   readonly pitch: number;
   readonly velocity?: number;
   readonly start: number;

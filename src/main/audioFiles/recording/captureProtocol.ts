@@ -3,7 +3,7 @@ import { isFiniteNumber, isRecord } from "@corvane/sound-catalog";
 
 // What the audio host answers when a take begins and ends.
 
-export interface StartedCapture {
+interface StartedCapture {
   transportStartSeconds: number;
   /** Where the take grows. */
   takeFilePath?: string;

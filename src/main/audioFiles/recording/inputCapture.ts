@@ -32,7 +32,7 @@ interface RunningTake {
   isLeft: boolean;
 }
 
-export type CapturingPage = Pick<DesktopPage, "on">;
+type CapturingPage = Pick<DesktopPage, "on">;
 
 /** Longer than the host takes to forget where the last take began. */
 const TAKE_START_LOOK_MS = 500;

@@ -33,7 +33,7 @@ export class KeptTakeError extends AudioRecordingError {
   }
 }
 
-export type RecordingRepository = AudioImportRepository &
+type RecordingRepository = AudioImportRepository &
   AssetCatalog &
   Pick<SqliteLocalProjectRepository, "getLocalMutationByClientOpId">;
 

@@ -15,7 +15,7 @@ export type LegacyIdAssignments = ReadonlyMap<
   { readonly id: string; readonly initialClipId?: string }
 >;
 
-export interface ObservedIds {
+interface ObservedIds {
   readonly knownIds: ReadonlySet<string>;
   /** In the order of the operations. */
   readonly references: readonly IdReference[];
@@ -23,7 +23,7 @@ export interface ObservedIds {
   readonly stored: EngineProjectSnapshot;
 }
 
-export interface IdReference {
+interface IdReference {
   readonly kind: "track" | "clip";
   readonly id: string;
   /** The place of the operation that refers to it. */
@@ -31,7 +31,7 @@ export interface IdReference {
 }
 
 /** Tracks can be told by what later operations say of them, or by their names; neither is sure. */
-export type AssignmentStrategy = "references-first" | "names-first";
+type AssignmentStrategy = "references-first" | "names-first";
 
 /** Null when a track can have no id. */
 export function assignIds(

@@ -15,7 +15,7 @@ import { convertLegacyAudioOperation } from "./legacyAudioOperations.ts";
 
 const DEFAULT_TEMPO = 120;
 
-export interface MigratedAudioEntries {
+interface MigratedAudioEntries {
   readonly entries: readonly LocalProjectOperation[];
   /** The snapshot with the entries on top; null when not all of them apply. */
   readonly result: EngineProjectSnapshot | null;
@@ -47,7 +47,7 @@ export function migrateAudioEntries(
   return { entries, result: applyAll ? snapshot : null };
 }
 
-export interface MigratedAudioOperations {
+interface MigratedAudioOperations {
   readonly operations: readonly ProjectOperation[];
   /** After the operations. */
   readonly snapshot: EngineProjectSnapshot;

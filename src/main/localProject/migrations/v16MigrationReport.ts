@@ -2,7 +2,7 @@
  * What became of a project's working snapshot: it followed from the log, it does now, or it stays as it is and the log
  * doesn't give it.
  */
-export type WorkingProjectionOutcome = "unchanged" | "rebuilt" | "kept-conflict" | "kept-ambiguous" | "kept-divergent";
+type WorkingProjectionOutcome = "unchanged" | "rebuilt" | "kept-conflict" | "kept-ambiguous" | "kept-divergent";
 
 export interface MigratedProjection {
   readonly outcome: WorkingProjectionOutcome;

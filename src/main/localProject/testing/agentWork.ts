@@ -3,7 +3,7 @@ import { applyLocalMutation } from "../repository/edits/localMutation.ts";
 import type { LocalProjectStore } from "../repository/store.ts";
 import { PROJECT_ID } from "./projects.ts";
 
-export interface TestTurn {
+interface TestTurn {
   /** Unless given, made from the run's id, as is the run's user message. */
   readonly assistantMessageId?: string;
   /** The changes in order, by name; each name becomes a receipt reference. */

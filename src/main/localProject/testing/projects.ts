@@ -67,7 +67,7 @@ export function testSnapshot(
   };
 }
 
-export interface TestLogEntry {
+interface TestLogEntry {
   readonly projectId?: string;
   readonly ops?: readonly ProjectOperation[];
   readonly status?: OperationStatus;

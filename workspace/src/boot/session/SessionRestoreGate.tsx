@@ -5,7 +5,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { WaitingScreen } from "../studio/WaitingScreen.tsx";
 import { restoreSession } from "./restoreSession.ts";
 
-export interface SessionRestoreGateProps {
+interface SessionRestoreGateProps {
   readonly navigate: NavigateToProject;
   readonly children?: ReactNode;
 }

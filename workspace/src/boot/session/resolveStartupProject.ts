@@ -15,7 +15,7 @@ export interface ProjectToOpen {
   readonly catalog: CatalogEntry | null;
 }
 
-export interface HomeScreen {
+interface HomeScreen {
   readonly kind: "home";
   readonly notice: string | null;
   /** Whether the next start may begin here too. */

@@ -10,7 +10,7 @@ import { projectIdFromLaunchUrl } from "./launchUrl.ts";
 import { linkFailure, lookupProjectForOpen } from "./lookupProject.ts";
 import { type ProjectToOpen, resolveStartupProject, STARTUP_SOURCES } from "./resolveStartupProject.ts";
 
-export interface SessionView {
+interface SessionView {
   readonly navigate: NavigateToProject;
   /** Until then nobody knows what to show. */
   onRestored(): void;

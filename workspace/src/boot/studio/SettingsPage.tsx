@@ -16,7 +16,7 @@ import { useEffect } from "react";
 import { workspaceSections } from "../../pages/settings/workspaceSections.tsx";
 import { useSignOut } from "./useSignOut.ts";
 
-export interface SettingsPageProps {
+interface SettingsPageProps {
   readonly onClose: () => void;
   /** Without it there is no page for instruments to go to. */
   readonly onManageInstruments?: () => void;

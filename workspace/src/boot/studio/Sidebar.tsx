@@ -7,7 +7,7 @@ import { useSidebarLoading } from "../../sidebar/activity/useSidebarLoading.ts";
 import { SidebarLists } from "../../sidebar/SidebarLists.tsx";
 import { Wordmark } from "./Wordmark.tsx";
 
-export interface SidebarProps {
+interface SidebarProps {
   /** Takes the place for the navigation of the page that covers the workspace; undefined while none does. */
   readonly pageSlot?: (slot: HTMLElement | null) => void;
 }

@@ -28,7 +28,7 @@ export async function buildStudioPage(folder: string): Promise<void> {
   });
 }
 
-export interface OpenStudioOptions {
+interface OpenStudioOptions {
   readonly built: string;
   readonly data: string;
   /** Where programs are found, among them the user's browser. */

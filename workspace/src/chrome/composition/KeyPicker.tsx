@@ -8,7 +8,7 @@ const GAP_PX = 8;
 const MINIMUM_WIDTH_PX = 200;
 const SCALE_NAMES = SCALES.map(({ name }) => name);
 
-export interface KeyPickerProps {
+interface KeyPickerProps {
   readonly projectId: string;
   readonly musicalKey: string;
   readonly scale: string;

@@ -1,6 +1,6 @@
 import { clampTempoBpm } from "@corvane/page/api";
 
-export interface KeyTexts {
+interface KeyTexts {
   readonly label: string;
   readonly tooltip: string;
 }

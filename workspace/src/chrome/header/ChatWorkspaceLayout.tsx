@@ -10,7 +10,7 @@ const SHARE_KEY = "rightPanelWidth";
 const DEFAULT_CHAT_SHARE = 33;
 const MIN_PANE_WIDTH = 360;
 
-export interface ChatWorkspaceLayoutProps {
+interface ChatWorkspaceLayoutProps {
   readonly chat: ReactNode;
   readonly workspace: ReactNode;
 }

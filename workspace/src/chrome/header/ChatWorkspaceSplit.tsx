@@ -2,7 +2,7 @@ import { ResizeSeparator, useGesture } from "@corvane/page/ui";
 import { type ReactNode, useRef, useState } from "react";
 import { splitPercent } from "./splitPercent.ts";
 
-export interface ChatWorkspaceSplitProps {
+interface ChatWorkspaceSplitProps {
   readonly leftPercent: number;
   readonly onChange: (percent: number) => void;
   readonly minLeft: number;

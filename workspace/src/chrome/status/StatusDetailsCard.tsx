@@ -1,7 +1,7 @@
 import type { ReactNode, Ref } from "react";
 import type { CardPlace } from "./placeFloatingCard.ts";
 
-export type StatusTone = "muted" | "secondary" | "accent" | "success" | "error";
+type StatusTone = "muted" | "secondary" | "accent" | "success" | "error";
 
 export interface StatusDetailsCardProps {
   readonly id: string;

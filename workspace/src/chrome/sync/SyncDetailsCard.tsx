@@ -17,7 +17,7 @@ import { StatusDetailsCard, type StatusDetailsCardProps } from "../status/Status
 import { publishProjectWithNotices } from "./publishProjectWithNotices.ts";
 import { usePendingChatSync } from "./usePendingChatSync.ts";
 
-export interface SyncDetailsCardProps {
+interface SyncDetailsCardProps {
   readonly card: RefObject<HTMLDivElement | null>;
   readonly place: CardPlace;
   readonly project: ProjectItem;

@@ -3,7 +3,7 @@ import { isUnpublishedLifecycle, projectChats, projectStore } from "@corvane/pag
 import { hasLocalProjectBridge } from "@corvane/page/project/core";
 import type { AuthContextValue, PlatformAdapter } from "@corvane/page/session";
 
-export type PublishStart = "unavailable" | "needs-sign-in" | "started";
+type PublishStart = "unavailable" | "needs-sign-in" | "started";
 
 /** Publishes the project, and tells the user how that goes. */
 export async function publishProjectWithNotices({

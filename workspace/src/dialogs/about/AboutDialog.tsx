@@ -19,7 +19,7 @@ export function AboutDialogHost() {
   return <AboutDialog isOpen={isOpen} onClose={() => shellStore.getState().closeModal(ABOUT_MODAL_ID)} />;
 }
 
-export interface AboutDialogProps {
+interface AboutDialogProps {
   readonly isOpen: boolean;
   readonly onClose: () => void;
   /** Without it, the studio is asked. */

@@ -1,6 +1,6 @@
 import { type AgentProject, formatRelativeTime, joinPhrases, sortProjectsByRecency } from "@corvane/chat/review";
 
-export type PickerRow =
+type PickerRow =
   | { readonly kind: "project"; readonly id: string; readonly project: AgentProject; readonly isCurrent: boolean }
   | { readonly kind: "new-project"; readonly id: typeof NEW_PROJECT_ROW_ID };
 

@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from "react";
 import { PromptDialogFooter } from "../prompts/PromptDialogFooter.tsx";
 
-export interface NewProjectNameFormProps {
+interface NewProjectNameFormProps {
   readonly titleId: string;
   readonly name: string;
   readonly onNameChange: (name: string) => void;

@@ -52,7 +52,7 @@ function UpdateRequiredNotice() {
   );
 }
 
-export function updateRequiredText(minimumVersion: string | null): string {
+function updateRequiredText(minimumVersion: string | null): string {
   const required = minimumVersion ? `. Corvane Studio ${minimumVersion} or later is required` : "";
   return `This version is no longer supported${required}. Update to keep working.`;
 }

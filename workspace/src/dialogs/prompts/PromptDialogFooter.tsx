@@ -2,7 +2,7 @@ import { Button } from "@corvane/page/ui";
 import type { MouseEvent, ReactNode } from "react";
 import "./prompts.css";
 
-export interface PromptDialogFooterProps {
+interface PromptDialogFooterProps {
   /** Without it there is no button for a project's file. */
   readonly onImport?: () => void;
   readonly importTestId?: string;

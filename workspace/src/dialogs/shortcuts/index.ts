@@ -1,2 +1,1 @@
-export * from "./KeyboardShortcutsDialog.tsx";
-export * from "./KeyboardShortcutsHelp.tsx";
+export { KeyboardShortcutsDialog, KeyboardShortcutsHost } from "./KeyboardShortcutsDialog.tsx";

@@ -27,7 +27,7 @@ export function SupportReportHost() {
   );
 }
 
-export interface SupportReportDialogProps {
+interface SupportReportDialogProps {
   readonly open: boolean;
   readonly onClose: () => void;
 }

@@ -1,1 +1,1 @@
-export * from "./SupportReportDialog.tsx";
+export { SUPPORT_REPORT_MODAL_ID, SupportReportHost } from "./SupportReportDialog.tsx";

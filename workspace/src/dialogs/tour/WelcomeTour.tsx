@@ -35,7 +35,7 @@ export const WELCOME_TOUR_SLIDES: readonly WelcomeTourSlide[] = [
 const LAST = WELCOME_TOUR_SLIDES.length - 1;
 const TITLE_ID = "welcome-tour-title";
 
-export interface WelcomeTourProps {
+interface WelcomeTourProps {
   readonly isOpen: boolean;
   readonly onClose: () => void;
 }

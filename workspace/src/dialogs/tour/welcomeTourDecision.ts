@@ -1,6 +1,6 @@
 export const WELCOME_TOUR_SEEN_KEY_PREFIX = "ravo.welcome-tour.seen.";
 
-export interface WelcomeTourFacts {
+interface WelcomeTourFacts {
   readonly userId: string;
   readonly projectsLoadedForUserId: string | null;
   readonly projectCount: number;

@@ -14,7 +14,7 @@ import { WaitingScreen } from "../../boot/studio/WaitingScreen.tsx";
 import { AgentStatusBar, ChatWorkspaceLayout, StudioWindowBar } from "../../chrome/index.ts";
 import { useRecordModeStart } from "./useRecordModeStart.ts";
 
-export interface AgentPageProps extends Omit<ChatPanelProps, "modelControl"> {
+interface AgentPageProps extends Omit<ChatPanelProps, "modelControl"> {
   /** The sidebar is closed: the panels keep off the window's left edge too. */
   readonly gutterLeft: boolean;
   /** Stands before the status bar. */

@@ -7,7 +7,7 @@ import {
   instrumentRowState,
 } from "./instrumentLists.ts";
 
-export interface InstrumentRowProps {
+interface InstrumentRowProps {
   readonly row: InstrumentCatalogRow;
   readonly busy: BusyInstruments;
   readonly onDownload: () => void;

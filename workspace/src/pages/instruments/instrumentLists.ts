@@ -1,7 +1,7 @@
 import { getInstallStatus, type InstrumentCatalogRow, normalizeInstrumentCategory } from "@corvane/playback/library";
 import { GM_INSTRUMENT_CATEGORIES, type GmInstrumentCategory } from "@corvane/sound-catalog";
 
-export interface InstrumentCategory {
+interface InstrumentCategory {
   readonly id: GmInstrumentCategory;
   /** Of those that fit the search. */
   readonly matchCount: number;

@@ -1,7 +1,7 @@
 import { clampRecordingOffsetMs, MAX_RECORDING_OFFSET_MS } from "@corvane/agent";
 import { type KeyboardEvent, useState } from "react";
 
-export interface RecordingOffsetFieldProps {
+interface RecordingOffsetFieldProps {
   readonly stored: number;
   readonly disabled: boolean;
   readonly onCommit: (offsetMs: number) => void;

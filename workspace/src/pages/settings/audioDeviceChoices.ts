@@ -16,14 +16,14 @@ export function deviceOptions(
   ];
 }
 
-export interface SampleRateRequest {
+interface SampleRateRequest {
   readonly outputDevices: readonly AudioDeviceInfo[];
   readonly outputDeviceId: string | null;
   readonly sampleRate: number | null;
   readonly loaded: boolean;
 }
 
-export interface SampleRateChoices {
+interface SampleRateChoices {
   readonly supportedSampleRates: readonly number[];
   readonly matchDeviceLabel: string;
   readonly sampleRateUnsupported: boolean;

@@ -26,10 +26,10 @@ export interface Desk extends StartedStudio {
   stop(): void;
 }
 
-export type Chance = ReturnType<typeof startChance>;
+type Chance = ReturnType<typeof startChance>;
 
 /** The same seed leads to the same hour, as far as the machine lets it. */
-export function startChance(seed: number) {
+function startChance(seed: number) {
   let state = seed;
   const next = () => {
     state = (state + 0x6d2b79f5) | 0;

@@ -119,7 +119,7 @@ function childrenOf(pid: number): readonly number[] {
 type Inspector = (method: string, params?: object) => Promise<any>;
 
 /** Node opens its inspector at this signal, and says where. */
-export async function openInspector(pid: number, output: () => string): Promise<Inspector> {
+async function openInspector(pid: number, output: () => string): Promise<Inspector> {
   const saidBefore = output().length;
   process.kill(pid, "SIGUSR1");
   let address: string | undefined;

@@ -27,7 +27,7 @@ export interface StartedStudio {
   quit(): Promise<void>;
 }
 
-export interface StudioOptions {
+interface StudioOptions {
   readonly data?: string;
   readonly width?: number;
   readonly height?: number;

@@ -4,7 +4,7 @@ import { projectStore } from "@corvane/page/project/catalog";
 import { sessionStore, useAuth } from "@corvane/page/session";
 import { useEffect, useState } from "react";
 
-export interface ProjectsLoad {
+interface ProjectsLoad {
   /** The first load runs. */
   readonly isLoading: boolean;
   /** It has ended, well or badly. */

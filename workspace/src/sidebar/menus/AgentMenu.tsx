@@ -1,7 +1,7 @@
 import { MENU_SEPARATOR_CLASS } from "@corvane/page/ui";
 import { type MenuAnchor, SidebarMenu, SidebarMenuItem } from "./SidebarMenu.tsx";
 
-export interface AgentMenuProps {
+interface AgentMenuProps {
   readonly anchor: MenuAnchor;
   readonly isPinned: boolean;
   readonly onClose: () => void;

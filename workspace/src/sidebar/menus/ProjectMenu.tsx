@@ -3,7 +3,7 @@ import { MENU_SEPARATOR_CLASS } from "@corvane/page/ui";
 import { type KeyboardEvent, useState } from "react";
 import { type MenuAnchor, SidebarMenu, SidebarMenuItem } from "./SidebarMenu.tsx";
 
-export interface ProjectMenuProps {
+interface ProjectMenuProps {
   readonly project: ProjectItem;
   readonly anchor: MenuAnchor;
   readonly isOpenProject: boolean;

@@ -27,7 +27,7 @@ export function anchorBelow(trigger: HTMLElement): MenuAnchor {
   return { trigger, point: { x: left, y: bottom + GAP_PX } };
 }
 
-export interface SidebarMenuProps {
+interface SidebarMenuProps {
   readonly label: string;
   readonly anchor: MenuAnchor;
   readonly testId?: string;
@@ -66,7 +66,7 @@ export function SidebarMenu({ label, anchor, testId, onClose, children }: Sideba
   );
 }
 
-export interface SidebarMenuItemProps extends Pick<ComponentProps<"button">, "disabled" | "onClick"> {
+interface SidebarMenuItemProps extends Pick<ComponentProps<"button">, "disabled" | "onClick"> {
   readonly icon: IconName;
   readonly label: string;
   readonly danger?: boolean;

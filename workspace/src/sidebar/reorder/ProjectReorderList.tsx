@@ -32,7 +32,7 @@ export interface ReorderableProject {
 /** For the button in a group's header by which it is dragged. */
 export type ProjectDragHandle = Pick<ComponentProps<"button">, "ref" | "onPointerDown" | "aria-describedby">;
 
-export interface ProjectReorderListProps<Group extends ReorderableProject> {
+interface ProjectReorderListProps<Group extends ReorderableProject> {
   readonly groups: readonly Group[];
   readonly canReorder: boolean;
   readonly activeProjectId: string;

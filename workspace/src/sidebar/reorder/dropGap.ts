@@ -3,7 +3,7 @@ export interface Point {
   readonly y: number;
 }
 
-export interface DropTarget {
+interface DropTarget {
   readonly visibleIds: readonly string[];
   readonly draggedId: string;
   /** The project whose group lies under the pointer. */

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useState } from "react";
 import type { ReorderableProject } from "./ProjectReorderList.tsx";
 
-export interface KeyboardMoves {
+interface KeyboardMoves {
   /** For the live region. */
   readonly message: string;
   /** The project whose header is to take the focus; another record for each request. */
@@ -11,7 +11,7 @@ export interface KeyboardMoves {
   readonly onHeaderKeyDown: (event: KeyboardEvent, projectId: string) => void;
 }
 
-export interface KeyboardMovesInput {
+interface KeyboardMovesInput {
   readonly groups: readonly ReorderableProject[];
   readonly canReorder: boolean;
   readonly onMove: (projectId: string, visibleIds: readonly string[], step: -1 | 1) => void;

@@ -6,7 +6,7 @@ import { useEffect, useState } from "react";
 
 const GAP_PX = 8;
 
-export interface AgentCardDetailsProps {
+interface AgentCardDetailsProps {
   readonly card: AgentCard;
   readonly status: AgentCardStatus;
   readonly anchor: Pick<DOMRect, "right" | "top">;

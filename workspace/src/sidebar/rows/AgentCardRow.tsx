@@ -14,7 +14,7 @@ import { AgentCardDetails } from "./AgentCardDetails.tsx";
 import type { SidebarRowHost } from "./sidebarRowHost.ts";
 import { useHoverDetails } from "./useHoverDetails.ts";
 
-export interface AgentCardRowProps {
+interface AgentCardRowProps {
   readonly card: AgentCard | DraftAgentCard;
   readonly host: SidebarRowHost;
 }

@@ -5,7 +5,7 @@ import { anchorBelow } from "../menus/SidebarMenu.tsx";
 import type { ProjectDragHandle } from "../reorder/ProjectReorderList.tsx";
 import type { SidebarRowHost } from "./sidebarRowHost.ts";
 
-export interface ProjectHeaderRowProps {
+interface ProjectHeaderRowProps {
   readonly group: ProjectAgentGroup;
   readonly host: SidebarRowHost;
   readonly handle: ProjectDragHandle;

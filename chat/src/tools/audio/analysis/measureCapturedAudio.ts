@@ -20,10 +20,10 @@ export interface AudioAnalysisContext {
   readonly isCurrent: () => boolean;
 }
 
-export type CacheStatus = AudioEvidenceResult["cache"];
+type CacheStatus = AudioEvidenceResult["cache"];
 
 /** Makes a result of what was found, or throws when the two don't go together. */
-export type DescribeFindings = (findings: AudioFindings, cache: CacheStatus) => AudioEvidenceResult;
+type DescribeFindings = (findings: AudioFindings, cache: CacheStatus) => AudioEvidenceResult;
 
 export function assertStillWanted(isCurrent: () => boolean): void {
   if (!isCurrent()) throw audioAnalysisCanceled();

@@ -7,13 +7,13 @@ import type { ToolError } from "../../results/toolResultEnvelope.ts";
 import { invalidInput } from "./resolveToolAttachment.ts";
 
 /** What an attachment becomes in the project, and what the agent is told of it. */
-export interface AttachmentImport {
+interface AttachmentImport {
   readonly builder: ImportOpsBuilder;
   readonly data: object;
 }
 
 /** The project as the import finds it; its focused track has the new ones below it. */
-export interface AttachmentImportBasis extends ImportBasis {
+interface AttachmentImportBasis extends ImportBasis {
   readonly state: EngineProjectSnapshot;
   readonly focusedTrackId: string | null;
 }

@@ -25,7 +25,7 @@ import {
 } from "./importPlan.ts";
 import { attachmentErrorOfFailure, invalidInput, type ResolvedAttachment } from "./resolveToolAttachment.ts";
 
-export type MidiAttachment = Extract<ChatAttachmentData, { kind: "midi" }>;
+type MidiAttachment = Extract<ChatAttachmentData, { kind: "midi" }>;
 
 /** Reads the file now, so that the project's queue doesn't wait for it. */
 export async function planMidiAttachment(

@@ -14,7 +14,7 @@ type Stage = "generation" | "promotion";
 type Promoted = Extract<Promotion, { ok: true }>["promoted"];
 
 /** A sound on its way to its place in the project. */
-export interface SoundWorkflow {
+interface SoundWorkflow {
   readonly kind: Kind;
   /** "Generated audio", as the sentences for the agent begin. */
   readonly noun: string;

@@ -13,7 +13,7 @@ import { assertSeenVersion } from "../editBatch.ts";
 import { isAudioClip, refuseClipEdit, requireEditableAudioClip } from "./audioClips.ts";
 import { type AudioEdit, type AudioEditOptions, audioEditToOperations } from "./audioEdits.ts";
 
-export interface ArrangementEditOptions extends AudioEditOptions {
+interface ArrangementEditOptions extends AudioEditOptions {
   /** The project as it was when the batch began. */
   readonly before: EngineProjectSnapshot;
 }

@@ -23,10 +23,10 @@ import { EditDeviceValidationError } from "../../results/toolError.ts";
 import { throwIfToolCancelled } from "../../toolCancellation.ts";
 
 type Assign = Extract<EditDeviceOperation, { op: "assign" }>;
-export type ResolvedAssign = { readonly op: "assign" } & InstrumentAssignment;
+type ResolvedAssign = { readonly op: "assign" } & InstrumentAssignment;
 export type ResolvedDeviceEdit = Exclude<EditDeviceOperation, Assign> | ResolvedAssign;
 
-export interface AssignmentContext {
+interface AssignmentContext {
   readonly clientContext?: unknown;
   readonly isCurrent: () => boolean;
   /** Ends the wait for a download. */

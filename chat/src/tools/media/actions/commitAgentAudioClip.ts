@@ -9,7 +9,7 @@ import { type MediaTarget, resolveMediaTrack } from "../requests/mediaTracks.ts"
 import type { CommittedMediaClip } from "../results/mediaOutcome.ts";
 import { describeCommittedClip } from "../results/mediaReceipts.ts";
 
-export interface AgentAudioClip {
+interface AgentAudioClip {
   readonly port: ProjectToolPort;
   readonly action: "import_audio" | "record_audio";
   readonly target: MediaTarget;

@@ -44,7 +44,7 @@ export interface MediaRequest
   cleanup(): unknown;
 }
 
-export interface MediaRequestOptions extends Omit<MediaActionContext, "notify"> {
+interface MediaRequestOptions extends Omit<MediaActionContext, "notify"> {
   readonly input: RequestMediaActionInput;
 }
 

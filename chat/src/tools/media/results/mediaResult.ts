@@ -19,7 +19,7 @@ import type { CommittedMediaClip, MediaActionOutcome } from "./mediaOutcome.ts";
 import type { MediaReplay } from "./mediaReceipts.ts";
 
 /** The call that a result answers. */
-export interface MediaCallIds {
+interface MediaCallIds {
   readonly requestId: string;
   readonly runId?: string;
   readonly stepId?: string;

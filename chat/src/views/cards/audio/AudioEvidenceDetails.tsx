@@ -2,7 +2,7 @@ import type { AudioEvidenceResult, SignalEvidenceWithOptionalEstimates } from "@
 import { useMemo } from "react";
 import { describeAudioEvidence } from "./describeAudioEvidence.ts";
 
-export interface AudioEvidenceDetailsProps {
+interface AudioEvidenceDetailsProps {
   readonly result: AudioEvidenceResult<SignalEvidenceWithOptionalEstimates>;
 }
 

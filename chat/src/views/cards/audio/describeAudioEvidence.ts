@@ -14,7 +14,7 @@ import {
 type Content = SignalEvidenceWithOptionalEstimates;
 
 /** What the agent was told of a sound, in sentences that a person can compare with its reply. */
-export interface AudioEvidenceText {
+interface AudioEvidenceText {
   readonly target: string;
   readonly range: string;
   readonly cache: string;

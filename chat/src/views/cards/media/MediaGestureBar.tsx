@@ -19,7 +19,7 @@ export const MEDIA_GESTURE_BUTTONS: Readonly<Record<MediaRequestGesture, Gesture
 });
 const CHOOSE_DESTINATION: GestureButton = { label: "Choose destination", variant: "primary" };
 
-export interface MediaGestureBarProps {
+interface MediaGestureBarProps {
   readonly snapshot: Pick<MediaRequestSnapshot, "action" | "phase" | "availableGestures">;
   readonly onGesture: (gesture: MediaRequestGesture) => void;
   readonly onChangeFormat?: () => void;

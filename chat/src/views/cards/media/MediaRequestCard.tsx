@@ -19,7 +19,7 @@ import { type MediaRequestSnapshot, useMediaRequestSnapshot, useMediaRequests } 
 const TOOL = "request_media_action";
 const TEST_ID = `tool-card-${TOOL}`;
 
-export interface MediaRequestCardProps extends Omit<ToolCallView, "callId"> {
+interface MediaRequestCardProps extends Omit<ToolCallView, "callId"> {
   readonly toolCallId: string;
 }
 

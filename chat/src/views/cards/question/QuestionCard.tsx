@@ -13,7 +13,7 @@ import { envelopeOf } from "../resultData.ts";
 import type { ToolCallView, TranscriptContext } from "../toolCallCard.ts";
 import { QuestionForm, type QuestionSet } from "./QuestionForm.tsx";
 
-export interface QuestionCardProps extends Omit<ToolCallView, "callId"> {
+interface QuestionCardProps extends Omit<ToolCallView, "callId"> {
   readonly toolCallId: string;
   readonly pendingQuestion: PendingQuestion | null;
   readonly onAnswer: TranscriptContext["answerQuestion"];

@@ -7,7 +7,7 @@ import { choiceLetter } from "../../transcript/questionResponses.ts";
 
 export type QuestionSet = Pick<PendingQuestion, "input" | "responses" | "submitting">;
 
-export interface QuestionFormProps {
+interface QuestionFormProps {
   readonly questions: QuestionSet;
   /** Every question has an answer or is skipped. */
   readonly isComplete: boolean;

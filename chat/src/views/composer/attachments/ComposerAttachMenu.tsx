@@ -3,7 +3,7 @@ import { useRef } from "react";
 import { ATTACHMENT_FILE_ACCEPT } from "../../transcript/attachments/attachmentTexts.ts";
 import { AnchoredMenu } from "../AnchoredMenu.tsx";
 
-export interface ComposerAttachMenuProps {
+interface ComposerAttachMenuProps {
   readonly disabled?: boolean;
   readonly onAttachFiles: (files: readonly File[]) => void;
   readonly onRecordMidi: () => void;

@@ -4,7 +4,7 @@ import { attachmentDetailText, attachmentErrorText } from "../../transcript/atta
 import { useCurrentModelCanListen } from "../../transcript/attachments/useCurrentModelCanListen.ts";
 import { isReadyAudio, useWarmListeningCopies } from "./useWarmListeningCopies.ts";
 
-export interface ComposerAttachmentChipsProps {
+interface ComposerAttachmentChipsProps {
   readonly chatId: string | null;
   readonly chips: readonly ComposerAttachment[];
 }

@@ -4,7 +4,7 @@ import { type DragEvent, useState } from "react";
 
 type DropHandler = (event: DragEvent<HTMLElement>) => void;
 
-export interface ChatFileDrop {
+interface ChatFileDrop {
   readonly isDragging: boolean;
   /** For the element on which files can be dropped. */
   readonly dropProps: Partial<Record<"onDragEnter" | "onDragOver" | "onDragLeave" | "onDrop", DropHandler>>;

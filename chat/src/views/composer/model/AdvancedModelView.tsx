@@ -56,7 +56,7 @@ export function AdvancedModelView({ control }: { readonly control: ModelControl 
 }
 
 /** The user's own list. The current model stands in it in any case. */
-export function shortModelList(setting: readonly string[] | null, model: string): readonly ChatModelOption[] {
+function shortModelList(setting: readonly string[] | null, model: string): readonly ChatModelOption[] {
   const ids = resolveDefaultChatModels(setting);
   const listed = CHAT_MODEL_OPTIONS.filter(({ value }) => ids.includes(value));
   const current = findChatModelOption(model);

@@ -1,4 +1,4 @@
-export interface ModelEffortHeaderProps {
+interface ModelEffortHeaderProps {
   readonly title: string;
   readonly subtitle?: string;
   readonly line?: string;

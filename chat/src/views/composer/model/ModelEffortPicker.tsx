@@ -6,7 +6,7 @@ import { modelEffortTriggerLabel } from "./modelLabels.ts";
 import type { ModelControl } from "./useModelControl.ts";
 import "./model.css";
 
-export interface ModelEffortPickerProps {
+interface ModelEffortPickerProps {
   readonly control: ModelControl;
   readonly className?: string;
 }

@@ -3,13 +3,13 @@ import { type KeyboardEvent, type PointerEvent, type Ref, useRef } from "react";
 /** The thumb's width inside its border. The first and the last stop lie half of it inside the track's ends. */
 const THUMB_PX = 32;
 
-export interface SliderStop {
+interface SliderStop {
   readonly key: string;
   /** What is read out at this stop. */
   readonly valueText: string;
 }
 
-export interface StopSliderProps {
+interface StopSliderProps {
   readonly label: string;
   readonly stops: readonly SliderStop[];
   /** Null when none of the stops holds. */

@@ -28,7 +28,7 @@ import { drawStarterPrompts } from "./starterPrompts.ts";
 import { type PromptSubmission, submitPrompt } from "./submitPrompt.ts";
 import { useEnsureProject } from "./useEnsureProject.ts";
 
-export interface EmptyComposerViewProps extends PromptSubmission {
+interface EmptyComposerViewProps extends PromptSubmission {
   readonly modelControl: ModelControl;
   /** Changes nothing here. */
   readonly intent?: string | null;

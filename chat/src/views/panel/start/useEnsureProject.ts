@@ -23,7 +23,7 @@ interface ProjectOpeners {
   readonly createAndOpenNewProject: CreateAndOpenNewProject;
 }
 
-export interface EnsureProject {
+interface EnsureProject {
   /** Answers the open project, which then has a current chat; nothing when the user would rather not. */
   ensureProject(): Promise<string>;
   readonly isBootstrapping: boolean;

@@ -3,7 +3,7 @@ import { PixelGridSpinner } from "./PixelGridSpinner.tsx";
 import type { PixelSpinnerVariantName } from "./pixelPatterns.ts";
 import { usePrefersReducedMotion } from "./reducedMotion.ts";
 
-export interface AnimatedEllipsisTextProps {
+interface AnimatedEllipsisTextProps {
   readonly text: string;
   readonly intervalMs?: number;
   readonly className?: string;

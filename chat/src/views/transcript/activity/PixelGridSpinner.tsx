@@ -12,7 +12,7 @@ import { usePrefersReducedMotion } from "./reducedMotion.ts";
 
 const CELLS = [0, 1, 2, 3, 4, 5, 6, 7, 8];
 
-export interface PixelGridSpinnerProps {
+interface PixelGridSpinnerProps {
   readonly variant?: PixelSpinnerVariantName;
   readonly className?: string;
 }

@@ -11,7 +11,7 @@ const ICONS: Readonly<Record<Exclude<AttachmentChipIcon, "preparing">, IconName>
 
 const CAN_LISTEN = "This model can listen to the audio";
 
-export interface AttachmentChipProps {
+interface AttachmentChipProps {
   readonly fileName: string;
   readonly detail?: string;
   readonly icon: AttachmentChipIcon;

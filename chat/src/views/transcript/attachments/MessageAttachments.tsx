@@ -5,7 +5,7 @@ import { attachmentDetailText } from "./attachmentTexts.ts";
 import { useAttachmentAvailability } from "./useAttachmentAvailability.ts";
 import { useCurrentModelCanListen } from "./useCurrentModelCanListen.ts";
 
-export interface MessageAttachmentsProps {
+interface MessageAttachmentsProps {
   readonly parts: readonly ChatMessagePart[];
   readonly projectId: string | null;
 }

@@ -11,7 +11,7 @@ export interface ChatCopyMenuItem {
   readonly command?: "edit.copy";
 }
 
-export interface CopySelection {
+interface CopySelection {
   readonly selectedText: string;
   readonly selectionInMessageList: boolean;
 }

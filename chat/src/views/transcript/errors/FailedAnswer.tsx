@@ -19,7 +19,7 @@ const SETTINGS_CODES = [
   "MODEL_PROVIDER_MODEL_NOT_FOUND",
 ];
 
-export interface FailedAnswerProps {
+interface FailedAnswerProps {
   readonly error: ErrorHeadline;
   readonly metadata: ChatMessage["metadata"];
 }

@@ -1,10 +1,10 @@
 /** A chat whose reply was cut off, and what was seen of it then. */
-export interface AwaitingResumeState {
+interface AwaitingResumeState {
   readonly awaitingResume: boolean;
   readonly frozenProgressSignature?: string;
 }
 
-export interface ResumeInput {
+interface ResumeInput {
   readonly isBusy: boolean;
   readonly isOnline: boolean;
   readonly signature?: string;

@@ -7,7 +7,7 @@ import { messageEntryKey, renderMessagePart } from "./renderMessagePart.tsx";
 import { summarizeActivity } from "./summarizeActivity.ts";
 import type { MessageEntry } from "./visibleEntries.ts";
 
-export interface ActivityGroupProps {
+interface ActivityGroupProps {
   readonly entries: readonly MessageEntry[];
   readonly transcript: TranscriptContext;
 }

@@ -6,7 +6,7 @@ import { MarkdownText } from "../text/MarkdownText.tsx";
 import { reasoningTitle } from "./reasoningTitle.ts";
 import { distanceToBottom, nextStickToBottom, type StickEvent, stickyScrollTop } from "./stickToBottom.ts";
 
-export interface ReasoningEntryProps {
+interface ReasoningEntryProps {
   readonly text: string;
   readonly isDone: boolean;
   readonly reasoningKey: string;

@@ -27,7 +27,7 @@ function isFoldable({ part }: MessageEntry): boolean {
   return !(card?.kind === "custom" && card.layout === "singleton");
 }
 
-export interface ActivityPresentation {
+interface ActivityPresentation {
   readonly completedEntries: readonly MessageEntry[];
   readonly activeEntries: readonly MessageEntry[];
 }

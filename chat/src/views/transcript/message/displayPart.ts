@@ -3,7 +3,7 @@ import { recordOf } from "../../cards/resultData.ts";
 import { isRetiredReadTool } from "../../cards/retiredReadTools.ts";
 import { TOOL_CALL_STATES, type ToolCallState, type ToolCallView } from "../../cards/toolCallCard.ts";
 
-export const INDICATOR_TYPES = ["working-indicator", "compacting-indicator", "reconnecting-indicator"] as const;
+const INDICATOR_TYPES = ["working-indicator", "compacting-indicator", "reconnecting-indicator"] as const;
 export type IndicatorType = (typeof INDICATOR_TYPES)[number];
 
 export interface ToolDisplayPart extends Partial<Omit<ToolCallView, "callId">> {

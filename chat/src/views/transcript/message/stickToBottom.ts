@@ -1,7 +1,7 @@
 export const STICK_TO_BOTTOM_RELEASE_PX = 16;
 export const STICK_TO_BOTTOM_REATTACH_PX = 2;
 
-export interface ScrollMetrics {
+interface ScrollMetrics {
   readonly scrollTop: number;
   readonly scrollHeight: number;
   readonly clientHeight: number;

@@ -18,7 +18,7 @@ const OPERATIONS = [
 type Operations = Pick<ChatContextValue, (typeof OPERATIONS)[number]>;
 
 /** What the messages need of the chat. Unlike the chat itself it stays the same while a reply streams in. */
-export interface TranscriptChat
+interface TranscriptChat
   extends Operations,
     Pick<
       ChatContextValue,

@@ -10,9 +10,9 @@ import { splitMarkdown } from "./splitMarkdown.ts";
 import "katex/dist/katex.min.css";
 import "./markdown.css";
 
-export type TextVariant = "primary" | "muted" | "extra-muted";
+type TextVariant = "primary" | "muted" | "extra-muted";
 
-export interface MarkdownTextProps {
+interface MarkdownTextProps {
   readonly markdown: string;
   readonly variant?: TextVariant;
 }

@@ -1,7 +1,7 @@
 import { pageLogger } from "@corvane/page/log";
 import { Component, type ReactNode } from "react";
 
-export interface PlainOnFailureProps {
+interface PlainOnFailureProps {
   /** Shown in place of a view that can't be drawn. */
   readonly text: string;
   readonly children: ReactNode;

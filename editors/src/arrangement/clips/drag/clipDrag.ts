@@ -21,7 +21,7 @@ export const laneBeatAtClientX = (
   pixelsPerBeat: number,
 ): number => scrollBeats + Math.max(0, (clientX - laneLeft) / pixelsPerBeat);
 
-export interface ClipDragPlace {
+interface ClipDragPlace {
   readonly pointerBeat: number;
   readonly trackId: string;
   readonly tempo: ProjectTempo;

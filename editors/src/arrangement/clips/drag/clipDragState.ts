@@ -40,7 +40,7 @@ export interface ClipDragState {
   cancelClipDrag(): boolean;
 }
 
-export function createClipDragState(): ClipDragState {
+function createClipDragState(): ClipDragState {
   let drag: ClipDrag | null = null;
   const listeners = new Set<() => void>();
   const change = (next: ClipDrag | null) => {

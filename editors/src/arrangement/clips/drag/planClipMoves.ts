@@ -11,7 +11,7 @@ import {
   withoutGuardVersion,
 } from "@corvane/project-ops";
 
-export interface ClipMove {
+interface ClipMove {
   readonly clipId: string;
   readonly trackId: string;
   readonly startBeat: number;

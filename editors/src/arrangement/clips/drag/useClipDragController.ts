@@ -15,7 +15,7 @@ import { commitClipDrag } from "./commitClipDrag.ts";
 export const CLIP_DRAG_THRESHOLD_PX = 4;
 const DOUBLE_CLICK_MS = 400;
 
-export interface ClipDragHost {
+interface ClipDragHost {
   /** Stays while lanes come and go under a drag. */
   readonly lanesViewportRef: RefObject<HTMLElement | null>;
   /** In beats. */

@@ -30,7 +30,7 @@ const MODES = [
   { value: "write", label: "Write" },
 ] as const;
 
-export interface TrackAutomationControlsProps {
+interface TrackAutomationControlsProps {
   readonly projectId: string;
   readonly track: TrackRecord;
 }

@@ -10,7 +10,7 @@ export const LINE_WIDTH = 2;
 /** Of all that an effect draws of itself, while it is on and while it is bypassed. */
 export const strokeOpacity = (isEnabled: boolean): number => (isEnabled ? 1 : 0.45);
 
-export interface EffectPictureProps {
+interface EffectPictureProps {
   readonly width: number;
   readonly height: number;
   /** Everything in the picture that names no colour has this one, as `currentColor`. */

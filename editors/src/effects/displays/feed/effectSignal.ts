@@ -1,4 +1,4 @@
-export type EffectSignalState = "bypassed" | "idle" | "live";
+type EffectSignalState = "bypassed" | "idle" | "live";
 
 export function effectSignalState(isEnabled: boolean, isLive: boolean): EffectSignalState {
   if (!isEnabled) return "bypassed";

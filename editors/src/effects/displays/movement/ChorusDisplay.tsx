@@ -9,7 +9,7 @@ const [WIDTH, HEIGHT] = [136, 62];
 const BAR_HEIGHT = HEIGHT / 2;
 const BOX = { ...CUTOFF_RANGE, width: WIDTH, floorY: HEIGHT, topY: 0 };
 
-export interface ChorusDisplayProps extends EffectDisplayProps, ChorusShape {}
+interface ChorusDisplayProps extends EffectDisplayProps, ChorusShape {}
 
 /** The voices, as they swing around the delay that they share. */
 export function ChorusDisplay(props: ChorusDisplayProps) {

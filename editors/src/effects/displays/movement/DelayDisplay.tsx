@@ -11,7 +11,7 @@ const MOST_BURSTS = 3;
 const ECHO_SIZE = 3.2;
 const BOX = { ...CUTOFF_RANGE, width: DELAY_WIDTH, floorY: DELAY_HEIGHT, topY: 0 };
 
-export interface DelayDisplayProps extends EffectDisplayProps, DelayShape {}
+interface DelayDisplayProps extends EffectDisplayProps, DelayShape {}
 
 /** The echoes that the delay makes of a sound, and those that are on their way now. */
 export function DelayDisplay({ trackId, accentColor, enabled, ...shape }: DelayDisplayProps) {

@@ -12,7 +12,7 @@ const [WIDTH, HEIGHT] = [136, 74];
 const MIDDLE_Y = HEIGHT / 2;
 const POINTS = 54;
 
-export interface DistortionDisplayProps extends EffectDisplayProps {
+interface DistortionDisplayProps extends EffectDisplayProps {
   readonly amount: number;
   readonly wet: number;
   /** 0 to 3: soft, atan, hard, diode. */

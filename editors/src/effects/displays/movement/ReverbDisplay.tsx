@@ -21,7 +21,7 @@ const MOST_BURSTS = 4;
 const FAINTEST = 0.02;
 const BOX = { ...CUTOFF_RANGE, width: REVERB_WIDTH, floorY: REVERB_HEIGHT, topY: 0 };
 
-export interface ReverbDisplayProps extends EffectDisplayProps, ReverbShape {}
+interface ReverbDisplayProps extends EffectDisplayProps, ReverbShape {}
 
 /** The first reflections and the tail of the room, and the sounds that fade away in it now. */
 export function ReverbDisplay(props: ReverbDisplayProps) {

@@ -22,7 +22,7 @@ const LANE_Y = { left: 28, right: 54 };
 
 const timeX = (seconds: number) => LEFT + (limit(seconds, 0, LONGEST_SECONDS) / LONGEST_SECONDS) * (RIGHT - LEFT);
 
-export interface DelayTap {
+interface DelayTap {
   readonly x: number;
   readonly width: number;
   readonly height: number;
@@ -47,7 +47,7 @@ export function delayTaps({ feedback, wet, timeSeconds, tempoBpm }: DelayShape):
   }).filter(({ height }) => height >= 0.65);
 }
 
-export interface DelayEcho {
+interface DelayEcho {
   readonly x: number;
   readonly y: number;
   readonly opacity: number;

@@ -16,7 +16,7 @@ const DEAD_ZONE_PX = 3;
 export type EqBandHandlers<Handler> = readonly [low: Handler, mid: Handler, high: Handler];
 
 /** Values go from 0, for -24 dB, to 1, for +24 dB. */
-export interface EqDisplayProps extends EffectDisplayProps, EqGains {
+interface EqDisplayProps extends EffectDisplayProps, EqGains {
   readonly onChange: EqBandHandlers<(value: number) => void>;
   readonly onDragStart: EqBandHandlers<(value: number) => void>;
   readonly onDragEnd: EqBandHandlers<(value: number) => void>;

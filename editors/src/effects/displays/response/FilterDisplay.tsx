@@ -24,7 +24,7 @@ const cutoffToPosition = getRackNumericSpec("effect.filter.cutoffHz").toUiValue!
 type OnPosition = (position: number) => void;
 
 /** All positions go from 0 to 1. */
-export interface FilterDisplayProps extends EffectDisplayProps {
+interface FilterDisplayProps extends EffectDisplayProps {
   readonly mode: FilterMode;
   readonly cutoffHz: number;
   readonly q: number;

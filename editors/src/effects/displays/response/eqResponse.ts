@@ -1,8 +1,8 @@
 import { clamp01 } from "@corvane/page/ui";
 import { limit } from "../drawing/points.ts";
 
-export const EQ_MIN_HZ = 40;
-export const EQ_MAX_HZ = 16_000;
+const EQ_MIN_HZ = 40;
+const EQ_MAX_HZ = 16_000;
 
 export const EQ_BANDS = [
   { id: "low", name: "Low", hz: 200, shape: "lowShelf" },

@@ -5,7 +5,7 @@ import { limit } from "../drawing/points.ts";
 export const [WIDTH, HEIGHT] = [136, 74];
 export const ZERO_DB_Y = HEIGHT / 2;
 
-export const BAND_GAIN_DB = 24;
+const BAND_GAIN_DB = 24;
 /** A little more than a band's gain, so that its handle is whole at either end. */
 const HIGHEST_DB = BAND_GAIN_DB + 0.15 * 2 * BAND_GAIN_DB;
 

@@ -1,7 +1,7 @@
 // The file browser beside a song that takes its files, over real folders and the real audio host.
 import "./page.css";
-import * as edges from "@corvane/agent";
 import { resolveTheme } from "@corvane/agent";
+import * as edges from "@corvane/agent/channels";
 import { createDesktopBridge } from "@corvane/bridge";
 import {
   appStorePort,

@@ -10,7 +10,7 @@ import {
 } from "@corvane/playback/library";
 import { keepInstrumentNames } from "./knownNames.ts";
 
-export interface CatalogState {
+interface CatalogState {
   readonly rows: readonly InstrumentCatalogRow[];
   /** A first load has finished, well or badly. */
   readonly isHydrated: boolean;

@@ -5,7 +5,7 @@ import { isSyntheticPresetId, SYNTH_FACTORY_PRESET_CATALOG } from "@corvane/soun
 import { formatPresetLabel, isPresetAllowed, normalizePresetKey } from "./presetNames.ts";
 import { type PresetCandidate, suggestInstrumentPresets } from "./suggestPresets.ts";
 
-export interface PresetRestriction {
+interface PresetRestriction {
   /** Without them, or with none, every preset may be chosen. */
   readonly allowedPresetIds?: readonly string[];
 }

@@ -16,7 +16,7 @@ const MENU_WIDTH_PX = 168;
 const BUTTON_WIDTH_PX = 20;
 const WINDOW_MARGIN_PX = 8;
 
-export interface UserPresetActionsMenuProps {
+interface UserPresetActionsMenuProps {
   readonly presetName: string;
   readonly disabled: boolean;
   readonly tabIndex: number;

@@ -9,7 +9,7 @@ type SharedProps = Omit<
   "isActionBusy" | "onDownload" | "onRemove" | "extraActions" | "actionsAlwaysVisible"
 >;
 
-export interface UserPresetOptionRowProps extends SharedProps {
+interface UserPresetOptionRowProps extends SharedProps {
   /** Something is being done with the preset. */
   readonly busy: boolean;
   readonly renaming: boolean;

@@ -37,7 +37,7 @@ const TABS: readonly { readonly value: DeviceKind; readonly label: string }[] = 
   { value: "drums", label: "Drums" },
 ];
 
-export interface InstrumentBrowserProps {
+interface InstrumentBrowserProps {
   readonly trigger: RefObject<HTMLElement | null>;
   readonly popup: RefObject<HTMLDivElement | null>;
   readonly label: string;

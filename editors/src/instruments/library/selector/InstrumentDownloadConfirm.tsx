@@ -1,6 +1,6 @@
 import { SkippableConfirm } from "../../SkippableConfirm.tsx";
 
-export interface InstrumentDownloadConfirmProps {
+interface InstrumentDownloadConfirmProps {
   /** None while nothing is asked. */
   readonly displayName: string | undefined;
   readonly onConfirm: (isNeverAskedAgain: boolean) => void;

@@ -14,7 +14,7 @@ import { rememberLastPreset } from "./lastPresets.ts";
 import { reconcilePendingSelection, selectedInstrumentLabel } from "./shownSelection.ts";
 import { type ChangeInstrument, type ChoiceOutcome, useInstrumentSelectActions } from "./useInstrumentSelectActions.ts";
 
-export interface InstrumentSelectorProps {
+interface InstrumentSelectorProps {
   readonly trackId: string;
   /** The track's preset or instrument. */
   readonly selectedInstrument: string | null | undefined;

@@ -39,7 +39,7 @@ export interface BrowserOptions {
   readonly drums: readonly InstrumentOption[];
 }
 
-export interface BrowserView {
+interface BrowserView {
   /** None for the drums. */
   readonly categories: readonly {
     readonly label: string;

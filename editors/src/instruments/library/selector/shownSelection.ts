@@ -6,7 +6,7 @@ import { knownInstrumentName } from "../catalog/knownNames.ts";
 /** For one that the library doesn't have, or not yet: it was deleted, or made on another computer. */
 export const UNKNOWN_USER_PRESET_NAME = "User preset";
 
-export interface ShownSelection {
+interface ShownSelection {
   readonly selectedId: string;
   readonly options: readonly InstrumentOption[];
   /** As the user's library has it. */

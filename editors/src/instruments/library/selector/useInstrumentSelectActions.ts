@@ -15,7 +15,7 @@ const SKIP_CONFIRM_KEY = "ravo:skip-instrument-download-confirm";
 /** Ends when the track has the sound. */
 export type ChangeInstrument = (choice: ChosenSound) => Promise<unknown>;
 
-export interface InstrumentSelectInput {
+interface InstrumentSelectInput {
   readonly trackId: string;
   readonly onInstrumentChange: ChangeInstrument;
   readonly disabled?: boolean;
@@ -23,7 +23,7 @@ export interface InstrumentSelectInput {
   readonly logPrefix?: string;
 }
 
-export interface DownloadQuestion {
+interface DownloadQuestion {
   readonly presetId: string;
   readonly instrumentId: string;
   readonly displayName: string;

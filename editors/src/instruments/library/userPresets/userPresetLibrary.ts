@@ -5,7 +5,7 @@ import { createEventChannel } from "@corvane/page/store";
 import type { UserPresetEnvelope } from "@corvane/sound-catalog";
 import { listUserPresets } from "./userPresetRequests.ts";
 
-export interface UserPresetLibrary {
+interface UserPresetLibrary {
   /** The one that was changed last comes first. */
   readonly envelopes: readonly UserPresetEnvelope[];
   readonly error: string | null;

@@ -20,7 +20,7 @@ export function userPresetLineage(
 export const ownsUserPreset = (presetId: string, ownedIds: ReadonlySet<string>): boolean =>
   isUserPresetId(presetId) && ownedIds.has(presetId);
 
-export type UserPresetSaveMode = "disabled" | "overwrite" | "create";
+type UserPresetSaveMode = "disabled" | "overwrite" | "create";
 
 export function userPresetSaveMode(isOwned: boolean, isChanged: boolean): UserPresetSaveMode {
   if (!isOwned) return "create";

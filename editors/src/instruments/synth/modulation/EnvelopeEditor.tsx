@@ -5,7 +5,7 @@ import { AmpAdsrGraph } from "../../graphs/AmpAdsrGraph.tsx";
 import type { LiveEnvelope } from "../../graphs/adsrGeometry.ts";
 import { EnvelopeBar, envelopeAfterDrag } from "../EnvelopeBar.tsx";
 
-export interface EnvelopeEditorProps {
+interface EnvelopeEditorProps {
   readonly envelope: SynthGenericEnvelope;
   readonly sourceSelector: ReactNode;
   readonly liveEnvelope: LiveEnvelope | null;

@@ -34,7 +34,7 @@ const DIVISIONS = [
   ...NOTES.slice(1).map((note) => `${note}T`),
 ].map((value) => ({ value, label: value }));
 
-export interface LfoEditorProps {
+interface LfoEditorProps {
   /** "LFO 1" or "LFO 2". */
   readonly label: string;
   readonly lfo: SynthLfoParams;

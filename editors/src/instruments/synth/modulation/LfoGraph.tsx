@@ -8,7 +8,7 @@ export interface LfoLive {
   readonly value: number;
 }
 
-export interface LfoGraphProps extends LfoShape {
+interface LfoGraphProps extends LfoShape {
   readonly enabled: boolean;
   readonly live: LfoLive | null;
 }

@@ -24,7 +24,7 @@ import {
 } from "@corvane/sound-catalog";
 import { type CSSProperties, memo, useLayoutEffect, useRef, useState } from "react";
 
-export interface ModMatrixGridProps {
+interface ModMatrixGridProps {
   readonly patch: SynthPatch;
   readonly selectedSource: SynthModSourceId;
   readonly touchedTarget: SynthModDestinationId | null;

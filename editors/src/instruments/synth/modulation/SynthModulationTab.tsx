@@ -13,7 +13,7 @@ import { EnvelopeEditor } from "./EnvelopeEditor.tsx";
 import { LfoEditor } from "./LfoEditor.tsx";
 import { ModMatrixGrid } from "./ModMatrixGrid.tsx";
 
-export interface SynthModulationTabProps {
+interface SynthModulationTabProps {
   readonly patch: SynthPatch;
   readonly instrumentAutomation: BindInstrumentAutomation | undefined;
   readonly touchedTarget: SynthModDestinationId | null;

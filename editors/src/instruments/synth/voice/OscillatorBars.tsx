@@ -3,7 +3,7 @@ import type { SynthOscillatorUpdate, SynthPatch, SynthPatchUpdate } from "@corva
 import { type BindInstrumentAutomation, useAutomatedControl } from "../../device/useAutomatedControl.ts";
 import type { OscillatorKey } from "./oscillatorUpdates.ts";
 
-export interface OscillatorBarsProps {
+interface OscillatorBarsProps {
   readonly patch: SynthPatch;
   readonly oscillatorKey: OscillatorKey;
   readonly instrumentAutomation: BindInstrumentAutomation | undefined;

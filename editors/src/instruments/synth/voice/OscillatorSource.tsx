@@ -17,7 +17,7 @@ import { SampleSourceRows } from "./SampleSourceRows.tsx";
 
 const WELL_HEIGHT = 60;
 
-export interface OscillatorSourceProps {
+interface OscillatorSourceProps {
   readonly oscillatorKey: OscillatorKey;
   readonly oscillator: SynthOscillatorParams;
   readonly livePosition: number | null;

@@ -23,7 +23,7 @@ const TIMES: readonly {
   { field: "fadeOutMs", label: "Out", min: 0, max: 500, step: 1, coarseStep: 10, whenAbsent: 20 },
 ];
 
-export interface SampleSourceRowsProps {
+interface SampleSourceRowsProps {
   readonly source: SynthOscillatorSampleSource;
   readonly enabled: boolean;
   readonly onChange: (change: Partial<SynthOscillatorSampleSource>) => void;

@@ -1,6 +1,7 @@
 // The export button over a real project, the real audio host and encoder, for tests in the real browser.
-import * as edges from "@corvane/agent";
+
 import { type CommandContext, type NoticeAction, resolveTheme } from "@corvane/agent";
+import * as edges from "@corvane/agent/channels";
 import { createDesktopBridge } from "@corvane/bridge";
 import {
   appStorePort,

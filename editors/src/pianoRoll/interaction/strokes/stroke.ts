@@ -12,7 +12,7 @@ export interface Stroke {
   finish(): void;
 }
 
-export interface StrokeEdits {
+interface StrokeEdits {
   readonly history: HistoryGesture;
   /** Runs after the edits before it, whatever becomes of them. The stroke's undo step stays open until then. */
   queue(edit: () => Promise<void>): void;

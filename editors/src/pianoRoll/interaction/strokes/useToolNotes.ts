@@ -23,7 +23,7 @@ export interface ToolNotes {
   remove(address: NoteAddress, edit: ToolEdit): Promise<boolean>;
 }
 
-export interface ToolNotesOptions {
+interface ToolNotesOptions {
   readonly projected: ProjectedRavoscript;
   readonly isEditing: boolean;
   readonly hasTrack: boolean;
@@ -36,7 +36,7 @@ export function useToolNotes(options: ToolNotesOptions): ToolNotes {
   return tool;
 }
 
-export const createToolNotes = (read: () => ToolNotesOptions): ToolNotes => ({
+const createToolNotes = (read: () => ToolNotesOptions): ToolNotes => ({
   async create(note, { point, history }) {
     const { projected, isEditing, hasTrack, onBlocked } = read();
     if (!isEditing || !hasTrack) {

@@ -15,7 +15,7 @@ import {
 } from "./wheelAccumulator.ts";
 import { anchoredScrollX, wheelAnchorRatio, zoomDisplayedBarsByWheel } from "./wheelZoom.ts";
 
-export interface WheelInputOptions {
+interface WheelInputOptions {
   readonly containerRef: RefObject<HTMLElement | null>;
   readonly rowLayout: RowLayout;
   readonly velocityLaneHeight: number;

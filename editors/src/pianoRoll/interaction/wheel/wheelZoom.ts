@@ -17,7 +17,7 @@ export function wheelAnchorRatio(clientX: number, gridLeft: number, gridWidth: n
   return Math.min(1, Math.max(0, (clientX - gridLeft) / gridWidth));
 }
 
-export interface ZoomAnchor {
+interface ZoomAnchor {
   readonly scrollX: number;
   readonly anchorRatio: number;
   readonly displayedBeats: number;

@@ -1,11 +1,11 @@
 import { type MeterOrUnits, parseTimePosition, resolveMeter, TIME_POSITION_REGEX } from "@corvane/midi-shared";
 
-export interface NoteLineEntry {
+interface NoteLineEntry {
   readonly text: string;
   readonly startBeats: number;
 }
 
-export interface InsertedNoteLines {
+interface InsertedNoteLines {
   readonly source: string;
   readonly insertedLines: readonly number[];
   /** Where each old line has gone. */

@@ -20,7 +20,7 @@ import { noteAddressesById, type ScriptProjection } from "./scriptProjection.ts"
 import { type NoteEditorOptions, type TellUser, useNoteEditor } from "./useNoteEditor.ts";
 
 /** The notation has no names for lower pitches. */
-export const LOWEST_NOTE_PITCH = 12;
+const LOWEST_NOTE_PITCH = 12;
 
 export const clampNotePitch = (pitch: number): number => Math.min(MIDI_NOTE_MAX, Math.max(LOWEST_NOTE_PITCH, pitch));
 
@@ -30,7 +30,7 @@ export interface NoteStep {
 }
 
 /** As much of the step as all notes can take: at an edge a phrase stops as a whole, and isn't pushed together. */
-export function limitNoteStep(
+function limitNoteStep(
   notes: readonly Pick<NoteValues, "pitch" | "startBeats">[],
   { pitch, beats }: NoteStep,
 ): NoteStep {

@@ -7,9 +7,9 @@ import {
 } from "@corvane/page/project/read";
 import type { TellUser } from "./useNoteEditor.ts";
 
-export const NOTES_AFTER_CLIP_END_MESSAGE = "These notes lie after the clip's end. Pull its edge to hear them.";
+const NOTES_AFTER_CLIP_END_MESSAGE = "These notes lie after the clip's end. Pull its edge to hear them.";
 
-export const lieAfterClipEnd = (
+const lieAfterClipEnd = (
   notes: readonly Pick<NoteValues, "startBeats">[],
   { contentOffsetBeats, lengthBeats }: MidiClipWindow,
 ): boolean => notes.some(({ startBeats }) => startBeats >= contentOffsetBeats + lengthBeats);

@@ -30,7 +30,7 @@ export type CreatedNote = Pick<
   keyof NoteValues | "id" | "sourceLineIndex" | "isPreview" | "previewType"
 >;
 
-export interface CreateNotesOptions {
+interface CreateNotesOptions {
   readonly history?: HistoryGesture;
 }
 

@@ -1,14 +1,14 @@
 import { type MeterInfo, type MeterOrUnits, resolveMeter } from "@corvane/midi-shared";
 import { gridDensityForBars } from "./zoom.ts";
 
-export type GridLineKind = "bar" | "beat" | "subdivision";
+type GridLineKind = "bar" | "beat" | "subdivision";
 
-export interface GridLine {
+interface GridLine {
   readonly beat: number;
   readonly kind: GridLineKind;
 }
 
-export interface GridLineOptions {
+interface GridLineOptions {
   /** The beat at the left edge. */
   readonly scrollX: number;
   /** In beats. */

@@ -23,7 +23,7 @@ export interface RowLayout {
   readonly rowIndexByPitch: ReadonlyMap<number, number>;
 }
 
-export interface RowLayoutOptions {
+interface RowLayoutOptions {
   /** From the header's top to where the rows end. */
   readonly viewportHeight: number;
   readonly scrollY: number;
@@ -59,7 +59,7 @@ export const maxScrollY = (layout: RowLayout, visibleHeight: number): number =>
 
 export const rowOfPitch = (layout: RowLayout, pitch: number): number | undefined => layout.rowIndexByPitch.get(pitch);
 
-export const pitchOfRow = (layout: RowLayout, row: number): number | undefined => layout.rowPitches[row];
+const pitchOfRow = (layout: RowLayout, row: number): number | undefined => layout.rowPitches[row];
 
 /** What lies above or below the rows counts as the nearest one. */
 export function nearestPitchOfRow({ rowPitches }: RowLayout, row: number): number {
@@ -76,7 +76,7 @@ export function visibleRowTop(layout: RowLayout, pitch: number): number | undefi
     : rowTop(layout, row);
 }
 
-export const rowAtY = ({ gridTop, rowHeight, scrollY }: RowLayout, y: number): number =>
+const rowAtY = ({ gridTop, rowHeight, scrollY }: RowLayout, y: number): number =>
   rowHeight > 0 ? Math.floor((y - gridTop + scrollY) / rowHeight) : 0;
 
 export const nearestPitchAtY = (layout: RowLayout, y: number): number => nearestPitchOfRow(layout, rowAtY(layout, y));
@@ -84,7 +84,7 @@ export const nearestPitchAtY = (layout: RowLayout, y: number): number => nearest
 export const pitchAtY = (layout: RowLayout, y: number): number | undefined =>
   y < layout.gridTop ? undefined : pitchOfRow(layout, rowAtY(layout, y));
 
-export interface VisibleRow {
+interface VisibleRow {
   readonly row: number;
   readonly pitch: number;
   readonly top: number;

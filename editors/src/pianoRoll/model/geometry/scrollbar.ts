@@ -1,7 +1,7 @@
 export const MIN_SCROLL_THUMB = 18;
 
 /** All in the unit of what scrolls, but for the track and the thumb, which are in pixels. */
-export interface ScrollbarThumb {
+interface ScrollbarThumb {
   readonly hasOverflow: boolean;
   readonly maxOffset: number;
   readonly thumbLength: number;

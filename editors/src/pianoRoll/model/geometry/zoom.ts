@@ -34,7 +34,7 @@ export const noteZoomSliderPosition = (zoom: number): number =>
 export const noteZoomFromSlider = (position: number): number =>
   keepDecimals(clampNoteZoom(logValue(position, SMALLEST_NOTE_ZOOM, LARGEST_NOTE_ZOOM)), 3);
 
-export interface GridDensity {
+interface GridDensity {
   /** Beats and steps are drawn, too. */
   readonly detailed: boolean;
   readonly barsPerStep: number;

@@ -3,7 +3,7 @@ import type { Notes, Point, RollView } from "./rollView.ts";
 
 export type VelocityPreview = ReadonlyMap<string, number>;
 
-export type VelocityDragStart =
+type VelocityDragStart =
   /** All dragged notes become louder or softer by as much. */
   | {
       readonly mode: "drag";

@@ -6,11 +6,11 @@ import { nearestPitchOfRow, type RowLayout, rowOfPitch } from "../geometry/rowLa
 import type { Notes, TimeAndPitch } from "./rollView.ts";
 
 /** From a dragged note to the place where the pointer took hold, and the note as it was then. */
-export interface DragOffset extends TimeAndPitch {
+interface DragOffset extends TimeAndPitch {
   readonly note: ProjectedNote;
 }
 
-export type DragOffsets = ReadonlyMap<string, DragOffset>;
+type DragOffsets = ReadonlyMap<string, DragOffset>;
 
 export function takeDragOffsets(notes: Notes, draggedIds: readonly string[], pointer: TimeAndPitch): DragOffsets {
   const dragged = new Set(draggedIds);

@@ -7,9 +7,9 @@ import type { Notes } from "./rollView.ts";
 export const MIN_NOTE_LENGTH_BEATS = 0.25;
 
 type NoteSpan = Pick<NoteValues, "startBeats" | "durationBeats">;
-export type ResizeOriginals = ReadonlyMap<string, NoteSpan>;
+type ResizeOriginals = ReadonlyMap<string, NoteSpan>;
 
-export interface NoteResize {
+interface NoteResize {
   readonly originals: ResizeOriginals;
   /** The note wasn't selected, and becomes the selection. */
   readonly selectsNote: boolean;

@@ -7,7 +7,7 @@ export interface SelectedNotes {
   readonly anchorId: string | null;
 }
 
-export interface SelectionModifiers {
+interface SelectionModifiers {
   readonly shiftKey: boolean;
   /** Cmd, or Ctrl. */
   readonly toggleKey: boolean;
@@ -20,7 +20,7 @@ export const readSelectionModifiers = ({ shiftKey, metaKey, ctrlKey }: HeldKeys)
   toggleKey: metaKey || ctrlKey,
 });
 
-export interface GestureModifiers {
+interface GestureModifiers {
   /** The grid counts for nothing. */
   readonly bypassSnap: boolean;
   readonly copy: boolean;

@@ -43,7 +43,7 @@ export type PianoRollLayoutState = Partial<PianoRollLayout> & {
 type ProjectId = string | null | undefined;
 type LayoutZoom = Pick<PianoRollLayout, "pianoRollDisplayedBars" | "pianoRollNoteZoom">;
 
-export interface PianoRollLayoutSliceState {
+interface PianoRollLayoutSliceState {
   pianoRollLayoutByProject: ReadonlyMap<string, PianoRollLayoutState>;
   hydratePianoRollLayout(projectId: string, layout: unknown, options?: { viewportsAuthoritative?: boolean }): void;
   persistPianoRollLayoutIfReady(projectId: string): void;

@@ -13,7 +13,7 @@ import type { ClipRecord } from "@corvane/project-ops";
 
 export type ThumbnailNote = NoteValues & Pick<ProjectedNote, "id">;
 
-export interface ClipThumbnailOptions {
+interface ClipThumbnailOptions {
   readonly meterOrUnits?: MeterOrUnits;
   /** Of the running take, on the timeline. */
   readonly recordingPreviewNotes?: readonly ThumbnailNote[];

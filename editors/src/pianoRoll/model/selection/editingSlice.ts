@@ -11,7 +11,7 @@ export interface EphemeralTransforms {
 
 export const NO_TRANSFORMS: EphemeralTransforms = Object.freeze({ notes: new Map(), velocities: new Map() });
 
-export interface EditingState {
+interface EditingState {
   noteSelection: NoteSelection;
   ephemeralTransforms: EphemeralTransforms;
   setNoteSelection(selection: NoteSelection): void;

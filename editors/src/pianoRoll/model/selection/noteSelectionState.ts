@@ -10,7 +10,7 @@ export interface EditCursor {
   readonly time: number;
 }
 
-export interface SelectNotesOptions {
+interface SelectNotesOptions {
   /** Null chooses the first note. Left out, the anchor stays where it is. */
   readonly anchorId?: string | null;
 }

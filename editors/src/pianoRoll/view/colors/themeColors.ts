@@ -1,7 +1,7 @@
 import { formatColor, parseColorText } from "./colorText.ts";
 
 /** For each colour, the style variable that holds it, and what it is where there is no theme. */
-export type ColorTokens<Name extends string> = Readonly<Record<Name, readonly [variable: string, fallback: string]>>;
+type ColorTokens<Name extends string> = Readonly<Record<Name, readonly [variable: string, fallback: string]>>;
 export type ThemeColors<Name extends string> = Readonly<Record<Name, string>>;
 
 const CACHE_SIZE = 8;

@@ -3,8 +3,7 @@ import type { Rgba } from "./colorText.ts";
 export type Rgb = readonly [r: number, g: number, b: number];
 
 /** How much of the track's colour a note has: the harder it is struck, the more. */
-export const velocityBrightness = (velocity: number): number =>
-  0.5 + 0.5 * Math.min(1, Math.max(0, velocity / 127)) ** 1.4;
+const velocityBrightness = (velocity: number): number => 0.5 + 0.5 * Math.min(1, Math.max(0, velocity / 127)) ** 1.4;
 
 export interface VelocityColors {
   /** By velocity, from 0 to 127. */

@@ -20,7 +20,7 @@ export function followPlaybackScrollStart({
   return Math.min(last, Math.max(0, playheadBeats - displayedLength * anchorFraction));
 }
 
-export interface PlayheadView extends FollowedTimeline {
+interface PlayheadView extends FollowedTimeline {
   readonly scrollX: number;
   readonly pianoKeyWidth: number;
   readonly width: number;

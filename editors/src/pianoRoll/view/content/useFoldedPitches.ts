@@ -9,7 +9,7 @@ type PitchedNotes = readonly Pick<NoteValues, "pitch">[];
 const NO_NOTES: PitchedNotes = [];
 
 /** Who renders the gesture hands it over with `keepRowsFor`, once it is known. */
-export interface FoldedPitches {
+interface FoldedPitches {
   /** The rows that are shown; null shows all. */
   readonly pitches: Pitches | null;
   readonly keepRowsFor: (gesture: ShownGesture) => void;

@@ -18,7 +18,7 @@ import { FOLLOW_SCROLL_EPSILON_BEATS, followPlaybackScrollStart } from "./follow
 import type { MeasuredSize } from "./useMeasuredSize.ts";
 import type { RollContent } from "./useRollContent.ts";
 
-export interface RollViewportOptions {
+interface RollViewportOptions {
   readonly projectId: string;
   readonly content: RollContent;
   readonly size: MeasuredSize | null;

@@ -3,7 +3,7 @@ import { prepareHiDpiCanvas } from "./rollCanvas.ts";
 
 export type DrawLayer = (context: CanvasRenderingContext2D) => void;
 
-export interface CanvasLayerProps {
+interface CanvasLayerProps {
   readonly width: number;
   readonly height: number;
   /** Another function is another picture: keep it with `useCallback` for as long as nothing in it changes. */

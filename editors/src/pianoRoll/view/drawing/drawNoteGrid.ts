@@ -9,7 +9,7 @@ import { GRID_LINE_LOOKS, type PianoRollPalette } from "../colors/palette.ts";
 import { type Rgb, rgbText } from "../colors/velocityColors.ts";
 import { drawInGrid, type RollFrame } from "./rollCanvas.ts";
 
-export interface NoteGridLook {
+interface NoteGridLook {
   readonly palette: PianoRollPalette;
   readonly trackColor: Rgb;
   /** In beats; 0 draws no lines across time. */

@@ -17,7 +17,7 @@ export interface NoteColors {
   readonly danger: PianoRollPalette["danger"];
 }
 
-export interface NotesLook {
+interface NotesLook {
   readonly colors: NoteColors;
   readonly selectedNoteIds?: ReadonlySet<string>;
   /** They are drawn where they go, and dim where they come from. */

@@ -11,7 +11,7 @@ const SCALE_MARK_WIDTH = 3;
 const LOWEST_NAMED_ROW = 10;
 const [SCALE_ALPHA, SCALE_ALPHA_ON_BLACK, HOVER_ALPHA, SOUNDING_ALPHA] = [0.5, 0.72, 0.55, 0.9];
 
-export interface PianoKeysLook {
+interface PianoKeysLook {
   readonly palette: PianoRollPalette;
   readonly keys: PianoKeyColors;
   readonly trackColor: Rgb;

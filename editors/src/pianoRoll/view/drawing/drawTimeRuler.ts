@@ -17,7 +17,7 @@ export interface RulerFrame {
   readonly meter: MeterOrUnits;
 }
 
-export interface RulerLook {
+interface RulerLook {
   readonly palette: PianoRollPalette;
   /** What the ruler lies on. */
   readonly surface: string;
@@ -25,7 +25,7 @@ export interface RulerLook {
   readonly beatFont: string;
 }
 
-export interface RulerLabel {
+interface RulerLabel {
   readonly beat: number;
   readonly text: string;
   readonly kind: "bar" | "beat";

@@ -17,7 +17,7 @@ import { gridLineColors } from "./drawNoteGrid.ts";
 import type { DrawnNote } from "./drawNotes.ts";
 
 /** Where the lane lies in the piano roll, in pixels, and what part of the time axis it shows, in beats. */
-export interface VelocityLaneFrame {
+interface VelocityLaneFrame {
   readonly width: number;
   readonly top: number;
   readonly height: number;
@@ -25,7 +25,7 @@ export interface VelocityLaneFrame {
   readonly scrollX: number;
 }
 
-export interface VelocityLaneLook {
+interface VelocityLaneLook {
   readonly palette: PianoRollPalette;
   readonly quantization: number;
   readonly meter: MeterOrUnits;
@@ -39,7 +39,7 @@ export interface VelocityHandle {
   readonly shift: number;
 }
 
-export interface VelocityHandlesLook {
+interface VelocityHandlesLook {
   readonly style: VelocityLaneStyle;
   readonly pigment: Rgb;
   readonly ink: Rgb;

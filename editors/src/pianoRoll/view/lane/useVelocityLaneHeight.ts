@@ -2,7 +2,7 @@ import { normalizeVelocityLaneHeight } from "@corvane/api-contracts";
 import { type GesturePoint, useGesture } from "@corvane/page/ui";
 import { type PointerEventHandler, type RefObject, useState } from "react";
 
-export interface VelocityLaneHeight {
+interface VelocityLaneHeight {
   /** As it is drawn; 0 while it is hidden. */
   readonly height: number;
   readonly isResizing: boolean;

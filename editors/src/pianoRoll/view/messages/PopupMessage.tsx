@@ -4,7 +4,7 @@ import { useEffect, useState } from "react";
 const [FADE_IN_DELAY_MS, FADE_MS] = [10, 200];
 export const POPUP_DURATION_MS = 3000;
 
-export interface PopupMessageProps {
+interface PopupMessageProps {
   /** In pixels of the window. */
   readonly x: number;
   readonly y: number;

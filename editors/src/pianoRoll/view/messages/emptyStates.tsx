@@ -23,7 +23,7 @@ export const EMPTY_STATE_TEXTS = {
   },
 } as const;
 
-export type EmptyStateKind = keyof typeof EMPTY_STATE_TEXTS;
+type EmptyStateKind = keyof typeof EMPTY_STATE_TEXTS;
 
 /** Null while there is a note to see. */
 export function emptyStateOf(content: RollContent, clipCount: number): EmptyStateKind | null {
@@ -35,7 +35,7 @@ export function emptyStateOf(content: RollContent, clipCount: number): EmptyStat
   return isTrackView ? "empty-track" : "empty-clip";
 }
 
-export interface PianoRollEmptyStateProps {
+interface PianoRollEmptyStateProps {
   readonly kind: EmptyStateKind;
   readonly velocityLaneHeight: number;
   /** Left out where it is of no use. */

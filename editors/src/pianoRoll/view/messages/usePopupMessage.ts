@@ -3,13 +3,13 @@ import { useState } from "react";
 import type { ClientPoint } from "../../interaction/interactionOptions.ts";
 import { POPUP_DURATION_MS } from "./PopupMessage.tsx";
 
-export interface PopupMessageState extends ClientPoint {
+interface PopupMessageState extends ClientPoint {
   readonly visible: boolean;
   readonly message: string;
   readonly duration: number;
 }
 
-export interface PopupMessageOptions {
+interface PopupMessageOptions {
   readonly defaultDuration?: number;
   /** For messages that belong to no place. */
   readonly getDefaultPosition: () => ClientPoint;

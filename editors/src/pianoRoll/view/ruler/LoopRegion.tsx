@@ -5,7 +5,7 @@ import { KEEP_PRESSES } from "../overPress.ts";
 import { dragLoop, type LoopDragPart, type LoopSpan } from "./loopDrag.ts";
 
 /** Where the ruler lies and what it shows. The beats are those of the view: a clip's own in the piano roll. */
-export interface LoopRegionView {
+interface LoopRegionView {
   readonly loopStart: number;
   readonly loopEnd: number;
   readonly isLooping: boolean;
@@ -29,7 +29,7 @@ export interface LoopDragHandlers {
   readonly onLoopChangeCancel: () => void;
 }
 
-export interface LoopRegionEditorProps extends LoopRegionView, LoopDragHandlers {
+interface LoopRegionEditorProps extends LoopRegionView, LoopDragHandlers {
   /** In beats; 0 is none. */
   readonly quantization?: number;
 }

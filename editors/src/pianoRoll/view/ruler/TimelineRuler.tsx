@@ -8,7 +8,7 @@ import { canvasFont } from "../drawing/canvasFont.ts";
 import { drawTimeRuler, type RulerFrame, rulerPixelsPerBeat } from "../drawing/drawTimeRuler.ts";
 import { LoopRegionBand } from "./LoopRegion.tsx";
 
-export interface TimelineMarksProps extends Omit<RulerFrame, "meter" | "quantization"> {
+interface TimelineMarksProps extends Omit<RulerFrame, "meter" | "quantization"> {
   /** "chrome" in the piano roll. */
   readonly surface: "chrome" | "arrangement";
   readonly loop?: { readonly start: number; readonly end: number; readonly enabled: boolean };

@@ -10,7 +10,7 @@ export interface LoopSpan {
 export type LoopDragPart = "move" | "start" | "end";
 
 /** What was taken hold of, and where. */
-export interface LoopDragStart {
+interface LoopDragStart {
   readonly part: LoopDragPart;
   readonly grabbedBeat: number;
   readonly initial: LoopSpan;

@@ -13,7 +13,7 @@ import { KEEP_PRESSES } from "../overPress.ts";
 import { useRevealWhileChanging } from "./useRevealWhileChanging.ts";
 import { ZOOM_CONTROL_SPACE_PX } from "./ZoomControl.tsx";
 
-export interface OverlayScrollbarProps {
+interface OverlayScrollbarProps {
   readonly axis: "horizontal" | "vertical";
   /** These three in any one unit. */
   readonly viewportSize: number;

@@ -14,7 +14,7 @@ import { ZoomSlider } from "./ZoomSlider.tsx";
 /** What the scrollbars leave free at their ends. */
 export const ZOOM_CONTROL_SPACE_PX = 36;
 
-export interface ZoomControlProps {
+interface ZoomControlProps {
   /** What is zoomed: "piano roll". */
   readonly surface: string;
   readonly displayedBars: number;

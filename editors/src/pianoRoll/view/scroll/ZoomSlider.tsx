@@ -1,7 +1,7 @@
 import "./scroll.css";
 import type { CSSProperties } from "react";
 
-export interface ZoomSliderProps {
+interface ZoomSliderProps {
   readonly axis: "horizontal" | "vertical";
   readonly min: number;
   readonly max: number;

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 
-export const REVEAL_MS = 420;
+const REVEAL_MS = 420;
 
 /** True for a while after the key has changed, and for as long as it is held. */
 export function useRevealWhileChanging(key: string, isHeld: boolean): boolean {

@@ -15,7 +15,7 @@ import { PianoRollPlayheadLayer } from "./PianoRollPlayheadLayer.tsx";
 import { DragExtent, EditCursorMark, MarqueeBox } from "./RollMarks.tsx";
 import { type RollLayersInput, useRollLayers } from "./useRollLayers.ts";
 
-export interface PianoRollStageProps extends Omit<RollLayersInput, "content" | "hoveredPitches" | "soundingPitches"> {
+interface PianoRollStageProps extends Omit<RollLayersInput, "content" | "hoveredPitches" | "soundingPitches"> {
   readonly content: RollContent;
   /** Of the whole piano roll, the velocity lane with it. */
   readonly height: number;

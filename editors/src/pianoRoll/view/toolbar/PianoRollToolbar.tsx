@@ -17,7 +17,7 @@ export interface PianoRollToolbarData {
   readonly onGridSizeChange: (beats: number) => void;
 }
 
-export interface PianoRollToolbarProps extends PianoRollToolbarState {
+interface PianoRollToolbarProps extends PianoRollToolbarState {
   readonly data: PianoRollToolbarData | null;
 }
 

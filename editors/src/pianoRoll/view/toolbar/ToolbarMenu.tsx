@@ -22,7 +22,7 @@ export interface ToolbarMenuItem {
   readonly onSelect: () => void;
 }
 
-export interface ToolbarMenuProps {
+interface ToolbarMenuProps {
   readonly label: string;
   readonly title?: string;
   readonly items: readonly ToolbarMenuItem[];

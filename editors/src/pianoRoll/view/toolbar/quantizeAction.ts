@@ -9,7 +9,7 @@ export interface QuantizeAction {
   readonly run: () => void;
 }
 
-export interface QuantizeInput {
+interface QuantizeInput {
   readonly data: PianoRollToolbarData | null;
   readonly quantization: number;
   readonly displayMode: "clip" | "track";

@@ -2,7 +2,7 @@ import { findGridValue, GRID_VALUES } from "../../../music/index.ts";
 import { pitchLabel } from "../../model/geometry/pitches.ts";
 import type { Notes } from "../../model/gestures/rollView.ts";
 
-export interface SelectionSummary {
+interface SelectionSummary {
   readonly text: string;
   /** For assistive technology, in whole words. */
   readonly label: string;

@@ -1,6 +1,7 @@
 // All editors over a real project, real files and the real audio host, for tests in the real browser.
-import * as edges from "@corvane/agent";
+
 import { COMMAND_IDS, COMMANDS, resolveTheme } from "@corvane/agent";
+import * as edges from "@corvane/agent/channels";
 import { createDesktopBridge } from "@corvane/bridge";
 import {
   appStorePort,

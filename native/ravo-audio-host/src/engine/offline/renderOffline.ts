@@ -24,7 +24,7 @@ export interface OfflineOptions {
   threads?: number;
 }
 
-export interface OfflineTaps {
+interface OfflineTaps {
   master?: SoundSink;
   /** Reverb, chorus and delay, by the ids of their buses. */
   buses?: readonly SoundSink[];

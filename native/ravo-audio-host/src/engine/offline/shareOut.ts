@@ -20,7 +20,7 @@ const EFFECTS: Record<TrackEffectKind, number> = {
 };
 
 /** Tracks for one thread, and how much they are to do. */
-export interface TrackGroup {
+interface TrackGroup {
   readonly ids: number[];
   cost: number;
 }

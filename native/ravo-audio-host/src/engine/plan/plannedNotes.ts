@@ -8,7 +8,7 @@ import type {
 import type { SamplerLayer } from "../../sampler/samplerVoice.ts";
 import { eventId } from "./eventId.ts";
 
-export interface PlannedSynthSound {
+interface PlannedSynthSound {
   readonly kind: "synth";
   readonly pitchMidi: number;
   readonly frequencyHz: number;
@@ -16,7 +16,7 @@ export interface PlannedSynthSound {
   readonly velocity: number;
 }
 
-export interface PlannedSample {
+interface PlannedSample {
   readonly kind: "sampler";
   readonly bufferId: number;
   readonly layer: SamplerLayer;

@@ -29,7 +29,7 @@ export interface PlannedTrack {
   readonly delayFrames: number;
 }
 
-export interface PlannedAutomation {
+interface PlannedAutomation {
   readonly target: PlaybackAutomationTarget;
   readonly curve: AutomationCurve;
 }

@@ -4,7 +4,7 @@ import * as stretch from "../../synth/stretch.ts";
 import { WaveformOscillator } from "../../synth/waveformOscillator.ts";
 import type { StereoBlock } from "../stereoBlock.ts";
 
-export interface ToneSettings {
+interface ToneSettings {
   enabled: boolean;
   frequencyHz?: number;
   gain?: number;

@@ -9,7 +9,7 @@ import { LateSound } from "./lateSound.ts";
 /** Much less than the ring holds. */
 const WRITE_MS = 50;
 
-export interface RecorderOptions {
+interface RecorderOptions {
   folder: string;
   channels: 1 | 2;
   sampleRate: number;

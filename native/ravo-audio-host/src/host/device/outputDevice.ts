@@ -38,7 +38,7 @@ interface Output {
   isSubstitute: boolean;
 }
 
-export interface OutputDeviceParts {
+interface OutputDeviceParts {
   cards: SoundCards;
   engine: EngineLink;
   isMuted: boolean;

@@ -10,7 +10,7 @@ import { refuseUnless } from "../hostError.ts";
 import { checkSetup, type OfflineParts, offlineJob, readRequest } from "./offlineJob.ts";
 import { probesFor } from "./probes.ts";
 
-export interface AnalysisTask extends OfflineParts<SidecarAnalyzeOfflineRequest> {
+interface AnalysisTask extends OfflineParts<SidecarAnalyzeOfflineRequest> {
   samples: readonly InstrumentSample[];
 }
 

@@ -19,7 +19,7 @@ export interface OfflineParts<Request> {
   setupBatch?: PartSource;
 }
 
-export interface OfflineSetup {
+interface OfflineSetup {
   config: AudioEngineConfig;
   setupBatch?: AudioEngineCommandBatch;
   sampleRate?: number;

@@ -15,7 +15,7 @@ type Measurements<Result = SidecarOfflineAnalysisResult> = Result extends unknow
   ? Omit<Result, "warmupFrameCount" | "measuredFrameCount" | "tailFrameCount">
   : never;
 
-export interface Probes {
+interface Probes {
   /** For the render. */
   options: Pick<OfflineOptions, "taps" | "measuredRange">;
   /** To be called once everything has been rendered. */

@@ -9,12 +9,12 @@ import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
 import { refuseUnless } from "../hostError.ts";
 import { checkSetup, type OfflineParts, offlineJob, readRequest } from "./offlineJob.ts";
 
-export interface RenderTask extends OfflineParts<SidecarRenderOfflineRequest> {
+interface RenderTask extends OfflineParts<SidecarRenderOfflineRequest> {
   samples: readonly InstrumentSample[];
   outputFile: string;
 }
 
-export type RenderedFile = Omit<SidecarRenderOfflineResponse, "outputEncoding" | "outputFilePath" | "outputBytes">;
+type RenderedFile = Omit<SidecarRenderOfflineResponse, "outputEncoding" | "outputFilePath" | "outputBytes">;
 
 /** Writes what a plan sounds like to a file. */
 export async function renderPlan(

@@ -32,7 +32,7 @@ import {
 import type { HelperLine } from "./tracks/trackHelper.ts";
 import { TrackHelpers } from "./tracks/trackHelpers.ts";
 
-export interface OpenOutput {
+interface OpenOutput {
   /** How much sound is to be ready before it is asked for. */
   leadFrames: number;
   /** There is no sound card, so nobody takes the sound. */
@@ -44,7 +44,7 @@ export interface LiveDiagnostics extends EngineDiagnostics {
   takeStart: TakeStart | null;
 }
 
-export type LiveOptions = Required<Pick<EngineOptions, "now" | "onTrackFailure">>;
+type LiveOptions = Required<Pick<EngineOptions, "now" | "onTrackFailure">>;
 
 /** Someone who sees a dropout every now and then is better served with a little more delay. */
 const LEAD_GROWTH = 1.5;

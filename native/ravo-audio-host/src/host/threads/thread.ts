@@ -13,7 +13,7 @@ type AnswerOf<Task> = Task extends (...input: never[]) => infer Answer ? Awaited
 export type ThreadRequest = { id: number; task: string; input: unknown } | { cancel: number };
 export type ThreadReply = { id: number; answer: unknown } | { id: number; error: AudioHostError } | { news: unknown };
 
-export interface ThreadOptions<News> {
+interface ThreadOptions<News> {
   workerData?: unknown;
   transferList?: Transferable[];
   resourceLimits?: ResourceLimits;

@@ -13,7 +13,7 @@ export function createLevelMeter(sampleRate: number, range: MeasuredRange = WHOL
   return createMeter(sampleRate, range, Object.values(parts), () => readLevel(parts));
 }
 
-export type LevelParts = ReturnType<typeof createLevelParts>;
+type LevelParts = ReturnType<typeof createLevelParts>;
 
 export function createLevelParts(sampleRate: number) {
   return {

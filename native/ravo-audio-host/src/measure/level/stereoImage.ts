@@ -4,7 +4,7 @@ import type { SampleTotals } from "./sampleTotals.ts";
 /** What a sound that is all on one side is said to be louder there. */
 const MAX_BALANCE_DB = 60;
 
-export interface StereoImage {
+interface StereoImage {
   /** How much louder the right side is, in dB. */
   balance: number | null;
   /** 1 where both sides are the same, -1 where they cancel each other out; a silent side is like nothing. */

@@ -15,7 +15,7 @@ export function levelEvidence(loudness: number | null = -18, activity = 0.9): Le
   };
 }
 
-export function signalEvidence(): SignalEvidence {
+function signalEvidence(): SignalEvidence {
   return {
     level: levelEvidence(),
     momentaryMax: { value: -14, unit: "LUFS", method: "ITU-R BS.1770-4 momentary" },
@@ -50,7 +50,7 @@ export function signalEvidence(): SignalEvidence {
   };
 }
 
-export function trackDelta(): TrackDeltaEvidence {
+function trackDelta(): TrackDeltaEvidence {
   return {
     level: {
       samplePeak: { value: -1, unit: "dB" },

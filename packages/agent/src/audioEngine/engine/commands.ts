@@ -108,7 +108,7 @@ export type AudioEngineCommand =
   | PreviewStopCommand
   | SetPreviewGainCommand;
 
-export type AudioEngineCommandType = AudioEngineCommand["type"];
+type AudioEngineCommandType = AudioEngineCommand["type"];
 
 /** Whether the engine can take the command. What it can do without is not looked at. */
 export function isAudioEngineCommand(value: unknown): value is AudioEngineCommand {

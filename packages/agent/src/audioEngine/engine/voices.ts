@@ -1,7 +1,7 @@
 import type { SynthPatch, SynthWaveform } from "@corvane/sound-catalog";
 
 /** Who started a voice: the transport, the user's own playing, or a tone such as the metronome's. */
-export const VOICE_SCOPES = ["playback", "monitor", "utility"] as const;
+const VOICE_SCOPES = ["playback", "monitor", "utility"] as const;
 export type VoiceScope = (typeof VOICE_SCOPES)[number];
 
 export function isOptionalVoiceScope(value: unknown): value is VoiceScope | undefined {

@@ -1,12 +1,12 @@
 import { clampNumber, isRecord } from "@corvane/sound-catalog";
 import { isFiniteNumber, isOneOf } from "../values.ts";
 
-export const AUDIO_IO_BUFFER_FRAMES = [128, 256, 512] as const;
+const AUDIO_IO_BUFFER_FRAMES = [128, 256, 512] as const;
 export type AudioIoBufferFrames = (typeof AUDIO_IO_BUFFER_FRAMES)[number];
 export const DEFAULT_AUDIO_IO_BUFFER_FRAMES: AudioIoBufferFrames = 256;
 
 export const AUDIO_IO_SAMPLE_RATES = [44100, 48000, 88200, 96000] as const;
-export type AudioIoSampleRate = (typeof AUDIO_IO_SAMPLE_RATES)[number];
+type AudioIoSampleRate = (typeof AUDIO_IO_SAMPLE_RATES)[number];
 
 export const MAX_RECORDING_OFFSET_MS = 1000;
 

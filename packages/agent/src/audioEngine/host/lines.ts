@@ -13,7 +13,7 @@ export type SidecarResponse<Payload = unknown> =
   { id: string; ok: true; payload: Payload } | { id: string; ok: false; error: AudioHostError };
 
 /** Opens a socket or pipe connection, before the first request; standard streams go without it. */
-export interface SidecarAuthLine {
+interface SidecarAuthLine {
   type: "auth";
   token: string;
 }

@@ -2,7 +2,7 @@ import { utf8ByteLength } from "../values.ts";
 import { AUDIO_SIDECAR_MAX_RESPONSE_LINE_BYTES } from "./lines.ts";
 
 /** What a readable stream of Node offers, as far as it is needed here. */
-export interface ByteStream {
+interface ByteStream {
   on(event: "data", listener: (chunk: Uint8Array) => void): unknown;
 }
 

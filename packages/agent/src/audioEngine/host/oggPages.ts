@@ -3,7 +3,7 @@ const MARK = 0x4f676753;
 /** The place of a page on which no packet ends. */
 const NO_PLACE = -1n;
 
-export interface OggPage {
+interface OggPage {
   /** Of the stream that it belongs to. */
   readonly stream: number;
   /** Where its sound begins, and where the next page does: past the end of a file that was cut off. */

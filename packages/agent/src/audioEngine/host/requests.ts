@@ -74,7 +74,7 @@ export type SidecarRequest<Type extends SidecarRequestType = SidecarRequestType>
 export type SidecarReply<Type extends SidecarRequestType> = SidecarRequests[Type]["reply"];
 
 /** A plan that is too long for a line comes in a file. */
-export type PlaybackPlanMembers = PlaybackPlanEnvelope &
+type PlaybackPlanMembers = PlaybackPlanEnvelope &
   ({ plan: PlaybackPlan; planFilePath?: undefined } | { planFilePath: string; plan?: undefined });
 
 /** So do the plan and the setup batch of a render or an analysis. */

@@ -1,7 +1,7 @@
 import { errorMessage } from "@corvane/sound-catalog";
 
 /** The codes that the main process gives; a host's own codes are carried unchanged beside them. */
-export type AudioSidecarErrorCode =
+type AudioSidecarErrorCode =
   | "binary_not_found"
   | "binary_not_executable"
   | "spawn_failed"
@@ -48,7 +48,7 @@ export interface AudioHostError {
   recoverable: boolean;
 }
 
-export interface AudioSidecarErrorOptions {
+interface AudioSidecarErrorOptions {
   recoverable?: boolean;
   /** Where the host's executable was looked for, when that is known. */
   binaryPath?: string;

@@ -21,7 +21,7 @@ export const SIDECAR_OFFLINE_MAX_OUTPUT_BYTES = 256 * 1024 * 1024;
 
 /** Raw little-endian floats, or the same in a WAV file. */
 const OUTPUT_FORMATS = ["pcm_f32le", "wav_f32"] as const;
-export type SidecarOfflineOutputFormat = (typeof OUTPUT_FORMATS)[number];
+type SidecarOfflineOutputFormat = (typeof OUTPUT_FORMATS)[number];
 
 /** Whether the host may render while an engine is set up for playing. */
 const WORKSPACE_POLICIES = ["require_idle", "allow_configured_workspace"] as const;

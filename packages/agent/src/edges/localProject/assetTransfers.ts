@@ -3,7 +3,7 @@ import { channel, edgeEvent } from "../edge.ts";
 import type { EdgeInput } from "./argumentRules.ts";
 import { assetRemoteStateSchema } from "./assets.ts";
 
-export const assetTransferConfigurationSchema = z.object({
+const assetTransferConfigurationSchema = z.object({
   /** The hosted service's. The user's sign-in goes along with what is asked there. */
   apiBaseUrl: z.string(),
 });
@@ -16,7 +16,7 @@ export const transferChannels = {
   }),
 };
 
-export const assetTransferProgressSchema = z.object({
+const assetTransferProgressSchema = z.object({
   projectId: z.string(),
   assetId: z.string(),
   direction: z.enum(["upload", "download"]),
@@ -27,7 +27,7 @@ export const assetTransferProgressSchema = z.object({
 });
 export type AssetTransferProgress = EdgeInput<typeof assetTransferProgressSchema>;
 
-export const assetTransferCompleteSchema = z.object({ projectId: z.string() });
+const assetTransferCompleteSchema = z.object({ projectId: z.string() });
 export type AssetTransferComplete = EdgeInput<typeof assetTransferCompleteSchema>;
 
 export const localProjectEvents = {

@@ -5,7 +5,7 @@ export const LAST_USER_MESSAGE_SNIPPET_LIMIT = 120;
 /** Messages that carry one of these were not written by the user, though they stand in the user's place. */
 const MADE_BY_THE_STUDIO = ["isCompactionSummary", "isSteerGuidance", "isEphemeralError"];
 
-export interface LastUserMessage {
+interface LastUserMessage {
   readonly id: string;
   readonly snippet: string;
 }

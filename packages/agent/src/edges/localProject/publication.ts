@@ -69,7 +69,7 @@ export interface PublicationCutover {
 export const attemptKey = z.object({ projectId: idSchema, attemptId: idSchema });
 
 /** `serviceCancelled`: the hosted service has said so. An attempt that it may have finalized can't do without. */
-export const cancelInput = attemptKey.extend({ serviceCancelled: z.boolean().optional() });
+const cancelInput = attemptKey.extend({ serviceCancelled: z.boolean().optional() });
 
 export const markBlockedInput = attemptKey.extend({ error: z.string(), nextRetryAt: z.number().nullish() });
 

@@ -1,3 +1,5 @@
+// biome-ignore-all lint/performance/noReExportAll: the page's first script gets every channel that there is
+
 export * from "./audioImport.ts";
 export * from "./audioRecording.ts";
 export * from "./audioSidecar.ts";

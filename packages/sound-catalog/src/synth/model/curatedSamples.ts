@@ -19,7 +19,7 @@ export interface SynthCuratedSource {
   readonly provenance: SynthCuratedProvenance;
 }
 
-export interface SynthCuratedAsset {
+interface SynthCuratedAsset {
   /** Below the folder of instrument samples. */
   readonly relativePath: string;
   readonly contentHash: string;
@@ -30,7 +30,7 @@ export interface SynthCuratedAsset {
   readonly sampleRate: number;
 }
 
-export interface SynthCuratedProvenance {
+interface SynthCuratedProvenance {
   readonly kind: "curated";
   readonly license: "pending-rights-review";
   readonly sourceLabel: string;

@@ -9,9 +9,9 @@ import type { SynthPatchUpdate } from "./synthPatchUpdate.ts";
 export const MOD_CUTOFF_OCTAVES = 10;
 
 /** What a route may lack to be heard: a section that is off, or an LFO that runs free. */
-export type SynthModDependency = SynthModRequirement | "lfo1Sync" | "lfo2Sync";
+type SynthModDependency = SynthModRequirement | "lfo1Sync" | "lfo2Sync";
 
-export interface SynthModDependencyIssue {
+interface SynthModDependencyIssue {
   readonly dependency: SynthModDependency;
   readonly message: string;
   readonly action: string;

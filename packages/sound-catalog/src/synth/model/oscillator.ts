@@ -34,7 +34,7 @@ export interface SynthOscillatorSampleSource
   readonly playbackMode?: SynthSamplePlaybackMode;
 }
 
-export type SynthSamplePlaybackMode = FieldValue<typeof SYNTH_SAMPLE_PLAYBACK_MODE>;
+type SynthSamplePlaybackMode = FieldValue<typeof SYNTH_SAMPLE_PLAYBACK_MODE>;
 
 export type SynthOscillatorUnison = Readonly<FieldValues<typeof SYNTH_UNISON_FIELDS>>;
 

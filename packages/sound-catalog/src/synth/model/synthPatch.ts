@@ -41,11 +41,11 @@ export type SynthSubParams = Readonly<FieldValues<typeof SYNTH_SUB_FIELDS>>;
 export type SynthNoiseParams = Readonly<FieldValues<typeof SYNTH_NOISE_FIELDS>>;
 export type SynthFilterParams = Readonly<FieldValues<typeof SYNTH_FILTER_FIELDS>>;
 
-export interface SynthAmpParams extends Readonly<FieldValues<typeof SYNTH_AMP_FIELDS>> {
+interface SynthAmpParams extends Readonly<FieldValues<typeof SYNTH_AMP_FIELDS>> {
   readonly envelope: SynthEnvelope;
 }
 
-export interface SynthEnvelopeParams {
+interface SynthEnvelopeParams {
   readonly envelope: SynthGenericEnvelope;
 }
 

@@ -39,4 +39,4 @@ export type SynthOscillatorSynthSourceUpdate = Partial<SynthOscillatorSynthSourc
   readonly waveform?: SynthWaveform;
 };
 
-export type SynthOscillatorSampleSourceUpdate = Partial<SynthOscillatorSampleSource>;
+type SynthOscillatorSampleSourceUpdate = Partial<SynthOscillatorSampleSource>;

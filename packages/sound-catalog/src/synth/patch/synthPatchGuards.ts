@@ -26,7 +26,7 @@ import { hasOnlyKeys, hasOptionalValue } from "./strictRecord.ts";
 
 const STORED_FILTER_FIELDS = { ...SYNTH_FILTER_FIELDS, q: STORED_FILTER_Q };
 
-export type VersionedSynthPatch = Readonly<Record<string, unknown>> & {
+type VersionedSynthPatch = Readonly<Record<string, unknown>> & {
   readonly version: typeof SYNTH_PATCH_VERSION | typeof LEGACY_SYNTH_PATCH_VERSION;
 };
 

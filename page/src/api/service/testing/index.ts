@@ -1,3 +1,3 @@
-export * from "./scriptedModel.ts";
-export * from "./serviceProgram.ts";
-export * from "./studio.ts";
+export { type ScriptedModel, type ScriptLine, startScriptedModel } from "./scriptedModel.ts";
+export { type ServiceProgram, startServiceProgram, stopServiceProgram } from "./serviceProgram.ts";
+export { type Studio, signInStudio } from "./studio.ts";

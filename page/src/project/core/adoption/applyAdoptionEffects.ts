@@ -22,7 +22,7 @@ import { repairSelectionAfterAdoption } from "./repairSelection.ts";
 export const remoteRevisionMemory =
   createCurrentValue<(known: { readonly projectId: string; readonly revision: ConfirmedRevision }) => void>();
 
-export interface AdoptionContext {
+interface AdoptionContext {
   readonly session: ProjectSession;
   readonly source: AdoptionSource;
   readonly reason?: string;

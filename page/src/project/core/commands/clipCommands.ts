@@ -60,7 +60,7 @@ export function submitClipUpdate(
   return submitProjectOps(projectId, [...leadingOps, { type: "clip.update", clipId, patch }], { clips }, options);
 }
 
-export interface ClipScriptUpdate {
+interface ClipScriptUpdate {
   readonly ravoscript: string;
   readonly expectedVersion: EntityVersion;
   readonly lengthBeats?: number;
@@ -111,7 +111,7 @@ export function submitClipDelete(
   return submitProjectOps(projectId, ops, { clips: { [clipId]: null } }, options);
 }
 
-export interface ClipSplit {
+interface ClipSplit {
   readonly clipId: string;
   readonly expectedVersion: EntityVersion;
   readonly splitBeat: number;

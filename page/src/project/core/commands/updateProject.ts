@@ -12,7 +12,7 @@ import { sessionForProject } from "../projectSession.ts";
 import { hasLocalProjectBridge } from "../store/localProjectBridge.ts";
 import { type ProjectSettings, queueProjectMetadataUpdate } from "./queueProjectMetadataUpdate.ts";
 
-export interface ProjectUpdate extends ProjectSettings {
+interface ProjectUpdate extends ProjectSettings {
   /** Only this device's: how the arrangement shows the project. */
   readonly arrangementTrackHeights?: Readonly<Record<string, number>>;
 }

@@ -8,7 +8,7 @@ import { identifiersOf } from "./changeContext.ts";
 
 const MAX_LISTED = 64;
 
-export type SyncConflictAttributes = NonNullable<DiagnosticEventInput<"project.sync.conflict">["attributes"]>;
+type SyncConflictAttributes = NonNullable<DiagnosticEventInput<"project.sync.conflict">["attributes"]>;
 
 interface SyncConflict {
   readonly entry: Pick<OpQueueEntry, "ops" | "coalesceKey" | "confirmedRevisionAtClaim">;

@@ -9,7 +9,7 @@ export const MAX_SYNC_TERMINALS = 512;
 
 type SyncedEvent = Pick<ProjectSyncEvent, "projectId" | "revision">;
 
-export interface SyncTerminal {
+interface SyncTerminal {
   readonly clientOpId: string;
   readonly event: "project.sync.acknowledged" | "project.sync.rejected";
   readonly syncEvent?: SyncedEvent;

@@ -10,7 +10,7 @@ import type { ProjectMutationOutcome } from "./mutationOutcome.ts";
 import { showIntent } from "./shownIntent.ts";
 import { submitChange } from "./submitChange.ts";
 
-export interface ProjectMutationPlan {
+interface ProjectMutationPlan {
   readonly ops: readonly ProjectOperation[];
   readonly intent?: IntentPatch;
 }

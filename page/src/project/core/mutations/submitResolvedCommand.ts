@@ -19,9 +19,9 @@ import { submitChange } from "./submitChange.ts";
 type CommandRequest = EdgeInput<typeof applyResolvedCommandInput>;
 
 /** A change that is said by what it is to achieve: an undo, a redo, another meter. */
-export type ResolvedCommand = CommandRequest["command"];
+type ResolvedCommand = CommandRequest["command"];
 
-export interface ResolvedCommandInput {
+interface ResolvedCommandInput {
   readonly projectId: string;
   readonly requestKey: string;
   readonly command: ResolvedCommand;
@@ -38,7 +38,7 @@ export interface AcceptedCommand extends ResolvedCommandTally {
   readonly step: HistoryStepBasis | null;
 }
 
-export type ResolvedCommandResult = AcceptedCommand | FailedMutation;
+type ResolvedCommandResult = AcceptedCommand | FailedMutation;
 
 interface CommandEnd {
   readonly outcome: ProjectMutationOutcome;

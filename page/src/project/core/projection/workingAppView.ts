@@ -11,7 +11,7 @@ import { installWorkingProjection } from "./installWorkingProjection.ts";
 type NoteAccessors = Pick<ProjectionState, "getProjectedNotesForTrack" | "getActiveScript" | "getProjectionSnapshot">;
 
 /** An app view with the readers of notes that the page's store has too. */
-export type WorkingAppView = AppView & NoteAccessors;
+type WorkingAppView = AppView & NoteAccessors;
 
 /** For whoever must act on what the store has, and not on what is still on its way there: playing, exporting, agents. */
 export function getWorkingAppView(): WorkingAppView {

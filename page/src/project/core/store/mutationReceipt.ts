@@ -41,7 +41,7 @@ export interface ProjectMutationReceipt extends OriginatingTool {
   readonly revert: GuardedProjectInverse;
 }
 
-export interface AffectedByMutation {
+interface AffectedByMutation {
   readonly trackIds: readonly string[];
   readonly clipIds: readonly string[];
   readonly automationLaneIds: readonly string[];

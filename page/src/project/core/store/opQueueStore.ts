@@ -15,7 +15,7 @@ import { ACTIVE_OUTBOX_STATES, claimedEntryOf, type OpQueueEntry, opQueueEntryOf
 type States = readonly OutboxState[];
 
 /** How an entry stands, without what it changes. */
-export type OpQueueEntryStatus = Readonly<Pick<OpQueueEntry, "clientOpId" | "projectId" | "state" | "nextAttemptAt">>;
+type OpQueueEntryStatus = Readonly<Pick<OpQueueEntry, "clientOpId" | "projectId" | "state" | "nextAttemptAt">>;
 
 /** So many may come before the store is asked which of them still wait. Who is offline may have far more that do. */
 const ENTRIES_BETWEEN_LOOKS = 200;

@@ -1,3 +1,3 @@
-export * from "./openStudioPage.ts";
-export * from "./pageState.ts";
-export * from "./projects.ts";
+export { openProject, openStudioPage, type StudioPage } from "./openStudioPage.ts";
+export { bindPageState } from "./pageState.ts";
+export { testClip, testId, testProject, testTrack } from "./projects.ts";

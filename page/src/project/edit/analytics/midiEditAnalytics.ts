@@ -12,7 +12,7 @@ import { resolveEditorTarget } from "../../read/selectors/editorTarget.ts";
 import { hasAgentProjectChangeSeen, trackChangeDisposition } from "./changeDisposition.ts";
 
 /** What isn't given is taken from what the editor shows. */
-export interface MidiEdit {
+interface MidiEdit {
   readonly beforeScript: string;
   readonly afterScript: string;
   readonly operation?: string;

@@ -14,7 +14,7 @@ const EDITED_FIELDS = [
   ...(["startBeat", "lengthBeats", "contentOffsetBeats", "audioState"] as const),
 ] as const satisfies readonly (keyof ClipRecord)[];
 
-export interface ClipUpdate extends Partial<Pick<ClipRecord, (typeof EDITED_FIELDS)[number]>> {
+interface ClipUpdate extends Partial<Pick<ClipRecord, (typeof EDITED_FIELDS)[number]>> {
   /** The clip's, when the update was worked out from an older state of it. */
   readonly version?: EntityVersion;
 }

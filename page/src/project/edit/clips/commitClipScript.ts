@@ -10,7 +10,7 @@ import { readTargetScript, resolveClipEditorTarget } from "../../read/selectors/
 import { inActiveMeter } from "./clipEditContext.ts";
 import { isActiveClip } from "./openClip.ts";
 
-export interface NoteEditOptions {
+interface NoteEditOptions {
   /** The clip becomes at least this long. */
   readonly minimumLengthBeats?: number;
   readonly gesture?: HistoryGesture;

@@ -8,7 +8,7 @@ import { getActiveMeter } from "../../read/notes/viewMeter.ts";
 import { clipNamesOf, finiteBeat, inActiveMeter, SHORTEST_MIDI_CLIP_BEATS } from "./clipEditContext.ts";
 import { type InsertOptions, insertClip } from "./insertClip.ts";
 
-export type MidiClipFields = Partial<
+type MidiClipFields = Partial<
   Pick<NewClip, "name" | "ravoscript" | "startBeat" | "lengthBeats" | "contentOffsetBeats" | "asset" | "audioState">
 >;
 

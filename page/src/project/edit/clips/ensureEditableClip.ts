@@ -6,7 +6,7 @@ import { requireClip, requireTrack } from "../openEntities.ts";
 import { createMidiClip } from "./createMidiClip.ts";
 import { activateClip } from "./openClip.ts";
 
-export interface EditableClipRequest {
+interface EditableClipRequest {
   /** A clip that is made for generated notes is named after its track. */
   readonly reason: "generation" | "manual";
   readonly preferredClipId?: string | null;

@@ -2,7 +2,7 @@ import { type ClipRecord, finiteOr, MIN_CLIP_LENGTH_BEATS } from "@corvane/proje
 
 const MAX_CLIP_BEAT = Number.MAX_SAFE_INTEGER;
 
-export interface WantedPlace {
+interface WantedPlace {
   readonly preferredStartBeat?: number;
   readonly lengthBeats: number;
   /** The clips of the track. */

@@ -8,7 +8,7 @@ import { isStillOpen, requireClip, requireOpenProjectId } from "../openEntities.
 import { activeTempo, clipNamesOf, finiteBeat, SHORTEST_MIDI_CLIP_BEATS } from "./clipEditContext.ts";
 import { openClip, placeCursorAt, reopenInsteadOf } from "./openClip.ts";
 
-export interface SplitPieces {
+interface SplitPieces {
   readonly leftClip: ClipRecord;
   readonly rightClip: ClipRecord;
 }

@@ -22,7 +22,7 @@ export interface PlacedAudioClip {
   readonly clipId: string;
 }
 
-export interface RecordedAudio {
+interface RecordedAudio {
   /**
    * A take was played there and then: it makes room for itself, and an undo brings back what it covers. A file can go
    * elsewhere, and is refused where a clip lies.

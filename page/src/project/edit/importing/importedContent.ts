@@ -23,7 +23,7 @@ export interface MidiContent {
   readonly device?: InstrumentAssignment;
 }
 
-export interface AudioContent {
+interface AudioContent {
   readonly kind: "audio";
   readonly asset: ImportedAudio;
 }

@@ -14,7 +14,7 @@ interface TrackDestination {
   readonly trackId: string;
 }
 
-export type MidiDestination =
+type MidiDestination =
   | NewTrackDestination
   | TrackDestination
   /** Takes the place of everything on the track. */
@@ -65,7 +65,7 @@ export function planMidiImport(
   return [place(trackId, trackName, trackName, first), ...placeOnNewTracks(others, trackId)];
 }
 
-export interface AudioFileImport {
+interface AudioFileImport {
   readonly asset: ImportedAudio;
   readonly startBeat: number;
   /** Of the new track, if there is to be one. */

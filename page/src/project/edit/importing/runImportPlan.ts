@@ -67,7 +67,7 @@ export const importTracksAndClips = (plan: (basis: ImportBasis) => TracksAndClip
     return builder;
   });
 
-export interface MidiPartsRequest extends MidiPartsImport {
+interface MidiPartsRequest extends MidiPartsImport {
   readonly timing: ImportTiming | null;
 }
 

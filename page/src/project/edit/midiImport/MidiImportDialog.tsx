@@ -30,7 +30,7 @@ export interface MidiImportAnswer extends Pick<MidiImportDecision, "applyFileTim
   readonly remember: boolean;
 }
 
-export interface MidiImportDialogProps {
+interface MidiImportDialogProps {
   readonly request: MidiImportDialogRequest;
   readonly onCancel: () => void;
   readonly onChoose: (answer: MidiImportAnswer) => void;

@@ -2,7 +2,7 @@ import { zipSync } from "fflate";
 import { sanitizeFileBaseName } from "../../read/midiFiles/fileNames.ts";
 import { type MidiFileNote, notesToMidiFile } from "../../read/midiFiles/notesToMidiFile.ts";
 
-export interface ExportedMidiTrack {
+interface ExportedMidiTrack {
   readonly name: string;
   readonly notes: readonly MidiFileNote[];
   readonly percussion?: boolean;

@@ -29,7 +29,7 @@ import {
 } from "./decideMidiImport.ts";
 import { type MidiImportDecisionOptions, useMidiImportDecision } from "./useMidiImportDecision.tsx";
 
-export interface MidiUploadOptions extends MidiImportDecisionOptions {
+interface MidiUploadOptions extends MidiImportDecisionOptions {
   readonly destinationPreference?: MidiImportDestinationPreference;
   readonly splitPreference?: MidiImportSplitPreference;
   /** For each part what plays it; the default instrument where it answers nothing. */
@@ -40,7 +40,7 @@ export interface MidiUploadOptions extends MidiImportDecisionOptions {
   readonly onNotice?: (text: string) => void;
 }
 
-export interface MidiUpload {
+interface MidiUpload {
   readonly uploadMidi: (file: File | null | undefined) => Promise<void>;
   readonly isUploading: boolean;
   readonly error: string | null;

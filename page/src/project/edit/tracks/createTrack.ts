@@ -42,7 +42,7 @@ async function createTrack(trackKind: TrackKind, requestedName: string, family: 
   });
 }
 
-export interface NewTrack {
+interface NewTrack {
   readonly ops: readonly ProjectOperation[];
   readonly intent: IntentPatch;
   readonly track: TrackRecord;

@@ -6,13 +6,13 @@ import type { InstrumentAssignment } from "../../read/parameters/instrumentChang
 
 const LAST = Number.MAX_SAFE_INTEGER;
 
-export interface TrackCreation {
+interface TrackCreation {
   readonly operation: OperationOf<"track.create">;
   /** As it is shown until the store has it. */
   readonly track: TrackRecord;
 }
 
-export interface NewTrackFields {
+interface NewTrackFields {
   readonly name: string;
   readonly trackKind: TrackKind;
   readonly colorIndex: number;

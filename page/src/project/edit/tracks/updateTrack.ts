@@ -17,7 +17,7 @@ import { whileProjectLoads } from "./trackFocus.ts";
 
 type StoredUpdates = OperationOf<"track.update">["updates"];
 
-export interface TrackUpdate extends Omit<StoredUpdates, "effects" | "instrumentSource"> {
+interface TrackUpdate extends Omit<StoredUpdates, "effects" | "instrumentSource"> {
   readonly effects?: TrackEffectsUpdate;
   readonly instrumentSource?: TrackInstrumentSourceUpdate;
 }

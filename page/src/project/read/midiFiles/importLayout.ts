@@ -6,7 +6,7 @@ export type MidiImportLayout =
   | { readonly layout: "merge"; readonly parts: readonly MidiPartSound[]; readonly ravoscript: string };
 
 /** What becomes a track of the project. */
-export interface MidiImportPart extends MidiPartSound {
+interface MidiImportPart extends MidiPartSound {
   readonly name: string;
   readonly ravoscript: string;
 }

@@ -17,7 +17,7 @@ export interface MidiClipWindow {
   readonly contentOffsetBeats: number;
 }
 
-export interface AudioClipWindow {
+interface AudioClipWindow {
   readonly kind: "audio";
   readonly startBeat: number;
   readonly lengthBeats: number;

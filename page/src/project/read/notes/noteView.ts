@@ -4,7 +4,7 @@ import { type BeatSpan, type ClipWindow, clipContentSpan, clipToTimelineBeat } f
 /** However little of a note the window leaves, it is heard. */
 export const MIN_PERFORMED_NOTE_BEATS = 1 / 64;
 
-export interface SourceNoteView<Note> {
+interface SourceNoteView<Note> {
   readonly policy: "source";
   readonly window: ClipWindow;
   readonly span: BeatSpan;

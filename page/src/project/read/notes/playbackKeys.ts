@@ -8,7 +8,7 @@ export const PLAYBACK_KEY_BEAT_SCALE = 1e6;
 const NOTE_KEY = /^n\d+_b-?\d+$/;
 const STABLE_KEY = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,127}$/;
 
-export interface NoteSource<Note> {
+interface NoteSource<Note> {
   readonly id: string;
   readonly window: MidiClipWindow;
   /** Not yet cut to the window: what is cut keeps its key. */

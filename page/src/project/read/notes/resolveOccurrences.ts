@@ -2,9 +2,9 @@ import type { NoteOccurrence, ScriptRevision } from "../projectedNote.ts";
 import { type LostReason, OccurrenceResolver } from "./occurrenceResolver.ts";
 import type { NoteAddress } from "./scriptRevision.ts";
 
-export type StaleReason = "entity-changed" | LostReason;
+type StaleReason = "entity-changed" | LostReason;
 
-export type OccurrenceResolution =
+type OccurrenceResolution =
   | { readonly ok: true; readonly line: number }
   | { readonly ok: false; readonly reason: StaleReason; readonly occurrence: NoteOccurrence };
 

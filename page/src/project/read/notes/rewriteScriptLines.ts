@@ -1,4 +1,4 @@
-export interface ScriptLineChanges {
+interface ScriptLineChanges {
   /** Lines are counted from 0. */
   readonly remove?: Iterable<number>;
   readonly replace?: ReadonlyMap<number, string>;

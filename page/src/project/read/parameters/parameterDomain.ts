@@ -7,7 +7,7 @@ import type { DeviceUpdates } from "./instrumentChange.ts";
 import type { ParameterRuntime } from "./parameterRuntime.ts";
 
 /** What of a track is moved, heard and written together, and how a change of it is said. */
-export interface ParameterDomains {
+interface ParameterDomains {
   readonly mixer: { readonly value: TrackMix; readonly updates: Partial<TrackMix> };
   readonly effect: { readonly value: InstalledTrackEffects; readonly updates: TrackEffectsUpdate };
   readonly device: { readonly value: InstrumentOfTrack; readonly updates: DeviceUpdates };
@@ -29,7 +29,7 @@ export interface ParameterChange<Value> {
 }
 
 /** How to write a change, and what to show of it until it is stored. */
-export interface ParameterPlan {
+interface ParameterPlan {
   readonly ops: readonly ProjectOperation[];
   readonly fields: Partial<TrackRecord>;
 }

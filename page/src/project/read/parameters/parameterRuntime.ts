@@ -16,7 +16,7 @@ export interface ParameterRuntime {
 export const parameterRuntime = createCurrentValue<ParameterRuntime>();
 
 /** Asks for the plan that plays to follow a change. */
-export interface PlaybackRefreshRequest {
+interface PlaybackRefreshRequest {
   readonly reason: "adoption" | "automation" | "preset-preview";
   /** The tracks that have got another instrument. */
   readonly instrumentTrackIds: readonly string[];

@@ -10,7 +10,7 @@ import { getParameterOverlay } from "./parameterInteractionSlice.ts";
 import { parameterRuntime, requestPlaybackRefresh } from "./parameterRuntime.ts";
 
 /** Lets changes of the project be heard, whoever made them. */
-export interface SidecarAudioClient extends AudioProjectionSink {
+interface SidecarAudioClient extends AudioProjectionSink {
   /** Tells the player all that the project says of its tracks: for a player that is new. */
   resyncTracks(): void;
   /** Ends when everything that was asked for has been done. */

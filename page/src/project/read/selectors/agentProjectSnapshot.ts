@@ -7,7 +7,7 @@ import { listRecordArmedTrackIds } from "./inputTracks.ts";
 import { trackDeviceKind } from "./trackRecords.ts";
 
 /** What the agent is told of the transport, as far as it is known. */
-export interface AgentTransportFacts {
+interface AgentTransportFacts {
   readonly loopStart?: number;
   readonly loopEnd?: number;
   readonly isLooping?: boolean;

@@ -13,7 +13,7 @@ export interface AutomationGesturePolicy {
   readonly punchOutOnGesture: boolean;
 }
 
-export interface AutomationSituation {
+interface AutomationSituation {
   readonly mode: AutomationRecordingMode;
   readonly isPlaying: boolean;
   readonly hasEnabledLane: boolean;

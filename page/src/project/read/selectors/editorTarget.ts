@@ -3,11 +3,11 @@ import type { EditorTarget } from "../../../appState/selectionSlice.ts";
 import { selectActiveEditTarget } from "./activeEditTarget.ts";
 import { listTrackClipIds } from "./projectMembership.ts";
 
-export type EditorTargetView = Pick<AppView, "trackId" | "activeClipId" | "editorTarget" | "entities" | "lists">;
+type EditorTargetView = Pick<AppView, "trackId" | "activeClipId" | "editorTarget" | "entities" | "lists">;
 type ClipTarget = Extract<EditorTarget, { kind: "clip" }>;
 
 /** A target, or the id of a track. */
-export type PreferredTarget = EditorTarget | string | null;
+type PreferredTarget = EditorTarget | string | null;
 
 /** What an editor shows: what is preferred if it exists, else what the selection says. */
 export function resolveEditorTarget(view: EditorTargetView, preferred: PreferredTarget = null): EditorTarget | null {

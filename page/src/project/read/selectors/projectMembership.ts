@@ -41,7 +41,7 @@ export function listProjectTracks(view: TracksView): readonly TrackRecord[] {
     .filter((track) => !track.projectId || track.projectId === projectId);
 }
 
-export type TrackSource = Pick<TrackRecord, "id" | "ravoscript" | "instrumentSource">;
+type TrackSource = Pick<TrackRecord, "id" | "ravoscript" | "instrumentSource">;
 
 export const listTrackSources = (view: TracksView): readonly TrackSource[] =>
   listProjectTracks(view).map(({ id, ravoscript, instrumentSource }) => ({ id, ravoscript, instrumentSource }));
@@ -110,7 +110,7 @@ function isLaneOf(lane: AutomationLaneRecord | undefined, id: string, trackId: s
   return target.kind === "master" ? trackId === null : target.trackId === trackId;
 }
 
-export interface ClipAssetReference {
+interface ClipAssetReference {
   readonly kind: "clip";
   readonly clipId: string;
   readonly trackId: string;

@@ -21,7 +21,7 @@ import type { TracksView } from "./projectMembership.ts";
 
 export const DEFAULT_TRACK_VOLUME = FADER_UNITY_POSITION;
 
-export type ByTrack<Value> = Readonly<Record<string, Value>>;
+type ByTrack<Value> = Readonly<Record<string, Value>>;
 type NotesByTrack = ByTrack<readonly ProjectedNote[]>;
 
 const NO_NOTES_BY_TRACK: NotesByTrack = Object.freeze({});

@@ -11,7 +11,7 @@ import { type ClipWindow, clipBeatToTimelineBeat } from "../notes/clipWindow.ts"
 
 type Setting<Name extends keyof ProjectSettings> = NonNullable<ProjectSettings[Name]>;
 
-export interface ProjectSettingsUpdater {
+interface ProjectSettingsUpdater {
   queueUpdate(updates: ProjectSettings): void;
   queueTempoUpdate(tempo: Setting<"tempo">): void;
   queueKeyUpdate(key: Setting<"key">): void;
@@ -40,7 +40,7 @@ export function projectSettingsUpdater(projectId: string): ProjectSettingsUpdate
   };
 }
 
-export interface LoopRegionHandlers {
+interface LoopRegionHandlers {
   onLoopChange(startBeat: number, endBeat: number): void;
   onLoopChangeEnd(): void;
   onLoopChangeCancel(): void;

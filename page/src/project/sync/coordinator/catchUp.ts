@@ -5,7 +5,7 @@ import { localConfirmedRevision, type ProjectSync } from "./projectSync.ts";
 import { listHistory } from "./remoteHistory.ts";
 import { blockProjectSync, isGeneratedIdsRefusal, isProjectSyncBlocked } from "./syncBlock.ts";
 
-export interface CatchUpResult {
+interface CatchUpResult {
   readonly status: "caught_up" | "blocked" | "failed" | "replay_conflict";
   /** Edits of this device that the service turned out to have. */
   readonly confirmedClientOpIds: readonly string[];

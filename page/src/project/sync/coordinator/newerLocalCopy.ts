@@ -8,7 +8,7 @@ export const LOCAL_COPY_IS_NEWER = "This device has the newer copy.";
  * "outdated": the hosted service has fallen behind this device, as after a restored backup, or has the project no more. Then
  * neither copy can be put on top of the other, and only a new project saves the work.
  */
-export type CloudCopy = "usable" | "outdated" | "unreachable";
+type CloudCopy = "usable" | "outdated" | "unreachable";
 
 export async function askForCloudCopy(projectId: string): Promise<CloudCopy> {
   let revision: number;

@@ -7,7 +7,7 @@ import type { DesktopOpQueueStore } from "../../core/store/opQueueStore.ts";
 import type { OutboxDrainWorker } from "../outbox/outboxDrainWorker.ts";
 import type { SyncCloud } from "./syncCloud.ts";
 
-export interface ProjectConflict {
+interface ProjectConflict {
   readonly projectId: string;
   readonly context: ConflictContext;
 }

@@ -63,7 +63,7 @@ export interface RevisionConflict extends SyncConflict {
  */
 export type RecoveryFromConflict = "resolved" | "unresolved" | "in_conflict" | "unreachable";
 
-export interface OutboxDrainPorts {
+interface OutboxDrainPorts {
   readonly store: DesktopOpQueueStore;
   applyHttp(projectId: string, request: ApplyOpsRequest): Promise<ProjectSyncEvent>;
   /** What the hosted service has by now; null when that can't be learned. */

@@ -10,7 +10,7 @@ import {
 } from "../menuClasses.ts";
 import { type ContextMenuItem, contextMenuIcon, hasSeparatorBefore } from "./contextMenuItems.ts";
 
-export interface ContextMenuRowsProps {
+interface ContextMenuRowsProps {
   readonly items: readonly ContextMenuItem[];
   readonly children: (item: ContextMenuItem) => ReactNode;
 }

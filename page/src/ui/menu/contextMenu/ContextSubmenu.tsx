@@ -8,7 +8,7 @@ import { ContextMenuRow, ContextMenuRows, describeContextMenuItem } from "./Cont
 import { type ContextMenuItem, contextMenuIcon, isSwatchGrid } from "./contextMenuItems.ts";
 import { placeInWindow } from "./placeInWindow.ts";
 
-export interface ContextSubmenuProps {
+interface ContextSubmenuProps {
   readonly label: string;
   readonly items: readonly ContextMenuItem[];
   /** The row that it belongs to. */

@@ -4,7 +4,7 @@ import { type ContextMenuRowProps, describeContextMenuItem, RowContent } from ".
 import { ContextSubmenu } from "./ContextSubmenu.tsx";
 import type { OpenSubmenu } from "./useOpenSubmenu.ts";
 
-export interface SubmenuRowProps extends ContextMenuRowProps {
+interface SubmenuRowProps extends ContextMenuRowProps {
   readonly submenus: OpenSubmenu;
 }
 

@@ -16,7 +16,7 @@ import { SubmenuRow } from "./SubmenuRow.tsx";
 import { useOpenSubmenu } from "./useOpenSubmenu.ts";
 import type { ContextMenuRequest, ContextMenuState } from "./WorkspaceContextMenuProvider.tsx";
 
-export interface WorkspaceContextMenuProps {
+interface WorkspaceContextMenuProps {
   readonly state: StoreApi<ContextMenuState>;
   readonly closeMenu: () => void;
 }

@@ -28,7 +28,7 @@ export interface ContextMenuState {
   readonly builders: ReadonlyMap<ContextMenuArea, ContextMenuBuilder>;
 }
 
-export interface WorkspaceContextMenuOperations {
+interface WorkspaceContextMenuOperations {
   readonly openMenu: (request: ContextMenuRequest) => void;
   readonly closeMenu: () => void;
   /** Answers how to take the builder back, as long as no other has taken its place. */

@@ -1,7 +1,7 @@
 import type { ShellState } from "../../../appState/shellSlice.ts";
 import type { ContextMenuSection } from "./contextMenuItems.ts";
 
-export type GlobalSectionState = Pick<
+type GlobalSectionState = Pick<
   ShellState,
   | "arrangementViewVisible"
   | "detailPanelVisible"

@@ -1,2 +1,8 @@
-export type * from "./contextMenuItems.ts";
-export * from "./WorkspaceContextMenuProvider.tsx";
+export type { ContextMenuItem, ContextMenuSection } from "./contextMenuItems.ts";
+export {
+  type ContextMenuArea,
+  type ContextMenuBuilder,
+  useContextMenuArea,
+  useWorkspaceContextMenu,
+  WorkspaceContextMenuProvider,
+} from "./WorkspaceContextMenuProvider.tsx";

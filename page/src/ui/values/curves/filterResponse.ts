@@ -1,7 +1,7 @@
 import { FILTER_Q_MAX, FILTER_Q_MIN, type FilterMode } from "@corvane/sound-catalog";
 import { displayFrequencyFromPosition } from "./controlScale.ts";
 
-export interface FilterShape {
+interface FilterShape {
   readonly cutoffHz: number;
   readonly q: number;
   readonly mode: FilterMode;

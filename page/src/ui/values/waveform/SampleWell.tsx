@@ -1,9 +1,9 @@
 import "../values.css";
 import type { ComponentProps, ReactNode } from "react";
 
-export type SampleDropState = "idle" | "accept" | "reject";
+type SampleDropState = "idle" | "accept" | "reject";
 
-export interface SampleWellProps {
+interface SampleWellProps {
   /** The sample's waveform. */
   readonly children: ReactNode;
   readonly enabled?: boolean;

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { WaveformMorphSlider } from "./WaveformMorphSlider.tsx";
 import { WaveformWell } from "./WaveformWell.tsx";
 
-export interface WaveformMorphControlProps {
+interface WaveformMorphControlProps {
   readonly waveformPosition: number;
   readonly enabled?: boolean;
   readonly ariaLabel?: string;

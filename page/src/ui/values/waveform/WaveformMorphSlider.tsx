@@ -14,7 +14,7 @@ import { isAtSegment, MORPH_SEGMENTS, morphAfterKey, morphPositionAt } from "./m
 import { WaveformIcon } from "./WaveformIcon.tsx";
 import { isShown } from "./WaveformWell.tsx";
 
-export interface WaveformMorphSliderProps {
+interface WaveformMorphSliderProps {
   /** From sine (0) to square (3). */
   readonly value: number;
   readonly onChange: (value: number) => void;

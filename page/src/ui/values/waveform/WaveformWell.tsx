@@ -8,7 +8,7 @@ const TICK_MS = 48;
 const TICKS_PER_CYCLE = 240;
 const LOOK = { inset: 9, heightFraction: 0.7 };
 
-export interface WaveformWellProps {
+interface WaveformWellProps {
   /** From sine (0) to square (3). */
   readonly waveformPosition: number;
   readonly enabled?: boolean;

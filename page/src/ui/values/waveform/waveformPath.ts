@@ -43,7 +43,7 @@ export function waveformIconPath(waveform: SynthWaveform, width: number, height:
   }
 }
 
-export interface MorphWavePathRequest {
+interface MorphWavePathRequest {
   readonly position: number;
   readonly width: number;
   readonly height: number;

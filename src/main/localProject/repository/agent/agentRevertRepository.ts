@@ -26,7 +26,7 @@ export type CommitRevert = (
 ) => Pick<LocalMutationResult, "transition" | "patch" | "operation"> & MutationImpact;
 
 /** The entry in the operation log that a client operation id leads to. */
-export interface ReceiptRow {
+interface ReceiptRow {
   readonly id: string;
   readonly client_op_id: string | null;
   readonly local_sequence: number;

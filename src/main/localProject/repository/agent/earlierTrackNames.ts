@@ -5,7 +5,7 @@ import { absorbNames } from "./runChangeSummary.ts";
 export const RUN_CHANGE_NAME_LOOKUP_CAP = 500;
 export const NAME_LOOKUP_PAGE_SIZE = 32;
 
-export interface NamingRun {
+interface NamingRun {
   readonly runId: string;
   readonly projectId: string;
 }

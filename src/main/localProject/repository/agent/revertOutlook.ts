@@ -2,7 +2,7 @@ import { type AgentTurnMutation, isRevertible, type MutationRevertStatus } from 
 import { type EngineProjectSnapshot, operationRefusal } from "@corvane/project-ops";
 import { findReceiptsUndoneByTrackDelete, type RevertibleReceipt, stageReceiptInverse } from "./stagedInverse.ts";
 
-export type RevertOutlook = Pick<AgentTurnMutation, "revertStatus" | "revertsOnlyWith">;
+type RevertOutlook = Pick<AgentTurnMutation, "revertStatus" | "revertsOnlyWith">;
 
 /**
  * Whether each of a turn's changes could be taken back now, those after it first. By reference; the changes are given with

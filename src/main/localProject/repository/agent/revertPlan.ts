@@ -16,7 +16,7 @@ export interface ResolvedReceipt extends RevertibleReceipt {
   readonly receipt: LocalMutationReceipt;
 }
 
-export type RevertPlan =
+type RevertPlan =
   { readonly status: "planned"; readonly operations: readonly ProjectOperation[] } | AgentRevertConflict;
 
 /** The operations that take the mutations back, the newest first, each tried on what the ones before it leave. */

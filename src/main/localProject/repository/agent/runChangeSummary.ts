@@ -13,7 +13,7 @@ export interface RunChanges {
   readonly automationLanes: readonly TrackPart[];
 }
 
-export interface TrackPart {
+interface TrackPart {
   readonly id: string;
   readonly trackId: string | null;
 }
@@ -62,7 +62,7 @@ export function absorbNames(names: Map<string, string>, operations: readonly unk
 }
 
 /** The track that the operation creates or updates, with the name that it gives to it. */
-export function namedTrack(operation: unknown): { readonly id?: string; readonly name?: string } {
+function namedTrack(operation: unknown): { readonly id?: string; readonly name?: string } {
   if (!isRecord(operation)) return {};
   const { type, trackId, track, updates } = operation;
   if (type === "track.create") return { id: textIn(track, "id"), name: textIn(track, "name") };

@@ -9,7 +9,7 @@ import {
   type ProjectOperation,
 } from "@corvane/project-ops";
 
-export type StagedInverse =
+type StagedInverse =
   | {
       readonly status: "staged";
       readonly snapshot: EngineProjectSnapshot;

@@ -1,5 +1,5 @@
 /** Names assets of a project that are needed outside of the database. */
-export type AssetHolder = (projectId: string) => readonly string[];
+type AssetHolder = (projectId: string) => readonly string[];
 
 const holders = new Set<AssetHolder>();
 

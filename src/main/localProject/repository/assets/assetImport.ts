@@ -27,7 +27,7 @@ import type { LocalProjectStore } from "../store.ts";
 import { findAssetRow, readChangedAsset } from "./assetRows.ts";
 import { insertUploadTransferTx } from "./assetUploads.ts";
 
-export interface AssetImport {
+interface AssetImport {
   readonly projectId: string;
   readonly assetId: string;
   readonly sourcePath: string;
@@ -37,7 +37,7 @@ export interface AssetImport {
   readonly sampleRate?: number;
 }
 
-export interface CollectedAssetImport extends AssetImport {
+interface CollectedAssetImport extends AssetImport {
   /** For a file that is attached to a chat message which is still being written. */
   readonly chatAttachment?: ChatAttachmentDraft;
 }

@@ -103,7 +103,7 @@ export function pauseAssetTransferForAuth(store: LocalProjectStore, transferId: 
   ).run(now, transferId);
 }
 
-export interface AssetTransferFailure {
+interface AssetTransferFailure {
   readonly transferId: string;
   readonly error: string;
   readonly nextAttemptAt: number;

@@ -8,7 +8,7 @@ import { findAssetRow } from "./assetRows.ts";
 
 // The upload queue, as others use it within their own transactions.
 
-export interface UploadTransferInput {
+interface UploadTransferInput {
   readonly projectId: string;
   readonly assetId: string;
   /** Otherwise a random one. */

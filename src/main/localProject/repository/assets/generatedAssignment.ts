@@ -176,7 +176,7 @@ function removeUnusedCopy(store: LocalProjectStore, { projectId, asset }: Genera
   removeEmptyDirectory(dirname(file.path));
 }
 
-export interface UncommittedAssignment {
+interface UncommittedAssignment {
   readonly projectId: string;
   readonly clientOpId: string;
   readonly assetId: string;

@@ -75,7 +75,7 @@ function tryCollectReferencedAssetIds(store: LocalProjectStore, projectId: strin
   }
 }
 
-export interface LocalAssetGcCompletion {
+interface LocalAssetGcCompletion {
   readonly claimId: string;
   readonly projectId: string;
   readonly assetId: string;
@@ -109,7 +109,7 @@ export function completeLocalAssetGc(store: LocalProjectStore, completion: Local
   if (isReferenced) throw new Error(`Asset "${assetId}" became referenced before local GC could complete`);
 }
 
-export interface LocalAssetGcRelease {
+interface LocalAssetGcRelease {
   readonly claimId: string;
   readonly projectId: string;
   readonly assetId: string;

@@ -36,7 +36,7 @@ export function syncLocalAssetGcSchedules(
 
 const lastReport = new WeakMap<LocalProjectStore, string>();
 
-export interface LocalAssetGcReconciliation {
+interface LocalAssetGcReconciliation {
   readonly scheduledAssetIds: string[];
   readonly unscheduledAssetIds: string[];
 }

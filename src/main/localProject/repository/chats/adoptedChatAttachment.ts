@@ -9,7 +9,7 @@ export class ChatAttachmentHoldConflictError extends Error {
   override readonly name = "ChatAttachmentHoldConflictError";
 }
 
-export interface RemoteChatAttachment {
+interface RemoteChatAttachment {
   readonly projectId: string;
   readonly chatId: string;
   readonly attachmentId: string;

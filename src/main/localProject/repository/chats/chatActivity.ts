@@ -31,7 +31,7 @@ const CHAT_ACTIVITY_SQL = `
     ORDER BY latest.created_at DESC, latest.run_id DESC LIMIT 1
   )`;
 
-export interface RecordChatUserMessageInput {
+interface RecordChatUserMessageInput {
   readonly projectId: string;
   readonly chatId: string;
   readonly messageId: string;
@@ -59,7 +59,7 @@ export function recordChatUserMessage(
   return requireChatActivity(store, projectId, chatId, "Failed to record chat activity");
 }
 
-export interface MarkChatViewedInput {
+interface MarkChatViewedInput {
   readonly projectId: string;
   readonly chatId: string;
   readonly at: number;

@@ -17,7 +17,7 @@ export interface ChatAttachmentHold {
 }
 
 /** "other": the attachment is there, but not for this chat or not any more. */
-export type ChatAttachmentLookup =
+type ChatAttachmentLookup =
   { readonly state: "none" | "other" } | { readonly state: "draft" | "bound"; readonly hold: ChatAttachmentHold };
 
 export function lookupChatAttachmentHold(
@@ -39,7 +39,7 @@ export function lookupChatAttachmentHold(
   return { state: row.state, hold: { attachmentId, assetId: row.asset_id, kind, contentHash, localPath } };
 }
 
-export type ChatAttachmentAvailability = "present" | "missing";
+type ChatAttachmentAvailability = "present" | "missing";
 
 export function chatAttachmentAvailability(
   store: LocalProjectStore,

@@ -10,7 +10,7 @@ import { inTransaction, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 
 /** A chat of the hosted service, with an id for the command where the usual one won't do. */
-export interface ChatCommandTarget {
+interface ChatCommandTarget {
   readonly commandId?: string;
   readonly projectId: string;
   readonly chatId: string;
@@ -50,7 +50,7 @@ export function enqueueChatDeleteCommandTx(
   return enqueueChatCommand(store, { ...target, commandId, commandType: "delete", payload: {} }, now);
 }
 
-export type NewChatCommand = ChatCommand & Required<ChatCommandTarget>;
+type NewChatCommand = ChatCommand & Required<ChatCommandTarget>;
 
 /** Takes the place of the chat's waiting command of the same kind. */
 export function enqueueChatCommand(store: LocalProjectStore, command: NewChatCommand, now: number): ChatCommandRecord {

@@ -21,7 +21,7 @@ export function loadLocalChatMessagesTx(
   return Array.isArray(messages) ? messages : [];
 }
 
-export interface SaveLocalChatMessagesInput extends LocalChatMessages {
+interface SaveLocalChatMessagesInput extends LocalChatMessages {
   readonly projectId: string;
   readonly chatId: string;
 }

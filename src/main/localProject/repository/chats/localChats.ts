@@ -8,7 +8,7 @@ import { deleteChatActivity } from "./chatActivity.ts";
 import { releaseChatAttachmentsTx } from "./chatAttachmentRelease.ts";
 import { enqueueChatDeleteCommandTx } from "./chatCommandOutbox.ts";
 
-export interface CreateLocalChatInput {
+interface CreateLocalChatInput {
   readonly projectId: string;
   readonly chatId?: string;
   readonly title?: string | null;
@@ -51,7 +51,7 @@ export function getLocalChat(store: LocalProjectStore, projectId: string, chatId
   return row ? rowToLocalChat(row) : null;
 }
 
-export interface UpdateLocalChatInput {
+interface UpdateLocalChatInput {
   readonly projectId: string;
   readonly chatId: string;
   /** Null removes it. */

@@ -9,7 +9,7 @@ import { readReplayBasis, setReplayBasis } from "../replayBasis.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 
-export interface FoldInput {
+interface FoldInput {
   /** With the caller's own changes. */
   readonly state: ProjectState;
   /** All of the project's pending entries in the order of the log, the caller's own included. */

@@ -32,7 +32,7 @@ export function foldLocalFirstBacklog(store: LocalProjectStore, projectId: strin
 }
 
 /** What the pass at start-up came to. */
-export interface HistoryFoldSummary {
+interface HistoryFoldSummary {
   readonly candidates: number;
   readonly foldedProjects: number;
   readonly foldedOperations: number;
@@ -42,12 +42,12 @@ export interface HistoryFoldSummary {
 }
 
 /** What the pass needs of the repository. */
-export interface HistoryFoldRepository {
+interface HistoryFoldRepository {
   listLocalFirstFoldCandidates(): string[] | Promise<string[]>;
   foldLocalFirstBacklog(projectId: string): FoldResult | Promise<FoldResult>;
 }
 
-export interface HistoryFoldOptions {
+interface HistoryFoldOptions {
   /** In milliseconds, never going back. */
   readonly now?: () => number;
   readonly yieldToEventLoop?: () => Promise<void>;

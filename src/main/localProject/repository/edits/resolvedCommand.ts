@@ -33,7 +33,7 @@ export type ResolvedCommand =
       readonly followedBy?: readonly ProjectOperation[];
     };
 
-export interface ResolvedCommandRequest {
+interface ResolvedCommandRequest {
   readonly projectId: string;
   readonly clientOpId: string;
   readonly command: ResolvedCommand;

@@ -9,7 +9,7 @@ import { resolveConflictFreeName } from "./projectNames.ts";
 import { type ProjectNaming, writeProjectName } from "./projectRename.ts";
 
 /** A project as the hosted service lists it. What is absent or null leaves what is known here. */
-export interface MergeCloudBackedDiscoveryInput {
+interface MergeCloudBackedDiscoveryInput {
   readonly projectId: string;
   readonly name: string;
   readonly description?: string | null;

@@ -4,7 +4,7 @@ import { ensureProjectSubdirectories, resolveProjectRoot } from "../../assetFile
 import type { LocalProjectStore } from "../store.ts";
 import { generateLocalProjectId, storeNewLocalProject } from "./newLocalProject.ts";
 
-export interface CreateLocalProjectInput {
+interface CreateLocalProjectInput {
   readonly name?: string;
   readonly description?: string | null;
   readonly projectId?: string;

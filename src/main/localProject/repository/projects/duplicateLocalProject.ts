@@ -13,7 +13,7 @@ import { copyCollectedAssetsForDuplicate } from "./duplicatedAssets.ts";
 import { generateLocalProjectId, storeNewLocalProject } from "./newLocalProject.ts";
 import { remapSnapshotProjectId } from "./projectCopy.ts";
 
-export interface DuplicateLocalProjectInput {
+interface DuplicateLocalProjectInput {
   readonly sourceProjectId: string;
   readonly name?: string;
   readonly newProjectId?: string;

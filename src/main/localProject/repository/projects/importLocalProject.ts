@@ -16,7 +16,7 @@ import { freshenImportedSnapshotIds } from "./importedSnapshotIds.ts";
 import { storeNewLocalProject } from "./newLocalProject.ts";
 import { remapSnapshotProjectId } from "./projectCopy.ts";
 
-export interface ImportLocalProjectInput {
+interface ImportLocalProjectInput {
   readonly name?: string | null;
   /** Valid as it is. */
   readonly snapshot: EngineProjectSnapshot;

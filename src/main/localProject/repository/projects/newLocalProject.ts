@@ -9,7 +9,7 @@ import type { LocalProjectStore } from "../store.ts";
 import { insertCatalogEntry, listActiveCatalogNames, requireCatalogEntry } from "./catalogRows.ts";
 import { resolveAutoProjectName } from "./projectNames.ts";
 
-export interface NewLocalProject {
+interface NewLocalProject {
   readonly projectId: string;
   /** Without one, or with an empty one, the project is an untitled one. */
   readonly requestedName: string | null | undefined;

@@ -8,7 +8,7 @@ import { listActiveCatalogNames, requireActiveCatalogEntry, requireCatalogEntry 
 import { isLocalFirstLifecycle, projectLifecycleTx } from "./projectLifecycle.ts";
 import { resolveAutoProjectName } from "./projectNames.ts";
 
-export interface RenameLocalProjectInput {
+interface RenameLocalProjectInput {
   readonly projectId: string;
   readonly name: string;
 }

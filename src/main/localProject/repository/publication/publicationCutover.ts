@@ -21,7 +21,7 @@ import { type PublicationAttemptKey, requirePublicationAttempt, trimmedAttemptId
 import { PUBLICATION_CUTOVER_ATTEMPT_STATES } from "./publicationSteps.ts";
 import { schedulePostFenceLocalOnlyAssetUploadsTx } from "./publicationUploads.ts";
 
-export interface FinalizePublicationInput extends PublicationAttemptKey {
+interface FinalizePublicationInput extends PublicationAttemptKey {
   /** That the hosted service gave the project. */
   readonly remoteRevision: ConfirmedRevision;
   /** The fenced snapshot, with the name that the service gave the project. */

@@ -14,9 +14,9 @@ export const PUBLICATION_CUTOVER_ATTEMPT_STATES = [
   "finalizing",
 ] as const satisfies PublicationAttemptState[];
 
-export type PublicationCutoverAttemptState = (typeof PUBLICATION_CUTOVER_ATTEMPT_STATES)[number];
+type PublicationCutoverAttemptState = (typeof PUBLICATION_CUTOVER_ATTEMPT_STATES)[number];
 
-export interface MarkPublicationAttemptBlockedInput extends PublicationAttemptKey {
+interface MarkPublicationAttemptBlockedInput extends PublicationAttemptKey {
   readonly error: string;
   readonly nextRetryAt?: number | null;
 }
@@ -43,7 +43,7 @@ export function markPublicationAttemptBlocked(
   });
 }
 
-export interface CancelPublicationAttemptInput extends PublicationAttemptKey {
+interface CancelPublicationAttemptInput extends PublicationAttemptKey {
   /** The hosted service has said that it gave the attempt up. */
   readonly serviceCancelled?: boolean;
 }
@@ -75,7 +75,7 @@ export function cancelPublicationAttempt(
   });
 }
 
-export interface UpdatePublicationAttemptStateInput extends PublicationAttemptKey {
+interface UpdatePublicationAttemptStateInput extends PublicationAttemptKey {
   readonly state: PublicationCutoverAttemptState;
 }
 

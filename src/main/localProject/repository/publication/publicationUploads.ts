@@ -6,7 +6,7 @@ import type { AssetTransferRow } from "../records/assetTransfer.ts";
 import { inTransaction, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 
-export interface EnsurePublicationAssetUploadsInput {
+interface EnsurePublicationAssetUploadsInput {
   readonly projectId: string;
   readonly requiredAssetIds: readonly string[];
 }

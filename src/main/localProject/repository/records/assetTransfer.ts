@@ -1,4 +1,4 @@
-export type AssetTransferDirection = "upload" | "download";
+type AssetTransferDirection = "upload" | "download";
 export type AssetTransferState = "pending" | "active" | "completed" | "failed" | "cancelled";
 
 /** The way of an asset's bytes to the hosted service or from it. */

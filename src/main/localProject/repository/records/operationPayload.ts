@@ -5,7 +5,7 @@ import { parseColumn } from "./columns.ts";
 
 export const OPERATION_PAYLOAD_VERSION = 1;
 
-export interface EncodedOperationPayload {
+interface EncodedOperationPayload {
   readonly json: string;
   readonly fingerprint: string;
 }

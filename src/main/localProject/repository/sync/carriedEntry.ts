@@ -9,7 +9,7 @@ import { keepWorkOfOthers } from "./keptWork.ts";
 import { type ReturnOptions, returnClipsFor } from "./returnedClips.ts";
 import { returnTracksFor, withoutStandingTracks } from "./returnedTracks.ts";
 
-export interface CarryOptions extends ReturnOptions {
+interface CarryOptions extends ReturnOptions {
   /** An entry that insists on its versions ("strict") loses no part without the user being asked. */
   readonly policy: "strict" | "latest";
 }

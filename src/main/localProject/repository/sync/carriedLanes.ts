@@ -13,7 +13,7 @@ import {
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import type { WaitingEntry } from "./carriedNotes.ts";
 
-export interface WithCarriedLanes {
+interface WithCarriedLanes {
   readonly ops: readonly ProjectOperation[];
   /** Deleted by others, and back for the entry's points, each under its track's name. */
   readonly returned: readonly SavedEntity[];

@@ -33,7 +33,7 @@ import {
 } from "./pendingRebase.ts";
 import { clearConflictContextWhenSettled, conflictOfReplay, persistConflict } from "./replayConflict.ts";
 
-export interface ConfirmedAdvance {
+interface ConfirmedAdvance {
   readonly before: ProjectState;
   /** At its revision. */
   readonly confirmedSnapshot: EngineProjectSnapshot;
@@ -46,7 +46,7 @@ export interface ConfirmedAdvance {
   readonly defaultReason: string;
 }
 
-export interface AdvancedProject extends ProjectedOutcome, ProjectProjectionChange, RebasedWork {}
+interface AdvancedProject extends ProjectedOutcome, ProjectProjectionChange, RebasedWork {}
 
 /**
  * Moves a project to a new confirmed snapshot and puts the pending entries on top again, within the caller's transaction.

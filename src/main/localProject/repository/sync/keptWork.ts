@@ -12,7 +12,7 @@ import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { readNotesMade } from "./carriedNotes.ts";
 import { hasNewPoints, keepAutomationOfOthers, mustKeepAutomation, type WithKeptAutomation } from "./keptAutomation.ts";
 
-export interface WithKeptWork extends WithKeptAutomation {
+interface WithKeptWork extends WithKeptAutomation {
   readonly tracks: readonly SavedEntity[];
   readonly clips: readonly SavedEntity[];
 }

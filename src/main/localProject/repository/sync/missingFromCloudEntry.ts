@@ -49,7 +49,7 @@ function localReference(store: LocalProjectStore, state: ProjectState): EnginePr
     : state.confirmedSnapshot;
 }
 
-export interface LeadingEntryInput {
+interface LeadingEntryInput {
   readonly projectId: string;
   readonly clientOpId: string;
   readonly ops: readonly ProjectOperation[];

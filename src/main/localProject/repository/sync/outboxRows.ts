@@ -14,7 +14,7 @@ export function listOutboxEntries(
   return loadOutboxJoinRows(store, { projectId, states });
 }
 
-export interface OutboxFilter {
+interface OutboxFilter {
   readonly projectId?: string;
   /** The log entry's own. */
   readonly clientOpId?: string;

@@ -94,7 +94,7 @@ export function forceUnsettledLatest(store: LocalProjectStore, projectId: string
   ).run(`$.${GUARD_POLICY_METADATA_KEY}`, projectId);
 }
 
-export interface SettledProject {
+interface SettledProject {
   readonly state: ProjectState;
   readonly news: RebaseNews;
 }

@@ -53,7 +53,7 @@ export function assertContiguous(confirmed: ConfirmedRevision, remote: Confirmed
   if (remote !== confirmed + 1) throw new ConfirmNotContiguousError(confirmed, remote);
 }
 
-export interface AcceptedOps {
+interface AcceptedOps {
   readonly revision: ConfirmedRevision;
   readonly ops: readonly ProjectOperation[];
   readonly occurredAt: number;

@@ -51,7 +51,7 @@ export interface ReturnOptions {
   readonly deletedHere: ReadonlySet<string>;
 }
 
-export interface WithReturnedClips {
+interface WithReturnedClips {
   readonly ops: readonly ProjectOperation[];
   readonly clips: readonly ClipRecord[];
   readonly news: readonly SavedEntity[];

@@ -14,7 +14,7 @@ import {
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { leaveTrack } from "./keptWork.ts";
 
-export interface WithReturnedTracks {
+interface WithReturnedTracks {
   readonly ops: readonly ProjectOperation[];
   readonly tracks: readonly SavedEntity[];
   /** How many operations were only about what has gone with the tracks. */

@@ -57,7 +57,7 @@ recordingPort.bind({ read: () => ({}) as never, apply: () => {} });
 root.bind();
 applyStoredTheme();
 
-export interface ShownCall extends ToolCallView {
+interface ShownCall extends ToolCallView {
   readonly tool: string;
 }
 

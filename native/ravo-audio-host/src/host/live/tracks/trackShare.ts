@@ -5,7 +5,7 @@ import type { StereoBlock } from "../../../engine/stereoBlock.ts";
 // The tracks that one thread plays for another, in memory that both reach. They work side by side, a block at a time.
 
 /** So many blocks may be ordered at once. */
-export const ORDER_BLOCKS = 4;
+const ORDER_BLOCKS = 4;
 
 /** A track's sound for the blocks of one order, one behind the other, and what it gives to the shared buses. */
 export interface SharedTrack {
