@@ -240,6 +240,8 @@ export function createRecordingController(notify: Notify) {
 
     liveNotes.releaseAll();
     endPreview();
+    // At once: a long sound takes seconds to be saved, and somebody who has ended the take wants to hear no more.
+    stopOwnTransport();
     if (finished) {
       setStatus("idle");
       keepPending(
@@ -250,7 +252,6 @@ export function createRecordingController(notify: Notify) {
           notify("error", UNSAVED);
         }),
       );
-      stopOwnTransport();
     } else if (ended.kind === "audio") {
       setStatus("committing");
       keepPending(commitAudio(ended.take));
@@ -264,7 +265,6 @@ export function createRecordingController(notify: Notify) {
       pageLogger.error("[useRecordingController] Failed to commit audio recording", error);
       notify("error", errorMessageOf(error, UNSAVED));
     }
-    stopOwnTransport();
     setStatus("idle");
   }
 
