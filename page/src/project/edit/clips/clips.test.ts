@@ -159,6 +159,8 @@ describe("a copy", () => {
     selectionStore.getState().copyClipToArrangementClipboard(CHORUS);
     selectTrack(KEYS);
     expect(await pasteClip()).toMatchObject({ trackId: KEYS, startBeat: 4 });
+    selectTrack(VOICE);
+    await expect(pasteClip()).rejects.toThrow("Notes can't be pasted on an audio track");
     setCursor(KEYS, 20);
     selectTrack(BASS);
     expect(await pasteClip()).toMatchObject({ trackId: BASS, startBeat: 20 });

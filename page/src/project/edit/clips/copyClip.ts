@@ -1,5 +1,10 @@
 import { normalizeHistoryMeter, reencodeNotes } from "@corvane/agent";
-import { type ClipRecord, cloneAudioStateWithoutCrossfade, nextCopyDisplayName } from "@corvane/project-ops";
+import {
+  type ClipRecord,
+  cloneAudioStateWithoutCrossfade,
+  isAudioTrack,
+  nextCopyDisplayName,
+} from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
 import { type ArrangementCursor, type ClipboardClip, selectionStore } from "../../../appState/selectionSlice.ts";
 import type { NewClip } from "../../core/commands/clipCommands.ts";
@@ -73,12 +78,20 @@ function insertCopy(source: ClipboardClip | ClipRecord, { ravoscript, ...place }
   return insertClip(copyOfClip(source, there, clipNamesOf(place.trackId)), { overwrite: true });
 }
 
-/** With a name of its own among those on its track. */
+/** With a name of its own among those on its track. Fails on a track of the other kind. */
 export function copyOfClip(
   { name, lengthBeats, contentOffsetBeats, asset, audioState }: ClipboardClip | ClipRecord,
   place: CopyPlace,
   namesThere: readonly string[],
 ): NewClip {
+  const track = getAppView().entities.tracks.get(place.trackId);
+  if (track && isAudioTrack(track) !== Boolean(asset)) {
+    throw new Error(
+      asset
+        ? "A recording can't be pasted on a MIDI track. Select an audio track for it."
+        : "Notes can't be pasted on an audio track. Select a MIDI track for them.",
+    );
+  }
   return {
     ...place,
     name: nextCopyDisplayName(name, namesThere),
