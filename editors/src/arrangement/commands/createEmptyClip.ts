@@ -1,15 +1,18 @@
 import { compositionStore, getAppView, selectionStore } from "@corvane/page/appState";
 import { createMidiClip } from "@corvane/page/project/edit";
-import { selectTrack } from "@corvane/page/project/read";
+import { listTrackClips, selectTrack } from "@corvane/page/project/read";
 import { isAudioTrack } from "@corvane/project-ops";
 import { newClipLengthBeats } from "../layout/newClipLength.ts";
 
-/** Makes a clip without notes, and opens it. */
+/** Makes a clip without notes, and opens it. Before another clip it is as long as there is room. */
 export async function createEmptyClip(trackId: string, startBeat: number): Promise<void> {
   if (isAudioTrack(getAppView().entities.tracks.get(trackId) ?? {})) {
     throw new Error("This track is for audio. Import or record some here, or add a MIDI track for notes.");
   }
-  const lengthBeats = newClipLengthBeats(compositionStore.getState().activeCompositionSettings);
+  const roomBeats = listTrackClips(getAppView(), trackId)
+    .filter((clip) => clip.startBeat > startBeat)
+    .map((clip) => clip.startBeat - startBeat);
+  const lengthBeats = Math.min(newClipLengthBeats(compositionStore.getState().activeCompositionSettings), ...roomBeats);
   const clip = await createMidiClip(trackId, { startBeat, lengthBeats });
   selectTrack(trackId);
   selectionStore.getState().switchClip(clip.id);

@@ -66,7 +66,7 @@ test("Duplicate means the track in the track list, and the clip in the lanes", a
   expect(counts()).toEqual([3, 4]);
 });
 
-test("Insert makes a clip of at most 16 bars at the cursor and opens it", async () => {
+test("Insert makes a clip of at most 16 bars at the cursor, or as long as there is room, and opens it", async () => {
   expect(run("edit.insert")).toBe("pass");
   compositionStore.getState().setCompositionSettings({ defaultEmptyClipBars: 20 });
   selectionStore.getState().setArrangementCursor({ trackId: BASS, beat: 8 });
@@ -77,6 +77,9 @@ test("Insert makes a clip of at most 16 bars at the cursor and opens it", async 
     startBeat: 8,
     lengthBeats: 64,
   });
+  selectionStore.getState().setArrangementCursor({ trackId: KEYS, beat: 2 });
+  await run("edit.insert");
+  expect(getAppView().entities.clips.get(activeClipId()!)).toMatchObject({ startBeat: 2, lengthBeats: 6 });
 
   const sound = testTrack(3, { trackKind: "audio" });
   projectNumber += 1;

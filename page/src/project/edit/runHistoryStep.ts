@@ -1,5 +1,6 @@
 import { type HistoryDirection, matchEdgeFailure, mutationGivenUp } from "@corvane/agent";
 import type { HistoryStepBasis } from "@corvane/project-ops";
+import { getAppView } from "../../appState/appView.ts";
 import { createEventChannel } from "../../store/eventChannel.ts";
 import { publishHistoryAvailability } from "../core/history/historyAvailability.ts";
 import { postHistoryNotice } from "../core/history/historyNotice.ts";
@@ -18,6 +19,7 @@ import { historyStepOfReplay } from "../core/mutations/mutationOutcome.ts";
 import { type AcceptedCommand, submitResolvedCommand } from "../core/mutations/submitResolvedCommand.ts";
 import { requireLocalProjectBridge } from "../core/store/localProjectBridge.ts";
 import { DEFAULT_TRACK_VOLUME } from "../read/selectors/trackRecords.ts";
+import { reopenAfterUndo } from "./clips/openClip.ts";
 import { historyText, tellHistory } from "./historyTexts.ts";
 import { planOptimisticRestore } from "./optimisticRestore.ts";
 
@@ -72,6 +74,8 @@ export async function runHistoryStep(
   // Until it has an outcome, each further try is the same request: the store carries it out once.
   entry.pending = prepared;
   const { requestKey, request } = prepared;
+  const view = getAppView();
+  const openClip = view.entities.clips.get(view.activeClipId ?? "");
   const result = await submitResolvedCommand({
     projectId: history.session.projectId,
     requestKey,
@@ -85,7 +89,9 @@ export async function runHistoryStep(
   entry.pending = null;
   if (result.status !== "accepted") return refuse(history, entry, direction, messageOf(result.error));
   if (result.rejected) return refuse(history, entry, direction, result.rejected);
-  return result.applied ? settleApplied(history, entry, press, result) : settleEmpty(history, entry, direction, result);
+  if (!result.applied) return settleEmpty(history, entry, direction, result);
+  if (openClip && direction === "undo") reopenAfterUndo(openClip);
+  return settleApplied(history, entry, press, result);
 }
 
 const messageOf = (error: unknown): string => (error instanceof Error ? error.message : "");

@@ -11,7 +11,7 @@ import { testClip, testId, testProject, testTrack } from "../../core/testing/pro
 import { projectionStore } from "../../read/projectionSlice.ts";
 import { scriptCommitPort } from "../../read/scriptCommitPort.ts";
 import { getSelectedTrackIds, selectTrack } from "../../read/selectors/trackListSelection.ts";
-import { undoLastChange } from "../undoRedo.ts";
+import { redoLastChange, undoLastChange } from "../undoRedo.ts";
 import { applyClipUpdate } from "./applyClipUpdate.ts";
 import { commitActiveScript, commitClipScript, writeClipScript } from "./commitClipScript.ts";
 import { cutClip, duplicateClip, pasteClip } from "./copyClip.ts";
@@ -138,6 +138,15 @@ describe("a copy", () => {
     ]);
     await undoLastChange();
     expect(onTrack(BASS)[1]).toEqual(["Verse 3", 4, 4]);
+
+    switchClip(VERSE);
+    await duplicateClip(VERSE);
+    await undoLastChange();
+    expect(chosenClipIdOf(getAppView())).toBe(VERSE);
+    await redoLastChange();
+    switchClip(null);
+    await undoLastChange();
+    expect(chosenClipIdOf(getAppView())).toBeNull();
   });
 
   it("never takes the place of what it was copied from", async () => {

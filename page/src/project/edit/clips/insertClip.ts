@@ -6,7 +6,7 @@ import type { HistoryGesture } from "../../core/history/historyGesture.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
 import { clearSpanOps } from "./clearSpanOps.ts";
-import { isActiveClip, openClip, reopenInsteadOf } from "./openClip.ts";
+import { isActiveClip, openClip, rememberOpenBefore, reopenInsteadOf } from "./openClip.ts";
 
 export interface InsertOptions {
   /** Makes room for the clip; otherwise one that lies there is a reason to refuse. */
@@ -31,7 +31,10 @@ export async function insertClip(
   const leadingOps = overwrite ? clearSpanOps(clip) : [];
   const openBefore = getAppView();
   const submission = submitClipCreate(projectId, clip, { requestKey, history }, leadingOps);
-  if (!inBackground) openClip(clip);
+  if (!inBackground) {
+    rememberOpenBefore(clip.id, openBefore);
+    openClip(clip);
+  }
   try {
     requireAcceptedChange(await submission);
   } catch (error) {

@@ -47,3 +47,16 @@ export function reopenInsteadOf(refused: ClipPlace, { trackId, activeClipId, cli
     selectionStore.setState({ clipOpenWithTrack });
   });
 }
+
+/** For each clip that was made here, by its id. */
+const openedBefore = new Map<string, Opened>();
+
+export function rememberOpenBefore(clipId: string, { trackId, activeClipId, clipOpenWithTrack }: Opened): void {
+  openedBefore.set(clipId, { trackId, activeClipId, clipOpenWithTrack });
+}
+
+/** After an undo has taken away the clip that was open: whoever takes back a copy goes on with what was copied. */
+export function reopenAfterUndo(undone: ClipPlace): void {
+  const before = openedBefore.get(undone.id);
+  if (before && !getAppView().entities.clips.has(undone.id)) reopenInsteadOf(undone, before);
+}

@@ -6,7 +6,7 @@ import { FIRST_VERSION } from "../../core/commands/previewClipPatch.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { isStillOpen, requireClip, requireOpenProjectId } from "../openEntities.ts";
 import { activeTempo, clipNamesOf, finiteBeat, SHORTEST_MIDI_CLIP_BEATS } from "./clipEditContext.ts";
-import { openClip, placeCursorAt, reopenInsteadOf } from "./openClip.ts";
+import { openClip, placeCursorAt, rememberOpenBefore, reopenInsteadOf } from "./openClip.ts";
 
 interface SplitPieces {
   readonly leftClip: ClipRecord;
@@ -31,11 +31,13 @@ export async function splitClip(clipId: string, beat: number): Promise<SplitPiec
     { clipId, expectedVersion: clip.version, splitBeat, left, right: rightClip, rightClipName: rightClip.name },
     { history: { label: "arrangement" } },
   );
+  const openBefore = { trackId: clip.trackId, activeClipId: clipId, clipOpenWithTrack: null };
+  rememberOpenBefore(rightClip.id, openBefore);
   openClip(rightClip);
   try {
     requireAcceptedChange(await submission);
   } catch (error) {
-    reopenInsteadOf(rightClip, { trackId: clip.trackId, activeClipId: clipId, clipOpenWithTrack: null });
+    reopenInsteadOf(rightClip, openBefore);
     throw error;
   }
   if (isStillOpen(projectId)) placeCursorAt(rightClip);
