@@ -71,11 +71,17 @@ export class ExportTransactionRecoveryError extends ExportDestinationError {
   }
 }
 
-/** The system's own code for what went wrong, such as "ENOSPC", wherever in the chain of causes it stands. */
+/**
+ * The system's own code for what went wrong, such as "ENOSPC", wherever in the chain of causes it stands. The audio host
+ * and the encoder tell it in their messages.
+ */
 export function systemCodeOf(error: unknown): string | undefined {
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
-    const { code, errno } = cause as NodeJS.ErrnoException;
+    const { code, errno, message } = cause as NodeJS.ErrnoException;
     if (errno !== undefined && code !== undefined) return code;
+    const [, told] = /^(E[A-Z]+): /.exec(message) ?? [];
+    if (told) return told;
+    if (message.startsWith("ravo-encode failed (no_space)")) return "ENOSPC";
   }
   return undefined;
 }

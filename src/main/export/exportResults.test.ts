@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { ExportDestinationError, ExportTransactionRecoveryError } from "./exportErrors.ts";
+import { ExportDestinationError, ExportServiceError, ExportTransactionRecoveryError } from "./exportErrors.ts";
 import { exportFailure, exportRecovery } from "./exportResults.ts";
 
 const blocker = (code: string) => ({ code, message: "/home/me/secret.wav" });
@@ -23,6 +23,15 @@ it.each([
   const cause = Object.assign(new Error(`${code}: /home/me/secret.wav`), { code, errno: -1 });
   const error = new ExportDestinationError("The export could not be staged.", "write_failed", cause);
   expect(exportFailure("mix", "write_failed", {}, error).message).toMatch(message);
+});
+
+it.each([
+  ["ENOSPC: no space left on device, write", /^The disk that holds Corvane's own data is full/],
+  ["ravo-encode failed (no_space): The disk is full.", /^The disk that holds Corvane's own data is full/],
+  ["EIO: i/o error, write", /^The export could not be rendered\.$/],
+])("says so when a render ends with a full disk: %s", (cause, message) => {
+  const error = new ExportServiceError("A stem could not be rendered", "render_failed", {}, new Error(cause));
+  expect(exportFailure("stems", "render_failed", {}, error).message).toMatch(message);
 });
 
 it("names missing sounds in a fixed order, if their ids may be shown", () => {

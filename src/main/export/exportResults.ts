@@ -25,6 +25,9 @@ export const PUBLIC_FAILURE_MESSAGES: Readonly<Record<MediaExportFailureCode, st
   cancelled: "The export was cancelled.",
 };
 
+const WORK_DISK_FULL_MESSAGE =
+  "The disk that holds Corvane's own data is full, so nothing was exported. Free some space there, and try again.";
+
 const PUBLIC_BLOCKER_MESSAGES = new Map([
   ["ENGINE_NOT_READY", "Audio engine is not ready for export."],
   ["MISSING_ASSET_REFERENCE", "A required asset is unavailable."],
@@ -94,8 +97,11 @@ export function exportFailure(
 }
 
 function failureMessage(code: MediaExportFailureCode, cause: unknown): string {
-  const ofSystem = code === "write_failed" ? diskFailureMessage(systemCodeOf(cause)) : undefined;
-  return ofSystem ?? PUBLIC_FAILURE_MESSAGES[code];
+  const systemCode = systemCodeOf(cause);
+  // Sound is rendered beside the studio's own data, wherever the export is to go.
+  const isWorkDiskFull = code === "render_failed" && (systemCode === "ENOSPC" || systemCode === "EDQUOT");
+  if (isWorkDiskFull) return WORK_DISK_FULL_MESSAGE;
+  return (code === "write_failed" && diskFailureMessage(systemCode)) || PUBLIC_FAILURE_MESSAGES[code];
 }
 
 export function exportRecovery(
