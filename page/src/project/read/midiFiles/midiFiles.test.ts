@@ -1,4 +1,4 @@
-import { importMidiFileToRavoScript } from "@corvane/midi-shared";
+import { importMidiFileToRavoScript, parseRavoScript } from "@corvane/midi-shared";
 import { parseMidi } from "midi-file";
 import { expect, it } from "vitest";
 import { importedTrackBaseName, sanitizeFileBaseName } from "./fileNames.ts";
@@ -34,6 +34,14 @@ it("writes notes so that they are read again on their beats, at the project's te
 
   const empty = parseMidi(notesToMidiFile([]));
   expect(empty.tracks.map((events) => events.map(({ type }) => type))).toEqual([["setTempo", "endOfTrack"]]);
+});
+
+it("writes a file from elsewhere as it came, also where the studio's bars are longer than the file's", async () => {
+  const eighths = Array.from({ length: 14 }, (_, at) => ({ pitch: 60 + at, startBeats: at / 2, durationBeats: 0.5 }));
+  const file = notesToMidiFile(eighths, 90, { timeSignature: "7/8" });
+  const { merged, timeSignature, tempo } = await importMidiFileToRavoScript(file);
+  const { notes } = parseRavoScript(merged.ravoscript, timeSignature);
+  expect(notesToMidiFile(notes, Math.round(tempo), { timeSignature })).toEqual(file);
 });
 
 it.each([
