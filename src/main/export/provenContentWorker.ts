@@ -1,4 +1,4 @@
 import { parentPort, workerData } from "node:worker_threads";
-import { readsAs } from "./provenContent.ts";
+import { findWrongIndex } from "./provenContent.ts";
 
-parentPort!.postMessage(await readsAs(workerData.path, workerData.spans));
+parentPort!.postMessage(await findWrongIndex(workerData.path, workerData.spans));

@@ -13,7 +13,7 @@ import {
 } from "./exportErrors.ts";
 import { assertBatchFileName, sanitizeExportDisplayName, splitFileName } from "./exportNames.ts";
 import { placeNoReplace } from "./placeFile.ts";
-import { hasContent, type ProvenSpan } from "./provenContent.ts";
+import { findWrongSpan, type ProvenSpan } from "./provenContent.ts";
 import { rollBackExport } from "./rollBackExport.ts";
 import { afterMoveIn, releaseOwners, type StagedExport, type StagedExportFile } from "./stagedExport.ts";
 import {
@@ -143,7 +143,7 @@ export class TrustedExportTransaction {
       }
     } catch (error) {
       await this.#rollBack(error);
-      if (error instanceof ExportDestinationError) throw error;
+      if (error instanceof ExportDestinationError || error instanceof ExportServiceError) throw error;
       throw new ExportDestinationError("The export could not be promoted.", "write_failed", error);
     }
     await releaseOwners(this.#work);
@@ -169,9 +169,8 @@ export class TrustedExportTransaction {
     if (this.#work.kind === "file" && existsSync(file.targetPath)) await this.#moveAside(file, index);
     while (!(await this.#place(file))) this.#takeNextName(file);
     // Where the file is known by its content, placing it has read it.
-    if (stagedIdentity.sha256 === null && !(await hasContent(file.targetPath, file.content))) {
-      throw new Error("The promoted export isn't what was written.");
-    }
+    const wrong = stagedIdentity.sha256 === null ? await findWrongSpan(file.targetPath, file.content) : undefined;
+    if (wrong) throw wrong.fault?.() ?? new Error("The promoted export isn't what was written.");
     await unlink(stagingPath);
   }
 

@@ -4,7 +4,7 @@ import { promisify } from "node:util";
 import { Worker } from "node:worker_threads";
 import type { ProjectBundleAsset } from "../export/index.ts";
 import type { EntryCopied, EntryCopy } from "./copyEntry.ts";
-import { assetFailure, lowerHash } from "./orderedStreamingZip.ts";
+import { assetFailure } from "./orderedStreamingZip.ts";
 import type { ZipEntryRecord } from "./zipFormat.ts";
 
 const WORKER_PATH = new URL("./copyEntryWorker.ts", import.meta.url);
@@ -48,7 +48,7 @@ export async function copyAssets(
 
 type Copier = ReturnType<typeof startCopier>;
 
-/** Hashing alone would take the main process a second for each gigabyte. */
+/** The main process would stand still for a second for each gigabyte. */
 function startCopier(archive: number) {
   const worker = new Worker(WORKER_PATH, { workerData: archive });
   const failed = new Promise<never>((_, reject) => worker.once("error", reject));
@@ -57,7 +57,7 @@ function startCopier(archive: number) {
   return {
     async copy({ name, offset }: ZipEntryRecord, asset: ProjectBundleAsset): Promise<number> {
       const { absolutePath, byteLength } = asset;
-      const entry: EntryCopy = { name, offset, absolutePath, byteLength, contentHash: lowerHash(asset) };
+      const entry: EntryCopy = { name, offset, absolutePath, byteLength };
       worker.postMessage(entry);
       const [copied]: [EntryCopied] = await Promise.race([once(worker, "message") as Promise<[EntryCopied]>, failed]);
       if ("problem" in copied) throw assetFailure(asset, copied.problem, copied.cause);

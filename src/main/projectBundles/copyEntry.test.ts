@@ -7,13 +7,13 @@ import { writeSounds } from "./testing/bundles.ts";
 vi.mock("node:fs", async (load) => ({ ...(await load<typeof import("node:fs")>()), writeSync: vi.fn() }));
 
 it("doesn't go on for ever where nothing more can be written", () => {
-  const [{ absolutePath, byteLength, contentHash }] = writeSounds(temporaryDirectory(), { a: Buffer.from("a") });
+  const [{ absolutePath, byteLength }] = writeSounds(temporaryDirectory(), { a: Buffer.from("a") });
   vi.mocked(writeSync)
     .mockReturnValueOnce(0)
     .mockImplementation(() => {
       throw new Error("It was asked again");
     });
   const copy = createEntryCopier(0);
-  const entry = { name: Buffer.from("a"), offset: 0, absolutePath, byteLength, contentHash };
+  const entry = { name: Buffer.from("a"), offset: 0, absolutePath, byteLength };
   expect(() => copy(entry)).toThrow("Short export write");
 });

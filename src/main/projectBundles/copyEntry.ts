@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import { closeSync, openSync, readSync, writeSync } from "node:fs";
 import { crc32 } from "node:zlib";
 import { dataDescriptor, localHeader, ZIP_LOCAL_BYTES } from "./zipFormat.ts";
@@ -16,8 +15,6 @@ export interface EntryCopy {
   offset: number;
   absolutePath: string;
   byteLength: number;
-  /** In lower case. */
-  contentHash: string;
 }
 
 /** What is wrong with the asset, if it couldn't be copied. */
@@ -25,7 +22,7 @@ export type EntryCopied = { crc32: number } | { problem: string; cause?: unknown
 
 /**
  * Writes whole entries into an archive. It waits for the disk and is for a thread of its own; a failure to write is
- * thrown.
+ * thrown. Whether it was the right sound is proved in the finished archive: hashing takes longer than all else here.
  */
 export function createEntryCopier(archive: number): (entry: EntryCopy) => EntryCopied {
   const buffer = Buffer.allocUnsafeSlow(BUFFER_BYTES);
@@ -38,9 +35,8 @@ export function createEntryCopier(archive: number): (entry: EntryCopy) => EntryC
     }
   }
 
-  function copyContent(file: number, { name, offset, byteLength, contentHash }: EntryCopy): EntryCopied {
+  function copyContent(file: number, { name, offset, byteLength }: EntryCopy): EntryCopied {
     const start = offset + ZIP_LOCAL_BYTES + name.length;
-    const hash = createHash("sha256");
     let checksum = 0;
     let copied = 0;
     for (;;) {
@@ -55,11 +51,10 @@ export function createEntryCopier(archive: number): (entry: EntryCopy) => EntryC
       if (copied + length > byteLength) return { problem: WRONG_ASSET_CONTENT };
       const chunk = buffer.subarray(0, length);
       write(chunk, start + copied);
-      hash.update(chunk);
       checksum = crc32(chunk, checksum);
       copied += length;
     }
-    if (copied !== byteLength || hash.digest("hex") !== contentHash) return { problem: WRONG_ASSET_CONTENT };
+    if (copied !== byteLength) return { problem: WRONG_ASSET_CONTENT };
     write(localHeader(name), offset);
     write(dataDescriptor({ crc32: checksum, byteLength }), start + byteLength);
     return { crc32: checksum };

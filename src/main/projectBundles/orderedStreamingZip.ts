@@ -54,10 +54,10 @@ export class OrderedStreamingZip {
   }
 
   /** Leaves the entries of whole files to others, who set their checksums before the end. Null if the sink can't. */
-  async leaveRoomFor(files: readonly { archivePath: string; byteLength: number; contentHash: string }[]) {
+  async leaveRoomFor(assets: readonly (ProjectBundleAsset & { archivePath: string })[]) {
     if (!this.#sink.leaveRoom) return null;
     const start = this.#offset;
-    const records = files.map(({ archivePath, byteLength }) => {
+    const records = assets.map(({ archivePath, byteLength }) => {
       const record: ZipEntryRecord = { name: entryName(archivePath), offset: this.#offset, byteLength, crc32: 0 };
       this.#offset += zipEntryByteLength(record);
       this.#entries.push(record);
@@ -67,7 +67,8 @@ export class OrderedStreamingZip {
     const content = records.map(({ name, offset, byteLength }, index) => ({
       start: offset + ZIP_LOCAL_BYTES + name.length,
       byteLength,
-      sha256: lowerHash(files[index]),
+      sha256: lowerHash(assets[index]),
+      fault: () => assetFailure(assets[index], WRONG_ASSET_CONTENT),
     }));
     return { archive: await this.#sink.leaveRoom(this.#offset - start, content), records };
   }

@@ -41,7 +41,8 @@ it("writes a file from elsewhere as it came, also where the studio's bars are lo
   const file = notesToMidiFile(eighths, 90, { timeSignature: "7/8" });
   const { merged, timeSignature, tempo } = await importMidiFileToRavoScript(file);
   const { notes } = parseRavoScript(merged.ravoscript, timeSignature);
-  expect(notesToMidiFile(notes, Math.round(tempo), { timeSignature })).toEqual(file);
+  const read = notes.map((note) => ({ ...note, pitch: note.pitch ?? 0 }));
+  expect(notesToMidiFile(read, Math.round(tempo), { timeSignature })).toEqual(file);
 });
 
 it.each([
