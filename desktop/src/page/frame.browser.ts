@@ -72,6 +72,7 @@ export function startFrame(page: PageStart | null, pageKey = localStorage.getIte
 /** A document of another origin has no script of ours that could say when it is there. */
 function showContent(address: string, onForeignLoad: () => void): HTMLIFrameElement {
   const content = document.createElement("iframe");
+  content.title = document.title;
   content.allow = "midi; clipboard-read; clipboard-write; fullscreen; autoplay";
   content.src = address;
   content.onload = () => {

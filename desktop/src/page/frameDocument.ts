@@ -11,7 +11,7 @@ export interface FrameLook {
 
 /** The document around a page, up to the script that starts it. Everybody on the machine may see this much. */
 export const frameDocument = ({ title, background }: FrameLook, nonce: string): string => `<!doctype html>
-<html class="${isLight(background) ? "light" : "dark"}">
+<html lang="en" class="${isLight(background) ? "light" : "dark"}">
 <meta charset="utf-8"><title>${escapeHtml(title)}</title>
 <style>${STYLE}body { background: ${escapeHtml(background)} }</style>
 <body>${inlineScript(frameModule(), nonce)}`;
