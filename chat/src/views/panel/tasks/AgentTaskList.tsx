@@ -1,7 +1,9 @@
 import { type AgentTaskListSnapshot, type AgentTaskStatus, parseAgentTaskListSnapshot } from "@corvane/agent-contracts";
 import { Icon, type IconName, Spinner } from "@corvane/page/ui";
 import { useEffect, useState } from "react";
+import { pauseInProgressTasks } from "../../../session/chatMessage.ts";
 import { chatStore } from "../../../state/chatSlice.ts";
+import { useChatStreamCapacity } from "../../../state/useChatStreamCapacity.ts";
 
 /** Long enough to see that all is done. */
 const HIDE_DELAY_MS = 1500;
@@ -19,7 +21,11 @@ export function CurrentChatTaskList() {
   const chatId = chatStore.use.currentChatId();
   const stored = chatStore.use.availableChats().find(({ id }) => id === chatId)?.metadata?.agentTaskList;
   const snapshot = parseAgentTaskListSnapshot(stored);
-  return chatId && snapshot && snapshot.tasks.length > 0 ? <AgentTaskList key={chatId} snapshot={snapshot} /> : null;
+  const { isChatGenerating } = useChatStreamCapacity();
+  if (!chatId || !snapshot || snapshot.tasks.length === 0) return null;
+  // After the studio was closed amid a run, nobody has written that its task rests.
+  const resting = isChatGenerating(chatId) ? undefined : pauseInProgressTasks(snapshot.tasks);
+  return <AgentTaskList key={chatId} snapshot={resting ? { ...snapshot, tasks: resting } : snapshot} />;
 }
 
 export function AgentTaskList({ snapshot: { tasks, updatedAt } }: { readonly snapshot: AgentTaskListSnapshot }) {
