@@ -68,7 +68,12 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
   const { displayedBars, noteZoom, quantization, timeSignature } = settings;
   const displayedLength = barsToBeats(displayedBars, timeSignature);
   const layout = usePianoRollLayout();
-  const lane = useVelocityLaneHeight(container, layout.velocityLaneHeight, layout.setVelocityLaneHeight);
+  const lane = useVelocityLaneHeight(
+    container,
+    size?.height ?? Number.POSITIVE_INFINITY,
+    layout.velocityLaneHeight,
+    layout.setVelocityLaneHeight,
+  );
 
   const content = useRollContent();
   const { trackId, clipWindow, isTrackView, notes, projectedNotes, timelineLength } = content;

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { Notes } from "../model/gestures/rollView.ts";
 import { followPlaybackScrollStart, playheadPixelX } from "./content/followPlayback.ts";
 import { placeVelocityHandles } from "./drawing/drawVelocityLane.ts";
+import { fittingLaneHeight } from "./lane/useVelocityLaneHeight.ts";
 import { dragLoop } from "./ruler/loopDrag.ts";
 import { describeQuantize } from "./toolbar/quantizeAction.ts";
 import { formatSelectionSummary } from "./toolbar/selectionSummary.ts";
@@ -24,6 +25,13 @@ test("a loop is never shorter than a beat, and is pushed together at the song's 
   expect(drag("move", 3.4, 5.6)).toEqual([5, 9]);
   expect(drag("move", 4, 0)).toEqual([0, 2]);
   expect(drag("move", 6, -9)).toEqual([0, 1]);
+});
+
+test("the velocity lane gives way where there would be no room for notes", () => {
+  const fit = (wanted: number) =>
+    [Number.POSITIVE_INFINITY, 400, 180, 128].map((high) => fittingLaneHeight(wanted, high));
+  expect(fit(80)).toEqual([80, 80, 64, 48]);
+  expect(fit(0)).toEqual([0, 0, 0, 0]);
 });
 
 test("what is selected is told in steps of the grid", () => {

@@ -1,4 +1,4 @@
-import { normalizeVelocityLaneHeight } from "@corvane/api-contracts";
+import { MIN_VELOCITY_LANE_HEIGHT, normalizeVelocityLaneHeight } from "@corvane/api-contracts";
 import { type GesturePoint, useGesture } from "@corvane/page/ui";
 import { type PointerEventHandler, type RefObject, useState } from "react";
 
@@ -10,9 +10,17 @@ interface VelocityLaneHeight {
   readonly onPointerDown: PointerEventHandler;
 }
 
+/** What the notes and the ruler above them keep, as long as the lane can give way. */
+const ROOM_ABOVE_PX = 116;
+
+/** The lane as it is drawn on a surface of this height: a low one would otherwise show no notes. */
+export const fittingLaneHeight = (wanted: number, surfaceHeight: number): number =>
+  Math.min(wanted, Math.max(MIN_VELOCITY_LANE_HEIGHT, surfaceHeight - ROOM_ABOVE_PX));
+
 /** The lane follows the pointer, and its height is stored once, at the end. */
 export function useVelocityLaneHeight(
   container: RefObject<HTMLElement | null>,
+  surfaceHeight: number,
   stored: number,
   store: (height: number) => void,
 ): VelocityLaneHeight {
@@ -33,7 +41,7 @@ export function useVelocityLaneHeight(
     };
   });
   return {
-    height: preview ?? stored,
+    height: fittingLaneHeight(preview ?? stored, surfaceHeight),
     isResizing: preview !== null,
     onPointerDown(event) {
       event.stopPropagation();
