@@ -11,6 +11,8 @@ import { type ReactNode, useEffect, useRef, useState } from "react";
 interface AnchoredMenuProps {
   /** Names the button, and the menu unless that has a name of its own. */
   readonly label: string;
+  /** What is chosen now: the name doesn't say it. */
+  readonly description?: string;
   readonly menuLabel?: string;
   readonly title?: string;
   /** On which side of the button the menu stands. */
@@ -27,6 +29,7 @@ interface AnchoredMenuProps {
 export function AnchoredMenu({
   label,
   menuLabel = label,
+  description,
   title,
   side,
   className,
@@ -49,6 +52,7 @@ export function AnchoredMenu({
         ref={trigger}
         type="button"
         aria-label={label}
+        aria-description={description}
         title={title}
         aria-haspopup="menu"
         aria-expanded={isOpen}

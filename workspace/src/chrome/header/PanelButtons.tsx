@@ -10,7 +10,7 @@ export function RightPanelTabSwitch() {
     <button
       type="button"
       title={name}
-      aria-label={name}
+      aria-label={name === text ? name : `${text} ${name.toLowerCase()}`}
       aria-pressed={rightPanelTab === id}
       onClick={() => setRightPanelTab(id)}
     >

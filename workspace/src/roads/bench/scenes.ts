@@ -292,7 +292,7 @@ async function askAgent(desk: Desk): Promise<void> {
   await desk.edit("the agent's turn", () => desk.ask("More, please", [...part("Strings", "Pad", 3), tempo], answer));
   await button("Changes").click();
   await desk.edit("a turn taken back", () => button("Undo turn").first().click());
-  await button("Workspace").click();
+  await button("Arrange workspace").click();
   if (chance.happens(0.5))
     await studio
       .getByRole("button", { name: /^Delete / })

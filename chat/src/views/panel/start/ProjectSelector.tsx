@@ -32,9 +32,11 @@ export function ProjectSelector({ disabled }: { readonly disabled: boolean }) {
     }
   }
 
+  const shownName = (openId && openName) || "New project";
   return (
     <AnchoredMenu
       label="Select project"
+      description={shownName}
       menuLabel="Project"
       side="below"
       className="btn quiet start-project"
@@ -42,7 +44,7 @@ export function ProjectSelector({ disabled }: { readonly disabled: boolean }) {
       face={
         <>
           <Icon name="folder" size={14} />
-          <span className="cut">{(openId && openName) || "New project"}</span>
+          <span className="cut">{shownName}</span>
           <Icon name="chevron-down" size={12} />
         </>
       }
