@@ -16,6 +16,11 @@ interface ChatMessageMetadata {
   readonly isSteerGuidance?: boolean;
   /** Stands for older messages that were condensed. */
   readonly isCompactionSummary?: boolean;
+  /** Which model has written the reply, and with what effort. */
+  readonly agentModel?: string;
+  readonly agentEffort?: string;
+  /** Says that the user has stopped the turn. */
+  readonly cancelledRequest?: boolean;
 }
 
 /** A message as the whole chat has it: shown, sent and stored. */

@@ -238,7 +238,7 @@ export {
   type ToolStrategy,
   toolWritesDurableState,
 } from "./toolKit.ts";
-export { isToolName, TOOL_NAMES, type ToolName } from "./toolNames.ts";
+export { isRetiredToolName, isToolName, type RetiredToolName, TOOL_NAMES, type ToolName } from "./toolNames.ts";
 export { inspectAssetsInputSchema } from "./tools/inspect_assets.ts";
 export { inspectAutomationInputSchema } from "./tools/inspect_automation.ts";
 export { inspectClipInputSchema } from "./tools/inspect_clip.ts";

@@ -18,7 +18,7 @@ export function isToolName(value: unknown): value is ToolName {
 /** Tools that no longer exist; stored conversations still hold calls of them. */
 export const RETIRED_TOOL_NAMES = Object.freeze(["read_arrangement", "read_clip", "read_track"] as const);
 
-type RetiredToolName = (typeof RETIRED_TOOL_NAMES)[number];
+export type RetiredToolName = (typeof RETIRED_TOOL_NAMES)[number];
 
 export function isRetiredToolName(name: unknown): name is RetiredToolName {
   return (RETIRED_TOOL_NAMES as readonly unknown[]).includes(name);

@@ -1,12 +1,13 @@
+import type { RetiredToolName } from "@corvane/agent-contracts";
 import { cleanErrorTextForDisplay } from "../../session/errorTexts.ts";
 import { ActivityLine } from "../transcript/activity/ActivityStatusRow.tsx";
 import { withoutRetryAdvice } from "../transcript/text/messageText.ts";
 import { listOf, presentText, recordOf } from "./resultData.ts";
-import { type RetiredReadTool, retiredToolData } from "./retiredReadTools.ts";
+import { retiredToolData } from "./retiredReadTools.ts";
 import type { ToolCallState, ToolCallView } from "./toolCallCard.ts";
 
 interface RetiredReadToolLineProps {
-  readonly toolName: RetiredReadTool;
+  readonly toolName: RetiredToolName;
   readonly call: ToolCallView;
 }
 
@@ -38,7 +39,7 @@ function progressText(noun: string, state: ToolCallState): string {
   return noun === "track" && state === "input-streaming" ? "Preparing to read track" : `Reading ${noun}`;
 }
 
-function whatWasRead(toolName: RetiredReadTool, { input, output }: ToolCallView): string {
+function whatWasRead(toolName: RetiredToolName, { input, output }: ToolCallView): string {
   const data = retiredToolData(output);
   if (toolName === "read_arrangement") {
     return `${listOf(data.tracks).length} tracks, ${listOf(data.clips).length} clips`;

@@ -1,4 +1,9 @@
-import { getToolDefinition, isInspectAudioResultData, type ToolName } from "@corvane/agent-contracts";
+import {
+  getToolDefinition,
+  isInspectAudioResultData,
+  type RetiredToolName,
+  type ToolName,
+} from "@corvane/agent-contracts";
 import {
   attachmentResult,
   clipResult,
@@ -16,7 +21,6 @@ import { describeMutationResult } from "./describeMutationResult.ts";
 import { describeTransportResult } from "./describeTransportResult.ts";
 import { describeMediaResult } from "./media/describeMediaResult.ts";
 import { RetiredReadToolLine } from "./RetiredReadToolLine.tsx";
-import type { RetiredReadTool } from "./retiredReadTools.ts";
 import { getToolCallCardEntry } from "./toolCallCardRegistry.ts";
 import type { ToolCallResult } from "./toolCardOutcome.ts";
 
@@ -105,7 +109,7 @@ test.each<[ToolName, ToolCallResult, string]>([
   ],
 ])("%s %o reads %s", (tool, call, expected) => expect(lineOf(tool, call)).toBe(expected));
 
-test.each<[RetiredReadTool, ToolCallResult, string]>([
+test.each<[RetiredToolName, ToolCallResult, string]>([
   ["read_track", { state: "input-streaming" }, "Preparing to read track"],
   ["read_arrangement", success({ tracks: [1], clips: [] }), "Read arrangement: 1 tracks, 0 clips"],
   ["read_clip", success({ clip: { clipId: "c1", trackName: "Bass" } }), "Read clip: c1 on Bass"],

@@ -1,7 +1,6 @@
 import { EFFORT_LEVEL_LABELS } from "@corvane/agent-contracts";
 import { findChatModelOption } from "@corvane/page/models";
 import type { ChatMessage } from "../../../session/chatMessage.ts";
-import { recordOf } from "../../cards/resultData.ts";
 
 /** Says between two replies that another model has written the second, or with another effort. */
 export interface ModelChangeMarker {
@@ -15,11 +14,11 @@ export interface ModelChangeMarker {
 
 export function buildModelChangeMarkers(messages: readonly ChatMessage[]): ModelChangeMarker[] {
   const markers: ModelChangeMarker[] = [];
-  let last: { readonly model: string; readonly effort?: string } | undefined;
+  let last: { readonly model: string; readonly effort: string | undefined } | undefined;
   for (const { id: messageId, role, metadata } of messages) {
-    const { agentModel: model, agentEffort } = (role === "assistant" && recordOf(metadata)) || {};
-    if (typeof model !== "string" || !model) continue;
-    const effort = typeof agentEffort === "string" && agentEffort ? agentEffort : undefined;
+    const { agentModel: model, agentEffort } = (role === "assistant" && metadata) || {};
+    if (!model) continue;
+    const effort = agentEffort || undefined;
     if (last && last.model !== model) {
       const text = `Model changed: ${chatModelLabel(last.model)} → ${chatModelLabel(model)}`;
       markers.push({ messageId, kind: "model", text, model });

@@ -1,5 +1,4 @@
 import type { ChatMessage } from "../../../session/chatMessage.ts";
-import { recordOf } from "../../cards/resultData.ts";
 import { chunkTurns, groupMessagesIntoTurns, type TurnChunk } from "../message/turns.ts";
 import { buildModelChangeMarkers, type ModelChangeMarker } from "./modelChangeMarkers.ts";
 
@@ -43,10 +42,9 @@ export const estimatedHeight = ({ parts }: ChatMessage): number =>
 function hasOnlyGrown(messages: readonly ChatMessage[], known: readonly ChatMessage[]): boolean {
   const [last, before] = [messages.at(-1), known.at(-1)];
   if (messages.length !== known.length || last?.role !== "assistant" || last.id !== before?.id) return false;
-  const [stamp, stampBefore] = [recordOf(last.metadata), recordOf(before.metadata)];
   return (
-    stamp?.agentModel === stampBefore?.agentModel &&
-    stamp?.agentEffort === stampBefore?.agentEffort &&
+    last.metadata?.agentModel === before.metadata?.agentModel &&
+    last.metadata?.agentEffort === before.metadata?.agentEffort &&
     messages.every((message, index) => message === known[index] || message === last)
   );
 }

@@ -5,7 +5,6 @@ import { useChatDisplayOptions } from "../../../session/chatDisplayOptions.ts";
 import type { ChatMessage } from "../../../session/chatMessage.ts";
 import { cleanErrorTextForDisplay } from "../../../session/errorTexts.ts";
 import { chatStore } from "../../../state/chatSlice.ts";
-import { recordOf } from "../../cards/resultData.ts";
 import type { TranscriptContext } from "../../cards/toolCallCard.ts";
 import { ActivityLine, ActivityStatusRow } from "../activity/ActivityStatusRow.tsx";
 import { CopyTextButton, MessageActionsBar } from "../copy/CopyTextButton.tsx";
@@ -74,7 +73,7 @@ function OtherMessage({ message }: Pick<ChatMessageItemProps, "message">) {
 /** Of a message that stands for a run that was stopped or has failed. */
 function errorOfMessage(message: ChatMessage): ErrorHeadline | undefined {
   if (message.role !== "assistant") return undefined;
-  const { cancelledRequest, isEphemeralError, errorCode } = recordOf(message.metadata) ?? {};
+  const { cancelledRequest, isEphemeralError, errorCode } = message.metadata ?? {};
   if (cancelledRequest) return describeRunError({ text: "User cancelled request" });
   if (!isEphemeralError) return undefined;
   return describeRunError({

@@ -1,6 +1,5 @@
-import { isToolName } from "@corvane/agent-contracts";
+import { isRetiredToolName, isToolName } from "@corvane/agent-contracts";
 import { recordOf } from "../../cards/resultData.ts";
-import { isRetiredReadTool } from "../../cards/retiredReadTools.ts";
 import { TOOL_CALL_STATES, type ToolCallState, type ToolCallView } from "../../cards/toolCallCard.ts";
 
 const INDICATOR_TYPES = ["working-indicator", "compacting-indicator", "reconnecting-indicator"] as const;
@@ -34,7 +33,7 @@ export function normalizeMessagePart(part: unknown): DisplayPart | undefined {
   const name = type.slice("tool-".length);
   const { state, toolCallId, errorText, input, output } = stored;
   return {
-    ...(isToolName(name) || isRetiredReadTool(name)
+    ...(isToolName(name) || isRetiredToolName(name)
       ? { type: `tool-${name}` as const }
       : { type: "tool-other" as const, toolName: name }),
     ...(isToolCallState(state) && { state }),

@@ -1,4 +1,4 @@
-import { getToolDefinition } from "@corvane/agent-contracts";
+import { getToolDefinition, isRetiredToolName } from "@corvane/agent-contracts";
 import {
   clipKeyOf,
   countOf,
@@ -9,7 +9,7 @@ import {
   recordOf,
   trackKeyOf,
 } from "../../cards/resultData.ts";
-import { isRetiredReadTool, retiredToolEntities } from "../../cards/retiredReadTools.ts";
+import { retiredToolEntities } from "../../cards/retiredReadTools.ts";
 import type { ActivityEntities } from "../../cards/toolCallCard.ts";
 import { getToolCallCardEntry } from "../../cards/toolCallCardRegistry.ts";
 import { isToolDisplayPart, type ToolDisplayPart, toolNameOf } from "./displayPart.ts";
@@ -76,7 +76,7 @@ function tallyTool(tally: ActivityTally, part: ToolDisplayPart): void {
   if (card?.kind === "inspect") {
     if (!explore(tally, inspectedEntities(name, part.output))) tally.inspectFallback += 1;
   } else if (card?.kind === "mutation" && !wayOfFailing(part)) tallyEdits(tally, part.output);
-  else if (isRetiredReadTool(name)) {
+  else if (isRetiredToolName(name)) {
     if (!explore(tally, retiredToolEntities(name, part.output))) tally.readFallback += 1;
   } else {
     tally.others += 1;

@@ -1,11 +1,10 @@
-import { getToolDefinition } from "@corvane/agent-contracts";
+import { getToolDefinition, isRetiredToolName } from "@corvane/agent-contracts";
 import type { ReactNode } from "react";
 import { DestructiveConfirmationCard } from "../../cards/DestructiveConfirmationCard.tsx";
 import { InspectToolCard } from "../../cards/InspectToolCard.tsx";
 import { MutationToolCard } from "../../cards/MutationToolCard.tsx";
 import { findMutationClipPreview } from "../../cards/mutationClipPreview.ts";
 import { RetiredReadToolLine } from "../../cards/RetiredReadToolLine.tsx";
-import { isRetiredReadTool } from "../../cards/retiredReadTools.ts";
 import type { ToolCallView, TranscriptContext, VisibilityContext } from "../../cards/toolCallCard.ts";
 import { getToolCallCardEntry } from "../../cards/toolCallCardRegistry.ts";
 import { ActivityLine } from "../activity/ActivityStatusRow.tsx";
@@ -18,7 +17,7 @@ export function isToolCallVisible(toolName: string, call: ToolCallView, context:
 
 /** The place of one call, from its first words to its result. */
 export function renderToolCall(toolName: string, call: ToolCallView, transcript: TranscriptContext): ReactNode {
-  if (isRetiredReadTool(toolName)) return <RetiredReadToolLine toolName={toolName} call={call} />;
+  if (isRetiredToolName(toolName)) return <RetiredReadToolLine toolName={toolName} call={call} />;
   return (
     renderToolCallCard(toolName, call, transcript) ?? (
       <ActivityLine>{`${toolName}: ${call.state?.replace("-", " ") ?? "pending"}`}</ActivityLine>

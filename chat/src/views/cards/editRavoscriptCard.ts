@@ -1,3 +1,0 @@
-import type { ToolCallCardEntry } from "./toolCallCard.ts";
-
-export const editRavoscriptCard: ToolCallCardEntry = { tool: "edit_ravoscript" };

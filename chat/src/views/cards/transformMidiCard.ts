@@ -1,3 +1,0 @@
-import type { ToolCallCardEntry } from "./toolCallCard.ts";
-
-export const transformMidiCard: ToolCallCardEntry = { tool: "transform_midi" };

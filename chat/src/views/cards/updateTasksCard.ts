@@ -1,3 +1,0 @@
-import type { ToolCallCardEntry } from "./toolCallCard.ts";
-
-export const updateTasksCard: ToolCallCardEntry = { tool: "update_tasks" };
