@@ -22,12 +22,12 @@ export interface SignedIn {
 }
 
 export function beginSession(db: ServiceDatabase, user: AuthUser): IssuedSession {
-  return db.transaction(() => {
+  return writeSessions(db, () => {
     const sessionId = randomUUID();
     const now = Date.now();
     statement(db, "INSERT INTO sessions (id, user_id, created_at) VALUES (?, ?, ?)").run(sessionId, user.id, now);
     return issueTokens(db, sessionId, user, null);
-  })();
+  });
 }
 
 /**
@@ -35,7 +35,7 @@ export function beginSession(db: ServiceDatabase, user: AuthUser): IssuedSession
  * studio asks again with the old one, and must not be signed out for it.
  */
 export function refreshSession(db: ServiceDatabase, refreshToken: string): IssuedSession {
-  return db.transaction(() => {
+  return writeSessions(db, () => {
     const hash = hashOf(refreshToken);
     const found = statement<{ session_id: string; predecessor: string | null; id: string; email: string }>(
       db,
@@ -49,7 +49,7 @@ export function refreshSession(db: ServiceDatabase, refreshToken: string): Issue
       statement(db, used).run(found.predecessor, found.predecessor, hash);
     }
     return issueTokens(db, found.session_id, { id: found.id, email: found.email }, hash);
-  })();
+  });
 }
 
 export function findSession(db: ServiceDatabase, accessToken: string): SignedIn | undefined {
@@ -66,8 +66,26 @@ export function endSession(db: ServiceDatabase, sessionId: string): void {
 }
 
 export function forgetExpiredSessions(db: ServiceDatabase): void {
-  statement(db, "DELETE FROM session_tokens WHERE expires_at <= ?").run(Date.now());
-  statement(db, "DELETE FROM sessions WHERE id NOT IN (SELECT session_id FROM session_tokens)").run();
+  writeSessions(db, () => {
+    statement(db, "DELETE FROM session_tokens WHERE expires_at <= ?").run(Date.now());
+    statement(db, "DELETE FROM sessions WHERE id NOT IN (SELECT session_id FROM session_tokens)").run();
+  });
+}
+
+/**
+ * Whoever finds their disk full has to get to their projects all the same. From then on the sessions stand in memory, where
+ * the same statements find them, until the service is started again.
+ */
+function writeSessions<Result>(db: ServiceDatabase, work: () => Result): Result {
+  try {
+    return db.transaction(work)();
+  } catch (error) {
+    if ((error as { code?: string }).code !== "SQLITE_FULL") throw error;
+    db.exec(`PRAGMA temp_store = MEMORY;
+      CREATE TEMP TABLE IF NOT EXISTS sessions AS SELECT * FROM main.sessions;
+      CREATE TEMP TABLE IF NOT EXISTS session_tokens AS SELECT * FROM main.session_tokens`);
+    return db.transaction(work)();
+  }
 }
 
 function issueTokens(

@@ -35,7 +35,8 @@ export async function listenAsBefore(
   for (const port of ports) {
     try {
       const taken = await listenOn(server, host, port);
-      writeFileSync(portFileIn(dataFolder), String(taken));
+      // On a full disk it would be lost.
+      if (readHeldPort(dataFolder) !== taken) writeFileSync(portFileIn(dataFolder), String(taken));
       return taken;
     } catch (error) {
       if (port === ports.at(-1) || (error as NodeJS.ErrnoException).code !== "EADDRINUSE") throw error;

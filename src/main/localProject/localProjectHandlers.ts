@@ -13,6 +13,7 @@ import { localProjectFailureOf } from "./localProjectFailures.ts";
 import { LOCAL_MUTATION_RECEIPT_METADATA_KEY } from "./mutationReceipt.ts";
 import { withoutProjectState } from "./repository/projectedOutcome.ts";
 import type { SqliteLocalProjectRepository } from "./sqliteLocalProjectRepository.ts";
+import { withSentenceForPeople } from "./storageFaults.ts";
 import { PAGE_OPERATIONS } from "./storeOperations.ts";
 
 type GetRepository = () => SqliteLocalProjectRepository;
@@ -25,13 +26,15 @@ export function serveLocalProject(
   { deepChecks }: { readonly deepChecks: boolean },
 ): ServeEdgeCall {
   const handlers = createLocalProjectHandlers(getRepository, configureAssetTransfers);
-  return serveEdge(localProjectEdge, handlers, {
-    deepChecks,
-    failureOf(error) {
+  const serve = serveEdge(localProjectEdge, handlers, { deepChecks, failureOf: localProjectFailureOf });
+  return async (channel, args) => {
+    try {
+      return await serve(channel, args);
+    } catch (error) {
       noteDatabaseDamage(error);
-      return localProjectFailureOf(error);
-    },
-  });
+      throw withSentenceForPeople(error);
+    }
+  };
 }
 
 export function createLocalProjectHandlers(

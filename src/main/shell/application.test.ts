@@ -204,7 +204,7 @@ it("says it once when the projects turn out to be damaged while it runs, and ask
     UPDATE sqlite_schema SET rootpage = 3 WHERE name = 'local_project_catalog';
     PRAGMA schema_version = 1000`);
   database.close();
-  for (const name of ["One", "Two"]) await expect(studio.inPage(create(name))).rejects.toThrow("malformed");
+  for (const name of ["One", "Two"]) await expect(studio.inPage(create(name))).rejects.toThrow("is damaged, so");
   expect(studio.dialogs.map(({ message }) => message)).toEqual(["Your projects’ file is damaged"]);
   expect(await studio.quit(), studio.output()).toBe(0);
 

@@ -1,0 +1,30 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, it, onTestFinished } from "vitest";
+import { openDatabase } from "../store/openDatabase.ts";
+import { beginSession, endSession, findSession, forgetExpiredSessions, refreshSession } from "./sessions.ts";
+import { localAccount } from "./users.ts";
+
+it("signs in also when the disk is full", () => {
+  const folder = mkdtempSync(join(tmpdir(), "sessions-test-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const db = openDatabase(join(folder, "service.db"));
+  const user = localAccount(db);
+  const before = beginSession(db, user);
+  // No page may be added any more.
+  db.pragma(`max_page_count = ${db.pragma("page_count", { simple: true })}`);
+  const sessions = Array.from({ length: 200 }, () => beginSession(db, user));
+  expect(() => db.exec("CREATE TABLE more (id INTEGER)")).toThrow("full");
+
+  for (const { access_token } of [before, ...sessions]) {
+    expect(findSession(db, access_token)).toMatchObject({ userId: user.id });
+  }
+  const renewed = refreshSession(db, before.refresh_token);
+  const { sessionId } = findSession(db, renewed.access_token)!;
+  endSession(db, sessionId);
+  expect(findSession(db, renewed.access_token)).toBeUndefined();
+  forgetExpiredSessions(db);
+  expect(findSession(db, sessions[0].access_token)).toBeDefined();
+  db.close();
+});

@@ -1,0 +1,16 @@
+const FULL = "Your disk is full, so this couldn’t be saved. Make room on it, then try again.";
+const READ_ONLY = "The studio’s folder can’t be written to, so this couldn’t be saved.";
+
+const SENTENCES: readonly (readonly [code: RegExp, sentence: string])[] = [
+  [/^(SQLITE_FULL|ENOSPC|EDQUOT)$/, FULL],
+  [/^(SQLITE_READONLY.*|EROFS|EACCES|EPERM)$/, READ_ONLY],
+  [/^SQLITE_(CORRUPT|NOTADB)/, "The file that holds your projects is damaged, so this couldn’t be done."],
+  [/^SQLITE_(IOERR|CANTOPEN)/, "Your disk doesn’t answer as it should, so this couldn’t be done. Please try again."],
+];
+
+/** What the disk refuses is no fault of the studio's, and only the user can mend it. Any other error stays as it is. */
+export function withSentenceForPeople(error: unknown): unknown {
+  const { code } = (error ?? {}) as { code?: unknown };
+  const sentence = SENTENCES.find(([pattern]) => typeof code === "string" && pattern.test(code))?.[1];
+  return sentence ? Object.assign(new Error(sentence, { cause: error }), { code }) : error;
+}
