@@ -17,6 +17,7 @@ import { getAudioSidecarService } from "../audioSidecar/index.ts";
 import { writeTone } from "../audioSidecar/testing/writeTone.ts";
 import { assertTrustedRendererSender } from "../shell/trustedSender.ts";
 import { importAudioFileForProject } from "./importAudioFile.ts";
+import { AudioImportError, mapMediaIpcError } from "./mediaErrors.ts";
 import { resolvePeakCachePath } from "./peakCache.ts";
 import { registerAudioImportIpc } from "./registerAudioImportIpc.ts";
 import { openStudio } from "./testing/openStudio.ts";
@@ -99,6 +100,12 @@ it("says of each file that it can't take why not, and leaves nothing of it", asy
   expect(await ask(audioImportEdge.pickAndImport)).toEqual({ ok: false, error: "projectId is required" });
   vi.spyOn(page, "address").mockReturnValue("https://example.com/");
   expect(await ask(audioImportEdge.readPeakCache, { contentHash: "a" })).toMatchObject({ code: "unknown" });
+});
+
+it.each(["ENOSPC", "SQLITE_FULL"])("says that the disk is full, whoever finds it so (%s)", (code) => {
+  const cause = Object.assign(new Error("no room"), { code });
+  const failure = mapMediaIpcError(new AudioImportError("Not stored", "import_failed", { cause }));
+  expect(failure).toEqual({ code: "import_failed", message: expect.stringContaining("your disk is full") });
 });
 
 it("refuses a file that is still being written", async () => {

@@ -1,5 +1,6 @@
 import type { MediaFailure, MediaFailureCode } from "@corvane/agent";
 import { isRecord } from "@corvane/sound-catalog";
+import { isDiskFull } from "../localProject/storageFaults.ts";
 
 export class AudioImportError extends Error {
   override readonly name = "AudioImportError";
@@ -35,11 +36,13 @@ export const STABLE_MESSAGES: Readonly<Record<MediaFailureCode, string>> = Objec
   unknown: "Media operation failed.",
 });
 
+const DISK_FULL = "Audio files can’t be saved: your disk is full. Make room on it, then try again.";
+
 /** Any error that carries one of the known codes gives it, such as those of the audio host. */
 export function mapMediaIpcError(error: unknown): { code: MediaFailureCode; message: string } {
   const carried = isRecord(error) && typeof error.code === "string" ? error.code.trim().toLowerCase() : "";
   const code = Object.hasOwn(STABLE_MESSAGES, carried) ? (carried as MediaFailureCode) : "unknown";
-  return { code, message: STABLE_MESSAGES[code] };
+  return { code, message: isDiskFull(error) ? DISK_FULL : STABLE_MESSAGES[code] };
 }
 
 export function answerMediaFailure(error: unknown, channel: string): MediaFailure {

@@ -1,8 +1,9 @@
+const FULL_CODE = /^(SQLITE_FULL|ENOSPC|EDQUOT)$/;
 const FULL = "Your disk is full, so this couldn’t be saved. Make room on it, then try again.";
 const READ_ONLY = "The studio’s folder can’t be written to, so this couldn’t be saved.";
 
 const SENTENCES: readonly (readonly [code: RegExp, sentence: string])[] = [
-  [/^(SQLITE_FULL|ENOSPC|EDQUOT)$/, FULL],
+  [FULL_CODE, FULL],
   [/^(SQLITE_READONLY.*|EROFS|EACCES|EPERM)$/, READ_ONLY],
   [/^SQLITE_(CORRUPT|NOTADB)/, "The file that holds your projects is damaged, so this couldn’t be done."],
   [/^SQLITE_(IOERR|CANTOPEN)/, "Your disk doesn’t answer as it should, so this couldn’t be done. Please try again."],
@@ -13,4 +14,11 @@ export function withSentenceForPeople(error: unknown): unknown {
   const { code } = (error ?? {}) as { code?: unknown };
   const sentence = SENTENCES.find(([pattern]) => typeof code === "string" && pattern.test(code))?.[1];
   return sentence ? Object.assign(new Error(sentence, { cause: error }), { code }) : error;
+}
+
+/** Wherever in the chain of causes it stands. */
+export function isDiskFull(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  const { code } = error as { code?: unknown };
+  return (typeof code === "string" && FULL_CODE.test(code)) || isDiskFull(error.cause);
 }
