@@ -94,7 +94,7 @@ it("lets a key be heard as it goes up, and automation turn the track's dynamics 
 
   const target = { kind: "instrument", trackId: "track", param: "dynamics" } as const;
   const lane = { laneId: "dynamics", trackId: "track", target, points: [{ timeBeats: 0, value: 1 }] };
-  const automated = await studio.listen("BassGuitar", [{ ...note, dynamics: 0.5 }], {
+  const automated = await studio.listen("BassGuitar", [{ ...note, dynamics: "automated" }], {
     ...options,
     automationLanes: [lane],
   });

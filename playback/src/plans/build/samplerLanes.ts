@@ -71,9 +71,6 @@ const isSameTrack = (one: SamplerTrack, other: SamplerTrack): boolean =>
   one.tempoBpm === other.tempoBpm &&
   one.isDynamicsAutomated === other.isDynamicsAutomated;
 
-const NEUTRAL_DYNAMICS = 0.5;
-
-/** A knob that automation turns must not count twice. */
 export const samplerPlanNote = (
   { pitch, velocity, durationBeats }: Pick<PlanNote, "pitch" | "velocity" | "durationBeats">,
   isDynamicsAutomated: boolean,
@@ -81,7 +78,7 @@ export const samplerPlanNote = (
   pitch,
   velocity,
   durationBeats,
-  ...(isDynamicsAutomated && { dynamics: NEUTRAL_DYNAMICS }),
+  ...(isDynamicsAutomated && { dynamics: "automated" }),
 });
 
 const differentNotes = rememberPerOwner((lanes: readonly LaneNotes[]): ReadonlyMap<string, PlanNote> => {

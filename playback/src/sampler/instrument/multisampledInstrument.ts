@@ -31,11 +31,8 @@ export interface SamplerPlanNote {
   readonly velocity?: number;
   readonly durationBeats?: number;
   readonly release?: true;
-  /**
-   * In place of the track's own knob, from 0 to 1. Where automation turns that knob, the host does it for each note, and
-   * the notes come with a neutral one: 0.5.
-   */
-  readonly dynamics?: number;
+  /** Where automation turns the track's knob, the host does it for each note, and the knob must not count twice. */
+  readonly dynamics?: "automated";
 }
 
 export type SamplerPlanReleaseNote = SamplerPlanNote & { readonly release: true };

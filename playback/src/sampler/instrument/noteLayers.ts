@@ -20,6 +20,7 @@ interface LayerSound extends LoopFrames {
   readonly playbackRate: number;
   /** With the note's velocity in it. */
   readonly gain: number;
+  /** For the host, which then changes the loudness by the velocity. */
   readonly velocityShare?: number;
   readonly startFrame: number;
   readonly pan: number;
@@ -42,7 +43,7 @@ export interface StruckNote {
   readonly key: number;
   /** From 0 to 1, as is the knob. */
   readonly velocity: number;
-  readonly dynamics: number;
+  readonly dynamics: number | "automated";
   readonly articulation: Articulation;
 }
 
@@ -64,7 +65,7 @@ export function layersOfZone(
   const common = {
     playbackRate,
     gain: layerGain(sample, note),
-    ...(generators?.velocityDepth !== undefined && { velocityShare: velocityShare(generators.velocityDepth) }),
+    ...(note.dynamics === "automated" && { velocityShare: velocityShare(generators?.velocityDepth) }),
     envelope: {
       ...envelope,
       // A struck note ends early only for another one of its class, and then at once: banks give hi-hats many seconds.
@@ -114,6 +115,7 @@ function layerGain(sample: InstrumentSampleEntry, { velocity, dynamics, articula
     initialAttenuationCb: generators?.initialAttenuation,
     velocityDepthCb: generators?.velocityDepth,
   });
+  if (dynamics === "automated") return clampLayerGain(asStruck);
   return clampLayerGain(asStruck * dynamicsGain(velocity, dynamics, velocityShare(generators?.velocityDepth)));
 }
 

@@ -27,7 +27,7 @@ interface PlayedNote {
   readonly velocity?: number;
   readonly start: number;
   readonly length: number;
-  readonly dynamics?: number;
+  readonly dynamics?: "automated";
 }
 
 export interface Listening {
