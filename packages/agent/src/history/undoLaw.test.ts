@@ -99,7 +99,8 @@ function fieldsOf(snapshot: EngineProjectSnapshot): Map<string, string> {
         .filter(([field]) => !PASSING_FIELDS.includes(field))
         .flatMap(([field, value]) => {
           if (field === "points") return partsOf(`${id}.points`, value, (point: AutomationPoint) => point.timeBeats);
-          if (field === "ravoscript") return partsOf(`${id}.notes`, value.split("\n"), (note: string) => note);
+          if (field === "ravoscript")
+            return partsOf(`${id}.notes`, value.split("\n").filter(Boolean), (note: string) => note);
           const own = field === "audioState" ? { ...value, crossfadeToNext: undefined } : value;
           const text = JSON.stringify(field === "name" ? value.replace(/( \d+)+$/, "") : own);
           return [[`${id}.${field}`, text] as const];
