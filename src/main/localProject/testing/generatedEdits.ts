@@ -1,10 +1,10 @@
-import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
+import { currentInsertOrder, type EngineProjectSnapshot, type ProjectOperation } from "@corvane/project-ops";
 import * as fc from "fast-check";
 
 /** What to do, to which of the project's parts, and with which value. */
 export type EditWish = readonly [kind: number, which: number, value: number];
 
-export const editWishes: fc.Arbitrary<EditWish> = fc.tuple(fc.nat(12), fc.nat(5), fc.nat(5));
+export const editWishes: fc.Arbitrary<EditWish> = fc.tuple(fc.nat(21), fc.nat(5), fc.nat(5));
 
 /**
  * The edit that is wished for, as long as the project has something to edit. There are few values, so that edits get into
@@ -51,9 +51,38 @@ export function makeEdit(
       return { type: "automation.lane.create", lane: { id: newId(), trackId: null, target: GAIN, points: [] } };
     case 11:
       return lane && { type: "automation.point.add", laneId: lane.id, point: { timeBeats: value, value: 0 } };
+    case 12:
+      return lane && { type: "automation.lane.delete", laneId: lane.id };
+    case 13: {
+      const target = { kind: "effectInstance", ...onTrack!, effectInstanceId: "delay", param: "wet" } as const;
+      return onTrack && { type: "automation.lane.create", lane: { id: newId(), ...onTrack, target, points: [] } };
+    }
+    case 14:
+      return onTrack && { type: "effect.remove", ...onTrack, effectInstanceId: value % 2 ? "delay" : "reverb" };
+    case 15: {
+      const effectInstanceIds = track && currentInsertOrder(track).toReversed();
+      return effectInstanceIds?.length ? { type: "effect.reorder", ...onTrack!, effectInstanceIds } : undefined;
+    }
+    case 16:
+      return onTrack && { type: "device.setParam", ...onTrack, path: KNOBS[value % KNOBS.length]!, value: value / 10 };
+    case 17: {
+      const instrumentSource = { ...track?.instrumentSource, tone: value / 10 };
+      return onTrack && { type: "track.update", ...onTrack, updates: { instrumentSource } };
+    }
+    case 18:
+      return onClip && { type: "clip.duplicate", sourceClipId: clip.id, newClipId: newId(), startBeat: 20 + value * 4 };
+    case 19: {
+      const copiesOf = (all: readonly { readonly id: string; readonly trackId: string | null }[]) =>
+        Object.fromEntries(all.filter(({ trackId }) => trackId === track?.id).map(({ id }) => [id, newId()]));
+      const copies = { clipIds: copiesOf(clips), automationLaneIds: copiesOf(automationLanes) };
+      return onTrack && { type: "track.duplicate", sourceTrackId: track.id, newTrackId: newId(), ...copies };
+    }
+    case 20:
+      return lane && { type: "automation.lane.setEnabled", laneId: lane.id, enabled: value % 2 > 0 };
     default:
       return { type: "project.update", updates: { tempo: 100 + value } };
   }
 }
 
+const KNOBS = ["instrument.synth.oscA.level", "instrument.synth.sub.level", "instrument.synth.oscB.level"];
 const GAIN = { kind: "master", param: "gain" } as const;

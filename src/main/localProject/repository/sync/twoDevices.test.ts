@@ -76,7 +76,9 @@ function addedWork({ clips, automationLanes = [] }: EngineProjectSnapshot): Read
   const notes = clips.flatMap(
     ({ ravoscript }) => ravoscript.match(ADDED_NOTES)?.map((line) => line.split(" ")[1]!) ?? [],
   );
-  return new Set([...notes, ...automationLanes.flatMap(({ points }) => points.map(({ timeBeats }) => timeBeats))]);
+  // Other automation goes with the track or the effect that it moves.
+  const lanes = automationLanes.filter(({ trackId }) => trackId === null);
+  return new Set([...notes, ...lanes.flatMap(({ points }) => points.map(({ timeBeats }) => timeBeats))]);
 }
 
 function editing(wish: EditWish, strict: boolean): Step {
@@ -161,8 +163,8 @@ it("gives two devices the same project, and loses no edit without a word", async
       expect(edits.filter((id) => !accepted.includes(id) && !givenUp.includes(id))).toEqual([]);
     }
   });
-  await fc.assert(property, { numRuns: 150 });
-}, 60_000);
+  await fc.assert(property, { numRuns: Number(process.env.STORIES ?? 150) });
+}, 1_200_000);
 
 /** Each device has its own time of the last change. */
 function contentOf({ project, ...rest }: EngineProjectSnapshot) {
