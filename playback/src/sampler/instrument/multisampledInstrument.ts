@@ -292,7 +292,8 @@ export class MultisampledInstrument {
     );
   }
 
-  #planned({ pitch, durationBeats, release, dynamics = this.#source.dynamics, ...note }: SamplerPlanNote) {
+  #planned({ pitch, durationBeats, release, dynamics: automated, ...note }: SamplerPlanNote) {
+    const dynamics = automated ?? this.#source.dynamics;
     const isShort = durationBeats !== undefined && durationBeats <= SHORT_NOTE_BEATS;
     const articulation = release ? "release" : isShort ? "short" : "sustain";
     return this.#map?.layersOf({ key: pitch, velocity: planNoteVelocity(note) / 127, dynamics, articulation }) ?? [];
