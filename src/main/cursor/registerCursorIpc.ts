@@ -1,6 +1,6 @@
 import { cursorSyncEdge, registerPlainEdge } from "@corvane/agent";
 import type { Desktop, PageRequest } from "@corvane/desktop";
-import { isRecord } from "@corvane/sound-catalog";
+import { errorMessage, isRecord } from "@corvane/sound-catalog";
 import { resolveElementCenterScreenPoint } from "./elementCenter.ts";
 
 type CursorSurroundings = Pick<Desktop, "requests" | "windows" | "displays">;
@@ -21,7 +21,7 @@ export function registerCursorIpc(
       openToAll: ["centerOnElement"],
       answerFailure(error) {
         console.error("[cursor/centerOnElement] Failed to move cursor:", error);
-        return failed(error instanceof Error ? error.message : String(error));
+        return failed(errorMessage(error));
       },
     },
   );

@@ -1,5 +1,6 @@
 import { authEdge, registerPlainEdge, type SecretAnswer } from "@corvane/agent";
 import type { PageRequest, PageRequests } from "@corvane/desktop";
+import { errorMessage } from "@corvane/sound-catalog";
 import { getInstallationId } from "./installationId.ts";
 import { AUTH_TOKEN, REFRESH_TOKEN, type SignInSecrets } from "./signInSecrets.ts";
 
@@ -21,7 +22,7 @@ export function registerAuthIpc(options: AuthChannelsOptions): void {
       await secrets.write(name, secret);
       return { success: true };
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = errorMessage(error);
       console.warn(`[auth] Failed to ${secret === null ? "remove" : "keep"} the ${name}:`, reason);
       return { success: false, error: reason };
     }

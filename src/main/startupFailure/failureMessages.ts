@@ -1,3 +1,4 @@
+import { errorMessage } from "@corvane/sound-catalog";
 export const FAILURE_TITLE = "Corvane Studio could not start";
 
 interface StartupFailure {
@@ -23,17 +24,15 @@ export function startupUpdateFailedMessage(
   const advice = site ? ` Download the latest version from ${site}.` : "";
   return paragraphs([
     ...whatFailed(failure),
-    `Corvane Studio ${version} could not be installed (${textOf(installError)}).${advice}`,
+    `Corvane Studio ${version} could not be installed (${errorMessage(installError)}).${advice}`,
   ]);
 }
 
 const whatFailed = ({ error, userDataPath }: StartupFailure): string[] => [
-  `Error: ${textOf(error)}`,
+  `Error: ${errorMessage(error)}`,
   `Data folder: ${userDataPath}`,
   "If the error names this folder, check that it exists and that security software or folder protection lets " +
     "Corvane Studio write to it, then open Corvane Studio again.",
 ];
-
-const textOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 const paragraphs = (texts: string[]): string => texts.join("\n\n");

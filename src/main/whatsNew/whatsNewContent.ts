@@ -1,4 +1,5 @@
 import { releaseNotesUrl, type WhatsNewContent } from "@corvane/agent";
+import { errorMessage } from "@corvane/sound-catalog";
 import { decodeReleaseNote, decodeSpotlight } from "./whatsNewDocuments.ts";
 
 const FETCH_TIMEOUT_MS = 5000;
@@ -22,7 +23,7 @@ export async function loadWhatsNewContent(
     try {
       return await fetchJson(url);
     } catch (error) {
-      console.warn("[whats-new] Could not load", url, error instanceof Error ? error.message : String(error));
+      console.warn("[whats-new] Could not load", url, errorMessage(error));
       return undefined;
     }
   }

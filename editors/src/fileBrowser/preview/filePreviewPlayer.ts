@@ -1,4 +1,5 @@
 import type { FileBrowserFileKind, PreviewNote, PreviewTiming, SidecarDiagnostics } from "@corvane/agent";
+import { sleep } from "@corvane/page/time";
 import { declaredFailureCode } from "../state/dirFailure.ts";
 import { decodeMidiPreviewNotes } from "./decodeMidiPreviewNotes.ts";
 import { FilePreviewError, type PreviewFailureCode, previewFailureCode } from "./previewFailures.ts";
@@ -147,7 +148,7 @@ export function createFilePreviewPlayer({
         const isOver = now() + PREVIEW_BUSY_RETRY_MS - firstAttempt >= PREVIEW_BUSY_RETRY_LIMIT_MS;
         if (declaredFailureCode(error) !== "preview_busy" || isOver) throw error;
       }
-      await new Promise((resolve) => setTimeout(resolve, PREVIEW_BUSY_RETRY_MS));
+      await sleep(PREVIEW_BUSY_RETRY_MS);
     }
   }
 

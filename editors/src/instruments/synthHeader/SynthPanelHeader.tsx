@@ -1,3 +1,4 @@
+import { errorMessage } from "@corvane/sound-catalog";
 import "../instruments.css";
 import { errorMessageOf } from "@corvane/page/log";
 import { sessionStore } from "@corvane/page/session";
@@ -82,7 +83,7 @@ function TrackHeader(props: SynthPanelHeaderProps) {
     try {
       await onSoundChange(choice);
     } catch (error) {
-      setHeaderError(error instanceof Error ? error.message : String(error));
+      setHeaderError(errorMessage(error));
     }
   }
 

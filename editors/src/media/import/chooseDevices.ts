@@ -2,6 +2,7 @@ import { GENERAL_MIDI_PROGRAMS, type MidiPartSound } from "@corvane/midi-shared"
 import { instrumentBaseId } from "@corvane/page/appState";
 import { errorMessageOf, pageLogger } from "@corvane/page/log";
 import { type InstrumentAssignment, resolveInstrumentAssignment } from "@corvane/page/project/read";
+import { sleep } from "@corvane/page/time";
 import { getInstrumentManifest, instrumentInstallService, type ManifestPreset } from "@corvane/playback/library";
 import { GM_INSTRUMENT_CATEGORIES, type GmInstrumentCategory } from "@corvane/sound-catalog";
 
@@ -74,7 +75,7 @@ async function bringInstruments(instrumentIds: readonly string[]): Promise<void>
       pageLogger.warn(`[chooseDevices] ${id} could not be downloaded:`, errorMessageOf(error, "unknown error"));
     }),
   );
-  await Promise.race([Promise.all(downloads), new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS))]);
+  await Promise.race([Promise.all(downloads), sleep(LONGEST_WAIT_MS)]);
 }
 
 /** By the name that General MIDI has for it. */

@@ -1,6 +1,7 @@
 import { pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { getActiveMeter } from "@corvane/page/project/read";
+import { sleep } from "@corvane/page/time";
 import type { MultiTrackPlayer } from "@corvane/playback/bridge";
 import {
   audioClockNow,
@@ -181,5 +182,3 @@ async function schedule(click: Parameters<typeof scheduleUtilityTone>[0]): Promi
     pageLogger.debug("[TransportClicks] A click could not be scheduled", error);
   }
 }
-
-const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, Math.max(0, ms)));

@@ -1,3 +1,4 @@
+import { sleep } from "@corvane/page/time";
 import type { TransportCommandResult } from "./transportCommand.ts";
 
 /** While the song plays, each tempo needs a new plan, and a tempo is often dragged. */
@@ -34,7 +35,7 @@ export class TempoChanges {
     this.#isDraining = true;
     while (this.#pending) {
       const wait = this.#isPlaying() ? this.#appliedAt + WINDOW_MS - performance.now() : 0;
-      if (wait > 0) await new Promise((resolve) => setTimeout(resolve, wait));
+      if (wait > 0) await sleep(wait);
       const request = this.#pending;
       const result = this.#apply(() => this.#take(request));
       request.answer.resolve(result);

@@ -1,3 +1,4 @@
+import { sleep } from "@corvane/page/time";
 import { getDiagnosticsSnapshot, type MultiTrackPlayer } from "@corvane/playback/bridge";
 import type { PlaybackNote } from "@corvane/playback/host";
 import { requestPlaybackAudioRefresh } from "@corvane/playback/sampler";
@@ -120,5 +121,3 @@ export async function runPlaybackScenario(player: MultiTrackPlayer, name: string
     player.transport.setLoop({ isEnabled: false });
   }
 }
-
-const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));

@@ -9,7 +9,7 @@ import {
   instrumentInstallService,
 } from "@corvane/playback/library";
 import { buildPlaybackProjectSnapshot, waitWhileInstrumentInstalling } from "@corvane/playback/plans";
-import { isSyntheticPresetId } from "@corvane/sound-catalog";
+import { errorMessage, isSyntheticPresetId } from "@corvane/sound-catalog";
 import type { Turn } from "./turn.ts";
 
 // The instruments of the library that the open project plays: whether this computer has them.
@@ -119,7 +119,7 @@ export async function ensureProjectSamplerInstruments(): Promise<EnsuredInstrume
       await install(instrumentId);
       installedIds.push(instrumentId);
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = errorMessage(error);
       pageLogger.warn("[ensureProjectSamplerInstruments] install failed", { instrumentId, message });
     }
   }

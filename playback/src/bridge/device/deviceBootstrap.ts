@@ -5,6 +5,7 @@ import {
   SIDECAR_ENGINE_MAX_TRACKS,
   type SidecarDiagnostics,
 } from "@corvane/agent";
+import { sleep } from "@corvane/page/time";
 import { isFiniteNumber } from "@corvane/sound-catalog";
 import type { OutputIoPreferences } from "../../host/client/audioIo.ts";
 import type { SidecarClient } from "../../host/client/sidecarClient.ts";
@@ -110,7 +111,7 @@ export class DeviceBootstrap {
     while (performance.now() < end) {
       const answer = await client.requestDiagnostics();
       if (answer.ok && isReady(answer.payload)) return answer.payload;
-      await new Promise((resolve) => setTimeout(resolve, POLL_MS));
+      await sleep(POLL_MS);
     }
     return client.getLatestDiagnostics();
   }

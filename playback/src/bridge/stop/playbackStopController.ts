@@ -1,4 +1,5 @@
 import type { AudioEngineCommand, SidecarDiagnostics } from "@corvane/agent";
+import { sleep } from "@corvane/page/time";
 import type { SidecarClient } from "../../host/client/sidecarClient.ts";
 import type { CommandBatchQueue } from "../../host/commands/commandBatchQueue.ts";
 
@@ -242,5 +243,3 @@ const voiceCount = ({
   activeSamplerVoiceCount = activePlaybackSamplerVoiceCount,
   activeSynthVoiceCount = activePlaybackSynthVoiceCount,
 }: SidecarDiagnostics): number => activeSamplerVoiceCount + activeSynthVoiceCount;
-
-const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));

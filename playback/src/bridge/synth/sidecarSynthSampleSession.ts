@@ -1,6 +1,7 @@
 import { pageLogger } from "@corvane/page/log";
 import { getLocalProjectBridge } from "@corvane/page/project/core";
 import { assetPlayability } from "@corvane/page/project/read";
+import { sleep } from "@corvane/page/time";
 import { errorMessage, isSyntheticPresetId, type SynthPatch, type SynthSampleReference } from "@corvane/sound-catalog";
 import type { NotesByTrack, SidecarClient } from "../../host/index.ts";
 import { type OscillatorBufferIds, type PlaybackProjectSnapshot, resolveTrackSynthPatch } from "../../plans/index.ts";
@@ -233,7 +234,7 @@ export class SidecarSynthSampleSession {
     do {
       observedCount = await this.#countHostBuffers();
       if (observedCount >= expectedMinimum) return true;
-      await new Promise((resolve) => setTimeout(resolve, POLL_MS));
+      await sleep(POLL_MS);
       if (!this.isSessionCurrent(generation)) return false;
     } while (performance.now() < end);
     pageLogger.error("[SidecarSynthSampleSession] Sample buffer readiness timed out", {

@@ -1,4 +1,5 @@
 import type { AudioEngineCommand } from "@corvane/agent";
+import { sleep } from "@corvane/page/time";
 import type { CommandBatchQueue, SendOptions, SidecarClient } from "../../host/index.ts";
 import { PlaybackStopController } from "../stop/playbackStopController.ts";
 
@@ -56,7 +57,7 @@ export class GraphQuiet {
     }
     const rampMs = PlaybackStopController.STOP_FADE_MS;
     const hasFaded = await send([{ type: "set_master", gain: 0, rampMs }], "fade-master");
-    await new Promise((resolve) => setTimeout(resolve, PlaybackStopController.STOP_FLUSH_DELAY_MS));
+    await sleep(PlaybackStopController.STOP_FLUSH_DELAY_MS);
     const hasStopped = await send(playbackStop.buildPlaybackStopCommands(), "playback-stop");
     await clearHostPlaybackPlan();
     await playbackStop.waitForPlaybackResidueCleared();

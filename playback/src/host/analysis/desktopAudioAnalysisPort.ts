@@ -9,6 +9,7 @@ import {
 } from "@corvane/agent";
 import { isAudioEvidenceWarning, isSignalEvidence } from "@corvane/agent-contracts";
 import { desktopBridge } from "@corvane/page/desktop";
+import { sleep } from "@corvane/page/time";
 import {
   AudioAnalysisPortError,
   audioAnalysisCanceled,
@@ -120,7 +121,7 @@ async function dataOf<Data>(asking: Promise<AudioSidecarIpcResult<Data>>): Promi
 async function waitWhileCurrent(ms: number, options: AudioAnalysisOptions): Promise<void> {
   for (let left = ms; left > 0; left -= INTEREST_CHECK_MS) {
     assertCurrent(options);
-    await new Promise((resolve) => setTimeout(resolve, Math.min(left, INTEREST_CHECK_MS)));
+    await sleep(Math.min(left, INTEREST_CHECK_MS));
   }
   assertCurrent(options);
 }

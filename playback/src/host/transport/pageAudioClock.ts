@@ -1,3 +1,5 @@
+import { sleep } from "@corvane/page/time";
+
 // The page makes no sound, but it needs a clock that runs as evenly as one: that of an audio context.
 
 const RESUME_TIMEOUT_MS = 4000;
@@ -35,8 +37,6 @@ export async function resumePageAudioClock(timeoutMs = RESUME_TIMEOUT_MS): Promi
     return false;
   }
 }
-
-const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 function createAudioContext(): AudioContext {
   const { AudioContext: Context, webkitAudioContext: OlderContext } = globalThis as typeof globalThis & {

@@ -1,4 +1,5 @@
 import { pageLogger } from "@corvane/page/log";
+import { sleep } from "@corvane/page/time";
 import { installStore } from "../installs/installStore.ts";
 import { remoteInstrumentBaseUrl } from "./instrumentAddresses.ts";
 import { type InstrumentManifest, type ManifestInstrument, type ManifestPreset, readManifest } from "./manifestFile.ts";
@@ -126,5 +127,3 @@ async function readKeptManifest(baseUrl: string): Promise<InstrumentManifest | u
     return undefined;
   }
 }
-
-const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));

@@ -1,4 +1,5 @@
 import { errorMessageOf } from "@corvane/page/log";
+import { sleep } from "@corvane/page/time";
 import { sampleFileAddress } from "../manifest/instrumentAddresses.ts";
 import { instrumentSampleUrls, openInstrumentSampleCache } from "./sampleCache.ts";
 
@@ -145,5 +146,3 @@ export const installAborted = (): DOMException => new DOMException("Install abor
 export function throwIfAborted(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw installAborted();
 }
-
-const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));

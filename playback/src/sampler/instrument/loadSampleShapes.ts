@@ -1,4 +1,5 @@
 import { pageLogger } from "@corvane/page/log";
+import { sleep } from "@corvane/page/time";
 import { acquireSharedSampleBuffer, fetchInstalledSampleShape } from "../../library/index.ts";
 import type { SampleShape } from "./sampleShape.ts";
 
@@ -96,5 +97,3 @@ async function unlessStalled<Result>(work: Promise<Result>, message: string): Pr
     clearTimeout(timer);
   }
 }
-
-const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));

@@ -6,6 +6,7 @@ import { projectStore } from "@corvane/page/project/catalog";
 import { getAuthenticatedUserId, initializationStore, sessionStore, useAuth } from "@corvane/page/session";
 import { useUserSetting } from "@corvane/page/settings";
 import { postAgentAnalytics } from "@corvane/page/telemetry";
+import { sleep } from "@corvane/page/time";
 import { Button, Icon, IconButton } from "@corvane/page/ui";
 import { type FormEvent, type RefObject, useEffect, useRef, useState } from "react";
 import { chatStore } from "../../../state/chatSlice.ts";
@@ -204,8 +205,6 @@ function StarterPrompts({ disabled, onChoose }: { disabled: boolean; onChoose: (
     </div>
   );
 }
-
-const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 const RECENT_PROJECTS = 4;
 

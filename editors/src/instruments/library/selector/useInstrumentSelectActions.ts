@@ -2,7 +2,7 @@ import { instrumentBaseId, normalizeInstrumentDisplayId } from "@corvane/page/ap
 import { pageLogger } from "@corvane/page/log";
 import { sessionStore } from "@corvane/page/session";
 import { instrumentInstallService, instrumentLibrary } from "@corvane/playback/library";
-import { type DeviceKind, isSyntheticPresetId, isUserPresetId } from "@corvane/sound-catalog";
+import { type DeviceKind, errorMessage, isSyntheticPresetId, isUserPresetId } from "@corvane/sound-catalog";
 import { useState } from "react";
 import { beginSoundChoice } from "../../../media/index.ts";
 import type { ChosenSound } from "../../device/chosenSound.ts";
@@ -163,7 +163,7 @@ export function useInstrumentSelectActions(input: InstrumentSelectInput) {
 
 const failed = (error: unknown): ChoiceOutcome => ({
   status: "failed",
-  message: error instanceof Error ? error.message : String(error),
+  message: errorMessage(error),
 });
 
 /** Another one may be under way by now. */

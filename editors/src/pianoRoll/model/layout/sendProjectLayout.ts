@@ -3,6 +3,7 @@ import { getAgentApiService } from "@corvane/page/api";
 import { pageLogger } from "@corvane/page/log";
 import { isUnpublishedLifecycle } from "@corvane/page/project/catalog";
 import { hasLocalProjectBridge, localProjectLifecycle } from "@corvane/page/project/core";
+import { sleep } from "@corvane/page/time";
 
 type LayoutFields = Partial<ProjectLayoutSnapshot>;
 
@@ -28,7 +29,7 @@ async function sendWaiting(projectId: string): Promise<void> {
       // Each change sends all of it again.
       pageLogger.error("[ProjectLayout] Failed to persist layout", error);
     }
-    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+    await sleep(PAUSE_MS);
   }
   sending.delete(projectId);
 }
