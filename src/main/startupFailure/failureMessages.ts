@@ -1,4 +1,6 @@
+import { statfsSync } from "node:fs";
 import { errorMessage } from "@corvane/sound-catalog";
+
 export const FAILURE_TITLE = "Corvane Studio could not start";
 
 interface StartupFailure {
@@ -31,8 +33,22 @@ export function startupUpdateFailedMessage(
 const whatFailed = ({ error, userDataPath }: StartupFailure): string[] => [
   `Error: ${errorMessage(error)}`,
   `Data folder: ${userDataPath}`,
-  "If the error names this folder, check that it exists and that security software or folder protection lets " +
-    "Corvane Studio write to it, then open Corvane Studio again.",
+  isFull(userDataPath)
+    ? "The disk with this folder is full. Make room on it, then open Corvane Studio again."
+    : "If the error names this folder, check that it exists and that security software or folder protection lets " +
+      "Corvane Studio write to it, then open Corvane Studio again.",
 ];
+
+/** So much the studio needs for a start. What fails without it mostly doesn't say so. */
+const NEEDED_BYTES = 1024 * 1024;
+
+function isFull(folder: string): boolean {
+  try {
+    const { bavail, bsize } = statfsSync(folder);
+    return bavail * bsize < NEEDED_BYTES;
+  } catch {
+    return false;
+  }
+}
 
 const paragraphs = (texts: string[]): string => texts.join("\n\n");

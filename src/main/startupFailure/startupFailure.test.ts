@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { Desktop, MessageBox } from "@corvane/desktop";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { startJsonServer } from "../updates/testing/jsonServer.ts";
+import { startupFailureMessage } from "./failureMessages.ts";
 import { startupFailureTags } from "./failureTags.ts";
 import { handleStartupFailure, type StartupFailureSteps } from "./handleStartupFailure.ts";
 import { onStartupFailure } from "./onStartupFailure.ts";
@@ -61,6 +62,12 @@ describe("a start that has failed", () => {
   it("is no reason to end a studio that has its window", async () => {
     expect(await fail(0, true)).toEqual({ boxes: [], exits: [] });
   });
+});
+
+it.skipIf(process.platform !== "linux")("is put down to the disk when that is full", () => {
+  // A disk without any room.
+  const message = startupFailureMessage({ error: new Error("disk I/O error"), userDataPath: "/proc" });
+  expect(message).toContain("is full. Make room on it");
 });
 
 describe("the way out", () => {
