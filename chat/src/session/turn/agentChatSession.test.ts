@@ -242,6 +242,25 @@ it("stops at once, and can be asked again", async () => {
   expect([texts().at(-1), ends]).toEqual(["Hello!", ["canceled", "canceled", "completed"]]);
 });
 
+it("takes the next message at once, though the stopped reply to a tool's result has yet to end", async () => {
+  const bodies = interceptChat(
+    (send) => send(),
+    async (send) => {
+      await new Promise((resolve) => setTimeout(resolve, 300));
+      return send();
+    },
+  );
+  await session.ask({ prompt: "Make it faster" });
+  await vi.waitUntil(() => bodies.length === 2);
+  session.stop();
+  await session.ask({ prompt: "Hi" });
+  await settled();
+  expect([texts().slice(-2), ends]).toEqual([
+    ["Hi", "Hello!"],
+    ["canceled", "completed"],
+  ]);
+});
+
 it("takes a question back when it is stopped, though a tool of an earlier turn is still at work", async () => {
   const runRecorder = new AgentRunRecorder(requireLocalProjectBridge());
   session = openSession({ runRecorder });

@@ -59,6 +59,8 @@ export class AgentChatSession {
   readonly #dispatcher: AgentToolDispatcher<ChatRunHandle>;
   /** From the user's message to the end of its first reply. */
   #isAsking = false;
+  /** The reply of a stopped turn isn't shown as busy, but has to end before the next one begins. */
+  #stopping: Promise<void> = Promise.resolve();
   readonly #usedPreparedRuns = new Set<string>();
   /** How many replies in a row have begun and broken off. */
   #cutReplies = 0;
@@ -201,7 +203,7 @@ export class AgentChatSession {
     this.#isAsking = true;
     const { token } = core.turn;
     try {
-      await core.config.ensureRunsReconciled?.();
+      await Promise.all([this.#stopping, core.config.ensureRunsReconciled?.()]);
       if (core.turn.token !== token) throw stoppedBeforeItBegan();
       await this.#startTurn(request, prepared);
     } catch (error) {
@@ -228,7 +230,7 @@ export class AgentChatSession {
     this.#router.lockPendingToolCallOriginsForCancel({ ...this.#origin(), forceCancel: true });
     core.turn.stop();
     core.releaseStream();
-    void core.chat.stop();
+    this.#stopping = core.chat.stop();
     core.publish();
   };
 
@@ -274,8 +276,7 @@ export class AgentChatSession {
     const core = this.#core;
     if (core.isDestroyed) return "Agent chat session is unavailable";
     const mayStart = core.config.canStartAsk?.() ?? true;
-    // What still goes on in a stopped turn isn't shown as busy, but its reply has to end first.
-    return !mayStart || this.isBusy() || core.isRequestRunning ? BUSY : null;
+    return !mayStart || this.isBusy() ? BUSY : null;
   }
 
   async #startTurn(request: AskRequest, prepared: ChatRunHandle | null): Promise<void> {

@@ -435,6 +435,20 @@ it("sends what was written during a turn when the turn has ended", async () => {
   ]);
 });
 
+it("sends what waits also when the turn before it was itself a waiting message, and was stopped", async () => {
+  const chatId = await storedChat();
+  const session = await open(chatId);
+  void send("slow");
+  await vi.waitUntil(() => shown(chatId).length === 1);
+  await send("slow, too");
+  await vi.waitUntil(() => shown(chatId).length === 3);
+  await send("Hi");
+  cancelGeneration(session, transcripts);
+  await vi.waitFor(() =>
+    expect(shown(chatId).slice(2)).toEqual(["slow, too", "User cancelled request", "Hi", "Hello!"]),
+  );
+});
+
 it("adds a message to the one that waits, and what is too much of its files to the next", async () => {
   const chatId = await storedChat();
   await open(chatId);

@@ -117,6 +117,7 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
     starting.add(chatId);
     // A chat without messages would show its start for a moment.
     if (messagesOf(chatId).length === 0) session?.setMessages(withOptimisticMessage(text, messageId));
+    let isSent = false;
     try {
       if (!(await bindFollowUpAttachments(chatId, followUp, messagesOf(chatId), { queued: false }))) return;
       await send(text, {
@@ -124,6 +125,7 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
         drainQueuedFollowUp: { chatId, projectId },
         attachments: createMessageAttachments(attachmentParts(attachments)),
       });
+      isSent = true;
       trackChatEvent("agent_followup_started", projectId, { chatId, waitMs: Math.max(0, Date.now() - queuedAt) });
     } catch (error) {
       if (chats().restoreQueuedFollowUpIfRevision(chatId, restoreRevision, followUp)) {
@@ -134,6 +136,8 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
       session?.setMessages(withoutOptimisticMessage(messageId));
       starting.delete(chatId);
     }
+    // Its turn may have been stopped by now, with the next message waiting.
+    if (isSent) void start(chatId);
   }
 
   /** Out of the open chat's queue, and out of the running turn's way. */
