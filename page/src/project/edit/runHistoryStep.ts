@@ -42,13 +42,13 @@ export interface HistoryPress {
 }
 
 /**
- * Whoever has gone on editing doesn't want an undo any more that still waits. A redo is carried out all the same, with
- * the undos that it takes back: after the edit nothing could bring back what they had taken.
+ * Whoever has gone on editing doesn't want an undo any more that still waits. A redo is carried out all the same: after the
+ * edit nothing could bring back what was undone before it.
  */
-export const isStillWanted = (history: UndoHistory, { recordedSteps }: HistoryPress): boolean =>
-  history.recordedSteps === recordedSteps || history.waiting.redo > 0;
+export const isStillWanted = (history: UndoHistory, { direction, recordedSteps }: HistoryPress): boolean =>
+  direction === "redo" || history.recordedSteps === recordedSteps;
 
-/** Undoes or redoes one entry. "skip": there was nothing in it to do, and the next one is due. */
+/** Undoes or redoes one entry. "skip": nothing was done with it. The next one is due, if the press is still wanted. */
 export async function runHistoryStep(
   history: UndoHistory,
   entry: HistoryEntry,
@@ -56,7 +56,8 @@ export async function runHistoryStep(
 ): Promise<"done" | "skip"> {
   const { direction, recordedSteps } = press;
   const prepared = await prepareHistoryRestore(history, entry, direction);
-  if (currentHistory() !== history || !isStillWanted(history, press)) return "done";
+  if (currentHistory() !== history) return "done";
+  if (!isStillWanted(history, press)) return "skip";
   if (prepared === "empty") {
     moveEntry(history, entry, direction, recordedSteps);
     return "skip";

@@ -193,6 +193,25 @@ describe("undo and redo", () => {
     expect([name(), start(), stacks()]).toEqual(["two", 0, [2, 1]]);
   });
 
+  it("take each other back when an edit overtakes both", async () => {
+    const start = () => getAppView().entities.clips.get(VERSE)?.startBeat;
+    await rename("one");
+    await edit({ startBeat: 20 });
+    await Promise.all([
+      undoLastChange(),
+      undoLastChange(),
+      redoLastChange(),
+      redoLastChange(),
+      edit({ startBeat: 40 }),
+    ]);
+    expect([name(), start(), stacks()]).toEqual(["one", 40, [3, 0]]);
+    for (const expected of [20, 0]) {
+      await undoLastChange();
+      expect([name(), start()]).toEqual(["one", expected]);
+    }
+    expect(notices).toEqual([]);
+  });
+
   it("bring nothing back past an edit that was made between two presses of Redo", async () => {
     const start = () => getAppView().entities.clips.get(VERSE)?.startBeat;
     for (const each of ["one", "two"]) await rename(each);

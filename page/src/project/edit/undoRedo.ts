@@ -38,6 +38,7 @@ function queueHistoryRun(direction: HistoryDirection, scope: HistoryScope | unde
       await runHistoryDirection(history, { direction, recordedSteps }, scope);
     } finally {
       history.waiting[direction] -= 1;
+      if (history.waiting.undo + history.waiting.redo === 0) history.droppedUndos = 0;
       settleRedo(history, recordedSteps);
       publishHistoryAvailability();
     }
@@ -52,11 +53,16 @@ async function runHistoryDirection(
   scope: HistoryScope | undefined,
 ): Promise<void> {
   await waitForHistoryIdle(history);
+  if (press.direction === "redo" && history.droppedUndos > 0) {
+    history.droppedUndos -= 1;
+    return;
+  }
   while (isStillWanted(history, press)) {
     const older = history[press.direction].filter(({ madeAt }) => madeAt < press.recordedSteps);
     const entry = findHistoryEntry(older, scope);
     if (!entry || (await runHistoryStep(history, entry, press)) === "done") return;
   }
+  history.droppedUndos += 1;
 }
 
 /** The newest; with a scope, the newest edit of those notes. */

@@ -72,6 +72,8 @@ export interface UndoHistory {
   recordedSteps: number;
   /** How many there were when Redo was last pressed; null once something has been undone since. */
   redoneAt: number | null;
+  /** How many waiting presses of Undo an edit has overtaken, and no Redo has taken back yet. */
+  droppedUndos: number;
 }
 
 let current: UndoHistory | null = null;
@@ -100,6 +102,7 @@ function newHistory(session: ProjectSession): UndoHistory {
     waiting: { undo: 0, redo: 0 },
     recordedSteps: 0,
     redoneAt: null,
+    droppedUndos: 0,
   };
 }
 
