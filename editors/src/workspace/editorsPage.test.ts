@@ -106,6 +106,16 @@ it("undoes only what was done to the shown notes", async () => {
   await becomes(() => script(SHOWN_CLIP), before);
 });
 
+it("gives the keys to the notes of the chosen clip when that is shown by its command", async () => {
+  const script = () => probe<string>(`view().entities.clips.get("${SHOWN_CLIP}").ravoscript`);
+  await clip(SHOWN_CLIP).click();
+  const before = await script();
+  for (const keys of ["Control+Alt+3", "Control+a", "ArrowUp"]) await page.keyboard.press(keys);
+  await vi.waitFor(async () => expect(await script()).not.toBe(before));
+  await detail().getByRole("button", { name: "Undo" }).click();
+  await becomes(script, before);
+});
+
 it("normalizes a clip by what its recording really holds", async () => {
   for (const [name, file] of [
     ["tone.wav", tone(1)],

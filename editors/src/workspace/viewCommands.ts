@@ -8,7 +8,7 @@ const SMALLEST_NOTE_ZOOM = 1e-6;
 
 /** What the commands do that choose what is shown of the editors. */
 export const viewCommandBehaviours = {
-  "view.show-clip": { run: () => void shell().showDetailView("clip") },
+  "view.show-clip": { run: () => void showClip() },
   "view.show-device": { run: () => void shell().showDetailView("device") },
   "view.show-mix": { run: () => void shell().showMixView() },
   "view.toggle-arrangement": {
@@ -30,6 +30,14 @@ export const viewCommandBehaviours = {
   "view.zoom-note-height-in": { run: () => void zoomNoteHeight(NOTE_ZOOM_STEP) },
   "view.zoom-note-height-out": { run: () => void zoomNoteHeight(-NOTE_ZOOM_STEP) },
 } as const satisfies { readonly [Id in CommandId]?: Pick<AppCommand, "checked" | "run"> };
+
+/** The keys go with it: without a pointer there is no other way from the clips to their notes. */
+function showClip(): void {
+  const { showDetailView, setWorkspaceFocusTarget, setSelectedContextArea } = shell();
+  showDetailView("clip");
+  setWorkspaceFocusTarget("piano-roll");
+  setSelectedContextArea("piano-roll");
+}
 
 function zoomNoteHeight(change: number): void {
   const { activeCompositionSettings, setCompositionSettings } = compositionStore.getState();
