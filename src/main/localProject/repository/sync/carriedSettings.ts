@@ -1,5 +1,6 @@
 import {
   carryChange,
+  type DeviceIdentity,
   type EngineProjectSnapshot,
   findClip,
   findTrack,
@@ -27,13 +28,19 @@ export function carrySettingsOver(
     };
     if (op.type === "track.update") {
       const { trackId: id, updates } = op;
-      return { ...op, updates: { ...updates, ...carried(before.tracks[id], after.tracks[id], findTrack(live, id)) } };
+      const [earlier, mine] = [before.tracks[id], after.tracks[id]];
+      // A sound comes whole with the instrument that was chosen for it.
+      if (earlier && mine && !isSameDevice(earlier, mine)) return op;
+      return { ...op, updates: { ...updates, ...carried(earlier, mine, findTrack(live, id)) } };
     }
     if (op.type !== "clip.update") return op;
     const { clipId: id, patch } = op;
     return { ...op, patch: { ...patch, ...carried(before.clips[id], after.clips[id], findClip(live, id)) } };
   });
 }
+
+const isSameDevice = (one: DeviceIdentity, other: DeviceIdentity): boolean =>
+  (["presetId", "instrumentId", "deviceKind"] as const).every((field) => one[field] === other[field]);
 
 /** Whether others have changed such settings where the waiting operations write them. */
 export function mustCarrySettingsOver(

@@ -279,6 +279,16 @@ describe("settings that are written together", () => {
   });
 });
 
+it("leaves an instrument that was chosen here with its own sound", () => {
+  const instrumentSource = { synthPatch: { filter: { cutoffHz: 800 } } };
+  const tracks = [testTrack({ deviceKind: "synth", presetId: "Saw Wave", instrumentId: "Saw Wave", instrumentSource })];
+  const store = openSeededStore("cloud_backed", testSnapshot({ tracks }));
+  const chosen = { presetId: "Sine Wave", instrumentId: "Sine Wave", instrumentSource };
+  edit(store, "choose", { type: "track.update", trackId, updates: chosen });
+  catchUp(store, { type: "device.setParam", trackId, path: "instrument.synth.filter.cutoffHz", value: 500 });
+  expect(present(store).tracks).toMatchObject([chosen]);
+});
+
 it("copies a track with the clips that it had, whatever another device has put on it since", () => {
   const clips = [testClip({ name: "Verse" })];
   const store = openSeededStore("cloud_backed", testSnapshot({ clips }));
