@@ -1,5 +1,5 @@
 import { type BasicPreset, type BasicSample, GeneratorTypes } from "spessasynth_core";
-import { sampleMotion } from "./sampleMotion.ts";
+import { OPEN_CENTS, sampleMotion } from "./sampleMotion.ts";
 import { generatorValue, type PlayedNote, unplayedValue, velocityDepth, type ZonePair } from "./zoneGenerators.ts";
 
 /** One sample of an instrument as the studio's sampler reads it: everything about it lies side by side. */
@@ -32,8 +32,6 @@ const KEY_STEP = 6;
 const AUDIBLE_CENTS = 1000;
 /** Players take only this part of an attenuation, but all that follows the key. */
 const HEARD_ATTENUATION = 0.4;
-/** Past this the filter takes nothing away that anybody hears. */
-const OPEN_FILTER_HZ = 18_000;
 const NOTE_NAMES = ["C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"];
 
 export const noteName = (key: number): string => `${NOTE_NAMES[key % 12]}${Math.floor(key / 12) - 1}`;
@@ -128,7 +126,6 @@ function sound(zones: ZonePair, note: PlayedNote) {
     time + (60 - note.key) * value(name);
   const velocityAttenuation = velocityDepth(zones, GeneratorTypes.initialAttenuation);
   const { cutoff, generators } = sampleMotion(value, note.key);
-  const filterCutoffHz = 8.176 * 2 ** (cutoff / 1200);
   const isFilterMoved = [generators.modEnvToFilter, generators.modLfoToFilter].some((cents) => cents);
   return {
     ...given(
@@ -155,7 +152,7 @@ function sound(zones: ZonePair, note: PlayedNote) {
     volEnvRelease: rounded(value("releaseVolEnv")),
     ...(velocityAttenuation !== undefined && { velocityDepth: velocityAttenuation }),
     ...generators,
-    ...((filterCutoffHz < OPEN_FILTER_HZ || isFilterMoved) && { filterCutoffHz: rounded(filterCutoffHz) }),
+    ...((cutoff < OPEN_CENTS || isFilterMoved) && { filterCutoffHz: rounded(8.176 * 2 ** (cutoff / 1200)) }),
     // It makes the sound quieter also where the filter is open.
     filterQDb: rounded(Math.max(0, value("initialFilterQ")) / 10),
   };

@@ -7,8 +7,8 @@ const SUDDEN_SECONDS = 0.02;
 /** Few notes are held for longer. */
 const NOTE_SECONDS = 4;
 const AUDIBLE_CENTS = 200;
-/** Above this a filter takes nothing away that anybody hears: 18 kHz. */
-const OPEN_CENTS = 13_300;
+/** Above 18 kHz a filter takes nothing away that anybody hears. */
+export const OPEN_CENTS = 1200 * Math.log2(18_000 / 8.176);
 
 /**
  * How the bank moves a sample's pitch and filter, by the manifest's names, and the filter's cutoff in cents, from which

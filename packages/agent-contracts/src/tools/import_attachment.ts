@@ -26,7 +26,7 @@ const START_LINE = "startBeat is in quarter notes from the project start, 0 by d
 const TIMING_LINE =
   "The project keeps its tempo and time signature, unless it is empty or applyTiming is set: then the tempo that most of the file's notes have applies, with its first time signature. Other tempos and time signatures of the file are not imported; tell the user about them.";
 const SOUND_LINE =
-  "A new track gets the installed instrument nearest to what the file names, and drums a kit; the result says which plays each part.";
+  "A new track gets the instrument nearest to what the file names, and drums a kit; the result says which plays each part.";
 const RETYPING_LINE = `Never type an attachment's notes again through ${TOOL.edit_ravoscript}.`;
 
 const MIDI_ATTACHMENT = [
