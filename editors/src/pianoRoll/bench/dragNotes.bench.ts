@@ -14,7 +14,8 @@ const page = await pages.open(songProject("00000000-0000-4000-8000-000000000001"
   view: "?many",
 });
 const devtools = await page.context().newCDPSession(page);
-await devtools.send("Performance.enable");
+// Of the page's own thread, so that waiting for the processor doesn't count.
+await devtools.send("Performance.enable", { timeDomain: "threadTicks" });
 
 const nextFrame = () => page.evaluate(() => new Promise(requestAnimationFrame));
 const [x, y] = [70, 36 + 84 * 8 + 4];

@@ -1,6 +1,6 @@
 import type { NoteValues, ProjectedNote } from "@corvane/page/project/read";
 import { PIANO_KEY_COLUMN_WIDTH } from "../../model/geometry/measures.ts";
-import { rowOfPitch, rowTop } from "../../model/geometry/rowLayout.ts";
+import { rowOfPitch, rowTop, visibleRows } from "../../model/geometry/rowLayout.ts";
 import { pixelsPerBeat, type Rectangle } from "../../model/gestures/rollView.ts";
 import { type EphemeralTransforms, NO_TRANSFORMS } from "../../model/selection/editingSlice.ts";
 import type { PianoRollPalette } from "../colors/palette.ts";
@@ -32,8 +32,6 @@ interface NotesLook {
 
 const GHOST_ALPHA = 0.3;
 const NO_IDS: ReadonlySet<string> = new Set();
-/** How far outside the view, in beats, a note may begin or end to be looked at. */
-const MARGIN_BEATS = 0.25;
 
 /** Draws what is in view, the later notes over the earlier ones. */
 export function drawNotes(
@@ -48,37 +46,38 @@ export function drawNotes(
   const isTransformed = transforms.notes.size > 0 || transforms.velocities.size > 0;
   const layerAlpha = isGhostLayer ? GHOST_ALPHA : 1;
   const ink = rgbText(colors.ink);
-  const placed = placeNotes(frame, isTransformed ? notes.map((note) => transformedNote(note, transforms)) : notes);
-  const brush = boxBrush(context, placed.length);
+  const boxes = new NoteBoxes(frame);
+  const shown = boxes.inView(isTransformed ? notes.map((note) => transformedNote(note, transforms)) : notes);
+  const brush = noteBrush(context, boxes, shown.length);
   const isSelected = ({ id }: DrawnNote) => !isGhostLayer && selectedNoteIds.has(id);
   const isDragged = ({ id }: DrawnNote) => draggedNoteIds.has(id);
-  const lookOf = ({ note }: PlacedNote<DrawnNote>) =>
-    velocityIndex(note) + 128 * (Number(isSelected(note)) + 2 * PLACES.indexOf(placeOf(note, isDragged(note))));
+  const hasBorder = (note: DrawnNote) => !isGhostLayer && boxes.hasRoomForBorder(note);
+  const lookOf = (note: DrawnNote) => {
+    const place = PLACES.indexOf(placeOf(note, isDragged(note)));
+    return velocityIndex(note) + 128 * (Number(isSelected(note)) + 2 * Number(hasBorder(note)) + 4 * place);
+  };
 
   drawInGrid(context, frame, () => {
     context.lineWidth = 1;
     drawNewNotesExtent(context, frame, notes, colors.track, layerAlpha);
-    for (const alike of groupAlike(placed, lookOf)) {
-      const { note } = alike[0]!;
+    for (const alike of groupAlike(shown, lookOf)) {
+      const note = alike[0]!;
       const [fills, strokes] = isSelected(note)
         ? [velocities.selectedFills, velocities.selectedStrokes]
         : [velocities.fills, velocities.strokes];
       context.globalAlpha = ALPHA[placeOf(note, isDragged(note))] * layerAlpha;
       context.fillStyle = fills[velocityIndex(note)]!;
-      brush.fill(alike);
-      if (isGhostLayer) continue;
       context.strokeStyle = strokes[velocityIndex(note)]!;
-      brush.stroke(
-        alike.filter(({ width, height }) => width > 3 && height > 4),
-        -0.5,
-      );
+      if (hasBorder(note)) brush.fillWithBorder(alike);
+      else brush.fill(alike);
+      if (isGhostLayer) continue;
       if (note.previewType === "old") drawRemovedOutline(context, brush, alike, colors.danger);
       if (isDragged(note)) continue;
       if (isSelected(note)) drawSelectedOutline(context, brush, alike, ink);
-      const hovered = hoveredNoteId && alike.find((box) => box.note.id === hoveredNoteId);
+      const hovered = hoveredNoteId && alike.find(({ id }) => id === hoveredNoteId);
       if (!hovered) continue;
       if (!isSelected(note)) drawHoveredOutline(context, brush, hovered, ink);
-      if (look.isEditing) drawGrips(context, hovered, ink);
+      if (look.isEditing) drawGrips(context, boxes.of(hovered), ink);
     }
     context.globalAlpha = 1;
   });
@@ -91,13 +90,14 @@ export function drawDragPreview(
   notes: readonly NoteValues[],
   { velocities, ink }: NoteColors,
 ): void {
-  const placed = placeNotes(frame, notes);
-  const brush = boxBrush(context, placed.length);
+  const boxes = new NoteBoxes(frame);
+  const shown = boxes.inView(notes);
+  const brush = noteBrush(context, boxes, shown.length);
   const outline = rgbText(ink);
   drawInGrid(context, frame, () => {
-    for (const alike of groupAlike(placed, ({ note }) => velocityIndex(note))) {
+    for (const alike of groupAlike(shown, velocityIndex)) {
       context.globalAlpha = 0.9;
-      context.fillStyle = velocities.selectedFills[velocityIndex(alike[0]!.note)]!;
+      context.fillStyle = velocities.selectedFills[velocityIndex(alike[0]!)]!;
       brush.fill(alike);
       drawSelectedOutline(context, brush, alike, outline);
     }
@@ -105,39 +105,56 @@ export function drawDragPreview(
   });
 }
 
-/** The box in which a note is drawn. */
-interface PlacedNote<Note> extends Rectangle {
-  readonly note: Note;
-}
+/** Where notes are drawn. A box is worked out whenever it is needed: to keep those of 10,000 notes takes longer. */
+class NoteBoxes {
+  readonly #frame: RollFrame;
+  readonly #perBeat: number;
+  readonly #height: number;
+  /** By pitch; none for those out of view. */
+  readonly #tops: readonly (number | undefined)[];
 
-/** Of those that are in view. */
-function placeNotes<Note extends NoteValues>(frame: RollFrame, notes: readonly Note[]): readonly PlacedNote<Note>[] {
-  const { width: canvasWidth, height: canvasHeight, scrollX, displayedLength, rowLayout } = frame;
-  const { gridTop, rowHeight, firstVisibleRow, lastVisibleRow } = rowLayout;
-  const perBeat = pixelsPerBeat(frame);
-  const [from, to] = [scrollX - MARGIN_BEATS, scrollX + displayedLength + MARGIN_BEATS];
-  const height = rowHeight - 4;
-  const placed: PlacedNote<Note>[] = [];
-  for (const note of notes) {
-    const { startBeats, durationBeats } = note;
-    // Written so that what isn't a number is left out, too.
-    if (!(durationBeats > 0 && startBeats + durationBeats >= from && startBeats <= to)) continue;
-    const row = rowOfPitch(rowLayout, note.pitch);
-    if (row === undefined || row < firstVisibleRow || row > lastVisibleRow) continue;
-    const x = PIANO_KEY_COLUMN_WIDTH + (startBeats - scrollX) * perBeat;
-    const width = durationBeats * perBeat;
-    if (x + width < PIANO_KEY_COLUMN_WIDTH - 1 || x > canvasWidth + 1) continue;
-    const y = rowTop(rowLayout, row) + 2;
-    if (y + height < gridTop || y > canvasHeight) continue;
-    placed.push({ note, x: x + 1, y, width: Math.max(1, width - 2), height });
+  constructor(frame: RollFrame) {
+    const { rowLayout, height: canvasHeight } = frame;
+    const tops: (number | undefined)[] = Array(128).fill(undefined);
+    this.#frame = frame;
+    this.#perBeat = pixelsPerBeat(frame);
+    this.#height = rowLayout.rowHeight - 4;
+    for (const { pitch, top } of visibleRows(rowLayout)) {
+      const y = top + 2;
+      if (y + this.#height >= rowLayout.gridTop && y <= canvasHeight) tops[pitch] = y;
+    }
+    this.#tops = tops;
   }
-  return placed;
+
+  inView<Note extends NoteValues>(notes: readonly Note[]): readonly Note[] {
+    const { scrollX, displayedLength } = this.#frame;
+    const [from, to] = [scrollX - 1 / this.#perBeat, scrollX + displayedLength + 1 / this.#perBeat];
+    // Written so that what isn't a number is left out, too.
+    return notes.filter(
+      ({ pitch, startBeats, durationBeats }) =>
+        durationBeats > 0 && startBeats + durationBeats >= from && startBeats <= to && this.#tops[pitch] !== undefined,
+    );
+  }
+
+  of({ pitch, startBeats, durationBeats }: NoteValues): Rectangle {
+    return {
+      x: PIANO_KEY_COLUMN_WIDTH + (startBeats - this.#frame.scrollX) * this.#perBeat + 1,
+      y: this.#tops[pitch]!,
+      width: Math.max(1, durationBeats * this.#perBeat - 2),
+      height: this.#height,
+    };
+  }
+
+  hasRoomForBorder({ durationBeats }: NoteValues): boolean {
+    return durationBeats * this.#perBeat > 5 && this.#height > 4;
+  }
 }
 
-interface BoxBrush {
-  fill(boxes: readonly Rectangle[]): void;
-  /** A line around each box, that much outside it, or inside when it is negative. */
-  stroke(boxes: readonly Rectangle[], outside: number): void;
+interface NoteBrush {
+  fill(notes: readonly NoteValues[]): void;
+  fillWithBorder(notes: readonly NoteValues[]): void;
+  /** A line around each note, that much outside it. */
+  stroke(notes: readonly NoteValues[], outside: number): void;
 }
 
 /** From so many notes in view on, a picture has to be cheap more than exact. */
@@ -147,31 +164,36 @@ const MANY_NOTES = 400;
  * Few notes are drawn in their order, the later over the earlier. Many are drawn together with those that look the same:
  * to set a colour takes longer than to draw with it, and notes of one pitch hardly ever overlap.
  */
-const groupAlike = <Placed>(
-  placed: readonly Placed[],
-  lookOf: (placed: Placed) => number,
-): Iterable<readonly Placed[]> =>
-  placed.length < MANY_NOTES ? placed.map((each) => [each]) : Map.groupBy(placed, lookOf).values();
+function groupAlike<Note>(notes: readonly Note[], lookOf: (note: Note) => number): Iterable<readonly Note[]> {
+  return notes.length < MANY_NOTES ? notes.map((note) => [note]) : Map.groupBy(notes, lookOf).values();
+}
 
-function boxBrush(context: CanvasRenderingContext2D, noteCount: number): BoxBrush {
+function noteBrush(context: CanvasRenderingContext2D, boxes: NoteBoxes, noteCount: number): NoteBrush {
   // Round corners take ten times as long as the rest, and nobody misses them.
   const isRound = noteCount < MANY_NOTES;
   // One path for all of them takes half the time of a call for each.
-  function trace(boxes: readonly Rectangle[], outside: number): void {
+  function trace(notes: readonly NoteValues[], outside: number): void {
     context.beginPath();
-    for (const { x, y, width, height } of boxes) {
+    for (const note of notes) {
+      const { x, y, width, height } = boxes.of(note);
       const [left, top, w, h] = [x - outside, y - outside, width + 2 * outside, height + 2 * outside];
       if (isRound) context.roundRect(left, top, w, h, Math.max(0, Math.min(2, height / 3) + outside));
       else context.rect(left, top, w, h);
     }
   }
   return {
-    fill(boxes) {
-      trace(boxes, 0);
+    fill(notes) {
+      trace(notes, 0);
       context.fill();
     },
-    stroke(boxes, outside) {
-      trace(boxes, outside);
+    fillWithBorder(notes) {
+      // What lies under the border needs no filling, so that one path does for both.
+      trace(notes, -0.5);
+      context.fill();
+      context.stroke();
+    },
+    stroke(notes, outside) {
+      trace(notes, outside);
       context.stroke();
     },
   };
@@ -198,33 +220,33 @@ const velocityIndex = ({ velocity }: NoteValues): number => Math.min(127, Math.m
 
 function drawSelectedOutline(
   context: CanvasRenderingContext2D,
-  brush: BoxBrush,
-  boxes: readonly Rectangle[],
+  brush: NoteBrush,
+  notes: readonly NoteValues[],
   ink: string,
 ): void {
   context.strokeStyle = ink;
   context.globalAlpha = 0.9;
   context.lineWidth = 1.5;
-  brush.stroke(boxes, 1.5);
+  brush.stroke(notes, 1.5);
   context.lineWidth = 1;
 }
 
-function drawHoveredOutline(context: CanvasRenderingContext2D, brush: BoxBrush, box: Rectangle, ink: string): void {
+function drawHoveredOutline(context: CanvasRenderingContext2D, brush: NoteBrush, note: NoteValues, ink: string): void {
   context.strokeStyle = ink;
   context.globalAlpha = 0.4;
-  brush.stroke([box], 1.5);
+  brush.stroke([note], 1.5);
 }
 
 function drawRemovedOutline(
   context: CanvasRenderingContext2D,
-  brush: BoxBrush,
-  boxes: readonly Rectangle[],
+  brush: NoteBrush,
+  notes: readonly NoteValues[],
   danger: string,
 ): void {
   context.strokeStyle = danger;
   context.globalAlpha = 1;
   context.setLineDash([3, 2]);
-  brush.stroke(boxes, 0);
+  brush.stroke(notes, 0);
   context.setLineDash([]);
 }
 

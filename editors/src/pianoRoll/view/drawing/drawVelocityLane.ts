@@ -108,11 +108,13 @@ export function placeVelocityHandles(
     // Written so that what isn't a number is left out, too.
     if (!(x > -width && x < 2 * width)) continue;
     const cell = Math.floor((x + width) * CELLS_PER_PX) + REACH_CELLS;
-    let near = 0;
-    for (let index = cell - REACH_CELLS; index <= cell + REACH_CELLS; index++) near += counts[index]!;
-    counts[cell]! += 1;
+    let shift = 0;
     // Where many stand, they would wander off from their notes.
-    handles.push({ note, x, shift: Math.min(VELOCITY_HANDLE_REACH_PX, SHIFT_PX * near) });
+    for (let index = cell - REACH_CELLS; index <= cell + REACH_CELLS && shift < VELOCITY_HANDLE_REACH_PX; index++) {
+      shift += SHIFT_PX * counts[index]!;
+    }
+    counts[cell]! += 1;
+    handles.push({ note, x, shift: Math.min(VELOCITY_HANDLE_REACH_PX, shift) });
   }
   return handles;
 }
@@ -142,67 +144,97 @@ export function drawVelocityHandles(
     for (const [state, handles] of Object.entries(layers) as [keyof typeof layers, VelocityHandle[]][]) {
       const many = handles.length >= MANY_HANDLES;
       for (const isPreviewed of preview ? [false, true] : [false]) {
-        const brush = handleBrush(context, look, { state, isPreviewed, many });
-        const isDrawn = many ? rememberPlaces() : undefined;
+        const brush = (many ? manyHandlesBrush : handleBrush)(context, look, { state, isPreviewed, bottom });
         for (const handle of handles) {
           if (preview && preview.has(handle.note.id) !== isPreviewed) continue;
-          const [x, y] = [xOf(handle), yOf(handle.note)];
-          if (!isDrawn?.(x, y)) brush(x, y, bottom);
+          brush.add(xOf(handle), yOf(handle.note));
         }
+        brush.finish?.();
       }
     }
     context.globalAlpha = 1;
   });
 }
 
-/** Where many stand, most lie on one that looks the same. */
-function rememberPlaces(): (x: number, y: number) => boolean {
-  const places = new Set<number>();
-  return (x, y) => {
-    const place = Math.round(x / SAME_PLACE_PX) * 1000 + Math.round(y / SAME_PLACE_PX);
-    const { size } = places;
-    return places.add(place).size === size;
-  };
-}
-
 interface HandleState {
   readonly state: "plain" | "hovered" | "selected";
   readonly isPreviewed: boolean;
-  readonly many: boolean;
+  /** Where the stems end. */
+  readonly bottom: number;
+}
+
+interface HandleBrush {
+  add(x: number, y: number): void;
+  finish?(): void;
 }
 
 const STEM_WIDTH = 1.5;
 
 /** Sets colours once for all handles that look the same: that is what takes time. */
-function handleBrush(
+function handleBrush(context: CanvasRenderingContext2D, look: VelocityHandlesLook, state: HandleState): HandleBrush {
+  const { opacity, headOpacity, radius, hasRing, hasStem } = takeColors(context, look, state);
+  return {
+    add(x, y) {
+      context.globalAlpha = opacity;
+      if (hasStem) context.fillRect(stemLeft(x), y, STEM_WIDTH, state.bottom - y);
+      context.globalAlpha = headOpacity;
+      context.beginPath();
+      context.arc(x, y, radius, 0, 2 * Math.PI);
+      context.fill();
+      if (hasRing) context.stroke();
+    },
+  };
+}
+
+/** Where many stand, most lie on one that looks the same. What is left of them is drawn in one go. */
+function manyHandlesBrush(
+  context: CanvasRenderingContext2D,
+  look: VelocityHandlesLook,
+  state: HandleState,
+): HandleBrush {
+  const { opacity, headOpacity, radius, hasStem } = takeColors(context, look, state);
+  const places = new Set<number>();
+  const heads = new Path2D();
+  const stemTops = new Map<number, number>();
+  return {
+    add(x, y) {
+      const place = Math.round(x / SAME_PLACE_PX) * 1000 + Math.round(y / SAME_PLACE_PX);
+      if (places.has(place)) return;
+      places.add(place);
+      // On whole pixels, since a seam would show between two that touch.
+      heads.rect(Math.round(x) - radius + 1, Math.round(y) - radius + 1, 2 * radius - 2, 2 * radius - 2);
+      const left = stemLeft(x);
+      if (hasStem && y < (stemTops.get(left) ?? state.bottom)) stemTops.set(left, y);
+    },
+    finish() {
+      context.globalAlpha = opacity;
+      for (const [left, top] of stemTops) context.fillRect(left, top, STEM_WIDTH, state.bottom - top);
+      context.globalAlpha = headOpacity;
+      context.fill(heads);
+    },
+  };
+}
+
+function takeColors(
   context: CanvasRenderingContext2D,
   { style, pigment, ink, isHighContrast, preview }: VelocityHandlesLook,
-  { state, isPreviewed, many }: HandleState,
+  { state, isPreviewed }: HandleState,
 ) {
   const opacity = preview && !isPreviewed ? DIMMED : 1;
   const radius = state === "plain" && !isPreviewed ? 4 : 5;
-  const hasRing = state === "selected" || isPreviewed;
-  const headAlpha = isHighContrast && radius === 4 ? 0.75 : 1;
   context.fillStyle = rgbText(pigment);
   context.strokeStyle = rgbText(ink);
   context.lineWidth = 1;
-  context.globalAlpha = opacity;
-  return (x: number, y: number, bottom: number) => {
-    if (style !== "curve") {
-      if (headAlpha !== 1) context.globalAlpha = opacity;
-      context.fillRect(Math.round(x) + 0.5 - STEM_WIDTH / 2, y, STEM_WIDTH, bottom - y);
-    }
-    if (headAlpha !== 1) context.globalAlpha = headAlpha * opacity;
-    if (many) {
-      context.fillRect(x - radius + 1, y - radius + 1, 2 * radius - 2, 2 * radius - 2);
-      return;
-    }
-    context.beginPath();
-    context.arc(x, y, radius, 0, 2 * Math.PI);
-    context.fill();
-    if (hasRing) context.stroke();
+  return {
+    opacity,
+    headOpacity: isHighContrast && radius === 4 ? 0.75 * opacity : opacity,
+    radius,
+    hasRing: state === "selected" || isPreviewed,
+    hasStem: style !== "curve",
   };
 }
+
+const stemLeft = (x: number): number => Math.round(x) + 0.5 - STEM_WIDTH / 2;
 
 interface Curve {
   readonly color: string;
