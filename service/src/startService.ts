@@ -2,7 +2,7 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { accountRoutes } from "./accounts/accountRoutes.ts";
 import { readOrWriteOwnerKey } from "./accounts/ownerKey.ts";
-import { forgetExpiredSessions } from "./accounts/sessions.ts";
+import { forgetOldTokens } from "./accounts/sessions.ts";
 import { forUsersOf } from "./accounts/signedIn.ts";
 import { localAccount } from "./accounts/users.ts";
 import { chatRoutes } from "./chats/chatRoutes.ts";
@@ -41,7 +41,7 @@ export async function startService(settings: ServiceSettings): Promise<RunningSe
   const db = openDatabase(join(dataFolder, "service.db"));
   // Whoever has the database is the only one who may write a key.
   const ownerKey = readOrWriteOwnerKey(dataFolder);
-  forgetExpiredSessions(db);
+  forgetOldTokens(db);
   localAccount(db);
 
   const forUsers = forUsersOf(db);

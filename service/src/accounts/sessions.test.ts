@@ -3,10 +3,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { openDatabase } from "../store/openDatabase.ts";
-import { beginSession, endSession, findSession, forgetExpiredSessions, refreshSession } from "./sessions.ts";
+import { beginSession, endSession, findSession, forgetOldTokens, refreshSession } from "./sessions.ts";
 import { localAccount } from "./users.ts";
 
-it("signs in also when the disk is full", () => {
+it("signs in also when the disk is full, and leaves nobody an access token from before a start", () => {
   const folder = mkdtempSync(join(tmpdir(), "sessions-test-"));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const db = openDatabase(join(folder, "service.db"));
@@ -24,7 +24,9 @@ it("signs in also when the disk is full", () => {
   const { sessionId } = findSession(db, renewed.access_token)!;
   endSession(db, sessionId);
   expect(findSession(db, renewed.access_token)).toBeUndefined();
-  forgetExpiredSessions(db);
-  expect(findSession(db, sessions[0].access_token)).toBeDefined();
+  forgetOldTokens(db);
+  const [{ access_token, refresh_token }] = sessions;
+  expect(findSession(db, access_token)).toBeUndefined();
+  expect(findSession(db, refreshSession(db, refresh_token).access_token)).toBeDefined();
   db.close();
 });

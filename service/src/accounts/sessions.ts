@@ -65,9 +65,13 @@ export function endSession(db: ServiceDatabase, sessionId: string): void {
   statement(db, "DELETE FROM sessions WHERE id = ?").run(sessionId);
 }
 
-export function forgetExpiredSessions(db: ServiceDatabase): void {
+/**
+ * At each start. Whoever took the port in the moment in which the last service ended may have got an access token; studios
+ * renew theirs by themselves.
+ */
+export function forgetOldTokens(db: ServiceDatabase): void {
   writeSessions(db, () => {
-    statement(db, "DELETE FROM session_tokens WHERE expires_at <= ?").run(Date.now());
+    statement(db, "DELETE FROM session_tokens WHERE kind = 'access' OR expires_at <= ?").run(Date.now());
     statement(db, "DELETE FROM sessions WHERE id NOT IN (SELECT session_id FROM session_tokens)").run();
   });
 }
