@@ -7,7 +7,6 @@ import { clampNotePitch, type MoveSelectedNotes, type NoteStep, useNoteMoves } f
 import { type CreatedNote, PREVIEW_LOCK_ERROR, type ProjectedRavoscript } from "../model/edit/projectedRavoscript.ts";
 import type { NoteEditorOptions } from "../model/edit/useNoteEditor.ts";
 import { defaultNoteLength } from "../model/geometry/gridSnapping.ts";
-import type { Notes } from "../model/gestures/rollView.ts";
 import { readProjectionSnapshot } from "../model/selection/currentNotes.ts";
 import { editingStore } from "../model/selection/editingSlice.ts";
 import {
@@ -31,7 +30,7 @@ export interface EditingBridgeOptions extends NoteEditorOptions {
   readonly isEditing: boolean;
   readonly onEditBlocked: () => void;
   /** By the keys, to where these are now. */
-  readonly onNotesMoved: (notes: Notes) => void;
+  readonly onNotesMoved: (notes: readonly NoteValues[]) => void;
 }
 
 /** What the keys and the menu do with notes. */
@@ -55,6 +54,9 @@ interface EditingBridge extends NoteCommands {
   /** The new note becomes the selection. */
   createNote(note: NoteValues): Promise<void>;
 }
+
+/** The middle C. */
+const FIRST_CURSOR_PITCH = 60;
 
 /** Holds the piano roll's selection, clipboard and cursor, and lets its keys edit notes. */
 export function usePianoRollEditingBridge(options: EditingBridgeOptions): EditingBridge {
@@ -187,12 +189,15 @@ function createEditingCommands(
         read().onNotesMoved(readSelectedNotes().notes);
         return;
       }
-      const { cursorPosition: cursor, setCursorPosition } = read().editing;
-      if (!cursor) return;
-      setCursorPosition({
-        pitch: clampNotePitch(cursor.pitch + step.pitch),
-        time: Math.max(0, cursor.time + step.beats),
-      });
+      const { editing, isEditing, onNotesMoved } = read();
+      const { cursorPosition: cursor, setCursorPosition } = editing;
+      if (!cursor && !isEditing) return;
+      // Without a click there is none yet: the first key puts it where the notes begin, so that Enter can write one.
+      const next = cursor
+        ? { pitch: clampNotePitch(cursor.pitch + step.pitch), time: Math.max(0, cursor.time + step.beats) }
+        : { pitch: FIRST_CURSOR_PITCH, time: shownNoteOrigin()?.contentStart ?? 0 };
+      setCursorPosition(next);
+      onNotesMoved([{ pitch: next.pitch, startBeats: next.time, durationBeats: 0, velocity: 0 }]);
     },
   };
 }

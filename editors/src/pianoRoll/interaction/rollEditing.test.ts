@@ -92,15 +92,16 @@ test("a press on a note only selects it, and a click on the grid sets the cursor
   await expect.poll(() => page.evaluate("rollProbe.startPosition()")).toBe(35);
 });
 
-test("a track's first note that Enter writes is undone together with its clip", async () => {
+test("a track's first note can be written by keys alone, and is undone together with its clip", async () => {
   await page.close();
   page = await pages.open({ ...songProject("00000000-0000-4000-8000-000000000799"), clips: [] }, { view: "?edit" });
   roll = page.getByTestId("studio-piano-roll");
   const clipCount = () => page.evaluate("rollProbe.clipCount()");
-  await click(1.1, 70);
+  await page.keyboard.press("ArrowRight");
   await page.locator(".roll-cursor").waitFor();
+  for (const key of ["ArrowRight", "ArrowUp"]) await page.keyboard.press(key);
   await page.keyboard.press("Enter");
-  await expect.poll(script).toHaveLength(1);
+  await expectScript("N: C#4 @1:1.25 → 0.25");
   await expect.poll(clipCount).toBe(1);
   await expectSelected("1 note");
   await page.keyboard.press("Control+z");
