@@ -22,6 +22,8 @@ async function songs() {
       await repository.applyLocalMutation({ projectId: catalog.projectId, clientOpId: `${song} ${name}`, ops });
     }
   }
+  const { catalog } = await repository.createLocalProject({ name: "Deleted" });
+  await repository.archiveLocalProject(catalog.projectId);
   const rows = allRows(repository.store.db);
   repository.close();
   const damaged = join(folder, "damaged.db");

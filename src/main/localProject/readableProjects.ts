@@ -17,8 +17,8 @@ export interface ReadableProjects {
   readonly fromFirst: number;
 }
 
-/** By project; false for one of which only the name is known. */
-type Found = Map<string, { readonly name: string; readonly isWhole: boolean }>;
+/** By project. One that the user has deleted has no name to tell; of one that isn't whole only the name is known. */
+type Found = Map<string, { readonly name: string | null; readonly isWhole: boolean }>;
 
 /**
  * Writes a new database with all projects that can be read whole in damaged ones. Of a project that is in several files, the
@@ -27,7 +27,8 @@ type Found = Map<string, { readonly name: string; readonly isWhole: boolean }>;
 export function saveReadableProjects(damaged: readonly string[], target: string): ReadableProjects {
   removeDatabase(target);
   const found: Found = new Map();
-  const namesOf = (wanted: boolean) => [...found.values()].flatMap((one) => (one.isWhole === wanted ? one.name : []));
+  const namesOf = (wanted: boolean) =>
+    [...found.values()].flatMap(({ name, isWhole }) => (isWhole === wanted ? (name ?? []) : []));
   const counts: number[] = [];
   const db = new Database(target);
   try {
@@ -97,10 +98,12 @@ function snapshotOf(projectId: string, json: string | Buffer | null) {
 }
 
 function noteName({ project_id: id, lifecycle, name }: CatalogRow, found: Found): void {
-  if (!found.has(id) && isLocalFirstLifecycle(lifecycle)) found.set(id, { name, isWhole: false });
+  const known = found.get(id);
+  if (known && lifecycle === "archived") found.set(id, { ...known, name: null });
+  if (!known && isLocalFirstLifecycle(lifecycle)) found.set(id, { name, isWhole: false });
 }
 
-function completeProject(db: Database.Database, id: string, name: string, hasWholeLog: boolean): void {
+function completeProject(db: Database.Database, id: string, name: string | null, hasWholeLog: boolean): void {
   db.prepare(
     `INSERT OR IGNORE INTO local_project_catalog (project_id, lifecycle, name, created_at, updated_at)
      SELECT project_id, CASE confirmed_revision WHEN 0 THEN 'local_only' ELSE 'cloud_backed' END, ?, updated_at, updated_at
