@@ -1,4 +1,4 @@
-import { readFileSync, statSync, writeFileSync } from "node:fs";
+import { globSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { startSongModel } from "@corvane/chat/tools/testing";
 import type { Locator } from "playwright-core";
@@ -137,5 +137,13 @@ it("takes audio files from the drop to every export, and a bundle back again", a
   await dialog.getByRole("button", { name: "Import" }).click();
   await button("Actions for Untitled 1 (2)").waitFor();
   await expect.poll(controls).toEqual(original);
+
+  const isMissing = studio.getByText("The file of this sound is missing");
+  await button("Select low").click();
+  await studio.getByRole("radio", { name: "Clip", exact: true }).click();
+  expect(await isMissing.count()).toBe(0);
+  for (const sound of globSync("corvane-studio/projects/*/assets/**/*.wav", { cwd: data })) rmSync(join(data, sound));
+  await studio.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await isMissing.waitFor();
   expect(errors).toEqual([]);
 }, 900_000);

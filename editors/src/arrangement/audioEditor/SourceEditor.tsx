@@ -10,6 +10,7 @@ import {
 } from "@corvane/project-ops";
 import { type CSSProperties, type PointerEvent, type RefObject, useMemo, useRef } from "react";
 import type { AudioClipPreview } from "../clips/audioClipEdit.ts";
+import { useMissingSounds } from "../waveform/missingSounds.ts";
 import { EMPTY_PEAKS, slicePeaksForRange } from "../waveform/peaks.ts";
 import type { PeakCacheView } from "../waveform/usePeakCacheEntry.ts";
 import { WaveformView } from "../waveform/WaveformView.tsx";
@@ -45,9 +46,13 @@ interface SourceEditorProps {
   readonly runEdit: RunAudioClipEdit;
 }
 
+const GONE = { entry: null, status: "gone" } as const;
+
 /** The whole file above, a part of it below, and in both what of it the clip plays. */
 export function SourceEditor(props: SourceEditorProps) {
-  const { clip, tempo, peaks, source, viewport, drag, showsRange } = props;
+  const { clip, tempo, source, viewport, drag, showsRange } = props;
+  const isGone = useMissingSounds().has(clip.asset?.assetId ?? "");
+  const peaks = isGone ? GONE : props.peaks;
   const { view, visible, width, scrollTo } = source;
   const editor = useRef<HTMLDivElement>(null);
   const overview = useRef<HTMLDivElement>(null);
@@ -91,7 +96,7 @@ export function SourceEditor(props: SourceEditorProps) {
       >
         <WaveformView
           peaks={peaks.entry ?? EMPTY_PEAKS}
-          status={peaks.status}
+          status={isGone ? "idle" : peaks.status}
           visualWidth={width}
           visualHeight={32}
           color={colors.overview}

@@ -2,11 +2,13 @@ import "./clipBody.css";
 import { visibleAudioWindow } from "@corvane/page/appState";
 import { getActiveTimeSignature, useAppViewSelector } from "@corvane/page/project/read";
 import { useAgentTheme } from "@corvane/page/theme";
+import { Icon } from "@corvane/page/ui";
 import type { ClipRecord } from "@corvane/project-ops";
 import { memo, useMemo } from "react";
 import { clipThumbnailNotes, isAudioContentClip } from "../../pianoRoll/model/selection/clipThumbnailNotes.ts";
 import { recordingStore } from "../../recording/recordingSlice.ts";
 import { ClipWaveform } from "../waveform/ClipWaveform.tsx";
+import { useMissingSounds } from "../waveform/missingSounds.ts";
 import type { ClipAppearance } from "./clipAppearance.ts";
 import { layOutClipNotes } from "./layOutClipNotes.ts";
 import type { NoteThumbnail } from "./layoutNoteThumbnail.ts";
@@ -16,6 +18,7 @@ export const CLIP_TITLE_HEIGHT = 18;
 export const LOWEST_BODY = 8;
 /** A narrower clip doesn't say that it is empty: the word would be cut off. */
 export const NARROWEST_LABEL = 32;
+const NARROWEST_MISSING_LABEL = 80;
 const DEFAULT_NOTE_OPACITY = { active: 0.96, inactive: 0.88 };
 
 interface ClipBodyProps extends Pick<ClipAppearance, "noteFillColor" | "noteVelocityOpacityRange" | "titleTextShadow"> {
@@ -64,12 +67,17 @@ function ClipPicture(props: ClipBodyProps) {
   const tempo = useAppViewSelector(({ activeCompositionSettings }) => activeCompositionSettings.tempo);
   const height = Math.max(12, Math.round(props.visualHeightPx - CLIP_TITLE_HEIGHT));
   const width = Math.max(1, visualWidthPx);
+  const missingSounds = useMissingSounds();
   const { notes, span } = useClipNoteBoxes(props, width, height);
   const opacity = props.noteOpacity ?? (isActive ? DEFAULT_NOTE_OPACITY.active : DEFAULT_NOTE_OPACITY.inactive);
   if (notes.length > 0) {
     return <NotePicture notes={notes} width={width} height={height} color={color} opacity={opacity} />;
   }
   const { asset, audioState } = clip;
+  if (asset && missingSounds.has(asset.assetId)) {
+    const hasRoom = width >= NARROWEST_MISSING_LABEL;
+    return <span className="clip-empty">{hasRoom ? "Sound missing" : <Icon name="triangle-alert" size={14} />}</span>;
+  }
   if (!isAudioContentClip(clip) || !asset?.contentHash) {
     if (width < NARROWEST_LABEL) return null;
     return <span className="clip-empty">{isAudioContentClip(clip) ? "Audio" : "Empty"}</span>;

@@ -19,6 +19,7 @@ import { ADD_AUTOMATION_ROW_HEIGHT, type TrackRow } from "../layout/trackRows.ts
 import { LayerPicture } from "../scroll/LayerPicture.tsx";
 import { type LaneLayers, type LaneLayout, lanePage } from "../scroll/laneLayers.ts";
 import { useLaneLayout } from "../scroll/useLaneLayout.ts";
+import { useMissingSounds } from "../waveform/missingSounds.ts";
 import { ArrangementRowFrame } from "./ArrangementRowFrame.tsx";
 
 /** The same for all lanes, and for as long as nothing but the scroll changes. */
@@ -157,6 +158,7 @@ const LaneClips = memo(function LaneClips(props: LaneClipsProps) {
   const clips = useLaneClips(drag, track.id, trackClips);
   const group = useClipGroup();
   const recordedClipId = recordingStore((state) => state.recordingPreviewClipId);
+  const missingSounds = useMissingSounds();
   const isIn = (window: LaneLayout | null, { placement: { startBeat, lengthBeats } }: LaneClip) =>
     window !== null &&
     isClipInView({
@@ -167,7 +169,7 @@ const LaneClips = memo(function LaneClips(props: LaneClipsProps) {
       laneWidthPx: window.lengthBeats * window.pixelsPerBeat,
     });
   const isDrawable = ({ clip, isDragged }: LaneClip) =>
-    !isDragged && clip.id !== recordedClipId && isClipDrawable(clip);
+    !isDragged && clip.id !== recordedClipId && !missingSounds.has(clip.asset?.assetId ?? "") && isClipDrawable(clip);
   const isDrawnOnly = (each: LaneClip) => isDrawable(each) && each.clip.id !== chosenClipId && !group.has(each.clip.id);
   const drawn = clips.filter((each) => isDrawable(each) && isIn(layout, each));
   const touchable = clips.filter((each) => isIn(isDrawnOnly(each) ? settledLayout : layout, each));

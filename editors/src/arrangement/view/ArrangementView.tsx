@@ -33,6 +33,7 @@ import { useArrangementWheel } from "../scroll/useArrangementWheel.ts";
 import { useEarlyPress } from "../scroll/useEarlyPress.ts";
 import { useRevealPlace } from "../scroll/useRevealPlace.ts";
 import { VirtualRows } from "../scroll/VirtualRows.tsx";
+import { useMissingSoundsLookout } from "../waveform/missingSounds.ts";
 import { ArrangementLaneRow, type LaneHost } from "./ArrangementLaneRow.tsx";
 import { ArrangementTimeline } from "./ArrangementTimeline.tsx";
 import type { ArrangementCommands, ArrangementParts } from "./arrangementParts.ts";
@@ -87,6 +88,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   const displayedBeats = displayedBeatsForZoom(zoomBars, timeSignature);
   const compositionEndBeats = barsToBeats(settings.compositionLength, timeSignature);
   const { clips, automationLanes } = project;
+  useMissingSoundsLookout(projectId, clips);
   const contentEnd = useMemo(
     () =>
       computeArrangementContentEnd({

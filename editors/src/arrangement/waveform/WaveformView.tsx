@@ -4,18 +4,25 @@ import { type Peaks, peakColumnCount } from "./peaks.ts";
 import type { PeakStatus } from "./usePeakCacheEntry.ts";
 import { WaveformCanvas } from "./WaveformCanvas.tsx";
 
+/** What is "gone" can't be heard either. */
+type WaveformStatus = PeakStatus | "gone";
+
 interface WaveformViewProps {
   readonly peaks: Peaks;
   /** For as long as nothing has been measured. */
   readonly visualWidth: number;
   readonly visualHeight: number;
-  readonly status?: PeakStatus;
+  readonly status?: WaveformStatus;
   readonly color: string;
   readonly className?: string;
   readonly showCenterLine?: boolean;
 }
 
-const MESSAGES: Partial<Record<PeakStatus, string>> = { missing: "No waveform", error: "Waveform error" };
+const MESSAGES: Partial<Record<WaveformStatus, string>> = {
+  missing: "No waveform",
+  error: "Waveform error",
+  gone: "The file of this sound is missing",
+};
 
 /** Fills its parent with a waveform, or says why there is none. */
 export function WaveformView(props: WaveformViewProps) {
