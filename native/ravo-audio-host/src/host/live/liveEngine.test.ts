@@ -7,9 +7,9 @@ import { CONFIG, RATE } from "../../engine/testing/playing.ts";
 import { LiveEngine } from "./liveEngine.ts";
 import { framesAhead, newSoundRing, readSound, skipSound, writtenFrames } from "./soundRing.ts";
 
-function openEngine() {
+function openEngine(now = () => 0) {
   const ring = newSoundRing();
-  const live = new LiveEngine(ring, CONFIG, { now: () => 0, onTrackFailure: (_, error) => expect.fail(String(error)) });
+  const live = new LiveEngine(ring, CONFIG, { now, onTrackFailure: (_, error) => expect.fail(String(error)) });
   live.open({ leadFrames: 512, isSilent: false });
   return {
     live,
@@ -66,6 +66,24 @@ test("the song stays in step with a take when there was too little sound for a m
     taken += 256;
   }
   expect(heardSeconds() - before).toBeCloseTo(taken / RATE, 6);
+});
+
+test.each([
+  { song: "a small song is rendered as it is taken", lookMs: 0, frames: 128 },
+  { song: "one that takes much of a core, four blocks at a time", lookMs: 0.5, frames: 512 },
+])("$song", ({ lookMs, frames }) => {
+  let ms = 0;
+  const { live, ring, start } = openEngine(() => (ms += lookMs));
+  start({ positionBeats: 0 });
+  const rendered = new Set<number>();
+  for (let count = 0; count < 400; count++) {
+    const before = writtenFrames(ring);
+    while (!live.play());
+    // It takes a moment to know how much there is to do.
+    if (count > 200) rendered.add(writtenFrames(ring) - before);
+    skipSound(ring, 64);
+  }
+  expect([...rendered].sort()).toEqual([0, frames]);
 });
 
 test("a start that is still to come outlives a change of the sample rate", () => {
