@@ -6,6 +6,7 @@ import {
   nextCopyDisplayName,
 } from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
+import { getProjectReplica } from "../../../appState/projectReplica.ts";
 import { type ArrangementCursor, type ClipboardClip, selectionStore } from "../../../appState/selectionSlice.ts";
 import type { NewClip } from "../../core/commands/clipCommands.ts";
 import { getActiveTimeSignature } from "../../read/notes/viewMeter.ts";
@@ -84,7 +85,7 @@ export function copyOfClip(
   place: CopyPlace,
   namesThere: readonly string[],
 ): NewClip {
-  const track = getAppView().entities.tracks.get(place.trackId);
+  const track = getProjectReplica().entities.tracks.get(place.trackId);
   if (track && isAudioTrack(track) !== Boolean(asset)) {
     throw new Error(
       asset
