@@ -10,6 +10,7 @@ import { defaultNoteLength } from "../model/geometry/gridSnapping.ts";
 import { readProjectionSnapshot } from "../model/selection/currentNotes.ts";
 import { editingStore } from "../model/selection/editingSlice.ts";
 import {
+  type EditCursor,
   type NoteSelectionState,
   readSelectedNotes,
   selectNoteIds,
@@ -112,6 +113,13 @@ function createEditingCommands(
     create(note).catch((error: unknown) => {
       if (!(error instanceof Error && error.message === PREVIEW_LOCK_ERROR)) pageLogger.error(failure, error);
     });
+  /** The keys go on behind the note that they have added last. */
+  let added: { readonly clipId: string | undefined; readonly end: EditCursor } | null = null;
+  function firstCursor(): EditCursor {
+    const origin = shownNoteOrigin();
+    if (added && added.clipId === origin?.clipId) return added.end;
+    return { pitch: FIRST_CURSOR_PITCH, time: origin?.contentStart ?? 0 };
+  }
   const copy = () => read().editing.copySelected(() => readProjectionSnapshot().notes);
 
   async function deleteSelected(): Promise<void> {
@@ -181,6 +189,8 @@ function createEditingCommands(
         velocity: DEFAULT_VELOCITY,
       };
       await createReporting(note, "[PianoRollEditingBridge] Failed to add note:");
+      const end = { pitch: note.pitch, time: note.startBeats + note.durationBeats };
+      added = { clipId: shownNoteOrigin()?.clipId, end };
     },
     move(step) {
       if (hasSelection()) {
@@ -195,7 +205,7 @@ function createEditingCommands(
       // Without a click there is none yet: the first key puts it where the notes begin, so that Enter can write one.
       const next = cursor
         ? { pitch: clampNotePitch(cursor.pitch + step.pitch), time: Math.max(0, cursor.time + step.beats) }
-        : { pitch: FIRST_CURSOR_PITCH, time: shownNoteOrigin()?.contentStart ?? 0 };
+        : firstCursor();
       setCursorPosition(next);
       onNotesMoved([{ pitch: next.pitch, startBeats: next.time, durationBeats: 0, velocity: 0 }]);
     },

@@ -92,6 +92,17 @@ test("a press on a note only selects it, and a click on the grid sets the cursor
   await expect.poll(() => page.evaluate("rollProbe.startPosition()")).toBe(35);
 });
 
+test("keys write notes one behind the other", async () => {
+  for (const length of [4, 5]) {
+    await page.keyboard.press("ArrowRight");
+    await page.locator(".roll-cursor").waitFor();
+    await page.keyboard.press("Enter");
+    await expect.poll(script).toHaveLength(length);
+    await page.keyboard.press("Escape");
+  }
+  await expectScript("N: C4 @1:1 → 0.25", "N: C4 @1:1.25 → 0.25", ...FIRST);
+});
+
 test("a track's first note can be written by keys alone, and is undone together with its clip", async () => {
   await page.close();
   page = await pages.open({ ...songProject("00000000-0000-4000-8000-000000000799"), clips: [] }, { view: "?edit" });

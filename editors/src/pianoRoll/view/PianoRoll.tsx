@@ -37,7 +37,7 @@ import { activeClipHasNotes, useRollContent } from "./content/useRollContent.ts"
 import { useRollViewport } from "./content/useRollViewport.ts";
 import { useVelocityLaneHeight } from "./lane/useVelocityLaneHeight.ts";
 import { isVelocityLaneVisible, toggleVelocityLane } from "./lane/VelocityLaneToggle.tsx";
-import { emptyStateOf, PianoRollEmptyState } from "./messages/emptyStates.tsx";
+import { emptyStateOf, isDrawable, PianoRollEmptyState } from "./messages/emptyStates.tsx";
 import { PopupMessage } from "./messages/PopupMessage.tsx";
 import { usePopupMessage } from "./messages/usePopupMessage.ts";
 import { rollCursor } from "./rollCursor.ts";
@@ -253,7 +253,7 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
             {(lane.height > 0 || lane.isResizing) && (
               <div className="lane-edge" style={{ bottom: lane.height - 3 }} onPointerDown={lane.onPointerDown} />
             )}
-            {emptyKind && !(emptyKind === "no-clips" && settings.pianoRollTool === "pencil") && (
+            {emptyKind && !(isDrawable(emptyKind) && settings.pianoRollTool === "pencil") && (
               <PianoRollEmptyState
                 kind={emptyKind}
                 velocityLaneHeight={laneSpace}

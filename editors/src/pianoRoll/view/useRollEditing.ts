@@ -52,7 +52,11 @@ export function useRollEditing(options: RollEditingOptions) {
   const bridge = usePianoRollEditingBridge({
     ...blocking,
     onMessage,
-    onNotesMoved: viewport.showNotes,
+    onNotesMoved(notes) {
+      // Enter would press the button that the keys came from.
+      container.current?.focus({ preventScroll: true });
+      viewport.showNotes(notes);
+    },
     projected,
     operations,
     undoGroup,

@@ -35,6 +35,9 @@ export function emptyStateOf(content: RollContent, clipCount: number): EmptyStat
   return isTrackView ? "empty-track" : "empty-clip";
 }
 
+/** Where a stroke makes the first note: who holds the pencil knows it, and needs the room. */
+export const isDrawable = (kind: EmptyStateKind): boolean => kind === "empty-clip" || kind === "no-clips";
+
 interface PianoRollEmptyStateProps {
   readonly kind: EmptyStateKind;
   readonly velocityLaneHeight: number;
@@ -55,7 +58,7 @@ export function PianoRollEmptyState({ kind, velocityLaneHeight, onPickPencil }: 
       <div>
         <b className="strong">{title}</b>
         <p>{body}</p>
-        {(kind === "empty-clip" || kind === "no-clips") && onPickPencil && (
+        {isDrawable(kind) && onPickPencil && (
           <Button
             size="toolbar"
             icon="pencil"
