@@ -25,7 +25,12 @@ export {
   MENU_TRAILING_ICON_CLASS,
   menuItemClassName,
 } from "./menu/menuClasses.ts";
-export { focusCheckedOrFirstMenuItem, focusFirstMenuItem, handleMenuKeyNavigation } from "./menu/menuItems.ts";
+export {
+  focusCheckedOrFirstMenuItem,
+  focusFirstMenuItem,
+  focusOpenedMenu,
+  handleMenuKeyNavigation,
+} from "./menu/menuItems.ts";
 export {
   type AnchorPoint,
   useAnchoredMenuPosition,

@@ -19,6 +19,13 @@ export function focusFirstMenuItem(menu: Element | null | undefined): void {
   if (menu) listEnabledMenuItems(menu)[0]?.focus();
 }
 
+/** By keyboard a menu opens on its first row, which under a pointer would look chosen. Other popups have no such row. */
+export function focusOpenedMenu(popup: HTMLElement | null): void {
+  const isByKeyboard = document.documentElement.dataset.focusSource === "keyboard";
+  const first = isByKeyboard && popup?.role === "menu" ? listEnabledMenuItems(popup)[0] : undefined;
+  (first ?? popup)?.focus({ preventScroll: true });
+}
+
 /** A menu of choices opens on the current one. */
 export function focusCheckedOrFirstMenuItem(menu: Element | null | undefined): void {
   const items = menu ? listEnabledMenuItems(menu) : [];

@@ -10,7 +10,12 @@ import {
 import { useEscapeKey } from "../modal/escape.ts";
 import { computeAnchoredPopupPosition } from "../values/anchoredPopup.ts";
 import { placeInWindow } from "./contextMenu/placeInWindow.ts";
-import { focusCheckedOrFirstMenuItem, handleMenuKeyNavigation, MENU_CONTAINER_SELECTOR } from "./menuItems.ts";
+import {
+  focusCheckedOrFirstMenuItem,
+  focusOpenedMenu,
+  handleMenuKeyNavigation,
+  MENU_CONTAINER_SELECTOR,
+} from "./menuItems.ts";
 
 type ElementRef = RefObject<HTMLElement | null>;
 
@@ -58,7 +63,7 @@ export function useAnchoredMenuPosition(popupRef: ElementRef, anchor: AnchorPoin
   }, [popupRef, x, y]);
   // What is invisible can't take the focus.
   useLayoutEffect(() => {
-    if (position) popupRef.current?.focus({ preventScroll: true });
+    if (position) focusOpenedMenu(popupRef.current);
   }, [popupRef, position]);
 
   if (!anchor) return { display: "none" };
@@ -85,7 +90,7 @@ export function usePopoverPosition(isOpen: boolean, minimumWidth: number) {
   useLayoutEffect(() => {
     if (!isOpen) return undefined;
     reposition();
-    panelRef.current?.focus({ preventScroll: true });
+    focusOpenedMenu(panelRef.current);
     window.addEventListener("scroll", reposition, { capture: true });
     window.addEventListener("resize", reposition);
     return () => {

@@ -2,6 +2,7 @@ import { shellStore } from "@corvane/page/appState";
 import { pageBuildSettings } from "@corvane/page/desktop";
 import { useAuth } from "@corvane/page/session";
 import {
+  focusOpenedMenu,
   formatCommandShortcut,
   formatCommandTitle,
   handleMenuKeyNavigation,
@@ -95,7 +96,7 @@ function Menu({ above, onClose, onShowShortcuts }: MenuProps) {
   const { siteUrl } = pageBuildSettings;
   useEscapeKey(onClose, { modal: true });
   useReturnFocus(true, menu);
-  useLayoutEffect(() => menu.current?.focus({ preventScroll: true }), []);
+  useLayoutEffect(() => focusOpenedMenu(menu.current), []);
 
   const item = (icon: IconName, label: string, run: () => void, testId?: string, shortcut?: string) => (
     <button

@@ -102,7 +102,7 @@ function Navigation({ lists, searchText, isSearching, size, onSearch, onSelect }
     <div className="settings-sidebar">
       <button
         type="button"
-        className="row"
+        className="row ring-in"
         aria-label="Back to workspace"
         onClick={() => shellStore.getState().setActiveDesktopPage("workspace")}
       >
@@ -115,7 +115,7 @@ function Navigation({ lists, searchText, isSearching, size, onSearch, onSelect }
           <button
             key={id}
             type="button"
-            className="row"
+            className="row ring-in"
             disabled={isSearching && matchCount === 0}
             aria-current={id === lists.selected ? "page" : undefined}
             onClick={() => onSelect(id)}

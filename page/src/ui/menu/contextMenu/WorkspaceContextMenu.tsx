@@ -6,7 +6,7 @@ import { shellStore } from "../../../appState/shellSlice.ts";
 import { useHistoryAvailability } from "../../../project/core/history/historyAvailability.ts";
 import { ThemedPortal } from "../../modal/ThemedPortal.tsx";
 import { MENU_PANEL_CLASS, MENU_SECTION_LABEL_CLASS, MENU_SEPARATOR_CLASS } from "../menuClasses.ts";
-import { activateMenuItem, handleMenuKeyNavigation } from "../menuItems.ts";
+import { activateMenuItem, focusOpenedMenu, handleMenuKeyNavigation } from "../menuItems.ts";
 import { useDismissOnOutsidePress, useReturnFocus } from "../popupHooks.ts";
 import { ContextMenuRow, ContextMenuRows } from "./ContextMenuRow.tsx";
 import { type ContextMenuItem, type ContextMenuSection, contextMenuIcon } from "./contextMenuItems.ts";
@@ -43,7 +43,7 @@ function OpenContextMenu({ menu, builders, closeMenu }: OpenContextMenuProps) {
   const isPlaced = position !== null;
   // What is invisible can't take the focus. A menu that has moved begins anew.
   useLayoutEffect(() => {
-    if (isPlaced) panel.current?.focus({ preventScroll: true });
+    if (isPlaced) focusOpenedMenu(panel.current);
   }, [isPlaced, menu]);
 
   const submenus = useOpenSubmenu();
