@@ -39,10 +39,14 @@ export function carryLanesOver(
   const carried = new Map<ProjectOperation, readonly ProjectOperation[]>();
   const returned: SavedEntity[] = [];
   for (const [laneId, laneOps] of byLane) {
-    const lane = own[laneId] ?? sameTarget(live, Object.values(own), findAutomationLane(live, laneId));
+    // Points that had gone into a lane of others, which these have deleted since, are back in their own.
+    const former = findAutomationLane(live, laneId)
+      ? sameTarget(live, Object.values(own), findAutomationLane(live, laneId))
+      : Object.values(own).find(({ id }) => !byLane.has(id));
+    const lane = own[laneId] ?? former;
     const standing = findAutomationLane(live, laneId) ?? (lane && findLaneByTarget(live, lane));
     const types = new Set(laneOps.map(({ type }) => type));
-    if (lane && !standing && isToReturn(live, lane, before[laneId], types)) {
+    if (lane && !standing && isToReturn(live, lane, before[lane.id], types)) {
       const drawn = laneOps.findLast((op) => op.type === "automation.points.replace");
       const back = { ...lane, points: drawn?.points ?? lane.points };
       for (const op of laneOps) carried.set(op, []);
@@ -74,8 +78,8 @@ function isToReturn(
   before: AutomationLaneRecord | undefined,
   types: ReadonlySet<LaneOperation["type"]>,
 ): boolean {
-  if (!before || types.has("automation.lane.create") || types.has("automation.lane.delete")) return false;
-  const isNew = (point: object) => !before.points.some((other) => valuesEqual(other, point));
+  if (types.has("automation.lane.create") || types.has("automation.lane.delete")) return false;
+  const isNew = (point: object) => !before?.points.some((other) => valuesEqual(other, point));
   return lane.points.some(isNew) && hasAutomationTarget(live, lane);
 }
 

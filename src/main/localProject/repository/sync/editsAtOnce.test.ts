@@ -184,6 +184,15 @@ describe("automation points", () => {
     expect(present(store)).toMatchObject({ tracks: [{ id: trackId }], clips });
   });
 
+  it("of a second lane get that back when the first is deleted", () => {
+    const store = openTrack([]);
+    edit(store, "lane", { type: "automation.lane.create", lane: lane(70) });
+    edit(store, "draw", draw(70, [2, -2]));
+    catchUp(store, { type: "automation.lane.create", lane: lane(71) });
+    catchUp(store, { type: "automation.lane.delete", laneId: testId(71) });
+    expect(drawn(store)).toEqual([[[2, -2]]]);
+  });
+
   it("of a second lane that was deleted again leave the first as it is", () => {
     const store = openTrack([]);
     edit(store, "lane", { type: "automation.lane.create", lane: lane(70, [0, 0]) });
