@@ -43,6 +43,13 @@ function discard(device: SyncedDevice): typeof DISCARDED {
   return DISCARDED;
 }
 
+/** The user is asked first, and told what was given up. */
+function force(device: SyncedDevice): typeof DISCARDED | undefined {
+  const { length } = device.givenUp;
+  device.keepLocal(true);
+  return device.givenUp.length > length ? DISCARDED : undefined;
+}
+
 let ids = 100;
 const newId = () => testId(++ids);
 
@@ -149,7 +156,7 @@ it("gives two devices the same project, and loses no edit without a word", async
         device.receive();
         if (device.isInConflict && decision === "restoreCloud") asUser(device, () => discard(device));
         // What others have made impossible can't be kept.
-        if (device.isInConflict && device.keepLocal().status === "conflict") device.keepLocal(true);
+        if (device.isInConflict && device.keepLocal().status === "conflict") asUser(device, () => force(device));
         device.catchUp();
         device.send();
       }
