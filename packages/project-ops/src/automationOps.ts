@@ -18,6 +18,7 @@ import type { AutomationLaneRecord, EngineProjectSnapshot } from "./records.ts";
 import { requireTrack, storeChangedTrack } from "./trackChange.ts";
 import {
   appendUnique,
+  type BatchIds,
   ensureAutomationLanes,
   findAutomationLane,
   replaceAutomationLane,
@@ -28,8 +29,7 @@ import {
 export function applyAutomationLaneCreate(
   snapshot: WorkingSnapshot,
   op: OperationOf<"automation.lane.create">,
-  affectedTrackIds: string[],
-  affectedAutomationLaneIds: string[],
+  ids: BatchIds,
 ): void {
   assertInstrumentMidiAutomationTrack(snapshot, op.lane);
   const parsed = parseAutomatableLane(op.lane, automationLaneParseContext(snapshot, op.lane));
@@ -43,94 +43,87 @@ export function applyAutomationLaneCreate(
     throw new ProjectOpError("Duplicate automation target for track", "22023");
   }
   ensureAutomationLanes(snapshot).push(lane);
-  listLane(lane, affectedTrackIds, affectedAutomationLaneIds);
+  listLane(lane, ids);
 }
 
 export function applyAutomationLaneDelete(
   snapshot: WorkingSnapshot,
   op: OperationOf<"automation.lane.delete">,
-  affectedTrackIds: string[],
-  affectedAutomationLaneIds: string[],
-  deletedAutomationLaneIds: string[],
+  ids: BatchIds,
 ): void {
   const lane = assertAutomationLane(snapshot, op.laneId);
   snapshot.automationLanes = snapshot.automationLanes?.filter(({ id }) => id !== lane.id);
-  appendUnique(deletedAutomationLaneIds, lane.id);
-  listLane(lane, affectedTrackIds, affectedAutomationLaneIds);
+  appendUnique(ids.deletedAutomationLaneIds, lane.id);
+  listLane(lane, ids);
 }
 
 export function applyAutomationLaneSetEnabled(
   snapshot: WorkingSnapshot,
   op: OperationOf<"automation.lane.setEnabled">,
-  affectedTrackIds: string[],
-  affectedAutomationLaneIds: string[],
+  ids: BatchIds,
 ): void {
   const lane = assertAutomationLane(snapshot, op.laneId);
   replaceAutomationLane(snapshot, { ...lane, enabled: op.enabled });
-  listLane(lane, affectedTrackIds, affectedAutomationLaneIds);
+  listLane(lane, ids);
 }
 
 export function applyAutomationPointAdd(
   snapshot: WorkingSnapshot,
   op: OperationOf<"automation.point.add">,
-  affectedTrackIds: string[],
-  affectedAutomationLaneIds: string[],
+  ids: BatchIds,
 ): void {
   const lane = assertAutomationLane(snapshot, op.laneId);
   const points = [...lane.points, op.point];
   assertPointCount(points);
   replaceLanePoints(snapshot, lane, points);
-  listLane(lane, affectedTrackIds, affectedAutomationLaneIds);
+  listLane(lane, ids);
 }
 
 /** Of several points at the beat, the first moves. */
 export function applyAutomationPointMove(
   snapshot: WorkingSnapshot,
   op: OperationOf<"automation.point.move">,
-  affectedTrackIds: string[],
-  affectedAutomationLaneIds: string[],
+  ids: BatchIds,
 ): void {
   const lane = assertAutomationLane(snapshot, op.laneId);
   const index = lane.points.findIndex(({ timeBeats }) => timeBeats === op.timeBeats);
   const point = lane.points[index];
   if (!point) throw pointNotFound(op.timeBeats);
   replaceLanePoints(snapshot, lane, lane.points.with(index, { ...point, ...pickDefined(op.patch) }));
-  listLane(lane, affectedTrackIds, affectedAutomationLaneIds);
+  listLane(lane, ids);
 }
 
 /** Of several points at the beat, all go. */
 export function applyAutomationPointDelete(
   snapshot: WorkingSnapshot,
   op: OperationOf<"automation.point.delete">,
-  affectedTrackIds: string[],
-  affectedAutomationLaneIds: string[],
+  ids: BatchIds,
 ): void {
   const lane = assertAutomationLane(snapshot, op.laneId);
   const points = lane.points.filter(({ timeBeats }) => timeBeats !== op.timeBeats);
   if (points.length === lane.points.length) throw pointNotFound(op.timeBeats);
   // Not validated, so that a lane whose target has changed can still be cleared.
   replaceAutomationLane(snapshot, { ...lane, points });
-  listLane(lane, affectedTrackIds, affectedAutomationLaneIds);
+  listLane(lane, ids);
 }
 
 export function applyAutomationPointsReplace(
   snapshot: WorkingSnapshot,
   op: OperationOf<"automation.points.replace">,
-  affectedTrackIds: string[],
-  affectedAutomationLaneIds: string[],
+  ids: BatchIds,
 ): void {
   const lane = assertAutomationLane(snapshot, op.laneId);
   assertPointCount(op.points);
   replaceLanePoints(snapshot, lane, op.points);
-  listLane(lane, affectedTrackIds, affectedAutomationLaneIds);
+  listLane(lane, ids);
 }
 
 export function applyAutomationModeSet(
   snapshot: WorkingSnapshot,
   op: OperationOf<"automation.mode.set">,
-  affectedTrackIds: string[],
+  ids: BatchIds,
 ): void {
-  storeChangedTrack(snapshot, { ...requireTrack(snapshot, op.trackId), automationMode: op.mode }, affectedTrackIds);
+  storeChangedTrack(snapshot, { ...requireTrack(snapshot, op.trackId), automationMode: op.mode }, ids);
 }
 
 export function assertAutomationLane(snapshot: EngineProjectSnapshot, laneId: string): AutomationLaneRecord {
@@ -165,7 +158,7 @@ function pointNotFound(timeBeats: number): ProjectOpError {
   return new ProjectOpError(`Automation point not found at beat ${timeBeats}`, "P0001");
 }
 
-function listLane(lane: AutomationLaneRecord, affectedTrackIds: string[], affectedAutomationLaneIds: string[]): void {
-  appendUnique(affectedAutomationLaneIds, lane.id);
-  if (lane.trackId !== null) appendUnique(affectedTrackIds, lane.trackId);
+function listLane(lane: AutomationLaneRecord, ids: BatchIds): void {
+  appendUnique(ids.affectedAutomationLaneIds, lane.id);
+  if (lane.trackId !== null) appendUnique(ids.affectedTrackIds, lane.trackId);
 }

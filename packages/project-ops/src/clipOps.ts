@@ -22,7 +22,14 @@ import { CLIP_CONTENT, clipContent } from "./recordFields/clipFields.ts";
 import { pickPresent } from "./recordFields/fieldTable.ts";
 import type { ClipRecord } from "./records.ts";
 import { type SplitRejection, splitWindow } from "./windowEdits.ts";
-import { appendUnique, findClip, findTrack, replaceClip, type WorkingSnapshot } from "./workingSnapshot.ts";
+import {
+  appendUnique,
+  type BatchIds,
+  findClip,
+  findTrack,
+  replaceClip,
+  type WorkingSnapshot,
+} from "./workingSnapshot.ts";
 
 const DEFAULT_CLIP_NAME = "Clip";
 const DEFAULT_CLIP_LENGTH_BEATS = 4;
@@ -30,8 +37,7 @@ const DEFAULT_CLIP_LENGTH_BEATS = 4;
 export function applyClipCreate(
   snapshot: WorkingSnapshot,
   { clip: given }: OperationOf<"clip.create">,
-  affectedTrackIds: string[],
-  affectedClipIds: string[],
+  ids: BatchIds,
 ): void {
   assertFreeClipId(snapshot, given.id);
   const track = findTrack(snapshot, given.trackId);
@@ -52,15 +58,14 @@ export function applyClipCreate(
       : requireUniqueClipName(snapshot, trackId, given.name).display;
 
   addClip(snapshot, { ...given, name, ravoscript, startBeat, ...window });
-  appendUnique(affectedTrackIds, trackId);
-  appendUnique(affectedClipIds, id);
+  appendUnique(ids.affectedTrackIds, trackId);
+  appendUnique(ids.affectedClipIds, id);
 }
 
 export function applySharedClipMutation(
   snapshot: WorkingSnapshot,
   op: OperationOf<"clip.move" | "clip.transfer" | "clip.resize" | "clip.update" | "clip.content.replace">,
-  affectedTrackIds: string[],
-  affectedClipIds: string[],
+  ids: BatchIds,
 ): void {
   // The other kinds carry some of the patch's fields, under the same names.
   const patch: OperationOf<"clip.update">["patch"] = op.type === "clip.update" ? op.patch : op;
@@ -97,9 +102,9 @@ export function applySharedClipMutation(
   // Clips may overlap already, as after a change of tempo: what stays in its place must still be editable.
   if (track !== formerTrack || hasMoved(clip, changed)) assertClipHasRoom(snapshot, changed);
   replaceClip(snapshot, changed);
-  appendUnique(affectedTrackIds, clip.trackId);
-  appendUnique(affectedTrackIds, trackId);
-  appendUnique(affectedClipIds, clip.id);
+  appendUnique(ids.affectedTrackIds, clip.trackId);
+  appendUnique(ids.affectedTrackIds, trackId);
+  appendUnique(ids.affectedClipIds, clip.id);
 }
 
 function hasMoved(before: ClipRecord, after: ClipRecord): boolean {
@@ -109,16 +114,11 @@ function hasMoved(before: ClipRecord, after: ClipRecord): boolean {
   );
 }
 
-export function applyClipDelete(
-  snapshot: WorkingSnapshot,
-  op: OperationOf<"clip.delete">,
-  affectedTrackIds: string[],
-  deletedClipIds: string[],
-): void {
+export function applyClipDelete(snapshot: WorkingSnapshot, op: OperationOf<"clip.delete">, ids: BatchIds): void {
   const clip = requireClip(snapshot, op.clipId, op.expectedVersion);
   snapshot.clips = snapshot.clips.filter((other) => other !== clip);
-  appendUnique(affectedTrackIds, clip.trackId);
-  appendUnique(deletedClipIds, clip.id);
+  appendUnique(ids.affectedTrackIds, clip.trackId);
+  appendUnique(ids.deletedClipIds, clip.id);
 }
 
 export const SPLIT_REJECTION_MESSAGES: Readonly<Record<SplitRejection, string>> = {
@@ -128,12 +128,7 @@ export const SPLIT_REJECTION_MESSAGES: Readonly<Record<SplitRejection, string>> 
 };
 
 /** Both pieces keep the whole text: each shows its own part of it. */
-export function applyClipSplit(
-  snapshot: WorkingSnapshot,
-  op: OperationOf<"clip.split">,
-  affectedTrackIds: string[],
-  affectedClipIds: string[],
-): void {
+export function applyClipSplit(snapshot: WorkingSnapshot, op: OperationOf<"clip.split">, ids: BatchIds): void {
   const clip = requireClip(snapshot, op.clipId, op.expectedVersion);
   const { trackId, asset } = clip;
   const audioState = clip.audioState && asset ? clampAudioClipState(clip.audioState, asset) : null;
@@ -156,17 +151,12 @@ export function applyClipSplit(
     version: nextEntityVersion(clip.version),
   });
   addClip(snapshot, { ...clipContent(clip), id: op.createdClipId, name, ...right });
-  appendUnique(affectedTrackIds, trackId);
-  appendUnique(affectedClipIds, clip.id);
-  appendUnique(affectedClipIds, op.createdClipId);
+  appendUnique(ids.affectedTrackIds, trackId);
+  appendUnique(ids.affectedClipIds, clip.id);
+  appendUnique(ids.affectedClipIds, op.createdClipId);
 }
 
-export function applyClipDuplicate(
-  snapshot: WorkingSnapshot,
-  op: OperationOf<"clip.duplicate">,
-  affectedTrackIds: string[],
-  affectedClipIds: string[],
-): void {
+export function applyClipDuplicate(snapshot: WorkingSnapshot, op: OperationOf<"clip.duplicate">, ids: BatchIds): void {
   const source = requireClip(snapshot, op.sourceClipId, op.expectedVersion);
   assertFreeClipId(snapshot, op.newClipId);
   const { trackId = source.trackId, startBeat = source.startBeat } = op;
@@ -192,9 +182,9 @@ export function applyClipDuplicate(
       : requireUniqueClipName(snapshot, trackId, op.name).display;
 
   addClip(snapshot, { ...copy, name });
-  appendUnique(affectedTrackIds, trackId);
-  appendUnique(affectedTrackIds, source.trackId);
-  appendUnique(affectedClipIds, copy.id);
+  appendUnique(ids.affectedTrackIds, trackId);
+  appendUnique(ids.affectedTrackIds, source.trackId);
+  appendUnique(ids.affectedClipIds, copy.id);
 }
 
 /** An audio clip's window follows from its state alone, whatever length and offset an operation gives. */

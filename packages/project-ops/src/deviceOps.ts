@@ -27,12 +27,12 @@ import type { EngineProjectSnapshot, TrackRecord } from "./records.ts";
 import type { assertTrackUpdateDoesNotOrphanInstrumentMidiAutomation } from "./trackAutomation.ts";
 import { requireTrack, storeChangedTrack } from "./trackChange.ts";
 import { isAudioTrack } from "./trackKind.ts";
-import type { WorkingSnapshot } from "./workingSnapshot.ts";
+import type { BatchIds, WorkingSnapshot } from "./workingSnapshot.ts";
 
 export function applyDeviceAssign(
   snapshot: WorkingSnapshot,
   op: OperationOf<"device.assign">,
-  affectedTrackIds: string[],
+  ids: BatchIds,
   assertNoOrphans: typeof assertTrackUpdateDoesNotOrphanInstrumentMidiAutomation,
 ): void {
   const before = requireInstrumentDeviceTrack(snapshot, op.trackId);
@@ -44,15 +44,15 @@ export function applyDeviceAssign(
     deviceKind: op.deviceKind ?? before.deviceKind,
   });
   const withFittingPads = dropDrumPadsOnKitChange(before, track);
-  storeChangedTrack(snapshot, keepOneSamplerSource(before, withFittingPads, true), affectedTrackIds);
+  storeChangedTrack(snapshot, keepOneSamplerSource(before, withFittingPads, true), ids);
 }
 
 export function applyDeviceSetParam(
   snapshot: WorkingSnapshot,
   { trackId, path, value }: OperationOf<"device.setParam">,
-  affectedTrackIds: string[],
+  ids: BatchIds,
 ): void {
-  changeInstrumentSource(snapshot, trackId, affectedTrackIds, "Invalid device parameter", (track) => {
+  changeInstrumentSource(snapshot, trackId, ids, "Invalid device parameter", (track) => {
     assertPathsMatchDeviceKind([path], editedDeviceKind(track, isSynthPath(path)));
     return deviceParameterPathToSourceUpdate(path, valueInRange(path, value));
   });
@@ -61,9 +61,9 @@ export function applyDeviceSetParam(
 export function applyDeviceSetParams(
   snapshot: WorkingSnapshot,
   { trackId, params }: OperationOf<"device.setParams">,
-  affectedTrackIds: string[],
+  ids: BatchIds,
 ): void {
-  changeInstrumentSource(snapshot, trackId, affectedTrackIds, "Invalid device parameters", (track) => {
+  changeInstrumentSource(snapshot, trackId, ids, "Invalid device parameters", (track) => {
     const paths = Object.keys(params);
     assertPathsMatchDeviceKind(paths, editedDeviceKind(track, paths.every(isSynthPath)));
     const inRange = Object.entries(params).map(([path, value]) => [path, valueInRange(path, value)]);
@@ -81,9 +81,9 @@ function valueInRange(path: string, value: number): number {
 export function applyDeviceApplyPatch(
   snapshot: WorkingSnapshot,
   { trackId, patch }: OperationOf<"device.applyPatch">,
-  affectedTrackIds: string[],
+  ids: BatchIds,
 ): void {
-  changeInstrumentSource(snapshot, trackId, affectedTrackIds, "Invalid device patch", (track) => {
+  changeInstrumentSource(snapshot, trackId, ids, "Invalid device patch", (track) => {
     assertPatchMatchesDeviceKind(patch, editedDeviceKind(track, !patchHasMacroFields(patch)));
     return devicePatchToSourceUpdate(patch);
   });
@@ -92,15 +92,15 @@ export function applyDeviceApplyPatch(
 export function applyDeviceClearPatch(
   snapshot: WorkingSnapshot,
   { trackId }: OperationOf<"device.clearPatch">,
-  affectedTrackIds: string[],
+  ids: BatchIds,
 ): void {
-  changeInstrumentSource(snapshot, trackId, affectedTrackIds, "Invalid device patch", () => ({ synthPatch: null }));
+  changeInstrumentSource(snapshot, trackId, ids, "Invalid device patch", () => ({ synthPatch: null }));
 }
 
 function changeInstrumentSource(
   snapshot: WorkingSnapshot,
   trackId: string,
-  affectedTrackIds: string[],
+  ids: BatchIds,
   unexplainedFault: string,
   updateFor: (track: TrackRecord) => TrackInstrumentSourceUpdate,
 ): void {
@@ -116,7 +116,7 @@ function changeInstrumentSource(
   } catch (error) {
     throw new ProjectOpError((error instanceof Error && error.message) || unexplainedFault, "22023");
   }
-  storeChangedTrack(snapshot, { ...track, instrumentSource }, affectedTrackIds);
+  storeChangedTrack(snapshot, { ...track, instrumentSource }, ids);
 }
 
 /** A track that was never given an instrument plays its own sample, or else a synthesizer. */

@@ -20,34 +20,32 @@ import {
   migrateLegacySlotAutomationBeforeTopology,
 } from "./trackAutomation.ts";
 import { requireTrack, storeChangedTrack } from "./trackChange.ts";
-import type { WorkingSnapshot } from "./workingSnapshot.ts";
+import type { BatchIds, WorkingSnapshot } from "./workingSnapshot.ts";
 
 type OrphanCheck = typeof assertTrackUpdateDoesNotOrphanEffectAutomation;
 
 export function applyEffectAdd(
   snapshot: WorkingSnapshot,
   op: OperationOf<"effect.add">,
-  affectedTrackIds: string[],
-  affectedAutomationLaneIds: string[],
+  ids: BatchIds,
   assertNoOrphans: OrphanCheck,
 ): void {
-  migrateLegacySlotAutomationBeforeTopology(snapshot, op.trackId, affectedAutomationLaneIds);
+  migrateLegacySlotAutomationBeforeTopology(snapshot, op.trackId, ids.affectedAutomationLaneIds);
   const track = requireTrack(snapshot, op.trackId);
   const params = op.params && requireEffectParams(op.kind, op.params);
   const effects = { ...track.effects, ...projectEffectAddUpdate({ ...op, params }, currentInsertOrder(track)) };
   assertNoOrphans(snapshot, track.id, effects);
   const inRange = normalizeTrackEffects(effects)[op.kind];
-  storeChangedTrack(snapshot, { ...track, effects: { ...effects, [op.kind]: inRange } }, affectedTrackIds);
+  storeChangedTrack(snapshot, { ...track, effects: { ...effects, [op.kind]: inRange } }, ids);
 }
 
 export function applyEffectRemove(
   snapshot: WorkingSnapshot,
   op: OperationOf<"effect.remove">,
-  affectedTrackIds: string[],
-  affectedAutomationLaneIds: string[],
+  ids: BatchIds,
   assertNoOrphans: OrphanCheck,
 ): void {
-  migrateLegacySlotAutomationBeforeTopology(snapshot, op.trackId, affectedAutomationLaneIds);
+  migrateLegacySlotAutomationBeforeTopology(snapshot, op.trackId, ids.affectedAutomationLaneIds);
   const { track, kind, insertOrder } = requireInstalledEffect(snapshot, op);
   const effects = {
     ...track.effects,
@@ -55,17 +53,16 @@ export function applyEffectRemove(
     [kind]: { enabled: false },
   };
   assertNoOrphans(snapshot, track.id, effects);
-  storeChangedTrack(snapshot, { ...track, effects }, affectedTrackIds);
+  storeChangedTrack(snapshot, { ...track, effects }, ids);
 }
 
 export function applyEffectReorder(
   snapshot: WorkingSnapshot,
   op: OperationOf<"effect.reorder">,
-  affectedTrackIds: string[],
-  affectedAutomationLaneIds: string[],
+  ids: BatchIds,
   assertNoOrphans: OrphanCheck,
 ): void {
-  migrateLegacySlotAutomationBeforeTopology(snapshot, op.trackId, affectedAutomationLaneIds);
+  migrateLegacySlotAutomationBeforeTopology(snapshot, op.trackId, ids.affectedAutomationLaneIds);
   const track = requireTrack(snapshot, op.trackId);
   const current = currentInsertOrder(track);
   const insertOrder = op.effectInstanceIds.map(resolveEffectKind);
@@ -77,44 +74,44 @@ export function applyEffectReorder(
   }
   const effects = { ...track.effects, insertOrder };
   assertNoOrphans(snapshot, track.id, effects);
-  storeChangedTrack(snapshot, { ...track, effects }, affectedTrackIds);
+  storeChangedTrack(snapshot, { ...track, effects }, ids);
 }
 
 export function applyEffectSetBypass(
   snapshot: WorkingSnapshot,
   op: OperationOf<"effect.setBypass">,
-  affectedTrackIds: string[],
+  ids: BatchIds,
 ): void {
-  changeEffect(snapshot, op, affectedTrackIds, (_, current) => ({ ...current, enabled: !op.bypassed }));
+  changeEffect(snapshot, op, ids, (_, current) => ({ ...current, enabled: !op.bypassed }));
 }
 
 export function applyEffectSetRoute(
   snapshot: WorkingSnapshot,
   op: OperationOf<"effect.setRoute">,
-  affectedTrackIds: string[],
+  ids: BatchIds,
 ): void {
   requireTrack(snapshot, op.trackId);
   const kind = resolveEffectKind(op.effectInstanceId);
   if (!Object.hasOwn(DEFAULT_TRACK_EFFECTS[kind], "route")) {
     throw new ProjectOpError(`setRoute is only valid for chorus/delay/reverb (got ${kind})`, "22023");
   }
-  changeEffect(snapshot, op, affectedTrackIds, (_, current) => ({ ...current, route: op.route }));
+  changeEffect(snapshot, op, ids, (_, current) => ({ ...current, route: op.route }));
 }
 
 export function applyEffectApplyPreset(
   snapshot: WorkingSnapshot,
   op: OperationOf<"effect.applyPreset">,
-  affectedTrackIds: string[],
+  ids: BatchIds,
 ): void {
-  changeEffect(snapshot, op, affectedTrackIds, (kind, current) => reduceEffectApplyPreset(kind, current, op.presetId));
+  changeEffect(snapshot, op, ids, (kind, current) => reduceEffectApplyPreset(kind, current, op.presetId));
 }
 
 export function applyEffectSetParams(
   snapshot: WorkingSnapshot,
   op: OperationOf<"effect.setParams">,
-  affectedTrackIds: string[],
+  ids: BatchIds,
 ): void {
-  changeEffect(snapshot, op, affectedTrackIds, (kind, current) => ({
+  changeEffect(snapshot, op, ids, (kind, current) => ({
     ...current,
     ...requireEffectParams(kind, op.params),
   }));
@@ -128,16 +125,12 @@ interface EffectAddress {
 function changeEffect(
   snapshot: WorkingSnapshot,
   address: EffectAddress,
-  affectedTrackIds: string[],
+  ids: BatchIds,
   change: (kind: TrackEffectKind, current: EffectRecord) => EffectRecord,
 ): void {
   const { track, kind, insertOrder } = requireInstalledEffect(snapshot, address);
   const changed = change(kind, track.effects?.[kind] ?? {});
-  storeChangedTrack(
-    snapshot,
-    { ...track, effects: { ...track.effects, insertOrder, [kind]: changed } },
-    affectedTrackIds,
-  );
+  storeChangedTrack(snapshot, { ...track, effects: { ...track.effects, insertOrder, [kind]: changed } }, ids);
 }
 
 function requireInstalledEffect(snapshot: EngineProjectSnapshot, { trackId, effectInstanceId }: EffectAddress) {

@@ -113,93 +113,83 @@ interface Batch {
 }
 
 function applyOperation({ snapshot, now, generateId, ids }: Batch, op: ProjectOperation) {
-  const tracks = ids.affectedTrackIds;
-  const clips = ids.affectedClipIds;
-  const lanes = ids.affectedAutomationLaneIds;
   switch (op.type) {
     case "track.create":
-      return applyTrackCreate(snapshot, op, generateId, tracks, clips);
+      return applyTrackCreate(snapshot, op, generateId, ids);
     case "track.delete":
-      return applyTrackDelete(
-        snapshot,
-        op,
-        ids.deletedClipIds,
-        ids.deletedTrackIds,
-        ids.deletedAutomationLaneIds,
-        tracks,
-      );
+      return applyTrackDelete(snapshot, op, ids);
     case "track.update":
-      return applyTrackUpdate(snapshot, op, tracks, lanes);
+      return applyTrackUpdate(snapshot, op, ids);
     case "track.reorder":
-      return applyTrackReorder(snapshot, op, tracks);
+      return applyTrackReorder(snapshot, op, ids);
     case "track.duplicate":
-      return applyTrackDuplicate(snapshot, op, tracks, clips, lanes);
+      return applyTrackDuplicate(snapshot, op, ids);
 
     case "clip.create":
-      return applyClipCreate(snapshot, op, tracks, clips);
+      return applyClipCreate(snapshot, op, ids);
     case "clip.move":
     case "clip.transfer":
     case "clip.resize":
     case "clip.update":
     case "clip.content.replace":
-      return applySharedClipMutation(snapshot, op, tracks, clips);
+      return applySharedClipMutation(snapshot, op, ids);
     case "clip.delete":
-      return applyClipDelete(snapshot, op, tracks, ids.deletedClipIds);
+      return applyClipDelete(snapshot, op, ids);
     case "clip.split":
-      return applyClipSplit(snapshot, op, tracks, clips);
+      return applyClipSplit(snapshot, op, ids);
     case "clip.duplicate":
-      return applyClipDuplicate(snapshot, op, tracks, clips);
+      return applyClipDuplicate(snapshot, op, ids);
 
     case "preview.accept":
-      return applyPreviewAccept(snapshot, op, tracks, clips);
+      return applyPreviewAccept(snapshot, op, ids);
     case "preview.reject":
-      return applyPreviewReject(snapshot, op, tracks, clips);
+      return applyPreviewReject(snapshot, op, ids);
 
     case "project.update":
-      return applyProjectUpdate(snapshot, op.updates, now, clips);
+      return applyProjectUpdate(snapshot, op.updates, now, ids);
 
     case "automation.lane.create":
-      return applyAutomationLaneCreate(snapshot, op, tracks, lanes);
+      return applyAutomationLaneCreate(snapshot, op, ids);
     case "automation.lane.delete":
-      return applyAutomationLaneDelete(snapshot, op, tracks, lanes, ids.deletedAutomationLaneIds);
+      return applyAutomationLaneDelete(snapshot, op, ids);
     case "automation.lane.setEnabled":
-      return applyAutomationLaneSetEnabled(snapshot, op, tracks, lanes);
+      return applyAutomationLaneSetEnabled(snapshot, op, ids);
     case "automation.point.add":
-      return applyAutomationPointAdd(snapshot, op, tracks, lanes);
+      return applyAutomationPointAdd(snapshot, op, ids);
     case "automation.point.move":
-      return applyAutomationPointMove(snapshot, op, tracks, lanes);
+      return applyAutomationPointMove(snapshot, op, ids);
     case "automation.point.delete":
-      return applyAutomationPointDelete(snapshot, op, tracks, lanes);
+      return applyAutomationPointDelete(snapshot, op, ids);
     case "automation.points.replace":
-      return applyAutomationPointsReplace(snapshot, op, tracks, lanes);
+      return applyAutomationPointsReplace(snapshot, op, ids);
     case "automation.mode.set":
-      return applyAutomationModeSet(snapshot, op, tracks);
+      return applyAutomationModeSet(snapshot, op, ids);
 
     case "device.assign":
-      return applyDeviceAssign(snapshot, op, tracks, assertTrackUpdateDoesNotOrphanInstrumentMidiAutomation);
+      return applyDeviceAssign(snapshot, op, ids, assertTrackUpdateDoesNotOrphanInstrumentMidiAutomation);
     case "device.setParam":
-      return applyDeviceSetParam(snapshot, op, tracks);
+      return applyDeviceSetParam(snapshot, op, ids);
     case "device.setParams":
-      return applyDeviceSetParams(snapshot, op, tracks);
+      return applyDeviceSetParams(snapshot, op, ids);
     case "device.applyPatch":
-      return applyDeviceApplyPatch(snapshot, op, tracks);
+      return applyDeviceApplyPatch(snapshot, op, ids);
     case "device.clearPatch":
-      return applyDeviceClearPatch(snapshot, op, tracks);
+      return applyDeviceClearPatch(snapshot, op, ids);
 
     case "effect.add":
-      return applyEffectAdd(snapshot, op, tracks, lanes, assertTrackUpdateDoesNotOrphanEffectAutomation);
+      return applyEffectAdd(snapshot, op, ids, assertTrackUpdateDoesNotOrphanEffectAutomation);
     case "effect.remove":
-      return applyEffectRemove(snapshot, op, tracks, lanes, assertTrackUpdateDoesNotOrphanEffectAutomation);
+      return applyEffectRemove(snapshot, op, ids, assertTrackUpdateDoesNotOrphanEffectAutomation);
     case "effect.reorder":
-      return applyEffectReorder(snapshot, op, tracks, lanes, assertTrackUpdateDoesNotOrphanEffectAutomation);
+      return applyEffectReorder(snapshot, op, ids, assertTrackUpdateDoesNotOrphanEffectAutomation);
     case "effect.setBypass":
-      return applyEffectSetBypass(snapshot, op, tracks);
+      return applyEffectSetBypass(snapshot, op, ids);
     case "effect.setRoute":
-      return applyEffectSetRoute(snapshot, op, tracks);
+      return applyEffectSetRoute(snapshot, op, ids);
     case "effect.applyPreset":
-      return applyEffectApplyPreset(snapshot, op, tracks);
+      return applyEffectApplyPreset(snapshot, op, ids);
     case "effect.setParams":
-      return applyEffectSetParams(snapshot, op, tracks);
+      return applyEffectSetParams(snapshot, op, ids);
 
     default:
       op satisfies never;

@@ -7,6 +7,7 @@ import type { OperationOf } from "./operationForms.ts";
 import type { ClipRecord, ProvisionalPreview, TrackRecord } from "./records.ts";
 import {
   appendUnique,
+  type BatchIds,
   findClip,
   findTrack,
   replaceClip,
@@ -14,35 +15,25 @@ import {
   type WorkingSnapshot,
 } from "./workingSnapshot.ts";
 
-export function applyPreviewAccept(
-  snapshot: WorkingSnapshot,
-  op: OperationOf<"preview.accept">,
-  affectedTrackIds: string[],
-  affectedClipIds: string[],
-): void {
+export function applyPreviewAccept(snapshot: WorkingSnapshot, op: OperationOf<"preview.accept">, ids: BatchIds): void {
   if (op.clipId === undefined) {
     const track = requirePreview(findTrack(snapshot, op.trackId), op);
     replaceTrack(snapshot, acceptText("track", track));
   } else {
     const clip = acceptText("clip", requirePreview(findClipOnTrack(snapshot, op), op));
     replaceClip(snapshot, { ...clip, lengthBeats: clampLengthBeats(op.lengthBeats ?? clip.lengthBeats) });
-    appendUnique(affectedClipIds, clip.id);
+    appendUnique(ids.affectedClipIds, clip.id);
   }
-  appendUnique(affectedTrackIds, op.trackId);
+  appendUnique(ids.affectedTrackIds, op.trackId);
 }
 
-export function applyPreviewReject(
-  snapshot: WorkingSnapshot,
-  op: OperationOf<"preview.reject">,
-  affectedTrackIds: string[],
-  affectedClipIds: string[],
-): void {
+export function applyPreviewReject(snapshot: WorkingSnapshot, op: OperationOf<"preview.reject">, ids: BatchIds): void {
   if (op.clipId === undefined) {
     replaceTrack(snapshot, clearProvisional(requirePreview(findTrack(snapshot, op.trackId), op)));
-    appendUnique(affectedTrackIds, op.trackId);
+    appendUnique(ids.affectedTrackIds, op.trackId);
   } else {
     replaceClip(snapshot, clearProvisional(requirePreview(findClipOnTrack(snapshot, op), op)));
-    appendUnique(affectedClipIds, op.clipId);
+    appendUnique(ids.affectedClipIds, op.clipId);
   }
 }
 

@@ -1,7 +1,7 @@
 import { pickDefined } from "@corvane/sound-catalog";
 import { retimeAudioClipToTempo } from "./audioClip.ts";
 import type { OperationOf } from "./operationForms.ts";
-import type { WorkingSnapshot } from "./workingSnapshot.ts";
+import type { BatchIds, WorkingSnapshot } from "./workingSnapshot.ts";
 
 type ProjectUpdates = OperationOf<"project.update">["updates"];
 
@@ -9,7 +9,7 @@ export function applyProjectUpdate(
   snapshot: WorkingSnapshot,
   updates: ProjectUpdates,
   now: () => string,
-  affectedClipIds: string[],
+  ids: BatchIds,
 ): void {
   snapshot.project = { ...snapshot.project, ...storedValues(updates), updatedAt: now() };
   if (updates.tempo === undefined) return;
@@ -17,8 +17,8 @@ export function applyProjectUpdate(
   const before = snapshot.clips;
   snapshot.clips = before.map((clip) => retimeAudioClipToTempo(clip, updates.tempo));
   const retimedIds = before.filter((clip, index) => clip !== snapshot.clips[index]).map(({ id }) => id);
-  const known = new Set(affectedClipIds);
-  affectedClipIds.push(...retimedIds.filter((id) => !known.has(id)));
+  const known = new Set(ids.affectedClipIds);
+  ids.affectedClipIds.push(...retimedIds.filter((id) => !known.has(id)));
 }
 
 /** An empty key, scale or time signature means that there is none; a project can't be without a name. */

@@ -1,7 +1,7 @@
 import { nextEntityVersion } from "./clocks.ts";
 import { ProjectOpError } from "./errors.ts";
 import type { EngineProjectSnapshot, TrackRecord } from "./records.ts";
-import { appendUnique, findTrack, replaceTrack, type WorkingSnapshot } from "./workingSnapshot.ts";
+import { appendUnique, type BatchIds, findTrack, replaceTrack, type WorkingSnapshot } from "./workingSnapshot.ts";
 
 export function requireTrack(snapshot: EngineProjectSnapshot, trackId: string): TrackRecord {
   const track = findTrack(snapshot, trackId);
@@ -14,7 +14,7 @@ export function assertNewTrackId(snapshot: EngineProjectSnapshot, id: string): v
 }
 
 /** Puts the changed track in its own place, as the track's next version. */
-export function storeChangedTrack(snapshot: WorkingSnapshot, track: TrackRecord, affectedTrackIds: string[]): void {
+export function storeChangedTrack(snapshot: WorkingSnapshot, track: TrackRecord, ids: BatchIds): void {
   replaceTrack(snapshot, { ...track, version: nextEntityVersion(track.version) });
-  appendUnique(affectedTrackIds, track.id);
+  appendUnique(ids.affectedTrackIds, track.id);
 }

@@ -11,14 +11,12 @@ import { TRACK_CONTENT } from "./recordFields/trackFields.ts";
 import type { AutomationLaneRecord, ClipRecord, TrackRecord } from "./records.ts";
 import { assertNewTrackId, requireTrack } from "./trackChange.ts";
 import { insertTrackAtOrderIndex } from "./trackOrder.ts";
-import { appendUnique, ensureAutomationLanes, type WorkingSnapshot } from "./workingSnapshot.ts";
+import { appendUnique, type BatchIds, ensureAutomationLanes, type WorkingSnapshot } from "./workingSnapshot.ts";
 
 export function applyTrackDuplicate(
   snapshot: WorkingSnapshot,
   op: OperationOf<"track.duplicate">,
-  affectedTrackIds: string[],
-  affectedClipIds: string[],
-  affectedAutomationLaneIds: string[],
+  ids: BatchIds,
 ): void {
   const { sourceTrackId, newTrackId, name } = op;
   const source = requireTrack(snapshot, sourceTrackId);
@@ -39,8 +37,8 @@ export function applyTrackDuplicate(
         : requireUniqueTrackName(snapshot, name).display,
     orderIndex: op.orderIndex ?? source.orderIndex + 1,
   });
-  insertTrackAtOrderIndex(snapshot, copy, copy.orderIndex, affectedTrackIds);
-  appendUnique(affectedTrackIds, newTrackId);
+  insertTrackAtOrderIndex(snapshot, copy, copy.orderIndex, ids.affectedTrackIds);
+  appendUnique(ids.affectedTrackIds, newTrackId);
 
   const names: string[] = [];
   for (const clip of clips) {
@@ -48,13 +46,13 @@ export function applyTrackDuplicate(
     names.push(copiedName);
     const id = clipIds.get(clip.id)!;
     snapshot.clips.push(copyClip(clip, { id, trackId: newTrackId, name: copiedName }));
-    appendUnique(affectedClipIds, id);
+    appendUnique(ids.affectedClipIds, id);
   }
   for (const lane of lanes) {
     const id = laneIds.get(lane.id)!;
     const target = rewriteAutomationTargetTrackId(lane.target, sourceTrackId, newTrackId);
     allLanes.push({ ...lane, id, trackId: newTrackId, target });
-    appendUnique(affectedAutomationLaneIds, id);
+    appendUnique(ids.affectedAutomationLaneIds, id);
   }
 }
 

@@ -21,7 +21,7 @@ import {
 import { assertNewTrackId, requireTrack, storeChangedTrack } from "./trackChange.ts";
 import { isAudioTrack, resolveTrackKind } from "./trackKind.ts";
 import { insertTrackAtOrderIndex, normalizeTrackOrder } from "./trackOrder.ts";
-import { appendUnique, findClip, type WorkingSnapshot } from "./workingSnapshot.ts";
+import { appendUnique, type BatchIds, findClip, type WorkingSnapshot } from "./workingSnapshot.ts";
 
 const DEFAULT_INITIAL_CLIP_BARS = 4;
 /** Whatever the project's meter: the clip's length can be changed, its notes don't depend on it. */
@@ -31,8 +31,7 @@ export function applyTrackCreate(
   snapshot: WorkingSnapshot,
   { track: given }: OperationOf<"track.create">,
   generateId: () => string,
-  affectedTrackIds: string[],
-  affectedClipIds: string[],
+  ids: BatchIds,
 ): void {
   const id = given.id ?? generateId();
   assertNewTrackId(snapshot, id);
@@ -55,8 +54,8 @@ export function applyTrackCreate(
     instrumentSource: given.instrumentSource ?? {},
   });
   const track = keepOneSamplerSource(created, dropDrumPadsOnKitChange(created, created), false);
-  insertTrackAtOrderIndex(snapshot, track, track.orderIndex, affectedTrackIds);
-  appendUnique(affectedTrackIds, id);
+  insertTrackAtOrderIndex(snapshot, track, track.orderIndex, ids.affectedTrackIds);
+  appendUnique(ids.affectedTrackIds, id);
 
   if (isAudioTrack(track) || !trackCreateSeedsInitialClip(given)) return;
   const clipId = given.initialClipId ?? generateId();
@@ -71,31 +70,27 @@ export function applyTrackCreate(
     lengthBeats: (given.initialClipLengthBars ?? DEFAULT_INITIAL_CLIP_BARS) * BEATS_PER_INITIAL_CLIP_BAR,
     contentOffsetBeats: 0,
   });
-  appendUnique(affectedClipIds, clipId);
+  appendUnique(ids.affectedClipIds, clipId);
 }
 
 export function applyTrackDelete(
   snapshot: WorkingSnapshot,
   { trackId, expectedVersion }: OperationOf<"track.delete">,
-  deletedClipIds: string[],
-  deletedTrackIds: string[],
-  deletedAutomationLaneIds: string[],
-  affectedTrackIds: string[],
+  ids: BatchIds,
 ): void {
   assertExpectedVersion("track", expectedVersion, requireTrack(snapshot, trackId).version);
-  for (const clip of snapshot.clips) if (clip.trackId === trackId) appendUnique(deletedClipIds, clip.id);
+  for (const clip of snapshot.clips) if (clip.trackId === trackId) appendUnique(ids.deletedClipIds, clip.id);
   snapshot.clips = snapshot.clips.filter((clip) => clip.trackId !== trackId);
   snapshot.tracks = snapshot.tracks.filter(({ id }) => id !== trackId);
-  deleteAutomationLanesForTrack(snapshot, trackId, deletedAutomationLaneIds);
-  appendUnique(deletedTrackIds, trackId);
-  normalizeTrackOrder(snapshot, affectedTrackIds);
+  deleteAutomationLanesForTrack(snapshot, trackId, ids.deletedAutomationLaneIds);
+  appendUnique(ids.deletedTrackIds, trackId);
+  normalizeTrackOrder(snapshot, ids.affectedTrackIds);
 }
 
 export function applyTrackUpdate(
   snapshot: WorkingSnapshot,
   { trackId, updates }: OperationOf<"track.update">,
-  affectedTrackIds: string[],
-  affectedAutomationLaneIds: string[],
+  ids: BatchIds,
 ): void {
   const before = requireTrack(snapshot, trackId);
   const { version, name, trackKind, instrumentId, presetId, deviceKind, orderIndex, ...replaced } = updates;
@@ -104,7 +99,7 @@ export function applyTrackUpdate(
     throw new ProjectOpError("Cannot change track kind", "P0001");
   }
   if (replaced.effects !== undefined) {
-    migrateLegacySlotAutomationBeforeTopology(snapshot, trackId, affectedAutomationLaneIds);
+    migrateLegacySlotAutomationBeforeTopology(snapshot, trackId, ids.affectedAutomationLaneIds);
     assertTrackUpdateDoesNotOrphanEffectAutomation(snapshot, trackId, replaced.effects);
   }
   const nextDeviceKind = resolveDeviceKind(deviceKind, before.deviceKind);
@@ -121,21 +116,21 @@ export function applyTrackUpdate(
     deviceKind: nextDeviceKind,
   });
   const track = keepOneSamplerSource(before, dropDrumPadsOnKitChange(before, changed), Boolean(instrumentId));
-  if (orderIndex === undefined) storeChangedTrack(snapshot, track, affectedTrackIds);
-  else moveTrack(snapshot, track, orderIndex, affectedTrackIds);
+  if (orderIndex === undefined) storeChangedTrack(snapshot, track, ids);
+  else moveTrack(snapshot, track, orderIndex, ids);
 }
 
 export function applyTrackReorder(
   snapshot: WorkingSnapshot,
   { trackId, toIndex, expectedVersion }: OperationOf<"track.reorder">,
-  affectedTrackIds: string[],
+  ids: BatchIds,
 ): void {
   const track = requireTrack(snapshot, trackId);
   assertExpectedVersion("track", expectedVersion, track.version);
-  moveTrack(snapshot, track, toIndex, affectedTrackIds);
+  moveTrack(snapshot, track, toIndex, ids);
 }
 
-function moveTrack(snapshot: WorkingSnapshot, track: TrackRecord, toIndex: number, affectedTrackIds: string[]): void {
-  insertTrackAtOrderIndex(snapshot, track, toIndex, affectedTrackIds);
-  storeChangedTrack(snapshot, requireTrack(snapshot, track.id), affectedTrackIds);
+function moveTrack(snapshot: WorkingSnapshot, track: TrackRecord, toIndex: number, ids: BatchIds): void {
+  insertTrackAtOrderIndex(snapshot, track, toIndex, ids.affectedTrackIds);
+  storeChangedTrack(snapshot, requireTrack(snapshot, track.id), ids);
 }

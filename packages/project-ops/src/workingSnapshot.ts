@@ -41,6 +41,9 @@ export interface TouchedIds<List = readonly string[]> {
   readonly deletedAutomationLaneIds: List;
 }
 
+/** The lists of a batch under way, to which each of its operations adds. */
+export type BatchIds = TouchedIds<string[]>;
+
 /** What long lists hold: a batch may touch thousands. */
 const members = new WeakMap<readonly string[], Set<string>>();
 const LONG_LIST = 64;
