@@ -1,4 +1,4 @@
-import { isFiniteNumber, isNonEmptyText, isRecord } from "@corvane/sound-catalog";
+import { isFiniteNumber, isNonEmptyText } from "@corvane/sound-catalog";
 import { invalidRequest } from "./hostError.ts";
 
 /** What came with a request. Nothing of it has been looked at yet. */
@@ -13,12 +13,6 @@ export function textMember(members: Members, name: string): string {
 export function numberMember(members: Members, name: string): number {
   const value = members[name];
   if (!isFiniteNumber(value)) throw invalidRequest(`${name} must be a finite number`);
-  return value;
-}
-
-export function recordMember(members: Members, name: string): Members {
-  const value = members[name];
-  if (!isRecord(value)) throw invalidRequest(`${name} must be an object`);
   return value;
 }
 
