@@ -2,7 +2,7 @@ import "./fallingNotes.css";
 import { shellStore } from "@corvane/page/appState";
 import { type AnchorPoint, ContextMenu } from "@corvane/page/ui";
 import { useRef, useState } from "react";
-import { useMeasuredSize } from "../pianoRoll/view/content/useMeasuredSize.ts";
+import { useMeasuredSize } from "../timeline/scroll/useMeasuredSize.ts";
 import { FallingNotesCanvas } from "./FallingNotesCanvas.tsx";
 import { FallingNotesKeyboard } from "./FallingNotesKeyboard.tsx";
 import { useFallingNotesPlayback } from "./useFallingNotesPlayback.ts";

@@ -1,6 +1,6 @@
 // What of a sound's file the audio clip editor shows: at zoom 1 all of it, from second 0.
 
-import { normalizeWheelDelta } from "../../pianoRoll/model/gestures/wheelDelta.ts";
+import { normalizeWheelDelta } from "../../timeline/wheel/wheelDelta.ts";
 
 export const MIN_CLIP_ZOOM = 1;
 export const MAX_CLIP_ZOOM = 16;

@@ -3,7 +3,7 @@ import { getActiveTimeSignature, useAppViewSelector } from "@corvane/page/projec
 import type { ThemeBase } from "@corvane/page/theme";
 import type { ClipRecord } from "@corvane/project-ops";
 import { memo } from "react";
-import { useAppliedThemeId } from "../../pianoRoll/view/colors/useThemeColors.ts";
+import { useAppliedThemeId } from "../../timeline/colors/useThemeColors.ts";
 import { CLIP_TITLE_HEIGHT, LOWEST_BODY, NARROWEST_LABEL, useNoteColor } from "./ClipBody.tsx";
 import { clipAppearance } from "./clipAppearance.ts";
 import { type ClipBox, clipBox, clipContentPaths, clipLabel } from "./clipPicture.ts";

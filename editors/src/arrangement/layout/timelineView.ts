@@ -3,7 +3,7 @@
 import { clampArrangementZoomBars, LAYOUT_ZOOM_TOLERANCE } from "@corvane/api-contracts";
 import { type MeterOrUnits, resolveMeter } from "@corvane/midi-shared";
 import type { AutomationLaneRecord, ClipRecord } from "@corvane/project-ops";
-import { anchoredScrollX, panPixelsToBeats, wheelAnchorRatio } from "../../pianoRoll/interaction/wheel/wheelZoom.ts";
+import { anchoredScrollX, panPixelsToBeats, wheelAnchorRatio } from "../../timeline/wheel/wheelZoom.ts";
 
 interface ArrangementContent {
   readonly compositionEndBeats: number;

@@ -4,7 +4,7 @@ import { startFrameStep, useLatest } from "@corvane/page/ui";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { type RefObject, useLayoutEffect, useMemo, useRef } from "react";
 import { isFollowingPlayback } from "../../pianoRoll/model/layout/viewportKeeper.ts";
-import { FOLLOW_SCROLL_EPSILON_BEATS, followPlaybackScrollStart } from "../../pianoRoll/view/content/followPlayback.ts";
+import { FOLLOW_SCROLL_EPSILON_BEATS, followPlaybackScrollStart } from "../../timeline/scroll/followPlayback.ts";
 import type { ArrangementViewport } from "../layout/arrangementLayoutSlice.ts";
 import { arrangementStore, DEFAULT_ARRANGEMENT_VIEWPORT } from "../layout/arrangementSlice.ts";
 import { createScrollValueStore, type ScrollValueStore } from "../layout/scrollValueStore.ts";

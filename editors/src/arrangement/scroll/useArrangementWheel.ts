@@ -1,14 +1,14 @@
 import type { MeterOrUnits } from "@corvane/midi-shared";
 import { useLatest } from "@corvane/page/ui";
 import { type RefObject, useEffect } from "react";
+import { isFollowingPlayback } from "../../pianoRoll/model/layout/viewportKeeper.ts";
 import {
   accumulateWheelEvent,
   createWheelAccumulator,
   resetWheelAccumulator,
   takeWheelAmounts,
-} from "../../pianoRoll/interaction/wheel/wheelAccumulator.ts";
-import { zoomDisplayedBarsByWheel } from "../../pianoRoll/interaction/wheel/wheelZoom.ts";
-import { isFollowingPlayback } from "../../pianoRoll/model/layout/viewportKeeper.ts";
+} from "../../timeline/wheel/wheelAccumulator.ts";
+import { zoomDisplayedBarsByWheel } from "../../timeline/wheel/wheelZoom.ts";
 import { panArrangementScrollX, zoomAnchorRatio } from "../layout/timelineView.ts";
 import type { ArrangementScrollX } from "./useArrangementScrollX.ts";
 

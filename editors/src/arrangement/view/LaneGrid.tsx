@@ -1,9 +1,9 @@
 import type { MeterOrUnits } from "@corvane/midi-shared";
 import { memo, useMemo } from "react";
-import { buildGridLines } from "../../pianoRoll/model/geometry/gridLines.ts";
-import { readPianoRollPalette } from "../../pianoRoll/view/colors/palette.ts";
-import { useThemeColors } from "../../pianoRoll/view/colors/useThemeColors.ts";
 import { gridLineColors } from "../../pianoRoll/view/drawing/drawNoteGrid.ts";
+import { readPianoRollPalette } from "../../timeline/colors/palette.ts";
+import { useThemeColors } from "../../timeline/colors/useThemeColors.ts";
+import { buildGridLines } from "../../timeline/grid/gridLines.ts";
 import { LayerPicture } from "../scroll/LayerPicture.tsx";
 import type { LaneLayers, LaneLayout } from "../scroll/laneLayers.ts";
 import { layoutPages, useLaneLayout } from "../scroll/useLaneLayout.ts";

@@ -1,7 +1,7 @@
 import { slideTo, useFrameStep, useLatest } from "@corvane/page/ui";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { useLayoutEffect, useRef } from "react";
-import { playheadPixelX } from "../../pianoRoll/view/content/followPlayback.ts";
+import { playheadPixelX } from "../../timeline/scroll/followPlayback.ts";
 import type { ScrollValueStore } from "../layout/scrollValueStore.ts";
 
 interface TimelinePlayheadProps {

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef } from "react";
-import { useAppliedThemeId } from "../../pianoRoll/view/colors/useThemeColors.ts";
+import { useAppliedThemeId } from "../../timeline/colors/useThemeColors.ts";
 import { drawWaveform } from "./drawWaveform.ts";
 import type { Peaks } from "./peaks.ts";
 

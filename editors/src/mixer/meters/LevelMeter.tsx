@@ -1,8 +1,8 @@
 import "../mixer.css";
 import { isOutOfSight } from "@corvane/page/ui";
 import { type MouseEvent, type ReactNode, useCallback, useLayoutEffect, useRef } from "react";
-import { readPianoRollPalette } from "../../pianoRoll/view/colors/palette.ts";
-import { useThemeColors } from "../../pianoRoll/view/colors/useThemeColors.ts";
+import { readPianoRollPalette } from "../../timeline/colors/palette.ts";
+import { useThemeColors } from "../../timeline/colors/useThemeColors.ts";
 import type { MeterBrush } from "./meterBoard.ts";
 import {
   type MeterReading,

@@ -1,5 +1,5 @@
 import { type RefObject, use, useLayoutEffect, useRef } from "react";
-import { useAppliedThemeId } from "../../pianoRoll/view/colors/useThemeColors.ts";
+import { useAppliedThemeId } from "../../timeline/colors/useThemeColors.ts";
 import { MeterBoardContext } from "./MetersInLine.tsx";
 import type { MeterBrush } from "./meterBoard.ts";
 

@@ -2,8 +2,8 @@
 
 import { createSeededRandom } from "@corvane/midi-shared";
 import type { NoteValues } from "@corvane/page/project/read";
+import { roundToGrid } from "../../timeline/grid/gridSnapping.ts";
 import type { CreateNoteOperation, UpdateNoteOperation } from "../model/edit/operationPipeline.ts";
-import { roundToGrid } from "../model/geometry/gridSnapping.ts";
 import type { Notes } from "../model/gestures/rollView.ts";
 
 type Updates = readonly UpdateNoteOperation[];

@@ -3,10 +3,10 @@ import { pageLogger } from "@corvane/page/log";
 import type { NoteValues } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
 import { useEffect, useRef, useState } from "react";
+import { defaultNoteLength } from "../../timeline/grid/gridSnapping.ts";
 import { clampNotePitch, type MoveSelectedNotes, type NoteStep, useNoteMoves } from "../model/edit/noteMoves.ts";
 import { type CreatedNote, PREVIEW_LOCK_ERROR, type ProjectedRavoscript } from "../model/edit/projectedRavoscript.ts";
 import type { NoteEditorOptions } from "../model/edit/useNoteEditor.ts";
-import { defaultNoteLength } from "../model/geometry/gridSnapping.ts";
 import { readProjectionSnapshot } from "../model/selection/currentNotes.ts";
 import { editingStore } from "../model/selection/editingSlice.ts";
 import {

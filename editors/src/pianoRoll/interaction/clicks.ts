@@ -1,5 +1,5 @@
-import { roundToGrid } from "../model/geometry/gridSnapping.ts";
-import { PIANO_KEY_COLUMN_WIDTH, RULER_HEIGHT } from "../model/geometry/measures.ts";
+import { roundToGrid } from "../../timeline/grid/gridSnapping.ts";
+import { PIANO_KEY_COLUMN_WIDTH, RULER_HEIGHT } from "../../timeline/grid/measures.ts";
 import { noteForPosition } from "../model/gestures/createdNote.ts";
 import { isOnNoteRow, type Point, pixelsPerBeat, type RollView } from "../model/gestures/rollView.ts";
 import { clientPointOf, type Roll } from "./interactionOptions.ts";

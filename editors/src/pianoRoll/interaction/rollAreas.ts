@@ -1,5 +1,5 @@
 import type { ProjectedNote } from "@corvane/page/project/read";
-import { PIANO_KEY_COLUMN_WIDTH, TIMELINE_HEADER_HEIGHT } from "../model/geometry/measures.ts";
+import { PIANO_KEY_COLUMN_WIDTH, TIMELINE_HEADER_HEIGHT } from "../../timeline/grid/measures.ts";
 import { noteAtPosition, velocityHandleAtPosition } from "../model/gestures/hitTesting.ts";
 import { isInVelocityLane, type Notes, type Point, type RollView } from "../model/gestures/rollView.ts";
 

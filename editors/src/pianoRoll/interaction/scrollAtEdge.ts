@@ -1,4 +1,4 @@
-import { PIANO_KEY_COLUMN_WIDTH, TIMELINE_HEADER_HEIGHT, visibleRowsHeight } from "../model/geometry/measures.ts";
+import { PIANO_KEY_COLUMN_WIDTH, TIMELINE_HEADER_HEIGHT, visibleRowsHeight } from "../../timeline/grid/measures.ts";
 import { maxScrollY } from "../model/geometry/rowLayout.ts";
 import type { Point } from "../model/gestures/rollView.ts";
 import type { Roll } from "./interactionOptions.ts";

@@ -13,6 +13,15 @@ import { useLatest } from "@corvane/page/ui";
 import { useContextMenuArea, useWorkspaceContextMenu } from "@corvane/page/ui/menu/contextMenu";
 import { isPlaybackStartIgnored, transportStore } from "@corvane/playback/host";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import {
+  COLLAPSED_VELOCITY_STRIP_HEIGHT,
+  PIANO_KEY_COLUMN_WIDTH,
+  TIMELINE_HEADER_HEIGHT,
+} from "../../timeline/grid/measures.ts";
+import type { LoopDragHandlers } from "../../timeline/ruler/LoopRegion.tsx";
+import { HorizontalOverlayScrollbar, VerticalOverlayScrollbar } from "../../timeline/scroll/OverlayScrollbar.tsx";
+import { useMeasuredSize } from "../../timeline/scroll/useMeasuredSize.ts";
+import { ZoomControl } from "../../timeline/scroll/ZoomControl.tsx";
 import { MidiClipInspector } from "../inspector/MidiClipInspector.tsx";
 import {
   loopInClip,
@@ -21,18 +30,12 @@ import {
   pullLoopInClip,
   type TimelineLoop,
 } from "../model/geometry/clipBeats.ts";
-import {
-  COLLAPSED_VELOCITY_STRIP_HEIGHT,
-  PIANO_KEY_COLUMN_WIDTH,
-  TIMELINE_HEADER_HEIGHT,
-} from "../model/geometry/measures.ts";
 import { rowsHeight } from "../model/geometry/rowLayout.ts";
 import { usePianoRollLayout } from "../model/layout/usePianoRollLayout.ts";
 import { editingStore } from "../model/selection/editingSlice.ts";
 import { readSelectedNotes } from "../model/selection/noteSelectionState.ts";
 import { useRollColors } from "./colors/useRollColors.ts";
 import { useFoldedPitches, useKeptRows } from "./content/useFoldedPitches.ts";
-import { useMeasuredSize } from "./content/useMeasuredSize.ts";
 import { activeClipHasNotes, useRollContent } from "./content/useRollContent.ts";
 import { useRollViewport } from "./content/useRollViewport.ts";
 import { useVelocityLaneHeight } from "./lane/useVelocityLaneHeight.ts";
@@ -42,9 +45,6 @@ import { PopupMessage } from "./messages/PopupMessage.tsx";
 import { usePopupMessage } from "./messages/usePopupMessage.ts";
 import { rollCursor } from "./rollCursor.ts";
 import { rollMenuSections } from "./rollMenu.ts";
-import type { LoopDragHandlers } from "./ruler/LoopRegion.tsx";
-import { HorizontalOverlayScrollbar, VerticalOverlayScrollbar } from "./scroll/OverlayScrollbar.tsx";
-import { ZoomControl } from "./scroll/ZoomControl.tsx";
 import { FoldToggle } from "./stage/FoldToggle.tsx";
 import { PianoRollStage } from "./stage/PianoRollStage.tsx";
 import { useGhostNotes } from "./stage/useGhostNotes.ts";

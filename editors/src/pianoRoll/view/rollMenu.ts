@@ -1,7 +1,7 @@
 import type { ContextMenuItem, ContextMenuSection } from "@corvane/page/ui/menu/contextMenu";
 import { GRID_VALUES } from "../../music/index.ts";
+import { QUANTIZE_CHOICES } from "../../timeline/grid/measures.ts";
 import type { NoteCommands } from "../commands/usePianoRollEditingBridge.ts";
-import { QUANTIZE_CHOICES } from "../model/geometry/measures.ts";
 
 interface RollMenuInput {
   readonly quantization: number;

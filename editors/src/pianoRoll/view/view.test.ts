@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
+import { dragLoop } from "../../timeline/ruler/loopDrag.ts";
+import { followPlaybackScrollStart, playheadPixelX } from "../../timeline/scroll/followPlayback.ts";
 import type { Notes } from "../model/gestures/rollView.ts";
-import { followPlaybackScrollStart, playheadPixelX } from "./content/followPlayback.ts";
 import { placeVelocityHandles } from "./drawing/drawVelocityLane.ts";
 import { fittingLaneHeight } from "./lane/useVelocityLaneHeight.ts";
-import { dragLoop } from "./ruler/loopDrag.ts";
 import { describeQuantize } from "./toolbar/quantizeAction.ts";
 import { formatSelectionSummary } from "./toolbar/selectionSummary.ts";
 

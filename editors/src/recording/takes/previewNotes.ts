@@ -1,5 +1,5 @@
 import type { NoteValues } from "@corvane/page/project/read";
-import { quantizeNoteLength, snapStartToGrid } from "../../pianoRoll/model/geometry/gridSnapping.ts";
+import { quantizeNoteLength, snapStartToGrid } from "../../timeline/grid/gridSnapping.ts";
 import type { RecordingPreviewNote } from "../recordingSlice.ts";
 import { MIN_RECORDED_NOTE_BEATS } from "./takeNotes.ts";
 

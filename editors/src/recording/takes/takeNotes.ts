@@ -1,6 +1,6 @@
 // The notes of a take as they are written down: on the grid when that is wanted, and none on top of another.
 import type { BeatSpan, NoteValues } from "@corvane/page/project/read";
-import { quantizeNoteLength, snapStartToGrid } from "../../pianoRoll/model/geometry/gridSnapping.ts";
+import { quantizeNoteLength, snapStartToGrid } from "../../timeline/grid/gridSnapping.ts";
 
 /** In beats of the timeline, unless it is said otherwise. */
 export interface MidiTakeNote extends NoteValues {

@@ -2,7 +2,7 @@ import { selectionStore } from "@corvane/page/appState";
 import { useClip, useTrack } from "@corvane/page/project/read";
 import { trackStyle } from "@corvane/page/theme";
 import { useRef } from "react";
-import { useMeasuredSize } from "../../pianoRoll/view/content/useMeasuredSize.ts";
+import { useMeasuredSize } from "../../timeline/scroll/useMeasuredSize.ts";
 import { DETAIL_VIEW_ENTRIES, DetailViewSwitch } from "./DetailViewSwitch.tsx";
 
 /** In pixels: what must remain of the names beside the whole switch. */

@@ -1,6 +1,6 @@
 import { RESIZE_SEPARATOR_SIZE, ResizeSeparator, useGesture, useLatest } from "@corvane/page/ui";
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
-import { useMeasuredSize } from "../../pianoRoll/view/content/useMeasuredSize.ts";
+import { useMeasuredSize } from "../../timeline/scroll/useMeasuredSize.ts";
 import { clampSplitTopHeight } from "./clampSplitTopHeight.ts";
 
 const INITIAL_TOP_SHARE = 0.43;

@@ -3,17 +3,17 @@ import { compositionStore, getAppView } from "@corvane/page/appState";
 import { getActiveTimeSignature } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
 import { type Dispatch, type RefObject, type SetStateAction, useEffect } from "react";
-import { PIANO_KEY_COLUMN_WIDTH, visibleRowsHeight } from "../../model/geometry/measures.ts";
-import { maxScrollY, type RowLayout } from "../../model/geometry/rowLayout.ts";
-import { clampScrollXBeats } from "../../model/layout/viewport.ts";
-import { isFollowingPlayback } from "../../model/layout/viewportKeeper.ts";
+import { PIANO_KEY_COLUMN_WIDTH, visibleRowsHeight } from "../../../timeline/grid/measures.ts";
 import {
   accumulateWheelEvent,
   createWheelAccumulator,
   takeWheelAmounts,
   type WheelAmounts,
-} from "./wheelAccumulator.ts";
-import { anchoredScrollX, wheelAnchorRatio, zoomDisplayedBarsByWheel } from "./wheelZoom.ts";
+} from "../../../timeline/wheel/wheelAccumulator.ts";
+import { anchoredScrollX, wheelAnchorRatio, zoomDisplayedBarsByWheel } from "../../../timeline/wheel/wheelZoom.ts";
+import { maxScrollY, type RowLayout } from "../../model/geometry/rowLayout.ts";
+import { clampScrollXBeats } from "../../model/layout/viewport.ts";
+import { isFollowingPlayback } from "../../model/layout/viewportKeeper.ts";
 
 interface WheelInputOptions {
   readonly containerRef: RefObject<HTMLElement | null>;

@@ -3,9 +3,13 @@ import { openProject, openStudioPage, testId, testProject, testTrack } from "@co
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice, transportStore } from "@corvane/playback/host";
 import { expect, test, vi } from "vitest";
+import {
+  accumulateWheelEvent,
+  createWheelAccumulator,
+  takeWheelAmounts,
+} from "../../../timeline/wheel/wheelAccumulator.ts";
 import { buildRowLayout } from "../../model/geometry/rowLayout.ts";
 import { flushWheelInput } from "./useWheelInput.ts";
-import { accumulateWheelEvent, createWheelAccumulator, takeWheelAmounts } from "./wheelAccumulator.ts";
 
 const wheel = { deltaX: 0, deltaY: 0, deltaMode: 0, ctrlKey: false, metaKey: false, shiftKey: false };
 const still = { panX: 0, panY: 0, zoom: 0, clientX: 0, clientY: 0 };

@@ -8,7 +8,7 @@ import {
   type NoteValues,
   timelineToClipBeat,
 } from "@corvane/page/project/read";
-import { MIN_LOOP_LENGTH_BEATS } from "./measures.ts";
+import { MIN_LOOP_LENGTH_BEATS } from "../../../timeline/grid/measures.ts";
 
 type Window = ClipWindow | null | undefined;
 

@@ -1,9 +1,20 @@
 import { expect, test } from "vitest";
-import { parseColorText, withAlpha } from "../../view/colors/colorText.ts";
-import { rulerLabels } from "../../view/drawing/drawTimeRuler.ts";
-import { dragLoop } from "../../view/ruler/loopDrag.ts";
+import { parseColorText, withAlpha } from "../../../timeline/colors/colorText.ts";
+import { arrangementGridBeats, buildGridLines } from "../../../timeline/grid/gridLines.ts";
+import { rulerLabels } from "../../../timeline/ruler/drawTimeRuler.ts";
+import { dragLoop } from "../../../timeline/ruler/loopDrag.ts";
+import {
+  scrollbarThumbGeometry,
+  scrollbarThumbState,
+  scrollOffsetAtTrack,
+} from "../../../timeline/scroll/scrollbar.ts";
+import {
+  displayedBarsFromSlider,
+  displayedBarsSliderPosition,
+  gridDensityForBars,
+  noteZoomFromSlider,
+} from "../../../timeline/scroll/zoom.ts";
 import { loopInClip, moveLoopInClip, notesInClipWindow, playheadInClip, pullLoopInClip } from "./clipBeats.ts";
-import { arrangementGridBeats, buildGridLines } from "./gridLines.ts";
 import { isPitchInScale, isScaleHighlightActive, pitchLabel, snapPitchToScale } from "./pitches.ts";
 import {
   buildRowLayout,
@@ -13,13 +24,6 @@ import {
   rowPositionOfPitch,
   visibleRowTop,
 } from "./rowLayout.ts";
-import { scrollbarThumbGeometry, scrollbarThumbState, scrollOffsetAtTrack } from "./scrollbar.ts";
-import {
-  displayedBarsFromSlider,
-  displayedBarsSliderPosition,
-  gridDensityForBars,
-  noteZoomFromSlider,
-} from "./zoom.ts";
 
 test("rows hold all pitches, or only those that are used", () => {
   const layout = { viewportHeight: 36 + 160, scrollY: 0, noteZoom: 1 };

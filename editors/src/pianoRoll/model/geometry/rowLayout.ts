@@ -1,4 +1,4 @@
-import { TIMELINE_HEADER_HEIGHT } from "./measures.ts";
+import { TIMELINE_HEADER_HEIGHT } from "../../../timeline/grid/measures.ts";
 import { PIANO_ROLL_HIGHEST_PITCH, PIANO_ROLL_LOWEST_PITCH, uniquePitchesDescending } from "./pitches.ts";
 
 /** At note zoom 1. */

@@ -1,6 +1,6 @@
 import { DEFAULT_VELOCITY } from "@corvane/midi-shared";
 import type { NoteValues } from "@corvane/page/project/read";
-import { defaultNoteLength, snapStartDown } from "../geometry/gridSnapping.ts";
+import { defaultNoteLength, snapStartDown } from "../../../timeline/grid/gridSnapping.ts";
 import { snapPitchToScale } from "../geometry/pitches.ts";
 import { type Point, positionToTimeAndPitch, type RollView } from "./rollView.ts";
 

@@ -1,5 +1,5 @@
 import type { ProjectedNote } from "@corvane/page/project/read";
-import { VELOCITY_LANE_PADDING } from "../geometry/measures.ts";
+import { VELOCITY_LANE_PADDING } from "../../../timeline/grid/measures.ts";
 import { isInVelocityLane, type Notes, noteRectangle, type Point, type RollView, xOfBeat } from "./rollView.ts";
 
 /** Beyond this distance, in either direction, a press has become a drag. */

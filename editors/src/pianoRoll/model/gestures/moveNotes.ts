@@ -1,7 +1,7 @@
 import { normalizeEngineTimingBeats } from "@corvane/midi-shared";
 import type { ProjectedNote } from "@corvane/page/project/read";
+import { roundToGrid } from "../../../timeline/grid/gridSnapping.ts";
 import type { CreateNoteOperation, UpdateNoteOperation } from "../edit/operationPipeline.ts";
-import { roundToGrid } from "../geometry/gridSnapping.ts";
 import { nearestPitchOfRow, type RowLayout, rowOfPitch } from "../geometry/rowLayout.ts";
 import type { Notes, TimeAndPitch } from "./rollView.ts";
 

@@ -1,6 +1,6 @@
 import type { NoteValues } from "@corvane/page/project/read";
+import { quantizeNoteLength, snapStartToGrid } from "../../../timeline/grid/gridSnapping.ts";
 import type { UpdateNoteOperation } from "../edit/operationPipeline.ts";
-import { quantizeNoteLength, snapStartToGrid } from "../geometry/gridSnapping.ts";
 import type { ResizeHandle } from "./hitTesting.ts";
 import type { Notes } from "./rollView.ts";
 

@@ -1,5 +1,5 @@
 import type { NoteValues, ProjectedNote } from "@corvane/page/project/read";
-import { PIANO_KEY_COLUMN_WIDTH } from "../geometry/measures.ts";
+import { PIANO_KEY_COLUMN_WIDTH } from "../../../timeline/grid/measures.ts";
 import { nearestPitchAtY, pitchAtY, type RowLayout, visibleRowTop } from "../geometry/rowLayout.ts";
 
 /** What a gesture sees: where the notes lie in the piano roll's container, in pixels from its corner. */

@@ -1,4 +1,4 @@
-import { velocityStemTopY } from "../geometry/measures.ts";
+import { velocityStemTopY } from "../../../timeline/grid/measures.ts";
 import { usableLaneHeight } from "./hitTesting.ts";
 import { type Notes, noteRectangle, type Point, type Rectangle, type RollView, xOfBeat } from "./rollView.ts";
 

@@ -1,10 +1,15 @@
 import { getTrackColor } from "@corvane/page/theme";
 import { useMemo } from "react";
-import { canvasFont } from "../drawing/canvasFont.ts";
+import { canvasFont } from "../../../timeline/canvas/canvasFont.ts";
+import { parseColorText } from "../../../timeline/colors/colorText.ts";
+import {
+  type PianoKeyColors,
+  type PianoRollPalette,
+  readPianoKeyColors,
+  readPianoRollPalette,
+} from "../../../timeline/colors/palette.ts";
+import { useAppliedThemeId, useThemeColors } from "../../../timeline/colors/useThemeColors.ts";
 import type { NoteColors } from "../drawing/drawNotes.ts";
-import { parseColorText } from "./colorText.ts";
-import { type PianoKeyColors, type PianoRollPalette, readPianoKeyColors, readPianoRollPalette } from "./palette.ts";
-import { useAppliedThemeId, useThemeColors } from "./useThemeColors.ts";
 import { buildVelocityColors, mixRgb, type Rgb, rgbOf } from "./velocityColors.ts";
 
 export interface RollColors {

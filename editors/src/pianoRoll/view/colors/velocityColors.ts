@@ -1,4 +1,4 @@
-import type { Rgba } from "./colorText.ts";
+import type { Rgba } from "../../../timeline/colors/colorText.ts";
 
 export type Rgb = readonly [r: number, g: number, b: number];
 

@@ -4,8 +4,10 @@ import { useFrameStep, useLatest } from "@corvane/page/ui";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { drumPadsOfTrack } from "@corvane/playback/library";
 import { type Dispatch, type SetStateAction, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { COLLAPSED_VELOCITY_STRIP_HEIGHT, visibleRowsHeight } from "../../../timeline/grid/measures.ts";
+import { FOLLOW_SCROLL_EPSILON_BEATS, followPlaybackScrollStart } from "../../../timeline/scroll/followPlayback.ts";
+import type { MeasuredSize } from "../../../timeline/scroll/useMeasuredSize.ts";
 import { playheadInClip } from "../../model/geometry/clipBeats.ts";
-import { COLLAPSED_VELOCITY_STRIP_HEIGHT, visibleRowsHeight } from "../../model/geometry/measures.ts";
 import { buildRowLayout, type RowLayout } from "../../model/geometry/rowLayout.ts";
 import { type RollScroll, scrollToShow, type ViewportContext } from "../../model/layout/viewport.ts";
 import {
@@ -14,8 +16,6 @@ import {
   type ShownNotes,
   type ViewportKeeper,
 } from "../../model/layout/viewportKeeper.ts";
-import { FOLLOW_SCROLL_EPSILON_BEATS, followPlaybackScrollStart } from "./followPlayback.ts";
-import type { MeasuredSize } from "./useMeasuredSize.ts";
 import type { RollContent } from "./useRollContent.ts";
 
 interface RollViewportOptions {

@@ -1,11 +1,11 @@
 import type { MeterOrUnits } from "@corvane/midi-shared";
-import { buildGridLines, crispLineX } from "../../model/geometry/gridLines.ts";
-import { PIANO_KEY_COLUMN_WIDTH } from "../../model/geometry/measures.ts";
+import { withAlpha } from "../../../timeline/colors/colorText.ts";
+import { GRID_LINE_LOOKS, type PianoRollPalette } from "../../../timeline/colors/palette.ts";
+import { buildGridLines, crispLineX } from "../../../timeline/grid/gridLines.ts";
+import { PIANO_KEY_COLUMN_WIDTH } from "../../../timeline/grid/measures.ts";
 import { isBlackKey, isPitchInScale, isScaleHighlightActive } from "../../model/geometry/pitches.ts";
 import { hasOctaveBelow, visibleRows } from "../../model/geometry/rowLayout.ts";
 import { pixelsPerBeat, xOfBeat } from "../../model/gestures/rollView.ts";
-import { withAlpha } from "../colors/colorText.ts";
-import { GRID_LINE_LOOKS, type PianoRollPalette } from "../colors/palette.ts";
 import { type Rgb, rgbText } from "../colors/velocityColors.ts";
 import { drawInGrid, type RollFrame } from "./rollCanvas.ts";
 

@@ -1,9 +1,9 @@
 import type { NoteValues, ProjectedNote } from "@corvane/page/project/read";
-import { PIANO_KEY_COLUMN_WIDTH } from "../../model/geometry/measures.ts";
+import type { PianoRollPalette } from "../../../timeline/colors/palette.ts";
+import { PIANO_KEY_COLUMN_WIDTH } from "../../../timeline/grid/measures.ts";
 import { rowOfPitch, rowTop, visibleRows } from "../../model/geometry/rowLayout.ts";
 import { pixelsPerBeat, type Rectangle } from "../../model/gestures/rollView.ts";
 import { type EphemeralTransforms, NO_TRANSFORMS } from "../../model/selection/editingSlice.ts";
-import type { PianoRollPalette } from "../colors/palette.ts";
 import { type Rgb, rgbText, type VelocityColors } from "../colors/velocityColors.ts";
 import { drawInGrid, type RollFrame } from "./rollCanvas.ts";
 

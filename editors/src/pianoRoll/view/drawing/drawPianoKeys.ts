@@ -1,7 +1,7 @@
-import { PIANO_KEY_COLUMN_WIDTH } from "../../model/geometry/measures.ts";
+import type { PianoKeyColors, PianoRollPalette } from "../../../timeline/colors/palette.ts";
+import { PIANO_KEY_COLUMN_WIDTH } from "../../../timeline/grid/measures.ts";
 import { isBlackKey, isPitchInScale, isScaleHighlightActive, pitchLabel } from "../../model/geometry/pitches.ts";
 import { rowsHeight, visibleRows } from "../../model/geometry/rowLayout.ts";
-import type { PianoKeyColors, PianoRollPalette } from "../colors/palette.ts";
 import { type Rgb, rgbText } from "../colors/velocityColors.ts";
 import type { RollFrame } from "./rollCanvas.ts";
 

@@ -1,17 +1,17 @@
 import type { VelocityLaneStyle } from "@corvane/api-contracts";
 import type { MeterOrUnits } from "@corvane/midi-shared";
-import { buildGridLines, crispLineX } from "../../model/geometry/gridLines.ts";
+import type { PianoRollPalette } from "../../../timeline/colors/palette.ts";
+import { buildGridLines, crispLineX } from "../../../timeline/grid/gridLines.ts";
 import {
   PIANO_KEY_COLUMN_WIDTH,
   spansOverlap,
   VELOCITY_LANE_PADDING,
   velocityStemTopY,
-} from "../../model/geometry/measures.ts";
+} from "../../../timeline/grid/measures.ts";
 import { sortNotesByStartAndPitch } from "../../model/geometry/pitches.ts";
 import type { VelocityPreview } from "../../model/gestures/dragVelocities.ts";
 import { VELOCITY_HANDLE_REACH_PX } from "../../model/gestures/hitTesting.ts";
 import { pixelsPerBeat, xOfBeat } from "../../model/gestures/rollView.ts";
-import type { PianoRollPalette } from "../colors/palette.ts";
 import { type Rgb, rgbText } from "../colors/velocityColors.ts";
 import { gridLineColors } from "./drawNoteGrid.ts";
 import type { DrawnNote } from "./drawNotes.ts";

@@ -1,4 +1,4 @@
-import { PIANO_KEY_COLUMN_WIDTH } from "../../model/geometry/measures.ts";
+import { PIANO_KEY_COLUMN_WIDTH } from "../../../timeline/grid/measures.ts";
 import type { RowLayout } from "../../model/geometry/rowLayout.ts";
 
 /** What each layer of the piano roll is drawn for. The height ends where the velocity lane begins. */

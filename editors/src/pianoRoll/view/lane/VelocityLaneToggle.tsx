@@ -1,7 +1,7 @@
 import { DEFAULT_VELOCITY_LANE_HEIGHT, MIN_VELOCITY_LANE_HEIGHT } from "@corvane/api-contracts";
 import { Icon } from "@corvane/page/ui";
+import { KEEP_PRESSES } from "../../../timeline/scroll/overPress.ts";
 import type { usePianoRollLayout } from "../../model/layout/usePianoRollLayout.ts";
-import { KEEP_PRESSES } from "../overPress.ts";
 
 type Layout = ReturnType<typeof usePianoRollLayout>;
 

@@ -1,7 +1,7 @@
 import { Button } from "@corvane/page/ui";
 import type { MouseEvent } from "react";
+import { KEEP_PRESSES } from "../../../timeline/scroll/overPress.ts";
 import type { RollContent } from "../content/useRollContent.ts";
-import { KEEP_PRESSES } from "../overPress.ts";
 
 export const EMPTY_STATE_TEXTS = {
   "no-track": { title: "No track selected", body: "Select a track to add notes." },

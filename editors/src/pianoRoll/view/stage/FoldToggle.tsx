@@ -1,4 +1,4 @@
-import { KEEP_PRESSES } from "../overPress.ts";
+import { KEEP_PRESSES } from "../../../timeline/scroll/overPress.ts";
 
 interface FoldToggleProps {
   readonly isFolded: boolean;

@@ -2,9 +2,9 @@ import type { MidiClipWindow } from "@corvane/page/project/read";
 import { slideTo, useFrameStep } from "@corvane/page/ui";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { useLayoutEffect, useRef } from "react";
+import { PIANO_KEY_COLUMN_WIDTH, RULER_HEIGHT } from "../../../timeline/grid/measures.ts";
+import { playheadPixelX } from "../../../timeline/scroll/followPlayback.ts";
 import { playheadInClip } from "../../model/geometry/clipBeats.ts";
-import { PIANO_KEY_COLUMN_WIDTH, RULER_HEIGHT } from "../../model/geometry/measures.ts";
-import { playheadPixelX } from "../content/followPlayback.ts";
 import type { RollFrame } from "../drawing/rollCanvas.ts";
 
 interface PlayheadLayerProps {

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from "react";
+import { PIANO_KEY_COLUMN_WIDTH, TIMELINE_HEADER_HEIGHT } from "../../../timeline/grid/measures.ts";
 import type { MarqueeRectStore } from "../../interaction/marqueeRectStore.ts";
-import { PIANO_KEY_COLUMN_WIDTH, TIMELINE_HEADER_HEIGHT } from "../../model/geometry/measures.ts";
 import { visibleRowTop } from "../../model/geometry/rowLayout.ts";
 import { type Notes, pixelsPerBeat, xOfBeat } from "../../model/gestures/rollView.ts";
 import type { EditCursor } from "../../model/selection/noteSelectionState.ts";

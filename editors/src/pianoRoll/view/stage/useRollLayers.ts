@@ -4,16 +4,16 @@
 import type { VelocityLaneStyle } from "@corvane/api-contracts";
 import type { ProjectedNote } from "@corvane/page/project/read";
 import { useMemo, useRef } from "react";
+import type { DrawLayer } from "../../../timeline/canvas/CanvasLayer.tsx";
+import { PIANO_KEY_COLUMN_WIDTH } from "../../../timeline/grid/measures.ts";
+import { drawTimeRuler } from "../../../timeline/ruler/drawTimeRuler.ts";
 import type { ShownGesture } from "../../interaction/interactionOptions.ts";
-import { PIANO_KEY_COLUMN_WIDTH } from "../../model/geometry/measures.ts";
 import type { EphemeralTransforms } from "../../model/selection/editingSlice.ts";
 import { noteColorsOf, type RollColors } from "../colors/useRollColors.ts";
 import type { RollContent } from "../content/useRollContent.ts";
-import type { DrawLayer } from "../drawing/CanvasLayer.tsx";
 import { drawNoteGrid } from "../drawing/drawNoteGrid.ts";
 import { drawDragPreview, drawNotes } from "../drawing/drawNotes.ts";
 import { drawPianoKeys } from "../drawing/drawPianoKeys.ts";
-import { drawTimeRuler } from "../drawing/drawTimeRuler.ts";
 import {
   drawVelocityHandles,
   drawVelocityLane,

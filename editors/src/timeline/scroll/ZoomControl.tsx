@@ -1,15 +1,15 @@
 import "./scroll.css";
 import { memo } from "react";
+import { KEEP_PRESSES } from "./overPress.ts";
+import { useUnfolding } from "./useUnfolding.ts";
+import { ZoomSlider } from "./ZoomSlider.tsx";
 import {
   displayedBarsFromSlider,
   displayedBarsSliderPosition,
   noteZoomFromSlider,
   noteZoomSliderPosition,
   ZOOM_SLIDER_STEP,
-} from "../../model/geometry/zoom.ts";
-import { KEEP_PRESSES } from "../overPress.ts";
-import { useUnfolding } from "./useUnfolding.ts";
-import { ZoomSlider } from "./ZoomSlider.tsx";
+} from "./zoom.ts";
 
 /** What the scrollbars leave free at their ends. */
 export const ZOOM_CONTROL_SPACE_PX = 36;

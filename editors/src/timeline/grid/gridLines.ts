@@ -1,5 +1,5 @@
 import { type MeterInfo, type MeterOrUnits, resolveMeter } from "@corvane/midi-shared";
-import { gridDensityForBars } from "./zoom.ts";
+import { gridDensityForBars } from "../scroll/zoom.ts";
 
 type GridLineKind = "bar" | "beat" | "subdivision";
 

@@ -1,5 +1,5 @@
 import { type CSSProperties, useLayoutEffect, useRef } from "react";
-import { prepareHiDpiCanvas } from "./rollCanvas.ts";
+import { prepareHiDpiCanvas } from "../../pianoRoll/view/drawing/rollCanvas.ts";
 
 export type DrawLayer = (context: CanvasRenderingContext2D) => void;
 

@@ -1,6 +1,6 @@
 // A trackpad sends more than a view can draw. What it sends is gathered, and taken once a frame.
 
-import { normalizeWheelDelta } from "../../model/gestures/wheelDelta.ts";
+import { normalizeWheelDelta } from "./wheelDelta.ts";
 
 export interface WheelAmounts {
   /** In pixels. */

@@ -1,5 +1,5 @@
-import { roundToGrid } from "../../model/geometry/gridSnapping.ts";
-import { MIN_LOOP_LENGTH_BEATS } from "../../model/geometry/measures.ts";
+import { roundToGrid } from "../grid/gridSnapping.ts";
+import { MIN_LOOP_LENGTH_BEATS } from "../grid/measures.ts";
 
 /** In beats. */
 export interface LoopSpan {

@@ -1,15 +1,15 @@
 import "./scroll.css";
 import { type GesturePoint, slideTo, stretchTo, useGesture, useLatest } from "@corvane/page/ui";
 import { type CSSProperties, type PointerEvent, useLayoutEffect, useRef, useState } from "react";
+import { KEEP_PRESSES } from "./overPress.ts";
 import {
   type ScrollbarThumbState,
   scrollbarThumbGeometry,
   scrollbarThumbState,
   scrollOffsetAtTrack,
   scrollOffsetFromThumb,
-} from "../../model/geometry/scrollbar.ts";
-import { useMeasuredSize } from "../content/useMeasuredSize.ts";
-import { KEEP_PRESSES } from "../overPress.ts";
+} from "./scrollbar.ts";
+import { useMeasuredSize } from "./useMeasuredSize.ts";
 import { useRevealWhileChanging } from "./useRevealWhileChanging.ts";
 import { ZOOM_CONTROL_SPACE_PX } from "./ZoomControl.tsx";
 

@@ -1,9 +1,9 @@
 import { beatsToBarBeatParts, type MeterOrUnits, resolveMeter } from "@corvane/midi-shared";
-import { buildGridLines, crispLineX } from "../../model/geometry/gridLines.ts";
-import { RULER_HEIGHT, TIMELINE_HEADER_HEIGHT } from "../../model/geometry/measures.ts";
-import { gridDensityForBars } from "../../model/geometry/zoom.ts";
+import { gridLineColors } from "../../pianoRoll/view/drawing/drawNoteGrid.ts";
 import type { PianoRollPalette } from "../colors/palette.ts";
-import { gridLineColors } from "./drawNoteGrid.ts";
+import { buildGridLines, crispLineX } from "../grid/gridLines.ts";
+import { RULER_HEIGHT, TIMELINE_HEADER_HEIGHT } from "../grid/measures.ts";
+import { gridDensityForBars } from "../scroll/zoom.ts";
 
 /** In CSS pixels, but for what is in beats. */
 export interface RulerFrame {

@@ -1,11 +1,11 @@
 import "./ruler.css";
 import { useCallback } from "react";
-import { TIMELINE_HEADER_HEIGHT } from "../../model/geometry/measures.ts";
+import { CanvasLayer, type DrawLayer } from "../canvas/CanvasLayer.tsx";
+import { canvasFont } from "../canvas/canvasFont.ts";
 import { readPianoRollPalette } from "../colors/palette.ts";
 import { useThemeColors } from "../colors/useThemeColors.ts";
-import { CanvasLayer, type DrawLayer } from "../drawing/CanvasLayer.tsx";
-import { canvasFont } from "../drawing/canvasFont.ts";
-import { drawTimeRuler, type RulerFrame, rulerPixelsPerBeat } from "../drawing/drawTimeRuler.ts";
+import { TIMELINE_HEADER_HEIGHT } from "../grid/measures.ts";
+import { drawTimeRuler, type RulerFrame, rulerPixelsPerBeat } from "./drawTimeRuler.ts";
 import { LoopRegionBand } from "./LoopRegion.tsx";
 
 interface TimelineMarksProps extends Omit<RulerFrame, "meter" | "quantization"> {

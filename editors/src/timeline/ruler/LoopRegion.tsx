@@ -1,7 +1,7 @@
 import "./ruler.css";
 import { type GesturePoint, useGesture, useLatest } from "@corvane/page/ui";
 import { type PointerEventHandler, type RefObject, useRef } from "react";
-import { KEEP_PRESSES } from "../overPress.ts";
+import { KEEP_PRESSES } from "../scroll/overPress.ts";
 import { dragLoop, type LoopDragPart, type LoopSpan } from "./loopDrag.ts";
 
 /** Where the ruler lies and what it shows. The beats are those of the view: a clip's own in the piano roll. */
