@@ -64,9 +64,13 @@ export {
   type DelayMode,
   type DelaySyncDivision,
   type DelayTimeMode,
+  type EffectRow,
+  type KnobRule,
   TIME_EFFECT_ROUTES,
   type TimeEffectRoute,
   TRACK_EFFECT_FIELDS,
+  TRACK_EFFECT_TABLE,
+  type TrackEffectKnob,
   type TrackEffectParams,
   type TrackEffects,
 } from "./effects/trackEffects.ts";
@@ -163,7 +167,7 @@ export {
   isDeviceParameterPath,
   SYNTH_CONTINUOUS_PATHS,
 } from "./params/deviceParameterPaths.ts";
-export { effectMixParamForRoute, FX_PARAM_SPECS } from "./params/fxParamSpecs.ts";
+export { effectMixParamForRoute, effectParamNames, FX_PARAM_SPECS } from "./params/fxParamSpecs.ts";
 export type { DeviceKind, ParamSpec, ParamSpecUnit } from "./params/paramSpec.ts";
 export {
   filterParamSpecs,

@@ -3,11 +3,12 @@ import { resolveTrackSynthPatch } from "@corvane/playback/plans";
 import type { TrackRecord } from "@corvane/project-ops";
 import {
   type AutomationTarget,
+  type FieldRule,
   normalizeTrackEffects,
   normalizeTrackInstrumentSource,
+  TRACK_EFFECT_FIELDS,
   type TrackEffectKind,
 } from "@corvane/sound-catalog";
-import { delayTimeModeToNumber } from "./automatedValues.ts";
 import { effectKindOfAutomationTarget } from "./automationTargetKey.ts";
 
 /** What the track itself has where no automation plays, in the target's own unit. */
@@ -33,23 +34,14 @@ export function automationTargetStaticValue(
   }
 }
 
-const READABLE_PARAMS: { readonly [Kind in TrackEffectKind]?: readonly string[] } = {
-  filter: ["cutoffHz", "q", "mix"],
-  eq: ["lowDb", "midDb", "highDb"],
-  delay: ["wet", "feedback", "timeSeconds", "timeMode"],
-  reverb: ["wet"],
-  chorus: ["wet", "depth"],
-  distortion: ["amount", "wet"],
-  compressor: ["thresholdDb", "ratio"],
-};
-
+/** As a lane holds it: a choice by its place among the choices. */
 function effectValue(kind: TrackEffectKind, param: string, effects: unknown): number {
-  const normalized = normalizeTrackEffects(effects);
   // A send's level is kept as the mix.
   const field = param === "sendLevel" ? "wet" : param;
-  if (!READABLE_PARAMS[kind]?.includes(field)) return 0;
-  if (field === "timeMode") return delayTimeModeToNumber(normalized.delay.timeMode);
-  return (normalized[kind] as unknown as Readonly<Record<string, number>>)[field]!;
+  const rule = new Map(Object.entries<FieldRule>(TRACK_EFFECT_FIELDS[kind])).get(field);
+  if (!rule) return 0;
+  const value = (normalizeTrackEffects(effects)[kind] as unknown as Readonly<Record<string, unknown>>)[field];
+  return rule.kind === "choice" ? rule.choices.indexOf(value as string | number) : Number(value);
 }
 
 function instrumentValue(param: string, track: TrackRecord): number {

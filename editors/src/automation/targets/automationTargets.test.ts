@@ -51,6 +51,17 @@ test("a track offers its mixer, its effects in their order, and its instrument",
   expect(listAutomationTargets(track(), "drums")).toHaveLength(2);
 });
 
+test("all that an effect can have a lane for stands where the track has it", () => {
+  const effects: TrackEffects = {
+    insertOrder: ["reverb", "limiter"],
+    reverb: { decaySeconds: 4 },
+    limiter: { ceilingDb: -2 },
+  };
+  const valueAt = (effectInstanceId: string, param: string) =>
+    automationTargetStaticValue({ kind: "effectInstance", trackId, effectInstanceId, param }, track(effects));
+  expect([valueAt("reverb", "decaySeconds"), valueAt("limiter", "ceilingDb")]).toEqual([4, -2]);
+});
+
 test("without a value of its own, a parameter stands where it has no effect on the sound", () => {
   const values = [volume, { kind: "midi", trackId, controller: 10 }, { kind: "master", param: "gain" }] as const;
   expect(values.map((target) => automationTargetStaticValue(target, track()))).toEqual([0, 127, 0]);

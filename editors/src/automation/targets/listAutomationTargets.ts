@@ -2,10 +2,12 @@ import type { TrackRecord } from "@corvane/project-ops";
 import {
   type AutomationTarget,
   type DeviceKind,
+  type EffectRow,
   filterParamSpecs,
   normalizeInsertOrder,
   normalizeTrackEffects,
   type ParamSpecContext,
+  TRACK_EFFECT_TABLE,
   type TrackEffectKind,
 } from "@corvane/sound-catalog";
 import { automationTargetKey, effectInstanceAutomationTarget } from "./automationTargetKey.ts";
@@ -22,15 +24,13 @@ export interface AutomationTargetOption extends ParamSpecContext {
   readonly staticValue: number;
 }
 
-export const AUTOMATION_TARGET_PARAMS_BY_EFFECT: { readonly [Kind in TrackEffectKind]?: readonly string[] } = {
-  filter: ["cutoffHz", "q", "mix"],
-  eq: ["lowDb", "midDb", "highDb"],
-  delay: ["wet", "feedback", "timeMode"],
-  reverb: ["wet"],
-  chorus: ["wet", "depth"],
-  distortion: ["amount", "wet"],
-  compressor: ["thresholdDb", "ratio"],
-};
+export const AUTOMATION_TARGET_PARAMS_BY_EFFECT: { readonly [Kind in TrackEffectKind]?: readonly string[] } =
+  Object.fromEntries(
+    Object.entries<EffectRow>(TRACK_EFFECT_TABLE).map(([kind, { lanes }]) => [
+      kind,
+      Object.keys(lanes).filter((param) => lanes[param]?.isOffered !== false),
+    ]),
+  );
 
 export const AUTOMATION_TARGET_PARAMS_BY_DEVICE: { readonly [Kind in DeviceKind]?: readonly string[] } = {
   sampler: ["levelDb", "tone", "attack", "release"],
@@ -59,7 +59,7 @@ export function listAutomationTargets(track: TrackRecord, deviceKind?: DeviceKin
     );
     return offeredParams(`effect.${effectKind}.`, offered).flatMap(({ param, displayName }) => {
       const target = effectInstanceAutomationTarget(trackId, insertOrder, effectKind, param);
-      return target ? [option(effectGroup(effectKind), displayName, target, { effectKind })] : [];
+      return target ? [option(TRACK_EFFECT_TABLE[effectKind].label, displayName, target, { effectKind })] : [];
     });
   });
 
@@ -81,6 +81,3 @@ const offeredParams = (targetIdPrefix: string, offered: readonly string[]) =>
   filterParamSpecs({ targetIdPrefix })
     .map(({ targetId, displayName }) => ({ param: targetId.slice(targetIdPrefix.length), displayName }))
     .filter(({ param }) => offered.includes(param));
-
-const effectGroup = (kind: TrackEffectKind): string =>
-  kind === "eq" ? "EQ" : `${kind.charAt(0).toUpperCase()}${kind.slice(1)}`;

@@ -5,6 +5,7 @@ import {
   FX_PARAM_SPECS,
   type TimeEffectRoute,
   type TrackEffectKind,
+  type TrackEffectKnob,
   type TrackEffectParams,
 } from "@corvane/sound-catalog";
 import { formatPercent } from "../formatRackValue.ts";
@@ -14,15 +15,12 @@ import type { EffectPanelContext, ModeEffectControl, ValueEffectControl } from "
 
 const AUTOMATED_KEYS: ReadonlySet<string> = new Set(FX_PARAM_SPECS.map(({ targetId }) => targetId));
 
-type NumberField<Params> = { [Field in keyof Params]: Params[Field] extends number ? Field : never }[keyof Params] &
-  string;
-
-interface NumberControl<Params> {
+interface NumberControl<Kind extends TrackEffectKind> {
   readonly label: string;
-  readonly field: NumberField<Params>;
+  readonly field: TrackEffectKnob<Kind>;
   readonly text: (value: number) => string;
   /** What a new value changes, where that is more or less than its own field. */
-  readonly fieldsOf?: (value: number) => Partial<Params>;
+  readonly fieldsOf?: (value: number) => Partial<TrackEffectParams[Kind]>;
   /** What automation calls it, where that isn't the field's name. */
   readonly param?: string;
 }
@@ -35,7 +33,7 @@ export function effectControls<Kind extends TrackEffectKind>(context: EffectPane
   /** Who turns at an effect wants to hear it. */
   const change = (fields: Partial<Params>) => put({ enabled: true, ...fields });
 
-  function number({ label, field, text, fieldsOf, param = field }: NumberControl<Params>): ValueEffectControl {
+  function number({ label, field, text, fieldsOf, param = field }: NumberControl<Kind>): ValueEffectControl {
     const stored = settings[field] as number;
     const paramKey = effectParamKey(kind, param);
     const spec = getRackNumericSpec(paramKey);
@@ -68,7 +66,7 @@ export function effectControls<Kind extends TrackEffectKind>(context: EffectPane
     number,
 
     /** How much of the effect is heard. Turned down to nothing, it stays on. */
-    level(field: NumberField<Params>, route?: TimeEffectRoute): ValueEffectControl {
+    level(field: TrackEffectKnob<Kind>, route?: TimeEffectRoute): ValueEffectControl {
       return number({
         label: effectLevelLabel(route),
         field,

@@ -1,62 +1,44 @@
 import type { TrackEffectKind } from "../effects/effectKinds.ts";
-import { type TimeEffectRoute, TRACK_EFFECT_FIELDS } from "../effects/trackEffects.ts";
+import {
+  type EffectRow,
+  TIME_EFFECT_ROUTES,
+  type TimeEffectRoute,
+  TRACK_EFFECT_TABLE,
+} from "../effects/trackEffects.ts";
 import type { FieldRule } from "../fieldRules.ts";
-import type { ParamSpec, ParamSpecInterpolation, ParamSpecUnit } from "./paramSpec.ts";
+import type { ParamSpec } from "./paramSpec.ts";
 
 /** The effects' parameters that can be automated, with the ranges and defaults that the effects give them. */
-export const FX_PARAM_SPECS: readonly ParamSpec[] = [
-  fxParam("filter", "cutoffHz", "Filter Cutoff", "Hz", "log"),
-  fxParam("filter", "q", "Filter Q"),
-  fxParam("filter", "mix", "Filter Mix"),
-  fxParam("reverb", "wet", "Reverb Mix"),
-  sendLevel("reverb", "Reverb Send"),
-  fxParam("reverb", "decaySeconds", "Reverb Decay", "seconds"),
-  fxParam("delay", "wet", "Delay Mix"),
-  sendLevel("delay", "Delay Send"),
-  fxParam("delay", "feedback", "Delay Feedback"),
-  fxParam("delay", "timeMode", "Delay Time Mode", "enum", "step"),
-  fxParam("distortion", "amount", "Distortion Drive"),
-  fxParam("distortion", "wet", "Distortion Mix"),
-  fxParam("chorus", "depth", "Chorus Depth"),
-  fxParam("chorus", "wet", "Chorus Mix"),
-  sendLevel("chorus", "Chorus Send"),
-  fxParam("compressor", "thresholdDb", "Compressor Threshold", "dB"),
-  fxParam("compressor", "ratio", "Compressor Ratio"),
-  fxParam("eq", "lowDb", "EQ Low", "dB"),
-  fxParam("eq", "midDb", "EQ Mid", "dB"),
-  fxParam("eq", "highDb", "EQ High", "dB"),
-  fxParam("limiter", "thresholdDb", "Limiter Threshold", "dB"),
-  fxParam("limiter", "ceilingDb", "Limiter Ceiling", "dB"),
-];
+export const FX_PARAM_SPECS: readonly ParamSpec[] = Object.entries<EffectRow>(TRACK_EFFECT_TABLE).flatMap(
+  ([kind, { lanes }]) => Object.keys(lanes).flatMap((field) => specsOf(kind as TrackEffectKind, field)),
+);
 
 /** What a time effect's level is called in automation; its record holds it as `wet` on either route. */
 export function effectMixParamForRoute(route: TimeEffectRoute | undefined): "sendLevel" | "wet" {
   return route === "send" ? "sendLevel" : "wet";
 }
 
-function fxParam<Kind extends TrackEffectKind>(
-  effectKind: Kind,
-  param: keyof (typeof TRACK_EFFECT_FIELDS)[Kind] & string,
-  displayName: string,
-  unit: ParamSpecUnit = "normalized",
-  interpolation: ParamSpecInterpolation = "linear",
-): ParamSpec {
-  return {
+/** What automation calls a field of an effect: a time effect's level has a name for each of its routes. */
+export function effectParamNames(kind: TrackEffectKind, field: string): readonly string[] {
+  const isTimeEffectLevel = field === "wet" && "route" in TRACK_EFFECT_TABLE[kind].fields;
+  return isTimeEffectLevel ? TIME_EFFECT_ROUTES.map(effectMixParamForRoute) : [field];
+}
+
+function specsOf(effectKind: TrackEffectKind, field: string): ParamSpec[] {
+  const { label, fields, lanes }: EffectRow = TRACK_EFFECT_TABLE[effectKind];
+  const { name, unit = "normalized", interpolation = "linear" } = lanes[field]!;
+  return effectParamNames(effectKind, field).map((param) => ({
     targetId: `effect.${effectKind}.${param}`,
-    displayName,
+    displayName: `${label} ${param === "sendLevel" ? "Send" : name}`,
     unit,
-    ...rangeOf(TRACK_EFFECT_FIELDS[effectKind][param] as FieldRule),
+    ...rangeOf(fields[field]!),
     interpolation,
     category: "effect",
     tapPoint: "effectSlot",
     recordClass: unit === "enum" ? "enum" : "continuous",
     effectKind,
-  };
-}
-
-function sendLevel(effectKind: "reverb" | "delay" | "chorus", displayName: string): ParamSpec {
-  const targetId = `effect.${effectKind}.sendLevel`;
-  return { ...fxParam(effectKind, "wet", displayName), targetId, laneScale: "amplitude" };
+    ...(param === "sendLevel" && { laneScale: "amplitude" }),
+  }));
 }
 
 /** A lane holds the place of a choice among its choices, and 0 or 1 for a switch. */
