@@ -11,6 +11,10 @@ export class BridgeState {
   isDisposed = false;
   /** To which every fade comes back. */
   masterGain = 0.9;
+  /** At which the engine is known to run. */
+  configuredSampleRate: number | null = null;
+  /** After a command has failed: whatever the engine says of itself, it has to be configured anew. */
+  mustConfigure = false;
   readonly wiredTracks = new WiredTracks();
   /** Of the plan that the engine holds, by track. */
   plannedPresetIds: ReadonlyMap<string, string> = new Map();

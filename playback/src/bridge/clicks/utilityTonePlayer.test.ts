@@ -2,6 +2,8 @@ import type { AudioEngineCommand } from "@corvane/agent";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { diagnosticsWith } from "../../host/testing/diagnostics.ts";
 import type { EngineTrackRouting } from "../../plans/build/planRouting.ts";
+import { BridgeState } from "../bridgeState.ts";
+import { partsWith } from "../testing/partsWith.ts";
 import { UtilityTonePlayer } from "./utilityTonePlayer.ts";
 
 const pageClock = { state: "running", currentTime: 0 };
@@ -19,25 +21,27 @@ afterEach(() => {
 });
 
 function startClicks() {
-  const studio = { isVerified: true, ready: Promise.resolve(true), routings: [] as EngineTrackRouting[] };
+  const studio = { isVerified: true, ready: Promise.resolve(true) };
+  const state = new BridgeState();
   const sent: AudioEngineCommand[] = [];
-  const send = async (commands: readonly AudioEngineCommand[]) => sent.push(...commands) > 0;
+  const sendAndAwait = async (commands: readonly AudioEngineCommand[]) => sent.push(...commands) > 0;
   const requestDiagnostics = vi.fn(async () => ({ ok: true, payload: diagnosticsWith({ scheduleClockSeconds: 12 }) }));
-  const clicks = new UtilityTonePlayer({
-    client: { getLatestDiagnostics: () => diagnosticsWith(), requestDiagnostics: requestDiagnostics as never },
-    commandBatch: { send, sendAndAwait: send, sendNativeAndAwait: send },
-    playbackStop: {
-      hasPendingStop: () => false,
-      stopCleanupInFlight: null,
-      awaitPlaybackStopCleanupForMonitor: async () => true,
-    },
-    isDisposed: () => false,
-    isProcessorRecentlyVerified: () => studio.isVerified,
-    markProcessingVerified: () => {},
-    ensureDeviceReady: () => studio.ready,
-    getCurrentMasterGain: () => 0.7,
-    getRoutings: () => studio.routings,
-  });
+  const clicks = new UtilityTonePlayer(
+    partsWith({
+      state,
+      client: { getLatestDiagnostics: () => diagnosticsWith(), requestDiagnostics: requestDiagnostics as never },
+      commandBatch: { send: (commands) => void sent.push(...commands), sendAndAwait, sendNativeAndAwait: sendAndAwait },
+      playbackStop: {
+        hasPendingStop: () => false,
+        stopCleanupInFlight: null,
+        awaitPlaybackStopCleanupForMonitor: async () => true,
+      },
+      readiness: {
+        isProcessorRecentlyVerified: () => studio.isVerified,
+        waitForProcessorRunning: () => studio.ready,
+      },
+    }),
+  );
   const click = (startTimeSeconds: number, scheduleGroupId = "metronome", durationSeconds = 0.05) =>
     clicks.scheduleUtilitySyntheticTone({
       frequencyHz: 784,
@@ -54,7 +58,7 @@ function startClicks() {
       const time = typeof timeSeconds === "number" ? Number(timeSeconds.toFixed(4)) : timeSeconds;
       return `${command.trackId} ${command.enabled ? "on" : "off"} ${time}`;
     });
-  return { clicks, studio, click, heard, requestDiagnostics };
+  return { clicks, studio, state, click, heard, requestDiagnostics };
 }
 
 it("clicks at the host's time, however long ago the host told it", async () => {
@@ -85,9 +89,9 @@ it("clicks at the host's time, however long ago the host told it", async () => {
 });
 
 it("takes turns on the tracks that the project leaves free", async () => {
-  const { clicks, studio } = startClicks();
+  const { clicks, state } = startClicks();
   const routing = (engineTrackId: number) => ({ engineTrackId, isSynthetic: true }) as EngineTrackRouting;
-  studio.routings = [routing(3), routing(226)];
+  state.wiredTracks.routings = [routing(3), routing(226)];
   const ids = Array.from({ length: 32 }, () => clicks.nextUtilityTrackId());
   expect([ids.slice(0, 3), ids.slice(-2)]).toEqual([
     [225, 227, 228],
@@ -96,7 +100,7 @@ it("takes turns on the tracks that the project leaves free", async () => {
   const silenced = (options?: { includeUtilityTracks: boolean }) =>
     clicks.buildSilenceSyntheticSourceCommands(options).length;
   expect([silenced(), silenced({ includeUtilityTracks: false })]).toEqual([33, 2]);
-  studio.routings = Array.from({ length: 256 }, (_, index) => routing(index + 1));
+  state.wiredTracks.routings = Array.from({ length: 256 }, (_, index) => routing(index + 1));
   expect(clicks.nextUtilityTrackId()).toBeNull();
 });
 

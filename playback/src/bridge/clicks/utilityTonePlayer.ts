@@ -1,28 +1,12 @@
 import { type AudioEngineCommand, SIDECAR_ENGINE_MAX_TRACKS, type SidecarDiagnostics } from "@corvane/agent";
 import { pageLogger } from "@corvane/page/log";
 import { isFiniteNumber } from "@corvane/sound-catalog";
-import type { SidecarClient } from "../../host/client/sidecarClient.ts";
-import type { CommandBatchQueue } from "../../host/commands/commandBatchQueue.ts";
 import { audioClockNow } from "../../host/transport/pageAudioClock.ts";
-import type { EngineTrackRouting } from "../../plans/build/planRouting.ts";
+import type { BridgeParts } from "../bridgeParts.ts";
 import type { UtilityToneRequest } from "../playbackBridge.ts";
-import type { PlaybackStopController } from "../stop/playbackStopController.ts";
 import { HostClock } from "./hostClock.ts";
 
-interface UtilityTonePlayerOptions {
-  readonly client: Pick<SidecarClient, "getLatestDiagnostics" | "requestDiagnostics">;
-  readonly commandBatch: Pick<CommandBatchQueue, "send" | "sendAndAwait" | "sendNativeAndAwait">;
-  readonly playbackStop: Pick<
-    PlaybackStopController,
-    "hasPendingStop" | "stopCleanupInFlight" | "awaitPlaybackStopCleanupForMonitor"
-  >;
-  readonly isDisposed: () => boolean;
-  readonly isProcessorRecentlyVerified: () => boolean;
-  readonly markProcessingVerified: () => void;
-  readonly ensureDeviceReady: () => Promise<boolean>;
-  readonly getCurrentMasterGain: () => number;
-  readonly getRoutings: () => readonly EngineTrackRouting[];
-}
+type Parts = Pick<BridgeParts, "client" | "commandBatch" | "playbackStop" | "readiness" | "state">;
 
 interface SilenceOptions {
   /** True unless it is false. */
@@ -37,7 +21,7 @@ const MIN_TONE_SECONDS = 0.005;
 
 /** The clicks of the metronome and of the count-in. They aren't part of the song, so no plan holds them. */
 export class UtilityTonePlayer {
-  readonly #options: UtilityTonePlayerOptions;
+  readonly #parts: Parts;
   readonly #hostClock = new HostClock();
   /** Rises when the group is taken back, which ends the tones that are still on their way. */
   readonly #generations = new Map<string, number>();
@@ -45,8 +29,8 @@ export class UtilityTonePlayer {
   readonly #usedTracks = new Set<number>();
   #nextOffset = 0;
 
-  constructor(options: UtilityTonePlayerOptions) {
-    this.#options = options;
+  constructor(parts: Parts) {
+    this.#parts = parts;
   }
 
   /** To be told of each record when it arrives: clicks go by the host's clock. */
@@ -75,7 +59,7 @@ export class UtilityTonePlayer {
     const offTime = hostNow + Math.max(0, ahead) + Math.max(MIN_TONE_SECONDS, durationSeconds);
     this.#groupByTrack.set(trackId, scheduleGroupId);
     const source = { type: "set_synthetic_source", trackId, waveform: "sine", scheduleGroupId } as const;
-    return this.#options.commandBatch.sendNativeAndAwait(
+    return this.#parts.commandBatch.sendNativeAndAwait(
       [
         { ...source, enabled: true, frequencyHz, gain, ...(ahead > 0 && { timeSeconds: hostNow + ahead }) },
         { ...source, enabled: false, gain: 0, timeSeconds: offTime },
@@ -89,7 +73,7 @@ export class UtilityTonePlayer {
     this.cancelScheduleGroup(scheduleGroupId);
     const trackIds = [...this.#groupByTrack].flatMap(([trackId, group]) => (group === scheduleGroupId ? trackId : []));
     for (const trackId of trackIds) this.#groupByTrack.delete(trackId);
-    this.#options.commandBatch.send([
+    this.#parts.commandBatch.send([
       { type: "clear_scheduled_commands", scheduleGroupId },
       ...trackIds.map((trackId) => ({ ...silence(trackId), waveform: "sine" }) as const),
     ]);
@@ -97,7 +81,7 @@ export class UtilityTonePlayer {
 
   /** For the engine's own tones: of tracks whose instrument is one, and of clicks. */
   buildSilenceSyntheticSourceCommands({ includeUtilityTracks = true }: SilenceOptions = {}): AudioEngineCommand[] {
-    const routings = this.#options.getRoutings();
+    const { routings } = this.#parts.state.wiredTracks;
     const held = new Set(routings.map(({ engineTrackId }) => engineTrackId));
     return [
       ...routings.filter(({ isSynthetic }) => isSynthetic).map(({ engineTrackId }) => engineTrackId),
@@ -107,7 +91,7 @@ export class UtilityTonePlayer {
 
   /** In turn, so that a click may ring on into the next ones. Null when the project's tracks hold them all. */
   nextUtilityTrackId(): number | null {
-    const held = new Set(this.#options.getRoutings().map(({ engineTrackId }) => engineTrackId));
+    const held = new Set(this.#parts.state.wiredTracks.routings.map(({ engineTrackId }) => engineTrackId));
     for (let step = 0; step < UTILITY_TRACKS; step++) {
       const offset = (this.#nextOffset + step) % UTILITY_TRACKS;
       const trackId = FIRST_UTILITY_TRACK + offset;
@@ -132,19 +116,18 @@ export class UtilityTonePlayer {
   }
 
   async ensureUtilityToneReady(scheduleGroupId: string, generation: number): Promise<boolean> {
-    const { playbackStop, isDisposed, commandBatch } = this.#options;
-    const isWanted = () => !isDisposed() && this.isScheduleCurrent(scheduleGroupId, generation);
-    if (isDisposed()) return false;
+    const { commandBatch, playbackStop, readiness, state } = this.#parts;
+    const isWanted = () => !state.isDisposed && this.isScheduleCurrent(scheduleGroupId, generation);
+    if (state.isDisposed) return false;
     // The end of a stop fades everything out, and would take the click with it.
     if (playbackStop.hasPendingStop() || playbackStop.stopCleanupInFlight) {
       await playbackStop.awaitPlaybackStopCleanupForMonitor();
     }
     if (!isWanted()) return false;
-    if (this.#options.isProcessorRecentlyVerified()) return true;
-    if (!(await this.#options.ensureDeviceReady()) || !isWanted()) return false;
-    this.#options.markProcessingVerified();
-    const gain = this.#options.getCurrentMasterGain();
-    return commandBatch.sendAndAwait([{ type: "set_master", gain, rampMs: 0 }], "utility-tone-master");
+    if (readiness.isProcessorRecentlyVerified()) return true;
+    if (!(await readiness.waitForProcessorRunning()) || !isWanted()) return false;
+    const fullMaster = { type: "set_master", gain: state.masterGain, rampMs: 0 } as const;
+    return commandBatch.sendAndAwait([fullMaster], "utility-tone-master");
   }
 
   /** At a moment of the page's audio clock; 0 when the host hasn't told. */
@@ -153,11 +136,15 @@ export class UtilityTonePlayer {
   }
 
   async #hearHostClock(): Promise<void> {
-    const { client } = this.#options;
     // The bridge forgets the last record when the engine may have begun anew.
-    if (client.getLatestDiagnostics() && this.#hostClock.at(audioClockNow()) !== null) return;
+    const isKnown = this.#parts.client.getLatestDiagnostics() && this.#hostClock.at(audioClockNow()) !== null;
+    if (!isKnown) await this.refreshHostClock();
+  }
+
+  /** By an old reading, the song and its clicks would drift apart. It stays when the host doesn't answer in time. */
+  async refreshHostClock(): Promise<void> {
     try {
-      const fresh = await client.requestDiagnostics(CLOCK_TIMEOUT_MS);
+      const fresh = await this.#parts.client.requestDiagnostics(CLOCK_TIMEOUT_MS);
       if (fresh.ok) this.#hostClock.observe(fresh.payload);
     } catch (error) {
       pageLogger.debug("[SidecarPlaybackBridge] The host can't be asked for its clock", error);

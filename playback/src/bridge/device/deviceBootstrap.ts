@@ -7,27 +7,11 @@ import {
 } from "@corvane/agent";
 import { sleep } from "@corvane/page/time";
 import { isFiniteNumber } from "@corvane/sound-catalog";
-import type { OutputIoPreferences } from "../../host/client/audioIo.ts";
-import type { SidecarClient } from "../../host/client/sidecarClient.ts";
-import type { CommandBatchQueue } from "../../host/commands/commandBatchQueue.ts";
 import { buildAudioEngineConfig } from "../../host/commands/engineConfig.ts";
 import { hasLostOutputDevice } from "../../host/health/engineHealth.ts";
+import type { BridgeParts } from "../bridgeParts.ts";
 
-export interface DeviceBootstrapOptions {
-  readonly client: Pick<
-    SidecarClient,
-    "ensureStarted" | "getLatestDiagnostics" | "requestDiagnostics" | "openDevice" | "configure" | "getVersionPayload"
-  >;
-  readonly commandBatch: Pick<CommandBatchQueue, "syncNextBatchSequenceFromDiagnostics">;
-  /** In place of the one that the user prefers. */
-  readonly getSampleRateOverride?: () => number | null | undefined;
-  /** At which the bridge knows the engine to run. */
-  readonly getConfiguredSampleRate: () => number | null;
-  readonly setConfiguredSampleRate: (sampleRate: number) => void;
-  /** After a batch has failed, the engine may not be what it says it is, until it has been configured anew. */
-  readonly mustConfigure?: () => boolean;
-  readonly resolveOutputIo?: () => Promise<OutputIoPreferences | null>;
-}
+type Parts = Pick<BridgeParts, "client" | "commandBatch" | "options" | "state">;
 
 /** Undefined members don't matter; a rate of null means that none was asked for. */
 interface RequestedIo {
@@ -43,10 +27,10 @@ const POLL_MS = 50;
 
 /** Brings the host to where it can play: its device open as the user wants it, and its engine at the device's rate. */
 export class DeviceBootstrap {
-  readonly #options: DeviceBootstrapOptions;
+  readonly #parts: Parts;
 
-  constructor(options: DeviceBootstrapOptions) {
-    this.#options = options;
+  constructor(parts: Parts) {
+    this.#parts = parts;
   }
 
   initialize(): Promise<boolean> {
@@ -63,7 +47,7 @@ export class DeviceBootstrap {
   }
 
   async #makeReady(timeoutMs: number): Promise<boolean> {
-    const { client, getConfiguredSampleRate, setConfiguredSampleRate, mustConfigure = () => false } = this.#options;
+    const { client, commandBatch, state } = this.#parts;
     await client.ensureStarted();
     const lastSeen = client.getLatestDiagnostics();
     const request = await this.#resolveRequestedOutputIo();
@@ -71,12 +55,12 @@ export class DeviceBootstrap {
     let diagnostics: Diagnostics = fresh.ok ? fresh.payload : lastSeen;
     const isAsRequested = diagnosticsMatchRequestedIo(diagnostics, request);
 
-    const known = getConfiguredSampleRate();
+    const known = state.configuredSampleRate;
     const expected = known ?? (diagnostics?.configured ? engineRateOf(diagnostics, fresh.ok) : null);
-    if (expected !== null && isAsRequested && !mustConfigure() && isReadyAt(diagnostics, expected)) {
-      if (known === null) setConfiguredSampleRate(expected);
+    if (expected !== null && isAsRequested && !state.mustConfigure && isReadyAt(diagnostics, expected)) {
+      if (known === null) this.#setConfiguredSampleRate(expected);
       this.#verifySidecarEffectLayout(expected);
-      this.#options.commandBatch.syncNextBatchSequenceFromDiagnostics(diagnostics);
+      commandBatch.syncNextBatchSequenceFromDiagnostics(diagnostics);
       return true;
     }
 
@@ -87,26 +71,33 @@ export class DeviceBootstrap {
     }
     const { sampleRate, configured } = diagnostics;
     if (!isFiniteNumber(sampleRate) || sampleRate <= 0) return false;
-    if (!configured || mustConfigure() || getConfiguredSampleRate() !== sampleRate) {
+    if (!configured || state.mustConfigure || state.configuredSampleRate !== sampleRate) {
       const config = buildAudioEngineConfig(sampleRate, { maxTracks: SIDECAR_ENGINE_MAX_TRACKS });
       if (!(await client.configure(config)).ok) return false;
-      setConfiguredSampleRate(sampleRate);
+      this.#setConfiguredSampleRate(sampleRate);
     }
     if (!isReadyAt(await this.#waitForDiagnosticsReady(timeoutMs), sampleRate)) return false;
     this.#verifySidecarEffectLayout(sampleRate);
     return true;
   }
 
+  #setConfiguredSampleRate(sampleRate: number): void {
+    const { state } = this.#parts;
+    state.configuredSampleRate = sampleRate;
+    state.mustConfigure = false;
+  }
+
   async #resolveRequestedOutputIo(): Promise<RequestedIo | null> {
-    const preferences = await this.#options.resolveOutputIo?.();
-    const sampleRate = this.#options.getSampleRateOverride?.() ?? preferences?.sampleRate ?? null;
+    const { options } = this.#parts;
+    const preferences = await options.resolveOutputIo?.();
+    const sampleRate = options.sampleRate ?? preferences?.sampleRate ?? null;
     if (!preferences) return sampleRate === null ? null : { sampleRate };
     return { deviceId: preferences.deviceId, bufferFrames: preferences.bufferFrames, sampleRate };
   }
 
   /** What was seen last, when it takes too long. */
   async #waitForDiagnosticsReady(timeoutMs: number): Promise<Diagnostics> {
-    const { client } = this.#options;
+    const { client } = this.#parts;
     const end = performance.now() + timeoutMs;
     while (performance.now() < end) {
       const answer = await client.requestDiagnostics();
@@ -119,7 +110,7 @@ export class DeviceBootstrap {
   /** Fails when the host would lay out effects otherwise than the page. */
   #verifySidecarEffectLayout(sampleRate: number): void {
     assertEffectLayoutTables(sampleRate);
-    const { client } = this.#options;
+    const { client } = this.#parts;
     const layout = [client.getLatestDiagnostics(), client.getVersionPayload()]
       .map((source) => source?.effectLayout)
       .find((each) => each?.sampleRate === sampleRate);

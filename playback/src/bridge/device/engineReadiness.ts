@@ -1,17 +1,7 @@
-import type { SidecarClient } from "../../host/index.ts";
-import type { BridgeState } from "../bridgeState.ts";
-import type { PlaybackStopController } from "../stop/playbackStopController.ts";
-import { DeviceBootstrap, type DeviceBootstrapOptions } from "./deviceBootstrap.ts";
+import type { BridgeParts } from "../bridgeParts.ts";
+import { isEngineRestartPending } from "../health/engineRestarts.ts";
 
-interface EngineReadinessOptions
-  extends Pick<DeviceBootstrapOptions, "commandBatch" | "getSampleRateOverride" | "resolveOutputIo"> {
-  readonly client: SidecarClient;
-  readonly state: BridgeState;
-  readonly playbackStop: Pick<
-    PlaybackStopController,
-    "awaitPlaybackStopCleanupForMonitor" | "hasPendingStop" | "hasPlaybackResidue"
-  >;
-}
+type Parts = Pick<BridgeParts, "bootstrap" | "client" | "effects" | "options" | "playbackStop" | "state">;
 
 /** So long an engine that has just been seen to run is taken to run. */
 const PROCESSING_VERIFIED_TTL_MS = 2500;
@@ -19,53 +9,42 @@ const DEFAULT_SAMPLE_RATE = 48_000;
 
 /** Whether the engine can play, and what it takes to get it there. */
 export class EngineReadiness {
-  readonly #options: EngineReadinessOptions;
-  readonly #bootstrap: DeviceBootstrap;
-  #configuredSampleRate: number | null = null;
-  #mustConfigure = false;
+  readonly #parts: Parts;
   #verifiedAt = Number.NEGATIVE_INFINITY;
 
-  constructor(options: EngineReadinessOptions) {
-    this.#options = options;
-    this.#bootstrap = new DeviceBootstrap({
-      ...options,
-      getConfiguredSampleRate: () => this.#configuredSampleRate,
-      setConfiguredSampleRate: (sampleRate) => {
-        this.#configuredSampleRate = sampleRate;
-        this.#mustConfigure = false;
-      },
-      mustConfigure: () => this.#mustConfigure,
-    });
+  constructor(parts: Parts) {
+    this.#parts = parts;
   }
 
   /** At which plans are to be played. */
   get sampleRate(): number {
-    return this.#configuredSampleRate ?? this.#options.getSampleRateOverride?.() ?? DEFAULT_SAMPLE_RATE;
+    const { options, state } = this.#parts;
+    return state.configuredSampleRate ?? options.sampleRate ?? DEFAULT_SAMPLE_RATE;
   }
 
   isReady(): boolean {
-    const { state, client } = this.#options;
+    const { state, client } = this.#parts;
     return !state.isDisposed && client.isStarted();
   }
 
   /** As far as the engine has told: nobody is asked. */
   isLivePlaybackEngineReady(): boolean {
     if (!this.isReady()) return false;
-    const diagnostics = this.#options.client.getLatestDiagnostics();
-    const expected =
-      this.#configuredSampleRate ?? (this.#mustConfigure ? null : this.#options.getSampleRateOverride?.());
+    const { client, options, state } = this.#parts;
+    const diagnostics = client.getLatestDiagnostics();
+    const expected = state.configuredSampleRate ?? (state.mustConfigure ? null : options.sampleRate);
     if (!expected) return false;
-    if (!diagnostics) return this.#configuredSampleRate !== null;
+    if (!diagnostics) return state.configuredSampleRate !== null;
     const { engineReady, deviceOpen, configured, sampleRate } = diagnostics;
     return engineReady && deviceOpen && configured !== false && sampleRate === expected;
   }
 
   async initialize(): Promise<boolean> {
-    return this.isLivePlaybackEngineReady() || this.#bootstrap.initialize();
+    return this.isLivePlaybackEngineReady() || this.#parts.bootstrap.initialize();
   }
 
   async waitForProcessorRunning(timeoutMs?: number): Promise<boolean> {
-    const isRunning = await this.#bootstrap.ensureDeviceReady(timeoutMs);
+    const isRunning = await this.#parts.bootstrap.ensureDeviceReady(timeoutMs);
     if (isRunning) this.markProcessingVerified();
     return isRunning;
   }
@@ -80,7 +59,7 @@ export class EngineReadiness {
 
   /** For a note by hand, which the end of a stop would silence. */
   async ensureProcessorRunningForMonitor(timeoutMs?: number, isForced = false): Promise<boolean> {
-    const { playbackStop } = this.#options;
+    const { playbackStop } = this.#parts;
     const isStopping = playbackStop.hasPendingStop();
     const mustWait = isStopping || !this.isLivePlaybackEngineReady();
     if (mustWait && (isStopping || isForced || (await playbackStop.hasPlaybackResidue()))) {
@@ -90,10 +69,16 @@ export class EngineReadiness {
     return this.waitForProcessorRunning(timeoutMs);
   }
 
-  /** A command has failed: the engine may not be what it is taken for. */
-  distrust(): void {
-    this.#configuredSampleRate = null;
-    this.#mustConfigure = true;
-    this.#options.client.clearCachedDiagnostics();
+  /** The engine may not be what it was told to be: the next start sets it up anew. */
+  reportCommandBatchFailure(label: string, message: string | undefined): void {
+    const { client, effects, options, state } = this.#parts;
+    state.configuredSampleRate = null;
+    state.mustConfigure = true;
+    client.clearCachedDiagnostics();
+    effects.clear();
+    // A new host is on its way, or nobody needs this one any more.
+    if (isEngineRestartPending() || state.isDisposed) return;
+    const reason = message ? `: ${message}` : "";
+    options.onFatalError?.(new Error(`Native audio sidecar command batch failed (${label})${reason}`));
   }
 }

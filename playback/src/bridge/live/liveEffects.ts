@@ -1,33 +1,22 @@
-import type { AudioEngineCommand } from "@corvane/agent";
 import type { DeepReadonly } from "@corvane/project-ops";
 import type { TrackEffects } from "@corvane/sound-catalog";
-import { effectsLatencyFrames, type PlaybackAudioRequest } from "../../host/index.ts";
-import type { BridgeState } from "../bridgeState.ts";
-import {
-  ENGINE_EFFECT_SLOTS,
-  type EngineEffectOptions,
-  effectIdentity,
-  engineEffectDescriptors,
-  isSameEffect,
-} from "../tracks/engineEffects.ts";
+import { effectsLatencyFrames } from "../../host/index.ts";
+import type { BridgeParts } from "../bridgeParts.ts";
+import { ENGINE_EFFECT_SLOTS, effectIdentity, engineEffectDescriptors, isSameEffect } from "../tracks/engineEffects.ts";
 
-interface LiveEffectsOptions extends EngineEffectOptions {
-  readonly state: BridgeState;
-  readonly sendCommands: (commands: readonly AudioEngineCommand[]) => void;
-  readonly requestPlaybackAudio: (request: PlaybackAudioRequest) => void;
-}
+type Parts = Pick<BridgeParts, "commandBatch" | "options" | "planInstaller" | "state">;
 
 /** Any will do to tell whether it has changed. */
 const LATENCY_SAMPLE_RATE = 48_000;
 
 /** The tracks' effects, as hands change them: only the slots that differ are sent. */
 export class LiveEffects {
-  readonly #options: LiveEffectsOptions;
+  readonly #parts: Parts;
   /** Of the parameters that were applied last, by track. */
   readonly #generations = new Map<string, number>();
 
-  constructor(options: LiveEffectsOptions) {
-    this.#options = options;
+  constructor(parts: Parts) {
+    this.#parts = parts;
   }
 
   /** A change that comes late must not undo a newer one. */
@@ -36,17 +25,17 @@ export class LiveEffects {
       if (generation < (this.#generations.get(trackId) ?? generation)) return;
       this.#generations.set(trackId, generation);
     }
-    this.onEffectsChange(trackId, effects, this.#options.state.tempoBpm);
+    this.onEffectsChange(trackId, effects, this.#parts.state.tempoBpm);
   }
 
   onEffectsChange(trackId: string, effects: DeepReadonly<TrackEffects>, tempoBpm: number): void {
     if (!this.#sendDifference(trackId, effects, tempoBpm)) return;
-    this.#options.requestPlaybackAudio({ reason: "effect-change", instrumentTrackIds: [] });
+    void this.#parts.planInstaller.request({ reason: "effect-change", instrumentTrackIds: [] });
   }
 
   /** Echoes that follow the tempo. */
   resyncDelays(tempoBpm: number): void {
-    for (const { trackId, effects } of this.#options.state.wiredTracks.routings) {
+    for (const { trackId, effects } of this.#parts.state.wiredTracks.routings) {
       const { delay } = effects;
       if (delay?.enabled && delay.syncDivision) this.onEffectsChange(trackId, effects, tempoBpm);
     }
@@ -54,19 +43,19 @@ export class LiveEffects {
 
   /** For an engine that may not have what it was sent. */
   clear(): void {
-    this.#options.state.wiredTracks.effectDescriptors.clear();
+    this.#parts.state.wiredTracks.effectDescriptors.clear();
     this.#generations.clear();
   }
 
   /** Answers whether the plan has to follow: a slot has got another effect, or the track comes later than before. */
   #sendDifference(trackId: string, effects: DeepReadonly<TrackEffects>, tempoBpm: number): boolean {
-    const { state, sendCommands } = this.#options;
+    const { commandBatch, options, state } = this.#parts;
     const { wiredTracks } = state;
     const routing = wiredTracks.routingOf(trackId);
     if (!routing) return false;
     wiredTracks.update({ ...routing, effects });
     const before = wiredTracks.effectDescriptors.get(trackId);
-    const after = engineEffectDescriptors(effects, tempoBpm, this.#options);
+    const after = engineEffectDescriptors(effects, tempoBpm, options);
     wiredTracks.effectDescriptors.set(trackId, after);
 
     // When it isn't known what the engine has, an empty slot has to be emptied as well.
@@ -74,7 +63,7 @@ export class LiveEffects {
     const changed = slots.filter((slot) => !before || !isSameEffect(before[slot], after[slot]));
     if (changed.length === 0) return false;
     const { engineTrackId } = routing;
-    sendCommands(
+    commandBatch.send(
       changed.map((slot) => ({ type: "set_effect", trackId: engineTrackId, slot, effect: after[slot] ?? null })),
     );
     if (!before || changed.some((slot) => effectIdentity(before[slot]) !== effectIdentity(after[slot]))) return true;

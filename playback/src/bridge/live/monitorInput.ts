@@ -1,32 +1,28 @@
-import type { AudioEngineCommand } from "@corvane/agent";
 import { pageLogger } from "@corvane/page/log";
-import type { BridgeState } from "../bridgeState.ts";
-import type { SynthPatches } from "../overlays/synthPatches.ts";
-import type { SynthVoiceSession } from "../synth/synthVoiceSession.ts";
+import type { BridgeParts } from "../bridgeParts.ts";
 
-interface MonitorInputOptions {
-  readonly state: BridgeState;
-  readonly voices: Pick<SynthVoiceSession, "sendNoteOn" | "sendNoteOff">;
-  readonly patches: Pick<SynthPatches, "hasPending" | "ensureFlushed">;
-  readonly sendCommands: (commands: readonly AudioEngineCommand[]) => void;
-}
+type Parts = Pick<BridgeParts, "commandBatch" | "patches" | "state" | "voices">;
 
 /** What hands play on the engine's tracks. */
 export class MonitorInput {
-  readonly #options: MonitorInputOptions;
+  readonly #parts: Parts;
   /** The pitches of each track. */
   readonly #held = new Map<string, Set<number>>();
 
-  constructor(options: MonitorInputOptions) {
-    this.#options = options;
+  constructor(parts: Parts) {
+    this.#parts = parts;
   }
 
   get heldTrackIds(): ReadonlySet<string> {
     return new Set(this.#held.keys());
   }
 
+  hasLiveMonitorInput(): boolean {
+    return this.#held.size > 0 || this.#parts.voices.hasLiveMonitorInput();
+  }
+
   noteOn(trackId: string, pitch: number, velocity: number): void {
-    const { state, voices, patches, sendCommands } = this.#options;
+    const { commandBatch, patches, state, voices } = this.#parts;
     if (state.isDisposed) return;
     const routing = state.wiredTracks.routingOf(trackId);
     if (!routing) {
@@ -35,7 +31,7 @@ export class MonitorInput {
     }
     this.#held.set(trackId, (this.#held.get(trackId) ?? new Set()).add(pitch));
     // A stop may have left it faded.
-    sendCommands([{ type: "set_master", gain: state.masterGain, rampMs: 0 }]);
+    commandBatch.send([{ type: "set_master", gain: state.masterGain, rampMs: 0 }]);
     if (routing.isSynthetic) {
       voices.sendNoteOn({
         trackId,
@@ -52,7 +48,7 @@ export class MonitorInput {
 
   /** The track may have got another kind of instrument since, or have gone: the key is up all the same. */
   noteOff(trackId: string, pitch: number): void {
-    const { state, voices } = this.#options;
+    const { state, voices } = this.#parts;
     const pitches = this.#held.get(trackId);
     pitches?.delete(pitch);
     if (pitches?.size === 0) this.#held.delete(trackId);
@@ -60,13 +56,15 @@ export class MonitorInput {
     state.player?.getTrackState(trackId)?.node?.triggerRelease(pitch, liveNoteId(trackId, pitch));
   }
 
-  clear(): void {
+  /** Forgets every note that is played live, also those that have ended in the engine by themselves. */
+  clearVoiceTracking(): void {
+    this.#parts.voices.clearAll();
     this.#held.clear();
   }
 
   /** At once; without a player, nothing tells the engine's clock from the page's. */
   #startSeconds(): number | undefined {
-    return this.#options.state.player ? undefined : 0;
+    return this.#parts.state.player ? undefined : 0;
   }
 }
 

@@ -1,32 +1,22 @@
 import { pageLogger } from "@corvane/page/log";
 import { type SynthPatch, unknownSynthOscillatorSampleIds } from "@corvane/sound-catalog";
-import type { CommandBatchQueue } from "../../host/index.ts";
 import { type EngineTrackRouting, isSamePreset, resolveTrackSynthPatch, type SynthSource } from "../../plans/index.ts";
-import type { BridgeState } from "../bridgeState.ts";
-import type { SidecarSynthSampleSession } from "../synth/sidecarSynthSampleSession.ts";
-import type { SynthPatchSidecarSync } from "../synth/synthPatchSidecarSync.ts";
+import type { BridgeParts } from "../bridgeParts.ts";
 
-interface SynthPatchesOptions {
-  readonly state: BridgeState;
-  readonly patchSync: SynthPatchSidecarSync;
-  readonly sampleSession: SidecarSynthSampleSession;
-  readonly commandBatch: Pick<CommandBatchQueue, "awaitQueue">;
-  /** What is sent meanwhile goes to the engine at once. */
-  readonly sendTogether: (change: () => void) => void;
-}
+type Parts = Pick<BridgeParts, "commandBatch" | "patchSync" | "sampleSession" | "state">;
 
 /** The synthesizers' patches, as the player's tracks have them. */
 export class SynthPatches {
-  readonly #options: SynthPatchesOptions;
+  readonly #parts: Parts;
   /** Tracks whose preset has changed while the song plays, which goes on with the old one until its plan follows. */
   readonly #awaitingPlan = new Set<string>();
 
-  constructor(options: SynthPatchesOptions) {
-    this.#options = options;
+  constructor(parts: Parts) {
+    this.#parts = parts;
   }
 
   syncSynthPatch(trackId: string, tempoBpm?: number): void {
-    const { state } = this.#options;
+    const { state } = this.#parts;
     const routing = state.wiredTracks.routingOf(trackId);
     if (!routing?.isSynthetic) return;
     if (state.isPlaying && this.#awaitsPlan(routing)) {
@@ -42,52 +32,52 @@ export class SynthPatches {
     const trackIds = [...this.#awaitingPlan];
     this.#awaitingPlan.clear();
     for (const trackId of trackIds) {
-      const routing = this.#options.state.wiredTracks.routingOf(trackId);
+      const routing = this.#parts.state.wiredTracks.routingOf(trackId);
       if (routing?.isSynthetic && this.#awaitsPlan(routing)) this.#send(routing);
     }
   }
 
   async awaitSynthPatchesReady(trackIds: readonly string[]): Promise<void> {
-    const { wiredTracks } = this.#options.state;
+    const { wiredTracks } = this.#parts.state;
     const synths = trackIds.filter((trackId) => wiredTracks.routingOf(trackId)?.isSynthetic);
-    this.#options.sendTogether(() => {
+    this.#parts.commandBatch.sendTogether(() => {
       for (const trackId of synths) this.syncSynthPatch(trackId);
     });
     await this.ensureFlushed(synths);
   }
 
   hasPending(trackId: string): boolean {
-    return this.#options.patchSync.hasPendingForTrack(trackId);
+    return this.#parts.patchSync.hasPendingForTrack(trackId);
   }
 
   /** Ends when the engine has the tracks' patches, with their samples. */
   async ensureFlushed(trackIds: readonly string[]): Promise<void> {
-    const { patchSync, commandBatch } = this.#options;
+    const { patchSync, commandBatch } = this.#parts;
     await Promise.all(trackIds.map((trackId) => patchSync.awaitTrackPatchReady(trackId)));
     patchSync.flushTracks(trackIds);
     await commandBatch.awaitQueue();
   }
 
   getMissingSynthSampleIds(trackId: string): readonly string[] {
-    const routing = this.#options.state.wiredTracks.routingOf(trackId);
+    const routing = this.#parts.state.wiredTracks.routingOf(trackId);
     if (!routing?.isSynthetic) return [];
-    return this.#options.sampleSession.synthSampleBuffers.getMissingSampleIdsFromPatch(this.#patchOf(routing));
+    return this.#parts.sampleSession.synthSampleBuffers.getMissingSampleIdsFromPatch(this.#patchOf(routing));
   }
 
   /** As the engine would get it now. */
   currentPatchWire(routing: EngineTrackRouting) {
-    const { patchSync, state } = this.#options;
+    const { patchSync, state } = this.#parts;
     const levelDb = this.#sourceOf(routing)?.levelDb ?? 0;
     return patchSync.buildPatchWire(this.#patchOf(routing), state.tempoBpm, levelDb);
   }
 
   #awaitsPlan({ trackId, presetId }: EngineTrackRouting): boolean {
-    const planned = this.#options.state.plannedPresetIds.get(trackId);
+    const planned = this.#parts.state.plannedPresetIds.get(trackId);
     return planned !== undefined && !isSamePreset(planned, presetId);
   }
 
-  #send(routing: EngineTrackRouting, tempoBpm = this.#options.state.tempoBpm): void {
-    const { patchSync, sampleSession } = this.#options;
+  #send(routing: EngineTrackRouting, tempoBpm = this.#parts.state.tempoBpm): void {
+    const { patchSync, sampleSession } = this.#parts;
     const { trackId, engineTrackId } = routing;
     const source = this.#sourceOf(routing);
     const unknownSampleIds = unknownSynthOscillatorSampleIds(source?.synthPatch);
@@ -107,7 +97,7 @@ export class SynthPatches {
   }
 
   async #loadSamples(patch: SynthPatch): Promise<void> {
-    const missingSampleIds = await this.#options.sampleSession.ensureBuffersForPatch(patch);
+    const missingSampleIds = await this.#parts.sampleSession.ensureBuffersForPatch(patch);
     if (missingSampleIds.length === 0) return;
     pageLogger.warn("[SidecarPlaybackBridge] Synth patch sync with missing sample buffers", { missingSampleIds });
   }
@@ -117,6 +107,6 @@ export class SynthPatches {
   }
 
   #sourceOf({ trackId }: EngineTrackRouting): SynthSource {
-    return this.#options.state.player?.getTrackState(trackId)?.instrumentSource;
+    return this.#parts.state.player?.getTrackState(trackId)?.instrumentSource;
   }
 }

@@ -1,4 +1,7 @@
 import { audioClockNow, type ScheduleTimes } from "../../host/index.ts";
+import type { BridgeParts } from "../bridgeParts.ts";
+
+type Parts = Pick<BridgeParts, "utilityTone">;
 
 /** So long the engine needs to get ready for a time that it is given. */
 const SCHEDULE_LEAD_SECONDS = 0.18;
@@ -7,14 +10,14 @@ const SAME_TIME_SECONDS = 0.000001;
 
 /** The moment at which the current run begins, on the page's audio clock and on the host's. */
 export class ScheduleAnchors {
-  readonly #hostClockAt: (pageSeconds: number) => number;
+  readonly #parts: Parts;
   #pageStart: number | null = null;
   #hostStart: number | null = null;
   /** By how much the host begins later than was asked for, since it couldn't be ready. */
   #delay = 0;
 
-  constructor(hostClockAt: (pageSeconds: number) => number) {
-    this.#hostClockAt = hostClockAt;
+  constructor(parts: Parts) {
+    this.#parts = parts;
   }
 
   get times(): ScheduleTimes {
@@ -41,7 +44,8 @@ export class ScheduleAnchors {
   capture(): void {
     if (this.#pageStart === null) return;
     const now = audioClockNow();
-    this.#hostStart = this.#hostClockAt(now) + (this.#pageStart - now) + this.#delay;
+    const hostNow = this.#parts.utilityTone.getNativeScheduleClockSeconds(now);
+    this.#hostStart = hostNow + (this.#pageStart - now) + this.#delay;
   }
 
   clear(): void {

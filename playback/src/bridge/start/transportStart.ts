@@ -1,66 +1,60 @@
 import type { AudioEngineCommand } from "@corvane/agent";
 import { isFiniteNumber } from "@corvane/sound-catalog";
-import type { CommandBatchQueue, SidecarClient } from "../../host/index.ts";
-import type { BridgeState } from "../bridgeState.ts";
-import type { UtilityTonePlayer } from "../clicks/utilityTonePlayer.ts";
-import type { EngineReadiness } from "../device/engineReadiness.ts";
-import type { PlaybackPlanInstaller } from "../plan/playbackPlanInstaller.ts";
-import type { PlaybackStopController } from "../stop/playbackStopController.ts";
-import type { ScheduleAnchors } from "./scheduleAnchors.ts";
+import type { BridgeParts } from "../bridgeParts.ts";
 
-interface TransportStartOptions {
-  readonly state: BridgeState;
-  readonly client: Pick<SidecarClient, "isStarted" | "getLatestDiagnostics">;
-  readonly commandBatch: Pick<CommandBatchQueue, "awaitQueue" | "sendAndAwait">;
-  readonly playbackStop: Pick<PlaybackStopController, "hasPendingStop" | "cancelPendingStopForPlaybackStart">;
-  readonly planInstaller: Pick<PlaybackPlanInstaller, "hasInstalledPlan" | "playFence">;
-  readonly readiness: Pick<EngineReadiness, "isLivePlaybackEngineReady" | "waitForProcessorRunning">;
-  readonly utilityTone: Pick<UtilityTonePlayer, "buildSilenceSyntheticSourceCommands">;
-  readonly anchors: ScheduleAnchors;
-  readonly refreshHostClock: () => Promise<void>;
-  readonly hasLiveMonitorInput: () => boolean;
-  readonly clearPlaybackSynthVoiceTracking: () => void;
-}
+type Parts = Pick<
+  BridgeParts,
+  | "anchors"
+  | "client"
+  | "commandBatch"
+  | "monitorInput"
+  | "planInstaller"
+  | "playbackStop"
+  | "readiness"
+  | "state"
+  | "utilityTone"
+  | "voices"
+>;
 
 /** Lets the engine play from these beats on, at a time of the page's audio clock or at once. */
 export async function startTransport(
-  options: TransportStartOptions,
+  parts: Parts,
   positionBeats: number,
   startSeconds: number | undefined,
 ): Promise<boolean> {
-  const { state, client, commandBatch, playbackStop, planInstaller, readiness, anchors } = options;
+  const { state, client, commandBatch, playbackStop, planInstaller, readiness, anchors } = parts;
   if (!state.player || state.isDisposed) return false;
   const cutsStopOff = playbackStop.hasPendingStop();
   playbackStop.cancelPendingStopForPlaybackStart();
   const isTimed = isFiniteNumber(startSeconds);
   if (isTimed) anchors.confirm(startSeconds);
   if (!readiness.isLivePlaybackEngineReady() && !(await readiness.waitForProcessorRunning())) {
-    if (cutsStopOff && client.isStarted()) await finishStop(options);
+    if (cutsStopOff && client.isStarted()) await finishStop(parts);
     return false;
   }
   await commandBatch.awaitQueue();
   if (isTimed) {
-    await options.refreshHostClock();
+    await parts.utilityTone.refreshHostClock();
     anchors.capture();
   }
-  options.clearPlaybackSynthVoiceTracking();
+  parts.voices.clearPlaybackScope();
   const isWarm =
     client.getLatestDiagnostics()?.playing !== true &&
     readiness.isLivePlaybackEngineReady() &&
     planInstaller.hasInstalledPlan();
-  const commands = buildPlaybackStartCommands(options, positionBeats, isTimed ? startSeconds : undefined, isWarm);
+  const commands = buildPlaybackStartCommands(parts, positionBeats, isTimed ? startSeconds : undefined, isWarm);
   return commandBatch.sendAndAwait(commands, isWarm ? "onPlaybackStart:transport" : "onPlaybackStart");
 }
 
 /** An engine that stands with its plan has nothing to silence, and begins at full level. */
 function buildPlaybackStartCommands(
-  { state, planInstaller, utilityTone, hasLiveMonitorInput }: TransportStartOptions,
+  { state, planInstaller, utilityTone, monitorInput }: Parts,
   positionBeats: number,
   timeSeconds: number | undefined,
   isWarm: boolean,
 ): readonly AudioEngineCommand[] {
   const planFence = planInstaller.playFence();
-  const voices = { voiceScope: "playback", resetTails: !hasLiveMonitorInput() } as const;
+  const voices = { voiceScope: "playback", resetTails: !monitorInput.hasLiveMonitorInput() } as const;
   return [
     { type: "set_master", gain: state.masterGain, rampMs: isWarm ? 0 : 10 },
     ...utilityTone.buildSilenceSyntheticSourceCommands({ includeUtilityTracks: false }),
@@ -80,7 +74,7 @@ function buildPlaybackStartCommands(
 }
 
 /** The start has cancelled a stop, and can't take its place. */
-async function finishStop({ state, commandBatch }: TransportStartOptions): Promise<void> {
+async function finishStop({ state, commandBatch }: Parts): Promise<void> {
   const voices = { voiceScope: "playback", resetTails: true } as const;
   await commandBatch.sendAndAwait(
     [

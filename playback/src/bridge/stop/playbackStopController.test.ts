@@ -1,6 +1,8 @@
 import type { AudioEngineCommand, SidecarDiagnostics } from "@corvane/agent";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { diagnosticsWith } from "../../host/testing/diagnostics.ts";
+import { BridgeState } from "../bridgeState.ts";
+import { partsWith } from "../testing/partsWith.ts";
 import { PlaybackStopController } from "./playbackStopController.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -25,7 +27,10 @@ function startController() {
   const sent: string[] = [];
   const read = (): SidecarDiagnostics => diagnosticsWith({ activePlaybackSynthVoiceCount: studio.voices });
   const released: string[] = [];
-  const controller = new PlaybackStopController({
+  const state = new BridgeState();
+  state.masterGain = 0.7;
+  const parts = partsWith({
+    state,
     client: {
       isStarted: () => studio.isStarted,
       requestDiagnostics: async () => {
@@ -40,16 +45,13 @@ function startController() {
         return !studio.refuses || !label.includes(studio.refuses);
       },
     },
-    isDisposed: () => false,
-    getCurrentMasterGain: () => 0.7,
-    clearScheduleAnchors: () => {},
-    hasLiveMonitorInput: () => studio.isHolding,
-    hasInstalledPlaybackPlan: () => studio.hasPlan,
-    buildSilenceSyntheticSourceCommands: () => [],
-    releasePlaybackSynthVoices: () => released.push("synths"),
-    clearPlaybackSynthVoiceTracking: () => {},
-    isPlayerCurrentlyPlaying: () => false,
+    anchors: { clear: () => {} },
+    monitorInput: { hasLiveMonitorInput: () => studio.isHolding },
+    planInstaller: { hasInstalledPlan: () => studio.hasPlan },
+    utilityTone: { buildSilenceSyntheticSourceCommands: () => [] },
+    voices: { releasePlaybackVoices: () => void released.push("synths"), clearPlaybackScope: () => {} },
   });
+  const controller = new PlaybackStopController(parts);
   const onSettled = vi.fn();
   /** All that a stop sends until it is over, and what its callback hears. */
   const stop = async () => {

@@ -1,23 +1,11 @@
 import type { AudioEngineCommand, SidecarDiagnostics } from "@corvane/agent";
 import { sleep } from "@corvane/page/time";
-import type { SidecarClient } from "../../host/client/sidecarClient.ts";
-import type { CommandBatchQueue } from "../../host/commands/commandBatchQueue.ts";
+import type { BridgeParts } from "../bridgeParts.ts";
 
-interface PlaybackStopControllerOptions {
-  readonly client: Pick<SidecarClient, "isStarted" | "requestDiagnostics" | "getLatestDiagnostics">;
-  readonly commandBatch: Pick<CommandBatchQueue, "sendAndAwait">;
-  readonly isDisposed: () => boolean;
-  readonly getCurrentMasterGain: () => number;
-  readonly clearScheduleAnchors: () => void;
-  /** A hand still holds notes. */
-  readonly hasLiveMonitorInput: () => boolean;
-  readonly hasInstalledPlaybackPlan: () => boolean;
-  readonly buildSilenceSyntheticSourceCommands: () => readonly AudioEngineCommand[];
-  readonly releasePlaybackSynthVoices: () => void;
-  /** The same, but without a word to the host. */
-  readonly clearPlaybackSynthVoiceTracking: () => void;
-  readonly isPlayerCurrentlyPlaying: () => boolean;
-}
+type Parts = Pick<
+  BridgeParts,
+  "anchors" | "client" | "commandBatch" | "monitorInput" | "planInstaller" | "state" | "utilityTone" | "voices"
+>;
 
 const RESIDUE_TIMEOUT_MS = 350;
 const RESIDUE_POLL_MS = 20;
@@ -32,7 +20,7 @@ export class PlaybackStopController {
   /** By then the fade has been heard, too. */
   static readonly STOP_FLUSH_DELAY_MS = 96;
 
-  readonly #options: PlaybackStopControllerOptions;
+  readonly #parts: Parts;
   #sequence = 0;
   /** The number after the last start that has cancelled a stop. */
   #startedAtSequence = -1;
@@ -40,8 +28,8 @@ export class PlaybackStopController {
   #pendingTimer: ReturnType<typeof setTimeout> | null = null;
   #cleanup: Promise<boolean> | null = null;
 
-  constructor(options: PlaybackStopControllerOptions) {
-    this.#options = options;
+  constructor(parts: Parts) {
+    this.#parts = parts;
   }
 
   /** A clean-up doesn't count: by then, the song has stopped. */
@@ -72,23 +60,23 @@ export class PlaybackStopController {
 
   /** The callback hears whether all is silent. It isn't called for a fade that another stop or a start has cancelled. */
   onPlaybackStop(onSettled?: (isClean: boolean) => void): void {
-    const { client, isDisposed, hasInstalledPlaybackPlan } = this.#options;
-    if (isDisposed()) return;
+    const { anchors, client, planInstaller, state, voices } = this.#parts;
+    if (state.isDisposed) return;
     this.clearPendingStop();
-    if (client.isStarted()) this.#options.releasePlaybackSynthVoices();
-    else this.#options.clearPlaybackSynthVoiceTracking();
-    this.#options.clearScheduleAnchors();
+    if (client.isStarted()) voices.releasePlaybackVoices();
+    else voices.clearPlaybackScope();
+    anchors.clear();
     if (!client.isStarted()) onSettled?.(true);
-    else if (hasInstalledPlaybackPlan()) void this.#stopPlan(onSettled);
+    else if (planInstaller.hasInstalledPlan()) void this.#stopPlan(onSettled);
     else void this.#fadeOut(onSettled);
   }
 
   /** The host ends the voices of its plan by itself; all others have to be ended one by one. */
   buildPlaybackStopCommands(): AudioEngineCommand[] {
-    const { buildSilenceSyntheticSourceCommands, hasInstalledPlaybackPlan, hasLiveMonitorInput } = this.#options;
-    const silence = buildSilenceSyntheticSourceCommands();
-    if (hasInstalledPlaybackPlan()) return [...silence, stopTransport(false)];
-    return [...silence, ...killPlayback(!hasLiveMonitorInput())];
+    const { monitorInput, planInstaller, utilityTone } = this.#parts;
+    const silence = utilityTone.buildSilenceSyntheticSourceCommands();
+    if (planInstaller.hasInstalledPlan()) return [...silence, stopTransport(false)];
+    return [...silence, ...killPlayback(!monitorInput.hasLiveMonitorInput())];
   }
 
   async #stopPlan(onSettled?: (isClean: boolean) => void): Promise<void> {
@@ -97,21 +85,21 @@ export class PlaybackStopController {
     const isStopped = await this.#pendingCommand;
     const isCurrent = sequence === this.#sequence;
     if (isCurrent) this.#pendingCommand = null;
-    onSettled?.(isCurrent && isStopped && !this.#options.isDisposed());
+    onSettled?.(isCurrent && isStopped && !this.#parts.state.isDisposed);
   }
 
   /** Notes that are held go on, and so the master mustn't fade. */
   async #fadeOut(onSettled?: (isClean: boolean) => void): Promise<void> {
-    const { hasLiveMonitorInput, isDisposed } = this.#options;
+    const { monitorInput, state } = this.#parts;
     const sequence = this.#sequence;
-    const fades = !hasLiveMonitorInput();
+    const fades = !monitorInput.hasLiveMonitorInput();
     const fade = { type: "set_master", gain: 0, rampMs: PlaybackStopController.STOP_FADE_MS } as const;
     this.#pendingCommand = this.#send([fades ? fade : this.#fullMaster()], "onPlaybackStop:fade-master");
     const hasFaded = await this.#pendingCommand;
     if (sequence !== this.#sequence) return;
     // At once with the timer: whoever waits must always find one or the other.
     this.#pendingCommand = null;
-    if (!hasFaded || isDisposed()) {
+    if (!hasFaded || state.isDisposed) {
       // The fade may have been carried out all the same, and would silence what is played next.
       void this.#send([this.#fullMaster()], "onPlaybackStop:restore-master-after-fade-error");
       onSettled?.(false);
@@ -119,15 +107,15 @@ export class PlaybackStopController {
     }
     this.#pendingTimer = setTimeout(async () => {
       this.#pendingTimer = null;
-      if (isDisposed()) return;
+      if (state.isDisposed) return;
       const isClean = await this.#beginCleanup("onPlaybackStop", sequence, fades);
       onSettled?.(isClean);
     }, PlaybackStopController.STOP_FLUSH_DELAY_MS);
   }
 
   #beginCleanup(label: string, sequence: number, restoresMaster: boolean): Promise<boolean> {
-    this.#options.clearPlaybackSynthVoiceTracking();
-    this.#options.clearScheduleAnchors();
+    this.#parts.voices.clearPlaybackScope();
+    this.#parts.anchors.clear();
     const cleanup = this.#cleanUp(label, sequence, restoresMaster).finally(() => {
       if (this.#cleanup === cleanup) this.#cleanup = null;
     });
@@ -171,13 +159,13 @@ export class PlaybackStopController {
 
   /** A host that doesn't answer may still be sounding. */
   async #hasResidue(count: (diagnostics: SidecarDiagnostics) => number): Promise<boolean> {
-    if (this.#options.isPlayerCurrentlyPlaying()) return true;
+    if (this.#parts.state.isPlaying) return true;
     const diagnostics = await this.#readDiagnosticsBounded();
     return !diagnostics || diagnostics.playing || count(diagnostics) > 0;
   }
 
   async #readDiagnosticsBounded(): Promise<SidecarDiagnostics | null> {
-    const { client } = this.#options;
+    const { client } = this.#parts;
     const fresh = await client.requestDiagnostics(DIAGNOSTICS_TIMEOUT_MS).catch(() => null);
     return fresh?.ok ? fresh.payload : client.getLatestDiagnostics();
   }
@@ -209,11 +197,11 @@ export class PlaybackStopController {
   }
 
   #fullMaster(): AudioEngineCommand {
-    return { type: "set_master", gain: this.#options.getCurrentMasterGain(), rampMs: 0 };
+    return { type: "set_master", gain: this.#parts.state.masterGain, rampMs: 0 };
   }
 
   #send(commands: readonly AudioEngineCommand[], label: string): Promise<boolean> {
-    return this.#options.commandBatch.sendAndAwait(commands, label);
+    return this.#parts.commandBatch.sendAndAwait(commands, label);
   }
 }
 

@@ -1,34 +1,26 @@
 import { pageLogger } from "@corvane/page/log";
 import { getLocalProjectBridge } from "@corvane/page/project/core";
 import { assetPlayability } from "@corvane/page/project/read";
+import { sessionStore } from "@corvane/page/session";
 import { sleep } from "@corvane/page/time";
 import { errorMessage, isSyntheticPresetId, type SynthPatch, type SynthSampleReference } from "@corvane/sound-catalog";
-import type { NotesByTrack, SidecarClient } from "../../host/index.ts";
+import type { NotesByTrack } from "../../host/index.ts";
 import { type OscillatorBufferIds, type PlaybackProjectSnapshot, resolveTrackSynthPatch } from "../../plans/index.ts";
 import {
   isProjectAssetRegistration,
   type ProjectAssetRegistration,
   type RegisterSampleAsset,
-  type ResolveSamplePath,
   registerProjectSampleAssetWithHost,
   type SampleRegistration,
   type SampleRegistrationResult,
   SynthSampleBufferRegistry,
   type SynthSampleContext,
 } from "../../sampler/index.ts";
+import type { BridgeParts } from "../bridgeParts.ts";
 import type { MultiTrackPlayer } from "../player/multiTrackPlayer.ts";
 import { oscillatorBufferIds } from "./sampleOscillators.ts";
 
-interface SidecarSynthSampleSessionOptions {
-  readonly client: Pick<
-    SidecarClient,
-    "registerSampleAsset" | "unregisterSampleAsset" | "requestDiagnostics" | "getLatestDiagnostics"
-  >;
-  readonly isDisposed: () => boolean;
-  readonly resolveSamplePath: ResolveSamplePath;
-  readonly getProjectId: () => string | null;
-  readonly onBatchFailure: (label: string, message: string) => void;
-}
+type Parts = Pick<BridgeParts, "client" | "options" | "readiness" | "state">;
 
 /** "loading" when the samples may still come. */
 type SynthSamplesUnavailable = (
@@ -52,7 +44,7 @@ const POLL_MS = 50;
  */
 export class SidecarSynthSampleSession {
   readonly synthSampleBuffers = new SynthSampleBufferRegistry();
-  readonly #options: SidecarSynthSampleSessionOptions;
+  readonly #parts: Parts;
   #generation = 0;
   /** By their assets' ids. */
   readonly #registered = new Set<string>();
@@ -60,8 +52,8 @@ export class SidecarSynthSampleSession {
   #requested = new Set<string>();
   readonly #monitorPreloads = new Map<string, number>();
 
-  constructor(options: SidecarSynthSampleSessionOptions) {
-    this.#options = options;
+  constructor(parts: Parts) {
+    this.#parts = parts;
   }
 
   get generation(): number {
@@ -80,8 +72,9 @@ export class SidecarSynthSampleSession {
     return this.#generation;
   }
 
-  isSessionCurrent(generation: number): boolean {
-    return !this.#options.isDisposed() && generation === this.#generation;
+  /** What has no generation belongs to every session. */
+  isSessionCurrent(generation: number | undefined): boolean {
+    return generation === undefined || (!this.#parts.state.isDisposed && generation === this.#generation);
   }
 
   // Registrations.
@@ -89,7 +82,7 @@ export class SidecarSynthSampleSession {
   /** For this session, and the project that is open now. */
   createRegisterSampleAssetHandler(): RegisterSampleAsset {
     const generation = this.#generation;
-    const projectId = this.#options.getProjectId() ?? "";
+    const projectId = sessionStore.getState().projectId ?? "";
     return async (registration) => {
       if (!this.isSessionCurrent(generation)) return STALE;
       const { assetId } = registration;
@@ -109,10 +102,9 @@ export class SidecarSynthSampleSession {
   }
 
   getRegistrationContext(): SynthSampleContext {
-    const { getProjectId, resolveSamplePath } = this.#options;
     return {
-      projectId: getProjectId(),
-      resolveSamplePath,
+      projectId: sessionStore.getState().projectId,
+      resolveSamplePath: this.#parts.options.resolveSamplePath,
       registerSampleAsset: this.createRegisterSampleAssetHandler(),
     };
   }
@@ -129,7 +121,7 @@ export class SidecarSynthSampleSession {
   async #registerFile(
     registration: Exclude<SampleRegistration, ProjectAssetRegistration>,
   ): Promise<SampleRegistrationResult> {
-    const answer = await this.#options.client.registerSampleAsset(registration);
+    const answer = await this.#parts.client.registerSampleAsset(registration);
     if (!answer.ok) return { ok: false, decoded: false, error: answer.error };
     const { decoded, pendingInstall } = answer.payload;
     return { ok: true, decoded, ...(pendingInstall !== undefined && { pendingInstall }) };
@@ -139,7 +131,7 @@ export class SidecarSynthSampleSession {
     this.#registered.delete(assetId);
     this.#requested.delete(assetId);
     try {
-      const answer = await this.#options.client.unregisterSampleAsset(assetId);
+      const answer = await this.#parts.client.unregisterSampleAsset(assetId);
       if (!answer.ok) throw new Error(answer.error.message);
     } catch (error) {
       pageLogger.debug("[SidecarSynthSampleSession] Sample could not be unregistered", { assetId, error });
@@ -178,7 +170,7 @@ export class SidecarSynthSampleSession {
 
   async #isLost(reference: SynthSampleReference): Promise<boolean> {
     if (reference.kind !== "projectAsset") return reference.kind !== "curated";
-    const projectId = this.#options.getProjectId();
+    const projectId = sessionStore.getState().projectId;
     const store = getLocalProjectBridge();
     if (!projectId || !store) return false;
     // A store that doesn't answer says nothing against a sample.
@@ -221,7 +213,7 @@ export class SidecarSynthSampleSession {
       if (this.isSessionCurrent(generation)) await this.waitForSampleBuffers(expected, MONITOR_BUFFER_TIMEOUT_MS);
     } catch (error) {
       if (!this.isSessionCurrent(generation)) return;
-      this.#options.onBatchFailure("monitor-sample-preload", errorMessage(error));
+      this.#parts.readiness.reportCommandBatchFailure("monitor-sample-preload", errorMessage(error));
     }
   }
 
@@ -247,7 +239,7 @@ export class SidecarSynthSampleSession {
   }
 
   async #countHostBuffers(): Promise<number> {
-    const { client } = this.#options;
+    const { client } = this.#parts;
     const answer = await client.requestDiagnostics().catch(() => null);
     const diagnostics = answer?.ok ? answer.payload : client.getLatestDiagnostics();
     return diagnostics?.sampleBufferCount ?? 0;

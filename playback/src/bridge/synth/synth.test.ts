@@ -1,16 +1,19 @@
 import type { AudioEngineCommand } from "@corvane/agent";
 import { pageLogger } from "@corvane/page/log";
+import { sessionSlice, sessionStore } from "@corvane/page/session";
+import { composeStoreSlices } from "@corvane/page/store";
 import { normalizeSynthPatch, type SynthSampleReference } from "@corvane/sound-catalog";
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { SidecarClient } from "../../host/index.ts";
-import type { EngineTrackRouting } from "../../plans/index.ts";
-import { type SampleRegistration, synthSampleBufferKey } from "../../sampler/index.ts";
+import { type SampleRegistration, SynthSampleBufferRegistry, synthSampleBufferKey } from "../../sampler/index.ts";
+import { BridgeState } from "../bridgeState.ts";
+import { partsWith } from "../testing/partsWith.ts";
 import { SidecarSynthSampleSession } from "./sidecarSynthSampleSession.ts";
 import { type SynthPatchChange, SynthPatchSidecarSync } from "./synthPatchSidecarSync.ts";
 import { SynthVoiceSession } from "./synthVoiceSession.ts";
 
 let sent: (readonly AudioEngineCommand[])[];
-const sendCommands = (commands: readonly AudioEngineCommand[]) => void sent.push(commands);
+const commandBatch = { send: (commands: readonly AudioEngineCommand[]) => void sent.push(commands) };
 
 beforeEach(() => {
   sent = [];
@@ -34,8 +37,9 @@ const change = (engineTrackId: number, fields: Partial<SynthPatchChange> = {}): 
 const tracksOf = (commands: readonly AudioEngineCommand[]) => commands.map((each) => "trackId" in each && each.trackId);
 
 it("sends of each track the newest patch, after its samples, and while playing all of them together", async () => {
-  let isPlaying = false;
-  const sync = new SynthPatchSidecarSync({ sendCommands, getBufferId: () => undefined, isPlaying: () => isPlaying });
+  const state = { isPlaying: false };
+  const sampleSession = { synthSampleBuffers: new SynthSampleBufferRegistry() };
+  const sync = new SynthPatchSidecarSync(partsWith({ commandBatch, sampleSession, state }));
   const [older, newer] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   sync.sync("one", change(1, { loadSamples: () => older.promise }));
   sync.sync("one", change(2, { loadSamples: () => newer.promise }));
@@ -47,7 +51,7 @@ it("sends of each track the newest patch, after its samples, and while playing a
   expect(sent.map(tracksOf)).toEqual([[2]]);
   expect(sync.hasPendingForTrack("one")).toBe(false);
 
-  isPlaying = true;
+  state.isPlaying = true;
   sent = [];
   for (const id of [1, 2, 3, 1]) sync.sync(`track ${id}`, change(id));
   sync.sync("gone", change(4));
@@ -64,26 +68,26 @@ it("sends of each track the newest patch, after its samples, and while playing a
 });
 
 it("starts a note once its samples are there, if its key is still down", async () => {
-  let routing: EngineTrackRouting | undefined = { engineTrackId: 7, presetId: "Sine Wave", isSynthetic: true } as never;
-  let load = Promise.withResolvers<void>();
+  const state = new BridgeState();
+  state.wiredTracks.upsert({ trackId: "one", engineTrackId: 7, presetId: "Sine Wave", isSynthetic: true } as never);
+  let load = Promise.withResolvers<readonly string[]>();
   let missing: string[] = [];
-  const onNoteOnBlocked = vi.fn();
-  const voices = new SynthVoiceSession({
-    sendCommands,
-    onNoteOnBlocked,
-    getTempoBpm: () => 120,
-    getTrackInstrumentSource: () => null,
-    getRouting: () => routing,
-    synthSampleBuffers: { getBufferIdForReference: () => undefined, getMissingSampleIdsFromPatch: () => missing },
-    ensureSynthSampleBuffersForPatch: () => load.promise,
-    canDispatchSynthNoteOn: ({ length }) => length === 0,
-  });
+  const onSynthSampleNoteOnBlocked = vi.fn();
+  const synthSampleBuffers = new SynthSampleBufferRegistry();
+  vi.spyOn(synthSampleBuffers, "getMissingSampleIdsFromPatch").mockImplementation(() => missing);
+  const sampleSession = {
+    synthSampleBuffers,
+    ensureBuffersForPatch: () => load.promise,
+    canDispatchSynthNoteOn: ({ length }: readonly string[]) => length === 0,
+  };
+  const options = { onSynthSampleNoteOnBlocked };
+  const voices = new SynthVoiceSession(partsWith({ commandBatch, options, sampleSession, state }));
   const note = { trackId: "one", pitch: 69 };
   const strike = () => voices.sendNoteOn({ ...note, velocity: 127, voiceScope: "monitor" });
   const settle = () => vi.advanceTimersByTimeAsync(0);
   strike();
   voices.sendNoteOff(note);
-  load.resolve();
+  load.resolve([]);
   await settle();
   expect(sent).toEqual([]);
 
@@ -100,7 +104,11 @@ it("starts a note once its samples are there, if its key is still down", async (
   missing = ["lost"];
   strike();
   await settle();
-  expect(onNoteOnBlocked).toHaveBeenCalledWith({ trackId: "one", missingSampleIds: ["lost"], voiceScope: "monitor" });
+  expect(onSynthSampleNoteOnBlocked).toHaveBeenCalledWith({
+    trackId: "one",
+    missingSampleIds: ["lost"],
+    voiceScope: "monitor",
+  });
   missing = [];
   load = Promise.withResolvers();
   load.reject(new Error("no host"));
@@ -112,7 +120,7 @@ it("starts a note once its samples are there, if its key is still down", async (
   load = Promise.withResolvers();
   strike();
   expect(voices.hasLiveMonitorInput()).toBe(true);
-  routing = undefined;
+  state.wiredTracks.routings = [];
   voices.sendNoteOff(note);
   expect(voices.hasLiveMonitorInput()).toBe(false);
 });
@@ -120,13 +128,11 @@ it("starts a note once its samples are there, if its key is still down", async (
 function startSampleSession() {
   const client = new SidecarClient();
   const unregister = vi.spyOn(client, "unregisterSampleAsset");
-  const session = new SidecarSynthSampleSession({
-    client,
-    isDisposed: () => false,
-    getProjectId: () => "song",
-    onBatchFailure: vi.fn(),
-    resolveSamplePath: async () => null,
-  });
+  onTestFinished(composeStoreSlices(sessionSlice).bind());
+  sessionStore.setState({ projectId: "song" });
+  const options = { resolveSamplePath: async () => null };
+  const readiness = { reportCommandBatchFailure: vi.fn() };
+  const session = new SidecarSynthSampleSession(partsWith({ client, options, readiness, state: new BridgeState() }));
   return { client, session, unregister };
 }
 

@@ -1,14 +1,11 @@
-import type { AudioEngineCommand, SynthPatchWire } from "@corvane/agent";
+import type { SynthPatchWire } from "@corvane/agent";
 import { pageLogger } from "@corvane/page/log";
 import type { SynthPatch } from "@corvane/sound-catalog";
 import { buildEngineSynthPatch, withOscillatorBufferIds } from "../../plans/index.ts";
-import { type GetBufferId, oscillatorBufferIds } from "./sampleOscillators.ts";
+import type { BridgeParts } from "../bridgeParts.ts";
+import { oscillatorBufferIds } from "./sampleOscillators.ts";
 
-interface SynthPatchSidecarSyncOptions {
-  readonly sendCommands: (commands: readonly AudioEngineCommand[]) => void;
-  readonly getBufferId: GetBufferId;
-  readonly isPlaying: () => boolean;
-}
+type Parts = Pick<BridgeParts, "commandBatch" | "sampleSession" | "state">;
 
 export interface SynthPatchChange {
   readonly engineTrackId: number;
@@ -30,20 +27,20 @@ export class SynthPatchSidecarSync {
   static readonly COALESCE_MS = 16;
   static readonly LIVE_RAMP_MS = 10;
 
-  readonly #options: SynthPatchSidecarSyncOptions;
+  readonly #parts: Parts;
   readonly #newest = new Map<string, SynthPatchChange>();
   readonly #loads = new Map<string, Promise<void>>();
   readonly #pending = new Map<string, PendingPatch>();
   #timer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(options: SynthPatchSidecarSyncOptions) {
-    this.#options = options;
+  constructor(parts: Parts) {
+    this.#parts = parts;
   }
 
   sync(trackId: string, change: SynthPatchChange): void {
     this.#newest.set(trackId, change);
     this.#loads.delete(trackId);
-    const wasPlaying = this.#options.isPlaying();
+    const wasPlaying = this.#parts.state.isPlaying;
     if (!change.loadSamples) {
       this.#queue(trackId, change, wasPlaying);
       return;
@@ -83,9 +80,10 @@ export class SynthPatchSidecarSync {
 
   /** As the engine takes it, with the samples that the host holds by now. */
   buildPatchWire(patch: SynthPatch, tempoBpm: number, levelDb: number): SynthPatchWire {
+    const { synthSampleBuffers } = this.#parts.sampleSession;
     return withOscillatorBufferIds(
       buildEngineSynthPatch(patch, tempoBpm, levelDb),
-      oscillatorBufferIds(patch, this.#options.getBufferId),
+      oscillatorBufferIds(patch, (reference) => synthSampleBuffers.getBufferIdForReference(reference)),
     );
   }
 
@@ -116,7 +114,7 @@ export class SynthPatchSidecarSync {
     const patches = trackIds.flatMap((trackId) => this.#pending.get(trackId) ?? []);
     for (const trackId of trackIds) this.#pending.delete(trackId);
     if (patches.length === 0) return;
-    this.#options.sendCommands(
+    this.#parts.commandBatch.send(
       patches.map(({ engineTrackId, patch }) => ({
         type: "set_synth_patch",
         trackId: engineTrackId,

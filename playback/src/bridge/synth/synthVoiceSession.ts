@@ -7,7 +7,8 @@ import {
   resolveTrackSynthPatch,
   type SynthSource,
 } from "../../plans/index.ts";
-import { midiToFrequencyHz, type SynthSampleBufferRegistry } from "../../sampler/index.ts";
+import { midiToFrequencyHz } from "../../sampler/index.ts";
+import type { BridgeParts } from "../bridgeParts.ts";
 import { oscillatorBufferIds } from "./sampleOscillators.ts";
 
 export interface BlockedSynthNote {
@@ -16,19 +17,7 @@ export interface BlockedSynthNote {
   readonly voiceScope: VoiceScope;
 }
 
-interface SynthVoiceSessionOptions {
-  readonly getRouting: (trackId: string) => EngineTrackRouting | undefined;
-  readonly getTrackInstrumentSource: (trackId: string) => SynthSource;
-  readonly getTempoBpm: () => number;
-  readonly sendCommands: (commands: readonly AudioEngineCommand[]) => void;
-  readonly synthSampleBuffers: Pick<
-    SynthSampleBufferRegistry,
-    "getBufferIdForReference" | "getMissingSampleIdsFromPatch"
-  >;
-  readonly ensureSynthSampleBuffersForPatch: (patch: SynthPatch) => Promise<unknown>;
-  readonly canDispatchSynthNoteOn: (missingSampleIds: readonly string[]) => boolean;
-  readonly onNoteOnBlocked?: (note: BlockedSynthNote) => void;
-}
+type Parts = Pick<BridgeParts, "commandBatch" | "options" | "sampleSession" | "state">;
 
 /** Names of a note, by which it can be ended or taken back. */
 interface SynthNoteNames {
@@ -63,12 +52,12 @@ interface Voice {
 
 /** The synthesizers' notes that are played live. Each waits for its patch's samples, unless its key goes up before. */
 export class SynthVoiceSession {
-  readonly #options: SynthVoiceSessionOptions;
+  readonly #parts: Parts;
   readonly #voices = new Map<string, Voice>();
   #lastVoiceId = 0;
 
-  constructor(options: SynthVoiceSessionOptions) {
-    this.#options = options;
+  constructor(parts: Parts) {
+    this.#parts = parts;
   }
 
   get trackedCount(): number {
@@ -82,7 +71,7 @@ export class SynthVoiceSession {
   sendNoteOn(note: StartedSynthNote): void {
     const { trackId, voiceScope } = note;
     const key = voiceKey(note);
-    if (!this.#options.getRouting(trackId) || this.#voices.has(key)) return;
+    if (!this.#routingOf(trackId) || this.#voices.has(key)) return;
     const voice: Voice = { voiceId: ++this.#lastVoiceId, trackId, voiceScope, isDispatched: false };
     this.#voices.set(key, voice);
     void this.#start(note, key, voice);
@@ -93,20 +82,20 @@ export class SynthVoiceSession {
     const key = voiceKey(note);
     const voice = this.#voices.get(key);
     this.#voices.delete(key);
-    const routing = this.#options.getRouting(note.trackId);
+    const routing = this.#routingOf(note.trackId);
     if (!voice?.isDispatched || !routing) return;
-    this.#options.sendCommands([{ ...noteOff(voice, routing), ...scheduleOf(note) }]);
+    this.#parts.commandBatch.send([{ ...noteOff(voice, routing), ...scheduleOf(note) }]);
   }
 
   releasePlaybackVoices(): void {
     const commands: AudioEngineCommand[] = [];
     for (const [key, voice] of this.#voices) {
-      const routing = this.#options.getRouting(voice.trackId);
+      const routing = this.#routingOf(voice.trackId);
       if (voice.voiceScope !== "playback" || !routing?.isSynthetic) continue;
       commands.push(noteOff(voice, routing));
       this.#voices.delete(key);
     }
-    if (commands.length > 0) this.#options.sendCommands(commands);
+    if (commands.length > 0) this.#parts.commandBatch.send(commands);
   }
 
   /** For voices that the engine ends by itself. */
@@ -119,37 +108,44 @@ export class SynthVoiceSession {
   }
 
   async #start(note: StartedSynthNote, key: string, voice: Voice): Promise<void> {
-    const { getRouting, ensureSynthSampleBuffersForPatch, synthSampleBuffers, ...options } = this.#options;
+    const { commandBatch, options, sampleSession } = this.#parts;
     const { trackId, voiceScope } = note;
     const isAwaited = () => this.#voices.get(key) === voice;
     try {
       const patch = this.#patchOf(trackId);
       await note.beforeDispatch?.();
-      await ensureSynthSampleBuffersForPatch(patch);
-      const routing = getRouting(trackId);
+      await sampleSession.ensureBuffersForPatch(patch);
+      const routing = this.#routingOf(trackId);
       if (!isAwaited()) return;
       if (!routing) {
         this.#voices.delete(key);
         return;
       }
-      const missingSampleIds = synthSampleBuffers.getMissingSampleIdsFromPatch(patch);
-      if (!options.canDispatchSynthNoteOn(missingSampleIds)) {
+      const missingSampleIds = sampleSession.synthSampleBuffers.getMissingSampleIdsFromPatch(patch);
+      if (!sampleSession.canDispatchSynthNoteOn(missingSampleIds)) {
         this.#voices.delete(key);
-        options.onNoteOnBlocked?.({ trackId, missingSampleIds, voiceScope });
+        options.onSynthSampleNoteOnBlocked?.({ trackId, missingSampleIds, voiceScope });
         return;
       }
       voice.isDispatched = true;
       const layer = this.#buildSynthLayer(note, voice.voiceId, routing);
-      options.sendCommands([{ type: "synth_note_on", layer, ...scheduleOf(note) }]);
+      commandBatch.send([{ type: "synth_note_on", layer, ...scheduleOf(note) }]);
     } catch (error) {
       if (isAwaited() && !voice.isDispatched) this.#voices.delete(key);
       pageLogger.warn("[SynthVoiceSession] Note could not be prepared", { trackId, error });
     }
   }
 
+  #routingOf(trackId: string): EngineTrackRouting | undefined {
+    return this.#parts.state.wiredTracks.routingOf(trackId);
+  }
+
+  #sourceOf(trackId: string): SynthSource {
+    return this.#parts.state.player?.getTrackState(trackId)?.instrumentSource;
+  }
+
   #patchOf(trackId: string): SynthPatch {
-    const { getRouting, getTrackInstrumentSource } = this.#options;
-    return resolveTrackSynthPatch(getRouting(trackId)?.presetId, getTrackInstrumentSource(trackId));
+    return resolveTrackSynthPatch(this.#routingOf(trackId)?.presetId, this.#sourceOf(trackId));
   }
 
   /** The track may have got another patch since its key went down: the note sounds as the track does now. */
@@ -158,9 +154,11 @@ export class SynthVoiceSession {
     voiceId: number,
     { engineTrackId }: EngineTrackRouting,
   ): SynthVoiceLayer {
-    const { synthSampleBuffers, getTempoBpm, getTrackInstrumentSource } = this.#options;
+    const { sampleSession, state } = this.#parts;
     const patch = this.#patchOf(trackId);
-    const { oscA, oscB } = oscillatorBufferIds(patch, (each) => synthSampleBuffers.getBufferIdForReference(each));
+    const { oscA, oscB } = oscillatorBufferIds(patch, (each) =>
+      sampleSession.synthSampleBuffers.getBufferIdForReference(each),
+    );
     return buildSynthVoiceLayer({
       trackId: engineTrackId,
       voiceId,
@@ -170,8 +168,8 @@ export class SynthVoiceSession {
       pitchMidi: pitch,
       velocity: velocity / 127,
       pan: 0,
-      levelDb: getTrackInstrumentSource(trackId)?.levelDb ?? 0,
-      tempoBpm: getTempoBpm(),
+      levelDb: this.#sourceOf(trackId)?.levelDb ?? 0,
+      tempoBpm: state.tempoBpm,
       oscABufferId: oscA,
       oscBBufferId: oscB,
     });

@@ -1,4 +1,6 @@
 import { SIDECAR_ENGINE_MAX_TRACKS } from "@corvane/agent";
+import { getWorkingAppView } from "@corvane/page/project/core";
+import type { BridgeParts } from "../bridgeParts.ts";
 
 /** The player's track on which presets are tried out. No project has it. */
 export const AUDITION_TRACK_ID = "__instrument_audition__";
@@ -6,20 +8,15 @@ export const AUDITION_TRACK_ID = "__instrument_audition__";
 /** Those that are left always belong to the metronome. */
 export const MOST_ENGINE_TRACKS_FOR_PROJECT = SIDECAR_ENGINE_MAX_TRACKS - 4;
 
-interface EngineTrackIdsOptions {
-  /** Also of one that is only proposed so far. */
-  readonly isProjectTrack: (trackId: string) => boolean;
-  /** The engine has been told of it, and not yet to forget it. */
-  readonly isWired: (trackId: string) => boolean;
-}
+type Parts = Pick<BridgeParts, "options" | "state">;
 
 /** The numbers by which the engine knows the tracks. */
 export class EngineTrackIds {
-  readonly #options: EngineTrackIdsOptions;
+  readonly #parts: Parts;
   readonly #idByTrack = new Map<string, number>();
 
-  constructor(options: EngineTrackIdsOptions) {
-    this.#options = options;
+  constructor(parts: Parts) {
+    this.#parts = parts;
   }
 
   /**
@@ -29,14 +26,21 @@ export class EngineTrackIds {
   allocate(trackId: string, wiredWith: ReadonlySet<string> = new Set()): number | undefined {
     const known = this.#idByTrack.get(trackId);
     if (known !== undefined) return known;
-    const { isProjectTrack, isWired } = this.#options;
-    const isNeeded = (each: string) => each === AUDITION_TRACK_ID || wiredWith.has(each) || isProjectTrack(each);
+    const isNeeded = (each: string) => each === AUDITION_TRACK_ID || wiredWith.has(each) || this.isProjectTrack(each);
+    // The engine has been told of it, and not yet to forget it.
+    const isWired = (each: string) => this.#parts.state.wiredTracks.routingOf(each) !== undefined;
     // What is left of a deleted track may still sound, so its number is the last to be taken.
     const id = this.#lowestFree((each) => isNeeded(each) || isWired(each)) ?? this.#lowestFree(isNeeded);
     if (id === undefined) return undefined;
     for (const [other, held] of this.#idByTrack) if (held === id) this.#idByTrack.delete(other);
     this.#idByTrack.set(trackId, id);
     return id;
+  }
+
+  /** Also of one that is only proposed so far. */
+  isProjectTrack(trackId: string): boolean {
+    const { readProjectState = getWorkingAppView } = this.#parts.options;
+    return readProjectState().entities.tracks.has(trackId);
   }
 
   /** For another project. */

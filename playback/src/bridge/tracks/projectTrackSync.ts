@@ -1,42 +1,44 @@
 import type { AudioEngineCommand } from "@corvane/agent";
 import { pageLogger } from "@corvane/page/log";
-import type { CommandBatchQueue } from "../../host/index.ts";
 import { type EngineTrackRouting, type RoutingBuilder, type RoutingRequest, trackRouting } from "../../plans/index.ts";
+import type { BridgeParts } from "../bridgeParts.ts";
 import type { TrackSyncRequest } from "../playbackBridge.ts";
-import { type EngineEffectOptions, engineEffectDescriptors } from "./engineEffects.ts";
-import { type EngineTrackIds, MOST_ENGINE_TRACKS_FOR_PROJECT } from "./engineTrackIds.ts";
+import { engineEffectDescriptors } from "./engineEffects.ts";
+import { MOST_ENGINE_TRACKS_FOR_PROJECT } from "./engineTrackIds.ts";
+import { withLiveParameters } from "./liveParameters.ts";
 import { buildTrackSyncCommands } from "./trackSyncCommands.ts";
-import type { WiredTracks } from "./wiredTracks.ts";
 
-interface ProjectTrackSyncOptions extends EngineEffectOptions {
-  readonly wiredTracks: WiredTracks;
-  readonly engineTrackIds: EngineTrackIds;
-  readonly commandBatch: Pick<CommandBatchQueue, "sendAndAwait">;
-  /** On which a live note is held. */
-  readonly getHeldTrackIds: () => ReadonlySet<string>;
-  /** A new sample session begins; the schedule's anchors and the last diagnostics belong to the past. */
-  readonly onEngineReset: () => void;
-  /** Their patches, and their samplers' knobs. */
-  readonly syncTrackInstruments: (routings: readonly EngineTrackRouting[], tempoBpm: number | undefined) => void;
-  readonly setCurrentMasterGain: (gain: number) => void;
-}
+type Parts = Pick<
+  BridgeParts,
+  | "anchors"
+  | "client"
+  | "commandBatch"
+  | "controls"
+  | "engineTrackIds"
+  | "monitorInput"
+  | "options"
+  | "planFollowUp"
+  | "planInstaller"
+  | "sampleSession"
+  | "state"
+>;
 
 const DEFAULT_MASTER_GAIN = 0.72;
 
 /** Lets the engine have the project's tracks. */
 export class ProjectTrackSync implements RoutingBuilder {
-  readonly #options: ProjectTrackSyncOptions;
+  readonly #parts: Parts;
   readonly #leftOut = new Set<string>();
 
-  constructor(options: ProjectTrackSyncOptions) {
-    this.#options = options;
+  constructor(parts: Parts) {
+    this.#parts = parts;
   }
 
   buildRoutings(request: RoutingRequest): readonly EngineTrackRouting[] {
     const trackIds = request.trackIds.toSorted();
     const wiredWith = new Set(trackIds);
     return trackIds.flatMap((trackId) => {
-      const engineTrackId = this.#options.engineTrackIds.allocate(trackId, wiredWith);
+      const engineTrackId = this.#parts.engineTrackIds.allocate(trackId, wiredWith);
       if (engineTrackId !== undefined) return trackRouting(trackId, engineTrackId, request);
       this.#warnOfLeftOut(trackId, request);
       return [];
@@ -44,36 +46,47 @@ export class ProjectTrackSync implements RoutingBuilder {
   }
 
   /** Ends with false when the engine has refused. */
-  async syncProjectTracks({
-    resetEngine = true,
-    masterGain = DEFAULT_MASTER_GAIN,
-    tempoBpm,
-    muteOutput,
-    ignoresSolo,
-    ...request
-  }: TrackSyncRequest): Promise<boolean> {
-    const { wiredTracks, commandBatch, getHeldTrackIds } = this.#options;
+  async syncProjectTracks(given: TrackSyncRequest): Promise<boolean> {
+    const { commandBatch, controls, monitorInput, options, planFollowUp, planInstaller, state } = this.#parts;
+    const request = withLiveParameters(given, options.readDesiredRuntime());
+    const { resetEngine = true, masterGain = DEFAULT_MASTER_GAIN, tempoBpm, muteOutput, ignoresSolo } = request;
+    const { wiredTracks } = state;
     const { effectDescriptors } = wiredTracks;
-    const held = getHeldTrackIds();
+    const held = monitorInput.heldTrackIds;
     const before = wiredTracks.routings;
     const routings = wiredTracks.withKept(request.routings, (trackId) => held.has(trackId));
     wiredTracks.routings = routings;
     effectDescriptors.clear();
     for (const { trackId, effects } of routings) {
-      effectDescriptors.set(trackId, engineEffectDescriptors(effects, tempoBpm, this.#options));
+      effectDescriptors.set(trackId, engineEffectDescriptors(effects, tempoBpm, options));
     }
 
     const heardGain = muteOutput && held.size === 0 ? 0 : masterGain;
     const heard = ignoresSolo ? routings.map((routing) => ({ ...routing, solo: false })) : routings;
     const sync = { routings: heard, effectDescriptors, masterGain: heardGain, resetEngine };
     const commands = buildTrackSyncCommands(sync);
-    if (resetEngine) this.#options.onEngineReset();
+    if (resetEngine) this.#forgetSession();
     else commands.push(...removalsOf(before, routings));
     if (!(await commandBatch.sendAndAwait(commands, "syncProjectTracks", { skipUnchangedState: true }))) return false;
 
-    this.#options.syncTrackInstruments(routings, tempoBpm);
-    this.#options.setCurrentMasterGain(masterGain);
+    commandBatch.sendTogether(() => {
+      for (const routing of routings) controls.syncTrackInstrument(routing, tempoBpm);
+    });
+    state.masterGain = masterGain;
+    if (resetEngine) {
+      // The engine has lost its plan with all else.
+      planInstaller.clearFingerprint();
+      planFollowUp.clear();
+    }
     return true;
+  }
+
+  /** An engine that begins anew has neither the samples nor the schedule that it had. */
+  #forgetSession(): void {
+    const { anchors, client, sampleSession } = this.#parts;
+    sampleSession.beginNewSession();
+    anchors.clear();
+    client.clearCachedDiagnostics();
   }
 
   #warnOfLeftOut(trackId: string, { tracksById }: RoutingRequest): void {

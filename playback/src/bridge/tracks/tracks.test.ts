@@ -3,29 +3,24 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type AudioEngineCommand, RAVO_AUDIO_HOST_ALLOWED_SAMPLE_ROOTS_ENV } from "@corvane/agent";
 import { pageLogger } from "@corvane/page/log";
+import { sessionSlice } from "@corvane/page/session";
+import { composeStoreSlices } from "@corvane/page/store";
+import { testTrack } from "@corvane/project-ops/testing/project.ts";
 import { afterEach, expect, it, onTestFinished, vi } from "vitest";
-import {
-  buildAudioEngineConfig,
-  CommandBatchQueue,
-  MockSidecarTransport,
-  SidecarClient,
-  type SidecarTransport,
-} from "../../host/index.ts";
+import { MockSidecarTransport, type SidecarClient, type SidecarTransport } from "../../host/index.ts";
 import { NativeHostTransport } from "../../host/testing/nativeHostTransport.ts";
 import { fetchInstalledSampleShape } from "../../library/index.ts";
-import { type PlaybackTrackRecord, resolveTrackSynthPatch, type TrackPlaybackParams } from "../../plans/index.ts";
+import type { PlaybackTrackRecord, TrackPlaybackParams } from "../../plans/index.ts";
+import { ExportRoutingBuilder } from "../../plans/offline/exportRoutingBuilder.ts";
+import { projectState } from "../../plans/testing/projectState.ts";
 import { wavFile } from "../../plans/testing/wavFile.ts";
 import { instrumentOf } from "../../sampler/testing/instrument.ts";
+import { BridgeParts } from "../bridgeParts.ts";
 import type { TrackSyncRequest } from "../playbackBridge.ts";
 import { MultiTrackPlayer } from "../player/multiTrackPlayer.ts";
-import { SidecarSynthSampleSession } from "../synth/sidecarSynthSampleSession.ts";
-import { SynthPatchSidecarSync } from "../synth/synthPatchSidecarSync.ts";
-import { SynthVoiceSession } from "../synth/synthVoiceSession.ts";
-import { AUDITION_TRACK_ID, EngineTrackIds } from "./engineTrackIds.ts";
+import { AUDITION_TRACK_ID } from "./engineTrackIds.ts";
 import { withLiveParameters } from "./liveParameters.ts";
-import { ProjectTrackSync } from "./projectTrackSync.ts";
-import { isSidecarRoutedSamplerTrack, TrackWirePrep } from "./trackWirePrep.ts";
-import { WiredTracks } from "./wiredTracks.ts";
+import { isSidecarRoutedSamplerTrack } from "./trackWirePrep.ts";
 
 vi.mock("../../library/index.ts", async (importOriginal) => ({
   ...(await importOriginal<object>()),
@@ -35,12 +30,24 @@ vi.mock("../../library/index.ts", async (importOriginal) => ({
 
 afterEach(() => vi.restoreAllMocks());
 
-/** The bridge's parts for tracks, on a host that is ready. */
+/** The bridge's parts, on a host that is ready. */
 async function startTracks(transport: SidecarTransport = new MockSidecarTransport(), samplePath = "/sample.wav") {
-  const client = new SidecarClient({ transport });
-  const opened = await client.openDevice({ bufferFrames: 256 });
-  if (!opened.ok) throw new Error(opened.error.message);
-  await client.configure(buildAudioEngineConfig(opened.payload.sampleRate, { maxTracks: 256 }));
+  onTestFinished(composeStoreSlices(sessionSlice).bind());
+  const project = { trackIds: [] as string[], held: new Set<string>() };
+  const failures: string[] = [];
+  const parts = new BridgeParts(
+    {
+      transport,
+      resolveSamplePath: async () => samplePath,
+      readDesiredRuntime: () => ({ projectId: null, trackParams: () => null, masterVolumeDb: 0, tempoBpm: null }),
+      readProjectState: () => projectState(project.trackIds.map((id) => ({ ...testTrack(1), id }))),
+      onFatalError: ({ message }) => void failures.push(message),
+    },
+    new ExportRoutingBuilder(),
+  );
+  const { client, monitorInput, readiness, state, trackSync } = parts;
+  vi.spyOn(monitorInput, "heldTrackIds", "get").mockImplementation(() => project.held);
+  expect(await readiness.waitForProcessorRunning()).toBe(true);
   /** All that the engine was told. */
   const commands: AudioEngineCommand[] = [];
   const send = client.commandBatch.bind(client);
@@ -48,73 +55,7 @@ async function startTracks(transport: SidecarTransport = new MockSidecarTranspor
     commands.push(...batch.commands);
     return send(batch, options);
   });
-
-  const project = { trackIds: [] as string[], held: new Set<string>(), masterGain: 0.9, failures: [] as unknown[] };
   const player = new MultiTrackPlayer();
-  const wiredTracks = new WiredTracks();
-  const isProjectTrack = (trackId: string) => project.trackIds.includes(trackId);
-  const isWired = (trackId: string) => wiredTracks.routingOf(trackId) !== undefined;
-  const engineTrackIds = new EngineTrackIds({ isProjectTrack, isWired });
-  const onBatchFailure = (...failure: unknown[]) => void project.failures.push(failure);
-  const sampleSession = new SidecarSynthSampleSession({
-    client,
-    onBatchFailure,
-    isDisposed: () => false,
-    getProjectId: () => null,
-    resolveSamplePath: async () => samplePath,
-  });
-  const commandBatch = new CommandBatchQueue({
-    client,
-    onBatchFailure,
-    isDisposed: () => false,
-    isSampleSessionCurrent: (generation) => generation === undefined || sampleSession.isSessionCurrent(generation),
-    getScheduleTimes: () => ({ productPlaybackAudioStartTime: null, sidecarPlaybackScheduleStartTime: null }),
-  });
-  const { synthSampleBuffers } = sampleSession;
-  const sendCommands = (commands: readonly AudioEngineCommand[]) => commandBatch.send(commands);
-  const patches = new SynthPatchSidecarSync({
-    sendCommands,
-    isPlaying: () => false,
-    getBufferId: (reference) => synthSampleBuffers.getBufferIdForReference(reference),
-  });
-  const voices = new SynthVoiceSession({
-    sendCommands,
-    synthSampleBuffers,
-    getTempoBpm: () => 120,
-    getRouting: (trackId) => wiredTracks.routingOf(trackId),
-    getTrackInstrumentSource: (trackId) => player.getTrackState(trackId)?.instrumentSource,
-    ensureSynthSampleBuffersForPatch: (patch) => sampleSession.ensureBuffersForPatch(patch),
-    canDispatchSynthNoteOn: (missing) => sampleSession.canDispatchSynthNoteOn(missing),
-  });
-  const shared = { wiredTracks, engineTrackIds, commandBatch, getHeldTrackIds: () => project.held };
-  const trackSync = new ProjectTrackSync({
-    ...shared,
-    onEngineReset: () => void sampleSession.beginNewSession(),
-    syncTrackInstruments(routings, tempoBpm = 120) {
-      for (const { trackId, engineTrackId, isSynthetic, presetId } of routings) {
-        const patch = resolveTrackSynthPatch(presetId, null);
-        if (isSynthetic) patches.sync(trackId, { engineTrackId, patch, tempoBpm, levelDb: 0 });
-      }
-    },
-    setCurrentMasterGain(gain) {
-      project.masterGain = gain;
-    },
-  });
-  const wirePrep = new TrackWirePrep({
-    ...shared,
-    client,
-    sampleSession,
-    isProjectTrack,
-    resolveSamplePath: async () => samplePath,
-    isProcessorRecentlyVerified: () => true,
-    waitForProcessorRunning: async () => true,
-    needsGraphMutationQuiesce: async () => false,
-    quiesceForGraphMutation: async () => true,
-    syncProjectTracks: (request) => trackSync.syncProjectTracks(request),
-    getCurrentMasterGain: () => project.masterGain,
-    getTempoBpm: () => 120,
-    setPlayer: () => {},
-  });
 
   /** Of a project that has these tracks. */
   const routingsOf = (tracks: Readonly<Record<string, Partial<PlaybackTrackRecord>>>) => {
@@ -124,19 +65,7 @@ async function startTracks(transport: SidecarTransport = new MockSidecarTranspor
   };
   const numbersOf = (tracks: Parameters<typeof routingsOf>[0]) =>
     Object.fromEntries(routingsOf(tracks).map(({ trackId, engineTrackId }) => [trackId, engineTrackId]));
-  return {
-    client,
-    player,
-    project,
-    commands,
-    wiredTracks,
-    sampleSession,
-    voices,
-    trackSync,
-    wirePrep,
-    routingsOf,
-    numbersOf,
-  };
+  return { ...parts, state, player, project, failures, commands, routingsOf, numbersOf };
 }
 
 const peakOf = (client: SidecarClient) => client.getLatestDiagnostics()?.peakOutput ?? 0;
@@ -171,7 +100,7 @@ it("leaves out the tracks that the engine has no room for, and says so once", as
 });
 
 it("takes away what the project no longer has, but never a track on which a key is held", async () => {
-  const { trackSync, routingsOf, commands, project, wiredTracks } = await startTracks();
+  const { trackSync, routingsOf, commands, project, state } = await startTracks();
   const routings = routingsOf({ a: {}, b: {}, c: {} });
   await trackSync.syncProjectTracks({ routings, masterGain: 0.5 });
   const heardOf = async (request: TrackSyncRequest) => {
@@ -185,13 +114,13 @@ it("takes away what the project no longer has, but never a track on which a key 
     { type: "set_master", gain: 0.6, rampMs: 10 },
     { type: "remove_track", trackId: 3 },
   ]);
-  expect(wiredTracks.routings.map(({ trackId }) => trackId)).toEqual(["a", "b"]);
+  expect(state.wiredTracks.routings.map(({ trackId }) => trackId)).toEqual(["a", "b"]);
   project.held = new Set();
   expect(await heardOf(request)).toEqual([
     { type: "set_master", gain: 0, rampMs: 10 },
     { type: "remove_track", trackId: 2 },
   ]);
-  expect(project.masterGain).toBe(0.6);
+  expect(state.masterGain).toBe(0.6);
 });
 
 it("lets a control that was turned during a preparation have its way", async () => {
@@ -218,7 +147,7 @@ it("gives up a wiring for a newer one", async () => {
 });
 
 it("lets a preset be heard while a track has the solo", async () => {
-  const { client, trackSync, wirePrep, player, routingsOf, voices, project } = await startTracks(
+  const { client, trackSync, wirePrep, player, routingsOf, voices, failures } = await startTracks(
     new NativeHostTransport(),
   );
   await trackSync.syncProjectTracks({ routings: routingsOf({ a: { solo: true }, b: {} }) });
@@ -241,7 +170,7 @@ it("lets a preset be heard while a track has the solo", async () => {
     await client.requestDiagnostics();
     expect(peakOf(client)).toBeGreaterThan(0.01);
   });
-  expect(project.failures).toEqual([]);
+  expect(failures).toEqual([]);
 });
 
 it("has the host play a sampler, whose samples come back when the tracks are wired anew", async () => {
@@ -270,13 +199,13 @@ it("has the host play a sampler, whose samples come back when the tracks are wir
   }
   expect(isSidecarRoutedSamplerTrack(player, routings[0]!)).toBe(true);
   expect(isSidecarRoutedSamplerTrack(player, { trackId: "a", engineTrackId: 9 })).toBe(false);
-  player.getTrackState("a")!.node!.triggerAttack(60, 1, "a:live:60");
+  tracks.monitorInput.noteOn("a", 60, 127);
   await vi.waitFor(async () => {
     await client.requestDiagnostics();
     expect(peakOf(client)).toBeGreaterThan(0.01);
   });
   expect(await wirePrep.refreshNoteBuffersForPlayback(player, {}, { fullPreloadTrackIds: ["a"] })).toBe(true);
-  expect(tracks.project.failures).toEqual([]);
+  expect(tracks.failures).toEqual([]);
 
   // Tracks that come later are played as well, and the others play on meanwhile.
   const { generation } = tracks.sampleSession;
@@ -290,7 +219,7 @@ it("has the host play a sampler, whose samples come back when the tracks are wir
   wirePrep.routeUnroutedSamplerTracks(player);
   expect(areRouted()).toEqual([true, true, true]);
   expect(tracks.sampleSession.generation).toBe(generation);
-  expect(tracks.project.failures).toEqual([]);
+  expect(tracks.failures).toEqual([]);
 
   player.retainOnlyTracks([]);
   wirePrep.collectUnusedSampleAssets(player);

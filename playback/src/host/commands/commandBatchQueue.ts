@@ -46,14 +46,28 @@ export class CommandBatchQueue {
   /** The last number that was used here, or that the host has told of. */
   #lastSequence = 0;
   #tail: Promise<unknown> = Promise.resolve();
+  #together: AudioEngineCommand[] | null = null;
 
   constructor(options: CommandBatchQueueOptions) {
     this.#options = options;
   }
 
   /** For gestures, which never wait. */
-  send(commands: readonly AudioEngineCommand[], options?: SendOptions): void {
-    void this.sendBatch(commands, "sendCommands", options);
+  send(commands: readonly AudioEngineCommand[]): void {
+    if (this.#together) this.#together.push(...commands);
+    else void this.sendBatch(commands, "sendCommands");
+  }
+
+  /** One batch for all that is sent meanwhile: hundreds of tracks would otherwise wait for as many answers. */
+  sendTogether(change: () => void): void {
+    const commands: AudioEngineCommand[] = [];
+    this.#together = commands;
+    try {
+      change();
+    } finally {
+      this.#together = null;
+    }
+    this.send(commands);
   }
 
   async sendAndAwait(commands: readonly AudioEngineCommand[], label: string, options?: SendOptions): Promise<boolean> {
