@@ -8,7 +8,6 @@ import {
   useState,
 } from "react";
 import { useEscapeKey } from "../modal/escape.ts";
-import { computeAnchoredPopupPosition } from "../values/anchoredPopup.ts";
 import { placeInWindow } from "./contextMenu/placeInWindow.ts";
 import {
   focusCheckedOrFirstMenuItem,
@@ -16,6 +15,7 @@ import {
   handleMenuKeyNavigation,
   MENU_CONTAINER_SELECTOR,
 } from "./menuItems.ts";
+import { computeAnchoredPopupPosition } from "./popupPlacement.ts";
 
 type ElementRef = RefObject<HTMLElement | null>;
 

@@ -1,3 +1,5 @@
+import { keepInWindow, roomAround } from "../menu/popupPlacement.ts";
+
 const GAP_PX = 6;
 const MARGIN_PX = 8;
 
@@ -9,12 +11,11 @@ interface Size {
 /** Centred under the element, or above it where there is no room, and always inside the window. */
 export function placeTooltip(element: DOMRectReadOnly, tooltip: Size, viewport: Size) {
   const centred = element.left + element.width / 2 - tooltip.width / 2;
-  const rightmost = Math.max(MARGIN_PX, viewport.width - tooltip.width - MARGIN_PX);
-  const below = element.bottom + GAP_PX;
-  const isBelow = below + tooltip.height <= viewport.height - MARGIN_PX;
+  const { below } = roomAround(element, { top: MARGIN_PX, bottom: viewport.height - MARGIN_PX }, GAP_PX);
+  const isBelow = tooltip.height <= below;
   return {
-    left: Math.min(rightmost, Math.max(MARGIN_PX, centred)),
-    top: isBelow ? below : Math.max(MARGIN_PX, element.top - tooltip.height - GAP_PX),
+    left: keepInWindow(centred, tooltip.width, viewport.width, MARGIN_PX),
+    top: isBelow ? element.bottom + GAP_PX : Math.max(MARGIN_PX, element.top - tooltip.height - GAP_PX),
     isBelow,
   };
 }

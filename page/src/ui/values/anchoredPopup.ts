@@ -1,44 +1,6 @@
 import { type RefObject, useLayoutEffect, useState } from "react";
+import { computeAnchoredPopupPosition } from "../menu/popupPlacement.ts";
 import { useLatest } from "./useLatest.ts";
-
-interface AnchoredPopupRequest {
-  readonly button: { readonly top: number; readonly left: number; readonly bottom: number; readonly width: number };
-  readonly popup: { readonly width: number; readonly height: number };
-  readonly viewport: { readonly width: number; readonly height: number };
-  /** Between the popup and the window's edges. */
-  readonly margin?: number;
-  /** Between the popup and its button. */
-  readonly gap?: number;
-}
-
-/** Below the button, or above it where the popup doesn't fit below and has more room; always inside the window. */
-export function computeAnchoredPopupPosition(request: AnchoredPopupRequest) {
-  const { button, popup, viewport } = request;
-  const margin = finite(request.margin, 8);
-  const gap = finite(request.gap, 4);
-  const viewportWidth = positive(viewport.width);
-  const viewportHeight = positive(viewport.height);
-  const height = positive(popup.height);
-  const top = finite(button.top);
-  const bottom = finite(button.bottom);
-
-  const below = Math.max(0, viewportHeight - bottom - gap - margin);
-  const above = Math.max(0, top - gap - margin);
-  const opensUp = height > below && above > below;
-  const maxHeight = Math.min(opensUp ? above : below, Math.max(0, viewportHeight - 2 * margin));
-  const shownHeight = Math.min(height, maxHeight);
-  const keepInside = (start: number, size: number, viewportSize: number) =>
-    Math.max(margin, Math.min(start, viewportSize - margin - size));
-  return {
-    top: keepInside(opensUp ? top - gap - shownHeight : bottom + gap, shownHeight, viewportHeight),
-    left: keepInside(finite(button.left), finite(popup.width), viewportWidth),
-    maxHeight,
-  };
-}
-
-const finite = (value: number | undefined, fallback = 0): number =>
-  value !== undefined && Number.isFinite(value) ? value : fallback;
-const positive = (value: number): number => Math.max(0, finite(value));
 
 /** Before the popup is drawn, a guess. */
 export const anchoredPopupWidth = (buttonWidth: number, measuredWidth: number): number =>

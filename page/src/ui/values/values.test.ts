@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { anchoredPopupWidth, computeAnchoredPopupPosition } from "./anchoredPopup.ts";
+import { computeAnchoredPopupPosition } from "../menu/popupPlacement.ts";
+import { anchoredPopupWidth } from "./anchoredPopup.ts";
 import { CUTOFF_SCALE, resolveControlScale } from "./curves/controlScale.ts";
 import { knobToLevelDb, levelDbToKnob } from "./deviceCard.ts";
 import { createFrameCoalescer } from "./frameCoalescer.ts";
