@@ -18,6 +18,7 @@ export {
 export { cleanDisplayText } from "./attachments/displayText.ts";
 export {
   AUDIO_FILE_EXTENSIONS,
+  AUDIO_FILE_FORMATS,
   AUDIO_FILE_MAX_BYTES,
   type AudioFileFormat,
   audioFileFormatOf,

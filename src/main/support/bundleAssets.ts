@@ -1,9 +1,11 @@
 import { extname } from "node:path";
 import type { ProjectAsset, StoredAssetProvenance } from "@corvane/agent";
+import { AUDIO_FILE_EXTENSIONS } from "@corvane/agent-contracts";
 import { discoverProjectAssets, type EngineProjectSnapshot } from "@corvane/project-ops";
 import { redactGeneratedAssetProvenance } from "@corvane/sound-catalog";
 
-export const AUDIO_EXTENSIONS = [".wav", ".wave", ".mp3", ".aiff", ".aif", ".flac", ".ogg", ".oga", ".m4a"];
+/** Also names under which sound comes from elsewhere. */
+export const AUDIO_EXTENSIONS = [...AUDIO_FILE_EXTENSIONS, "wave", "oga", "m4a"].map((extension) => `.${extension}`);
 
 /** A file that comes along in a project bundle. */
 export interface BundleAsset {

@@ -1,3 +1,5 @@
+import { AUDIO_FILE_EXTENSIONS } from "@corvane/agent-contracts";
+
 export const MEDIA_ERROR_MESSAGE_MAX_CHARS = 200;
 
 const NO_TEXT = "Media request failed";
@@ -11,7 +13,8 @@ const REST = String.raw`${WORD}(?:\s+(?!${START})(?:${PLAIN}\s+(?!${START}))*${P
 
 const QUOTED_PATH = new RegExp(String.raw`(["'${"`"}])(?:${START})(?:(?!\1).)*(?=\1)`, "g");
 const PATH = new RegExp(`(?:${START})${REST}`, "g");
-const AUDIO_PATH = new RegExp(String.raw`/${REST}\.(?:wav|mp3|aiff|aif|flac|ogg|m4a|caf)\b`, "gi");
+const SOUND = [...AUDIO_FILE_EXTENSIONS, "m4a", "caf"].join("|");
+const AUDIO_PATH = new RegExp(String.raw`/${REST}\.(?:${SOUND})\b`, "gi");
 
 /** What the agent may read of a failure: never where something lies on the user's disk. */
 export function sanitizeMediaErrorMessage(value: unknown): string {

@@ -1,4 +1,5 @@
 import type { DecodeListeningPcmOptions, NormalizeSoundOptions } from "@corvane/agent/audioEngine";
+import { AUDIO_FILE_FORMATS } from "@corvane/agent-contracts";
 import type { PreviewFiles } from "../../files/previewFiles.ts";
 import { type AllowedFolders, allowedOutput } from "../allowedFolders.ts";
 import { HostError, invalidRequest } from "../hostError.ts";
@@ -8,7 +9,6 @@ import { numberMember, optional, textMember } from "../members.ts";
 import type { Cancellable } from "./cancellable.ts";
 import type { Handlers } from "./handlers.ts";
 
-const LISTENING_FORMATS = ["wav", "aiff", "flac", "mp3", "ogg"] as const;
 /** Each takes a core for seconds. */
 const MAX_LISTENING_JOBS = 2;
 
@@ -61,8 +61,8 @@ export function fileRequests(
 
     decode_listening_pcm: (members, id) =>
       cancellable.run(id, async (signal) => {
-        const format = LISTENING_FORMATS.find((each) => each === members.format);
-        if (!format) throw invalidRequest(`format must be one of ${LISTENING_FORMATS.join(", ")}`);
+        const format = AUDIO_FILE_FORMATS.find((each) => each === members.format);
+        if (!format) throw invalidRequest(`format must be one of ${AUDIO_FILE_FORMATS.join(", ")}`);
         const maxSeconds = numberMember(members, "maxSeconds");
         if (maxSeconds <= 0) throw invalidRequest("maxSeconds must be above 0");
         const options: DecodeListeningPcmOptions = {

@@ -1,8 +1,10 @@
+import { AUDIO_FILE_EXTENSIONS } from "@corvane/agent-contracts";
 import { isRecord } from "@corvane/sound-catalog";
 import { isStableId } from "../plan/stableId.ts";
 import { isNonNegativeInteger, isOneOf } from "../values.ts";
 
-export const SAMPLE_ASSET_FORMATS = ["wav", "aiff", "aif", "flac", "mp3", "ogg"] as const;
+/** A sample's format is its file's extension. */
+export const SAMPLE_ASSET_FORMATS = AUDIO_FILE_EXTENSIONS;
 export type SampleAssetFormat = (typeof SAMPLE_ASSET_FORMATS)[number];
 
 export const SAMPLE_ASSET_USAGES = ["clip", "instrument"] as const;

@@ -1,3 +1,4 @@
+import type { AudioFileFormat } from "@corvane/agent-contracts";
 import type { TrustedGeneratedNormalization } from "@corvane/sound-catalog";
 
 // Work on files that the host does for the main process, beside playing.
@@ -53,7 +54,7 @@ export interface NormalizeSoundOptions {
 
 export interface DecodeListeningPcmOptions {
   inputFilePath: string;
-  format: "wav" | "aiff" | "flac" | "mp3" | "ogg";
+  format: AudioFileFormat;
   maxSeconds: number;
   outputFilePath: string;
 }

@@ -1,4 +1,7 @@
-const MIDI_IMPORT_EXTENSION_PATTERN = /\.(midi?|wav|aiff?|flac|mp3|ogg)$/i;
+import { AUDIO_FILE_EXTENSIONS, MIDI_FILE_EXTENSIONS } from "@corvane/agent-contracts";
+
+const IMPORTED_EXTENSIONS = [...MIDI_FILE_EXTENSIONS, ...AUDIO_FILE_EXTENSIONS];
+const IMPORTED_EXTENSION_PATTERN = new RegExp(String.raw`\.(?:${IMPORTED_EXTENSIONS.join("|")})$`, "i");
 
 /** A name that every system takes for a file, without its extension. */
 export function sanitizeFileBaseName(name: string | null | undefined, fallback: string): string {
@@ -12,4 +15,4 @@ export function sanitizeFileBaseName(name: string | null | undefined, fallback: 
 
 /** What a track is called that comes from a file. */
 export const importedTrackBaseName = (fileName: string): string =>
-  sanitizeFileBaseName(fileName.replace(MIDI_IMPORT_EXTENSION_PATTERN, ""), "Imported Track");
+  sanitizeFileBaseName(fileName.replace(IMPORTED_EXTENSION_PATTERN, ""), "Imported Track");
