@@ -65,7 +65,7 @@ export async function buildTestPages(folder: string): Promise<TestPages> {
   };
 }
 
-/** The same over the real project store, which the page asks by `invokeStore`. */
+/** The same over the real project store. */
 export async function buildStorePages(folder: string): Promise<TestPages> {
   const pages = await buildTestPages(folder);
   const store = await startStore();
@@ -77,6 +77,7 @@ export async function buildStorePages(folder: string): Promise<TestPages> {
         ...options,
         async prepare(page) {
           await page.exposeFunction("invokeStore", invokeStore);
+          await page.addInitScript(provideStore);
           await prepare?.(page);
         },
       }),
@@ -84,6 +85,14 @@ export async function buildStorePages(folder: string): Promise<TestPages> {
       await pages.close();
       await store.stop();
     },
+  };
+}
+
+/** Runs in the page, before its own scripts. */
+function provideStore() {
+  const page = globalThis as unknown as { invokeStore(...call: unknown[]): Promise<unknown>; corvaneDesktop: object };
+  page.corvaneDesktop = {
+    localProject: { invoke: (...call: unknown[]) => page.invokeStore(...call), on: () => () => {} },
   };
 }
 

@@ -41,11 +41,9 @@ export async function openChatPage(
 
 /** Runs in the page, before its own scripts. */
 function provideBridge({ url, session }: { url: string; session: string }) {
-  const page = globalThis as unknown as {
-    invokeStore(channel: string, ...args: unknown[]): Promise<unknown>;
-    corvaneDesktop: object;
-  };
+  const page = globalThis as unknown as { corvaneDesktop: object };
   page.corvaneDesktop = {
+    ...page.corvaneDesktop,
     addresses: { serviceBaseUrl: url, backendUrl: url, backendAnonKey: "studio", siteUrl: url },
     getAuthToken: async () => null,
     setAuthToken: async () => {},
@@ -53,9 +51,5 @@ function provideBridge({ url, session }: { url: string; session: string }) {
     setRefreshToken: async () => ({ success: true }),
     getAppVersion: async () => "1.4.0",
     userPreferences: { get: async () => undefined, set: async (patch: object) => patch },
-    localProject: {
-      invoke: (channel: string, ...args: unknown[]) => page.invokeStore(channel, ...args),
-      on: () => () => {},
-    },
   };
 }

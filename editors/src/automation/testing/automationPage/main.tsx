@@ -1,30 +1,12 @@
-// A track's lanes as the arrangement shows them, over a real project, for tests in the real browser.
+// A track's lanes as the arrangement shows them, over a real project.
 import "./page.css";
-import { resolveTheme } from "@corvane/agent";
-import {
-  appStorePort,
-  arrangementLayoutPort,
-  compositionSlice,
-  type ProjectListState,
-  selectionSlice,
-  shellSlice,
-  transportPort,
-} from "@corvane/page/appState";
-import { refreshWorkingProjection, requireLocalProjectBridge, startProjectSession } from "@corvane/page/project/core";
 import { undoLastChange } from "@corvane/page/project/edit";
-import { entityIntentSlice, projectionSlice, useProjectView } from "@corvane/page/project/read";
-import {
-  catalogSlice,
-  initializationSlice,
-  type PlatformAdapter,
-  sessionSlice,
-  sessionStore,
-} from "@corvane/page/session";
-import { composeStoreSlices, defineStoreSlice } from "@corvane/page/store";
-import { AgentThemeProvider, trackStyle } from "@corvane/page/theme";
-import { PlatformAdapterContext } from "@corvane/page/ui";
-import { confirmedRevision, type EngineProjectSnapshot, type ProjectOperation } from "@corvane/project-ops";
-import { createRoot } from "react-dom/client";
+import { useProjectView } from "@corvane/page/project/read";
+import { sessionStore } from "@corvane/page/session";
+import { mountTestPage } from "@corvane/page/testing/mount";
+import { trackStyle } from "@corvane/page/theme";
+import type { ProjectOperation } from "@corvane/project-ops";
+import { editorsState } from "../../../testing/editorsState.ts";
 import {
   AddAutomationMenu,
   AutomationLaneEditor,
@@ -38,41 +20,7 @@ import {
   submitAutomationOps,
 } from "../../index.ts";
 
-declare global {
-  var invokeStore: (channel: string, ...args: unknown[]) => Promise<unknown>;
-}
-
-globalThis.corvaneDesktop = {
-  localProject: { invoke: (...call: [string]) => globalThis.invokeStore(...call), on: () => () => {} },
-} as never;
-
-const { slice: projectListSlice } = defineStoreSlice<ProjectListState>("projectList", () => ({ projects: [] }));
-const root = composeStoreSlices(
-  ...[sessionSlice, initializationSlice, catalogSlice, shellSlice, compositionSlice, selectionSlice],
-  ...[projectListSlice, projectionSlice, entityIntentSlice],
-);
-appStorePort.bind(root.api);
-transportPort.bind({
-  read: () => ({ tempo: 120, loopStart: 0, loopEnd: 16, isLooping: false, masterVolumeDb: 0 }),
-  apply: () => {},
-});
-arrangementLayoutPort.bind({ rememberSelectedTrack: () => {}, pruneTracks: () => {} });
-root.bind();
-
-const notices: string[] = [];
-const projectId = () => sessionStore.getState().projectId ?? "";
-
-Object.assign(globalThis, {
-  probe: {
-    notices,
-    undo: undoLastChange,
-    submit: (...ops: ProjectOperation[]) => submitAutomationOps(projectId(), ops),
-    async open(snapshot: EngineProjectSnapshot) {
-      await requireLocalProjectBridge().seedProjectStateIfAbsent(snapshot, confirmedRevision(snapshot.revision));
-      await refreshWorkingProjection(startProjectSession(snapshot.projectId), "boot");
-    },
-  },
-});
+const projectId = () => sessionStore.getState().projectId;
 
 function AutomationPage() {
   const project = useProjectView();
@@ -142,17 +90,8 @@ function AutomationPage() {
   );
 }
 
-const adapter = { notify: (_: string, message: string) => notices.push(message) } as unknown as PlatformAdapter;
-
-createRoot(document.getElementById("root")!).render(
-  <AgentThemeProvider
-    themeId={resolveTheme(location.hash.slice(1) || "studio")}
-    fontFamily="helvetica"
-    chatFontSizePx={13}
-    onThemeChange={() => {}}
-  >
-    <PlatformAdapterContext value={adapter}>
-      <AutomationPage />
-    </PlatformAdapterContext>
-  </AgentThemeProvider>,
-);
+mountTestPage({
+  ...editorsState,
+  probe: { undo: undoLastChange, submit: (...ops: ProjectOperation[]) => submitAutomationOps(projectId(), ops) },
+  view: <AutomationPage />,
+});

@@ -1,102 +1,16 @@
 // The file browser beside a song that takes its files, over real folders and the real audio host.
 import "./page.css";
-import { resolveTheme } from "@corvane/agent";
-import * as edges from "@corvane/agent/channels";
-import { createDesktopBridge } from "@corvane/bridge";
-import {
-  appStorePort,
-  arrangementLayoutPort,
-  compositionSlice,
-  type ProjectListState,
-  selectionSlice,
-  shellSlice,
-  transportPort,
-} from "@corvane/page/appState";
-import { modelPresetsSlice } from "@corvane/page/models";
-import { refreshWorkingProjection, requireLocalProjectBridge, startProjectSession } from "@corvane/page/project/core";
-import {
-  entityIntentSlice,
-  parameterInteractionSlice,
-  projectionSlice,
-  useProjectView,
-} from "@corvane/page/project/read";
-import {
-  AuthProvider,
-  catalogSlice,
-  initializationSlice,
-  type PlatformAdapter,
-  sessionSlice,
-} from "@corvane/page/session";
-import { recordingPort, UserSettingsProvider } from "@corvane/page/settings";
-import { composeStoreSlices, defineStoreSlice } from "@corvane/page/store";
-import { AgentThemeProvider } from "@corvane/page/theme";
-import { HoverTooltipLayer, PlatformAdapterContext } from "@corvane/page/ui";
+import { useProjectView } from "@corvane/page/project/read";
+import { mountTestPage } from "@corvane/page/testing/mount";
+import { HoverTooltipLayer } from "@corvane/page/ui";
 import { SidecarPlaybackBridge } from "@corvane/playback/bridge";
-import { getEngineDiagnostics, transportSlice, transportStore } from "@corvane/playback/host";
+import { getEngineDiagnostics } from "@corvane/playback/host";
 import { ensurePlaybackEngine, playbackBridgeFactory } from "@corvane/playback/player";
-import { confirmedRevision, type EngineProjectSnapshot } from "@corvane/project-ops";
-import { createRoot } from "react-dom/client";
 import { useArrangementFileDrop } from "../../../media/index.ts";
+import { createStudioBridge } from "../../../media/testing/studioBridge.ts";
+import { editorsState } from "../../../testing/editorsState.ts";
 import { acquireSharedPlayback } from "../../../transport/index.ts";
 import { FileBrowserDockHost, searchFileBrowserCommand, toggleFileBrowserCommand } from "../../index.ts";
-
-declare global {
-  var invokeStudio: (channel: string, ...args: unknown[]) => Promise<unknown>;
-}
-
-const listeners = new Map<string, Set<(...payload: unknown[]) => void>>();
-globalThis.hearStudio = (event, payload) => {
-  for (const listener of listeners.get(event) ?? []) listener(payload);
-};
-const road = {
-  async invoke(channel: string, ...args: unknown[]) {
-    const reply = (await globalThis.invokeStudio(channel, ...args)) as { data?: { bytes?: number[] } } | null;
-    const bytes = reply?.data?.bytes;
-    return bytes ? { ...reply, data: { bytes: Uint8Array.from(bytes) } } : reply;
-  },
-  send: () => {},
-  callSync: () => null,
-  on(channel: string, listener: (...payload: unknown[]) => void) {
-    const heard = listeners.get(channel) ?? new Set();
-    listeners.set(channel, heard.add(listener));
-    return () => void heard.delete(listener);
-  },
-  filePath: () => "",
-};
-const { fileBrowser, audioSidecar, audioImport, localProject } = createDesktopBridge(road, edges, {
-  platform: "linux",
-  featureFlagsOverride: "",
-  addresses: {} as never,
-});
-globalThis.corvaneDesktop = { fileBrowser, audioSidecar, audioImport, localProject } as never;
-
-const { slice: projectListSlice } = defineStoreSlice<ProjectListState>("projectList", () => ({ projects: [] }));
-const root = composeStoreSlices(
-  ...[sessionSlice, initializationSlice, catalogSlice, shellSlice, compositionSlice, selectionSlice],
-  ...[projectListSlice, projectionSlice, entityIntentSlice, parameterInteractionSlice, modelPresetsSlice],
-  transportSlice,
-);
-appStorePort.bind(root.api);
-transportPort.bind({ read: () => transportStore.getState(), apply: (change) => transportStore.setState(change) });
-recordingPort.bind({ read: () => ({}) as never, apply: () => {} });
-arrangementLayoutPort.bind({ rememberSelectedTrack: () => {}, pruneTracks: () => {} });
-root.bind();
-playbackBridgeFactory.bind((options) => new SidecarPlaybackBridge(options));
-
-const notices: string[] = [];
-Object.assign(globalThis, {
-  probe: {
-    notices,
-    startEngine: () => ensurePlaybackEngine(acquireSharedPlayback()),
-    engine: getEngineDiagnostics,
-    search: () => searchFileBrowserCommand.run!({} as never),
-    toggle: () => toggleFileBrowserCommand.run!({} as never),
-    async open(snapshot: EngineProjectSnapshot) {
-      await requireLocalProjectBridge().seedProjectStateIfAbsent(snapshot, confirmedRevision(snapshot.revision));
-      await refreshWorkingProjection(startProjectSession(snapshot.projectId), "boot");
-    },
-  },
-});
 
 const LANE_HEIGHT = 64;
 const PIXELS_PER_BEAT = 40;
@@ -127,28 +41,23 @@ function Song() {
   );
 }
 
-const adapter = {
-  notify: (_: string, message: string) => void notices.push(message),
-  getAuthToken: async () => null,
-} as unknown as PlatformAdapter;
-
-createRoot(document.getElementById("root")!).render(
-  <AgentThemeProvider
-    themeId={resolveTheme(location.hash.slice(1) || "studio")}
-    fontFamily="helvetica"
-    chatFontSizePx={13}
-    onThemeChange={() => {}}
-  >
-    <PlatformAdapterContext value={adapter}>
-      <AuthProvider adapter={adapter} client={null}>
-        <UserSettingsProvider>
-          <main>
-            <Song />
-            <FileBrowserDockHost sampleTargets={{}} />
-          </main>
-          <HoverTooltipLayer isEnabled />
-        </UserSettingsProvider>
-      </AuthProvider>
-    </PlatformAdapterContext>
-  </AgentThemeProvider>,
-);
+playbackBridgeFactory.bind((options) => new SidecarPlaybackBridge(options));
+mountTestPage({
+  ...editorsState,
+  bridge: createStudioBridge(),
+  probe: {
+    startEngine: () => ensurePlaybackEngine(acquireSharedPlayback()),
+    engine: getEngineDiagnostics,
+    search: () => searchFileBrowserCommand.run!({} as never),
+    toggle: () => toggleFileBrowserCommand.run!({} as never),
+  },
+  view: (
+    <>
+      <main>
+        <Song />
+        <FileBrowserDockHost sampleTargets={{}} />
+      </main>
+      <HoverTooltipLayer isEnabled />
+    </>
+  ),
+});

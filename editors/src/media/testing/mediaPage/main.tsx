@@ -1,35 +1,12 @@
-// Lanes and an instrument's slot that take files, over a real project, for tests in the real browser.
+// Lanes and an instrument's slot that take files, over a real project.
 import "./page.css";
-import type { DriverDrop } from "@corvane/agent";
-import {
-  appStorePort,
-  arrangementLayoutPort,
-  compositionSlice,
-  type ProjectListState,
-  selectionSlice,
-  selectionStore,
-  shellSlice,
-  transportPort,
-} from "@corvane/page/appState";
-import { modelPresetsSlice } from "@corvane/page/models";
-import { refreshWorkingProjection, requireLocalProjectBridge, startProjectSession } from "@corvane/page/project/core";
+import { type DriverDrop, fileBrowserEvents } from "@corvane/agent";
+import { selectionStore } from "@corvane/page/appState";
 import { undoLastChange } from "@corvane/page/project/edit";
-import { entityIntentSlice, projectionSlice, selectTrack, useProjectView } from "@corvane/page/project/read";
-import {
-  AuthProvider,
-  catalogSlice,
-  initializationSlice,
-  type PlatformAdapter,
-  sessionSlice,
-} from "@corvane/page/session";
-import { recordingPort, UserSettingsProvider } from "@corvane/page/settings";
-import { composeStoreSlices, defineStoreSlice } from "@corvane/page/store";
-import { AgentThemeProvider } from "@corvane/page/theme";
-import { PlatformAdapterContext } from "@corvane/page/ui";
-import { transportSlice } from "@corvane/playback/host";
-import { confirmedRevision, type EngineProjectSnapshot } from "@corvane/project-ops";
+import { selectTrack, useProjectView } from "@corvane/page/project/read";
+import { mountTestPage } from "@corvane/page/testing/mount";
 import { useState } from "react";
-import { createRoot } from "react-dom/client";
+import { editorsState } from "../../../testing/editorsState.ts";
 import {
   beginSoundChoice,
   createFileBrowserClient,
@@ -41,65 +18,11 @@ import {
   useSampleDrop,
   useSampleImport,
 } from "../../index.ts";
-
-declare global {
-  var invokeStudio: (channel: string, ...args: unknown[]) => Promise<unknown>;
-}
-
-const invoke = async (channel: string, ...args: unknown[]) => {
-  const reply = (await globalThis.invokeStudio(channel, ...args)) as { data?: { bytes?: number[] } } | null;
-  const bytes = reply?.data?.bytes;
-  return bytes ? { ...reply, data: { bytes: Uint8Array.from(bytes) } } : reply;
-};
-let driverDrop: (drop: unknown) => void = () => {};
-globalThis.corvaneDesktop = {
-  localProject: { invoke, on: () => () => {} },
-  audioImport: {
-    pickAndImport: (input: object) => invoke("audio-import/pick-and-import", input),
-    scheduleUnreferencedAssetGc: (input: object) => invoke("audio-import/schedule-unreferenced-asset-gc", input),
-  },
-  fileBrowser: {
-    invoke,
-    on(_: string, handler: typeof driverDrop) {
-      driverDrop = handler;
-      return () => {};
-    },
-    getPathForFile: () => "",
-  },
-} as never;
-
-const { slice: projectListSlice } = defineStoreSlice<ProjectListState>("projectList", () => ({ projects: [] }));
-const root = composeStoreSlices(
-  ...[sessionSlice, initializationSlice, catalogSlice, shellSlice, compositionSlice, selectionSlice],
-  ...[projectListSlice, projectionSlice, entityIntentSlice, modelPresetsSlice, transportSlice],
-);
-appStorePort.bind(root.api);
-const transport = { tempo: 120, loopStart: 0, loopEnd: 16, isLooping: false, masterVolumeDb: 0 };
-transportPort.bind({ read: () => transport as never, apply: () => {} });
-recordingPort.bind({ read: () => ({}) as never, apply: () => {} });
-arrangementLayoutPort.bind({ rememberSelectedTrack: () => {}, pruneTracks: () => {} });
-root.bind();
+import { createStudioBridge } from "../studioBridge.ts";
 
 const notices: string[] = [];
-const assigned: string[] = [];
 const notify = (_: string, message: string) => void notices.push(message);
-
-Object.assign(globalThis, {
-  probe: {
-    notices,
-    assigned,
-    selectTrack,
-    selectedTrack: () => selectionStore.getState().trackId,
-    undo: undoLastChange,
-    importAudio: () => runImportAudioCommand({ notify }).catch((error: Error) => notify("", error.message)),
-    drop: (drop: DriverDrop) => driverDrop(drop),
-    choosePreset: (trackId: string) => beginSoundChoice(trackId).settle(),
-    async open(snapshot: EngineProjectSnapshot) {
-      await requireLocalProjectBridge().seedProjectStateIfAbsent(snapshot, confirmedRevision(snapshot.revision));
-      await refreshWorkingProjection(startProjectSession(snapshot.projectId), "boot");
-    },
-  },
-});
+const assigned: string[] = [];
 
 const LANE_HEIGHT = 64;
 const PIXELS_PER_BEAT = 40;
@@ -196,16 +119,19 @@ function MediaPage() {
   );
 }
 
-const adapter = { notify, getAuthToken: async () => null } as unknown as PlatformAdapter;
-
-createRoot(document.getElementById("root")!).render(
-  <AgentThemeProvider themeId="studio" fontFamily="helvetica" chatFontSizePx={13} onThemeChange={() => {}}>
-    <PlatformAdapterContext value={adapter}>
-      <AuthProvider adapter={adapter} client={null}>
-        <UserSettingsProvider>
-          <MediaPage />
-        </UserSettingsProvider>
-      </AuthProvider>
-    </PlatformAdapterContext>
-  </AgentThemeProvider>,
-);
+mountTestPage({
+  ...editorsState,
+  bridge: createStudioBridge(),
+  notify,
+  probe: {
+    notices,
+    assigned,
+    selectTrack,
+    selectedTrack: () => selectionStore.getState().trackId,
+    undo: undoLastChange,
+    importAudio: () => runImportAudioCommand({ notify }).catch((error: Error) => notify("", error.message)),
+    drop: (drop: DriverDrop) => globalThis.hearStudio!(fileBrowserEvents.driverDrop.name, drop),
+    choosePreset: (trackId: string) => beginSoundChoice(trackId).settle(),
+  },
+  view: <MediaPage />,
+});

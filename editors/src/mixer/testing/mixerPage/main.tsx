@@ -1,35 +1,15 @@
-// The mixer over a real project, with levels and a clock that the test sets, for tests in the real browser.
+// The mixer over a real project, with levels and a clock that the test sets.
 import "./page.css";
-import { resolveTheme } from "@corvane/agent";
-import {
-  appStorePort,
-  arrangementLayoutPort,
-  compositionSlice,
-  getAppView,
-  type ProjectListState,
-  selectionSlice,
-  shellSlice,
-  transportPort,
-} from "@corvane/page/appState";
-import { refreshWorkingProjection, requireLocalProjectBridge, startProjectSession } from "@corvane/page/project/core";
+import { getAppView } from "@corvane/page/appState";
 import { setTrackAutomationMode, undoLastChange } from "@corvane/page/project/edit";
-import {
-  entityIntentSlice,
-  parameterInteractionSlice,
-  projectionSlice,
-  useProjectTracks,
-} from "@corvane/page/project/read";
-import { catalogSlice, initializationSlice, type PlatformAdapter, sessionSlice } from "@corvane/page/session";
-import { composeStoreSlices, defineStoreSlice } from "@corvane/page/store";
-import { AgentThemeProvider, trackStyle } from "@corvane/page/theme";
-import { PlatformAdapterContext } from "@corvane/page/ui";
-import { bindPlayheadClock, transportSlice, transportStore } from "@corvane/playback/host";
+import { useProjectTracks } from "@corvane/page/project/read";
+import { mountTestPage } from "@corvane/page/testing/mount";
+import { trackStyle } from "@corvane/page/theme";
+import { bindPlayheadClock, transportStore } from "@corvane/playback/host";
 import { session as engine } from "@corvane/playback/player/testing";
-import { confirmedRevision, type EngineProjectSnapshot, type ProjectOperation } from "@corvane/project-ops";
+import type { ProjectOperation } from "@corvane/project-ops";
 import { useEffect } from "react";
-import { createRoot } from "react-dom/client";
 import {
-  automationRecordingSlice,
   finishAutomationRecording,
   setAutomationWriteEnabled,
   submitAutomationOps,
@@ -39,6 +19,7 @@ import {
   type AutomatedRackControl,
   useRackAutomationBinding,
 } from "../../../effects/automationBinding/useRackAutomationBinding.ts";
+import { editorsState } from "../../../testing/editorsState.ts";
 import {
   MasterVolumeControl,
   MetersInLine,
@@ -48,25 +29,6 @@ import {
   useTrackMixer,
   VolumeSlider,
 } from "../../index.ts";
-
-declare global {
-  var invokeStore: (channel: string, ...args: unknown[]) => Promise<unknown>;
-}
-
-globalThis.corvaneDesktop = {
-  localProject: { invoke: (...call: [string]) => globalThis.invokeStore(...call), on: () => () => {} },
-} as never;
-
-const { slice: projectListSlice } = defineStoreSlice<ProjectListState>("projectList", () => ({ projects: [] }));
-const root = composeStoreSlices(
-  ...[sessionSlice, initializationSlice, catalogSlice, shellSlice, compositionSlice, selectionSlice],
-  ...[projectListSlice, projectionSlice, entityIntentSlice, parameterInteractionSlice],
-  ...[transportSlice, automationRecordingSlice],
-);
-appStorePort.bind(root.api);
-transportPort.bind({ read: () => transportStore.getState(), apply: (change) => transportStore.setState(change) });
-arrangementLayoutPort.bind({ rememberSelectedTrack: () => {}, pruneTracks: () => {} });
-root.bind();
 
 let beat = 0;
 bindPlayheadClock({ getCurrentTime: () => beat });
@@ -83,48 +45,40 @@ engine.bridge = {
   }),
 } as never;
 
-const notices: string[] = [];
 const changes: number[] = [];
 
-Object.assign(globalThis, {
-  probe: {
-    notices,
-    changes,
-    cutoff: () => filterCutoff,
-    undo: undoLastChange,
-    view: () => {
-      const { entities } = getAppView();
-      return {
-        tracks: trackIds().map((id) => entities.tracks.get(id)),
-        lanes: [...entities.automationLanes.values()],
-        masterVolumeDb: transportStore.getState().masterVolumeDb,
-      };
-    },
-    submit: (...ops: ProjectOperation[]) => submitAutomationOps(getAppView().projectId, ops),
-    setMode: setTrackAutomationMode,
-    setWrite: setAutomationWriteEnabled,
-    finish: finishAutomationRecording,
-    setLevels: (level: typeof levelOf) => {
-      levelOf = level;
-    },
-    /** As the player does: the clock first, then the state. */
-    at(next: number) {
-      beat = next;
-      transportStore.setState({ playheadPosition: next });
-    },
-    play: () => transportStore.setState({ isPlaying: true }),
-    /** The playhead is back at the start by the time that everybody hears of it. */
-    stop() {
-      beat = 0;
-      transportStore.setState({ isPlaying: false, playheadPosition: 0 });
-    },
-    loop: (loopStart: number, loopEnd: number) => transportStore.setState({ isLooping: true, loopStart, loopEnd }),
-    async open(snapshot: EngineProjectSnapshot) {
-      await requireLocalProjectBridge().seedProjectStateIfAbsent(snapshot, confirmedRevision(snapshot.revision));
-      await refreshWorkingProjection(startProjectSession(snapshot.projectId), "boot");
-    },
+const probe = {
+  changes,
+  cutoff: () => filterCutoff,
+  undo: undoLastChange,
+  view: () => {
+    const { entities } = getAppView();
+    return {
+      tracks: trackIds().map((id) => entities.tracks.get(id)),
+      lanes: [...entities.automationLanes.values()],
+      masterVolumeDb: transportStore.getState().masterVolumeDb,
+    };
   },
-});
+  submit: (...ops: ProjectOperation[]) => submitAutomationOps(getAppView().projectId, ops),
+  setMode: setTrackAutomationMode,
+  setWrite: setAutomationWriteEnabled,
+  finish: finishAutomationRecording,
+  setLevels: (level: typeof levelOf) => {
+    levelOf = level;
+  },
+  /** As the player does: the clock first, then the state. */
+  at(next: number) {
+    beat = next;
+    transportStore.setState({ playheadPosition: next });
+  },
+  play: () => transportStore.setState({ isPlaying: true }),
+  /** The playhead is back at the start by the time that everybody hears of it. */
+  stop() {
+    beat = 0;
+    transportStore.setState({ isPlaying: false, playheadPosition: 0 });
+  },
+  loop: (loopStart: number, loopEnd: number) => transportStore.setState({ isLooping: true, loopStart, loopEnd }),
+};
 
 function HeaderControls({ trackId }: { trackId: string }) {
   const mixer = useTrackMixer(trackId);
@@ -177,17 +131,4 @@ function MixerPage() {
   );
 }
 
-const adapter = { notify: (_: string, message: string) => notices.push(message) } as unknown as PlatformAdapter;
-
-createRoot(document.getElementById("root")!).render(
-  <AgentThemeProvider
-    themeId={resolveTheme(location.hash.slice(1) || "studio")}
-    fontFamily="helvetica"
-    chatFontSizePx={13}
-    onThemeChange={() => {}}
-  >
-    <PlatformAdapterContext value={adapter}>
-      <MixerPage />
-    </PlatformAdapterContext>
-  </AgentThemeProvider>,
-);
+mountTestPage({ ...editorsState, probe, view: <MixerPage /> });

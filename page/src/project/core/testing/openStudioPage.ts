@@ -1,12 +1,11 @@
 import type { DiagnosticEvent } from "@corvane/diagnostics";
-import { confirmedRevision, type EngineProjectSnapshot } from "@corvane/project-ops";
-import { refreshWorkingProjection } from "../adoption/adoptTransition.ts";
 import { closeProjectProjection } from "../adoption/publishProjection.ts";
-import { currentProjectSession, type ProjectSession, startProjectSession } from "../projectSession.ts";
-import { requireLocalProjectBridge } from "../store/localProjectBridge.ts";
+import { currentProjectSession } from "../projectSession.ts";
 import { initOpQueueStore } from "../store/opQueueStore.ts";
 import { bindPageState } from "./pageState.ts";
 import { startStore } from "./startStore.mjs";
+
+export { openProject } from "./openProject.ts";
 
 /** A call to the store on its way: a test may hold it up, lose its answer, or answer in the store's place. */
 export type CallInterceptor = (
@@ -56,12 +55,4 @@ export async function openStudioPage(): Promise<StudioPage> {
       await store.stop();
     },
   };
-}
-
-/** Puts the project into the store, and opens it in the page. */
-export async function openProject(snapshot: EngineProjectSnapshot): Promise<ProjectSession> {
-  await requireLocalProjectBridge().seedProjectStateIfAbsent(snapshot, confirmedRevision(snapshot.revision));
-  const session = startProjectSession(snapshot.projectId);
-  await refreshWorkingProjection(session, "boot");
-  return session;
 }

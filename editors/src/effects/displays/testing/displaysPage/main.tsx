@@ -1,16 +1,10 @@
-// Every effect's display over an engine that the test moves, for the real browser.
+// Every effect's display over an engine that the test moves.
 import "./page.css";
-import { resolveTheme, type SidecarDiagnostics, type SidecarTrackDiagnostics } from "@corvane/agent";
-import { compositionSlice, transportPort } from "@corvane/page/appState";
-import { AuthProvider, type PlatformAdapter, sessionSlice } from "@corvane/page/session";
-import { recordingPort, UserSettingsProvider } from "@corvane/page/settings";
-import { composeStoreSlices } from "@corvane/page/store";
-import { AgentThemeProvider, trackStyle } from "@corvane/page/theme";
-import { PlatformAdapterContext } from "@corvane/page/ui";
-import type { MultiTrackPlayer, PlaybackBridge } from "@corvane/playback/bridge";
-import { ensureSidecarAudioEngine, playbackBridgeFactory } from "@corvane/playback/player";
+import type { SidecarTrackDiagnostics } from "@corvane/agent";
+import { mountTestPage } from "@corvane/page/testing/mount";
+import { trackStyle } from "@corvane/page/theme";
 import { type ReactNode, useState } from "react";
-import { createRoot } from "react-dom/client";
+import { startMadeEngine } from "../../../../testing/madeEngine.ts";
 import * as displays from "../../index.ts";
 
 const TRACK = "vocals";
@@ -23,23 +17,6 @@ const engine = {
   /** What the displays have reported of drags. */
   edits: [] as unknown[],
 };
-
-const bridge = {
-  isDisposed: () => false,
-  initialize: async () => true,
-  waitForProcessorRunning: async () => true,
-  isLivePlaybackEngineReady: () => true,
-  attachToPlayer: () => {},
-  getRoutingForTrack: (trackId: string) => (trackId === TRACK ? { engineTrackId: 7 } : undefined),
-  getDiagnostics: () => ({ tracks: engine.track ? [engine.track] : [] }) as unknown as SidecarDiagnostics,
-  sendCommands: (commands: readonly unknown[]) => void engine.commands.push(...commands),
-} as unknown as PlaybackBridge;
-
-globalThis.corvaneDesktop = { audioSidecar: { onEvent: () => () => {} } } as never;
-playbackBridgeFactory.bind(() => bridge);
-composeStoreSlices(sessionSlice, compositionSlice).bind();
-// The settings tell them of their changes.
-for (const port of [transportPort, recordingPort]) port.bind({ read: () => ({}) as never, apply: () => {} });
 
 const tell =
   (name: string) =>
@@ -141,28 +118,18 @@ const Limiter = (own: displays.EffectDisplayProps) => (
   <displays.LimiterDisplay {...own} {...displays.useLimiterMeter(TRACK, own.enabled)} thresholdDb={-6} ceilingDb={-1} />
 );
 
-function Page() {
+function DisplaysPage() {
   const [enabled, setEnabled] = useState(true);
   const [isOpen, setOpen] = useState(true);
   Object.assign(globalThis, { probe: { engine, setEnabled, setOpen } });
   return <main style={trackStyle(2)}>{isOpen && <Rack enabled={enabled} />}</main>;
 }
 
-await ensureSidecarAudioEngine({ isPlaying: false, attachBridge: () => {} } as unknown as MultiTrackPlayer);
-const adapter = { notify: () => {} } as unknown as PlatformAdapter;
-createRoot(document.getElementById("root")!).render(
-  <AgentThemeProvider
-    themeId={resolveTheme(location.hash.slice(1) || "studio")}
-    fontFamily="helvetica"
-    chatFontSizePx={13}
-    onThemeChange={() => {}}
-  >
-    <PlatformAdapterContext value={adapter}>
-      <AuthProvider adapter={adapter} client={undefined}>
-        <UserSettingsProvider>
-          <Page />
-        </UserSettingsProvider>
-      </AuthProvider>
-    </PlatformAdapterContext>
-  </AgentThemeProvider>,
-);
+mountTestPage({
+  prepare: () =>
+    startMadeEngine(
+      () => ({ tracks: engine.track ? [engine.track] : [] }),
+      (command) => engine.commands.push(command),
+    ),
+  view: <DisplaysPage />,
+});

@@ -1,0 +1,1 @@
+export { mountTestPage, openSong, type TestPage } from "./mountTestPage.tsx";
