@@ -5,9 +5,7 @@ export {
   type AgentSummary,
   agentSummaryFromChat,
   buildAgentCard,
-  cardAccessibleName,
   type DraftAgentCard,
-  draftAccessibleName,
   joinPhrases,
 } from "./agentCards/agentCard.ts";
 export {

@@ -110,11 +110,6 @@ export const buildDraftAgentCard = ({ id, name }: AgentProject): DraftAgentCard 
   line2: joinPhrases([name, DRAFT_INVITATION]),
 });
 
-export const cardAccessibleName = (title: string, statusSuffix: string): string =>
-  [title, statusSuffix].filter(Boolean).join(" ");
-
-export const draftAccessibleName = (projectName: string): string => `${DRAFT_TITLE} in ${projectName}`;
-
 export const joinPhrases = (phrases: readonly (string | null | undefined)[]): string =>
   phrases.filter(Boolean).join(" · ");
 

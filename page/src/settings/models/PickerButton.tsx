@@ -55,8 +55,7 @@ export function PickerButton(props: PickerButtonProps) {
       <button
         ref={trigger}
         type="button"
-        aria-label={label}
-        aria-description={text}
+        aria-label={`${label}: ${text}`}
         aria-haspopup={role === "menu" ? "menu" : undefined}
         aria-expanded={isOpen}
         disabled={disabled}

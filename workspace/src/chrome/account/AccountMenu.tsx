@@ -75,7 +75,12 @@ function Face({ picture, initial }: FaceProps) {
   if (picture && picture !== broken) {
     return <img className="account-face" src={picture} alt="" onError={() => setBroken(picture)} />;
   }
-  return <span className="account-face">{initial ?? <Icon name="user" size={12} />}</span>;
+  // A letter drawn as a picture: as text it would stand before the name that is read aloud.
+  return (
+    <span className="account-face" data-initial={initial ?? undefined}>
+      {!initial && <Icon name="user" size={12} />}
+    </span>
+  );
 }
 
 const showShortcuts = () => shellStore.getState().openModal("keyboard-shortcuts");

@@ -2,9 +2,7 @@ import {
   type AgentCard,
   type AgentCardStatus,
   agentCardStatus,
-  cardAccessibleName,
   type DraftAgentCard,
-  draftAccessibleName,
   isChatRunUnread,
 } from "@corvane/chat/review";
 import { chatStore } from "@corvane/chat/state";
@@ -23,14 +21,13 @@ export const AgentCardRow = ({ card, host }: AgentCardRowProps) =>
   card.kind === "agent" ? <AgentRow card={card} host={host} /> : <DraftRow card={card} host={host} />;
 
 function DraftRow({ card, host }: { card: DraftAgentCard; host: SidebarRowHost }) {
-  const { projectId, projectName, title, line2 } = card;
+  const { projectId, title, line2 } = card;
   const isActive = host.openProjectId === projectId && !host.currentChatId;
   return (
     <div className="agent-row">
       <button
         type="button"
         className="agent-card ring-in"
-        aria-label={draftAccessibleName(projectName)}
         aria-current={isActive || undefined}
         data-testid={isActive ? "studio-active-chat" : undefined}
         onClick={() => void host.actions.openDraft(projectId)}
@@ -39,7 +36,10 @@ function DraftRow({ card, host }: { card: DraftAgentCard; host: SidebarRowHost }
           <i className="agent-mark draft" />
           <span className="cut grow agent-title">{title}</span>
         </span>
-        <span className="cut agent-more">{line2}</span>
+        <span className="cut agent-more">
+          <span className="studio-unseen">in </span>
+          {line2}
+        </span>
       </button>
     </div>
   );
@@ -82,7 +82,6 @@ function AgentRow({ card, host }: { card: AgentCard; host: SidebarRowHost }) {
       <button
         type="button"
         className="agent-card ring-in"
-        aria-label={cardAccessibleName(title, status.accessibleSuffix)}
         aria-current={isActive || undefined}
         data-testid={isActive ? "studio-active-chat" : undefined}
         data-status={status.kind === "idle" ? undefined : status.kind}
@@ -95,6 +94,8 @@ function AgentRow({ card, host }: { card: AgentCard; host: SidebarRowHost }) {
             pinned && <Icon name="pin" size={12} className="agent-mark" />
           )}
           <span className="cut grow agent-title">{title}</span>
+          {/* The actions take the place of what is shown, as soon as the row has the focus. */}
+          <span className="studio-unseen">{status.accessibleSuffix}</span>
           <Trailing status={status} />
         </span>
         <span className="cut agent-more">{line2}</span>
@@ -121,7 +122,7 @@ function AgentRow({ card, host }: { card: AgentCard; host: SidebarRowHost }) {
 }
 
 const Trailing = ({ status }: { status: AgentCardStatus }) => (
-  <span className={`agent-trailing num ${status.tone ?? ""}`}>
+  <span className={`agent-trailing num ${status.tone ?? ""}`} aria-hidden="true">
     {status.showSpinner && <Spinner size={12} />}
     {status.trailing}
   </span>
