@@ -136,6 +136,15 @@ it("exports the song as it is by then when an edit has come between", async () =
   await vi.waitFor(() => expect(written()).toContain("opened"));
 });
 
+it("waits for the sound of a project that is only being opened", async () => {
+  await probe("transport().setPlaybackReadiness('idle')");
+  const exported = probe("run('export.mix')");
+  await studio.page.waitForTimeout(1500);
+  await probe("transport().setPlaybackReadiness('ready')");
+  await exported;
+  expect(await probe("notices")).toEqual([expect.stringMatching(/^info: Mix exported to /)]);
+});
+
 it("exports a MIDI file for each track with notes, and opens their folder", async () => {
   await exportAs("MIDI");
   await isNoticed(`info: 2 MIDI files exported to “${basename(studio.folder)}”`);

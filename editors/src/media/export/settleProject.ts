@@ -1,7 +1,12 @@
 import { getAppView } from "@corvane/page/appState";
 import { submitPlannedProjectMutation } from "@corvane/page/project/core";
+import { sleep } from "@corvane/page/time";
+import { transportStore } from "@corvane/playback/host";
 import { getIdlePreloadInFlight } from "@corvane/playback/player";
 import { finishRecordingBeforeLeaving } from "../../recording/finishRecording.ts";
+
+/** On a busy machine a large project takes long to open. */
+const LONGEST_OPENING_MS = 30_000;
 
 /**
  * Stops the song, and ends when all that was recorded and changed so far is in the store. What is read then stays as it
@@ -13,7 +18,8 @@ export async function settleProject(): Promise<void> {
     throw new Error("A take is still being saved. Try again in a moment.");
   }
   await waitForQueuedChanges(projectId);
-  // A project that has just been opened is still being made ready for its sound.
+  // A project that has just been opened is still being made ready for its sound, or about to be.
+  await waitForPreload();
   await getIdlePreloadInFlight();
 }
 
@@ -22,4 +28,13 @@ async function waitForQueuedChanges(projectId: string): Promise<void> {
   await submitPlannedProjectMutation(projectId, () => {
     throw new Error("There is nothing to change");
   });
+}
+
+async function waitForPreload(): Promise<void> {
+  const begun = Promise.withResolvers<void>();
+  const look = () => transportStore.getState().playbackReadiness !== "idle" && begun.resolve();
+  const unsubscribe = transportStore.subscribe(look);
+  look();
+  await Promise.race([begun.promise, sleep(LONGEST_OPENING_MS)]);
+  unsubscribe();
 }
