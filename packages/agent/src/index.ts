@@ -54,7 +54,7 @@ export {
   type ExportAudioFormat,
   type ExportAudioSettings,
   type ExportEncoding,
-  effectDelayFrames,
+  effectLatencyFrames,
   estimateSidecarOfflineOutputBytes,
   exportAudioFormatLabel,
   exportBitDepthLabel,

@@ -1,4 +1,4 @@
-import type { EffectDescriptor } from "@corvane/agent/audioEngine";
+import { type EffectDescriptor, MAX_LOOKAHEAD_FRAMES } from "@corvane/agent/audioEngine";
 import { core, isInCore, newCoreFloats } from "../dsp/core.ts";
 import { Gain } from "../dsp/gain.ts";
 import { Ramps } from "../dsp/ramps.ts";
@@ -6,7 +6,6 @@ import { sumOf } from "../dsp/sumOf.ts";
 import { BLOCK_FRAMES } from "../engine/parts.ts";
 import { copyStretch } from "./copyStretch.ts";
 import type { EffectCore } from "./effectCore.ts";
-import { MAX_LOOKAHEAD_FRAMES } from "./effectLatency.ts";
 import { LatencyDelay } from "./latencyDelay.ts";
 
 /** An insert blends its wet sound with the dry one. A shared bus has only the wet, as loud as it was sent there. */
@@ -159,17 +158,8 @@ export class EffectPath {
 
 function wetShare(descriptor: EffectDescriptor, place: EffectPlace): number {
   if (place === "bus") return 1;
-  switch (descriptor.kind) {
-    case "filter":
-      return descriptor.mix;
-    case "distortion":
-    case "chorus":
-    case "delay":
-    case "reverb":
-      return descriptor.wet;
-    default:
-      return 1;
-  }
+  if ("mix" in descriptor) return descriptor.mix;
+  return "wet" in descriptor ? descriptor.wet : 1;
 }
 
 /** One sample that is no number would go round in a delay or a filter for ever. */

@@ -25,11 +25,11 @@ export {
   validateAudioEngineConfig,
 } from "./engine/config.ts";
 export { EFFECT_BUS_IDS, type EffectDescriptor } from "./engine/effectDescriptor.ts";
+export { effectLatencyFrames, MAX_LOOKAHEAD_FRAMES } from "./engine/effectLatency.ts";
 export {
   buildEffectLayoutTable,
   EFFECT_KIND_NUMBERS,
   EFFECT_LAYOUT_KIND_COUNT,
-  effectDelayFrames,
 } from "./engine/effectLayout.ts";
 export { assertEffectLayoutTables, checkHostEffectLayout } from "./engine/effectLayoutCheck.ts";
 export {

@@ -1,10 +1,10 @@
+import { effectLatencyFrames } from "@corvane/agent/audioEngine";
 import { Ramps } from "../../dsp/ramps.ts";
 import { settled } from "../../dsp/settled.ts";
 import { warpedFrequency } from "../../dsp/stateVariableFilter.ts";
 import { BLOCK_FRAMES } from "../../engine/parts.ts";
 import type { EffectCore } from "../effectCore.ts";
 import type { DescriptorOf } from "../effectKind.ts";
-import { effectLatencyFrames } from "../effectLatency.ts";
 import { OversampledShaper } from "./oversampledShaper.ts";
 import { ShapingCurve } from "./shapingCurve.ts";
 

@@ -2,8 +2,6 @@ import { addTaps, TAPS_AT_ONCE } from "../../dsp/addTaps.ts";
 import { BLOCK_FRAMES } from "../../engine/parts.ts";
 import type { ShapingCurve } from "./shapingCurve.ts";
 
-export const OVERSAMPLING_LATENCY_FRAMES = 6;
-
 const RATIO = 4;
 
 // Two linear-phase low-passes that together delay the sound by exactly 6 frames. They were fitted to one another: flat

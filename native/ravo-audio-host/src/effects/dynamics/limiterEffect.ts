@@ -1,9 +1,9 @@
+import { effectLatencyFrames, MAX_LOOKAHEAD_FRAMES } from "@corvane/agent/audioEngine";
 import { Ramps } from "../../dsp/ramps.ts";
 import { TRUE_PEAK_DELAY_FRAMES, TruePeaks } from "../../dsp/truePeaks.ts";
 import { BLOCK_FRAMES } from "../../engine/parts.ts";
 import type { EffectCore } from "../effectCore.ts";
 import type { DescriptorOf } from "../effectKind.ts";
-import { effectLatencyFrames, MAX_LOOKAHEAD_FRAMES } from "../effectLatency.ts";
 import { LatencyDelay } from "../latencyDelay.ts";
 import { dbToGain, gainToDb } from "./decibels.ts";
 import { DynamicsMeter } from "./dynamicsMeter.ts";

@@ -1,5 +1,8 @@
-import { type EffectDescriptor, SIDECAR_ENGINE_MAX_EFFECTS_PER_TRACK } from "@corvane/agent/audioEngine";
-import { effectLatencyFrames } from "../../effects/effectLatency.ts";
+import {
+  type EffectDescriptor,
+  effectLatencyFrames,
+  SIDECAR_ENGINE_MAX_EFFECTS_PER_TRACK,
+} from "@corvane/agent/audioEngine";
 import type { RenderMonitor } from "../load/renderMonitor.ts";
 import type { StereoBlock } from "../stereoBlock.ts";
 import { effectIdentity, InstalledEffect, isSend } from "./installedEffect.ts";
