@@ -64,6 +64,7 @@ export {
   type DelayMode,
   type DelaySyncDivision,
   type DelayTimeMode,
+  EFFECT_KIND_LABELS,
   type EffectRow,
   type KnobRule,
   TIME_EFFECT_ROUTES,

@@ -2,6 +2,7 @@ import type { TrackRecord } from "@corvane/project-ops";
 import {
   type AutomationTarget,
   type DeviceKind,
+  EFFECT_KIND_LABELS,
   type EffectRow,
   filterParamSpecs,
   normalizeInsertOrder,
@@ -59,7 +60,7 @@ export function listAutomationTargets(track: TrackRecord, deviceKind?: DeviceKin
     );
     return offeredParams(`effect.${effectKind}.`, offered).flatMap(({ param, displayName }) => {
       const target = effectInstanceAutomationTarget(trackId, insertOrder, effectKind, param);
-      return target ? [option(TRACK_EFFECT_TABLE[effectKind].label, displayName, target, { effectKind })] : [];
+      return target ? [option(EFFECT_KIND_LABELS[effectKind], displayName, target, { effectKind })] : [];
     });
   });
 

@@ -187,6 +187,10 @@ export const TRACK_EFFECT_FIELDS = Object.fromEntries(
   Object.entries(TRACK_EFFECT_TABLE).map(([kind, { fields }]) => [kind, fields]),
 ) as unknown as TrackEffectFields;
 
+export const EFFECT_KIND_LABELS = Object.fromEntries(
+  Object.entries(TRACK_EFFECT_TABLE).map(([kind, { label }]) => [kind, label]),
+) as Readonly<Record<TrackEffectKind, string>>;
+
 type EffectParams = { [Kind in TrackEffectKind]: FieldValues<TrackEffectFields[Kind]> };
 
 /** Every parameter that an effect of each kind has. */

@@ -1,5 +1,5 @@
 import { resolveEffectColorMode } from "@corvane/agent";
-import { isTrackEffectKindEnabled, TRACK_EFFECT_KINDS, type TrackEffectKind } from "@corvane/sound-catalog";
+import { EFFECT_KIND_LABELS, isTrackEffectKindEnabled, TRACK_EFFECT_KINDS } from "@corvane/sound-catalog";
 import { EFFECT_COLOR_DEFAULTS } from "../../theme/effectColors.ts";
 import { TRACK_PALETTE_SIZE, trackStyle } from "../../theme/trackColors.ts";
 import { SettingsRow, SettingsSelectRow } from "../frame/SettingsRows.tsx";
@@ -10,18 +10,6 @@ export const EFFECT_COLOR_MODE_OPTIONS = Object.freeze([
   { value: "rainbow", label: "Rainbow" },
   { value: "custom", label: "Custom" },
 ]);
-
-export const EFFECT_KIND_LABELS: Readonly<Record<TrackEffectKind, string>> = {
-  filter: "Filter",
-  eq: "EQ",
-  compressor: "Compressor",
-  distortion: "Distortion",
-  limiter: "Limiter",
-  chorus: "Chorus",
-  delay: "Delay",
-  reverb: "Reverb",
-  spectrum: "Spectrum",
-};
 
 export function EffectColorSettings() {
   const { updateUserSettings } = useUserSettingsActions();

@@ -11,11 +11,8 @@ import { syncedDelaySeconds } from "./noteDivisions.ts";
 
 const RAMP_MS = 10;
 
-/** Those that cost little enough for every track. */
-const BUDGETED_KINDS: readonly TrackEffectKind[] = ["filter", "eq", "compressor", "distortion", "limiter"];
-
 interface EffectDescriptorOptions {
-  /** Leaves out the effects that work in time. */
+  /** Leaves out the effects that work in time, which cost too much for every track. */
   budgeted?: boolean;
   /** Sends all of them to the shared buses, whatever their own routes are. */
   sharedTimeEffects?: boolean;
@@ -29,7 +26,7 @@ export function buildTrackEffectDescriptors(
 ): EffectDescriptor[] {
   const params = normalizeTrackEffects(effects);
   return normalizeInsertOrder(effects?.insertOrder)
-    .filter((kind) => (options.budgeted ? BUDGETED_KINDS.includes(kind) : isTrackEffectKindEnabled(kind)))
+    .filter((kind) => isTrackEffectKindEnabled(kind) && !(options.budgeted && "route" in params[kind]))
     .map((kind) => describeEffect(kind, params, options));
 }
 

@@ -5,10 +5,11 @@ import type {
   PlaybackPlanTrack,
   SynthPatchWire,
 } from "@corvane/agent/audioEngine";
-import { DEFAULT_SYNTH_PATCH, normalizeTrackEffects } from "@corvane/sound-catalog";
+import { DEFAULT_SYNTH_PATCH, enabledTrackEffectKinds, TRACK_EFFECT_KINDS } from "@corvane/sound-catalog";
 import { MAX_BLOCKS_AHEAD } from "../../engine/blocksAhead.ts";
 import { AudioEngine } from "../../engine/engine.ts";
 import { preparePlan } from "../../engine/plan/preparePlan.ts";
+import { readEffect } from "../../engine/track/readEffect.ts";
 import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
 
 /** After so much sound, most of the code has been compiled for speed. */
@@ -121,21 +122,10 @@ function trackOf(
   return { trackId: `${engineTrackId}`, engineTrackId, ...mix, effects, instrument, eventLanes: [lane] };
 }
 
-/** One effect of each kind. */
+/** One effect of each kind, and each with something to do. */
 function rack(route: "insert" | "send"): EffectDescriptor[] {
-  const { filter, eq, compressor, distortion, limiter, chorus, delay, reverb } = normalizeTrackEffects({});
-  const slot = { enabled: true, rampMs: 0 };
-  const mixed = { ...slot, wet: 0.3, sendLevel: 0.3, route };
-  return [
-    { kind: "filter", ...filter, ...slot, frequencyHz: 5000 },
-    { kind: "eq", ...eq, ...slot, lowDb: 3 },
-    { kind: "compressor", ...compressor, ...slot, attackMs: 10, releaseMs: 100 },
-    { kind: "distortion", ...distortion, ...slot, wet: 0.3 },
-    { kind: "limiter", ...limiter, ...slot, thresholdDb: -6 },
-    { kind: "chorus", ...chorus, ...mixed, busId: 1 },
-    { kind: "delay", ...delay, ...mixed, busId: 2 },
-    { kind: "reverb", ...reverb, ...mixed, busId: 0 },
-  ];
+  const settings = { enabled: true, rampMs: 0, wet: 0.3, route, frequencyHz: 5000, lowDb: 3, thresholdDb: -18 };
+  return enabledTrackEffectKinds(TRACK_EFFECT_KINDS).map((kind) => readEffect({ ...settings, kind })!);
 }
 
 /** Four notes at a time, again and again. */
