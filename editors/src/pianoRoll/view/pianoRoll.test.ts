@@ -37,11 +37,11 @@ async function drag(from: readonly [number, number], to: readonly [number, numbe
 test("a drum track shows its pads, and its first notes stay where they are drawn", async () => {
   await page.close();
   const song = songProject("00000000-0000-4000-8000-000000000899");
-  const drums = { ...song.tracks.at(-1)!, presetId: "Tr808:default" };
-  const tracks = [...song.tracks.slice(0, -1), drums];
-  const clips = song.clips!.filter(({ trackId }) => trackId !== drums.id);
-  page = await pages.open({ ...song, tracks, clips }, { view: "?panel", size: { width: 850, height: 446 } });
+  const clips = song.clips!.filter(({ trackId }) => trackId !== song.tracks.at(-1)!.id);
+  page = await pages.open({ ...song, clips }, { view: "?panel", size: { width: 850, height: 446 } });
   roll = page.getByTestId("studio-piano-roll");
+  // The track is there, and looked at, before it gets its kit.
+  await page.evaluate("rollProbe.chooseInstrument('Tr808:default')");
   await button("Draw").click();
   await roll.hover({ position: { x: 400, y: 290 } });
   await page.mouse.wheel(0, -60);

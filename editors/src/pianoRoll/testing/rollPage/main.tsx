@@ -15,7 +15,7 @@ import {
 } from "@corvane/page/appState";
 import { bindKeyboardCommandContext } from "@corvane/page/keyboard";
 import { refreshWorkingProjection, requireLocalProjectBridge, startProjectSession } from "@corvane/page/project/core";
-import { undoLastChange } from "@corvane/page/project/edit";
+import { undoLastChange, updateTrack } from "@corvane/page/project/edit";
 import { entityIntentSlice, projectionSlice } from "@corvane/page/project/read";
 import { catalogSlice, initializationSlice, sessionSlice } from "@corvane/page/session";
 import { composeStoreSlices, defineStoreSlice } from "@corvane/page/store";
@@ -104,6 +104,7 @@ Object.assign(globalThis, {
           .map(({ id }) => id),
       ),
     focus: () => shellStore.getState().requestPianoRollFocus(selectionStore.getState().trackId!),
+    chooseInstrument: (presetId: string) => updateTrack(selectionStore.getState().trackId!, { presetId }),
     loop: () => [transportStore.getState().loopStart, transportStore.getState().loopEnd],
     movePlayhead: (playheadPosition: number) => transportStore.setState({ playheadPosition }),
     countDrawings,

@@ -124,6 +124,16 @@ export function useRollViewport(options: RollViewportOptions): RollViewport {
     },
     keepForNewClip: keeper.keepForNewClip,
   }));
+
+  // Where nothing is written yet, the view may be older than the drum kit: notes that are drawn beside its pads are silent.
+  const [firstPad] = projectedNotes.length > 0 ? [] : pads;
+  const latestPad = useLatest(firstPad);
+  const isMeasured = size !== null;
+  // Once for each track and kit: after that the view is the user's.
+  useEffect(() => {
+    if (!isMeasured || !latestPad.current) return;
+    byHand.showNotes([{ ...latestPad.current, startBeats: latestScroll.current.scrollX }]);
+  }, [content.trackId, pads[0]?.pitch, isMeasured]);
   return { ...scroll, rowLayout, visibleHeight, ...byHand };
 }
 
