@@ -23,7 +23,7 @@ it("copies what the service keeps, and goes on with the copy when the file is da
     const service = createLocalService(PROGRAM, folder);
     keepServiceCopies(service, { dialogs: { message } as never, onRepaired: () => {} });
     service.start(() => {});
-    await vi.waitFor(() => expect(service.isRunning()).toBe(true), { timeout: 20_000 });
+    await vi.waitFor(() => expect(service.isRunning()).toBe(true));
     await work(service);
     await service.stop();
   };

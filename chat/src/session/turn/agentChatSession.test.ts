@@ -14,7 +14,7 @@ import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice } from "@corvane/playback/host";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
 import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { defaultProjectToolPort } from "../../tools/ports/localProjectToolPort.ts";
 import { getOperationConfirmationRegistry } from "../../tools/ports/operationConfirmations.ts";
 import { AgentRunRecorder } from "../../tools/runs/agentRunRecorder.ts";
@@ -294,6 +294,11 @@ it("asks the user, and ends the turn when its last tool has nothing to add", asy
 it("goes on after a broken connection, but not before the tools have answered", async () => {
   const backOnline: (() => void)[] = [];
   vi.stubGlobal("addEventListener", (_: string, listener: () => void) => backOnline.push(listener));
+  const { setTimeout: wait } = globalThis;
+  const byItself = vi.spyOn(globalThis, "setTimeout");
+  onTestFinished(() => byItself.mockRestore());
+  // By itself it would go on after a second: here, that never comes.
+  byItself.mockImplementation(((run: () => void, ms?: number) => wait(run, ms === 1000 ? 3_600_000 : ms)) as never);
   const bodies = interceptChat(
     async (send) => breakAfter("tool-input-available", await send(), approval),
     () => Promise.reject(new TypeError("Failed to fetch")),
@@ -307,8 +312,7 @@ it("goes on after a broken connection, but not before the tools have answered", 
   confirmations.approve(stepId, payloadFingerprint);
   await vi.waitUntil(() => bodies.length === 2 && session.getSnapshot().isAwaitingNetworkResume);
   backOnline[0]!();
-  // By itself it would wait for a second.
-  await vi.waitUntil(() => bodies.length === 3, { timeout: 900, interval: 5 });
+  await vi.waitUntil(() => bodies.length === 3);
   await settled();
   expect([bodies.length, texts(), ends]).toEqual([3, ["Make it a waltz", "Done."], ["completed"]]);
   expect(session.getSnapshot()).toMatchObject({ isAwaitingNetworkResume: false, error: null });
