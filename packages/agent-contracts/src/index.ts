@@ -205,16 +205,21 @@ export {
   type RequestMediaActionPublicAction,
 } from "./media/mediaActions.ts";
 export { dominantAgentFeature } from "./models/agentFeatures.ts";
+export { EFFORT_LEVEL_LABELS, EFFORT_LEVELS, type EffortLevel } from "./models/effortLevels.ts";
 export {
   canonicalModelId,
-  EFFORT_LEVEL_LABELS,
-  EFFORT_LEVELS,
-  type EffortLevel,
   getModelEffortSpec,
   MODEL_EFFORT,
   modelAcceptsAudioInput,
   resolveModelEffort,
 } from "./models/modelEffort.ts";
+export {
+  ALL_MODELS,
+  LEGACY_MODELS,
+  type ModelCategory,
+  OFFERED_MODELS,
+  type OfferedModelId,
+} from "./models/modelTable.ts";
 export { type MidiMutationResultData, midiMutationResultDataSchema } from "./notes/midiMutationResult.ts";
 export { transformMidiInputSchema } from "./notes/midiTransforms.ts";
 export { editRavoScriptInputSchema } from "./notes/ravoScriptEdits.ts";

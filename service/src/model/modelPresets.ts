@@ -1,4 +1,4 @@
-import { type EffortLevel, resolveModelEffort } from "@corvane/agent-contracts";
+import { type EffortLevel, OFFERED_MODELS, type OfferedModelId, resolveModelEffort } from "@corvane/agent-contracts";
 import { AGENT_PRESET_IDS, type AgentPresetId, type ProviderKeyProvider } from "@corvane/api-contracts";
 import type { UserSettings } from "../settings/userSettings.ts";
 
@@ -6,26 +6,17 @@ const DEFAULT_PRESET: AgentPresetId = "balanced";
 
 const PRESET_LABELS: Readonly<Record<AgentPresetId, string>> = { quick: "Quick", balanced: "Balanced", deep: "Deep" };
 
-const PRESET_MODELS: Readonly<Record<ProviderKeyProvider, Readonly<Record<AgentPresetId, readonly [string, string]>>>> =
-  {
-    anthropic: {
-      quick: ["anthropic/claude-haiku-5.5", "Claude Haiku 5.5"],
-      balanced: ["anthropic/claude-sonnet-5.5", "Claude Sonnet 5.5"],
-      deep: ["anthropic/claude-opus-5.5", "Claude Opus 5.5"],
-    },
-    openai: {
-      quick: ["openai/gpt-6.1-terra", "GPT 6.1 Terra"],
-      balanced: ["openai/gpt-6.1-sol", "GPT 6.1 Sol"],
-      deep: ["openai/gpt-6-astra", "GPT 6 Astra"],
-    },
-    google: {
-      quick: ["google/gemini-3.8-flash", "Gemini 3.8 Flash"],
-      balanced: ["google/gemini-3.8-flash", "Gemini 3.8 Flash"],
-      deep: ["google/gemini-4-argon", "Gemini 4 Argon"],
-    },
-  };
+const PRESET_MODELS: Readonly<Record<ProviderKeyProvider, Readonly<Record<AgentPresetId, OfferedModelId>>>> = {
+  anthropic: {
+    quick: "anthropic/claude-haiku-5.5",
+    balanced: "anthropic/claude-sonnet-5.5",
+    deep: "anthropic/claude-opus-5.5",
+  },
+  openai: { quick: "openai/gpt-6.1-terra", balanced: "openai/gpt-6.1-sol", deep: "openai/gpt-6-astra" },
+  google: { quick: "google/gemini-3.8-flash", balanced: "google/gemini-3.8-flash", deep: "google/gemini-4-argon" },
+};
 
-const modelNames = new Map(Object.values(PRESET_MODELS).flatMap((models) => Object.values(models)));
+const modelLabels = new Map(Object.entries(OFFERED_MODELS).map(([id, { label }]) => [id, label]));
 
 /** The model behind a preset: the user's own choice for it where its provider can be asked, else this service's. */
 export function presetChoice(
@@ -37,7 +28,7 @@ export function presetChoice(
   if (own && usable.some((provider) => own.model.startsWith(`${provider}/`))) {
     return { model: own.model, effort: own.effort as EffortLevel | undefined, isOverride: true };
   }
-  return { model: PRESET_MODELS[usable[0]][preset][0], isOverride: false };
+  return { model: PRESET_MODELS[usable[0]][preset], isOverride: false };
 }
 
 export function describePresets(
@@ -48,14 +39,14 @@ export function describePresets(
   const describe = (id: AgentPresetId) => {
     if (localModel) return { model: `local/${localModel}`, modelLabel: localModel, override: "none" };
     const { model, effort, isOverride } = presetChoice(id, usable, settings);
-    const [defaultModel, defaultModelLabel] = PRESET_MODELS[usable[0]][id];
+    const defaultModel = PRESET_MODELS[usable[0]][id];
     return {
       model,
-      modelLabel: modelNames.get(model) ?? model,
+      modelLabel: modelLabels.get(model) ?? model,
       effort: resolveModelEffort(model, effort),
       override: isOverride ? "active" : "none",
       defaultModel,
-      defaultModelLabel,
+      defaultModelLabel: OFFERED_MODELS[defaultModel].label,
       defaultEffort: resolveModelEffort(defaultModel),
     };
   };

@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
+import type { EffortLevel } from "./effortLevels.ts";
 import {
   canonicalModelId,
-  type EffortLevel,
   getModelEffortSpec,
   MODEL_EFFORT,
   modelAcceptsAudioInput,
