@@ -5,6 +5,7 @@ import { submitClipUpdate } from "../core/commands/clipCommands.ts";
 import { openProject, openStudioPage, type StudioPage } from "../core/testing/openStudioPage.ts";
 import { testClip, testId, testProject, testTrack } from "../core/testing/projects.ts";
 import { type AgentRevert, forgetAgentRevertIntents, queueAgentRevert } from "./agentRevert.ts";
+import { redoLastChange, undoLastChange } from "./undoRedo.ts";
 
 const VERSE = testId(11);
 const REVERT = "localproject/revert-agent-mutations";
@@ -59,6 +60,16 @@ it("takes a change back once, also when the answer was lost", async () => {
 
   forgetAgentRevertIntents(projectId);
   expect((await revert(receipt)).intentKey).not.toBe(first.intentKey);
+});
+
+it("can be undone itself: the agent's work comes back", async () => {
+  const receipt = await rename("theirs");
+  await revert(receipt);
+  expect(verse().name).toBe("Clip 11");
+  await undoLastChange();
+  expect(verse().name).toBe("theirs");
+  await redoLastChange();
+  expect(verse().name).toBe("Clip 11");
 });
 
 it("stops where the user has edited since, unless it is to go on", async () => {

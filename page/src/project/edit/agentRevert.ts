@@ -7,6 +7,7 @@ import {
 } from "@corvane/agent";
 import { pageLogger } from "../../log/pageLogger.ts";
 import { adoptMutationResult, refreshWorkingProjection } from "../core/adoption/adoptTransition.ts";
+import { recordHistoryStep } from "../core/history/recordHistoryStep.ts";
 import { createProjectQueue } from "../core/projectQueue.ts";
 import { sessionForProject } from "../core/projectSession.ts";
 import { getLocalProjectBridge } from "../core/store/localProjectBridge.ts";
@@ -82,12 +83,13 @@ async function runAgentRevert(
 ): Promise<RevertOutcome> {
   const bridge = getLocalProjectBridge();
   if (!bridge) return { status: "rejected", error: new Error("Agent reverts need the desktop project store") };
+  const clientOpId = mode === "force" ? `${intentKey}:force` : intentKey;
   let result: AgentRevertResult;
   try {
     result = await bridge.revertAgentMutations({
       projectId,
       canonicalReceiptReferences: [...receiptReferences],
-      clientOpId: mode === "force" ? `${intentKey}:force` : intentKey,
+      clientOpId,
       mode,
     });
   } catch (error) {
@@ -95,11 +97,21 @@ async function runAgentRevert(
   }
   if (result.status === "retired") return result;
   if (result.status === "conflict") return { status: "conflict", result };
+  keepUndoable(projectId, clientOpId);
   // The store has it, whatever goes wrong with showing it.
   await followRevert(projectId, result).catch((error) =>
     pageLogger.error("[projectClient] following an agent revert failed", error),
   );
   return { status: "reverted", result };
+}
+
+/**
+ * A click on the wrong turn would otherwise lose its music for good. What the revert has changed is asked of the store when
+ * it is to be undone.
+ */
+function keepUndoable(projectId: string, clientOpId: string): void {
+  const session = sessionForProject(projectId);
+  if (session) recordHistoryStep(session, clientOpId, { label: "project" })?.({ status: "unknown" });
 }
 
 async function followRevert(projectId: string, { transition, patch }: AgentRevertCommitted): Promise<void> {
