@@ -14,19 +14,17 @@ const [BASS, VOCALS] = [id(2), id(3)];
 /** 800 pixels of lanes show 16 bars. */
 const [LANES_LEFT, BEAT, HEADER, ROW] = [256, 12.5, 36, 64];
 
-declare global {
-  var arrangementProbe: {
-    readonly notices: string[];
-    view(): AppView;
-    readonly selection: typeof selectionStore;
-    readonly transport: typeof transportStore;
-    readonly recording: typeof recordingStore;
-    readonly arrangement: typeof arrangementStore;
-    readonly layouts: typeof arrangementLayoutStore;
-    readonly session: typeof sessionStore;
-    createTrack(): Promise<unknown>;
-  };
-}
+declare const probe: {
+  readonly notices: string[];
+  view(): AppView;
+  readonly selection: typeof selectionStore;
+  readonly transport: typeof transportStore;
+  readonly recording: typeof recordingStore;
+  readonly arrangement: typeof arrangementStore;
+  readonly layouts: typeof arrangementLayoutStore;
+  readonly session: typeof sessionStore;
+  createTrack(): Promise<unknown>;
+};
 
 /** The bass has room for a new clip at its beginning, its last clip begins behind its notes, and one groove is short. */
 function song() {
@@ -47,9 +45,9 @@ afterAll(() => pages?.close());
 
 const x = (beat: number) => LANES_LEFT + beat * BEAT;
 const y = (row: number) => HEADER + row * ROW + 40;
-const viewport = () => page.evaluate(() => ({ ...globalThis.arrangementProbe.arrangement.getState() }));
-const activeClipId = () => page.evaluate(() => globalThis.arrangementProbe.selection.getState().activeClipId);
-const startPosition = () => page.evaluate(() => globalThis.arrangementProbe.transport.getState().playbackStartPosition);
+const viewport = () => page.evaluate(() => ({ ...probe.arrangement.getState() }));
+const activeClipId = () => page.evaluate(() => probe.selection.getState().activeClipId);
+const startPosition = () => page.evaluate(() => probe.transport.getState().playbackStartPosition);
 const clipLeft = async (clipId: string) => (await page.locator(`[data-clip-id="${clipId}"]`).boundingBox())?.x;
 /** The first lanes are there before the track list has its width. */
 const isLaidOut = () => vi.waitFor(async () => expect(await clipLeft(id(102))).toBe(x(16)));
@@ -61,7 +59,7 @@ test("a clip that shows none of its notes says so", async () => {
 test("a double click on an empty lane makes a clip on the grid and opens it", async () => {
   const storedGeneration = () =>
     page.evaluate(() => {
-      const { projectId, workingGenerationByProject } = globalThis.arrangementProbe.view();
+      const { projectId, workingGenerationByProject } = probe.view();
       return workingGenerationByProject.get(projectId);
     });
   const before = await storedGeneration();
@@ -69,8 +67,8 @@ test("a double click on an empty lane makes a clip on the grid and opens it", as
   // The clip is shown before the store has taken it.
   await expect.poll(storedGeneration).not.toBe(before);
   const [clip, cursor] = await page.evaluate(() => {
-    const { activeClipId, arrangementCursor } = globalThis.arrangementProbe.selection.getState();
-    return [globalThis.arrangementProbe.view().entities.clips.get(activeClipId!), arrangementCursor];
+    const { activeClipId, arrangementCursor } = probe.selection.getState();
+    return [probe.view().entities.clips.get(activeClipId!), arrangementCursor];
   });
   expect(clip).toMatchObject({ trackId: BASS, startBeat: 5, lengthBeats: 16 });
   expect(cursor).toEqual({ trackId: BASS, beat: 5 });
@@ -93,7 +91,7 @@ test("the lower edge of a row changes its height", async () => {
   await page.mouse.up();
   const heights = () =>
     page.evaluate(() => {
-      const { layouts, view } = globalThis.arrangementProbe;
+      const { layouts, view } = probe;
       return layouts.getState().arrangementLayoutByProject.get(view().projectId)?.arrangementTrackHeights;
     });
   expect(await heights()).toEqual({ [VOCALS]: 94 });
@@ -114,7 +112,7 @@ test("a take over a loop takes notes away only from its own first beat on", asyn
   const replace = (from: number, through: number) =>
     page.evaluate(
       ([clip, begin, end]) => {
-        const { recording } = globalThis.arrangementProbe;
+        const { recording } = probe;
         recording.getState().setRecordingPreviewNotes("", [], clip, [{ startBeats: begin, endBeats: end }]);
       },
       [clipId, from, through] as const,
@@ -134,18 +132,16 @@ test("a take over a loop takes notes away only from its own first beat on", asyn
   expect(all[0]).toBeLessThan(from!);
   await replace(4, 8);
   await expect.poll(notesBeside).toEqual(all.filter((start) => start < from! || start >= to!));
-  await page.evaluate(() => globalThis.arrangementProbe.recording.getState().setRecordingPreviewNotes("", []));
+  await page.evaluate(() => probe.recording.getState().setRecordingPreviewNotes("", []));
 });
 
 test("a sideways wheel scrolls through time, stops following, and is saved once it has ended", async () => {
-  await page.evaluate(() =>
-    globalThis.arrangementProbe.transport.setState({ isPlaying: true, followPlayback: true, playheadPosition: 0 }),
-  );
+  await page.evaluate(() => probe.transport.setState({ isPlaying: true, followPlayback: true, playheadPosition: 0 }));
   await page.mouse.move(x(20), y(0));
   await page.mouse.wheel(100, 0);
   await expect.poll(() => clipLeft(id(102))).toBe(x(16) - 100);
-  expect(await page.evaluate(() => globalThis.arrangementProbe.transport.getState().followPlayback)).toBe(false);
-  await page.evaluate(() => globalThis.arrangementProbe.transport.setState({ isPlaying: false }));
+  expect(await page.evaluate(() => probe.transport.getState().followPlayback)).toBe(false);
+  await page.evaluate(() => probe.transport.setState({ isPlaying: false }));
   await expect.poll(async () => (await viewport()).arrangementScrollX).toBe(8);
 });
 
@@ -163,7 +159,7 @@ test("Ctrl with the wheel zooms around the pointer; the rows scroll by themselve
 
 test("a zoom stays with its project, though another is opened before it is stored", async () => {
   const zooms = await page.evaluate(async () => {
-    const { arrangement, layouts, session } = globalThis.arrangementProbe;
+    const { arrangement, layouts, session } = probe;
     const { projectId } = session.getState();
     arrangement.getState().setArrangementViewport({ arrangementZoomBars: 16, arrangementScrollX: 0 });
     await new Promise(requestAnimationFrame);
@@ -183,10 +179,7 @@ test("a zoom stays with its project, though another is opened before it is store
 
 test("the start of playback is marked also past the song's end", async () => {
   const markAt = (playbackStartPosition: number | null) =>
-    page.evaluate(
-      (each) => globalThis.arrangementProbe.transport.setState({ playbackStartPosition: each }),
-      playbackStartPosition,
-    );
+    page.evaluate((each) => probe.transport.setState({ playbackStartPosition: each }), playbackStartPosition);
   await markAt(1000);
   await expect.poll(() => page.getByTestId("arrangement-start-marker").count()).toBe(1);
   await markAt(null);
@@ -195,7 +188,7 @@ test("the start of playback is marked also past the song's end", async () => {
 test("the open clip is one of the picked ones, or nothing is picked", async () => {
   const open = (clipId: string | null) =>
     page.evaluate((each) => {
-      const { arrangement, selection } = globalThis.arrangementProbe;
+      const { arrangement, selection } = probe;
       arrangement
         .getState()
         .setArrangementViewport({ arrangementZoomBars: 16, arrangementScrollX: 0, arrangementScrollY: 0 });
@@ -215,10 +208,10 @@ test("the open clip is one of the picked ones, or nothing is picked", async () =
 
 test("a clip that is only a few pixels wide is moved by them, and cut by none", async () => {
   const [shown, clipId] = [128, id(103)];
-  const place = () => page.evaluate((each) => globalThis.arrangementProbe.view().entities.clips.get(each)!, clipId);
+  const place = () => page.evaluate((each) => probe.view().entities.clips.get(each)!, clipId);
   const zoomTo = (bars: number) =>
     page.evaluate((each) => {
-      const { arrangement } = globalThis.arrangementProbe;
+      const { arrangement } = probe;
       arrangement
         .getState()
         .setArrangementViewport({ arrangementZoomBars: each, arrangementScrollX: 0, arrangementScrollY: 0 });
@@ -240,7 +233,7 @@ test("a clip that is only a few pixels wide is moved by them, and cut by none", 
 test("a click on a row's edge or on a clip's border means the clip there, and leaves the height alone", async () => {
   const heights = () =>
     page.evaluate(() => {
-      const { layouts, view } = globalThis.arrangementProbe;
+      const { layouts, view } = probe;
       return layouts.getState().arrangementLayoutByProject.get(view().projectId)?.arrangementTrackHeights;
     });
   const [before, edge] = [await heights(), HEADER + ROW];
@@ -251,7 +244,7 @@ test("a click on a row's edge or on a clip's border means the clip there, and le
     [edge + 3, id(203)],
     [edge + 30, id(203)],
   ] as const) {
-    await page.evaluate(() => globalThis.arrangementProbe.selection.getState().switchClip(null));
+    await page.evaluate(() => probe.selection.getState().switchClip(null));
     const { x: left, width } = (await page.locator(`[data-clip-id="${clipId}"]`).boundingBox())!;
     await page.mouse.click(top === edge + 30 ? left + 0.5 : left + width / 2, top);
     expect([top, await activeClipId()]).toEqual([top, clipId]);
@@ -276,7 +269,7 @@ test("after a click into an empty lane or on a track, no clip is chosen", async 
 test("a click on a clip opens it also while the view still moves", async () => {
   const last = id(104);
   await page.evaluate(() => {
-    const { arrangement, selection } = globalThis.arrangementProbe;
+    const { arrangement, selection } = probe;
     selection.getState().switchClip(null);
     arrangement
       .getState()
@@ -310,7 +303,7 @@ test("a song whose tracks were scrolled down shows them when it is opened again"
   }));
   await page.reload();
   await page.evaluate((top) => {
-    const { arrangement } = globalThis.arrangementProbe;
+    const { arrangement } = probe;
     arrangement.getState().setArrangementViewport({ arrangementScrollY: top });
   }, 20 * ROW);
   await pages.show(page, { ...short, tracks, clips: [] });
@@ -319,16 +312,13 @@ test("a song whose tracks were scrolled down shows them when it is opened again"
   await expect.poll(async () => (await lane.boundingBox())?.y).toBe(HEADER);
 
   // A new one comes into view by itself.
-  await page.evaluate(() => globalThis.arrangementProbe.createTrack());
+  await page.evaluate(() => probe.createTrack());
   await expect.poll(async () => (await viewport()).arrangementScrollY).toBe(41 * ROW - 260 + HEADER);
 
   // The hint on the first lane lies beside the bar that is meant by it.
-  await page.evaluate(() =>
-    globalThis.arrangementProbe.arrangement.getState().setArrangementViewport({ arrangementScrollY: 0 }),
-  );
+  await page.evaluate(() => probe.arrangement.getState().setArrangementViewport({ arrangementScrollY: 0 }));
   const hint = (await page.getByText("Double-click to add a clip").boundingBox())!;
   await page.mouse.dblclick(hint.x + hint.width - 5, hint.y + hint.height / 2);
-  const starts = () =>
-    page.evaluate(() => [...globalThis.arrangementProbe.view().entities.clips.values()].map((clip) => clip.startBeat));
+  const starts = () => page.evaluate(() => [...probe.view().entities.clips.values()].map((clip) => clip.startBeat));
   await expect.poll(starts).toEqual([0]);
 });

@@ -16,15 +16,13 @@ const [VERSE_BASS, BASS_ANSWER, VOICE, NEXT_VOICE, VERSE_CHORDS] = [202, 203, 30
   string,
 ];
 
-declare global {
-  var clipsProbe: {
-    readonly notices: string[];
-    mendStore(): void;
-    undo(): Promise<void>;
-    clip(clipId: string): ClipRecord | undefined;
-    update(clipId: string, change: object): Promise<unknown>;
-  };
-}
+declare const probe: {
+  readonly notices: string[];
+  mendStore(): void;
+  undo(): Promise<void>;
+  clip(clipId: string): ClipRecord | undefined;
+  update(clipId: string, change: object): Promise<unknown>;
+};
 
 let pages: ClipsPages;
 let page: Page;
@@ -34,11 +32,11 @@ beforeAll(async () => {
 });
 afterAll(() => pages?.close());
 
-const clip = async (clipId: string) => (await page.evaluate((each) => globalThis.clipsProbe.clip(each), clipId))!;
-const undo = () => page.evaluate(() => globalThis.clipsProbe.undo());
-const notices = () => page.evaluate(() => globalThis.clipsProbe.notices);
+const clip = async (clipId: string) => (await page.evaluate((each) => probe.clip(each), clipId))!;
+const undo = () => page.evaluate(() => probe.undo());
+const notices = () => page.evaluate(() => probe.notices);
 const updateElsewhere = (clipId: string, change: object) =>
-  page.evaluate((call) => globalThis.clipsProbe.update(...call), [clipId, change] as const);
+  page.evaluate((call) => probe.update(...call), [clipId, change] as const);
 const places = async (...clipIds: string[]) =>
   (await Promise.all(clipIds.map(clip))).map(({ trackId, startBeat, lengthBeats }) => [
     trackId,
@@ -130,7 +128,7 @@ test("an audio clip is trimmed and faded by its handles, and a refused fade goes
   const faded = await fadeIn.getAttribute("aria-valuenow");
   await page.evaluate(() => {
     const { invokeStore } = globalThis;
-    globalThis.clipsProbe.mendStore = () => {
+    probe.mendStore = () => {
       globalThis.invokeStore = invokeStore;
     };
     globalThis.invokeStore = async (channel, ...request) => {
@@ -141,7 +139,7 @@ test("an audio clip is trimmed and faded by its handles, and a refused fade goes
   await fadeIn.press("End");
   await expect.poll(async () => (await notices()).at(-1)).toBe("The disk is full");
   await expect.poll(() => fadeIn.getAttribute("aria-valuenow")).toBe(faded);
-  await page.evaluate(() => globalThis.clipsProbe.mendStore());
+  await page.evaluate(() => probe.mendStore());
 });
 
 test("a short audio clip is moved by its title, which its fades' handles would cover", async () => {

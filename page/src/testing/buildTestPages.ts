@@ -13,6 +13,11 @@ export const ORIGIN = "http://app.corvaneapp.localhost/";
 /** On a busy machine everything takes longer. What comes at all is waited for. */
 const PATIENCE_MS = 60_000;
 
+declare global {
+  /** In a page of `buildStorePages`. A test may put another in its place. */
+  var invokeStore: (channel: string, ...args: unknown[]) => Promise<unknown>;
+}
+
 export interface TestPages {
   readonly browser: Browser;
   /** Holds the page as "renderer", as the studio takes it. */
@@ -90,10 +95,9 @@ export async function buildStorePages(folder: string): Promise<TestPages> {
 
 /** Runs in the page, before its own scripts. */
 function provideStore() {
-  const page = globalThis as unknown as { invokeStore(...call: unknown[]): Promise<unknown>; corvaneDesktop: object };
-  page.corvaneDesktop = {
-    localProject: { invoke: (...call: unknown[]) => page.invokeStore(...call), on: () => () => {} },
-  };
+  globalThis.corvaneDesktop = {
+    localProject: { invoke: (...call: [string]) => globalThis.invokeStore(...call), on: () => () => {} },
+  } as never;
 }
 
 export async function launchBrowser(): Promise<Browser> {

@@ -12,7 +12,7 @@ const pages = await openArrangementPages();
 const page = await pages.open(manyClipsProject(), { size: { width: 1440, height: 900 } });
 await page.locator("[data-clip-id]").first().waitFor();
 await page.waitForTimeout(1500);
-await page.evaluate(() => globalThis.arrangementProbe.transport.setState({ isPlaying: true, followPlayback: false }));
+await page.evaluate("probe.transport.setState({ isPlaying: true, followPlayback: false })");
 
 async function measure(what: string, run: () => Promise<unknown>): Promise<number> {
   const late = await measureFrames(page, what, run, { mostMs: MOST_MS, traceFile: process.argv[2] });

@@ -15,17 +15,18 @@ const [DRUMS, BASS, VOCALS, RHODES] = [1, 2, 3, 4].map(id) as [string, string, s
 
 declare global {
   var dragStarted: Promise<unknown>;
-  var headersProbe: {
-    readonly notices: string[];
-    readonly dragged: string[];
-    answerRename(name: string): void;
-    view(): AppView;
-    readonly selection: typeof selectionStore;
-    readonly shell: typeof shellStore;
-    readonly layouts: typeof arrangementLayoutStore;
-    readonly writing: typeof automationRecordingStore;
-  };
 }
+
+declare const probe: {
+  readonly notices: string[];
+  readonly dragged: string[];
+  answerRename(name: string): void;
+  view(): AppView;
+  readonly selection: typeof selectionStore;
+  readonly shell: typeof shellStore;
+  readonly layouts: typeof arrangementLayoutStore;
+  readonly writing: typeof automationRecordingStore;
+};
 
 let pages: ArrangementPages;
 let page: Page;
@@ -35,16 +36,13 @@ beforeAll(async () => {
   await header(RHODES).waitFor();
 });
 afterAll(() => pages?.close());
-beforeEach(() => page.evaluate(() => void globalThis.headersProbe.notices.splice(0)));
+beforeEach(() => page.evaluate(() => void probe.notices.splice(0)));
 
 const header = (trackId: string) => page.locator(`.track-header[data-track-id="${trackId}"]`);
-const notices = () => page.evaluate(() => [...globalThis.headersProbe.notices]);
-const selected = () => page.evaluate(() => globalThis.headersProbe.selection.getState().selectedTrackIds);
+const notices = () => page.evaluate(() => [...probe.notices]);
+const selected = () => page.evaluate(() => probe.selection.getState().selectedTrackIds);
 const trackField = (trackId: string, field: "name" | "colorIndex" | "automationMode" | "muted") =>
-  page.evaluate(([key, name]) => globalThis.headersProbe.view().entities.tracks.get(key)?.[name], [
-    trackId,
-    field,
-  ] as const);
+  page.evaluate(([key, name]) => probe.view().entities.tracks.get(key)?.[name], [trackId, field] as const);
 
 test("a click selects, also on the name, and one on a control doesn't", async () => {
   await header(DRUMS).getByRole("button", { name: "Drums", exact: true }).click();
@@ -64,7 +62,7 @@ describe("automation", () => {
   const lanes = () =>
     page.evaluate(
       (trackId) =>
-        [...globalThis.headersProbe.view().entities.automationLanes.values()]
+        [...probe.view().entities.automationLanes.values()]
           .filter((lane) => lane.trackId === trackId)
           .map(({ target, enabled }) => ["param" in target ? target.param : "", enabled]),
       RHODES,
@@ -91,8 +89,7 @@ describe("automation", () => {
   });
 
   test("can be recorded by hand, until nobody sees it any more", async () => {
-    const isWriting = () =>
-      page.evaluate(() => [...globalThis.headersProbe.writing.getState().automationWriteEnabled.values()]);
+    const isWriting = () => page.evaluate(() => [...probe.writing.getState().automationWriteEnabled.values()]);
     await header(RHODES).getByTestId("automation-lane-write").click();
     expect(await isWriting()).toEqual([true]);
     await header(RHODES).getByRole("button", { name: "Rhodes automation mode" }).click();
@@ -147,14 +144,14 @@ describe("the menus of a track", () => {
   });
 
   test("refuse another track's name in any case, and reset the heights of all selected tracks", async () => {
-    await page.evaluate(() => globalThis.headersProbe.answerRename("drums"));
+    await page.evaluate(() => probe.answerRename("drums"));
     await openContextMenu(RHODES);
     expect(await menuItem("Reset track height").getAttribute("aria-disabled")).toBe("true");
     await menuItem("Rename track").click();
     expect(await notices()).toEqual(['A track named "drums" already exists.']);
 
     await page.evaluate(
-      ([project, track]) => globalThis.headersProbe.layouts.getState().setArrangementTrackRowHeight(project, track, 90),
+      ([project, track]) => probe.layouts.getState().setArrangementTrackRowHeight(project, track, 90),
       [PROJECT, DRUMS] as const,
     );
     await header(DRUMS)
@@ -195,10 +192,10 @@ describe("a header that is dragged", () => {
 
   test("becomes a file with its notes, and nothing when that fails or a control is moved", async () => {
     expect(await drag(DRUMS, ".track-name", STORED)).toBe("audio/midi:Drums.mid:file:///tmp/a%20song/Drums.mid");
-    expect(await page.evaluate(() => globalThis.headersProbe.dragged)).toEqual(["Drums.mid true"]);
+    expect(await page.evaluate(() => probe.dragged)).toEqual(["Drums.mid true"]);
     expect(await drag(DRUMS, ".track-name", { success: false, error: "no room" })).toBe("cancelled");
     expect(await drag(DRUMS, "[role=slider]", STORED)).not.toContain("audio/midi");
-    expect(await page.evaluate(() => globalThis.headersProbe.dragged)).toHaveLength(2);
+    expect(await page.evaluate(() => probe.dragged)).toHaveLength(2);
     expect(await drag(VOCALS, ".track-name", STORED)).toBe("no drag");
   });
 

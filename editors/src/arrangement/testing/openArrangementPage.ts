@@ -3,10 +3,12 @@ import { buildStorePages } from "@corvane/page/testing";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
 import type { Page, ViewportSize } from "playwright-core";
 
+declare const probe: { open(song: EngineProjectSnapshot): Promise<void> };
+
 export interface ArrangementPages {
   open(song: EngineProjectSnapshot, options?: { theme?: string; size?: ViewportSize }): Promise<Page>;
   /** On a page that was loaded again. */
-  show(page: Page, song: EngineProjectSnapshot, theme?: string): Promise<void>;
+  show(page: Page, song: EngineProjectSnapshot): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -19,19 +21,15 @@ export async function openArrangementPages(
   return {
     show,
     async open(song, { theme = "studio", size = { width: 1000, height: 500 } } = {}) {
-      const page = await pages.open({ viewport: size, ...(prepare && { prepare }) });
-      await show(page, song, theme);
+      const page = await pages.open({ address: `#${theme}`, viewport: size, ...(prepare && { prepare }) });
+      await show(page, song);
       return page;
     },
     close: pages.close,
   };
 }
 
-async function show(page: Page, song: EngineProjectSnapshot, theme = "studio") {
-  await page.evaluate(
-    ([snapshot, themeId]) =>
-      (globalThis as unknown as { openSong(...song: unknown[]): Promise<void> }).openSong(snapshot, themeId),
-    [song, theme] as const,
-  );
+async function show(page: Page, song: EngineProjectSnapshot) {
+  await page.evaluate((snapshot) => probe.open(snapshot), song);
   await page.getByTestId("arrangement-drop-zone").waitFor();
 }

@@ -3,6 +3,8 @@ import { buildStorePages } from "@corvane/page/testing";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
 import type { Page } from "playwright-core";
 
+declare const probe: { open(song: EngineProjectSnapshot): Promise<void>; select(clipId: string): void };
+
 export interface ClipsPages {
   open(song: EngineProjectSnapshot, clipId: string, theme?: string): Promise<Page>;
   close(): Promise<void>;
@@ -13,16 +15,9 @@ export async function openClipsPages(): Promise<ClipsPages> {
   const pages = await buildStorePages(join(import.meta.dirname, "clipsPage"));
   return {
     async open(song, clipId, theme = "studio") {
-      const page = await pages.open({ viewport: { width: 812, height: 640 } });
-      await page.evaluate(
-        ([snapshot, themeId, openClipId]) =>
-          (globalThis as unknown as { openSong(...song: unknown[]): Promise<void> }).openSong(
-            snapshot,
-            themeId,
-            openClipId,
-          ),
-        [song, theme, clipId] as const,
-      );
+      const page = await pages.open({ address: `#${theme}`, viewport: { width: 812, height: 640 } });
+      await page.evaluate((snapshot) => probe.open(snapshot), song);
+      await page.evaluate((id) => probe.select(id), clipId);
       await page.getByTestId("lanes").waitFor();
       return page;
     },

@@ -40,7 +40,7 @@ async function workOf(session: CDPSession): Promise<number> {
   return metrics.filter(({ name }) => COUNTED.includes(name)).reduce((sum, { value }) => sum + value, 0);
 }
 
-const probe = (call: string) => page.evaluate(`rollProbe.${call}`);
+const probe = (call: string) => page.evaluate(`probe.${call}`);
 await measure("An empty frame", async () => {});
 const drawn = await measure(
   "All notes drawn anew",

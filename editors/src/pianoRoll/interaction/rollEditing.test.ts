@@ -28,7 +28,7 @@ beforeEach(async () => {
 });
 
 const FIRST = ["N: C5 @2:1 → 1", "N: C5 @2:3 → 1 ~60", "N: G4 @3:1 → 2"];
-const script = () => page.evaluate("rollProbe.script()");
+const script = () => page.evaluate("probe.script()");
 const expectScript = (...lines: string[]) => expect.poll(script).toEqual(lines);
 const expectSelected = (title: string) => expect.poll(() => page.locator("aside h2").textContent()).toBe(title);
 
@@ -89,7 +89,7 @@ test("a press on a note only selects it, and a click on the grid sets the cursor
   await expectScript("N: A#4 @1:2 → 0.25", "N: A#4 @1:3 → 0.25", ...FIRST);
   await page.mouse.click(...(await at(3, 96 - 20 + 1)));
   // The clip begins at beat 32.
-  await expect.poll(() => page.evaluate("rollProbe.startPosition()")).toBe(35);
+  await expect.poll(() => page.evaluate("probe.startPosition()")).toBe(35);
 });
 
 test("keys write notes one behind the other", async () => {
@@ -107,7 +107,7 @@ test("a track's first note can be written by keys alone, and is undone together 
   await page.close();
   page = await pages.open({ ...songProject("00000000-0000-4000-8000-000000000799"), clips: [] }, { view: "?edit" });
   roll = page.getByTestId("studio-piano-roll");
-  const clipCount = () => page.evaluate("rollProbe.clipCount()");
+  const clipCount = () => page.evaluate("probe.clipCount()");
   await page.keyboard.press("ArrowRight");
   await page.locator(".roll-cursor").waitFor();
   for (const key of ["ArrowRight", "ArrowUp"]) await page.keyboard.press(key);
@@ -179,7 +179,7 @@ test("the view follows notes that are moved by keys, and goes to what the chat s
   await expectSelected("1 note");
 
   await page.mouse.wheel(0, 3000);
-  await page.evaluate("rollProbe.focus()");
+  await page.evaluate("probe.focus()");
   await page.keyboard.press("Escape");
   await drag([0.1, 76], [15.9, 54]);
   await expectSelected("3 notes");

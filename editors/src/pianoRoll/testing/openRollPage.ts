@@ -3,6 +3,8 @@ import { buildStorePages } from "@corvane/page/testing";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
 import type { Page, ViewportSize } from "playwright-core";
 
+declare const probe: { open(song: EngineProjectSnapshot): Promise<void> };
+
 const SIZES: Readonly<Record<string, ViewportSize>> = {
   "": { width: 812, height: 580 },
   "?many": { width: 1400, height: 800 },
@@ -23,12 +25,8 @@ export async function openRollPages(): Promise<RollPages> {
   const pages = await buildStorePages(join(import.meta.dirname, "rollPage"));
   return {
     async open(song, { theme = "studio", view = "", size = SIZES[view] ?? SIZES[""] } = {}) {
-      const page = await pages.open({ address: view, viewport: size });
-      await page.evaluate(
-        ([snapshot, themeId]) =>
-          (globalThis as unknown as { openSong(...song: unknown[]): Promise<void> }).openSong(snapshot, themeId),
-        [song, theme] as const,
-      );
+      const page = await pages.open({ address: `${view}#${theme}`, viewport: size });
+      await page.evaluate((snapshot) => probe.open(snapshot), song);
       await page.getByTestId("studio-piano-roll").waitFor();
       return page;
     },

@@ -164,3 +164,6 @@ export function voicePeaks(columns = 4000) {
     createdAt: 1,
   };
 }
+
+/** For a page that has the song and no files: its voice is drawn all the same. */
+export const drawnVoice = { audioImport: { readPeakCache: async () => ({ ok: true, entry: voicePeaks() }) } };

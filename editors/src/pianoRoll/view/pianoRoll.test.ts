@@ -41,11 +41,11 @@ test("a drum track shows its pads, and its first notes stay where they are drawn
   page = await pages.open({ ...song, clips }, { view: "?panel", size: { width: 850, height: 446 } });
   roll = page.getByTestId("studio-piano-roll");
   // The track is there, and looked at, before it gets its kit.
-  await page.evaluate("rollProbe.chooseInstrument('Tr808:default')");
+  await page.evaluate("probe.chooseInstrument('Tr808:default')");
   await button("Draw").click();
   await roll.hover({ position: { x: 400, y: 290 } });
   await page.mouse.wheel(0, -60);
-  const pitches = () => page.evaluate("rollProbe.script().map((line) => line.split(' ')[1])");
+  const pitches = () => page.evaluate("probe.script().map((line) => line.split(' ')[1])");
   await roll.click({ position: { x: 200, y: 290 } });
   await expect.poll(pitches).toEqual([expect.stringMatching(/^[A-G]#?[12]$/)]);
   await expect.poll(() => button("Undo").isEnabled()).toBe(true);
@@ -83,9 +83,9 @@ test("a loop is pulled along the ruler in the clip's beats", async () => {
   await page.keyboard.press("Escape");
   // The song's loop is 16 beats long, and that is what the view shows: 50 pixels a beat.
   await drag([849, 12], [50 + 8 * 50, 12]);
-  await expect.poll(() => page.evaluate("rollProbe.loop()")).toEqual([0, 8]);
+  await expect.poll(() => page.evaluate("probe.loop()")).toEqual([0, 8]);
   await drag([50 + 4 * 50, 12], [50 + 6 * 50, 12]);
-  await expect.poll(() => page.evaluate("rollProbe.loop()")).toEqual([2, 10]);
+  await expect.poll(() => page.evaluate("probe.loop()")).toEqual([2, 10]);
 });
 
 test("rows fold to the pitches that are used, and unfold", async () => {
@@ -108,9 +108,9 @@ test("a narrow toolbar keeps everything in its menus", async () => {
 });
 
 test("a scroll draws one canvas anew, and the playhead none", async () => {
-  await page.evaluate("rollProbe.zoom(2)");
+  await page.evaluate("probe.zoom(2)");
   await roll.hover({ position: { x: 300, y: 45 } });
-  const drawn = () => page.evaluate("rollProbe.countDrawings()");
+  const drawn = () => page.evaluate("probe.countDrawings()");
   const drawnMeanwhile = async () => {
     await drawn();
     await page.evaluate(async () => {
@@ -121,7 +121,7 @@ test("a scroll draws one canvas anew, and the playhead none", async () => {
   await expect.poll(drawnMeanwhile).toBe(0);
   await page.mouse.wheel(0, 30);
   await expect.poll(drawn).toBe(1);
-  await page.evaluate("rollProbe.movePlayhead(34)");
+  await page.evaluate("probe.movePlayhead(34)");
   const playhead = page.locator(".roll-playhead");
   await expect.poll(() => playhead.evaluate((line) => getComputedStyle(line).translate)).toBe("250px");
   expect(await drawn()).toBe(0);

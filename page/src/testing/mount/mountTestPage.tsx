@@ -1,6 +1,6 @@
 import { resolveTheme } from "@corvane/agent";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { modelPresetsSlice } from "../../models/modelPresetsSlice.ts";
@@ -56,12 +56,7 @@ export async function mountTestPage(page: TestPage): Promise<void> {
   // Once the page is loaded, the view is there.
   flushSync(() =>
     root.render(
-      <AgentThemeProvider
-        themeId={resolveTheme(location.hash.slice(1) || "studio")}
-        fontFamily="helvetica"
-        chatFontSizePx={13}
-        onThemeChange={() => {}}
-      >
+      <AddressedTheme>
         <PlatformAdapterContext value={adapter}>
           <AuthProvider adapter={adapter} client={null}>
             <UserSettingsProvider>
@@ -69,8 +64,17 @@ export async function mountTestPage(page: TestPage): Promise<void> {
             </UserSettingsProvider>
           </AuthProvider>
         </PlatformAdapterContext>
-      </AgentThemeProvider>,
+      </AddressedTheme>,
     ),
+  );
+}
+
+function AddressedTheme({ children }: { readonly children: ReactNode }) {
+  const [theme, setTheme] = useState(() => resolveTheme(location.hash.slice(1) || "studio"));
+  return (
+    <AgentThemeProvider themeId={theme} fontFamily="helvetica" chatFontSizePx={13} onThemeChange={setTheme}>
+      {children}
+    </AgentThemeProvider>
   );
 }
 

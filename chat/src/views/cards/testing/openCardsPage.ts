@@ -25,15 +25,15 @@ export async function openCardsPage(project: EngineProjectSnapshot): Promise<Car
     },
   });
   const tell = (name: string, ...args: unknown[]) =>
-    page.evaluate(([called, given]) => (globalThis as never as PageGlobals).cards[called]!(...given), [
+    page.evaluate(([called, given]) => (globalThis as never as PageGlobals).probe[called]!(...given), [
       name,
       args,
     ] as const);
-  await page.waitForFunction("globalThis.cards");
-  await tell("start", project);
-  return { page, errors, tell, log: () => page.evaluate("globalThis.cards.log"), close: pages.close };
+  await page.waitForFunction("globalThis.probe");
+  await tell("open", project);
+  return { page, errors, tell, log: () => page.evaluate("probe.log"), close: pages.close };
 }
 
 interface PageGlobals {
-  readonly cards: Readonly<Record<string, (...args: readonly unknown[]) => unknown>>;
+  readonly probe: Readonly<Record<string, (...args: readonly unknown[]) => unknown>>;
 }

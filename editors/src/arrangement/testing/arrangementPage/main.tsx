@@ -1,91 +1,19 @@
 // The arrangement over a real project. Its headers and commands are built elsewhere; here they are only names.
-import { resolveTheme } from "@corvane/agent";
-import {
-  appStorePort,
-  arrangementLayoutPort,
-  compositionSlice,
-  getAppView,
-  type ProjectListState,
-  selectionSlice,
-  selectionStore,
-  shellSlice,
-  transportPort,
-} from "@corvane/page/appState";
-import { modelPresetsSlice } from "@corvane/page/models";
-import { refreshWorkingProjection, requireLocalProjectBridge, startProjectSession } from "@corvane/page/project/core";
+import { getAppView, selectionStore } from "@corvane/page/appState";
 import { createMidiTrack } from "@corvane/page/project/edit";
-import { entityIntentSlice, projectionSlice } from "@corvane/page/project/read";
-import {
-  AuthProvider,
-  catalogSlice,
-  initializationSlice,
-  type PlatformAdapter,
-  sessionSlice,
-  sessionStore,
-} from "@corvane/page/session";
-import { recordingPort, UserSettingsProvider } from "@corvane/page/settings";
-import { composeStoreSlices, defineStoreSlice } from "@corvane/page/store";
-import { AgentThemeProvider, applyStoredTheme } from "@corvane/page/theme";
-import { PlatformAdapterContext } from "@corvane/page/ui";
-import { transportSlice, transportStore } from "@corvane/playback/host";
-import { confirmedRevision, type EngineProjectSnapshot } from "@corvane/project-ops";
-import { createRoot } from "react-dom/client";
-import { editingSlice, pianoRollLayoutSlice } from "../../../pianoRoll/index.ts";
-import { voicePeaks } from "../../../pianoRoll/testing/song.ts";
-import { recordingSlice, recordingStore } from "../../../recording/recordingSlice.ts";
+import { sessionStore } from "@corvane/page/session";
+import { mountTestPage } from "@corvane/page/testing/mount";
+import { transportStore } from "@corvane/playback/host";
+import { drawnVoice } from "../../../pianoRoll/testing/song.ts";
+import { recordingStore } from "../../../recording/recordingSlice.ts";
+import { editorsState } from "../../../testing/editorsState.ts";
 import {
   type ArrangementParts,
   ArrangementRowFrame,
   ArrangementView,
-  arrangementLayoutSlice,
   arrangementLayoutStore,
-  arrangementSlice,
   arrangementStore,
 } from "../../index.ts";
-
-declare global {
-  var invokeStore: (channel: string, ...args: unknown[]) => Promise<unknown>;
-}
-
-globalThis.corvaneDesktop = {
-  localProject: { invoke: (...call: [string]) => globalThis.invokeStore(...call), on: () => () => {} },
-  audioImport: { readPeakCache: async () => ({ ok: true, entry: voicePeaks() }) },
-} as never;
-
-const { slice: projectListSlice } = defineStoreSlice<ProjectListState>("projectList", () => ({ projects: [] }));
-const root = composeStoreSlices(
-  sessionSlice,
-  initializationSlice,
-  catalogSlice,
-  shellSlice,
-  compositionSlice,
-  selectionSlice,
-  projectListSlice,
-  projectionSlice,
-  entityIntentSlice,
-  transportSlice,
-  recordingSlice,
-  editingSlice,
-  arrangementSlice,
-  arrangementLayoutSlice,
-  pianoRollLayoutSlice,
-  modelPresetsSlice,
-);
-appStorePort.bind(root.api);
-transportPort.bind({ read: transportStore.getState, apply: transportStore.setState });
-arrangementLayoutPort.bind({
-  rememberSelectedTrack: (...given) => arrangementLayoutStore.getState().setArrangementLayoutSelectedTrack(...given),
-  pruneTracks: (...given) => arrangementLayoutStore.getState().pruneArrangementLayout(...given),
-});
-recordingPort.bind({ read: recordingStore.getState, apply: recordingStore.setState });
-root.bind();
-applyStoredTheme();
-
-const notices: string[] = [];
-const adapter = {
-  notify: (_level: string, message: string) => notices.push(message),
-  getAuthToken: async () => null,
-} as unknown as PlatformAdapter;
 
 const parts: ArrangementParts = {
   useCommands: () => ({
@@ -111,9 +39,10 @@ const parts: ArrangementParts = {
   ),
 };
 
-Object.assign(globalThis, {
-  arrangementProbe: {
-    notices,
+mountTestPage({
+  ...editorsState,
+  bridge: drawnVoice,
+  probe: {
     view: getAppView,
     selection: selectionStore,
     transport: transportStore,
@@ -123,26 +52,9 @@ Object.assign(globalThis, {
     session: sessionStore,
     createTrack: createMidiTrack,
   },
-  async openSong(snapshot: EngineProjectSnapshot, theme: string) {
-    await requireLocalProjectBridge().seedProjectStateIfAbsent(snapshot, confirmedRevision(snapshot.revision));
-    await refreshWorkingProjection(startProjectSession(snapshot.projectId), "boot");
-    createRoot(document.getElementById("root")!).render(
-      <AgentThemeProvider
-        themeId={resolveTheme(theme)}
-        fontFamily="helvetica"
-        chatFontSizePx={13}
-        onThemeChange={() => {}}
-      >
-        <PlatformAdapterContext value={adapter}>
-          <AuthProvider adapter={adapter} client={null}>
-            <UserSettingsProvider>
-              <main style={{ display: "flex", height: "100%" }}>
-                <ArrangementView parts={parts} />
-              </main>
-            </UserSettingsProvider>
-          </AuthProvider>
-        </PlatformAdapterContext>
-      </AgentThemeProvider>,
-    );
-  },
+  view: (
+    <main style={{ display: "flex", height: "100%" }}>
+      <ArrangementView parts={parts} />
+    </main>
+  ),
 });

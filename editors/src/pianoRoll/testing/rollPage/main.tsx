@@ -1,67 +1,21 @@
 // The clips of a real project over the notes of one of them, to look at and to drag.
-import { COMMAND_IDS, COMMANDS, resolveTheme, type ThemePreference } from "@corvane/agent";
-import {
-  appStorePort,
-  arrangementLayoutPort,
-  compositionSlice,
-  compositionStore,
-  getAppView,
-  type ProjectListState,
-  selectionSlice,
-  selectionStore,
-  shellSlice,
-  shellStore,
-  transportPort,
-} from "@corvane/page/appState";
+import { COMMAND_IDS, COMMANDS } from "@corvane/agent";
+import { compositionStore, getAppView, selectionStore, shellStore } from "@corvane/page/appState";
 import { bindKeyboardCommandContext } from "@corvane/page/keyboard";
-import { refreshWorkingProjection, requireLocalProjectBridge, startProjectSession } from "@corvane/page/project/core";
 import { undoLastChange, updateTrack } from "@corvane/page/project/edit";
-import { entityIntentSlice, projectionSlice } from "@corvane/page/project/read";
-import { catalogSlice, initializationSlice, sessionSlice } from "@corvane/page/session";
-import { composeStoreSlices, defineStoreSlice } from "@corvane/page/store";
-import { AgentThemeProvider, applyStoredTheme, ThemePicker } from "@corvane/page/theme";
-import { WorkspaceContextMenuProvider } from "@corvane/page/ui/menu/contextMenu";
-import { bindPlaybackControls, type PlaybackControls, transportSlice, transportStore } from "@corvane/playback/host";
-import { confirmedRevision, type EngineProjectSnapshot } from "@corvane/project-ops";
-import { useState } from "react";
-import { createRoot } from "react-dom/client";
-import { midiSlice } from "../../../recording/midi/midiSlice.ts";
-import { recordingSlice } from "../../../recording/recordingSlice.ts";
-import { editingSlice, pianoRollLayoutSlice, readProjectionSnapshot, selectNoteIds } from "../../index.ts";
-import { SHOWN_CLIP, voicePeaks } from "../song.ts";
+import { mountTestPage, openSong } from "@corvane/page/testing/mount";
+import { ThemePicker } from "@corvane/page/theme";
+import { bindPlaybackControls, type PlaybackControls, transportStore } from "@corvane/playback/host";
+import type { EngineProjectSnapshot } from "@corvane/project-ops";
+import { editorsState } from "../../../testing/editorsState.ts";
+import { readProjectionSnapshot, selectNoteIds } from "../../index.ts";
+import { drawnVoice, SHOWN_CLIP } from "../song.ts";
 import { ArrangementPicture } from "./ArrangementPicture.tsx";
 import { layOutRoll, RollPicture, type RollPictureLayout } from "./RollPicture.tsx";
 
-declare global {
-  var invokeStore: (channel: string, ...args: unknown[]) => Promise<unknown>;
-}
-
-globalThis.corvaneDesktop = {
-  localProject: { invoke: (...call: [string]) => globalThis.invokeStore(...call), on: () => () => {} },
-  audioImport: { readPeakCache: async () => ({ ok: true, entry: voicePeaks() }) },
-} as never;
-
-const { slice: projectListSlice } = defineStoreSlice<ProjectListState>("projectList", () => ({ projects: [] }));
-const root = composeStoreSlices(
-  sessionSlice,
-  initializationSlice,
-  catalogSlice,
-  shellSlice,
-  compositionSlice,
-  selectionSlice,
-  projectListSlice,
-  projectionSlice,
-  entityIntentSlice,
-);
-appStorePort.bind(root.api);
-transportPort.bind({ read: () => transportStore.getState(), apply: (fields) => transportStore.setState(fields) });
-arrangementLayoutPort.bind({ rememberSelectedTrack: () => {}, pruneTracks: () => {} });
-root.bind();
-composeStoreSlices(transportSlice, recordingSlice, midiSlice, editingSlice, pianoRollLayoutSlice).bind();
 bindPlaybackControls({
   setPlaybackStartPosition: (beats: number | null) => transportStore.getState().setPlaybackStartPosition(beats),
 } as PlaybackControls);
-applyStoredTheme();
 bindKeyboardCommandContext({
   bindings: Object.fromEntries(
     COMMAND_IDS.map((id) => [id, { id, ...COMMANDS[id], ...(id === "edit.undo" && { run: () => undoLastChange() }) }]),
@@ -70,6 +24,7 @@ bindKeyboardCommandContext({
   isFlagEnabled: () => true,
   context: { navigateToProject: async () => {}, notify: () => {}, nativeEdit: async () => {} },
 });
+
 const view = location.search;
 const LAYOUTS: Readonly<Record<string, RollPictureLayout>> = {
   "?scale": { highlightsScale: true },
@@ -92,9 +47,39 @@ CanvasRenderingContext2D.prototype.clearRect = function (...area) {
   clearRect.apply(this, area);
 };
 
-Object.assign(globalThis, {
-  /** For measurements. */
-  rollProbe: {
+async function open(song: EngineProjectSnapshot): Promise<void> {
+  await openSong(song);
+  const hasClip = song.clips?.some(({ id }) => id === SHOWN_CLIP);
+  if (hasClip) selectionStore.getState().switchClip(SHOWN_CLIP);
+  else selectionStore.getState().switchTrack(song.tracks.at(-1)!.id);
+  layOutRoll(song.projectId, LAYOUTS[view] ?? {});
+  shellStore.getState().setSelectedContextArea("piano-roll");
+}
+
+function SongPage() {
+  // The song is laid out before anything of it is shown.
+  if (shellStore.use.selectedContextArea() !== "piano-roll") return null;
+  return (
+    <main style={{ background: "var(--agent-surface-chrome)" }}>
+      {view === "?many" && <RollPicture width={1400} height={800} />}
+      {view === "?edit" && <RollPicture width={WITH_INSPECTOR} height={428} hasToolbar />}
+      {view === "?panel" && <RollPicture width="100vw" height="calc(100vh - 32px)" hasToolbar />}
+      {(view === "" || view === "?scale") && (
+        <>
+          <ArrangementPicture />
+          <RollPicture width={812} height={348} />
+          <ThemePicker />
+        </>
+      )}
+    </main>
+  );
+}
+
+mountTestPage({
+  ...editorsState,
+  bridge: drawnVoice,
+  probe: {
+    open,
     clipCount: () => getAppView().entities.clips.size,
     script: () => readProjectionSnapshot().activeScript.trim().split("\n"),
     select: (count: number) =>
@@ -111,36 +96,5 @@ Object.assign(globalThis, {
     startPosition: () => transportStore.getState().playbackStartPosition,
     zoom: (displayedBars: number) => compositionStore.getState().setCompositionSettings({ displayedBars }),
   },
-  async openSong(snapshot: EngineProjectSnapshot, theme: string) {
-    await requireLocalProjectBridge().seedProjectStateIfAbsent(snapshot, confirmedRevision(snapshot.revision));
-    await refreshWorkingProjection(startProjectSession(snapshot.projectId), "boot");
-    const hasClip = snapshot.clips?.some(({ id }) => id === SHOWN_CLIP);
-    if (hasClip) selectionStore.getState().switchClip(SHOWN_CLIP);
-    else selectionStore.getState().switchTrack(snapshot.tracks.at(-1)!.id);
-    shellStore.getState().setSelectedContextArea("piano-roll");
-    layOutRoll(snapshot.projectId, LAYOUTS[view] ?? {});
-    createRoot(document.getElementById("root")!).render(<SongPage firstTheme={resolveTheme(theme)} />);
-  },
+  view: <SongPage />,
 });
-
-function SongPage({ firstTheme }: { firstTheme: ThemePreference }) {
-  const [theme, setTheme] = useState(firstTheme);
-  return (
-    <AgentThemeProvider themeId={theme} fontFamily="helvetica" chatFontSizePx={13} onThemeChange={setTheme}>
-      <WorkspaceContextMenuProvider>
-        <main style={{ background: "var(--agent-surface-chrome)" }}>
-          {view === "?many" && <RollPicture width={1400} height={800} />}
-          {view === "?edit" && <RollPicture width={WITH_INSPECTOR} height={428} hasToolbar />}
-          {view === "?panel" && <RollPicture width="100vw" height="calc(100vh - 32px)" hasToolbar />}
-          {(view === "" || view === "?scale") && (
-            <>
-              <ArrangementPicture />
-              <RollPicture width={812} height={348} />
-              <ThemePicker />
-            </>
-          )}
-        </main>
-      </WorkspaceContextMenuProvider>
-    </AgentThemeProvider>
-  );
-}

@@ -1,25 +1,8 @@
 // The cards of the calls that a test hands in, over a real project, with a real question behind "ask_question".
 import type { AgentMutationTurn } from "@corvane/agent";
-import {
-  appStorePort,
-  arrangementLayoutPort,
-  compositionSlice,
-  type ProjectListState,
-  selectionSlice,
-  shellSlice,
-  shellStore,
-  transportPort,
-} from "@corvane/page/appState";
-import { refreshWorkingProjection, requireLocalProjectBridge, startProjectSession } from "@corvane/page/project/core";
-import { entityIntentSlice, projectionSlice } from "@corvane/page/project/read";
-import { AuthProvider, catalogSlice, initializationSlice, sessionSlice } from "@corvane/page/session";
-import { recordingPort, UserSettingsProvider } from "@corvane/page/settings";
-import { composeStoreSlices, defineStoreSlice } from "@corvane/page/store";
-import { AgentThemeProvider, applyStoredTheme } from "@corvane/page/theme";
-import { PlatformAdapterContext } from "@corvane/page/ui";
-import { confirmedRevision, type EngineProjectSnapshot } from "@corvane/project-ops";
+import { shellStore } from "@corvane/page/appState";
+import { mountTestPage } from "@corvane/page/testing/mount";
 import { useSyncExternalStore } from "react";
-import { createRoot } from "react-dom/client";
 import "../../../transcript/transcript.css";
 import { ChatDisplayOptionsContext, DEFAULT_CHAT_DISPLAY_OPTIONS } from "../../../../session/chatDisplayOptions.ts";
 import {
@@ -36,27 +19,6 @@ import {
 } from "../../media/mediaRequests.ts";
 import type { ToolCallView, TranscriptContext } from "../../toolCallCard.ts";
 
-declare global {
-  var invokeStore: (channel: string, ...args: unknown[]) => Promise<unknown>;
-}
-
-globalThis.corvaneDesktop = {
-  localProject: { invoke: (...call: [string]) => globalThis.invokeStore(...call), on: () => () => {} },
-  userPreferences: { get: async () => ({}) },
-} as never;
-
-const { slice: projectListSlice } = defineStoreSlice<ProjectListState>("projectList", () => ({ projects: [] }));
-const root = composeStoreSlices(
-  ...[sessionSlice, initializationSlice, catalogSlice, shellSlice, compositionSlice, selectionSlice],
-  ...[projectListSlice, projectionSlice, entityIntentSlice],
-);
-appStorePort.bind(root.api);
-transportPort.bind({ read: () => ({ tempo: 120, masterVolumeDb: 0 }) as never, apply: () => {} });
-arrangementLayoutPort.bind({ rememberSelectedTrack: () => {}, pruneTracks: () => {} });
-recordingPort.bind({ read: () => ({}) as never, apply: () => {} });
-root.bind();
-applyStoredTheme();
-
 interface ShownCall extends ToolCallView {
   readonly tool: string;
 }
@@ -69,10 +31,9 @@ interface Shown {
   readonly localToolInteractions?: boolean;
   readonly usedSuggestions: Readonly<Record<string, boolean>>;
   readonly refusesMessages?: boolean;
-  readonly theme: "studio" | "paper";
 }
 
-let shown: Shown = { calls: [], media: {}, usedSuggestions: {}, theme: "studio" };
+let shown: Shown = { calls: [], media: {}, usedSuggestions: {} };
 const listeners = new Set<() => void>();
 const log: unknown[][] = [];
 
@@ -123,7 +84,7 @@ const media: MediaRequests = {
 };
 
 function Cards() {
-  const { calls, theme, usedSuggestions, mutationTurn, ...options } = useSyncExternalStore(subscribe, () => shown);
+  const { calls, usedSuggestions, mutationTurn, ...options } = useSyncExternalStore(subscribe, () => shown);
   const pendingQuestion = useSyncExternalStore(subscribe, () => questions.pending);
   const transcript = {
     hasUserRepliedAfter: false,
@@ -140,24 +101,23 @@ function Cards() {
     submitQuestionAnswers: (id) => questions.submit(id),
   } as Partial<TranscriptContext> as TranscriptContext;
   return (
-    <AgentThemeProvider themeId={theme} fontFamily="system" chatFontSizePx={13} onThemeChange={() => {}}>
-      <ChatDisplayOptionsContext value={{ ...DEFAULT_CHAT_DISPLAY_OPTIONS, ...options }}>
-        <MediaRequestsContext value={media}>
-          <div className="chat-list" style={{ background: "var(--agent-surface-chrome)", paddingTop: 12 }}>
-            <div className="chat-message assistant">
-              {calls.map(({ tool, ...call }) =>
-                isToolCallVisible(tool, call, transcript) ? renderToolCall(tool, call, transcript) : null,
-              )}
-            </div>
+    <ChatDisplayOptionsContext value={{ ...DEFAULT_CHAT_DISPLAY_OPTIONS, ...options }}>
+      <MediaRequestsContext value={media}>
+        <div className="chat-list" style={{ background: "var(--agent-surface-chrome)", paddingTop: 12 }}>
+          <div className="chat-message assistant">
+            {calls.map(({ tool, ...call }) =>
+              isToolCallVisible(tool, call, transcript) ? renderToolCall(tool, call, transcript) : null,
+            )}
           </div>
-        </MediaRequestsContext>
-      </ChatDisplayOptionsContext>
-    </AgentThemeProvider>
+        </div>
+      </MediaRequestsContext>
+    </ChatDisplayOptionsContext>
   );
 }
 
-Object.assign(globalThis, {
-  cards: {
+mountTestPage({
+  bridge: { userPreferences: { get: async () => ({}) } },
+  probe: {
     show,
     log,
     ask: (...question: Parameters<AgentQuestionCoordinator["open"]>) => {
@@ -172,19 +132,6 @@ Object.assign(globalThis, {
       show({});
     },
     formatRequest: () => shellStore.getState().exportFormatRequest,
-    async start(project: EngineProjectSnapshot) {
-      await requireLocalProjectBridge().seedProjectStateIfAbsent(project, confirmedRevision(project.revision));
-      await refreshWorkingProjection(startProjectSession(project.projectId), "boot");
-      const adapter = { notify: () => {} } as never;
-      createRoot(document.getElementById("root")!).render(
-        <PlatformAdapterContext value={adapter}>
-          <AuthProvider adapter={adapter} client={undefined}>
-            <UserSettingsProvider>
-              <Cards />
-            </UserSettingsProvider>
-          </AuthProvider>
-        </PlatformAdapterContext>,
-      );
-    },
   },
+  view: <Cards />,
 });
