@@ -99,6 +99,27 @@ test("a double click adds a point; one too many is refused with a warning", asyn
   await vi.waitFor(async () => expect(await points()).toHaveLength(512));
 });
 
+test("points are shown before the store has them, and undone in their order", async () => {
+  const { page } = studio;
+  await page.evaluate(() => {
+    const store = globalThis as unknown as { invokeStore(...call: unknown[]): Promise<unknown>; answer?: () => void };
+    const { invokeStore } = store;
+    const answered = new Promise<void>((resolve) => Object.assign(store, { answer: resolve }));
+    store.invokeStore = async (...call) => {
+      await answered;
+      store.invokeStore = invokeStore;
+      return invokeStore(...call);
+    };
+  });
+  await lane().dblclick({ position: { x: 85, y: 50 } });
+  await (await dragMiddlePoint(200, 28)).up();
+  await shows([0, 28], [2, 50], [5, 28], [8, 6]);
+  const undone = probe("undo()");
+  await page.evaluate("answer()");
+  await undone;
+  await shows([0, 28], [2, 50], [4, 17], [8, 6]);
+});
+
 test("a point lands under the pointer also while the lane is only stretched", async () => {
   const stretch = (scale: string) =>
     studio.page.evaluate(

@@ -46,6 +46,7 @@ export function replaceAutomationLanePoints(
 ): Promise<ProjectMutationReceipt> {
   return submitAutomationOps(projectId, [{ type: "automation.points.replace", laneId, points: [...points] }], {
     coalesceKey: `automation:points:${laneId}`,
+    intent: { automationLanes: { [laneId]: { points } } },
     ...(recorded.length > 0 && { metadata: { [RECORDED_SPANS_METADATA_KEY]: recorded } }),
   });
 }
@@ -75,11 +76,15 @@ export async function createAutomationLane(request: NewAutomationLane): Promise<
     enabled: true,
     points: [{ timeBeats: Math.max(0, playheadBeat), value: staticValue, curveToNext }],
   };
-  await submitAutomationOps(projectId, [{ type: "automation.lane.create", lane }]);
+  await submitAutomationOps(projectId, [{ type: "automation.lane.create", lane }], {
+    intent: { automationLanes: { [laneId]: lane } },
+  });
 }
 
 export const deleteAutomationLane = (projectId: string, laneId: string): Promise<ProjectMutationReceipt> =>
-  submitAutomationOps(projectId, [{ type: "automation.lane.delete", laneId }]);
+  submitAutomationOps(projectId, [{ type: "automation.lane.delete", laneId }], {
+    intent: { automationLanes: { [laneId]: null } },
+  });
 
 export const setAutomationLaneEnabled = (
   projectId: string,
@@ -87,7 +92,10 @@ export const setAutomationLaneEnabled = (
   enabled: boolean,
   options?: AutomationSubmitOptions,
 ): Promise<ProjectMutationReceipt> =>
-  submitAutomationOps(projectId, [{ type: "automation.lane.setEnabled", laneId, enabled }], options);
+  submitAutomationOps(projectId, [{ type: "automation.lane.setEnabled", laneId, enabled }], {
+    intent: { automationLanes: { [laneId]: { enabled } } },
+    ...options,
+  });
 
 /** Lets a control that is moved by hand stay where it was put. Within a drag, it is undone with the drag. */
 export async function disableAutomationLane(
@@ -113,8 +121,13 @@ interface LaneRetargeting {
 export async function replaceAutomationLaneTarget(request: LaneRetargeting): Promise<void> {
   const { projectId, lane, fromContext, target, context } = request;
   const points = remapAutomationPoints(lane.points, { target: lane.target, context: fromContext }, { target, context });
-  await submitAutomationOps(projectId, [
-    { type: "automation.lane.delete", laneId: lane.id },
-    { type: "automation.lane.create", lane: { ...lane, target, points } },
-  ]);
+  const retargeted = { ...lane, target, points };
+  await submitAutomationOps(
+    projectId,
+    [
+      { type: "automation.lane.delete", laneId: lane.id },
+      { type: "automation.lane.create", lane: retargeted },
+    ],
+    { intent: { automationLanes: { [lane.id]: retargeted } } },
+  );
 }

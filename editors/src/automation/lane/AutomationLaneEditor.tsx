@@ -49,7 +49,6 @@ export const AutomationLaneEditor = memo(function AutomationLaneEditor(props: Au
   const { lane, projectId, transform, paramContext, width, pixelsPerBeat, scrollX, snapBeats } = props;
   const { notify } = usePlatformAdapter();
   const drawing = useRef<SVGSVGElement>(null);
-  const saved = useRef(Promise.resolve());
   const [moved, setMoved] = useState<MovedPoint | null>(null);
   const [isDragging, setDragging] = useState(false);
   const [hovered, setHovered] = useState<number | null>(null);
@@ -79,25 +78,22 @@ export const AutomationLaneEditor = memo(function AutomationLaneEditor(props: Au
     return { x: (clientX - left) * (latest.current.view.width / shownWidth), y: clientY - top };
   }
 
-  /** One after the other, each on the lane as the one before has left it. */
-  function save(change: (points: readonly AutomationPoint[]) => readonly AutomationPoint[] | null): Promise<void> {
-    saved.current = saved.current.then(async () => {
-      const current = getProjectView().automationLanes.get(lane.id);
-      // It was deleted, or another project is open by now.
-      if (!current) return;
-      const changed = change(current.points);
-      if (!changed) return notify("warn", "This point was changed meanwhile. Drag it again.");
-      if (changed.length > AUTOMATION_MAX_POINTS_PER_LANE) {
-        return notify("warn", `This lane is full: it holds ${AUTOMATION_MAX_POINTS_PER_LANE} points.`);
-      }
-      try {
-        await replaceAutomationLanePoints(projectId, lane.id, changed);
-      } catch (error) {
-        pageLogger.warn("[AutomationLaneEditor] Failed to save the points", error);
-        notify("warn", "The automation couldn't be changed. Try again.");
-      }
-    });
-    return saved.current;
+  /** Shown at once, so that the next change, and the next undo, begins with this one. */
+  async function save(change: (points: readonly AutomationPoint[]) => readonly AutomationPoint[] | null) {
+    const current = getProjectView().automationLanes.get(lane.id);
+    // It was deleted, or another project is open by now.
+    if (!current) return;
+    const changed = change(current.points);
+    if (!changed) return notify("warn", "This point was changed meanwhile. Drag it again.");
+    if (changed.length > AUTOMATION_MAX_POINTS_PER_LANE) {
+      return notify("warn", `This lane is full: it holds ${AUTOMATION_MAX_POINTS_PER_LANE} points.`);
+    }
+    try {
+      await replaceAutomationLanePoints(projectId, lane.id, changed);
+    } catch (error) {
+      pageLogger.warn("[AutomationLaneEditor] Failed to save the points", error);
+      notify("warn", "The automation couldn't be changed. Try again.");
+    }
   }
 
   function dragPoint(from: AutomationPoint, press: GesturePoint): Gesture {
@@ -119,13 +115,11 @@ export const AutomationLaneEditor = memo(function AutomationLaneEditor(props: Au
     setMoved(drag);
     return {
       move: follow,
-      async end(point) {
+      end(point) {
         follow(point);
         letGo();
-        const released = drag;
-        if (!isSamePlace(released.to, from)) await save((current) => movePoint(current, released));
-        // By now, the next one may be under way.
-        setMoved((current) => (current === released ? null : current));
+        if (!isSamePlace(drag.to, from)) void save((current) => movePoint(current, drag));
+        setMoved(null);
       },
       cancel() {
         letGo();
