@@ -1,23 +1,15 @@
-import type { AudioEngineCommand, SidecarDiagnostics } from "@corvane/agent";
+import type { SidecarDiagnostics } from "@corvane/agent";
 import type { reportPlaybackAssets } from "@corvane/page/appState";
-import { pageLogger } from "@corvane/page/log";
 import {
   CommandBatchQueue,
   DropoutWindow,
   type OutputIoPreferences,
   PlanApplyLagTracker,
-  type PlaybackAudioRequest,
   SidecarClient,
   type SidecarTransport,
 } from "../host/index.ts";
-import type {
-  DesiredPlaybackRuntime,
-  OscillatorBufferIds,
-  PlaybackProjectSnapshot,
-  PlaybackProjectState,
-  RoutingBuilder,
-} from "../plans/index.ts";
-import { isProjectSampleKey, type PlaybackRefreshResult, type ResolveSamplePath } from "../sampler/index.ts";
+import type { DesiredPlaybackRuntime, PlaybackProjectState, RoutingBuilder } from "../plans/index.ts";
+import type { PlaybackRefreshResult, ResolveSamplePath } from "../sampler/index.ts";
 import { BridgeState } from "./bridgeState.ts";
 import { UtilityTonePlayer } from "./clicks/utilityTonePlayer.ts";
 import { DeviceBootstrap } from "./device/deviceBootstrap.ts";
@@ -70,6 +62,8 @@ export interface SidecarPlaybackBridgeOptions extends EngineEffectOptions {
  */
 export class BridgeParts {
   readonly options: SidecarPlaybackBridgeOptions;
+  /** The bridge itself. */
+  readonly routingBuilder: RoutingBuilder<MultiTrackPlayer>;
   readonly state = new BridgeState();
   readonly dropouts = new DropoutWindow();
   readonly planLag = new PlanApplyLagTracker();
@@ -96,8 +90,7 @@ export class BridgeParts {
 
   constructor(options: SidecarPlaybackBridgeOptions, routingBuilder: RoutingBuilder<MultiTrackPlayer>) {
     this.options = options;
-    const { state } = this;
-    const { wiredTracks } = state;
+    this.routingBuilder = routingBuilder;
     this.client = new SidecarClient({
       transport: options.transport,
       onDiagnostics: (diagnostics) => this.#hearDiagnostics(diagnostics),
@@ -120,91 +113,17 @@ export class BridgeParts {
     this.monitorInput = new MonitorInput(this);
     this.controls = new LiveControls(this);
     this.effects = new LiveEffects(this);
-
-    const shared = {
-      state,
-      client: this.client,
-      commandBatch: this.commandBatch,
-      sampleSession: this.sampleSession,
-      isDisposed: () => state.isDisposed,
-      sendCommands: (commands: readonly AudioEngineCommand[]) => this.commandBatch.send(commands),
-      requestPlaybackAudio: (request: PlaybackAudioRequest) => void this.planInstaller.request(request),
-    };
     this.engineTrackIds = new EngineTrackIds(this);
-    const getHeldTrackIds = () => this.monitorInput.heldTrackIds;
-    const tracks = { ...shared, wiredTracks, engineTrackIds: this.engineTrackIds, getHeldTrackIds };
     this.trackSync = new ProjectTrackSync(this);
     this.playbackStop = new PlaybackStopController(this);
-    this.quiet = new GraphQuiet({
-      ...shared,
-      playbackStop: this.playbackStop,
-      buildSilenceSyntheticSourceCommands: () => this.utilityTone.buildSilenceSyntheticSourceCommands(),
-      clearScheduleAnchors: () => this.anchors.clear(),
-      isSampleSessionCurrent: (generation) => this.sampleSession.isSessionCurrent(generation),
-      clearHostPlaybackPlan: () => this.clearHostPlaybackPlan(),
-      isInUse: () =>
-        this.sampleSession.registeredAssetCount > 0 || this.voices.trackedCount > 0 || getHeldTrackIds().size > 0,
-      clearVoiceTracking: () => this.monitorInput.clearVoiceTracking(),
-    });
+    this.quiet = new GraphQuiet(this);
     this.anchors = new ScheduleAnchors(this);
     this.utilityTone = new UtilityTonePlayer(this);
-    this.wirePrep = new TrackWirePrep({
-      ...options,
-      ...tracks,
-      isProjectTrack: (trackId) => this.engineTrackIds.isProjectTrack(trackId),
-      isProcessorRecentlyVerified: () => this.readiness.isProcessorRecentlyVerified(),
-      waitForProcessorRunning: () => this.readiness.waitForProcessorRunning(),
-      needsGraphMutationQuiesce: () => this.quiet.needsGraphMutationQuiesce(),
-      quiesceForGraphMutation: (label, session) => this.quiet.quiesceForGraphMutation(label, session),
-      syncProjectTracks: (request) => this.trackSync.syncProjectTracks(request),
-      getCurrentMasterGain: () => state.masterGain,
-      getTempoBpm: () => state.tempoBpm,
-      setPlayer: (player) => {
-        state.player = player;
-      },
-    });
-    this.planFollowUp = new PlanFollowUp({
-      ...options,
-      ...shared,
-      controls: this.controls,
-      patches: this.patches,
-      syncTrackInstrument: (routing) => this.controls.syncTrackInstrument(routing),
-    });
-    this.planInstaller = new PlaybackPlanInstaller({
-      ...shared,
-      routingBuilder,
-      getPlayer: () => state.player,
-      getSampleRate: () => this.readiness.sampleRate,
-      routeSamplerTracks: (player) => this.wirePrep.routeUnroutedSamplerTracks(player),
-      createRegisterSampleAssetHandler: () => this.sampleSession.createRegisterSampleAssetHandler(),
-      resolveSynthSampleBufferIds: (project) => this.#resolveSynthSampleBufferIds(project),
-      onInstalled: (report) => this.planFollowUp.onPlaybackPlanInstalled(report),
-      onFailureChanged: () => options.onDiagnostics?.(),
-      onAttemptSettled: () => this.patches.applyPatchOverlaysThePlanDidNotCarry(),
-      serializeBuilds: options.serializePlanBuilds,
-      adoptWhilePlaying: options.adoptWhilePlaying,
-      readProjectState: options.readProjectState,
-      isAssetLocallyPresent: options.isAssetLocallyPresent,
-      reportAssets: options.reportAssets,
-    });
-
+    this.wirePrep = new TrackWirePrep(this);
+    this.planFollowUp = new PlanFollowUp(this);
+    this.planInstaller = new PlaybackPlanInstaller(this);
     this.bootstrap = new DeviceBootstrap(this);
     this.readiness = new EngineReadiness(this);
-  }
-
-  async clearHostPlaybackPlan(): Promise<void> {
-    if (await this.planInstaller.clearHostPlan()) this.state.plannedPresetIds = new Map();
-  }
-
-  #resolveSynthSampleBufferIds(project: PlaybackProjectSnapshot): Promise<ReadonlyMap<string, OscillatorBufferIds>> {
-    return this.sampleSession.resolvePlanSampleBufferIds(project, (trackId, missingSampleIds, reason) => {
-      const note = { trackId, missingSampleIds, reason };
-      pageLogger.warn("[SidecarPlaybackBridge] Playback plan synth samples unavailable", note);
-      this.options.onSynthSampleNoteOnBlocked?.({ ...note, voiceScope: "playback" });
-      // A file that was deleted may be back by the next play.
-      if (!missingSampleIds.some(isProjectSampleKey)) return;
-      void this.planInstaller.request({ reason: "sampler-source", instrumentTrackIds: [] });
-    });
   }
 
   #hearDiagnostics(diagnostics: SidecarDiagnostics): void {

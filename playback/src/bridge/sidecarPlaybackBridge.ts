@@ -87,14 +87,15 @@ export class SidecarPlaybackBridge implements PlaybackBridge {
   }
 
   getHealth(): EngineHealth {
+    const { dropouts, planInstaller, planLag, playbackStop, state } = this.#parts;
     const now = performance.now();
     return evaluateEngineHealth(this.getDiagnostics(), {
-      transportStopping: this.#parts.playbackStop.hasPendingStop(),
+      transportStopping: playbackStop.hasPendingStop(),
       idleTitle: "Native engine idle",
       idleDetail: "Start playback to activate the native audio engine.",
-      playbackPlanFailure: this.#parts.planInstaller.getLastFailureReason(),
-      recentUnderruns: this.#parts.dropouts.recentUnderruns(now),
-      planApplyLagMs: this.#parts.planLag.behindMs(now),
+      playbackPlanFailure: planInstaller.getLastFailureReason(),
+      recentUnderruns: dropouts.recentUnderruns(now),
+      planApplyLagMs: planLag.behindMs(now),
       renderCostNames: {
         trackName: (engineTrackId) => {
           const trackId = this.#trackIdOf(engineTrackId);
@@ -102,7 +103,7 @@ export class SidecarPlaybackBridge implements PlaybackBridge {
         },
         effectLabel: (engineTrackId, slot) => {
           const trackId = this.#trackIdOf(engineTrackId);
-          const effect = trackId && this.#parts.state.wiredTracks.effectDescriptors.get(trackId)?.[slot];
+          const effect = trackId && state.wiredTracks.effectDescriptors.get(trackId)?.[slot];
           return effect ? effectKindLabel(effect.kind) : undefined;
         },
       },
@@ -300,21 +301,22 @@ export class SidecarPlaybackBridge implements PlaybackBridge {
 
   /** Leaves nothing of the old project in the engine, and its device open for the next one. */
   async resetForProjectSwitch(): Promise<void> {
-    if (this.#parts.state.isDisposed) return;
-    this.#parts.playbackStop.clearPendingStop();
-    this.#parts.planInstaller.clearRefreshContext();
-    this.#parts.anchors.clear();
-    await this.#parts.clearHostPlaybackPlan();
+    const { anchors, client, commandBatch, planInstaller, playbackStop, sampleSession, state } = this.#parts;
+    if (state.isDisposed) return;
+    playbackStop.clearPendingStop();
+    planInstaller.clearRefreshContext();
+    anchors.clear();
+    await planInstaller.clearHostPlan();
     // Samples that are still on their way belong to the old project, too.
-    this.#parts.sampleSession.beginNewSession();
-    if (this.#parts.client.isStarted()) {
-      await this.#parts.sampleSession.unregisterSessionAssets();
-      await this.#parts.commandBatch.sendAndAwait(
+    sampleSession.beginNewSession();
+    if (client.isStarted()) {
+      await sampleSession.unregisterSessionAssets();
+      await commandBatch.sendAndAwait(
         [
           { type: "clear_scheduled_commands" },
           { type: "reset", resetDiagnostics: true },
           // A stop that was cut off may have left it faded.
-          { type: "set_master", gain: this.#parts.state.masterGain, rampMs: 0 },
+          { type: "set_master", gain: state.masterGain, rampMs: 0 },
         ],
         "resetForProjectSwitch:engine-reset",
       );
@@ -328,34 +330,36 @@ export class SidecarPlaybackBridge implements PlaybackBridge {
   }
 
   async #dispose(): Promise<void> {
-    const { player } = this.#parts.state;
-    this.#parts.playbackStop.clearPendingStop();
-    this.#parts.patchSync.clearAndFlush();
-    this.#parts.state.isDisposed = true;
-    this.#parts.planInstaller.clearRefreshContext();
-    this.#parts.sampleSession.beginNewSession();
+    const { client, patchSync, planInstaller, playbackStop, quiet, sampleSession, state } = this.#parts;
+    const { player } = state;
+    playbackStop.clearPendingStop();
+    patchSync.clearAndFlush();
+    state.isDisposed = true;
+    planInstaller.clearRefreshContext();
+    sampleSession.beginNewSession();
     // It may have got the next bridge already.
     if (player?.getAudioEngineBridge() === this) player.attachBridge(null);
-    const isQuiet = this.#parts.quiet.quiesceForGraphMutation("dispose", { allowDisposed: true });
+    const isQuiet = quiet.quiesceForGraphMutation("dispose", { allowDisposed: true });
     this.#forgetTracks();
-    this.#parts.state.player = null;
+    state.player = null;
     try {
       await isQuiet;
-      await this.#parts.sampleSession.unregisterSessionAssets();
-      await this.#parts.client.shutdown();
+      await sampleSession.unregisterSessionAssets();
+      await client.shutdown();
     } catch (error) {
       pageLogger.debug("[SidecarPlaybackBridge] The engine could not be left in order", error);
     }
   }
 
   #forgetTracks(): void {
-    this.#parts.state.player?.clearSidecarSamplerTracks();
+    const { controls, effects, engineTrackIds, monitorInput, planFollowUp, state } = this.#parts;
+    state.player?.clearSidecarSamplerTracks();
     sampleBufferRegistry.resetAllocator();
-    this.#parts.monitorInput.clearVoiceTracking();
-    this.#parts.state.wiredTracks.routings = [];
-    this.#parts.effects.clear();
-    this.#parts.planFollowUp.clear();
-    this.#parts.controls.clear();
-    this.#parts.engineTrackIds.clear();
+    monitorInput.clearVoiceTracking();
+    state.wiredTracks.routings = [];
+    effects.clear();
+    planFollowUp.clear();
+    controls.clear();
+    engineTrackIds.clear();
   }
 }

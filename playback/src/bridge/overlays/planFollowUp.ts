@@ -1,5 +1,4 @@
 import {
-  type AudioEngineCommand,
   type EffectDescriptor,
   type PlaybackAutomationTarget,
   type PlaybackPlan,
@@ -8,7 +7,7 @@ import {
   resolveEffectInstanceAutomationLanes,
 } from "@corvane/agent";
 import { isFiniteNumber } from "@corvane/sound-catalog";
-import type { PlaybackAudioRequest, SamplerParam } from "../../host/index.ts";
+import type { SamplerParam } from "../../host/index.ts";
 import {
   type DesiredPlaybackRuntime,
   type EngineTrackRouting,
@@ -16,28 +15,12 @@ import {
   type PlaybackProjectSnapshot,
   playedInstrumentSource,
 } from "../../plans/index.ts";
-import type { BridgeState } from "../bridgeState.ts";
-import type { LiveControls } from "../live/liveControls.ts";
+import type { BridgeParts } from "../bridgeParts.ts";
 import type { PlanInstallReport } from "../plan/planSender.ts";
-import {
-  ENGINE_EFFECT_SLOTS,
-  type EngineEffectOptions,
-  effectIdentity,
-  engineEffectDescriptors,
-  isSameEffect,
-} from "../tracks/engineEffects.ts";
+import { ENGINE_EFFECT_SLOTS, effectIdentity, engineEffectDescriptors, isSameEffect } from "../tracks/engineEffects.ts";
 import { volumeFaderToEngineGain } from "../tracks/trackSyncCommands.ts";
-import type { SynthPatches } from "./synthPatches.ts";
 
-interface PlanFollowUpOptions extends EngineEffectOptions {
-  readonly state: BridgeState;
-  readonly controls: LiveControls;
-  readonly patches: SynthPatches;
-  readonly readDesiredRuntime: () => DesiredPlaybackRuntime;
-  readonly sendCommands: (commands: readonly AudioEngineCommand[]) => void;
-  readonly requestPlaybackAudio: (request: PlaybackAudioRequest) => void;
-  readonly syncTrackInstrument: (routing: EngineTrackRouting) => void;
-}
+type Parts = Pick<BridgeParts, "commandBatch" | "controls" | "options" | "patches" | "planInstaller" | "state">;
 
 type TrackTarget = Exclude<PlaybackAutomationTarget, { kind: "master" }>;
 
@@ -50,23 +33,23 @@ const differs = (one: number, other: number) => Math.abs(one - other) > SMALLEST
  * hears that the plan is installed.
  */
 export class PlanFollowUp {
-  readonly #options: PlanFollowUpOptions;
+  readonly #parts: Parts;
   /** What the installed plan moves by itself. */
   #automated: ReadonlyMap<string, PlaybackAutomationTarget> = new Map();
 
-  constructor(options: PlanFollowUpOptions) {
-    this.#options = options;
+  constructor(parts: Parts) {
+    this.#parts = parts;
   }
 
   onPlaybackPlanInstalled({ plan, project, tempoFromProject }: PlanInstallReport): void {
-    const { state, readDesiredRuntime } = this.#options;
+    const { options, state } = this.#parts;
     const before = state.plannedPresetIds;
     state.plannedPresetIds = new Map(
       plan.tracks.flatMap(({ trackId, instrument }) =>
         instrument.kind === "audio" ? [] : [[trackId, instrument.presetId]],
       ),
     );
-    const desired = readDesiredRuntime();
+    const desired = options.readDesiredRuntime();
     this.#reassertReleasedTargets(plan, desired);
     this.#reassertEffectKindsThePlanReplaced(plan, desired);
     if (!project || desired.projectId !== project.projectId) return;
@@ -82,17 +65,17 @@ export class PlanFollowUp {
     const planned = tempoMap[0]?.bpm;
     if (!isFiniteNumber(planned) || !isFiniteNumber(tempoBpm) || !differs(planned, tempoBpm)) return;
     const request = { reason: "tempo-drag", instrumentTrackIds: [], tempoOverrideBpm: tempoBpm };
-    this.#options.requestPlaybackAudio(request);
+    void this.#parts.planInstaller.request(request);
   }
 
   /** For an engine that has no plan any more. */
   clear(): void {
     this.#automated = new Map();
-    this.#options.state.plannedPresetIds = new Map();
+    this.#parts.state.plannedPresetIds = new Map();
   }
 
   #reassertReleasedTargets(plan: PlaybackPlan, desired: DesiredPlaybackRuntime): void {
-    const { controls, state } = this.#options;
+    const { controls, state } = this.#parts;
     const automated = automatedTargetsOf(plan);
     const released = [...this.#automated].filter(([key]) => !automated.has(key)).map(([, target]) => target);
     this.#automated = automated;
@@ -116,7 +99,7 @@ export class PlanFollowUp {
     desired: DesiredPlaybackRuntime,
     done: Set<string>,
   ): void {
-    const { controls, patches } = this.#options;
+    const { controls, patches } = this.#parts;
     const { trackId } = routing;
     const isFirst = (what: string) => !done.has(what) && done.add(what);
     if (target.kind === "midi") {
@@ -140,7 +123,7 @@ export class PlanFollowUp {
     param: "volume" | "pan",
     desired: DesiredPlaybackRuntime,
   ): void {
-    const { state, sendCommands } = this.#options;
+    const { commandBatch, state } = this.#parts;
     const live = (desired.projectId && desired.trackParams(trackId)) || { volume, pan };
     const gain = volumeFaderToEngineGain(live.volume);
     const change =
@@ -148,18 +131,19 @@ export class PlanFollowUp {
         ? differs(gain, planned.gain) && { gain }
         : differs(live.pan, planned.pan) && { pan: live.pan };
     if (!change) return;
-    sendCommands([{ type: "set_track_params", trackId: engineTrackId, ...change, rampMs: state.rampMs }]);
+    commandBatch.send([{ type: "set_track_params", trackId: engineTrackId, ...change, rampMs: state.rampMs }]);
   }
 
   #reassertEffect({ trackId, engineTrackId }: EngineTrackRouting, planned: PlaybackPlanTrack, slot: number): void {
-    const effect = this.#options.state.wiredTracks.effectDescriptors.get(trackId)?.[slot];
+    const effect = this.#parts.state.wiredTracks.effectDescriptors.get(trackId)?.[slot];
     const other = planned.effects[slot];
     if (!effect || effectIdentity(effect) !== effectIdentity(other) || isSameEffect(effect, other)) return;
-    this.#options.sendCommands([{ type: "set_effect", trackId: engineTrackId, slot, effect }]);
+    this.#parts.commandBatch.send([{ type: "set_effect", trackId: engineTrackId, slot, effect }]);
   }
 
   #reassertEffectKindsThePlanReplaced({ tracks }: PlaybackPlan, desired: DesiredPlaybackRuntime): void {
-    const { state, sendCommands, requestPlaybackAudio, effectMode = "full" } = this.#options;
+    const { commandBatch, options, planInstaller, state } = this.#parts;
+    const { effectMode = "full" } = options;
     if (effectMode !== "full") return;
     const { effectDescriptors } = state.wiredTracks;
     let hasReplaced = false;
@@ -169,17 +153,17 @@ export class PlanFollowUp {
       if (!routing || !sent || replacedSlots(effects, sent).length === 0) continue;
       // What was sent last may be older than the plan. To insist on it would ask for the same plan for ever.
       const wanted = desired.projectId && desired.trackParams(trackId)?.effects;
-      const live = wanted ? engineEffectDescriptors(wanted, state.tempoBpm, this.#options) : sent;
+      const live = wanted ? engineEffectDescriptors(wanted, state.tempoBpm, options) : sent;
       effectDescriptors.set(trackId, live);
       const replaced = replacedSlots(effects, live);
       if (replaced.length === 0) continue;
       hasReplaced = true;
       const { engineTrackId } = routing;
-      sendCommands(
+      commandBatch.send(
         replaced.map((slot) => ({ type: "set_effect", trackId: engineTrackId, slot, effect: live[slot] ?? null })),
       );
     }
-    if (hasReplaced) requestPlaybackAudio({ reason: "effect-change", instrumentTrackIds: [] });
+    if (hasReplaced) void planInstaller.request({ reason: "effect-change", instrumentTrackIds: [] });
   }
 
   /** The plan has brought the new instrument as the project has it, without what a hand has turned since. */
@@ -188,7 +172,7 @@ export class PlanFollowUp {
     { tracksById }: PlaybackProjectSnapshot,
     desired: DesiredPlaybackRuntime,
   ): void {
-    const { state, syncTrackInstrument } = this.#options;
+    const { controls, state } = this.#parts;
     const routing = state.wiredTracks.routingOf(trackId);
     const planned = tracksById[trackId]?.instrumentSource;
     if (!state.player || !planned || !routing || routing.isAudioTrack) return;
@@ -196,12 +180,12 @@ export class PlanFollowUp {
     if (JSON.stringify(planned) === JSON.stringify(wanted)) return;
     // The player tells the engine only of what is new to itself.
     const isTold = state.player.setTrackInstrumentSource(trackId, wanted, { markPlanStale: false });
-    if (!isTold) syncTrackInstrument(routing);
+    if (!isTold) controls.syncTrackInstrument(routing);
   }
 
   #synthPatchDiffersFromPlan(routing: EngineTrackRouting, { instrument }: PlaybackPlanTrack): boolean {
     if (instrument.kind !== "synth" || !isSamePreset(instrument.presetId, routing.presetId)) return false;
-    return JSON.stringify(this.#options.patches.currentPatchWire(routing)) !== JSON.stringify(instrument.patch);
+    return JSON.stringify(this.#parts.patches.currentPatchWire(routing)) !== JSON.stringify(instrument.patch);
   }
 }
 

@@ -1,12 +1,12 @@
 import type { PlaybackPlan } from "@corvane/agent";
 import { reportPlaybackAssets } from "@corvane/page/appState";
+import { pageLogger } from "@corvane/page/log";
 import { getLocalProjectBridge, getWorkingAppView } from "@corvane/page/project/core";
 import type { NotesByTrack, PlaybackPlanNotesMode } from "../../host/transport/playbackControls.ts";
 import {
   buildPlaybackPlanFromProject,
   type PlaybackPlanBuildResult,
 } from "../../plans/build/buildPlaybackPlanFromProject.ts";
-import type { RoutingBuilder } from "../../plans/build/planRouting.ts";
 import { collectNotesByTrack } from "../../plans/notes/collectNotesByTrack.ts";
 import { getLoopReplaceMute } from "../../plans/notes/loopReplace.ts";
 import type { PlaybackProjectSnapshot } from "../../plans/playbackProjectSnapshot.ts";
@@ -16,30 +16,21 @@ import {
 } from "../../plans/project/buildPlaybackProjectSnapshot.ts";
 import { type PlaybackStateOwners, readPlaybackStateOwners } from "../../plans/project/playbackStateOwners.ts";
 import type { OscillatorBufferIds } from "../../plans/synth/engineSynthPatch.ts";
-import type { RegisterSampleAsset } from "../../sampler/hostSamples/sampleRegistration.ts";
+import { isProjectSampleKey } from "../../sampler/index.ts";
 import {
   type LeftOutAssets,
   type ProjectAudioRegistration,
   registerProjectAudioAssets,
 } from "../../sampler/projectAudio/registerProjectAudio.ts";
+import type { BridgeParts } from "../bridgeParts.ts";
 import type { MultiTrackPlayer } from "../player/multiTrackPlayer.ts";
 import { nextPlanSendGeneration } from "./planEnvelope.ts";
 import type { PlanSendContext } from "./planSender.ts";
 
-export interface LivePlansOptions {
-  readonly routingBuilder: RoutingBuilder<MultiTrackPlayer>;
-  readonly getSampleRate: () => number;
-  /** Wires the samplers that aren't yet, so that the plan finds their samples in the host. */
-  readonly routeSamplerTracks: (player: MultiTrackPlayer) => void | Promise<void>;
-  /** A new one for each build: it belongs to the sample session of that moment. */
-  readonly createRegisterSampleAssetHandler: () => RegisterSampleAsset;
-  readonly resolveSynthSampleBufferIds: (
-    project: PlaybackProjectSnapshot,
-  ) => Promise<ReadonlyMap<string, OscillatorBufferIds>>;
-  readonly readProjectState?: () => PlaybackProjectState;
-  readonly isAssetLocallyPresent?: (projectId: string, assetId: string) => Promise<boolean>;
-  readonly reportAssets?: typeof reportPlaybackAssets;
-}
+export type LivePlansParts = Pick<
+  BridgeParts,
+  "options" | "planInstaller" | "readiness" | "routingBuilder" | "sampleSession" | "wirePrep"
+>;
 
 interface LivePlanSource {
   readonly state: PlaybackProjectState;
@@ -65,14 +56,15 @@ export const generationOf = (state: PlaybackProjectState): number | null =>
 
 /** Makes plans of the open project, from what the host, the player and the project hold at that moment. */
 export class LivePlans {
-  readonly #options: LivePlansOptions;
+  readonly #parts: LivePlansParts;
 
-  constructor(options: LivePlansOptions) {
-    this.#options = options;
+  constructor(parts: LivePlansParts) {
+    this.#parts = parts;
   }
 
   readProjectState(): PlaybackProjectState {
-    return (this.#options.readProjectState ?? getWorkingAppView)();
+    const { readProjectState = getWorkingAppView } = this.#parts.options;
+    return readProjectState();
   }
 
   /** The project that was handed over, as it is by now. Null when another one is open. */
@@ -85,20 +77,21 @@ export class LivePlans {
   registerAudio(state: PlaybackProjectState): Promise<ProjectAudioRegistration> {
     return registerProjectAudioAssets({
       store: state,
-      registerSampleAsset: this.#options.createRegisterSampleAssetHandler(),
+      registerSampleAsset: this.#parts.sampleSession.createRegisterSampleAssetHandler(),
       isOmittable: async (assetId) => !(await this.#isAssetPresent(state.projectId || "local", assetId)),
     });
   }
 
   async build({ state, owners, notesMode, installedPlan, ...source }: LivePlanSource): Promise<LivePlan> {
-    const { resolveSynthSampleBufferIds, routeSamplerTracks, routingBuilder, getSampleRate } = this.#options;
+    const { readiness, routingBuilder, wirePrep } = this.#parts;
     const { player, omittedAssetIds, tempoBpmOverride } = source;
     const project = buildPlaybackProjectSnapshot(state, readPlaybackStateOwners(owners));
     const sendGeneration = nextPlanSendGeneration();
     const loopReplaceMute = getLoopReplaceMute();
     const notesByTrack = source.notesByTrack ?? collectNotesByTrack(project, {}, loopReplaceMute);
-    const synthSampleBufferIdsByTrack = await resolveSynthSampleBufferIds(project);
-    await routeSamplerTracks(player);
+    const synthSampleBufferIdsByTrack = await this.#resolveSynthSampleBufferIds(project);
+    // The host has to hold a sampler's samples before it gets a plan that plays them.
+    wirePrep.routeUnroutedSamplerTracks(player);
     const soundingTracks = (player.isPlaying && installedPlan?.tracks) || [];
     const built = await buildPlaybackPlanFromProject({
       project,
@@ -111,13 +104,25 @@ export class LivePlans {
       playbackPlanNotesMode: notesMode,
       loopReplaceMute,
       tempoBpmOverride,
-      sampleRate: getSampleRate(),
+      sampleRate: readiness.sampleRate,
       failOpenUnreadySamplers: true,
       installedTracksForUnreadySamplers: new Map(soundingTracks.map((track) => [track.trackId, track])),
     });
     const tempoFromProject = tempoBpmOverride === undefined;
     const generation = generationOf(state);
     return { built, context: { project, generation, sendGeneration, notesMode, tempoFromProject, omittedAssetIds } };
+  }
+
+  #resolveSynthSampleBufferIds(project: PlaybackProjectSnapshot): Promise<ReadonlyMap<string, OscillatorBufferIds>> {
+    const { options, planInstaller, sampleSession } = this.#parts;
+    return sampleSession.resolvePlanSampleBufferIds(project, (trackId, missingSampleIds, reason) => {
+      const note = { trackId, missingSampleIds, reason };
+      pageLogger.warn("[SidecarPlaybackBridge] Playback plan synth samples unavailable", note);
+      options.onSynthSampleNoteOnBlocked?.({ ...note, voiceScope: "playback" });
+      // A file that was deleted may be back by the next play.
+      if (!missingSampleIds.some(isProjectSampleKey)) return;
+      void planInstaller.request({ reason: "sampler-source", instrumentTrackIds: [] });
+    });
   }
 
   /** Tells the page what the plan that plays has to do without. */
@@ -131,12 +136,13 @@ export class LivePlans {
       unavailable.map((id) => this.#isAssetPresent(projectId, id).catch(() => true)),
     );
     const gone = unavailable.filter((_, index) => !arePresent[index]);
-    const { reportAssets = reportPlaybackAssets } = this.#options;
+    const { reportAssets = reportPlaybackAssets } = this.#parts.options;
     reportAssets({ projectId, omittedAssetIds: [...new Set([...omittedAssetIds, ...gone])], overCapacityAssetIds });
   }
 
   #isAssetPresent(projectId: string, assetId: string): Promise<boolean> {
-    return (this.#options.isAssetLocallyPresent ?? isProjectAssetLocallyPresent)(projectId, assetId);
+    const { isAssetLocallyPresent = isProjectAssetLocallyPresent } = this.#parts.options;
+    return isAssetLocallyPresent(projectId, assetId);
   }
 }
 

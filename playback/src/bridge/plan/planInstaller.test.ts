@@ -14,8 +14,11 @@ import { ExportRoutingBuilder } from "../../plans/offline/exportRoutingBuilder.t
 import { notesAt } from "../../plans/testing/plannedSong.ts";
 import { projectState } from "../../plans/testing/projectState.ts";
 import type { PlaybackRefreshResult } from "../../sampler/playbackRefresh.ts";
+import type { BridgeParts } from "../bridgeParts.ts";
+import { BridgeState } from "../bridgeState.ts";
 import { MultiTrackPlayer } from "../player/multiTrackPlayer.ts";
-import { PlaybackPlanInstaller, type PlaybackPlanInstallerOptions } from "./playbackPlanInstaller.ts";
+import { partsWith } from "../testing/partsWith.ts";
+import { PlaybackPlanInstaller } from "./playbackPlanInstaller.ts";
 
 let unbindSlices: () => void;
 beforeEach(() => {
@@ -34,29 +37,39 @@ const request = (reason: string, more: Partial<PlaybackAudioRequest> = {}) => ({
   ...more,
 });
 
-async function startInstaller(options: Partial<PlaybackPlanInstallerOptions> = {}) {
+async function startInstaller({
+  whileBuilding = () => {},
+  isRegistered = true,
+  ...options
+}: Partial<BridgeParts["options"]> & { whileBuilding?: () => void; isRegistered?: boolean } = {}) {
   const transport = new MockSidecarTransport();
   const client = new SidecarClient({ transport });
   await client.configure(buildAudioEngineConfig(48_000));
   const send = vi.spyOn(transport, "send");
-  const studio = { project: SONG, isDisposed: false };
+  const studio = { project: SONG };
   const player = new MultiTrackPlayer();
-  const installer = new PlaybackPlanInstaller({
+  const state = new BridgeState();
+  state.player = player;
+  const parts = partsWith({
     client,
+    state,
     commandBatch: { awaitQueue: async () => {} },
-    isDisposed: () => studio.isDisposed,
-    getSampleRate: () => 48_000,
+    options: { readProjectState: () => studio.project, ...options },
+    patches: { applyPatchOverlaysThePlanDidNotCarry: () => {} },
+    planFollowUp: { onPlaybackPlanInstalled: () => {} },
+    planInstaller: {},
+    readiness: { sampleRate: 48_000 },
     routingBuilder: new ExportRoutingBuilder(),
-    getPlayer: () => player,
-    routeSamplerTracks: () => {},
-    createRegisterSampleAssetHandler: () => async () => ({ ok: true, decoded: true }),
-    resolveSynthSampleBufferIds: async () => new Map(),
-    onInstalled: () => {},
-    onFailureChanged: () => {},
-    onAttemptSettled: () => {},
-    readProjectState: () => studio.project,
-    ...options,
+    sampleSession: {
+      createRegisterSampleAssetHandler: () => async () => ({ ok: isRegistered, decoded: isRegistered }),
+      async resolvePlanSampleBufferIds() {
+        whileBuilding();
+        return new Map();
+      },
+    },
+    wirePrep: { routeUnroutedSamplerTracks: () => {} },
   });
+  const installer = new PlaybackPlanInstaller(parts);
   const edit = () => {
     studio.project = { ...studio.project, audioGeneration: audioGeneration(studio.project.audioGeneration + 1) };
   };
@@ -78,11 +91,11 @@ async function startInstaller(options: Partial<PlaybackPlanInstallerOptions> = {
     send.mockClear();
     return plans;
   };
-  return { installer, client, player, studio, edit, refresh, sent };
+  return { installer, client, player, state, studio, edit, refresh, sent };
 }
 
 it("sends what is new, and what was asked for", async () => {
-  const { installer, edit, refresh, sent, studio } = await startInstaller();
+  const { installer, edit, refresh, sent, state } = await startInstaller();
   expect(await installer.request(request("automation"))).toEqual({
     ok: false,
     reason: "Playback plan refresh context is not available",
@@ -107,17 +120,13 @@ it("sends what is new, and what was asked for", async () => {
   expect(await installer.clearHostPlan()).toBe(true);
   await refresh();
   expect(sent()).toEqual(["clear", "install v8 at 120"]);
-  studio.isDisposed = true;
+  state.isDisposed = true;
   expect(await refresh()).toEqual({ ok: false, reason: "Native audio sidecar is disposed" });
 });
 
 it("follows a project that changes during the build, and drops the plan of one that was closed", async () => {
   let during = () => {};
-  const resolveSynthSampleBufferIds = async () => {
-    during();
-    return new Map();
-  };
-  const { installer, edit, refresh, sent, studio } = await startInstaller({ resolveSynthSampleBufferIds });
+  const { installer, edit, refresh, sent, studio } = await startInstaller({ whileBuilding: () => during() });
   during = edit;
   await refresh();
   expect(sent()).toEqual(["install v9 at 120"]);
@@ -192,11 +201,10 @@ it("sends the same revision again while a track waits for its samples", async ()
 it("plays without a recording that isn't here, and tells of it", async () => {
   const reportAssets = vi.fn();
   const isAssetLocallyPresent = vi.fn(async () => false);
-  const refused = async () => ({ ok: false });
   const { installer, refresh, sent, studio } = await startInstaller({
     reportAssets,
     isAssetLocallyPresent,
-    createRegisterSampleAssetHandler: () => refused,
+    isRegistered: false,
   });
   const clip = testAudioClip(2);
   const clips = [testClip(1, { ravoscript: notesAt("1:1") }), { ...clip, trackId: uuid("a", 2) }];

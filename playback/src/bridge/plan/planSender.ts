@@ -1,23 +1,14 @@
 import { type PlanTransportFence, type PlaybackPlan, resolveEffectInstanceAutomationLanes } from "@corvane/agent";
 import type { AudioGeneration } from "@corvane/project-ops";
-import type { SidecarClient } from "../../host/client/sidecarClient.ts";
-import type { CommandBatchQueue } from "../../host/commands/commandBatchQueue.ts";
 import type { PlaybackPlanNotesMode } from "../../host/transport/playbackControls.ts";
 import type { PlaybackProjectSnapshot } from "../../plans/playbackProjectSnapshot.ts";
+import type { BridgeParts } from "../bridgeParts.ts";
 import type { BridgeResult } from "../playbackBridge.ts";
 import { buildPlaybackPlanEnvelope, nextPlanSendGeneration, RENDERER_EPOCH } from "./planEnvelope.ts";
 import { type PlanProbe, planFingerprintMatches, planTempoBpm } from "./planFingerprint.ts";
 import { failure, OK } from "./results.ts";
 
-export interface PlanSenderOptions {
-  readonly client: Pick<SidecarClient, "installPlaybackPlan" | "replacePlaybackPlan" | "clearPlaybackPlan">;
-  readonly commandBatch: Pick<CommandBatchQueue, "awaitQueue">;
-  readonly isDisposed: () => boolean;
-  /** At which plans are to be played. */
-  readonly getSampleRate: () => number;
-  /** At once when the host has taken a plan, before anybody hears of it who waits for that. */
-  readonly onInstalled: (report: PlanInstallReport) => void;
-}
+export type PlanSenderParts = Pick<BridgeParts, "client" | "commandBatch" | "planFollowUp" | "readiness" | "state">;
 
 export interface PlanInstallReport {
   readonly plan: PlaybackPlan;
@@ -47,7 +38,7 @@ export const DISPOSED: BridgeResult = { ok: false, reason: "Native audio sidecar
 
 /** Knows which plan the host plays, and lets none replace a newer one. */
 export class PlanSender {
-  readonly #options: PlanSenderOptions;
+  readonly #parts: PlanSenderParts;
   /** Rises when the host's plan is gone: what was under way by then was made for another state of the host. */
   #epoch = 0;
   #installed: { readonly plan: PlaybackPlan; readonly fingerprint: PlanProbe } | null = null;
@@ -56,8 +47,8 @@ export class PlanSender {
   #basis: { readonly projectId: string; readonly generation: number } | null = null;
   #omitted: { readonly projectId: string; readonly assetIds: readonly string[] } | null = null;
 
-  constructor(options: PlanSenderOptions) {
-    this.#options = options;
+  constructor(parts: PlanSenderParts) {
+    this.#parts = parts;
   }
 
   get epoch(): number {
@@ -93,8 +84,8 @@ export class PlanSender {
     context: PlanSendContext,
     { isForced, mustInstall = false }: { readonly isForced: boolean; readonly mustInstall?: boolean },
   ): Promise<SendResult> {
-    const { client, commandBatch, isDisposed, onInstalled } = this.#options;
-    if (isDisposed()) return DISPOSED;
+    const { client, commandBatch, planFollowUp, state } = this.#parts;
+    if (state.isDisposed) return DISPOSED;
     let plan: PlaybackPlan;
     try {
       plan = resolveEffectInstanceAutomationLanes(given);
@@ -107,7 +98,7 @@ export class PlanSender {
 
     // What a hand has changed before must not arrive after the plan, and change it back.
     await commandBatch.awaitQueue();
-    if (isDisposed() || this.#isSuperseded(context)) return OK;
+    if (state.isDisposed || this.#isSuperseded(context)) return OK;
     const envelope = buildPlaybackPlanEnvelope(context.sendGeneration);
     const answer = await (replaces
       ? client.replacePlaybackPlan(plan, envelope)
@@ -120,14 +111,15 @@ export class PlanSender {
     if (project && generation !== null) this.#basis = { projectId: project.projectId, generation };
     if (project) this.#omitted = { projectId: project.projectId, assetIds: omittedAssetIds };
     this.#installed = { plan, fingerprint };
-    onInstalled({ plan, project, tempoFromProject, omittedAssetIds });
+    // At once, before anybody hears of the plan who waits for it.
+    planFollowUp.onPlaybackPlanInstalled({ plan, project, tempoFromProject, omittedAssetIds });
     return { ok: true, installed: true };
   }
 
   /** Whether the host has no plan now; null when it couldn't be asked. */
   async clear(): Promise<"cleared" | "superseded" | null> {
-    const { client, commandBatch, isDisposed } = this.#options;
-    if (isDisposed()) return null;
+    const { client, commandBatch, state } = this.#parts;
+    if (state.isDisposed) return null;
     const envelope = buildPlaybackPlanEnvelope(nextPlanSendGeneration());
     await commandBatch.awaitQueue();
     const answer = await client.clearPlaybackPlan(envelope).catch(() => null);
@@ -149,6 +141,6 @@ export class PlanSender {
 
   #probeOf(plan: PlaybackPlan, notesMode: PlaybackPlanNotesMode): PlanProbe {
     const { revisionId } = plan;
-    return { revisionId, notesMode, tempoBpm: planTempoBpm(plan), sampleRate: this.#options.getSampleRate() };
+    return { revisionId, notesMode, tempoBpm: planTempoBpm(plan), sampleRate: this.#parts.readiness.sampleRate };
   }
 }

@@ -5,28 +5,18 @@ import type { NotesByTrack, PlaybackPlanNotesMode } from "../../host/transport/p
 import { playbackPlanRevisionId } from "../../plans/build/buildPlaybackPlanFromProject.ts";
 import { nextTask } from "../../plans/build/pauses.ts";
 import type { PlaybackProjectState } from "../../plans/project/buildPlaybackProjectSnapshot.ts";
-import type { PlaybackRefreshResult } from "../../sampler/playbackRefresh.ts";
+import type { BridgeParts } from "../bridgeParts.ts";
 import type { BridgeResult, PlanIdentity, PlanRefreshRequest } from "../playbackBridge.ts";
-import type { MultiTrackPlayer } from "../player/multiTrackPlayer.ts";
 import { LiveAdoptions } from "./liveAdoptions.ts";
-import { generationOf, type LivePlan, LivePlans, type LivePlansOptions } from "./livePlans.ts";
+import { generationOf, type LivePlan, LivePlans, type LivePlansParts } from "./livePlans.ts";
 import { type PendingPlaybackTrack, pendingTracksOf } from "./pendingTracks.ts";
 import { nextPlanSendGeneration } from "./planEnvelope.ts";
-import { DISPOSED, PlanSender, type PlanSenderOptions, type SendResult } from "./planSender.ts";
+import { DISPOSED, PlanSender, type PlanSenderParts, type SendResult } from "./planSender.ts";
 import { PLAYBACK_AUDIO_REQUEST_TIMING } from "./requestTiming.ts";
 import { failure, OK } from "./results.ts";
 import { SharedRuns } from "./sharedRuns.ts";
 
-export interface PlaybackPlanInstallerOptions extends PlanSenderOptions, LivePlansOptions {
-  readonly getPlayer: () => MultiTrackPlayer | null;
-  readonly onFailureChanged: () => void;
-  /** Whether or not the attempt has led to a plan. */
-  readonly onAttemptSettled: () => void;
-  /** Keeps builds apart from other work on the host's tracks. */
-  readonly serializeBuilds?: <Result>(build: () => Promise<Result>) => Promise<Result>;
-  /** Null when nothing plays that could take a change over. */
-  readonly adoptWhilePlaying?: () => Promise<PlaybackRefreshResult> | null;
-}
+type Parts = LivePlansParts & PlanSenderParts & Pick<BridgeParts, "patches">;
 
 /** Without notes, those of the project; owners that aren't given are read as they are now. */
 type ProjectRefresh = Pick<PlanRefreshRequest, "store" | "player" | "playbackPlanNotesMode"> &
@@ -44,7 +34,7 @@ const MAX_PLAN_BUILD_ATTEMPTS = 3;
 
 /** Keeps the host's plan equal to the project: only this sends plans that are to be heard. */
 export class PlaybackPlanInstaller {
-  readonly #options: PlaybackPlanInstallerOptions;
+  readonly #parts: Parts;
   readonly #sender: PlanSender;
   readonly #plans: LivePlans;
   readonly #builds: SharedRuns<BridgeResult>;
@@ -57,23 +47,26 @@ export class PlaybackPlanInstaller {
   #notesMode: PlaybackPlanNotesMode = "full-project";
   #lastFailureReason: string | null = null;
 
-  constructor(options: PlaybackPlanInstallerOptions) {
-    const { serializeBuilds = (build) => build(), adoptWhilePlaying = () => null } = options;
-    this.#options = options;
-    this.#sender = new PlanSender(options);
-    this.#plans = new LivePlans(options);
+  constructor(parts: Parts) {
+    this.#parts = parts;
+    this.#sender = new PlanSender(parts);
+    this.#plans = new LivePlans(parts);
     this.#builds = new SharedRuns(async () => {
       // An edit is shown first.
       await nextTask();
-      return serializeBuilds(() => this.#buildRequested()).catch((error) =>
+      const { serializePlanBuilds = (build) => build() } = this.#parts.options;
+      return serializePlanBuilds(() => this.#buildRequested()).catch((error) =>
         failure(error, "Failed to rebuild playback plan"),
       );
     });
-    this.#adoptions = new LiveAdoptions(adoptWhilePlaying, () => this.#builds.next());
+    this.#adoptions = new LiveAdoptions(
+      () => parts.options.adoptWhilePlaying?.() ?? null,
+      () => this.#builds.next(),
+    );
   }
 
   async request(request: PlaybackAudioRequest): Promise<BridgeResult> {
-    if (this.#options.isDisposed()) return DISPOSED;
+    if (this.#parts.state.isDisposed) return DISPOSED;
     this.#requested = mergePlaybackAudioRequests(this.#requested, request);
     if (PLAYBACK_AUDIO_REQUEST_TIMING[request.reason] === "next-play") return OK;
     // Not what was asked for before: an adoption under way may wait for this very build.
@@ -86,9 +79,9 @@ export class PlaybackPlanInstaller {
   }
 
   hasCurrentPlan({ projectId, audioGeneration, tempoBpm, playbackPlanNotesMode: notesMode }: PlanIdentity): boolean {
-    if (this.#options.isDisposed() || this.hasOutstandingRequest() || !projectId) return false;
+    if (this.#parts.state.isDisposed || this.hasOutstandingRequest() || !projectId) return false;
     const revisionId = playbackPlanRevisionId({ projectId, audioGeneration });
-    return this.#sender.matches({ revisionId, notesMode, tempoBpm, sampleRate: this.#options.getSampleRate() });
+    return this.#sender.matches({ revisionId, notesMode, tempoBpm, sampleRate: this.#parts.readiness.sampleRate });
   }
 
   install(plan: PlaybackPlan): Promise<BridgeResult> {
@@ -103,6 +96,7 @@ export class PlaybackPlanInstaller {
   async clearHostPlan(): Promise<boolean> {
     const outcome = await this.#sender.clear();
     if (outcome === "cleared") this.clearFingerprint();
+    if (outcome !== null) this.#parts.state.plannedPresetIds = new Map();
     return outcome !== null;
   }
 
@@ -142,8 +136,8 @@ export class PlaybackPlanInstaller {
 
   async #buildRequested(): Promise<BridgeResult> {
     if (!this.#requested) return OK;
-    if (this.#options.isDisposed()) return DISPOSED;
-    const player = this.#options.getPlayer();
+    if (this.#parts.state.isDisposed) return DISPOSED;
+    const { player } = this.#parts.state;
     if (!player || !this.#notesByTrack) {
       return { ok: false, reason: "Playback plan refresh context is not available" };
     }
@@ -157,7 +151,7 @@ export class PlaybackPlanInstaller {
   }
 
   async #buildAndInstallFromProject(refresh: ProjectRefresh): Promise<BridgeResult> {
-    if (this.#options.isDisposed()) return DISPOSED;
+    if (this.#parts.state.isDisposed) return DISPOSED;
     this.#notesMode = refresh.playbackPlanNotesMode;
     this.#notesByTrack = refresh.notesByTrack ?? this.#notesByTrack;
     const state = this.#plans.latestOf(refresh.store);
@@ -271,7 +265,7 @@ export class PlaybackPlanInstaller {
       }
     });
     if (installed) this.#pending = [];
-    if (!this.#options.isDisposed()) this.#options.onAttemptSettled();
+    if (!this.#parts.state.isDisposed) this.#parts.patches.applyPatchOverlaysThePlanDidNotCarry();
     return reason === undefined ? { ok } : { ok, reason };
   }
 
@@ -290,12 +284,12 @@ export class PlaybackPlanInstaller {
   }
 
   #settle(result: BridgeResult): BridgeResult {
-    if (this.#options.isDisposed()) return result;
-    this.#options.onAttemptSettled();
+    if (this.#parts.state.isDisposed) return result;
+    this.#parts.patches.applyPatchOverlaysThePlanDidNotCarry();
     const reason = result.ok ? null : (result.reason ?? NOT_INSTALLED);
     if (reason !== this.#lastFailureReason) {
       this.#lastFailureReason = reason;
-      this.#options.onFailureChanged();
+      this.#parts.options.onDiagnostics?.();
     }
     return result;
   }

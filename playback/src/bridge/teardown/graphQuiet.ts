@@ -1,41 +1,37 @@
 import type { AudioEngineCommand } from "@corvane/agent";
 import { sleep } from "@corvane/page/time";
-import type { CommandBatchQueue, SendOptions, SidecarClient } from "../../host/index.ts";
+import type { SendOptions } from "../../host/index.ts";
+import type { BridgeParts } from "../bridgeParts.ts";
 import { PlaybackStopController } from "../stop/playbackStopController.ts";
 
-interface GraphQuietOptions {
-  readonly client: Pick<SidecarClient, "isStarted">;
-  readonly commandBatch: Pick<CommandBatchQueue, "sendAndAwait">;
-  readonly playbackStop: Pick<
-    PlaybackStopController,
-    | "buildPlaybackStopCommands"
-    | "clearPendingStop"
-    | "hasAnyVoiceResidue"
-    | "hasPendingStop"
-    | "waitForPlaybackResidueCleared"
-  >;
-  readonly buildSilenceSyntheticSourceCommands: () => readonly AudioEngineCommand[];
-  readonly clearScheduleAnchors: () => void;
-  readonly clearHostPlaybackPlan: () => Promise<void>;
-  readonly isSampleSessionCurrent: (generation: number | undefined) => boolean;
-  /** The engine holds samples, or hands hold notes. */
-  readonly isInUse: () => boolean;
-  readonly clearVoiceTracking: () => void;
-}
+type Parts = Pick<
+  BridgeParts,
+  | "anchors"
+  | "client"
+  | "commandBatch"
+  | "monitorInput"
+  | "planInstaller"
+  | "playbackStop"
+  | "sampleSession"
+  | "utilityTone"
+  | "voices"
+>;
 
 type QuietOptions = Pick<SendOptions, "generation" | "allowDisposed">;
 
 /** Silences the engine before its tracks are built anew, so that nothing of the old ones sounds on in the new ones. */
 export class GraphQuiet {
-  readonly #options: GraphQuietOptions;
+  readonly #parts: Parts;
 
-  constructor(options: GraphQuietOptions) {
-    this.#options = options;
+  constructor(parts: Parts) {
+    this.#parts = parts;
   }
 
   async needsGraphMutationQuiesce(): Promise<boolean> {
-    const { isInUse, playbackStop } = this.#options;
-    return isInUse() || playbackStop.hasPendingStop() || (await playbackStop.hasAnyVoiceResidue());
+    const { monitorInput, playbackStop, sampleSession, voices } = this.#parts;
+    const isInUse =
+      sampleSession.registeredAssetCount > 0 || voices.trackedCount > 0 || monitorInput.heldTrackIds.size > 0;
+    return isInUse || playbackStop.hasPendingStop() || (await playbackStop.hasAnyVoiceResidue());
   }
 
   async prepareForStructuralGraphReset(label = "structural-graph-reset"): Promise<boolean> {
@@ -46,11 +42,11 @@ export class GraphQuiet {
    * The master stays silent: whatever is played next opens it again. Of a sample session that is over, nothing is sent.
    */
   async quiesceForGraphMutation(label: string, options: QuietOptions = {}): Promise<boolean> {
-    const { client, commandBatch, playbackStop, clearScheduleAnchors, clearHostPlaybackPlan } = this.#options;
+    const { anchors, client, commandBatch, planInstaller, playbackStop } = this.#parts;
     const send = (commands: readonly AudioEngineCommand[], step: string) =>
       commandBatch.sendAndAwait(commands, `${label}:${step}`, options);
     playbackStop.clearPendingStop();
-    clearScheduleAnchors();
+    anchors.clear();
     if (!client.isStarted()) {
       this.#forgetVoices(options);
       return true;
@@ -59,7 +55,7 @@ export class GraphQuiet {
     const hasFaded = await send([{ type: "set_master", gain: 0, rampMs }], "fade-master");
     await sleep(PlaybackStopController.STOP_FLUSH_DELAY_MS);
     const hasStopped = await send(playbackStop.buildPlaybackStopCommands(), "playback-stop");
-    await clearHostPlaybackPlan();
+    await planInstaller.clearHostPlan();
     await playbackStop.waitForPlaybackResidueCleared();
     const isEmpty = await send(this.#buildRemainingSessionTeardownCommands(), "session-teardown");
     this.#forgetVoices(options);
@@ -69,7 +65,7 @@ export class GraphQuiet {
   #buildRemainingSessionTeardownCommands(): readonly AudioEngineCommand[] {
     return [
       { type: "clear_scheduled_commands" },
-      ...this.#options.buildSilenceSyntheticSourceCommands(),
+      ...this.#parts.utilityTone.buildSilenceSyntheticSourceCommands(),
       ...(["monitor", "playback"] as const).flatMap((voiceScope): AudioEngineCommand[] => [
         { type: "kill_sampler_voices", voiceScope, resetTails: true },
         { type: "kill_synth_voices", voiceScope, resetTails: true },
@@ -79,6 +75,7 @@ export class GraphQuiet {
 
   /** Unless they belong to a newer wiring by now. */
   #forgetVoices({ generation, allowDisposed }: QuietOptions): void {
-    if (allowDisposed || this.#options.isSampleSessionCurrent(generation)) this.#options.clearVoiceTracking();
+    const { monitorInput, sampleSession } = this.#parts;
+    if (allowDisposed || sampleSession.isSessionCurrent(generation)) monitorInput.clearVoiceTracking();
   }
 }

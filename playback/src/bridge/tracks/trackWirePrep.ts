@@ -1,38 +1,28 @@
 import { pageLogger } from "@corvane/page/log";
 import { DEFAULT_TRACK_VOLUME } from "@corvane/page/project/read";
 import { isSyntheticPresetId } from "@corvane/sound-catalog";
-import type { CommandBatchQueue, NotesByTrack, SidecarClient } from "../../host/index.ts";
+import type { NotesByTrack } from "../../host/index.ts";
 import { type EngineTrackRouting, isSamplerRouting } from "../../plans/index.ts";
-import { type ResolveSamplePath, sampleBufferRegistry, takeUnusedSidecarSampleAssets } from "../../sampler/index.ts";
-import type { BridgeResult, MonitorTrackRequest, TrackSyncRequest, TrackWireRequest } from "../playbackBridge.ts";
+import { sampleBufferRegistry, takeUnusedSidecarSampleAssets } from "../../sampler/index.ts";
+import type { BridgeParts } from "../bridgeParts.ts";
+import type { BridgeResult, MonitorTrackRequest, TrackWireRequest } from "../playbackBridge.ts";
 import type { MultiTrackPlayer } from "../player/multiTrackPlayer.ts";
-import type { SidecarSynthSampleSession } from "../synth/sidecarSynthSampleSession.ts";
-import { type EngineEffectOptions, engineEffectDescriptors } from "./engineEffects.ts";
-import type { EngineTrackIds } from "./engineTrackIds.ts";
+import { engineEffectDescriptors } from "./engineEffects.ts";
 import { buildTrackSyncCommands } from "./trackSyncCommands.ts";
-import type { WiredTracks } from "./wiredTracks.ts";
 
-interface TrackWirePrepOptions extends EngineEffectOptions {
-  readonly client: Pick<SidecarClient, "getLatestDiagnostics">;
-  readonly commandBatch: Pick<CommandBatchQueue, "awaitQueue" | "sendBatch" | "wrapInstrumentBatch">;
-  readonly sampleSession: SidecarSynthSampleSession;
-  readonly wiredTracks: WiredTracks;
-  readonly engineTrackIds: EngineTrackIds;
-  readonly resolveSamplePath: ResolveSamplePath;
-  readonly isProjectTrack: (trackId: string) => boolean;
-  /** On which a live note is held. */
-  readonly getHeldTrackIds: () => ReadonlySet<string>;
-  readonly isProcessorRecentlyVerified: () => boolean;
-  /** Marks it as verified when it runs. */
-  readonly waitForProcessorRunning: () => Promise<boolean>;
-  readonly needsGraphMutationQuiesce: () => Promise<boolean>;
-  /** Sends nothing once the sample session is over. */
-  readonly quiesceForGraphMutation: (label: string, options: { readonly generation: number }) => Promise<boolean>;
-  readonly syncProjectTracks: (request: TrackSyncRequest) => Promise<boolean>;
-  readonly getCurrentMasterGain: () => number;
-  readonly getTempoBpm: () => number | undefined;
-  readonly setPlayer: (player: MultiTrackPlayer) => void;
-}
+type Parts = Pick<
+  BridgeParts,
+  | "client"
+  | "commandBatch"
+  | "engineTrackIds"
+  | "monitorInput"
+  | "options"
+  | "quiet"
+  | "readiness"
+  | "sampleSession"
+  | "state"
+  | "trackSync"
+>;
 
 type InstrumentBatchLabel = "instrument-command-batch" | "audition-command-batch" | "monitor-command-batch";
 
@@ -47,10 +37,10 @@ const NO_ENGINE_TRACK = failure("The project has more tracks than the audio engi
 
 /** Lets the host play the player's instruments. */
 export class TrackWirePrep {
-  readonly #options: TrackWirePrepOptions;
+  readonly #parts: Parts;
 
-  constructor(options: TrackWirePrepOptions) {
-    this.#options = options;
+  constructor(parts: Parts) {
+    this.#parts = parts;
   }
 
   // The whole project.
@@ -62,8 +52,8 @@ export class TrackWirePrep {
     notesByTrack,
     fullPreloadTrackIds,
   }: TrackWireRequest): Promise<BridgeResult> {
-    const { commandBatch, sampleSession, wiredTracks, getHeldTrackIds } = this.#options;
-    this.#options.setPlayer(player);
+    const { commandBatch, monitorInput, quiet, sampleSession, state } = this.#parts;
+    state.player = player;
     if (!(await this.#isProcessorRunning())) return NOT_RUNNING;
     player.clearSidecarSamplerTracks();
     await commandBatch.awaitQueue();
@@ -72,16 +62,16 @@ export class TrackWirePrep {
     const isReplaced = () => !sampleSession.isSessionCurrent(generation);
     if (isReplaced()) return REPLACED;
     const isQuiet =
-      !(await this.#options.needsGraphMutationQuiesce()) ||
-      (await this.#options.quiesceForGraphMutation("wireTracksForPlayback", { generation }));
+      !(await quiet.needsGraphMutationQuiesce()) ||
+      (await quiet.quiesceForGraphMutation("wireTracksForPlayback", { generation }));
     if (isReplaced()) return REPLACED;
     if (!isQuiet) return NOT_QUIET;
     await sampleSession.unregisterSessionAssets();
     if (isReplaced()) return REPLACED;
     player.clearSidecarSamplerTracks();
 
-    const held = getHeldTrackIds();
-    const wired = wiredTracks.withKept(routings, (trackId) => held.has(trackId)).filter(isSamplerRouting);
+    const held = monitorInput.heldTrackIds;
+    const wired = state.wiredTracks.withKept(routings, (trackId) => held.has(trackId)).filter(isSamplerRouting);
     await Promise.all(wired.map(({ trackId, presetId }) => player.prepareTrack(trackId, presetId)));
     if (isReplaced()) return REPLACED;
     for (const routing of wired) this.routeSamplerTrack(player, routing, "instrument-command-batch");
@@ -96,8 +86,8 @@ export class TrackWirePrep {
     notesByTrack,
     fullPreloadTrackIds,
   }: TrackWireRequest & { readonly trackIds: readonly string[] }): Promise<BridgeResult> {
-    const { commandBatch, sampleSession } = this.#options;
-    this.#options.setPlayer(player);
+    const { commandBatch, sampleSession, state } = this.#parts;
+    state.player = player;
     if (!(await this.#isProcessorRunning())) return NOT_RUNNING;
     await commandBatch.awaitQueue();
 
@@ -118,7 +108,7 @@ export class TrackWirePrep {
     notesByTrack: NotesByTrack,
     { fullPreloadTrackIds = [] }: Partial<Pick<TrackWireRequest, "fullPreloadTrackIds">> = {},
   ): Promise<boolean> {
-    const { client, commandBatch, sampleSession } = this.#options;
+    const { client, commandBatch, sampleSession } = this.#parts;
     await commandBatch.awaitQueue();
     this.collectUnusedSampleAssets(player);
     const expected = await preloadNoteBuffers(player, notesByTrack, fullPreloadTrackIds);
@@ -129,7 +119,7 @@ export class TrackWirePrep {
 
   /** Those of samplers that have come since the tracks were wired. For every plan, before it is built. */
   routeUnroutedSamplerTracks(player: MultiTrackPlayer): void {
-    for (const routing of this.#options.wiredTracks.routings) {
+    for (const routing of this.#parts.state.wiredTracks.routings) {
       const hasSampler = !routing.isAudioTrack && player.getTrackState(routing.trackId)?.node;
       if (!hasSampler || isSidecarRoutedSamplerTrack(player, routing)) continue;
       this.routeSamplerTrack(player, routing, "instrument-command-batch");
@@ -139,7 +129,7 @@ export class TrackWirePrep {
   /** Lets the host drop samples that no instrument plays any more. While the song runs, its plan may. */
   collectUnusedSampleAssets(player: MultiTrackPlayer): void {
     if (player.isPlaying) return;
-    void this.#options.sampleSession.unregisterAssets(takeUnusedSidecarSampleAssets(player.getSamplerInstruments()));
+    void this.#parts.sampleSession.unregisterAssets(takeUnusedSidecarSampleAssets(player.getSamplerInstruments()));
   }
 
   async #loadNoteBuffers(
@@ -148,7 +138,7 @@ export class TrackWirePrep {
     fullPreloadTrackIds: readonly string[],
     generation: number,
   ): Promise<BridgeResult> {
-    const { sampleSession } = this.#options;
+    const { sampleSession } = this.#parts;
     const expected = await preloadNoteBuffers(player, notesByTrack, fullPreloadTrackIds);
     if (!sampleSession.isSessionCurrent(generation)) return REPLACED;
     const areLoaded = await sampleSession.waitForSampleBuffers(expected);
@@ -164,22 +154,22 @@ export class TrackWirePrep {
     trackId,
     presetId,
   }: Pick<MonitorTrackRequest, "player" | "trackId" | "presetId">): Promise<boolean> {
-    const { wiredTracks, commandBatch, getCurrentMasterGain, getTempoBpm } = this.#options;
-    this.#options.setPlayer(player);
+    const { commandBatch, readiness, state } = this.#parts;
+    state.player = player;
     await player.prepareTrack(trackId, presetId);
     const routing = this.routingFromPlayerState(player, trackId, presetId);
     if (!routing) return false;
-    this.#store(routing, getTempoBpm());
+    this.#store(routing, state.tempoBpm);
     const commands = buildTrackSyncCommands({
       routings: [routing],
-      effectDescriptors: wiredTracks.effectDescriptors,
-      masterGain: getCurrentMasterGain(),
+      effectDescriptors: state.wiredTracks.effectDescriptors,
+      masterGain: state.masterGain,
       resetEngine: false,
       masterOutputLimiter: false,
     });
     void commandBatch.sendBatch(commands, "syncProjectTracks", { skipUnchangedState: true });
     if (isSamplerRouting(routing)) this.routeSamplerTrack(player, routing, "audition-command-batch");
-    return this.#options.waitForProcessorRunning();
+    return readiness.waitForProcessorRunning();
   }
 
   /** For a track that is to be played by hand. Nothing that is wired is taken away for it. */
@@ -193,8 +183,8 @@ export class TrackWirePrep {
     muteOutput,
     notesByTrack,
   }: MonitorTrackRequest): Promise<BridgeResult> {
-    const { commandBatch, sampleSession, wiredTracks, isProjectTrack } = this.#options;
-    this.#options.setPlayer(player);
+    const { commandBatch, engineTrackIds, sampleSession, state, trackSync } = this.#parts;
+    state.player = player;
     await commandBatch.awaitQueue();
     if (!(await this.#isProcessorRunning())) return NOT_RUNNING;
     await player.prepareTrack(trackId, presetId);
@@ -203,12 +193,12 @@ export class TrackWirePrep {
     this.#store(routing, tempoBpm);
     if (isSamplerRouting(routing)) this.routeSamplerTrack(player, routing, "monitor-command-batch");
 
-    const others = [...player.states].flatMap(([id, state]) =>
-      id === trackId ? [] : (this.routingFromPlayerState(player, id, state.presetId) ?? []),
+    const others = [...player.states].flatMap(([id, other]) =>
+      id === trackId ? [] : (this.routingFromPlayerState(player, id, other.presetId) ?? []),
     );
-    const routings = wiredTracks.withKept([routing, ...others], isProjectTrack);
+    const routings = state.wiredTracks.withKept([routing, ...others], (id) => engineTrackIds.isProjectTrack(id));
     const request = { routings, resetEngine: false, masterGain, tempoBpm, muteOutput };
-    if (!(await this.#options.syncProjectTracks(request))) return SYNC_REFUSED;
+    if (!(await trackSync.syncProjectTracks(request))) return SYNC_REFUSED;
     if (isSamplerRouting(routing)) {
       sampleSession.startMonitorTrackPreload(player, trackId, notesByTrack, sampleSession.generation);
     }
@@ -223,8 +213,8 @@ export class TrackWirePrep {
     effects?: EngineTrackRouting["effects"],
   ): EngineTrackRouting | undefined {
     const state = player.getTrackState(trackId);
-    const wired = this.#options.wiredTracks.routingOf(trackId);
-    const engineTrackId = wired?.engineTrackId ?? this.#options.engineTrackIds.allocate(trackId);
+    const wired = this.#parts.state.wiredTracks.routingOf(trackId);
+    const engineTrackId = wired?.engineTrackId ?? this.#parts.engineTrackIds.allocate(trackId);
     if (engineTrackId === undefined) return undefined;
     return {
       trackId,
@@ -247,24 +237,26 @@ export class TrackWirePrep {
     { trackId, engineTrackId }: Pick<EngineTrackRouting, "trackId" | "engineTrackId">,
     label: InstrumentBatchLabel,
   ): void {
-    const { commandBatch, sampleSession, resolveSamplePath } = this.#options;
+    const { commandBatch, options, sampleSession } = this.#parts;
     player.configureSidecarSamplerTrack(trackId, {
       engineTrackId,
-      resolveSamplePath,
+      resolveSamplePath: options.resolveSamplePath,
       commandBatch: commandBatch.wrapInstrumentBatch(label, sampleSession.generation),
       registerSampleAsset: sampleSession.createRegisterSampleAssetHandler(),
     });
   }
 
   #store(routing: EngineTrackRouting, tempoBpm: number | undefined): void {
-    const { wiredTracks } = this.#options;
+    const { options, state } = this.#parts;
+    const { wiredTracks } = state;
     wiredTracks.upsert(routing);
-    const descriptors = engineEffectDescriptors(routing.effects, tempoBpm, this.#options);
+    const descriptors = engineEffectDescriptors(routing.effects, tempoBpm, options);
     wiredTracks.effectDescriptors.set(routing.trackId, descriptors);
   }
 
   async #isProcessorRunning(): Promise<boolean> {
-    return this.#options.isProcessorRecentlyVerified() || this.#options.waitForProcessorRunning();
+    const { readiness } = this.#parts;
+    return readiness.isProcessorRecentlyVerified() || readiness.waitForProcessorRunning();
   }
 }
 
