@@ -110,7 +110,7 @@ export function createHistoricalMessageEditor(ports: HistoricalEditPorts): Histo
         newUserMessageId: edit.newUserMessageId,
         runId: edit.runId,
         mode: asked,
-        clientOpId: asked === "force" ? `${edit.clientOpId}:force` : edit.clientOpId,
+        clientOpId: revertKey(edit, asked === "force"),
       });
     const result = await request(mode);
     const forces = result.status === "conflict" && ports.settings().suppress_force_revert_warning;
@@ -121,7 +121,7 @@ export function createHistoricalMessageEditor(ports: HistoricalEditPorts): Histo
   async function sendPrepared(edit: HistoricalEdit, { run, revert }: PreparedEdit): Promise<boolean> {
     const preparedRun: PreparedRun = { runId: run.runId, userMessageId: run.userMessageId };
     try {
-      if (revert) await followRevert(edit.targetProjectId);
+      if (revert) await followRevert(edit, revert.forced);
       await ports.sendPreparedMessage(edit, preparedRun);
       return true;
     } catch (error) {
@@ -178,6 +178,9 @@ export function createHistoricalMessageEditor(ports: HistoricalEditPorts): Histo
   };
 }
 
+const revertKey = ({ clientOpId }: HistoricalEdit, isForced: boolean) =>
+  isForced ? `${clientOpId}:force` : clientOpId;
+
 type PreparedEdit = Extract<HistoricalEditResult, { status: "prepared" }>;
 
 function openChat(): { readonly chatId: string; readonly projectId: string } | null {
@@ -223,9 +226,10 @@ function tellWhatWasCommitted({ committedMode }: PreparedEdit): void {
 }
 
 /** The revert has to reach the hosted service, whether the page could show it or not. */
-async function followRevert(projectId: string): Promise<void> {
+async function followRevert(edit: HistoricalEdit, isForced: boolean): Promise<void> {
+  const { targetProjectId: projectId } = edit;
   try {
-    if (sessionStore.getState().projectId === projectId) await refreshAfterRevert(projectId);
+    if (sessionStore.getState().projectId === projectId) await refreshAfterRevert(projectId, revertKey(edit, isForced));
   } finally {
     getProjectSyncCoordinator().kickDrain(projectId);
   }

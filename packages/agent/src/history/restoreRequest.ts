@@ -8,6 +8,8 @@ export interface HistoryRestoreRequest {
   readonly bases: readonly HistoryStepBasis[];
   readonly direction: HistoryDirection;
   readonly defaults?: HistoryDefaults;
+  /** The revert of the agent's work that this undoes, or does again, by its client operation id. */
+  readonly agentRevert?: string;
 }
 
 const EMPTY_PLAN: HistoryRestorePlan = { ops: [], restored: 0, skipped: 0, meterSkipped: 0, kept: [] };

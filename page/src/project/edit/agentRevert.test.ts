@@ -70,6 +70,9 @@ it("can be undone itself: the agent's work comes back", async () => {
   expect(verse().name).toBe("theirs");
   await redoLastChange();
   expect(verse().name).toBe("Clip 11");
+  await undoLastChange();
+  expect((await revert(receipt)).status).toBe("reverted");
+  expect(verse().name).toBe("Clip 11");
 });
 
 it("stops where the user has edited since, unless it is to go on", async () => {

@@ -54,8 +54,13 @@ export function forgetAgentRevertIntents(projectId: string): void {
   }
 }
 
-/** Lets the page follow a revert that was part of something else. */
-export async function refreshAfterRevert(projectId: string): Promise<void> {
+/** Lets the page follow a revert that was part of something else, and undo it. */
+export async function refreshAfterRevert(projectId: string, clientOpId: string): Promise<void> {
+  keepUndoable(projectId, clientOpId);
+  await refresh(projectId);
+}
+
+async function refresh(projectId: string): Promise<void> {
   const session = sessionForProject(projectId);
   if (session) await refreshWorkingProjection(session, "revert");
 }
@@ -70,7 +75,8 @@ async function attemptAgentRevert(
     serializeAgentRevert(revert.projectId, () => runAgentRevert(revert, mode, intentKey));
   let outcome = await send(revert.mode);
   if (outcome.status === "conflict" && revert.forceOnConflict) outcome = await send("force");
-  if (outcome.status === "rejected") agentRevertIntentKeys.delete(revertKey);
+  // Once it is undone, the same changes can be taken back again.
+  if (["rejected", "reverted"].includes(outcome.status)) agentRevertIntentKeys.delete(revertKey);
   return { ...outcome, intentKey };
 }
 
@@ -111,10 +117,11 @@ async function runAgentRevert(
  */
 function keepUndoable(projectId: string, clientOpId: string): void {
   const session = sessionForProject(projectId);
-  if (session) recordHistoryStep(session, clientOpId, { label: "project" })?.({ status: "unknown" });
+  if (!session) return;
+  recordHistoryStep(session, clientOpId, { label: "project", agentRevert: clientOpId })?.({ status: "unknown" });
 }
 
 async function followRevert(projectId: string, { transition, patch }: AgentRevertCommitted): Promise<void> {
   if (transition && patch) await adoptMutationResult(sessionForProject(projectId), { transition, patch });
-  else await refreshAfterRevert(projectId);
+  else await refresh(projectId);
 }

@@ -118,7 +118,9 @@ async function prepareHistoryRestore(
   const bases = entry.steps.flatMap(({ basis }) => basis ?? []);
   if (bases.length === 0) return "empty";
   const defaults = { track: { volume: DEFAULT_TRACK_VOLUME } };
-  return { direction, requestKey: crypto.randomUUID(), request: { bases, direction, defaults } };
+  const { agentRevert } = entry;
+  const request = { bases, direction, defaults, ...(agentRevert && { agentRevert }) };
+  return { direction, requestKey: crypto.randomUUID(), request };
 }
 
 /** Asks the store for changes of which nobody could say whether they were saved. */

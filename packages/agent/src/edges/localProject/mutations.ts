@@ -51,6 +51,7 @@ export const applyResolvedCommandInput = z.object({
       bases: z.array(historyStepBasisSchema),
       direction: z.enum(["undo", "redo"]),
       defaults: z.custom<HistoryDefaults>(isRecord, "expected history restore defaults").optional(),
+      agentRevert: idSchema.optional(),
     }),
     z.object({
       kind: z.literal("meter.change"),

@@ -19,6 +19,7 @@ export interface HistoryOptions {
   readonly label: HistoryLabel;
   readonly scope?: HistoryScope | null;
   readonly gesture?: HistoryGesture;
+  readonly agentRevert?: string;
 }
 
 /** What became of a change, as far as undoing it goes. */
@@ -69,7 +70,7 @@ export function recordHistoryStep(
 
 function entryForHistoryRequest(
   history: UndoHistory,
-  { label, scope = null, gesture: handle }: HistoryOptions,
+  { label, scope = null, gesture: handle, agentRevert }: HistoryOptions,
 ): HistoryEntry | null {
   const gesture = handle && gestureStateOf(handle);
   if (gesture?.history === history) {
@@ -81,7 +82,7 @@ function entryForHistoryRequest(
     }
     if (history.undo.includes(gesture.entry)) return gesture.entry;
   }
-  return pushUndoEntry(history, { label, scope });
+  return pushUndoEntry(history, { label, scope, ...(agentRevert && { agentRevert }) });
 }
 
 function settleHistoryStep(

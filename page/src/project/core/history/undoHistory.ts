@@ -23,6 +23,8 @@ export interface HistoryEntry {
   /** What could be redone until this entry was made, for the case that it comes to nothing. Null once it stands. */
   replacedRedo: readonly HistoryEntry[] | null;
   readonly owner?: GestureState;
+  /** If it is a revert of the agent's work: that revert's client operation id. */
+  readonly agentRevert?: string;
 }
 
 /** The undo or redo of an entry that is under way. If its end isn't known, the very same request is sent again. */
@@ -108,7 +110,7 @@ function newHistory(session: ProjectSession): UndoHistory {
 
 export function pushUndoEntry(
   history: UndoHistory,
-  given: Pick<HistoryEntry, "label" | "scope" | "owner">,
+  given: Pick<HistoryEntry, "label" | "scope" | "owner" | "agentRevert">,
 ): HistoryEntry {
   const entry = { ...given, steps: [], madeAt: history.recordedSteps, pending: null, replacedRedo: [] };
   history.undo = [...history.undo, entry];

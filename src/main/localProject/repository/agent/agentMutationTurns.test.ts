@@ -5,6 +5,8 @@ import { testAudioClip } from "../../testing/audioClips.ts";
 import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
 import { applyLocalMutation } from "../edits/localMutation.ts";
+import { getLocalMutationByClientOpId } from "../edits/repeatedMutation.ts";
+import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { revertAgentMutations } from "./agentReverts.ts";
 import { listAgentMutationTurns } from "./agentRuns.ts";
@@ -85,6 +87,28 @@ describe("what can be taken back of a turn", () => {
     expect(statuses(store)).toMatchObject({ tempo: "available" });
     store.db.exec("UPDATE project_operation_log SET status = 'tombstoned' WHERE client_op_id = 'tempo'");
     expect(statuses(store)).toEqual({ notes: "available" });
+  });
+
+  it("can be taken back again once the revert has been undone", () => {
+    const store = openSong();
+    playAgentTurn(store, "run", { changes: { tempo: [tempo(90)] } });
+    revert(store, "tempo");
+    const { beforeSnapshots: before, afterSnapshots: after } = getLocalMutationByClientOpId(
+      store,
+      PROJECT_ID,
+      "revert",
+    )!.receiptBasis.revert;
+    const bases = [{ before, after, meter: { before: "4/4", after: "4/4" } }];
+    const restore = (direction: "undo" | "redo") =>
+      applyResolvedCommand(store, {
+        projectId: PROJECT_ID,
+        clientOpId: direction,
+        command: { kind: "history.restore", bases, direction, agentRevert: "revert" },
+      });
+    restore("undo");
+    expect(statuses(store)).toMatchObject({ tempo: "available" });
+    restore("redo");
+    expect(statuses(store)).toMatchObject({ tempo: "reverted" });
   });
 
   it("names the changes that go only together", () => {

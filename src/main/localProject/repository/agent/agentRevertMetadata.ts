@@ -13,6 +13,16 @@ const agentRevertMetadataSchema = z.object({
 /** What a revert took back, and how. */
 export type AgentRevertMetadata = Readonly<z.infer<typeof agentRevertMetadataSchema>>;
 
+/** Where an entry says that it undoes such a revert, or does it again. */
+export const RESTORED_REVERT_METADATA_KEY = "__restoredAgentRevert";
+
+const restoredRevertSchema = z.object({ revert: z.string().min(1), direction: z.enum(["undo", "redo"]) });
+
+export type RestoredRevert = Readonly<z.infer<typeof restoredRevertSchema>>;
+
+export const readRestoredRevert = (metadata: Readonly<Record<string, unknown>>): RestoredRevert | null =>
+  restoredRevertSchema.safeParse(metadata[RESTORED_REVERT_METADATA_KEY]).data ?? null;
+
 export function readAgentRevertMetadata(
   metadata: Readonly<Record<string, unknown>> | undefined,
 ): AgentRevertMetadata | null {

@@ -1,5 +1,10 @@
 import { type Connected, statement } from "../statement.ts";
-import { AGENT_REVERT_METADATA_KEY, readAgentRevertMetadata } from "./agentRevertMetadata.ts";
+import {
+  AGENT_REVERT_METADATA_KEY,
+  RESTORED_REVERT_METADATA_KEY,
+  readAgentRevertMetadata,
+  readRestoredRevert,
+} from "./agentRevertMetadata.ts";
 
 /**
  * A project's agent changes that were applied and haven't been dropped since, each with its run, its step, its operation
@@ -33,21 +38,33 @@ export function listCommittedReceiptReferences(
 /** What the reverts that still hold have taken back. */
 export function listRevertedReceiptReferences(connected: Connected, projectId: string): Set<string> {
   // Each entry's metadata holds its receipt too, which is large: only the few words about the revert leave the database.
-  const query = statement<{ id: string; revert_json: string | null; is_json: number }>(
+  const query = statement<{ id: string; client_op_id: string | null; words_json: string | null }>(
     connected,
-    `SELECT id, json_valid(metadata_json) AS is_json,
-       CASE WHEN json_valid(metadata_json) THEN metadata_json -> '$.${AGENT_REVERT_METADATA_KEY}' END AS revert_json
+    `SELECT id, client_op_id,
+       CASE WHEN json_valid(metadata_json) THEN json_object(
+         '${AGENT_REVERT_METADATA_KEY}', metadata_json -> '$.${AGENT_REVERT_METADATA_KEY}',
+         '${RESTORED_REVERT_METADATA_KEY}', metadata_json -> '$.${RESTORED_REVERT_METADATA_KEY}') END AS words_json
      FROM project_operation_log
      WHERE project_id = ? AND status IN ('pending', 'confirmed')
-       AND instr(metadata_json, '"${AGENT_REVERT_METADATA_KEY}"') > 0`,
+       AND (instr(metadata_json, '"${AGENT_REVERT_METADATA_KEY}"') > 0
+         OR instr(metadata_json, '"${RESTORED_REVERT_METADATA_KEY}"') > 0)
+     ORDER BY local_sequence`,
   );
   const rows = query.all(projectId);
-  const damaged = rows.filter((row) => !row.is_json).map(({ id }) => id);
+  const damaged = rows.filter((row) => row.words_json === null).map(({ id }) => id);
   if (damaged.length > 0) {
     console.warn(`[local-project] Skipping ${damaged.length} unreadable revert record(s): ${damaged.join("; ")}`);
   }
-  const reverts = rows.flatMap(({ revert_json: json }) =>
-    json ? [{ [AGENT_REVERT_METADATA_KEY]: JSON.parse(json) }] : [],
-  );
-  return new Set(reverts.flatMap((metadata) => readAgentRevertMetadata(metadata)?.canonicalReceiptReferences ?? []));
+
+  const reverts = new Map<string, readonly string[]>();
+  const undone = new Set<string>();
+  for (const { id, client_op_id: key, words_json: json } of rows) {
+    const metadata = JSON.parse(json ?? "{}");
+    const revert = readAgentRevertMetadata(metadata);
+    if (revert) reverts.set(key ?? id, revert.canonicalReceiptReferences);
+    const restored = readRestoredRevert(metadata);
+    if (restored?.direction === "undo") undone.add(restored.revert);
+    else if (restored) undone.delete(restored.revert);
+  }
+  return new Set([...reverts].flatMap(([key, references]) => (undone.has(key) ? [] : references)));
 }

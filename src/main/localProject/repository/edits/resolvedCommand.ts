@@ -1,5 +1,6 @@
 import {
   type HistoryRestoreRequest,
+  type OperationMetadata,
   planMeterChangeOps,
   planRestoreRequest,
   type ResolvedCommandOutcome,
@@ -11,6 +12,7 @@ import {
   operationRefusal,
   type ProjectOperation,
 } from "@corvane/project-ops";
+import { RESTORED_REVERT_METADATA_KEY, type RestoredRevert } from "../agent/agentRevertMetadata.ts";
 import { recordReferencedAssets } from "../assets/referencedAssetRecords.ts";
 import { findOperationByClientOpId } from "../operationLog.ts";
 import { withFreeProjectName } from "../projects/projectRename.ts";
@@ -64,7 +66,7 @@ export function applyResolvedCommand(
       return { applied: null, ...tally };
     }
     if (command.kind === "history.restore") recordRestoredAssets(store, mutation);
-    const metadata = { [RESOLVED_COMMAND_METADATA_KEY]: tally };
+    const metadata = { [RESOLVED_COMMAND_METADATA_KEY]: tally, ...restoredRevertMetadata(command) };
     const applied = recordNewMutation(store, mutation, { projectId, clientOpId, metadata, guardPolicy: "latest" });
     return { applied, ...tally };
   });
@@ -107,6 +109,12 @@ function planCommand(
   }
   const ops = [...planMeterChangeOps(live, command.timeSignature), ...(command.followedBy ?? [])];
   return { ...NOTHING_DONE, ops, restored: ops.length > 0 ? 1 : 0 };
+}
+
+function restoredRevertMetadata(command: ResolvedCommand): OperationMetadata {
+  if (command.kind !== "history.restore" || !command.agentRevert) return {};
+  const restored: RestoredRevert = { revert: command.agentRevert, direction: command.direction };
+  return { [RESTORED_REVERT_METADATA_KEY]: restored };
 }
 
 /** What comes back was part of the project, so its assets are known even if nothing else plays them any more. */
