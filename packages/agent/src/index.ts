@@ -206,7 +206,7 @@ export type {
   CommandSurface,
   NoticeAction,
 } from "./commands/appCommand.ts";
-export { COMMAND_IDS, COMMANDS, type CommandId, isCommandId } from "./commands/commandTable.ts";
+export { COMMAND_IDS, COMMANDS, type CommandId, isCommandId, type SurfaceCommandId } from "./commands/commandTable.ts";
 export { type ApplicationMenuState, appMenuEdge, appMenuEvents, type MenuCommand } from "./edges/appMenu.ts";
 export {
   type ChatAttachmentAvailability,

@@ -12,11 +12,11 @@ export {
 export { formatShortcutLabel, parseKeyChord } from "./keyChord.ts";
 export { matchesKeyChord, type PressedKey } from "./matchKeyChord.ts";
 export {
-  type FocusSurfaceOverrides,
   type KeyboardCommandContext,
   type KeyboardScope,
   type KeyHandler,
   keyboardCommandContext,
   keyboardRouterState,
   type Latest,
+  type SurfaceCommands,
 } from "./routerState.ts";

@@ -1,4 +1,11 @@
-import type { AppCommand, CommandContext, CommandHandler, CommandId, CommandSurface } from "@corvane/agent";
+import type {
+  AppCommand,
+  CommandContext,
+  CommandHandler,
+  CommandId,
+  CommandSurface,
+  SurfaceCommandId,
+} from "@corvane/agent";
 import { createBindingStack } from "../store/bindingStack.ts";
 import { createCurrentValue } from "../store/currentValue.ts";
 import { createEventChannel } from "../store/eventChannel.ts";
@@ -42,6 +49,11 @@ export interface KeyHandler {
 
 /** What an editor does with a command instead of the command itself. */
 export type FocusSurfaceOverrides = { readonly [Id in CommandId]?: CommandHandler };
+
+/** The same of a whole editor, which handles every command that its row promises. */
+export type SurfaceCommands<Surface extends CommandSurface> = Readonly<
+  Record<SurfaceCommandId<Surface>, CommandHandler>
+>;
 
 export const keyboardCommandContext = createCurrentValue<KeyboardCommandContext>();
 export const observedKeys = createEventChannel<KeyboardEvent>("keys");

@@ -22,5 +22,6 @@ const behaviour = (index: number): Pick<AppCommand, "enabled" | "run"> => ({
   run: () => void handlers.current()?.(index),
 });
 
-export const agentPickBehaviours: { readonly [Id in CommandId]?: Pick<AppCommand, "enabled" | "run"> } =
-  Object.fromEntries(AGENT_PICK_COMMANDS.map((id, index) => [id, behaviour(index)]));
+export const agentPickBehaviours = Object.fromEntries(
+  AGENT_PICK_COMMANDS.map((id, index) => [id, behaviour(index)]),
+) as Readonly<Record<(typeof AGENT_PICK_COMMANDS)[number], Pick<AppCommand, "enabled" | "run">>>;

@@ -1,4 +1,11 @@
-import { type AppCommand, COMMAND_IDS, COMMANDS, type CommandHandler, type CommandId } from "@corvane/agent";
+import {
+  type AppCommand,
+  COMMAND_IDS,
+  COMMANDS,
+  type CommandHandler,
+  type CommandId,
+  type SurfaceCommandId,
+} from "@corvane/agent";
 import { searchFileBrowserCommand, toggleFileBrowserCommand } from "@corvane/editors/fileBrowser";
 import { exportCommands, runImportAudioCommand } from "@corvane/editors/media";
 import { transportCommandBehaviours } from "@corvane/editors/transport";
@@ -21,8 +28,13 @@ const oneAtATime =
   ({ isRepeat }) =>
     isRepeat && isRestoringHistory() ? undefined : step();
 
-/** What each command does. Editors take the others while they have the focus. */
-const BEHAVIOURS: { readonly [Id in CommandId]?: Behaviour } = {
+/** Commands that an editor handles while it has the focus may have nothing to do elsewhere. */
+type EditorCommandId = SurfaceCommandId<"arrangement"> | SurfaceCommandId<"piano-roll">;
+type Behaviours = Readonly<Record<Exclude<CommandId, EditorCommandId>, Behaviour>> & {
+  readonly [Id in EditorCommandId]?: Behaviour;
+};
+
+const BEHAVIOURS: Behaviours = {
   ...exportCommands,
   ...viewCommandBehaviours,
   ...agentPickBehaviours,

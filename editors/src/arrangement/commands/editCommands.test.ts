@@ -1,4 +1,4 @@
-import type { CommandContext, CommandId } from "@corvane/agent";
+import type { CommandContext } from "@corvane/agent";
 import { compositionStore, getAppView, selectionStore, shellStore } from "@corvane/page/appState";
 import {
   openProject,
@@ -40,7 +40,7 @@ const commands = arrangementEditCommands({
   readGridBeats: () => 4,
   goTo: () => {},
 });
-const run = (id: CommandId) => commands[id]?.({} as CommandContext);
+const run = (id: keyof typeof commands) => commands[id]({} as CommandContext);
 const activeClipId = () => selectionStore.getState().activeClipId;
 const counts = () => {
   const { trackOrder, clipsByTrack } = getProjectView();

@@ -1,6 +1,6 @@
 import type { CommandHandler } from "@corvane/agent";
 import { selectionStore, shellStore } from "@corvane/page/appState";
-import { type FocusSurfaceOverrides, registerFocusSurface } from "@corvane/page/keyboard";
+import { registerFocusSurface, type SurfaceCommands } from "@corvane/page/keyboard";
 import { duplicateTrack, readCursorPlace } from "@corvane/page/project/edit";
 import { useLatest } from "@corvane/page/ui";
 import { useEffect } from "react";
@@ -17,7 +17,7 @@ export function useArrangementEditCommands(host: ArrangementCommandsHost): void 
   useEffect(() => registerFocusSurface("arrangement", overrides), [overrides]);
 }
 
-export function arrangementEditCommands(host: ArrangementCommandsHost): FocusSurfaceOverrides {
+export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceCommands<"arrangement"> {
   const { cancelClipDrag, readGridBeats, goTo } = host;
   const moveCursor = (way: Parameters<typeof moveArrangementCursor>[0]) => () => {
     const cursor = moveArrangementCursor(way, readGridBeats());

@@ -1,5 +1,5 @@
 import type { CommandHandler } from "@corvane/agent";
-import { type FocusSurfaceOverrides, registerFocusSurface } from "@corvane/page/keyboard";
+import { registerFocusSurface, type SurfaceCommands } from "@corvane/page/keyboard";
 import { useLatest } from "@corvane/page/ui";
 import { useEffect } from "react";
 import type { NoteStep } from "../model/edit/noteMoves.ts";
@@ -16,7 +16,7 @@ export function usePianoRollKeyboardCommands(commands: NoteCommands, options: Ke
   useEffect(() => registerFocusSurface("piano-roll", overrides), [overrides]);
 }
 
-function keyboardCommands(commands: NoteCommands, options: KeyOptions): FocusSurfaceOverrides {
+function keyboardCommands(commands: NoteCommands, options: KeyOptions): SurfaceCommands<"piano-roll"> {
   const { quantization, isEditing, onEditBlocked } = options;
   const step = quantization > 0 ? quantization : NOTE_MOVE_STEP_FALLBACK_BEATS;
   // A handler that answers something says how the key goes on.

@@ -1,4 +1,4 @@
-import type { CommandDefinition } from "./appCommand.ts";
+import type { CommandDefinition, CommandSurface } from "./appCommand.ts";
 
 /** Every command of the studio, in the order of its ids. What each one does is added where its parts are known. */
 export const COMMANDS = {
@@ -410,6 +410,11 @@ export const COMMANDS = {
 } as const satisfies Readonly<Record<string, CommandDefinition>>;
 
 export type CommandId = keyof typeof COMMANDS;
+
+/** The commands whose row says what the editor does with them. */
+export type SurfaceCommandId<Surface extends CommandSurface> = {
+  [Id in CommandId]: (typeof COMMANDS)[Id] extends { surfaces: Record<Surface, string> } ? Id : never;
+}[CommandId];
 
 export const COMMAND_IDS = Object.keys(COMMANDS) as CommandId[];
 
