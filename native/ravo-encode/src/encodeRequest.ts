@@ -1,9 +1,18 @@
 import { parseArgs } from "node:util";
+import type { RavoEncodeEncoding } from "@corvane/agent/audioEngine";
 import { EncodeError } from "./encodeError.ts";
 
+type Format = RavoEncodeEncoding["format"];
+type SampleRate = RavoEncodeEncoding["sampleRate"];
+
+const ALL_SAMPLE_RATES: readonly SampleRate[] = [44100, 48000, 88200, 96000];
+const SAMPLE_RATES: Readonly<Record<Format, readonly SampleRate[]>> = {
+  wav: ALL_SAMPLE_RATES,
+  flac: ALL_SAMPLE_RATES,
+  mp3: [44100, 48000],
+};
+const FORMATS = Object.keys(SAMPLE_RATES) as Format[];
 const BIT_DEPTHS = { wav: [16, 24, "32f"], flac: [16, 24] } as const;
-const SAMPLE_RATES = [44100, 48000, 88200, 96000] as const;
-const MP3_SAMPLE_RATES = [44100, 48000] as const;
 const MP3_BITRATES_KBPS = [64, 128, 192, 256, 320] as const;
 const CHANNELS = [1, 2] as const;
 
@@ -14,7 +23,7 @@ export type Encoding =
 
 /** What the sound is like, in the input as in the output. */
 export interface SoundShape {
-  sampleRate: (typeof SAMPLE_RATES)[number];
+  sampleRate: SampleRate;
   channels: (typeof CHANNELS)[number];
 }
 
@@ -39,19 +48,19 @@ type Given = { [Option in keyof typeof OPTIONS]?: string };
 
 export function parseEncodeRequest(args: string[]): EncodeRequest {
   const given = parseOptions(args);
-  const format = oneOf(given, "format", ["wav", "flac", "mp3"]);
+  const format = oneOf(given, "format", FORMATS);
   return {
     inputPath: path(given, "input"),
     outputPath: path(given, "output"),
     shape: {
-      sampleRate: oneOf(given, "sample-rate", format === "mp3" ? MP3_SAMPLE_RATES : SAMPLE_RATES),
+      sampleRate: oneOf(given, "sample-rate", SAMPLE_RATES[format]),
       channels: oneOf(given, "channels", CHANNELS),
     },
     encoding: parseEncoding(given, format),
   };
 }
 
-function parseEncoding(given: Given, format: Encoding["format"]): Encoding {
+function parseEncoding(given: Given, format: Format): Encoding {
   switch (format) {
     case "wav":
       return { format, bitDepth: oneOf(given, "bit-depth", BIT_DEPTHS.wav) };

@@ -1,4 +1,5 @@
 import {
+  EXPORT_AUDIO_FORMATS,
   EXPORT_BIT_DEPTHS,
   EXPORT_MP3_BITRATES_KBPS,
   EXPORT_SAMPLE_RATES,
@@ -22,6 +23,7 @@ export const LEGACY_EXPORT_ENCODING: Readonly<ExportEncoding> = Object.freeze({
 export function parseExportEncoding(value: unknown): ExportEncoding | undefined {
   if (!isRecord(value) || Object.keys(value).length !== 3) return undefined;
   const { format, bitDepth, bitrateKbps, sampleRate } = value;
+  if (!isOneOf(EXPORT_AUDIO_FORMATS, format)) return undefined;
   switch (format) {
     case "wav":
       if (!isOneOf(EXPORT_BIT_DEPTHS, bitDepth) || !isOneOf(EXPORT_SAMPLE_RATES, sampleRate)) return undefined;
@@ -33,6 +35,7 @@ export function parseExportEncoding(value: unknown): ExportEncoding | undefined 
       if (!isOneOf(EXPORT_MP3_BITRATES_KBPS, bitrateKbps) || !isOneOf(MP3_SAMPLE_RATES, sampleRate)) return undefined;
       return { format, bitrateKbps, sampleRate };
     default:
+      format satisfies never;
       return undefined;
   }
 }

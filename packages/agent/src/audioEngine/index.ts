@@ -76,6 +76,7 @@ export {
 export {
   lastJsonLine,
   parseRavoEncodeOutput,
+  type RavoEncodeEncoding,
   type RavoEncodeRequest,
   type RavoEncodeResult,
   ravoEncodeArgs,
