@@ -1,11 +1,13 @@
 import type { ReactNode } from "react";
 
-/** Room for any song at any zoom, and for the edges of what lies at its beginning. */
+/**
+ * In pixels: large enough for any song at any zoom, and begun left of 0 for the outlines of clips at the song's start.
+ */
 const EXTENT = { x: -100, y: -100, width: 10_000_000, height: 10_000 };
 
 /**
- * What is drawn on a layer that moves with the scroll. A picture that grows or shrinks with what is in it has the browser
- * put the layers of the whole page together anew: this one always has the same size.
+ * What is drawn on a layer that moves with the scroll. A picture that grows or shrinks with what is in it has the
+ * browser put the layers of the whole page together anew: this one always has the same size.
  */
 export function LayerPicture({
   className = "",

@@ -8,9 +8,9 @@ import type { VisibleRowSource } from "./useArrangementScrollY.ts";
 interface VirtualRowsProps {
   readonly source: VisibleRowSource;
   readonly drag: ClipDragState;
-  /** Its header has the keyboard's focus, which would be lost with the row. */
+  /** The track whose header has the keyboard focus. Its row stays rendered out of view, or the focus would be lost. */
   readonly focusedTrackId: string | null;
-  /** The slot's number stays when it shows another row. */
+  /** Renders a row. Its slot is reused for other rows, and keeps its number. */
   readonly children: (row: TrackRow, slot: number) => ReactNode;
 }
 
@@ -30,7 +30,7 @@ export const VirtualRows = memo(function VirtualRows({ source, drag, focusedTrac
         : before,
     );
   }
-  // A scroll changes a few slots; the others aren't rendered for it.
+  // Slots that still show the same row keep their element, so that React skips them.
   const rendered = useMemo(() => new Map<number, { readonly row: TrackRow; readonly node: ReactNode }>(), [children]);
   return (
     <div

@@ -1,16 +1,21 @@
-// The lanes' content lies on layers. A scroll moves them and a zoom stretches them, which costs the same for ten clips
-// and for thousands. What comes into view is laid out lane after lane, for as long as a frame has time for it.
+// The lanes' content lies on layers: a scroll translates them and a zoom scales them, which costs the same for ten
+// clips and for thousands. Rendering a lane's clips for another part of the song ("laying it out") happens lane after
+// lane, within a time budget for each frame. At first the clips are only drawn; once the
+// view rests, a lane is "settled": its clips get the elements that can be clicked and dragged.
 
 import { slideTo, startFrameStep, stretchTo } from "@corvane/page/ui";
 import { computeRenderWindow, type RenderWindow, renderWindowOffsetPx } from "../layout/renderWindow.ts";
 import type { ScrollValueStore } from "../layout/scrollValueStore.ts";
 
-/** What a lane is laid out for. */
+/** The part of the song for which a lane has rendered its clips, and the zoom at which it did. */
 export interface LaneLayout extends RenderWindow {
   readonly pixelsPerBeat: number;
-  /** What is drawn in one piece. */
+  /** The length of one page: a canvas is drawn page by page. */
   readonly pageBeats: number;
-  /** Clips that come into view while somebody zooms are only boxes until that is over. */
+  /**
+   * Where the clips show their notes or waveforms. Those that come into view during a zoom are only boxes until it
+   * ends.
+   */
   readonly detailed: RenderWindow;
 }
 
@@ -23,26 +28,28 @@ interface LaneScale {
 export interface LaneLayer {
   /** Its left edge is beat 0. */
   readonly element: HTMLElement;
-  /** Lanes with other numbers are due at other times. */
+  /** The lane's number, by which lanes are laid out at different scroll positions and not all in one frame. */
   readonly index: number;
-  /** Or within so many pixels of it. */
+  /** Whether the lane is in view, or at most `reach` pixels away from it. */
   isInView(reach: number): boolean;
-  /** Renders at once. */
+  /** Renders the lane for this layout, synchronously. */
   lay(layout: LaneLayout): void;
-  /** The view rests: what only a hand needs is rendered, too, for these beats. */
+  /** Renders the clickable elements of the clips in this window. Called once the view rests. */
   settle?(window: RenderWindow): void;
 }
 
 export interface LaneLayers {
-  /** Something else has changed than the scroll: the scale, or which lanes are in view. */
+  /** To be called when the zoom or the lanes in view have changed; the scroll is followed anyway. */
   refresh(): void;
   /** Answers the operation that takes the layer away. */
   add(layer: LaneLayer): () => void;
-  /** For another track in the lane with this number: no more than what is needed now. */
+  /** The layout with which a lane begins to show another track: only the part of the song that is in view now. */
   forNextTrack(layout: LaneLayout, index: number): LaneLayout;
-  /** The lane has rendered such a track, whose clips nobody can touch yet. */
+  /** Notes that the lane has rendered another track with that layout. Its clips have no clickable elements yet. */
   reuse(layer: LaneLayer, layout: LaneLayout | null): void;
-  /** Doesn't wait for the view to rest. Answers whether anything could not be touched yet. */
+  /**
+   * Settles the lanes in view at once, though the view still moves. Answers whether a press could have missed its clip.
+   */
   settleNow(): boolean;
   /** Follows the scroll until the answered operation is called. */
   connect(): () => void;
@@ -50,41 +57,43 @@ export interface LaneLayers {
 
 interface Laid {
   readonly layout: LaneLayout;
-  /** Where it can be touched. */
+  /** The window whose clips have their clickable elements; null if none has. */
   readonly settled: RenderWindow | null;
 }
 
-/** In pixels: lanes this near are laid out before they are scrolled into view. */
+/** Lanes this near to the view, in pixels, are laid out before they are scrolled into it. */
 const SOON_IN_VIEW = 160;
-/** In milliseconds: the rest of a frame is for the browser. */
+/** The time for layouts in each frame, in milliseconds. The browser needs the rest. */
 const FRAME_BUDGET = 2;
-/** While somebody zooms, clips are only stretched or squeezed, up to this factor. */
+/** During a zoom, rendered clips are only scaled, by at most this factor; beyond it they are rendered anew. */
 const MOST_STRETCH = 8;
-/** After this long without a movement, it is over. */
+/** A scroll or zoom is over after this long without a movement. */
 const PAUSE_MS = 100;
-/** A longer one counts as much as this: that the page is busy is no pause. */
+/** The most that one frame counts towards the pause: a slow frame must not pass for a view that rests. */
 const LONGEST_FRAME_MS = 20;
-/** In views, from one frame to the next: playback moves the view for minutes, and so slowly that it may count as rest. */
+/**
+ * Slower scrolls than this, in view widths per frame, count as rest: a view that follows playback moves for minutes.
+ */
 const CREEP = 1 / 50;
 
 export function createLaneLayers(
   scrollX: ScrollValueStore,
   scrollY: ScrollValueStore,
-  /** Lies over the lanes while they move: to look what is below the pointer would take a millisecond of each frame. */
+  /** Covers the lanes while they move, to spare the browser its hit test: that takes a millisecond of each frame. */
   glass: { readonly current: HTMLElement | null },
   readScale: () => LaneScale,
 ): LaneLayers {
   let scale: LaneScale = { pixelsPerBeat: 0, displayedBeats: 0 };
-  /** Those that have waited longest come first. */
+  /** In the order of their last layout, the oldest first. */
   const layers = new Map<LaneLayer, Laid | null>();
-  /** While only the tracks are scrolled, no layer moves any more once it has been placed. */
+  /** Where each layer was put last. In a vertical scroll that stays the same, and no style is written. */
   const places = new WeakMap<LaneLayer, { readonly left: number; readonly stretch: number }>();
   let stopStep: (() => void) | null = null;
-  /** Since the last step began: to render a lane may bring others, or another scale. */
+  /** Set when lanes or the zoom change during a step, as rendering a lane may do: then the next frame goes on. */
   let hasChanged = false;
   let shownX = scrollX.get();
   let [clock, steppedAt] = [0, 0];
-  /** Playback shifts the view, too. */
+  /** The last horizontal movement, also of a view that follows playback. */
   let shiftedAt = Number.NEGATIVE_INFINITY;
   let [zoomedAt, pannedAt, movedAt] = [Number.NEGATIVE_INFINITY, Number.NEGATIVE_INFINITY, Number.NEGATIVE_INFINITY];
 
@@ -103,13 +112,13 @@ export function createLaneLayers(
     if (stretch !== (before?.stretch ?? 1)) stretchTo(layer.element, "across", stretch);
   }
 
-  /** What is in view, and so many views more at either side. */
+  /** The visible part of the song, with `more` view widths added on either side. */
   function view(more: number): RenderWindow {
     const startBeat = Math.max(0, scrollX.get() - more * scale.displayedBeats);
     return { startBeat, lengthBeats: scrollX.get() + (1 + more) * scale.displayedBeats - startBeat };
   }
 
-  /** Clips that are stretched get company in the same scale. The ruler's numbers and lines are quickly made anew. */
+  /** Whether a layer keeps its zoom and is only scaled. The ruler is rendered anew sooner, since that is cheap. */
   function keepsScale(layer: LaneLayer, laid: Laid): boolean {
     const stretch = scale.pixelsPerBeat / laid.layout.pixelsPerBeat;
     if (stretch === 1) return true;
@@ -119,11 +128,11 @@ export function createLaneLayers(
 
   const isZooming = () => clock - zoomedAt <= PAUSE_MS;
   const isResting = () => clock - movedAt > PAUSE_MS;
-  /** In views. While only the tracks are scrolled, a lane needs no more than what it shows. */
+  /** The spare room on either side, in view widths. A vertical scroll needs none. */
   const spare = () => (isResting() || clock - pannedAt <= PAUSE_MS ? LEAST_SPARE : 0);
 
   function isDue(layer: LaneLayer, laid: Laid | null): boolean {
-    // What nobody sees can wait until the view stands still.
+    // Lanes out of view wait until the view rests.
     if (!layer.isInView(SOON_IN_VIEW) && (!isResting() || clock - shiftedAt <= PAUSE_MS)) return false;
     if (!laid || !keepsScale(layer, laid)) return true;
     return !covers(laid.layout, view(spare())) || (!isZooming() && !covers(laid.layout.detailed, laid.layout));
@@ -175,8 +184,8 @@ export function createLaneLayers(
     const due = [...layers].filter((entry) => isDue(...entry));
     const uncovered = due.filter(([, laid]) => !laid || !covers(laid.layout, view(0)));
     const holes = uncovered.filter(([layer]) => layer.isInView(0));
-    // To paint a lane takes the browser about as long as to lay it out: while the view moves and there are no holes in
-    // it, one lane has to do.
+    // Painting a lane takes the browser about as long as laying it out. While the view moves, it is one
+    // lane a frame, or all lanes with a gap in view ("holes").
     const next = [...holes, ...uncovered, ...due].slice(0, isMoving ? Math.max(1, holes.length) : undefined);
     for (const [layer, laid] of new Map(next)) {
       lay(layer, laid);
@@ -272,18 +281,18 @@ const covers = (laid: RenderWindow, view: RenderWindow): boolean =>
   laid.startBeat <= view.startBeat + TOLERANCE &&
   laid.startBeat + laid.lengthBeats >= view.startBeat + view.lengthBeats - TOLERANCE;
 
-/** In beats. */
+/** Rounding errors below this many beats are ignored. */
 const TOLERANCE = 1e-6;
 
-/** An irrational step spreads any number of lanes evenly. */
+/** The golden ratio: with an irrational step, the page turns of any number of lanes are spread evenly. */
 const SPREAD = (Math.sqrt(5) - 1) / 2;
-/** In views. Three of them are laid out at a time, which leaves a sixth of a view at either side to go on. */
+/** A page's length in view widths. A lane holds three pages: the view, and at least a sixth of one on either side. */
 const PAGE = 2 / 3;
 const LEAST_SPARE = 1 / 6;
 
 /**
- * What a lane is laid out for at this scroll. Each lane turns its page elsewhere, so that a scroll never has to lay out
- * all of them at once.
+ * The part of the song that a lane renders at this scroll position: three pages. The pages of each lane begin at other
+ * beats, so that a scroll never has to lay out all lanes in the same frame.
  */
 export function laneWindow(scrollX: number, displayedBeats: number, index: number): RenderWindow {
   const page = PAGE * displayedBeats;
@@ -293,10 +302,10 @@ export function laneWindow(scrollX: number, displayedBeats: number, index: numbe
   return { startBeat: start, lengthBeats: startBeat + lengthBeats + shift - start };
 }
 
-/** In pages, to either side. */
+/** The most pages that a lane keeps on either side of its window. */
 const KEPT = 6;
 
-/** What has been laid out stays for a while: who scrolls there and back has it laid out once. */
+/** The window, extended by rendered pages next to it: scrolling back then needs no new layout. */
 function withKept(window: RenderWindow, { startBeat, lengthBeats, pageBeats }: LaneLayout): RenderWindow {
   const [end, laidEnd] = [window.startBeat + window.lengthBeats, startBeat + lengthBeats];
   if (startBeat > end || laidEnd < window.startBeat) return window;
@@ -305,9 +314,9 @@ function withKept(window: RenderWindow, { startBeat, lengthBeats, pageBeats }: L
   return { startBeat: from, lengthBeats: end + pagesOf(laidEnd - end) * pageBeats - from };
 }
 
-/** The lane's page that has this beat. */
+/** The number of the page, among those of this lane, on which the beat lies. */
 export const lanePage = (beat: number, pageBeats: number, index: number): number =>
   Math.floor((beat - laneShift(pageBeats, index)) / pageBeats);
 
-/** From a lane's first page to the song's beginning. */
+/** How far this lane's pages are shifted against the song's beginning, in beats. */
 const laneShift = (pageBeats: number, index: number): number => pageBeats * (1 / (2 * PAGE) - ((index * SPREAD) % 1));

@@ -1,12 +1,15 @@
-/** What a list has rendered for one row. */
+/** A rendered row of a virtual list, which is reused for other rows as the list scrolls. */
 export interface RowSlot {
   readonly id: number;
   readonly trackId: string;
-  /** It may hold something that belongs to this track: an open menu, a gesture, a download that is under way. */
+  /**
+   * The user has used this row, which may hold state of its track (an open menu, a gesture, a download): it isn't
+   * reused.
+   */
   readonly isTouched: boolean;
 }
 
-/** They wait out of view for the next rows, which mostly come one by one. */
+/** Slots that stay rendered out of view, to be reused for the next rows. */
 const SPARE_SLOTS = 3;
 
 /**

@@ -1,11 +1,11 @@
-// A scroll brings rows long before they are in view. A header and a lane take the browser several milliseconds each, so
-// they come one after another, a frame for each, and not in the frames that the scroll itself needs.
+// Rows are rendered before a scroll brings them into view. A track's header and its lane take the browser several
+// milliseconds each, so the two lists take turns, one row a frame, and skip the frames in which the view scrolls.
 
 import { startFrameStep } from "@corvane/page/ui";
 import { computeVisibleRowWindow, type VisibleRowWindow } from "../layout/visibleRows.ts";
 import type { VisibleRowSource } from "./useArrangementScrollY.ts";
 
-/** In rows: who is further behind no longer waits for others. */
+/** A list that is more rows behind than this no longer waits for its turn. */
 const MOST_BEHIND = 2;
 
 interface RowList extends VisibleRowSource {
@@ -18,7 +18,7 @@ export interface RowTurns {
   readonly laneRows: VisibleRowSource;
 }
 
-/** Two lists of the source's rows. What is in view is there at once. */
+/** The source's rows as two lists that follow it in turns. Rows that are in view already appear at once. */
 export function createRowTurns(
   source: VisibleRowSource,
   inView: () => { readonly top: number; readonly height: number },
@@ -37,7 +37,7 @@ export function createRowTurns(
         list.listeners.add(listener);
         if (listenerCount() === 1) {
           stopFollowing = source.subscribe(follow);
-          // A stored scroll was set before anybody followed.
+          // The stored scroll position was set before there was a listener.
           follow();
         }
         return () => {

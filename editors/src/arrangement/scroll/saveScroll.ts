@@ -4,13 +4,13 @@ import { arrangementStore } from "../layout/arrangementSlice.ts";
 
 const SCROLL_SAVE_DELAY_MS = 300;
 
-/** Keeps a position in the project that was scrolled. By now, another one may be open. */
+/** Stores a scroll position with the project that was scrolled, which may no longer be the open one. */
 export function saveScroll(projectId: string, position: Partial<ArrangementViewport>): void {
   if (projectId === sessionStore.getState().projectId) arrangementStore.getState().setArrangementViewport(position);
   else arrangementLayoutStore.getState().setArrangementLayoutView(projectId, position);
 }
 
-/** Runs something later. Answers how to call that off. */
+/** Runs a function later. Returns how to cancel that. */
 type Delay = (run: () => void) => () => void;
 
 const afterScrolling: Delay = (run) => {

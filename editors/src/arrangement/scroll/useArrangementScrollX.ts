@@ -16,10 +16,10 @@ import {
 } from "../layout/timelineView.ts";
 import { createScrollSaver, inNextFrame, type ScrollSaver, saveScroll } from "./saveScroll.ts";
 
-/** In beats, but for the zoom. */
+/** The song's extent and the stored view. Lengths are in beats. */
 interface ArrangementTimelineRange {
   readonly projectId: string;
-  /** As the layout has them. */
+  /** The stored scroll position and zoom, as the layout was rendered with. */
   readonly persistedScrollX: number;
   readonly zoomBars: number;
   readonly contentEndBeats: number;
@@ -46,7 +46,7 @@ export interface ArrangementScrollX {
     extra?: Pick<Partial<ArrangementViewport>, "arrangementVerticalZoom">,
     anchorRatio?: number,
   ) => void;
-  /** Moves what is shown at once, and renders in the next frame: both together would be too much for one. */
+  /** Scales the lanes at once and renders the layout in the next frame: one frame has no time for both. */
   readonly zoomByWheel: (nextBars: number, anchorRatio?: number) => void;
   readonly handleArrangementHorizontalScrollChange: (scrollX: number) => void;
   readonly handleArrangementZoomReset: () => void;
@@ -57,11 +57,11 @@ interface ScrollParts {
   readonly zoomBars: { current: number };
   readonly gesture: { isRunning: boolean };
   readonly saver: ScrollSaver;
-  /** Hands a wheel's zoom on to the layout. */
+  /** Stores the zoom in the next frame, in which the layout is rendered with it. */
   readonly zoomSaver: ScrollSaver;
 }
 
-/** Owns the horizontal scroll. Nothing renders while it moves. */
+/** Owns the horizontal scroll position. Scrolling renders no React component. */
 export function useArrangementScrollX(range: ArrangementTimelineRange): ArrangementScrollX {
   const { projectId, persistedScrollX, zoomBars, displayedBeats, navigationLimit, followPlayback, isPlaying } = range;
   const latest = useLatest(range);
@@ -145,7 +145,7 @@ function scrollControls(parts: ScrollParts, latest: RefObject<ArrangementTimelin
   const stopFollowingPlayback = () => {
     if (isFollowingPlayback()) transportStore.getState().setFollowPlayback(false);
   };
-  /** Moves what is shown. Answers whether there was anything to move. */
+  /** Zooms the lanes without rendering. Returns false if nothing changed. */
   function zoomTo(nextBars: number, anchorRatio: number | undefined): boolean {
     const { contentEndBeats, timeSignature } = latest.current;
     const zoom = applyArrangementZoom({

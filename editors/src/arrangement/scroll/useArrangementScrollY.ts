@@ -6,7 +6,7 @@ import { createVisibleRowWindowGetter, type VisibleRowWindow } from "../layout/v
 import { createRowTurns, type RowTurns } from "./rowTurns.ts";
 import { createScrollSaver, saveScroll } from "./saveScroll.ts";
 
-/** Above and below the view. Any row that is there takes a hundredth of every frame, whether it is seen or not. */
+/** How far above and below the view rows are rendered. Each one takes a hundredth of every frame, seen or not. */
 const OVERSCAN_PX = 160;
 
 interface ArrangementRowsView {
@@ -19,7 +19,7 @@ interface ArrangementRowsView {
   readonly storedScrollY: number;
 }
 
-/** The rows to render. It is another one when the rows have changed. */
+/** Tells which rows to render. When the rows themselves change, there is a new source. */
 export interface VisibleRowSource {
   readonly rows: readonly TrackRow[];
   subscribe(listener: () => void): () => void;
@@ -27,7 +27,7 @@ export interface VisibleRowSource {
 }
 
 export interface ArrangementScrollY extends RowTurns {
-  /** What scrolls: the browser does it, and the rest follows. */
+  /** The element that the browser scrolls. Everything else follows its `scrollTop`. */
   readonly bodyRef: RefObject<HTMLDivElement | null>;
   readonly scrollY: ScrollValueStore;
   /** For the scrollbar. */
@@ -58,7 +58,7 @@ export function useArrangementScrollY(view: ArrangementRowsView): ArrangementScr
     return saver.flush;
   }, [saver, projectId]);
 
-  // The rows may come after the position.
+  // The stored position may be known before the rows are, and without them there is nothing to scroll.
   useLayoutEffect(() => {
     if (viewportHeight <= 0 || saver.isPending()) return;
     const wanted = Math.min(storedScrollY, Math.max(0, contentHeight - viewportHeight));

@@ -31,7 +31,7 @@ export function useArrangementWheel(options: ArrangementWheelOptions): void {
     if (!root) return undefined;
     const gathered = createWheelAccumulator();
     let frame = 0;
-    /** It stays where it is while the wheel turns. */
+    /** The lanes' place in the window, measured once for each turn of the wheel. */
     let viewport: DOMRect | undefined;
     let turnedAt = Number.NEGATIVE_INFINITY;
 
@@ -63,7 +63,7 @@ export function useArrangementWheel(options: ArrangementWheelOptions): void {
       if (!accumulateWheelEvent(gathered, event)) return;
       event.preventDefault();
       event.stopPropagation();
-      // To measure in every frame would make the browser lay out twice what changes in it.
+      // Measuring in every frame would force the browser into a second layout.
       if (event.timeStamp - turnedAt > WHEEL_PAUSE_MS) {
         viewport = latest.current.lanesViewportRef.current?.getBoundingClientRect();
       }
@@ -72,7 +72,7 @@ export function useArrangementWheel(options: ArrangementWheelOptions): void {
       scroll.setIsArrangementScrolling(true);
       frame = requestAnimationFrame(flush);
     }
-    // The browser lets a wheel be taken only by a listener that says so.
+    // Only a listener that isn't passive can prevent the browser's own scroll.
     root.addEventListener("wheel", gather, { passive: false });
     return () => {
       root.removeEventListener("wheel", gather);

@@ -3,9 +3,9 @@ import { type RefObject, useEffect } from "react";
 import type { LaneLayers } from "./laneLayers.ts";
 
 /**
- * What can be done to a clip is there once the view rests. Somebody may press sooner, and then hits the lane behind the
- * clip: the press is handed on to what should have been there. The click or menu that comes of a press belongs to what
- * was pressed, also when the view has moved on below the pointer.
+ * Clips get their clickable elements only once the view rests. A press before that hits the lane behind the clip, so it
+ * is sent again to the element that belongs there. The click or context menu that follows goes to the pressed element
+ * too, also when the view has scrolled on below the pointer.
  */
 export function useEarlyPress(lanesRef: RefObject<HTMLElement | null>, layers: LaneLayers): void {
   useEffect(() => {
@@ -23,7 +23,7 @@ export function useEarlyPress(lanesRef: RefObject<HTMLElement | null>, layers: L
       event.stopImmediatePropagation();
       if (!meant.dispatchEvent(new PointerEvent(event.type, event))) event.preventDefault();
     }
-    // What is handed on comes by here once more.
+    // The event that is sent again passes this listener too, and is told by `isTrusted`.
     listen("pointerdown", (event) => {
       if (!event.isTrusted) return;
       const { clientX, clientY } = event;
@@ -37,7 +37,7 @@ export function useEarlyPress(lanesRef: RefObject<HTMLElement | null>, layers: L
         if (!event.isTrusted || !press) return;
         const { meant, clientX, clientY } = press;
         press = null;
-        // A key clicks, too, somewhere else.
+        // A click by the keyboard lies elsewhere, and has nothing to do with the press.
         if (Math.hypot(event.clientX - clientX, event.clientY - clientY) < DRAG_DISTANCE_PX) handOn(event, meant);
       });
     }

@@ -4,25 +4,25 @@ import { flushSync } from "react-dom";
 import type { LaneLayer, LaneLayers, LaneLayout } from "./laneLayers.ts";
 
 interface LaneLayouts {
-  /** Without it there is nothing to show yet. */
+  /** Null until the lane has been laid out for the first time. */
   readonly layout: LaneLayout | null;
-  /** With which the view last rested: what only a hand needs is there for this one. */
+  /** The layout for which the clips have clickable elements, made when the view last rested. */
   readonly settledLayout: LaneLayout | null;
 }
 
-/** A lane of clips. The element may be used for one track after another. */
+/** A lane of clips. As rows scroll in and out, its element shows one track after another. */
 interface ClipLane {
   readonly trackId: string;
   readonly isInView: LaneLayer["isInView"];
 }
 
 interface LaidOut extends LaneLayouts {
-  /** What the lane showed then. */
+  /** The `showing` for which `layout` was made, and below the one for `settledLayout`. */
   readonly laidFor?: object;
   readonly settledFor?: object;
 }
 
-/** For an element that moves with the scroll. A lane of clips says whether it is in view; other elements always are. */
+/** Registers an element as a layer of the timeline, and renders it again for each new layout. */
 export function useLaneLayout(
   layers: LaneLayers,
   index: number,
@@ -31,7 +31,7 @@ export function useLaneLayout(
   const [laid, setLaid] = useState<LaidOut>(NOT_LAID);
   const layerRef = useRef<HTMLDivElement>(null);
   const trackId = lane?.trackId;
-  /** Another one each time, also when the lane comes back to a track. */
+  /** A new identity each time that the lane shows another track, also when it comes back to an earlier one. */
   const showing = useMemo(() => ({ trackId }), [trackId]);
   const latest = useLatest({ lane, showing });
   const hasClips = lane !== undefined;
@@ -74,19 +74,19 @@ export function useLaneLayout(
 
 const NOT_LAID: LaidOut = { layout: null, settledLayout: null };
 
-/** What a canvas draws in one piece. */
+/** The part of a layout that one canvas draws. */
 interface LayoutPage {
   readonly startBeat: number;
   readonly lengthBeats: number;
   readonly width: number;
 }
 
-/** The numbers of sixteen bars need so much. */
+/** In pixels: the width that the bar numbers of sixteen bars need. */
 const NARROWEST_PAGE = 400;
 
 /**
- * A layout in parts that are as wide as the view: what is drawn on a canvas depends on how much that shows. Where a
- * view is too narrow for its numbers, several share a part and so have fewer of them.
+ * Divides a layout into pages for the ruler's canvases. A page is as wide as the view, since the spacing of its bar
+ * numbers depends on how many bars it shows; for a very narrow view, it is a multiple of that.
  */
 export function layoutPages(
   layout: Pick<LaneLayout, "startBeat" | "lengthBeats" | "pixelsPerBeat">,
@@ -97,9 +97,9 @@ export function layoutPages(
   const lengthBeats = width / layout.pixelsPerBeat;
   const first = Math.floor(layout.startBeat / lengthBeats);
   const last = Math.ceil((layout.startBeat + layout.lengthBeats) / lengthBeats);
-  // However the layout lies on them, their number stays.
+  // The number of pages is the same wherever the layout begins, so that no canvas is added or removed by a scroll.
   const count = Math.max(last - first, Math.floor(layout.lengthBeats / lengthBeats + TOLERANCE) + 1);
-  // Each page keeps its place in the list for as long as it is there.
+  // A page keeps its index in the list while it exists, and so its canvas.
   return Array.from({ length: count }, (_, place) => ({
     startBeat: (first + ((((place - first) % count) + count) % count)) * lengthBeats,
     lengthBeats,

@@ -36,9 +36,11 @@ export interface EngineOptions {
   mixes?: boolean;
   /** Where tracks come from that another thread plays beside this one. */
   feedOf?: (trackId: number) => TrackFeed | undefined;
-  /** Several engines play the same together, and must never disagree about when it begins. */
+  /** Several engines play one project together, so a start mustn't depend on what only one of them knows. */
   isShared?: boolean;
-  /** Hears of a track that has failed and is silent for a moment, while all others go on. Without it, rendering fails. */
+  /**
+   * Hears of a track that has failed and is silent for a moment, while all others go on. Without it, rendering fails.
+   */
   onTrackFailure?: (trackId: number, error: unknown) => void;
 }
 
@@ -78,9 +80,9 @@ export class AudioEngine {
   readonly #mixes: boolean;
   readonly #onTrackFailure: EngineOptions["onTrackFailure"];
   readonly #noteOrder = new NoteOrder();
-  /** Blocks that will be asked for before anything else is said. */
+  /** Blocks that will be asked for before the next command: they can be rendered in a row for each track. */
   #ordered = 0;
-  /** How many have been made in a row, how many of them have been heard, and what each of them took. */
+  /** Blocks that were rendered in a row, with how many of them have been mixed and what each has cost. */
   #made = 0;
   #heard = 0;
   #madeMs = 0;
@@ -142,7 +144,9 @@ export class AudioEngine {
     }
   }
 
-  /** Whole blocks that are all asked for before anything else is said take half the time. */
+  /**
+   * Announces blocks that will be asked for without a command in between. Rendered in a row, they take half the time.
+   */
   order(blocks: number): void {
     this.#ordered = blocks;
   }

@@ -31,11 +31,11 @@ export class Playback {
   readonly #isShared: boolean;
   #hasPlan = false;
   #start: AwaitedStart | null = null;
-  /** The project's notes are cut then. */
+  /** The frame of the engine's clock at which notes that still sound after a stop are cut. */
   #cutClock = Number.POSITIVE_INFINITY;
   /** False while some effects of the last start may have to be made anew for the next one. */
   #isFresh = false;
-  /** Until then, what rang on fades out. */
+  /** Until this frame of the clock, the tails of the last playback fade out; a start waits for it. */
   #hushClock = 0;
   #beatsPerSecond = 0;
 
@@ -75,7 +75,7 @@ export class Playback {
 
   /** A command may name where the next start is to go on from. */
   stop(clock: number, command?: SetTransportCommand): void {
-    // Whoever says it twice doesn't want to wait for longer.
+    // A second stop must not put the cut off.
     const cutClock = Math.min(this.#cutClock, clock + Math.round(RELEASE_SECONDS * this.#sampleRate));
     this.finish();
     if (command) this.#place(command);
@@ -88,9 +88,9 @@ export class Playback {
     for (const track of this.#tracks.all) track.stop();
   }
 
-  /** Lets nothing ring on. */
+  /** Fades out all effect tails. */
   hush(clock: number): void {
-    // What rings elsewhere isn't known here.
+    // Other threads may have tails that this engine doesn't know of.
     let rings = this.#isShared;
     for (const track of this.#tracks.all) if (track.hush()) rings = true;
     if (rings) this.#hushClock = clock + hushFrames(this.#sampleRate);

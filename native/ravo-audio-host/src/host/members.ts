@@ -1,7 +1,7 @@
 import { isFiniteNumber, isNonEmptyText } from "@corvane/sound-catalog";
 import { invalidRequest } from "./hostError.ts";
 
-/** What came with a request. Nothing of it has been looked at yet. */
+/** The fields of a request, not yet validated. */
 export type Members = Readonly<Record<string, unknown>>;
 
 export function textMember(members: Members, name: string): string {

@@ -4,7 +4,7 @@ const CHECK_MS = 500;
 
 /** Calls back once the process that this one serves is no more: nobody else would ever end it. */
 export function watchParent(parentPid: number, onGone: () => void): void {
-  // A process that nobody has buried still answers to its number, but its children have another parent by then.
+  // A zombie process still answers to its id, but its children have another parent by then.
   const isChild = ppid === parentPid;
   const timer = setInterval(() => {
     if (isRunning(parentPid) && (!isChild || process.ppid === parentPid)) return;

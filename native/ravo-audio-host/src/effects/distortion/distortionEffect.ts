@@ -96,7 +96,7 @@ export class DistortionEffect implements EffectCore<DescriptorOf<"distortion">> 
     for (let frame = from; frame < to; frame++) {
       tone += step[TONE]!;
       output += step[OUTPUT]!;
-      // In this form the next frame has to wait for less.
+      // Written so that few operations depend on the frame before: the processor can do the others early.
       const taken = tone * bent[frame - from]!;
       const toned = (1 - tone) * low + taken;
       low = (1 - 2 * tone) * low + 2 * taken;

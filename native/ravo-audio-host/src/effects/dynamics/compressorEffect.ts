@@ -117,7 +117,7 @@ export class CompressorEffect implements EffectCore<DescriptorOf<"compressor">> 
     for (let frame = from; frame < to; frame++) {
       const highLeft = left[frame]! - lowLeft;
       const highRight = right[frame]! - lowRight;
-      // In this form the next frame has to wait for less.
+      // Written so that few operations depend on the frame before: the processor can do the others early.
       lowLeft = keep * lowLeft + lowCut * left[frame]!;
       lowRight = keep * lowRight + lowCut * right[frame]!;
       const levelLeft = Math.abs(highLeft);

@@ -34,7 +34,7 @@ export class OfflineRun {
     }
   }
 
-  /** So many blocks will be asked for next: together, they take half the time. */
+  /** Announces the next blocks, which take half the time when they are rendered in a row. */
   order(blocks: number): void {
     const framesLeft = this.durationFrames - this.frame;
     this.engine.order(framesLeft > 0 ? Math.min(blocks, Math.floor(framesLeft / BLOCK_FRAMES)) : blocks);

@@ -28,7 +28,7 @@ interface OfflineTaps {
   master?: SoundSink;
   /** Reverb, chorus and delay, by the ids of their buses. */
   buses?: readonly SoundSink[];
-  /** By the engine's numbers. */
+  /** By the engine's track id. */
   tracks?: ReadonlyMap<number, Partial<Record<TrackTap, SoundSink>>>;
 }
 
@@ -109,7 +109,7 @@ export async function renderOffline(
       if (!isEffectTail) await tail.flush();
       if (loudFrames(between(lastFrame, lastFrame + CUT_FRAMES)) > 0) isCut = true;
       position += sound[0].length;
-      // Whoever else works in this thread gets a turn.
+      // Lets other jobs of this thread run.
       await new Promise(setImmediate);
     }
     if (measuredRange) {

@@ -9,10 +9,10 @@ import type { OfflineJob } from "./offlineRun.ts";
 import { ChunkFeed, newTrackChunk } from "./trackChunk.ts";
 import type { TrackAnswer, TrackOrder, TrackWork } from "./trackWorker.ts";
 
-/** So far may a thread be ahead, in chunks. One is being played meanwhile. */
+/** The chunks that each thread has room for: one is being mixed while it renders into the others. */
 const PLACES = 3;
 
-/** They wait for the next job: stems and analyses come in rows, and a new thread takes half a second to get up to speed. */
+/** Threads kept for the next job: stems and analyses come in rows, and a new thread needs half a second to warm up. */
 const idle = new Set<Worker>();
 
 export function countIdleThreads(): number {
@@ -39,7 +39,7 @@ export class TrackThreads {
   }
 
   stop(): void {
-    // What one has failed at, the others may be about to.
+    // After a failure of one thread, none is kept: the others may be about to fail too.
     const hasFailed = this.#threads.some((thread) => thread.hasFailed);
     for (const thread of this.#threads) thread.stop(hasFailed);
   }
@@ -149,7 +149,7 @@ function takeWorker(): Worker {
 function giveBack(worker: Worker) {
   idle.add(worker);
   worker.on("exit", forget);
-  // Nobody has to wait for it to end.
+  // An idle thread must not keep the program running.
   worker.unref();
 }
 

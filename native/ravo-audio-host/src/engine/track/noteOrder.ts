@@ -1,4 +1,4 @@
-/** More notes never begin at once. */
+/** More than can begin in one frame. */
 const NOTES_IN_A_ROW = 2 ** 20;
 
 /**

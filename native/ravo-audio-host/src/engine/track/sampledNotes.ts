@@ -39,7 +39,7 @@ class SampledNote {
 
 /** The voices that all samplers of an engine share. */
 export class SampledNotePool {
-  /** How many notes had to end early for another one. */
+  /** How often voice stealing has ended a note early. */
   stolenCount = 0;
   readonly limit: number;
   /** Twice as many as may sound, since a stolen one needs a moment to fade out. */
@@ -138,7 +138,7 @@ export class SampledNotes {
     }
   }
 
-  /** Gives all voices back without a fade. */
+  /** Frees all voices, without a fade. */
   clear(): void {
     for (let index = 0; index < this.#count; index++) this.#notes[index].isOver = true;
     this.#count = 0;

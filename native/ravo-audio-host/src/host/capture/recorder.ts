@@ -6,14 +6,14 @@ import { lackingFrames, missingFrames, type SoundRing, takeAll } from "../live/s
 import { Turns } from "../turns.ts";
 import { LateSound } from "./lateSound.ts";
 
-/** Much less than the ring holds. */
+/** How often the recorder empties the ring into the file. The ring holds much more. */
 const WRITE_MS = 50;
 
 interface RecorderOptions {
   folder: string;
   channels: 1 | 2;
   sampleRate: number;
-  /** Hears at once why nothing more can be written. */
+  /** Called when the file can no longer be written. */
   onBreak: (error: Error) => void;
 }
 
@@ -40,7 +40,9 @@ export class Recorder {
     this.#timer = setInterval(() => this.#write(), WRITE_MS);
   }
 
-  /** The file has a name that nobody clears away, and can be listened to from the start: this program may end any time. */
+  /**
+   * The file has a name that nobody clears away, and can be listened to from the start: this program may end any time.
+   */
   static async start(ring: SoundRing, options: RecorderOptions): Promise<Recorder> {
     const { folder, channels, sampleRate } = options;
     await mkdir(folder, { recursive: true });

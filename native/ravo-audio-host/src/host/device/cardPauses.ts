@@ -1,14 +1,17 @@
-/** With short buffers, sound that comes in finds no room when the card then asks for none for so long. */
+/**
+ * While a card asks for no sound, recorded input finds no room in its buffers: with short ones, a longer pause loses
+ * some.
+ */
 const MAX_PAUSE_MS = 20;
 
 /** Tells from when a card asks for sound whether it has paused for too long. */
 export class CardPauses {
   #askedAtMs = 0;
   #askedMs = 0;
-  /** What the card takes at once. Until all of that is played it asks for nothing: its pauses are as long. */
+  /** How much the card takes at once. It asks for nothing until that is played, so pauses of this length are normal. */
   #bufferMs = 0;
 
-  /** For each piece that it asks for, with how long that sounds. */
+  /** To be called whenever the card asks for sound, with the length of what it asks for. */
   isTooLate(nowMs: number, pieceMs: number): boolean {
     const pausedMs = nowMs - this.#askedAtMs;
     this.#askedAtMs = nowMs;

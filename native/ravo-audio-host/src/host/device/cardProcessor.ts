@@ -40,7 +40,7 @@ declare function registerProcessor(name: string, processor: typeof CardProcessor
  */
 const SETTLING_FRAMES = 6144;
 
-/** A small part of what 128 frames last, which is how soon the next ones may be wanted. */
+/** How long the thread sleeps between its turns: much shorter than 128 frames last, after which the card asks again. */
 const REST_MS = 0.3;
 
 const bed = new Int32Array(new SharedArrayBuffer(Int32Array.BYTES_PER_ELEMENT));
@@ -95,7 +95,7 @@ setThreadPriority(SOUND_PRIORITY);
 registerProcessor("card", CardProcessor);
 rest();
 
-/** The library looks for work in every turn of this thread's loop and never waits for it: by itself it fills a core. */
+/** Sleeps between two turns: the library polls for work in a busy loop, which would take a whole core. */
 function rest() {
   if (!isAsked) Atomics.wait(bed, 0, 0, REST_MS);
   isAsked = false;

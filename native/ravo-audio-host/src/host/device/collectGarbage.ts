@@ -7,8 +7,8 @@ export function collectGarbage(): void {
 }
 
 /**
- * Moves what has come into this thread's memory to where it stays. That happens by itself sooner or later, at the second
- * time that room is made for something new, and everything else has to wait for it.
+ * Moves this thread's new objects into the old generation of the heap. Otherwise the garbage collector does so at its
+ * second minor collection, at a moment of its own, and the thread stands still meanwhile.
  */
 export function settleMemory(): void {
   const collect = collector();

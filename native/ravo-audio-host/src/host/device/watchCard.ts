@@ -5,12 +5,12 @@ const CHECK_MS = 250;
 const MAX_IDLE_CHECKS = 4;
 /** One that was just opened may have to wake up first, or to find a loudspeaker without a wire. */
 const MAX_WAKING_CHECKS = 20;
-/** So often is it given twice as long. */
+/** For a card that never began to play, the time to wake up is doubled at each further try, this often at most. */
 const MAX_DOUBLINGS = 3;
 
 /**
- * No card says that it has been unplugged, but it takes no more sound. The answer ends the watch. `vainTries` is how often
- * the card was opened before and never began.
+ * No card says that it has been unplugged, but it takes no more sound. The answer ends the watch. `vainTries` is how
+ * often the card was opened before and never began.
  */
 export function watchCard(ring: SoundRing, vainTries: number, onLost: (hasPlayed: boolean) => void): () => void {
   const maxWakingChecks = MAX_WAKING_CHECKS * 2 ** Math.min(vainTries, MAX_DOUBLINGS);

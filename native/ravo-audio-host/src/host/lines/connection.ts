@@ -29,7 +29,7 @@ export class Connection {
       maxLineBytes: SIDECAR_MAX_NDJSON_LINE_BYTES,
     });
     input.resume();
-    // Who has gone reads no more. That shows elsewhere.
+    // Writing fails once the other side has gone. The end of the input tells of that.
     output.on("error", () => {});
   }
 
@@ -38,7 +38,7 @@ export class Connection {
   }
 
   send(event: SidecarEvent): void {
-    // Who doesn't keep up with reading needs the next figures rather than these.
+    // Back-pressure: a reader that doesn't keep up gets the next diagnostics in place of these.
     if (event.event === "diagnostics" && this.#output.writableNeedDrain) return;
     if (this.#hasAsked) this.#write(event);
   }

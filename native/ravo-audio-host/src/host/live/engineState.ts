@@ -9,7 +9,7 @@ import type { PreparedPlan } from "../../engine/plan/preparePlan.ts";
 import { commandsOf } from "../../engine/readout/commandsOf.ts";
 import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
 
-/** All that another engine has to know to go on where one was. */
+/** The state that a new engine takes over from the one that it replaces. */
 export interface EngineState {
   readonly config: AudioEngineConfig;
   readonly samples: readonly InstrumentSample[];
@@ -20,7 +20,7 @@ export interface EngineState {
   readonly clock: number;
   readonly isPlaying: boolean;
   readonly positionSeconds: number;
-  /** One that was still to come. */
+  /** A scheduled start whose time or plan hasn't come yet. */
   readonly awaitedStart: SetTransportCommand | null;
 }
 

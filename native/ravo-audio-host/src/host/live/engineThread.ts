@@ -15,7 +15,10 @@ export interface EngineThreadData {
 
 /** The studio's displays move smoothly with some fifteen looks a second. */
 const REPORT_MS = 66;
-/** Telling of a large project takes as long as some blocks, so it waits while there is too little sound, but not forever. */
+/**
+ * Describing a large project takes as long as several blocks, so a report may be put off for this long while the ring
+ * runs low.
+ */
 const LATE_REPORT_MS = 4 * REPORT_MS;
 
 const { ring, config }: EngineThreadData = workerData;
@@ -28,13 +31,16 @@ setThreadPriority(SOUND_PRIORITY);
 warmUp(config);
 run();
 
-/** Sleeps on the ring's news instead of Node's own loop, which would wake up too late for a buffer of a few ms. */
+/**
+ * Waits for the ring's news counter in place of Node's event loop, which would wake up too late for a buffer of a few
+ * ms.
+ */
 function run(): never {
   let reportedAt = 0;
   let wasPlaying = false;
   for (;;) {
     const seen = newsCount(ring);
-    // One at a time: several that take long would use up the sound that is ready.
+    // One request at a time: several long ones in a row would drain the ring.
     const request = receiveMessageOnPort(port);
     if (request) answer(request.message);
     const isReady = live.play();

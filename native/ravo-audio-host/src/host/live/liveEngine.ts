@@ -33,9 +33,9 @@ import type { HelperLine } from "./tracks/trackHelper.ts";
 import { TrackHelpers } from "./tracks/trackHelpers.ts";
 
 interface OpenOutput {
-  /** How much sound is to be ready before it is asked for. */
+  /** How far ahead the engine renders: the frames that are to be in the ring when the sound card asks. */
   leadFrames: number;
-  /** There is no sound card, so nobody takes the sound. */
+  /** There is no sound card, so a `SilentCard` empties the ring. */
   isSilent: boolean;
 }
 
@@ -46,19 +46,19 @@ export interface LiveDiagnostics extends EngineDiagnostics {
 
 type LiveOptions = Required<Pick<EngineOptions, "now" | "onTrackFailure">>;
 
-/** Someone who sees a dropout every now and then is better served with a little more delay. */
+/** After a dropout, the engine renders this many times further ahead: a longer delay is better than gaps. */
 const LEAD_GROWTH = 1.5;
 const MAX_LEAD_SECONDS = 0.17;
 
 const NEW_TRACK_SECONDS = 0.001;
 const FIRST_SOUND_SECONDS = 0.02;
-/** Whoever plays by hand meanwhile hears it so much later, for a moment. */
+/** The most that is rendered ahead for work that takes long. Notes played live are delayed by as much meanwhile. */
 const MAX_AHEAD_SECONDS = 0.1;
 
-/** A few minutes of sound that is of no more use. */
+/** Memory is cleared once this much of it belongs to removed samples: a few minutes of sound. */
 const MAX_DROPPED_BYTES = 64 * 2 ** 20;
 
-/** So much is rendered before looking what there is to do besides. */
+/** The blocks that are rendered before the engine looks for new requests. */
 const BLOCKS_AT_A_TIME = 4;
 
 /**
@@ -68,7 +68,7 @@ const BLOCKS_AT_A_TIME = 4;
 const BUSY_SHARE = 0.15;
 const REST_SHARE = 0.05;
 
-/** The engine as it is played: it fills the ring, always a little ahead of who empties it. */
+/** The engine in real time: it keeps the ring filled, a little ahead of the sound card that empties it. */
 export class LiveEngine {
   #engine: AudioEngine;
   #config: AudioEngineConfig;
@@ -78,19 +78,19 @@ export class LiveEngine {
   #output: OpenOutput | null = null;
   #silentCard: SilentCard | null = null;
   #underruns = 0;
-  /** They take a while once more when they are played for the first time. */
+  /** Tracks of the plan that have never been played: their first blocks take longer. */
   #unplayedTracks = 0;
   #isBusy = false;
   #rehearsal: Rehearsal | null = null;
-  /** How tracks work that have been rehearsed. */
+  /** The kinds of tracks that have been rehearsed, as `Rehearsal` names them. */
   readonly #rehearsed = new Set<string>();
-  /** Of samples that were taken away since memory was cleared. */
+  /** The size of all samples that were removed since memory was cleared. */
   #droppedBytes = 0;
-  /** Of the plan that plays; none after a reset. */
+  /** The fence of the installed plan; undefined after a reset. */
   #fence: PlanTransportFence | undefined;
   /**
-   * A recording's beginning: a frame of the engine's clock, and its place on the timeline as that was then. `lacking` are
-   * the frames that the card had done without, as far as the song has made up for them.
+   * A recording's beginning: a frame of the engine's clock, and its place on the timeline as that was then. `lacking`
+   * are the frames that the card had done without, as far as the song has made up for them.
    */
   #take: {
     clock: number;
@@ -114,12 +114,12 @@ export class LiveEngine {
     return this.#output !== null;
   }
 
-  /** Whoever hears of it in time has this long until something is due. */
+  /** The longest wait for news of the ring. A silent card gives none, so the ring is looked at more often. */
   get patienceMs(): number {
     return this.#output?.isSilent ? 2 : 20;
   }
 
-  /** Renders a little, if that is needed. False when more is needed at once. */
+  /** Renders a few blocks if the ring needs them. False when it needs more right away. */
   play(): boolean {
     const output = this.#output;
     if (!output) return true;
@@ -159,8 +159,8 @@ export class LiveEngine {
   }
 
   /**
-   * Another sample rate or number of voices takes another engine, which then goes on where this one was. The plan is the
-   * one that plays, prepared for the rate.
+   * Another sample rate or number of voices takes another engine, which then goes on where this one was. The plan is
+   * the one that plays, prepared for the rate.
    */
   configure({ config, plan }: { config: AudioEngineConfig; plan: PreparedPlan | null }): void {
     this.#config = config;
@@ -177,12 +177,12 @@ export class LiveEngine {
   }
 
   /**
-   * Lets each helper play some of the tracks from now on. That takes another engine, so it is refused while anything can
-   * be heard. The plan is the one that is installed.
+   * Lets each helper play some of the tracks from now on. That takes another engine, so it is refused while anything
+   * can be heard. The plan is the one that is installed.
    */
   share({ groups, plan }: { groups: readonly (readonly number[])[]; plan: PreparedPlan | null }): boolean {
     if (!this.isAtRest()) return false;
-    // It takes longer than there is sound ahead, but nobody misses the silence.
+    // This takes longer than the ring lasts. Nothing is heard now, so it is no underrun.
     setFed(this.#ring, false);
     this.#helpers.groups = groups;
     this.#replaceEngine(plan);
@@ -209,7 +209,7 @@ export class LiveEngine {
     const result = this.#engine.applyBatch(batch, previewFile);
     if (isFirstStart) {
       this.#unplayedTracks = 0;
-      // It is the first sound that takes so long, and it has to be made while there is time.
+      // The first blocks after a start take the longest, so they are rendered ahead.
       this.#renderAhead(FIRST_SOUND_SECONDS);
     }
     return result;
@@ -237,8 +237,8 @@ export class LiveEngine {
   }
 
   /**
-   * Uses time in which nothing is heard to get ready for the plan's start, and to clear memory. False when there is nothing
-   * to do.
+   * Uses time in which nothing is heard to get ready for the plan's start, and to clear memory. False when there is
+   * nothing to do.
    */
   useRest(): boolean {
     const isFull = this.#droppedBytes > MAX_DROPPED_BYTES;
@@ -274,8 +274,8 @@ export class LiveEngine {
   }
 
   /**
-   * A recording begins while the ring's frame of this number is taken. What is heard comes later than it was rendered, by
-   * the delay. The answer is the position of the transport.
+   * A recording begins while the ring's frame of this number is taken. What is heard comes later than it was rendered,
+   * by the delay. The answer is the position of the transport.
    */
   beginTake({ ringFrame, delaySeconds }: { ringFrame: number; delaySeconds: number }): number {
     const { clock, playback } = this.#engine;
@@ -313,9 +313,9 @@ export class LiveEngine {
   }
 
   /**
-   * While the card had no sound, the recording went on. The song leaves out as much, or all that is recorded from then on
-   * would lie too late in it. That is done a little at a time and only while there is sound ahead: it must not fall silent
-   * once more.
+   * While the card had no sound, the recording went on. The song leaves out as much, or all that is recorded from then
+   * on would lie too late in it. That is done a little at a time and only while there is sound ahead: it must not fall
+   * silent once more.
    */
   #catchUp() {
     const take = this.#take!;
@@ -327,7 +327,7 @@ export class LiveEngine {
     this.#placeTake();
   }
 
-  /** So much more than there is already. */
+  /** Renders this much sound in addition to what is in the ring. */
   #renderAhead(seconds: number) {
     if (!this.#output) return;
     const end = this.#engine.clock + Math.min(seconds, MAX_AHEAD_SECONDS) * this.#engine.sampleRate;
@@ -351,9 +351,11 @@ export class LiveEngine {
     before.release();
   }
 
-  /** All of a new plan's notes would be moved in memory soon after its start, and a large one fall silent meanwhile. */
+  /**
+   * Otherwise the garbage collector moves all notes of a new plan soon after its start: with a large one, a dropout.
+   */
   #settleMemory() {
-    // It may take longer than there is sound ahead, but nobody misses the silence.
+    // This may take longer than the ring lasts. Nothing is heard now, so it is no underrun.
     setFed(this.#ring, false);
     settleMemory();
   }
@@ -363,8 +365,8 @@ export class LiveEngine {
   }
 
   /**
-   * Sound that threads share is kept until each of them has cleared its memory. It doesn't count as theirs, so that this
-   * one, which makes little else, might not do it for hours.
+   * Sound that threads share is kept until each of them has cleared its memory. It doesn't count as theirs, so that
+   * this one, which makes little else, might not do it for hours.
    */
   #clearMemory() {
     this.#droppedBytes = 0;

@@ -3,16 +3,17 @@ import { AudioEngine } from "../../engine/engine.ts";
 import type { PlannedTrack, PreparedPlan } from "../../engine/plan/preparePlan.ts";
 import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
 
-/** Of each track, from where it begins to sound. */
+/** How much of each track is rehearsed, from its first sound on. */
 const SECONDS = 0.5;
-/** Larger projects repeat themselves. */
+/** The most tracks that are rehearsed. Those of larger projects have mostly the same instruments and effects. */
 const MAX_TRACKS = 16;
-/** Notes that don't find a voice are of no matter here. */
+/** A few are enough: in a rehearsal it doesn't matter when notes find no voice. */
 const MAX_VOICES = 16;
 
 /**
- * Plays tracks of a plan for nobody before it is started, one after the other and a block at a time. Code is slow when it
- * meets something new, such as an effect that no project had yet; the first notes would wait for it.
+ * Renders tracks of a plan before it is started, and discards the sound. The JavaScript engine runs new code slowly
+ * until it is compiled, as for an effect that is used for the first time: without a rehearsal, the first notes would
+ * drop out.
  */
 export class Rehearsal {
   readonly #plan: PreparedPlan;
@@ -22,7 +23,9 @@ export class Rehearsal {
   #engine: AudioEngine | null = null;
   #endClock = 0;
 
-  /** Of tracks that work alike, one is enough. `known` are those that have been rehearsed, and grows. */
+  /**
+   * Of tracks that use the same code (see `wayOfWorking`), one is rehearsed. `known` holds what has been, and grows.
+   */
   constructor(plan: PreparedPlan, samples: readonly InstrumentSample[], config: AudioEngineConfig, known: Set<string>) {
     this.#plan = plan;
     this.#known = known;
@@ -38,7 +41,7 @@ export class Rehearsal {
     };
   }
 
-  /** Goes on a little. False when there is nothing left to do. */
+  /** Renders the next block. False when the rehearsal is over. */
   play(): boolean {
     if (this.#engine && this.#engine.clock < this.#endClock) {
       this.#engine.renderBlock();
@@ -67,7 +70,7 @@ function firstFrameOf({ notes, regions }: PlannedTrack): number {
   return Math.min(notes.starts[0] ?? Number.POSITIVE_INFINITY, regions[0]?.startFrame ?? Number.POSITIVE_INFINITY);
 }
 
-/** Which parts are there and switched on, and how they are connected, whatever their amounts. */
+/** Names the code that a track runs: which parts are switched on and how they are connected, without their values. */
 function wayOfWorking({ instrument, effects }: PlannedTrack): string {
   const patch = instrument.kind === "synth" ? instrument.patch : null;
   return JSON.stringify([instrument.kind, patch, effects], (_name, value) =>

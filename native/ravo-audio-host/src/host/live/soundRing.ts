@@ -2,7 +2,7 @@
 
 export interface SoundRing {
   readonly channels: readonly [left: Float32Array, right: Float32Array];
-  /** By the numbers below. */
+  /** Indexed by the constants below. */
   readonly counters: Int32Array;
 }
 
@@ -13,13 +13,13 @@ export const RING_FRAMES = 1 << 16;
 const WRITTEN = 0;
 const READ = 1;
 const UNDERRUNS = 2;
-/** Rises with everything that the writer may wait for. */
+/** Incremented to wake up the writer, whatever the news is. */
 const NEWS = 3;
-/** 1 while someone writes: then too little sound is a fault. */
+/** 1 while the writer keeps the ring filled: only then does too little sound count as an underrun. */
 const FED = 4;
-/** Frames that found no room. */
+/** Frames that were dropped because the ring was full. */
 const MISSING = 5;
-/** Frames that the reader had to do without. */
+/** Frames of silence that the reader got because the ring was empty. */
 const LACKING = 6;
 const COUNTERS = 7;
 
@@ -60,7 +60,7 @@ export function writeSound(ring: SoundRing, left: Float32Array, right: Float32Ar
   Atomics.store(counters, WRITTEN, (start + frames) | 0);
 }
 
-/** Gives all that is there. */
+/** Takes all frames out of the ring. */
 export function takeAll(ring: SoundRing): Float32Array[] {
   const frames = framesAhead(ring);
   const taken = ring.channels.map(() => new Float32Array(frames));
@@ -133,7 +133,7 @@ export function newsCount({ counters }: SoundRing): number {
   return Atomics.load(counters, NEWS);
 }
 
-/** Blocks the thread until there is more news than has been seen, or for so long. */
+/** Blocks the thread until the news counter has passed `seen`, or for `maxMs`. */
 export function waitForNews({ counters }: SoundRing, seen: number, maxMs: number): void {
   Atomics.wait(counters, NEWS, seen, maxMs);
 }

@@ -19,8 +19,8 @@ const STOPPED_SECONDS = 0.25;
 const SAMPLE_ID = 1;
 
 /**
- * Plays a little for nobody. Code is slow when it runs for the first time, and again when it meets something new: without
- * this, the first song of 16 tracks begins with a dropout of 100 ms.
+ * Renders a short song at the start and discards it. The JavaScript engine runs code slowly until it is compiled:
+ * without this, the first song of 16 tracks begins with a dropout of 100 ms.
  */
 export function warmUp(config: AudioEngineConfig): void {
   const engine = new AudioEngine(config, { now: () => performance.now() });

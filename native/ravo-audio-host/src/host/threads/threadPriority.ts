@@ -4,7 +4,7 @@ import { setPriority } from "node:os";
 /** As for `nice`: below 0 goes first. */
 export const SOUND_PRIORITY = -15;
 export const RENDER_PRIORITY = 10;
-/** For what nobody needs any more. */
+/** The lowest priority, for threads of the library that can't be ended. */
 const LAST_PRIORITY = 19;
 
 /**
@@ -20,7 +20,10 @@ export function setThreadPriority(priority: number, thread = 0): void {
   }
 }
 
-/** Threads begin with the priority of the one that makes them: those of a library go first too when it makes them in here. */
+/**
+ * Threads begin with the priority of the one that makes them: those of a library go first too when it makes them in
+ * here.
+ */
 export function makeSoundThreads<Made>(make: () => Made): Made {
   setThreadPriority(SOUND_PRIORITY);
   try {
@@ -39,8 +42,8 @@ export function listCardThreads(): readonly number[] {
 }
 
 /**
- * When a card is pulled out, the library's threads for it go on looking for it without a pause, and nothing can end them.
- * Before all others, as they were, they would take the time from the sound of the next card.
+ * When a card is pulled out, the library's threads for it go on looking for it without a pause, and nothing can end
+ * them. Before all others, as they were, they would take the time from the sound of the next card.
  */
 export function putLast(cardThreads: readonly number[]): void {
   for (const thread of cardThreads.filter(isCardThread)) setThreadPriority(LAST_PRIORITY, thread);

@@ -35,10 +35,12 @@ export interface HelperLine {
   readonly counters: Int32Array;
 }
 
-/** A helper that stands still for so many looks never goes on. Looks are counted, since machines sleep. */
+/**
+ * A helper that has made no progress at so many checks hangs. Checks are counted and not time, since machines sleep.
+ */
 const MAX_LOOKS = 5;
 const LOOK_MS = 1000;
-/** Going to sleep and waking up again takes longer than most waits. */
+/** How often a wait polls before it blocks the thread: blocking and waking up takes longer than most waits. */
 const SPINS = 2000;
 
 /** The engine's side of a thread that plays some of its tracks. */
@@ -50,7 +52,7 @@ export class TrackHelper {
   #orderStart = 0;
   /** The block that is being played. */
   #block = 0;
-  /** Its first frame in the shared sound. */
+  /** The block's first frame in the shared memory. */
   #from = 0;
   #looks = 0;
 
@@ -72,7 +74,7 @@ export class TrackHelper {
     tell(this.#counters, ORDERS);
   }
 
-  /** The answer to what it was told last. */
+  /** Waits for the helper's answer to the last message. */
   answer<Answer>(): Answer {
     for (;;) {
       const seen = Atomics.load(this.#counters, ANSWERS);
@@ -82,7 +84,7 @@ export class TrackHelper {
     }
   }
 
-  /** Has so many blocks made, all of which have to be played before more are ordered. */
+  /** Orders blocks from the helper. All of them have to be played before the next order. */
   order(blocks: number): void {
     if (this.#block < this.#ordered) return;
     this.#from = 0;
@@ -97,7 +99,7 @@ export class TrackHelper {
     this.#block++;
   }
 
-  /** Also where nobody has taken its sound: what the helper is told next belongs behind the block. */
+  /** Ends the current block, even if its sound wasn't used: the next message applies after it. */
   endBlock(frames: number): void {
     this.#awaitBlock();
     this.#from += frames;
@@ -131,7 +133,7 @@ export class TrackHelper {
 
   #wait(place: number, seen: number) {
     if (Atomics.wait(this.#counters, place, seen, LOOK_MS) !== "timed-out") this.#looks = 0;
-    // With this thread the whole program ends, and the studio starts another.
+    // A helper can't be replaced while it plays. The studio restarts the program.
     else if (++this.#looks === MAX_LOOKS) process.exit(1);
   }
 }

@@ -7,7 +7,7 @@ import type { EngineState } from "../engineState.ts";
 import { joinDiagnostics } from "./joinDiagnostics.ts";
 import { type HelperLine, type HelperMessage, TrackHelper } from "./trackHelper.ts";
 
-/** All threads that play tracks for the engine. They hear whatever it is told, before it does it itself. */
+/** The threads that render tracks for the engine. Each gets the same messages as the engine, and gets them first. */
 export class TrackHelpers {
   readonly #all: TrackHelper[] = [];
   #busy: readonly TrackHelper[] = [];

@@ -13,13 +13,13 @@ import type { TrackThreadData } from "./trackThread.ts";
 /** Half of the cores are for everything else: the engine itself, the studio's page, the system. */
 const MAX_HELPERS = Math.min(3, Math.floor(availableParallelism() / 2) - 1);
 
-/** With more than this part of its time in use, the engine's own thread is at its limits now and then. */
+/** Above this load, a single thread has dropouts now and then, and tracks are shared out. */
 const MAX_LOAD = 0.6;
 
-/** The tracks can change hands only while nothing is heard. */
+/** How soon sharing is tried again: tracks can go to other threads only while nothing is heard. */
 const RETRY_MS = 1000;
 
-/** So many tracks may join the engine's own before it is worth sharing out all of them anew. */
+/** New tracks go to the engine's own thread. After this many, all tracks are shared out anew. */
 const MAX_NEWCOMERS = 16;
 
 /** Has several threads play a project that is too large for one. */
@@ -42,7 +42,7 @@ export class TrackSharing {
     this.#onFailure = onFailure;
   }
 
-  /** Hears all along how busy the engine is. */
+  /** To be called with every report of the engine's load. */
   watch({ playing, processUtilization = 0 }: Pick<LiveDiagnostics, "playing" | "processUtilization">): void {
     if (this.#isNeeded || !playing || processUtilization < MAX_LOAD) return;
     this.#isNeeded = true;

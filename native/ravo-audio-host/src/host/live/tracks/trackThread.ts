@@ -29,7 +29,7 @@ let engine: AudioEngine | null = null;
 let share: TrackShare = { tracks: [], sounding: new Int32Array(0) };
 let leaving: readonly Track[] = [];
 let done = 0;
-/** From here to there goes the order that is being worked on, and so far its sound has come. */
+/** The current order: its first block, where it ends, and the frames rendered of it so far. */
 let orderStart = 0;
 let orderEnd = 0;
 let orderFrames = 0;
@@ -42,7 +42,7 @@ run();
 function run(): never {
   for (;;) {
     const seen = Atomics.load(counters, ORDERS);
-    // Read first: what was said before an order was given has to be heard before it is carried out.
+    // Read before the messages: those that were sent before an order apply to its blocks.
     const ordered = Atomics.load(counters, ORDERED);
     for (let received = receiveMessageOnPort(port); received; received = receiveMessageOnPort(port)) {
       hear(received.message);
