@@ -214,6 +214,17 @@ export {
   resolveModelEffort,
 } from "./models/modelEffort.ts";
 export {
+  findModelProvider,
+  forOwnKeySettings,
+  isByokEnabledForModel,
+  type ModelLab,
+  modelProviderName,
+  OWN_KEY_SETTINGS,
+  OWN_KEYS,
+  type OwnKeySetting,
+  type ProviderKeyProvider,
+} from "./models/modelProviders.ts";
+export {
   ALL_MODELS,
   LEGACY_MODELS,
   type ModelCategory,

@@ -43,7 +43,6 @@ export {
   type AgentPresetId,
   PROVIDER_KEY_PROVIDERS,
   type ProfileRow,
-  type ProviderKeyProvider,
   userSettingsRowSchema,
 } from "./routes/accountRoutes.ts";
 export { type ApiContract, buildContractPath, type ContractPathOptions } from "./routes/apiContract.ts";

@@ -1,4 +1,5 @@
-import { apiContracts, type ProjectLayoutSnapshot, type ProviderKeyProvider } from "@corvane/api-contracts";
+import type { ProviderKeyProvider } from "@corvane/agent-contracts";
+import { apiContracts, type ProjectLayoutSnapshot } from "@corvane/api-contracts";
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import { normalizeProjectSyncEvent, omitNullUpdatedAt } from "./absentFields.ts";
 import type {

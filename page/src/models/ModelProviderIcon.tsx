@@ -1,4 +1,4 @@
-import { findModelProvider, type ModelLab } from "./modelProviders.ts";
+import { findModelProvider, type ModelLab } from "@corvane/agent-contracts";
 
 /** A sign of our own for each provider, drawn with the stroke of the studio's other icons. */
 const OUTLINES: Readonly<Record<ModelLab, string>> = {

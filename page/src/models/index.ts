@@ -14,5 +14,4 @@ export {
   type UserModelPresets,
   useModelPresetsState,
 } from "./modelPresetsSlice.ts";
-export { findModelProvider, isByokEnabledForModel, modelProviderName } from "./modelProviders.ts";
 export { getModelEffortChoices } from "./presetOverrides.ts";

@@ -1,4 +1,4 @@
-import { MODEL_EFFORT } from "@corvane/agent-contracts";
+import { findModelProvider, MODEL_EFFORT } from "@corvane/agent-contracts";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { AgentApiError } from "../api/agentApiError.ts";
 import { createAgentApiService } from "../api/agentApiServiceHolder.ts";
@@ -13,7 +13,6 @@ import {
 } from "./chatModels.ts";
 import { MODEL_DESCRIPTIONS } from "./modelDescriptions.ts";
 import { type ModelPresets, modelPresetsSlice, modelPresetsStore, readModelPresetsState } from "./modelPresetsSlice.ts";
-import { findModelProvider } from "./modelProviders.ts";
 import { effectivePresetChoice, withoutPresetOverride, withPresetEffort, withPresetModel } from "./presetOverrides.ts";
 
 it("knows each model once, with its provider, description and effort", () => {

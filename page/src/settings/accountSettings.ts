@@ -1,3 +1,4 @@
+import { OWN_KEY_SETTINGS } from "@corvane/agent-contracts";
 import { whenAgentApiServiceReady } from "../api/agentApiServiceHolder.ts";
 import { pageLogger } from "../log/pageLogger.ts";
 import { modelPresetsStore } from "../models/modelPresetsSlice.ts";
@@ -35,12 +36,7 @@ const RETRY_MS = 5000;
 const MODEL_SELECTION_KEYS = ["selected_model", "agent_effort_preset", "agent_effort_level"] as const;
 
 /** The service makes the model presets from these. */
-const PRESET_SOURCE_KEYS: readonly (keyof AccountSettings)[] = [
-  "agent_preset_overrides",
-  "byok_openai_enabled",
-  "byok_anthropic_enabled",
-  "byok_google_enabled",
-];
+const PRESET_SOURCE_KEYS: readonly (keyof AccountSettings)[] = ["agent_preset_overrides", ...OWN_KEY_SETTINGS];
 
 export function createAccountSettings(
   store: UserSettingsStore,

@@ -4,7 +4,13 @@ import {
   type MachinePreferences,
   resolveTheme,
 } from "@corvane/agent";
-import { canonicalModelId, EFFORT_LEVELS, type EffortLevel } from "@corvane/agent-contracts";
+import {
+  canonicalModelId,
+  EFFORT_LEVELS,
+  type EffortLevel,
+  forOwnKeySettings,
+  type OwnKeySetting,
+} from "@corvane/agent-contracts";
 import { AGENT_PRESET_IDS, type AgentPresetId } from "@corvane/api-contracts";
 import type { AgentApiService } from "../api/agentApiService.ts";
 import { uniqueCanonicalModelIds } from "../models/chatModels.ts";
@@ -12,15 +18,11 @@ import type { PresetOverrides } from "../models/presetOverrides.ts";
 import { readThemePreference, readTypographyPreference } from "../theme/storedAppearance.ts";
 
 /** The settings that follow the user to every computer. The hosted service keeps them. */
-export interface AccountSettings {
+export interface AccountSettings extends Record<OwnKeySetting, boolean> {
   selected_model: string | null;
   agent_effort_preset: AgentPresetId | null;
   agent_effort_level: EffortLevel | null;
   agent_preset_overrides: NonNullable<PresetOverrides> | null;
-  /** Whether requests to the provider are made with the user's own key. */
-  byok_openai_enabled: boolean;
-  byok_anthropic_enabled: boolean;
-  byok_google_enabled: boolean;
   agent_can_download_instruments: boolean;
   /** The models that the chat offers first; null for the studio's own choice. */
   default_models: string[] | null;
@@ -35,9 +37,7 @@ export const ACCOUNT_SETTINGS_DEFAULTS: Readonly<AccountSettings> = Object.freez
   agent_effort_preset: null,
   agent_effort_level: null,
   agent_preset_overrides: null,
-  byok_openai_enabled: false,
-  byok_anthropic_enabled: false,
-  byok_google_enabled: false,
+  ...forOwnKeySettings(() => false),
   agent_can_download_instruments: false,
   default_models: null,
 });
@@ -69,9 +69,7 @@ export function accountSettingsFromRow(row: SettingsRow): AccountSettings {
     agent_effort_preset: AGENT_PRESET_IDS.find((id) => id === row?.agent_effort_preset) ?? null,
     agent_effort_level: EFFORT_LEVELS.find((level) => level === row?.agent_effort_level) ?? null,
     agent_preset_overrides: row?.agent_preset_overrides ?? null,
-    byok_openai_enabled: row?.byok_openai_enabled ?? false,
-    byok_anthropic_enabled: row?.byok_anthropic_enabled ?? false,
-    byok_google_enabled: row?.byok_google_enabled ?? false,
+    ...forOwnKeySettings((setting) => row?.[setting] ?? false),
     agent_can_download_instruments: row?.agent_can_download_instruments ?? false,
     default_models: uniqueCanonicalModelIds(row?.default_models) ?? null,
   };

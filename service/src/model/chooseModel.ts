@@ -1,6 +1,13 @@
 import { randomUUID } from "node:crypto";
-import { canonicalModelId, type EffortLevel, resolveModelEffort } from "@corvane/agent-contracts";
-import type { AgentPresetId, ProviderKeyProvider } from "@corvane/api-contracts";
+import {
+  canonicalModelId,
+  type EffortLevel,
+  modelProviderName,
+  OWN_KEYS,
+  type ProviderKeyProvider,
+  resolveModelEffort,
+} from "@corvane/agent-contracts";
+import type { AgentPresetId } from "@corvane/api-contracts";
 import type { LanguageModel, LanguageModelMiddleware } from "ai";
 import { Refusal } from "../http/refusal.ts";
 import type { LocalModel } from "../serviceSettings.ts";
@@ -22,11 +29,8 @@ export interface ChosenModel {
   readonly effort?: EffortLevel;
 }
 
-const PROVIDER_NAMES: Readonly<Record<ProviderKeyProvider, string>> = {
-  openai: "OpenAI",
-  anthropic: "Anthropic",
-  google: "Google",
-};
+/** The ids of its models begin with the provider. */
+const nameOf = (provider: ProviderKeyProvider): string => modelProviderName(`${provider}/`);
 
 export interface ModelChooser {
   choose(userId: string, wish: ModelWish, settings: UserSettings | null): Promise<ChosenModel>;
@@ -74,7 +78,7 @@ export function createModelChooser(keys: ProviderKeys, local: LocalModel | undef
   }
 
   const usableProviders = (userId: string, settings: UserSettings | null) =>
-    keys.providers(userId).filter((provider) => settings?.[`byok_${provider}_enabled`]);
+    keys.providers(userId).filter((provider) => settings?.[OWN_KEYS[provider].setting]);
 
   return {
     localModelName,
@@ -95,7 +99,7 @@ export function createModelChooser(keys: ProviderKeys, local: LocalModel | undef
         : presetChoice(effortPreset, usable, settings);
       const provider = usable.find((each) => choice.model.startsWith(`${each}/`));
       if (!provider) {
-        const names = usable.map((each) => PROVIDER_NAMES[each]).join(" or ");
+        const names = usable.map(nameOf).join(" or ");
         throw new Refusal(400, "BYOK_MODEL_NOT_FOUND", `Choose a model of ${names}.`);
       }
       const apiKey = await keys.read(userId, provider);
@@ -111,7 +115,7 @@ export function createModelChooser(keys: ProviderKeys, local: LocalModel | undef
 
 function noKey(switchedOff: readonly ProviderKeyProvider[]): Refusal {
   const text = switchedOff[0]
-    ? `Switch on your ${PROVIDER_NAMES[switchedOff[0]]} key in Settings, Models.`
+    ? `Switch on your ${nameOf(switchedOff[0])} key in Settings, Models.`
     : "Enter a key in Settings, Models.";
   return new Refusal(400, "BYOK_AUTH_FAILED", text);
 }

@@ -1,5 +1,11 @@
-import { type EffortLevel, OFFERED_MODELS, type OfferedModelId, resolveModelEffort } from "@corvane/agent-contracts";
-import { AGENT_PRESET_IDS, type AgentPresetId, type ProviderKeyProvider } from "@corvane/api-contracts";
+import {
+  type EffortLevel,
+  OFFERED_MODELS,
+  type OfferedModelId,
+  type ProviderKeyProvider,
+  resolveModelEffort,
+} from "@corvane/agent-contracts";
+import { AGENT_PRESET_IDS, type AgentPresetId } from "@corvane/api-contracts";
 import type { UserSettings } from "../settings/userSettings.ts";
 
 const DEFAULT_PRESET: AgentPresetId = "balanced";

@@ -1,4 +1,5 @@
-import { PROVIDER_KEY_PROVIDERS, type ProviderKeyProvider } from "@corvane/api-contracts";
+import type { ProviderKeyProvider } from "@corvane/agent-contracts";
+import { PROVIDER_KEY_PROVIDERS } from "@corvane/api-contracts";
 import { type ServiceDatabase, statement } from "../store/openDatabase.ts";
 import { openProtectedStorage, openSealer } from "./secretStorage.ts";
 

@@ -1,3 +1,4 @@
+import { forOwnKeySettings } from "@corvane/agent-contracts";
 import { userSettingsRowSchema } from "@corvane/api-contracts";
 import type { z } from "zod";
 import { type ServiceDatabase, statement } from "../store/openDatabase.ts";
@@ -6,9 +7,7 @@ export type UserSettings = z.infer<typeof userSettingsRowSchema>;
 
 const NOTHING_CHOSEN = {
   selected_model: null,
-  byok_openai_enabled: null,
-  byok_anthropic_enabled: null,
-  byok_google_enabled: null,
+  ...forOwnKeySettings(() => null),
   agent_can_download_instruments: null,
 };
 

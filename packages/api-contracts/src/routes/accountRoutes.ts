@@ -1,3 +1,4 @@
+import { forOwnKeySettings, OWN_KEYS, type ProviderKeyProvider } from "@corvane/agent-contracts";
 import { knownOrAbsent } from "@corvane/project-ops";
 import { z } from "zod";
 import { apiContract } from "./apiContract.ts";
@@ -7,8 +8,7 @@ import { knownFeatureFlags } from "./featureFlags.ts";
 export const AGENT_PRESET_IDS = Object.freeze(["quick", "balanced", "deep"] as const);
 export type AgentPresetId = (typeof AGENT_PRESET_IDS)[number];
 
-export const PROVIDER_KEY_PROVIDERS = Object.freeze(["openai", "anthropic", "google"] as const);
-export type ProviderKeyProvider = (typeof PROVIDER_KEY_PROVIDERS)[number];
+export const PROVIDER_KEY_PROVIDERS = Object.freeze(Object.keys(OWN_KEYS) as ProviderKeyProvider[]);
 
 const presetOverride = z.object({ model: z.string(), effort: z.string().optional() });
 
@@ -17,9 +17,7 @@ export const userSettingsRowSchema = z.object({
   user_id: z.string(),
   selected_model: z.string().nullable(),
   // Whether the user's own key is used for that provider.
-  byok_openai_enabled: z.boolean().nullable(),
-  byok_anthropic_enabled: z.boolean().nullable(),
-  byok_google_enabled: z.boolean().nullable(),
+  ...forOwnKeySettings(() => z.boolean().nullable()),
   agent_can_download_instruments: z.boolean().nullable(),
   default_models: z.array(z.string()).nullish(),
   agent_effort_preset: z.string().nullish(),

@@ -1,3 +1,4 @@
+import { PROVIDER_KEY_PROVIDERS } from "@corvane/api-contracts";
 import type { ReactNode } from "react";
 import { Icon } from "../../ui/Icon.tsx";
 import type { IconName } from "../../ui/iconShapes.ts";
@@ -110,7 +111,7 @@ const KEYWORDS = {
     "palette",
     "custom",
   ],
-  models: ["models", "chat", "byok", "provider", "api key", "openai", "anthropic", "google"],
+  models: ["models", "chat", "byok", "provider", "api key", ...PROVIDER_KEY_PROVIDERS],
   audio: ["audio", "output", "device", "latency", "buffer", "speakers", "interface"],
   recording: [
     "midi",

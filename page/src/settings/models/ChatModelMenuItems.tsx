@@ -1,9 +1,9 @@
 import "./models.css";
+import { modelProviderName } from "@corvane/agent-contracts";
 import { useState } from "react";
 import { type ChatModelOption, MODEL_CATEGORY_LABELS } from "../../models/chatModels.ts";
 import { ModelProviderIcon } from "../../models/ModelProviderIcon.tsx";
 import { MODEL_DESCRIPTIONS } from "../../models/modelDescriptions.ts";
-import { modelProviderName } from "../../models/modelProviders.ts";
 import { Icon } from "../../ui/Icon.tsx";
 import { MENU_ITEM_ICON_CLASS, MENU_TRAILING_ICON_CLASS, menuItemClassName } from "../../ui/menu/menuClasses.ts";
 

@@ -1,4 +1,4 @@
-import type { ProviderKeyProvider } from "@corvane/api-contracts";
+import type { ProviderKeyProvider } from "@corvane/agent-contracts";
 import { Button } from "../../ui/Button.tsx";
 import { Switch } from "../../ui/Toggles.tsx";
 import { SettingsRow } from "../frame/SettingsRows.tsx";

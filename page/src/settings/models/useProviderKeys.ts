@@ -1,4 +1,5 @@
-import { PROVIDER_KEY_PROVIDERS, type ProviderKeyProvider } from "@corvane/api-contracts";
+import { OWN_KEYS, type ProviderKeyProvider } from "@corvane/agent-contracts";
+import { PROVIDER_KEY_PROVIDERS } from "@corvane/api-contracts";
 import { useEffect, useState } from "react";
 import type { AgentApiService } from "../../api/agentApiService.ts";
 import { getAgentApiService, whenAgentApiServiceReady } from "../../api/agentApiServiceHolder.ts";
@@ -9,31 +10,23 @@ import { usePlatformAdapter } from "../../ui/platformAdapter.ts";
 import { useLatest } from "../../ui/values/useLatest.ts";
 import { useUserSettingsActions } from "../UserSettingsProvider.tsx";
 
-export const PROVIDER_KEY_LABELS: Readonly<Record<ProviderKeyProvider, string>> = {
-  openai: "OpenAI",
-  anthropic: "Anthropic",
-  google: "Google (Gemini)",
-};
-
-/** The setting that has requests to the provider made with the user's own key. */
-export const BYOK_SETTING_KEYS = {
-  openai: "byok_openai_enabled",
-  anthropic: "byok_anthropic_enabled",
-  google: "byok_google_enabled",
-} as const satisfies Readonly<Record<ProviderKeyProvider, string>>;
-
 /** Whether there is a key, and how it ends. The key itself never comes back. */
 export type ProviderKeyStatus = Awaited<ReturnType<AgentApiService["getProviderKeys"]>>["keys"][number];
 type ForProviders<Value> = Readonly<Record<ProviderKeyProvider, Value>>;
 
-const forProviders = <Value>(value: Value) =>
-  Object.fromEntries(PROVIDER_KEY_PROVIDERS.map((provider) => [provider, value])) as ForProviders<Value>;
+const forProviders = <Value>(valueFor: (provider: ProviderKeyProvider) => Value) =>
+  Object.fromEntries(PROVIDER_KEY_PROVIDERS.map((provider) => [provider, valueFor(provider)])) as ForProviders<Value>;
+
+export const PROVIDER_KEY_LABELS = forProviders((provider) => OWN_KEYS[provider].label);
+
+/** The setting that has requests to the provider made with the user's own key. */
+export const BYOK_SETTING_KEYS = forProviders((provider) => OWN_KEYS[provider].setting);
 
 const START = {
   providerKeys: [] as readonly ProviderKeyStatus[],
   /** What was typed and not saved yet. */
-  providerKeyInputs: forProviders(""),
-  providerKeyBusy: forProviders(false),
+  providerKeyInputs: forProviders(() => ""),
+  providerKeyBusy: forProviders(() => false),
   providerKeyLoading: false,
   /** Of whatever went wrong last. */
   providerKeyError: null as string | null,

@@ -1,4 +1,5 @@
-import { findModelProvider, ModelProviderIcon } from "@corvane/page/models";
+import { findModelProvider } from "@corvane/agent-contracts";
+import { ModelProviderIcon } from "@corvane/page/models";
 import { Icon } from "@corvane/page/ui";
 import { useRef, useState } from "react";
 import { ModelEffortPopover } from "./ModelEffortPopover.tsx";

@@ -1,6 +1,12 @@
-import { EFFORT_LEVEL_LABELS, type EffortLevel, getModelEffortSpec } from "@corvane/agent-contracts";
+import {
+  EFFORT_LEVEL_LABELS,
+  type EffortLevel,
+  getModelEffortSpec,
+  isByokEnabledForModel,
+  modelProviderName,
+} from "@corvane/agent-contracts";
 import type { AgentPresetId } from "@corvane/api-contracts";
-import { isByokEnabledForModel, type ModelPreset, modelProviderName } from "@corvane/page/models";
+import type { ModelPreset } from "@corvane/page/models";
 import { chatModelLabel } from "../../transcript/list/modelChangeMarkers.ts";
 import type { ModelControl } from "./useModelControl.ts";
 

@@ -1,4 +1,4 @@
-import { isByokEnabledForModel } from "@corvane/page/models";
+import { isByokEnabledForModel } from "@corvane/agent-contracts";
 import { useOptionalUserSettings } from "@corvane/page/settings";
 import { Spinner } from "@corvane/page/ui";
 import { Fragment, memo, type ReactNode, useCallback, useMemo, useRef, useState } from "react";
