@@ -1,4 +1,4 @@
-import { errorMessageOf } from "@corvane/page/log";
+import { messageOf } from "@corvane/page/log";
 import { usePlatformAdapter } from "@corvane/page/ui";
 import { useCallback } from "react";
 
@@ -7,5 +7,5 @@ export type Warn = (error: unknown, fallback: string) => void;
 
 export function useWarning(): Warn {
   const adapter = usePlatformAdapter();
-  return useCallback((error, fallback) => adapter.notify("warn", errorMessageOf(error, fallback)), [adapter]);
+  return useCallback((error, fallback) => adapter.notify("warn", messageOf(error, fallback)), [adapter]);
 }

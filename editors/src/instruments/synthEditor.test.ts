@@ -119,7 +119,7 @@ it("turns each setting of the voice, and nothing else", async () => {
   await page.keyboard.press("ArrowRight");
   await expect.poll(() => at("amp.envelope.attackMs")).toBeGreaterThan(attackMs);
   expect((await patch()).amp.envelope).toMatchObject(others);
-  await page.getByRole("button", { name: "Disable Filter" }).click();
+  await page.getByRole("button", { name: "Switch Filter on or off" }).click();
   await expect.poll(() => at("filter.enabled")).toBe(false);
   await tab("BP", "Filter type");
   await expect.poll(async () => (await patch()).filter).toMatchObject({ enabled: true, mode: "bandpass" });
@@ -228,7 +228,7 @@ it("turns each setting of the modulation, and routes it", async () => {
   await page.keyboard.press("ArrowUp");
   await expect.poll(() => routesTo("lfo1Rate")).toEqual([["velocity", 0.1]]);
   await tab("Sync", "LFO 1 rate mode");
-  await page.getByRole("button", { name: "Disable LFO 1" }).click();
+  await page.getByRole("button", { name: "Switch LFO 1 on or off" }).click();
   await page
     .getByRole("button", { name: "LFO 1 is off and LFO 1 is tempo-synced. Switch on and Switch to free rate" })
     .click();

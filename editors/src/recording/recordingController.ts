@@ -1,6 +1,6 @@
 // Runs the takes: one at a time, from the press of the button to the notes or the sound in the project.
 import { getAppView, normalizeInstrumentDisplayId } from "@corvane/page/appState";
-import { errorMessageOf, pageLogger } from "@corvane/page/log";
+import { messageOf, pageLogger } from "@corvane/page/log";
 import { registerProjectLifecycleHooks } from "@corvane/page/project/catalog";
 import { ensureEditableClip } from "@corvane/page/project/edit";
 import {
@@ -138,7 +138,7 @@ export function createRecordingController(notify: Notify) {
       } catch (error) {
         if (!isCurrent()) return;
         pageLogger.error("[useRecordingController] Failed to start audio input capture", error);
-        notify("error", errorMessageOf(error, "Failed to start audio input capture"));
+        notify("error", messageOf(error, "Failed to start audio input capture"));
         return abandonStart();
       }
     } else {
@@ -150,7 +150,7 @@ export function createRecordingController(notify: Notify) {
       } catch (error) {
         if (!isCurrent()) return;
         pageLogger.error("[useRecordingController] Unable to resolve editable clip for recording", error);
-        notify("error", errorMessageOf(error, "The track can't be recorded"));
+        notify("error", messageOf(error, "The track can't be recorded"));
         return abandonStart();
       }
       if (!isCurrent()) return;
@@ -201,7 +201,7 @@ export function createRecordingController(notify: Notify) {
     } catch (error) {
       if (isCurrent()) {
         pageLogger.error("[useRecordingController] Failed to start playback for recording", error);
-        notify("error", errorMessageOf(error, "Playback transport is unavailable."));
+        notify("error", messageOf(error, "Playback transport is unavailable."));
       }
       return null;
     }
@@ -263,7 +263,7 @@ export function createRecordingController(notify: Notify) {
       await handlers.stopAudioRecording({ trackId, startBeat, ...line });
     } catch (error) {
       pageLogger.error("[useRecordingController] Failed to commit audio recording", error);
-      notify("error", errorMessageOf(error, UNSAVED));
+      notify("error", messageOf(error, UNSAVED));
     }
     setStatus("idle");
   }

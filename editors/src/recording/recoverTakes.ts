@@ -1,6 +1,6 @@
 import { getAppView } from "@corvane/page/appState";
 import { desktopBridge } from "@corvane/page/desktop";
-import { errorMessageOf, pageLogger } from "@corvane/page/log";
+import { messageOf, pageLogger } from "@corvane/page/log";
 import { commitAudioTake } from "./audio/commitAudioTake.ts";
 import { readTakeLine } from "./audio/keptTakeLine.ts";
 import type { Notify } from "./notify.ts";
@@ -38,6 +38,6 @@ async function attempt(recover: () => Promise<void>, notify: Notify): Promise<vo
     await recover();
   } catch (error) {
     pageLogger.error("[recording] A take that was left behind couldn't be saved", error);
-    notify("error", errorMessageOf(error, "A take that hadn't been saved couldn't be brought back."));
+    notify("error", messageOf(error, "A take that hadn't been saved couldn't be brought back."));
   }
 }

@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { errorMessageOf, serializeLogValue } from "./logText.ts";
+import { messageOf } from "./messageOf.ts";
 import { chooseLogLevel, createPageLogger } from "./pageLogger.ts";
 
 afterEach(() => void vi.restoreAllMocks());
@@ -29,6 +30,19 @@ it.each([
   ["", "fallback"],
   [cycle, "fallback"],
 ])("says why of %o", (thrown, message) => expect(errorMessageOf(thrown, "fallback")).toBe(message));
+
+const ID = "4f0c2a1e-93b7-4d1c-8a55-0b1f6c7d8e9f";
+
+it.each([
+  ["This track is full.", "This track is full."],
+  [`Track not found: ${ID}`, "Track not found"],
+  [`Could not confirm whether project change ${ID} was saved`, "Could not confirm whether project change was saved"],
+  ["Clip version conflict: expected 3, found 5.", "It failed"],
+  ["ENOENT: no such file or directory, open 'song.wav'", "It failed"],
+  ['[{"code":"too_big","path":["name"]}]', "It failed"],
+])("tells a user of “%s” what they understand", (message, told) =>
+  expect(messageOf(new Error(message), "It failed")).toBe(told),
+);
 
 it("writes only what went wrong in a build for users", () => {
   const [info, warn] = (["info", "warn"] as const).map((level) => vi.spyOn(console, level).mockReturnValue());

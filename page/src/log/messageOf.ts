@@ -1,7 +1,17 @@
-/** What an error says, or the other text when it says nothing to a user. */
-export const messageOf = (error: unknown, otherwise: string): string =>
-  (error instanceof Error && !isLostRequest(error) && error.message) || otherwise;
+/** What an error says to a user, or the other text when it says them nothing. */
+export function messageOf(error: unknown, otherwise: string): string {
+  if (!(error instanceof Error) || isLostRequest(error) || isForDevelopers(error)) return otherwise;
+  return error.message.replaceAll(INTERNAL_ID, "").trim() || otherwise;
+}
+
+/** Such as in "Track not found: 4f0c…". */
+const INTERNAL_ID = /:?\s*"?\b[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\b"?/gi;
 
 /** The browser's words for a service that doesn't answer are its own: "signal timed out", "Failed to fetch". */
 const isLostRequest = ({ name, message }: Error): boolean =>
   name === "TimeoutError" || (name === "TypeError" && message === "Failed to fetch");
+
+/** A mistake in the code, a list of refused fields, or the system's own words with a code before them. */
+const isForDevelopers = ({ name, message }: Error): boolean =>
+  ["TypeError", "ReferenceError", "RangeError"].includes(name) ||
+  /^\s*[[{]|^E[A-Z]{3,}: |version conflict:/.test(message);

@@ -16,7 +16,7 @@ import { useState } from "react";
 import { MenuRow } from "./MenuRow.tsx";
 import { useTrackActions } from "./trackActions.ts";
 
-const [MENU_WIDTH, BUTTON_WIDTH, WINDOW_MARGIN] = [200, 20, 8];
+const [MENU_WIDTH, BUTTON_WIDTH, WINDOW_MARGIN] = [224, 20, 8];
 
 interface TrackOptionsMenuProps {
   readonly track: TrackRecord;

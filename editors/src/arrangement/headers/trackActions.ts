@@ -1,4 +1,4 @@
-import { errorMessageOf, pageLogger } from "@corvane/page/log";
+import { messageOf, pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { deleteTrack, duplicateTrack } from "@corvane/page/project/edit";
 import { usePlatformAdapter } from "@corvane/page/ui";
@@ -22,7 +22,7 @@ export function useTrackActions(menu: "TrackItem" | "DawWorkspace"): TrackAction
     const tellOfFailure = (action: Promise<unknown>, level: "warn" | "error", failure: string, logged = failure) =>
       void action.catch((error) => {
         pageLogger.error(`${logged}:`, error);
-        notify(level, errorMessageOf(error, failure));
+        notify(level, messageOf(error, failure));
       });
     async function bounce(trackId: string) {
       const outcome = await runTrackBounceExport(trackId, await loadExportAudioSettings());

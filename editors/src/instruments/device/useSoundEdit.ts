@@ -1,4 +1,4 @@
-import { errorMessageOf, pageLogger } from "@corvane/page/log";
+import { messageOf, pageLogger } from "@corvane/page/log";
 import type { DeviceUpdates } from "@corvane/page/project/read";
 import { PlatformAdapterContext } from "@corvane/page/ui";
 import { useContext } from "react";
@@ -10,7 +10,7 @@ export function useSoundEdit(onSoundChange: ChangeSound): (change: DeviceUpdates
   return (change) => {
     onSoundChange(change).catch((error) => {
       pageLogger.error("[instruments] The sound wasn't changed:", error);
-      notices?.notify("error", errorMessageOf(error, "Device edit was not saved"));
+      notices?.notify("error", messageOf(error, "Device edit was not saved"));
     });
   };
 }

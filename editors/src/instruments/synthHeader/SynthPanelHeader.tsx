@@ -1,6 +1,6 @@
 import { errorMessage } from "@corvane/sound-catalog";
 import "../instruments.css";
-import { errorMessageOf } from "@corvane/page/log";
+import { messageOf } from "@corvane/page/log";
 import { sessionStore } from "@corvane/page/session";
 import { IconButton } from "@corvane/page/ui";
 import { resolveTrackSynthPatch } from "@corvane/playback/plans";
@@ -130,7 +130,7 @@ function TrackHeader(props: SynthPanelHeaderProps) {
       setHeaderError(applied.ok ? APPLY_FAILED : applied.message);
     } catch (error) {
       choice.withdraw();
-      setHeaderError(errorMessageOf(error, APPLY_FAILED));
+      setHeaderError(messageOf(error, APPLY_FAILED));
     }
   }
 

@@ -1,6 +1,6 @@
 import { type AppCommand, type ExportAudioSettings, resolveMachinePreferences } from "@corvane/agent";
 import { desktopBridge } from "@corvane/page/desktop";
-import { errorMessageOf, pageLogger } from "@corvane/page/log";
+import { messageOf, pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { type PlatformAdapter, sessionStore } from "@corvane/page/session";
 import { getProjectSamplerInstrumentStatus, withListedNames } from "../../transport/index.ts";
@@ -30,7 +30,7 @@ export async function exportAndTell(
         return notifySavedMidi(notify, await exportProjectMidi(getWorkingAppView()));
       } catch (error) {
         pageLogger.error("[DawWorkspace] Failed to export MIDI:", error);
-        notify("error", errorMessageOf(error, MIDI_EXPORT_FAILED_MESSAGE));
+        notify("error", messageOf(error, MIDI_EXPORT_FAILED_MESSAGE));
       }
   }
 }

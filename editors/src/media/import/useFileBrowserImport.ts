@@ -1,6 +1,6 @@
 import type { FileBrowserEntry } from "@corvane/agent";
 import { selectionStore } from "@corvane/page/appState";
-import { errorMessageOf } from "@corvane/page/log";
+import { messageOf } from "@corvane/page/log";
 import { useMidiImportDecision } from "@corvane/page/project/edit";
 import { getProjectView, trackDeviceKind } from "@corvane/page/project/read";
 import { useUserSetting, useUserSettingsActions } from "@corvane/page/settings";
@@ -58,7 +58,7 @@ export function useFileBrowserImport(
       const { message, warnings = [] } = await run();
       for (const text of message ? [message] : warnings) notify(text);
     } catch (error) {
-      notify(errorMessageOf(error, "Import failed."));
+      notify(messageOf(error, "Import failed."));
     } finally {
       isBusy.current = false;
     }

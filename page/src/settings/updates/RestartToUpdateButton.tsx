@@ -1,4 +1,4 @@
-import { errorMessageOf } from "../../log/logText.ts";
+import { messageOf } from "../../log/messageOf.ts";
 import { Button } from "../../ui/Button.tsx";
 import { usePlatformAdapter } from "../../ui/platformAdapter.ts";
 import { RESTART_FAILED } from "./restartForUpdate.ts";
@@ -16,7 +16,7 @@ export function RestartToUpdateButton() {
       const result = await restart();
       if (!result.restarted) notify("warn", result.reason);
     } catch (error) {
-      notify("warn", errorMessageOf(error, RESTART_FAILED));
+      notify("warn", messageOf(error, RESTART_FAILED));
     }
   }
 

@@ -1,7 +1,7 @@
 import type { UpdateChannel } from "@corvane/agent";
 import { useEffect, useState } from "react";
 import { desktopBridge } from "../../desktop/desktopBridge.ts";
-import { errorMessageOf } from "../../log/logText.ts";
+import { messageOf } from "../../log/messageOf.ts";
 import { usePlatformAdapter } from "../../ui/platformAdapter.ts";
 import { describeUpdateChannel, type UpdateStatus, updateButtonLabel, updateStatusLabel } from "./appUpdate.ts";
 import { useAppUpdateState } from "./useAppUpdateState.ts";
@@ -49,7 +49,7 @@ export function useUpdateControls(): UpdateControls {
     try {
       await update.setChannel(on ? "nightly" : "stable");
     } catch (error) {
-      notify("warn", errorMessageOf(error, "Could not change the update channel."));
+      notify("warn", messageOf(error, "Could not change the update channel."));
     }
   }
 

@@ -59,7 +59,7 @@ export function PowerToggle({ enabled, onToggle, label }: PowerToggleProps) {
     <button
       type="button"
       aria-pressed={enabled}
-      aria-label={`${enabled ? "Disable" : "Enable"} ${label}`}
+      aria-label={`Switch ${label} on or off`}
       className="btn quiet small power"
       onClick={onToggle}
     >

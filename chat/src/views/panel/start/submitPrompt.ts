@@ -1,4 +1,4 @@
-import { errorMessageOf, pageLogger } from "@corvane/page/log";
+import { messageOf, pageLogger } from "@corvane/page/log";
 import { postHistoryNotice } from "@corvane/page/project/core";
 import { chatStore } from "../../../state/chatSlice.ts";
 import { composerAttachmentsStore, selectComposerAttachments } from "../../../state/composerAttachmentsSlice.ts";
@@ -45,7 +45,7 @@ export async function submitPrompt(
     return (await onSendPrompt(text, { messageId, attachments })) || takeBack();
   } catch (error) {
     pageLogger.error("[EmptyComposerView] Failed to submit prompt:", error);
-    postHistoryNotice({ type: "error", message: errorMessageOf(error, "The message couldn’t be sent.") });
+    postHistoryNotice({ type: "error", message: messageOf(error, "The message couldn’t be sent.") });
     return takeBack();
   } finally {
     if (!isFieldEmptied) isPreparing = false;

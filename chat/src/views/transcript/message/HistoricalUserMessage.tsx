@@ -61,8 +61,9 @@ export function HistoricalUserMessage({ message }: { readonly message: ChatMessa
           role="button"
           tabIndex={0}
           className="user-message-body"
+          id={`${textId}-edit`}
           aria-label="Edit message"
-          aria-describedby={textId}
+          aria-labelledby={`${textId}-edit ${textId}`}
           onClick={() => {
             // Who marks a passage wants to copy it.
             if (!getSelection()?.toString()) chat.startHistoricalMessageEdit(message.id);

@@ -1,4 +1,4 @@
-import { errorMessageOf } from "@corvane/page/log";
+import { messageOf } from "@corvane/page/log";
 import { useState } from "react";
 import {
   deleteUserPreset,
@@ -28,7 +28,7 @@ export function useUserPresetActions() {
       if (!result.ok) setActionError(result.message);
       return result;
     } catch (error) {
-      setActionError(errorMessageOf(error, "User preset request failed."));
+      setActionError(messageOf(error, "User preset request failed."));
       throw error;
     } finally {
       setBusyId(null);
