@@ -9,14 +9,14 @@ const DEFAULT_TEMPO_BPM = 120;
 export class BridgeState {
   player: MultiTrackPlayer | null = null;
   isDisposed = false;
-  /** To which every fade comes back. */
+  /** The master's level, to which every fade comes back. */
   masterGain = 0.9;
-  /** At which the engine is known to run. */
+  /** The rate at which the engine is known to run. */
   configuredSampleRate: number | null = null;
   /** After a command has failed: whatever the engine says of itself, it has to be configured anew. */
   mustConfigure = false;
   readonly wiredTracks = new WiredTracks();
-  /** Of the plan that the engine holds, by track. */
+  /** By track, the preset that it has in the installed plan. */
   plannedPresetIds: ReadonlyMap<string, string> = new Map();
 
   get isPlaying(): boolean {

@@ -19,7 +19,7 @@ export interface BridgeResult {
 
 export interface TrackSyncRequest {
   readonly routings: readonly EngineTrackRouting[];
-  /** True unless it is false. */
+  /** True when absent. */
   readonly resetEngine?: boolean;
   readonly masterGain?: number;
   readonly tempoBpm?: number;
@@ -49,7 +49,7 @@ export interface MonitorTrackRequest {
 
 export interface PlanRefreshRequest {
   readonly store: PlaybackProjectState;
-  /** As they were when the refresh was asked for. */
+  /** The transport and the controls as they were when the refresh was asked for. */
   readonly owners: PlaybackStateOwners;
   readonly liveOwners: PlaybackStateOwners;
   readonly player: MultiTrackPlayer;
@@ -84,7 +84,7 @@ export interface PlaybackBridge extends PlayerBridge, RoutingBuilder<MultiTrackP
 
   // Readiness.
   isReady(): boolean;
-  /** Also that its device is open, at the rate that it was configured for. */
+  /** Ready, with its device open at the rate that the engine was configured for. */
   isLivePlaybackEngineReady(): boolean;
   isDisposed(): boolean;
   initialize(): Promise<boolean>;

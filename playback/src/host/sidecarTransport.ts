@@ -15,7 +15,7 @@ export type SidecarMessage = SidecarSuccessResponse | SidecarErrorResponse | Sid
 interface SidecarSuccessResponse {
   id: string;
   ok: true;
-  /** That of the request. */
+  /** The type of the request that is answered. */
   type: string;
   payload: unknown;
 }

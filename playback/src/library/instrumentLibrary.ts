@@ -44,7 +44,7 @@ export class InstrumentLibrary {
   readonly #scans = new Map<string, Promise<readonly InstrumentSampleEntry[]>>();
   #instruments = new Map<string, InstrumentDefinition>();
   #presets = new Map<string, InstrumentPresetDefinition>();
-  /** Whose sound is being decoded somewhere. */
+  /** Instruments whose samples are being decoded somewhere. */
   #runtimeLoading: ReadonlySet<string> = new Set();
   #manifestStatus: ManifestStatus = "idle";
   #manifestError: string | undefined;
@@ -188,7 +188,7 @@ export class InstrumentLibrary {
     this.getSamples(id)
       .map(({ midiNote }) => midiNote)
       .sort((a, b) => a - b);
-  /** By the name of the key. */
+  /** The samples' addresses, by the names of their keys. */
   getSamplerUrls = (id: string): Readonly<Record<string, string>> =>
     Object.fromEntries(this.getSamples(id).flatMap(({ baseNote, url }) => (baseNote && url ? [[baseNote, url]] : [])));
 

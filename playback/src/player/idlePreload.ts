@@ -29,7 +29,7 @@ export async function productPlaybackIdlePreload(request: IdlePreloadRequest): P
 
 export const getIdlePreloadInFlight = (): Promise<void> | null => inFlight;
 
-/** It gives up at its next step. */
+/** Cancels the preload under way, which gives up at its next step. Answers its end, to wait for. */
 export function takeIdlePreloadInFlight(): Promise<void> | null {
   const preload = inFlight;
   latest += 1;

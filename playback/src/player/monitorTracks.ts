@@ -95,7 +95,7 @@ async function prepareMonitorTrack(
   return isMonitorTrackReady(player, trackId);
 }
 
-/** The track alone, where that is enough. */
+/** Wires only this track. Where the engine refuses that, the whole project is prepared. */
 async function wireMonitorTrack(
   request: MonitorTrackPreparation,
   owners: PlaybackStateOwners,
@@ -148,12 +148,12 @@ export async function syncMonitorTrack(
   player.setMix(trackId, mix);
   player.setTrackEffects(trackId, effects);
   if (isAudioTrack(track)) return;
-  // First, since it holds the sound that the instrument may play.
+  // Before the instrument, which may play a sample that is in this.
   player.setTrackInstrumentSource(trackId, instrumentSource ?? {});
   await player.prepareTrack(trackId, presetId);
 }
 
-/** So that the first note isn't late. Without an engine, there is nothing to be ready for. */
+/** Gets the track ready to be played by hand, so that the first note isn't late. Does nothing without an engine. */
 export async function prewarmNativeMonitorTrack(request: MonitorTrackPreparation): Promise<void> {
   const { player, owners = DEFAULT_PLAYBACK_STATE_OWNERS } = request;
   if (!owners.transport().monitorEnabled || player.isPlaying) return;
@@ -165,7 +165,7 @@ export async function prewarmNativeMonitorTrack(request: MonitorTrackPreparation
   }
 }
 
-/** A stop has faded it out. */
+/** Opens the master again, which a stop has faded out. */
 function restoreMonitorGain(owners: PlaybackStateOwners): void {
   const { masterVolumeDb, setAudioEngineHealth } = owners.transport();
   const { bridge } = session;

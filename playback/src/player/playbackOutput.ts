@@ -8,7 +8,7 @@ export const DEFAULT_TONE_GROUP = "utility-tone:default";
 export const COUNT_IN_TONE_GROUP = "utility-tone:transport-count-in";
 export const METRONOME_TONE_GROUP = "utility-tone:transport-metronome";
 
-/** Hands can go on playing. */
+/** Stops the song. What hands play goes on. */
 export function stopPlaybackSession(): void {
   session.refusal = null;
   session.bridge?.onPlaybackStop((isClean) => {

@@ -58,7 +58,7 @@ function reportSampleLoads(report: PlaybackSessionRequest["onPrepPhase"]): () =>
   return onSampleLoadActivity((isActive) => report(isActive ? "loading-instruments" : "building-plan"));
 }
 
-/** For whoever has their turn already. */
+/** The same without waiting for a turn, for callers that have theirs already (see `serializePlaybackWork`). */
 export async function runPlaybackSessionPrep(
   request: PlaybackSessionRequest,
   pinnedOwners: PlaybackStateOwners,

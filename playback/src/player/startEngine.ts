@@ -78,7 +78,7 @@ export async function ensurePlaybackEngine(player: MultiTrackPlayer): Promise<bo
 export function disposeEngine(): Promise<unknown> {
   const { bridge } = session;
   releaseBridge();
-  // Not for what is queued: that may itself be about to start the engine, and wait for this.
+  // This mustn't wait for queued work: that may itself be about to start the engine, and wait for this (a deadlock).
   disposal = Promise.allSettled([disposal, bridge?.disposeAsync()]);
   return disposal;
 }

@@ -6,9 +6,9 @@ export type TrackInstrumentSnapshot = ReadonlyMap<string, string>;
 
 export type WirePlan =
   | { readonly kind: "full" }
-  /** The samples of new notes may be missing all the same. */
+  /** The wiring is right. The samples of new notes may be missing all the same. */
   | { readonly kind: "skip" }
-  /** None when tracks have only gone. */
+  /** Only these tracks are wired anew; none when tracks were only removed. */
   | { readonly kind: "tracks"; readonly trackIds: readonly string[] };
 
 /** For a track that the engine has no room for. */

@@ -7,7 +7,7 @@ import { decideTrackRewire, type WirePlan } from "./trackRewire.ts";
 
 interface WireState extends SongTracks {
   readonly plan: WirePlan;
-  /** That of the monitored tracks when this was found out. */
+  /** The session's `monitorGeneration` when this was found out. */
   readonly generation: number;
 }
 

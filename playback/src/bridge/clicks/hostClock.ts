@@ -7,9 +7,12 @@ interface Reading {
   readonly hostSeconds: number;
 }
 
-/** A second of records: one of them came nearly without a delay, and the clocks don't drift apart in that time. */
+/**
+ * How many diagnostics records are kept, a second's worth: one of them came nearly without a delay, and the clocks
+ * don't drift apart in that time.
+ */
 const READINGS = 15;
-/** A host that is there tells of itself much more often. */
+/** After so long without a record, the host is taken to be gone: it sends many in a second. */
 const STALE_SECONDS = 1;
 
 /**
@@ -20,7 +23,7 @@ export class HostClock {
   readonly #kept: number;
   #readings: readonly Reading[] = [];
 
-  /** With fewer readings, it finds out sooner that the host has been held up, and is less exact. */
+  /** With fewer readings, the clock finds out sooner that the host has been held up, and is less exact. */
   constructor(kept = READINGS) {
     this.#kept = kept;
   }
@@ -35,7 +38,7 @@ export class HostClock {
     this.#readings = [...known.slice(1 - this.#kept), { pageSeconds, hostSeconds }];
   }
 
-  /** In seconds; null when nothing was heard of the host lately. */
+  /** The host's clock at a moment of the page's, in seconds; null when nothing was heard of the host lately. */
   at(pageSeconds: number): number | null {
     const last = this.#readings.at(-1);
     if (!last || pageSeconds - last.pageSeconds > STALE_SECONDS) return null;

@@ -9,7 +9,7 @@ import { HostClock } from "./hostClock.ts";
 type Parts = Pick<BridgeParts, "client" | "commandBatch" | "playbackStop" | "readiness" | "state">;
 
 interface SilenceOptions {
-  /** True unless it is false. */
+  /** True when absent. */
   readonly includeUtilityTracks?: boolean;
 }
 
@@ -23,7 +23,7 @@ const MIN_TONE_SECONDS = 0.005;
 export class UtilityTonePlayer {
   readonly #parts: Parts;
   readonly #hostClock = new HostClock();
-  /** Rises when the group is taken back, which ends the tones that are still on their way. */
+  /** By group, how often it was taken back: a tone that was asked for before that is no longer sent. */
   readonly #generations = new Map<string, number>();
   readonly #groupByTrack = new Map<number, string>();
   readonly #usedTracks = new Set<number>();
@@ -79,7 +79,7 @@ export class UtilityTonePlayer {
     ]);
   }
 
-  /** For the engine's own tones: of tracks whose instrument is one, and of clicks. */
+  /** Silences the tones that the engine makes without an instrument: those of tracks, and the clicks. */
   buildSilenceSyntheticSourceCommands({ includeUtilityTracks = true }: SilenceOptions = {}): AudioEngineCommand[] {
     const { routings } = this.#parts.state.wiredTracks;
     const held = new Set(routings.map(({ engineTrackId }) => engineTrackId));
@@ -89,7 +89,10 @@ export class UtilityTonePlayer {
     ].map(silence);
   }
 
-  /** In turn, so that a click may ring on into the next ones. Null when the project's tracks hold them all. */
+  /**
+   * The engine's track for the next click. They take turns, so that a click may ring on into the next ones. Null when
+   * the project's tracks hold them all.
+   */
   nextUtilityTrackId(): number | null {
     const held = new Set(this.#parts.state.wiredTracks.routings.map(({ engineTrackId }) => engineTrackId));
     for (let step = 0; step < UTILITY_TRACKS; step++) {
@@ -130,7 +133,7 @@ export class UtilityTonePlayer {
     return commandBatch.sendAndAwait([fullMaster], "utility-tone-master");
   }
 
-  /** At a moment of the page's audio clock; 0 when the host hasn't told. */
+  /** The host's clock at a moment of the page's audio clock; 0 when the host hasn't told it. */
   getNativeScheduleClockSeconds(pageSeconds: number): number {
     return this.#hostClock.at(pageSeconds) ?? 0;
   }

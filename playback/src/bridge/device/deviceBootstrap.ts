@@ -13,7 +13,7 @@ import type { BridgeParts } from "../bridgeParts.ts";
 
 type Parts = Pick<BridgeParts, "client" | "commandBatch" | "options" | "state">;
 
-/** Undefined members don't matter; a rate of null means that none was asked for. */
+/** How the user wants the sound card. Undefined members don't matter; a rate of null means that none was asked for. */
 interface RequestedIo {
   readonly deviceId?: string | null;
   readonly bufferFrames?: number;
@@ -95,7 +95,7 @@ export class DeviceBootstrap {
     return { deviceId: preferences.deviceId, bufferFrames: preferences.bufferFrames, sampleRate };
   }
 
-  /** What was seen last, when it takes too long. */
+  /** Polls the host until its engine is ready. When that takes too long, answers the last diagnostics. */
   async #waitForDiagnosticsReady(timeoutMs: number): Promise<Diagnostics> {
     const { client } = this.#parts;
     const end = performance.now() + timeoutMs;

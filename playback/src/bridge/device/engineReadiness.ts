@@ -16,7 +16,7 @@ export class EngineReadiness {
     this.#parts = parts;
   }
 
-  /** At which plans are to be played. */
+  /** The rate at which plans are to be played. */
   get sampleRate(): number {
     const { options, state } = this.#parts;
     return state.configuredSampleRate ?? options.sampleRate ?? DEFAULT_SAMPLE_RATE;
@@ -27,7 +27,7 @@ export class EngineReadiness {
     return !state.isDisposed && client.isStarted();
   }
 
-  /** As far as the engine has told: nobody is asked. */
+  /** By the engine's last diagnostics, without asking it. */
   isLivePlaybackEngineReady(): boolean {
     if (!this.isReady()) return false;
     const { client, options, state } = this.#parts;
@@ -57,7 +57,7 @@ export class EngineReadiness {
     return performance.now() - this.#verifiedAt < PROCESSING_VERIFIED_TTL_MS;
   }
 
-  /** For a note by hand, which the end of a stop would silence. */
+  /** Gets the engine ready for a note that is played by hand. A stop has to end first: it would silence the note. */
   async ensureProcessorRunningForMonitor(timeoutMs?: number, isForced = false): Promise<boolean> {
     const { playbackStop } = this.#parts;
     const isStopping = playbackStop.hasPendingStop();

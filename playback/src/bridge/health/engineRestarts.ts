@@ -12,7 +12,7 @@ let isPending = false;
 /** The host has ended, and a new one is on its way. */
 export const isEngineRestartPending = (): boolean => isPending;
 
-/** Answers the operation that ends it. */
+/** Answers the function that ends the subscription. */
 export function subscribeEngineRestartEvents({ onExited, onRestarted }: EngineRestartHandlers): () => void {
   const unsubscribe = desktopBridge()?.audioSidecar?.onEvent?.((event) => {
     if (isHostExitedEvent(event)) {

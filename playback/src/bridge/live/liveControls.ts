@@ -21,7 +21,7 @@ export class LiveControls {
     const { commandBatch, state } = this.#parts;
     const routing = state.wiredTracks.routingOf(trackId);
     const mix = state.player?.getTrackState(trackId);
-    // What has a mixer is silent while another track has the solo. An audition is to be heard all the same.
+    // An audition gets no mixer settings: with them, the solo of another track would silence it.
     if (!routing || !mix || trackId === AUDITION_TRACK_ID) return;
     const { volume, pan, muted: mute, solo } = mix;
     state.wiredTracks.update({ ...routing, gain: volume, pan, mute, solo });
@@ -43,12 +43,12 @@ export class LiveControls {
     this.#sendToSynth(trackId, { type: "set_synth_pitch_bend", value: clampNumber(position, -1, 1, 0) });
   }
 
-  /** For a wheel that an automation has moved. */
+  /** Puts the wheel back where a hand left it, after an automation has moved it. */
   restoreModWheel(trackId: string): void {
     this.setSynthModWheel(trackId, this.#modWheels.get(trackId) ?? 0);
   }
 
-  /** Its patch, or its sampler's knobs, which the plan has as well. */
+  /** Sends the synthesizer's patch or the sampler's knobs. The plan has them as well, and needn't be built again. */
   syncTrackInstrument({ trackId, isSynthetic }: EngineTrackRouting, tempoBpm?: number): void {
     if (isSynthetic) this.#parts.patches.syncSynthPatch(trackId, tempoBpm);
     else this.syncSamplerInstrumentSource(trackId, { markPlanStale: false });
@@ -63,14 +63,14 @@ export class LiveControls {
     if (routing) this.sendSamplerParams(routing);
   }
 
-  /** All of them, unless some are named. */
+  /** Sends all of the sampler's knobs, unless some are named. */
   sendSamplerParams({ trackId, engineTrackId }: EngineTrackRouting, params?: readonly SamplerParam[]): void {
     const { commandBatch, state } = this.#parts;
     const source = state.player?.getTrackState(trackId)?.instrumentSource;
     commandBatch.send(buildSamplerParamCommands(engineTrackId, source, state.rampMs, params));
   }
 
-  /** For another project. */
+  /** Forgets the wheels, for another project. */
   clear(): void {
     this.#modWheels.clear();
   }

@@ -6,13 +6,13 @@ import { ENGINE_EFFECT_SLOTS, effectIdentity, engineEffectDescriptors, isSameEff
 
 type Parts = Pick<BridgeParts, "commandBatch" | "options" | "planInstaller" | "state">;
 
-/** Any will do to tell whether it has changed. */
+/** Any rate will do to tell whether a track's latency has changed. */
 const LATENCY_SAMPLE_RATE = 48_000;
 
 /** The tracks' effects, as hands change them: only the slots that differ are sent. */
 export class LiveEffects {
   readonly #parts: Parts;
-  /** Of the parameters that were applied last, by track. */
+  /** By track, the generation of the effects that were applied last. */
   readonly #generations = new Map<string, number>();
 
   constructor(parts: Parts) {
@@ -33,7 +33,7 @@ export class LiveEffects {
     void this.#parts.planInstaller.request({ reason: "effect-change", instrumentTrackIds: [] });
   }
 
-  /** Echoes that follow the tempo. */
+  /** Sends the delays that follow the tempo anew. */
   resyncDelays(tempoBpm: number): void {
     for (const { trackId, effects } of this.#parts.state.wiredTracks.routings) {
       const { delay } = effects;
@@ -41,7 +41,7 @@ export class LiveEffects {
     }
   }
 
-  /** For an engine that may not have what it was sent. */
+  /** Forgets what was sent, as the engine may not have it: the next change sends every slot. */
   clear(): void {
     this.#parts.state.wiredTracks.effectDescriptors.clear();
     this.#generations.clear();

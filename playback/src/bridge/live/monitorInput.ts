@@ -6,7 +6,7 @@ type Parts = Pick<BridgeParts, "commandBatch" | "patches" | "state" | "voices">;
 /** What hands play on the engine's tracks. */
 export class MonitorInput {
   readonly #parts: Parts;
-  /** The pitches of each track. */
+  /** By track, the pitches whose keys are down. */
   readonly #held = new Map<string, Set<number>>();
 
   constructor(parts: Parts) {
@@ -30,7 +30,7 @@ export class MonitorInput {
       return;
     }
     this.#held.set(trackId, (this.#held.get(trackId) ?? new Set()).add(pitch));
-    // A stop may have left it faded.
+    // A stop may have left the master faded out.
     commandBatch.send([{ type: "set_master", gain: state.masterGain, rampMs: 0 }]);
     if (routing.isSynthetic) {
       voices.sendNoteOn({

@@ -34,7 +34,7 @@ const differs = (one: number, other: number) => Math.abs(one - other) > SMALLEST
  */
 export class PlanFollowUp {
   readonly #parts: Parts;
-  /** What the installed plan moves by itself. */
+  /** What the installed plan automates. */
   #automated: ReadonlyMap<string, PlaybackAutomationTarget> = new Map();
 
   constructor(parts: Parts) {
@@ -60,7 +60,7 @@ export class PlanFollowUp {
     if (tempoFromProject) this.#followTempo(plan, desired);
   }
 
-  /** A hand may have dragged it on while the plan was built. */
+  /** A hand may have dragged the tempo on while the plan was built: it is built again with the new one. */
   #followTempo({ tempoMap }: PlaybackPlan, { tempoBpm }: DesiredPlaybackRuntime): void {
     const planned = tempoMap[0]?.bpm;
     if (!isFiniteNumber(planned) || !isFiniteNumber(tempoBpm) || !differs(planned, tempoBpm)) return;
@@ -68,7 +68,7 @@ export class PlanFollowUp {
     void this.#parts.planInstaller.request(request);
   }
 
-  /** For an engine that has no plan any more. */
+  /** Forgets the plan, for an engine that has none any more. */
   clear(): void {
     this.#automated = new Map();
     this.#parts.state.plannedPresetIds = new Map();

@@ -27,7 +27,7 @@ export class SynthPatches {
     this.#send(routing, tempoBpm);
   }
 
-  /** When a plan has come, or couldn't be made: whoever waits for it has waited long enough. */
+  /** Sends the patches that waited for a plan, when it has come without them or couldn't be built. */
   applyPatchOverlaysThePlanDidNotCarry(): void {
     const trackIds = [...this.#awaitingPlan];
     this.#awaitingPlan.clear();
@@ -64,7 +64,7 @@ export class SynthPatches {
     return this.#parts.sampleSession.synthSampleBuffers.getMissingSampleIdsFromPatch(this.#patchOf(routing));
   }
 
-  /** As the engine would get it now. */
+  /** The patch as the engine would get it now. */
   currentPatchWire(routing: EngineTrackRouting) {
     const { patchSync, state } = this.#parts;
     const levelDb = this.#sourceOf(routing)?.levelDb ?? 0;

@@ -37,7 +37,7 @@ interface LivePlanSource {
   /** Read as they are now, when absent. */
   readonly owners?: PlaybackStateOwners;
   readonly player: MultiTrackPlayer;
-  /** Those of the project, when absent. */
+  /** The project's notes, when absent. */
   readonly notesByTrack?: NotesByTrack;
   readonly notesMode: PlaybackPlanNotesMode;
   readonly omittedAssetIds: readonly string[];
@@ -131,7 +131,7 @@ export class LivePlans {
     { unavailableUserSampleAssetIds: unavailable }: PlaybackPlanBuildResult,
     { omittedAssetIds, overCapacityAssetIds }: LeftOutAssets,
   ): Promise<void> {
-    // A store that doesn't answer says nothing against a sample.
+    // When the store doesn't answer, the sample counts as present.
     const arePresent = await Promise.all(
       unavailable.map((id) => this.#isAssetPresent(projectId, id).catch(() => true)),
     );

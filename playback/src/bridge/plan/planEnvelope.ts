@@ -2,7 +2,7 @@ import type { PlaybackPlanEnvelope } from "@corvane/agent";
 import { currentProjectSession } from "@corvane/page/project/core";
 import { type AudioGeneration, nextAudioGeneration, ZERO_AUDIO_GENERATION } from "@corvane/project-ops";
 
-/** This load of the page. */
+/** Names this load of the page: the numbers of its plans can be compared only with each other. */
 export const RENDERER_EPOCH = `renderer-${crypto.randomUUID()}`;
 
 let lastSendGeneration = ZERO_AUDIO_GENERATION;

@@ -17,7 +17,10 @@ export function planTempoBpm({ tempoMap }: Pick<PlaybackPlan, "tempoMap">): numb
   return isFiniteNumber(bpm) ? bpm : null;
 }
 
-/** Notes that were handed over say nothing about the project, and so they match nothing. */
+/**
+ * Whether the host has this plan already. A plan of notes that were handed over matches none: it says nothing about the
+ * project.
+ */
 export function planFingerprintMatches(fingerprint: PlanProbe | null, probe: PlanProbe): boolean {
   return (
     fingerprint !== null &&

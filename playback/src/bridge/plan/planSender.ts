@@ -14,7 +14,7 @@ export interface PlanInstallReport {
   readonly plan: PlaybackPlan;
   /** What the plan was built from; null for one that was handed over whole. */
   readonly project: PlaybackProjectSnapshot | null;
-  /** And not from a hand that drags it. */
+  /** False for the tempo of a hand that is still dragging it. */
   readonly tempoFromProject: boolean;
   readonly omittedAssetIds: readonly string[];
 }
@@ -24,7 +24,7 @@ export interface PlanSendContext extends Omit<PlanInstallReport, "plan"> {
   /** The project's audio generation. */
   readonly generation: number | null;
   readonly sendGeneration: AudioGeneration;
-  /** The sender's, when the work on the plan began. */
+  /** The sender's epoch when the work on the plan began. */
   readonly epoch: number;
   readonly notesMode: PlaybackPlanNotesMode;
 }
@@ -43,7 +43,10 @@ export class PlanSender {
   #epoch = 0;
   #installed: { readonly plan: PlaybackPlan; readonly fingerprint: PlanProbe } | null = null;
   #installedSendGeneration = 0;
-  /** Generations of different projects can't be compared. */
+  /**
+   * The state of the project that the installed plan was built from. Generations of different projects can't be
+   * compared.
+   */
   #basis: { readonly projectId: string; readonly generation: number } | null = null;
   #omitted: { readonly projectId: string; readonly assetIds: readonly string[] } | null = null;
 
@@ -78,7 +81,7 @@ export class PlanSender {
     return this.#omitted?.projectId === projectId ? this.#omitted.assetIds : [];
   }
 
-  /** The plan is replaced when there is one, unless it has to be installed anew. */
+  /** Replaces the host's plan when it has one, unless the new plan must be installed from nothing. */
   async send(
     given: PlaybackPlan,
     context: PlanSendContext,

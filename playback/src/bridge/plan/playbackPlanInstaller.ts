@@ -25,7 +25,7 @@ type ProjectRefresh = Pick<PlanRefreshRequest, "store" | "player" | "playbackPla
 /** One attempt to bring a plan to the host. */
 interface Attempt {
   readonly epoch: number;
-  /** Something has asked for it that the plan's revision doesn't tell. */
+  /** Sends the plan even if the host has one of the same revision, which doesn't tell all that can change. */
   readonly isForced: boolean;
 }
 
@@ -42,7 +42,7 @@ export class PlaybackPlanInstaller {
   /** All that was asked for and isn't in the host's plan. */
   #requested: PlaybackAudioRequest | null = null;
   #pending: readonly PendingPlaybackTrack[] = [];
-  /** Of the last refresh, without which nothing is known of how to play. */
+  /** The notes of the last refresh. Before the first one, no plan can be built. */
   #notesByTrack: NotesByTrack | null = null;
   #notesMode: PlaybackPlanNotesMode = "full-project";
   #lastFailureReason: string | null = null;
@@ -52,7 +52,7 @@ export class PlaybackPlanInstaller {
     this.#sender = new PlanSender(parts);
     this.#plans = new LivePlans(parts);
     this.#builds = new SharedRuns(async () => {
-      // An edit is shown first.
+      // Lets the page draw the edit before its plan is built.
       await nextTask();
       const { serializePlanBuilds = (build) => build() } = this.#parts.options;
       return serializePlanBuilds(() => this.#buildRequested()).catch((error) =>
@@ -92,7 +92,7 @@ export class PlaybackPlanInstaller {
     return this.#sendWhole(plan, false);
   }
 
-  /** Whether the host has carried it out. */
+  /** Takes the host's plan away. False when the host couldn't be asked. */
   async clearHostPlan(): Promise<boolean> {
     const outcome = await this.#sender.clear();
     if (outcome === "cleared") this.clearFingerprint();
@@ -100,14 +100,14 @@ export class PlaybackPlanInstaller {
     return outcome !== null;
   }
 
-  /** For a host that has lost its plan. */
+  /** Forgets the installed plan and all that was asked for, for a host that has lost its plan. */
   clearFingerprint(): void {
     this.#sender.forget();
     this.#requested = null;
     this.#pending = [];
   }
 
-  /** For another project. */
+  /** Forgets how the last project was played. */
   clearRefreshContext(): void {
     this.#notesByTrack = null;
     this.#notesMode = "full-project";
@@ -202,7 +202,7 @@ export class PlaybackPlanInstaller {
     { store, owners, liveOwners, player, notesByTrack, playbackPlanNotesMode: notesMode }: ProjectRefresh,
     omittedAssetIds: readonly string[],
   ): Promise<LivePlan> {
-    // What was handed over belongs to the project as it was then.
+    // Notes and owners that were handed over belong to the project as it was then.
     const isGiven = state === store;
     return this.#plans.build({
       state,
@@ -215,7 +215,7 @@ export class PlaybackPlanInstaller {
     });
   }
 
-  /** While a hand drags the tempo: the recordings are where they were. */
+  /** Builds the plan for a tempo that is being dragged, without giving the host recordings anew. */
   #rebuildWithTempo(
     { store: state, player, notesByTrack, playbackPlanNotesMode: notesMode }: ProjectRefresh,
     tempoBpmOverride: number,
@@ -230,7 +230,7 @@ export class PlaybackPlanInstaller {
         const basis = this.#sender.basisGenerationOf(projectId);
         const sent = await this.#send(plan, { ...attempt, isForced: true });
         if (!sent.installed) return sent;
-        // Its edits may play recordings that the host hasn't got.
+        // Edits since the last whole build may play recordings that the host hasn't got.
         const { generation } = plan.context;
         const hasMovedOn = generation === null || basis === null || generation > basis;
         if (hasMovedOn || omittedAssetIds.length > 0) this.#deferAdoption();
@@ -269,10 +269,10 @@ export class PlaybackPlanInstaller {
     return reason === undefined ? { ok } : { ok, reason };
   }
 
-  /** What was asked for is asked for again when the attempt fails, which must not throw. */
+  /** Makes an attempt that serves all that was asked for. If it fails, that is asked for again; it must not throw. */
   async #serveRequest<Result extends BridgeResult>(run: (attempt: Attempt) => Promise<Result>): Promise<Result> {
     const { epoch } = this.#sender;
-    // A sampler that has become ready is in no revision: its track would stay silent.
+    // The plan's revision doesn't tell that a sampler has become ready: unforced, its track would stay silent.
     const isForced = this.hasOutstandingRequest();
     const taken = this.#requested;
     this.#requested = null;

@@ -1,4 +1,4 @@
-/** When the plan has to follow a change of this kind. Others than these are followed now, too. */
+/** By the reason of a request, when the plan has to follow the change. Reasons that aren't here mean "now", too. */
 export const PLAYBACK_AUDIO_REQUEST_TIMING: Readonly<Record<string, "now" | "next-play">> = {
   adoption: "now",
   automation: "now",

@@ -3,7 +3,7 @@ import type { BridgeResult } from "../playbackBridge.ts";
 
 export const OK: BridgeResult = { ok: true };
 
-/** With what was thrown or answered for a reason, if that says anything. */
+/** A failure whose reason is what was thrown or answered, or the fallback where that says nothing. */
 export const failure = (cause: unknown, fallback: string): BridgeResult => ({
   ok: false,
   reason: (cause ? errorMessage(cause) : "") || fallback,

@@ -12,7 +12,7 @@ import type { MultiTrackPlayer } from "./multiTrackPlayer.ts";
 
 const NOTE = { pitch: 60, velocity: 100, durationMs: 1200 };
 
-/** Of several at once, the last is heard. */
+/** Counts the auditions: of several at once, only the last is heard. */
 let latest = 0;
 
 /** Lets a preset be heard with one note. Fails in words for the user. */
@@ -59,7 +59,8 @@ export async function auditionPreset(
   }
 
   const { pitch, velocity, durationMs } = { ...NOTE, ...factoryPreset?.audition, ...definedOf(options) };
-  // Its time would be over before a sound has come that is only loaded now. What can't be loaded, the note tells of.
+  // The note would be over before samples have come that are only loaded now. If they can't be loaded, playing it
+  // fails.
   await player
     .getTrackState(AUDITION_TRACK_ID)
     ?.node?.preloadSidecarSampleAssetsForNotes([{ pitch, velocity }])

@@ -5,7 +5,7 @@ import type { MultiTrackPlayer } from "./multiTrackPlayer.ts";
 export interface MonitorNote {
   /** From 0 to 127. */
   readonly velocity: number;
-  /** Until then, the track's instrument is awaited, and nothing has to be released. */
+  /** False while the track's instrument is still loading: nothing has to be released yet. */
   isSent: boolean;
 }
 
@@ -30,7 +30,7 @@ export class MonitorNotes {
     return this.#notes.get(trackId)?.get(pitch);
   }
 
-  /** Ends when the note was sent to the engine, or has been overtaken. */
+  /** Ends when the note was sent to the engine, or its key has gone up before. */
   async noteOn(trackId: string, pitch: number, velocity = 100): Promise<void> {
     if (trackId && !this.getMonitorNote(trackId, pitch)) await this.#strike(trackId, pitch, velocity);
   }

@@ -30,7 +30,7 @@ export interface PlayerBridge {
 interface PlayerRecoveryEvent {
   readonly type: "global-reset";
   readonly success: boolean;
-  /** It was asked for again too soon. */
+  /** The recovery was asked for again too soon. */
   readonly repeated: boolean;
   readonly message: string;
 }

@@ -5,7 +5,7 @@ import type { MultiTrackPlayer } from "./multiTrackPlayer.ts";
 
 // What the player can tell of itself when something doesn't sound as it should.
 
-/** Those of single runs begin anew with each. */
+/** What the player counts. The counts of single runs begin anew with each run. */
 export const NO_PLAYER_COUNTS = {
   /** Notes whose key had gone up, or got another instrument, before they could sound. */
   monitor_drop_epoch: 0,
@@ -131,7 +131,7 @@ export type EngineDiagnostics = typeof NO_LOAD &
   typeof NOT_MEASURED &
   Partial<Pick<SidecarDiagnostics, "rmsOutput" | "playing">>;
 
-/** What an engine may call the same. */
+/** Other names that an engine may use for the same fields. */
 const OTHER_NAMES: Record<string, string> = {
   activeSamplerVoiceCount: "activeSamplerVoices",
   activeSynthVoiceCount: "activeSynthVoices",

@@ -57,7 +57,7 @@ export class PlayerTracks {
   readonly #listeners: PlayerTracksListeners;
   readonly #states = new Map<string, PlayerTrackState>();
   readonly #loads = new Map<string, InstrumentLoad>();
-  /** Of the tracks that the host plays, whether or not their samplers are there yet. */
+  /** By track, how the host plays its sampler, whether or not that is loaded yet. */
   readonly #routings = new Map<string, SidecarSamplerRouting>();
 
   constructor(listeners: PlayerTracksListeners = {}) {
@@ -182,7 +182,7 @@ export class PlayerTracks {
     });
   }
 
-  /** Also one that is still loading. */
+  /** Takes the track's instrument away, also one that is still loading. */
   #dropInstrument(trackId: string): void {
     this.#loads.get(trackId)?.node.dispose();
     this.#loads.delete(trackId);
@@ -242,7 +242,10 @@ export class PlayerTracks {
     return [...this.#states.values()].flatMap(({ node }) => node ?? []);
   }
 
-  /** Of tracks without notes, all samples. Ends with the number of those that the host then holds. */
+  /**
+   * Lets the host load the samples that the tracks' notes play; for a track without notes, all of them. Ends with the
+   * number of samples that the host then holds.
+   */
   async preloadSidecarSamplerTrackBuffers(
     notesByTrack: NotesByTrack,
     {
@@ -270,7 +273,7 @@ export class PlayerTracks {
     return [this.#states.get(trackId)?.node, this.#loads.get(trackId)?.node].filter((node) => node != null);
   }
 
-  /** A track that nobody has told of before begins as a synthesizer. */
+  /** Changes what is known of the track. One that is new begins as a synthesizer. */
   #change(trackId: string, fields: Partial<PlayerTrackState>): PlayerTrackState {
     const state = { ...(this.#states.get(trackId) ?? playerTrackState()), ...fields };
     this.#states.set(trackId, state);
@@ -278,7 +281,7 @@ export class PlayerTracks {
   }
 }
 
-/** Null for a sound of the user's that the track doesn't have. */
+/** Null when the preset is a sample of the user's that the track doesn't have. */
 function createInstrument({ presetId, instrumentSource }: PlayerTrackState): MultisampledInstrument | null {
   if (!isUserSampleInstrumentId(presetId)) {
     return new MultisampledInstrument(instrumentBaseId(presetId), presetId);

@@ -22,15 +22,15 @@ export interface RunOptions {
   /** On the page's audio clock: when the first beat is to sound. */
   readonly scheduleAnchorSeconds?: number;
   readonly onTimeUpdate?: (beats: number) => void;
-  /** For when the end has been reached, and not for a stop. */
+  /** Called when the end is reached, and not on a stop. */
   readonly onComplete?: () => void;
-  /** For an engine that took the start and then couldn't play. */
+  /** Called when the engine has taken the start and then can't play. */
   readonly onStartFailed?: (message: string) => void;
 }
 
 interface Run extends Pick<RunOptions, "onTimeUpdate" | "onComplete" | "onStartFailed"> {
   readonly notesByTrack: NotesByTrack;
-  /** Infinite for a run that began in a loop. */
+  /** Where the run ends; infinite when it began in a loop. */
   readonly completionBeats: number;
 }
 
@@ -53,14 +53,14 @@ export class PlayerTransport {
   readonly #playhead = new Playhead();
   #run: Run | null = null;
   #timer: ReturnType<typeof setInterval> | undefined;
-  /** Whoever starts to play finds out by it that somebody has stopped meanwhile. */
+  /** Counts the ends of runs: a start that is under way finds out by it that it was stopped meanwhile. */
   #orders = 0;
   #jumps = 0;
   #tempo = 120;
   #loop: PlayerLoop = { startBeats: 0, endBeats: 16, isEnabled: false };
   /** The engine has taken the start, and hasn't said yet that it plays. */
   #awaitsHost = false;
-  /** How many starts the engine had given up by then. */
+  /** The engine's count of dropped starts when this run began: once it rises, the start was given up. */
   #droppedStarts = 0;
 
   constructor(player: MultiTrackPlayer) {
@@ -79,7 +79,7 @@ export class PlayerTransport {
     return this.#loop;
   }
 
-  /** Rises whenever the song that plays is set elsewhere. What the loop does by itself doesn't count. */
+  /** Counts the seeks while the song plays. A loop that begins again doesn't count. */
   get jumps(): number {
     return this.#jumps;
   }
@@ -122,7 +122,8 @@ export class PlayerTransport {
       this.#end();
       throw new Error("Native audio transport failed to start.");
     }
-    // The engine starts when it has the order, which is some time after now; what is played to it would come late.
+    // The engine has started only now, some time after the order: a playhead that ran since then would be ahead of the
+    // sound.
     if (!isTimed) this.#playhead.runFrom(startBeats, audioClockNow());
     this.#timer = setInterval(() => this.#tick(), TICK_MS);
   }
@@ -177,7 +178,7 @@ export class PlayerTransport {
     this.#sendLoop();
   }
 
-  /** What plays has other notes now. */
+  /** Lets the run go on with other notes. */
   async updateNotes({
     currentBeatsOverride = 0,
     ...options
@@ -192,7 +193,10 @@ export class PlayerTransport {
     await this.#chooseInstruments(notesByTrack);
   }
 
-  /** What isn't named stays. The engine jumps back only where it meets the loop's end, so it must not be past it. */
+  /**
+   * Changes the members that are given. The engine jumps back only where it meets the loop's end, so the playhead must
+   * not be past it.
+   */
   setLoop({ startBeats = this.#loop.startBeats, endBeats = this.#loop.endBeats, ...loop }: Partial<PlayerLoop>): void {
     const beats = this.getCurrentTimeBeats();
     const { isEnabled = this.#loop.isEnabled } = loop;
@@ -210,14 +214,14 @@ export class PlayerTransport {
     return startBeats + ((beats - startBeats) % (endBeats - startBeats));
   }
 
-  /** It runs on past a loop's end, and also while the engine is awaited. */
+  /** The playhead for scheduling: it runs on past a loop's end, and also while the engine is awaited. */
   getSchedulingTimeBeats(): number {
     return this.#run
       ? this.#playhead.beatsAt(audioClockNow(), this.#tempo, this.#diagnostics())
       : this.#playhead.startBeats;
   }
 
-  /** Clicks are aligned to it. Null while nothing plays. */
+  /** When the run began and where, to align clicks to it. Null while nothing plays. */
   getPlaybackAudioAnchor(): { readonly audioTimeSeconds: number; readonly positionBeats: number } | null {
     const { startSeconds, startBeats } = this.#playhead;
     return startSeconds === null ? null : { audioTimeSeconds: startSeconds, positionBeats: startBeats };
@@ -273,7 +277,7 @@ export class PlayerTransport {
     return Math.max(length, loopEnd - loopStart, startBeats, SHORTEST_OPEN_RUN_BEATS);
   }
 
-  /** They may still be loading when the song starts. */
+  /** Gives tracks with notes their instruments, which may still be loading when the song starts. */
   async #chooseInstruments(notesByTrack: NotesByTrack): Promise<void> {
     const trackIds = Object.keys(notesByTrack).filter((trackId) => notesByTrack[trackId]!.length > 0);
     await Promise.all(

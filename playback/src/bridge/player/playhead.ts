@@ -11,17 +11,19 @@ type HostTransport = Pick<
 interface HostSample {
   readonly processCount: number;
   readonly beats: number;
-  /** When the engine was there. */
+  /** When the engine's transport was at these beats. */
   readonly atSeconds: number;
 }
 
 const SAME_BEATS = 1e-6;
-/** At a start, the page's clock is ahead of the engine's by what the sound still has to go through. */
+/**
+ * After a start, the page's playhead is ahead of the engine's by the latency. Within these bounds, the page's counts.
+ */
 const LEAST_LEAD_BEATS = 0.02;
 const MOST_LEAD_BEATS = 1;
-/** By then, the engine has told of itself twice. */
+/** So long after a start or a seek, the engine's diagnostics may be older than it: two records come in that time. */
 const START_SETTLES_SECONDS = 0.15;
-/** A quarter of a second: enough to tell a late record by, and soon over when the engine itself was held up. */
+/** A quarter of a second's records: enough to tell a late one by, and soon over when the engine itself was held up. */
 const CLOCK_READINGS = 4;
 
 /**
@@ -30,12 +32,12 @@ const CLOCK_READINGS = 4;
  */
 export class Playhead {
   #beats = 0;
-  /** When the song is at these beats; null while it doesn't run. */
+  /** When the song is at `#beats`; null while it doesn't run. */
   #atSeconds: number | null = null;
   #sample: HostSample | null = null;
   readonly #hostClock = new HostClock(CLOCK_READINGS);
 
-  /** Whence the song runs, or where it stands. */
+  /** Where the song began to run, or where it stands. */
   get startBeats(): number {
     return this.#beats;
   }
@@ -56,17 +58,17 @@ export class Playhead {
     this.#sample = null;
   }
 
-  /** The engine begins anew to tell. */
+  /** Forgets the engine's last position, which may be from before the start. */
   forgetHost(): void {
     this.#sample = null;
   }
 
-  /** It runs on past a loop's end. */
+  /** Where the song is now. Past a loop's end, it runs on. */
   beatsAt(now: number, tempoBpm: number, host: HostTransport | null): number {
     if (this.#atSeconds === null) return this.#beats;
     const beatsPerSecond = tempoBpm / 60;
     const local = Math.max(0, this.#beats + Math.max(0, now - this.#atSeconds) * beatsPerSecond);
-    // Until then, the engine may still tell of where it was before.
+    // Before that, the engine's position may be from before the start.
     const hostCounts = host?.playing && now >= this.#atSeconds + START_SETTLES_SECONDS;
     const reported = hostCounts ? hostBeats(host, beatsPerSecond) : null;
     if (!host || reported === null) {

@@ -24,7 +24,7 @@ export class ScheduleAnchors {
     return { productPlaybackAudioStartTime: this.#pageStart, sidecarPlaybackScheduleStartTime: this.#hostStart };
   }
 
-  /** For a run or a jump that is ordered now. */
+  /** Anchors a start or a seek that is ordered now. */
   update(audioStartTime: number, now: number): void {
     const ahead = audioStartTime - now;
     const lead = ahead > 0 ? Math.max(ahead, SCHEDULE_LEAD_SECONDS) : 0;
@@ -33,14 +33,17 @@ export class ScheduleAnchors {
     this.capture();
   }
 
-  /** The order has taken effect with this time. */
+  /** Anchors the run that is being started, unless it is anchored at this time already. */
   confirm(audioStartTime: number): void {
     const isKnown = this.#pageStart !== null && Math.abs(this.#pageStart - audioStartTime) <= SAME_TIME_SECONDS;
     this.#pageStart = audioStartTime;
     if (!isKnown || this.#hostStart === null) this.capture();
   }
 
-  /** From what is known of the host's clock by now. Clicks go by the same clock, and so they meet the song. */
+  /**
+   * Maps the run's start to the host's clock as it is known by now. Clicks go by the same clock, and so they meet the
+   * song.
+   */
   capture(): void {
     if (this.#pageStart === null) return;
     const now = audioClockNow();

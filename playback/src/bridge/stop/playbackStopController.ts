@@ -17,12 +17,12 @@ const DIAGNOSTICS_TIMEOUT_MS = 80;
  */
 export class PlaybackStopController {
   static readonly STOP_FADE_MS = 80;
-  /** By then the fade has been heard, too. */
+  /** After this time, the fade has also got through the output's buffers. */
   static readonly STOP_FLUSH_DELAY_MS = 96;
 
   readonly #parts: Parts;
   #sequence = 0;
-  /** The number after the last start that has cancelled a stop. */
+  /** The number after the last start. By it, whoever waits for a stop can tell a start from another stop. */
   #startedAtSequence = -1;
   #pendingCommand: Promise<boolean> | null = null;
   #pendingTimer: ReturnType<typeof setTimeout> | null = null;
@@ -45,7 +45,7 @@ export class PlaybackStopController {
     await this.#pendingCommand;
   }
 
-  /** Whatever the host still answers counts for nothing. */
+  /** Cancels the stop that is under way: whatever the host still answers to it counts for nothing. */
   clearPendingStop(): void {
     this.#sequence += 1;
     if (this.#pendingTimer !== null) clearTimeout(this.#pendingTimer);
@@ -170,7 +170,7 @@ export class PlaybackStopController {
     return fresh?.ok ? fresh.payload : client.getLatestDiagnostics();
   }
 
-  /** For whoever wants to make sound beside the song: until no stop is under way, or a start has cancelled it. */
+  /** Waits until no stop is under way, or a start has cancelled it: a stop would silence what hands play. */
   async awaitPlaybackStopCleanupForMonitor(): Promise<boolean> {
     for (;;) {
       const sequence = this.#sequence;

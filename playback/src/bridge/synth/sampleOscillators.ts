@@ -3,7 +3,7 @@ import type { OscillatorBufferIds } from "../../plans/index.ts";
 
 export type GetBufferId = (reference: SynthSampleReference) => number | undefined;
 
-/** Of the samples that sounding oscillators play, as far as the host holds them. */
+/** The buffers of the samples that sounding oscillators play, as far as the host holds them. */
 export function oscillatorBufferIds(patch: SynthPatch, getBufferId: GetBufferId): OscillatorBufferIds {
   const bufferIdOf = ({ enabled, source }: SynthPatch["oscA"]) =>
     enabled && source.mode === "sample" ? getBufferId(source.sampleRef) : undefined;

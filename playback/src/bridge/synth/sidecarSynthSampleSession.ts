@@ -46,7 +46,7 @@ export class SidecarSynthSampleSession {
   readonly synthSampleBuffers = new SynthSampleBufferRegistry();
   readonly #parts: Parts;
   #generation = 0;
-  /** By their assets' ids. */
+  /** The ids of the assets that the host holds for the bridge. */
   readonly #registered = new Set<string>();
   /** Those that the current session has asked the host for, whatever it has answered so far. */
   #requested = new Set<string>();
@@ -79,7 +79,7 @@ export class SidecarSynthSampleSession {
 
   // Registrations.
 
-  /** For this session, and the project that is open now. */
+  /** Answers a function that registers samples for this session, and for the project that is open now. */
   createRegisterSampleAssetHandler(): RegisterSampleAsset {
     const generation = this.#generation;
     const projectId = sessionStore.getState().projectId ?? "";
@@ -140,7 +140,7 @@ export class SidecarSynthSampleSession {
 
   // What synthesizers play.
 
-  /** Ends with the keys of those that the host can't get. */
+  /** Lets the host load the patch's samples. Ends with the keys of those that it can't get. */
   ensureBuffersForPatch(patch: SynthPatch): Promise<readonly string[]> {
     return this.synthSampleBuffers.preloadPatchSamples(patch, this.getRegistrationContext());
   }
@@ -173,7 +173,7 @@ export class SidecarSynthSampleSession {
     const projectId = sessionStore.getState().projectId;
     const store = getLocalProjectBridge();
     if (!projectId || !store) return false;
-    // A store that doesn't answer says nothing against a sample.
+    // When the store doesn't answer, the sample isn't taken for lost.
     const read = store.getProjectAsset(projectId, reference.asset.assetId);
     return read.then((asset) => assetPlayability(asset) === "unavailable").catch(() => false);
   }

@@ -23,7 +23,7 @@ interface PendingPatch {
 
 /** Lets the engine have the synthesizers' patches: of each track the newest, after the samples that it plays. */
 export class SynthPatchSidecarSync {
-  /** A knob that is turned while the song plays would otherwise send far more than is heard. */
+  /** Throttles a knob that is turned while the song plays: it would send far more than is heard. */
   static readonly COALESCE_MS = 16;
   static readonly LIVE_RAMP_MS = 10;
 
@@ -51,7 +51,7 @@ export class SynthPatchSidecarSync {
     this.#loads.set(trackId, load);
   }
 
-  /** Also when another change comes meanwhile. Never fails. */
+  /** Waits for the samples of the track's patch, also when the patch changes meanwhile. Never fails. */
   async awaitTrackPatchReady(trackId: string): Promise<void> {
     for (let load = this.#loads.get(trackId); load; load = this.#loads.get(trackId)) await load;
   }
@@ -64,21 +64,21 @@ export class SynthPatchSidecarSync {
     this.#send(trackIds);
   }
 
-  /** For a track that is no synthesizer any more. */
+  /** Drops what waits to be sent, for a track that is no synthesizer any more. */
   cancelTrack(trackId: string): void {
     this.#newest.delete(trackId);
     this.#loads.delete(trackId);
     this.#pending.delete(trackId);
   }
 
-  /** For the end: what still loads is given up. */
+  /** Sends what waits and gives up what still loads, before the bridge is disposed of. */
   clearAndFlush(): void {
     this.#newest.clear();
     this.#loads.clear();
     this.#flush();
   }
 
-  /** As the engine takes it, with the samples that the host holds by now. */
+  /** The patch as the engine takes it, with the samples that the host holds by now. */
   buildPatchWire(patch: SynthPatch, tempoBpm: number, levelDb: number): SynthPatchWire {
     const { synthSampleBuffers } = this.#parts.sampleSession;
     return withOscillatorBufferIds(

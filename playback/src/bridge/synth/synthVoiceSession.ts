@@ -98,7 +98,7 @@ export class SynthVoiceSession {
     if (commands.length > 0) this.#parts.commandBatch.send(commands);
   }
 
-  /** For voices that the engine ends by itself. */
+  /** Forgets the song's voices, which the engine ends by itself. */
   clearPlaybackScope(): void {
     for (const [key, { voiceScope }] of this.#voices) if (voiceScope === "playback") this.#voices.delete(key);
   }

@@ -73,7 +73,7 @@ export class GraphQuiet {
     ];
   }
 
-  /** Unless they belong to a newer wiring by now. */
+  /** Forgets the live voices, unless they belong to a newer wiring by now. */
   #forgetVoices({ generation, allowDisposed }: QuietOptions): void {
     const { monitorInput, sampleSession } = this.#parts;
     if (allowDisposed || sampleSession.isSessionCurrent(generation)) monitorInput.clearVoiceTracking();

@@ -3,7 +3,7 @@ import type { DeepReadonly } from "@corvane/project-ops";
 import type { TrackEffects } from "@corvane/sound-catalog";
 import { buildTrackEffectDescriptors } from "../../host/index.ts";
 
-/** Of each track, whether or not they hold an effect. */
+/** Each of the engine's tracks has so many slots, whether or not they hold an effect. */
 export const ENGINE_EFFECT_SLOTS = 8;
 
 /** Which of the tracks' effects the engine runs. */
@@ -27,7 +27,10 @@ export function engineEffectDescriptors(
 
 type Slot = EffectDescriptor | null | undefined;
 
-/** The engine takes over all else within an effect that plays. Null for an empty slot. */
+/**
+ * Tells whether a slot holds the same effect: all else about it, the engine changes while it plays. Null for an empty
+ * slot.
+ */
 export const effectIdentity = (effect: Slot): string | null =>
   effect ? `${effect.kind}:${"route" in effect && effect.route === "send" ? "send" : "insert"}` : null;
 

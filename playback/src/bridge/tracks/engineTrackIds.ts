@@ -27,7 +27,7 @@ export class EngineTrackIds {
     const known = this.#idByTrack.get(trackId);
     if (known !== undefined) return known;
     const isNeeded = (each: string) => each === AUDITION_TRACK_ID || wiredWith.has(each) || this.isProjectTrack(each);
-    // The engine has been told of it, and not yet to forget it.
+    // The engine has been told of the track, and not yet to forget it.
     const isWired = (each: string) => this.#parts.state.wiredTracks.routingOf(each) !== undefined;
     // What is left of a deleted track may still sound, so its number is the last to be taken.
     const id = this.#lowestFree((each) => isNeeded(each) || isWired(each)) ?? this.#lowestFree(isNeeded);
@@ -37,13 +37,13 @@ export class EngineTrackIds {
     return id;
   }
 
-  /** Also of one that is only proposed so far. */
+  /** True also for a track that is only proposed so far. */
   isProjectTrack(trackId: string): boolean {
     const { readProjectState = getWorkingAppView } = this.#parts.options;
     return readProjectState().entities.tracks.has(trackId);
   }
 
-  /** For another project. */
+  /** Frees all numbers, for another project. */
   clear(): void {
     this.#idByTrack.clear();
   }

@@ -4,7 +4,7 @@ import type { TrackSyncRequest } from "../playbackBridge.ts";
 
 type LiveParameters = Pick<DesiredPlaybackRuntime, "projectId" | "trackParams" | "masterVolumeDb">;
 
-/** A preparation takes time, and controls are turned meanwhile. */
+/** The request with the controls as they are by now: a preparation takes time, and they are turned meanwhile. */
 export function withLiveParameters(request: TrackSyncRequest, desired: LiveParameters | null): TrackSyncRequest {
   if (!desired?.projectId) return request;
   return {

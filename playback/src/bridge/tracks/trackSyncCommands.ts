@@ -8,7 +8,7 @@ import { AUDITION_TRACK_ID } from "./engineTrackIds.ts";
 
 interface TrackSync {
   readonly routings: readonly EngineTrackRouting[];
-  /** By track id. */
+  /** By track id, what is in each of its slots. */
   readonly effectDescriptors: ReadonlyMap<string, readonly EffectDescriptor[]>;
   readonly masterGain: number;
   /** Unless it is false, the engine forgets everything first. */
@@ -47,7 +47,7 @@ function trackCommands(
   const track = { id: trackId, gain: volumeFaderToEngineGain(gain), pan, mute, solo };
   const tone = isSynthetic ? { gain: FALLBACK_GAIN, waveform: syntheticWaveformForPreset(presetId) } : {};
   return [
-    // What has a mixer is silent while another track has the solo. An audition is to be heard all the same.
+    // An audition gets no mixer settings: with them, the solo of another track would silence it.
     ...(projectTrackId === AUDITION_TRACK_ID ? [] : [{ type: "upsert_track" as const, track }]),
     { type: "set_synthetic_source", trackId, enabled: false, ...tone },
     ...Array.from({ length: ENGINE_EFFECT_SLOTS }, (_, slot) => ({

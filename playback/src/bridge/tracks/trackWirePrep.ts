@@ -45,7 +45,7 @@ export class TrackWirePrep {
 
   // The whole project.
 
-  /** Everything anew. It stops whatever plays, so it isn't for a song that runs. */
+  /** Wires all tracks anew. That stops whatever plays, so it isn't for a song that runs. */
   async wireTracksForPlayback({
     player,
     routings,
@@ -78,7 +78,7 @@ export class TrackWirePrep {
     return this.#loadNoteBuffers(player, notesByTrack, fullPreloadTrackIds, generation);
   }
 
-  /** Only these, within the sample session: the others play on. */
+  /** Wires only the named tracks, within the current sample session: the others play on. */
   async wireChangedTracksForPlayback({
     player,
     routings,
@@ -117,7 +117,7 @@ export class TrackWirePrep {
     return sampleSession.waitForSampleBuffers(expected);
   }
 
-  /** Those of samplers that have come since the tracks were wired. For every plan, before it is built. */
+  /** Routes the samplers that have come since the tracks were wired. Called before each plan is built. */
   routeUnroutedSamplerTracks(player: MultiTrackPlayer): void {
     for (const routing of this.#parts.state.wiredTracks.routings) {
       const hasSampler = !routing.isAudioTrack && player.getTrackState(routing.trackId)?.node;
@@ -205,7 +205,7 @@ export class TrackWirePrep {
     return DONE;
   }
 
-  /** As the track plays now. Nothing when the engine has no number left for it. */
+  /** The track's routing, as it plays now. Nothing when the engine has no number left for it. */
   routingFromPlayerState(
     player: MultiTrackPlayer,
     trackId: string,

@@ -4,14 +4,14 @@ import type { EngineTrackRouting } from "../../plans/index.ts";
 /** What the engine has been told of its tracks. */
 export class WiredTracks {
   routings: readonly EngineTrackRouting[] = [];
-  /** As they were sent last, by their slots. */
+  /** By track, the effects that were sent last, in the order of their slots. */
   readonly effectDescriptors = new Map<string, readonly EffectDescriptor[]>();
 
   routingOf(trackId: string): EngineTrackRouting | undefined {
     return this.routings.find((routing) => routing.trackId === trackId);
   }
 
-  /** In its place; nothing when it isn't wired. */
+  /** Replaces the track's routing. Does nothing when the track isn't wired. */
   update(routing: EngineTrackRouting): void {
     this.routings = this.routings.map((each) => (each.trackId === routing.trackId ? routing : each));
   }
@@ -20,7 +20,7 @@ export class WiredTracks {
     this.routings = [...this.routings.filter(({ trackId }) => trackId !== routing.trackId), routing];
   }
 
-  /** With those that are wired already, as far as they are to stay. */
+  /** The given routings, and those of other wired tracks that are to stay. */
   withKept(
     routings: readonly EngineTrackRouting[],
     isKept: (trackId: string) => boolean,

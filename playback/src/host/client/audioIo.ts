@@ -20,7 +20,7 @@ export async function loadAudioIoPreferences(): Promise<AudioIoPreferences | nul
   return dataOf(await audioHostBridge()?.getAudioIoPreferences());
 }
 
-/** The whole record as it is then. */
+/** Answers all preferences, as they are after the change. */
 export async function saveAudioIoPreferences(patch: Partial<AudioIoPreferences>): Promise<AudioIoPreferences | null> {
   return dataOf(await audioHostBridge()?.setAudioIoPreferences(patch));
 }

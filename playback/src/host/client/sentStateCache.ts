@@ -17,7 +17,7 @@ interface SentEffect {
 
 interface SentTrack {
   mixer?: TrackMixParams;
-  /** By slot. */
+  /** By slot, what it holds. */
   effects: Map<number, SentEffect>;
   source?: string;
 }
@@ -35,7 +35,7 @@ export class SentStateCache {
 
   #automatedMaster = false;
   readonly #automatedTracks = new Set<number>();
-  /** Those that a plan has had since the engine was configured. */
+  /** The engine's tracks that any plan has had since the engine was configured. */
   readonly #planTracks = new Set<number>();
 
   /** Remembers all of the commands, and answers those that have to be sent. */
@@ -55,14 +55,14 @@ export class SentStateCache {
     this.#automatedTracks.clear();
   }
 
-  /** For when it isn't known what of the last commands has arrived. */
+  /** Forgets what was sent, when it isn't known what of it has arrived. */
   forgetSent(): void {
     this.#tracks.clear();
     this.#outputEffects.clear();
     this.#master = undefined;
   }
 
-  /** For an engine that begins anew. */
+  /** Forgets everything, for an engine that begins anew. */
   clear(): void {
     this.forgetSent();
     this.clearPlaybackPlan();

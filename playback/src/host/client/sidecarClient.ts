@@ -261,7 +261,7 @@ export class SidecarClient {
     );
   }
 
-  /** For good: the transport is closed, too. */
+  /** Ends the line for good: the transport is closed, too. */
   async shutdown(): Promise<void> {
     if (this.#isStarted) await this.#ask("shutdown", {});
     this.#transport.off("message", this.#hear);

@@ -22,7 +22,7 @@ interface CommandBatchQueueOptions {
 export interface SendOptions {
   /** The sample session that the commands belong to; they are refused once it is over. */
   generation?: number;
-  /** For the last commands of all. */
+  /** Sends the commands also after the bridge was disposed of: the last ones silence the engine. */
   allowDisposed?: boolean;
   skipUnchangedState?: boolean;
   /** Commands that the host can't act on are expected, and not reported as a failure. */
@@ -52,7 +52,7 @@ export class CommandBatchQueue {
     this.#options = options;
   }
 
-  /** For gestures, which never wait. */
+  /** Sends without an answer, for gestures: they never wait. */
   send(commands: readonly AudioEngineCommand[]): void {
     if (this.#together) this.#together.push(...commands);
     else void this.sendBatch(commands, "sendCommands");
@@ -102,7 +102,10 @@ export class CommandBatchQueue {
     return dispatch;
   }
 
-  /** For an instrument of that session: that the session is over is no failure to it. */
+  /**
+   * The way for an instrument of that session to send. When the session is over, nothing is sent, which is no failure
+   * to it.
+   */
   wrapInstrumentBatch(
     label: string,
     generation: number,

@@ -1,7 +1,7 @@
 import type { AudioEngineCommand, InstrumentParamTarget } from "@corvane/agent";
 import { DEFAULT_TRACK_INSTRUMENT_SOURCE, type TrackInstrumentSource } from "@corvane/sound-catalog";
 
-/** While the transport plays; a stopped one changes at once. */
+/** How long a knob's change takes while the transport plays. While it stands, changes come at once. */
 export const SAMPLER_PARAM_RAMP_MS = 10;
 
 export type SamplerParam = InstrumentParamTarget["param"];

@@ -18,7 +18,7 @@ interface PlayOptions {
   readonly stopAtEnd?: boolean;
   readonly runCountIn?: boolean;
   readonly playbackPlanNotesMode?: PlaybackPlanNotesMode;
-  /** For when the end has been reached, and not for a stop. */
+  /** Called when the end is reached, and not on a stop. */
   readonly onComplete?: () => void;
 }
 
@@ -26,7 +26,7 @@ export interface PresetAuditionOptions {
   readonly pitch?: number;
   readonly velocity?: number;
   readonly durationMs?: number;
-  /** Of a preset that the user has made. */
+  /** The patch of a preset that the user has made. */
   readonly synthPatch?: SynthPatch;
 }
 

@@ -3,7 +3,7 @@ import { type LoopRange, loopRangeUpdate } from "@corvane/project-ops";
 import type { EngineHealth } from "../health/engineHealth.ts";
 import { type PlayheadPlace, resolveStopPlayheadPosition } from "./playheadRules.ts";
 
-/** Of the engine, for the open project. */
+/** How far the engine is with preparing the open project. */
 export type PlaybackReadiness = "idle" | "warming" | "ready" | "error";
 
 /** What a play that has been asked for still waits for. */
@@ -58,7 +58,7 @@ export interface TransportState extends TransportFields {
   toggleCountInEnabled(): void;
   toggleMonitor(): void;
   getCurrentPosition(): number;
-  /** Both ends count. */
+  /** Whether the playhead is in the loop. Both of its ends count. */
   isInLoop(): boolean;
   setTransportState(publication: TransportPublication): void;
   setPlaybackStartPosition(beats: number | null): void;

@@ -22,13 +22,13 @@ interface CatalogFacts {
   readonly description?: string;
 }
 
-/** Of the last time that anybody asked for a fresh one. */
+/** The list as it was when somebody last asked for a fresh one. */
 export async function getCatalogSnapshot(): Promise<InstrumentCatalogSnapshot | undefined> {
   await hydrate();
   return (await installStore.getManifestSnapshot()) ?? refreshCatalogSnapshot();
 }
 
-/** Without a library to ask, it stays as it was. */
+/** Reads the library's list again. When the library can't be reached, the old one stays. */
 export async function refreshCatalogSnapshot(): Promise<InstrumentCatalogSnapshot | undefined> {
   await cacheManifestSnapshot();
   return installStore.getManifestSnapshot();

@@ -11,7 +11,7 @@ import { forgetInstall, getInstallRecord, hydrate, setInstall, writeBehind } fro
 
 export interface InstallProgress {
   readonly instrumentId: string;
-  /** Files. */
+  /** How many files have arrived. */
   readonly completed: number;
   readonly total: number;
   readonly percent: number;
@@ -123,7 +123,7 @@ function startDownload(facts: InstrumentFacts, samplePaths: readonly string[]): 
   return download;
 }
 
-/** Nothing is left of it but the files that had arrived. */
+/** Ends the download. The files that have arrived stay for the next one. */
 export function cancelInstall(instrumentId: string): void {
   const download = downloads.get(instrumentId);
   downloads.delete(instrumentId);

@@ -23,7 +23,7 @@ export async function getInstrumentSampleEntries(instrumentId: string): Promise<
 const samplesByPreset = new WeakMap<InstrumentManifest, ReadonlyMap<string, readonly ManifestSample[]>>();
 const entriesByPreset = new WeakMap<InstrumentManifest, Map<string, readonly InstrumentSampleEntry[]>>();
 
-/** Of this preset; with an instrument's id, of all its presets. */
+/** The samples of this preset; with an instrument's id, those of all its presets. */
 export async function getPresetSampleEntries(presetId: string): Promise<readonly InstrumentSampleEntry[]> {
   const manifest = await getInstrumentManifest();
   if (!manifest) return [];

@@ -38,7 +38,7 @@ export interface PreviewSample {
   readonly instrumentId: string;
   readonly sample: InstrumentSampleEntry;
   readonly samplePath?: string;
-  /** Of what is drawn from it. */
+  /** The key under which its drawn waveform is kept. */
   readonly cacheKey: string;
 }
 

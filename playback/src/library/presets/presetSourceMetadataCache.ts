@@ -16,7 +16,7 @@ export function setCachedPresetSourceMetadata(presetId: string, resolved: Resolv
   presetSourceMetadataCache.set(presetId, resolved);
 }
 
-/** After an install, which may have changed every one of them. */
+/** Forgets the instrument's presets after an install, which may have changed every one of them. */
 export function dropCachedPresetSourceMetadata(instrumentId: string): void {
   for (const presetId of presetSourceMetadataCache.keys()) {
     if (instrumentBaseId(presetId) === instrumentId) presetSourceMetadataCache.delete(presetId);

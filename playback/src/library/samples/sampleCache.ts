@@ -11,7 +11,7 @@ export async function cachedSampleResponse(path: string): Promise<Response | und
   return (await openInstrumentSampleCache()).match(sampleFileAddress(remoteSampleUrl(path)));
 }
 
-/** Of the given files, or else of all that the library lists for the instrument. */
+/** The addresses of the given files, or else of all that the library lists for the instrument. */
 export async function instrumentSampleUrls(
   instrumentId: string,
   paths?: readonly string[],

@@ -1,6 +1,6 @@
 const MAX_ENTRIES = 24;
 
-/** The latest measurements. What was asked for longest ago goes first. */
+/** The latest measurements, as an LRU cache: what was asked for longest ago goes first. */
 export class AudioAnalysisSessionCache<Key extends object = object, Value = unknown> {
   readonly #entries = new Map<string, Value>();
   readonly #maxEntries: number;

@@ -62,7 +62,7 @@ export interface PlaybackPlanBuildInput<Player extends InstrumentPlayer = Instru
   readonly tempoBpmOverride?: number;
   readonly sampleRate?: number;
   readonly loopReplaceMute?: LoopReplaceMute | null;
-  /** Of recordings that can't be played: their clips are left out. */
+  /** The recordings that can't be played: their clips are left out. */
   readonly omittedAssetIds?: readonly string[];
   readonly synthSampleBufferIdsByTrack?: ReadonlyMap<string, OscillatorBufferIds>;
   /** In place of what the live engine holds. */
@@ -76,13 +76,13 @@ export interface PlaybackPlanBuildInput<Player extends InstrumentPlayer = Instru
 export interface PlaybackPlanBuildResult {
   readonly plan: PlaybackPlan;
   readonly unreadySamplerTrackIds: readonly string[];
-  /** Of the user's own samples. */
+  /** The user's own samples that couldn't be played. */
   readonly unavailableUserSampleAssetIds: readonly string[];
   readonly unavailableUserSampleTrackIds: ReadonlyMap<string, readonly string[]>;
 }
 
 const DEFAULT_SAMPLE_RATE = 48_000;
-/** Of each track, whether or not they hold an effect. */
+/** Each of the engine's tracks has so many slots, whether or not they hold an effect. */
 const EFFECT_SLOTS = 8;
 
 /** What the engine plays for the project. Only this writes plans: for playing, for exports and for measurements. */

@@ -3,7 +3,7 @@ import type { SamplerOneShot } from "../../sampler/instrument/multisampledInstru
 import type { SamplerPlanLayer } from "../../sampler/instrument/noteLayers.ts";
 import type { OscillatorBufferIds } from "../synth/engineSynthPatch.ts";
 
-/** The samples of a render that doesn't share those of the live engine. */
+/** The samples of an offline render, which doesn't share those of the live engine. */
 export interface CapturedResources {
   /** By `projectAudioKey`. */
   readonly projectAudioBufferIds: ReadonlyMap<string, number>;

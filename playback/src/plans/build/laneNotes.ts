@@ -15,7 +15,9 @@ export interface LaneNotes extends Omit<PlaybackEventLane, "events"> {
   readonly notes: readonly PlanNote[];
 }
 
-/** Of all clips of a track at once, for two of them may play the same note. Clips without notes have no lane. */
+/**
+ * The notes of all clips of a track, together since two clips may play the same note. Clips without notes have no lane.
+ */
 export const clipLaneNotes = rememberPerOwner(
   (clips: readonly PlaybackClipRecord[], timeSignature: string): readonly LaneNotes[] => {
     const sources = clips.map((clip) => ({

@@ -16,7 +16,7 @@ type Layers = readonly SamplerPlanLayer[];
 /** What a sampler plays for a note. */
 export interface NoteSound {
   readonly attack: Layers;
-  /** As the key goes up. */
+  /** What sounds as the key goes up. */
   readonly release: Layers;
   /** For a note that sounds to its end, however short it is written. */
   readonly oneShot?: SamplerOneShot;
@@ -101,7 +101,7 @@ async function releaseLayers(
   }
 }
 
-/** For a render of its own, which asked the instrument before. */
+/** The sounds of an offline render, for which the instruments were asked before. */
 export const capturedSounds =
   (trackId: string, { layersByNoteKey, oneShotsByNoteKey }: CapturedSampler): SoundOfNote =>
   (note) => {

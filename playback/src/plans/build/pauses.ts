@@ -1,4 +1,4 @@
-/** So that the page can draw a frame and take an input in between. */
+/** How long work may hold the page's thread until the page can draw a frame and take an input. */
 const LONGEST_MS = 8;
 
 /** For long work on the page's thread: awaited between its steps, it lets the page have its turn from time to time. */

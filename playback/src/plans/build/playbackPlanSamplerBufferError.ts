@@ -15,7 +15,7 @@ export class PlaybackPlanSamplerBufferError extends Error {
   readonly note: { readonly pitch: number };
   readonly reason: SamplerBufferFailure;
   readonly instrumentId?: string;
-  /** Of the user's own sample that is missing. */
+  /** The user's own sample, when that is what is missing. */
   readonly assetId?: string;
 
   constructor(

@@ -55,7 +55,7 @@ export async function samplerLanes(
   if (known && sounds.entries().every(([key, sound]) => isSameSound(sound, known.sounds.get(key)!))) return known.lanes;
   const built = buildLanes(lanes, track, sounds);
   const isComplete = sounds.values().every((sound) => sound.isComplete);
-  // A render of its own never has complete sounds, and must not push out what the song plays.
+  // An offline render never has complete sounds, and must not push out what the song plays.
   if (isComplete || !last?.isComplete) builtLanes.set(lanes, { ...track, lanes: built, sounds, isComplete });
   return built;
 }

@@ -46,7 +46,7 @@ const notesOfClip = rememberPerOwner(
     toTimelineNotes(performedClipNotes(midiClipWindow(clip), writtenNotesOfClip(clip, timeSignature))),
 );
 
-/** All of them, also those that the clip hides. */
+/** All notes of the clip, also those that it hides. */
 export const writtenNotesOfClip = rememberPerOwner(
   (clip: PlaybackClipRecord, timeSignature: string): Notes =>
     getClipProjectedNotes(clip.clipId, clip.ravoscript, timeSignature),

@@ -62,7 +62,7 @@ export interface ExportRenderRequest {
   readonly playbackPlan: PlaybackPlan;
   readonly setupBatch: AudioEngineCommandBatch;
   readonly sampleRegistrations: SampleRegistration[];
-  /** Without the tail. */
+  /** The song's length. The tail, in which effects and releases ring out, comes on top. */
   readonly durationSeconds: number;
   readonly tailPolicy: SidecarOfflineTailPolicy;
   readonly diagnostics: ExportRenderDiagnostics;
@@ -155,11 +155,11 @@ function unreadyTrackError({ tracksById }: PlaybackProjectSnapshot, cause: Playb
   return new Error(`“${name}” can't be exported: ${reason}`, { cause });
 }
 
-/** Of the open project. A snapshot holds no notes besides its clips. */
+/** The notes of the open project, also of tracks without clips. A snapshot holds only those of its clips. */
 const writtenNotes = (input: PlaybackProjectState | PlaybackProjectSnapshot): NotesByTrack | undefined =>
   isPlaybackProjectSnapshot(input) || !("audioGeneration" in input) ? undefined : selectNotesByTrack(input);
 
-/** One after the other. An instrument that nobody hears doesn't hold the export up. */
+/** Loads the samplers one after the other. An instrument that nobody hears doesn't hold the export up. */
 async function prepareExportSamplerTracks(
   project: PlaybackProjectSnapshot,
   routings: readonly EngineTrackRouting[],

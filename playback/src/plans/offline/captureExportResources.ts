@@ -77,7 +77,9 @@ async function captureSamplers({ project, notesByTrack, routings, player, space 
   return samplers;
 }
 
-/** For the one who exports: the song plays without the track, but its file must not. */
+/**
+ * Why a song can't be exported whose track lacks its instrument: it plays on without the track, but its file must not.
+ */
 export async function instrumentMissingError(
   { tracksById }: Pick<PlaybackProjectSnapshot, "tracksById">,
   { trackId, presetId }: Pick<EngineTrackRouting, "trackId" | "presetId">,

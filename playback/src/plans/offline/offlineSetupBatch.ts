@@ -6,7 +6,7 @@ import { masterOutputLimiterDescriptor } from "../../host/effects/effectDescript
 
 interface OfflineSetup {
   readonly masterVolumeDb?: number | null;
-  /** A stem goes without: its level is that of its track in the mix. */
+  /** False for a stem: its level is that of its track in the mix. */
   readonly masterOutputLimiter: boolean;
   readonly playbackPlan: PlaybackPlan;
   readonly instrumentSourceByTrack: Readonly<Record<string, DeepReadonly<TrackInstrumentSource> | undefined>>;

@@ -26,7 +26,7 @@ interface SamplerCapture {
   noLayerError(note: { readonly pitch: number }): Error;
 }
 
-/** What a track's sampler plays in a render of its own. Notes can do without the sound of their key going up. */
+/** What a track's sampler plays in an offline render. Notes can do without the sound of their key going up. */
 export async function captureSampler(capture: SamplerCapture): Promise<CapturedSampler> {
   const { instrument, presetId, handleOf, noLayerError } = capture;
   const handles = new Map<number, PlaybackSampleHandleRef>();

@@ -30,13 +30,13 @@ export function missingInstrumentStatus(presetId: string) {
   return status === "installed" ? undefined : status;
 }
 
-/** Of the library's, whether or not anything is known of it here. */
+/** Whether the preset's instrument has yet to be installed, also when nothing is known of it here. */
 export const isInstrumentMissing = (presetId: string): boolean =>
   !isUserPresetId(presetId) &&
   !isUserSampleInstrumentId(presetId) &&
   !instrumentInstallService.isInstalled(instrumentBaseId(presetId));
 
-/** As the library calls it. */
+/** The instrument's name in the library. */
 export async function instrumentName(presetId: string): Promise<string> {
   const id = instrumentBaseId(presetId);
   const known = instrumentInstallService.getInstallRecord(id)?.displayName;

@@ -34,7 +34,7 @@ export interface SampleRouting {
 interface HostSampleRequest {
   readonly file: SampleFile;
   readonly loop: LoopFrames;
-  /** Of the sound of a key that goes up. */
+  /** Whether the sample is the sound of a key that goes up. */
   readonly isRelease: boolean;
 }
 

@@ -1,7 +1,7 @@
 export interface RegisteredSample {
   readonly bufferId: number;
   readonly assetId: string;
-  /** Of the instrument and preset that play it. */
+  /** Names the instrument and preset that play the sample. */
   readonly ownerKey: string;
   readonly isUserSample: boolean;
 }
@@ -14,12 +14,12 @@ export class SampleBufferRegistry {
   #generation = 0;
   #revision = 0;
 
-  /** Another one whenever the host has forgotten its samples. */
+  /** Changes whenever the host has forgotten its samples. */
   get generation(): number {
     return this.#generation;
   }
 
-  /** Another one whenever a sample has come or gone. */
+  /** Changes whenever a sample has come or gone. */
   get revision(): number {
     return this.#revision;
   }

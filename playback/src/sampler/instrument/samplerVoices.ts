@@ -30,14 +30,14 @@ interface Voice extends LiveNote {
   timer?: ReturnType<typeof setTimeout>;
 }
 
-/** Of notes, and of files that they play. */
+/** The instrument's polyphony: a note too many is refused, and for too many files, the oldest voices are stolen. */
 const MOST_VOICES = 384;
 const MOST_VOICES_ON_A_KEY = 10;
 export const LAYERS_PER_VOICE_GROUP = 32;
 
 const RELEASE_SAMPLE_SECONDS = 0.12;
 const CUT_SECONDS = 0.02;
-/** The host's clock isn't the page's. */
+/** Voices are counted a little longer than they sound, since the host's clock isn't the page's. */
 const MARGIN_SECONDS = 0.03;
 
 const NO_STATS = {
@@ -59,7 +59,7 @@ export class SamplerVoices {
     return this.#routing;
   }
 
-  /** Notes on another track of the host would never hear of their end. */
+  /** Ends the notes on the former track of the host: they would never hear of their end. */
   setRouting(routing: SamplerNoteRouting | null): void {
     if (routing && routing.engineTrackId !== this.#routing?.engineTrackId) this.clear();
     this.#routing = routing;
@@ -124,7 +124,7 @@ export class SamplerVoices {
     this.#send(this.#voices.flatMap((voice) => this.#end(voice)));
   }
 
-  /** Ends what has to give way to the note: others of its exclusive classes, and the oldest where there are too many. */
+  /** Voice stealing: ends the notes of the same exclusive classes, and the oldest where there are too many. */
   #makeRoomFor({ key, layers }: LiveNote): AudioEngineCommand[] {
     const { projectedOverBudgetCount, peakSelectedLayerCount } = this.#stats;
     const isOverBudget = this.#countSources() + layers.length > MOST_VOICES;
@@ -143,7 +143,7 @@ export class SamplerVoices {
     return [...commands, ...excluded.flatMap((voice) => this.#release(voice, CUT_SECONDS))];
   }
 
-  /** It is counted for as long as it may still be heard. */
+  /** Ends the voice, which is counted for as long as its release may still be heard. */
   #release(voice: Voice, seconds: number): AudioEngineCommand[] {
     if (voice.isReleased) return [];
     voice.isReleased = true;
