@@ -3,7 +3,7 @@ import { getAgentApiService } from "../../api/agentApiServiceHolder.ts";
 import { pageLogger } from "../../log/pageLogger.ts";
 import { requireAuthenticatedUserId } from "../../session/authenticatedUser.ts";
 import { postHistoryNotice } from "../core/history/historyNotice.ts";
-import { serializeSessionMutation } from "../core/mutations/sessionChain.ts";
+import { serializeSessionMutation } from "../core/mutations/submitChange.ts";
 import { sessionForProject } from "../core/projectSession.ts";
 import { getLocalProjectBridge } from "../core/store/localProjectBridge.ts";
 import { getOpQueueStore } from "../core/store/opQueueStore.ts";

@@ -18,8 +18,11 @@ import { getHistoryAvailability } from "./history/historyAvailability.ts";
 import { beginHistoryGesture } from "./history/historyGesture.ts";
 import { currentHistory } from "./history/undoHistory.ts";
 import { requireAcceptedChange } from "./mutations/mutationOutcome.ts";
-import { submitPlannedProjectMutation } from "./mutations/submitPlannedProjectMutation.ts";
-import { commitProjectMutation, submitProjectMutation } from "./mutations/submitProjectMutation.ts";
+import {
+  commitProjectMutation,
+  submitPlannedProjectMutation,
+  submitProjectMutation,
+} from "./mutations/submitProjectMutation.ts";
 import { changeProjectMeter, submitResolvedCommand } from "./mutations/submitResolvedCommand.ts";
 import { getWorkingAppView } from "./projection/workingAppView.ts";
 import {

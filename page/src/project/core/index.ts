@@ -31,10 +31,9 @@ export { beginHistoryGesture, type HistoryGesture, isNewestGesture } from "./his
 export { onHistoryNotice, postHistoryNotice } from "./history/historyNotice.ts";
 export type { HistoryOptions } from "./history/recordHistoryStep.ts";
 export { currentHistory, type HistoryLabel, type HistoryScope } from "./history/undoHistory.ts";
-export { adoptCommittedMutation, replayProjectMutation } from "./mutations/committedMutation.ts";
+export { adoptCommittedMutation, replayProjectMutation } from "./mutations/adoptAppliedMutation.ts";
 export { requireAcceptedChange } from "./mutations/mutationOutcome.ts";
-export { submitPlannedProjectMutation } from "./mutations/submitPlannedProjectMutation.ts";
-export { commitProjectMutation } from "./mutations/submitProjectMutation.ts";
+export { commitProjectMutation, submitPlannedProjectMutation } from "./mutations/submitProjectMutation.ts";
 export { changeProjectMeter } from "./mutations/submitResolvedCommand.ts";
 export { getWorkingAppView } from "./projection/workingAppView.ts";
 export {

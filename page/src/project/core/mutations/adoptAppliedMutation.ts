@@ -1,12 +1,24 @@
 import { readHistoryMeter } from "@corvane/agent";
+import { getAppView } from "../../../appState/appView.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
 import { createCurrentValue } from "../../../store/currentValue.ts";
 import { type AdoptionOutcome, adoptProjectTransition } from "../adoption/adoptTransition.ts";
 import { renderSessionIntents } from "../adoption/publishProjection.ts";
-import { type ProjectSession, retireAcceptedIntent, sessionRereadInFlight } from "../projectSession.ts";
-import { type AppliedMutation, durableReceiptOfApplied } from "../store/mutationReceipt.ts";
+import {
+  type ProjectSession,
+  projectSessionFor,
+  retireAcceptedIntent,
+  sessionRereadInFlight,
+} from "../projectSession.ts";
+import { requireLocalProjectBridge } from "../store/localProjectBridge.ts";
+import {
+  type AppliedMutation,
+  durableReceiptOfApplied,
+  durableReceiptOfReplay,
+  type ProjectMutationReceipt,
+} from "../store/mutationReceipt.ts";
 import { rememberOutboxEntry } from "../store/opQueueStore.ts";
-import { reportMutationStored } from "./mutationDiagnostics.ts";
+import { reportMutationFailed, reportMutationStored } from "./mutationDiagnostics.ts";
 import { type AcceptedMutation, historyStepBasisOf } from "./mutationOutcome.ts";
 import { rereadAfterUncertainty, scheduleReread } from "./shownIntent.ts";
 
@@ -40,4 +52,30 @@ export async function adoptAppliedMutation(
   const { clientOpId, metadata } = reply.operation;
   const isStepKept = clientOpId === requestKey && readHistoryMeter(metadata) !== undefined;
   return { status: "accepted", requestKey, receipt, step, isStepKept, adoption };
+}
+
+/** Lets the page follow a change that the store has made by another way. */
+export async function adoptCommittedMutation(
+  reply: AppliedMutation,
+  requestKey: string,
+): Promise<ProjectMutationReceipt> {
+  const session = projectSessionFor(reply.operation.projectId, getAppView().projectId);
+  return (await adoptAppliedMutation(session, requestKey, reply)).receipt;
+}
+
+/** The receipt of an earlier change; null when the store has no such change. */
+export async function replayProjectMutation(
+  projectId: string,
+  clientOpId: string,
+): Promise<ProjectMutationReceipt | null> {
+  try {
+    const record = await requireLocalProjectBridge().getLocalMutationByClientOpId(projectId, clientOpId);
+    if (!record) return null;
+    const receipt = durableReceiptOfReplay(record);
+    reportMutationStored(receipt);
+    return receipt;
+  } catch (error) {
+    reportMutationFailed(projectId, clientOpId);
+    throw error;
+  }
 }

@@ -8,8 +8,7 @@ import { type AppliedMutation, durableReceiptOfReplay } from "../store/mutationR
 import { type OriginatingTool, originatingToolMetadata } from "../store/originatingTool.ts";
 import { adoptAppliedMutation } from "./adoptAppliedMutation.ts";
 import { reportMutationFailed, reportMutationStored } from "./mutationDiagnostics.ts";
-import { ProjectSessionChangedError } from "./mutationErrors.ts";
-import { historyStepOfReplay, type ProjectMutationOutcome } from "./mutationOutcome.ts";
+import { historyStepOfReplay, type ProjectMutationOutcome, ProjectSessionChangedError } from "./mutationOutcome.ts";
 import { dropSessionIntent, rereadAfterUncertainty, scheduleReread } from "./shownIntent.ts";
 
 export interface DurableMutation extends OriginatingTool {

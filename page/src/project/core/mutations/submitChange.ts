@@ -1,7 +1,7 @@
 import type { IntentPatch } from "../changeIntent.ts";
 import { type HistoryOptions, type HistoryOutcome, recordHistoryStep } from "../history/recordHistoryStep.ts";
+import { createProjectQueue } from "../projectQueue.ts";
 import type { ProjectSession } from "../projectSession.ts";
-import { serializeSessionMutation } from "./sessionChain.ts";
 import { abandonSessionIntent, showIntent } from "./shownIntent.ts";
 
 interface Submission {
@@ -29,3 +29,11 @@ export async function submitChange<Result extends { readonly outcome: HistoryOut
     throw error;
   }
 }
+
+const inOrder = createProjectQueue();
+
+/** One change of a session after the other, in the order in which they were asked for. */
+export const serializeSessionMutation = <Result>(
+  { sessionId }: ProjectSession,
+  run: () => Promise<Result>,
+): Promise<Result> => inOrder(sessionId, run);

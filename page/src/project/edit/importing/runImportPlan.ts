@@ -1,5 +1,5 @@
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
-import { submitPlannedProjectMutation } from "../../core/mutations/submitPlannedProjectMutation.ts";
+import { submitPlannedProjectMutation } from "../../core/mutations/submitProjectMutation.ts";
 import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
 import { showTrackWithClip } from "../tracks/trackFocus.ts";
 import { ImportOpsBuilder, type NewTrackSpec } from "./ImportOpsBuilder.ts";
