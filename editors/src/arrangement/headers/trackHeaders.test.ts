@@ -90,11 +90,18 @@ describe("automation", () => {
 
   test("can be recorded by hand, until nobody sees it any more", async () => {
     const isWriting = () => page.evaluate(() => [...probe.writing.getState().automationWriteEnabled.values()]);
-    await header(RHODES).getByTestId("automation-lane-write").click();
+    const write = header(RHODES).getByTestId("automation-lane-write");
+    const isLit = () => write.getAttribute("aria-pressed");
+    // A track that only reads, or a lane that is off, would record nothing.
+    await header(RHODES).getByTestId("automation-lane-enabled").click();
+    await write.click();
     expect(await isWriting()).toEqual([true]);
-    await header(RHODES).getByRole("button", { name: "Rhodes automation mode" }).click();
-    await page.getByRole("option", { name: "Touch" }).click();
     await expect.poll(() => trackField(RHODES, "automationMode")).toBe("touch");
+    expect(await lanes()).toEqual([["volume", true]]);
+    await expect.poll(isLit).toBe("true");
+    await header(RHODES).getByRole("button", { name: "Rhodes automation mode" }).click();
+    await page.getByRole("option", { name: "Read" }).click();
+    await expect.poll(isLit).toBe("false");
 
     await header(RHODES).getByTitle("Hide automation lanes").click();
     expect(await isWriting()).toEqual([false]);

@@ -77,13 +77,15 @@ export function TrackAutomationControls({ projectId, track }: TrackAutomationCon
           label={`${name} automation mode`}
           value={mode}
           options={MODES}
-          onSelect={(next) => {
-            setTrackAutomationMode(trackId, next).catch((error) => warn(error, "Could not change automation mode"));
-          }}
+          onSelect={(next) => setMode(trackId, next, warn)}
         />
       </div>
     </div>
   );
+}
+
+function setMode(trackId: string, mode: (typeof MODES)[number]["value"], warn: Warn): void {
+  setTrackAutomationMode(trackId, mode).catch((error) => warn(error, "Could not change automation mode"));
 }
 
 interface LaneControlsProps extends TrackAutomationControlsProps {
@@ -98,9 +100,21 @@ function LaneControls({ projectId, track, lane, options, usedKeys, warn, onSelec
   const context = laneContext(lane, track);
   const label = automationTargetDisplayName(lane.target, context);
   const targetKey = automationTargetKey(lane.target, context);
-  const isWriting = automationRecordingStore((state) => state.isAutomationWriteEnabled(targetKey));
   const isEnabled = isLaneEnabled(lane);
+  const isReading = useTrackAutomationMode(track.id) === "read";
+  const isChosen = automationRecordingStore((state) => state.isAutomationWriteEnabled(targetKey));
+  const isWriting = isChosen && isEnabled && !isReading;
   const verb = isEnabled ? "Disable" : "Enable";
+  const setEnabled = (enabled: boolean) =>
+    setAutomationLaneEnabled(projectId, lane.id, enabled).catch((error) =>
+      warn(error, "Could not change automation lane"),
+    );
+  /** Nothing is recorded on a track that only reads, nor into a lane that is off. */
+  function beginWriting() {
+    setAutomationWriteEnabled(targetKey, true);
+    if (!isEnabled) void setEnabled(true);
+    if (isReading) setMode(track.id, "touch", warn);
+  }
   return (
     <div
       id={laneControlElementId(lane.id)}
@@ -121,11 +135,7 @@ function LaneControls({ projectId, track, lane, options, usedKeys, warn, onSelec
         aria-label={`${verb} ${label} automation`}
         aria-pressed={isEnabled}
         data-testid="automation-lane-enabled"
-        onClick={() => {
-          setAutomationLaneEnabled(projectId, lane.id, !isEnabled).catch((error) =>
-            warn(error, "Could not change automation lane"),
-          );
-        }}
+        onClick={() => void setEnabled(!isEnabled)}
       >
         {isEnabled ? "Enabled" : "Disabled"}
       </Button>
@@ -146,7 +156,7 @@ function LaneControls({ projectId, track, lane, options, usedKeys, warn, onSelec
         aria-label={`Write ${label} automation`}
         aria-pressed={isWriting}
         data-testid="automation-lane-write"
-        onClick={() => setAutomationWriteEnabled(targetKey, !isWriting)}
+        onClick={() => (isWriting ? setAutomationWriteEnabled(targetKey, false) : beginWriting())}
       >
         Write
       </button>
