@@ -3,6 +3,7 @@ import { getAppView, normalizeInstrumentDisplayId } from "@corvane/page/appState
 import { pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { getActiveTimeSignature, listProjectTrackIds, trackDeviceKind } from "@corvane/page/project/read";
+import type { PlatformAdapter } from "@corvane/page/session";
 import { auditionPreset, getDiagnosticsSnapshot, type MultiTrackPlayer } from "@corvane/playback/bridge";
 import { getEngineDiagnostics, type NotesByTrack, type PlaybackControls, transportStore } from "@corvane/playback/host";
 import {
@@ -16,6 +17,7 @@ import {
 import { requestPlaybackAudioRefresh } from "@corvane/playback/sampler";
 import { clampNumber, mergeTrackEffects } from "@corvane/sound-catalog";
 import { isTransportStarting, runTransportCommand, stopTransportPlayback } from "../commands/sharedTransport.ts";
+import type { TransportCommandResult } from "../commands/transportCommand.ts";
 import { HeldNotes } from "./heldNotes.ts";
 import { runPlaybackScenario } from "./playbackScenarios.ts";
 
@@ -23,16 +25,38 @@ import { runPlaybackScenario } from "./playbackScenarios.ts";
 export function createPlaybackControls(
   player: MultiTrackPlayer,
   recoverAudioEngine: () => Promise<boolean>,
+  notify: PlatformAdapter["notify"],
 ): PlaybackControls {
   const heldNotes = new HeldNotes(player);
   /** Who presses the key again while the song is still being prepared doesn't want it any more. */
   const isPlaying = () => transportStore.getState().isPlaying || player.isPlaying || isTransportStarting();
   const syncMixer = (trackId: string) => getPlaybackBridge()?.syncTrackMixerFromPlayer(trackId);
 
+  /** Whoever presses Play looks at the song, not at the engine's state in the corner. */
+  function tellWhyNothingPlays({ error, engineHealth }: TransportCommandResult): void {
+    if (!error || error.code === "CANCELLED") return;
+    if (error.code === "ENGINE_WARMING") {
+      notify("info", "The audio engine is still starting. Press Play again in a moment.");
+    } else if (error.code === "ENGINE_PREP_FAILED") {
+      notify("warn", `The song can't be played. ${engineHealth?.detail ?? error.message}`);
+    } else {
+      notify("warn", "The song can't be played: the audio engine has stopped working.", {
+        label: "Reload audio engine",
+        run: () => void reloadEngine(),
+      });
+    }
+  }
+  async function reloadEngine(): Promise<void> {
+    if (await recoverAudioEngine()) notify("info", "The audio engine works again.");
+    else notify("warn", "The audio engine couldn't be reloaded. Restart the studio; your work is saved.");
+  }
+
   async function togglePlayInternal(notesByTrack?: NotesByTrack, lengthBeats = 0): Promise<unknown> {
     if (isPlaying()) return stopTransportPlayback();
     if (!hasPlayableContent(getWorkingAppView(), notesByTrack ?? {})) return undefined;
-    return runTransportCommand({ action: "play", notesByTrack, lengthBeats });
+    const result = await runTransportCommand({ action: "play", notesByTrack, lengthBeats });
+    tellWhyNothingPlays(result);
+    return result;
   }
 
   /** Whoever is silenced or heard alone changes what is heard of all others. */

@@ -88,6 +88,19 @@ it("makes up for a tempo that a playing song couldn't take over", async () => {
   await vi.waitFor(() => expect([state().tempo, player.transport.tempo]).toEqual([140, 140]));
 });
 
+it("tells whoever presses Play why nothing plays, and how to go on", async () => {
+  const { host, notify } = await openStudio();
+  const send = vi.spyOn(host(), "send").mockRejectedValue(new Error("The host is gone"));
+  await getPlaybackControls()!.togglePlay();
+  expect(notify).toHaveBeenCalledExactlyOnceWith("warn", expect.stringContaining("can't be played"), {
+    label: "Reload audio engine",
+    run: expect.any(Function),
+  });
+  send.mockRestore();
+  notify.mock.lastCall![2].run();
+  await vi.waitFor(() => expect(notify).toHaveBeenLastCalledWith("info", "The audio engine works again."));
+});
+
 it("says once what isn't heard", async () => {
   const { notify, player } = await openStudio();
   const failure = { trackId: "a", presetId: "Piano:default", instrumentId: "Piano", attemptCount: 1, error: null };

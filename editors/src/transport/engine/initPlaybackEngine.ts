@@ -64,7 +64,7 @@ export function initPlaybackEngine({ notify, isRecording }: PlaybackEngineOption
     followMasterVolume(player),
     reportPlays(),
     showEngineNotices(player, notify),
-    ...(hasAudioHostBridge() ? startEngine(player, recoverAudioEngine, isRecording) : []),
+    ...(hasAudioHostBridge() ? startEngine(player, recoverAudioEngine, { notify, isRecording }) : []),
   ];
   return () => {
     for (const end of ends.reverse()) end();
@@ -75,9 +75,9 @@ export function initPlaybackEngine({ notify, isRecording }: PlaybackEngineOption
 function startEngine(
   player: MultiTrackPlayer,
   recoverAudioEngine: () => Promise<boolean>,
-  isRecording: () => boolean,
+  { notify, isRecording }: PlaybackEngineOptions,
 ): readonly (() => void)[] {
-  bindPlaybackControls(createPlaybackControls(player, recoverAudioEngine));
+  bindPlaybackControls(createPlaybackControls(player, recoverAudioEngine, notify));
   bindPlayheadClock({
     getCurrentTime: () =>
       player.isPlaying ? player.transport.getCurrentTimeBeats() : transportStore.getState().playheadPosition,
