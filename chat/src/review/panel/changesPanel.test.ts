@@ -14,8 +14,8 @@ beforeAll(async () => {
 afterAll(() => opened?.close());
 
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
-const scripts = () => page.evaluate<Record<string, string>>("review.scripts()");
-const heard = () => page.evaluate<[string, ...unknown[]][]>("review.heard.splice(0)");
+const scripts = () => page.evaluate<Record<string, string>>("probe.scripts()");
+const heard = () => page.evaluate<[string, ...unknown[]][]>("probe.heard.splice(0)");
 
 it("plays one side of a change alone, and not into a recording", async () => {
   await button("Play before").click();
@@ -40,27 +40,27 @@ it("plays one side of a change alone, and not into a recording", async () => {
     16,
     { startPosition: 0, stopAtEnd: true, playbackPlanNotesMode: "trusted-isolated-notes" },
   ]);
-  await page.evaluate("review.end()");
+  await page.evaluate("probe.end()");
   await button("Play after").waitFor();
 
   await heard();
-  await page.evaluate("review.record('recording')");
+  await page.evaluate("probe.record('recording')");
   await button("Play after").click();
   await page.getByRole("alert").getByText("A recording is running. Try again when it has ended.").waitFor();
   expect(await heard()).toEqual([]);
-  await page.evaluate("review.record('idle')");
+  await page.evaluate("probe.record('idle')");
 });
 
 it("takes back one change alone, also after a later edit, and the rest of the turn", async () => {
   await button(/^Bass Notes/).click();
   await button("Revert Bass").click();
   await button("Reverted Bass").waitFor();
-  const original = await page.evaluate<Record<string, string>>("review.original()");
+  const original = await page.evaluate<Record<string, string>>("probe.original()");
   await expect.poll(async () => (await scripts())["Verse bass"]).toBe(original["Verse bass"]);
   const changed = await scripts();
   expect(changed["Verse chords 2"]).not.toBe(original["Verse chords 2"]);
 
-  await page.evaluate("review.write('00000000-0000-4000-8000-000000000011', 'N: C4 @1:1 → 1')");
+  await page.evaluate("probe.write('00000000-0000-4000-8000-000000000011', 'N: C4 @1:1 → 1')");
   await page.getByText("Later edits detected · ").waitFor();
   await button("Revert Rhodes").click();
   const dialog = page.getByRole("dialog", { name: "Force revert?" });

@@ -36,7 +36,7 @@ it("shows plainly what can't be drawn, and goes on with the rest", async () => {
   await page.evaluate(`(() => {
     const call = { type: "tool-edit_tracks", get input() { throw new Error("Broken") } };
     const parts = [{ type: "text", text: "What is left" }, call];
-    transcript.show({ messages: [{ id: "b", role: "assistant", parts }, { id: "u", role: "user", parts: parts.slice(0, 1) }] });
+    probe.show({ messages: [{ id: "b", role: "assistant", parts }, { id: "u", role: "user", parts: parts.slice(0, 1) }] });
   })()`);
   await expect.poll(() => page.getByText("What is left").count()).toBe(2);
   errors.length = 0;
@@ -49,7 +49,7 @@ it("keeps one place for a call, from the approval to the result", async () => {
     ([messages]) => {
       const classification = { kind: "track_delete", summary: "Delete 1 track?", details: ["Delete track x"] };
       const request = { stepId: "call", payloadFingerprint: "print", classification };
-      (globalThis as never as { transcript: { show(change: object): void } }).transcript.show({
+      (globalThis as never as { probe: { show(change: object): void } }).probe.show({
         messages,
         destructiveConfirmationsByToolCallId: new Map([["call", request]]),
       });
@@ -58,7 +58,7 @@ it("keeps one place for a call, from the approval to the result", async () => {
   );
   await page.getByRole("button", { name: "Approve" }).click();
   expect(await calls()).toContainEqual(["approve", "call", "print"]);
-  await page.evaluate("transcript.show({ destructiveConfirmationsByToolCallId: new Map() })");
+  await page.evaluate("probe.show({ destructiveConfirmationsByToolCallId: new Map() })");
   await page.getByText("Editing tracks").first().waitFor();
   expect(await page.getByText("Delete 1 track?").count()).toBe(0);
   await show({ messages: [message("a", "assistant", { ...call, state: "output-error", errorText: "Cancelled" })] });
@@ -118,7 +118,7 @@ it("draws of a long chat only what is near the view, and keeps the end in view",
   await page.evaluate("document.querySelector('[data-chat-message-list]').scrollTop = 0");
   await page.getByText("Message 0", { exact: true }).waitFor();
   expect(await drawn.count()).toBeLessThan(300);
-  await page.evaluate("transcript.scrollToChatMessage('m1000')");
+  await page.evaluate("probe.scrollToChatMessage('m1000')");
   const distance = "Math.abs(document.querySelector('[data-message-id=m1000]')?.getBoundingClientRect().top - 380)";
   await expect.poll(() => page.evaluate(distance)).toBeLessThan(40);
   expect(await drawn.count()).toBeLessThan(400);

@@ -1,1 +1,3 @@
-export { mountTestPage, openSong, type TestPage } from "./mountTestPage.tsx";
+export { testClip, testId, testProject, testTrack } from "../../project/core/testing/projects.ts";
+export { mountTestPage, type TestPage } from "./mountTestPage.tsx";
+export { openSong } from "./openSong.ts";

@@ -37,8 +37,8 @@ await page.evaluate(`
     say(name + index, index % 2 ? "assistant" : "user", words.slice(0, 200)));
   globalThis.old = chatOf("old");
 `);
-const open = "transcript.show({ messages: next })";
-await measure("Opening a long chat", OPENINGS, 100, "transcript.show({ messages: [] }); next = chatOf('INDEX-')", open);
+const open = "probe.show({ messages: next })";
+await measure("Opening a long chat", OPENINGS, 100, "probe.show({ messages: [] }); next = chatOf('INDEX-')", open);
 const grown = "next = [...old, say('live', 'assistant', words.slice(0, 8 * INDEX + 1))]";
-await measure("A frame of a reply", FRAMES, 4, grown, `transcript.show({ messages: next, isAssistantBusy: true })`);
+await measure("A frame of a reply", FRAMES, 4, grown, `probe.show({ messages: next, isAssistantBusy: true })`);
 await close();

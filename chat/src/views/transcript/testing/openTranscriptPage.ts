@@ -32,17 +32,17 @@ export async function openTranscriptPage(): Promise<TranscriptPage> {
       );
     },
   });
-  await page.waitForFunction("globalThis.transcript && document.querySelector('.chat-list')");
+  await page.waitForFunction("globalThis.probe && document.querySelector('.chat-list')");
   return {
     page,
     errors,
     fetched,
-    show: (change) => page.evaluate((next) => (globalThis as never as PageGlobals).transcript.show(next), change),
-    calls: () => page.evaluate(() => (globalThis as never as PageGlobals).transcript.calls),
+    show: (change) => page.evaluate((next) => (globalThis as never as PageGlobals).probe.show(next), change),
+    calls: () => page.evaluate(() => (globalThis as never as PageGlobals).probe.calls),
     close: pages.close,
   };
 }
 
 interface PageGlobals {
-  readonly transcript: { show(change: object): void; readonly calls: unknown[][] };
+  readonly probe: { show(change: object): void; readonly calls: unknown[][] };
 }

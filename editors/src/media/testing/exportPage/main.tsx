@@ -31,7 +31,7 @@ playbackBridgeFactory.bind((options) => new SidecarPlaybackBridge(options));
 mountTestPage({
   ...editorsState,
   bridge: createStudioBridge(),
-  notify,
+  adapter: { notify },
   prepare() {
     initPlaybackEngine({ notify, isRecording: () => false });
     followTransportForRecording();

@@ -122,7 +122,7 @@ function MediaPage() {
 mountTestPage({
   ...editorsState,
   bridge: createStudioBridge(),
-  notify,
+  adapter: { notify },
   probe: {
     notices,
     assigned,

@@ -60,7 +60,7 @@ function Studio() {
 mountTestPage({
   ...editorsState,
   bridge: { ...studio, audioImport },
-  notify,
+  adapter: { notify },
   prepare: () => initPlaybackEngine({ notify, isRecording: () => false }),
   probe: {
     notices,

@@ -6,7 +6,6 @@ import {
   type ContextMenuBuilder,
   useContextMenuArea,
   useWorkspaceContextMenu,
-  WorkspaceContextMenuProvider,
 } from "../../../ui/menu/contextMenu/index.ts";
 import { InspectorPanel, InspectorPanelHeader, InspectorStatusNote } from "../../../ui/panels/index.ts";
 import {
@@ -19,12 +18,10 @@ import {
 
 export function MenuPage() {
   return (
-    <WorkspaceContextMenuProvider>
-      <div className="areas">
-        <Inspector />
-        <Areas />
-      </div>
-    </WorkspaceContextMenuProvider>
+    <div className="areas">
+      <Inspector />
+      <Areas />
+    </div>
   );
 }
 

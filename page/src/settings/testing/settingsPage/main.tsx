@@ -1,29 +1,16 @@
 // The settings as the workspace shows them, over a studio that has nothing else. "#menu" shows the context menu and an
 // inspector instead.
 import "./settingsPage.css";
-import { useEffect, useState } from "react";
-import { createRoot } from "react-dom/client";
-import { ApiBootstrap } from "../../../api/ApiBootstrap.tsx";
-import { compositionSlice } from "../../../appState/compositionSlice.ts";
-import { transportPort } from "../../../appState/ports.ts";
-import { shellSlice, shellStore } from "../../../appState/shellSlice.ts";
-import { pageBuildSettings } from "../../../desktop/buildSettings.ts";
+import { useState } from "react";
+import { shellStore } from "../../../appState/shellSlice.ts";
 import { desktopBridge } from "../../../desktop/desktopBridge.ts";
-import { modelPresetsSlice } from "../../../models/modelPresetsSlice.ts";
-import { AuthProvider, useAuth } from "../../../session/AuthProvider.tsx";
-import type { AuthClient } from "../../../session/authClient.ts";
-import { connectAuthClient } from "../../../session/connectAuthClient.ts";
-import { initializationSlice } from "../../../session/initializationSlice.ts";
-import type { PlatformAdapter } from "../../../session/platformAdapter.ts";
-import { sessionSlice } from "../../../session/sessionSlice.ts";
-import { composeStoreSlices } from "../../../store/composeStoreSlices.ts";
-import { applyStoredTheme } from "../../../theme/applyTheme.ts";
-import { Button, HoverTooltipLayer, PlatformAdapterContext, useEscapeKey } from "../../../ui/index.ts";
+import { useAuth } from "../../../session/AuthProvider.tsx";
+import { mountTestPage } from "../../../testing/mount/index.ts";
+import { Button, HoverTooltipLayer, useEscapeKey } from "../../../ui/index.ts";
 import {
   buildSettingsSections,
   prepareForRestart,
   RestartToUpdateButton,
-  recordingPort,
   SETTINGS_SECTION_GROUPS,
   SettingsLayout,
   SettingsRefreshContext,
@@ -31,7 +18,6 @@ import {
   SettingsSidebar,
   SettingsSidebarSlot,
   SettingsThemeProvider,
-  UserSettingsProvider,
   useAccountSettingsLoaded,
   useModelPresetsRefresh,
   useProviderKeys,
@@ -41,64 +27,9 @@ import {
 } from "../../index.ts";
 import { MenuPage } from "./MenuPage.tsx";
 
-const root = composeStoreSlices(sessionSlice, initializationSlice, shellSlice, compositionSlice, modelPresetsSlice);
-root.bind();
-const live: Record<string, unknown> = {};
-const port = { read: () => live as never, apply: (change: object) => void Object.assign(live, change) };
-transportPort.bind(port);
-recordingPort.bind(port);
-
-const bridge = desktopBridge();
-bridge?.onFlushPendingSync?.(() => {});
 const notices: string[] = [];
 let redraws = 0;
 let isAccountLoaded = false;
-Object.assign(globalThis, {
-  probe: {
-    notices,
-    prepareForRestart,
-    redraws: () => redraws,
-    isAccountLoaded: () => isAccountLoaded,
-    store: root.api,
-  },
-});
-
-const adapter: PlatformAdapter = {
-  getAuthToken: async () => bridge?.getAuthToken(),
-  setAuthToken: async (token) => void (await bridge?.setAuthToken(token)),
-  getInstallationId: async () => "installation",
-  getClientVersion: async () => "1.4.0",
-  notify: (level, message) => notices.push(`${level}: ${message}`),
-  flushPendingSync: async () => {},
-  onFlushPendingSync: () => () => {},
-  openExternal: (address) => notices.push(address),
-};
-const nothing = () => {};
-
-function Studio() {
-  const [client, setClient] = useState<AuthClient | null>();
-  useEffect(() => {
-    connectAuthClient(adapter).then(setClient);
-  }, []);
-  return (
-    <PlatformAdapterContext value={adapter}>
-      <AuthProvider adapter={adapter} client={client}>
-        <ApiBootstrap
-          adapter={adapter}
-          baseUrl={pageBuildSettings.serviceBaseUrl}
-          onReadyChange={nothing}
-          startProjectClient={nothing}
-        />
-        <UserSettingsProvider>
-          <SettingsThemeProvider>
-            <Tooltips />
-            {location.hash === "#menu" ? <MenuPage /> : <Workspace />}
-          </SettingsThemeProvider>
-        </UserSettingsProvider>
-      </AuthProvider>
-    </PlatformAdapterContext>
-  );
-}
 
 /** Shows one setting, and counts how often it is drawn. */
 function Tooltips() {
@@ -191,5 +122,24 @@ function SettingsPage() {
   );
 }
 
-applyStoredTheme();
-createRoot(document.getElementById("root")!).render(<Studio />);
+desktopBridge()?.onFlushPendingSync?.(() => {});
+mountTestPage({
+  adapter: {
+    notify: (level, message) => void notices.push(`${level}: ${message}`),
+    openExternal: (address) => void notices.push(address),
+  },
+  startProjectClient: () => {},
+  probe: {
+    notices,
+    prepareForRestart,
+    redraws: () => redraws,
+    isAccountLoaded: () => isAccountLoaded,
+    store: shellStore,
+  },
+  view: (
+    <SettingsThemeProvider>
+      <Tooltips />
+      {location.hash === "#menu" ? <MenuPage /> : <Workspace />}
+    </SettingsThemeProvider>
+  ),
+});

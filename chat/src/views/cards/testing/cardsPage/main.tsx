@@ -116,7 +116,6 @@ function Cards() {
 }
 
 mountTestPage({
-  bridge: { userPreferences: { get: async () => ({}) } },
   probe: {
     show,
     log,

@@ -1,154 +1,10 @@
 // The chat's provider with the plainest views that can use it: a list of chats, the messages and a composer.
-import { automationRecordingSlice } from "@corvane/editors/automation";
-import { recordingSlice } from "@corvane/editors/recording";
-import { ApiBootstrap } from "@corvane/page/api";
-import {
-  appStorePort,
-  arrangementLayoutPort,
-  compositionSlice,
-  selectionSlice,
-  shellSlice,
-  transportPort,
-} from "@corvane/page/appState";
-import { desktopBridge, pageBuildSettings } from "@corvane/page/desktop";
-import { modelPresetsSlice } from "@corvane/page/models";
-import { projectSlice, projectStore } from "@corvane/page/project/catalog";
-import {
-  initOpQueueStore,
-  refreshWorkingProjection,
-  requireLocalProjectBridge,
-  startProjectSession,
-} from "@corvane/page/project/core";
-import { entityIntentSlice, projectionSlice } from "@corvane/page/project/read";
-import { createProjectSyncCoordinator, syncSlice } from "@corvane/page/project/sync";
-import {
-  type AuthClient,
-  AuthProvider,
-  catalogSlice,
-  connectAuthClient,
-  initializationSlice,
-  type PlatformAdapter,
-  sessionSlice,
-  sessionStore,
-  useAuth,
-} from "@corvane/page/session";
-import { recordingPort, SettingsThemeProvider, UserSettingsProvider } from "@corvane/page/settings";
-import { composeStoreSlices } from "@corvane/page/store";
-import { applyStoredTheme } from "@corvane/page/theme";
-import { Button, PlatformAdapterContext } from "@corvane/page/ui";
-import { transportSlice, transportStore } from "@corvane/playback/host";
-import { confirmedRevision } from "@corvane/project-ops";
-import { useEffect, useState } from "react";
-import { createRoot } from "react-dom/client";
-import {
-  ChatRuntimeProvider,
-  chatActivitySlice,
-  chatSlice,
-  chatStore,
-  composerAttachmentsSlice,
-} from "../../../../state/index.ts";
-import {
-  ChatProvider,
-  ForceRevertDialog,
-  ProjectSwitchProvider,
-  useChatContext,
-  useProjectNavigation,
-} from "../../../index.ts";
-
-const root = composeStoreSlices(
-  ...[sessionSlice, syncSlice, projectSlice, initializationSlice, catalogSlice, chatSlice, chatActivitySlice],
-  ...[composerAttachmentsSlice, selectionSlice, projectionSlice, modelPresetsSlice, entityIntentSlice, shellSlice],
-  ...[transportSlice, compositionSlice, recordingSlice, automationRecordingSlice],
-);
-root.bind();
-appStorePort.bind(root.api as never);
-transportPort.bind({ read: transportStore.getState, apply: transportStore.setState });
-arrangementLayoutPort.bind({ rememberSelectedTrack: () => {}, pruneTracks: () => {} });
-recordingPort.bind({ read: () => ({}) as never, apply: () => {} });
-
-const bridge = desktopBridge();
-const adapter: PlatformAdapter = {
-  getAuthToken: async () => bridge?.getAuthToken(),
-  setAuthToken: async (token) => void (await bridge?.setAuthToken(token)),
-  getInstallationId: async () => "installation",
-  getClientVersion: async () => "1.4.0",
-  notify: () => {},
-  flushPendingSync: async () => {},
-  onFlushPendingSync: () => () => {},
-  openExternal: () => {},
-};
-
-function startProjectClient(): void {
-  initOpQueueStore();
-  createProjectSyncCoordinator();
-}
-
-/** A project of this device with two chats. */
-async function openSong(): Promise<void> {
-  const projectId = crypto.randomUUID();
-  const store = requireLocalProjectBridge();
-  const project = { id: projectId, name: "Song", revision: 1, tempo: 120, timeSignature: "4/4" };
-  await store.seedProjectStateIfAbsent(
-    { projectId, revision: 1, project, tracks: [], clips: [] },
-    confirmedRevision(1),
-  );
-  await store.mergeCloudBackedDiscovery({ projectId, name: "Song" });
-  await refreshWorkingProjection(startProjectSession(projectId), "boot");
-  const chats = [
-    await store.createLocalChat({ projectId, title: "New Chat" }),
-    await store.createLocalChat({ projectId, title: "Other" }),
-  ];
-  const messages = [{ id: "old", role: "user", parts: [{ type: "text", text: "Old" }] }];
-  await store.saveLocalChatMessages({ projectId, chatId: chats[1]!.id, messages });
-  projectStore.setState({ projects: [{ id: projectId, name: "Song", lifecycle: "cloud_backed" }] });
-  sessionStore.setState({ projectId, projectName: "Song" });
-  chatStore.setState({
-    availableChats: chats,
-    currentChatId: chats[0]!.id,
-    chatsByProjectId: new Map([[projectId, chats]]),
-  });
-}
-
-function Studio() {
-  const [client, setClient] = useState<AuthClient | null>();
-  const [isReady, setReady] = useState(false);
-  useEffect(() => {
-    connectAuthClient(adapter).then(setClient);
-  }, []);
-  return (
-    <PlatformAdapterContext value={adapter}>
-      <AuthProvider adapter={adapter} client={client}>
-        <ApiBootstrap
-          adapter={adapter}
-          baseUrl={pageBuildSettings.serviceBaseUrl}
-          onReadyChange={setReady}
-          startProjectClient={startProjectClient}
-        />
-        <UserSettingsProvider>
-          <SettingsThemeProvider>{isReady && <Chat />}</SettingsThemeProvider>
-        </UserSettingsProvider>
-      </AuthProvider>
-    </PlatformAdapterContext>
-  );
-}
-
-function Chat() {
-  const { isAuthenticated } = useAuth();
-  // A sign-in closes what was open before it.
-  useEffect(() => {
-    if (isAuthenticated) void openSong();
-  }, [isAuthenticated]);
-  if (!isAuthenticated) return null;
-  return (
-    <ChatRuntimeProvider apiBaseUrl={pageBuildSettings.serviceBaseUrl}>
-      <ProjectSwitchProvider>
-        <ChatProvider>
-          <Panel />
-        </ChatProvider>
-      </ProjectSwitchProvider>
-    </ChatRuntimeProvider>
-  );
-}
+import { testProject } from "@corvane/page/testing/mount";
+import { Button } from "@corvane/page/ui";
+import { useState } from "react";
+import { chatStore } from "../../../../state/index.ts";
+import { ForceRevertDialog, useChatContext, useProjectNavigation } from "../../../index.ts";
+import { mountChatPage, openSongWithChats } from "../mountChatPage.tsx";
 
 function Panel() {
   const chat = useChatContext();
@@ -190,5 +46,9 @@ function Panel() {
   );
 }
 
-applyStoredTheme();
-createRoot(document.getElementById("root")!).render(<Studio />);
+const messages = [{ id: "old", role: "user", parts: [{ type: "text", text: "Old" }] }];
+mountChatPage({
+  open: () =>
+    openSongWithChats(testProject(crypto.randomUUID(), [], []), { title: "New Chat" }, { title: "Other", messages }),
+  view: <Panel />,
+});

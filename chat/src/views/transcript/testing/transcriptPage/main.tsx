@@ -1,35 +1,12 @@
 // The list of messages as the chat's panel shows it, over messages that the test writes.
-import { compositionSlice, transportPort } from "@corvane/page/appState";
-import { modelPresetsSlice } from "@corvane/page/models";
 import { projectSlice } from "@corvane/page/project/catalog";
-import {
-  AuthProvider,
-  catalogSlice,
-  initializationSlice,
-  type PlatformAdapter,
-  sessionSlice,
-  sessionStore,
-} from "@corvane/page/session";
-import { recordingPort, SettingsThemeProvider, UserSettingsProvider } from "@corvane/page/settings";
-import { composeStoreSlices } from "@corvane/page/store";
-import { applyStoredTheme } from "@corvane/page/theme";
-import { PlatformAdapterContext } from "@corvane/page/ui";
+import { sessionStore } from "@corvane/page/session";
+import { mountTestPage } from "@corvane/page/testing/mount";
 import { useLayoutEffect, useRef, useSyncExternalStore } from "react";
-import { createRoot } from "react-dom/client";
 import { chatActivitySlice, chatSlice, chatStore, composerAttachmentsSlice } from "../../../../state/index.ts";
 import { ChatContext, type ChatContextValue } from "../../../provider/chatContext.ts";
 import { ChatMessageList } from "../../list/ChatMessageList.tsx";
 import { scrollToChatMessage } from "../../list/scrollToChatMessage.ts";
-
-const root = composeStoreSlices(
-  ...[sessionSlice, projectSlice, initializationSlice, catalogSlice, chatSlice, chatActivitySlice],
-  ...[composerAttachmentsSlice, modelPresetsSlice, compositionSlice],
-);
-root.bind();
-recordingPort.bind({ read: () => ({}) as never, apply: () => {} });
-transportPort.bind({ read: () => ({}) as never, apply: () => {} });
-sessionStore.setState({ projectId: "6d1f3c1e-3f53-4b6e-9a5e-0a4a5e4f2c11" });
-chatStore.setState({ currentChatId: "chat" });
 
 const calls: unknown[][] = [];
 const note =
@@ -62,8 +39,6 @@ function show(change: Partial<ChatContextValue>): void {
   for (const listener of listeners) listener();
 }
 
-const adapter = { notify: () => {}, openExternal: note("open") } as unknown as PlatformAdapter;
-
 function Panel() {
   const value = useSyncExternalStore(
     (listener) => {
@@ -90,16 +65,13 @@ function Panel() {
   );
 }
 
-Object.assign(globalThis, { transcript: { show, calls, scrollToChatMessage } });
-applyStoredTheme();
-createRoot(document.getElementById("root")!).render(
-  <PlatformAdapterContext value={adapter}>
-    <AuthProvider adapter={adapter} client={undefined}>
-      <UserSettingsProvider>
-        <SettingsThemeProvider>
-          <Panel />
-        </SettingsThemeProvider>
-      </UserSettingsProvider>
-    </AuthProvider>
-  </PlatformAdapterContext>,
-);
+mountTestPage({
+  slices: [projectSlice, chatSlice, chatActivitySlice, composerAttachmentsSlice],
+  adapter: { openExternal: note("open") },
+  prepare() {
+    sessionStore.setState({ projectId: "6d1f3c1e-3f53-4b6e-9a5e-0a4a5e4f2c11" });
+    chatStore.setState({ currentChatId: "chat" });
+  },
+  probe: { show, calls, scrollToChatMessage },
+  view: <Panel />,
+});

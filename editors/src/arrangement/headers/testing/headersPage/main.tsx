@@ -34,7 +34,7 @@ mountTestPage({
       return globalThis.midiDragAnswer;
     },
   },
-  notify: (_, message) => void notices.push(message),
+  adapter: { notify: (_, message) => void notices.push(message) },
   probe: {
     notices,
     dragged,

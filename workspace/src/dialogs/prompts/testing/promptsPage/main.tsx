@@ -1,23 +1,14 @@
 // The prompts on an empty page, and whoever asks them.
 import "../../../../boot/strictPage.ts";
-import { resolveTheme } from "@corvane/agent";
 import { chatProjectHost, newProjectNameHost, projectSlice, projectStore } from "@corvane/page/project/catalog";
-import { sessionSlice, sessionStore } from "@corvane/page/session";
-import { composeStoreSlices } from "@corvane/page/store";
-import { AgentThemeProvider } from "@corvane/page/theme";
+import { sessionStore } from "@corvane/page/session";
+import { mountTestPage } from "@corvane/page/testing/mount";
 import { requestConfirm, requestRename } from "@corvane/page/ui";
 import { flushSync } from "react-dom";
-import { createRoot } from "react-dom/client";
 import { NewAgentProjectPicker } from "../../../agentProject/NewAgentProjectPicker.tsx";
 import { ConfirmModal } from "../../../confirm/ConfirmModal.tsx";
 import { NewProjectNameModal } from "../../../newProject/NewProjectNameModal.tsx";
 import { RenameModal } from "../../../rename/RenameModal.tsx";
-
-composeStoreSlices(sessionSlice, projectSlice).bind();
-projectStore.setState({
-  projects: ["Harbour Lights", "Paper Boats"].map((name) => ({ id: name, name, lifecycle: "local_only" as const })),
-});
-sessionStore.setState({ projectId: "Paper Boats" });
 
 const answers: unknown[] = [];
 /** The question is there when this ends. */
@@ -37,19 +28,19 @@ Object.assign(globalThis, {
   askProject: () => noteAnswer(() => chatProjectHost.read().request({})),
 });
 
-// Once the page is loaded, the prompts can be asked.
-flushSync(() =>
-  createRoot(document.getElementById("root")!).render(
-    <AgentThemeProvider
-      themeId={resolveTheme("studio")}
-      fontFamily="helvetica"
-      chatFontSizePx={13}
-      onThemeChange={() => {}}
-    >
+mountTestPage({
+  slices: [projectSlice],
+  prepare() {
+    const names = ["Harbour Lights", "Paper Boats"];
+    projectStore.setState({ projects: names.map((name) => ({ id: name, name, lifecycle: "local_only" })) });
+    sessionStore.setState({ projectId: "Paper Boats" });
+  },
+  view: (
+    <>
       <NewProjectNameModal />
       <RenameModal />
       <ConfirmModal />
       <NewAgentProjectPicker />
-    </AgentThemeProvider>,
+    </>
   ),
-);
+});

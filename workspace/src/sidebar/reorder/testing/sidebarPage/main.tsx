@@ -1,12 +1,7 @@
 // A list of projects, each with an agent in it, for the main process that the test stands for.
 import "../../../../boot/strictPage.ts";
-import { compositionSlice, transportPort } from "@corvane/page/appState";
-import { AuthProvider, type PlatformAdapter, sessionSlice } from "@corvane/page/session";
-import { recordingPort, SettingsThemeProvider, UserSettingsProvider } from "@corvane/page/settings";
-import { composeStoreSlices } from "@corvane/page/store";
-import { PlatformAdapterContext } from "@corvane/page/ui";
+import { mountTestPage } from "@corvane/page/testing/mount";
 import { useState } from "react";
-import { createRoot } from "react-dom/client";
 import { ProjectHeaderRow } from "../../../rows/ProjectHeaderRow.tsx";
 import type { SidebarRowHost } from "../../../rows/sidebarRowHost.ts";
 import { useCollapsedProjects } from "../../../useCollapsedProjects.ts";
@@ -14,11 +9,6 @@ import { useSidebarProjectOrder } from "../../../useSidebarProjectOrder.ts";
 import { ProjectReorderList } from "../../ProjectReorderList.tsx";
 import { useKeyboardMoves } from "../../useKeyboardMoves.ts";
 
-composeStoreSlices(sessionSlice, compositionSlice).bind();
-// The settings tell them of their changes.
-for (const port of [transportPort, recordingPort]) port.bind({ read: () => ({}) as never, apply: () => {} });
-
-const adapter = { notify: () => {} } as unknown as PlatformAdapter;
 const PROJECTS = [..."abcd"].map((name) => ({ id: name, name }));
 
 function Projects() {
@@ -64,14 +54,4 @@ function Projects() {
   );
 }
 
-createRoot(document.getElementById("root")!).render(
-  <PlatformAdapterContext value={adapter}>
-    <AuthProvider adapter={adapter} client={null}>
-      <UserSettingsProvider>
-        <SettingsThemeProvider>
-          <Projects />
-        </SettingsThemeProvider>
-      </UserSettingsProvider>
-    </AuthProvider>
-  </PlatformAdapterContext>,
-);
+mountTestPage({ view: <Projects /> });
