@@ -1,4 +1,10 @@
-import { effectInstanceIdForKind, pickDefined, TRACK_EFFECT_KINDS, type TrackEffectKind } from "@corvane/sound-catalog";
+import {
+  effectInstanceIdForKind,
+  pickDefined,
+  TRACK_EFFECT_FIELDS,
+  TRACK_EFFECT_KINDS,
+  type TrackEffectKind,
+} from "@corvane/sound-catalog";
 import type { EffectRecord } from "../effectTrackProjection.ts";
 import type { ProjectOperation } from "../operationForms.ts";
 import type { TrackRecord } from "../records.ts";
@@ -7,7 +13,9 @@ import { valuesEqual } from "../valueEqual.ts";
 type Effects = TrackRecord["effects"];
 
 /** The kinds that can also stand on a send. */
-export const ROUTE_KINDS: ReadonlySet<TrackEffectKind> = new Set(["chorus", "delay", "reverb"]);
+export const ROUTE_KINDS: ReadonlySet<TrackEffectKind> = new Set(
+  TRACK_EFFECT_KINDS.filter((kind) => "route" in TRACK_EFFECT_FIELDS[kind]),
+);
 
 /**
  * The operations that bring a track's effects nearly from the one state to the other. What they can't say is missing:

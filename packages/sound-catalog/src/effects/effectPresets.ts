@@ -119,17 +119,9 @@ export const EFFECT_PRESET_CATALOG: { readonly [Kind in TrackEffectKind]: Effect
   spectrum: SPECTRUM_PRESETS,
 });
 
-export const EFFECT_PRESET_IDS_BY_KIND: Readonly<Record<TrackEffectKind, readonly string[]>> = deepFreeze({
-  filter: freezePresetIds(FILTER_PRESETS),
-  eq: freezePresetIds(EQ_PRESETS),
-  compressor: freezePresetIds(COMPRESSOR_PRESETS),
-  distortion: freezePresetIds(DISTORTION_PRESETS),
-  limiter: freezePresetIds(LIMITER_PRESETS),
-  chorus: freezePresetIds(CHORUS_PRESETS),
-  delay: freezePresetIds(DELAY_PRESETS),
-  reverb: freezePresetIds(REVERB_PRESETS),
-  spectrum: freezePresetIds(SPECTRUM_PRESETS),
-});
+export const EFFECT_PRESET_IDS_BY_KIND = Object.freeze(
+  Object.fromEntries(Object.entries(EFFECT_PRESET_CATALOG).map(([kind, presets]) => [kind, freezePresetIds(presets)])),
+) as Readonly<Record<TrackEffectKind, readonly string[]>>;
 
 /** The same id may name presets of two kinds. */
 export function isEffectPresetId(kind: TrackEffectKind, presetId: string): boolean {

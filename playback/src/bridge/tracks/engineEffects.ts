@@ -1,10 +1,10 @@
 import type { EffectDescriptor } from "@corvane/agent";
 import type { DeepReadonly } from "@corvane/project-ops";
-import type { TrackEffects } from "@corvane/sound-catalog";
+import { enabledTrackEffectKinds, TRACK_EFFECT_KINDS, type TrackEffects } from "@corvane/sound-catalog";
 import { buildTrackEffectDescriptors } from "../../host/index.ts";
 
-/** Each of the engine's tracks has so many slots, whether or not they hold an effect. */
-export const ENGINE_EFFECT_SLOTS = 8;
+/** Each of the engine's tracks has so many slots, whether or not they hold an effect: one for each kind. */
+export const ENGINE_EFFECT_SLOTS = enabledTrackEffectKinds(TRACK_EFFECT_KINDS).length;
 
 /** Which of the tracks' effects the engine runs. */
 export interface EngineEffectOptions {
