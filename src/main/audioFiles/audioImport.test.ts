@@ -108,6 +108,14 @@ it.each(["ENOSPC", "SQLITE_FULL"])("says that the disk is full, whoever finds it
   expect(failure).toEqual({ code: "import_failed", message: expect.stringContaining("your disk is full") });
 });
 
+it("says that there is nothing to record with", () => {
+  const refused = Object.assign(new Error("No card"), { code: "input_unavailable" });
+  expect(mapMediaIpcError(refused)).toEqual({
+    code: "capture_failed",
+    message: expect.stringContaining("needs a sound card with an input"),
+  });
+});
+
 it("refuses a file that is still being written", async () => {
   const { userData, repo, projectId, file } = await openImports();
   const growing = importAudioFileForProject({

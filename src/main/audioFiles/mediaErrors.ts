@@ -38,9 +38,13 @@ export const STABLE_MESSAGES: Readonly<Record<MediaFailureCode, string>> = Objec
 
 const DISK_FULL = "Audio files can’t be saved: your disk is full. Make room on it, then try again.";
 
+const NO_INPUT =
+  "Audio capture needs a sound card with an input, and none could be opened. Connect one or choose another, then try again.";
+
 /** Any error that carries one of the known codes gives it, such as those of the audio host. */
 export function mapMediaIpcError(error: unknown): { code: MediaFailureCode; message: string } {
   const carried = isRecord(error) && typeof error.code === "string" ? error.code.trim().toLowerCase() : "";
+  if (carried === "input_unavailable") return { code: "capture_failed", message: NO_INPUT };
   const code = Object.hasOwn(STABLE_MESSAGES, carried) ? (carried as MediaFailureCode) : "unknown";
   return { code, message: isDiskFull(error) ? DISK_FULL : STABLE_MESSAGES[code] };
 }

@@ -28,7 +28,7 @@ afterEach(() => void vi.useRealTimers());
 function recordAudio(changes: Partial<RecordAudioHooks> = {}, input = target) {
   const hooks = {
     requestPermission: vi.fn(() => ({ ok: true }) as const),
-    startCapture: vi.fn(async () => ({ ok: true })),
+    startCapture: vi.fn(async () => ({ ok: true }) as const),
     abortCapture: vi.fn(),
     commitCapture: vi.fn(async () => ({
       importResult: { ...importResult, path: "/home/me/take.wav" },
@@ -132,9 +132,9 @@ test.each([
   ],
   [
     "gets no sound",
-    { startCapture: async () => ({ ok: false }) },
+    { startCapture: async () => ({ ok: false, error: "Audio capture needs an input." }) as const },
     true,
-    mediaWorkflowErrorFromCode("CAPTURE_ERROR", true),
+    { code: "CAPTURE_ERROR", message: "Audio capture needs an input.", retryable: true },
   ],
   [
     "can't be saved",

@@ -16,7 +16,7 @@ import {
   type SessionResult,
 } from "./mediaSession.ts";
 import { createMediaWorkflow } from "./mediaWorkflow.ts";
-import { mediaWorkflowErrorFromCode } from "./mediaWorkflowError.ts";
+import { mediaWorkflowError } from "./mediaWorkflowError.ts";
 
 interface RecordAudioInput extends MediaDestination {
   readonly projectId: string;
@@ -24,7 +24,9 @@ interface RecordAudioInput extends MediaDestination {
 }
 
 export interface RecordAudioHooks extends CaptureHooks {
-  readonly startCapture: (start: CaptureStart) => Promise<{ readonly ok: boolean }>;
+  readonly startCapture: (
+    start: CaptureStart,
+  ) => Promise<{ readonly ok: true } | { readonly ok: false; readonly error: string }>;
   /** Called again when a capture began only after it had been stopped. */
   readonly abortCapture: () => unknown;
   readonly commitCapture: (take: {
@@ -77,7 +79,7 @@ export function createRecordAudioWorkflow(input: RecordAudioInput, hooks: Record
           (signal) => hooks.startCapture({ trackId, startBeat, signal }),
           ({ ok }) => ok,
         );
-        if (!capture.ok) throw mediaWorkflowErrorFromCode("CAPTURE_ERROR", true);
+        if (!capture.ok) throw mediaWorkflowError("CAPTURE_ERROR", capture.error, true);
       });
     },
 
