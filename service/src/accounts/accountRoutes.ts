@@ -105,7 +105,9 @@ export function accountRoutes(
     }),
     route("GET /desktop-login/:id", ({ params, response }) => {
       // The id becomes part of the page's script.
-      sendSignInPage(response, checked(uuidSchema, params.id), password !== undefined);
+      const handshakeId = checked(uuidSchema, params.id);
+      const begunAt = handshakes.begunAt(handshakeId);
+      sendSignInPage(response, { handshakeId, begunAt, takesPassword: password !== undefined });
       return undefined;
     }),
     route("POST /desktop-login/:id", async ({ request, params }) => {
@@ -113,7 +115,7 @@ export function accountRoutes(
         request,
         z.union([z.object({ key: secret }), z.object({ password: secret })]),
       );
-      if (!handshakes.isWaiting(params.id)) throw requestIsOver();
+      if (handshakes.begunAt(params.id) === null) throw requestIsOver();
       if ("password" in confirmation) {
         await checkPassword(confirmation.password, callerOf(request));
         handshakes.confirm(params.id, localAccount(db));

@@ -20,7 +20,8 @@ interface Handshake {
 /** They are kept in memory: after a restart the user begins again. */
 interface Handshakes {
   begin(caller: string, deviceLabel?: string): { handshakeId: string; handshakeSecret: string; expiresAt: string };
-  isWaiting(id: string): boolean;
+  /** Null when it doesn't wait any more. */
+  begunAt(id: string): number | null;
   confirm(id: string, user: AuthUser): void;
   status(id: string, secret: string): object;
   end(id: string, secret: string): void;
@@ -49,9 +50,9 @@ export function createHandshakes(): Handshakes {
       handshakes.set(handshakeId, { caller, secret: handshakeSecret, expiresAt, deviceLabel });
       return { handshakeId, handshakeSecret, expiresAt: new Date(expiresAt).toISOString() };
     },
-    isWaiting(id) {
+    begunAt(id) {
       const found = handshakes.get(id);
-      return found !== undefined && isOpen(found) && !found.confirmed;
+      return found && isOpen(found) && !found.confirmed ? found.expiresAt - HANDSHAKE_MS : null;
     },
     confirm(id, user) {
       const found = handshakes.get(id);

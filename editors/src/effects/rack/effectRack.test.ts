@@ -101,7 +101,7 @@ test("every control changes its own field and nothing else, and a whole drag is 
       const number = page.getByRole("slider", { name: `${title} ${label}`, exact: true });
       if ((await number.count()) > 0) await number.press("Home");
       else {
-        await page.getByRole("button", { name: `${title} ${label}`, exact: true }).click();
+        await page.getByRole("button", { name: new RegExp(`^${title} ${label} `) }).click();
         await page.getByRole("option", { selected: false }).first().click();
       }
       await expect.poll(() => stored(page)).not.toEqual(before);

@@ -23,10 +23,11 @@ export function DrumPad(props: DrumPadProps) {
   const label = userPad?.label ?? kitLabel;
   const place = numberAndName(note);
   const source: PadSource = userPad ? "user" : kitLabel ? "kit" : "empty";
+  const [heading, detail] = [label ?? midiPitchLabel(note), error ? "Unavailable" : label ? place : note];
   const names: Record<PadSource, string> = {
-    user: `Select and audition ${label}, user sample on ${place}`,
-    kit: `Select and audition ${label}`,
-    empty: `Select empty pad ${place}`,
+    user: `Select and audition ${heading} ${detail}, user sample`,
+    kit: `Select and audition ${heading} ${detail}`,
+    empty: `Select empty pad ${heading} ${detail}`,
   };
   return (
     <button
@@ -45,8 +46,7 @@ export function DrumPad(props: DrumPadProps) {
       className={`drum-pad ${padLook(drop.state, error !== undefined, isSounding, source)}`}
       onClick={() => onSelect(note)}
     >
-      <span>{label ?? midiPitchLabel(note) ?? note}</span>
-      <small data-testid={`drum-pad-midi-${note}`}>{error ? "Unavailable" : label ? place : note}</small>
+      <span>{heading}</span> <small data-testid={`drum-pad-midi-${note}`}>{detail}</small>
       {userPad && <i className="user-mark" data-testid={`drum-pad-user-${note}`} />}
     </button>
   );

@@ -49,8 +49,7 @@ export function DropdownSelect<Value extends string>(props: DropdownSelectProps<
       <button
         ref={triggerRef}
         type="button"
-        aria-label={label}
-        aria-description={shown}
+        aria-label={`${label}: ${shown}`}
         aria-haspopup="listbox"
         aria-expanded={isOpen}
         className="pick"

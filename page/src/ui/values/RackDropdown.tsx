@@ -66,16 +66,14 @@ export function RackDropdown<Value extends string | number>(props: RackDropdownP
         disabled={!enabled || options.length === 0}
         aria-haspopup="listbox"
         aria-expanded={isOpen}
-        aria-label={ariaLabel}
-        aria-description={[options[currentIndex]?.label, automationActive && "Automation active"]
-          .filter(Boolean)
-          .join(", ")}
+        aria-label={`${ariaLabel} ${options[currentIndex]?.label ?? ""}`.trim()}
+        aria-description={automationActive ? "Automation active" : undefined}
         className={`scrub choice ring-in ${automationActive ? "automated" : ""}`}
         style={{ "--accent": accent } as CSSProperties}
         onClick={isOpen ? closeAndRestoreFocus : open}
         onKeyDown={onButtonKey}
       >
-        <span className="caption cut">{label}</span>
+        <span className="caption cut">{label}</span>{" "}
         <span className="value">
           <span className="cut">{options[currentIndex]?.label}</span>
           <Icon name="chevron-down" size={12} />
