@@ -103,17 +103,13 @@ function PlayButton({
   );
 }
 
-function RecordButton({
-  handleToggleRecord,
-  isRecording,
-  isCountIn,
-  isStarting,
-}: Pick<TransportBarControls, "handleToggleRecord" | "isRecording" | "isCountIn" | "isStarting">) {
-  const label = isRecording ? "Stop recording" : isCountIn ? "Count-in..." : isStarting ? "Starting..." : "Record";
+function RecordButton({ handleToggleRecord, isRecording, isSaving, isCountIn, isStarting }: TransportBarControls) {
+  const waitLabel = isSaving ? "Saving the take…" : isCountIn ? "Count-in..." : isStarting ? "Starting..." : null;
+  const label = waitLabel ?? (isRecording ? "Stop recording" : "Record");
   return (
     <button
       type="button"
-      className={`icon-btn record ${isCountIn || isStarting ? "counting-in" : ""}`}
+      className={`icon-btn record ${waitLabel ? "counting-in" : ""}`}
       aria-label={label}
       title={formatCommandTitle("transport.record", label)}
       aria-pressed={isRecording}

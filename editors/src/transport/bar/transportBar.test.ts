@@ -11,13 +11,15 @@ it("ends a take with its transport, and otherwise plays or stops", () => {
   const togglePlay = vi.fn();
   const recording = { stopRecording: vi.fn() };
   bindPlaybackControls({ togglePlay } as Partial<PlaybackControls> as PlaybackControls);
-  for (const recordingStatus of ["count-in", "starting", "recording", "committing"] as const) {
+  for (const recordingStatus of ["count-in", "starting", "recording"] as const) {
     togglePlayOrStopRecording({ recording, recordingStatus });
   }
-  expect(recording.stopRecording.mock.calls).toEqual(Array(4).fill([{ stopTransport: true }]));
+  expect(recording.stopRecording.mock.calls).toEqual(Array(3).fill([{ stopTransport: true }]));
   expect(togglePlay).not.toHaveBeenCalled();
   togglePlayOrStopRecording({ recording, recordingStatus: "idle" });
-  expect(togglePlay).toHaveBeenCalledOnce();
+  // A long sound takes seconds to be saved, and can't be stopped any more.
+  togglePlayOrStopRecording({ recording, recordingStatus: "committing" });
+  expect(togglePlay).toHaveBeenCalledTimes(2);
 });
 
 it("tells positions and ranges in the beats of the meter", () => {

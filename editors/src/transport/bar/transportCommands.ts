@@ -8,7 +8,7 @@ import {
   recordingStore,
 } from "../../recording/index.ts";
 
-/** Ends a take together with the transport; without one, plays or stops. */
+/** Ends a take together with the transport; without one, or while one is only being saved, plays or stops. */
 export function togglePlayOrStopRecording({
   recording,
   recordingStatus,
@@ -16,7 +16,8 @@ export function togglePlayOrStopRecording({
   readonly recording: Pick<RecordingCommands, "stopRecording"> | null;
   readonly recordingStatus: RecordingStatus;
 }): void {
-  if (isRecordingBusy(recordingStatus)) recording?.stopRecording({ stopTransport: true });
+  const isSaving = recordingStatus === "committing";
+  if (isRecordingBusy(recordingStatus) && !isSaving) recording?.stopRecording({ stopTransport: true });
   else void getPlaybackControls()?.togglePlay();
 }
 

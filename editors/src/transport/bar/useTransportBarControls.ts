@@ -11,6 +11,8 @@ export interface TransportBarControls {
   readonly handleBackToStart: () => void;
   readonly handleToggleLoop: () => void;
   readonly isRecording: boolean;
+  /** The take has ended, and is on its way into the project. */
+  readonly isSaving: boolean;
   readonly isCountIn: boolean;
   readonly isStarting: boolean;
   readonly returnPlayheadOnStop: boolean;
@@ -26,7 +28,8 @@ export function useTransportBarControls(): TransportBarControls {
       handleTogglePlay: playOrStop,
       handleBackToStart: () => void getPlaybackControls()?.seek(0),
       handleToggleLoop: () => settings?.queueLoopEnabledUpdate(!transportStore.getState().isLooping),
-      isRecording: status === "recording" || status === "committing",
+      isRecording: status === "recording",
+      isSaving: status === "committing",
       isCountIn: status === "count-in",
       isStarting: status === "starting",
       returnPlayheadOnStop,

@@ -41,7 +41,7 @@ export function useHeaderMenu(): void {
     const { isPlaying, isLooping, loopStart, loopEnd, followPlayback, setFollowPlayback, metronomeEnabled } =
       transportStore.getState();
     const { timeSignature } = compositionStore.getState().activeCompositionSettings;
-    const { isRecording, isCountIn, isStarting, returnPlayheadOnStop } = controls;
+    const { isRecording, isSaving, isCountIn, isStarting, returnPlayheadOnStop } = controls;
     const playLabel = !isPlaying ? "Play" : returnPlayheadOnStop ? "Stop" : "Pause";
     const recordLabel = isRecording
       ? "Stop recording"
@@ -49,7 +49,9 @@ export function useHeaderMenu(): void {
         ? "Cancel count-in"
         : isStarting
           ? "Cancel start"
-          : "Record";
+          : isSaving
+            ? "Saving the take…"
+            : "Record";
     const loopRange = formatBeatRangeLabel(loopStart, loopEnd, timeSignature);
     const isReplacing = loopRecordMode === "replace";
 
@@ -76,7 +78,8 @@ export function useHeaderMenu(): void {
         id: "app-header-record",
         label: recordLabel,
         // While a take runs, the key that ends it is the one for playing.
-        command: recordLabel === "Record" ? "transport.record" : "transport.play-stop",
+        command: isRecording || isCountIn || isStarting ? "transport.play-stop" : "transport.record",
+        disabled: isSaving,
         onSelect: controls.handleToggleRecord,
       },
       {
