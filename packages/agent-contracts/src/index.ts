@@ -217,11 +217,13 @@ export {
   findModelProvider,
   forOwnKeySettings,
   isByokEnabledForModel,
+  MODEL_PROVIDERS,
   type ModelLab,
   modelProviderName,
   OWN_KEY_SETTINGS,
   OWN_KEYS,
   type OwnKeySetting,
+  ownKeyProviderOf,
   type ProviderKeyProvider,
 } from "./models/modelProviders.ts";
 export {

@@ -2,8 +2,9 @@ import { randomUUID } from "node:crypto";
 import {
   canonicalModelId,
   type EffortLevel,
-  modelProviderName,
+  MODEL_PROVIDERS,
   OWN_KEYS,
+  ownKeyProviderOf,
   type ProviderKeyProvider,
   resolveModelEffort,
 } from "@corvane/agent-contracts";
@@ -29,8 +30,7 @@ export interface ChosenModel {
   readonly effort?: EffortLevel;
 }
 
-/** The ids of its models begin with the provider. */
-const nameOf = (provider: ProviderKeyProvider): string => modelProviderName(`${provider}/`);
+const nameOf = (provider: ProviderKeyProvider) => MODEL_PROVIDERS.find(({ lab }) => lab === provider)?.name;
 
 export interface ModelChooser {
   choose(userId: string, wish: ModelWish, settings: UserSettings | null): Promise<ChosenModel>;
@@ -97,7 +97,7 @@ export function createModelChooser(keys: ProviderKeys, local: LocalModel | undef
       const choice = model
         ? { model: canonicalModelId(model), effort: reasoningEffort }
         : presetChoice(effortPreset, usable, settings);
-      const provider = usable.find((each) => choice.model.startsWith(`${each}/`));
+      const provider = usable.find((each) => each === ownKeyProviderOf(choice.model));
       if (!provider) {
         const names = usable.map(nameOf).join(" or ");
         throw new Refusal(400, "BYOK_MODEL_NOT_FOUND", `Choose a model of ${names}.`);
@@ -105,7 +105,7 @@ export function createModelChooser(keys: ProviderKeys, local: LocalModel | undef
       const apiKey = await keys.read(userId, provider);
       if (!apiKey) throw noKey([]);
       return {
-        model: await providerModel(provider, apiKey, choice.model.slice(provider.length + 1)),
+        model: await providerModel(provider, apiKey, choice.model.slice(choice.model.indexOf("/") + 1)),
         id: choice.model,
         effort: resolveModelEffort(choice.model, choice.effort),
       };

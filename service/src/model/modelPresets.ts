@@ -2,6 +2,7 @@ import {
   type EffortLevel,
   OFFERED_MODELS,
   type OfferedModelId,
+  ownKeyProviderOf,
   type ProviderKeyProvider,
   resolveModelEffort,
 } from "@corvane/agent-contracts";
@@ -31,7 +32,7 @@ export function presetChoice(
   settings: UserSettings | null,
 ): { model: string; effort?: EffortLevel; isOverride: boolean } {
   const own = settings?.agent_preset_overrides?.[preset];
-  if (own && usable.some((provider) => own.model.startsWith(`${provider}/`))) {
+  if (own && usable.some((provider) => provider === ownKeyProviderOf(own.model))) {
     return { model: own.model, effort: own.effort as EffortLevel | undefined, isOverride: true };
   }
   return { model: PRESET_MODELS[usable[0]][preset], isOverride: false };

@@ -47,11 +47,17 @@ export const findModelProvider = (id: string) =>
 
 export const modelProviderName = (id: string): string => findModelProvider(id)?.name ?? "Other";
 
+/** Who can be asked for this model with a key of the user's own. */
+export function ownKeyProviderOf(id: string): ProviderKeyProvider | undefined {
+  const lab = findModelProvider(id)?.lab;
+  return (Object.keys(OWN_KEYS) as ProviderKeyProvider[]).find((provider) => provider === lab);
+}
+
 /** Whether the user pays for this model with a key of their own. */
 export function isByokEnabledForModel(
   settings: Readonly<Partial<Record<OwnKeySetting, boolean | null>>>,
   id: string,
 ): boolean {
-  const lab = findModelProvider(id)?.lab;
-  return lab !== undefined && lab in OWN_KEYS && settings[OWN_KEYS[lab as ProviderKeyProvider].setting] === true;
+  const provider = ownKeyProviderOf(id);
+  return provider !== undefined && settings[OWN_KEYS[provider].setting] === true;
 }
