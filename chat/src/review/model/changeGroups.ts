@@ -42,24 +42,33 @@ export function groupMutationsByTrack(
   return [...groups.values()];
 }
 
-/** What was deleted has its name only in the change that deleted it. */
-export const namesOfDeleted = (mutations: readonly Pick<AgentTurnMutation, "changes">[]): EntityNames =>
-  new Map(
-    mutations
-      .flatMap(({ changes }) => changes)
-      .flatMap(({ path, before }) => {
-        const [root, id, ...rest] = path.split(".");
-        const kind = root === "tracks" ? "track" : root === "clips" ? "clip" : null;
-        const name = isRecord(before) && rest.length === 0 ? filledText(before.name) : undefined;
-        return kind && id && name ? [[`${kind}:${id}`, name] as const] : [];
-      }),
-  );
+/** What is gone has its name only in the change that deleted it or, when that was a revert, in the one that made it. */
+export function namesOfGone(mutations: readonly Pick<AgentTurnMutation, "changes">[]): EntityNames {
+  const changes = mutations.flatMap((mutation) => mutation.changes);
+  const namesIn = (side: "before" | "after") =>
+    changes.flatMap(({ path, [side]: entity }) => {
+      const [root, id, ...rest] = path.split(".");
+      const kind = root === "tracks" ? "track" : root === "clips" ? "clip" : null;
+      const name = isRecord(entity) && rest.length === 0 ? filledText(entity.name) : undefined;
+      return kind && id && name ? [[`${kind}:${id}`, name] as const] : [];
+    });
+  return new Map([...namesIn("after"), ...namesIn("before")]);
+}
+
+/** Names each track once: its changes can be in several groups, alone and together with other tracks. */
+export function turnTitle(groups: readonly ChangeGroupIdentity[], names: EntityNames): string {
+  const trackIds = new Set(groups.flatMap((group) => group.trackIds));
+  const project = groups.filter(({ key }) => key === PROJECT_GROUP_KEY).map(({ title }) => title);
+  return [...project, ...[...trackIds].map((id) => trackTitle(id, names))].join(", ");
+}
+
+const trackTitle = (trackId: string, names: EntityNames): string => names.get(`track:${trackId}`) ?? "Track";
 
 export function changeGroupIdentity(
   trackIds: readonly string[],
   { names }: Pick<ChangeGroupLookups, "names">,
 ): ChangeGroupIdentity {
-  const nameOf = (id: string) => names.get(`track:${id}`) ?? "Track";
+  const nameOf = (id: string) => trackTitle(id, names);
   const [trackId, ...others] = trackIds;
   if (trackId === undefined) return { key: PROJECT_GROUP_KEY, title: "Project settings", trackId: null, trackIds: [] };
   if (others.length === 0) return { key: `track:${trackId}`, title: nameOf(trackId), trackId, trackIds: [trackId] };

@@ -2,7 +2,7 @@ import type { AgentTurnMutation } from "@corvane/agent";
 import type { NormalizedChange } from "@corvane/project-ops";
 import { expect, it } from "vitest";
 import { arrangementBarTicks } from "../previews/previewScale.ts";
-import { groupMutationsByTrack, namesOfDeleted } from "./changeGroups.ts";
+import { changeGroupIdentity, groupMutationsByTrack, namesOfGone, turnTitle } from "./changeGroups.ts";
 import { buildChangeGroupView } from "./changeGroupView.ts";
 import { combineGroupMutations } from "./combineGroupMutations.ts";
 import { buildFieldGroups } from "./fieldGroups.ts";
@@ -49,9 +49,23 @@ it("groups by the tracks that are touched", () => {
   ]);
 });
 
-it("calls what was deleted by its name", () => {
+it("calls what was deleted, or never came to stay, by its name", () => {
   const deleted = mutation("1", { path: "tracks.gone", before: { name: "Drums" } }, { path: "tracks.a.pan", after: 1 });
-  expect([...namesOfDeleted([deleted])]).toEqual([["track:gone", "Drums"]]);
+  const made = mutation(
+    "2",
+    { path: "tracks.new", after: { name: "Organ" } },
+    { path: "tracks.gone", after: { name: "Track" } },
+  );
+  expect(Object.fromEntries(namesOfGone([deleted, made]))).toEqual({ "track:gone": "Drums", "track:new": "Organ" });
+});
+
+it("names each track of a turn once", () => {
+  const names = new Map([
+    ["track:a", "Bass"],
+    ["track:b", "Organ"],
+  ]);
+  const groups = [["b"], ["a", "b"], [], ["a"]].map((trackIds) => changeGroupIdentity(trackIds, { names }));
+  expect(turnTitle(groups, names)).toBe("Project settings, Organ, Bass");
 });
 
 it("walks the meters back from the live one", () => {

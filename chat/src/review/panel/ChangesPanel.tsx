@@ -12,7 +12,13 @@ import { Button, Icon, IconButton, Spinner } from "@corvane/page/ui";
 import { useMemo, useState } from "react";
 import { ForceRevertDialog } from "../../views/index.ts";
 import { formatRelativeTime } from "../agentCards/times.ts";
-import { type ChangeGroup, type EntityNames, groupMutationsByTrack, PROJECT_GROUP_KEY } from "../model/changeGroups.ts";
+import {
+  type ChangeGroup,
+  type EntityNames,
+  groupMutationsByTrack,
+  PROJECT_GROUP_KEY,
+  turnTitle,
+} from "../model/changeGroups.ts";
 import { buildChangeGroupView } from "../model/changeGroupView.ts";
 import { type PreviewSide, turnClipPreviews } from "../model/clipPreviews.ts";
 import { combineGroupMutations } from "../model/combineGroupMutations.ts";
@@ -287,7 +293,7 @@ function GroupRows({ turn, groups, review, auditions, trackColorById, meters, na
 }
 
 function EarlierTurn({ number, ...props }: Omit<GroupRowsProps, "isOpen"> & { readonly number: number }) {
-  const { turn, groups, auditions } = props;
+  const { turn, groups, auditions, names } = props;
   const [isExpanded, setExpanded] = useState(false);
   const toggle = () => {
     if (isExpanded) auditions.stopWithin(`${turn.assistantMessageId}:`);
@@ -304,7 +310,7 @@ function EarlierTurn({ number, ...props }: Omit<GroupRowsProps, "isOpen"> & { re
       >
         <Icon name={isExpanded ? "chevron-down" : "chevron-right"} size={14} />
         <span>Turn {number}</span>
-        <span className="label cut grow">{groups.map(({ title }) => title).join(", ")}</span>
+        <span className="label cut grow">{turnTitle(groups, names)}</span>
         <span className="label">{isTurnUndone(turn) ? "Undone" : formatTurnAge(turn.terminalAt)}</span>
       </button>
       {isExpanded && (

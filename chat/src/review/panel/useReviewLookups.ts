@@ -1,10 +1,10 @@
 import type { AgentMutationTurn } from "@corvane/agent";
 import type { ProjectView } from "@corvane/page/project/read";
 import { useMemo } from "react";
-import { type ChangeGroupLookups, namesOfDeleted } from "../model/changeGroups.ts";
+import { type ChangeGroupLookups, namesOfGone } from "../model/changeGroups.ts";
 import { automationLaneTitle } from "../model/fieldLabels.ts";
 
-/** What the working project, and what was deleted from it, is called in the review. */
+/** What the working project, and what is gone from it, is called in the review. */
 export function useReviewLookups(
   { tracks, clips, automationLanes }: ProjectView,
   turns: readonly AgentMutationTurn[],
@@ -12,7 +12,7 @@ export function useReviewLookups(
   return useMemo(
     () => ({
       names: new Map([
-        ...namesOfDeleted(turns.flatMap(({ mutations }) => mutations)),
+        ...namesOfGone(turns.flatMap(({ mutations }) => mutations)),
         ...[...tracks.values()].map(({ id, name }) => [`track:${id}`, name] as const),
         ...[...clips.values()].map(({ id, name }) => [`clip:${id}`, name] as const),
         ...[...automationLanes.values()].map(
