@@ -19,6 +19,10 @@ import { WorkspaceContextMenuProvider } from "../../ui/menu/contextMenu/Workspac
 import { PlatformAdapterContext } from "../../ui/platformAdapter.ts";
 import { openSong } from "./openSong.ts";
 
+declare global {
+  var probe: object;
+}
+
 export interface TestPage extends StateAbove {
   readonly recording?: Parameters<typeof recordingPort.bind>[0];
   /** What the view asks of the main process, besides what the test has given the page. */

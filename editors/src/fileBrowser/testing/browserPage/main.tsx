@@ -3,7 +3,7 @@ import "./page.css";
 import { useProjectView } from "@corvane/page/project/read";
 import { mountTestPage } from "@corvane/page/testing/mount";
 import { HoverTooltipLayer } from "@corvane/page/ui";
-import { SidecarPlaybackBridge } from "@corvane/playback/bridge";
+import { createPlaybackBridge } from "@corvane/playback/bridge";
 import { getEngineDiagnostics } from "@corvane/playback/host";
 import { ensurePlaybackEngine, playbackBridgeFactory } from "@corvane/playback/player";
 import { useArrangementFileDrop } from "../../../media/index.ts";
@@ -41,7 +41,7 @@ function Song() {
   );
 }
 
-playbackBridgeFactory.bind((options) => new SidecarPlaybackBridge(options));
+playbackBridgeFactory.bind(createPlaybackBridge);
 mountTestPage({
   ...editorsState,
   bridge: createStudioBridge(),

@@ -17,10 +17,6 @@ import { editorsState } from "../../../testing/editorsState.ts";
 import { startMadeEngine } from "../../../testing/madeEngine.ts";
 import * as room from "../../index.ts";
 
-declare global {
-  var probe: object;
-}
-
 const { InstrumentSelector, persistDeviceEdit } = room;
 
 const studio = createStudioBridge();

@@ -4,7 +4,7 @@ import { getAppView, shellStore } from "@corvane/page/appState";
 import { createMidiTrack, setTrackAutomationMode } from "@corvane/page/project/edit";
 import type { PlatformAdapter } from "@corvane/page/session";
 import { mountTestPage } from "@corvane/page/testing/mount";
-import { SidecarPlaybackBridge } from "@corvane/playback/bridge";
+import { createPlaybackBridge } from "@corvane/playback/bridge";
 import { transportStore } from "@corvane/playback/host";
 import { playbackBridgeFactory } from "@corvane/playback/player";
 import { followTransportForRecording } from "../../../automation/index.ts";
@@ -27,7 +27,7 @@ const notify: PlatformAdapter["notify"] = (level, message, action) => {
   latestAction = action;
 };
 
-playbackBridgeFactory.bind((options) => new SidecarPlaybackBridge(options));
+playbackBridgeFactory.bind(createPlaybackBridge);
 mountTestPage({
   ...editorsState,
   bridge: createStudioBridge(),

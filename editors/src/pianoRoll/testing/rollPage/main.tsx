@@ -7,6 +7,7 @@ import { mountTestPage, openSong } from "@corvane/page/testing/mount";
 import { ThemePicker } from "@corvane/page/theme";
 import { bindPlaybackControls, type PlaybackControls, transportStore } from "@corvane/playback/host";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
+import { useState } from "react";
 import { editorsState } from "../../../testing/editorsState.ts";
 import { readProjectionSnapshot, selectNoteIds } from "../../index.ts";
 import { drawnVoice, SHOWN_CLIP } from "../song.ts";
@@ -54,11 +55,16 @@ async function open(song: EngineProjectSnapshot): Promise<void> {
   else selectionStore.getState().switchTrack(song.tracks.at(-1)!.id);
   layOutRoll(song.projectId, LAYOUTS[view] ?? {});
   shellStore.getState().setSelectedContextArea("piano-roll");
+  show();
 }
 
+/** Once the song is laid out. */
+let show = () => {};
+
 function SongPage() {
-  // The song is laid out before anything of it is shown.
-  if (shellStore.use.selectedContextArea() !== "piano-roll") return null;
+  const [isShown, setShown] = useState(false);
+  show = () => setShown(true);
+  if (!isShown) return null;
   return (
     <main style={{ background: "var(--agent-surface-chrome)" }}>
       {view === "?many" && <RollPicture width={1400} height={800} />}

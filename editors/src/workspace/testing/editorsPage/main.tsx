@@ -6,7 +6,7 @@ import { applyClipUpdate, redoLastChange, undoLastChange, updateTrack } from "@c
 import { selectTrack } from "@corvane/page/project/read";
 import type { PlatformAdapter } from "@corvane/page/session";
 import { mountTestPage } from "@corvane/page/testing/mount";
-import { SidecarPlaybackBridge } from "@corvane/playback/bridge";
+import { createPlaybackBridge } from "@corvane/playback/bridge";
 import { desktopAudioAnalysisPort, transportStore } from "@corvane/playback/host";
 import { AudioAnalysisSessionCache, audioAnalysisServicesPort } from "@corvane/playback/plans";
 import { playbackBridgeFactory } from "@corvane/playback/player";
@@ -28,7 +28,7 @@ const audioImport = {
       : studio.audioImport.readPeakCache(request as never),
 };
 
-playbackBridgeFactory.bind((options) => new SidecarPlaybackBridge(options));
+playbackBridgeFactory.bind(createPlaybackBridge);
 audioAnalysisServicesPort.bind({
   audioAnalysisPort: desktopAudioAnalysisPort,
   audioAnalysisSessionCache: new AudioAnalysisSessionCache(),

@@ -121,7 +121,7 @@ const Limiter = (own: displays.EffectDisplayProps) => (
 function DisplaysPage() {
   const [enabled, setEnabled] = useState(true);
   const [isOpen, setOpen] = useState(true);
-  Object.assign(globalThis, { probe: { engine, setEnabled, setOpen } });
+  Object.assign(globalThis.probe, { setEnabled, setOpen });
   return <main style={trackStyle(2)}>{isOpen && <Rack enabled={enabled} />}</main>;
 }
 
@@ -131,5 +131,6 @@ mountTestPage({
       () => ({ tracks: engine.track ? [engine.track] : [] }),
       (command) => engine.commands.push(command),
     ),
+  probe: { engine },
   view: <DisplaysPage />,
 });
