@@ -57,6 +57,14 @@ it("asks the model to go on with a reply that broke off", async () => {
   expect(await rolesOf(asked, answered({ status: "success" }))).toEqual(["user", "assistant", "tool"]);
 });
 
+it("says of a call that was broken off that its change may have been made", async () => {
+  const call = { type: "tool-edit_tracks", toolCallId: "c", state: "output-error", input: {} } as const;
+  const resultOf = async (errorText: string) =>
+    (await told([asked, { id: "a", role: "assistant", parts: [{ ...call, errorText }] }])).result;
+  expect(await resultOf("Cancelled")).toMatch(/may be in the project/);
+  expect(await resultOf("No such track")).toBe("No such track");
+});
+
 it("leaves out of a result what only the page needs, and says when its change was taken back", async () => {
   const bands = [{ id: "sub", lowHz: 20, energy: { value: null, unit: "dBFS" } }];
   const level = { samplePeak: { value: -3, unit: "dBFS" }, bands };

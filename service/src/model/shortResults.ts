@@ -1,3 +1,4 @@
+import { CANCELLED_TOOL_ERROR_TEXT } from "@corvane/agent-contracts";
 import { isRecord } from "@corvane/sound-catalog";
 import type { UIMessage } from "ai";
 
@@ -14,11 +15,16 @@ const PAGE_DATA_FIELDS = new Set([
  */
 export function withShortResults(message: UIMessage, takenBack: ReadonlySet<string>): UIMessage {
   if (message.role !== "assistant") return message;
-  const parts = message.parts.map((part) =>
-    "output" in part && isRecord(part.output) ? { ...part, output: shortResult(part.output, takenBack) } : part,
-  );
+  const parts = message.parts.map((part) => {
+    if ("errorText" in part && part.errorText === CANCELLED_TOOL_ERROR_TEXT) return { ...part, errorText: BROKEN_OFF };
+    return "output" in part && isRecord(part.output) ? { ...part, output: shortResult(part.output, takenBack) } : part;
+  });
   return { ...message, parts: parts as UIMessage["parts"] };
 }
+
+/** The studio may have been closed, or the turn stopped, after the change was stored and before its result was. */
+const BROKEN_OFF =
+  "Broken off before the result was known. The change may be in the project: look there before you make it again.";
 
 function shortResult(result: Record<string, unknown>, takenBack: ReadonlySet<string>): object {
   const { data, changes, operationIds } = result;
