@@ -1,5 +1,5 @@
-import type { OutboxClaim, ProjectState, RecoveryOutcome } from "@corvane/agent";
-import type { ProjectOperation } from "@corvane/project-ops";
+import type { HistoryDirection, OutboxClaim, ProjectState, RecoveryOutcome } from "@corvane/agent";
+import type { HistoryStepBasis, ProjectOperation } from "@corvane/project-ops";
 import { applyLocalMutation } from "../repository/edits/localMutation.ts";
 import { applyResolvedCommand } from "../repository/edits/resolvedCommand.ts";
 import { hasConflictedOperations } from "../repository/operationLog.ts";
@@ -31,6 +31,8 @@ export class SyncedDevice {
   #requests = 0;
   /** The edits that the store has taken, by their client operation ids. */
   readonly edits: string[] = [];
+  /** What the user can undo and redo here, the latest last. */
+  readonly #steps: Record<HistoryDirection, HistoryStepBasis[]> = { undo: [], redo: [] };
   /** Those that were given up since, by the user's decision or with word to the user. */
   readonly givenUp: string[] = [];
 
@@ -59,13 +61,27 @@ export class SyncedDevice {
     const clientOpId = this.#newId();
     applyLocalMutation(this.#store, { projectId: this.#projectId, clientOpId, ops, guardPolicy });
     this.edits.push(clientOpId);
+    this.#keepStep(clientOpId);
+  }
+
+  /** Takes back the latest edit made here, or the latest undo. */
+  takeBack(direction: HistoryDirection): void {
+    const step = this.#steps[direction].pop();
+    if (!step) return;
+    const clientOpId = this.#newId();
+    const command = { kind: "history.restore", direction, bases: [step] } as const;
+    const { applied } = applyResolvedCommand(this.#store, { projectId: this.#projectId, clientOpId, command });
+    this.#steps[direction === "undo" ? "redo" : "undo"].push(step);
+    if (applied) this.edits.push(clientOpId);
   }
 
   changeMeter(timeSignature: string): void {
     const clientOpId = this.#newId();
     const command = { kind: "meter.change", timeSignature } as const;
     const { applied } = applyResolvedCommand(this.#store, { projectId: this.#projectId, clientOpId, command });
-    if (applied) this.edits.push(clientOpId);
+    if (!applied) return;
+    this.edits.push(clientOpId);
+    this.#keepStep(clientOpId);
   }
 
   send(): void {
@@ -129,6 +145,11 @@ export class SyncedDevice {
 
   reseed(force: boolean): RecoveryOutcome {
     return this.#note(reseedFromCloud(this.#store, { ...this.#cloudCopy(), pending: "reapply", force }));
+  }
+
+  #keepStep(clientOpId: string): void {
+    this.#steps.undo.push(this.#store.historySteps.recall(this.#projectId, clientOpId)!);
+    this.#steps.redo = [];
   }
 
   #confirm(clientOpId: string, { revision, ops, source }: ServiceEvent): void {

@@ -13,9 +13,13 @@ import { pinSnapshotRevision } from "../replay.ts";
 
 type Step = (device: SyncedDevice, service: HostedService) => unknown;
 
+const undo: Step = (device) => device.takeBack("undo");
+const redo: Step = (device) => device.takeBack("redo");
+
 const steps: fc.Arbitrary<Step> = fc.oneof(
   { weight: 3, arbitrary: fc.tuple(fc.boolean(), fc.nat(5)).map(([inLane, which]) => adding(inLane, which)) },
   { weight: 5, arbitrary: fc.tuple(editWishes, fc.boolean()).map(([wish, strict]) => editing(wish, strict)) },
+  { weight: 3, arbitrary: fc.constantFrom(undo, undo, redo) },
   { weight: 3, arbitrary: fc.constant<Step>((device) => device.send()) },
   { weight: 3, arbitrary: fc.constant<Step>((device) => device.receive()) },
   {
@@ -121,16 +125,18 @@ it("gives two devices the same project, and loses no edit without a word", async
       seedProjectState(store, seed);
       return new SyncedDevice(`device ${index}`, store, service);
     });
-    const added = new Set<string | number>();
+    /** By whom. */
+    const added = new Map<string | number, SyncedDevice>();
     const takenAway = new Set<string | number>();
-    /** What the user of a device does themselves, with what they see there. */
+    /** What the user of a device does themselves, with what they see there. Answers what others' work it took away. */
     const asUser = (device: SyncedDevice, act: () => unknown) => {
       const [count, before] = [device.edits.length, addedWork(device.state.workingSnapshot)];
       const discards = act() === DISCARDED;
       const after = addedWork(device.state.workingSnapshot);
-      if (!discards && device.edits.length === count) return;
-      for (const each of after.difference(before)) added.add(each);
+      if (!discards && device.edits.length === count) return [];
+      for (const each of after.difference(before)) added.set(each, device);
       for (const each of before.difference(after)) takenAway.add(each);
+      return [...before.difference(after)].filter((each) => added.get(each) !== device);
     };
     const standing = (index: number) => ({
       isUndecided: hasConflictedOperations(stores[index]!, seed.projectId),
@@ -139,7 +145,8 @@ it("gives two devices the same project, and loses no edit without a word", async
     });
     for (const [index, step] of story) {
       const before = standing(index);
-      asUser(devices[index]!, () => step(devices[index]!, service));
+      const ofOthers = asUser(devices[index]!, () => step(devices[index]!, service));
+      if (step === undo) expect(ofOthers).toEqual([]);
       const after = standing(index);
       // As long as the user has to decide, only they change what they see.
       if (before.isUndecided && after.isUndecided && after.editCount === before.editCount) {
@@ -161,7 +168,7 @@ it("gives two devices the same project, and loses no edit without a word", async
         device.send();
       }
     }
-    const lost = added.difference(takenAway).difference(addedWork(service.snapshot));
+    const lost = new Set(added.keys()).difference(takenAway).difference(addedWork(service.snapshot));
     expect([...lost]).toEqual([]);
     const accepted = service.events.map(({ clientOpId }) => clientOpId);
     for (const { state, edits, givenUp } of devices) {
