@@ -1,6 +1,5 @@
 import type { PlainEdges, SidecarEventLine } from "@corvane/agent";
-import type { PageChannel, Unsubscribe } from "./pageChannel.ts";
-import { createPlainClient, onPlainEvent } from "./plainClient.ts";
+import { createPlainClient, onPlainEvent, type PageChannel, type Unsubscribe } from "./pageChannel.ts";
 
 type AudioSidecarEventHandler = (event: SidecarEventLine) => void;
 

@@ -1,17 +1,18 @@
 import type { ElementBounds, PlainEdges, PlainEvent, WindowAnswer } from "@corvane/agent";
+import { type DiagnosticEvent, safeParseDiagnosticEvent } from "@corvane/diagnostics";
 import { audioSidecarEvents } from "./audioSidecarEvents.ts";
+import { midiFileMembers } from "./midiFiles.ts";
 import {
   appMenuChannelPrefix,
   chatAttachmentsChannelPrefix,
+  createPlainClient,
   familyEvents,
   familyInvoke,
   fileBrowserChannelPrefix,
   localProjectChannelPrefix,
-} from "./channelFamilies.ts";
-import { createBridgeDiagnosticChannel } from "./diagnosticChannel.ts";
-import { midiFileMembers } from "./midiFiles.ts";
-import type { PageChannel } from "./pageChannel.ts";
-import { createPlainClient, onPlainEvent } from "./plainClient.ts";
+  onPlainEvent,
+  type PageChannel,
+} from "./pageChannel.ts";
 import { supportMembers } from "./supportMembers.ts";
 
 /** What the page learns of the process that it runs for. */
@@ -142,3 +143,13 @@ export function createDesktopBridge(
 export type DesktopBridge = Readonly<ReturnType<typeof createDesktopBridge>>;
 
 const textOrNothing = (answer: unknown): string | undefined => (typeof answer === "string" ? answer : undefined);
+
+/** An event that isn't valid is dropped without a word: diagnostics never trouble who reports them. */
+function createBridgeDiagnosticChannel(road: PageChannel, { pageMessages }: PlainEdges) {
+  return {
+    emit(event: DiagnosticEvent): void {
+      const result = safeParseDiagnosticEvent(event);
+      if (result.success) road.send(pageMessages.diagnostic.name, result.data);
+    },
+  };
+}

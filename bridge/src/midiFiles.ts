@@ -1,6 +1,5 @@
 import type { MidiDragResult, MidiExportResult, MidiFile, PlainEdges } from "@corvane/agent";
-import type { PageChannel } from "./pageChannel.ts";
-import { createPlainClient } from "./plainClient.ts";
+import { createPlainClient, type PageChannel } from "./pageChannel.ts";
 
 /** The ways of the page's MIDI files out of the window. */
 export function midiFileMembers(road: PageChannel, { midiFilesEdge, midiDragSyncEdge }: PlainEdges) {

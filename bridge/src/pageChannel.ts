@@ -1,3 +1,5 @@
+import type { PlainClient, PlainEdge, PlainEvent } from "@corvane/agent";
+
 /** The road to the main process, as the window gives it to the bridge and to nothing else in the page. */
 export interface PageChannel {
   /** Rejects with the message of what went wrong on the other side. */
@@ -12,3 +14,38 @@ export interface PageChannel {
 }
 
 export type Unsubscribe = () => void;
+
+/** One function for each channel of the edge. What is thrown on the other side rejects the call. */
+export function createPlainClient<Served extends PlainEdge>(road: PageChannel, edge: Served): PlainClient<Served> {
+  const calls = Object.entries(edge).map(([method, { name, argCount }]) => [
+    method,
+    (...args: unknown[]) => road.invoke(name, ...args.slice(0, argCount)),
+  ]);
+  return Object.fromEntries(calls);
+}
+
+export const onPlainEvent = <Payload>(
+  road: PageChannel,
+  { name }: PlainEvent<Payload>,
+  handler: (payload: Payload) => void,
+): Unsubscribe => road.on(name, (payload) => handler(payload as Payload));
+
+export const localProjectChannelPrefix = "localproject/";
+export const appMenuChannelPrefix = "appmenu/";
+export const fileBrowserChannelPrefix = "filebrowser/";
+export const chatAttachmentsChannelPrefix = "chatattachments/";
+
+/** Calls of one family: the bridge knows its prefix, and page and main process what belongs to it. */
+export function familyInvoke(road: PageChannel, prefix: string, family: string) {
+  return async (name: string, ...args: unknown[]): Promise<unknown> => {
+    if (!name.startsWith(prefix)) throw new Error(`Not ${family} channel: ${name}`);
+    return road.invoke(name, ...args);
+  };
+}
+
+export function familyEvents(road: PageChannel, prefix: string, family: string) {
+  return (name: string, handler: (payload: unknown) => void): Unsubscribe => {
+    if (!name.startsWith(prefix)) throw new Error(`Not ${family} event: ${name}`);
+    return road.on(name, (payload) => handler(payload));
+  };
+}

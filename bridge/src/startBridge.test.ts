@@ -1,6 +1,5 @@
 import { expect, it, vi } from "vitest";
-import { ensureCryptoPolyfillForTarget } from "./cryptoPolyfill.ts";
-import { lockMediaDevices } from "./mediaDevices.ts";
+import { ensureCryptoPolyfillForTarget, lockMediaDevices } from "./pageGlobals.ts";
 
 it("takes the page's devices away for good", async () => {
   for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockReturnValue();

@@ -1,8 +1,7 @@
 import type { PlainEdges } from "@corvane/agent";
 import { type BridgeSettings, createDesktopBridge, type DesktopBridge } from "./createDesktopBridge.ts";
-import { ensureCryptoPolyfillForTarget } from "./cryptoPolyfill.ts";
-import { lockMediaDevices } from "./mediaDevices.ts";
 import type { PageChannel } from "./pageChannel.ts";
+import { ensureCryptoPolyfillForTarget, lockMediaDevices } from "./pageGlobals.ts";
 
 declare global {
   /** The page's only road to the main process. A page outside the desktop has none. */

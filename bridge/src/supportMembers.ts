@@ -1,6 +1,5 @@
 import type { PlainEdges, SupportProjectBundle, SupportRuntimeInfo } from "@corvane/agent";
-import type { PageChannel } from "./pageChannel.ts";
-import { createPlainClient } from "./plainClient.ts";
+import { createPlainClient, type PageChannel } from "./pageChannel.ts";
 
 /** What a support report is made of. A part that can't be had is left out of the report. */
 export function supportMembers(road: PageChannel, edges: PlainEdges) {

@@ -30,7 +30,7 @@ export {
   useArrangementFileDrop,
 } from "./drops/useArrangementFileDrop.tsx";
 export { ExportMenu } from "./export/ExportMenu.tsx";
-export { exportCommands, loadExportAudioSettings } from "./export/exportAndTell.ts";
+export { exportCommands, loadExportAudioSettings, notifyExportResult } from "./export/exportAndTell.ts";
 export { type ExportOutcome, runTrackBounceExport } from "./export/exportAudio.ts";
 export { exportTrackMidi } from "./export/exportMidi.ts";
 export {
@@ -40,7 +40,6 @@ export {
   onExportCommitting,
   runMediaExport,
 } from "./export/mediaExportClient.ts";
-export { notifyExportResult } from "./export/notifyExportResult.ts";
 export { buildMixRenderPlan, buildStemRenderPlans } from "./export/renderPlans.ts";
 export { chooseDevices, nearestPreset } from "./import/chooseDevices.ts";
 export type { ImportFile } from "./import/importFiles.ts";

@@ -3,10 +3,9 @@ import { getWorkingAppView } from "@corvane/page/project/core";
 import { deleteTrack, duplicateTrack } from "@corvane/page/project/edit";
 import { usePlatformAdapter } from "@corvane/page/ui";
 import { useMemo } from "react";
-import { loadExportAudioSettings } from "../../media/export/exportAndTell.ts";
+import { loadExportAudioSettings, notifyExportResult, notifySavedMidi } from "../../media/export/exportAndTell.ts";
 import { runTrackBounceExport } from "../../media/export/exportAudio.ts";
 import { exportTrackMidi } from "../../media/export/exportMidi.ts";
-import { notifyExportResult, notifySavedMidi } from "../../media/export/notifyExportResult.ts";
 
 /** What both menus of a track offer: its own and the track list's. Nobody waits: the user is told when one fails. */
 export interface TrackActions {

@@ -16,7 +16,7 @@ import {
 import { Button, SegmentedControl, type SegmentedControlProps } from "@corvane/page/ui";
 import { useState } from "react";
 import { EXPORT_KINDS, type ExportChoice } from "./exportAndTell.ts";
-import type { ExportAvailability } from "./exportAvailability.ts";
+import type { ExportAvailability } from "./useWorkspaceExport.ts";
 
 const LABELS: Readonly<Record<ExportChoice, string>> = { mix: "Mix", stems: "Stems", midi: "MIDI" };
 const ACTIONS: Readonly<Record<ExportChoice, string>> = {

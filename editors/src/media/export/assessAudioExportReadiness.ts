@@ -1,4 +1,5 @@
 import { type ExportKind, type ExportReadiness, evaluateExportReadiness } from "@corvane/agent";
+import type { AppView } from "@corvane/page/appState";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import {
   getWorkingGeneration,
@@ -7,6 +8,7 @@ import {
   listTrackSources,
 } from "@corvane/page/project/read";
 import { exportEngineState, transportStore } from "@corvane/playback/host";
+import { discoverTrackInstrumentAssets } from "@corvane/project-ops";
 
 /** Whether the open project can be exported as the store has it now. Without track ids, all tracks count. */
 export async function assessAudioExportReadiness(
@@ -26,4 +28,14 @@ export async function assessAudioExportReadiness(
     tracks: listTrackSources(view).filter(({ id }) => isExported(id)),
     assets: assets.map(({ localState = "missing", ...asset }) => ({ ...asset, localState })),
   });
+}
+
+/** For the user, who knows the clip or the track that plays the sound, and not its id. */
+export function unusableSoundMessage(view: AppView, assetId: string): string {
+  const clip = listProjectClips(view).find(({ asset }) => asset?.assetId === assetId);
+  const track = [...view.entities.tracks.values()].find(({ id, instrumentSource }) =>
+    discoverTrackInstrumentAssets(id, instrumentSource).some(({ asset }) => asset.assetId === assetId),
+  );
+  const sound = clip ? `The sound of “${clip.name}”` : track ? `A sample of “${track.name}”` : "One of the sounds";
+  return `${sound} can't be exported: its file is missing or damaged.`;
 }

@@ -9,7 +9,7 @@ import {
 import { errorMessageOf, pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { getWorkingGeneration, listProjectClips, listTrackSources } from "@corvane/page/project/read";
-import { assessAudioExportReadiness } from "./assessAudioExportReadiness.ts";
+import { assessAudioExportReadiness, unusableSoundMessage } from "./assessAudioExportReadiness.ts";
 import {
   EXPORT_UNAVAILABLE_MESSAGE,
   exportKindForAction,
@@ -27,7 +27,6 @@ import {
   type RenderPlanRequest,
 } from "./renderPlans.ts";
 import { settleProject } from "./settleProject.ts";
-import { unusableSoundMessage } from "./unusableSoundMessage.ts";
 
 export type ExportOutcome =
   | { readonly status: "success"; readonly export: MediaExportSummary; readonly exportId: string }

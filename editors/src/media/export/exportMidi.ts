@@ -14,7 +14,6 @@ import {
 } from "@corvane/page/project/read";
 import { telemetryTracker } from "@corvane/page/telemetry";
 import { lastPathSegment } from "../drops/browserFileDrag.ts";
-import { downloadFile } from "./downloadFile.ts";
 
 export const MIDI_EXPORT_FAILED_MESSAGE = "MIDI export failed.";
 const MIDI_TYPE = "audio/midi";
@@ -153,4 +152,17 @@ async function saveWithPicker({ fileName, bytes }: { fileName: string; bytes: Ui
     pageLogger.warn("[midiExport] File picker failed; falling back to download", error);
     return false;
   }
+}
+
+const ADDRESS_KEPT_MS = 1000;
+
+/** Lets the browser save a file. */
+function downloadFile(file: Blob, fileName: string): void {
+  const link = document.createElement("a");
+  link.href = URL.createObjectURL(file);
+  link.download = fileName;
+  document.body.append(link);
+  link.click();
+  link.remove();
+  setTimeout(() => URL.revokeObjectURL(link.href), ADDRESS_KEPT_MS);
 }

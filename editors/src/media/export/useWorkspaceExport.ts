@@ -1,9 +1,8 @@
-import type { ExportAudioSettings } from "@corvane/agent";
-import { useProjectViewSelector } from "@corvane/page/project/read";
+import { assetIdForClip, type ExportAudioSettings, hasNotes } from "@corvane/agent";
+import { type ProjectView, useProjectViewSelector } from "@corvane/page/project/read";
 import { usePlatformAdapter } from "@corvane/page/ui";
 import { createStore, useStore } from "zustand";
 import { type ExportChoice, exportAndTell } from "./exportAndTell.ts";
-import { type ExportAvailability, exportAvailability } from "./exportAvailability.ts";
 
 /** Outlives the view that started the export. */
 const runningStore = createStore(() => ({ isExporting: false }));
@@ -36,3 +35,18 @@ export function useWorkspaceExport(): WorkspaceExport {
 
 const isSameAvailability = (one: ExportAvailability, other: ExportAvailability): boolean =>
   one.midi === other.midi && one.mix === other.mix;
+
+/** What there is in the project to be exported. Notes can be heard as well as written down. */
+function exportAvailability({ tracks, clips, clipsByTrack, trackOrder }: ProjectView) {
+  const ownClips = () =>
+    trackOrder
+      .values()
+      .flatMap((id) => clipsByTrack.get(id) ?? [])
+      .map((id) => clips.get(id));
+  const midi =
+    trackOrder.some((id) => hasNotes(tracks.get(id) ?? {})) || ownClips().some((clip) => clip && hasNotes(clip));
+  const sound = midi || ownClips().some((clip) => clip && assetIdForClip(clip) !== undefined);
+  return { midi, mix: sound, stems: sound } satisfies Record<ExportChoice, boolean>;
+}
+
+export type ExportAvailability = ReturnType<typeof exportAvailability>;
