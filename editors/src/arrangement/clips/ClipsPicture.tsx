@@ -11,7 +11,7 @@ import { fitText, textBaseline, textWidth } from "./fitText.ts";
 
 interface ClipsPictureProps {
   readonly clips: readonly ClipRecord[];
-  /** Then the clips are boxes, without names and without what is in them. */
+  /** Draws only the clips' boxes, without names and content, as during a zoom. */
   readonly isRough: boolean;
   readonly pixelsPerBeat: number;
   readonly clipLaneHeight: number;
@@ -25,8 +25,8 @@ interface ClipsPictureProps {
 const [RADIUS, TITLE_PADDING, LINE_HEIGHT] = [4, 5, 17];
 
 /**
- * Some of a lane's clips, in its picture. Boxes that cut off what is in them are each put together by themselves, in every
- * frame in which anything has changed; these are not.
+ * Some of a lane's clips, drawn as paths. As elements with `overflow: hidden`, the browser would composite each of them
+ * by itself in every frame in which anything changes.
  */
 export const ClipsPicture = memo(function ClipsPicture(props: ClipsPictureProps) {
   const { clips, isRough, pixelsPerBeat, clipLaneHeight, colorIndex, base, tempoBpm, font } = props;
@@ -79,13 +79,13 @@ export const ClipsPicture = memo(function ClipsPicture(props: ClipsPictureProps)
   );
 }, isSamePicture);
 
-/** Once for all lanes: to ask for it makes the browser work out all styles that have changed. */
+/** The font of the clips' names. Read once for all lanes, since reading it forces the browser to recalculate styles. */
 export const readClipFont = (element: Element): string => {
   const style = getComputedStyle(element);
   return `${style.getPropertyValue("--ravo-font-size-util").trim() || "10px"} ${style.fontFamily}`;
 };
 
-/** As the browser rounds a box that is narrower than its corners. */
+/** The corner radius, reduced for narrow boxes as the browser does it. */
 const cornerOf = (width: number): number => Math.min(RADIUS, width / 2);
 
 function boxPath({ x, width }: ClipBox, height: number, inset: number): string {

@@ -1,4 +1,4 @@
-// The browser cuts a text off by itself, but then each text is a piece of its own when the page is put together.
+// Cuts clip names by hand. With `text-overflow`, each name needs a clipped box, which the browser composites by itself.
 
 const MOST_TEXTS = 10_000;
 const widths = new Map<string, number>();

@@ -1,7 +1,7 @@
 // Clips are laid out for more than is in view, and what they lie on is moved: scrolling lays out nothing until it has
 // gone on by a whole view.
 
-/** A wider one would lie over what comes next, and be pulled in its place. */
+/** The least width of a clip. With a larger one, a short clip would cover the next one and take its clicks. */
 export const MIN_CLIP_WIDTH_PX = 3;
 
 export interface RenderWindow {
@@ -25,7 +25,7 @@ interface LayerPlace {
   readonly devicePixelRatio: number;
 }
 
-/** On whole pixels of the screen, or text would be blurred. */
+/** The layer's offset from the view, rounded to device pixels: otherwise text is blurred. */
 export function renderWindowOffsetPx({
   renderWindowStartBeat,
   scrollX,

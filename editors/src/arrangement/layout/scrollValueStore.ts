@@ -1,8 +1,8 @@
-/** A scroll position beside the views' state: what moves with it is moved, and nothing renders. */
+/** A scroll position outside the React state: its subscribers move elements, and no component renders. */
 export interface ScrollValueStore {
   get(): number;
   set(value: number): void;
-  /** For a zoom at which the position stays. */
+  /** Calls the subscribers without a new position, as after a zoom that keeps it. */
   notify(): void;
   subscribe(listener: () => void): () => void;
 }

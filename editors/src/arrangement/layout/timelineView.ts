@@ -37,7 +37,7 @@ export const maxArrangementScrollX = (navigationLimit: number, displayedBeats: n
 
 export const clampArrangementScrollX = (scrollX: number, max: number): number => Math.max(0, Math.min(max, scrollX));
 
-/** None while the view follows playback: what moves it then is the playhead. */
+/** Where in the view a zoom keeps its beat. Undefined while the view follows playback: the playhead moves it then. */
 export function zoomAnchorRatio(
   isFollowing: boolean,
   clientX: number,

@@ -30,9 +30,9 @@ export interface LaneHost {
   readonly controller: ClipDragController;
   readonly base: ThemeBase;
   readonly tempo: number;
-  /** Of the clips' names. */
+  /** The font of the clips' names, as `readClipFont` has it. */
   readonly clipFont: string;
-  /** Or within so many pixels of it. */
+  /** Whether the row is in view, or at most `reach` pixels away from it. */
   readonly isRowInView: (row: TrackRow, reach: number) => boolean;
   readonly getArrangementBeatFromClientX: (clientX: number) => number | null;
   readonly onContextMenu: (event: MouseEvent, payload?: ClipMenuPayload) => void;
@@ -53,7 +53,7 @@ interface ArrangementLaneRowProps {
   readonly isFocused: boolean;
   /** Says how the song's first clip is made. */
   readonly isFirstToFill: boolean;
-  /** Null when it is on another track; so is the clip. */
+  /** The cursor, if it is on this track. */
   readonly arrangementCursor: ArrangementCursor | null;
   readonly chosenClipId: string | null;
 }
@@ -173,7 +173,7 @@ const LaneClips = memo(function LaneClips(props: LaneClipsProps) {
   const isDrawnOnly = (each: LaneClip) => isDrawable(each) && each.clip.id !== chosenClipId && !group.has(each.clip.id);
   const drawn = clips.filter((each) => isDrawable(each) && isIn(layout, each));
   const touchable = clips.filter((each) => isIn(isDrawnOnly(each) ? settledLayout : layout, each));
-  // A page stays as it is while others come and go.
+  // One picture for each page, so that scrolling adds and removes pages without drawing the others anew.
   const pages = Map.groupBy(drawn, ({ clip }) => lanePage(clip.startBeat, pageBeats, slot));
   return (
     <>

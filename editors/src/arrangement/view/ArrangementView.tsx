@@ -153,7 +153,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
     cancelClipDrag: drag.cancelClipDrag,
     readGridBeats: () => gridBeats,
     goTo(place) {
-      // Enter would press the button that the keys came from.
+      // Moves the focus off the button that was used last, which Enter would press.
       lanesViewportRef.current?.focus({ preventScroll: true });
       reveal(place);
     },

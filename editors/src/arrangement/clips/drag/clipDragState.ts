@@ -18,7 +18,7 @@ export interface ClipDragRecord {
 }
 
 export interface DraggedClip {
-  /** As it was when the drag began. */
+  /** The clip as it was when the drag began. */
   readonly clip: ClipRecord;
   readonly placement: ClipPlacement;
 }
@@ -31,7 +31,9 @@ interface ClipDrag {
   readonly dragPreview: ClipDragPreview;
 }
 
-/** Outside the views' state: a drag through an arrangement of thousands of clips redraws only the lanes that it touches. */
+/**
+ * Outside the views' state: a drag through an arrangement of thousands of clips redraws only the lanes that it touches.
+ */
 export interface ClipDragState {
   get(): ClipDrag | null;
   set(drag: ClipDrag): void;
@@ -101,7 +103,7 @@ function placeLaneClips(
     ...trackClips
       .filter(({ id }) => !dragged.has(id))
       .map((clip): LaneClip => ({ clip, placement: clip, isDragged: false })),
-    // The last ones lie on top.
+    // Later elements are drawn on top.
     ...preview
       .filter(({ placement }) => placement.trackId === trackId)
       .map((each): LaneClip => ({ ...each, isDragged: true })),
