@@ -165,12 +165,16 @@ it("lets a test answer in a person's place", async () => {
 
 it("says on standard error what no window can show", async () => {
   const printed = vi.spyOn(console, "error").mockImplementation(() => {});
-  let shown: Promise<void> | undefined;
+  let shown: Promise<unknown> | undefined;
   const studio = await startStudio("", {}, ({ dialogs }) => {
-    shown = dialogs.error("Could not start", "Disk full");
+    const asked = dialogs.message({ type: "warning", message: "Damaged", buttons: ["Open the copy", "Quit"] });
+    shown = Promise.all([dialogs.error("Could not start", "Disk full"), asked]);
   });
-  await shown;
+  expect(await shown).toEqual([undefined, 1]);
   expect(printed).toHaveBeenCalledWith("Could not start\n\nDisk full");
+  expect(printed).toHaveBeenCalledWith(
+    "Damaged\n\nNo window can be opened here to choose (“Open the copy”, “Quit”). Start again where one can.",
+  );
   printed.mockRestore();
   await studio.quit();
 });

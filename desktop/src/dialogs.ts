@@ -32,7 +32,10 @@ export function createDialogs(around: DialogSurroundings): DesktopDialogs {
       (await around.askInOwnWindow(box, withdrawn)) ??
       (await around.system().message(box));
     if (typeof chosen === "number") return chosen;
-    console.error([...new Set([box.title, box.message, box.detail])].filter(Boolean).join("\n\n"));
+    const choices = box.buttons.map((button) => `“${button}”`).join(", ");
+    const wayOn = `No window can be opened here to choose (${choices}). Start again where one can.`;
+    const texts = [box.title, box.message, box.detail, box.buttons.length > 1 && wayOn];
+    console.error([...new Set(texts)].filter(Boolean).join("\n\n"));
     return box.cancelButton ?? box.buttons.length - 1;
   }
 

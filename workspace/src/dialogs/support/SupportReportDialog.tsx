@@ -1,6 +1,6 @@
 import { getAgentApiService } from "@corvane/page/api";
 import { shellStore } from "@corvane/page/appState";
-import { toError } from "@corvane/page/session";
+import { messageOf } from "@corvane/page/log";
 import {
   Button,
   Icon,
@@ -54,7 +54,7 @@ export function SupportReportDialog({ open, onClose }: SupportReportDialogProps)
       setMessage("");
       setProgress({ step: "sent" });
     } catch (error) {
-      setProgress({ step: "failed", error: toError(error).message || "Failed to send feedback." });
+      setProgress({ step: "failed", error: messageOf(error, "Failed to send feedback.") });
     }
   }
 

@@ -46,7 +46,11 @@ function MidiInputRow() {
   return (
     <SettingsSelectRow
       title="MIDI input"
-      description="Choose a MIDI controller for live note recording."
+      description={
+        isDenied
+          ? "Your browser blocks MIDI. Allow it for this page, then reload the page."
+          : "Choose a MIDI controller for live note recording."
+      }
       select={{
         disabled: isDenied || !hasInputs,
         title: isDenied ? "MIDI permission blocked" : "MIDI input",
