@@ -29,4 +29,7 @@ it("signs in also when the disk is full, and leaves nobody an access token from 
   expect(findSession(db, access_token)).toBeUndefined();
   expect(findSession(db, refreshSession(db, refresh_token).access_token)).toBeDefined();
   db.close();
+  const restarted = openDatabase(join(folder, "service.db"));
+  expect(() => refreshSession(restarted, before.refresh_token)).toThrow("Invalid Refresh Token");
+  restarted.close();
 });

@@ -63,6 +63,8 @@ export function findSession(db: ServiceDatabase, accessToken: string): SignedIn 
 
 export function endSession(db: ServiceDatabase, sessionId: string): void {
   statement(db, "DELETE FROM sessions WHERE id = ?").run(sessionId);
+  // Where a full disk has moved them to memory, the one in the file would hold again after the next start.
+  statement(db, "DELETE FROM main.sessions WHERE id = ?").run(sessionId);
 }
 
 /**
