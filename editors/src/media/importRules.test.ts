@@ -4,7 +4,7 @@ import { composeStoreSlices } from "@corvane/page/store";
 import { instrumentInstallService } from "@corvane/playback/library";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { planDropPreview } from "./drops/planDropPreview.ts";
-import { describeImportFailure } from "./import/importFailures.ts";
+import { describeFailedImport, describeImportFailure } from "./import/importFailures.ts";
 import {
   abortAudioCapture,
   beginSoundChoice,
@@ -152,6 +152,11 @@ it("tells the user of a failure without telling of the disk", () => {
     "“a.wav” could not be found.",
     "“a.wav” couldn't be imported.",
   ]);
+  const failures = [
+    "Track not found: 4f0c2a1e-93b7-4d1c-8a55-0b1f6c7d8e9f",
+    "Track version conflict: expected 3, found 5.",
+  ];
+  expect(failures.map((text) => describeFailedImport(new Error(text)))).toEqual(["Track not found", "Import failed."]);
 });
 
 it("says in the user's words why a recording doesn't begin, end or stay", async () => {

@@ -1,4 +1,3 @@
-import { errorMessage } from "@corvane/sound-catalog";
 import "../instruments.css";
 import { messageOf } from "@corvane/page/log";
 import { sessionStore } from "@corvane/page/session";
@@ -83,7 +82,7 @@ function TrackHeader(props: SynthPanelHeaderProps) {
     try {
       await onSoundChange(choice);
     } catch (error) {
-      setHeaderError(errorMessage(error));
+      setHeaderError(messageOf(error, "Device edit was not saved"));
     }
   }
 

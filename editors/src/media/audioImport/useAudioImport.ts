@@ -1,4 +1,4 @@
-import { errorMessageOf, pageLogger } from "@corvane/page/log";
+import { messageOf, pageLogger } from "@corvane/page/log";
 import type { PlacedAudioClip } from "@corvane/page/project/edit";
 import { useEffect, useState } from "react";
 import {
@@ -45,7 +45,7 @@ export function useAudioImport({ onSuccess, onError, onWarning }: AudioImportHan
       onWarning?.(outcome.durationWarning);
     } catch (thrown) {
       pageLogger.error(`[useAudioImport] import failed`, thrown);
-      const failure = new Error(errorMessageOf(thrown, "Audio import failed"), { cause: thrown });
+      const failure = new Error(messageOf(thrown, "Audio import failed"), { cause: thrown });
       setError(failure.message);
       onError?.(failure);
     } finally {

@@ -6,7 +6,7 @@ import {
   type MediaExportSummary,
   validateExportReadinessBinding,
 } from "@corvane/agent";
-import { errorMessageOf, pageLogger } from "@corvane/page/log";
+import { messageOf, pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { getWorkingGeneration, listProjectClips, listTrackSources } from "@corvane/page/project/read";
 import { assessAudioExportReadiness, unusableSoundMessage } from "./assessAudioExportReadiness.ts";
@@ -149,7 +149,7 @@ async function attemptExport({
     return outcome.status === "success" ? { ...outcome, exportId: requestId } : outcome;
   } catch (error) {
     pageLogger.error(`[export] ${unexplained}`, error);
-    return exportFailure(errorMessageOf(error, unexplained));
+    return exportFailure(messageOf(error, unexplained));
   }
 }
 

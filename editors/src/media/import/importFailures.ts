@@ -1,5 +1,5 @@
 import { EdgeError, matchEdgeFailure, workingGenerationConflict } from "@corvane/agent";
-import { errorMessageOf } from "@corvane/page/log";
+import { messageOf } from "@corvane/page/log";
 
 /** Its text names the file and is for the user. */
 export class ImportFileError extends Error {
@@ -31,4 +31,4 @@ export function describeImportFailure(fileName: string, error: unknown): string 
 export const describeFailedImport = (error: unknown): string =>
   matchEdgeFailure(workingGenerationConflict, error)
     ? "The project changed while importing, so nothing was imported. Try again."
-    : errorMessageOf(error, "Import failed.");
+    : messageOf(error, "Import failed.");

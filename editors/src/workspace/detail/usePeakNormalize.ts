@@ -1,4 +1,5 @@
 import { getAppView } from "@corvane/page/appState";
+import { messageOf } from "@corvane/page/log";
 import { applyClipUpdate } from "@corvane/page/project/edit";
 import { analyzeSelectedSourcePeak, audioAnalysisServicesPort } from "@corvane/playback/plans";
 import { type ClipRecord, normalizeAudioClipGain } from "@corvane/project-ops";
@@ -22,9 +23,7 @@ export function usePeakNormalize(activeClipId: string | null): AudioNormalize {
     isRunning.current = true;
     setBusy(true);
     setStatus("Analyzing the selected source range…");
-    const result = await normalizePeak(clip, isCurrent).catch(
-      (error: unknown) => (error instanceof Error && error.message) || "Peak Normalize failed.",
-    );
+    const result = await normalizePeak(clip, isCurrent).catch((error) => messageOf(error, "Peak Normalize failed."));
     isRunning.current = false;
     setBusy(false);
     setStatus(isCurrent() ? result : null);

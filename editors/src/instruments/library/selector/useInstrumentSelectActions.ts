@@ -1,8 +1,8 @@
 import { instrumentBaseId, normalizeInstrumentDisplayId } from "@corvane/page/appState";
-import { pageLogger } from "@corvane/page/log";
+import { messageOf, pageLogger } from "@corvane/page/log";
 import { sessionStore } from "@corvane/page/session";
 import { instrumentInstallService, instrumentLibrary } from "@corvane/playback/library";
-import { type DeviceKind, errorMessage, isSyntheticPresetId, isUserPresetId } from "@corvane/sound-catalog";
+import { type DeviceKind, isSyntheticPresetId, isUserPresetId } from "@corvane/sound-catalog";
 import { useState } from "react";
 import { beginSoundChoice } from "../../../media/index.ts";
 import type { ChosenSound } from "../../device/chosenSound.ts";
@@ -34,6 +34,8 @@ interface DownloadQuestion {
 /** "asked": nothing happens before the user has answered. */
 export type ChoiceOutcome =
   { readonly status: "applied" | "overtaken" | "asked" } | { readonly status: "failed"; readonly message: string };
+
+const APPLY_FAILED = "Unable to apply the saved preset to this track.";
 
 /** Gives a track the sound that was chosen, and fetches what that needs. */
 export function useInstrumentSelectActions(input: InstrumentSelectInput) {
@@ -79,11 +81,11 @@ export function useInstrumentSelectActions(input: InstrumentSelectInput) {
       choice.withdraw();
       const reason = result.ok ? "missing patch" : result.message;
       pageLogger.error(`${logPrefix} Failed to apply user preset ${presetId}: ${reason}`);
-      return failed(result.ok ? "Unable to apply the saved preset to this track." : reason);
+      return { status: "failed", message: result.ok ? APPLY_FAILED : reason };
     } catch (error) {
       choice.withdraw();
       pageLogger.error(`${logPrefix} Failed to apply user preset ${presetId}:`, error);
-      return failed(error);
+      return { status: "failed", message: messageOf(error, APPLY_FAILED) };
     }
   }
 
@@ -93,7 +95,7 @@ export function useInstrumentSelectActions(input: InstrumentSelectInput) {
       return { status: "applied" };
     } catch (error) {
       pageLogger.error(`${logPrefix} Failed to change the instrument:`, error);
-      return failed(error);
+      return { status: "failed", message: messageOf(error, "Device edit was not saved") };
     }
   }
 
@@ -160,11 +162,6 @@ export function useInstrumentSelectActions(input: InstrumentSelectInput) {
     isActionBusy: (id: string) => [activeInstallId, activeUninstallId, loadingInstrumentId].includes(id),
   };
 }
-
-const failed = (error: unknown): ChoiceOutcome => ({
-  status: "failed",
-  message: errorMessage(error),
-});
 
 /** Another one may be under way by now. */
 const unless = (finishedId: string) => (id: string | null) => (id === finishedId ? null : id);
