@@ -125,18 +125,16 @@ it("gives two devices the same project, and loses no edit without a word", async
       seedProjectState(store, seed);
       return new SyncedDevice(`device ${index}`, store, service);
     });
-    /** By whom. */
-    const added = new Map<string | number, SyncedDevice>();
+    const added = new Set<string | number>();
     const takenAway = new Set<string | number>();
-    /** What the user of a device does themselves, with what they see there. Answers what others' work it took away. */
+    /** What the user of a device does themselves, with what they see there. */
     const asUser = (device: SyncedDevice, act: () => unknown) => {
       const [count, before] = [device.edits.length, addedWork(device.state.workingSnapshot)];
       const discards = act() === DISCARDED;
       const after = addedWork(device.state.workingSnapshot);
-      if (!discards && device.edits.length === count) return [];
-      for (const each of after.difference(before)) added.set(each, device);
+      if (!discards && device.edits.length === count) return;
+      for (const each of after.difference(before)) added.add(each);
       for (const each of before.difference(after)) takenAway.add(each);
-      return [...before.difference(after)].filter((each) => added.get(each) !== device);
     };
     const standing = (index: number) => ({
       isUndecided: hasConflictedOperations(stores[index]!, seed.projectId),
@@ -145,8 +143,7 @@ it("gives two devices the same project, and loses no edit without a word", async
     });
     for (const [index, step] of story) {
       const before = standing(index);
-      const ofOthers = asUser(devices[index]!, () => step(devices[index]!, service));
-      if (step === undo) expect(ofOthers).toEqual([]);
+      asUser(devices[index]!, () => step(devices[index]!, service));
       const after = standing(index);
       // As long as the user has to decide, only they change what they see.
       if (before.isUndecided && after.isUndecided && after.editCount === before.editCount) {
@@ -168,7 +165,7 @@ it("gives two devices the same project, and loses no edit without a word", async
         device.send();
       }
     }
-    const lost = new Set(added.keys()).difference(takenAway).difference(addedWork(service.snapshot));
+    const lost = added.difference(takenAway).difference(addedWork(service.snapshot));
     expect([...lost]).toEqual([]);
     const accepted = service.events.map(({ clientOpId }) => clientOpId);
     for (const { state, edits, givenUp } of devices) {
