@@ -136,6 +136,19 @@ test("what is moved stays so when its effect is replaced, and from one start to 
   isLow();
 });
 
+test("an effect that takes the slot of a moved one is heard whole", () => {
+  const eq = descriptorOf("eq", { lowDb: -18 });
+  const track = (effect: typeof eq) => trackOf(1, [region(1, 0, 8)], { effects: [effect] });
+  const wet = lane({ kind: "effect", trackId, slot: 0, param: "wet" }, [[0, 0]]);
+  const engine = engineFor([wet], track(descriptorOf("reverb", { wet: 1 })));
+  listen(engine, 0.5);
+  engine.apply({ type: "set_effect", trackId: 1, slot: 0, effect: eq });
+  const expected = levelAround(listen(engineFor([], track(eq)), 1), 1);
+  expect(levelAround(listen(engine, 1), 1)).toBeCloseTo(expected, 0);
+  engine.setPlan(preparePlan(planOf([track(eq)]), RATE));
+  expect(levelAround(listen(engine, 1), 1)).toBeCloseTo(expected, 0);
+});
+
 test("how much a track gives to a shared bus can be moved too", () => {
   const effects = [descriptorOf("delay", { wet: 0, timeSeconds: 0.5, feedback: 0.01, route: "send" })];
   const target = { kind: "effect", trackId, slot: 0, param: "sendLevel" } as const;
