@@ -5,8 +5,16 @@ import type { EngineLink } from "../live/engineLink.ts";
 import { makeFolders } from "../testing/program.ts";
 import { InputCapture } from "./inputCapture.ts";
 
-test("a take that can't begin leaves no file behind, and no input open", async () => {
-  const input = { channels: 1, startFrame: 0, latencySeconds: 0, close: vi.fn() };
+test.each([
+  { card: "is there", close: () => {} },
+  {
+    card: "has gone",
+    close: () => {
+      throw new Error("The card has gone.");
+    },
+  },
+])("a take that can't begin leaves no file behind, and no input open, when the card $card", async ({ close }) => {
+  const input = { channels: 1, startFrame: 0, latencySeconds: 0, close: vi.fn(close) };
   const device = {
     beginRecording: async () => {},
     endRecording: vi.fn(),

@@ -111,7 +111,7 @@ export class InputCapture {
         delaySeconds,
       };
     } catch (error) {
-      input.close();
+      closeInput(opened);
       await recorder?.finish();
       await recorder?.discard();
       throw error;
@@ -168,7 +168,7 @@ export class InputCapture {
 }
 
 /** The card may have gone meanwhile. What was recorded until then is still there. */
-function closeInput({ input }: Take) {
+function closeInput({ input }: DeviceInput) {
   try {
     input.close();
   } catch (error) {
