@@ -58,8 +58,8 @@ export class SampleModulation {
 function levelAt(ms: number, { delayMs, attackMs, holdMs, decayMs, sustain }: SamplerEnvelope): number {
   const topMs = delayMs + attackMs;
   if (ms >= topMs) return Math.max(sustain, 1 - fallen(ms - topMs - holdMs, decayMs));
-  const risen = Math.max(0, ms - delayMs) / attackMs;
-  return Math.max(0, 1 + (40 / RISE_DECIBELS) * Math.log10(risen));
+  if (ms <= delayMs) return 0;
+  return Math.max(0, 1 + (40 / RISE_DECIBELS) * Math.log10((ms - delayMs) / attackMs));
 }
 
 /** The times are those from 1 to 0. */

@@ -208,7 +208,10 @@ test("the filter follows its envelope from the key's start to its end, and makes
 
 test("vibrato begins after its time, and swings as far up as down", () => {
   const lfo = { delayMs: 500, rateHz: 5, pitchCents: 50, filterCents: 0 };
-  const voice = started(recording(3 * RATE, sine(1000)), { modulation: { lfos: [lfo] } });
+  // An envelope that is still to begin, and then rises at once, doesn't hold it up.
+  const envelope = { delayMs: 5000, attackMs: 0, holdMs: 0, decayMs: 0, sustain: 1, releaseMs: 0 };
+  const modulation = { envelope: { ...envelope, pitchCents: 100, filterCents: 0 }, lfos: [lfo] };
+  const voice = started(recording(3 * RATE, sine(1000)), { modulation });
   const { left } = play(voice, 2 * RATE);
   const centsAt = (ms: number) => {
     const middle = (ms * RATE) / 1000;
