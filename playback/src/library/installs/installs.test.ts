@@ -129,8 +129,11 @@ describe("with a library of one's own", () => {
     await page.route(`${BASE}**`, async (route) => {
       const file = route.request().url().slice(BASE.length);
       if (file.startsWith("manifest.json")) {
-        const samples = PATHS.map((path, index) => ({ path, midiNote: 60 + index }));
-        return route.fulfill({ headers, json: { version: 4, instruments: [{ id: "Odd", samples }] } });
+        const instruments = ["Odd", "Even", "Prime"].map((id) => ({
+          id,
+          samples: PATHS.map((path, index) => ({ path: path.replace("Odd", id), midiNote: 60 + index })),
+        }));
+        return route.fulfill({ headers, json: { version: 4, instruments } });
       }
       asked.push(file);
       const status = await answer(file, asked.filter((each) => each === file).length);
@@ -205,6 +208,38 @@ describe("with a library of one's own", () => {
     expect(await silent).toEqual(["The instrument library has stopped answering", "failed"]);
     answer = 200;
     expect(await install()).toEqual([undefined, "installed"]);
+    await page.context().close();
+  });
+
+  it("lets an instrument wait for its turn as long as the library answers", async () => {
+    let release = () => {};
+    let held: Promise<number>;
+    const hold = () => {
+      held = new Promise((resolve) => {
+        release = () => resolve(200);
+      });
+    };
+    hold();
+    const { page, asked } = await open(() => held);
+    await page.clock.install();
+    const outcome = page.evaluate(() =>
+      Promise.all(
+        ["Odd", "Even", "Prime"].map((id) =>
+          library.instrumentInstallService.install(id).then(
+            () => "installed",
+            (error: Error) => error.message,
+          ),
+        ),
+      ),
+    );
+    for (const turn of [1, 2, 3]) {
+      await vi.waitFor(() => expect(asked).toHaveLength(turn * PATHS.length));
+      await page.clock.runFor(70_000);
+      const answer = release;
+      hold();
+      answer();
+    }
+    expect(await outcome).toEqual(["installed", "installed", "installed"]);
     await page.context().close();
   });
 

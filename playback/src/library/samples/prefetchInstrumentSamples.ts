@@ -29,7 +29,7 @@ export async function prefetchInstrumentSamples(
   const silence = watchSilence();
   const signals = [silence.signal, options.signal].filter((signal) => signal !== undefined);
   try {
-    return await prefetch(instrumentId, options, AbortSignal.any(signals), silence.interrupt);
+    return await prefetch(instrumentId, options, AbortSignal.any(signals));
   } finally {
     silence.stop();
   }
@@ -39,7 +39,6 @@ async function prefetch(
   instrumentId: string,
   { samplePaths, onProgress }: PrefetchOptions,
   signal: AbortSignal,
-  onBytes: () => void,
 ): Promise<{ readonly bytesStored: number; readonly sampleCount: number }> {
   const urls = await instrumentSampleUrls(instrumentId, samplePaths);
   if (urls.length === 0) throw new Error(`No samples found for ${instrumentId} in manifest`);
@@ -52,7 +51,7 @@ async function prefetch(
     await runWithConcurrency(missing, SAMPLE_PREFETCH_CONCURRENCY, async (url) => {
       signal.throwIfAborted();
       try {
-        const size = await withConnection(() => cacheSampleUrl(cache, url, signal, onBytes));
+        const size = await withConnection(() => cacheSampleUrl(cache, url, signal));
         bytesStored += size;
       } catch (error) {
         signal.throwIfAborted();
@@ -84,23 +83,30 @@ interface FailedDownload {
   readonly reason: string;
 }
 
-/** Ends a download of which nothing more arrives. */
+/** Of each download, what begins its wait for the library anew. */
+const silences = new Set<() => void>();
+
+/** Ends a download when nothing more arrives, for any of them: it may only be waiting for the others' connections. */
 function watchSilence() {
   const controller = new AbortController();
   const end = () => controller.abort(new Error("The instrument library has stopped answering"));
   let timer = setTimeout(end, LONGEST_SILENCE_MS);
+  const interrupt = () => {
+    clearTimeout(timer);
+    timer = setTimeout(end, LONGEST_SILENCE_MS);
+  };
+  silences.add(interrupt);
   return {
     signal: controller.signal,
-    interrupt() {
+    stop() {
+      silences.delete(interrupt);
       clearTimeout(timer);
-      timer = setTimeout(end, LONGEST_SILENCE_MS);
     },
-    stop: () => clearTimeout(timer),
   };
 }
 
 /** Answers the file's size. */
-async function cacheSampleUrl(cache: Cache, url: string, signal: AbortSignal, onBytes: () => void): Promise<number> {
+async function cacheSampleUrl(cache: Cache, url: string, signal: AbortSignal): Promise<number> {
   const address = sampleFileAddress(url);
   const cached = await cache.match(address);
   if (cached) return (await cached.blob()).size;
@@ -110,7 +116,7 @@ async function cacheSampleUrl(cache: Cache, url: string, signal: AbortSignal, on
   const counter = new WritableStream<Uint8Array>({
     write({ length }) {
       size += length;
-      onBytes();
+      for (const interrupt of silences) interrupt();
     },
   });
   await Promise.all([response.clone().body?.pipeTo(counter), cache.put(address, response)]);
