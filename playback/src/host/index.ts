@@ -21,7 +21,11 @@ export type { ScheduleTimes } from "./commands/scheduleTimes.ts";
 export { effectKindLabel } from "./diagnostics/effectKindLabel.ts";
 export { bindEngineDiagnostics, getEngineDiagnostics, useEngineSampleRate } from "./diagnostics/engineDiagnostics.ts";
 export { PlanApplyLagTracker } from "./diagnostics/planApplyLag.ts";
-export { buildTrackEffectDescriptors, masterOutputLimiterDescriptor } from "./effects/effectDescriptors.ts";
+export {
+  buildTrackEffectDescriptors,
+  ENGINE_EFFECT_SLOTS,
+  masterOutputLimiterDescriptor,
+} from "./effects/effectDescriptors.ts";
 export { nearestNoteDivision, noteDivisionSeconds, syncedDelaySeconds } from "./effects/noteDivisions.ts";
 export { effectsLatencyFrames } from "./effects/trackLatency.ts";
 export { AUDIO_IO_LATENCY_PRESETS, estimateOutputLatencyMs, formatDeviceStatusLine } from "./health/deviceStatus.ts";

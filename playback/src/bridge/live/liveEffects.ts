@@ -1,8 +1,8 @@
 import type { DeepReadonly } from "@corvane/project-ops";
 import type { TrackEffects } from "@corvane/sound-catalog";
-import { effectsLatencyFrames } from "../../host/index.ts";
+import { ENGINE_EFFECT_SLOTS, effectsLatencyFrames } from "../../host/index.ts";
 import type { BridgeParts } from "../bridgeParts.ts";
-import { ENGINE_EFFECT_SLOTS, effectIdentity, engineEffectDescriptors, isSameEffect } from "../tracks/engineEffects.ts";
+import { effectIdentity, engineEffectDescriptors, isSameEffect } from "../tracks/engineEffects.ts";
 
 type Parts = Pick<BridgeParts, "commandBatch" | "options" | "planInstaller" | "state">;
 

@@ -7,7 +7,7 @@ import {
   resolveEffectInstanceAutomationLanes,
 } from "@corvane/agent";
 import { isFiniteNumber } from "@corvane/sound-catalog";
-import type { SamplerParam } from "../../host/index.ts";
+import { ENGINE_EFFECT_SLOTS, type SamplerParam } from "../../host/index.ts";
 import {
   type DesiredPlaybackRuntime,
   type EngineTrackRouting,
@@ -17,7 +17,7 @@ import {
 } from "../../plans/index.ts";
 import type { BridgeParts } from "../bridgeParts.ts";
 import type { PlanInstallReport } from "../plan/planSender.ts";
-import { ENGINE_EFFECT_SLOTS, effectIdentity, engineEffectDescriptors, isSameEffect } from "../tracks/engineEffects.ts";
+import { effectIdentity, engineEffectDescriptors, isSameEffect } from "../tracks/engineEffects.ts";
 import { volumeFaderToEngineGain } from "../tracks/trackSyncCommands.ts";
 
 type Parts = Pick<BridgeParts, "commandBatch" | "controls" | "options" | "patches" | "planInstaller" | "state">;

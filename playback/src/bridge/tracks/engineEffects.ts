@@ -1,10 +1,7 @@
 import type { EffectDescriptor } from "@corvane/agent";
 import type { DeepReadonly } from "@corvane/project-ops";
-import { enabledTrackEffectKinds, TRACK_EFFECT_KINDS, type TrackEffects } from "@corvane/sound-catalog";
-import { buildTrackEffectDescriptors } from "../../host/index.ts";
-
-/** Each of the engine's tracks has so many slots, whether or not they hold an effect: one for each kind. */
-export const ENGINE_EFFECT_SLOTS = enabledTrackEffectKinds(TRACK_EFFECT_KINDS).length;
+import type { TrackEffects } from "@corvane/sound-catalog";
+import { buildTrackEffectDescriptors, ENGINE_EFFECT_SLOTS } from "../../host/index.ts";
 
 /** Which of the tracks' effects the engine runs. */
 export interface EngineEffectOptions {

@@ -1,9 +1,8 @@
 import { type AudioEngineCommand, assertEffectLayoutTables, type EffectDescriptor } from "@corvane/agent";
 import { DEFAULT_TRACK_VOLUME, faderPositionToGain } from "@corvane/page/project/read";
 import { clampNumber, syntheticWaveformForPreset } from "@corvane/sound-catalog";
-import { masterOutputLimiterDescriptor } from "../../host/index.ts";
+import { ENGINE_EFFECT_SLOTS, masterOutputLimiterDescriptor } from "../../host/index.ts";
 import type { EngineTrackRouting } from "../../plans/index.ts";
-import { ENGINE_EFFECT_SLOTS } from "./engineEffects.ts";
 import { AUDITION_TRACK_ID } from "./engineTrackIds.ts";
 
 interface TrackSync {

@@ -1,13 +1,18 @@
 import { EFFECT_BUS_IDS, type EffectDescriptor } from "@corvane/agent";
 import {
+  enabledTrackEffectKinds,
   isTrackEffectKindEnabled,
   normalizeInsertOrder,
   normalizeTrackEffects,
+  TRACK_EFFECT_KINDS,
   type TrackEffectKind,
   type TrackEffectParams,
   type TrackEffects,
 } from "@corvane/sound-catalog";
 import { syncedDelaySeconds } from "./noteDivisions.ts";
+
+/** Each of the engine's tracks has so many slots, whether or not they hold an effect: one for each kind. */
+export const ENGINE_EFFECT_SLOTS = enabledTrackEffectKinds(TRACK_EFFECT_KINDS).length;
 
 const RAMP_MS = 10;
 

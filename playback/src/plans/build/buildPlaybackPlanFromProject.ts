@@ -12,7 +12,7 @@ import { pageLogger } from "@corvane/page/log";
 import { faderPositionToGain } from "@corvane/page/project/read";
 import type { DeepReadonly } from "@corvane/project-ops";
 import type { TrackEffects } from "@corvane/sound-catalog";
-import { buildTrackEffectDescriptors } from "../../host/effects/effectDescriptors.ts";
+import { buildTrackEffectDescriptors, ENGINE_EFFECT_SLOTS } from "../../host/effects/effectDescriptors.ts";
 import { compensateTrackLatency } from "../../host/effects/trackLatency.ts";
 import type { NotesByTrack, PlaybackPlanNotesMode } from "../../host/transport/playbackControls.ts";
 import { MultisampledInstrument } from "../../sampler/instrument/multisampledInstrument.ts";
@@ -82,8 +82,6 @@ export interface PlaybackPlanBuildResult {
 }
 
 const DEFAULT_SAMPLE_RATE = 48_000;
-/** Each of the engine's tracks has so many slots, whether or not they hold an effect. */
-const EFFECT_SLOTS = 8;
 
 /** What the engine plays for the project. Only this writes plans: for playing, for exports and for measurements. */
 export async function buildPlaybackPlanFromProject<Player extends InstrumentPlayer>(
@@ -290,6 +288,6 @@ const buildPlanTrack = (
 const effectSlots = rememberPerOwner(
   (effects: DeepReadonly<TrackEffects>, tempoBpm: number): (EffectDescriptor | null)[] => {
     const descriptors = buildTrackEffectDescriptors(effects, { tempoBpm });
-    return Array.from({ length: EFFECT_SLOTS }, (_, slot) => descriptors[slot] ?? null);
+    return Array.from({ length: ENGINE_EFFECT_SLOTS }, (_, slot) => descriptors[slot] ?? null);
   },
 );
