@@ -212,6 +212,20 @@ describe("undo and redo", () => {
     expect(notices).toEqual([]);
   });
 
+  it("take each other back also when an edit has overtaken an earlier undo", async () => {
+    const start = () => getAppView().entities.clips.get(VERSE)?.startBeat;
+    await rename("one");
+    await rename("two");
+    await Promise.all([
+      undoLastChange(),
+      undoLastChange(),
+      edit({ startBeat: 20 }),
+      undoLastChange(),
+      redoLastChange(),
+    ]);
+    expect([name(), start(), stacks()]).toEqual(["two", 20, [3, 0]]);
+  });
+
   it("bring nothing back past an edit that was made between two presses of Redo", async () => {
     const start = () => getAppView().entities.clips.get(VERSE)?.startBeat;
     for (const each of ["one", "two"]) await rename(each);

@@ -57,6 +57,8 @@ async function runHistoryDirection(
     history.droppedUndos -= 1;
     return;
   }
+  // Pressed after the edit that has overtaken others: the next redo takes back this one.
+  if (press.direction === "undo" && isStillWanted(history, press)) history.droppedUndos = 0;
   while (isStillWanted(history, press)) {
     const older = history[press.direction].filter(({ madeAt }) => madeAt < press.recordedSteps);
     const entry = findHistoryEntry(older, scope);
