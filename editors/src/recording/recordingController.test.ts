@@ -15,6 +15,7 @@ import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
 import { audioClockNow, readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { runTransportCommand } from "../transport/index.ts";
+import { WatchedHost } from "../transport/testing/openSong.ts";
 import { createAudioTakes } from "./audio/audioTakes.ts";
 import { keepTakeLine } from "./audio/keptTakeLine.ts";
 import { finishRecordingBeforeLeaving } from "./finishRecording.ts";
@@ -194,6 +195,17 @@ it("a start that is given up leaves nothing behind", async () => {
   await sleep(1200);
   expect([recordingStore.getState().recordingStatus, transportStore.getState().isPlaying]).toEqual(["idle", false]);
   expect(clips()).toMatchObject([{ notes: [""] }]);
+});
+
+it("a take whose song can't be played doesn't begin, and says why", async () => {
+  const { controller, notify } = await openRecording([testClip(11, 1)]);
+  const send = vi.spyOn(WatchedHost.prototype, "send").mockRejectedValue(new Error("The host is gone"));
+  onTestFinished(() => send.mockRestore());
+  controller.startRecording();
+  await until(() => recordingStore.getState().recordingStatus === "idle");
+  expect(notify.mock.calls).toEqual([
+    ["warn", expect.stringContaining("can't be played"), expect.objectContaining({ label: "Reload audio engine" })],
+  ]);
 });
 
 it("a recorded sound lies on the armed track, without the bar that was counted", async () => {

@@ -23,6 +23,7 @@ import { getLoopReplaceMute, isLoopReplaceRecording, setLoopReplaceMute } from "
 import { requestPlaybackAudioRefresh } from "@corvane/playback/sampler";
 import { valuesEqual } from "@corvane/project-ops";
 import { runTransportCommand, stopTransportPlayback } from "../transport/commands/sharedTransport.ts";
+import { tellWhyNothingPlays } from "../transport/controls/tellWhyNothingPlays.ts";
 import { beatMeantBy } from "./audio/firstHit.ts";
 import { createTakeLine, type TakeLine } from "./audio/takeLine.ts";
 import { keepPending } from "./finishRecording.ts";
@@ -192,7 +193,9 @@ export function createRecordingController(notify: Notify) {
       // The clip that was opened for the take has moved the start marker to its own start.
       const resumeAtBeats = startBeat;
       const result = await runTransportCommand({ action: "play", lengthBeats, resumeAtBeats, runCountIn: true });
-      if (!isCurrent() || result.error || !result.isPlaying) return null;
+      if (!isCurrent()) return null;
+      tellWhyNothingPlays(result, notify);
+      if (result.error || !result.isPlaying) return null;
       // The count-in's end is noticed late. What counts is when the song was to begin.
       const anchor = getSharedMultiTrackPlayer()?.transport.getPlaybackAudioAnchor();
       if (!anchor) return { startMs: performance.now(), startBeat: result.playheadPosition };

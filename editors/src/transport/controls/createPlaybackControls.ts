@@ -17,9 +17,9 @@ import {
 import { requestPlaybackAudioRefresh } from "@corvane/playback/sampler";
 import { clampNumber, mergeTrackEffects } from "@corvane/sound-catalog";
 import { isTransportStarting, runTransportCommand, stopTransportPlayback } from "../commands/sharedTransport.ts";
-import type { TransportCommandResult } from "../commands/transportCommand.ts";
 import { HeldNotes } from "./heldNotes.ts";
 import { runPlaybackScenario } from "./playbackScenarios.ts";
+import { tellWhyNothingPlays } from "./tellWhyNothingPlays.ts";
 
 /** What the page does with its player. The transport's own commands take their turn, everything else is heard at once. */
 export function createPlaybackControls(
@@ -32,30 +32,11 @@ export function createPlaybackControls(
   const isPlaying = () => transportStore.getState().isPlaying || player.isPlaying || isTransportStarting();
   const syncMixer = (trackId: string) => getPlaybackBridge()?.syncTrackMixerFromPlayer(trackId);
 
-  /** Whoever presses Play looks at the song, not at the engine's state in the corner. */
-  function tellWhyNothingPlays({ error, engineHealth }: TransportCommandResult): void {
-    if (!error || error.code === "CANCELLED") return;
-    if (error.code === "ENGINE_WARMING") {
-      notify("info", "The audio engine is still starting. Press Play again in a moment.");
-    } else if (error.code === "ENGINE_PREP_FAILED") {
-      notify("warn", `The song can't be played. ${engineHealth?.detail ?? error.message}`);
-    } else {
-      notify("warn", "The song can't be played: the audio engine has stopped working.", {
-        label: "Reload audio engine",
-        run: () => void reloadEngine(),
-      });
-    }
-  }
-  async function reloadEngine(): Promise<void> {
-    if (await recoverAudioEngine()) notify("info", "The audio engine works again.");
-    else notify("warn", "The audio engine couldn't be reloaded. Restart the studio; your work is saved.");
-  }
-
   async function togglePlayInternal(notesByTrack?: NotesByTrack, lengthBeats = 0): Promise<unknown> {
     if (isPlaying()) return stopTransportPlayback();
     if (!hasPlayableContent(getWorkingAppView(), notesByTrack ?? {})) return undefined;
     const result = await runTransportCommand({ action: "play", notesByTrack, lengthBeats });
-    tellWhyNothingPlays(result);
+    tellWhyNothingPlays(result, notify);
     return result;
   }
 
