@@ -35,16 +35,17 @@ export function carryLanesOver(
   const { beforeSnapshots, afterSnapshots } = receipt.revert;
   const [before, after] = [beforeSnapshots.automationLanes, afterSnapshots.automationLanes];
   const own = { ...before, ...after };
+  // Their points have gone into lanes of others. Where these have deleted theirs since, the points are back in their own.
+  const joined = Object.values(own).filter(
+    (lane) => !byLane.has(lane.id) && !byLane.has(findLaneByTarget(live, lane)?.id ?? ""),
+  );
 
   const carried = new Map<ProjectOperation, readonly ProjectOperation[]>();
   const returned: SavedEntity[] = [];
   for (const [laneId, laneOps] of byLane) {
-    // Points that had gone into a lane of others, which these have deleted since, are back in their own.
-    const former = findAutomationLane(live, laneId)
-      ? sameTarget(live, Object.values(own), findAutomationLane(live, laneId))
-      : Object.values(own).find(({ id }) => !byLane.has(id));
-    const lane = own[laneId] ?? former;
-    const standing = findAutomationLane(live, laneId) ?? (lane && findLaneByTarget(live, lane));
+    const written = findAutomationLane(live, laneId);
+    const lane = own[laneId] ?? (written ? sameTarget(live, Object.values(own), written) : joined.shift());
+    const standing = written ?? (lane && findLaneByTarget(live, lane));
     const types = new Set(laneOps.map(({ type }) => type));
     if (lane && !standing && isToReturn(live, lane, before[lane.id], types)) {
       const drawn = laneOps.findLast((op) => op.type === "automation.points.replace");
@@ -103,8 +104,8 @@ const laneIdOf = (op: LaneOperation): string => (op.type === "automation.lane.cr
 function sameTarget(
   live: EngineProjectSnapshot,
   lanes: readonly AutomationLaneRecord[],
-  standing: AutomationLaneRecord | undefined,
+  standing: AutomationLaneRecord,
 ): AutomationLaneRecord | undefined {
-  const key = standing && automationTargetKey(live, standing);
+  const key = automationTargetKey(live, standing);
   return lanes.find((lane) => automationTargetKey(live, lane) === key);
 }

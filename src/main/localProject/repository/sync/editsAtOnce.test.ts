@@ -193,6 +193,18 @@ describe("automation points", () => {
     expect(drawn(store)).toEqual([[[2, -2]]]);
   });
 
+  it.each([[[81]], [[71, 81]]])("of two second lanes made at once get back each its own: without %j", (deleted) => {
+    const pan = (id: number, ...points: Point[]) => ({ ...lane(id, ...points), target: { ...target, param: "pan" } });
+    const create = (...lanes: object[]) =>
+      lanes.map((each) => ({ type: "automation.lane.create", lane: each }) as ProjectOperation);
+    const store = openTrack([]);
+    edit(store, "lanes", ...create(lane(70, [1, -1]), pan(80, [2, 0.5])));
+    catchUp(store, ...create(lane(71), pan(81)));
+    const deletions = deleted.map((id): ProjectOperation => ({ type: "automation.lane.delete", laneId: testId(id) }));
+    expect(catchUp(store, ...deletions)).not.toHaveProperty("replayConflict");
+    expect(drawn(store)).toEqual([[[1, -1]], [[2, 0.5]]]);
+  });
+
   it("of a second lane that was deleted again leave the first as it is", () => {
     const store = openTrack([]);
     edit(store, "lane", { type: "automation.lane.create", lane: lane(70, [0, 0]) });
