@@ -29,9 +29,10 @@ export function carrySettingsOver(
     if (op.type === "track.update") {
       const { trackId: id, updates } = op;
       const [earlier, mine] = [before.tracks[id], after.tracks[id]];
+      const settings = carried(earlier, mine, findTrack(live, id));
       // A sound comes whole with the instrument that was chosen for it.
-      if (earlier && mine && !isSameDevice(earlier, mine)) return op;
-      return { ...op, updates: { ...updates, ...carried(earlier, mine, findTrack(live, id)) } };
+      const { instrumentSource: sound } = earlier && mine && !isSameDevice(earlier, mine) ? updates : {};
+      return { ...op, updates: { ...updates, ...settings, ...(sound && { instrumentSource: sound }) } };
     }
     if (op.type !== "clip.update") return op;
     const { clipId: id, patch } = op;

@@ -300,14 +300,21 @@ describe("settings that are written together", () => {
   });
 });
 
-it("leaves an instrument that was chosen here with its own sound", () => {
+it("leaves an instrument that was chosen here with its own sound, and the effects with what others have set", () => {
   const instrumentSource = { synthPatch: { filter: { cutoffHz: 800 } } };
-  const tracks = [testTrack({ deviceKind: "synth", presetId: "Saw Wave", instrumentId: "Saw Wave", instrumentSource })];
+  const effects = { insertOrder: ["delay", "reverb"], delay: { wet: 0.1 }, reverb: { wet: 0.1 } } as const;
+  const saw = { presetId: "Saw Wave", instrumentId: "Saw Wave", instrumentSource, effects };
+  const tracks = [testTrack({ deviceKind: "synth", ...saw } as never)];
   const store = openSeededStore("cloud_backed", testSnapshot({ tracks }));
   const chosen = { presetId: "Sine Wave", instrumentId: "Sine Wave", instrumentSource };
-  edit(store, "choose", { type: "track.update", trackId, updates: chosen });
-  catchUp(store, { type: "device.setParam", trackId, path: "instrument.synth.filter.cutoffHz", value: 500 });
-  expect(present(store).tracks).toMatchObject([chosen]);
+  const updates = { ...chosen, effects: { ...effects, delay: { wet: 0.5 } } } as never;
+  edit(store, "choose", { type: "track.update", trackId, updates });
+  catchUp(
+    store,
+    { type: "device.setParam", trackId, path: "instrument.synth.filter.cutoffHz", value: 500 },
+    { type: "effect.setParams", trackId, effectInstanceId: "reverb", params: { wet: 0.9 } },
+  );
+  expect(present(store).tracks).toMatchObject([{ ...chosen, effects: { delay: { wet: 0.5 }, reverb: { wet: 0.9 } } }]);
 });
 
 it("copies a track with the clips that it had, whatever another device has put on it since", () => {
