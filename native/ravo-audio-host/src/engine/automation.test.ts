@@ -1,4 +1,9 @@
-import type { PlaybackAutomationLane, PlaybackAutomationTarget, PlaybackPlanTrack } from "@corvane/agent/audioEngine";
+import type {
+  EffectDescriptor,
+  PlaybackAutomationLane,
+  PlaybackAutomationTarget,
+  PlaybackPlanTrack,
+} from "@corvane/agent/audioEngine";
 import { describe, expect, test } from "vitest";
 import { decibels } from "../dsp/testing/levels.ts";
 import { descriptorOf } from "../effects/testing/descriptorOf.ts";
@@ -136,16 +141,17 @@ test("what is moved stays so when its effect is replaced, and from one start to 
   isLow();
 });
 
-test("an effect that takes the slot of a moved one is heard whole", () => {
-  const eq = descriptorOf("eq", { lowDb: -18 });
-  const track = (effect: typeof eq) => trackOf(1, [region(1, 0, 8)], { effects: [effect] });
-  const wet = lane({ kind: "effect", trackId, slot: 0, param: "wet" }, [[0, 0]]);
-  const engine = engineFor([wet], track(descriptorOf("reverb", { wet: 1 })));
+test.each([
+  { moved: descriptorOf("reverb", { wet: 1 }), param: "wet", value: 0, next: descriptorOf("eq", { lowDb: -18 }) },
+  { moved: descriptorOf("compressor", {}), param: "thresholdDb", value: -60, next: descriptorOf("limiter", {}) },
+])("$next.kind that takes the slot of a moved $moved.kind sounds as it is set", ({ moved, param, value, next }) => {
+  const track = (effect: EffectDescriptor) => trackOf(1, [region(1, 0, 8)], { effects: [effect] });
+  const engine = engineFor([lane({ kind: "effect", trackId, slot: 0, param }, [[0, value]])], track(moved));
   listen(engine, 0.5);
-  engine.apply({ type: "set_effect", trackId: 1, slot: 0, effect: eq });
-  const expected = levelAround(listen(engineFor([], track(eq)), 1), 1);
+  engine.apply({ type: "set_effect", trackId: 1, slot: 0, effect: next });
+  const expected = levelAround(listen(engineFor([], track(next)), 1), 1);
   expect(levelAround(listen(engine, 1), 1)).toBeCloseTo(expected, 0);
-  engine.setPlan(preparePlan(planOf([track(eq)]), RATE));
+  engine.setPlan(preparePlan(planOf([track(next)]), RATE));
   expect(levelAround(listen(engine, 1), 1)).toBeCloseTo(expected, 0);
 });
 

@@ -52,13 +52,9 @@ export class InstalledEffect {
     this.#apply(isSounding);
   }
 
-  /**
-   * Without a value the descriptor's own holds again. Until the next plan, an effect that has taken the slot of another
-   * one hears of that one's parameters, too.
-   */
+  /** Without a value the descriptor's own holds again. */
   automate(param: string, value: number | undefined, isSounding: boolean): void {
     const field = fieldOf(param);
-    if (!(field in this.descriptor)) return;
     if (value === undefined) delete this.#moved[field];
     else this.#moved[field] = field === "timeMode" ? (value >= 0.5 ? "tape" : "digital") : value;
     this.#apply(isSounding);

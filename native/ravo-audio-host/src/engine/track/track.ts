@@ -350,8 +350,14 @@ export class Track {
       case "track":
         if (target.param === "pan") return (value) => this.fader.automatePan(value);
         return (db) => this.fader.automateGain(db === undefined ? undefined : faderGain(db));
-      case "effect":
-        return (value) => this.effects.automate(target.slot, target.param, value, !this.fader.isSilent);
+      case "effect": {
+        const { slot, param } = target;
+        const kind = this.#plan?.effects[slot]?.kind;
+        return (value) => {
+          // Until the next plan comes, another effect may have taken the slot.
+          if (this.effects.slots[slot]?.kind === kind) this.effects.automate(slot, param, value, !this.fader.isSilent);
+        };
+      }
       case "instrument":
         return (value) => this.instrument.automate(target.param, value);
       case "midi":
