@@ -119,10 +119,14 @@ test("names the device's rate, buffer and latency", () => {
   expect(formatDeviceStatusLine({ ...device, sampleRate: 0 })).toBe("— · 256 · 5.8 ms");
 });
 
-test("lets a song that is too large to be played be exported, but none without an engine", () => {
+test("lets a song that is too large or too slow to be played be exported, but none without an engine", () => {
   const refused = { tone: "error", title: PLAYBACK_START_FAILED_TITLE, detail: "Too many notes." } as const;
   expect(exportEngineState("error", refused).engineReady).toBe(true);
   expect(exportEngineState("error", { ...refused, title: "Audio engine unavailable" }).engineReady).toBe(false);
+  for (const recentUnderruns of [0, 3]) {
+    const slow = evaluateEngineHealth(diagnosticsWith({ ...overBudget, p99ProcessMs: 4 }), { recentUnderruns });
+    expect([slow.tone, exportEngineState("ready", slow).engineReady]).toEqual(["error", true]);
+  }
   expect(exportEngineState("warming", null)).toEqual({
     engineReady: false,
     engineDetail: "playbackReadiness=warming",

@@ -26,6 +26,8 @@ export interface EngineHealthContext {
 export const DROPOUT_ALERT_COUNT = 2;
 export const PLAYBACK_START_FAILED_TITLE = "Playback could not start";
 export const ENGINE_BEHIND_TITLE = "Audio engine is behind";
+export const DROPOUTS_TITLE = "Audio is dropping out";
+export const OVER_BUDGET_TITLE = "Native audio engine is over budget";
 
 const AUDIBLE_RMS = 0.001;
 
@@ -69,7 +71,7 @@ export function evaluateEngineHealth(
     const costliest = describeCostliestRenders(diagnostics, context.renderCostNames);
     return {
       tone: loadTone,
-      title: "Audio is dropping out",
+      title: DROPOUTS_TITLE,
       detail: `${dropouts} audio dropouts in the last second.${costliest} Reduce effects, active voices, or track count.`,
     };
   }
@@ -77,7 +79,7 @@ export function evaluateEngineHealth(
     const blocks = pluralize(diagnostics.overloadCount ?? 0, "render block", "render blocks");
     return {
       tone: loadTone,
-      title: "Native audio engine is over budget",
+      title: OVER_BUDGET_TITLE,
       detail: `${blocks} exceeded the audio budget. Reduce wet time effects, active voices, or track count if you hear cutouts.`,
     };
   }

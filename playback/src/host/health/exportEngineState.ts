@@ -1,4 +1,4 @@
-import { type EngineHealth, PLAYBACK_START_FAILED_TITLE } from "./engineHealth.ts";
+import { DROPOUTS_TITLE, type EngineHealth, OVER_BUDGET_TITLE, PLAYBACK_START_FAILED_TITLE } from "./engineHealth.ts";
 
 /**
  * Whether there is an engine that can export. One that couldn't play the song is there all the same: a stem of it may be
@@ -6,9 +6,10 @@ import { type EngineHealth, PLAYBACK_START_FAILED_TITLE } from "./engineHealth.t
  */
 export function exportEngineState(readiness?: string, health?: EngineHealth | null) {
   const hasRefusedSong = health?.title === PLAYBACK_START_FAILED_TITLE;
+  const isTooSlow = health?.title === DROPOUTS_TITLE || health?.title === OVER_BUDGET_TITLE;
   const detail = readiness && `playbackReadiness=${readiness}`;
   return {
-    engineReady: hasRefusedSong || (readiness === "ready" && health?.tone !== "error"),
+    engineReady: hasRefusedSong || (readiness === "ready" && (isTooSlow || health?.tone !== "error")),
     engineDetail: health ? `${health.title}: ${health.detail}` : detail,
   };
 }
