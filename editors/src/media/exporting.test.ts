@@ -143,6 +143,12 @@ it("waits for the sound of a project that is only being opened", async () => {
   await probe("transport().setPlaybackReadiness('ready')");
   await exported;
   expect(await probe("notices")).toEqual([expect.stringMatching(/^info: Mix exported to /)]);
+
+  await probe("notices.splice(0)");
+  await probe("transport().setPlaybackReadiness('error')");
+  await probe("run('export.mix')");
+  expect(await probe("notices")).toEqual(["error: Audio engine is not ready for export."]);
+  await probe("transport().setPlaybackReadiness('ready')");
 });
 
 it("exports a MIDI file for each track with notes, and opens their folder", async () => {

@@ -18,12 +18,15 @@ export async function assessAudioExportReadiness(
   const assets = await listProjectAssetReferences();
   const view = getWorkingAppView();
   const { playbackReadiness, audioEngineHealth } = transportStore.getState();
+  const { engineReady, engineDetail } = exportEngineState(playbackReadiness, audioEngineHealth);
   const isExported = (trackId: string) => !trackIds || trackIds.includes(trackId);
   return evaluateExportReadiness({
     projectId: view.projectId,
     workingGeneration: getWorkingGeneration(view),
     query: { kind },
-    ...exportEngineState(playbackReadiness, audioEngineHealth),
+    engineReady,
+    // Anything else that is known of the engine doesn't tell the user why it can't export.
+    engineDetail: audioEngineHealth?.tone === "error" ? engineDetail : undefined,
     clips: listProjectClips(view).filter(({ trackId }) => isExported(trackId)),
     tracks: listTrackSources(view).filter(({ id }) => isExported(id)),
     assets: assets.map(({ localState = "missing", ...asset }) => ({ ...asset, localState })),
