@@ -1,7 +1,7 @@
 import type { UpdateChannel } from "@corvane/agent";
 import { useEffect, useState } from "react";
 import { desktopBridge } from "../../desktop/desktopBridge.ts";
-import { errorMessageOf } from "../../log/logText.ts";
+import { messageOf } from "../../log/messageOf.ts";
 import { applyUpdateEvent, CHECK_FAILED, NO_UPDATE, type UpdateProgress } from "./appUpdate.ts";
 import { prepareForRestart, RESTART_FAILED, type RestartResult } from "./restartForUpdate.ts";
 
@@ -84,7 +84,7 @@ function createFollower(setState: (change: (before: FollowedState) => FollowedSt
         try {
           await updates.checkForUpdates();
         } catch (error) {
-          change({ status: "ERROR", error: errorMessageOf(error, CHECK_FAILED) });
+          change({ status: "ERROR", error: messageOf(error, CHECK_FAILED) });
         }
       },
 
@@ -100,7 +100,7 @@ function createFollower(setState: (change: (before: FollowedState) => FollowedSt
           await restart();
           return { restarted: true };
         } catch (error) {
-          const reason = errorMessageOf(error, RESTART_FAILED);
+          const reason = messageOf(error, RESTART_FAILED);
           return refuse(reason, { error: reason });
         }
       },
