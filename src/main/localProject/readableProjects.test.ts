@@ -1,6 +1,6 @@
 import { closeSync, copyFileSync, openSync, statSync, writeSync } from "node:fs";
 import { join } from "node:path";
-import type Database from "better-sqlite3";
+import Database from "better-sqlite3";
 import { expect, it } from "vitest";
 import { saveReadableProjects } from "./readableProjects.ts";
 import { SqliteLocalProjectRepository } from "./sqliteLocalProjectRepository.ts";
@@ -30,12 +30,10 @@ async function songs() {
   return {
     rows,
     pages: statSync(path).size / PAGE,
-    /** Everything that the studio finds after the given pages were overwritten. */
-    async saveWithout(...pages: number[]) {
+    /** Everything that the studio finds in a copy to which this was done. */
+    async saveAfter(damage: (path: string) => void) {
       copyFileSync(path, damaged);
-      const file = openSync(damaged, "r+");
-      for (const page of pages) writeSync(file, Buffer.alloc(PAGE, 0x5a), 0, PAGE, page * PAGE);
-      closeSync(file);
+      damage(damaged);
       const target = join(folder, "saved.db");
       const result = saveReadableProjects([damaged], target);
       const saved = new SqliteLocalProjectRepository(target);
@@ -51,6 +49,14 @@ async function songs() {
   };
 }
 
+const overwrite =
+  (...pages: number[]) =>
+  (path: string): void => {
+    const file = openSync(path, "r+");
+    for (const page of pages) writeSync(file, Buffer.alloc(PAGE, 0x5a), 0, PAGE, page * PAGE);
+    closeSync(file);
+  };
+
 const allRows = (db: Database.Database) =>
   Object.fromEntries(
     db
@@ -61,17 +67,17 @@ const allRows = (db: Database.Database) =>
   );
 
 it("saves everything when only the first page is lost, which says where the rest is", async () => {
-  const { rows, saveWithout } = await songs();
-  const saved = await saveWithout(0);
+  const { rows, saveAfter } = await songs();
+  const saved = await saveAfter(overwrite(0));
   expect(saved.saved).toHaveLength(SONGS);
   expect(saved.rows).toEqual(rows);
 });
 
 it("saves whole projects or none, wherever the file is damaged", async () => {
-  const { pages, saveWithout } = await songs();
+  const { pages, saveAfter } = await songs();
   let saves = 0;
   for (let page = 40; page < pages; page += Math.floor(pages / 20)) {
-    const { saved, lost, states } = await saveWithout(page, page + 1);
+    const { saved, lost, states } = await saveAfter(overwrite(page, page + 1));
     expect([...saved, ...lost].sort()).toEqual(Array.from({ length: SONGS }, (_, song) => `Song ${song}`));
     expect(states).toHaveLength(saved.length);
     for (const state of states) {
@@ -82,4 +88,17 @@ it("saves whole projects or none, wherever the file is damaged", async () => {
     saves += saved.length;
   }
   expect(saves).toBeGreaterThan(15 * SONGS);
+});
+
+it("makes a lost snapshot anew with the edits that still wait, also when those of another project are damaged", async () => {
+  const { saveAfter } = await songs();
+  const { states } = await saveAfter((path) => {
+    const db = new Database(path);
+    db.exec(`
+      UPDATE project_state SET working_snapshot_json = '{' WHERE working_snapshot_json LIKE '%"Song 0"%';
+      UPDATE project_operation_log SET ops_json = '{' WHERE client_op_id = '1 Four'`);
+    db.close();
+  });
+  expect(states).toHaveLength(SONGS);
+  for (const state of states) expect(state?.workingSnapshot.tracks.map(({ name }) => name)).toEqual(TRACKS);
 });

@@ -54,13 +54,14 @@ function takeOver(source: Database.Database, target: Database.Database, found: F
   const tables = [...readableRows(source, "sqlite_schema")].map(({ sql }) => sql as string | null);
   for (const sql of [...tables, ...CREATE_TABLES]) tryTo(() => sql && target.exec(sql));
 
-  const taken = new Set<unknown>();
+  /** Of each project, whether it has the working snapshot that the user left. */
+  const taken = new Map<unknown, boolean>();
   const insertState = inserter(source, target, "project_state");
   for (const row of readableRows(source, "project_state") as Generator<Row & ProjectStateRow>) {
     const { project_id: id } = row;
     const state = found.get(id)?.isWhole ? undefined : wholeState(row);
     if (!state || !insertState(state)) continue;
-    taken.add(id);
+    taken.set(id, state.working_snapshot_json === row.working_snapshot_json);
     found.set(id, { name: snapshotOf(id, state.working_snapshot_json)!.project.name, isWhole: true });
   }
 
@@ -76,7 +77,9 @@ function takeOver(source: Database.Database, target: Database.Database, found: F
       if (!("project_id" in row) || taken.has(row.project_id)) insert(row);
     }
   }
-  for (const id of taken) completeProject(target, id as string, found.get(id as string)!.name, hasWholeLog);
+  for (const [id, isAsLeft] of taken) {
+    completeProject(target, id as string, found.get(id as string)!.name, isAsLeft && !hasWholeLog);
+  }
 }
 
 /** Of the two snapshots one is enough: the entries that wait lead from the confirmed one to the other. */
@@ -103,13 +106,13 @@ function noteName({ project_id: id, lifecycle, name }: CatalogRow, found: Found)
   if (!known && isLocalFirstLifecycle(lifecycle)) found.set(id, { name, isWhole: false });
 }
 
-function completeProject(db: Database.Database, id: string, name: string | null, hasWholeLog: boolean): void {
+function completeProject(db: Database.Database, id: string, name: string | null, standsForItself: boolean): void {
   db.prepare(
     `INSERT OR IGNORE INTO local_project_catalog (project_id, lifecycle, name, created_at, updated_at)
      SELECT project_id, CASE confirmed_revision WHEN 0 THEN 'local_only' ELSE 'cloud_backed' END, ?, updated_at, updated_at
      FROM project_state WHERE project_id = ?`,
   ).run(name, id);
-  if (hasWholeLog || !columnsOf(db, "project_state").includes("replay_basis")) return;
+  if (!standsForItself || !columnsOf(db, "project_state").includes("replay_basis")) return;
   // The snapshot has what the lost entries did.
   db.prepare("UPDATE project_state SET replay_basis = 'stored_snapshot' WHERE project_id = ?").run(id);
 }
