@@ -6,7 +6,7 @@ import { isSameSecret } from "./accounts/secrets.ts";
 import { addressAt, readHeldPort } from "./http/heldPort.ts";
 import { readServiceSettings, type ServiceSettings } from "./serviceSettings.ts";
 import { type RunningService, startService } from "./startService.ts";
-import { DataDamagedError, DataInUseError } from "./store/openDatabase.ts";
+import { DataInUseError, isDataDamage } from "./store/openDatabase.ts";
 
 /** A service that ends first lets its last answers go out, which takes a while on a busy machine. */
 const ENDING_MS = 30_000;
@@ -36,7 +36,7 @@ try {
   console.log(JSON.stringify({ listening: service.url }));
 } catch (error) {
   console.error(`The service can't start: ${(error as Error).message}`);
-  process.exit(error instanceof DataDamagedError ? DATA_DAMAGED : 1);
+  process.exit(isDataDamage(error) ? DATA_DAMAGED : 1);
 }
 
 /**

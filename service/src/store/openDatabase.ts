@@ -133,6 +133,10 @@ export class DataDamagedError extends Error {
   override readonly name = "DataDamagedError";
 }
 
+/** Most of a damaged file is read only after it was opened. */
+export const isDataDamage = (error: unknown): boolean =>
+  error instanceof DataDamagedError || /^SQLITE_(CORRUPT|NOTADB)/.test((error as { code?: string }).code ?? "");
+
 /** An emptied or lost file would become a new database, as if there had never been anything. */
 function assertNotEmptied(path: string): void {
   if (path === ":memory:" || statSync(path, { throwIfNoEntry: false })?.size) return;
@@ -154,9 +158,8 @@ export function openDatabase(path: string): ServiceDatabase {
     return db;
   } catch (error) {
     db.close();
-    const { code = "", message } = error as { code?: string; message: string };
-    if (code.startsWith("SQLITE_BUSY")) throw new DataInUseError();
-    throw /^SQLITE_(CORRUPT|NOTADB)/.test(code) ? new DataDamagedError(message) : error;
+    const { code = "" } = error as { code?: string };
+    throw code.startsWith("SQLITE_BUSY") ? new DataInUseError() : error;
   }
 }
 

@@ -45,15 +45,26 @@ it("copies what the service keeps, and goes on with the copy when the file is da
     }
   };
 
-  for (const damage of ["", "x".repeat(10_000)]) {
-    writeFileSync(database, damage);
+  const damages = [
+    () => writeFileSync(database, ""),
+    () => writeFileSync(database, "x".repeat(10_000)),
+    // This one can still be opened.
+    () => {
+      const db = new Database(database);
+      db.unsafeMode(true);
+      db.exec("PRAGMA writable_schema = ON; UPDATE sqlite_schema SET rootpage = 3 WHERE name = 'users'");
+      db.close();
+    },
+  ];
+  for (const damage of damages) {
+    damage();
     message.mockClear();
     await whileRunning();
     expect(message).toHaveBeenCalledOnce();
     expect(message.mock.lastCall?.[0].buttons[0]).toMatch(/^Open the copy of today/);
     expect(usersIn(database)).toContain(userId);
   }
-  expect(readdirSync(folder).filter((name) => name.includes(".damaged-"))).toHaveLength(2);
+  expect(readdirSync(folder).filter((name) => /damaged-\d+$/.test(name))).toHaveLength(damages.length);
 
   for (const name of copies()) writeFileSync(join(folder, name), "damaged, too");
   writeFileSync(database, "x".repeat(10_000));
