@@ -100,12 +100,19 @@ export async function copyWhenDue(
 
 const copying = new Set<string>();
 
-/** A database without any row in the table isn't worth going back to. */
-export function isSoundDatabase(path: string, table = "project_state"): boolean {
+/**
+ * A database without any row in the table isn't worth going back to. The full check compares the indexes with their tables,
+ * too, and takes half as long again.
+ */
+export function isSoundDatabase(
+  path: string,
+  table = "project_state",
+  check: "quick_check" | "integrity_check" = "quick_check",
+): boolean {
   try {
     const db = new Database(path, { fileMustExist: true });
     try {
-      return db.pragma("quick_check(1)", { simple: true }) === "ok" && hasRows(db, table);
+      return db.pragma(`${check}(1)`, { simple: true }) === "ok" && hasRows(db, table);
     } finally {
       db.close();
     }

@@ -20,7 +20,8 @@ import {
 export async function replaceDamaged(database: string, dialogs: Pick<DesktopDialogs, "message">): Promise<boolean> {
   const isGone = !existsSync(database);
   const copies = listDatabaseCopies(database);
-  const copy = copies.find(({ path }) => isSoundDatabase(path));
+  // A file that was found damaged before has to pass the full check, or the question would come again and again.
+  const copy = copies.find(({ path }) => isSoundDatabase(path, "project_state", "integrity_check"));
   const files = [...(isGone ? [] : [database]), ...copies.map(({ path }) => path)];
   const draft = `${database}.readable`;
   try {

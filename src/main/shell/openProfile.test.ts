@@ -12,11 +12,13 @@ import {
 import { join } from "node:path";
 import type { MessageBox } from "@corvane/desktop";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { noteDatabaseDamage } from "../localProject/databaseDamage.ts";
 import {
   closeLocalProjectRepository,
   copyDatabaseWhenDue,
   getLocalProjectRepository,
   keepDatabaseCopies,
+  onDatabaseDamage,
   setUserDataDirectory,
 } from "../localProject/index.ts";
 import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
@@ -185,6 +187,27 @@ it("takes from the copy only what can't be read in the damaged file, if the user
     "Quit",
   ]);
   expect((await names()).sort()).toEqual(["Later", "Song"]);
+});
+
+it("offers no copy that has the same damage", async () => {
+  await makeProject("Song");
+  const { db } = getLocalProjectRepository().store;
+  db.unsafeMode(true);
+  // Two indexes that have each other's entries, as many as before.
+  const indexes = "('idx_local_project_catalog_lifecycle_updated', 'idx_local_project_catalog_opened')";
+  db.exec(`PRAGMA writable_schema = ON;
+    UPDATE sqlite_schema SET rootpage = (SELECT sum(rootpage) FROM sqlite_schema WHERE name IN ${indexes}) - rootpage
+    WHERE name IN ${indexes}`);
+  expect(await copy()).toBe(true);
+  onDatabaseDamage(database, () => {});
+  noteDatabaseDamage(Object.assign(new Error(), { code: "SQLITE_CORRUPT_INDEX" }));
+  closeLocalProjectRepository();
+
+  const left = open(1);
+  await vi.waitFor(() => expect(left.exit).toHaveBeenCalled());
+  expect(left.message.mock.lastCall?.[0].buttons).toEqual(["Open what can be read", "Quit"]);
+  expect(await open(0).opened).toEqual({ locked: false });
+  expect(await names()).toEqual(["Song"]);
 });
 
 it("says how old the copy is", () => {
