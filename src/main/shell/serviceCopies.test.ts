@@ -71,3 +71,25 @@ it("copies what the service keeps, and goes on with the copy when the file is da
   await whileRunning();
   expect(message.mock.lastCall?.[0].buttons[0]).toBe("Begin anew");
 });
+
+it("asks also when the damage was found while the service still ran and there was no copy", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  const dataFolder = mkdtempSync(join(tmpdir(), "service-copies-test-"));
+  onTestFinished(() => rmSync(dataFolder, { recursive: true, force: true }));
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const message = vi.fn(async (_: MessageBox) => 1);
+  const askAsOwner = vi.fn(async () => writeFileSync(join(dataFolder, "service.db.copy-draft"), "damaged"));
+  const isRunning = vi.fn(() => true);
+  const onDamage = vi.fn();
+  keepServiceCopies({ dataFolder, isRunning, askAsOwner, onDamage } as never, {
+    dialogs: { message } as never,
+    onRepaired: () => {},
+  });
+  vi.advanceTimersByTime(5 * 60 * 1000);
+  await vi.waitFor(() => expect(console.warn).toHaveBeenCalled());
+  expect(message).not.toHaveBeenCalled();
+  isRunning.mockReturnValue(false);
+  onDamage.mock.lastCall![0]();
+  expect(message).toHaveBeenCalledOnce();
+});

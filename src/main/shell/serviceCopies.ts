@@ -29,10 +29,10 @@ export function keepServiceCopies(
 
   async function offerCopy(): Promise<void> {
     if (isTold) return;
-    isTold = true;
     const copy = listDatabaseCopies(database).find(({ path }) => isSound(path));
     // What it can still read is worth more than nothing.
     if (!copy && service.isRunning()) return;
+    isTold = true;
     if ((await dialogs.message(serviceDamageQuestion(copy, new Date()))) !== 0) return;
     await service.repair(() => {
       const kept = replaceDatabase(database, (draft) => {
