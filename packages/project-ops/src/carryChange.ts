@@ -20,7 +20,17 @@ export function carryChange<Value>(before: Value, mine: Value, theirs: Value): V
   return pickDefined(Object.fromEntries(members)) as Value;
 }
 
-const carryMember = (key: string, before: unknown, mine: unknown, theirs: unknown): unknown =>
-  WHOLE_FIELDS.has(key) && !valuesEqual(before, mine) ? mine : carryChange(before, mine, theirs);
+function carryMember(key: string, before: unknown, mine: unknown, theirs: unknown): unknown {
+  if (WHOLE_FIELDS.has(key) && !valuesEqual(before, mine)) return mine;
+  const carried = carryChange(before, mine, theirs);
+  if (key !== "insertOrder" || carried !== mine || !Array.isArray(mine) || !Array.isArray(theirs)) return carried;
+  return carryOrder(Array.isArray(before) ? before : [], mine, theirs);
+}
+
+/** Mine, without the effects that others have removed, and with those behind that they have added. */
+function carryOrder(before: readonly unknown[], mine: readonly unknown[], theirs: readonly unknown[]) {
+  const standing = mine.filter((effect) => theirs.includes(effect) || !before.includes(effect));
+  return [...standing, ...theirs.filter((effect) => !before.includes(effect) && !mine.includes(effect))];
+}
 
 const isSoundSource = ({ mode }: Fields): boolean => mode === "synth" || mode === "sample";

@@ -282,6 +282,12 @@ describe("settings that are written together", () => {
       { tracks: [{ effects: { delay: { wet: 0.5 }, reverb: { wet: 0.9 } } }] },
     ],
     [
+      "effects, of which one goes and another comes",
+      [update({ effects: { insertOrder: ["delay"], delay: { wet: 0.5 } } })],
+      { type: "effect.add", trackId, kind: "chorus", params: { wet: 0.9 } },
+      { tracks: [{ effects: { insertOrder: ["delay", "chorus"], delay: { wet: 0.5 }, chorus: { wet: 0.9 } } }] },
+    ],
+    [
       "an audio clip's level and fade",
       [fades({ gainDb: -6 })],
       fades({ fadeInSeconds: 0.5 }),
