@@ -1,6 +1,7 @@
 import { type HistoryDirection, matchEdgeFailure, mutationGivenUp } from "@corvane/agent";
 import type { HistoryStepBasis } from "@corvane/project-ops";
 import { getAppView } from "../../appState/appView.ts";
+import { messageOf } from "../../log/messageOf.ts";
 import { createEventChannel } from "../../store/eventChannel.ts";
 import { publishHistoryAvailability } from "../core/history/historyAvailability.ts";
 import { postHistoryNotice } from "../core/history/historyNotice.ts";
@@ -88,18 +89,16 @@ export async function runHistoryStep(
     return "done";
   }
   entry.pending = null;
-  if (result.status !== "accepted") return refuse(history, entry, direction, messageOf(result.error));
-  if (result.rejected) return refuse(history, entry, direction, result.rejected);
+  if (result.status !== "accepted") return refuse(history, entry, direction, result.error);
+  if (result.rejected) return refuse(history, entry, direction, new Error(result.rejected));
   if (!result.applied) return settleEmpty(history, entry, direction, result);
   if (openClip && direction === "undo") reopenAfterUndo(openClip);
   return settleApplied(history, entry, press, result);
 }
 
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : "");
-
-function refuse(history: UndoHistory, entry: HistoryEntry, direction: HistoryDirection, reason: string): "done" {
+function refuse(history: UndoHistory, entry: HistoryEntry, direction: HistoryDirection, error: unknown): "done" {
   dropEntry(history, entry);
-  postHistoryNotice({ type: "error", message: reason || historyText("rejected", direction) });
+  postHistoryNotice({ type: "error", message: messageOf(error, historyText("rejected", direction)) });
   return "done";
 }
 

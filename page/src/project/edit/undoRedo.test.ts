@@ -380,7 +380,7 @@ describe("undo and redo", () => {
     expect(notices).toEqual([{ type: "info", message: "Undo kept the parts that were edited again since." }]);
   });
 
-  it("say why the store refuses", async () => {
+  it("say why the store refuses, in words for people", async () => {
     const directions: HistoryDirection[] = ["undo", "redo"];
     for (const direction of directions) {
       await rename(direction);
@@ -388,7 +388,7 @@ describe("undo and redo", () => {
       page.intercept(async (channel, _, send) => {
         const reply = (await send()) as { data: object };
         return channel === RESTORE
-          ? { ok: true, data: { ...reply.data, applied: null, rejected: `No ${direction}` } }
+          ? { ok: true, data: { ...reply.data, applied: null, rejected: `No ${direction}: ${VERSE}` } }
           : reply;
       });
       await (direction === "undo" ? undoLastChange() : redoLastChange());
