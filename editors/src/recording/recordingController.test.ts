@@ -60,11 +60,12 @@ async function songStart(): Promise<number> {
 
 it("a counted-in take has its first and its last note, where they were played", async () => {
   const { controller, clips, start } = await openRecording([testClip(11, 1, { lengthBeats: 4 })]);
+  // A busy page hears of a key late, but always when it was pressed.
   const press = async (pitch: number, fromMs: number, toMs: number) => {
     await sleep(fromMs - performance.now());
-    controller.handleMidiInputMessage({ data: Uint8Array.of(0x90, pitch, 100), timeStamp: performance.now() });
+    controller.handleMidiInputMessage({ data: Uint8Array.of(0x90, pitch, 100), timeStamp: fromMs });
     await sleep(toMs - performance.now());
-    controller.handleMidiInputMessage({ data: Uint8Array.of(0x80, pitch, 0), timeStamp: performance.now() });
+    controller.handleMidiInputMessage({ data: Uint8Array.of(0x80, pitch, 0), timeStamp: toMs });
   };
   const started = start();
   expect(recordingStore.getState().recordingStatus).toBe("count-in");
@@ -77,12 +78,13 @@ it("a counted-in take has its first and its last note, where they were played", 
   const held = press(64, beginMs + 6 * BEAT_MS, beginMs + 60 * BEAT_MS);
   await sleep(beginMs + 7 * BEAT_MS - performance.now());
   expect(recordingStore.getState().recordingPreviewNotes.map(({ pitch }) => pitch)).toEqual([62, 60, 64]);
+  const stopBeat = (performance.now() - beginMs) / BEAT_MS;
   controller.stopRecording();
   await finishRecordingBeforeLeaving(getAppView().projectId);
   const expected = [
     [60, 0, 1],
     [62, 0, 0.2],
-    [64, 6, 1],
+    [64, 6, stopBeat - 6],
   ];
   for (const [index, note] of playedNotes().entries()) {
     for (const [part, value] of note.entries()) expect(Math.abs(value! - expected[index]![part]!)).toBeLessThan(0.25);
