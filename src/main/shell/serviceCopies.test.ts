@@ -72,18 +72,21 @@ it("copies what the service keeps, and goes on with the copy when the file is da
   expect(message.mock.lastCall?.[0].buttons[0]).toBe("Begin anew");
 });
 
-it("asks also when the damage was found while the service still ran and there was no copy", async () => {
-  vi.spyOn(console, "warn").mockReturnValue();
+it("asks also when the damage was found while the service still ran, and says when the file can't be replaced", async () => {
+  for (const level of ["warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
   const dataFolder = mkdtempSync(join(tmpdir(), "service-copies-test-"));
   onTestFinished(() => rmSync(dataFolder, { recursive: true, force: true }));
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   onTestFinished(() => void vi.useRealTimers());
-  const message = vi.fn(async (_: MessageBox) => 1);
+  const [message, error] = [vi.fn(async () => 0), vi.fn()];
+  const repair = async () => {
+    throw Object.assign(new Error("no room"), { code: "ENOSPC" });
+  };
   const askAsOwner = vi.fn(async () => writeFileSync(join(dataFolder, "service.db.copy-draft"), "damaged"));
   const isRunning = vi.fn(() => true);
   const onDamage = vi.fn();
-  keepServiceCopies({ dataFolder, isRunning, askAsOwner, onDamage } as never, {
-    dialogs: { message } as never,
+  keepServiceCopies({ dataFolder, isRunning, askAsOwner, onDamage, repair } as never, {
+    dialogs: { message, error } as never,
     onRepaired: () => {},
   });
   vi.advanceTimersByTime(5 * 60 * 1000);
@@ -92,4 +95,5 @@ it("asks also when the damage was found while the service still ran and there wa
   isRunning.mockReturnValue(false);
   onDamage.mock.lastCall![0]();
   expect(message).toHaveBeenCalledOnce();
+  await vi.waitFor(() => expect(error).toHaveBeenCalledWith(expect.any(String), expect.stringMatching("disk is full")));
 });

@@ -1,6 +1,7 @@
 import { copyFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Desktop, MessageBox } from "@corvane/desktop";
+import { errorMessage } from "@corvane/sound-catalog";
 import Database from "better-sqlite3";
 import {
   copyWhenDue,
@@ -10,12 +11,15 @@ import {
   listDatabaseCopies,
   replaceDatabase,
 } from "../localProject/index.ts";
+import { withSentenceForPeople } from "../localProject/storageFaults.ts";
 import { timeOf } from "./damagedProfile.ts";
 import type { LocalService } from "./localService.ts";
 
 // The chats of published projects are only in the file of the studio's own service.
 
 const LOOK_EVERY_MS = 5 * 60 * 1000;
+
+const ASKED_AGAIN = "When the studio starts again, it asks you again how to go on.";
 
 const isSound = (path: string): boolean => isSoundDatabase(path, "users");
 
@@ -54,7 +58,11 @@ export function keepServiceCopies(
     }
   }
 
-  const report = (error: unknown) => console.error("[service] The service's data couldn't be replaced:", error);
+  function report(error: unknown): void {
+    console.error("[service] The service's data couldn't be replaced:", error);
+    const reason = errorMessage(withSentenceForPeople(error));
+    void dialogs.error("The chats of published projects still can’t be opened", `${reason}\n\n${ASKED_AGAIN}`);
+  }
   service.onDamage(() => void offerCopy().catch(report));
   setInterval(() => void copy().catch(report), LOOK_EVERY_MS).unref();
 }
