@@ -1,4 +1,4 @@
-import { readLastUserMessage } from "@corvane/agent";
+import { type AgentRun, readLastUserMessage } from "@corvane/agent";
 import { chatAttachmentsOfMessage, shouldCompactBeforeSend } from "@corvane/agent-contracts";
 import { pageLogger } from "@corvane/page/log";
 import { errorMessage, pickDefined } from "@corvane/sound-catalog";
@@ -165,11 +165,12 @@ export class AgentChatSession {
   submitQuestionAnswers = (toolCallId: string): boolean => this.#questions.submit(toolCallId);
 
   /** Goes on with the run of an earlier page, which had come to a question. */
-  reopenQuestion({ runId, userMessageId }: PreparedRun, { toolCallId, input }: OpenQuestion): void {
+  reopenQuestion({ runId, userMessageId, assistantMessageId }: AgentRun, question: OpenQuestion): void {
     const core = this.#core;
     const token = core.turn.begin(runId, this.chatId);
-    this.#runs.begin({ runId, userMessageId, token });
-    this.#questions.open(runId, token, toolCallId, input);
+    this.#runs.begin({ runId, userMessageId, token, ...pickDefined({ assistantMessageId }) });
+    if (question.userMessageId) this.#runs.addUserMessage(question.userMessageId);
+    this.#questions.open(runId, token, question.toolCallId, question.input);
     core.publish();
   }
 

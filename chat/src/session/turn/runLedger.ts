@@ -43,8 +43,11 @@ export class RunLedger {
   linkAssistantMessage(run: ChatRunHandle, messageId: string): Promise<void> {
     const known = this.#links.get(run);
     if (known) return known;
-    run.assistantMessageId = messageId;
-    const link = Promise.resolve(this.#core.config.runRecorder?.linkAssistantMessage(run.runId, messageId));
+    // Of an earlier page's run, the ledger knows its first reply already.
+    run.assistantMessageId ??= messageId;
+    const link = Promise.resolve(
+      this.#core.config.runRecorder?.linkAssistantMessage(run.runId, run.assistantMessageId),
+    );
     this.#links.set(run, link);
     return link;
   }

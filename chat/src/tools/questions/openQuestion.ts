@@ -4,6 +4,8 @@ import { type ChatMessage, isChatToolPart, lastStepParts } from "../../session/c
 export interface OpenQuestion {
   readonly toolCallId: string;
   readonly input: AskQuestionInput;
+  /** What the user had said last: it needn't have begun the turn. */
+  readonly userMessageId: string | undefined;
 }
 
 /** What a stored conversation ends with, if that is a question which nobody has answered. */
@@ -13,5 +15,6 @@ export function openQuestionOf(messages: readonly ChatMessage[]): OpenQuestion |
   const call = lastStepParts(last).find(isChatToolPart);
   if (call?.type !== "tool-ask_question" || call.state !== "input-available") return null;
   const input = askQuestionInputSchema.safeParse(call.input).data;
-  return input ? { toolCallId: call.toolCallId, input } : null;
+  if (!input) return null;
+  return { toolCallId: call.toolCallId, input, userMessageId: messages.findLast(({ role }) => role === "user")?.id };
 }

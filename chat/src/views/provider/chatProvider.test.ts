@@ -375,14 +375,20 @@ it("closes what an earlier page has left open, and drops what was only repeated"
 });
 
 it.each([
-  ["this device", storedChat],
-  ["the service", serviceChat],
+  ["this device", storedChat, ["Which mood?"]],
+  ["the service", serviceChat, ["Which mood?"]],
+  ["this device, after a word that was added", storedChat, ["waltz", "Which mood?"]],
 ])(
   "asks again what the agent had asked when the studio was loaded anew, and goes on with it: %s",
-  async (_, newChat) => {
+  async (_, newChat, [prompt, added]) => {
     const chatId = await newChat("Old", "Reply");
     await open(chatId);
-    await send("Which mood?");
+    void send(prompt);
+    if (added) {
+      const { stepId, payloadFingerprint } = await approval();
+      await followUps.steer(added);
+      getOperationConfirmationRegistry().approve(stepId, payloadFingerprint);
+    }
     const { toolCallId } = await vi.waitUntil(() => registry.getSession(chatId)?.getSnapshot().pendingQuestion);
     loadPageAnew();
     const session = await open(chatId);
@@ -390,7 +396,7 @@ it.each([
     session.answerQuestion(toolCallId, "mood", { kind: "freeform", text: "Dark" });
     expect(session.submitQuestionAnswers(toolCallId)).toBe(true);
     await resting(chatId);
-    const all = ["Old", "Reply", "Which mood?", "Done."];
+    const all = ["Old", "Reply", prompt, ...(added ? [added] : []), "Done."];
     expect(shown(chatId)).toEqual(all);
     await vi.waitFor(async () => {
       expect(await requireLocalProjectBridge().listNonterminalAgentRuns(projectId)).toEqual([]);
