@@ -1,4 +1,5 @@
 import type { AgentRun, AgentRunStep, HistoricalEditRequest, HistoricalEditResult } from "@corvane/agent";
+import { describeApiError } from "@corvane/page/api";
 import { pageLogger } from "@corvane/page/log";
 import {
   getLocalProjectBridge,
@@ -7,11 +8,13 @@ import {
 } from "@corvane/page/project/core";
 import { errorMessage } from "@corvane/sound-catalog";
 import type { ChatMessage } from "../session/chatMessage.ts";
+import { isNetworkError } from "../session/errorKinds.ts";
 import type { ModelRequest } from "../session/modelRequest.ts";
 import { MutationQueue } from "../session/mutationQueue.ts";
 import { defaultRefreshChatList } from "../session/refreshChatList.ts";
 import { AgentChatSession } from "../session/turn/agentChatSession.ts";
 import type { AgentChatSessionConfig } from "../session/turn/agentChatSessionConfig.ts";
+import { isSignInError } from "../session/turn/requestErrors.ts";
 import { defaultProjectToolPort } from "../tools/ports/localProjectToolPort.ts";
 import { getOperationConfirmationRegistry } from "../tools/ports/operationConfirmations.ts";
 import { bindProjectToolPort } from "../tools/ports/projectBoundToolPort.ts";
@@ -71,7 +74,7 @@ export class ChatSessionRegistry {
   readonly #preparingEdit = new Set<string>();
   readonly #suppressedDrains = new Set<string>();
   readonly #reconciliations = new Map<string, Promise<void>>();
-  /** By chat id, the run of an earlier page that has asked the user something there. */
+  /** By the question's call, the runs of earlier pages that have asked the user something. */
   readonly #askingRuns = new Map<string, AgentRun>();
   #deps: ChatSessionRegistryDeps;
   #client: LocalProjectBridge | null;
@@ -168,10 +171,10 @@ export class ChatSessionRegistry {
 
   /** Asks once more what an earlier page has asked in the chat, if these are its messages and nobody has answered. */
   reopenQuestion(session: AgentChatSession, messages: readonly ChatMessage[]): boolean {
-    const run = this.#askingRuns.get(session.chatId);
     const question = openQuestionOf(messages);
-    if (!run || !question || this.#sessions.get(session.chatId) !== session) return false;
-    this.#askingRuns.delete(session.chatId);
+    const run = question && this.#askingRuns.get(question.toolCallId);
+    if (!run || this.#sessions.get(session.chatId) !== session) return false;
+    this.#askingRuns.delete(question.toolCallId);
     session.reopenQuestion(run, question);
     return true;
   }
@@ -339,13 +342,18 @@ export class ChatSessionRegistry {
 
   #isAsking = async (run: AgentRun, { stepId, toolName }: AgentRunStep): Promise<boolean> => {
     if (!toolAwaitsAnswers(toolName)) return false;
-    // A chat that can't be read, such as a deleted one, asks nothing.
-    const messages = await chatStore
+    const isOpen = await chatStore
       .getState()
       .loadChatMessages(run.chatId)
-      .catch(() => []);
-    const isOpen = openQuestionOf(messages)?.toolCallId === stepId;
-    if (isOpen) this.#askingRuns.set(run.chatId, run);
+      .then(
+        (messages) => openQuestionOf(messages)?.toolCallId === stepId,
+        // Without a connection or a sign-in the chat tells it once it can be opened. A deleted one asks nothing.
+        (error) => {
+          const failure = describeApiError(error);
+          return isNetworkError(failure) || isSignInError(failure);
+        },
+      );
+    if (isOpen) this.#askingRuns.set(stepId, run);
     return isOpen;
   };
 }

@@ -405,6 +405,28 @@ it.each([
   },
 );
 
+it("asks again also when the studio was loaded without a connection, but only what was asked here", async () => {
+  const chatId = await serviceChat();
+  await open(chatId);
+  void send("Which mood?");
+  const asked = () => registry.getSession(chatId)?.getSnapshot().pendingQuestion;
+  const { toolCallId } = await vi.waitUntil(asked);
+  loadPageAnew();
+  vi.stubGlobal("fetch", () => Promise.reject(new TypeError("Failed to fetch")));
+  await open(chatId);
+  vi.unstubAllGlobals();
+  await transcripts.ensureLoaded();
+  expect(asked()?.toolCallId).toBe(toolCallId);
+
+  loadPageAnew();
+  await registry.awaitProjectReconciliation(projectId);
+  const [question, reply] = (await chatStore.getState().loadChatMessages(chatId)) as [ChatMessage, ChatMessage];
+  const parts = reply.parts.map((part) => ("toolCallId" in part ? { ...part, toolCallId: "elsewhere" } : part));
+  await persistChatMessages(chatId, [question, { ...reply, parts }]);
+  await open(chatId);
+  expect(asked()).toBeNull();
+});
+
 it("says so when the studio was closed before the agent had answered", async () => {
   const chatId = await storedChat("Go");
   const store = requireLocalProjectBridge();
