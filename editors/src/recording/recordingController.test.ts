@@ -14,6 +14,7 @@ import { clipSourceNotes, trackProjectedNotes } from "@corvane/page/project/read
 import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
 import { audioClockNow, readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
+import { isTransportStarting } from "../transport/commands/sharedTransport.ts";
 import { runTransportCommand } from "../transport/index.ts";
 import { WatchedHost } from "../transport/testing/openSong.ts";
 import { createAudioTakes } from "./audio/audioTakes.ts";
@@ -201,10 +202,19 @@ it("a start that is given up leaves nothing behind", async () => {
 
 it("a take whose song can't be played doesn't begin, and says why", async () => {
   const { controller, notify } = await openRecording([testClip(11, 1)]);
+  const isIdle = () => recordingStore.getState().recordingStatus === "idle";
+  controller.startRecording();
+  await until(isTransportStarting);
+  tellOfHost("sidecar_restarted", { generation: 2, replayed: {} });
+  await until(isIdle);
+  expect(notify.mock.calls).toEqual([["warn", expect.stringContaining("Press Record again.")]]);
+  notify.mockClear();
+  await until(() => transportStore.getState().playbackReadiness === "ready");
+
   const send = vi.spyOn(WatchedHost.prototype, "send").mockRejectedValue(new Error("The host is gone"));
   onTestFinished(() => send.mockRestore());
   controller.startRecording();
-  await until(() => recordingStore.getState().recordingStatus === "idle");
+  await until(isIdle);
   expect(notify.mock.calls).toEqual([
     ["warn", expect.stringContaining("can't be played"), expect.objectContaining({ label: "Reload audio engine" })],
   ]);

@@ -194,6 +194,10 @@ export function createRecordingController(notify: Notify) {
       const resumeAtBeats = startBeat;
       const result = await runTransportCommand({ action: "play", lengthBeats, resumeAtBeats, runCountIn: true });
       if (!isCurrent()) return null;
+      if (result.error?.code === "CANCELLED") {
+        // An audio engine that starts anew does that. Whoever has ended the take is no longer here.
+        notify("warn", "The song was stopped before the take began. Press Record again.");
+      }
       tellWhyNothingPlays(result, notify);
       if (result.error || !result.isPlaying) return null;
       // The count-in's end is noticed late. What counts is when the song was to begin.
