@@ -111,12 +111,12 @@ test("a submenu opens beside its row, and waits for the pointer to come back", a
 });
 
 test("a dropdown tells only of a new choice", async () => {
-  const grid = button("Grid");
+  const grid = page.getByRole("button", { name: /^Grid: / });
   await grid.click();
   expect(await focused()).toBe("listbox Grid");
   await page.keyboard.press("Home");
   await page.keyboard.press("Enter");
-  expect([await grid.textContent(), await focused()]).toEqual(["1/4", "button Grid"]);
+  expect([await grid.textContent(), await focused()]).toEqual(["1/4", "button Grid: 1/4"]);
   await grid.click();
   await page.getByRole("option", { name: "Triplets" }).click();
   expect([await grid.textContent(), await chosen()]).toEqual(["1/4", "Triplets"]);
@@ -124,7 +124,7 @@ test("a dropdown tells only of a new choice", async () => {
   await page.keyboard.press("Tab");
   expect(await page.getByRole("listbox").count()).toBe(0);
   await page.keyboard.press("Shift+Tab");
-  expect(await focused()).toBe("button Grid");
+  expect(await focused()).toBe("button Grid: 1/4");
 });
 
 test("a dialog keeps the focus inside, and Escape closes it", async () => {
