@@ -425,6 +425,9 @@ it("asks again also when the studio was loaded without a connection, but only wh
   await persistChatMessages(chatId, [question, { ...reply, parts }]);
   await open(chatId);
   expect(asked()).toBeNull();
+  // Where it was asked, it can still be answered. What was saved meanwhile is there with the second look.
+  await chatStore.getState().loadChatMessages(chatId);
+  expect(await chatStore.getState().loadChatMessages(chatId)).toMatchObject([{}, { parts }]);
 });
 
 it("says so when the studio was closed before the agent had answered", async () => {

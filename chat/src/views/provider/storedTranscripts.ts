@@ -171,7 +171,7 @@ export class StoredTranscripts {
       if (!isOwnSummary || persistenceModeOf(projectId, chatId) !== "client") return;
     } else {
       session.setMessages(withStoredFailure(loaded));
-      if (!hadInProgressTools) return;
+      if (!hadInProgressTools || mayGoOnElsewhere(session)) return;
     }
     this.#complete.add(session);
     this.save(session);
@@ -182,7 +182,7 @@ export class StoredTranscripts {
     if (this.#registry.getSession(chatId) !== session || session.isBusy() || !this.isComplete(session)) return;
     const { messages } = session.getSnapshot();
     const repaired = repairInterruptedChatMessages(messages, chatId, "if-in-progress");
-    if (!repaired.hadInProgressTools) return;
+    if (!repaired.hadInProgressTools || mayGoOnElsewhere(session)) return;
     session.setMessages(repaired.messages as ChatMessage[]);
     this.save(session);
   }
@@ -203,6 +203,10 @@ async function wasInterruptedBeforeReply(chatId: string, stored: readonly ChatMe
 
 const historical = (messages: readonly ChatMessage[]): ChatMessage[] =>
   messages.map((message) => ({ ...message, metadata: { ...message.metadata, isHistorical: true } }));
+
+/** What the service had of a chat may be another device's turn: only that one may end it. */
+const mayGoOnElsewhere = ({ projectId, chatId, getSnapshot }: AgentChatSession): boolean =>
+  persistenceModeOf(projectId, chatId) === "server" && getSnapshot().messages.at(-1)?.metadata?.isHistorical === true;
 
 const isSummary = ({ metadata }: ChatMessage): boolean => metadata?.isCompactionSummary === true;
 
