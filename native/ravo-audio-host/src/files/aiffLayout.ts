@@ -3,7 +3,7 @@ import { findChunks, readBytes } from "./chunks.ts";
 import { describePcm, type PcmDescription, type PcmLayout } from "./pcmLayout.ts";
 import { damaged, SoundFileError } from "./soundFileError.ts";
 
-/** The ways to write samples that a file may name. */
+/** The sample encodings that a file may name, by their codes in it. */
 const ENCODINGS: Readonly<Record<string, Partial<PcmDescription>>> = {
   NONE: {},
   twos: {},
@@ -17,7 +17,7 @@ const ENCODINGS: Readonly<Record<string, Partial<PcmDescription>>> = {
   FL64: { encoding: "float", bits: 64 },
 };
 
-/** `isCompressed` is true for the later form of the format, which says how its samples are written. */
+/** `isCompressed` is true for AIFF-C, the later form of the format, which names the encoding of its samples. */
 export async function readAiffLayout(file: FileHandle, fileBytes: number, isCompressed: boolean): Promise<PcmLayout> {
   const chunks = await findChunks(file, fileBytes, false);
   const common = chunks.get("COMM");
@@ -48,7 +48,7 @@ export async function readAiffLayout(file: FileHandle, fileBytes: number, isComp
   return describePcm({ ...description, dataBytes: fields.getUint32(2) * frameBytes });
 }
 
-/** The rate is written as a number of 80 bits: sign and exponent, then all 64 bits of the mantissa. */
+/** Reads the sample rate, a floating-point number of 80 bits: sign and exponent, then all 64 bits of the mantissa. */
 function readExtended(data: DataView, at: number): number {
   const exponent = data.getUint16(at) - 16_383;
   return (data.getUint32(at + 2) + data.getUint32(at + 6) / 2 ** 32) * 2 ** (exponent - 31);

@@ -1,10 +1,10 @@
 import type { FileHandle } from "node:fs/promises";
 import { damaged } from "./soundFileError.ts";
 
-/** A part of a WAV or AIFF file, without its heading. */
+/** A chunk of a WAV or AIFF file, without its heading. */
 export interface Chunk {
   readonly start: number;
-  /** As the file says it: it may reach beyond the file's end. */
+  /** The length that the file states, which may reach beyond the file's end. */
   readonly bytes: number;
 }
 
@@ -13,7 +13,7 @@ const MAX_CHUNKS = 1000;
 const FIRST_CHUNK = 12;
 const HEADING_BYTES = 8;
 
-/** The first chunk of each name. */
+/** Finds the file's chunks by their names; of several with one name, the first. */
 export async function findChunks(
   file: FileHandle,
   fileBytes: number,
@@ -31,7 +31,10 @@ export async function findChunks(
 
 const CHUNK_NAME = /^[ -~]{4}$/;
 
-/** Whether the rest of the file is chunks, up to its very end, and not something that only happens to look like one. */
+/**
+ * Whether the rest of the file consists of chunks up to its very end. Sound data may look like the start of a chunk by
+ * chance.
+ */
 export async function areChunks(
   file: FileHandle,
   start: number,

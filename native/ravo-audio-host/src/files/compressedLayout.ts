@@ -1,12 +1,12 @@
-/** What a compressed file says of itself, read without decoding it. */
+/** What the headings of a compressed file say, read without decoding it. */
 export interface CompressedLayout {
   readonly channels: number;
   readonly sampleRate: number;
   /** 0 when the file doesn't say. */
   readonly frameCount: number;
-  /** A decoder that finds fewer frames has met damage. */
+  /** True when `frameCount` is exact, so that a decoder that finds another number has met damage. */
   readonly isExact: boolean;
-  /** The length from the file's start that holds the frames asked for. */
+  /** How many bytes from the file's start have to be decoded for the seconds that were asked for. */
   readonly neededBytes: number;
 }
 

@@ -6,7 +6,7 @@ import { readOggLayout } from "./oggLayout.ts";
 import { damaged, SoundFileError } from "./soundFileError.ts";
 import type { SoundSource } from "./soundSource.ts";
 
-/** What is used of the decoder, which has the interface of a page's. */
+/** The part of the decoder that is used here. Its interface is that of the Web Audio API. */
 interface Decoder {
   OfflineAudioContext: new (
     channels: number,
@@ -21,17 +21,23 @@ interface DecodedSound {
   copyFromChannel(output: Float32Array, channel: number, start: number): void;
 }
 
-/** Not written where it is imported: the package's own types would bring those of a page into the whole project. */
+/**
+ * A constant of type `string`, so that the compiler doesn't load the package's types: they would bring the browser's
+ * types into the whole project.
+ */
 const DECODER: string = "node-web-audio-api";
 
-/** Such a file is decoded in one go, and so needs memory for all of its sound: here for 90 minutes in stereo. */
+/**
+ * Compressed files are decoded in one go, in memory that holds all of their sound: this is enough for 90 minutes in
+ * stereo.
+ */
 const MAX_DECODED_BYTES = 2 ** 31;
 const BLOCK_FRAMES = 1 << 16;
 
-/** Decoders swallow a little of the sound where a file is cut off. */
+/** Decoded in addition, since decoders drop a little of the sound where a file is cut off. */
 const SPARE_SECONDS = 1;
 
-/** Decodes FLAC, Ogg and MP3, as much as is needed for the seconds asked for. */
+/** Decodes a FLAC, Ogg or MP3 file, as far as the seconds asked for need it. */
 export async function openCompressedSound(path: string, maxSeconds: number): Promise<SoundSource> {
   const file = await readFile(path);
   const layout = readLayout(new DataView(file.buffer, file.byteOffset, file.length), maxSeconds + SPARE_SECONDS);
@@ -72,7 +78,10 @@ function readLayout(data: DataView, maxSeconds: number): CompressedLayout {
   return readMp3Layout(data, start, maxSeconds);
 }
 
-/** Names and pictures may stand before the sound. Their length is written with seven bits to a byte. */
+/**
+ * The length of an ID3 tag, which may stand before the sound with titles and pictures. It is written with seven bits to
+ * a byte.
+ */
 function tagBytes(data: DataView): number {
   if (!startsWith(data, 0, "ID3")) return 0;
   const length = [6, 7, 8, 9].reduce((sum, at) => sum * 128 + (data.getUint8(at) & 127), 0);

@@ -7,7 +7,7 @@ import { writeSound } from "./soundWriter.ts";
 
 const FORMAT = { channels: 1, sampleRate: 48_000 } as const;
 
-/** Writes the first seconds of a file as the encoder of listening copies takes them. */
+/** Writes the first seconds of a file in the format that the encoder of listening copies reads. */
 export async function decodeListeningPcm(
   { inputFilePath, maxSeconds, outputFilePath }: DecodeListeningPcmOptions,
   signal?: AbortSignal,

@@ -1,6 +1,6 @@
 import type { CompressedLayout } from "./compressedLayout.ts";
 
-/** `at` is where the description of the stream begins, behind its heading. */
+/** `at` is where the content of the STREAMINFO block begins. */
 export function readFlacLayout(data: DataView, at: number): CompressedLayout {
   // 20 bits for the rate, 3 for the channels, 5 for the bits of a sample, 36 for the frames.
   const packed = data.getBigUint64(at + 10);

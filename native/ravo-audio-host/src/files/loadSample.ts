@@ -4,7 +4,10 @@ import type { InstrumentSample } from "../sampler/samplerVoice.ts";
 import { sharedChannels } from "./sharedChannels.ts";
 import { openSoundFile } from "./soundFile.ts";
 
-/** Reads a registered sample. The registration counts frames at the rate that it names, which may not be the file's. */
+/**
+ * Reads a registered sample. The registration gives frame numbers at the sample rate that it names, which may not be
+ * the file's.
+ */
 export async function loadRegisteredSample(
   registration: SampleAssetRegistration,
   signal?: AbortSignal,
@@ -21,7 +24,7 @@ export async function loadRegisteredSample(
   };
 }
 
-/** Reads a whole file, at its own rate. */
+/** Reads a whole file, at its own sample rate. */
 export async function loadSampleBuffer(id: number, path: string, signal?: AbortSignal): Promise<SampleBuffer> {
   const { channels, sampleRate, frameCount, blocks } = await openSoundFile(path);
   return { id, channels: await sharedChannels(blocks(), channels, frameCount, signal), sampleRate, frameCount };

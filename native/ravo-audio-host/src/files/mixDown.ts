@@ -1,13 +1,14 @@
-/** A speaker's sound keeps its power when others play it. */
+/** The gain of a channel in the middle or behind, which keeps its power when both sides play it. */
 const SHARE = Math.SQRT1_2;
 
-/** Sound for any number of speakers, as two are to play it. */
+/** Mixes sound for any number of speakers down to two. */
 export function toStereo(channels: Float32Array[]): Float32Array[] {
   if (channels.length <= 2) return channels;
   const [left, right, ...others] = channels;
   for (const [index, channel] of others.entries()) {
     const isMiddle = index === 0 && channels.length !== 4;
-    // Files have them in this order: left, right, middle, low effects, then pairs. Four are two pairs.
+    // Files order the channels like this: left, right, centre, LFE (left out here), then pairs. Four channels are two
+    // pairs.
     const isLowEffects = index === 1 && channels.length >= 6;
     const isLeft = (index + (channels.length === 5 ? 1 : 0)) % 2 === 0;
     if (isLowEffects) continue;

@@ -8,13 +8,13 @@ interface Frame {
   channels: number;
 }
 
-/** By the header's version number; 1 is none. */
+/** Sample rates by the version number in the header; number 1 is reserved. */
 const SAMPLE_RATES = [[11_025, 12_000, 8_000], [], [22_050, 24_000, 16_000], [44_100, 48_000, 32_000]];
 const MPEG1 = 3;
 const LAYER3 = 1;
 const MPEG1_KBPS = [0, 32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320];
 const MPEG2_KBPS = [0, 8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160];
-/** How far to look for the first frame behind whatever else a file begins with. */
+/** How far to search for the first frame, behind whatever else the file begins with. */
 const MAX_LEAD_BYTES = 1 << 20;
 
 export function readMp3Layout(data: DataView, start: number, maxSeconds: number): CompressedLayout {
@@ -32,7 +32,7 @@ export function readMp3Layout(data: DataView, start: number, maxSeconds: number)
   return { channels, sampleRate, frameCount, isExact: false, neededBytes };
 }
 
-/** A frame is only one when another follows it, or the end. */
+/** Bytes that look like a frame count as one only when another frame follows, or the end of the file. */
 function findFirstFrame(data: DataView, start: number): number {
   const end = Math.min(data.byteLength, start + MAX_LEAD_BYTES);
   for (let at = start; at < end; at++) {

@@ -16,24 +16,27 @@ import { firstSeconds, joined, type SoundSource } from "./soundSource.ts";
 import { writeSound } from "./soundWriter.ts";
 
 const RATE = SOUND_GENERATION_TARGET_SAMPLE_RATE;
-/** No generated sound is longer, whatever silence it begins with. */
+/** Only this much of a generated sound is read, any silence at its start included. */
 const MAX_SOURCE_SECONDS = 60;
 
-/** What lies so far below the loudest sample counts as silence: 60 dB. */
+/** Sound that is 60 dB quieter than the loudest sample counts as silence. */
 const SILENCE = 0.001;
-/** A longer rest at the start of a loop is part of its beat. */
+/** A longer silence at the start of a loop is part of its rhythm, and stays. */
 const MAX_LOOP_LEAD_FRAMES = 0.1 * RATE;
 
 const PEAK_DBFS = -1;
-/** More would only bring up the noise of what is all but silent. */
+/** A higher gain would only raise the noise of a sound that is nearly silent. */
 const MAX_GAIN_DB = 40;
-/** Said of digital silence, which has no level. */
+/** The level that is reported for digital silence, which has none. */
 const LOWEST_DBFS = -120;
 
 const FADE_IN_FRAMES = 0.001 * RATE;
 const FADE_OUT_FRAMES = 0.005 * RATE;
 
-/** Makes a generated sound fit for use: no silence around it, as loud as others, and without a click at its edges. */
+/**
+ * Makes a generated sound ready for use: trims the silence around it, brings its peak to the usual level, and fades its
+ * edges against clicks.
+ */
 export async function normalizeSoundCandidate(
   options: NormalizeSoundOptions,
   signal?: AbortSignal,
@@ -89,7 +92,7 @@ function maxFrameCount(kind: SoundGenerationKind): number {
   return SOUND_GENERATION_BOUNDS[kind].maxDurationSeconds * RATE;
 }
 
-/** In mono for an oscillator, in stereo for a track. */
+/** Reads a one-shot in mono and a loop in stereo. */
 async function readSound(source: SoundSource, kind: SoundGenerationKind, signal?: AbortSignal) {
   async function* mixed() {
     for await (const block of firstSeconds(source, MAX_SOURCE_SECONDS)) {
@@ -120,7 +123,7 @@ function soundsIn(channels: Float32Array[]) {
   return (_: number, frame: number) => channels.some((channel) => Math.abs(channel[frame]) > silence);
 }
 
-/** In a length that may be greater than the sound's own. */
+/** Fades both ends of a sound, and adds silence up to the wanted length. */
 function withSoftEdges(sound: Float32Array, frameCount: number): Float32Array {
   const result = new Float32Array(frameCount);
   for (let frame = 0; frame < sound.length; frame++) {

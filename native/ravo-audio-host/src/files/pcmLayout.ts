@@ -1,6 +1,6 @@
 import { damaged, SoundFileError } from "./soundFileError.ts";
 
-/** Where an uncompressed file has its sound, and how it is written there. */
+/** Where in an uncompressed file the sound is, and how its samples are encoded. */
 export interface PcmLayout {
   readonly channels: number;
   readonly sampleRate: number;
@@ -8,7 +8,7 @@ export interface PcmLayout {
   /** In bytes from the start of the file. */
   readonly dataStart: number;
   readonly sampleBytes: number;
-  /** Reads the sample at a byte, from -1 to 1. */
+  /** Reads the sample at a byte position, as a number from -1 to 1. */
   readonly readSample: ReadSample;
 }
 
@@ -21,16 +21,16 @@ export interface PcmDescription {
   encoding: "signed" | "unsigned" | "float";
   isLittleEndian: boolean;
   dataStart: number;
-  /** As the file says it. */
+  /** The length that the file states, which may be wrong. */
   dataBytes: number;
   fileBytes: number;
 }
 
-/** No recording is slower or faster; a damaged heading could ask for hours of sound from a few bytes. */
+/** No recording has a rate outside these; a damaged heading could ask for hours of sound from a few bytes. */
 const MIN_SAMPLE_RATE = 1_000;
 const MAX_SAMPLE_RATE = 1_000_000;
 
-/** Checks what a file says of itself against what it is. */
+/** Checks what the file's headings say against its real length. */
 export function describePcm(description: PcmDescription): PcmLayout {
   const { channels, sampleRate, dataStart, dataBytes, fileBytes } = description;
   const sampleBytes = Math.ceil(description.bits / 8);
@@ -69,7 +69,7 @@ function sampleReader({ encoding, isLittleEndian }: PcmDescription, bytes: numbe
   }
 }
 
-/** A sample that is no number would silence all that it is mixed with. */
+/** A sample that isn't a number would silence everything that it is mixed with. */
 function finite(sample: number): number {
   return Number.isFinite(sample) ? sample : 0;
 }

@@ -9,20 +9,20 @@ import { SoundFileError } from "./soundFileError.ts";
 
 interface KeptFile {
   loading: Promise<SampleBuffer>;
-  /** Once it is loaded. */
+  /** Set once the file is loaded. */
   buffer?: SampleBuffer;
 }
 
-/** Whoever goes down a list asks for the next file before the last one is there. */
+/** While someone steps through a list of files, the next one is asked for before the last one is loaded. */
 const MAX_LOADING = 3;
 /** Enough for a folder of loops. */
 const MAX_KEPT_BYTES = 256 * 1024 * 1024;
 
-/** The files that were listened to last, decoded. */
+/** Keeps the decoded files that were previewed last. */
 export class PreviewFiles {
-  /** Reads a whole file. A long one takes seconds, in which whoever waits here must be free for others. */
+  /** Reads a whole file. A long one takes seconds, so this has to run where it doesn't block other requests. */
   readonly #read: (path: string) => Promise<SampleBuffer>;
-  /** By path, size and time, the one that was used last at the end. */
+  /** Keyed by path, size and time of change; the most recently used file is the last. */
   readonly #files = new Map<string, KeptFile>();
   readonly #fileByPreviewId = new Map<string, KeptFile>();
 
@@ -55,7 +55,7 @@ export class PreviewFiles {
     }
   }
 
-  /** Undefined for a file that was never loaded, or so long ago that it was dropped. */
+  /** Undefined for a file that was never loaded, or that has been dropped since. */
   bufferOf(previewId: string): SampleBuffer | undefined {
     return this.#fileByPreviewId.get(previewId)?.buffer;
   }
@@ -71,7 +71,7 @@ export class PreviewFiles {
     return file;
   }
 
-  /** The newest stays, however large it is. */
+  /** Drops the files that were used longest ago until the rest fits. The newest stays, however large it is. */
   #dropOldest() {
     const loaded = [...this.#files].filter(([, { buffer }]) => buffer);
     let bytes = loaded.reduce((sum, [, { buffer }]) => sum + bytesOf(buffer), 0);

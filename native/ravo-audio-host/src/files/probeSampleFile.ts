@@ -4,19 +4,19 @@ import { openSoundFile } from "./soundFile.ts";
 import { damaged, SoundFileError } from "./soundFileError.ts";
 import type { SoundSource } from "./soundSource.ts";
 
-/** Enough to look closely at a short sound; a long one gets fewer for each second, or its peaks would fill megabytes. */
+/** Enough to zoom in on a short sound. A long one gets fewer for each second, or its peaks would fill megabytes. */
 const PEAKS_PER_SECOND = 200;
 const MIN_PEAKS = 2048;
 const MAX_PEAKS = 65_536;
 
-/** Measures a file and writes the picture of its sound. */
+/** Reads a sound file's properties and writes the peaks from which its waveform is drawn. */
 export async function probeSampleFile(
   { absolutePath, peaksPath }: ProbeSampleFileOptions,
   signal?: AbortSignal,
 ): Promise<ProbedSampleFile> {
   const { sound, peaks } = await readPeaks(absolutePath, signal);
   await putFile(peaksPath, JSON.stringify(peaks)).catch((error) => {
-    // Nothing is wrong with the sound: the disk may be full.
+    // The sound file is fine, but the peaks can't be written: the disk may be full.
     throw new SoundFileError("output_unavailable", `The sound's outline can't be written: ${error.message}`, error);
   });
   const { channels, sampleRate, frameCount } = sound;
@@ -28,7 +28,7 @@ async function readPeaks(path: string, signal?: AbortSignal) {
     const sound = await openSoundFile(path);
     return { sound, peaks: await measurePeaks(sound, signal) };
   } catch (error) {
-    // Whoever asks for a probe knows this one code.
+    // Callers of a probe know only this error code.
     throw error instanceof SoundFileError ? damaged(error.message, error) : error;
   }
 }
@@ -64,7 +64,7 @@ async function measurePeaks({ sampleRate, frameCount, blocks }: SoundSource, sig
   return peaks;
 }
 
-/** Finer than any screen shows it, and a third of the text. */
+/** Finer than any screen can show, and a third as long in the file. */
 function rounded(sample: number): number {
   return Math.round(sample * 1e4) / 1e4;
 }

@@ -4,12 +4,12 @@ import { basename, dirname, join } from "node:path";
 
 const UNFINISHED = ".partial";
 
-/** A file is written under such a name first, so that whoever looks for it finds a whole one or none. */
+/** The temporary name under which a file is written, so that a reader finds either the whole file or none. */
 export function unfinishedPath(path: string): string {
   return `${path}.${randomUUID()}${UNFINISHED}`;
 }
 
-/** Clears away what whoever wrote a file couldn't: for when they have ended in the middle of it. */
+/** Removes the temporary files that a writer left behind when its process ended in the middle. */
 export async function removeUnfinished(path: string): Promise<void> {
   const folder = dirname(path);
   const names = await readdir(folder).catch(() => []);

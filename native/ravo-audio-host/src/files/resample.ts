@@ -1,13 +1,13 @@
 import { createKernel, interpolate } from "../dsp/interpolation.ts";
 import { joined } from "./soundSource.ts";
 
-/** Longer and steeper than what a voice can afford while it plays. */
+/** The interpolation filter: longer and steeper than a voice can afford in real time. */
 const TAPS = 64;
 const CUTOFF = 0.97;
 const KAISER_BETA = 9;
 const MAX_PHASES = 4096;
 
-/** Brings one or two channels to another rate, block by block. */
+/** Converts one or two channels to another sample rate, block by block. */
 export async function* resample(
   blocks: AsyncIterable<Float32Array[]>,
   fromRate: number,
@@ -17,12 +17,13 @@ export async function* resample(
 
   const step = fromRate / toRate;
   const speed = Math.max(1, step);
-  // Usual rates have few places between two frames, and each gets a phase of its own.
+  // Between the usual rates, output frames fall on few different places between two input frames. Each place gets
+  // filter coefficients of its own.
   const phases = Math.min(toRate / greatestDivisor(fromRate, toRate), MAX_PHASES);
   const kernel = createKernel(2 * Math.ceil((TAPS * speed) / 2), CUTOFF / speed, phases, KAISER_BETA);
   const reach = kernel.taps / 2;
   let pending: Float32Array[] = [];
-  /** Of the next frame of the output, in what is pending. */
+  /** The place in `pending` of the next output frame. */
   let position = reach;
 
   function convert(block: Float32Array[]): Float32Array[] {

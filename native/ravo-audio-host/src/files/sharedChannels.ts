@@ -1,10 +1,10 @@
 import { toStereo } from "./mixDown.ts";
 import { SoundFileError } from "./soundFileError.ts";
 
-/** One sample may take as much memory as 90 minutes of stereo do. */
+/** The most memory for one sample, which is enough for 90 minutes in stereo. */
 const MAX_BYTES = 2 ** 31;
 
-/** Gathers blocks in memory that all threads share, for two speakers at most. */
+/** Gathers blocks in memory that all threads share, mixed down to two channels at most. */
 export async function sharedChannels(
   blocks: AsyncIterable<Float32Array[]>,
   channelCount: number,

@@ -10,8 +10,8 @@ import { readWavLayout } from "./wavLayout.ts";
 const KIND_BYTES = 12;
 
 /**
- * Opens a WAV, AIFF, FLAC, Ogg or MP3 file, whichever it is by its content: names are often wrong. When only its first
- * seconds are needed, a compressed one is decoded no further.
+ * Opens a WAV, AIFF, FLAC, Ogg or MP3 file. The content decides on the format, since file names are often wrong. When
+ * only the first seconds are needed, a compressed file is decoded no further.
  */
 export async function openSoundFile(path: string, maxSeconds = Number.POSITIVE_INFINITY): Promise<SoundSource> {
   try {

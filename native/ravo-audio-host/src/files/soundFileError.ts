@@ -1,6 +1,6 @@
 import type { AudioHostErrorCode } from "@corvane/agent/audioEngine";
 
-/** A file that can't be used: the code is for the caller, the message for a person. */
+/** An error about a sound file: the code is for the caller, the message for a person. */
 export class SoundFileError extends Error {
   override readonly name = "SoundFileError";
   readonly code: AudioHostErrorCode;

@@ -1,10 +1,10 @@
-/** Recorded sound that comes in blocks, so that even a long one needs little memory. */
+/** A recording that is read in blocks, so that even a long one needs little memory. */
 export interface SoundSource {
-  /** As many as were recorded. */
+  /** The number of recorded channels; it may be more than two. */
   readonly channels: number;
   readonly sampleRate: number;
   readonly frameCount: number;
-  /** From the start, one list of samples for each channel. Whoever gets them may change them. */
+  /** Reads from the start. Each block has one list of samples for each channel, which the reader may change. */
   readonly blocks: () => AsyncIterable<Float32Array[]>;
 }
 

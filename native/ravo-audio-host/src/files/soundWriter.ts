@@ -3,7 +3,7 @@ import { unfinishedPath } from "./putFile.ts";
 import { SoundFileError } from "./soundFileError.ts";
 
 export interface SoundWriterOptions {
-  /** "raw" is nothing but the samples. */
+  /** "raw" writes the samples alone, without a heading. */
   container: "wav" | "raw";
   encoding: keyof typeof SAMPLE_BYTES;
   channels: number;
@@ -11,31 +11,34 @@ export interface SoundWriterOptions {
 }
 
 interface SoundWriter {
-  /** The first `frames` of each channel; all when none are given. */
+  /** Writes the first `frames` of each channel, or all of them. */
   write(channels: readonly Float32Array[], frames?: number): Promise<void>;
-  /** Puts the finished file in its place. The answer is the number of its frames. */
+  /** Moves the finished file to its place and returns how many frames it has. */
   finish(): Promise<number>;
-  /** Leaves nothing behind. */
+  /** Removes what has been written. */
   discard(): Promise<void>;
 }
 
-/** A file that can be listened to from its first frame on, whatever becomes of whoever writes it. */
+/** A sound file that can be played at any time while it is written, and also when its writer crashes. */
 export interface GrowingSound {
-  /** As for `SoundWriter`. When it fails, what had been written before is still there. */
+  /** As for `SoundWriter`. When it fails, everything written before is kept. */
   write(channels: readonly Float32Array[], frames?: number): Promise<void>;
   readonly frameCount: number;
-  /** Says in the file how long it is. When that fails, it still says that it lasts until its end. */
+  /**
+   * Writes the final length into the heading. If that fails, the heading still says that the sound lasts until the
+   * file's end.
+   */
   close(): Promise<void>;
 }
 
 const SAMPLE_BYTES = { int16: 2, int24: 3, float32: 4 };
 const HEADING_BYTES = 44;
-/** WAV files have 32 bits for their length. */
+/** A WAV file states its length in 32 bits. */
 const MAX_WAV_BYTES = 2 ** 32 - 1;
-/** Stands for all that there is, in a file that is still being written. */
+/** The length that a heading states while the file is being written: everything up to its end. */
 const UNKNOWN_BYTES = MAX_WAV_BYTES;
 
-/** Writes a sound from its start to its end. The answer is the number of its frames. */
+/** Writes a whole sound and returns how many frames it has. */
 export async function writeSound(
   path: string,
   options: SoundWriterOptions,
@@ -56,7 +59,7 @@ export async function writeSound(
   }
 }
 
-/** Opens a file for sound of any length. It has to be finished or discarded. */
+/** Opens a file for sound of any length. The writer has to be finished or discarded. */
 export async function createSoundWriter(path: string, options: SoundWriterOptions): Promise<SoundWriter> {
   const unfinished = unfinishedPath(path);
   const sound = await createGrowingSound(unfinished, options);
@@ -103,7 +106,7 @@ export async function createGrowingSound(path: string, options: SoundWriterOptio
     async close() {
       const dataBytes = frameCount * frameBytes;
       try {
-        // Half a frame may be left of a disk that ran full; and each part of a WAV file has to end on an even byte.
+        // A full disk may have left half a frame at the end. And each chunk of a WAV file has to end on an even byte.
         await file.truncate(dataStart + dataBytes + (isWav ? dataBytes % 2 : 0));
         if (isWav) await writeAt(wavHeading(options, dataBytes), 0);
       } finally {

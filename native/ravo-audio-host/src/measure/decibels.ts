@@ -1,4 +1,4 @@
-/** Deep below what 24 bits can hold or anyone can hear. What is quieter counts as silence, which has no level. */
+/** Sound below this counts as silence, which has no level. It is far below what 24 bits can hold or anyone can hear. */
 const SILENCE_DB = -160;
 
 export function amplitudeToDb(amplitude: number): number | null {
@@ -10,7 +10,7 @@ export function powerToDb(power: number): number | null {
   return db > SILENCE_DB ? db : null;
 }
 
-/** The difference of two levels, if there are two. */
+/** The difference of two levels; null when one of them is missing. */
 export function difference(one: number | null, other: number | null): number | null {
   return one === null || other === null ? null : one - other;
 }

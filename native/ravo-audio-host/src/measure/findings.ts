@@ -1,13 +1,16 @@
 import type { SidecarOfflineAnalysisFinding } from "@corvane/agent/audioEngine";
 import { AUDIO_EVIDENCE_THRESHOLDS, type SignalEvidence } from "@corvane/agent-contracts";
 
-/** Something in the sound that its maker will hardly have wanted. */
+/** A likely fault in the sound, such as clipping. */
 export type SignalFinding = Omit<SidecarOfflineAnalysisFinding, "tap">;
 
 const { clippedSampleAbsolute, dcOffsetAbsolute, silenceActivityRatio, negativeCorrelation, tailActivityRatio } =
   AUDIO_EVIDENCE_THRESHOLDS;
 
-/** A tail that still sounds at its end was cut; without one, the sound may well go on after the range. */
+/**
+ * With a tail, sound at its very end means that it was cut off. Without one, the music may simply go on after the
+ * range.
+ */
 export function findFaults(evidence: SignalEvidence, hasTail: boolean): SignalFinding[] {
   const { clippedSamples, dcOffset, activity, stereo } = evidence;
   const findings: SignalFinding[] = [];

@@ -1,12 +1,12 @@
 import { BLOCK_FRAMES } from "../engine/parts.ts";
 
-/** Which of the frames count that a meter is given. */
+/** The frames that count, of all that a meter is given. */
 export interface MeasuredRange {
   startFrame: number;
   endFrame: number;
 }
 
-/** Takes a tap's sound from the start of its rendering on; it is read once, at the end. */
+/** Gets the sound at a tap from the start of rendering on. It is read once, at the end. */
 export interface Meter<Reading> {
   write(left: Float32Array, right: Float32Array, from: number, to: number): void;
   read(): Reading;
@@ -14,16 +14,16 @@ export interface Meter<Reading> {
 
 type Listen = (left: Float32Array, right: Float32Array, from: number, to: number) => void;
 
-/** Measures one thing. It gets no more than `BLOCK_FRAMES` at a time. */
+/** Measures one property of the sound. It gets at most `BLOCK_FRAMES` at a time. */
 export interface Listener {
-  /** The last moment before the range, which is still in the ear when that begins. */
+  /** Gets the last moment before the range, so that filters and windows are filled when the range begins. */
   prepare?: Listen;
   measure: Listen;
-  /** What sounds after the range. */
+  /** Gets what sounds after the range. */
   follow?: Listen;
 }
 
-/** Longer than any filter or window remembers. */
+/** Longer than the memory of any filter or window. */
 const PREPARATION_SECONDS = 0.1;
 
 export const WHOLE_SOUND: MeasuredRange = { startFrame: 0, endFrame: Number.POSITIVE_INFINITY };
@@ -39,7 +39,7 @@ export function createMeter<Reading>(
   const preparationStart = Math.max(0, startFrame - Math.round(PREPARATION_SECONDS * sampleRate));
   let position = 0;
 
-  /** Who is to hear the next frames, and how many there are until that changes. */
+  /** Which method of the listeners gets the next frames, and for how many frames that stays so. */
   function part(): ["prepare" | "measure" | "follow" | undefined, number] {
     if (position < preparationStart) return [undefined, preparationStart - position];
     if (position < startFrame) return ["prepare", startFrame - position];
@@ -53,7 +53,7 @@ export function createMeter<Reading>(
         const [method, framesLeft] = part();
         const end = Math.min(to, start + BLOCK_FRAMES, start + framesLeft);
         if (method) {
-          // A sample that is no number would spoil all that follows.
+          // A single sample that isn't a number would spoil everything measured after it.
           const isSound = areNumbers(left, start, end) && areNumbers(right, start, end);
           for (const listener of listeners) {
             if (isSound) listener[method]?.(left, right, start, end);

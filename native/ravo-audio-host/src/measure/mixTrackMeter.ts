@@ -7,7 +7,7 @@ import { FrequencyBands } from "./tone/frequencyBands.ts";
 
 export type MixTrackReading = Required<Omit<SidecarOfflineAnalysisMixTrack, "trackId">>;
 
-/** What is told of each track of a mix. */
+/** Measures what is reported of each track of a mix. */
 export function createMixTrackMeter(sampleRate: number, range: MeasuredRange = WHOLE_SOUND): Meter<MixTrackReading> {
   const levelParts = createLevelParts(sampleRate);
   const bands = new FrequencyBands(sampleRate);

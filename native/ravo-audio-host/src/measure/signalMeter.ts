@@ -16,7 +16,7 @@ export interface SignalReading {
   findings: SignalFinding[];
 }
 
-/** All that can be told of a sound: for a clip, a track's effects, the master. */
+/** The full measurement, for a clip, a track's effects or the master. */
 export function createSignalMeter(sampleRate: number, range: MeasuredRange = WHOLE_SOUND): Meter<SignalReading> {
   const levelParts = createLevelParts(sampleRate);
   const rhythm = new Rhythm(sampleRate);

@@ -1,8 +1,8 @@
 import { FourierTransform } from "../dsp/fourierTransform.ts";
 
 /**
- * Cuts the sound into overlapping windows and hands on the power of each frequency, of both channels together. Where
- * the windows overlap by half, the powers of all add up to the energy of the sound.
+ * Cuts the sound into overlapping windows and passes on the power spectrum of each, both channels together. Where
+ * windows overlap by half, the powers add up to the energy of the sound.
  */
 export class SpectrumStream {
   readonly #hop: number;
@@ -16,7 +16,7 @@ export class SpectrumStream {
   readonly #onSpectrum: (powers: Float64Array) => void;
   #filled: number;
 
-  /** The size is a power of two, and each window begins a hop after the one before it. */
+  /** `size` is the length of a window, a power of two; `hop` the distance from the start of one to the next. */
   constructor(size: number, hop: number, onSpectrum: (powers: Float64Array) => void) {
     this.#hop = hop;
     this.#transform = new FourierTransform(size);
@@ -42,7 +42,7 @@ export class SpectrumStream {
     }
   }
 
-  /** Lets silence follow until the last sample has been in all its windows. */
+  /** Adds silence until the last sample has been in all its windows. */
   finish(): void {
     const size = this.#left.length;
     const silence = new Float32Array(size - this.#hop + (size - this.#filled));
@@ -50,7 +50,7 @@ export class SpectrumStream {
   }
 
   #endWindow() {
-    // Most tracks rest for much of a song.
+    // A silent window needs no transform, and most tracks are silent for much of a song.
     if (this.#left.some(isSound) || this.#right.some(isSound)) this.#measure();
     else this.#powers.fill(0);
     this.#onSpectrum(this.#powers);

@@ -1,12 +1,12 @@
 import type { PlaybackAudioRegionEvent } from "@corvane/agent/audioEngine";
 import { softEdgeFrames } from "../dsp/softEdge.ts";
 
-/** How a region comes in, or how it goes out. */
+/** The fade at the beginning or the end of a region. */
 export interface RegionEdge {
   readonly frames: number;
   /**
-   * Straight for fades, and for a crossfade whose two sides play the same sound; of equal power where they don't; soft
-   * against a click.
+   * "straight" for fades, and for a crossfade between two regions that play the same sound; "power", at constant power,
+   * for a crossfade between different sounds; "soft" for the few milliseconds that prevent a click.
    */
   readonly shape: "straight" | "power" | "soft";
 }
@@ -16,7 +16,7 @@ export interface AudioRegion {
   readonly event: PlaybackAudioRegionEvent;
   readonly startFrame: number;
   readonly endFrame: number;
-  /** What would be heard of its recording at the start of the timeline, if it reached that far. */
+  /** The second of the recording that falls on the start of the timeline. The recording may not reach that far. */
   readonly sourceSeconds: number;
   /** True where the recording simply goes on from the region before. */
   readonly goesOn: boolean;
@@ -26,7 +26,7 @@ export interface AudioRegion {
   readonly fadeOut: RegionEdge;
 }
 
-/** How two regions meet that have nothing between them. */
+/** How two regions meet that have no gap between them. */
 interface Join {
   /** 0 when the one begins where the other ends. */
   crossfadeSeconds: number;
@@ -36,7 +36,7 @@ interface Join {
   goesOn: boolean;
 }
 
-/** Times nearer to each other than this are the same. */
+/** Times that differ by less than this count as the same. */
 const SAME_SECONDS = 1e-6;
 /**
  * Clips begin and end on whole frames of their recording, so the halves of one that was cut in two may be a frame or
@@ -97,7 +97,10 @@ function sourceSecondsOf(event: PlaybackAudioRegionEvent): number {
     : event.sourceStartSeconds - event.timelineStartSeconds;
 }
 
-/** A crossfade takes the place of a fade. Nothing when there is neither. */
+/**
+ * A region's fade at one of its ends, in frames: the crossfade if there is one, else its own fade. Undefined without
+ * either.
+ */
 function edgeOf(
   crossfadeSeconds: number,
   fadeSeconds: number,

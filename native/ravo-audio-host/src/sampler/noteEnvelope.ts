@@ -1,9 +1,9 @@
 import { clampNumber } from "@corvane/sound-catalog";
 import { SOFT_START_MS, softStart } from "../dsp/softStart.ts";
 
-/** A fall ends here at the latest, and the rest is taken off too: -60 dB. */
+/** A fall to silence is an exponential curve over 60 dB, lowered as a whole so that it arrives at silence on time. */
 const FALL_END = 0.001;
-/** A shorter one would be heard as a click. */
+/** A shorter release would be heard as a click. */
 const SHORTEST_RELEASE_MS = 3;
 const MAX_STAGE_MS = 3_600_000;
 
@@ -12,15 +12,15 @@ export class NoteEnvelope {
   readonly #framesPerMs: number;
   #stage: "attack" | "hold" | "decay" | "sustain" | "release" | "over" = "over";
   #framesLeft = 0;
-  /** Once a fall has reached its speed, it goes on for so long. */
+  /** A fall begins softly. Once it has reached its full speed, it goes on for this many frames. */
   #steadyFrames = 0;
   #steadyFactor = 1;
-  /** The level is so much above its base. Each frame multiplies the height and adds to it. */
+  /** The level is `#base + #height`. With each frame the height is multiplied by `#factor`, and `#step` is added. */
   #base = 0;
   #height = 0;
   #factor = 1;
   #step = 0;
-  /** Makes a fall faster from frame to frame. */
+  /** Multiplies `#factor` with each frame while a fall begins. */
   #bend = 1;
   #holdFrames = 0;
   #decayFrames = 0;
@@ -35,7 +35,7 @@ export class NoteEnvelope {
     return this.#stage === "over";
   }
 
-  /** The delay is no part of it, since the sample waits for that as well. */
+  /** The envelope's delay isn't among the times: the voice waits for that long before it starts the sample. */
   start(attackMs: number, holdMs: number, decayMs: number, sustain: number, releaseMs: number): void {
     this.#holdFrames = this.#frames(holdMs);
     this.#decayFrames = this.#frames(decayMs);
@@ -60,7 +60,7 @@ export class NoteEnvelope {
       let height = this.#height;
       let factor = this.#factor;
       if (this.#bend === 1 && this.#step === 0) {
-        // Two at a time, since each has to wait for the one before.
+        // Two levels at a time: otherwise each multiplication waits for the result of the one before.
         const factorOfTwo = factor * factor;
         let next = height * factor;
         for (; frame + 1 < end; frame += 2) {

@@ -5,7 +5,7 @@ import { BLOCK_FRAMES, type SampleBuffer, type Voice } from "../engine/parts.ts"
 import type { AudioRegion, RegionEdge } from "./audioRegions.ts";
 import { SoftCut } from "./softCut.ts";
 
-/** Nobody misses what is no louder than this: -60 dBFS. */
+/** Sound below -60 dBFS counts as silence at a region's edges. */
 const QUIET = 0.001;
 
 // One voice renders at a time, so all of them work on the same few arrays.
@@ -13,21 +13,21 @@ const left = newCoreFloats(BLOCK_FRAMES);
 const right = newCoreFloats(BLOCK_FRAMES);
 const levels = newCoreFloats(BLOCK_FRAMES);
 
-/** One region of an audio track. It is made once and started for region after region. */
+/** Plays one region of an audio track. A voice is reused for region after region. */
 export class RegionVoice implements Voice {
   readonly #sampleRate: number;
   readonly #reader = new SampleReader();
   readonly #cut: SoftCut;
   #region: AudioRegion | undefined;
-  /** Of the timeline, the next one to be heard. */
+  /** The frame of the timeline that is rendered next. */
   #frame = 0;
-  /** Frames of the recording for each one of the timeline; less than 0 in reverse. */
+  /** How many frames the recording moves on by with each frame of the timeline; less than 0 in reverse. */
   #step = 1;
-  /** The place in the recording that would be heard at the start of the timeline. */
+  /** The frame of the recording that falls on the start of the timeline. */
   #origin = 0;
   #fadeInFrames = 0;
   #fadeOutFrames = 0;
-  /** Up to here it comes in softly, since playing began in the middle of a sound. */
+  /** The frame of the timeline up to which the sound fades in because playback began in the middle of the region. */
   #entryEnd = 0;
 
   constructor(sampleRate: number) {
@@ -43,11 +43,13 @@ export class RegionVoice implements Voice {
     this.#region = region;
     this.#frame = this.#entryEnd = startFrame;
     this.#step = event.reverse ? -step : step;
-    // At equal rates a recording is heard frame for frame. Backwards, the first one is that before the region's end.
+    // At equal sample rates a recording is played frame for frame. In reverse, the first frame is the one before the
+    // region's end.
     this.#origin = (step === 1 ? Math.round(origin) : origin) - (event.reverse ? 1 : 0);
     this.#reader.open(buffer, 0, step);
     this.#cut.reset();
-    // A sound that begins or ends with its region isn't cut, and keeps its attack.
+    // Where the recording is silent just outside the region, nothing is cut off: that end needs no fade against a
+    // click, and an attack there stays whole.
     const isWholeAtStart = region.gainBefore === 0 && this.#isQuiet(buffer, startFrame - fadeIn.frames, startFrame);
     const isWholeAtEnd = this.#isQuiet(buffer, endFrame, endFrame + fadeOut.frames);
     this.#fadeInFrames = fadeIn.shape === "soft" && isWholeAtStart ? 0 : fadeIn.frames;
@@ -69,7 +71,7 @@ export class RegionVoice implements Voice {
       const frames = Math.min(to - start, BLOCK_FRAMES, region.endFrame - this.#frame);
       this.#fillLevels(region, frames);
       this.#cut.apply(levels, frames);
-      // Backwards, the stretch is read from its other end.
+      // In reverse, the stretch is read from its other end and then turned round.
       const isReversed = this.#step < 0;
       this.#reader.position = this.#placeAt(isReversed ? this.#frame + frames - 1 : this.#frame);
       this.#reader.read(left, right, 0, frames);
@@ -96,7 +98,7 @@ export class RegionVoice implements Voice {
     return this.#origin + frame * this.#step;
   }
 
-  /** Beyond its ends a recording is silent. */
+  /** Whether the recording is silent between two frames of the timeline. Beyond its ends it is. */
   #isQuiet({ channels, frameCount }: SampleBuffer, from: number, to: number): boolean {
     for (let frame = from; frame < to; frame++) {
       const place = Math.round(this.#placeAt(frame));
@@ -121,7 +123,7 @@ export class RegionVoice implements Voice {
     }
     for (let index = 0; index < frames; index++) {
       const frame = first + index;
-      // Taken in the middle of each frame, both sides of a crossfade make up 1.
+      // With the levels taken in the middle of each frame, both sides of a crossfade add up to 1.
       const rise = edgeLevel(region.fadeIn, (frame + 0.5 - startFrame) / this.#fadeInFrames);
       const fall = edgeLevel(region.fadeOut, (endFrame - frame - 0.5) / this.#fadeOutFrames);
       const entry =
@@ -131,7 +133,7 @@ export class RegionVoice implements Voice {
   }
 }
 
-/** Adds what has been read to the output. */
+/** Adds the sound that the reader has put into `left` and `right` to the output, at the levels in `levels`. */
 function addAtLevels(outputLeft: Float32Array, outputRight: Float32Array, start: number, frames: number) {
   if (core && isInCore(outputLeft, outputRight)) {
     const leftAt = outputLeft.byteOffset + 4 * start;
@@ -145,7 +147,7 @@ function addAtLevels(outputLeft: Float32Array, outputRight: Float32Array, start:
   }
 }
 
-/** From silence at 0 to the full level at 1 and beyond. */
+/** The level of a fade, from silence at 0 to full level from 1 on. */
 function edgeLevel({ shape }: RegionEdge, progress: number): number {
   if (progress >= 1) return 1;
   if (shape === "soft") return softEdge(progress);

@@ -2,10 +2,10 @@ import type { SamplerEnvelope, SamplerModulation } from "@corvane/agent/audioEng
 import { clampNumber } from "@corvane/sound-catalog";
 
 const MAX_CENTS = 14_400;
-/** From nothing to its top a rise passes so many. */
+/** An attack follows the decibels of a growing level: this many lie between silence and the envelope's peak. */
 const RISE_DECIBELS = 96;
 
-/** What moves one note's sample: by how much its pitch and its filter lie beside their own places. */
+/** The modulation of one note's sample: how far its envelope and LFOs move its pitch and its filter, in cents. */
 export class SampleModulation {
   pitchCents = 0;
   filterCents = 0;
@@ -28,7 +28,7 @@ export class SampleModulation {
     this.#endMs = this.#ms;
   }
 
-  /** Numbers that make no sense move nothing. */
+  /** Settings that aren't valid numbers modulate nothing. */
   advance(ms: number): void {
     this.#ms += ms;
     let pitch = 0;
@@ -54,7 +54,7 @@ export class SampleModulation {
   }
 }
 
-/** Of a key that is held: up to 1, and down to the sustain. */
+/** The envelope's level while the key is held: it rises to 1 and falls to the sustain level. */
 function levelAt(ms: number, { delayMs, attackMs, holdMs, decayMs, sustain }: SamplerEnvelope): number {
   const topMs = delayMs + attackMs;
   if (ms >= topMs) return Math.max(sustain, 1 - fallen(ms - topMs - holdMs, decayMs));
@@ -62,8 +62,8 @@ function levelAt(ms: number, { delayMs, attackMs, holdMs, decayMs, sustain }: Sa
   return Math.max(0, 1 + (40 / RISE_DECIBELS) * Math.log10((ms - delayMs) / attackMs));
 }
 
-/** The times are those from 1 to 0. */
+/** How far a decay or release has fallen after `ms`. `wholeMs` is the time for the whole way from 1 to 0. */
 const fallen = (ms: number, wholeMs: number): number => (ms > 0 ? ms / wholeMs : 0);
 
-/** From 0 up to 1, down to -1 and back in one turn. */
+/** The LFO's triangle wave: from 0 up to 1, down to -1 and back in one turn. */
 const swingAt = (turns: number): number => Math.abs(((4 * turns + 3) % 4) - 2) - 1;

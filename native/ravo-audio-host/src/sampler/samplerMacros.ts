@@ -2,16 +2,16 @@ import { clampNumber, INSTRUMENT_MACRO_FIELDS } from "@corvane/sound-catalog";
 import { Gain } from "../dsp/gain.ts";
 import { StateVariableFilter, warpedFrequency } from "../dsp/stateVariableFilter.ts";
 
-/** What the knobs do when they stand at their neutral values: nothing. */
+/** At these values the knobs change nothing. */
 const NEUTRAL = { levelDb: 0, tone: 0.5, attack: 0.5, release: 0.5, dynamics: 0.5 };
 export type SamplerMacro = keyof typeof NEUTRAL;
 
-/** The ends of the Attack and Release knobs, as their labels show them. */
+/** The shortest and longest times of the Attack and Release knobs, as their labels show them. */
 const SHORTEST_MS = 1;
 const LONGEST_ATTACK_MS = 5_000;
 const LONGEST_RELEASE_MS = 10_000;
 
-/** Turned all the way, Tone takes off or adds so much of what lies well above its frequency. */
+/** The Tone knob raises or lowers what lies well above its frequency by up to this much. */
 const TONE_RANGE_DB = 12;
 const TONE_HZ = 1_500;
 const TONE_DAMPING = Math.SQRT2;
@@ -42,18 +42,18 @@ export class SamplerMacros {
     }
   }
 
-  /** Shapes what the track's voices have added up to. */
+  /** Applies tone and level to the sum of the track's voices. */
   process(left: Float32Array, right: Float32Array, from: number, to: number): void {
     this.#tone.process(left, right, from, to);
     this.#gain.process(left, right, from, to);
   }
 
-  /** Forgets what it has heard. */
+  /** Clears the tone filter's memory. */
   clear(): void {
     this.#tone.clear();
   }
 
-  /** In the middle of its way the knob leaves a sample's own attack as it is. */
+  /** A note's attack time. With the knob in its middle position, the sample keeps its own. */
   attackMs(ownMs: number): number {
     return turnedTime(this.#values.attack, ownMs, LONGEST_ATTACK_MS);
   }
@@ -63,14 +63,15 @@ export class SamplerMacros {
   }
 
   /**
-   * What a note's loudness changes by, given its velocity from 0 to 1. The loudness follows the velocity's square; with
-   * more dynamics it comes nearer to the velocity itself, with less to its fourth power.
+   * The factor by which the Dynamics knob changes a note's loudness, given its velocity from 0 to 1. Loudness follows
+   * the square of the velocity; with more dynamics it comes nearer to the velocity itself, with less to its fourth
+   * power.
    */
   velocityGain(velocity: number): number {
     return velocity > 0 ? velocity ** (2 * (2 ** (1 - 2 * this.#values.dynamics) - 1)) : 0;
   }
 
-  /** A shelf: all below the frequency stays, all above it gets the gain. */
+  /** Aims the high shelf filter: frequencies well below its own stay as they are, those well above it get the gain. */
   #aimTone(gain: number, frames: number) {
     if (gain === 1) return this.#tone.aimNeutral(frames);
     const warp = warpedFrequency(TONE_HZ, this.#sampleRate);

@@ -18,7 +18,7 @@ import { SoftCut } from "./softCut.ts";
 type OptionalFields =
   "gain" | "velocityShare" | "startFrame" | "pan" | "leftPan" | "rightPan" | "envelope" | "filter" | "modulation";
 
-/** What a live layer and a plan's event have in common. */
+/** What a layer that is played live and a planned event have in common. */
 export type SamplerLayer = Pick<
   PlaybackSamplerEvent,
   "playbackRate" | "loopStartFrame" | "loopEndFrame" | OptionalFields
@@ -26,16 +26,16 @@ export type SamplerLayer = Pick<
   /** From 0 to 127. */
   velocity?: number;
   holdDurationMs?: number;
-  /** It begins in the middle of its note, where a fast attack would click. */
+  /** Playback begins in the middle of the note, where a fast attack would click. */
   isJoined?: boolean;
 };
 
 export interface InstrumentSample extends SampleBuffer {
-  /** The rate at which layers count the sample's frames, when that isn't its own. */
+  /** The sample rate in which layers give their frame numbers, when it isn't the sample's own. */
   readonly layerSampleRate?: number;
 }
 
-/** Of samples that bring none. */
+/** The envelope of layers that bring none. */
 const PLAIN_ENVELOPE: SamplerEnvelope = {
   delayMs: 0,
   attackMs: 2,
@@ -47,13 +47,18 @@ const PLAIN_ENVELOPE: SamplerEnvelope = {
 
 const SHORTEST_JOINED_ATTACK_MS = 5;
 
-/** A filter that opens wider has nothing to take away. */
+/**
+ * As a part of the sample rate. A low-pass filter that opens this wide has nothing to take away and is switched off.
+ */
 const OPEN_FILTER = 0.45;
 const MIN_FILTER_HZ = 20;
 const MAX_RESONANCE_DB = 40;
-/** A pitch that moves does so in steps of so many frames, and a filter glides from one to the next. */
+/** Under modulation, the pitch changes in steps of this many frames, and the filter glides for as long. */
 const MOVING_FRAMES = 32;
-/** A filter that has moved less than this waits, since gliding takes longer. */
+/**
+ * The filter follows its modulation only once that has moved by this much, since gliding costs more time than standing
+ * still.
+ */
 const HEARD_FILTER_CENTS = 10;
 
 // One voice renders at a time, so all of them work on the same few arrays.
@@ -61,7 +66,7 @@ const left = newCoreFloats(BLOCK_FRAMES);
 const right = newCoreFloats(BLOCK_FRAMES);
 const levels = newCoreFloats(BLOCK_FRAMES);
 
-/** One sample of one note. It is made once and started for note after note. */
+/** Plays one sample of one note. A voice is reused for note after note. */
 export class SamplerVoice implements Voice {
   readonly #sampleRate: number;
   readonly #reader = new SampleReader();
@@ -70,7 +75,7 @@ export class SamplerVoice implements Voice {
   readonly #cut: SoftCut;
   readonly #modulation = new SampleModulation();
   #isMoving = false;
-  /** Of the recording's frames for each one of the output, before anything moves it. */
+  /** How many frames the recording moves on by with each frame of the output, without modulation. */
   #step = 1;
   #cutoffHz = Number.NaN;
   #damping = Math.SQRT2;
@@ -90,7 +95,7 @@ export class SamplerVoice implements Voice {
     this.#cut = new SoftCut(sampleRate);
   }
 
-  /** Layers that are played live come unchecked: what isn't a number in its range is taken as if it were missing. */
+  /** Layers that are played live come unchecked: a value that isn't a number in its range counts as missing. */
   start(sample: InstrumentSample, layer: SamplerLayer, macros: SamplerMacros): void {
     const { envelope = PLAIN_ENVELOPE } = layer;
     this.#isMoving = layer.modulation !== undefined;
@@ -191,7 +196,7 @@ export class SamplerVoice implements Voice {
   #openSample(sample: InstrumentSample, { playbackRate, startFrame = 0, loopStartFrame, loopEndFrame }: SamplerLayer) {
     const scale = sample.sampleRate / (sample.layerSampleRate ?? sample.sampleRate);
     const rate = clampNumber(playbackRate, PLAYBACK_PLAN_MIN_PLAYBACK_RATE, PLAYBACK_PLAN_MAX_PLAYBACK_RATE, 1);
-    // A layer that says nothing of a loop has the sample's own; null is none.
+    // A layer that doesn't mention a loop has the sample's own; with null it has none.
     const loopStart = loopStartFrame === undefined ? sample.loopStartFrame : Math.round((loopStartFrame ?? 0) * scale);
     const loopEnd = loopEndFrame === undefined ? sample.loopEndFrame : Math.round((loopEndFrame ?? 0) * scale);
     this.#step = (rate * sample.sampleRate) / this.#sampleRate;
@@ -201,7 +206,7 @@ export class SamplerVoice implements Voice {
   #openFilter({ filter }: SamplerLayer) {
     this.#filter.clear();
     this.#cutoffHz = filter?.enabled ? filter.frequencyHz : Number.NaN;
-    // Samples give the resonance as decibels above that of a filter without any.
+    // The resonance is given in decibels above the response of a filter without resonance.
     this.#damping = Math.SQRT2 * 10 ** (-clampNumber(filter?.q, 0, MAX_RESONANCE_DB, 0) / 20);
     this.#turnFilter(0);
   }
@@ -214,7 +219,7 @@ export class SamplerVoice implements Voice {
     else this.#filter.aim(warpedFrequency(hz, this.#sampleRate), this.#damping, 0, 0, 1, frames);
   }
 
-  /** At constant power: a channel that goes to one side alone goes there as it is. */
+  /** Pans at constant power: a stereo sample in the middle, or a channel all on one side, keeps its level. */
   #placeSound({ channels }: InstrumentSample, { pan = 0, leftPan, rightPan }: SamplerLayer, gain: number) {
     const isStereo = channels.length > 1;
     const placesEach = isStereo && leftPan !== undefined && rightPan !== undefined;

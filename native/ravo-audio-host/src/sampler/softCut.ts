@@ -1,6 +1,6 @@
 import { softEdge, softEdgeFrames } from "../dsp/softEdge.ts";
 
-/** Ends a sound in the middle. */
+/** Fades out a sound that has to end early, fast but without a click. */
 export class SoftCut {
   readonly #frames: number;
   #framesLeft = Number.POSITIVE_INFINITY;

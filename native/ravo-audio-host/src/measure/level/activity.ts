@@ -3,10 +3,10 @@ import type { Listener } from "../meter.ts";
 
 const { activityDbfs, tailWindowSeconds } = AUDIO_EVIDENCE_THRESHOLDS;
 const ACTIVE_LEVEL = 10 ** (activityDbfs / 20);
-/** A wave isn't silent where it passes through zero. */
+/** The sound still counts as active for this long after it was last heard: every wave passes through zero. */
 const HOLD_SECONDS = 0.05;
 
-/** For how much of the time something sounds: in the range, and in the last moment of all. */
+/** Measures for how much of the time there is sound: in the range, and in the last moment of all that is rendered. */
 export class Activity implements Listener {
   readonly #sampleRate: number;
   readonly #holdFrames: number;
@@ -39,7 +39,7 @@ export class Activity implements Listener {
     return this.#lastMoment.reduce((sum, isActive) => sum + isActive, 0) / Math.max(1, this.#tailFrames);
   }
 
-  /** Whether anything came after the range, silent or not. */
+  /** Whether anything was rendered after the range, silent or not. */
   get hasTail(): boolean {
     return this.#framesHeard > this.#rangeFrames;
   }

@@ -1,4 +1,4 @@
-/** A stage of the filter: `a` weighs what came out before, `b` what comes in. */
+/** One stage of the filter: `a` are the coefficients of its earlier outputs, `b` those of its inputs. */
 interface Stage {
   b0: number;
   b1: number;
@@ -7,7 +7,7 @@ interface Stage {
   a2: number;
 }
 
-/** Below this nothing is left of a sound; a processor is slow with numbers that are all but zero. */
+/** A filter whose state is below this is reset: processors are slow with numbers that are all but zero. */
 const SILENCE = 1e-20;
 
 /** Weighs one channel as the ear does, after ITU-R BS.1770, for any sample rate. */
@@ -54,7 +54,7 @@ export class KWeighting {
 
 // The recommendation gives both stages as numbers for 48 kHz; these are the analogue filters that they were made from.
 
-/** What the head does to sound from all around. */
+/** The high shelf that stands for the acoustic effect of the head. */
 function headShelf(sampleRate: number): Stage {
   const k = Math.tan((Math.PI * 1681.974450955533) / sampleRate);
   const q = 0.7071752369554196;

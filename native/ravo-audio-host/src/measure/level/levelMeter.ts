@@ -7,7 +7,7 @@ import { Loudness } from "./loudness.ts";
 import { SampleTotals } from "./sampleTotals.ts";
 import { TruePeakLevel } from "./truePeakLevel.ts";
 
-/** The level of a tap where sound only passes: after a fader, on a bus. */
+/** A meter for taps where only the level matters: after a fader, on a bus. */
 export function createLevelMeter(sampleRate: number, range: MeasuredRange = WHOLE_SOUND): Meter<LevelEvidence> {
   const parts = createLevelParts(sampleRate);
   return createMeter(sampleRate, range, Object.values(parts), () => readLevel(parts));

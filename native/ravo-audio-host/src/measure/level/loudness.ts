@@ -1,11 +1,11 @@
 import type { Listener } from "../meter.ts";
 import { KWeighting } from "./kWeighting.ts";
 
-/** Fine enough to catch a short sound whole, wherever it begins. */
+/** Loudness is measured in steps this short, so that a short sound is caught whole wherever it begins. */
 const STEPS_PER_SECOND = 100;
 const MOMENTARY_STEPS = 40;
 const SHORT_TERM_STEPS = 300;
-/** The blocks that the gates judge begin so far apart. */
+/** How many steps lie between the starts of two gating blocks. */
 const BLOCK_STEPS = 10;
 
 const ABSOLUTE_GATE = -70;
@@ -17,7 +17,7 @@ export class Loudness implements Listener {
   readonly #left: KWeighting;
   readonly #right: KWeighting;
   readonly #stepFrames: number;
-  /** The powers of the last steps. */
+  /** The power of each of the latest steps. */
   readonly #steps = new Float64Array(SHORT_TERM_STEPS);
   readonly #momentary: number[] = [];
   readonly #shortTerm: number[] = [];
@@ -48,7 +48,7 @@ export class Loudness implements Listener {
     }
   }
 
-  /** Without a single block above the gate there is no loudness, nor for sounds shorter than a block. */
+  /** Null when no block is above the gate, or when the sound is shorter than a block. */
   get integrated(): number | null {
     const audible = this.#momentary.filter(isLouderThan(ABSOLUTE_GATE));
     const gate = loudnessOf(mean(audible)) + INTEGRATED_GATE;
@@ -109,7 +109,7 @@ function mean(values: readonly number[]): number {
   return values.reduce((sum, value) => sum + value, 0) / values.length;
 }
 
-/** Of no values at all there is no mean, and silence has no level. */
+/** The mean of no values isn't a number, and the level of silence is infinite: both become null. */
 function finite(value: number): number | null {
   return Number.isFinite(value) ? value : null;
 }

@@ -3,7 +3,7 @@ import type { Listener } from "../meter.ts";
 
 const CLIPPED = AUDIO_EVIDENCE_THRESHOLDS.clippedSampleAbsolute;
 
-/** What can be said of the samples without their order. */
+/** Sums over all samples: what can be measured without regard to their order. */
 export class SampleTotals implements Listener {
   frames = 0;
   peak = 0;
@@ -12,7 +12,7 @@ export class SampleTotals implements Listener {
   rightSum = 0;
   leftEnergy = 0;
   rightEnergy = 0;
-  /** Of the left samples times the right ones. */
+  /** The sum of each left sample times the right one, for the correlation. */
   productSum = 0;
 
   measure(left: Float32Array, right: Float32Array, from: number, to: number): void {
@@ -43,7 +43,7 @@ export class SampleTotals implements Listener {
     this.productSum += productSum;
   }
 
-  /** The mean of both channels. */
+  /** The mean power of both channels. */
   get power(): number {
     return (this.leftEnergy + this.rightEnergy) / (2 * Math.max(1, this.frames));
   }

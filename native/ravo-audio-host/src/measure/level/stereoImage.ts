@@ -1,15 +1,15 @@
 import { powerToDb } from "../decibels.ts";
 import type { SampleTotals } from "./sampleTotals.ts";
 
-/** What a sound that is all on one side is said to be louder there. */
+/** The balance that is reported for a sound on one side only, where the true difference is infinite. */
 const MAX_BALANCE_DB = 60;
 
 interface StereoImage {
   /** How much louder the right side is, in dB. */
   balance: number | null;
-  /** 1 where both sides are the same, -1 where they cancel each other out; a silent side is like nothing. */
+  /** 1 where both sides are the same, -1 where they cancel each other out; null when a side is silent. */
   correlation: number | null;
-  /** The part of the energy that is lost in mono. */
+  /** The share of the energy that is lost in mono. */
   width: number | null;
 }
 

@@ -2,7 +2,7 @@ import { TruePeaks } from "../../dsp/truePeaks.ts";
 import { BLOCK_FRAMES } from "../../engine/parts.ts";
 import type { Listener } from "../meter.ts";
 
-/** How high the sound rises, between its samples too. */
+/** Measures the true peak: the highest level of the sound, also between its samples. */
 export class TruePeakLevel implements Listener {
   peak = 0;
   readonly #truePeaks = new TruePeaks();

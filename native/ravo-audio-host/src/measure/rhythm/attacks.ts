@@ -4,23 +4,23 @@ import { rounded } from "../rounded.ts";
 
 const { transientToSustainDb } = AUDIO_EVIDENCE_THRESHOLDS;
 
-// All times are in milliseconds, as the steps of the outline.
+// All times are in milliseconds, and so are the steps of the outline.
 
-/** An onset is known to so much. */
+/** An onset may be detected this much too early or too late. */
 const ONSET_TOLERANCE = 20;
 const LONGEST_ATTACK = 150;
-/** After a hit's highest point, what it rests on: the body of the sound, or nothing. */
+/** The stretch after a hit's highest point in which its sustain is measured. */
 const SUSTAIN_START = 50;
 const SUSTAIN_END = 100;
 const MAX_FALL_DB = 60;
 
 interface Hit {
   attack: number;
-  /** From its highest point to what it rests on. */
+  /** How far it falls from its highest point to its sustain. */
   fallDb: number;
 }
 
-/** Keeps the outline of the sound, to tell how hard its notes begin. */
+/** Keeps the sound's outline, to measure how hard its notes begin. */
 export class Attacks implements Listener {
   readonly #stepFrames: number;
   readonly #outline: number[] = [];
@@ -41,7 +41,7 @@ export class Attacks implements Listener {
     }
   }
 
-  /** Nothing for sounds that swell, or go on as they began. */
+  /** Empty for sounds without hard attacks, which swell or go on as they began. */
   read(onsets: readonly number[]): Pick<SignalEvidence, "attack" | "transientToSustain"> {
     const hits = onsets
       .map((onset, index) => findHit(this.#outline, onset, onsets[index + 1] ?? Number.POSITIVE_INFINITY))
@@ -57,7 +57,7 @@ export class Attacks implements Listener {
   }
 }
 
-/** Nothing if the next onset comes before the sound can come to rest. */
+/** Undefined if the next onset comes before the sustain can be measured. */
 function findHit(outline: readonly number[], onset: number, nextOnset: number): Hit | undefined {
   const start = Math.max(0, Math.round(onset) - ONSET_TOLERANCE);
   const rise = outline.slice(start, Math.min(nextOnset - ONSET_TOLERANCE, start + ONSET_TOLERANCE + LONGEST_ATTACK));

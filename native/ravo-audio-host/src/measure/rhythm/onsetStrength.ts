@@ -6,17 +6,20 @@ const WINDOW_SECONDS = 0.02;
 const BANDS = 24;
 const LOWEST_HZ = 40;
 const HIGHEST_HZ = 16000;
-/** What happens further down starts nothing that can be heard. */
+/** Changes below this level can't be heard as an onset. */
 const FLOOR_DB = -70;
 
-/** How much the sound rises from moment to moment, in dB over all frequencies. */
+/** Measures how much the sound rises with each step: the mean rise of all frequency bands, in dB. */
 export class OnsetStrength implements Listener {
   readonly stepsPerSecond: number;
   readonly strengths: number[] = [];
   readonly #spectra: SpectrumStream;
   readonly #edges: number[];
   readonly #scale: number;
-  /** The last three levels of each band. A window shares its sound with the one before, so the rise is over the next. */
+  /**
+   * The last three levels of each band. Neighbouring windows overlap, so a level is compared with the two before the
+   * latest.
+   */
   readonly #levels: [Float64Array, Float64Array, Float64Array];
 
   constructor(sampleRate: number) {
@@ -61,6 +64,6 @@ function bandEdges(sampleRate: number, size: number): number[] {
     const hz = LOWEST_HZ * (highest / LOWEST_HZ) ** (edge / BANDS);
     return Math.max(1, Math.round((hz * size) / sampleRate));
   });
-  // The lowest bands would be narrower than the spectrum is fine.
+  // At low frequencies, several narrow bands fall on the same bin of the spectrum: only one of them stays.
   return [...new Set(edges)];
 }

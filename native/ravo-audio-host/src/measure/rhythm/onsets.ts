@@ -1,12 +1,12 @@
-/** Weaker rises are those of noise and beating tones. */
+/** Weaker rises come from noise and from beating tones. */
 const MIN_STRENGTH = 3;
-/** So much an onset stands out from what is around it. */
+/** How far an onset has to rise above the mean of the strengths around it. */
 const MIN_CONTRAST = 2;
 const NEIGHBOURS = 3;
 const STEPS_BEFORE = 10;
 const STEPS_AFTER = 7;
 
-/** Where something starts to sound, among strengths of 100 steps a second. */
+/** Finds the steps at which a sound begins, given the onset strength for each hundredth of a second. */
 export function findOnsets(strengths: readonly number[]): number[] {
   return Array.from(strengths.keys()).filter((step) => {
     const strength = strengths[step];

@@ -6,10 +6,10 @@ import { OnsetStrength } from "./onsetStrength.ts";
 import { findOnsets } from "./onsets.ts";
 import { estimateTempo } from "./tempo.ts";
 
-/** An onset that rises by so many dB over all frequencies is beyond doubt. */
+/** An onset with this strength, in dB, counts as certain. */
 const CERTAIN_STRENGTH = 12;
 
-/** When the notes and hits of a sound begin, and how. */
+/** Measures onsets, attacks and tempo. */
 export class Rhythm implements Listener {
   readonly #strength: OnsetStrength;
   readonly #attacks: Attacks;

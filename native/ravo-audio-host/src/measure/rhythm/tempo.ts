@@ -4,28 +4,31 @@ import { rounded } from "../rounded.ts";
 const SLOWEST_BPM = 55;
 const FASTEST_BPM = 215;
 const BPM_STEP = 1.002;
-/** Half and double the speed often fit as well; people tap the one that is nearer to this. */
+/** Half and double the tempo often fit as well. The one nearer to this is preferred, as people would tap it. */
 const USUAL_BPM = 128;
 
-/** Fewer starts could be even by chance. */
+/** With fewer onsets, the beat could be even by chance. */
 const MIN_ONSETS = 8;
-/** Random beats stay below 0.1, played ones above 0.8. */
+/** The evenness of random onsets stays below 0.1, that of played beats is above 0.8. */
 const MIN_EVENNESS = 0.3;
 const MIN_ALTERNATE_EVENNESS = 0.6;
-/** The likelier ones first. */
+/** Tempos that may be meant instead, relative to the best one; the likelier ones first. */
 const ALTERNATE_RATIOS = [2, 1 / 2, 3 / 2, 2 / 3];
 
-/** Beats are compared over so many steps at most. */
+/** The sound is compared with itself up to this many steps later. */
 const MAX_LAG = 1000;
 const BEATS_COMPARED = 4;
-/** Rises are told apart up to here; louder drums aren't surer beats. */
+/** Onset strengths are capped here: louder drums don't make a beat more certain. */
 const MAX_STRENGTH = 15;
-/** Players are early or late by a few hundredths of a second. */
+/**
+ * Weights that blur the onsets over neighbouring steps, since players are early or late by a few hundredths of a
+ * second.
+ */
 const BLUR = [0.25, 0.5, 0.75, 1, 0.75, 0.5, 0.25];
 
 interface Pulse {
   bpm: number;
-  /** How alike the sound is from beat to beat, up to 1. */
+  /** How alike the sound is from beat to beat; 1 is the most. */
   evenness: number;
 }
 
@@ -52,7 +55,7 @@ export function estimateTempo(
   const [best, ...others] = peaks(pulses).sort((one, other) => likelihood(other) - likelihood(one));
   if (!best || best.evenness < MIN_EVENNESS) return noClearTempo;
 
-  // Over all beats the exact speed shows.
+  // Compared over many beats, the tempo can be told more exactly.
   const exactly = ({ bpm }: Pulse) =>
     range(bpm * 0.985, bpm * 1.015, 1.0003).reduce((one, other) =>
       evenness(other, MAX_LAG) > evenness(one, MAX_LAG) ? other : one,
@@ -74,7 +77,7 @@ export function estimateTempo(
   };
 }
 
-/** How alike the strengths are to themselves so many steps later, from 1 for the same down to unlike. */
+/** The autocorrelation of the strengths for each lag in steps; 1 stands for equal. */
 function selfLikeness(strengths: readonly number[]): number[] {
   const clear = strengths.map((strength) => Math.min(MAX_STRENGTH, Math.max(0, strength - 1)));
   const reach = (BLUR.length - 1) / 2;

@@ -3,7 +3,7 @@ import type { MeasuredRange, Meter } from "../meter.ts";
 
 export const RATE = 48000;
 
-/** What a meter says of a sound that it gets in blocks, as from the engine. */
+/** What a meter reads for a sound that it gets in blocks, as from the engine. */
 export function measured<Reading>(
   createMeter: (sampleRate: number, range?: MeasuredRange) => Meter<Reading>,
   { left, right }: Sound,
@@ -18,7 +18,7 @@ export function measured<Reading>(
 }
 
 export interface Note {
-  /** As a MIDI key. */
+  /** A MIDI key number. */
   pitch: number;
   at: number;
   seconds: number;

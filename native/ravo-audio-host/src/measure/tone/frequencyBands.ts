@@ -6,7 +6,7 @@ import { SpectrumStream } from "../spectrumStream.ts";
 /** Long enough to tell low notes apart. */
 const WINDOW_SECONDS = 0.3;
 
-/** The level of each frequency band. Whoever wants to know more of the sound's tones gets its spectra. */
+/** Measures the level of each frequency band, and passes each spectrum on to whoever needs more of it. */
 export class FrequencyBands implements Listener {
   readonly #spectra: SpectrumStream;
   readonly #edges: { from: number; to: number }[];
@@ -29,7 +29,7 @@ export class FrequencyBands implements Listener {
     this.#frames += to - from;
   }
 
-  /** Each as high as the level of the whole sound, if there is nothing else in it. */
+  /** The level of each band; a band that holds the whole sound has the level of the sound. */
   read(): (number | null)[] {
     this.#spectra.finish();
     return this.#energies.map((energy) => powerToDb(energy / this.#frames));

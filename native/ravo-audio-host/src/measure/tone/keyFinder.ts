@@ -2,7 +2,7 @@ import { AUDIO_EVIDENCE_PITCH_CLASSES, type AudioEvidenceKey } from "@corvane/ag
 import { rounded } from "../rounded.ts";
 import type { SpectralPeak } from "./spectralPeaks.ts";
 
-/** How often each step of the scale is heard in music of a key, counted from the tonic in semitones. */
+/** How often each semitone above the tonic is heard in music of a major or minor key. */
 const PROFILES = {
   major: [0.238, 0.006, 0.111, 0.006, 0.137, 0.094, 0.016, 0.214, 0.009, 0.08, 0.008, 0.081],
   minor: [0.22, 0.006, 0.104, 0.123, 0.019, 0.103, 0.012, 0.214, 0.062, 0.022, 0.061, 0.052],
@@ -10,14 +10,14 @@ const PROFILES = {
 const A_HZ = 440;
 const A = AUDIO_EVIDENCE_PITCH_CLASSES.indexOf("A");
 
-/** With less than this in tones, the rest is drums or noise. */
+/** With a smaller part of the energy in steady tones, the sound is mostly drums or noise and has no key. */
 const MIN_TONAL_PART = 0.1;
 const MIN_MATCH = 0.7;
-/** A key that is ahead of the second by so much is certain. */
+/** A key whose match is better than the second best by this much is certain. */
 const CLEAR_LEAD = 0.3;
 const MIN_CONFIDENCE = 0.2;
 
-/** Gathers which notes are heard, and tells in which key they would be usual. */
+/** Adds up which notes are heard, and finds the key that they fit best. */
 export class KeyFinder {
   readonly #notes = AUDIO_EVIDENCE_PITCH_CLASSES.map(() => 0);
   #tonalEnergy = 0;
@@ -48,7 +48,7 @@ export class KeyFinder {
   }
 }
 
-/** The correlation: 1 where one rises and falls with the other. */
+/** The correlation of two lists: 1 where one rises and falls with the other. */
 function likeness(one: readonly number[], other: readonly number[]): number {
   const a = fromMean(one);
   const b = fromMean(other);

@@ -2,14 +2,14 @@ import { AUDIO_EVIDENCE_THRESHOLDS, type SignalEvidence } from "@corvane/agent-c
 import { rounded } from "../rounded.ts";
 import type { SpectralPeak } from "./spectralPeaks.ts";
 
-/** Overtones of real instruments are a little off. */
+/** How far an overtone may be off the exact multiple: those of real instruments are a little off. */
 const MAX_DETUNING = 0.015;
-/** The lowest tone of a note is never more than so many times weaker than its strongest. */
+/** A note's strongest overtone has at most this many times the energy of its fundamental. */
 const MAX_OVERTONE_GAIN = 100;
 
-/** Finds the pitch of a sound that has only one, as that of a bass note or a tuned drum. */
+/** Finds the pitch of a sound that has only one, such as a bass note or a tuned drum. */
 export class PitchFinder {
-  /** What sounds at each semitone. */
+  /** The strongest note of each spectrum, added up for each semitone. */
   readonly #notes = new Map<number, SpectralPeak>();
   #energy = 0;
 
@@ -22,7 +22,7 @@ export class PitchFinder {
   }
 
   read(): SignalEvidence["dominantPitch"] {
-    // A note that wavers is heard on both sides of its pitch.
+    // The pitch of a note with vibrato falls on neighbouring semitones too.
     const pitches = Array.from(this.#notes.keys(), (semitone) =>
       together([semitone - 1, semitone, semitone + 1].map((near) => this.#notes.get(near))),
     );
@@ -37,7 +37,7 @@ export class PitchFinder {
   }
 }
 
-/** The one tone that makes up the most of the sound together with its overtones. */
+/** The note that, together with its overtones, has the most energy. */
 function strongestNote(peaks: readonly SpectralPeak[]): SpectralPeak | undefined {
   const limit = (strongest(peaks)?.energy ?? 0) / MAX_OVERTONE_GAIN;
   return strongest(peaks.filter(({ energy }) => energy >= limit).map((lowest) => withOvertones(lowest, peaks)));

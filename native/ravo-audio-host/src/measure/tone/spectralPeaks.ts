@@ -5,12 +5,12 @@ export interface SpectralPeak {
 
 const LOWEST_HZ = 30;
 const HIGHEST_HZ = 4000;
-/** What is further below the highest peak adds nothing. */
+/** Peaks whose power is this many times less than the highest one's are left out. */
 const MAX_DISTANCE = 1e5;
-/** Noise never rises so far above what is around it. */
+/** How many times a peak's power exceeds the median around it. Noise never reaches this. */
 const MIN_PROMINENCE = 50;
 const SURROUNDING_BINS = 12;
-/** A steady tone spreads so far to both sides. */
+/** A steady tone spreads over this many bins to both sides. */
 const TONE_BINS = 2;
 
 /** The steady tones in a spectrum. */
@@ -29,7 +29,7 @@ export function findSpectralPeaks(powers: Float64Array, binHz: number): Spectral
   return peaks;
 }
 
-/** Where between the bins the tone is, by the parabola through the three highest levels. */
+/** How far the tone lies from the bin's centre, by the parabola through the levels of three neighbouring bins. */
 function summitOffset(powers: Float64Array, bin: number): number {
   const [before, top, after] = [-1, 0, 1].map((offset) => Math.log(powers[bin + offset] + Number.MIN_VALUE));
   return (0.5 * (before - after)) / (before - 2 * top + after);

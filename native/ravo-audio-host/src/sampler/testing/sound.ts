@@ -1,7 +1,7 @@
 import { decibels } from "../../dsp/testing/levels.ts";
 import { BLOCK_FRAMES, type SampleBuffer, type Voice } from "../../engine/parts.ts";
 
-// Recordings made of formulas, and what a voice makes of them.
+// Recordings made from formulas, and what a voice plays of them.
 
 export const RATE = 48_000;
 
@@ -20,7 +20,7 @@ export function sine(hz: number, sampleRate = RATE, amplitude = 0.5) {
   return (frame: number) => amplitude * Math.sin((2 * Math.PI * hz * frame) / sampleRate);
 }
 
-/** What the voice sounds like, in blocks of an odd length so that their borders fall everywhere. */
+/** Renders the voice in blocks of an odd length, so that their borders fall everywhere. */
 export function play(voice: Voice, frames: number, blockFrames = BLOCK_FRAMES - 31) {
   const left = new Float32Array(frames);
   const right = new Float32Array(frames);
@@ -30,7 +30,7 @@ export function play(voice: Voice, frames: number, blockFrames = BLOCK_FRAMES - 
     end = Math.min(frames, from + blockFrames);
     break;
   }
-  /** The voice said by then that nothing more would come. */
+  /** `end` is the frame by which the voice has reported that nothing more will come. */
   return { left, right, end };
 }
 
@@ -40,7 +40,7 @@ export function levelAt(hz: number, sound: Float32Array, sampleRate = RATE): num
   let imaginary = 0;
   let weight = 0;
   for (let frame = 0; frame < sound.length; frame++) {
-    // A window whose sides lie far below what is measured here.
+    // A window function whose side lobes lie far below what is measured here.
     const turn = (2 * Math.PI * (frame + 0.5)) / sound.length;
     const window = 0.35875 - 0.48829 * Math.cos(turn) + 0.14128 * Math.cos(2 * turn) - 0.01168 * Math.cos(3 * turn);
     const angle = (2 * Math.PI * hz * frame) / sampleRate;
@@ -69,7 +69,7 @@ export function pitchOf(sound: Float32Array, near: number, sampleRate = RATE): n
   return near + (turned * sampleRate) / (2 * Math.PI * half);
 }
 
-/** The loudest of what lies far above the sound's own pitch: a click, if there is one. */
+/** The level of what lies far above the sound's own pitch, where it is loudest: a click, if there is one. */
 export function clickLevel(sound: Float32Array): number {
   // The fifth difference: 0 dB at half the sample rate, next to nothing at low frequencies.
   let sharp = sound;
