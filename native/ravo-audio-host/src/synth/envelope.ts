@@ -3,7 +3,7 @@ import { softStart } from "../dsp/softStart.ts";
 
 type Stage = SynthEnvelopeDiagnostics["stage"];
 
-/** Where the envelope's settings lie in the list that it reads them from; times in milliseconds. */
+/** The places of the envelope's settings in the list that it reads them from. Times are in milliseconds. */
 interface EnvelopePlaces {
   delay?: number;
   attack: number;
@@ -13,22 +13,22 @@ interface EnvelopePlaces {
 }
 
 const SHORTEST_ATTACK_MS = 0.5;
-/** A shorter fall would be heard as a click. A cut takes no longer. */
+/** A shorter decay or release would be heard as a click. A note that is cut fades out in this time. */
 const SHORTEST_FALL_MS = 4.5;
-/** How many straight lines stand for a fall at least. */
+/** A decay or release is a curve that is made of at least this many straight lines. */
 const LINES = 16;
 
-/** How much faster a fall begins than it ends: after half the time an eighth of the way is left. */
+/** How curved a decay or release is: after half its time, an eighth of the way is left. */
 const STEEPNESS = 4;
 const STEEP_END = Math.exp(-STEEPNESS);
 
 /**
- * A straight attack, then falls as they sound natural: fast at first, but at their end on time. The settings are read
- * all along, so a change is heard in the stage that it belongs to.
+ * A linear attack, then exponential falls that end on time. The settings are read while it runs, so a change is heard
+ * in the stage that it belongs to.
  */
 export class Envelope {
   stage: Stage = "idle";
-  /** Of the stage, from 0 to 1. */
+  /** How far the current stage has come, from 0 to 1. */
   progress = 0;
   level = 0;
   #releasedFrom = 0;
@@ -55,7 +55,7 @@ export class Envelope {
     this.#enter("release");
   }
 
-  /** The shortest release, also from within a longer one. */
+  /** Fades out in the shortest time, even when a longer release has begun. */
   cut() {
     if (this.#isCut || this.stage === "idle") return;
     this.#isCut = true;
@@ -63,7 +63,7 @@ export class Envelope {
     this.#enter("release");
   }
 
-  /** How long the level may be taken for a straight line. */
+  /** For how many frames the level may be treated as a straight line. */
   framesToCorner(): number {
     if (this.stage === "idle" || this.stage === "sustain") return Number.POSITIVE_INFINITY;
     const frames = this.#stageFrames();
@@ -71,13 +71,13 @@ export class Envelope {
     return this.stage === "decay" || this.stage === "release" ? Math.min(left, Math.ceil(frames / LINES)) : left;
   }
 
-  /** Moves on, at most to the next corner. */
+  /** Moves on by at most `framesToCorner()` frames. */
   advance(frames: number) {
     if (this.stage === "idle") return;
     const stageFrames = this.stage === "sustain" ? 1 : this.#stageFrames();
     if (this.stage !== "sustain") {
       this.progress += frames / stageFrames;
-      // Half a frame short of the end is the end.
+      // With less than half a frame left, the stage is finished.
       if ((1 - this.progress) * stageFrames < 0.5) return this.#finishStage();
     }
     this.level = this.#levelWithin(stageFrames);
@@ -119,7 +119,7 @@ export class Envelope {
     const { delay = 0, attack, decay, release } = this.#places;
     switch (this.stage) {
       case "delay":
-        // A wait that is taken away while it lasts has no length of its own left.
+        // The delay may be turned down to 0 while it lasts, and no stage can have a length of 0.
         return Math.max(1, this.#framesPerMs * this.#settings[delay]);
       case "attack":
         return this.#framesPerMs * Math.max(SHORTEST_ATTACK_MS, this.#settings[attack]);
@@ -132,7 +132,7 @@ export class Envelope {
     }
   }
 
-  /** From 1 at the stage's beginning to 0 at its end. */
+  /** The curve of a decay or release, from 1 at the stage's beginning to 0 at its end. */
   #fall(stageFrames: number): number {
     const ms = stageFrames / this.#framesPerMs;
     return (Math.exp((-STEEPNESS * softStart(this.progress * ms)) / softStart(ms)) - STEEP_END) / (1 - STEEP_END);

@@ -4,11 +4,11 @@ import * as stretch from "./stretch.ts";
 const middle = stretch.middle;
 const side = stretch.side;
 
-/** Of the sample rate: above it there is no room for the resonance. */
+/** The highest cutoff, as a part of the sample rate: above it there is no room for the resonance. */
 const MAX_CUTOFF = 0.45;
 const INAUDIBLE = 1e-5;
 
-/** For the core's loop: where the settings come from and go to, then the states. */
+/** What the WebAssembly core's loop reads: the coefficients to start from and to arrive at, then the filter's state. */
 const numbers = newCoreDoubles(16);
 
 /**
@@ -18,10 +18,10 @@ const numbers = newCoreDoubles(16);
  * move in straight lines and as fast as they like.
  */
 export class Filter {
-  // What it is to do when the next stretch ends. Cutoff and resonance are octaves of hertz and of Q.
+  // The settings for the end of the next stretch. Cutoff and resonance are the logarithms to base 2 of hertz and of Q.
   cutoff = 0;
   resonance = 0;
-  /** How much is heard of the input, of the band around the cutoff and of what lies below it. */
+  /** The levels of the unfiltered input, of the band around the cutoff and of what lies below it. */
   input = 1;
   band = 0;
   low = 0;
@@ -30,29 +30,29 @@ export class Filter {
   #cutoffBefore = 0;
   #resonanceBefore = 0;
   #damping = 1;
-  /** Turn, coupling and shrinking, then how much is heard of input, band and low part. */
+  /** The coefficients `turn`, `coupling` and `shrinking`, then the levels of input, band and low output. */
   readonly #from = new Float64Array(6);
   readonly #to = new Float64Array(6);
-  /** Band and low part of the middle, then of the side. */
+  /** The band and low output of the mid signal, then those of the side signal. */
   readonly #state = new Float64Array(4);
 
   constructor(sampleRate: number) {
     this.#sampleRate = sampleRate;
   }
 
-  /** Begins with its settings as they are. */
+  /** Starts with the current settings, without a glide. */
   start() {
     this.#aim();
     this.#from.set(this.#to);
     this.#state.fill(0);
   }
 
-  /** True when it lets everything through as it is. */
+  /** True when the input passes unchanged. */
   get isOff(): boolean {
     return this.input === 1 && this.band === 0 && this.low === 0;
   }
 
-  /** True while silence at the input would still give sound. */
+  /** True while it would still give sound if its input were silent. */
   get isRinging(): boolean {
     const state = this.#state;
     return Math.abs(state[0]) + Math.abs(state[1]) + Math.abs(state[2]) + Math.abs(state[3]) > INAUDIBLE;
@@ -94,7 +94,7 @@ export class Filter {
         numbers[index] = from[index];
         numbers[6 + index] = to[index];
       }
-      // There, middle and side stand next to one another.
+      // The core keeps the values of the mid and the side signal next to one another.
       numbers[12] = state[0];
       numbers[13] = state[2];
       numbers[14] = state[1];

@@ -1,9 +1,9 @@
-/** A list of numbers, each of which can be on its way to a new value in a straight line. */
+/** A list of numbers, each of which can glide to a new value in a straight line. */
 export class Glide {
   readonly values: Float64Array;
   readonly #goals: Float64Array;
   readonly #framesLeft: Float64Array;
-  /** The places that move, so that a list at rest costs nothing. */
+  /** The places of the numbers that are gliding, so that a list at rest costs nothing. */
   readonly #moving: Uint16Array;
   #movingCount = 0;
 
@@ -25,7 +25,7 @@ export class Glide {
     this.#movingCount = 0;
   }
 
-  /** A goal that is the same as before changes nothing, so a glide on its way isn't drawn out. */
+  /** Setting the same goal again doesn't restart the glide, which would delay its end. */
   glideTo(place: number, goal: number, frames: number) {
     if (this.#goals[place] === goal) return;
     this.#goals[place] = goal;

@@ -1,14 +1,14 @@
 import { AT, LFO_SHAPES } from "./parameters.ts";
 
-/** How far it moves in a second at most. A jump of its waveform takes 4 ms then, and no click is heard. */
+/** The most that the value may change in a second. A jump in the waveform then takes 4 ms and doesn't click. */
 const FASTEST = 500;
 
-/** A slow oscillation, from -1 to 1. */
+/** A low-frequency oscillator, from -1 to 1. */
 export class Lfo {
   value = 0;
-  /** Within the cycle, from 0 to 1, the setting's phase included. */
+  /** The position within the cycle, from 0 to 1, with the phase setting added. */
   phase = 0;
-  /** How far it has run at its free rate, and with the tempo. */
+  /** How long it has run: in cycles at its free rate, and in beats for a rate that is synced to the tempo. */
   #cycles = 0;
   #beats = 0;
   #frames = 0;
@@ -20,14 +20,14 @@ export class Lfo {
   readonly #places: ReturnType<typeof placesOf>;
   readonly #sampleRate: number;
 
-  /** Reads its settings from the list all along. */
+  /** The LFO reads `settings` whenever it moves on, so a change takes effect while it runs. */
   constructor(id: "lfo1" | "lfo2", settings: Float64Array, sampleRate: number) {
     this.#settings = settings;
     this.#places = placesOf(id);
     this.#sampleRate = sampleRate;
   }
 
-  /** Begins anew with its note, unless it goes on with the one that runs for the whole track. */
+  /** Starts it for a note: from the beginning if it retriggers, else in step with `running`, the track's own LFO. */
   start(running: Lfo, noteSeed: number) {
     const retriggers = this.#settings[this.#places.retriggers] === 1;
     this.#cycles = retriggers ? 0 : running.#cycles;
@@ -63,7 +63,7 @@ export class Lfo {
     if (settings[places.on] === 0) return;
 
     const period = settings[places.period];
-    // Counted from the beats, it is in time also after its period has been changed.
+    // The position is calculated from all the beats so far, so it stays in time when the period changes.
     const position = (period > 0 ? this.#beats / period : this.#cycles) + settings[places.phase] / 360;
     const cycle = Math.floor(position);
     const phase = position - cycle;
@@ -73,7 +73,7 @@ export class Lfo {
         this.#goal = Math.sin(2 * Math.PI * phase);
         break;
       case "triangle":
-        // It begins at zero and rises, as the sine does.
+        // Like the sine, the triangle begins at zero and rises.
         this.#goal = 1 - 4 * Math.abs(phase - 0.25 - Math.floor(phase + 0.25));
         break;
       case "saw":
@@ -98,7 +98,7 @@ export class Lfo {
   }
 }
 
-/** The same number always gives the same step, so a song sounds alike each time. */
+/** A random value that is always the same for the same number, so that a song sounds the same each time. */
 function randomStep(number: number): number {
   let bits = Math.imul(number ^ (number >>> 16), 0x45d9f3b);
   bits = Math.imul(bits ^ (bits >>> 16), 0x45d9f3b);

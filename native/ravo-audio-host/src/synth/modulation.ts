@@ -19,7 +19,7 @@ const BOUNDS = SYNTH_MOD_DESTINATIONS.map(boundsOf);
 const LOWEST = Float64Array.from(BOUNDS, ([lowest]) => lowest);
 const HIGHEST = Float64Array.from(BOUNDS, ([, highest]) => highest);
 
-/** The depth of every possible route, by destination and within it by source. */
+/** The number of possible routes. Their depths are listed by destination, and for each destination by source. */
 export const ROUTE_COUNT = SYNTH_MOD_ROUTE_CAPACITY;
 
 export function readRoutes(modMatrix: unknown, into: Float64Array) {
@@ -34,18 +34,18 @@ export function readRoutes(modMatrix: unknown, into: Float64Array) {
   }
 }
 
-/** What the routes of a sounding note do. */
+/** The modulation of a sounding note: what its sources give, and how far they move each destination. */
 export class Modulation {
-  /** What each source gives now. */
+  /** The current value of each source. */
   readonly sources = new Float64Array(SOURCE_COUNT);
-  /** How far each destination is moved, 1 being its whole span. */
+  /** How far each destination is moved, as a part of its whole span. */
   readonly amounts = new Float64Array(DESTINATION_COUNT);
   readonly #depths = new Glide(ROUTE_COUNT);
-  /** The routes that are in use, those of one destination side by side. */
+  /** The routes in use, ordered by destination. */
   readonly #routes = new Uint16Array(ROUTE_COUNT);
   #routeCount = 0;
 
-  /** The sources have to be set: some destinations take them only now. */
+  /** The sources have to be set before: some destinations are modulated only once, when the note starts. */
   start(depths: Float64Array) {
     this.#depths.jumpTo(depths);
     this.amounts.fill(0);
@@ -66,7 +66,7 @@ export class Modulation {
     return this.#routeCount > 0;
   }
 
-  /** Moves the destinations in a list that holds their own values. */
+  /** Adds the modulation to a list that holds the destinations' own values. */
   apply(values: Float64Array, frames: number) {
     this.#depths.advance(frames);
     const depths = this.#depths.values;
@@ -85,7 +85,10 @@ export class Modulation {
     }
   }
 
-  /** With the routes that are on their way to nothing, and those whose effect the note keeps. */
+  /**
+   * Finds the routes in use. Among them are those whose depth is gliding to 0, and those to destinations that were set
+   * when the note started.
+   */
   #collect(depths: Float64Array) {
     this.#routeCount = 0;
     for (let route = 0; route < ROUTE_COUNT; route++) {
@@ -96,13 +99,16 @@ export class Modulation {
   }
 }
 
-/** In the measure that the destination is played in: octaves, cents, milliseconds, or the value itself. */
+/**
+ * How far a full modulation moves the destination, in the unit that it is played in: octaves, cents, milliseconds, or
+ * the value itself.
+ */
 function extentOf({ curve, min, max, span }: SynthModDestination): number {
   switch (curve) {
     case "time":
       return max - min;
     case "sampleLength":
-      // It moves by parts of the recording, whose length the oscillator knows.
+      // It is moved by a part of the recording's length, which only the oscillator knows.
       return 0;
     default:
       return span;

@@ -4,15 +4,15 @@ const middle = stretch.middle;
 
 /** White noise that repeats itself exactly for the same seed. */
 export class Noise {
-  /** How loud it is to be when the next stretch ends. */
+  /** The level for the end of the next stretch. */
   level = 0;
   #levelBefore = 0;
   #bits = 1;
 
-  /** Begins with its level as it is. */
+  /** Starts at the current level, without a glide. */
   start(seed: number) {
     this.#levelBefore = this.level;
-    // Never zero, from which this generator would not get away.
+    // An odd number, so never 0: the generator would give nothing else from then on.
     this.#bits = Math.imul(seed + 1, 0x9e3779b1) | 1;
   }
 

@@ -5,12 +5,15 @@ import { WaveformOscillator } from "./waveformOscillator.ts";
 
 export type FindSample = (bufferId: number) => SampleBuffer | undefined;
 
-/** How long one source takes to leave, and the next to come, when the patch changes it under a sounding note. */
+/**
+ * When the patch changes the source under a sounding note, the old source fades out in this time, and the new one fades
+ * in as fast.
+ */
 const SOURCE_CHANGE_SECONDS = 0.005;
 
 /** One of the patch's two oscillators: a waveform or a recording, whichever its settings name. */
 export class Oscillator {
-  /** How far it sounds from the note that is played. */
+  /** How far its pitch lies above that of the note. */
   cents = 0;
   #ratio = 1;
   #frequencyHz = 440;
@@ -25,7 +28,10 @@ export class Oscillator {
   readonly #sampleRate: number;
   readonly #findSample: FindSample;
 
-  /** Reads its settings, and what modulates them, from these lists all along. */
+  /**
+   * The oscillator reads `settings`, and their modulation in `amounts`, while it plays, so a change takes effect at
+   * once.
+   */
   constructor(
     id: "oscA" | "oscB",
     settings: Float64Array,
@@ -56,14 +62,14 @@ export class Oscillator {
     return this.#settings[this.#places.on] === 0;
   }
 
-  /** True when its recording has been played and nothing will follow. */
+  /** True once its recording has been played to the end. A waveform never ends. */
   get isDone(): boolean {
     return this.#source !== WAVEFORM_SOURCE && this.#sample.isDone;
   }
 
-  /** Adds its sound to the stretch. */
+  /** Adds its sound to the stretch that is being rendered. */
   add(frames: number) {
-    // A recording that is off must not run away unheard.
+    // While the oscillator is switched off, its recording doesn't play on unheard.
     if (this.isOff && this.#isSilent) return;
     this.#isSilent = this.isOff;
     this.#followSource(frames);
@@ -90,7 +96,7 @@ export class Oscillator {
     this.#sample.start(buffer, Math.max(0, startMs));
   }
 
-  /** Sets what the source is to sound like when the stretch ends. */
+  /** Sets the source's pitch and level for the end of the stretch. */
   #aim() {
     const settings = this.#settings;
     const places = this.#places;

@@ -14,26 +14,26 @@ import {
 } from "@corvane/sound-catalog";
 import { SINE, SQUARE } from "./wavetables.ts";
 
-// What a patch is made of, each part a number. The modulation destinations come first, in their own order.
+// The parameters of a patch, as one list of numbers. The modulation destinations come first, in their own order.
 
 interface Parameter {
-  /** Where the engine's patch has it. */
+  /** The parameter's path in the engine's patch. */
   path: string;
   min: number;
   max: number;
-  /** Where neither the default patch's value nor the usual one is meant. */
+  /** The value for patches that lack the parameter, where it is neither the default patch's value nor `usual`. */
   fallback?: number;
-  /** What the field holds unless it is set, for those that the default patch lacks. */
+  /** The field's default value, for fields that the default patch lacks. */
   usual?: unknown;
-  /** Makes the number where the patch holds something else. */
+  /** Turns the field's value into a number where it isn't one. */
   read?: (value: unknown) => unknown;
-  /** Is played in octaves, so that it glides and is modulated by what is heard. */
+  /** Kept as a logarithm to base 2, so that glides and modulation move it in octaves, as it is heard. */
   octaves?: boolean;
-  /** How much longer than others it glides; 0 where there is nothing between two of its values. */
+  /** The factor by which its glides are longer than others; 0 if there is nothing between two of its values. */
   glide?: number;
 }
 
-/** What the filter lets through of its input, of its band and of what lies below the cutoff. */
+/** The filter types, as levels of the filter's input, band and low output. */
 const FILTER_MIXES: Readonly<Record<string, readonly number[]>> = {
   off: [1, 0, 0],
   lowpass: [0, 0, 1],
@@ -42,11 +42,11 @@ const FILTER_MIXES: Readonly<Record<string, readonly number[]>> = {
   notch: [1, -1, 0],
 };
 
-/** The source of an oscillator that plays a waveform; any other is the number of a sample's buffer. */
+/** The source of an oscillator that plays a waveform. Any other source is the id of a sample buffer. */
 export const WAVEFORM_SOURCE = -1;
 const MISSING_SAMPLE = -2;
 
-/** The pitch wheel bends by two semitones, as players expect, unless the patch has a use of its own for it. */
+/** The pitch wheel bends by two semitones, as players expect, unless the patch routes it somewhere itself. */
 const BEND_CENTS = 200;
 
 export const LFO_SHAPES: readonly string[] = SYNTH_LFO_WAVEFORMS;
@@ -54,7 +54,10 @@ export const LFO_SHAPES: readonly string[] = SYNTH_LFO_WAVEFORMS;
 /** The engine's name for a field of the patch, and what the catalog's rule for it doesn't say. */
 type Place = readonly [name: string, details?: Omit<Partial<Parameter>, "path">];
 
-/** The fields that no route moves, so that a new one doesn't compile before it has its place. Null has none of its own. */
+/**
+ * The fields that can't be modulated. A new one doesn't compile before it has an entry; null stands for a field without
+ * a parameter of its own.
+ */
 type Places<Path extends string> = Readonly<Record<Path, Place | null>>;
 type Unmodulated = Exclude<SynthFieldPath, SynthModulatedPath>;
 type FieldOf<Section extends string> = Unmodulated extends infer Path
@@ -63,23 +66,23 @@ type FieldOf<Section extends string> = Unmodulated extends infer Path
     : never
   : never;
 
-/** There is nothing between two of its values. */
+/** For parameters with nothing between two of their values, which jump instead of gliding. */
 const JUMPS = { glide: 0 };
 
 const OSCILLATOR = {
   enabled: ["On"],
   octave: ["Octave"],
   coarseSemitones: ["Semitones"],
-  // One voice after another comes or goes.
+  // Voices come and go one after the other, which takes a longer glide.
   "unison.voices": ["Voices", { glide: 3 }],
-  // A recording may lie between two keys.
+  // Not rounded, since the pitch of a recording may lie between two keys.
   "source.rootMidiNote": ["RootNote", { ...JUMPS, read: Number }],
   "source.pitchTracking": ["TracksPitch", JUMPS],
-  // A route moves it, though it is no parameter.
+  // Its parameter is among the modulation destinations.
   "source.startMs": null,
   "source.endMs": ["End", { ...JUMPS, fallback: Number.POSITIVE_INFINITY }],
   "source.fadeInMs": ["FadeIn", JUMPS],
-  // The editor shows this length for a fade that was never set.
+  // The editor shows this length for a fade-out that was never set.
   "source.fadeOutMs": ["FadeOut", { ...JUMPS, fallback: 20 }],
   "source.playbackMode": ["EndsWithNote"],
 } as const satisfies Places<FieldOf<"oscA">>;
@@ -87,7 +90,7 @@ const OSCILLATOR = {
 const LFO = {
   enabled: ["On"],
   waveform: ["Shape"],
-  // The patch comes with the period instead.
+  // The engine's patch has the period in beats instead.
   rateMode: null,
   retrigger: ["Retriggers", JUMPS],
 } as const satisfies Places<FieldOf<"lfo1">>;
@@ -101,14 +104,14 @@ const VOICE = {
   "sub.octave": ["subOctave"],
   "noise.enabled": ["noiseOn"],
   "noise.type": null,
-  // Both together say how much of the input, the band and the low part is heard.
+  // The parameters `filterInput`, `filterBand` and `filterLow` stand for both.
   "filter.enabled": null,
   "filter.mode": null,
   "amp.velocityToAmp": ["velocityToAmp"],
   masterLevel: ["masterLevel"],
 } as const satisfies Places<Exclude<Unmodulated, `${OscillatorId | LfoId}.${string}`>>;
 
-/** What the engine's patch has besides the fields of the one that is edited. */
+/** What the engine's patch has in addition to the fields of the edited patch. */
 const OTHERS = {
   oscASource: source("oscA"),
   oscBSource: source("oscB"),
@@ -163,7 +166,7 @@ export const AT = Object.fromEntries(ROWS.map(([name], place) => [name, place]))
   Record<ParameterName, number>
 >;
 
-/** What the length of a glide is multiplied by for each parameter. */
+/** The factor for the length of each parameter's glides. */
 export const GLIDES = Float64Array.from(PARAMETERS, ({ glide = 1 }) => glide);
 
 const PLACE_BY_AUTOMATION_PATH = new Map(
@@ -209,7 +212,7 @@ function destination(id: SynthModDestinationId, param: string | undefined): Para
   return gliding(id, 0, 1, curve === "gain" ? 1 : 0);
 }
 
-/** The engine's patch holds the amplitude's settings one step higher than the patch that is edited. */
+/** The engine's patch has the fields of `amp` one level higher than the edited patch. */
 function wirePath(path: string): string {
   return path.replace("amp.envelope", "ampEnvelope").replace("amp.", "");
 }
@@ -223,7 +226,7 @@ function section(id: "" | OscillatorId | LfoId, places: Places<string>) {
   });
 }
 
-/** A switch is 0 or 1, and a text its place among the choices. */
+/** How a field becomes a number: a switch is 0 or 1, a text its place among the choices. */
 function readingOf(path: SynthFieldPath): Omit<Parameter, "path"> {
   const rule: FieldRule = SYNTH_FIELD_BY_PATH[path];
   const usual = rule.default;
@@ -242,7 +245,7 @@ function source(id: OscillatorId): Parameter {
   return { ...jumping(`${id}.source`, MISSING_SAMPLE, Number.MAX_SAFE_INTEGER), read: readSource };
 }
 
-/** In beats; 0 stands for a free rate. */
+/** The LFO's period in beats; 0 stands for a free rate. */
 function period(id: LfoId): Parameter {
   return jumping(`${id}.syncPeriodBeats`, 0, 1024, 0);
 }

@@ -9,7 +9,7 @@ const side = stretch.side;
 const left = newCoreFloats(stretch.STRETCH_FRAMES);
 const right = newCoreFloats(stretch.STRETCH_FRAMES);
 
-/** Where the recording's settings lie in the list that they are read from; times in milliseconds. */
+/** The places of the recording's settings in the list that they are read from. Times are in milliseconds. */
 interface SamplePlaces {
   end: number;
   fadeIn: number;
@@ -17,14 +17,14 @@ interface SamplePlaces {
   endsWithNote: number;
 }
 
-/** A recording never breaks off faster. */
+/** Even without a fade-out, a recording fades out over this time, so that it doesn't end in a click. */
 const SHORTEST_FADE_OUT_MS = 1;
-/** A moving pitch climbs in stairs of this length, which are too small to be heard. */
+/** A gliding pitch moves in steps of this many frames, too small to be heard as steps. */
 const STAIR_FRAMES = 16;
 
-/** Plays a part of a recording, once. */
+/** Plays a part of a recording once, without a loop. */
 export class SampleOscillator {
-  // What it is to sound like when the next stretch ends: how much faster than it was recorded, and how loud.
+  // The settings for the end of the next stretch: the speed relative to that of the recording, and the level.
   speed = 1;
   level = 0;
 
@@ -33,7 +33,7 @@ export class SampleOscillator {
   readonly #sampleRate: number;
   readonly #reader = new SampleReader();
   #buffer: SampleBuffer | undefined;
-  /** Frames of the recording for each one of the output, and the level, as they are now. */
+  /** The current values: how many frames the recording moves on by with each frame of the output, and the level. */
   #step = 1;
   #level = 0;
   #isReleased = false;
@@ -46,7 +46,7 @@ export class SampleOscillator {
     this.#sampleRate = sampleRate;
   }
 
-  /** Begins with speed and level as they are. */
+  /** Starts at the current speed and level, without a glide. */
   start(buffer: SampleBuffer | undefined, startMs: number) {
     this.#buffer = buffer;
     this.#isReleased = false;
@@ -62,12 +62,12 @@ export class SampleOscillator {
     this.#isReleased = true;
   }
 
-  /** True from the start when there is no recording. */
+  /** True at the end of the recording, or when there is none. */
   get isDone(): boolean {
     return this.#buffer === undefined || this.#reader.position >= this.#endFrame(this.#buffer);
   }
 
-  /** Adds its sound to the stretch. */
+  /** Adds its sound to the stretch that is being rendered. */
   add(frames: number) {
     const buffer = this.#buffer;
     if (!buffer || this.isDone) return;
@@ -99,7 +99,7 @@ export class SampleOscillator {
     return (this.speed * buffer.sampleRate) / this.#sampleRate;
   }
 
-  /** How much the fades leave of the level after so many more frames. */
+  /** The gain of the fade-in and fade-out after so many more frames. */
   #fade(buffer: SampleBuffer, frames: number): number {
     const framesLeft = (this.#endFrame(buffer) - this.#reader.position) / this.#stepOf(buffer) - frames;
     const framesPerMs = this.#sampleRate / 1000;

@@ -1,10 +1,13 @@
 import { newCoreDoubles } from "../dsp/core.ts";
 
-/** The longest time in which all that moves in a voice moves in one straight line. */
+/**
+ * Voices are rendered in stretches of at most this many frames. Within a stretch, everything that changes does so in a
+ * straight line.
+ */
 export const STRETCH_FRAMES = 64;
 
 /**
- * The sound of the voice that is being rendered: the middle, and what left has more and right has less of.
+ * The sound of the voice that is being rendered, as mid and side signals: left is their sum, right their difference.
  *
  * Loops read a third faster from a constant of their own module than from a parameter or an import, which is why each
  * module takes its own name for these.

@@ -6,27 +6,29 @@ import { newSynthSettings, readSynthPatch, type SynthSettings } from "./settings
 import type { SynthNote, SynthVoice } from "./voice.ts";
 import type { SynthVoicePool } from "./voicePool.ts";
 
-/** A patch that changes under a sounding note would click if it did so faster. */
+/** When the patch changes, notes that are sounding take at least this long to follow, or they would click. */
 const SHORTEST_GLIDE_MS = 10;
-/** The steps of a wheel's messages would be heard. */
+/** Pitch and modulation wheels send their position in steps, which this glide smooths. */
 const WHEEL_GLIDE_MS = 10;
-/** Automation comes anew with every block, and must not lag behind. */
+/** Automation sends new values all the time, so a longer glide would lag behind. */
 const AUTOMATION_GLIDE_MS = 5;
 
 /** The synthesizer of one track: its patch, its controllers and the notes that it plays. */
 export class SynthTrack {
   readonly #pool: SynthVoicePool;
   readonly #patch = newSynthSettings();
-  /** What automation and controllers put in the place of the patch's values; not a number where they don't. */
+  /** The values that automation and controllers put in place of the patch's own; NaN where they don't. */
   readonly #overlay = new Float64Array(PARAMETER_COUNT).fill(Number.NaN);
   readonly #played = newSynthSettings();
   readonly #playedByNote = newSynthSettings();
 
-  /** They go on without notes, so that each note finds them where the others do. */
+  /** The track's own LFOs run on without notes. Notes that don't retrigger their LFOs join in with them. */
   readonly #lfo1: Lfo;
   readonly #lfo2: Lfo;
 
-  /** Only the first ones are in use: a list that shrank and grew would be made anew while playing. */
+  /**
+   * Only the first `#voiceCount` are in use. The list never shrinks, so that it isn't allocated anew while it plays.
+   */
   readonly #voices: SynthVoice[] = [];
   #voiceCount = 0;
 
@@ -36,7 +38,7 @@ export class SynthTrack {
     this.#lfo2 = new Lfo("lfo2", this.#played.parameters, pool.sampleRate);
   }
 
-  /** The notes that sound go over to the new patch too. */
+  /** Notes that are sounding glide to the new patch too. */
   setPatch(patch: SynthPatchWire, rampMs: number) {
     readSynthPatch(patch, this.#patch);
     this.#lay(this.#patch, this.#played);
@@ -44,7 +46,9 @@ export class SynthTrack {
     for (let index = 0; index < this.#voiceCount; index++) this.#voices[index].glideTo(this.#played, frames);
   }
 
-  /** Sets a parameter by its path, such as "filter.cutoffHz"; without a value the patch's own holds again. */
+  /**
+   * Automates a parameter, given its path, such as "filter.cutoffHz". Without a value, the patch's own counts again.
+   */
   automate(path: string, value: number | undefined) {
     const place = automatedPlace(path);
     if (place !== undefined)
@@ -65,15 +69,18 @@ export class SynthTrack {
     this.#set(AT.tempo, beatsPerMinute, 0);
   }
 
-  /** To be called when the transport starts or jumps: LFOs that run with it then do so too, for the notes to come. */
+  /**
+   * To be called when the transport starts or jumps: the track's LFOs go to where they would be if they had run since
+   * the song's start. Only new notes follow them there.
+   */
   locate(seconds: number, beats: number) {
     this.#lfo1.locate(seconds, beats);
     this.#lfo2.locate(seconds, beats);
   }
 
-  /** False when there are no voices at all. A note that is played live may bring its own patch. */
+  /** False when the engine has no synthesizer voices at all. A note that is played live may bring its own patch. */
   noteOn(note: SynthNote, patch?: SynthPatchWire): boolean {
-    // Only one of two notes of the same name would get its note-off.
+    // A note that still sounds under the same id is released first.
     this.noteOff(note.voiceId, note.voiceScope);
     const voice = this.#pool.take(this);
     if (!voice) return this.#pool.limit > 0;
@@ -107,13 +114,13 @@ export class SynthTrack {
     }
   }
 
-  /** Gives all voices back without a fade, for a track that won't be rendered again. */
+  /** Ends all notes without a fade, for a track that won't be rendered again. */
   clear() {
     for (let index = 0; index < this.#voiceCount; index++) this.#voices[index].isOver = true;
     this.#voiceCount = 0;
   }
 
-  /** Gives one voice back. */
+  /** Gives up a voice that is needed for another note. */
   drop(dropped: SynthVoice) {
     dropped.isOver = true;
     let kept = 0;
@@ -129,7 +136,7 @@ export class SynthTrack {
     return count;
   }
 
-  /** Adds the notes to both channels. It has to be called without notes too, for the LFOs that go on. */
+  /** Adds the notes' sound to both channels. To be called even without notes, since the LFOs run on. */
   render(left: Float32Array, right: Float32Array, from: number, to: number) {
     this.#lfo1.advance(to - from);
     this.#lfo2.advance(to - from);
@@ -141,7 +148,7 @@ export class SynthTrack {
     this.#voiceCount = sounding;
   }
 
-  /** For the editor's displays: of the newest note that is held, or else of the newest that sounds. */
+  /** The modulation that the editor displays: that of the newest held note, or else of the newest one that sounds. */
   describeModulation(trackId: number): SynthModulationDiagnostics | undefined {
     const voices = this.#voices.slice(0, this.#voiceCount);
     const shown = voices.findLast((voice) => !voice.isReleased) ?? voices.at(-1);

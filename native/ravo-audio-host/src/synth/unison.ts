@@ -1,27 +1,30 @@
-/** One voice in the middle, if their number is odd, and pairs around it. */
+/** Unison voices stand in pairs around the note. If their number is odd, one more stands in the middle. */
 export const MAX_PAIRS = 4;
 export const MAX_VOICES = 1 + 2 * MAX_PAIRS;
 
-/** How up to eight voices stand around a note. Voice 0 is the middle one; pair n is made of voices 2n - 1 and 2n. */
+/**
+ * Pitch, level and stereo width of up to eight unison voices. Voice 0 stands in the middle, pair n has the voices 2n -
+ * 1 and 2n.
+ */
 export class Unison {
   voices = 1;
-  /** How far the outermost two are off the note. The others stand at even distances between them. */
+  /** How far the outermost pair is detuned from the note. The others stand at even distances between them. */
   detuneCents = 0;
-  /** From 0 to 1. */
+  /** How wide the voices spread in stereo, from 0 to 1. */
   spread = 0;
 
-  /** By how much each voice is higher or lower than the note. */
+  /** The frequency of each voice relative to the note. */
   readonly ratios = new Float64Array(MAX_VOICES).fill(1);
-  /** How loud the middle voice and each pair are. */
+  /** The level of the middle voice and of each pair in the mid signal. */
   readonly levels = new Float64Array(1 + MAX_PAIRS);
-  /** And how loud the difference that they make between left and right. */
+  /** Their level in the side signal. */
   readonly widths = new Float64Array(1 + MAX_PAIRS);
 
   #voices = 0;
   #detuneCents = 0;
   #spread = 0;
 
-  /** False when nothing has changed since the last time. */
+  /** Applies the settings. False when they haven't changed since the last time. */
   arrange(): boolean {
     if (this.voices === this.#voices && this.detuneCents === this.#detuneCents && this.spread === this.#spread) {
       return false;
@@ -39,7 +42,7 @@ export class Unison {
       this.ratios[2 * pair - 1] = 2 ** ((place * this.detuneCents) / 1200);
       this.ratios[2 * pair] = 1 / this.ratios[2 * pair - 1];
     }
-    // However many and however wide, they are as loud as one.
+    // Scaled so that neither the number of voices nor their spread changes the loudness.
     for (let pair = 0; pair <= MAX_PAIRS; pair++) {
       this.levels[pair] /= Math.sqrt(power);
       this.widths[pair] /= Math.sqrt(power);
@@ -48,7 +51,7 @@ export class Unison {
   }
 }
 
-/** A number between two whole ones is a blend of both. */
+/** The level of a pair. While the number of voices glides, it blends the two whole numbers next to it. */
 function levelOf(pair: number, voices: number): number {
   const fewer = Math.floor(voices);
   const more = voices - fewer;
@@ -59,7 +62,7 @@ function isHeard(pair: number, voices: number): number {
   return Number(pair === 0 ? voices % 2 === 1 : 2 * pair <= voices);
 }
 
-/** From 0 in the middle to 1 for the outermost pair. */
+/** How far out a pair stands, from 0 for the middle voice to 1 for the outermost pair. */
 function placeOf(pair: number, voices: number): number {
   if (pair === 0) return 0;
   return voices < 2 ? 1 : Math.max(0, 1 - (2 * (pair - 1)) / (voices - 1));

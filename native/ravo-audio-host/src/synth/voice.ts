@@ -51,7 +51,7 @@ const { bendCents, filterBand, filterCutoff, filterInput, filterKeytrack, filter
 const { ampLevel, gain, masterLevel, modWheel, noiseLevel, noiseOn, pan: panning, pitchBend, velocityToAmp } = AT;
 const { subLevel, subOctave, subOn, subShape } = AT;
 
-/** One note of the synthesizer. It is made once and started again for each note that it plays. */
+/** Plays one note of the synthesizer. A voice is reused for note after note. */
 export class SynthVoice implements Voice {
   note: SynthNote = { voiceId: 0, frequencyHz: 440, pitchMidi: 69, velocity: 0, pan: 0 };
   isOver = true;
@@ -59,12 +59,12 @@ export class SynthVoice implements Voice {
   isCut = false;
   /** False until a part of it has been rendered. */
   hasSounded = false;
-  /** Who plays it, and has to give it back when it is wanted for another note. */
+  /** The track that plays it, which has to give it up when it is stolen for another note. */
   owner: { drop(voice: SynthVoice): void } | null = null;
-  /** Grows with every note that the pool starts. */
+  /** Counts the notes in the order of their start. */
   order = 0;
 
-  /** The patch's own values; then the same moved by its routes, which all that follows plays from. */
+  /** The patch's own values. `settings` are these with the modulation applied; everything else plays from those. */
   readonly #patch = new Glide(PARAMETER_COUNT);
   readonly settings = new Float64Array(PARAMETER_COUNT);
   readonly modulation = new Modulation();
@@ -80,10 +80,10 @@ export class SynthVoice implements Voice {
   readonly #noise = new Noise();
   readonly filter: Filter;
   readonly #sampleRate: number;
-  /** At a higher rate noise reaches higher, and what can be heard of it would be less. */
+  /** Makes up for the sample rate: at a higher one, more of the noise lies above what can be heard. */
   readonly #noiseShare: number;
 
-  // What left and right were multiplied by in the latest frame.
+  // The gain of each side in the latest frame.
   #left = 0;
   #right = 0;
   #position = 0;
@@ -105,7 +105,7 @@ export class SynthVoice implements Voice {
     this.filter = new Filter(sampleRate);
   }
 
-  /** LFOs that don't begin with each note go on with the two that run for the whole track. */
+  /** `lfo1` and `lfo2` are those of the track, with which the note's own LFOs go on unless they retrigger. */
   start(note: SynthNote, { parameters, routes }: SynthSettings, lfo1: Lfo, lfo2: Lfo) {
     this.note = note;
     this.isOver = false;
@@ -120,12 +120,12 @@ export class SynthVoice implements Voice {
     const { sources } = this.modulation;
     sources.fill(0);
     sources[VELOCITY] = note.velocity;
-    // In octaves.
+    // In octaves from middle C.
     sources[KEYTRACK] = (note.pitchMidi - MIDDLE_C) / 12;
     sources[MOD_WHEEL] = parameters[modWheel];
     sources[PITCH_BEND] = parameters[pitchBend];
     const seed = 128 * note.voiceId + note.pitchMidi;
-    // Twice, since an LFO that moves other settings may be moved itself.
+    // Done twice, since the LFOs may themselves be modulated, by each other too.
     for (let pass = 0; pass < 2; pass++) {
       this.lfo1.start(lfo1, seed);
       this.lfo2.start(lfo2, seed + 1);
@@ -136,7 +136,7 @@ export class SynthVoice implements Voice {
       this.modulation.apply(this.settings, 0);
     }
 
-    // These begin with settings that the routes have moved already.
+    // These start from settings that are modulated already.
     this.amp.start();
     this.env2.start();
     this.env3.start();
@@ -168,7 +168,7 @@ export class SynthVoice implements Voice {
     this.modulation.glideTo(routes, frames);
   }
 
-  /** Brings one of the patch's parameters to a new value, in the measure that it is played in. */
+  /** Glides to a new value of one parameter, in the unit that it is played in. */
   glide(place: number, value: number, frames: number) {
     this.#patch.glideTo(place, value, frames * GLIDES[place]);
   }
@@ -191,7 +191,7 @@ export class SynthVoice implements Voice {
     return !this.isOver;
   }
 
-  /** Brings everything that moves to where it is at the end of the stretch. */
+  /** Moves envelopes, LFOs and settings on to the end of the stretch. */
   #moveOn(frames: number) {
     this.amp.advance(frames);
     this.env2.advance(frames);
@@ -216,7 +216,7 @@ export class SynthVoice implements Voice {
     sources[PITCH_BEND] = this.settings[pitchBend];
   }
 
-  /** Sets what sub, noise and filter are to be like when the stretch ends. */
+  /** Sets sub oscillator, noise and filter for the end of the stretch. */
   #aim() {
     const { settings, filter } = this;
     if (settings[subOn] > 0) {
@@ -233,7 +233,7 @@ export class SynthVoice implements Voice {
     filter.low = settings[filterLow];
   }
 
-  /** The sound before its amplitude. */
+  /** Renders the sound before it gets its amplitude. */
   #sound(frames: number) {
     this.#aim();
     this.oscA.add(frames);
@@ -284,7 +284,7 @@ export class SynthVoice implements Voice {
     this.#right = rightGoal;
   }
 
-  /** Equally loud wherever it stands; in the middle both sides get the sound as it is. */
+  /** Pans at constant power. In the middle, both sides keep their level. */
   #place(position: number) {
     if (position === this.#position) return;
     this.#position = position;
@@ -293,7 +293,7 @@ export class SynthVoice implements Voice {
     this.#rightShare = Math.SQRT2 * Math.sin(angle);
   }
 
-  /** The filter's cutoff with all that moves it, in octaves above 1 Hz. */
+  /** The filter's cutoff, with key tracking and velocity, in octaves above 1 Hz. */
   get cutoff(): number {
     const { settings, note } = this;
     const followed = (settings[filterKeytrack] * (note.pitchMidi - MIDDLE_C)) / 12;
@@ -305,7 +305,7 @@ export class SynthVoice implements Voice {
     return Math.min(Math.max(this.note.pan + this.settings[panning], -1), 1);
   }
 
-  /** How loud the note is at the height of its envelope, from 0 to 1. */
+  /** The note's level at the peak of its envelope, from 0 to 1. */
   get level(): number {
     const { settings, note } = this;
     const softened = 1 - settings[velocityToAmp] * (1 - note.velocity);

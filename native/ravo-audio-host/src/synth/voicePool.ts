@@ -6,7 +6,7 @@ import { SynthVoice } from "./voice.ts";
 export class SynthVoicePool {
   readonly sampleRate: number;
   readonly limit: number;
-  /** How many notes had to end early for another one. */
+  /** How often voice stealing has ended a note early. */
   stolenCount = 0;
   /** Twice as many as may sound, since a stolen one needs a moment to fade out. */
   readonly #voices: readonly SynthVoice[];
@@ -30,15 +30,15 @@ export class SynthVoicePool {
   }
 
   /**
-   * A voice that is free; if need be the oldest released note ends for it, or the oldest of all. One of which nothing has
-   * been heard has nothing to fade out, and is free at once. When all the others still fade out, the new note gives way
-   * itself.
+   * Finds a voice for a new note. When as many sound as may, one is stolen: the oldest that has been released, or else
+   * the oldest of all. A stolen voice that hasn't sounded yet needs no fade-out and is free at once. Undefined while
+   * all the others are still fading out: the new note is then left out.
    */
   take(owner: SynthVoice["owner"]): SynthVoice | undefined {
     let free: SynthVoice | undefined;
     let oldest: SynthVoice | undefined;
     let sounding = 0;
-    // Asked for with every note, perhaps a hundred times in one block: once round is enough.
+    // Called for every note, perhaps a hundred times in one block, so it goes through the voices only once.
     for (const voice of this.#voices) {
       if (voice.isOver) free ??= voice;
       if (voice.isOver || voice.isCut) continue;

@@ -8,16 +8,19 @@ const side = stretch.side;
 const samples = WAVETABLES;
 
 const CYCLE = 2 ** 32;
-/** Apart by the golden ratio, no two voices of a unison begin alike, and yet every note begins the same. */
+/**
+ * How far apart the starting phases of unison voices are. By the golden ratio no two are alike, and yet every note
+ * starts the same.
+ */
 const PHASE_APART = 0.618 * CYCLE;
-/** A moving pitch climbs in stairs of this length, which are too small to be heard. */
+/** A gliding pitch moves in steps of this many frames, too small to be heard as steps. */
 const STAIR_FRAMES = 16;
 
-/** What a place in the tables can be. Knowing it, the compiler leaves out checks in the loops. */
+/** Masks for places in the tables. As they limit the range, the compiler leaves out checks in the loops. */
 const PLACES = 0xff_ffff;
 const EVEN_PLACES = 0xff_fffe;
 
-/** A waveform, how loud it is heard, and how loud it will be when the stretch ends. */
+/** A waveform with its current level and its level at the end of the stretch. */
 interface Layer {
   table: Wavetable;
   level: number;
@@ -26,13 +29,13 @@ interface Layer {
 
 /** Up to eight voices in unison that read the same waveforms. */
 export class WaveformOscillator {
-  // What it is to sound like when the next stretch ends. It gets there in straight lines, so nothing is heard as a step.
+  // The settings for the end of the next stretch. They are reached in straight lines, so no step is heard.
   cyclesPerFrame = 0;
   shape = 0;
   level = 0;
   readonly unison = new Unison();
 
-  /** Two for a shape between two waveforms, and as many that may be fading out. */
+  /** A shape between two waveforms takes two layers, and as many may be fading out. */
   readonly #layers: readonly Layer[] = Array.from({ length: 4 }, () => ({
     table: wavetable(SINE, 1),
     level: 0,
@@ -47,7 +50,7 @@ export class WaveformOscillator {
   #shapeBefore = 0;
   #levelBefore = 0;
 
-  /** Begins with pitch, shape and level as they are. */
+  /** Starts with the current pitch, shape and level, without a glide. */
   start() {
     for (let voice = 0; voice < MAX_VOICES; voice++) this.#phases[voice] = (voice * PHASE_APART) % CYCLE;
     this.unison.arrange();
@@ -55,7 +58,7 @@ export class WaveformOscillator {
     this.#arrive();
   }
 
-  /** Adds its sound to the stretch. */
+  /** Adds its sound to the stretch that is being rendered. */
   add(frames: number) {
     if (this.level === 0 && this.#levelBefore === 0) return;
     const isRearranged = this.unison.arrange();
@@ -73,11 +76,11 @@ export class WaveformOscillator {
     this.#arrive();
   }
 
-  /** The waveforms next to the shape, with the partials that there is room for. */
+  /** Picks the waveforms on both sides of the shape, with as many partials as fit below half the sample rate. */
   #chooseLayers() {
     for (const layer of this.#layers) layer.goal = 0;
     const highest = this.cyclesPerFrame * this.unison.ratios[1];
-    // Above half the sample rate there is nothing to be heard.
+    // A pitch above half the sample rate can't be played: the voices stay silent.
     if (highest >= 0.5) return;
     const room = Math.floor(0.5 / highest);
     const waveform = Math.floor(this.shape);

@@ -12,14 +12,14 @@ export interface Wavetable {
   readonly fraction: number;
 }
 
-/** Of the shapes from 0 to 3: the ends of the range. */
+/** The first and the last waveform. A shape is a number between them. */
 export const SINE = 0;
 export const SQUARE = 3;
 
 const MAX_PARTIALS = 1024;
 /** At four tables an octave the highest partial always lies above 18 kHz. */
 const TABLES_PER_OCTAVE = 4;
-/** A straight line between two samples is true to -80 dB when there are this many to a cycle of the highest partial. */
+/** With this many samples to a cycle of the highest partial, linear interpolation is exact to -80 dB. */
 const SAMPLES_PER_PARTIAL = 16;
 const CYCLE_LENGTHS = [2048, 4096, 8192, MAX_PARTIALS * SAMPLES_PER_PARTIAL];
 
@@ -51,7 +51,7 @@ const ALL_CYCLES = [...new Set(CYCLES.flat())];
 /** All tables, each sample followed by its distance to the next one as a factor for the phase's fraction. */
 export const WAVETABLES = new Float64Array(2 * ALL_CYCLES.reduce((length, cycle) => length + cycle.length, 0));
 
-/** The same for the core's loops, which need no more than 32 bits. */
+/** A copy for the loops of the WebAssembly core, for which 32 bits are exact enough. */
 export const CORE_WAVETABLES = newCoreFloats(core ? WAVETABLES.length : 0);
 
 let end = 0;
@@ -59,12 +59,14 @@ const TABLE_OF_CYCLE = new Map(ALL_CYCLES.map((cycle) => [cycle, store(cycle)]))
 if (core) CORE_WAVETABLES.set(WAVETABLES);
 const TABLES = CYCLES.map((cycles) => cycles.map((cycle) => TABLE_OF_CYCLE.get(cycle)!));
 
-/** The waveform with as many partials as there is room for, which has to be one at least. */
+/**
+ * Finds the table of a waveform for a pitch. `room` is how many partials fit below half the sample rate, at least one.
+ */
 export function wavetable(waveform: number, room: number): Wavetable {
   return TABLES[waveform][TABLE_BY_ROOM[Math.min(room, MAX_PARTIALS)]];
 }
 
-/** A cycle for each count of partials; the same one again where no partial has been added. */
+/** Draws a cycle for each number of partials. Where a number adds none, it gets the same cycle as the one before. */
 function drawCycles(amplitude: (partial: number) => number): Float64Array[] {
   const drawn = new Map<number, Float64Array>();
   return PARTIAL_COUNTS.map((count) => {
