@@ -18,7 +18,7 @@ const AT_REST = Number.POSITIVE_INFINITY;
 const wetLeft = newCoreFloats(BLOCK_FRAMES);
 const wetRight = newCoreFloats(BLOCK_FRAMES);
 
-/** An effect's core with its dry sound beside it. Switched off it lets that through, as late as when it is on. */
+/** An effect's core with the dry sound beside it. Switched off, it passes the dry sound with the same latency. */
 export class EffectPath {
   readonly core: EffectCore<EffectDescriptor>;
   readonly #place: EffectPlace;
@@ -26,7 +26,7 @@ export class EffectPath {
   readonly #dry = new LatencyDelay(MAX_LOOKAHEAD_FRAMES);
   #isOn = false;
   #silentFrames = AT_REST;
-  /** How much of the sound the core gets. */
+  /** The level at which the core gets its input. */
   readonly #entry = new Gain();
 
   constructor(core: EffectCore<EffectDescriptor>, place: EffectPlace) {
@@ -34,7 +34,7 @@ export class EffectPath {
     this.#place = place;
   }
 
-  /** True while nothing is heard of it, nor could be without a new sound. */
+  /** True while the effect is silent and nothing in it rings on. */
   get isAtRest(): boolean {
     return this.#silentFrames === AT_REST;
   }
@@ -48,13 +48,13 @@ export class EffectPath {
     return this.#silentFrames < this.core.latencyFrames + (isHeard ? this.core.tailFrames : 0);
   }
 
-  /** Begins to hear a sound that is there already. Let in at once, it would click in every echo to come. */
+  /** Fades in the core's input, where the sound has already begun: a sudden start would click in every echo of it. */
   enter(frames: number): void {
     this.#entry.glideTo(0, 0);
     this.#entry.glideTo(1, frames);
   }
 
-  /** What nobody hears yet goes where it is wanted at once. */
+  /** While nothing is heard of the effect, new settings hold at once, without a glide. */
   configure(descriptor: EffectDescriptor, glideFrames: number, fadeFrames: number): void {
     const { isAtRest } = this;
     if (this.isBypassed && descriptor.enabled && !isAtRest) this.enter(fadeFrames);
@@ -64,7 +64,7 @@ export class EffectPath {
     this.#isOn = descriptor.enabled;
     this.#mix.aim(WET, descriptor.enabled ? wetShare(descriptor, this.#place) : 0);
     this.#mix.start(isAtRest ? 0 : fadeFrames);
-    // What rings on from the old settings may last longer than the new ones would let it.
+    // What rings on from the old settings may last longer than the new tail, so its time is counted anew.
     if (!isAtRest && this.core.tailFrames < tailFrames) this.#silentFrames = 0;
   }
 
@@ -77,7 +77,7 @@ export class EffectPath {
     const isAllWet = this.#mix.now[WET] === 1 && !this.#mix.isMoving;
     if (!isAllWet || this.core.latencyFrames > 0) copyStretch(left, right, from, to, wetLeft, wetRight);
     if (isAllWet) {
-      // The dry sound goes along unheard, to be there when it is wanted.
+      // The dry sound isn't heard now, but its delay is kept filled for when it is.
       this.#dry.process(wetLeft, wetRight, 0, to - from);
       this.#entry.process(left, right, from, to);
       this.core.process(left, right, from, to);
@@ -102,7 +102,9 @@ export class EffectPath {
     this.#silentFrames = AT_REST;
   }
 
-  /** False for silence in which nothing rings on. Forgets everything when that begins, so that nothing decays for ever. */
+  /**
+   * False once the input is silent and nothing rings on. The effect is then cleared, so that no tail decays for ever.
+   */
   #hasSound(left: Float32Array, right: Float32Array, from: number, to: number): boolean {
     const sum = sumOf(left, right, from, to);
     if (sum === 0) {
@@ -132,7 +134,7 @@ export class EffectPath {
   #blend(left: Float32Array, right: Float32Array, from: number, to: number, firstWet: number) {
     const step = this.#mix.step[WET]!;
     let share = this.#mix.now[WET]!;
-    // Without any wet sound the dry one stays as it is, to the bit.
+    // Without any wet sound, the dry sound stays the same to the bit.
     if (share === 0 && step === 0) return;
     if (core && isInCore(left, right)) {
       const wetAt = 4 * firstWet;
@@ -162,7 +164,7 @@ function wetShare(descriptor: EffectDescriptor, place: EffectPlace): number {
   return "wet" in descriptor ? descriptor.wet : 1;
 }
 
-/** One sample that is no number would go round in a delay or a filter for ever. */
+/** A single sample that isn't a number would stay in a delay or a filter for ever. */
 function silenceBroken(sound: Float32Array, from: number, to: number) {
   for (let frame = from; frame < to; frame++) if (!Number.isFinite(sound[frame]!)) sound[frame] = 0;
 }

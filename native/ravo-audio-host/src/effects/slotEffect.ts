@@ -12,7 +12,7 @@ import type { SpectrumTap } from "./spectrum/spectrumTap.ts";
 /** Short enough to seem at once, long enough not to click. */
 const MIN_FADE_SECONDS = 0.005;
 
-/** A path first hears so much of the sound, and then takes as long to take over. */
+/** A new path first gets the sound for this long, and then fades over from the old one in the same time. */
 const TAKEOVER_SECONDS = 0.01;
 
 const SHARE = 0;
@@ -21,18 +21,18 @@ const leavingLeft = new Float32Array(BLOCK_FRAMES);
 const leavingRight = new Float32Array(BLOCK_FRAMES);
 
 /**
- * An effect in its slot, as the engine deals with it. Where its settings can't be glided to, a second path is made
- * ready and takes over from the first.
+ * The effect in a slot, as the engine uses it. Where it can't glide to new settings, a second path is made ready with
+ * them and takes over from the first.
  */
 export class SlotEffect implements Effect<EffectDescriptor> {
   readonly kind: EffectKind;
-  /** Whoever shows the effect's spectrum puts a tap here for as long as it looks. */
+  /** Set while the effect's spectrum is displayed. */
   tap: SpectrumTap | null = null;
-  /** Until it has heard anything. */
+  /** True until it has processed anything. */
   isNew = true;
   readonly #sampleRate: number;
   readonly #paths: EffectPath[];
-  /** What is heard without the effect: the sound itself, or nothing on a bus. */
+  /** Stands for having no effect: the sound as it is, or silence on a bus. */
   readonly #none: EffectPath;
   #path: EffectPath;
   #leaving: EffectPath | null = null;
@@ -62,12 +62,12 @@ export class SlotEffect implements Effect<EffectDescriptor> {
     return this.#path.isRinging || this.#leaving?.isRinging === true;
   }
 
-  /** What a compressor or limiter hears and takes away; null for the other kinds. */
+  /** The input level and gain reduction of a compressor or limiter; null for the other kinds. */
   get meter(): DynamicsMeter | null {
     return this.#path.core.meter ?? null;
   }
 
-  /** The tap's 128 levels in dB; null while nobody looks. */
+  /** The spectrum as 128 levels in dB; null while nobody displays it. */
   readSpectrum(): Float32Array | null {
     return this.tap?.read(this.#spectrumDecay) ?? null;
   }
@@ -88,14 +88,14 @@ export class SlotEffect implements Effect<EffectDescriptor> {
     this.#changeTo(next);
   }
 
-  /** For an effect that joins a sounding chain. */
+  /** Fades in an effect that joins a sounding chain. */
   fadeIn(): void {
     const path = this.#path;
     this.#path = this.#none;
     this.#changeTo(path);
   }
 
-  /** For an effect that leaves a sounding chain: it can go once `isGone`. */
+  /** Fades out an effect that leaves a sounding chain. It can be removed once `isGone`. */
   fadeOut(): void {
     if (this.#path !== this.#none) this.#changeTo(this.#none);
   }
@@ -125,7 +125,7 @@ export class SlotEffect implements Effect<EffectDescriptor> {
     for (const { core } of this.#paths) core.release?.();
   }
 
-  /** A third path within these few milliseconds cuts the first one short. */
+  /** If a third path comes within these few milliseconds, the first one is cut off. */
   #changeTo(next: EffectPath) {
     this.#leaving = this.#path;
     this.#path = next;

@@ -3,8 +3,8 @@ export const MAX_PAIRS = 4;
 export const MAX_VOICES = 1 + 2 * MAX_PAIRS;
 
 /**
- * Pitch, level and stereo width of up to eight unison voices. Voice 0 stands in the middle, pair n has the voices 2n -
- * 1 and 2n.
+ * Pitch, level and stereo width of up to eight unison voices. Voice 0 stands in the middle, voices 1 and 2 are the
+ * first pair, 3 and 4 the second, and so on.
  */
 export class Unison {
   voices = 1;

@@ -12,10 +12,10 @@ const DRIVE = 0;
 const TONE = 1;
 const OUTPUT = 2;
 
-// Asymmetric bending shifts the sound off its centre; what lies below this is taken away again.
+// Asymmetric curves give the sound a DC offset. A high-pass at this frequency takes it away again.
 const LOWEST_HZ = 5;
 
-/** A wave this high stays as high whatever the drive, so that more of it is not simply louder. */
+/** A wave of this amplitude keeps it at any drive, so that more drive isn't simply louder. */
 const HALF = 0.5;
 
 const SOFT = new ShapingCurve(Math.tanh);

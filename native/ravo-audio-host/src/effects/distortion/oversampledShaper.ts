@@ -4,9 +4,9 @@ import type { ShapingCurve } from "./shapingCurve.ts";
 
 const RATIO = 4;
 
-// Two linear-phase low-passes that together delay the sound by exactly 6 frames. They were fitted to one another: flat
-// to 12 kHz at 48 kHz, 0.4 dB down at 15 kHz, and what the bending adds above 28 kHz doesn't fold back.
-// biome-ignore format: the first half, the second mirrors it
+// Two linear-phase low-passes for the oversampling, which together delay the sound by exactly 6 frames. They were
+// fitted to one another: flat to 12 kHz at 48 kHz, 0.4 dB down at 15 kHz, and what the distortion adds above 28 kHz
+// causes no aliasing.
 const RAISE = [
   -0.00578816, -0.02344126, -0.05105081, -0.06848203, -0.03588917, 0.08583492, 0.30350815, 0.56848203, 0.78921998,
   0.87521269,
@@ -17,7 +17,7 @@ const LOWER = [
   -0.04996413, -0.01701893, 0.04521753, 0.12351566, 0.1955594, 0.23860612,
 ];
 
-/** What each of the four new samples takes of the last frames, oldest first. */
+/** The taps of the first low-pass for each of the four samples that a frame becomes, for the oldest frame first. */
 const RAISE_PHASES = [0, 1, 2, 3].map((phase) => {
   const taps = [...RAISE, ...RAISE.slice(0, -1).toReversed()].filter((_, tap) => tap % RATIO === phase);
   return Float64Array.from([...Array(TAPS_AT_ONCE - taps.length).fill(0), ...taps.toReversed()]);
@@ -30,8 +30,8 @@ const LOWER_HISTORY = LOWER_TAPS.length - 1;
 const raised = new Float64Array(RATIO * BLOCK_FRAMES);
 
 /**
- * Bends one channel at four times its rate, and takes the mean of the curve between two points instead of its value at
- * them, so that even a hard corner leaves no audible false tones.
+ * Distorts one channel at four times its sample rate. It takes the mean of the curve between two samples instead of its
+ * value at them, so that even a hard corner causes no audible aliasing.
  */
 export class OversampledShaper {
   readonly #input = new Float64Array(RAISE_HISTORY + BLOCK_FRAMES);

@@ -3,10 +3,10 @@ const REACH = 32;
 const STEPS_PER_UNIT = 64;
 const LAST = 2 * REACH * STEPS_PER_UNIT;
 
-/** How a distortion bends the sound, as straight pieces between the entries of a table. */
+/** The transfer curve of a distortion, as straight lines between the entries of a table. */
 export class ShapingCurve {
   readonly #values = new Float64Array(LAST + 1);
-  /** Under the curve, up to each entry. */
+  /** The area under the curve, up to each entry. */
   readonly #areas = new Float64Array(LAST + 1);
 
   constructor(curve: (input: number) => number) {

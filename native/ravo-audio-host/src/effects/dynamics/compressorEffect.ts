@@ -22,7 +22,7 @@ const levels = newCoreDoubles(BLOCK_FRAMES);
 /** For the core's loop: the ramps and their steps, attack and release, and what has been turned down so far. */
 const numbers = newCoreDoubles(12);
 
-/** Both channels are turned down together, by what the louder one asks for. */
+/** Both channels get the same gain reduction, which the louder one decides. */
 export class CompressorEffect implements EffectCore<DescriptorOf<"compressor">> {
   readonly latencyFrames = 0;
   tailFrames = 0;
@@ -39,7 +39,7 @@ export class CompressorEffect implements EffectCore<DescriptorOf<"compressor">> 
   #lowRight = 0;
   #power = 0;
   #reductionDb = 0;
-  /** In this block. */
+  /** The highest gain reduction in this block. */
   #mostReducedDb = 0;
 
   constructor(sampleRate: number) {
@@ -57,7 +57,7 @@ export class CompressorEffect implements EffectCore<DescriptorOf<"compressor">> 
     ramps.start(frames);
     const releaseSeconds = descriptor.releaseMs / 1000;
     this.#attack = approach(descriptor.attackMs / 1000, this.#sampleRate);
-    // The hold, of one and a half spans in the mean, is part of the release.
+    // The release time includes the time for which a peak is held, which is one and a half spans on average.
     const holdSeconds = Math.min(MAX_HOLD_SECONDS, releaseSeconds / 10);
     this.#release = approach(releaseSeconds - 1.5 * holdSeconds, this.#sampleRate);
     this.#peaks.setSpan(holdSeconds * this.#sampleRate);
@@ -84,7 +84,7 @@ export class CompressorEffect implements EffectCore<DescriptorOf<"compressor">> 
     this.meter.clear();
   }
 
-  /** The answer is the highest of them. */
+  /** Measures the level of each frame and returns the highest. */
   #findLevels(left: Float32Array, right: Float32Array, from: number, to: number): number {
     if (core && isInCore(left, right) && !this.#averages) return this.#listenInCore(core, left, right, from, to);
     this.#listen(left, right, from, to);
@@ -108,7 +108,7 @@ export class CompressorEffect implements EffectCore<DescriptorOf<"compressor">> 
     return numbers[7]!;
   }
 
-  /** Without the lows, so that a bass drum doesn't make everything else duck. */
+  /** Measures without the low frequencies, so that a bass drum doesn't make everything else duck. */
   #listen(left: Float32Array, right: Float32Array, from: number, to: number) {
     const lowCut = this.#lowCut;
     const keep = 1 - lowCut;
@@ -175,7 +175,7 @@ export class CompressorEffect implements EffectCore<DescriptorOf<"compressor">> 
       slope += step[SLOPE]!;
       knee += step[KNEE]!;
       makeup += step[MAKEUP]!;
-      // A held peak asks for the same all along.
+      // While a peak is held, its gain reduction needn't be calculated again.
       if (isMoving || levels[level]! !== heard) {
         heard = levels[level]!;
         const intoKnee = gainToDb(heard) - threshold + knee / 2;
@@ -193,7 +193,7 @@ export class CompressorEffect implements EffectCore<DescriptorOf<"compressor">> 
   }
 }
 
-/** The share of the way that a one-pole average goes with every frame. */
+/** The coefficient of a one-pole average with this time constant. */
 function approach(seconds: number, sampleRate: number): number {
   return 1 - Math.exp(-1 / (seconds * sampleRate));
 }

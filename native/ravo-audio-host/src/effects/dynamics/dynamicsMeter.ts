@@ -2,14 +2,15 @@ import { gainToDb } from "./decibels.ts";
 
 const SILENCE_DB = -120;
 
-// A reader looks some ten times a second, so that what was read must not vanish between two looks.
+// Displays read the meter some ten times a second. The values fall slowly, so that no peak is missed between two
+// readings.
 const INPUT_FALL_DB_PER_SECOND = 120;
 const REDUCTION_FALL_DB_PER_SECOND = 40;
 
-/** What a compressor or limiter hears and what it takes away, for their displays. */
+/** The input level and the gain reduction that the displays of a compressor and a limiter show. */
 export class DynamicsMeter {
   inputDb = SILENCE_DB;
-  /** Positive. */
+  /** As a positive number. */
   gainReductionDb = 0;
   readonly #sampleRate: number;
 

@@ -16,15 +16,15 @@ const CEILING = 2;
 
 const MIN_HOLD_SECONDS = 0.005;
 
-/** A threshold that sweeps down through a loud sound any faster clicks. */
+/** A threshold that falls faster than this during a loud sound causes a click. */
 const GLIDE_SECONDS = 0.05;
 
-// The levels frame by frame, which turn into the gains that they ask for; shared, since effects run one after the other.
+// First the level of each frame, then the gain that it asks for. Shared, since effects run one after the other.
 const gains = new Float64Array(BLOCK_FRAMES);
 
 /**
- * Leaves everything below the threshold as it is. From there on the peaks come up ever more slowly, and never above
- * the ceiling. Mode 1 looks ahead: it turns down before a peak arrives, and hears the peaks between the samples too.
+ * Leaves everything below the threshold as it is. Peaks above it are compressed ever more and never pass the ceiling.
+ * Mode 1 has a lookahead: it turns down before a peak arrives, and also hears the peaks between the samples.
  */
 export class LimiterEffect implements EffectCore<DescriptorOf<"limiter">> {
   latencyFrames = 0;
@@ -41,7 +41,7 @@ export class LimiterEffect implements EffectCore<DescriptorOf<"limiter">> {
   #meanFrames = 1;
   #release = 1;
   #gain = 1;
-  /** In this block. */
+  /** The lowest gain in this block. */
   #lowestGain = 1;
 
   constructor(sampleRate: number) {
@@ -102,7 +102,8 @@ export class LimiterEffect implements EffectCore<DescriptorOf<"limiter">> {
   #lookAhead(frames: number) {
     this.latencyFrames = frames;
     this.#hearsTruePeaks = frames > 2 * TRUE_PEAK_DELAY_FRAMES;
-    // A gain is held for as long as the mean is wide, so that the mean is all the way down when its peak comes out.
+    // Gains are averaged over the lookahead. Each is held for as long as the average is wide, so that the average has
+    // fallen all the way when the peak comes out.
     this.#meanFrames = frames + 1 - (this.#hearsTruePeaks ? TRUE_PEAK_DELAY_FRAMES : 0);
     this.#peaks.setSpan(Math.max(frames + 1, MIN_HOLD_SECONDS * this.#sampleRate));
     this.#delay.frames = frames;
@@ -134,7 +135,7 @@ export class LimiterEffect implements EffectCore<DescriptorOf<"limiter">> {
       threshold += step[THRESHOLD_DB]!;
       ceiling += step[CEILING_DB]!;
       gain += release * (1 - gain);
-      // A held peak asks for the same all along.
+      // While a peak is held, its gain needn't be calculated again.
       if (isMoving || gains[frame]! !== heard) {
         heard = gains[frame]!;
         wanted = wantedGain(gainToDb(heard) - threshold, ceiling - threshold);
@@ -153,7 +154,7 @@ export class LimiterEffect implements EffectCore<DescriptorOf<"limiter">> {
       ceiling += step;
       const gain = gains[index]!;
       if (gain < lowest) lowest = gain;
-      // The gains do the work; this only catches what they round off.
+      // The gains keep the sound below the ceiling. This only catches their rounding errors.
       left[frame] = Math.min(Math.max(left[frame]! * gain, -ceiling), ceiling);
       right[frame] = Math.min(Math.max(right[frame]! * gain, -ceiling), ceiling);
     }
@@ -161,7 +162,7 @@ export class LimiterEffect implements EffectCore<DescriptorOf<"limiter">> {
   }
 }
 
-/** For a peak so many decibels over the threshold, with so much room up to the ceiling. */
+/** The gain for a peak `over` dB above the threshold, when the ceiling lies `room` dB above the threshold. */
 function wantedGain(over: number, room: number): number {
   if (over <= 0) return 1;
   return dbToGain(over < 2 * room ? -(over ** 2) / (4 * room) : room - over);

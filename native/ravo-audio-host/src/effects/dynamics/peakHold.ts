@@ -1,6 +1,5 @@
 /**
- * Holds every peak for one to two spans, so that the dynamics go by the height of a wave and not by where in the wave
- * they are.
+ * Holds every peak for one to two spans, so that the dynamics follow the height of a wave and not each of its swings.
  */
 export class PeakHold {
   #span = 1;
@@ -13,7 +12,7 @@ export class PeakHold {
     this.#framesLeft = Math.min(this.#framesLeft, this.#span);
   }
 
-  /** Replaces the first so many levels by the peaks held at their time. */
+  /** Replaces each level by the peak that is held at that frame. */
   hold(levels: Float64Array, frames: number): void {
     let recent = this.#recent;
     let before = this.#before;
@@ -34,7 +33,7 @@ export class PeakHold {
     this.#framesLeft = framesLeft;
   }
 
-  /** Its state for the core's loop, which holds peaks as it finds them. */
+  /** Hands its state to the WebAssembly core's loop, which holds the peaks itself. */
   lend(numbers: Float64Array, at: number): void {
     numbers[at] = this.#span;
     numbers[at + 1] = this.#framesLeft;

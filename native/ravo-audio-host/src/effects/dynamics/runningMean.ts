@@ -1,4 +1,4 @@
-/** The mean of the last so many values. */
+/** The mean of the latest values, as many as its width says. */
 export class RunningMean {
   readonly #values: Float64Array;
   #width = 1;
@@ -17,7 +17,7 @@ export class RunningMean {
     this.#values.fill(value, 0, width);
   }
 
-  /** Replaces the values by the means at their time. */
+  /** Replaces each value by the mean at that frame. */
   process(values: Float64Array, from: number, to: number): void {
     const last = this.#values;
     const width = this.#width;
@@ -30,7 +30,7 @@ export class RunningMean {
       values[index] = sum / width;
       if (++position === width) {
         position = 0;
-        // Added up afresh, so that rounding errors never gather.
+        // Added up anew from time to time, so that rounding errors don't grow.
         sum = 0;
         for (let place = 0; place < width; place++) sum += last[place]!;
       }

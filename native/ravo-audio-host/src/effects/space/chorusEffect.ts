@@ -21,7 +21,7 @@ const MAX_DELAY_SECONDS = 0.02;
 /** The interpolation needs two frames on either side that have been written already. */
 const MIN_DELAY_FRAMES = 3;
 
-// A moving delay bends the pitch, so that it takes its time.
+// A delay that changes bends the pitch, so it changes slowly.
 const GLIDE_SECONDS = 0.05;
 
 const OTHER_VOICES = [voiceAhead(1 / 2), voiceAhead(1 / 3), voiceAhead(2 / 3)];
@@ -30,8 +30,8 @@ const swingLeft = swingOf(BLOCK_FRAMES);
 const swingRight = swingOf(BLOCK_FRAMES);
 
 /**
- * Two or three copies of the sound, each swinging around the same delay a part of a turn after the other, and on the
- * right a part of a turn ahead of the left.
+ * Two or three delayed copies of the sound. An LFO moves their delay, with a different phase for each copy and for each
+ * side.
  */
 export class ChorusEffect implements EffectCore<DescriptorOf<"chorus">> {
   readonly latencyFrames = 0;
@@ -42,7 +42,7 @@ export class ChorusEffect implements EffectCore<DescriptorOf<"chorus">> {
   readonly #right: Float32Array;
   readonly #mask: number;
   #position = 0;
-  // The swing is a point that goes round a circle.
+  // The LFO, as the angle of a point that goes round a circle.
   #angle = 0;
   #anglePerFrame = 0;
 
@@ -91,7 +91,7 @@ export class ChorusEffect implements EffectCore<DescriptorOf<"chorus">> {
     }
   }
 
-  /** The voices go on swinging through silence, so that a slow sweep doesn't wait for the next note. */
+  /** The LFO runs on through silence, so that a slow sweep doesn't wait for the next note. */
   passTime(frames: number): void {
     this.#angle = (this.#angle + this.#anglePerFrame * frames) % (2 * Math.PI);
   }
@@ -106,7 +106,7 @@ export class ChorusEffect implements EffectCore<DescriptorOf<"chorus">> {
     returnCoreFloats(this.#right);
   }
 
-  /** Where each channel's circle is, frame by frame, in frames of delay. */
+  /** Calculates the LFO of both channels frame by frame, in frames of delay. */
   #turn(count: number) {
     const { now, step } = this.#ramps;
     const turnSine = Math.sin(this.#anglePerFrame);
@@ -134,7 +134,10 @@ export class ChorusEffect implements EffectCore<DescriptorOf<"chorus">> {
     this.passTime(count);
   }
 
-  /** Takes in the sound, along with what the first voice gives back, and leaves that voice's share in its place. */
+  /**
+   * Writes the sound into the ring, along with the feedback of the first voice, and replaces it by that voice's share
+   * of the output.
+   */
   #feed(ring: Float32Array, swing: Swing, sound: Float32Array, from: number, to: number) {
     const { now, step } = this.#ramps;
     const { sines } = swing;
@@ -167,7 +170,7 @@ export class ChorusEffect implements EffectCore<DescriptorOf<"chorus">> {
       feedback += feedbackStep;
       share += shareStep;
       const voice = readBetween(ring, mask, at - base - sines[index]!);
-      // The more goes round, the less comes in, so that the whole stays as loud.
+      // The more feedback, the less input, so that the loudness stays the same.
       const input = Math.sqrt(1 - feedback * feedback);
       ring[at & mask] = input * sound[frame]! + feedback * voice + SETTLING - SETTLING;
       sound[frame] = share * voice;
@@ -215,7 +218,10 @@ export class ChorusEffect implements EffectCore<DescriptorOf<"chorus">> {
   }
 }
 
-/** Where a channel's first voice is on its circle, frame by frame, in frames of delay. */
+/**
+ * The LFO of a channel's first voice, frame by frame, in frames of delay. The phases of the other voices follow from
+ * it.
+ */
 interface Swing {
   sines: Float64Array;
   cosines: Float64Array;
@@ -225,7 +231,9 @@ function swingOf(frames: number): Swing {
   return { sines: newCoreDoubles(frames), cosines: newCoreDoubles(frames) };
 }
 
-/** How far a voice is ahead of the first one. The third part of a turn is for three voices, the half for two. */
+/**
+ * How far the LFO of a voice is ahead of that of the first. A third of a turn is for three voices, half a turn for two.
+ */
 interface Voice {
   sine: number;
   cosine: number;

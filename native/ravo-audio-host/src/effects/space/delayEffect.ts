@@ -17,7 +17,7 @@ const MAX_SECONDS = 12;
 const MIN_SECONDS = 0.01;
 const MAX_OFFSET_SECONDS = 0.5;
 
-/** Fewer than the shortest delay has at the lowest sample rate. */
+/** The echoes are read in pieces of this many frames: fewer than the shortest delay has at the lowest sample rate. */
 const READ_FRAMES = 64;
 
 const FADE_SECONDS = 0.02;
@@ -28,8 +28,8 @@ const unused = new Float32Array(READ_FRAMES);
 const offsetRight = new Float32Array(READ_FRAMES);
 
 /**
- * The first echo is the sound itself; each further one has gone through the damping once more. In ping-pong the echoes
- * start on the left and change sides. The offset only moves what is heard on the right, not when it comes round.
+ * The first echo isn't damped; each further one has passed the damping filter once more. In ping-pong mode the echoes
+ * start on the left and change sides. The stereo offset delays only what is heard on the right, not its feedback.
  */
 export class DelayEffect implements EffectCore<DescriptorOf<"delay">> {
   readonly latencyFrames = 0;

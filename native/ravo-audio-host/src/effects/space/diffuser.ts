@@ -1,6 +1,6 @@
 import { borrowCoreFloats, type CoreFloats, core, newCoreInts, returnCoreFloats } from "../../dsp/core.ts";
 
-/** Keeps what goes round from getting so small that processors calculate slowly with it. */
+/** Added to the sound, so that it never decays to numbers so small that processors are slow with them. */
 const UNHEARD = 1e-18;
 
 interface AllPass {
@@ -12,11 +12,11 @@ interface AllPass {
 /** For the core's loop: each ring, its length, and where it goes on. */
 const stages = newCoreInts(3 * 8);
 
-/** Smears one channel over some milliseconds without colouring it: a row of all-passes. */
+/** Blurs one channel over some milliseconds without colouring it, by a row of all-pass filters. */
 export class Diffuser {
   readonly #allPasses: readonly AllPass[];
   readonly #isInCore: boolean;
-  /** Below zero until the first sound. */
+  /** The feedback at the end of the last stretch; below 0 until there was one. */
   #returning = -1;
 
   constructor(lengths: readonly number[]) {
@@ -27,7 +27,10 @@ export class Diffuser {
     });
   }
 
-  /** The more returns, the longer it smears; it gets there by the end of the stretch. */
+  /**
+   * `returning` is the feedback of the all-passes, which is reached at the end of the stretch: the more, the longer the
+   * blur.
+   */
   process(sound: CoreFloats, frames: number, returning: number): void {
     const before = this.#returning < 0 ? returning : this.#returning;
     const step = (returning - before) / frames;

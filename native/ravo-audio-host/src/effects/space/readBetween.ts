@@ -1,4 +1,4 @@
-/** The sound at a place between the frames of a ring, on a curve through the four frames around it. */
+/** The sound between two frames of a ring, by cubic interpolation of the four frames around the place. */
 export function readBetween(ring: Float32Array, mask: number, place: number): number {
   const frame = Math.floor(place) | 0;
   const part = place - frame;

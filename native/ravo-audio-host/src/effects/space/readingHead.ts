@@ -1,19 +1,23 @@
 import { readBetween } from "./readBetween.ts";
 import type { SoundRing } from "./soundRing.ts";
 
-// A tape that runs faster or slower: by an octave at most, and gently into its new place.
+// How a delay in tape mode gets to another time: by running at most twice or half as fast, and slowing down gently at
+// the end.
 const MOST_SPEEDING = 1;
 const MOST_SLOWING = 0.5;
 const TAPE_SECONDS = 0.06;
 
-/** Reads a ring some way behind its position. It gets to a new distance by fading over or by running there. */
+/**
+ * Reads a ring at some distance behind its newest frame. It gets to a new distance by a crossfade, or by running there
+ * like a tape.
+ */
 export class ReadingHead {
   readonly #runUp: number;
   #distance = 0;
   #goal = 0;
   #runs = false;
   #fadeFrames = 0;
-  /** How far the fade to `#next` has come; at 0 there is none. */
+  /** How far the crossfade to the distance `#next` has come; 0 when there is none. */
   #faded = 0;
   #next = 0;
 
@@ -21,7 +25,7 @@ export class ReadingHead {
     this.#runUp = 1 / (TAPE_SECONDS * sampleRate);
   }
 
-  /** Reads from so many whole frames back, at once when there are no frames to fade in. */
+  /** Changes to another distance, in whole frames. It does so at once when there are no frames for a fade. */
   moveTo(distance: number, runs: boolean, fadeFrames: number): void {
     this.#goal = distance;
     this.#runs = runs;
@@ -29,7 +33,7 @@ export class ReadingHead {
     if (fadeFrames === 0) this.arrive();
   }
 
-  /** Ends all movement, since nothing is heard of it. */
+  /** Jumps to the new distance, for when nothing is heard. */
   arrive(): void {
     this.#distance = this.#goal;
     this.#faded = 0;
@@ -39,12 +43,12 @@ export class ReadingHead {
     return this.#isStill && other.#isStill && this.#distance === other.#distance;
   }
 
-  /** How far back it reads, while it stays there; else undefined. */
+  /** The distance, while it doesn't change; else undefined. */
   get restingDistance(): number | undefined {
     return this.#isStill ? this.#distance : undefined;
   }
 
-  /** Must be asked for fewer frames than the distance has. */
+  /** `count` must be less than the distance. */
   read(ring: SoundRing, left: Float32Array, right: Float32Array, count: number): void {
     if (this.#isStill) this.#readStill(ring, left, right, count);
     else if (this.#runs && this.#faded === 0) this.#readRunning(ring, left, right, count);

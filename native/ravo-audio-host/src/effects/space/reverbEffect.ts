@@ -46,11 +46,11 @@ export class ReverbEffect implements EffectCore<DescriptorOf<"reverb">> {
   configure(descriptor: DescriptorOf<"reverb">, frames: number): void {
     const rate = this.#sampleRate;
     const { width } = descriptor;
-    // A wider reverb is no louder one.
+    // Keeps the loudness the same at any width.
     const level = Math.sqrt(2 / (1 + width ** 2));
     this.#ramps.aim(MID, level / 2);
     this.#ramps.aim(SIDE, (level * width) / 2);
-    // The smearing must be over well before a short decay is.
+    // The diffusion has to be over well before a short decay is.
     const longest = LEFT_SECONDS[2];
     this.#ramps.aim(SMEAR, Math.min(MOST_SMEAR, 10 ** ((-6 * longest) / descriptor.decaySeconds)));
     this.#ramps.start(frames);

@@ -10,39 +10,40 @@ import { powerOfTwoFrom } from "../../dsp/powerOfTwo.ts";
 import { Ramps } from "../../dsp/ramps.ts";
 import { settled } from "../../dsp/settled.ts";
 
-// Spread so that few echoes of one line fall together with those of another.
+// The delay times of the lines, chosen so that their echoes rarely fall together.
 const LINE_SECONDS = [0.0317, 0.0373, 0.0429, 0.0497, 0.0563, 0.0631, 0.0719, 0.0803];
 const LINES = LINE_SECONDS.length;
 const MAX_SIZE = 1.5;
 
 /**
- * The lines move on at every so many frames, however the sound is handed over. That is fewer than the shortest line has
- * at the lowest sample rate, so that all of a stretch can be read before any of it is written.
+ * The delay lines are processed in stretches of this many frames, whatever the length that is asked for. The shortest
+ * line is longer even at the lowest sample rate, so that all of a stretch can be read before any of it is written.
  */
 const STRETCH_FRAMES = 64;
 
-// The lines sway, by less than is heard as a change of pitch, so that long tails don't ring like metal.
+// The lengths of the lines are modulated, by less than is heard as a change of pitch, so that long tails don't ring
+// like metal.
 const SWAY_SECONDS = 0.0001;
 const SWAY_HZ = 0.5;
 
-/** Lines fade over to another length; gliding there would bend the pitch of the tail. */
+/** A line crossfades to another length: gliding there would bend the pitch of the tail. */
 const RESIZE_SECONDS = 0.05;
 
 // At the damping frequency the tail dies away one and a half times as fast as below, where a line's own loss allows.
 const DAMPING_SHARE = 0.5;
 const MOST_DAMPING = 0.35;
 
-/** How much of the input is heard at once, until the first line has given something back. */
+/** How much of the input is heard directly, since even the shortest line takes a while to give something back. */
 const EARLY = 0.5;
 
-// The ramps: what each line takes in, what its damping keeps, what the tank takes in.
+// The places of the ramps: the gain of each line, the coefficient of its damping, and the gain of the tank's input.
 const KEEP = LINES;
 const INPUT = 2 * LINES;
 
-/** The core's loops want the first frames of each line behind its end once more. */
+/** The WebAssembly core's loops need the first frames of each line repeated behind its end. */
 const MARGIN_FRAMES = 8;
 
-// What the core's loops are told, in the order that they are written for.
+// The settings for the WebAssembly core's loops, in the order that these expect.
 const settings = newCoreDoubles(2 * INPUT + 2 + 4 * LINES + 5);
 const STEPS = INPUT + 1;
 const SWAYS = 2 * STEPS;
@@ -53,19 +54,21 @@ const coreOutputs = newCoreFloats(LINES * (STRETCH_FRAMES + 4));
 
 const outputs = LINE_SECONDS.map(() => new Float64Array(STRETCH_FRAMES));
 
-/** Eight delay lines that feed one another: the sound goes round in them, ever denser, and dies away. */
+/**
+ * A feedback delay network: eight delay lines that feed one another, so that the echoes get ever denser and die away.
+ */
 export class ReverbTank {
   readonly longestFrames: number;
   readonly #sampleRate: number;
   readonly #ramps = new Ramps(2 * LINES + 1);
-  /** All lines, one after the other. */
+  /** The memory of all lines, one after the other. */
   readonly #ring: Float32Array;
   readonly #coreRing: CoreFloats | null;
   readonly #lineFrames: number;
-  /** From one line to the next. */
+  /** The distance from the start of one line to that of the next. */
   readonly #stride: number;
   readonly #damped = new Float64Array(LINES);
-  /** Where each line sways from and to in this stretch, in seconds. */
+  /** The modulation of each line's length at the start and at the end of this stretch, in seconds. */
   readonly #sways = new Float64Array(LINES);
   readonly #nextSways = new Float64Array(LINES);
   #swayAngle = 0;
@@ -73,7 +76,7 @@ export class ReverbTank {
   #size = 1;
   #nextSize = 1;
   #wantedSize = 1;
-  /** How far the lines have come from `#size` to `#nextSize` before and after this stretch. */
+  /** How far the crossfade from `#size` to `#nextSize` has come at the start and at the end of this stretch. */
   #resized = 0;
   #nextResized = 0;
   #stretchFrame = 0;
@@ -98,7 +101,7 @@ export class ReverbTank {
       this.#ramps.aim(KEEP + line, keep);
       power += gain ** 2 / LINES;
     }
-    // A steady sound comes out as loud whatever the decay.
+    // Keeps a steady sound equally loud at any decay.
     this.#ramps.aim(INPUT, Math.sqrt(1 - power));
     this.#ramps.start(frames === 0 ? 0 : Math.max(frames, RESIZE_SECONDS * rate));
     this.#wantedSize = size;
@@ -190,8 +193,8 @@ export class ReverbTank {
   }
 
   /**
-   * Adds what a line gives, at the size that it has or at the one that it is coming to. Four frames make each new one,
-   * on a curve through them, with weights that move in straight lines over the whole stretch.
+   * Adds a line's output, at its present size or at the one that it fades to. Each frame is interpolated between four,
+   * with weights that change in straight lines over the whole stretch.
    */
   #addLine(line: number, isComing: boolean, count: number) {
     const size = isComing ? this.#nextSize : this.#size;
@@ -230,7 +233,9 @@ export class ReverbTank {
     }
   }
 
-  /** Two lines at once, since each frame has to wait for the one before. */
+  /**
+   * Damps two lines at once: each frame waits for the one before, and the processor can do the other line meanwhile.
+   */
   #damp(line: number, count: number) {
     const { now, step } = this.#ramps;
     const first = outputs[line]!;
@@ -255,7 +260,7 @@ export class ReverbTank {
     this.#damped[line + 1] = settled(damped2);
   }
 
-  /** Every line takes in a share of all the others, as a Hadamard matrix deals them out, which keeps the energy. */
+  /** Feeds every line with a mix of all lines. The mix is a Hadamard matrix, which keeps the energy. */
   #mix(left: Float32Array, right: Float32Array, from: number, to: number) {
     const out0 = outputs[0]!;
     const out1 = outputs[1]!;
@@ -312,7 +317,7 @@ export class ReverbTank {
   }
 }
 
-/** The pole of a one-pole low-pass that lets through this much at the angle of a frequency. */
+/** The pole of a one-pole low-pass that has this level at a frequency, which is given as an angle. */
 function poleFor(level: number, angle: number): number {
   const power = level ** 2;
   if (power > 0.999999) return 0;
@@ -320,7 +325,8 @@ function poleFor(level: number, angle: number): number {
   return middle - Math.sqrt(middle ** 2 - 1);
 }
 
-// The weights of four neighbouring frames on the way from the second to the third; the other two mirror these.
+// The cubic interpolation between the second and the third of four frames: the weights of the first two, which those of
+// the others mirror.
 
 function weightBefore(part: number): number {
   return part * (-0.5 + part * (1 - 0.5 * part));

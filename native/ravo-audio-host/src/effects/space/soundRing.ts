@@ -3,15 +3,15 @@ import { powerOfTwoFrom } from "../../dsp/powerOfTwo.ts";
 
 const FADE_FRAMES = 512;
 
-/** The last moments of both channels, as many as the longest delay so far has needed. */
+/** The latest sound of both channels, in a ring that is as long as the longest delay so far has needed. */
 export class SoundRing {
   left = newChannel(FADE_FRAMES);
   right = newChannel(FADE_FRAMES);
   mask = FADE_FRAMES - 1;
-  /** Where the next frame goes. */
+  /** Where the next frame is written. */
   position = 0;
 
-  /** From now on so many frames are kept. */
+  /** Makes the ring long enough to keep so many frames. */
   reserve(frames: number): void {
     if (frames <= this.mask) return;
     const size = powerOfTwoFrom(frames + 1);
@@ -31,7 +31,10 @@ export class SoundRing {
     returnCoreFloats(this.right);
   }
 
-  /** From the oldest frame to the newest; what was forgotten before them must not make the oldest begin with a click. */
+  /**
+   * Copies the frames into a longer ring, the oldest first. These fade in: the sound before them is lost, and a sudden
+   * start would click.
+   */
   #moveTo(longer: Float32Array, ring: Float32Array): Float32Array {
     const oldest = this.position & this.mask;
     longer.set(ring.subarray(oldest));

@@ -1,7 +1,7 @@
 import type { EffectCore } from "../effectCore.ts";
 import type { DescriptorOf } from "../effectKind.ts";
 
-/** Only looks: its sound goes on as it came, and its spectrum is taken where every effect's is. */
+/** An effect that leaves the sound as it is. Its spectrum is taken by a `SpectrumTap`, as that of every effect. */
 export class SpectrumEffect implements EffectCore<DescriptorOf<"spectrum">> {
   readonly latencyFrames = 0;
   readonly tailFrames = 0;

@@ -10,8 +10,8 @@ const FLOOR_DB = -120;
 const WINDOW_SECONDS = 0.08;
 
 /**
- * Keeps the last moment of the sound that leaves an effect, and works out its spectrum when asked. An engine needs as
- * many as it shows effects at a time, and hands them from track to track.
+ * Keeps the latest sound that has left an effect, and calculates its spectrum on request. An engine needs only as many
+ * taps as effects are displayed at a time, and hands them from track to track.
  */
 export class SpectrumTap {
   readonly #left: Float32Array;
@@ -32,7 +32,7 @@ export class SpectrumTap {
     this.#real = new Float64Array(size);
     this.#imaginary = new Float64Array(size);
     this.#transform = new FourierTransform(size);
-    // Raises a tone of full scale to 0 dB.
+    // Scaled so that a sine of full scale has 0 dB.
     this.#window = Float64Array.from({ length: size }, (_, frame) => {
       return (2 - 2 * Math.cos((2 * Math.PI * frame) / size)) / size;
     });
@@ -56,11 +56,11 @@ export class SpectrumTap {
   }
 
   /**
-   * 128 levels in dB, evenly spread over the octaves from 40 Hz to 20 kHz; the next call overwrites them. Of what has
-   * become quieter since the last one, `decay` says how much stays.
+   * The spectrum as 128 levels in dB, evenly spread over the octaves from 40 Hz to 20 kHz. Where a level has fallen
+   * since the last call, `decay` is the part that stays. The next call overwrites the result.
    */
   read(decay = 0): Float32Array {
-    // An effect that rests writes nothing.
+    // Without new sound, the effect is at rest and silent.
     if (!this.#hasNews) this.clear();
     this.#hasNews = false;
     this.#measure();
@@ -88,7 +88,7 @@ export class SpectrumTap {
     this.#transform.transform(this.#real, this.#imaginary);
   }
 
-  /** The highest there is; between two lines of the transform, what lies on the way from one to the other. */
+  /** The highest power in a range; in one between two lines of the transform, a value interpolated between them. */
   #powerBetween(lowEdge: number, highEdge: number): number {
     const first = Math.ceil(lowEdge);
     const last = Math.min(Math.floor(highEdge), this.#left.length / 2);

@@ -96,7 +96,7 @@ interface Polynomial {
   first: number;
 }
 
-// Kept, since settings also change while the sound plays, where nothing may be allocated.
+// Reused, since settings also change while the sound plays, where nothing may be allocated.
 const zeros: Polynomial = { second: 1, first: 2 };
 const poles: Polynomial = { second: 1, first: 2 };
 
