@@ -4,14 +4,14 @@ import type { SharedVoices } from "./track/instrument.ts";
 import type { Track } from "./track/track.ts";
 
 /**
- * A track that has sounded for a block leaves its memory and its code behind for the next one, and a hundred tracks push
- * each other out of the processor's cache. So each is rendered for several blocks in a row, which halves the time.
+ * Rendering a track leaves its memory and code in the processor's cache, but with a hundred tracks they are pushed out
+ * again before the next block. So each track is rendered for several blocks in a row, which halves the time.
  */
 export const MAX_BLOCKS_AHEAD = 8;
 
 /**
- * How many whole blocks each track can be rendered for before the next one has its turn, so that all sounds as it does
- * block by block: nothing happens meanwhile that concerns several tracks.
+ * How many whole blocks each track can be rendered for in a row. All must sound as it does block by block, so nothing
+ * may happen meanwhile that concerns several tracks.
  */
 export function countBlocksAhead(
   most: number,
@@ -36,7 +36,8 @@ export function countBlocksAhead(
       count += starts;
       first = Math.min(first, track.nextStart);
     }
-    // Which notes have to end for others depends on all that sound at that moment.
+    // Which notes lose their voice to others depends on all that sound at that moment, so voice stealing needs block
+    // after block.
     if (count > 0 && !voices[kind === "synth" ? "synth" : "sampled"].hasRoomFor(count)) {
       blocks = Math.floor((first - start) / BLOCK_FRAMES);
     }

@@ -1,4 +1,4 @@
-/** Where faders end; there is nothing below. */
+/** The lowest position of a fader, at which it is silent. */
 const FLOOR_DB = -70;
 
 export function faderGain(db: number): number {

@@ -28,18 +28,19 @@ import type { Track, TrackFeed } from "./track/track.ts";
 import { TrackList } from "./track/trackList.ts";
 
 export interface EngineOptions {
-  /** Counts milliseconds, to tell how much the parts cost. It has no part in the sound. */
+  /** A clock in milliseconds, which measures what the parts cost. The sound doesn't depend on it. */
   now?: () => number;
-  /** Which tracks sound here, where others are rendered elsewhere. */
+  /** Which tracks this engine renders, where other threads render the rest. */
   plays?: (trackId: number) => boolean;
-  /** False when only the tracks are wanted, and nobody hears them together. */
+  /** False when only the single tracks are wanted, and no mix. */
   mixes?: boolean;
-  /** Where tracks come from that another thread plays beside this one. */
+  /** Gives the sound of tracks that another thread renders. */
   feedOf?: (trackId: number) => TrackFeed | undefined;
-  /** Several engines play one project together, so a start mustn't depend on what only one of them knows. */
+  /** True where several engines play one project together: a start mustn't depend on what only one of them knows. */
   isShared?: boolean;
   /**
-   * Hears of a track that has failed and is silent for a moment, while all others go on. Without it, rendering fails.
+   * Called when a track has failed: it is silent for a moment, while all others go on. Without this callback, rendering
+   * fails.
    */
   onTrackFailure?: (trackId: number, error: unknown) => void;
 }
@@ -50,8 +51,8 @@ const MEASURED_BLOCKS = 16;
 const DEFAULT_SYNTH_VOICES = 128;
 
 /**
- * Plays a project, live notes and previews. It knows no time but the frames that it makes, so what it is told at the
- * same frames always sounds the same.
+ * Plays a project, live notes and previews. Its only clock is the number of frames that it has rendered, so the same
+ * commands at the same frames always sound the same.
  *
  * ```ts
  * const engine = new AudioEngine(config);
@@ -69,10 +70,10 @@ export class AudioEngine {
   readonly output: Output;
   readonly load: LoadMeter;
   readonly samples = new Map<number, InstrumentSample>();
-  /** Frames made so far: the time by which commands are scheduled. */
+  /** How many frames have been rendered so far. Commands are scheduled by this clock. */
   clock = 0;
   blockCount = 0;
-  /** The track whose details are shown; 0 for none. */
+  /** The track whose details are displayed; 0 for none. */
   focusId = 0;
   readonly focus: Focus;
   counts = newCounts();
@@ -80,14 +81,16 @@ export class AudioEngine {
   readonly #mixes: boolean;
   readonly #onTrackFailure: EngineOptions["onTrackFailure"];
   readonly #noteOrder = new NoteOrder();
-  /** Blocks that will be asked for before the next command: they can be rendered in a row for each track. */
+  /** How many blocks will be asked for before the next command. They can be rendered in a row for each track. */
   #ordered = 0;
-  /** Blocks that were rendered in a row, with how many of them have been mixed and what each has cost. */
+  /**
+   * The blocks that have been rendered in a row: how many there are, how many have been mixed, and what each has cost.
+   */
   #made = 0;
   #heard = 0;
   #madeMs = 0;
   #blockFrames = 0;
-  /** How many of them have been handed out. */
+  /** How many frames of the latest block have been handed out. */
   #taken = 0;
 
   constructor(config: AudioEngineConfig, options: EngineOptions = {}) {
@@ -120,12 +123,12 @@ export class AudioEngine {
     this.focus = new Focus(sampleRate);
   }
 
-  /** Something sounds, or will without anything new. */
+  /** True while something sounds, or will without a further command. */
   get isSounding(): boolean {
     return this.tracks.all.some(({ isSounding }) => isSounding) || this.output.isSounding;
   }
 
-  /** How much later the sound comes out than the transport is. */
+  /** How far the output is behind the transport. */
   get latencyFrames(): number {
     const frames = this.tracks.all.filter(({ hasMixer }) => hasMixer).map((track) => track.latencyFrames);
     return (frames.length > 0 ? Math.min(...frames) : 0) + this.output.effects.latencyFrames;
@@ -145,13 +148,14 @@ export class AudioEngine {
   }
 
   /**
-   * Announces blocks that will be asked for without a command in between. Rendered in a row, they take half the time.
+   * Announces how many blocks will be asked for without a command in between. Rendered in a row, they take half the
+   * time.
    */
   order(blocks: number): void {
     this.#ordered = blocks;
   }
 
-  /** Makes the next block and leaves it in the output and the tracks. The answer is the number of its frames. */
+  /** Renders the next block into the output and the tracks, and returns how many frames it has. */
   renderBlock(maxFrames = BLOCK_FRAMES): number {
     const monitor = this.#monitor;
     const begun = monitor.now();
@@ -159,7 +163,7 @@ export class AudioEngine {
     const { frame } = this.playback;
     const tracksMs = this.#heard === this.#made ? this.#renderTracks(frames, frame) : 0;
     this.#enterBlock(0);
-    // What others make is taken last, so that they can work meanwhile.
+    // Tracks that other threads render are taken last, which gives those threads time.
     for (const track of this.tracks.all) {
       if (track.isPlayed) track.turnTo(this.#heard);
       else this.#renderTrack(track, frames, this.clock, frame);
@@ -177,7 +181,7 @@ export class AudioEngine {
     return frames;
   }
 
-  /** Those that are played here, perhaps for several blocks. The answer is how long it took. */
+  /** Renders the tracks that are played here, perhaps for several blocks, and returns how long it took. */
   #renderTracks(frames: number, frame: number | null): number {
     const begun = this.#monitor.now();
     const { all } = this.tracks;
@@ -217,7 +221,7 @@ export class AudioEngine {
     }
   }
 
-  /** Does what a command says; false when that is impossible. A file to be previewed comes along with its command. */
+  /** Carries out a command; false when that is impossible. A file to be previewed comes along with its command. */
   apply(command: AudioEngineCommand, previewFile?: SampleBuffer): boolean {
     const isDone = executeCommand(this, command, previewFile);
     this.counts.accepted++;
@@ -236,7 +240,7 @@ export class AudioEngine {
     };
   }
 
-  /** Takes the place of a sample with the same id for the notes to come. */
+  /** Adds a sample. New notes play it in place of any earlier one with the same id. */
   addSample(sample: InstrumentSample): void {
     this.samples.set(sample.id, sample);
   }
@@ -251,7 +255,7 @@ export class AudioEngine {
     return sample !== null;
   }
 
-  /** Makes what tracks of a plan that is on its way will need. */
+  /** Makes the effects and instruments for a plan that is on its way. */
   prepareTracks(tracks: readonly Pick<PlannedTrack, "id" | "effects" | "instrument">[]): void {
     for (const track of tracks) this.tracks.get(track.id).prepare(track);
   }
@@ -261,7 +265,7 @@ export class AudioEngine {
     this.playback.stamps.prepare(fence);
   }
 
-  /** Changes over to a plan, or to none, at once. What was changed live stays. */
+  /** Changes over to a plan, or to none, at once. Settings that were changed live stay. */
   setPlan(plan: PreparedPlan | null, fence?: PlanTransportFence): PlanContinuity {
     const begun = this.#monitor.now();
     const continuity = this.playback.setPlan(plan);
@@ -283,12 +287,12 @@ export class AudioEngine {
     if (resetTails) this.playback.hush(this.clock);
   }
 
-  /** Without a group, everything that waits for its time. */
+  /** Cancels the scheduled commands of a group, or all of them. */
   clearSchedule(groupId?: string): void {
     for (const track of this.tracks.all) track.schedule.clear(groupId);
   }
 
-  /** Leaves no track, no plan and no note. The master, the output's effects and the samples stay. */
+  /** Removes the plan, all tracks and their notes. The master, its effects and the samples stay. */
   reset(withCounts: boolean): void {
     this.playback.stop(this.clock);
     this.setPlan(null);
@@ -302,7 +306,7 @@ export class AudioEngine {
     this.output.release();
   }
 
-  /** What there is to know of it right now. Looking changes nothing that is heard. */
+  /** The diagnostics of the engine. Reading them changes nothing that is heard. */
   describe(): EngineDiagnostics {
     return describeEngine(this);
   }

@@ -17,8 +17,8 @@ import type { VoiceCommand } from "./track/voiceSchedule.ts";
 const LATEST_NOTE_SECONDS = 1;
 
 /**
- * Does what a command says. False when that is impossible: the studio takes it for a failure of the whole engine, so
- * nothing counts as one that merely finds nothing to do.
+ * Carries out a command. False when that is impossible: the studio takes this for a failure of the whole engine, so a
+ * command that merely finds nothing to do counts as carried out.
  */
 export function executeCommand(engine: AudioEngine, command: AudioEngineCommand, previewFile?: SampleBuffer): boolean {
   const { tracks, playback, output, clock } = engine;
@@ -27,7 +27,7 @@ export function executeCommand(engine: AudioEngine, command: AudioEngineCommand,
     case "negotiate_version":
       return command.version === AUDIO_ENGINE_ABI_VERSION;
     case "configure":
-      // Another rate takes another engine.
+      // Another sample rate needs another engine.
       return command.config.sampleRate === engine.sampleRate;
 
     case "set_transport":
@@ -163,7 +163,7 @@ function schedule(engine: AudioEngine, command: VoiceCommand, trackId: number, l
   return true;
 }
 
-/** Up to the next bar of the music, or where its loop begins anew. */
+/** The frames until the next bar of the music, or until its loop begins anew. */
 function framesToStart({ playback }: AudioEngine, { quantize, timeSignature }: PreviewStartCommand): number {
   const { transport } = playback;
   if (quantize === "now" || !transport.isPlaying) return 0;

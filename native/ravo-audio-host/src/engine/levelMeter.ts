@@ -1,7 +1,9 @@
 import { core, isInCore, newCoreDoubles } from "../dsp/core.ts";
 import type { StereoBlock } from "./stereoBlock.ts";
 
-/** Readers look some ten times a second. A peak must not vanish between two looks, nor hide what follows it. */
+/**
+ * Displays read a meter some ten times a second. A peak must not vanish between two readings, nor hide what follows it.
+ */
 const FALL_DB_PER_SECOND = 120;
 const MEAN_SECONDS = 0.1;
 
@@ -42,7 +44,7 @@ export class LevelMeter {
     this.#power += (power / 2 / frames) * (1 - Math.exp(-frames / (MEAN_SECONDS * this.#framesPerSecond)));
   }
 
-  /** For a block of silence. */
+  /** Lets the levels fall during a block of silence. */
   rest(frames: number): void {
     if (this.peak > 0 || this.#power > 0) this.#fall(frames);
   }
@@ -56,7 +58,7 @@ export class LevelMeter {
     const seconds = frames / this.#framesPerSecond;
     const peak = this.peak * 10 ** ((-FALL_DB_PER_SECOND / 20) * seconds);
     const power = this.#power * Math.exp(-seconds / MEAN_SECONDS);
-    // What nobody could see or hear is nothing.
+    // Levels that nobody could see or hear count as silence.
     this.peak = peak > 1e-7 ? peak : 0;
     this.#power = power > 1e-14 ? power : 0;
   }

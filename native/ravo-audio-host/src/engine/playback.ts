@@ -51,7 +51,7 @@ export class Playback {
     return this.transport.isPlaying ? this.transport.frame : null;
   }
 
-  /** What told it to start, until its time and its plan have come. */
+  /** The command of a start that still waits for its time or for its plan. */
   get awaitedStart(): SetTransportCommand | null {
     return this.#start?.command ?? null;
   }
@@ -61,7 +61,7 @@ export class Playback {
     return !this.transport.isPlaying && this.#start === null;
   }
 
-  /** Takes the place of any start that is still awaited. Until its time has come, nothing plays. */
+  /** Takes the place of any start that is still waiting. Until its time has come, nothing plays. */
   start(command: SetTransportCommand, clock: number): void {
     this.#halt();
     for (const track of this.#tracks.all) {
@@ -73,7 +73,7 @@ export class Playback {
     this.#start = { command, clock: Math.max(clock, at), isDeferred: false };
   }
 
-  /** A command may name where the next start is to go on from. */
+  /** `command` may hold the position from which the next start is to go on. */
   stop(clock: number, command?: SetTransportCommand): void {
     // A second stop must not put the cut off.
     const cutClock = Math.min(this.#cutClock, clock + Math.round(RELEASE_SECONDS * this.#sampleRate));
@@ -82,7 +82,7 @@ export class Playback {
     this.#cutClock = cutClock;
   }
 
-  /** Comes to the end of what is to be heard: notes go on for as long as their release takes. */
+  /** Ends the music: notes go on for as long as their release takes. */
   finish(): void {
     this.#halt();
     for (const track of this.#tracks.all) track.stop();
@@ -96,14 +96,14 @@ export class Playback {
     if (rings) this.#hushClock = clock + hushFrames(this.#sampleRate);
   }
 
-  /** Takes over at once, while it plays too. */
+  /** Changes over to a plan at once, also during playback. */
   setPlan(plan: PreparedPlan | null): PlanContinuity {
     const continuity = { continued: 0, retriggered: 0, released: 0, started: 0 };
     this.#hasPlan = plan !== null;
     if (plan) {
       const { frame } = this.transport;
       this.transport.setTempo(plan.tempo);
-      // The same beat is another moment of a recording then, even of one that stays in its place.
+      // In another tempo, the same beat falls on another moment of a recording, even of one that stays in its place.
       if (this.transport.frame !== frame) for (const { instrument } of this.#tracks.all) instrument.regions.cutAll();
       this.#tracks.putFirst(plan.tracks.map(({ id }) => id));
     }
@@ -115,7 +115,7 @@ export class Playback {
     return continuity;
   }
 
-  /** Does what is due before a block, and says how many frames it may have. */
+  /** Does what is due before a block, and returns how many frames the block may have. */
   begin(clock: number, frames: number): number {
     if (clock >= this.#cutClock) {
       this.#cutClock = Number.POSITIVE_INFINITY;
@@ -131,7 +131,7 @@ export class Playback {
     return untilStart > 0 ? Math.min(frames, untilStart) : frames;
   }
 
-  /** How many whole blocks go by, at most so many, before something happens that all tracks hear of. */
+  /** How many whole blocks pass, up to `most`, before something happens that concerns all tracks. */
   blocksToChange(clock: number, most: number): number {
     if (this.#start) return 1;
     const untilCut = Math.ceil((this.#cutClock - clock) / BLOCK_FRAMES);
@@ -193,7 +193,7 @@ export class Playback {
     for (const track of this.#tracks.all) track.locate(frame, seconds, beats);
   }
 
-  /** Only what moves in time with the music needs to know. */
+  /** Tells the tracks when the tempo has changed. */
   #followTempo() {
     const { beatsPerSecond } = this.transport;
     if (beatsPerSecond === this.#beatsPerSecond) return;

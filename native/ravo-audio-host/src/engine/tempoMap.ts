@@ -36,7 +36,7 @@ export function beatAt(map: TempoMap, seconds: number): number {
   return startBeat + (seconds - startSeconds) * beatsPerSecond;
 }
 
-/** Of one bar; 4 when the signature makes no sense. */
+/** The length of a bar; 4 beats when the time signature makes no sense. */
 export function beatsPerBar({ numerator, denominator }: { numerator: number; denominator: number }): number {
   const beats = (4 * numerator) / denominator;
   return beats > 0 && Number.isFinite(beats) ? beats : 4;

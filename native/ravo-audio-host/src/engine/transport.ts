@@ -4,14 +4,14 @@ import { beatAt, isSameTempo, secondsAt, steadyTempo, type TempoMap, tempoAt } f
 /** A loop that takes less time would be a tone, and no region could fade out in it. */
 const SHORTEST_LOOP_SECONDS = 0.02;
 
-/** Where on the timeline the project plays. */
+/** The project's position on the timeline, and its loop. */
 export class Transport {
   isPlaying = false;
-  /** The next one of the timeline to be heard. */
+  /** The frame of the timeline that is played next. */
   frame = 0;
   tempo: TempoMap = steadyTempo(120);
   readonly #sampleRate: number;
-  /** Null for none. */
+  /** Null without a loop. */
   loopBeats: { start: number; end: number } | null = null;
   #loopStart = 0;
   #loopEnd = Number.POSITIVE_INFINITY;
@@ -32,7 +32,7 @@ export class Transport {
     return tempoAt(this.tempo, this.seconds).beatsPerSecond;
   }
 
-  /** Stays at its beat. */
+  /** Changes the tempo. The position stays at its beat. */
   setTempo(tempo: TempoMap): void {
     if (isSameTempo(tempo, this.tempo)) return;
     const { beats } = this;
@@ -40,7 +40,8 @@ export class Transport {
     this.tempo = tempo;
     this.frame = this.frameAt(beats);
     this.#layLoop();
-    // At a faster tempo the last frame of a loop may be rounded to its end, and would never come back from there.
+    // At a faster tempo, the last frame of a loop may be rounded to the loop's end, from which playback would never
+    // jump back.
     if (isBeforeLoopEnd) this.frame = Math.min(this.frame, this.#loopEnd - 1);
   }
 
@@ -53,12 +54,12 @@ export class Transport {
     return Math.round(secondsAt(this.tempo, beat) * this.#sampleRate);
   }
 
-  /** Who started behind the loop is not drawn into it. */
+  /** How many frames are left until the loop's end. A position behind the loop isn't drawn into it. */
   get framesToJump(): number {
     return this.frame < this.#loopEnd ? this.#loopEnd - this.frame : Number.POSITIVE_INFINITY;
   }
 
-  /** How many whole blocks it moves on for, at most so many, without a jump and in the same tempo. */
+  /** For how many whole blocks, up to `most`, it moves on without a jump and in the same tempo. */
   blocksToChange(most: number): number {
     const blocks = Math.min(most, Math.floor(this.framesToJump / BLOCK_FRAMES));
     const { beatsPerSecond } = this;
@@ -69,7 +70,7 @@ export class Transport {
     return blocks;
   }
 
-  /** True when it has gone back to the loop's start. */
+  /** Moves on. True when it has jumped back to the loop's start. */
   advance(frames: number): boolean {
     const isAtJump = frames === this.framesToJump;
     this.frame = isAtJump ? this.#loopStart : this.frame + frames;

@@ -1,10 +1,10 @@
 import type { SidecarLoadDiagnostics } from "@corvane/agent/audioEngine";
 import { BLOCK_FRAMES } from "../parts.ts";
 
-/** Some three seconds. */
+/** For how many blocks the times are kept: some three seconds. */
 const KEPT_BLOCKS = 1024;
 
-/** How much a block counts next to those before it: evens out a quarter of a second. */
+/** The weight of a new block in the mean, which evens out a quarter of a second. */
 const MEAN_SHARE = 0.01;
 
 type Load = Pick<
@@ -18,7 +18,7 @@ type Load = Pick<
   | "processUtilization"
 >;
 
-/** How long blocks take to make, next to how long they sound. */
+/** Measures how long blocks take to render, compared with how long they sound. */
 export class LoadMeter {
   readonly #budgetMs: number;
   readonly #times = new Float64Array(KEPT_BLOCKS);
@@ -31,7 +31,7 @@ export class LoadMeter {
     this.#budgetMs = (1000 * BLOCK_FRAMES) / sampleRate;
   }
 
-  /** The part of the time that was in use lately. */
+  /** The share of the available time that rendering has taken lately. */
   get share(): number {
     return this.#meanMs / this.#budgetMs;
   }

@@ -1,13 +1,15 @@
-/** Hears from all parts of the engine while they render: what went wrong, and in some of the blocks how long it took. */
+/**
+ * Collects what the engine's parts report while they render: faults, and in some of the blocks the time that they took.
+ */
 export class RenderMonitor {
   isMeasuring = false;
   /** Notes that found no voice. */
   rejectedNotes = 0;
-  /** Blocks that were no sound and had to be silenced. */
+  /** Blocks that held samples which weren't numbers, and had to be silenced. */
   brokenBlocks = 0;
   readonly #now: (() => number) | undefined;
 
-  /** The clock counts milliseconds. Without one, nothing is measured. */
+  /** `now` is a clock in milliseconds. Without it, no times are measured. */
   constructor(now?: () => number) {
     this.#now = now;
   }
@@ -21,10 +23,10 @@ export class RenderMonitor {
   }
 }
 
-/** How much a new measurement counts next to those before it. */
+/** The weight of a new measurement in the mean. */
 const SHARE = 0.2;
 
-/** What something costs with each block, evened out over several. */
+/** The mean time that a part takes for each block. */
 export class RenderCost {
   ms = 0;
 

@@ -14,11 +14,11 @@ import { Preview } from "./preview.ts";
 
 const MASTER = { kind: "master", param: "gain" } as const;
 
-/** Where all tracks come together. */
+/** The mix of all tracks, with the shared buses and the master. */
 export class Output {
-  /** Of the latest block. */
+  /** The mix of the latest block. */
   readonly sound = newStereoBlock();
-  /** What the tracks gave to the shared buses, by their ids. */
+  /** What the tracks send to the shared buses, by the ids of these. */
   readonly buses: readonly StereoBlock[] = Object.values(EFFECT_BUS_IDS).map(newStereoBlock);
   readonly fader: Fader;
   readonly effects: EffectChain;
@@ -28,7 +28,7 @@ export class Output {
   readonly #automation = new Automation<typeof MASTER>();
   readonly #sampleRate: number;
   readonly #monitor: RenderMonitor;
-  /** Made when it is first needed: nothing is previewed while a file is rendered. */
+  /** Created when it is first needed: nothing is previewed while a file is rendered. */
   #preview: Preview | null = null;
 
   constructor(sampleRate: number, monitor: RenderMonitor) {
@@ -80,7 +80,7 @@ export class Output {
       this.taps.buses?.[bus].write(buses[bus].left, buses[bus].right, 0, frames);
     }
     this.#turnDown(frames, frame);
-    // Neither follows the master's gain, which may be closed while they are wanted.
+    // Preview and calibration tone don't follow the master's gain, which may be turned down while they are wanted.
     this.#preview?.add(sound, frames);
     this.calibration.add(sound, 0, frames);
     this.effects.process(sound, 0, frames);

@@ -13,7 +13,7 @@ import { SampledNotePool } from "../track/sampledNotes.ts";
 import { PREVIEW_PATCH } from "./previewPatch.ts";
 
 const MAX_SYNTH_VOICES = 32;
-/** The file, and the ones before it that are fading out. */
+/** How many files may sound at once: the newest one, and others that are fading out. */
 const MAX_FILES = 4;
 
 const MIN_TEMPO = 20;
@@ -49,17 +49,17 @@ export class Preview {
     this.#fader = new Fader(sampleRate);
   }
 
-  /** What was started is "idle" again once the last of it has been heard. */
+  /** A preview that ends by itself stays "playing" until the last of it has been heard. */
   get state(): NonNullable<SidecarDiagnostics["preview"]>["state"] {
     return this.#state;
   }
 
-  /** Something of it is heard, or will be. */
+  /** True while something of the preview is heard, or will be. */
   get isSounding(): boolean {
     return this.#state !== "idle" || this.#instrument.isSounding;
   }
 
-  /** Takes the place of what played before. `waitFrames` later the music is at its next bar. */
+  /** Takes the place of the preview before. `waitFrames` is the time until the next bar of the music. */
   start(command: PreviewStartCommand, file: SampleBuffer | undefined, waitFrames: number): void {
     this.stop();
     const framesPerBeat = (60 / clampNumber(command.tempo, MIN_TEMPO, MAX_TEMPO, 120)) * this.#sampleRate;
@@ -69,7 +69,7 @@ export class Preview {
     this.#length = lastEnd;
     if (command.notes) {
       const framesPerBar = beatsPerBar(command.timeSignature) * framesPerBeat;
-      // Without a length, a loop comes round at the end of its last bar.
+      // Without a given length, a loop lasts until the end of its last bar.
       const wholeBars = Math.ceil(lastEnd / framesPerBar) * framesPerBar;
       this.#length = Math.round(command.lengthBeats ? command.lengthBeats * framesPerBeat : wholeBars);
     }
@@ -109,7 +109,7 @@ export class Preview {
     }
   }
 
-  /** Does what is due, and says how long nothing follows. */
+  /** Plays what is due, and returns the frame up to which nothing else is. */
   #playUntil(from: number, to: number): number {
     if (this.#state === "idle") return to;
     if (this.#waitFrames > 0) {
@@ -150,10 +150,10 @@ export class Preview {
     return planNotes([lane], (beat) => Math.round(beat * framesPerBeat));
   }
 
-  /** A file is one long note. */
+  /** A sound file is played as one long note. */
   #noteOf({ channels, frameCount, sampleRate }: SampleBuffer): PlannedNotes {
     const envelope = { delayMs: 0, attackMs: 0, holdMs: 0, decayMs: 0, sustain: 1, releaseMs: 0 };
-    // A sampler divides a single channel between both sides; here it is to be as loud as on an audio track.
+    // A sampler divides a mono file between both sides. Raised, it is as loud as on an audio track.
     const gain = channels.length === 1 ? Math.SQRT2 : 1;
     const layer = { playbackRate: 1, gain, loopStartFrame: null, loopEndFrame: null, envelope };
     return {

@@ -4,8 +4,8 @@ import { noteLengths } from "./noteLengths.ts";
 import type { OfflineJob } from "./offlineRun.ts";
 
 /**
- * The kinds of notes that are too many at once, so that some have to end early for others. The tracks that have them sound
- * the same only when they are rendered together.
+ * The kinds of notes for which there aren't enough voices, so that voice stealing ends some of them early. Tracks with
+ * such notes only sound the same when they are rendered together.
  */
 export function crowdedKinds(job: OfflineJob): ReadonlySet<PlannedSound["kind"]> {
   const { maxVoices, maxSynthVoices = maxVoices } = job.config;

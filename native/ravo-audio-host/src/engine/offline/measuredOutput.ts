@@ -1,6 +1,6 @@
 type Write = (channels: readonly Float32Array[]) => void | Promise<void>;
 
-/** Writes sound for one speaker or two, and keeps account of it. */
+/** Passes on sound in mono or stereo, and measures its length and its levels. */
 export class MeasuredOutput {
   frameCount = 0;
   peak = 0;

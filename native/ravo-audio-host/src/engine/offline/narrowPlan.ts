@@ -1,6 +1,6 @@
 import type { PlaybackPlan, SidecarOfflineAnalysisTarget } from "@corvane/agent/audioEngine";
 
-/** The part of a plan that an analysis is about, so that nothing else has to be rendered. */
+/** Reduces a plan to what an analysis is about, so that nothing else has to be rendered. */
 export function narrowPlan(plan: PlaybackPlan, target: SidecarOfflineAnalysisTarget): PlaybackPlan {
   if (target.kind === "mix") return plan;
   const tracks = plan.tracks.filter(({ trackId }) => trackId === target.trackId);
@@ -8,7 +8,7 @@ export function narrowPlan(plan: PlaybackPlan, target: SidecarOfflineAnalysisTar
     ...plan,
     tracks: tracks.map((track) => ({
       ...track,
-      // Whatever else has the solo isn't there.
+      // No other track is left that could have the solo.
       solo: false,
       eventLanes: track.eventLanes.filter(({ clipId }) => target.kind === "track" || clipId === target.clipId),
     })),

@@ -1,7 +1,10 @@
 import { NO_NOTES } from "../plan/plannedNotes.ts";
 import type { PreparedPlan } from "../plan/preparePlan.ts";
 
-/** A plan for a thread that plays only some tracks. The others' settings have a say in the solo and in the delays. */
+/**
+ * Reduces a plan to the notes of those tracks that one thread renders. The other tracks keep their settings, which
+ * affect the solo and the latency compensation.
+ */
 export function narrowTracks(plan: PreparedPlan, plays: (trackId: number) => boolean): PreparedPlan {
   const tracks = plan.tracks.map((track) => {
     return plays(track.id) ? track : { ...track, notes: NO_NOTES, regions: [], automation: [] };

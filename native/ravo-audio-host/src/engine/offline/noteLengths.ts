@@ -2,9 +2,9 @@ import type { PlannedSound } from "../plan/plannedNotes.ts";
 import type { PlannedTrack } from "../plan/preparePlan.ts";
 import type { OfflineJob } from "./offlineRun.ts";
 
-/** Of notes that bring none. */
+/** The release of notes that bring none. */
 const USUAL_RELEASE_MS = 1000;
-/** The longest there is, for notes whose release is moved. */
+/** The longest release that there is, for notes whose release is automated or modulated. */
 const LONGEST_RELEASE_MS = 10_000;
 
 /** How many frames each of a track's notes may take with its release. */

@@ -8,16 +8,16 @@ import type { PreparedPlan } from "../plan/preparePlan.ts";
 export interface OfflineJob {
   readonly config: AudioEngineConfig;
   readonly plan: PreparedPlan | null;
-  /** Carried out before the first sound. Unless they start the transport, it starts at 0. */
+  /** Carried out before the first sound. If none of them starts the transport, it starts at 0. */
   readonly commands: readonly AudioEngineCommand[];
   readonly samples: readonly InstrumentSample[];
   readonly durationSeconds: number;
 }
 
-/** An engine that plays a job as fast as it can. Whoever runs the same job gets blocks of the same lengths. */
+/** An engine that renders a job as fast as it can. Every run of the same job gets blocks of the same lengths. */
 export class OfflineRun {
   readonly engine: AudioEngine;
-  /** How many of the job's frames have been made; what follows is its tail. */
+  /** The job's length in frames. What is rendered after it is the tail. */
   readonly durationFrames: number;
   frame = 0;
   readonly droppedCommands: number;
@@ -34,13 +34,13 @@ export class OfflineRun {
     }
   }
 
-  /** Announces the next blocks, which take half the time when they are rendered in a row. */
+  /** Announces how many blocks will be asked for. Rendered in a row, they take half the time. */
   order(blocks: number): void {
     const framesLeft = this.durationFrames - this.frame;
     this.engine.order(framesLeft > 0 ? Math.min(blocks, Math.floor(framesLeft / BLOCK_FRAMES)) : blocks);
   }
 
-  /** Makes the next block and answers how many frames it has. */
+  /** Renders the next block and returns how many frames it has. */
   renderBlock(): number {
     if (this.frame === this.durationFrames) this.engine.playback.finish();
     const framesLeft = this.durationFrames - this.frame;

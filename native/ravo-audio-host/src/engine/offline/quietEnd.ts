@@ -8,7 +8,10 @@ export function loudFrames(channels: readonly Float32Array[]): number {
   return 1 + Math.max(...channels.map((channel) => channel.findLastIndex((sample) => Math.abs(sample) > QUIET)));
 }
 
-/** Passes sound on, but keeps what is quiet until something louder follows. So a tail ends when it can't be heard. */
+/**
+ * Passes sound on, but holds quiet sound back until something louder follows. So a tail ends where it can't be heard
+ * any more.
+ */
 export class QuietEnd {
   readonly #write: Write;
   #kept: (readonly Float32Array[])[] = [];

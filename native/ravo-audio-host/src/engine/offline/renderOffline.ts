@@ -13,20 +13,23 @@ import { countIdleThreads, TrackThreads } from "./trackThreads.ts";
 
 export interface OfflineOptions {
   tailPolicy?: SidecarOfflineTailPolicy;
-  /** One for all, or left and right. */
+  /** 1 for mono, 2 for stereo. */
   channels?: 1 | 2;
-  /** Hear the sound on its way, from the first frame to the last. */
+  /** Receive the sound at points on its way, from the first frame to the last. */
   taps?: OfflineTaps;
-  /** What of the plan's tracks is to be measured after their faders. */
+  /** The range in which all tracks are measured after their faders. Without it, they aren't. */
   measuredRange?: MeasuredRange;
   signal?: AbortSignal;
-  /** How many render tracks besides this one; as many as there are cores, if the job is worth it. */
+  /**
+   * How many threads render tracks besides this one. If it isn't given, there are as many as cores, if the job is worth
+   * it.
+   */
   threads?: number;
 }
 
 interface OfflineTaps {
   master?: SoundSink;
-  /** Reverb, chorus and delay, by the ids of their buses. */
+  /** Taps of the shared buses reverb, chorus and delay, by the ids of these. */
   buses?: readonly SoundSink[];
   /** By the engine's track id. */
   tracks?: ReadonlyMap<number, Partial<Record<TrackTap, SoundSink>>>;
@@ -42,19 +45,20 @@ export interface OfflineResult {
   tailWasCut: boolean;
   appliedCommands: number;
   droppedCommands: number;
-  /** Of the tracks that were to be measured, by the engine's numbers. */
+  /** What was measured of each track, by the engine's track ids. */
   trackReadings: ReadonlyMap<number, MixTrackReading>;
 }
 
-/** So much is made at a time: others who work in this thread wait that long. */
+/** How many blocks are rendered at a time. Other work in this thread waits for that long. */
 const PIECE_BLOCKS = 32;
 const PIECES_PER_CHUNK = CHUNK_BLOCKS / PIECE_BLOCKS;
 
-/** What would still be heard this shortly after the end has been cut off. */
+/** If something would still be heard within so many frames after the end, the sound counts as cut off. */
 const CUT_FRAMES = 4096;
 
-// How much there has to be to do, in seconds of all tracks: new threads take half a second until they are fast, which a
-// short song is rendered in; and each needs some work of its own. Those that are there already only have to be told.
+// How much work makes threads worthwhile, in seconds of all tracks. New threads need half a second to get fast, in
+// which a short song is rendered, and each needs enough work of its own. Idle threads of an earlier job only have to be
+// told.
 const WORTH_NEW_THREADS = 700;
 const WORTH_A_NEW_THREAD = 130;
 const WORTH_A_KEPT_THREAD = 10;
@@ -95,7 +99,7 @@ export async function renderOffline(
   );
   let trackReadings: OfflineResult["trackReadings"] = new Map();
   try {
-    // The file begins with the music, not with the moment that the effects hold it back by.
+    // The file begins with the music: the silence from the effects' latency is left out.
     let position = -run.engine.latencyFrames;
     const isOver = () => isEffectTail && position >= durationFrames && !run.engine.isSounding;
     for (let piece = 0; position < lastFrame + CUT_FRAMES && !isOver(); piece++) {
@@ -128,7 +132,7 @@ export async function renderOffline(
     peakOutput: output.peak,
     rmsOutput: output.rms,
     tailActiveAtCutoff: isCut,
-    // Who asks for a hard cut wants no tail.
+    // With a hard cut, no tail was wanted.
     tailWasCut: isCut && tailPolicy.mode !== "hard_cut",
     appliedCommands: job.commands.length - run.droppedCommands,
     droppedCommands: run.droppedCommands,
@@ -150,7 +154,7 @@ function renderPiece(run: OfflineRun): [left: Float32Array, right: Float32Array]
   return [left.subarray(0, frames), right.subarray(0, frames)];
 }
 
-/** For the tracks that are rendered here. */
+/** Creates the meters for the tracks that are rendered in this thread. */
 function metersFor({ plan, config }: OfflineJob, elsewhere: ReadonlySet<number>, range: MeasuredRange) {
   const here = (plan?.tracks ?? []).filter(({ id }) => !elsewhere.has(id));
   return new Map(here.map(({ id }) => [id, createMixTrackMeter(config.sampleRate, range)]));

@@ -4,7 +4,7 @@ import { crowdedKinds } from "./crowdedKinds.ts";
 import { noteLengths } from "./noteLengths.ts";
 import type { OfflineJob } from "./offlineRun.ts";
 
-// What things cost for as long as they sound, next to one note of a synthesizer, as measured.
+// How much time the parts take while they sound, compared with one note of a synthesizer. These are measured values.
 const SAMPLER_NOTE = 1.6;
 const REGION = 0.5;
 const EFFECTS: Record<TrackEffectKind, number> = {
@@ -19,13 +19,13 @@ const EFFECTS: Record<TrackEffectKind, number> = {
   spectrum: 0,
 };
 
-/** Tracks for one thread, and how much they are to do. */
+/** The tracks for one thread, and how much work they are. */
 interface TrackGroup {
   readonly ids: number[];
   cost: number;
 }
 
-/** Divides tracks among threads so that all of them have about as much to do; who has the least comes first. */
+/** Divides the tracks among threads so that each has about the same work. The group with the least comes first. */
 export function shareOut(tracks: readonly PlannedTrack[], job: OfflineJob, threads: number): TrackGroup[] {
   const units = unitsOf(tracks, job).map((unit) => {
     return { ids: unit.map(({ id }) => id), cost: unit.reduce((sum, track) => sum + costOf(track, job), 0) };
@@ -39,7 +39,7 @@ export function shareOut(tracks: readonly PlannedTrack[], job: OfflineJob, threa
   return groups.sort((a, b) => a.cost - b.cost);
 }
 
-/** Tracks that take voices from each other stay together. */
+/** Groups the tracks that steal voices from each other, which have to stay together. */
 function unitsOf(tracks: readonly PlannedTrack[], job: OfflineJob): PlannedTrack[][] {
   const crowded = crowdedKinds(job);
   const { free = [], ...together } = Object.groupBy(tracks, ({ notes }) => {

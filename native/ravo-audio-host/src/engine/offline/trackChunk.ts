@@ -2,14 +2,14 @@ import { BLOCK_FRAMES } from "../parts.ts";
 import type { StereoBlock } from "../stereoBlock.ts";
 import type { Track, TrackFeed } from "../track/track.ts";
 
-/** So many blocks go from thread to thread at a time: two thirds of a second, as each handing over takes a moment. */
+/** How many blocks a thread hands over at a time. They last two thirds of a second, as each handover takes a moment. */
 export const CHUNK_BLOCKS = 256;
 
 /** The sound of one track for several blocks, in memory that two threads share. */
 export interface TrackChunk {
   readonly trackId: number;
   readonly sound: StereoBlock;
-  /** What it gives to the shared buses; none for a track that gives nothing. */
+  /** What the track sends to the shared buses; empty for a track that sends nothing. */
   readonly returns: readonly StereoBlock[];
 }
 
@@ -17,13 +17,13 @@ export function newTrackChunk({ id, returns }: Track): TrackChunk {
   return { trackId: id, sound: newSharedSound(), returns: (returns ?? []).map(newSharedSound) };
 }
 
-/** Adds the track's latest block, so many frames from the chunk's beginning. */
+/** Copies the track's latest block into the chunk, at `from` frames from its beginning. */
 export function putBlock(chunk: TrackChunk, track: Track, from: number, frames: number): void {
   put(chunk.sound, track.sound, from, frames);
   for (const [bus, sound] of chunk.returns.entries()) put(sound, track.returns![bus], from, frames);
 }
 
-/** Plays a track's chunks, one after the other. */
+/** Gives a track the sound that another thread has rendered, chunk by chunk. */
 export class ChunkFeed implements TrackFeed {
   isSounding = true;
   #chunk: TrackChunk | null = null;

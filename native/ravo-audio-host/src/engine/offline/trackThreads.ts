@@ -9,7 +9,7 @@ import type { OfflineJob } from "./offlineRun.ts";
 import { ChunkFeed, newTrackChunk } from "./trackChunk.ts";
 import type { TrackAnswer, TrackOrder, TrackWork } from "./trackWorker.ts";
 
-/** The chunks that each thread has room for: one is being mixed while it renders into the others. */
+/** How many places each thread has for its chunks: one is being mixed while it fills the others. */
 const PLACES = 3;
 
 /** Threads kept for the next job: stems and analyses come in rows, and a new thread needs half a second to warm up. */
@@ -19,11 +19,11 @@ export function countIdleThreads(): number {
   return idle.size;
 }
 
-/** Threads that render a job's tracks, each some of them. */
+/** Threads that each render some of a job's tracks. */
 export class TrackThreads {
   readonly #threads: readonly TrackThread[];
 
-  /** The tracks play from then on what the threads make. With a range, they are measured too. */
+  /** From now on the tracks play what the threads render. With a range, they are measured too. */
   constructor(job: OfflineJob, groups: readonly (readonly Track[])[], range?: MeasuredRange) {
     this.#threads = groups.map((tracks) => new TrackThread(job, tracks, range));
   }
@@ -52,7 +52,7 @@ class TrackThread {
   readonly #places: TrackWork["places"];
   readonly #feeds: readonly ChunkFeed[];
   readonly #answers: TrackAnswer[] = [];
-  /** The place that is being played. */
+  /** The place whose chunks are being played. */
   #played: number | null = null;
   #news = Promise.withResolvers<void>();
   #failure: Error | null = null;
@@ -100,13 +100,13 @@ class TrackThread {
   async read(): Promise<(readonly [number, MixTrackReading])[]> {
     this.#order("read");
     for (;;) {
-      // It may have filled places meanwhile that nobody needs any more.
+      // Before this answer, the thread may have filled places that nobody needs any more.
       const answer = await this.#answer();
       if ("readings" in answer) return answer.readings.map((reading, index) => [this.#tracks[index].id, reading]);
     }
   }
 
-  /** The thread waits for another job, unless it can't be relied on. */
+  /** Keeps the thread for another job, unless it can't be relied on. */
   stop(isUnreliable: boolean): void {
     this.#port.close();
     this.#worker.off("error", this.#fail).off("exit", this.#fail);
@@ -137,7 +137,7 @@ function takeWorker(): Worker {
   const [kept] = idle;
   if (!kept) {
     const file = threadFile(new URL("./trackWorker.ts", import.meta.url));
-    // A failure that nobody listens to any more would end this thread as well.
+    // Without a listener, an error of this thread at a later time would end the main one as well.
     return new Worker(file, { resourceLimits: WORK_MEMORY }).on("error", () => {});
   }
   idle.delete(kept);

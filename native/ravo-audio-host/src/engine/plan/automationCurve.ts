@@ -4,10 +4,10 @@ import type { ParamSpec } from "@corvane/sound-catalog";
 /** How a value goes from one point to the next. */
 const STEP = 0;
 const STRAIGHT = 1;
-/** By equal ratios, as frequencies are heard. */
+/** In equal ratios, as frequencies are heard. */
 const GEOMETRIC = 2;
 
-/** What automation makes of one parameter, in its own unit, by frames of the timeline. */
+/** The automated values of one parameter, in its own unit, by frames of the timeline. */
 export interface AutomationCurve {
   readonly frames: Float64Array;
   readonly values: Float64Array;
@@ -47,7 +47,7 @@ export function planAutomationCurve(
 /** Reads a curve from its beginning to its end. Going back takes a little longer. */
 export class AutomationReader {
   readonly #curve: AutomationCurve;
-  /** Of the last point that has been reached, or the first one. */
+  /** The place of the last point that has been reached, or of the first one. */
   #index = 0;
 
   constructor(curve: AutomationCurve) {
@@ -67,7 +67,7 @@ export class AutomationReader {
   }
 }
 
-/** A parameter that steps does so whatever its points say. */
+/** A parameter with nothing between two of its values steps, whatever its points say. */
 function wayFrom(
   { curveToNext }: PlaybackAutomationPoint,
   { interpolation, unit }: Pick<ParamSpec, "interpolation" | "unit">,

@@ -1,4 +1,7 @@
-/** How many of these stretches there are at one moment at most. One that begins where another ends has its place. */
+/**
+ * The largest number of these stretches that overlap at any moment. One that begins where another ends doesn't overlap
+ * it.
+ */
 export function mostAtOnce(starts: Float64Array, ends: Float64Array): number {
   const begun = starts.toSorted();
   const over = ends.toSorted();

@@ -5,9 +5,9 @@ interface Stamp {
   fence: PlanTransportFence;
 }
 
-/** Which plan the engine has been promised and which one it plays. */
+/** Which plan has been announced to the engine, and which one it plays. */
 export class PlanStamps {
-  /** Page loads are told apart by their names, but ordered by when they came. */
+  /** Numbers the loads of the page in their order. Their names only tell them apart. */
   #epochSerial = 0;
   #prepared: Stamp | null = null;
   #applied: Stamp | null = null;
@@ -25,7 +25,7 @@ export class PlanStamps {
     this.#applied = { epochSerial: this.#prepared!.epochSerial, fence };
   }
 
-  /** Whether the plan that a start belongs to is played, or a newer one. */
+  /** Whether the engine already plays the plan that a start belongs to, or a newer one. */
   allows({ rendererEpoch, audioGeneration }: PlanTransportFence): boolean {
     const applied = this.#applied?.fence;
     return applied?.rendererEpoch === rendererEpoch && applied.audioGeneration >= audioGeneration;

@@ -20,7 +20,7 @@ interface PlannedSample {
   readonly kind: "sampler";
   readonly bufferId: number;
   readonly layer: SamplerLayer;
-  /** The sound of a key that is let go: it makes no sense but from its beginning. */
+  /** True for the sound of a key that is let go. It is only played from its beginning, never from its middle. */
   readonly isRelease: boolean;
 }
 
@@ -34,7 +34,7 @@ export interface PlannedNotes {
   readonly starts: Float64Array;
   readonly ends: Float64Array;
   readonly ids: Float64Array;
-  /** Places in `palette`. */
+  /** For each note, the place of its sound in `palette`. */
   readonly sounds: Uint16Array | Uint32Array;
   readonly palette: readonly PlannedSound[];
 }

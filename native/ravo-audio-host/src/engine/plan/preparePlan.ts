@@ -15,7 +15,7 @@ import { type AutomationCurve, planAutomationCurve } from "./automationCurve.ts"
 import { type PlannedNotes, planNotes } from "./plannedNotes.ts";
 
 export interface PlannedTrack {
-  /** The engine's number of the track. */
+  /** The engine's id for the track. */
   readonly id: number;
   readonly trackId: string;
   readonly mix: TrackMixParams;
@@ -24,7 +24,7 @@ export interface PlannedTrack {
   readonly notes: PlannedNotes;
   readonly regions: readonly AudioRegion[];
   readonly automation: readonly PlannedAutomation[];
-  /** What the plan takes the effects to hold the track back by, and what it adds to that. */
+  /** The latency of the track's effects as the plan assumes it, and the delay that the plan adds to it. */
   readonly latencyFrames: number;
   readonly delayFrames: number;
 }
@@ -34,7 +34,7 @@ interface PlannedAutomation {
   readonly curve: AutomationCurve;
 }
 
-/** A plan in frames instead of beats, with its events in order. It may be sent from thread to thread. */
+/** A plan in frames instead of beats, with its events in order. It can be sent from thread to thread. */
 export interface PreparedPlan {
   readonly revisionId: string;
   readonly sampleRate: number;

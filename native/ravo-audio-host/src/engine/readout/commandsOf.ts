@@ -3,8 +3,8 @@ import type { AudioEngine } from "../engine.ts";
 import type { Track } from "../track/track.ts";
 
 /**
- * What has to be said to another engine, once it has the same samples and the same plan, so that it sounds like this
- * one: a new sample rate takes a new engine, and nothing that was set may get lost on the way.
+ * The commands that make another engine, with the same samples and the same plan, sound like this one. A new sample
+ * rate needs a new engine, and no setting may get lost on the way.
  */
 export function commandsOf({ tracks, output, playback, focusId }: AudioEngine): AudioEngineCommand[] {
   const loop = playback.transport.loopBeats;

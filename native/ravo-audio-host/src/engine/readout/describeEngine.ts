@@ -7,7 +7,7 @@ import type {
 import type { AudioEngine } from "../engine.ts";
 import { describeTrack } from "./describeTrack.ts";
 
-/** What the engine knows of the host's state. The device and the host itself have the rest. */
+/** The engine's part of the host's diagnostics. */
 export type EngineDiagnostics = SidecarTransportDiagnostics &
   SidecarCommandDiagnostics &
   Omit<SidecarLoadDiagnostics, "underrunCount"> &

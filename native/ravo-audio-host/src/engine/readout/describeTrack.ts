@@ -2,13 +2,13 @@ import { EFFECT_KIND_NUMBERS, type SidecarTrackDiagnostics } from "@corvane/agen
 import type { Track } from "../track/track.ts";
 
 /**
- * Down to the millionth: a tenth of a microsecond for what it costs would do, what is below −120 dB is silence, and nothing
- * counts as full scale that isn't. All digits would make the report of a full song half as long again, which is read fifteen
- * times a second.
+ * Rounds down to a millionth. That is exact enough for costs in milliseconds and for levels, as anything below -120 dB
+ * is silence, and no level is rounded up to full scale. With all digits, the report on a full song would be half as
+ * long again, and it is read fifteen times a second.
  */
 const short = (value: number): number => Math.floor(value * 1e6) / 1e6;
 
-/** With the spectra of its effects when someone looks at the track. */
+/** With the spectra of its effects if the track's details are displayed. */
 export function describeTrack(track: Track, isFocused: boolean): SidecarTrackDiagnostics {
   const { id, meter, voiceCost, effectCost } = track;
   const { effects } = track.effects;

@@ -2,7 +2,7 @@ import type { SlotEffect } from "../../effects/slotEffect.ts";
 import { SpectrumTap } from "../../effects/spectrum/spectrumTap.ts";
 import type { Track } from "../track/track.ts";
 
-/** Lets the effects of one track be looked into, and of no other: that takes time and memory. */
+/** Provides the effects' spectra for one track at a time, since they take time and memory. */
 export class Focus {
   readonly #sampleRate: number;
   readonly #taps: SpectrumTap[] = [];
@@ -12,7 +12,7 @@ export class Focus {
     this.#sampleRate = sampleRate;
   }
 
-  /** To be called before each look, since effects come and go. */
+  /** To be called before each reading, since effects come and go. */
   set(track: Track | undefined): void {
     const effects = track?.effects.effects.map(({ effect }) => effect) ?? [];
     for (const effect of this.#watched) if (!effects.includes(effect)) this.#release(effect);

@@ -5,13 +5,13 @@ import type { StereoBlock } from "../stereoBlock.ts";
 const MAX_SECONDS = 1;
 const CHANGE_SECONDS = 0.01;
 
-/** Holds a track back so that it lines up with those whose effects take longer. */
+/** The latency compensation of a track: delays it so that it lines up with tracks whose effects take longer. */
 export class AlignmentDelay {
   readonly #sampleRate: number;
   #frames = 0;
   #framesBefore = 0;
   #changeLeft = 0;
-  // Made when they are first needed: most tracks need none.
+  // Enlarged when they are first needed, since most tracks aren't delayed.
   #left = new Float32Array(1);
   #right = new Float32Array(1);
   #position = 0;
@@ -33,7 +33,7 @@ export class AlignmentDelay {
   setFrames(wanted: number, isSounding: boolean): void {
     const frames = Math.min(Math.max(0, wanted), MAX_SECONDS * this.#sampleRate);
     if (frames === this.#frames) return;
-    // While nothing is held back, nothing new comes in either.
+    // Without a delay, nothing is written into the buffers, so what they hold is old.
     if (this.#frames === 0 && this.#changeLeft === 0) this.clear();
     this.#reserve(frames + 1);
     this.#framesBefore = this.#frames;
@@ -70,7 +70,7 @@ export class AlignmentDelay {
     this.#silentFrames = Number.POSITIVE_INFINITY;
   }
 
-  /** What is held already goes along. */
+  /** Enlarges the buffers, and keeps the sound that is in them. */
   #reserve(frames: number) {
     const length = this.#left.length;
     if (frames <= length) return;

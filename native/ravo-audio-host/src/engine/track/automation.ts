@@ -1,10 +1,10 @@
 import { type PlaybackAutomationTarget, playbackAutomationTargetIdentityKey } from "@corvane/agent/audioEngine";
 import { type AutomationCurve, AutomationReader } from "../plan/automationCurve.ts";
 
-/** A parameter is moved once in so many frames, and glides from one value to the next. */
+/** An automated parameter is set once in so many frames, and glides from one value to the next. */
 export const AUTOMATION_FRAMES = 64;
 
-/** Takes a value in the parameter's unit. Without one, what was set by hand holds again. */
+/** Sets a parameter to a value in its own unit. Without a value, the one that was set by hand counts again. */
 export type MoveParameter = (value: number | undefined) => void;
 
 interface MovingParameter<Target> {
@@ -12,13 +12,13 @@ interface MovingParameter<Target> {
   readonly key: string;
   readonly reader: AutomationReader;
   readonly move: MoveParameter;
-  /** Undefined when it has to be moved again. */
+  /** The value that was set last. Undefined when it has to be set again. */
   value: number | undefined;
-  /** What was set by hand doesn't hold. */
+  /** True while automation has replaced the value that was set by hand. */
   isMoved: boolean;
 }
 
-/** Moves parameters as a plan wants it. */
+/** Moves parameters along a plan's automation curves. */
 export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutomationTarget> {
   #parameters: readonly MovingParameter<Target>[] = [];
 
@@ -26,7 +26,7 @@ export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutoma
     return this.#parameters.length > 0;
   }
 
-  /** The answer is what no curve moves any longer. */
+  /** Changes over to other curves, and returns the targets that no curve moves any longer. */
   setCurves(
     curves: readonly { readonly target: Target; readonly curve: AutomationCurve }[],
     moverOf: (target: Target) => MoveParameter,
@@ -52,12 +52,12 @@ export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutoma
     }
   }
 
-  /** Moves everything again, since what was moved may have been replaced. */
+  /** Sets all parameters again, since the effects that they belong to may have been replaced. */
   repeat(): void {
     for (const parameter of this.#parameters) parameter.value = undefined;
   }
 
-  /** Whoever sets a parameter by hand while the transport stands still wants to hear it. */
+  /** Lets go of parameters that are set by hand while the transport stands still, so that the change is heard. */
   letGo(isMeant: (target: Target) => boolean): void {
     for (const parameter of this.#parameters) {
       if (!parameter.isMoved || !isMeant(parameter.target)) continue;

@@ -7,7 +7,10 @@ import type { RenderMonitor } from "../load/renderMonitor.ts";
 import type { StereoBlock } from "../stereoBlock.ts";
 import { effectIdentity, InstalledEffect, isSend } from "./installedEffect.ts";
 
-/** Effects that sway, or divide the time by themselves: each start would find them elsewhere. */
+/**
+ * Effects whose sound depends on the time since they were made, through an LFO or a division into spans. Made anew for
+ * each start, they always sound the same.
+ */
 const CLOCKED_KINDS: readonly string[] = ["compressor", "limiter", "chorus", "reverb"];
 
 /** The effects of a track, or of the output, by their slots. */
@@ -17,9 +20,9 @@ export class EffectChain {
   /** False where another thread makes the sound: then only the settings are kept. */
   readonly #isPlayed: boolean;
   readonly #descriptors: (EffectDescriptor | null)[] = [];
-  /** In the order of their slots. One that leaves stands before the one that takes its place. */
+  /** In the order of their slots. An effect that is fading out stands before the one that takes its place. */
   #effects: InstalledEffect[] = [];
-  /** Made ahead of the plan that they are for. */
+  /** Effects that were made ahead, for a plan that is on its way. */
   #prepared: InstalledEffect[] = [];
 
   constructor(sampleRate: number, monitor: RenderMonitor, isPlayed = true) {
@@ -28,7 +31,7 @@ export class EffectChain {
     this.#isPlayed = isPlayed;
   }
 
-  /** Those that leave are still heard, but nobody needs to know of them. */
+  /** Without those that are only fading out. */
   get effects(): readonly InstalledEffect[] {
     return this.#effects.filter(({ isLeaving }) => !isLeaving);
   }
@@ -41,7 +44,7 @@ export class EffectChain {
     return this.#descriptors.some((descriptor) => descriptor !== null && isSend(descriptor));
   }
 
-  /** What the inserts hold the sound back by. An effect does so when it is switched off, too. */
+  /** The latency of the inserts. An effect keeps its latency when it is switched off. */
   get latencyFrames(): number {
     let frames = 0;
     for (const descriptor of this.#descriptors) {
@@ -55,7 +58,10 @@ export class EffectChain {
     return false;
   }
 
-  /** False for a slot that there isn't. In a chain that sounds, effects come and go without a click. */
+  /**
+   * Puts an effect into a slot, or empties it. False when there is no such slot. In a chain that sounds, effects come
+   * and go without a click.
+   */
   set(slot: number, descriptor: EffectDescriptor | null, isSounding: boolean): boolean {
     if (!Number.isInteger(slot) || slot < 0 || slot >= SIDECAR_ENGINE_MAX_EFFECTS_PER_TRACK) return false;
     while (this.#descriptors.length <= slot) this.#descriptors.push(null);
@@ -83,12 +89,12 @@ export class EffectChain {
     }
   }
 
-  /** Brings those that keep a time of their own back to its beginning, unless they can still be heard. */
+  /** Makes the effects in `CLOCKED_KINDS` anew, except those that still ring. */
   renew(): void {
     while (this.renewOne());
   }
 
-  /** False when there is none left. */
+  /** Makes one such effect anew. False when there is none left. */
   renewOne(): boolean {
     const used = this.#effects.find(({ descriptor, isLeaving, effect }) => {
       return !isLeaving && !effect.isNew && CLOCKED_KINDS.includes(descriptor.kind) && !effect.isRinging;
@@ -104,7 +110,7 @@ export class EffectChain {
     }
   }
 
-  /** Gives a track's finished sound to the buses that its effects are on. */
+  /** Sends a track's finished sound to the buses that its effects are on. */
   send(sound: StereoBlock, buses: readonly StereoBlock[], frames: number): void {
     for (const effect of this.#effects) {
       if (effect.bus !== null && !effect.effect.isGone) effect.send(sound, buses[effect.bus], frames);

@@ -7,24 +7,24 @@ import type { StereoBlock } from "../stereoBlock.ts";
 const LEFT = 0;
 const RIGHT = 1;
 
-/** Nothing that sounds changes faster: it would click. */
+/** A level that changes faster than this during a sound causes a click. */
 const SHORTEST_GLIDE_MS = 10;
 const LONGEST_GLIDE_MS = 10_000;
 
 /** 24 dB, as clips and samples may be raised by. */
 const MAX_GAIN = 16;
 
-/** A track's level and place, or the level of the whole. */
+/** The level and panning of a track, or of the master. */
 export class Fader {
   mix: TrackMixParams = { gain: 1, pan: 0, mute: false, solo: false };
-  /** What is played is silent while another track has the solo. */
+  /** True while another track has the solo, which silences this one. */
   #isOutsideSolo = false;
-  // What automation has put in the place of the mixer's own values.
+  // The values that automation has put in place of the mixer's own.
   #automatedGain: number | undefined;
   #automatedPan: number | undefined;
   readonly #framesPerMs: number;
   readonly #gains = new Ramps(2);
-  /** Of what came in last. */
+  /** Whether the latest input was silent. */
   isSilent = true;
 
   constructor(sampleRate: number) {
@@ -49,7 +49,7 @@ export class Fader {
     this.#aim(0);
   }
 
-  /** Without a value the mixer's own holds again. */
+  /** Without a value, the mixer's own counts again. */
   automateGain(gain: number | undefined): void {
     this.#automatedGain = gain;
     this.#aim(0);
@@ -81,12 +81,12 @@ export class Fader {
     this.#gains.aim(LEFT, level * panGain(-place));
     this.#gains.aim(RIGHT, level * panGain(place));
     const glideMs = clampNumber(rampMs, SHORTEST_GLIDE_MS, LONGEST_GLIDE_MS, SHORTEST_GLIDE_MS);
-    // What nobody hears goes where it is wanted at once.
+    // While nothing is heard, a new level holds at once, without a glide.
     this.#gains.start(this.isSilent ? 0 : glideMs * this.#framesPerMs);
   }
 }
 
-/** Both sides together keep their power wherever a sound stands; in the middle it stays as it is. */
+/** Pans at constant power. In the middle, a sound keeps its level. */
 function panGain(towards: number): number {
   return towards === 0 ? 1 : Math.SQRT2 * Math.sin(((towards + 1) * Math.PI) / 4);
 }

@@ -2,21 +2,24 @@ import { softEdge, softEdgeFrames } from "../../dsp/softEdge.ts";
 import { BLOCK_FRAMES } from "../parts.ts";
 import type { StereoBlock } from "../stereoBlock.ts";
 
-/** The sound falls in one edge and stays away for another, in which voices that were cut end too. */
+/**
+ * The time from the start of the fade-out to the start of the fade-in, in lengths of a fade. Voices that were cut have
+ * ended by then, too.
+ */
 const SILENT_EDGES = 2;
 
-/** After so many frames nothing rings on, and what is still held is as loud as before. */
+/** The length of the whole silence. After it nothing rings on, and notes that are still held are as loud as before. */
 export function hushFrames(sampleRate: number): number {
   return (SILENT_EDGES + 1) * softEdgeFrames(sampleRate) + BLOCK_FRAMES;
 }
 
 /**
- * Silences a track for a moment, in which all that rings on can be forgotten without a click. The sound falls behind the
- * effects and comes back in front of them: what enters an empty reverb all at once would click there.
+ * Silences a track for a moment, in which everything that rings on can be cleared without a click. The sound fades out
+ * behind the effects, but fades in before them: a sudden start would click in an empty reverb.
  */
 export class Hush {
   readonly #edgeFrames: number;
-  // Since the sound began to fall or to rise; without an end when it does neither.
+  // The frames since the fade-out or the fade-in has begun; infinite when there is none.
   #fallenFrames = Number.POSITIVE_INFINITY;
   #risenFrames = Number.POSITIVE_INFINITY;
 
@@ -48,7 +51,7 @@ export class Hush {
     }
   }
 
-  /** True when it has been silent for long enough: all that rang on is to be forgotten now. */
+  /** True once the silence has lasted long enough: what rings on is to be cleared now. */
   endFall(frames: number, isHeld: boolean): boolean {
     this.#fallenFrames += frames;
     if (this.#fallenFrames < SILENT_EDGES * this.#edgeFrames) return false;

@@ -6,21 +6,21 @@ import type { SlotEffect } from "../../effects/slotEffect.ts";
 import { RenderCost, type RenderMonitor } from "../load/renderMonitor.ts";
 import { addSound, newStereoBlock, type StereoBlock, silence } from "../stereoBlock.ts";
 
-/** A louder or softer send reaches its level in this time. */
+/** A new send level is reached in this time. */
 const LEVEL_GLIDE_SECONDS = 0.01;
 
-// What an effect on a bus hears; shared, since effects run one after the other.
+// The input of an effect on a bus. Shared, since effects run one after the other.
 const sent = newStereoBlock();
 
-/** What stays when only an effect's settings change. */
+/** The same for two descriptors when one effect can go from one to the other by changing its settings. */
 export function effectIdentity(descriptor: EffectDescriptor | null): string {
   if (!descriptor) return "";
   return isSend(descriptor) ? `${descriptor.kind}:send` : descriptor.kind;
 }
 
 /**
- * An effect in a track's slot, with what automation makes of its settings. On a shared bus each track keeps an effect
- * of its own, as it is set there: where the settings agree, this sounds as if they shared one.
+ * An effect in a track's slot, with its automation. On a shared bus, each track keeps an effect of its own with its own
+ * settings. Where these agree, it sounds as if the tracks shared one effect.
  */
 export class InstalledEffect {
   readonly slot: number;
@@ -29,7 +29,7 @@ export class InstalledEffect {
   descriptor: EffectDescriptor;
   isLeaving = false;
   readonly cost = new RenderCost();
-  /** The descriptor with what automation has moved; the same record all along, since it changes while playing. */
+  /** The descriptor with its automated values. It stays the same record, since it changes during playback. */
   readonly #settings: EffectDescriptor;
   readonly #moved: Partial<Record<string, number | string>> = {};
   readonly #sampleRate: number;
@@ -52,7 +52,7 @@ export class InstalledEffect {
     this.#apply(isSounding);
   }
 
-  /** Without a value the descriptor's own holds again. */
+  /** Without a value, the descriptor's own counts again. */
   automate(param: string, value: number | undefined, isSounding: boolean): void {
     const field = fieldOf(param);
     if (value === undefined) delete this.#moved[field];
@@ -60,7 +60,7 @@ export class InstalledEffect {
     this.#apply(isSounding);
   }
 
-  /** Makes room for another one, or for none. */
+  /** Fades out, to make room for another effect or for none. */
   leave(): void {
     this.isLeaving = true;
     this.effect.fadeOut();
@@ -71,14 +71,14 @@ export class InstalledEffect {
     const begun = monitor.isMeasuring ? monitor.now() : 0;
     this.effect.process(block.left, block.right, from, to);
     if (monitor.isMeasuring) this.cost.add(monitor.now() - begun);
-    // What has once gone wrong goes round in an effect, so the last frame tells.
+    // In an effect, a sample that isn't a number spoils all that follow, so the last frame shows it.
     if (Number.isFinite(block.left[to - 1] + block.right[to - 1])) return;
     monitor.brokenBlocks++;
     this.effect.clear();
     silence(block, from, to);
   }
 
-  /** Adds to the bus what the effect makes of the track's finished sound. */
+  /** Sends the track's finished sound through the effect and adds the result to the bus. */
   send(sound: StereoBlock, bus: StereoBlock, frames: number): void {
     copyStretch(sound.left, sound.right, 0, frames, sent.left, sent.right);
     this.#level.process(sent.left, sent.right, 0, frames);
@@ -89,7 +89,7 @@ export class InstalledEffect {
   #apply(isSounding: boolean) {
     const settings = Object.assign(this.#settings, this.descriptor, this.#moved);
     if (settings.kind === "compressor" && settings.autoMakeup && settings.ratio > 1) {
-      // As the studio works it out for settings that stand still.
+      // The automatic make-up gain, by the same formula as in the studio.
       settings.makeupDb = -settings.thresholdDb * (1 - 1 / settings.ratio) * 0.5;
     }
     this.effect.configure(settings);
@@ -106,7 +106,7 @@ export function isSend(descriptor: EffectDescriptor): descriptor is Extract<Effe
   return "route" in descriptor && descriptor.route === "send";
 }
 
-/** Automation names parameters as the studio does. How much goes to a bus is kept where an insert has its mix. */
+/** Automation uses the studio's names for parameters. The send level is in the field in which an insert has its mix. */
 function fieldOf(param: string): string {
   if (param === "cutoffHz") return "frequencyHz";
   return param === "sendLevel" ? "wet" : param;

@@ -30,7 +30,7 @@ export interface SharedVoices {
   /** Undefined for a sample that isn't there, or not yet: its notes are silent. */
   readonly findSample: (bufferId: number) => InstrumentSample | undefined;
   readonly monitor: RenderMonitor;
-  /** Of the music right now. */
+  /** The current tempo. */
   beatsPerMinute: number;
 }
 
@@ -39,25 +39,25 @@ export const DEFAULT_SCOPE: VoiceScope = "playback";
 
 const GLIDE_SECONDS = 0.01;
 
-/** All that makes sound on a track. */
+/** Everything on a track that makes sound: sampler, synthesizer, recordings and a plain tone. */
 export class Instrument implements PlannedNoteVoices {
   readonly regions: RegionPlayer;
   readonly #shared: SharedVoices;
   readonly #tone: Tone;
   readonly #notes: SampledNotes;
   readonly #macros: SamplerMacros;
-  /** What the knobs were set to, for when automation lets go of them. */
+  /** The values of the sampler's knobs as set by hand, which count again when automation lets go of them. */
   readonly macroValues = new Map<SamplerMacro, number>();
-  /** Made when it is first needed: most tracks have another instrument. */
+  /** Created when it is first needed: most tracks have another instrument. */
   #synth: SynthTrack | null = null;
-  /** As it was sent last; null while the synthesizer has its default sound. */
+  /** The patch that was sent last; null while the synthesizer has its default sound. */
   patch: SynthPatchWire | null = null;
-  /** As it was moved by hand, from 0 to 1. */
+  /** The position of the modulation wheel as set by hand, from 0 to 1. */
   modWheel = 0;
-  /** Channel volume and expression. */
+  /** The gains of two MIDI controllers, channel volume and expression. */
   readonly #controllerGains = [1, 1];
   readonly #gain = new Gain();
-  /** A sample's layer, begun in its middle. */
+  /** The layer of a sample that begins in its middle. It is reused, so that nothing is allocated. */
   readonly #joined: SamplerLayer = { playbackRate: 1, isJoined: true };
 
   constructor(shared: SharedVoices) {
@@ -76,7 +76,7 @@ export class Instrument implements PlannedNoteVoices {
     return this.#synth;
   }
 
-  /** It takes a moment to make. */
+  /** Creates the synthesizer ahead of its first note, since that takes a moment. */
   prepareSynth(): void {
     void this.synth;
   }
@@ -85,7 +85,7 @@ export class Instrument implements PlannedNoteVoices {
     return this.countSampled() + this.countSynth() > 0 || this.#tone.isSounding;
   }
 
-  /** Regions are recordings, too. */
+  /** Counts the samples that sound. Recordings on the timeline are among them. */
   countSampled(scope?: VoiceScope): number {
     return this.#notes.count(scope) + (scope === undefined || scope === DEFAULT_SCOPE ? this.regions.count : 0);
   }
@@ -168,7 +168,7 @@ export class Instrument implements PlannedNoteVoices {
     this.#synth?.clear();
     this.regions.clear();
     this.#macros.clear();
-    // Voices leave these empty, unless one of them fails on its way.
+    // Rendering leaves these empty, unless a voice fails in the middle of it.
     stretch.middle.fill(0);
     stretch.side.fill(0);
   }
@@ -193,7 +193,7 @@ export class Instrument implements PlannedNoteVoices {
     this.synth.setPitchBend(clampNumber(value, -1, 1, 0));
   }
 
-  /** One of the sampler's knobs. False for one that it hasn't. */
+  /** Turns one of the sampler's knobs. False when there is no such knob. */
   setMacro(param: string, value: number, rampMs: number): boolean {
     if (!isSamplerMacro(param)) return false;
     this.macroValues.set(param, value);
@@ -201,16 +201,17 @@ export class Instrument implements PlannedNoteVoices {
     return true;
   }
 
-  /** Without a value, what was set by hand holds again. */
+  /** Without a value, the one that was set by hand counts again. */
   automate(param: string, value: number | undefined): void {
     if (isSamplerMacro(param)) {
-      // What nobody hears moves at once: the first note after a start would begin as it was set by hand.
+      // While nothing is heard, the value holds at once. With a glide, the first note after a start would begin with
+      // the value that was set by hand.
       const glideMs = this.isSounding ? 1000 * GLIDE_SECONDS : 0;
       this.#macros.set(param, value ?? this.macroValues.get(param) ?? Number.NaN, glideMs);
     } else this.synth.automate(param, value);
   }
 
-  /** From 0 to 127, as keyboards send them. */
+  /** `value` goes from 0 to 127, as keyboards send it. */
   automateController(controller: number, value: number | undefined): void {
     if (controller === 1) {
       this.synth.setModWheel(value === undefined ? this.modWheel : value / 127);
@@ -246,7 +247,7 @@ export class Instrument implements PlannedNoteVoices {
     this.#gain.process(block.left, block.right, from, to);
   }
 
-  /** Ends the voices when one of them has gone wrong, since nobody can hear which. */
+  /** Cuts all voices when their sum isn't a number, since it doesn't tell which of them has failed. */
   #check(block: StereoBlock, from: number, to: number) {
     if (Number.isFinite(sumOf(block.left, block.right, from, to))) return;
     this.#shared.monitor.brokenBlocks++;

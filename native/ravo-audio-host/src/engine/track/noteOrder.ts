@@ -1,4 +1,4 @@
-/** More than can begin in one frame. */
+/** More notes than can begin in one block. */
 const NOTES_IN_A_ROW = 2 ** 20;
 
 /**
@@ -9,7 +9,7 @@ export class NoteOrder {
   #block = 0;
   #count = 0;
 
-  /** To be called before the first track has its turn. */
+  /** To be called before the first track is rendered. */
   begin(): void {
     this.#count = 0;
   }
@@ -23,7 +23,7 @@ export class NoteOrder {
   }
 }
 
-/** Whether so many notes find a voice without an end to others. */
+/** Whether so many notes find a voice without voice stealing. */
 export function hasRoomFor(
   count: number,
   limit: number,

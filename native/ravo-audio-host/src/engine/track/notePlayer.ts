@@ -3,7 +3,7 @@ import { NO_NOTES, type PlannedNotes, type PlannedSound } from "../plan/plannedN
 
 /** What plays a plan's notes. */
 export interface PlannedNoteVoices {
-  /** `framesGone` are above 0 for a note in the middle of which playing begins. */
+  /** `framesGone` is how far into the note playback begins; 0 at its start. */
   begin(id: number, sound: PlannedSound, framesGone: number): void;
   end(id: number, sound: PlannedSound): void;
 }
@@ -14,12 +14,16 @@ interface HeldNote {
   sound: PlannedSound;
 }
 
-/** Begins and ends a track's notes as the transport comes to them. Every note that begins is remembered until it ends. */
+/**
+ * Begins and ends a track's notes as the transport comes to them. Every note that begins is remembered until it ends.
+ */
 export class NotePlayer {
   readonly #voices: PlannedNoteVoices;
   #notes: PlannedNotes = NO_NOTES;
   #next = 0;
-  /** Only the first ones are in use: a list that shrank and grew would be made anew while playing. */
+  /**
+   * Only the first `#heldCount` are in use. The list doesn't shrink, so that it isn't allocated anew while it plays.
+   */
   readonly #held: HeldNote[] = [];
   #heldCount = 0;
 
@@ -27,14 +31,14 @@ export class NotePlayer {
     this.#voices = voices;
   }
 
-  /** How long nothing begins or ends from a frame of the timeline on. */
+  /** How many frames pass, from a frame of the timeline on, until a note begins or ends. */
   framesToNext(frame: number): number {
     let next = this.nextStart;
     for (let index = 0; index < this.#heldCount; index++) next = Math.min(next, this.#held[index].end);
     return Math.max(1, next - frame);
   }
 
-  /** Of the next note of the plan; none is infinitely far. */
+  /** The frame at which the plan's next note begins; infinite when there is none. */
   get nextStart(): number {
     return this.#notes.starts[this.#next] ?? Number.POSITIVE_INFINITY;
   }
@@ -70,12 +74,12 @@ export class NotePlayer {
     while (this.#heldCount > 0) this.#end(this.#heldCount - 1);
   }
 
-  /** Forgets all, since something else has ended them. */
+  /** Forgets the held notes, which something else has ended. */
   forget(): void {
     this.#heldCount = 0;
   }
 
-  /** Takes over other notes while it plays; without a frame, while it doesn't. */
+  /** Changes over to other notes. `frame` is that of the timeline during playback, else null. */
   setNotes(notes: PlannedNotes, frame: number | null, continuity: PlanContinuity): void {
     this.#notes = notes;
     if (frame === null) return;
@@ -147,7 +151,7 @@ export class NotePlayer {
   }
 }
 
-/** A note whose velocity was edited sounds on as it was struck. */
+/** A note that only got another velocity sounds on as it was struck. */
 function isSameSound(one: PlannedSound, other: PlannedSound): boolean {
   if (one.kind === "synth") return other.kind === "synth" && one.frequencyHz === other.frequencyHz;
   return (

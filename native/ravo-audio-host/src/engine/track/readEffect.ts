@@ -8,8 +8,7 @@ const MAX_DELAY_SECONDS = 12;
 const MAX_MAKEUP_DB = 40;
 
 /**
- * An effect's settings as they were sent, which nobody has looked at so far, with every value in its range. Null for an
- * effect that there isn't.
+ * Reads an effect's settings, which come unchecked, and brings every value into its range. Null for an unknown effect.
  */
 export function readEffect(value: unknown): EffectDescriptor | null {
   if (!isRecord(value) || !isTrackEffectKind(value.kind)) return null;

@@ -6,7 +6,7 @@ import type { StereoBlock } from "../stereoBlock.ts";
 
 interface RegionNote {
   readonly voice: RegionVoice;
-  /** Null once it is to end before its time, or has ended. */
+  /** Null once the region has been cut or has ended. */
   region: AudioRegion | null;
   isSounding: boolean;
   /** Frames of the next block that pass before it begins. */
@@ -19,9 +19,9 @@ export class RegionPlayer {
   readonly #findSample: (bufferId: number) => SampleBuffer | undefined;
   #regions: readonly AudioRegion[] = [];
   #notes: readonly RegionNote[] = [];
-  /** All before it are over. */
+  /** The place of the first region that isn't over yet. */
   #first = 0;
-  /** Regions that began earlier stay silent. */
+  /** Regions that began before this frame were cut, and stay silent. */
   #silentBefore = Number.NEGATIVE_INFINITY;
   #hasJumped = true;
 
@@ -30,7 +30,7 @@ export class RegionPlayer {
     this.#findSample = findSample;
   }
 
-  /** Changes over to other regions. The answer is how many sound on, unheard by the change, and how many don't. */
+  /** Changes over to other regions. Returns how many of those that sound go on unchanged, and how many are cut. */
   setRegions(regions: readonly AudioRegion[]): { continued: number; released: number } {
     this.#regions = regions;
     this.#first = 0;
@@ -99,7 +99,7 @@ export class RegionPlayer {
     this.addSounding(block, from, to);
   }
 
-  /** Adds only what goes on from before. */
+  /** Adds only those regions that sound already. */
   addSounding({ left, right }: StereoBlock, from: number, to: number): void {
     for (const note of this.#notes) {
       if (note.isSounding) note.isSounding = note.voice.render(left, right, from + note.wait, to);
@@ -109,7 +109,7 @@ export class RegionPlayer {
   }
 
   #isSounding(region: AudioRegion): boolean {
-    // Asked for with every block. A loop over the list itself would leave garbage each time that it ends early.
+    // Called with every block. A `for … of` loop would leave garbage each time that it ends early.
     for (let index = 0; index < this.#notes.length; index++) if (this.#notes[index].region === region) return true;
     return false;
   }

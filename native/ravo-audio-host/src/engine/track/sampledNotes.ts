@@ -12,11 +12,11 @@ class SampledNote {
   isOver = true;
   isReleased = false;
   isCut = false;
-  /** Grows with every note that the pool starts. */
+  /** Counts the notes in the order of their start. */
   order = 0;
   /** False until a part of it has been rendered. */
   hasSounded = false;
-  /** Who plays it. */
+  /** The track's notes that it belongs to. */
   owner: SampledNotes | null = null;
 
   constructor(sampleRate: number) {
@@ -57,9 +57,9 @@ export class SampledNotePool {
   }
 
   /**
-   * One that is free; if need be the oldest released note ends for it, or the oldest of all. One of which nothing has
-   * been heard has nothing to fade out, and is free at once. When all the others still fade out, the new note gives way
-   * itself.
+   * Finds a voice for a new note. When as many sound as may, one is stolen: the oldest that has been released, or else
+   * the oldest of all. A stolen voice that hasn't sounded yet needs no fade-out and is free at once. Undefined while
+   * all the others are still fading out: the new note is then left out.
    */
   take(owner: SampledNotes): SampledNote | undefined {
     let free: SampledNote | undefined;
@@ -89,7 +89,7 @@ export class SampledNotePool {
 /** The notes that a track's sampler plays. */
 export class SampledNotes {
   readonly #pool: SampledNotePool;
-  /** Only the first ones are in use: a list that shrank and grew would be made anew while playing. */
+  /** Only the first `#count` are in use. The list never shrinks, so that it isn't allocated anew while it plays. */
   readonly #notes: SampledNote[] = [];
   #count = 0;
 
@@ -97,7 +97,7 @@ export class SampledNotes {
     this.#pool = pool;
   }
 
-  /** False when there are no voices at all. */
+  /** False when the engine has no sampler voices at all. */
   start(
     voiceId: number,
     scope: VoiceScope,
@@ -105,7 +105,7 @@ export class SampledNotes {
     layer: SamplerLayer,
     macros: SamplerMacros,
   ): boolean {
-    // Only one of two notes of the same name would get its note-off.
+    // A note that still sounds under the same id is released first.
     this.release(voiceId, scope);
     const note = this.#pool.take(this);
     if (!note) return this.#pool.limit > 0;
@@ -138,13 +138,13 @@ export class SampledNotes {
     }
   }
 
-  /** Frees all voices, without a fade. */
+  /** Ends all notes without a fade. */
   clear(): void {
     for (let index = 0; index < this.#count; index++) this.#notes[index].isOver = true;
     this.#count = 0;
   }
 
-  /** Gives one voice back. */
+  /** Gives up a voice that is needed for another note. */
   drop(dropped: SampledNote): void {
     dropped.isOver = true;
     let kept = 0;

@@ -25,15 +25,15 @@ import { NotePlayer } from "./notePlayer.ts";
 import { readEffect } from "./readEffect.ts";
 import { VoiceSchedule } from "./voiceSchedule.ts";
 
-/** Hears a track's sound on its way. */
+/** Receives a track's sound at a point on its way. */
 export interface SoundSink {
   write(left: Float32Array, right: Float32Array, from: number, to: number): void;
 }
 
-/** Where it can be heard: before its effects, after them, and as it goes to the output. */
+/** The points at which it can be tapped: before the effects, after them, and after the fader. */
 export type TrackTap = "preFx" | "postFx" | "postFader";
 
-/** A track whose sound has been made by another thread. */
+/** The sound of a track that another thread renders. */
 export interface TrackFeed {
   readonly isSounding: boolean;
   read(track: Track, frames: number): void;
@@ -47,30 +47,30 @@ export class Track {
   readonly fader: Fader;
   readonly meter: LevelMeter;
   readonly schedule: VoiceSchedule;
-  /** Of the latest block, or of the one that is being made. */
+  /** The latest block, or the one that is being rendered. */
   sound: StereoBlock;
-  /** What it gives to the shared buses, by their ids. Null as long as none of its effects is there. */
+  /** What the track sends to the shared buses, by the ids of these. Null until one of its effects has been on a bus. */
   returns: readonly StereoBlock[] | null = null;
   taps: Partial<Record<TrackTap, SoundSink>> = {};
   feed: TrackFeed | null = null;
   readonly voiceCost = new RenderCost();
   readonly effectCost = new RenderCost();
-  /** It stands in the mixer, unlike those that only click or audition. */
+  /** True for tracks that stand in the mixer, unlike those for metronomes and auditions. */
   hasMixer = false;
-  /** It has been taken away and only fades out. */
+  /** True once the track has been removed and only fades out. */
   isLeaving = false;
 
   /** False where another thread makes the sound: then only the settings are kept. */
   readonly isPlayed: boolean;
   readonly #monitor: RenderMonitor;
-  /** Those that can be made in a row. */
+  /** One for each of the blocks that can be rendered in a row. */
   readonly #sounds: readonly StereoBlock[];
   #returns: readonly (readonly StereoBlock[])[] = [];
   readonly #notes: NotePlayer;
   readonly #automation = new Automation();
   readonly #delay: AlignmentDelay;
   readonly #hush: Hush;
-  /** Null until a plan has it for the first time. */
+  /** Null until the track is first in a plan. */
   #plan: PlannedTrack | null = null;
 
   constructor(id: number, shared: SharedVoices, isPlayed: boolean) {
@@ -100,7 +100,7 @@ export class Track {
     return this.isLeaving && !this.#hush.isActive && !this.instrument.isSounding;
   }
 
-  /** Of the plan's next note; none is infinitely far. */
+  /** The frame at which the plan's next note begins; infinite when there is none. */
   get nextStart(): number {
     return this.#notes.nextStart;
   }
@@ -110,12 +110,12 @@ export class Track {
     return this.#notes.countStarts(kind, end);
   }
 
-  /** How much longer its effects take than the plan knows. */
+  /** The latency of the effects beyond what the plan has allowed for. */
   get unplannedLatency(): number {
     return this.effects.latencyFrames - (this.#plan?.latencyFrames ?? 0);
   }
 
-  /** How much later its sound comes out than the transport is. */
+  /** How far the track's sound is behind the transport. */
   get latencyFrames(): number {
     return this.effects.latencyFrames + this.#delay.frames;
   }
@@ -130,7 +130,7 @@ export class Track {
     this.fader.set(mix, rampMs);
   }
 
-  /** False for a slot that there isn't, or an effect. */
+  /** Puts an effect into a slot. False when there is no such slot or no such effect. */
   setEffect(slot: number, effect: unknown, isPlaying: boolean): boolean {
     const descriptor = readEffect(effect);
     if (effect && !descriptor) return false;
@@ -138,7 +138,7 @@ export class Track {
     return this.#installEffect(slot, descriptor);
   }
 
-  /** For a plan that is to take over soon. */
+  /** Makes ahead what a plan needs that is to take over soon. */
   prepare({ effects, instrument }: Pick<PlannedTrack, "effects" | "instrument">): void {
     this.effects.prepare(effects.map(readEffect));
     if (this.isPlayed && instrument.kind === "synth") this.instrument.prepareSynth();
@@ -163,9 +163,9 @@ export class Track {
   }
 
   /**
-   * Takes over its part of a plan; null when the plan doesn't have it. What was changed live stays: the plan's own
-   * settings count the first time, for an effect or an instrument that is another one now, and for what automation no
-   * longer moves. `frame` is that of the timeline, or null while the transport stands still.
+   * Changes over to the track's part of a plan; null when the plan doesn't have it. Settings that were changed live
+   * stay. The plan's own count the first time, for an effect or an instrument that has been exchanged, and for what
+   * automation no longer moves. `frame` is that of the timeline, or null while the transport stands still.
    */
   setPlan(plan: PlannedTrack | null, frame: number | null, continuity: PlanContinuity): void {
     if (plan) this.#takeSettings(plan);
@@ -187,7 +187,7 @@ export class Track {
     this.#notes.locate(frame);
   }
 
-  /** The project's notes go over to their release; what is left of them soon is to be cut. */
+  /** Releases the project's notes. What still sounds a little later is to be cut. */
   stop(): void {
     this.#notes.endAll();
     this.instrument.regions.cutAll();
@@ -200,14 +200,14 @@ export class Track {
     this.instrument.regions.cutAll();
   }
 
-  /** Lets nothing ring on. False when there is nothing that could. */
+  /** Silences everything that rings on. False when nothing does. */
   hush(): boolean {
     if (!this.effects.isRinging && !this.#delay.isRinging && this.fader.isSilent) return false;
     this.#hush.begin();
     return true;
   }
 
-  /** Forgets all that sounds, where something of it has failed. What comes next is played as ever. */
+  /** Clears all sound after a part of it has failed. What comes next is played as usual. */
   dropSound(frames: number): void {
     this.#notes.forget();
     this.instrument.clear();
@@ -216,7 +216,7 @@ export class Track {
     for (const block of [this.sound, ...(this.returns ?? [])]) silence(block, 0, frames);
   }
 
-  /** What it got from elsewhere goes to another track. */
+  /** Ends the feed from another thread, which now goes to another track. */
   endFeed(): void {
     this.feed = null;
     for (const block of [this.sound, ...(this.returns ?? [])]) silence(block, 0, BLOCK_FRAMES);
@@ -238,13 +238,16 @@ export class Track {
     this.hush();
   }
 
-  /** Changes over to the sound of one of the blocks that are made in a row. */
+  /** Changes over to the sound of one of the blocks that were rendered in a row. */
   turnTo(block: number): void {
     this.sound = this.#sounds[block];
     if (this.returns) this.returns = this.#returns[block];
   }
 
-  /** Makes the next block. `clock` is the engine's own time, `frame` that of the timeline or null while it stands still. */
+  /**
+   * Renders the next block. `clock` is the engine's own time, `frame` that of the timeline, or null while it stands
+   * still.
+   */
   render(frames: number, clock: number, frame: number | null): void {
     if (!this.isPlayed) {
       this.feed?.read(this, frames);
@@ -367,7 +370,10 @@ export class Track {
     }
   }
 
-  /** The studio compares a parameter that its curve has let go of with the plan, and sends what differs. */
+  /**
+   * Sets a parameter that is no longer automated to the plan's value. The studio counts on that, and sends only what
+   * differs from the plan.
+   */
   #restore(target: PlaybackAutomationTarget, plan: PlannedTrack) {
     if (target.kind === "track") {
       this.fader.set(target.param === "pan" ? { pan: plan.mix.pan } : { gain: plan.mix.gain }, 0);

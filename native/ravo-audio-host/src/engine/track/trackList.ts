@@ -1,9 +1,9 @@
 import type { SharedVoices } from "./instrument.ts";
 import { Track, type TrackFeed } from "./track.ts";
 
-/** The engine's tracks. One that is named for the first time is there from then on. */
+/** The engine's tracks. Each is created when its id is first used. */
 export class TrackList {
-  /** In the order in which they are added up. Those that have been taken away stay until they have faded out. */
+  /** In the order in which they are mixed. Tracks that have been removed stay until they have faded out. */
   all: readonly Track[] = [];
   readonly #byId = new Map<number, Track>();
   readonly #shared: SharedVoices;
@@ -26,7 +26,7 @@ export class TrackList {
     const feed = this.#feedOf(id);
     const track = new Track(id, this.#shared, !feed && this.#plays(id));
     if (feed) {
-      // What is left of one that had the number before comes the same way.
+      // A removed track with the same id may still be fading out. Its sound comes from the same feed.
       for (const other of this.all) if (other.id === id) other.endFeed();
       track.feed = feed;
     }
@@ -49,19 +49,19 @@ export class TrackList {
     for (const id of [...this.#byId.keys()]) this.remove(id);
   }
 
-  /** Sums depend on their order, so a project's tracks have the same one wherever it is played. */
+  /** How a sum is rounded depends on the order, so a project's tracks are always mixed in the same one. */
   putFirst(ids: readonly number[]): void {
     const first = ids.map((id) => this.get(id));
     this.all = [...first, ...this.all.filter((track) => !first.includes(track))];
   }
 
-  /** To be called whenever a mixer or an effect has changed. */
+  /** Applies the solo and the latency compensation. To be called whenever a mixer or an effect has changed. */
   settle(): void {
     const present = [...this.#byId.values()];
     const hasSolo = present.some(({ fader }) => fader.mix.solo);
     const longest = Math.max(0, ...present.map(({ unplannedLatency }) => unplannedLatency));
     for (const track of present) {
-      // Metronomes and auditions have no mixer in which they could be given the solo.
+      // Metronomes and auditions don't stand in the mixer, so nobody could give them the solo too.
       track.fader.isOutsideSolo = hasSolo && track.hasMixer && !track.fader.mix.solo;
       track.alignBy(longest - track.unplannedLatency);
     }

@@ -1,7 +1,7 @@
 import type { AudioEngineCommand } from "@corvane/agent/audioEngine";
 import { DEFAULT_SCOPE, type Instrument } from "./instrument.ts";
 
-/** What may be put off to a later moment. */
+/** The commands that can be scheduled for a later moment. */
 export type VoiceCommand = Extract<
   AudioEngineCommand,
   { type: "set_synthetic_source" | "note_on" | "synth_note_on" | "note_off" | "synth_note_off" }
@@ -12,10 +12,10 @@ interface Entry {
   command: VoiceCommand;
 }
 
-/** Has an instrument begin and end sounds at frames of the engine's clock. */
+/** Carries out an instrument's scheduled commands at their frames of the engine's clock. */
 export class VoiceSchedule {
   readonly #instrument: Instrument;
-  /** In their order. */
+  /** Ordered by their frames. */
   #entries: Entry[] = [];
 
   constructor(instrument: Instrument) {
@@ -35,13 +35,13 @@ export class VoiceSchedule {
   }
 
   add(frame: number, command: VoiceCommand): void {
-    // From the end, since most come in their order; those of one frame keep it.
+    // Searched from the end, since most commands come in order. Those for the same frame keep their order.
     let place = this.#entries.length;
     while (place > 0 && this.#entries[place - 1].frame > frame) place--;
     this.#entries.splice(place, 0, { frame, command });
   }
 
-  /** Does what is due by a frame. */
+  /** Carries out what is due by a frame. */
   doUntil(frame: number): void {
     while (this.nextFrame <= frame) this.do(this.#entries.shift()!.command);
   }
@@ -69,7 +69,9 @@ export class VoiceSchedule {
     }
   }
 
-  /** Without a group, everything. What has begun ends now, since its end is among what will not come. */
+  /**
+   * Cancels the commands of a group, or all. Notes that have begun end now, since their note-offs are cancelled too.
+   */
   clear(groupId?: string): void {
     const { cleared = [], kept = [] } = Object.groupBy(this.#entries, ({ command }) =>
       groupId === undefined || command.scheduleGroupId === groupId ? "cleared" : "kept",
@@ -81,7 +83,7 @@ export class VoiceSchedule {
     }
   }
 
-  /** A note that is let go before its time would never end. */
+  /** Cancels a note that is let go before it has begun: it would never end. */
   #forgetNote(type: "note_on" | "synth_note_on", voiceId: number, scope = DEFAULT_SCOPE) {
     if (this.#entries.length === 0) return;
     this.#entries = this.#entries.filter(({ command }) => {

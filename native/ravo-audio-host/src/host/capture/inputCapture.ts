@@ -15,25 +15,25 @@ import { Recorder } from "./recorder.ts";
 
 export interface StartedTake {
   transportStartSeconds: number;
-  /** Where the take grows. It stays there when nobody stops it, also after a crash. */
+  /** The file into which the take is recorded. It stays there when nobody stops the recording, also after a crash. */
   takeFilePath: string;
 }
 
 export interface StoppedTake extends Omit<InputCaptureStopPayload, "outputFilePath"> {
-  /** The recording broke off: sound that was played later is missing. */
+  /** True when the recording broke off, so that sound that was played later is missing. */
   isCut: boolean;
 }
 
 interface Take extends DeviceInput {
   recorder: Recorder;
   transportStartSeconds: number;
-  /** Once it has ended. It is kept until it is in its place. */
+  /** Set once the recording has ended. It is kept until the file is in its place. */
   stopped?: StoppedTake;
 }
 
-/** Records what comes in and finds out where on the timeline it belongs. */
+/** Records the input, and finds out where on the timeline it belongs. */
 export class InputCapture {
-  /** Why the recording broke off that is still to be stopped. */
+  /** Why a recording has broken off that hasn't been stopped yet. */
   lastError: AudioHostError | null = null;
   readonly #device: OutputDevice;
   readonly #engine: EngineLink;
@@ -53,9 +53,9 @@ export class InputCapture {
 
   start(options: StartInputCaptureOptions): Promise<StartedTake> {
     return this.#turns.take(async () => {
-      // Whoever began the last one has gone, or would have stopped it.
+      // If a recording still runs, whoever started it has gone without stopping it.
       await this.#keep();
-      // From now on nobody may change the card: opening the input takes a moment.
+      // From here on the sound card must not be changed, since opening the input takes a moment.
       await this.#device.beginRecording();
       try {
         this.#take = await this.#begin(options);
@@ -69,8 +69,9 @@ export class InputCapture {
   }
 
   /**
-   * When the take can't be put in its place, it can be stopped again with another one. The place is looked for once it is
-   * this one's turn: a start that comes later must not overtake it, or its take would be the one that ends.
+   * Ends the recording and moves the take to its place. When that fails, it can be called again with another place.
+   * `findPlace` is called only when it is this call's turn: otherwise a later start could overtake it, and the wrong
+   * take would end.
    */
   stop(findPlace: () => Promise<string>): Promise<StoppedTake> {
     return this.#turns.take(async () => {

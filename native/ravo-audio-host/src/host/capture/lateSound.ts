@@ -1,29 +1,38 @@
-/** A card's library that has to give sound before any has come in gives so many frames of silence instead. */
+/**
+ * When a sound card's library has to give sound before any has come in, it gives silence in blocks of so many frames.
+ */
 const SILENT_BLOCK_FRAMES = 128;
 
-/** Longer silence is the music's own, and so is any into which the sound has faded: a gap breaks it off. */
+/**
+ * The longest gap, and the lowest level at which one can break the sound off. All other silence is part of the music.
+ */
 const MAX_GAP_FRAMES = 4096;
 const MIN_BROKEN_LEVEL = 1e-3;
 
 /**
- * Sound that is late comes after the silence that stands in its place, as long as the library has room for it. What comes
- * later still is lost, and its silence keeps the place of it.
+ * Late sound follows after the silence that was given in its place, as long as the library has room to keep it.
+ * Whatever is later than this is lost, and the silence stays in its place.
  */
 const MAX_LATE_FRAMES = 384;
 
-/** Takes out the silence that a card's library puts between sounds while it waits for them, and counts what was lost. */
+/**
+ * Takes out the silence that a sound card's library inserts while it waits for sound, and counts the frames that were
+ * lost.
+ */
 export class LateSound {
-  /** Frames that silence stands for. */
+  /** How many frames were lost, with silence in their place. */
   lostFrames = 0;
   #lateFrames = 0;
-  /** Silence up to now. What comes before the take counts as such. */
+  /** The length of the present silence. What comes before the take counts as silence. */
   #silentFrames = MAX_GAP_FRAMES + 1;
-  /** Those of them that haven't been given away: they may turn out to be a gap. */
+  /** How many of these frames are held back, since they may turn out to be a gap. */
   #heldFrames = 0;
-  /** Of the last frame that wasn't silent. */
+  /** The level of the last frame that wasn't silent. */
   #level = 0;
 
-  /** With `isBroken`, sound has been lost already, and nothing that is late is still to come. */
+  /**
+   * Returns the sound without its gaps. With `isBroken`, sound has been lost already, and no late sound will follow.
+   */
   join(sound: readonly Float32Array[], isBroken = false): Float32Array[] {
     const [left, right = left] = sound;
     const joined = sound.map(() => new Float32Array(this.#heldFrames + left.length));
@@ -43,7 +52,7 @@ export class LateSound {
     return joined.map((channel) => channel.subarray(0, length));
   }
 
-  /** The silence that was held back. */
+  /** Ends the wait for late sound, and returns how many frames of silence were held back. */
   takeSilence(): number {
     const frames = this.#heldFrames;
     this.#heldFrames = 0;
@@ -51,7 +60,7 @@ export class LateSound {
     return frames;
   }
 
-  /** How much of it belongs to the music. */
+  /** Ends a silence, and returns how many frames of it stay in the recording. */
   #endSilence(isBroken: boolean): number {
     const frames = this.#silentFrames;
     const held = this.takeSilence();

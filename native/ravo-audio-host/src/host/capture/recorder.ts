@@ -51,7 +51,7 @@ export class Recorder {
     return new Recorder(ring, sound, file, options);
   }
 
-  /** What the input couldn't deliver. Silence stands in its place. */
+  /** How many frames the input failed to deliver. Silence stands in their place. */
   get missingFrames(): number {
     return this.#missingFrames + Math.max(this.#late.lostFrames, lackingFrames(this.#ring));
   }
@@ -65,14 +65,14 @@ export class Recorder {
     return this.#sound.frameCount;
   }
 
-  /** Writes what is left. The take stays where it is. */
+  /** Writes the rest. The take stays where it is. */
   async finish(): Promise<void> {
     clearInterval(this.#timer);
     await this.#write(true);
     await this.#sound.close().catch((error) => this.#break(error));
   }
 
-  /** May be tried again with another place. */
+  /** Moves the take to its place. If that fails, it can be called again with another place. */
   async moveTo(place: string): Promise<void> {
     try {
       await rename(this.file, place);
@@ -101,14 +101,14 @@ export class Recorder {
     });
   }
 
-  /** What has been written is still worth having. */
+  /** Gives up writing after an error. What has been written is kept. */
   #break(error: Error) {
     if (this.#isBroken) return;
     this.#isBroken = true;
     this.#onBreak(error);
   }
 
-  /** Sound that was lost leaves silence behind, or all that follows would come too early. */
+  /** Writes silence in the place of lost sound, or all that follows would come too early. */
   async #writeSilence(frames: number) {
     await this.#sound.write(Array.from({ length: this.#channels }, () => new Float32Array(frames)));
   }

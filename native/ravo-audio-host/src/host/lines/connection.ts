@@ -13,11 +13,11 @@ import type { Members } from "../members.ts";
 
 export type Serve = (type: string, members: Members, id: string) => unknown;
 
-/** One who asks, over a socket or the standard streams: a JSON object to a line, both ways. */
+/** A client of the host, over a socket or the standard streams. Both sides send one JSON object to a line. */
 export class Connection {
   readonly #output: Writable;
   readonly #serve: Serve;
-  /** Nothing may be said before the first request: it could get lost. */
+  /** Events are sent only after the client's first request: before it, they could get lost. */
   #hasAsked = false;
 
   constructor(input: Readable, output: Writable, serve: Serve) {
@@ -43,7 +43,7 @@ export class Connection {
     if (this.#hasAsked) this.#write(event);
   }
 
-  /** Once everything has been read, or at least handed over. */
+  /** Closes the connection once everything has been read, or at least handed over. */
   async end(): Promise<void> {
     await new Promise<void>((resolve) => this.#output.end(resolve));
   }
@@ -73,7 +73,7 @@ export class Connection {
     this.#write({ id: response.id, ok: false, error });
   }
 
-  /** False for what is too long. */
+  /** False for a message that is too long. */
   #write(message: SidecarResponse | SidecarEvent): boolean {
     const line = JSON.stringify(message);
     if (Buffer.byteLength(line) > AUDIO_SIDECAR_MAX_RESPONSE_LINE_BYTES) return false;

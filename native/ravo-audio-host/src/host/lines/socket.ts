@@ -5,11 +5,11 @@ import { dirname } from "node:path";
 import { isRecord } from "@corvane/sound-catalog";
 
 const WINDOWS_PIPES = "\\\\.\\pipe\\";
-/** The same time that the studio gives to its attempt. */
+/** As long as the studio itself waits for its attempt to connect. */
 const AUTH_TIMEOUT_MS = 30_000;
 const MAX_AUTH_BYTES = 4096;
 
-/** Listens at a path, or at a pipe's bare name on Windows, and passes on who knows the token. */
+/** Listens at a socket's path, or at a named pipe on Windows, and passes on connections that know the token. */
 export async function listen(place: string, token: string, onConnection: (socket: Socket) => void): Promise<void> {
   const isPipe = process.platform === "win32";
   if (!isPipe) await prepareFolder(dirname(place));
@@ -24,7 +24,7 @@ export async function listen(place: string, token: string, onConnection: (socket
   if (!isPipe) await chmod(place, 0o600);
 }
 
-/** Whoever could write there could put a socket of their own in the place of this one. */
+/** Makes sure that nobody else can write to the folder: they could replace the socket by one of their own. */
 async function prepareFolder(folder: string): Promise<void> {
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const found = await lstat(folder);
@@ -43,7 +43,7 @@ async function authenticate(socket: Socket, token: string): Promise<boolean> {
   return ok;
 }
 
-/** The first line, and nothing of what follows it. Undefined when none comes. */
+/** Reads the first line, and nothing of what follows it. Undefined when none comes. */
 function readLine(socket: Socket): Promise<string | undefined> {
   const { promise, resolve } = Promise.withResolvers<string | undefined>();
   let text = Buffer.alloc(0);
