@@ -60,7 +60,7 @@ function connect(input: Readable, output: Writable) {
   });
 }
 
-/** Libraries and threads may print there too, where nothing but lines must stand. */
+/** Keeps standard output for the protocol. What libraries and threads print goes to standard error instead. */
 function takeStandardOutput(): Writable {
   const { stdout } = process;
   Object.defineProperty(process, "stdout", { value: process.stderr });

@@ -48,9 +48,9 @@ const [{ code, moduleIds }] = (await made.generate({ format: "esm", codeSplittin
 const files = moduleIds
   .filter((path) => !path.startsWith("\0"))
   .map((path) => ({ path, size: statSync(path).size, modifiedMs: statSync(path).mtimeMs }));
-// Who is at work on the modules may have changed one of them since it was read.
+// Somebody who works on the modules may have changed one of them since it was read.
 if (files.every(({ modifiedMs }) => modifiedMs < startedAt - QUIET_MS)) {
   await putFile(bundle, code);
-  // It counts from now on.
+  // The bundle is used only once this list of its parts is there.
   await putFile(`${bundle}.json`, JSON.stringify({ files } satisfies BundleParts));
 }

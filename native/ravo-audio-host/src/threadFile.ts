@@ -18,7 +18,10 @@ const MAKE_AFTER_MS = 10_000;
 
 const making = new Set<string>();
 
-/** The file to start a thread from: its module, or all that belongs to it in one file, if that is there and up to date. */
+/**
+ * The file to start a thread from: the bundle with all its modules, if that is there and up to date, else its own
+ * module.
+ */
 export function threadFile(module: URL): URL {
   if (!folder) return module;
   const source = fileURLToPath(module);
@@ -44,14 +47,14 @@ function isUpToDate(bundle: string): boolean {
 }
 
 /**
- * For the next time. When it can't be made, as where the folder belongs to somebody else, nothing is lost. The bundler
- * keeps 80 MB for as long as its process runs, so it has one of its own.
+ * Makes the bundle for the next start. If that fails, for instance because the folder belongs to somebody else, nothing
+ * is lost. The bundler keeps 80 MB for as long as its process runs, so it gets a process of its own.
  */
 function make(source: string, bundle: string) {
   const maker = fileURLToPath(new URL("./makeBundle.ts", import.meta.url));
   const options = { stdio: "ignore", windowsHide: true } as const;
   const child = spawn(process.execPath, [maker, source, bundle], options).on("error", () => {});
   child.unref();
-  // Whoever quits leaves nothing behind.
+  // The bundler must not outlive this program.
   process.once("exit", () => child.kill());
 }

@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 // The engine's innermost loops are there twice: in TypeScript, and several times as fast in WebAssembly, which only
 // reaches memory of its own. Each thread has its own.
 
-/** As they are written in the folder "assembly". All arrays are given by their addresses. */
+/** The loops that are written in the folder "assembly". They get the address of each array. */
 export interface CoreLoops {
   listen(left: number, right: number, levels: number, frames: number, numbers: number): void;
   silence(left: number, right: number, frames: number): void;
@@ -169,7 +169,7 @@ export interface CoreLoops {
   turnDown(left: number, right: number, levels: number, frames: number, isMoving: boolean, numbers: number): void;
 }
 
-/** What is used of it. Its full types belong to a page's. */
+/** The part of WebAssembly's interface that is used here. Its full types belong to those of a browser. */
 interface Assembly {
   Memory: new (size: { initial: number; maximum: number; shared: true }) => Memory;
   Module: new (code: Uint8Array) => object;
@@ -181,27 +181,33 @@ interface Memory {
 }
 
 declare const inCore: unique symbol;
-/** Arrays that the loops reach, at their own `byteOffset`. Where there are no such loops they are like any others. */
+/**
+ * Arrays in the memory that the loops reach, where `byteOffset` is their address. Without the loops they are ordinary
+ * arrays.
+ */
 export type CoreFloats = Float32Array & { readonly [inCore]: true };
 type CoreDoubles = Float64Array & { readonly [inCore]: true };
 
 const MEGABYTE = 2 ** 20;
 const PAGE_BYTES = 65_536;
-/** The system hands out only what is used. */
+/** This much is only reserved: the system hands out memory when it is used. */
 const MEMORY_BYTES = 144 * MEGABYTE;
-/** Other arrays begin at the start of their memory, or not far from it: so the place tells which are the core's. */
+/**
+ * The address of the first array for the loops. Other arrays begin at the start of their own memory or not far from it,
+ * so `byteOffset` tells them apart.
+ */
 const START = 16 * MEGABYTE;
 /** Vectors of 16 bytes are read fastest from their own multiples. */
 const ALIGNMENT = 16;
 /** The loops make four frames at a time, and so may write up to three behind the last one that is wanted. */
 const SPARE_FRAMES = 3;
-/** Kept for what has to find room. */
+/** What borrowed arrays must leave free for the others, which can't do without. */
 const RESERVE_BYTES = 8 * MEGABYTE;
 
 const { WebAssembly } = globalThis as unknown as { WebAssembly: Assembly };
 const memory = newMemory();
 let end = START;
-/** What was given back, by its length. */
+/** The addresses of arrays that were given back, by their length. */
 const free = new Map<number, number[]>();
 
 /** Null where WebAssembly isn't to be had, or lacks what the loops need. */
@@ -212,7 +218,7 @@ export function isInCore(left: Float32Array, right: Float32Array): boolean {
   return left.byteOffset >= START && right.byteOffset >= START;
 }
 
-/** For good: it can't be given back. */
+/** Makes an array for the loops that is kept for good: it can't be given back. */
 export function newCoreFloats(length: number): CoreFloats {
   if (!core) return new Float32Array(length) as CoreFloats;
   return new Float32Array(memory!.buffer, takeBytes(4 * (length + SPARE_FRAMES)), length) as CoreFloats;
@@ -227,17 +233,21 @@ export function newCoreInts(length: number): Int32Array {
   return core ? new Int32Array(memory!.buffer, takeBytes(4 * length), length) : new Int32Array(length);
 }
 
-/** Silent. Null without the loops, or when there is no more room: whoever asks for much must do without, too. */
+/**
+ * Lends a silent array that is to be given back. Null without the loops, or when there is no more room: then the caller
+ * has to use an ordinary array.
+ */
 export function borrowCoreFloats(length: number): CoreFloats | null {
   if (!core) return null;
   const before = free.get(length)?.pop();
   if (before === undefined && end + 4 * length > MEMORY_BYTES - RESERVE_BYTES) return null;
   const borrowed = before === undefined ? newCoreFloats(length) : new Float32Array(memory!.buffer, before, length);
-  // New memory is silent already, but the system hands it out only when it is touched, which must not happen while playing.
+  // New memory is silent already. But the system hands it out only when it is touched, which must not happen while
+  // playing.
   return borrowed.fill(0) as CoreFloats;
 }
 
-/** Does nothing with an array that isn't the core's. */
+/** Gives back a borrowed array. With an ordinary array, it does nothing. */
 export function returnCoreFloats({ length, byteOffset }: Float32Array): void {
   if (byteOffset < START) return;
   const places = free.get(length) ?? [];

@@ -1,6 +1,8 @@
 import { core, isInCore } from "./core.ts";
 
-/** Multiplies each side by a gain that gains its step before every frame. The answer is how loud the sound was before. */
+/**
+ * Multiplies each side by a gain that changes by its step with every frame. Returns the peak that the sound had before.
+ */
 export function fade(
   left: Float32Array,
   right: Float32Array,

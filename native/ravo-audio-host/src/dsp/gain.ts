@@ -13,7 +13,7 @@ export class Gain {
     return this.#ramp.isMoving;
   }
 
-  /** Without any frames, it is there at once. */
+  /** Without any frames, the level holds at once. */
   glideTo(level: number, frames: number): void {
     this.#ramp.aim(0, level);
     this.#ramp.start(frames);

@@ -1,27 +1,28 @@
 import { type CoreFloats, core, newCoreFloats } from "./core.ts";
 
-// Recorded sound between its frames. Each frame of the output is a weighted sum of the frames around its place; played
-// faster than recorded, of so many more that nothing above half the sample rate is left to fold back.
+// Plays recordings at any speed, by calculating the sound between their frames. Each frame of the output is a weighted
+// sum of the frames around its place. The faster the recording is played, the more frames are added up, which keeps out
+// what would cause aliasing.
 
 export interface Kernel {
-  /** For `SampleReader`; null without the core's loops, and for kernels of other use. */
+  /** The same weights for the WebAssembly core. Null without that, and for kernels that `SampleReader` doesn't use. */
   readonly core: CoreKernel | null;
   /** An even number. */
   readonly taps: number;
-  /** Between two frames of the recording. */
+  /** How many places between two frames of the recording have weights of their own. */
   readonly phases: number;
   /** A row of taps for each phase, and one for the next frame itself. */
   readonly weights: Float32Array;
 }
 
-/** Of a recording at 48 kHz, all below 18 kHz stays within 0.2 dB and is mirrored at less than -74 dB. */
+/** A recording at 48 kHz keeps its level within 0.2 dB up to 18 kHz, and is mirrored at less than -74 dB. */
 const TAPS = 16;
 const CUTOFF = 0.94;
 const KAISER_BETA = 6.5;
 
 const TAPS_AT_ONCE = 8;
 
-/** Divides the way from 44.1 to 48 kHz, and most others between usual rates, without a rest. */
+/** With this number, most conversions between usual sample rates, such as 44.1 to 48 kHz, meet these places exactly. */
 const PHASES = 1920;
 const KERNELS_PER_OCTAVE = 4;
 export const KERNEL_OCTAVES = 3;
@@ -35,13 +36,15 @@ const KERNELS = Array.from({ length: KERNEL_OCTAVES * KERNELS_PER_OCTAVE + 1 }, 
   return { ...kernel, core: coreKernelOf(kernel) };
 });
 
-/** For a recording of which `step` frames pass for each one of the output. */
+/** The kernel for a speed, given as frames of the recording for each frame of the output. */
 export function kernelFor(step: number): Kernel {
   const index = Math.round(Math.log2(step) * KERNELS_PER_OCTAVE);
   return KERNELS[Math.min(Math.max(index, 0), KERNELS.length - 1)];
 }
 
-/** Lets pass what lies below `cutoff`, a share of half the recording's sample rate; with a higher beta less of the rest. */
+/**
+ * Makes a low-pass. `cutoff` is a part of half the recording's sample rate; a higher `beta` lets less pass above it.
+ */
 export function createKernel(taps: number, cutoff: number, phases: number, beta = KAISER_BETA): Kernel {
   const half = taps / 2;
   const weights = new Float32Array(taps * (phases + 1));
@@ -54,7 +57,8 @@ export function createKernel(taps: number, cutoff: number, phases: number, beta 
       sum += row[tap];
     }
     for (let tap = 0; tap < taps; tap++) row[tap] /= sum;
-    // As far from the next frame as this phase is from the one before it.
+    // The mirrored weights are those of the phase that lies as far from the next frame as this one from the frame
+    // before.
     weights.set(row.toReversed(), (phases - phase) * taps);
   }
   return { taps, phases, weights, core: null };
@@ -121,7 +125,7 @@ function sinc(x: number): number {
   return x === 0 ? 1 : Math.sin(Math.PI * x) / (Math.PI * x);
 }
 
-/** Highest in the middle, next to nothing at -1 and 1; its scale is of no matter. */
+/** The Kaiser window from -1 to 1, without its usual scale, which doesn't matter here. */
 function kaiserWindow(x: number, beta: number): number {
   return Math.abs(x) < 1 ? bessel(beta * Math.sqrt(1 - x * x)) : 0;
 }

@@ -1,26 +1,17 @@
-/** A curve is walked in straight pieces of so many frames. */
+/** Curves are made of straight pieces of this many frames. */
 const PIECE_FRAMES = 8;
 
 /**
- * Values that move smoothly to where they are wanted and all arrive together. They set out at the speed they have and
- * arrive slowly, since every corner in their way would click.
- *
- * ```ts
- * for (let start = from; start < to; ) {
- *   const end = ramps.corner(start, to); // up to here `step` holds for every frame
- *   …
- *   ramps.advance(end - start);
- *   start = end;
- * }
- * ```
+ * Values that glide to their goals in smooth curves and arrive together. A glide begins with the speed that the value
+ * has already, and ends slowly, since every corner would click.
  */
 export class Ramps {
   readonly now: Float64Array;
-  /** What each value gains with every frame. */
+  /** By how much each value changes with every frame. */
   readonly step: Float64Array;
   readonly #goals: Float64Array;
   readonly #origins: Float64Array;
-  /** What the speed at the start would make of the whole way. */
+  /** How far the speed at the start would carry each value by the end. */
   readonly #drives: Float64Array;
   #frames = 0;
   #framesGone = 0;
@@ -38,7 +29,7 @@ export class Ramps {
     return this.#framesGone < this.#frames;
   }
 
-  /** Sets where a value is to go; `start` sends all of them on their way. */
+  /** Sets the goal of one value; `start` begins the glide of all. */
   aim(index: number, goal: number): void {
     this.#goals[index] = goal;
   }

@@ -2,23 +2,32 @@ import { BLOCK_FRAMES, type SampleBuffer } from "../engine/parts.ts";
 import { type CoreFloats, core, newCoreFloats } from "./core.ts";
 import { type CoreKernel, interpolate, KERNEL_OCTAVES, type Kernel, kernelFor, MAX_REACH } from "./interpolation.ts";
 
-/** Longest stretch before a loop's end that is blended into what lies before its start: then no seam can be heard. */
+/**
+ * The longest crossfade at the seam of a loop: the sound before the loop's end is blended into that before its start,
+ * so that the seam can't be heard.
+ */
 const SEAM_FRAMES = 480;
 
 /** Highest speed, in frames of the recording for each frame of the output, at which the core reads. */
 const MAX_CORE_STEP = 2 ** KERNEL_OCTAVES;
-/** Frames as they are heard, for a block at the highest speed; filled anew for each use, so all readers share them. */
+/**
+ * The window holds the frames that a block needs at the highest speed, as they are heard with the loop. It is filled
+ * anew for each use, so all readers share it.
+ */
 const WINDOW_FRAMES = MAX_CORE_STEP * BLOCK_FRAMES + 2 * MAX_REACH;
-/** The core's loops look a little further. That counts for nothing, but there have to be numbers. */
+/** The core's loops read a little beyond the window. What they find there has no effect, but it has to be numbers. */
 const SPARE_FRAMES = 4 * MAX_CORE_STEP;
 const windowLeft = newCoreFloats(WINDOW_FRAMES + SPARE_FRAMES);
 const windowRight = newCoreFloats(WINDOW_FRAMES + SPARE_FRAMES);
 
 const SILENCE = new Float32Array(0);
 
-/** Reads a recording at any speed, with silence around it or going round in a loop. A mono one is read twice. */
+/**
+ * Reads a recording at any speed, in a loop or once with silence around it. Of a mono recording, both sides get the
+ * same.
+ */
 export class SampleReader {
-  /** Of the next frame of the output, in frames of the recording. */
+  /** The place of the next output frame, in frames of the recording. */
   position = 0;
   #left: Float32Array = SILENCE;
   #right: Float32Array = SILENCE;
@@ -29,7 +38,7 @@ export class SampleReader {
   /** 0 when there is no loop. */
   #loopEnd = 0;
   #seam = 0;
-  /** From here on a frame isn't heard as it was recorded. */
+  /** From this frame on, the loop or the recording's end changes what is heard. */
   #changedFrom = 0;
 
   /**
@@ -79,7 +88,7 @@ export class SampleReader {
     this.#changedFrom = (isLoop ? end : this.#left.length) - this.#seam;
   }
 
-  /** Goes back by whole turns as soon as no tap looks at what lies before the loop's end. */
+  /** Goes back by whole turns of the loop, as soon as no tap reaches back to before the loop's end. */
   #goRound() {
     if (this.#loopEnd === 0) return;
     const beyond = this.position - this.#reach - this.#loopEnd;
@@ -97,7 +106,7 @@ export class SampleReader {
     return Math.max(1, Math.floor((WINDOW_FRAMES - 2 * this.#reach - 2) / this.#step));
   }
 
-  /** Puts into the window what the next frames of the output look at; the answer is its place in the recording. */
+  /** Fills the window with what the next output frames need, and returns the window's place in the recording. */
   #openWindow(frames: number): number {
     const first = Math.floor(this.position) - this.#reach;
     const length = this.#windowLength(frames);
@@ -108,7 +117,7 @@ export class SampleReader {
     return first;
   }
 
-  /** The same where nothing is heard otherwise than it was recorded. */
+  /** The same, for a part of the recording that is heard as it was recorded. */
   #copyWindow(frames: number): number {
     const left = this.#left;
     const right = this.#right;

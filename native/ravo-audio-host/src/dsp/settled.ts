@@ -1,4 +1,4 @@
-/** Ends a decay long before its numbers get so small that processors calculate slowly with them. */
+/** Sets a decaying value to 0 long before it gets so small that processors are slow with it. */
 export function settled(state: number): number {
   return state < 1e-25 && state > -1e-25 ? 0 : state;
 }

@@ -2,20 +2,20 @@ import { core, isInCore, newCoreDoubles } from "./core.ts";
 import { Ramps } from "./ramps.ts";
 import { settled } from "./settled.ts";
 
-// What moves: the logarithm of the warped frequency, 1/Q, and how much of the dry sound, of the band around the
-// frequency and of what lies below it make up the output.
+// The places of the ramps: the logarithm of the warped frequency, 1/Q, and the levels of the dry sound, of the band
+// around the frequency and of what lies below it.
 const WARP = 0;
 const DAMPING = 1;
 const DRY = 2;
 const BAND = 3;
 const LOW = 4;
 
-/** For the core's loop: what it is told and, at the end, both states. */
+/** What the WebAssembly core's loop reads: the settings, then the state of both channels. */
 const numbers = newCoreDoubles(12);
 
 /**
- * One second-order section for both channels. Its response is that of the analog filter, bent so that infinity lies at
- * half the sample rate, and it stays calm while its settings move.
+ * A second-order filter for both channels. Its response is that of the analog filter, warped so that infinity lies at
+ * half the sample rate, and it stays stable while its settings move.
  */
 export class StateVariableFilter {
   readonly #ramps = new Ramps(5);
@@ -36,7 +36,7 @@ export class StateVariableFilter {
     ramps.aim(WARP, Math.log(warp));
     ramps.aim(DAMPING, damping);
     if (this.#isNeutral) {
-      // Nothing was heard of the old frequency, so nothing needs to travel from there.
+      // Nothing was heard of the old frequency, so the filter needn't glide from there.
       ramps.now[WARP] = Math.log(warp);
       ramps.now[DAMPING] = damping;
     }

@@ -1,7 +1,7 @@
 import { BLOCK_FRAMES } from "../engine/parts.ts";
 import { addTaps, TAPS_AT_ONCE } from "./addTaps.ts";
 
-/** So many frames pass until enough is known of the sound around a frame. */
+/** After how many frames a peak is known: finding it takes the sound on both sides. */
 export const TRUE_PEAK_DELAY_FRAMES = 8;
 
 /** A sound stays below this many times its highest sample. */
@@ -12,7 +12,7 @@ const INTERPOLATIONS = [0.25, 0.5, 0.75].map(interpolation);
 
 const between = new Float64Array(BLOCK_FRAMES);
 
-/** Finds how high the sound rises between its samples. */
+/** Finds true peaks: how high the sound rises between its samples. */
 export class TruePeaks {
   readonly #left = new Float64Array(TAPS - 1 + BLOCK_FRAMES);
   readonly #right = new Float64Array(TAPS - 1 + BLOCK_FRAMES);

@@ -36,7 +36,7 @@ import { Samples } from "./samples.ts";
 
 const HOST_VERSION = "0.1.0";
 
-/** The same as the studio asks for, so that its first request changes nothing. */
+/** The configuration that the studio asks for first, so that its request changes nothing. */
 const FIRST_CONFIG: AudioEngineConfig = {
   version: AUDIO_ENGINE_ABI_VERSION,
   sampleRate: SIDECAR_DEFAULT_SAMPLE_RATE,
@@ -53,7 +53,7 @@ interface AudioHostOptions {
   folders: AllowedFolders;
   isMuted: boolean;
   onEvent: (event: SidecarEvent) => void;
-  /** The engine has failed: this program is of no more use. */
+  /** Called when the engine has failed: this program is then of no more use. */
   onFailure: (reason: string) => void;
   onShutdown: () => void;
 }

@@ -1,6 +1,6 @@
-/** What several kinds of requests have to know of each other. */
+/** State that several kinds of requests share. */
 export interface HostState {
-  /** Whether the studio has set the engine up. It runs before, too. */
+  /** Whether the studio has configured the engine, which also runs before that. */
   isConfigured: boolean;
   /** 0 before the first batch. The studio counts upwards. */
   lastBatchSequence: number;

@@ -11,7 +11,7 @@ import { logError } from "./log.ts";
 
 interface HeldSample {
   assetId: string;
-  /** The same file, to be played the same way, has the same one. */
+  /** Is the same for two registrations of one file that is to be played the same way. */
   fingerprint: string;
   loading: Promise<InstrumentSample>;
   abort: AbortController;
@@ -22,7 +22,10 @@ interface HeldSample {
 /** Decoded sound may fill this part of the machine's memory. */
 const MEMORY_SHARE = 0.4;
 
-/** The studio waits for 30 s. A file that takes longer than this is answered for before it is there. */
+/**
+ * The studio waits 30 s for an answer. When loading a file takes longer than this, the answer comes before the file is
+ * loaded.
+ */
 const MAX_WAIT_MS = 15_000;
 
 /** The samples that the engine plays, by the ids of their buffers. */
@@ -45,7 +48,10 @@ export class Samples {
     this.#maxBytes = maxBytes;
   }
 
-  /** One that is held already is answered for at once: the studio names all of a project's before each plan. */
+  /**
+   * A sample that is held already is answered for at once: the studio registers all of a project's samples before each
+   * plan.
+   */
   async register(registration: SampleAssetRegistration): Promise<SampleAssetRegistrationResult> {
     const { assetId, absolutePath, format, bufferId, channels, sampleRate, frameCount } = registration;
     const file = await allowedInput(absolutePath, this.#folders);
@@ -75,7 +81,7 @@ export class Samples {
     for (const [bufferId] of held) this.#drop(bufferId);
   }
 
-  /** All of them, once those that are being loaded are there. */
+  /** All samples, after waiting for those that are still loading. */
   async all(): Promise<InstrumentSample[]> {
     await Promise.allSettled([...this.#held.values()].map(({ loading }) => loading));
     return [...this.#held.values()].flatMap(({ sample }) => sample ?? []);

@@ -22,7 +22,8 @@ export class NotePlayer {
   #notes: PlannedNotes = NO_NOTES;
   #next = 0;
   /**
-   * Only the first `#heldCount` are in use. The list doesn't shrink, so that it isn't allocated anew while it plays.
+   * Only the first `#heldCount` are in use. The list keeps its length when notes end, so that it isn't allocated anew
+   * while it plays.
    */
   readonly #held: HeldNote[] = [];
   #heldCount = 0;
