@@ -57,7 +57,7 @@ export class SpectrumTap {
 
   /**
    * The spectrum as 128 levels in dB, evenly spread over the octaves from 40 Hz to 20 kHz. Where a level has fallen
-   * since the last call, `decay` is the part that stays. The next call overwrites the result.
+   * since the last call, `decay` is how much of the difference stays. The next call overwrites the result.
    */
   read(decay = 0): Float32Array {
     // Without new sound, the effect is at rest and silent.
