@@ -28,6 +28,12 @@ it.each<[string, string[], string[], string[]]>([
     melody,
     [...melody, "C4 @2:1"],
   ],
+  [
+    "a new note of somebody else, where another went that I changed",
+    ["C5 @1:1", d],
+    ["F4 @2:1", d],
+    ["F4 @2:1", d, "C5 @1:1"],
+  ],
   ["the same change, made twice", [c, e], [c, e], [c, e]],
 ])("keeps %s", (_, mine, theirs, merged) => {
   expect(mergeNotes(text(c, d), text(...mine), text(...theirs), "4/4")).toBe(text(...merged));

@@ -60,9 +60,17 @@ function replacementsOf(before: readonly string[], after: readonly string[]): Re
   for (const [index, gap] of earlier.gaps.entries()) {
     const next = later.gaps[index] ?? [];
     if (gap.length !== next.length) continue;
-    for (const [place, line] of gap.entries()) replaced.set(line, next[place]!);
+    for (const [place, line] of gap.entries()) {
+      if (canBeSameNote(line, next[place]!)) replaced.set(line, next[place]!);
+    }
   }
   return replaced;
+}
+
+/** A note that differs in pitch and in place is rather a new one where another went: better one too many than one lost. */
+function canBeSameNote(line: string, other: string): boolean {
+  const [[kind, pitch, place], [otherKind, otherPitch, otherPlace]] = [wordsOf(line), wordsOf(other)];
+  return kind !== "N:" || otherKind !== "N:" || pitch === otherPitch || place === otherPlace;
 }
 
 /** Lines that went, with one that came and is the same but for its place, its pitch or its length. */
@@ -77,9 +85,11 @@ function changedNotes(before: readonly string[], after: readonly string[]): Read
 }
 
 function differInOneWord(line: string, other: string): boolean {
-  const [words, others] = [line.trim().split(/\s+/), other.trim().split(/\s+/)];
+  const [words, others] = [wordsOf(line), wordsOf(other)];
   return words.length === others.length && words.filter((word, index) => word !== others[index]).length === 1;
 }
+
+const wordsOf = (line: string): string[] => line.trim().split(/\s+/);
 
 /** The lines that the others have too, and what stands before, between and after them. */
 function gapsBetween(lines: readonly string[], others: readonly string[]) {

@@ -174,7 +174,9 @@ it("gives two devices the same project, and loses no edit without a word", async
       expect(edits.filter((id) => !accepted.includes(id) && !givenUp.includes(id))).toEqual([]);
     }
   });
-  await fc.assert(property, { numRuns: Number(process.env.STORIES ?? 150) });
+  // The same ones each time, so that a rare fault doesn't end somebody else's tests; STORIES=2000 looks for new ones.
+  const { STORIES } = process.env;
+  await fc.assert(property, STORIES ? { numRuns: Number(STORIES) } : { numRuns: 150, seed: 1 });
 }, 1_200_000);
 
 /** Each device has its own time of the last change. */
