@@ -155,6 +155,17 @@ describe("a copy stays when another device deletes", () => {
   });
 });
 
+it("keeps the first notes of a clip that was deleted here and is back, while others write elsewhere", () => {
+  const store = openSong();
+  const back = { ...content, id: other.id, name: "Other", startBeat: 8, ravoscript: D };
+  edit(store, "write", { ...write(D), clipId: other.id } as ProjectOperation);
+  edit(store, "delete", { ...deleteClip, clipId: other.id });
+  edit(store, "undo", { type: "clip.create", clip: back });
+  edit(store, "beside", write(C, E));
+  catchUp(store, write(C, G));
+  expect(notes(store)).toEqual({ Other: [D], Verse: [C, E, G] });
+});
+
 it("keeps both right halves when two devices cut a clip in the same place", () => {
   const store = openSong();
   const split = { type: "clip.split", clipId: clip.id, splitBeat: 2 } as const;

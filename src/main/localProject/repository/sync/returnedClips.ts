@@ -84,7 +84,8 @@ export function returnClipsFor(
     if (op.type !== "clip.create" || !isReturning(op.clip.id)) return [op];
     if (findClip(live, op.clip.id)) return [];
     // It keeps the place that it was given when it came back.
-    const { ravoscript } = findFormer(op.clip.id) ?? op.clip;
+    // Whoever takes their own deletion back has its last notes, which the others may not have got yet.
+    const { ravoscript } = (deletedHere.has(op.clip.id) ? undefined : findFormer(op.clip.id)) ?? op.clip;
     return [{ ...op, clip: { ...op.clip, ravoscript } }];
   });
   const made = new Set(standing.flatMap(createdIds));
