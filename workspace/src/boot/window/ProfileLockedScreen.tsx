@@ -1,6 +1,6 @@
 import type { UpdateEvent } from "@corvane/agent";
 import { desktopBridge } from "@corvane/page/desktop";
-import { toError } from "@corvane/page/session";
+import { messageOf } from "@corvane/page/log";
 import { Button } from "@corvane/page/ui";
 import { useEffect, useState } from "react";
 import { Gate } from "../../signIn/Gate.tsx";
@@ -19,7 +19,7 @@ export function ProfileLockedScreen({ lastAppVersion }: { lastAppVersion: string
     setError("");
     desktopBridge()
       ?.updates.restart()
-      .catch((failure) => setError(`Couldn't restart to update: ${toError(failure).message}`));
+      .catch((failure) => setError(`Couldn't restart to update: ${messageOf(failure, "please try again.")}`));
   }
   return (
     <StoredTheme>
