@@ -39,6 +39,7 @@ it.each([
   [`Could not confirm whether project change ${ID} was saved`, "Could not confirm whether project change was saved"],
   ["Clip version conflict: expected 3, found 5.", "It failed"],
   ["ENOENT: no such file or directory, open 'song.wav'", "It failed"],
+  ["ENOSPC: no space left on device, write", "The disk is full."],
   ['[{"code":"too_big","path":["name"]}]', "It failed"],
 ])("tells a user of “%s” what they understand", (message, told) =>
   expect(messageOf(new Error(message), "It failed")).toBe(told),
