@@ -123,9 +123,14 @@ test("lets a song that is too large or too slow to be played be exported, but no
   const refused = { tone: "error", title: PLAYBACK_START_FAILED_TITLE, detail: "Too many notes." } as const;
   expect(exportEngineState("error", refused).engineReady).toBe(true);
   expect(exportEngineState("error", { ...refused, title: "Audio engine unavailable" }).engineReady).toBe(false);
-  for (const recentUnderruns of [0, 3]) {
-    const slow = evaluateEngineHealth(diagnosticsWith({ ...overBudget, p99ProcessMs: 4 }), { recentUnderruns });
-    expect([slow.tone, exportEngineState("ready", slow).engineReady]).toEqual(["error", true]);
+  const slow = diagnosticsWith({ ...overBudget, p99ProcessMs: 4 });
+  for (const health of [
+    evaluateEngineHealth(slow),
+    evaluateEngineHealth(slow, { recentUnderruns: 3 }),
+    // It stays counted after the song has stopped.
+    evaluateEngineHealth(diagnosticsWith({ rejectedNoteOnCount: 1 })),
+  ]) {
+    expect([health.tone, exportEngineState("ready", health).engineReady]).toEqual(["error", true]);
   }
   expect(exportEngineState("warming", null)).toEqual({
     engineReady: false,

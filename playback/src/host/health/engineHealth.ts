@@ -28,6 +28,7 @@ export const PLAYBACK_START_FAILED_TITLE = "Playback could not start";
 export const ENGINE_BEHIND_TITLE = "Audio engine is behind";
 export const DROPOUTS_TITLE = "Audio is dropping out";
 export const OVER_BUDGET_TITLE = "Native audio engine is over budget";
+export const ENGINE_FAULTS_TITLE = "Native audio engine failure detected";
 
 const AUDIBLE_RMS = 0.001;
 
@@ -57,7 +58,7 @@ export function evaluateEngineHealth(
   if ((lastError && !lastError.recoverable) || countFaults(diagnostics) > 0) {
     return {
       tone: "error",
-      title: "Native audio engine failure detected",
+      title: ENGINE_FAULTS_TITLE,
       detail:
         lastError?.message ??
         "The native sidecar reported non-finite output, clamps, dropped commands, or rejected note-ons. Reduce track/effect load and retry.",

@@ -1,15 +1,25 @@
-import { DROPOUTS_TITLE, type EngineHealth, OVER_BUDGET_TITLE, PLAYBACK_START_FAILED_TITLE } from "./engineHealth.ts";
+import {
+  DROPOUTS_TITLE,
+  ENGINE_FAULTS_TITLE,
+  type EngineHealth,
+  OVER_BUDGET_TITLE,
+  PLAYBACK_START_FAILED_TITLE,
+} from "./engineHealth.ts";
+
+/** What goes wrong only while the song is played live. The engine's faults stay counted until another project opens. */
+const LIVE_FAILURES: readonly string[] = [DROPOUTS_TITLE, OVER_BUDGET_TITLE, ENGINE_FAULTS_TITLE];
 
 /**
  * Whether there is an engine that can export. One that couldn't play the song is there all the same: a stem of it may be
- * small enough, and what can't be exported says so itself. Nor needs an export to keep time, so dropouts don't count.
+ * small enough, and what can't be exported says so itself. Nor does an export, which has an engine of its own, need to
+ * keep time.
  */
 export function exportEngineState(readiness?: string, health?: EngineHealth | null) {
   const hasRefusedSong = health?.title === PLAYBACK_START_FAILED_TITLE;
-  const isTooSlow = health?.title === DROPOUTS_TITLE || health?.title === OVER_BUDGET_TITLE;
+  const canExport = health?.tone !== "error" || LIVE_FAILURES.includes(health.title);
   const detail = readiness && `playbackReadiness=${readiness}`;
   return {
-    engineReady: hasRefusedSong || (readiness === "ready" && (isTooSlow || health?.tone !== "error")),
+    engineReady: hasRefusedSong || (readiness === "ready" && canExport),
     engineDetail: health ? `${health.title}: ${health.detail}` : detail,
   };
 }
