@@ -8,13 +8,11 @@ import {
 } from "@corvane/page/project/core";
 import { errorMessage } from "@corvane/sound-catalog";
 import type { ChatMessage } from "../session/chatMessage.ts";
-import { isNetworkError } from "../session/errorKinds.ts";
 import type { ModelRequest } from "../session/modelRequest.ts";
 import { MutationQueue } from "../session/mutationQueue.ts";
 import { defaultRefreshChatList } from "../session/refreshChatList.ts";
 import { AgentChatSession } from "../session/turn/agentChatSession.ts";
 import type { AgentChatSessionConfig } from "../session/turn/agentChatSessionConfig.ts";
-import { isSignInError } from "../session/turn/requestErrors.ts";
 import { defaultProjectToolPort } from "../tools/ports/localProjectToolPort.ts";
 import { getOperationConfirmationRegistry } from "../tools/ports/operationConfirmations.ts";
 import { bindProjectToolPort } from "../tools/ports/projectBoundToolPort.ts";
@@ -347,11 +345,8 @@ export class ChatSessionRegistry {
       .loadChatMessages(run.chatId)
       .then(
         (messages) => openQuestionOf(messages)?.toolCallId === stepId,
-        // Without a connection or a sign-in the chat tells it once it can be opened. A deleted one asks nothing.
-        (error) => {
-          const failure = describeApiError(error);
-          return isNetworkError(failure) || isSignInError(failure);
-        },
+        // What can't be read now tells it once it can be opened. Only a deleted chat asks nothing.
+        (error) => describeApiError(error).status !== 404,
       );
     if (isOpen) this.#askingRuns.set(stepId, run);
     return isOpen;

@@ -405,18 +405,23 @@ it.each([
   },
 );
 
-it("asks again also when the studio was loaded without a connection, but only what was asked here", async () => {
+it("asks again also when the service couldn't be read as the studio was loaded, but only what was asked here", async () => {
   const chatId = await serviceChat();
   await open(chatId);
   void send("Which mood?");
   const asked = () => registry.getSession(chatId)?.getSnapshot().pendingQuestion;
   const { toolCallId } = await vi.waitUntil(asked);
-  loadPageAnew();
-  vi.stubGlobal("fetch", () => Promise.reject(new TypeError("Failed to fetch")));
-  await open(chatId);
-  vi.unstubAllGlobals();
-  await transcripts.ensureLoaded();
-  expect(asked()?.toolCallId).toBe(toolCallId);
+  for (const answer of [
+    () => Promise.reject(new TypeError("Failed to fetch")),
+    async () => new Response(null, { status: 503 }),
+  ]) {
+    loadPageAnew();
+    vi.stubGlobal("fetch", answer);
+    await open(chatId);
+    vi.unstubAllGlobals();
+    await transcripts.ensureLoaded();
+    expect(asked()?.toolCallId).toBe(toolCallId);
+  }
 
   loadPageAnew();
   await registry.awaitProjectReconciliation(projectId);
