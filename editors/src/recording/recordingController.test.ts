@@ -16,7 +16,7 @@ import { audioClockNow, readPlayheadBeats, transportStore } from "@corvane/playb
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { isTransportStarting } from "../transport/commands/sharedTransport.ts";
 import { runTransportCommand } from "../transport/index.ts";
-import { WatchedHost } from "../transport/testing/openSong.ts";
+import { holdStart, WatchedHost } from "../transport/testing/openSong.ts";
 import { createAudioTakes } from "./audio/audioTakes.ts";
 import { keepTakeLine } from "./audio/keptTakeLine.ts";
 import { finishRecordingBeforeLeaving } from "./finishRecording.ts";
@@ -210,6 +210,14 @@ it("a take whose song can't be played doesn't begin, and says why", async () => 
   expect(notify.mock.calls).toEqual([["warn", expect.stringContaining("Press Record again.")]]);
   notify.mockClear();
   await until(() => transportStore.getState().playbackReadiness === "ready");
+
+  const giveUp = holdStart();
+  controller.startRecording();
+  await until(() => recordingStore.getState().recordingStatus === "recording");
+  giveUp();
+  await until(isIdle);
+  expect(notify.mock.calls).toEqual([["warn", expect.stringContaining("can't be played"), expect.any(Object)]]);
+  notify.mockClear();
 
   const send = vi.spyOn(WatchedHost.prototype, "send").mockRejectedValue(new Error("The host is gone"));
   onTestFinished(() => send.mockRestore());

@@ -192,7 +192,17 @@ export function createRecordingController(notify: Notify) {
       const lengthBeats = (view.activeCompositionSettings.compositionLength || 4) * absoluteUnitsPerBar;
       // The clip that was opened for the take has moved the start marker to its own start.
       const resumeAtBeats = startBeat;
-      const result = await runTransportCommand({ action: "play", lengthBeats, resumeAtBeats, runCountIn: true });
+      const result = await runTransportCommand({
+        action: "play",
+        lengthBeats,
+        resumeAtBeats,
+        runCountIn: true,
+        onStartFailed(failure) {
+          if (!isCurrent()) return;
+          tellWhyNothingPlays(failure, notify);
+          stopRecording();
+        },
+      });
       if (!isCurrent()) return null;
       if (result.error?.code === "CANCELLED") {
         // An audio engine that starts anew does that. Whoever has ended the take is no longer here.

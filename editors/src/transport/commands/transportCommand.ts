@@ -25,6 +25,8 @@ export interface PlayCommand {
   readonly playbackPlanNotesMode?: PlaybackPlanNotesMode;
   /** For when the end has been reached, and not for a stop. */
   readonly onComplete?: () => void;
+  /** For when the engine gives the start up after the command has ended well. */
+  readonly onStartFailed?: (result: TransportCommandResult) => void;
 }
 
 /** A clip, or everything in a range. */

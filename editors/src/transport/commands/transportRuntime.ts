@@ -46,7 +46,7 @@ interface RuntimeOptions {
 }
 
 /** What a run is started with. An audition brings its own notes, and what the transport was like before it. */
-type Start = Pick<PlayCommand, "lengthBeats" | "stopAtEnd" | "onComplete"> & {
+type Start = Pick<PlayCommand, "lengthBeats" | "stopAtEnd" | "onComplete" | "onStartFailed"> & {
   readonly notesByTrack: NotesByTrack;
   readonly startBeats: number;
   readonly runCountIn: boolean;
@@ -236,6 +236,7 @@ export class TransportCommandRuntime {
       lengthBeats,
       stopAtEnd: command.stopAtEnd,
       onComplete: command.onComplete,
+      onStartFailed: command.onStartFailed,
       isAudition,
       startBeats: clampBeatPosition(resumeAtBeats ?? place),
       runCountIn: command.runCountIn === true && transport().countInEnabled,
@@ -260,8 +261,8 @@ export class TransportCommandRuntime {
     return this.#start(turn, { ...part, runCountIn: false, isAudition: true });
   }
 
-  async #start(turn: Turn, { onComplete, ...start }: Start): Promise<Result> {
-    const end = (finish: () => Result) =>
+  async #start(turn: Turn, { onComplete, onStartFailed, ...start }: Start): Promise<Result> {
+    const end = (finish: () => void) =>
       void this.#enqueue(async () => {
         if (!turn.isCurrent) return;
         await this.#runs.stop();
@@ -280,10 +281,14 @@ export class TransportCommandRuntime {
           } catch (error) {
             pageLogger.error("[TransportCommandRuntime] Whoever waited for the song's end has failed", error);
           }
-          return this.#record(turn);
+          this.#record(turn);
         });
       },
-      onStartFailed: (message) => end(() => this.#fail(turn, { code: "TRANSPORT_START_FAILED", message })),
+      onStartFailed: (message) =>
+        end(() => {
+          const result = this.#fail(turn, { code: "TRANSPORT_START_FAILED", message });
+          onStartFailed?.(result);
+        }),
     });
     if (failure) return this.#fail(turn, failure);
     // It may have been as short as that.

@@ -17,6 +17,7 @@ import {
 import { requestPlaybackAudioRefresh } from "@corvane/playback/sampler";
 import { clampNumber, mergeTrackEffects } from "@corvane/sound-catalog";
 import { isTransportStarting, runTransportCommand, stopTransportPlayback } from "../commands/sharedTransport.ts";
+import type { TransportCommandResult } from "../commands/transportCommand.ts";
 import { HeldNotes } from "./heldNotes.ts";
 import { runPlaybackScenario } from "./playbackScenarios.ts";
 import { tellWhyNothingPlays } from "./tellWhyNothingPlays.ts";
@@ -35,8 +36,9 @@ export function createPlaybackControls(
   async function togglePlayInternal(notesByTrack?: NotesByTrack, lengthBeats = 0): Promise<unknown> {
     if (isPlaying()) return stopTransportPlayback();
     if (!hasPlayableContent(getWorkingAppView(), notesByTrack ?? {})) return undefined;
-    const result = await runTransportCommand({ action: "play", notesByTrack, lengthBeats });
-    tellWhyNothingPlays(result, notify);
+    const tell = (result: TransportCommandResult) => tellWhyNothingPlays(result, notify);
+    const result = await runTransportCommand({ action: "play", notesByTrack, lengthBeats, onStartFailed: tell });
+    tell(result);
     return result;
   }
 

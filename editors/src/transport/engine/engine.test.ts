@@ -4,7 +4,7 @@ import { SYNTH_FACTORY_PRESET_CATALOG } from "@corvane/sound-catalog";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { PLAYBACK_SCENARIOS } from "../controls/playbackScenarios.ts";
 import { getTransportCommandSnapshot, initPlaybackEngine, runTransportCommand } from "../index.ts";
-import { openSong } from "../testing/openSong.ts";
+import { holdStart, openSong } from "../testing/openSong.ts";
 import { engineLife } from "./followValues.ts";
 
 const state = () => transportStore.getState();
@@ -99,6 +99,15 @@ it("tells whoever presses Play why nothing plays, and how to go on", async () =>
   send.mockRestore();
   notify.mock.lastCall![2].run();
   await vi.waitFor(() => expect(notify).toHaveBeenLastCalledWith("info", "The audio engine works again."));
+
+  // The engine may take the order, and give it up later.
+  notify.mockClear();
+  const giveUp = holdStart();
+  await getPlaybackControls()!.togglePlay();
+  expect([state().isPlaying, notify.mock.calls]).toEqual([true, []]);
+  giveUp();
+  await vi.waitFor(() => expect(notify).toHaveBeenCalledOnce());
+  expect([state().isPlaying, notify.mock.lastCall]).toEqual([false, ["warn", expect.any(String), expect.any(Object)]]);
 });
 
 it("says once what isn't heard", async () => {

@@ -48,6 +48,16 @@ export class WatchedHost extends MockSidecarTransport {
   }
 }
 
+/** The engine takes the next order to play, but doesn't begin. Answers the function that lets it give the order up. */
+export function holdStart(): () => void {
+  const diagnostics = { playing: false, playIntentsDropped: 0 };
+  const read = vi.spyOn(SidecarPlaybackBridge.prototype, "getDiagnostics").mockReturnValue(diagnostics as never);
+  onTestFinished(() => read.mockRestore());
+  return () => {
+    diagnostics.playIntentsDropped += 1;
+  };
+}
+
 /** A page with an open song of one track, and the real engine bridge on the host in the page. */
 export function openSong({
   tracks = [testTrack(1, { presetId: "Saw Wave" })],
