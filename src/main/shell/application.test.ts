@@ -189,7 +189,7 @@ it("opens without the database of a newer build, and not at all on a broken one"
   expect(await broken.ended).toBe(1);
   await vi.waitFor(() => expect(broken.dialogs).toHaveLength(1));
   expect(broken.dialogs[0].message).toBe("Your projects can’t be opened");
-  expect(broken.dialogs[0].detail).toContain("is damaged. There is no copy of it yet.");
+  expect(broken.dialogs[0].detail).toContain("is damaged. There is no good copy of it.");
 });
 
 it("says it once when the projects turn out to be damaged while it runs, and asks at the next start how to go on", async () => {

@@ -89,7 +89,7 @@ export function damageQuestion(damage: Damage, now: Date): MessageBox & { ways: 
         `${fault} There is a good copy from ${time}; what you did after that is missing in it${beside}.`,
         `Recordings made since then stay in the folder “projects” next to the copy.${isGone ? "" : " The damaged file is kept there, too."}`,
       ]
-    : [`${fault} There is no copy of it yet.`, toldOf(readable), `The damaged file is kept in “${folder}”.`];
+    : [`${fault} There is no good copy of it.`, toldOf(readable), `The damaged file is kept in “${folder}”.`];
   const readButton = copy ? "Open these, the rest from the copy" : "Open what can be read";
   const names = { copy: `Open the copy of ${time}`, readable: canRead ? readButton : "Begin anew" };
   return {

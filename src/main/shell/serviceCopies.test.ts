@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { copyFileSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { MessageBox } from "@corvane/desktop";
@@ -66,8 +66,17 @@ it("copies what the service keeps, and goes on with the copy when the file is da
   }
   expect(readdirSync(folder).filter((name) => /damaged-\d+$/.test(name))).toHaveLength(damages.length);
 
-  for (const name of copies()) writeFileSync(join(folder, name), "damaged, too");
-  writeFileSync(database, "x".repeat(10_000));
+  for (const name of copies()) {
+    const db = new Database(join(folder, name));
+    db.unsafeMode(true);
+    // Two indexes that have each other's entries, as many as before.
+    const indexes = "('tokens_of_session', 'sqlite_autoindex_session_tokens_1')";
+    db.exec(`PRAGMA writable_schema = ON;
+      UPDATE sqlite_schema SET rootpage = (SELECT sum(rootpage) FROM sqlite_schema WHERE name IN ${indexes}) - rootpage
+      WHERE name IN ${indexes}`);
+    db.close();
+  }
+  copyFileSync(join(folder, copies()[0]!), database);
   await whileRunning();
   expect(message.mock.lastCall?.[0].buttons[0]).toBe("Begin anew");
 });

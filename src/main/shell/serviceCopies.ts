@@ -33,7 +33,8 @@ export function keepServiceCopies(
 
   async function offerCopy(): Promise<void> {
     if (isTold) return;
-    const copy = listDatabaseCopies(database).find(({ path }) => isSound(path));
+    // With the same wrong index the service would end again, and the question come at each start.
+    const copy = listDatabaseCopies(database).find(({ path }) => isSoundDatabase(path, "users", "integrity_check"));
     // What it can still read is worth more than nothing.
     if (!copy && service.isRunning()) return;
     isTold = true;
@@ -78,7 +79,7 @@ function serviceDamageQuestion(copy: Pick<DatabaseCopy, "madeAt"> | undefined, n
   const time = copy && timeOf(new Date(copy.madeAt), now);
   const rest = time
     ? `There is a good copy from ${time}; what was written after that is missing in it.`
-    : "There is no copy of it yet, so these chats would begin anew.";
+    : "There is no good copy of it, so these chats would begin anew.";
   return {
     type: "error",
     title: "Corvane Studio",
