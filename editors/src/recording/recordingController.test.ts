@@ -333,6 +333,20 @@ it("a sound whose input is gone ends, and is kept", async () => {
   expect(getAppView().entities.clips.get(host.requestKey)).toMatchObject({ trackId: testId(1) });
 });
 
+const endHost = () => tellOfHost("sidecar_exited", { generation: 1, recoverable: true, attempt: 1, maxAttempts: 3 });
+
+it("notes whose host has ended end, and are kept", async () => {
+  const { controller, start, notify } = await openRecording([testClip(11, 1)]);
+  transportStore.setState({ countInEnabled: false });
+  await start();
+  controller.handleLiveNoteOn(60, 90, performance.now());
+  await sleep(BEAT_MS);
+  endHost();
+  expect(recordingStore.getState().recordingStatus).toBe("idle");
+  expect(notify.mock.calls).toEqual([["warn", expect.stringContaining("the take ended")]]);
+  await until(() => playedNotes().length === 1);
+});
+
 it("a sound whose host has ended ends, and is kept; before it has begun, it doesn't begin", async () => {
   const tracks = [testTrack(1, { trackKind: "audio" })];
   const { start, notify, controller } = await openRecording(
@@ -341,7 +355,6 @@ it("a sound whose host has ended ends, and is kept; before it has begun, it does
   );
   const host = standInCapture();
   onTestFinished(audioRecordingHandlers.bind(createAudioTakes(notify)));
-  const endHost = () => tellOfHost("sidecar_exited", { generation: 1, recoverable: true, attempt: 1, maxAttempts: 3 });
   const status = () => recordingStore.getState().recordingStatus;
   controller.startRecording();
   await until(() => host.startCapture.mock.calls.length === 1);

@@ -383,10 +383,11 @@ export function createRecordingController(notify: Notify) {
         if (hasOtherLoop) followTake();
       }),
       subscribeEngineRestartEvents({
-        // The next host records nothing. What this one has recorded lies in its file.
+        // The next host records nothing, and the song doesn't go on by itself. What has been recorded is kept.
         onExited() {
           if (start?.audio) notify("error", "The audio engine stopped before the take began. Press Record again.");
-          if (start?.audio || running?.kind === "audio") stopRecording();
+          else if (running) notify("warn", "The audio engine stopped, and the take ended with it.");
+          if (start?.audio || running) stopRecording();
         },
         onRestarted() {},
       }),
