@@ -72,8 +72,8 @@ export class ChatSessionRegistry {
   readonly #preparingEdit = new Set<string>();
   readonly #suppressedDrains = new Set<string>();
   readonly #reconciliations = new Map<string, Promise<void>>();
-  /** By the question's call, the runs of earlier pages that have asked the user something. */
-  readonly #askingRuns = new Map<string, AgentRun>();
+  /** By chat id, the run of an earlier page that has asked the user something there, and the call that asks. */
+  readonly #askingRuns = new Map<string, { readonly run: AgentRun; readonly toolCallId: string }>();
   #deps: ChatSessionRegistryDeps;
   #client: LocalProjectBridge | null;
   #recorder: AgentRunRecorder | null;
@@ -169,12 +169,22 @@ export class ChatSessionRegistry {
 
   /** Asks once more what an earlier page has asked in the chat, if these are its messages and nobody has answered. */
   reopenQuestion(session: AgentChatSession, messages: readonly ChatMessage[]): boolean {
+    const asking = this.#askingRuns.get(session.chatId);
+    if (!asking || this.#sessions.get(session.chatId) !== session) return false;
+    this.#askingRuns.delete(session.chatId);
+    const { run, toolCallId } = asking;
     const question = openQuestionOf(messages);
-    const run = question && this.#askingRuns.get(question.toolCallId);
-    if (!run || this.#sessions.get(session.chatId) !== session) return false;
-    this.#askingRuns.delete(question.toolCallId);
-    session.reopenQuestion(run, question);
-    return true;
+    if (question?.toolCallId === toolCallId) {
+      session.reopenQuestion(run, question);
+      return true;
+    }
+    // The chat has gone on elsewhere. Only what an ended run has changed can be reviewed.
+    this.#recorder
+      ?.cancelRun(run.runId)
+      .then(this.#streams.noteRunEnd, (error) =>
+        pageLogger.warn("[ChatSessionRegistry] A run whose question is gone was not ended:", error),
+      );
+    return false;
   }
 
   abortProjectSessions(projectId: string): void {
@@ -348,7 +358,7 @@ export class ChatSessionRegistry {
         // What can't be read now tells it once it can be opened. Only a deleted chat asks nothing.
         (error) => describeApiError(error).status !== 404,
       );
-    if (isOpen) this.#askingRuns.set(stepId, run);
+    if (isOpen) this.#askingRuns.set(run.chatId, { run, toolCallId: stepId });
     return isOpen;
   };
 }

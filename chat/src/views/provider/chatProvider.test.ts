@@ -430,6 +430,9 @@ it("asks again also when the service couldn't be read as the studio was loaded, 
   await persistChatMessages(chatId, [question, { ...reply, parts }]);
   await open(chatId);
   expect(asked()).toBeNull();
+  await vi.waitFor(async () =>
+    expect(await requireLocalProjectBridge().listNonterminalAgentRuns(projectId)).toEqual([]),
+  );
   // Where it was asked, it can still be answered. What was saved meanwhile is there with the second look.
   await chatStore.getState().loadChatMessages(chatId);
   expect(await chatStore.getState().loadChatMessages(chatId)).toMatchObject([{}, { parts }]);
