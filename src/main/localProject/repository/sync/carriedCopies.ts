@@ -1,5 +1,6 @@
 import type { OperationMetadata } from "@corvane/agent";
 import {
+  type ClipRecord,
   createdIds,
   type EngineProjectSnapshot,
   findClip,
@@ -59,7 +60,29 @@ export function withCopiesOfTheirOwn(
   return ops.flatMap((op) => {
     if (!orphaned.has(op)) return [op];
     const ids = createdIds(op);
-    return recreateMissingOps(held, { tracks: ids, clips: ids, automationLanes: ids });
+    const copies = copiesOfStandingClips(live, op, clips);
+    const copied = new Set(copies.map(({ newClipId }) => newClipId));
+    const rest = { ...held, clips: held.clips.filter(({ id }) => !copied.has(id)) };
+    const made = ids.filter((id) => !copied.has(id));
+    return [...recreateMissingOps(rest, { tracks: made, clips: made, automationLanes: made }), ...copies];
+  });
+}
+
+/**
+ * What others have written in the original since, the copy has shown too: whoever deleted the original then relied on that.
+ * Only where a clip still takes the same place is there surely room for such a copy.
+ */
+function copiesOfStandingClips(
+  live: EngineProjectSnapshot,
+  op: ProjectOperation,
+  held: Readonly<Record<string, ClipRecord>>,
+): Extract<ProjectOperation, { type: "clip.duplicate" }>[] {
+  if (op.type !== "track.duplicate") return [];
+  return Object.entries(op.clipIds).flatMap(([sourceClipId, newClipId]) => {
+    const [source, copy] = [findClip(live, sourceClipId), held[newClipId]];
+    if (!source || !copy || source.asset || source.ravoscript === copy.ravoscript) return [];
+    if (source.startBeat !== copy.startBeat || source.lengthBeats !== copy.lengthBeats) return [];
+    return [{ type: "clip.duplicate", sourceClipId, newClipId, trackId: op.newTrackId, name: copy.name }];
   });
 }
 

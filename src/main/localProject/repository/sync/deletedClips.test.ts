@@ -155,6 +155,18 @@ describe("a copy stays when another device deletes", () => {
   });
 });
 
+it("a copied track keeps what others had written in its original before that was deleted here", () => {
+  const store = openSong();
+  const copyTrackId = testId(62);
+  const clipIds = { [clip.id]: testId(60), [other.id]: testId(61) };
+  edit(store, "copy", { type: "track.duplicate", sourceTrackId: TRACK_ID, newTrackId: copyTrackId, clipIds });
+  catchUp(store, write(C, G));
+  edit(store, "delete", deleteTrack);
+  catchUp(store, { ...createClip, clip: { ...content, id: testId(63), name: "New", startBeat: 20 } });
+  const copied = present(store).clips.filter(({ trackId }) => trackId === copyTrackId);
+  expect(copied.map(({ ravoscript }) => ravoscript).sort()).toEqual(["", `${C}\n${G}`]);
+});
+
 it("keeps the first notes of a clip that was deleted here and is back, while others write elsewhere", () => {
   const store = openSong();
   const back = { ...content, id: other.id, name: "Other", startBeat: 8, ravoscript: D };
