@@ -67,14 +67,7 @@ it("copies what the service keeps, and goes on with the copy when the file is da
   expect(readdirSync(folder).filter((name) => /damaged-\d+$/.test(name))).toHaveLength(damages.length);
 
   for (const name of copies()) {
-    const db = new Database(join(folder, name));
-    db.unsafeMode(true);
-    // Two indexes that have each other's entries, as many as before.
-    const indexes = "('tokens_of_session', 'sqlite_autoindex_session_tokens_1')";
-    db.exec(`PRAGMA writable_schema = ON;
-      UPDATE sqlite_schema SET rootpage = (SELECT sum(rootpage) FROM sqlite_schema WHERE name IN ${indexes}) - rootpage
-      WHERE name IN ${indexes}`);
-    db.close();
+    swapIndexes(join(folder, name), "tokens_of_session", "sqlite_autoindex_session_tokens_1");
   }
   copyFileSync(join(folder, copies()[0]!), database);
   await whileRunning();
@@ -91,7 +84,13 @@ it("asks also when the damage was found while the service still ran, and says wh
   const repair = async () => {
     throw Object.assign(new Error("no room"), { code: "ENOSPC" });
   };
-  const askAsOwner = vi.fn(async () => writeFileSync(join(dataFolder, "service.db.copy-draft"), "damaged"));
+  const askAsOwner = async () => {
+    const draft = join(dataFolder, "service.db.copy-draft");
+    const db = new Database(draft);
+    db.exec("CREATE TABLE users (id UNIQUE, email UNIQUE); INSERT INTO users VALUES (1, 2)");
+    db.close();
+    swapIndexes(draft, "sqlite_autoindex_users_1", "sqlite_autoindex_users_2");
+  };
   const isRunning = vi.fn(() => true);
   const onDamage = vi.fn();
   keepServiceCopies({ dataFolder, isRunning, askAsOwner, onDamage, repair } as never, {
@@ -106,3 +105,14 @@ it("asks also when the damage was found while the service still ran, and says wh
   expect(message).toHaveBeenCalledOnce();
   await vi.waitFor(() => expect(error).toHaveBeenCalledWith(expect.any(String), expect.stringMatching("disk is full")));
 });
+
+/** Each of the two then has the other's entries, as many as before. */
+function swapIndexes(path: string, one: string, other: string): void {
+  const db = new Database(path);
+  db.unsafeMode(true);
+  const indexes = `('${one}', '${other}')`;
+  db.exec(`PRAGMA writable_schema = ON;
+    UPDATE sqlite_schema SET rootpage = (SELECT sum(rootpage) FROM sqlite_schema WHERE name IN ${indexes}) - rootpage
+    WHERE name IN ${indexes}`);
+  db.close();
+}

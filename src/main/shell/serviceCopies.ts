@@ -21,7 +21,8 @@ const LOOK_EVERY_MS = 5 * 60 * 1000;
 
 const ASKED_AGAIN = "When the studio starts again, it asks you again how to go on.";
 
-const isSound = (path: string): boolean => isSoundDatabase(path, "users");
+/** With a wrong index the service can't start, and nobody reads the chats out of a damaged file. */
+const isSound = (path: string): boolean => isSoundDatabase(path, "users", "integrity_check");
 
 /** Copies the file once a day, and offers the last sound copy when it turns out to be damaged. */
 export function keepServiceCopies(
@@ -33,8 +34,7 @@ export function keepServiceCopies(
 
   async function offerCopy(): Promise<void> {
     if (isTold) return;
-    // With the same wrong index the service would end again, and the question come at each start.
-    const copy = listDatabaseCopies(database).find(({ path }) => isSoundDatabase(path, "users", "integrity_check"));
+    const copy = listDatabaseCopies(database).find(({ path }) => isSound(path));
     // What it can still read is worth more than nothing.
     if (!copy && service.isRunning()) return;
     isTold = true;
