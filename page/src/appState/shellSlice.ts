@@ -63,6 +63,8 @@ export interface ShellState extends DetailViewVisibility {
   toggleDetailPanel(): void;
   toggleTracksPanel(): void;
   toggleChatPanel(): void;
+  /** For whoever has chosen a chat, which may be hidden since the last time. */
+  showChat(): void;
   toggleRightPanel(): void;
   /** Does nothing while the detail panel is hidden. */
   setDetailPanelViewMode(mode: DetailViewMode): void;
@@ -146,6 +148,10 @@ export const { slice: shellSlice, store: shellStore } = defineStoreSlice<ShellSt
     toggleChatPanel() {
       set(({ chatPanelVisible }) => ({ chatPanelVisible: !chatPanelVisible }));
       writePanelLayout(get());
+    },
+    showChat() {
+      get().setActiveDesktopPage("workspace");
+      if (!get().chatPanelVisible) get().toggleChatPanel();
     },
     toggleRightPanel: toggle("rightPanelOpen"),
 

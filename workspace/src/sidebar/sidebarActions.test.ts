@@ -87,8 +87,8 @@ it("changes chats where they are, and opens their project only to show them", as
     "delete c b",
     'load b {"force":true}',
   ]);
-  shellStore.setState({ activeDesktopPage: "settings" });
+  shellStore.setState({ activeDesktopPage: "settings", chatPanelVisible: false });
   await actions.openAgent("b", "c");
   expect([calls.at(-1), chatStore.getState().currentChatId]).toEqual(["open b", "c"]);
-  expect(shellStore.getState().activeDesktopPage).toBe("workspace");
+  expect(shellStore.getState()).toMatchObject({ activeDesktopPage: "workspace", chatPanelVisible: true });
 });

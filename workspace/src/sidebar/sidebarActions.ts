@@ -33,7 +33,7 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
       logged("Failed to create chat:", () =>
         inProject(projectId, async () => {
           const { id } = await chatStore.getState().createChat(NEW_CHAT_TITLE, projectId);
-          showWorkspace();
+          shellStore.getState().showChat();
           if (id) shellStore.getState().requestComposerFocus(id);
         }),
       ),
@@ -44,7 +44,7 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
       logged("Failed to open project:", () =>
         inProject(projectId, () => {
           chatStore.getState().switchChat(null);
-          showWorkspace();
+          shellStore.getState().showChat();
           shellStore.getState().requestEmptyComposerFocus();
         }),
       ),
@@ -53,7 +53,7 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
       logged("Failed to open project:", () =>
         inProject(projectId, () => {
           chatStore.getState().switchChat(chatId);
-          showWorkspace();
+          shellStore.getState().showChat();
         }),
       ),
 

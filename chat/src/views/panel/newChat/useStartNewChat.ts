@@ -22,8 +22,8 @@ export function useStartNewChat(onProjectSelected?: () => void): () => Promise<v
       requestChatProject: async () => chatProjectHost.read().request({}),
       createChat: chatStore.getState().createChat,
       onCreated(chatId) {
-        const { setActiveDesktopPage, requestComposerFocus } = shellStore.getState();
-        setActiveDesktopPage("workspace");
+        const { showChat, requestComposerFocus } = shellStore.getState();
+        showChat();
         if (chatId) requestComposerFocus(chatId);
         onProjectSelected?.();
       },
