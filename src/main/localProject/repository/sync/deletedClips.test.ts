@@ -167,6 +167,18 @@ it("a copied track keeps what others had written in its original before that was
   expect(copied.map(({ ravoscript }) => ravoscript).sort()).toEqual(["", `${C}\n${G}`]);
 });
 
+it("keeps what others have written in a track that was deleted here and is back", () => {
+  const store = openSong();
+  const track = present(store).tracks[0]!;
+  edit(store, "delete", deleteTrack);
+  edit(store, "undo", { type: "track.create", track: { id: track.id, name: track.name } }, createClip, {
+    type: "clip.create",
+    clip: { ...content, id: other.id, name: "Other", ravoscript: "", startBeat: 8 },
+  });
+  catchUp(store, write(C, G));
+  expect(notes(store)).toEqual({ Other: [], Verse: [C, G] });
+});
+
 it("keeps the first notes of a clip that was deleted here and is back, while others write elsewhere", () => {
   const store = openSong();
   const back = { ...content, id: other.id, name: "Other", startBeat: 8, ravoscript: D };

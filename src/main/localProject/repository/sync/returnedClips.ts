@@ -72,7 +72,10 @@ export function returnClipsFor(
   const creations = ops.filter((op) => op.type === "clip.create").map(({ clip }) => clip.id);
   const receipt = creations.length > 0 ? readLocalMutationReceipt(metadata) : null;
   const known = receipt?.revert.beforeSnapshots.clips ?? {};
-  const isReturning = (id: string) => !deleted.has(id) && (Object.hasOwn(known, id) || deletedHere.has(id));
+  const wasDeletedHere = ({ id, trackId }: { id: string; trackId: string }) =>
+    deletedHere.has(id) || deletedHere.has(trackId);
+  const isReturning = (clip: { id: string; trackId: string }) =>
+    !deleted.has(clip.id) && (Object.hasOwn(known, clip.id) || wasDeletedHere(clip));
 
   const clips: ClipRecord[] = [];
   const findFormer = (id: string) => {
@@ -81,11 +84,11 @@ export function returnClipsFor(
     return clip;
   };
   const standing = ops.flatMap((op) => {
-    if (op.type !== "clip.create" || !isReturning(op.clip.id)) return [op];
+    if (op.type !== "clip.create" || !isReturning(op.clip)) return [op];
     if (findClip(live, op.clip.id)) return [];
     // It keeps the place that it was given when it came back.
     // Whoever takes their own deletion back has its last notes, which the others may not have got yet.
-    const { ravoscript } = (deletedHere.has(op.clip.id) ? undefined : findFormer(op.clip.id)) ?? op.clip;
+    const { ravoscript } = (wasDeletedHere(op.clip) ? undefined : findFormer(op.clip.id)) ?? op.clip;
     return [{ ...op, clip: { ...op.clip, ravoscript } }];
   });
   const made = new Set(standing.flatMap(createdIds));
