@@ -5,36 +5,49 @@ import { readChosenClipId, useChosenClipId } from "./chosenClip.ts";
 
 const NOTHING: ReadonlySet<string> = new Set();
 
+interface ClipGroup {
+  readonly ids: ReadonlySet<string>;
+  /** What was copied to make these: with the copies undone, it is chosen and picked again. */
+  readonly sources: ClipGroup | null;
+}
+
 /**
  * The clips that are moved, copied and deleted together, whatever tracks they lie on. The chosen clip is one of them:
  * commands begin with that, so with any other clip chosen, nothing is picked.
  */
-const group = createStore<ReadonlySet<string>>(() => NOTHING);
+const store = createStore<{ readonly group: ClipGroup | null }>(() => ({ group: null }));
 
-const whileChosen = (ids: ReadonlySet<string>, chosenClipId: string | null): ReadonlySet<string> =>
-  chosenClipId !== null && ids.has(chosenClipId) ? ids : NOTHING;
+function whileChosen(group: ClipGroup | null, chosenClipId: string | null): ReadonlySet<string> {
+  if (chosenClipId === null) return NOTHING;
+  let holder = group;
+  while (holder && !holder.ids.has(chosenClipId)) holder = holder.sources;
+  return holder?.ids ?? NOTHING;
+}
 
-export const useClipGroup = (): ReadonlySet<string> => whileChosen(useStore(group), useChosenClipId());
+export const useClipGroup = (): ReadonlySet<string> =>
+  whileChosen(
+    useStore(store, ({ group }) => group),
+    useChosenClipId(),
+  );
 
-export const clearClipGroup = (): void => {
-  if (group.getState().size > 0) group.setState(NOTHING, true);
-};
+export const clearClipGroup = (): void => store.setState({ group: null });
 
-export const pickClips = (clipIds: readonly string[]): void => group.setState(new Set(clipIds), true);
+export const pickCopies = (clipIds: readonly string[]): void =>
+  store.setState(({ group }) => ({ group: { ids: new Set(clipIds), sources: group } }));
 
 /** Takes a clip in, or out again. The chosen clip stays. */
 export function toggleInClipGroup(clipId: string): void {
   const chosenClipId = readChosenClipId();
-  const picked = whileChosen(group.getState(), chosenClipId);
+  const picked = whileChosen(store.getState().group, chosenClipId);
   const ids = new Set(picked.size === 0 && chosenClipId !== null ? [chosenClipId] : picked);
   if (ids.has(clipId) && clipId !== chosenClipId) ids.delete(clipId);
   else ids.add(clipId);
-  group.setState(ids, true);
+  store.setState({ group: { ids, sources: null } });
 }
 
 /** The clip, and what is picked with it. One outside the group goes alone. */
 export function clipsPickedWith(clip: ClipRecord, chosenClipId = readChosenClipId()): readonly ClipRecord[] {
-  const ids = whileChosen(group.getState(), chosenClipId);
+  const ids = whileChosen(store.getState().group, chosenClipId);
   if (!ids.has(clip.id)) return [clip];
   const { clips } = getAppView().entities;
   return [clip, ...[...ids].flatMap((id) => (id === clip.id ? [] : (clips.get(id) ?? [])))];

@@ -11,11 +11,12 @@ import {
   moveCursorToStartOf,
   type PastePlace,
   pasteClip,
+  rememberOpenBefore,
   startOfClips,
 } from "@corvane/page/project/edit";
 import { getActiveTimeSignature, getProjectView, selectTrack } from "@corvane/page/project/read";
 import type { ClipRecord } from "@corvane/project-ops";
-import { clipsPickedWith, pickClips } from "./clipGroup.ts";
+import { clipsPickedWith, pickCopies } from "./clipGroup.ts";
 import { type ClipCopy, planClipCopies } from "./planClipCopies.ts";
 
 interface CopiedGroup {
@@ -125,7 +126,8 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
 
 /** Opens the first copy and picks all. */
 async function placeCopies(copies: readonly ClipCopy[]): Promise<void> {
-  const { projectId, activeCompositionSettings } = getAppView();
+  const openBefore = getAppView();
+  const { projectId, activeCompositionSettings } = openBefore;
   const { outcome } = await submitPlannedProjectMutation(
     projectId,
     (_session, { clips }) =>
@@ -138,12 +140,14 @@ async function placeCopies(copies: readonly ClipCopy[]): Promise<void> {
   requireAcceptedChange(outcome);
   const [{ id, trackId, startBeat: beat }] = copies as [ClipCopy];
   if (getAppView().projectId !== projectId) return;
+  // A redo opens another one of them.
+  for (const copy of copies) rememberOpenBefore(copy.id, openBefore);
   batchAppViewUpdates(() => {
     selectTrack(trackId);
     selectionStore.getState().switchClip(id);
     selectionStore.getState().setArrangementCursor({ trackId, beat });
   });
-  pickClips(copies.map((copy) => copy.id));
+  pickCopies(copies.map((copy) => copy.id));
 }
 
 function pickedWith(clipId: string): readonly ClipRecord[] {

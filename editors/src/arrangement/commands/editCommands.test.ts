@@ -9,9 +9,12 @@ import {
   testProject,
   testTrack,
 } from "@corvane/page/project/core/testing";
-import { undoLastChange } from "@corvane/page/project/edit";
+import { redoLastChange, undoLastChange } from "@corvane/page/project/edit";
 import { getProjectView, selectTrack } from "@corvane/page/project/read";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { composeStoreSlices } from "@corvane/page/store";
+import { beforeAll, beforeEach, expect, test } from "vitest";
+import { installNoteEditHistoryRefocus } from "../../pianoRoll/commands/refocusAfterHistory.ts";
+import { editingSlice } from "../../pianoRoll/model/selection/editingSlice.ts";
 import { readChosenClipId } from "../clips/chosenClip.ts";
 import { toggleInClipGroup } from "../clips/clipGroup.ts";
 import { arrangementEditCommands } from "./useArrangementEditCommands.ts";
@@ -22,8 +25,13 @@ let isDragging = false;
 let projectNumber = 830_000;
 beforeAll(async () => {
   page = await openStudioPage();
+  composeStoreSlices(editingSlice).bind();
+  const uninstall = installNoteEditHistoryRefocus();
+  return () => {
+    uninstall();
+    return page.close();
+  };
 });
-afterAll(() => page.close());
 beforeEach(async () => {
   projectNumber += 1;
   await openProject(testProject(testId(projectNumber), [testTrack(1), testTrack(2)], [testClip(11, 1)]));
@@ -119,12 +127,21 @@ test("clips that are picked together are edited together, each time as one step 
     [0, 20, 40],
     [16, 36, 56, 64],
   ]);
+  // With the copies undone, the keys go on with what was copied.
   await undoLastChange();
   await undoLastChange();
   expect(places()).toEqual(before);
+  await run("edit.duplicate");
+  expect(places()).toEqual([
+    [0, 20],
+    [16, 36, 64],
+  ]);
+  await undoLastChange();
+  await redoLastChange();
+  await run("edit.delete");
+  expect(places()).toEqual(before);
+  for (let step = 0; step < 2; step++) await undoLastChange();
 
-  selectionStore.getState().switchClip(testId(11));
-  toggleInClipGroup(testId(12));
   await run("edit.cut");
   expect(places()).toEqual([[], [64]]);
   selectTrack(KEYS);

@@ -1,25 +1,34 @@
-import { selectionStore } from "@corvane/page/appState";
+import { chosenClipIdOf, getAppView, selectionStore } from "@corvane/page/appState";
 import {
   openProject,
   openStudioPage,
+  type StudioPage,
   testClip,
   testId,
   testProject,
   testTrack,
 } from "@corvane/page/project/core/testing";
-import { undoLastChange } from "@corvane/page/project/edit";
+import { duplicateClip, undoLastChange } from "@corvane/page/project/edit";
 import { getSelectedTrackIds, selectTrack } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
-import { expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { createProjectedRavoscript } from "../model/edit/projectedRavoscript.ts";
 import { editingSlice, editingStore } from "../model/selection/editingSlice.ts";
 import { selectNoteIds } from "../model/selection/noteSelectionState.ts";
 import { installNoteEditHistoryRefocus } from "./refocusAfterHistory.ts";
 
-test("an undo shows the clip whose notes it changes, with nothing selected", async () => {
-  const page = await openStudioPage();
+let page: StudioPage;
+beforeAll(async () => {
+  page = await openStudioPage();
   composeStoreSlices(editingSlice).bind();
   const uninstall = installNoteEditHistoryRefocus();
+  return () => {
+    uninstall();
+    return page.close();
+  };
+});
+
+test("an undo shows the clip whose notes it changes, with nothing selected", async () => {
   const clips = [testClip(11, 1), testClip(12, 2, { ravoscript: "N: C4 @1:1 → 1" })];
   await openProject(testProject(testId(920_001), [testTrack(1), testTrack(2)], clips));
   selectionStore.getState().switchClip(testId(11));
@@ -31,6 +40,14 @@ test("an undo shows the clip whose notes it changes, with nothing selected", asy
   await undoLastChange();
   expect([getSelectedTrackIds(), selectionStore.getState().activeClipId]).toEqual([[testId(1)], testId(11)]);
   expect(editingStore.getState().noteSelection.addresses).toHaveLength(0);
-  uninstall();
-  await page.close();
+});
+
+test("an undo of a copy leaves chosen what was copied, not what the copy had taken the place of", async () => {
+  const clips = [testClip(11, 1), testClip(12, 1, { startBeat: 4 })];
+  await openProject(testProject(testId(920_002), [testTrack(1)], clips));
+  selectionStore.getState().switchClip(testId(11));
+  await duplicateClip(testId(11));
+  await undoLastChange();
+  expect(getAppView().entities.clips.size).toBe(2);
+  expect(chosenClipIdOf(selectionStore.getState())).toBe(testId(11));
 });

@@ -4,12 +4,13 @@ import { selectTrack } from "@corvane/page/project/read";
 import { editingStore, NO_TRANSFORMS } from "../model/selection/editingSlice.ts";
 import { EMPTY_NOTE_SELECTION } from "../model/selection/noteSelection.ts";
 
-/** Shows the clip whose notes an undo or redo has changed. Once for the life of the page; answers how to stop it. */
+/** Shows the clip whose notes an undo or redo has changed, or that it brought back. Once for the life of the page; answers how to stop it. */
 export const installNoteEditHistoryRefocus = (): (() => void) =>
-  onHistoryApplied(({ label, scope, createdClipIds }) => {
+  onHistoryApplied(({ label, scope, createdClipIds, hasReopened }) => {
     if (label !== "note-edit" && label !== "arrangement") return;
     const clipId = label === "note-edit" ? scope?.clipId : createdClipIds.at(-1);
-    const clip = clipId && getAppView().entities.clips.get(clipId);
+    // What a copy had taken the place of isn't what the next key is meant for.
+    const clip = !hasReopened && clipId && getAppView().entities.clips.get(clipId);
     if (clip) {
       const { trackId, switchClip } = selectionStore.getState();
       if (trackId !== clip.trackId) selectTrack(clip.trackId);

@@ -22,6 +22,7 @@ export { endOfClips, findClipAt, moveCursorToStartOf, readCursorPlace, startOfCl
 export { deleteClip } from "./clips/deleteClip.ts";
 export { ensureEditableClip } from "./clips/ensureEditableClip.ts";
 export { findFreeClipStart } from "./clips/findFreeClipStart.ts";
+export { rememberOpenBefore } from "./clips/openClip.ts";
 export { splitClip } from "./clips/splitClip.ts";
 export {
   commitRecordedAudioClip,

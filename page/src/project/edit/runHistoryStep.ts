@@ -30,6 +30,8 @@ export interface HistoryApplied {
   readonly scope: HistoryScope | null;
   readonly direction: HistoryDirection;
   readonly createdClipIds: readonly string[];
+  /** It took away the clip that was open, and what was chosen before that is chosen again. */
+  readonly hasReopened: boolean;
 }
 
 const historyApplied = createEventChannel<HistoryApplied>("historyApplied");
@@ -92,8 +94,8 @@ export async function runHistoryStep(
   if (result.status !== "accepted") return refuse(history, entry, direction, result.error);
   if (result.rejected) return refuse(history, entry, direction, new Error(result.rejected));
   if (!result.applied) return settleEmpty(history, entry, direction, result);
-  if (openClip && direction === "undo") reopenAfterUndo(openClip);
-  return settleApplied(history, entry, press, result);
+  const hasReopened = openClip !== undefined && direction === "undo" && reopenAfterUndo(openClip);
+  return settleApplied(history, entry, press, { ...result, hasReopened });
 }
 
 function refuse(history: UndoHistory, entry: HistoryEntry, direction: HistoryDirection, error: unknown): "done" {
@@ -142,7 +144,14 @@ function settleApplied(
   history: UndoHistory,
   entry: HistoryEntry,
   { direction, recordedSteps }: HistoryPress,
-  { requestKey, step, skipped, meterSkipped, createdClipIds }: AcceptedCommand,
+  {
+    requestKey,
+    step,
+    skipped,
+    meterSkipped,
+    createdClipIds,
+    hasReopened,
+  }: AcceptedCommand & Pick<HistoryApplied, "hasReopened">,
 ): "done" {
   if (step) {
     // Kept as the change that it takes back, so that a redo and the undo after it follow the same rules.
@@ -154,7 +163,7 @@ function settleApplied(
   if (meterSkipped > 0) tellHistory("info", "meter", direction);
   else if (skipped > 0) tellHistory("info", "partial", direction);
   if (!step) tellHistory("warn", "noRecord", direction);
-  historyApplied.emit({ label: entry.label, scope: entry.scope, direction, createdClipIds });
+  historyApplied.emit({ label: entry.label, scope: entry.scope, direction, createdClipIds, hasReopened });
   return "done";
 }
 

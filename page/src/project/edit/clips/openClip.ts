@@ -55,8 +55,12 @@ export function rememberOpenBefore(clipId: string, { trackId, activeClipId, clip
   openedBefore.set(clipId, { trackId, activeClipId, clipOpenWithTrack });
 }
 
-/** After an undo has taken away the clip that was open: whoever takes back a copy goes on with what was copied. */
-export function reopenAfterUndo(undone: ClipPlace): void {
+/**
+ * For the clip that was open before an undo. Whoever takes back a copy goes on with what was copied; true when that is so.
+ */
+export function reopenAfterUndo(undone: ClipPlace): boolean {
   const before = openedBefore.get(undone.id);
-  if (before && !getAppView().entities.clips.has(undone.id)) reopenInsteadOf(undone, before);
+  if (!before || getAppView().entities.clips.has(undone.id)) return false;
+  reopenInsteadOf(undone, before);
+  return true;
 }
