@@ -3,7 +3,7 @@ import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-o
 import { withCopiesOfTheirOwn } from "./carriedCopies.ts";
 import { fitEffects } from "./carriedEffects.ts";
 import { carryLanesOver } from "./carriedLanes.ts";
-import { carryNotesOver, type WaitingEntry } from "./carriedNotes.ts";
+import { carryNotesOver, type FoundClips, findWrittenClips, type WaitingEntry } from "./carriedNotes.ts";
 import { carrySettingsOver } from "./carriedSettings.ts";
 import { keepWorkOfOthers } from "./keptWork.ts";
 import { type ReturnOptions, returnClipsFor } from "./returnedClips.ts";
@@ -20,6 +20,7 @@ export type SavedWork = Required<Omit<RebasedWork, "droppedOperations">>;
 export interface CarriedEntry {
   readonly ops: readonly ProjectOperation[];
   readonly saved: SavedWork;
+  readonly foundClips: FoundClips | undefined;
 }
 
 /** A waiting entry as it is to be applied to a project that others have changed since it was made. */
@@ -38,6 +39,7 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const lanes = carryLanesOver(live, { metadata, ops: settings }, options.deletedHere);
   return {
     ops: fitEffects(live, lanes.ops),
+    foundClips: findWrittenClips(present, notes),
     saved: {
       returnedTracks: tracks.tracks,
       returnedClips: clips.news,

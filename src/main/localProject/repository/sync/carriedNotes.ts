@@ -25,6 +25,17 @@ import { RESOLVED_COMMAND_METADATA_KEY } from "../edits/resolvedCommandTally.ts"
  */
 export const NOTES_METER_METADATA_KEY = "__notesMeter";
 
+/**
+ * Where an entry that was carried over keeps the clips that it writes in, as it found them then, within its metadata. When
+ * others delete such a clip, nothing else knows what they had written in it.
+ */
+export const FOUND_CLIPS_METADATA_KEY = "__foundClips";
+
+export interface FoundClips {
+  readonly meter: string;
+  readonly clips: Readonly<Record<string, ClipRecord>>;
+}
+
 export interface WaitingEntry {
   readonly ops: readonly ProjectOperation[];
   readonly metadata?: OperationMetadata;
@@ -70,6 +81,18 @@ export function carryNotesOver(
     const text = notes?.clipId ? carried(notes.clipId) : undefined;
     return [text === undefined || text === notes?.text ? op : withNotes(op, text)];
   });
+}
+
+/** The clips that the operations write in, as they are without them. */
+export function findWrittenClips(
+  { project, clips }: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+): FoundClips | undefined {
+  const written = ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? []);
+  const found = written.length > 0 ? selectById(clips, written) : [];
+  if (found.length === 0) return undefined;
+  const meter = normalizeHistoryMeter(project.timeSignature);
+  return { meter, clips: Object.fromEntries(found.map((clip) => [clip.id, clip])) };
 }
 
 /** Whether the waiting operations can't be applied to the new project just as they are. */

@@ -69,14 +69,27 @@ describe("notes in a clip that another device has deleted", () => {
     expect(sentTypes(store, "D")).toEqual(["clip.update"]);
   });
 
+  it("keep those of the others while both go on elsewhere, and in another meter", () => {
+    const store = openSong();
+    const writeOther = (...texts: string[]) => ({ ...write(...texts), clipId: other.id }) as ProjectOperation;
+    edit(store, "D", write(C, D));
+    catchUp(store, write(C, "N: A4 @2:1 → 1"));
+    catchUp(store, deleteClip);
+    edit(store, "E", writeOther(E));
+    catchUp(store, writeOther(G));
+    catchUp(store, { type: "project.update", updates: { timeSignature: "3/4" } });
+    expect(notes(store)).toEqual({ Other: [E, G], Verse: ["N: A4 @2:2 → 1", C, D] });
+  });
+
   it("ask where to go when something else has taken its place", () => {
     const store = openSong();
     edit(store, "D", write(C, D));
+    catchUp(store, write(C, E));
     const inItsPlace = { ...createClip, clip: { ...content, id: testId(60), name: "New", ravoscript: G } };
     expect(catchUp(store, deleteClip, inItsPlace)).toHaveProperty("replayConflict");
     const request = { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" } as const;
     expect(resolveConflict(store, request)).not.toHaveProperty("droppedOperations");
-    expect(notes(store)).toEqual({ Other: [], New: [G], Verse: [C, D] });
+    expect(notes(store)).toEqual({ Other: [], New: [G], Verse: [C, D, E] });
   });
 
   it("don't bring back what was only moved, or was deleted here as well", () => {

@@ -21,6 +21,7 @@ import { readReplayBasis } from "../replayBasis.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { type CarriedEntry, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
+import { FOUND_CLIPS_METADATA_KEY, type FoundClips } from "./carriedNotes.ts";
 import { deletedIds } from "./keptWork.ts";
 import { findLostClips } from "./returnedClips.ts";
 import { unsettledOps } from "./unsettledOps.ts";
@@ -104,7 +105,7 @@ export function rebasePendingOperations(
     if (entry.id === stoppedAt) break;
     const [own, ops] = [carried.get(entry.id), appliedOps.get(entry.id)];
     if (!own || !ops || gone.has(entry) || valuesEqual(ops, entry.ops)) continue;
-    rewriteEntry(store, entry.id, ops);
+    rewriteEntry(store, entry.id, ops, own.foundClips);
     saved.push(own.saved);
     addOperationAssetDependencies(store, entry.id, projectId, extractAssetIdsFromOps(ops), Date.now());
   }
@@ -155,6 +156,15 @@ export function giveUpEntry(store: LocalProjectStore, operationId: string): void
   statement(store, "DELETE FROM sync_outbox WHERE operation_id = ?").run(operationId);
 }
 
-export function rewriteEntry(store: LocalProjectStore, operationId: string, ops: readonly ProjectOperation[]): void {
+export function rewriteEntry(
+  store: LocalProjectStore,
+  operationId: string,
+  ops: readonly ProjectOperation[],
+  foundClips?: FoundClips,
+): void {
   statement(store, "UPDATE project_operation_log SET ops_json = ? WHERE id = ?").run(JSON.stringify(ops), operationId);
+  if (!foundClips) return;
+  const keep = `UPDATE project_operation_log SET metadata_json = json_set(metadata_json, '$.${FOUND_CLIPS_METADATA_KEY}', json(?))
+     WHERE id = ?`;
+  statement(store, keep).run(JSON.stringify(foundClips), operationId);
 }

@@ -17,7 +17,7 @@ import {
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { readNotesMade, type WaitingEntry } from "./carriedNotes.ts";
+import { FOUND_CLIPS_METADATA_KEY, type FoundClips, readNotesMade, type WaitingEntry } from "./carriedNotes.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
 
 /** The clips that others have deleted while waiting entries write notes in them. */
@@ -104,8 +104,8 @@ export function returnClipsFor(
 }
 
 /**
- * As the others had it last, for the waiting entries do the rest; its notes in the meter of today. After a conflict only the
- * entry itself still knows that: what the user sees has the later entries' notes already.
+ * As the others had it last, for the waiting entries do the rest; its notes in the meter of today. Once the deletion has been
+ * taken in, only the entry itself still knows that: what the user sees has the entries' notes already.
  */
 function formerClip(
   { confirmedSnapshot, workingSnapshot }: NonNullable<ReturnOptions["former"]>,
@@ -116,9 +116,11 @@ function formerClip(
   const meterOf = ({ project }: EngineProjectSnapshot) => normalizeHistoryMeter(project.timeSignature);
   const inMeterOfToday = (clip: ClipRecord | undefined, meter: string) =>
     clip && { ...clip, ravoscript: reencodeNotes(clip.ravoscript, meter, meterOf(live)) };
+  const found = metadata?.[FOUND_CLIPS_METADATA_KEY] as FoundClips | undefined;
   const made = readNotesMade(metadata);
   return (
     inMeterOfToday(findClip(confirmedSnapshot, id), meterOf(confirmedSnapshot)) ??
+    (found && inMeterOfToday(found.clips[id], found.meter)) ??
     (made && inMeterOfToday(made.before[id], made.meter.before)) ??
     inMeterOfToday(findClip(workingSnapshot, id), meterOf(workingSnapshot))
   );
