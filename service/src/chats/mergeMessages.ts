@@ -15,7 +15,8 @@ export function mergeMessages(
   const merged = sent.map((message, index) => {
     const known = storedById.get(message.id);
     // An answer only grows: of somebody else's the sender may have seen just the beginning.
-    const isOlder = known && index < sent.length - 1 && known.parts.length > message.parts.length;
+    const hasGrown = known && (known.parts.length > message.parts.length || resultCount(known) > resultCount(message));
+    const isOlder = hasGrown && index < sent.length - 1;
     return isOlder && !isSenders(message.id) ? known : message;
   });
 
@@ -35,3 +36,7 @@ export function mergeMessages(
   }
   return merged;
 }
+
+/** A call's result comes into the part that holds the call. */
+const resultCount = ({ parts }: UIMessage): number =>
+  parts.filter((part) => "state" in part && part.state === "output-available").length;

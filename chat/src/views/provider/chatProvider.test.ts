@@ -360,6 +360,25 @@ it("shows what was written in the open chat on another device, once the agent is
   await vi.waitFor(() => expect(new Set(shown(chatId))).toEqual(all));
 });
 
+it("leaves a turn that is under way on another device as it is, also when something is asked here meanwhile", async () => {
+  const chatId = await serviceChat();
+  const other = await signInStudio(service);
+  const call = { type: "tool-edit_project", toolCallId: "call", state: "input-available", input: {} };
+  const reply = (part: object) => ({ id: "reply", role: "assistant", parts: [part] }) as unknown as ChatMessage;
+  await other.api.saveChatMessages(chatId, [message("Go", 0), reply(call)]);
+  expect((await open(chatId)).getSnapshot().messages).toMatchObject([{}, { parts: [call] }]);
+  await send("Hi");
+  await resting(chatId);
+  const result = { ...call, state: "output-available", output: { status: "success" } };
+  await other.api.saveChatMessages(chatId, [message("Go", 0), reply(result)]);
+  // This device hasn't heard of it yet.
+  await send("Hi");
+  await resting(chatId);
+  await open(await serviceChat());
+  expect(await stored(chatId)).toEqual(["Go", "Hi", "Hello!", "Hi", "Hello!"]);
+  expect((await studio.api.loadChatMessages(chatId)).messages[1]).toMatchObject({ parts: [result] });
+});
+
 it("closes what an earlier page has left open, and drops what was only repeated", async () => {
   const chatId = await storedChat();
   const part = { type: "tool-edit_project", toolCallId: "call", state: "input-available", input: {} };

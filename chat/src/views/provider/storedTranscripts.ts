@@ -5,10 +5,12 @@ import { createEventChannel } from "@corvane/page/store";
 import {
   type ChatMessage,
   hasEphemeralErrorOfSameChat,
+  latestUserMessageId,
   messagesToStore,
   withoutEphemeralErrors,
   withStoredFailure,
 } from "../../session/chatMessage.ts";
+import { hasOpenCalls, isTurnOpen } from "../../session/openTurn.ts";
 import type { AgentChatSession } from "../../session/turn/agentChatSession.ts";
 import { chatActivityStore } from "../../state/chatActivitySlice.ts";
 import type { ChatSessionRegistry } from "../../state/chatSessionRegistry.ts";
@@ -137,10 +139,10 @@ export class StoredTranscripts {
       await this.#registry.awaitProjectReconciliation(projectId);
       if (this.#visit !== visit) return;
       const stored = await chatStore.getState().loadChatMessages(chatId);
-      const isUnanswered = await wasInterruptedBeforeReply(chatId, stored);
+      const wasInterrupted = await wasInterruptedHere(chatId, stored);
       if (this.#visit !== visit) return;
       const hasWorked = session.isBusy() || session.runId !== runId;
-      if (!hasWorked) this.#show(session, stored, isUnanswered);
+      if (!hasWorked) this.#show(session, stored, wasInterrupted);
       this.#complete.add(session);
     } catch (error) {
       pageLogger.error("[ChatProvider] Failed to load chat messages:", error);
@@ -154,16 +156,19 @@ export class StoredTranscripts {
     }
   }
 
-  #show(session: AgentChatSession, stored: readonly ChatMessage[], isUnanswered: boolean): void {
+  #show(session: AgentChatSession, stored: readonly ChatMessage[], wasInterrupted: boolean): void {
     const { chatId, projectId } = session;
     const distinct = dedupeReplayedAssistantMessages(stored);
     if (this.#registry.reopenQuestion(session, distinct)) {
       session.setMessages(historical(distinct));
       return;
     }
-    const { messages, hadInProgressTools } = this.#liveToolChatIds().includes(chatId)
-      ? { messages: distinct, hadInProgressTools: false }
-      : repairInterruptedChatMessages(distinct, chatId, isUnanswered ? "always" : "if-in-progress");
+    // What the service has of a chat may be another device's turn: only that one may end it.
+    const mayGoOn = !wasInterrupted && persistenceModeOf(projectId, chatId) === "server";
+    const { messages, hadInProgressTools } =
+      mayGoOn || this.#liveToolChatIds().includes(chatId)
+        ? { messages: distinct, hadInProgressTools: false }
+        : repairInterruptedChatMessages(distinct, chatId, wasInterrupted ? "always" : "if-in-progress");
     const loaded = historical(messages as ChatMessage[]);
     const shown = session.getSnapshot().messages;
     if (holdsMore(session, shown, loaded)) {
@@ -171,7 +176,7 @@ export class StoredTranscripts {
       if (!isOwnSummary || persistenceModeOf(projectId, chatId) !== "client") return;
     } else {
       session.setMessages(withStoredFailure(loaded));
-      if (!hadInProgressTools || mayGoOnElsewhere(session)) return;
+      if (!hadInProgressTools) return;
     }
     this.#complete.add(session);
     this.save(session);
@@ -181,30 +186,27 @@ export class StoredTranscripts {
   #leave({ chatId, session }: Visit): void {
     if (this.#registry.getSession(chatId) !== session || session.isBusy() || !this.isComplete(session)) return;
     const { messages } = session.getSnapshot();
-    const repaired = repairInterruptedChatMessages(messages, chatId, "if-in-progress");
-    if (!repaired.hadInProgressTools || mayGoOnElsewhere(session)) return;
-    session.setMessages(repaired.messages as ChatMessage[]);
+    if (!hasOpenCalls(messages) || mayGoOnElsewhere(session)) return;
+    session.setMessages(repairInterruptedChatMessages(messages, chatId, "always").messages as ChatMessage[]);
     this.save(session);
   }
 }
 
-/** The studio was closed before the agent said a word to the last message, so that nothing else tells of it. */
-async function wasInterruptedBeforeReply(chatId: string, stored: readonly ChatMessage[]): Promise<boolean> {
-  const last = stored.at(-1);
-  if (last?.role !== "user") return false;
+/** The studio was closed while the agent was at work on the last message, and this device is the one that had sent it. */
+async function wasInterruptedHere(chatId: string, stored: readonly ChatMessage[]): Promise<boolean> {
+  if (!isTurnOpen(stored)) return false;
   await chatActivityStore
     .getState()
     .refreshLatestRuns()
     .catch((error) => pageLogger.warn("[ChatProvider] Couldn't read how the latest turn ended:", error));
-  const activity = chatActivityStore.getState().activityByChatId.get(chatId);
-  // Another device may be answering a later message.
-  return activity?.latestRun?.lifecycle === "interrupted" && activity.lastUserMessageId === last.id;
+  const run = chatActivityStore.getState().activityByChatId.get(chatId)?.latestRun;
+  return run?.lifecycle === "interrupted" && run.userMessageId === latestUserMessageId(stored);
 }
 
 const historical = (messages: readonly ChatMessage[]): ChatMessage[] =>
   messages.map((message) => ({ ...message, metadata: { ...message.metadata, isHistorical: true } }));
 
-/** What the service had of a chat may be another device's turn: only that one may end it. */
+/** What the service had of a chat may be another device's turn. */
 const mayGoOnElsewhere = ({ projectId, chatId, getSnapshot }: AgentChatSession): boolean =>
   persistenceModeOf(projectId, chatId) === "server" && getSnapshot().messages.at(-1)?.metadata?.isHistorical === true;
 

@@ -13,6 +13,7 @@ import { nextAwaitingResumeState, updateAwaitingResumeByChat } from "./list/awai
 import { decideReconnectingIndicator, decideWorkingIndicator } from "./list/indicators.ts";
 import { buildModelChangeMarkers } from "./list/modelChangeMarkers.ts";
 import { chatProgressSignature } from "./list/progress.ts";
+import { describeWorkElsewhere } from "./list/workElsewhere.ts";
 import { groupActivityEntries, splitActivityGroup } from "./message/activityGroups.ts";
 import { reasoningTitle } from "./message/reasoningTitle.ts";
 import { nextStickToBottom } from "./message/stickToBottom.ts";
@@ -207,6 +208,18 @@ describe("the list", () => {
     expect(items("user")).toEqual(["Copy selection", "Copy prompt"]);
     expect(items("user", { isCompactionSummary: true })).toEqual(["Copy selection"]);
   });
+});
+
+it("says that another device's turn isn't over there", () => {
+  const stored = { isHistorical: true };
+  const asked = message("user", [text("Go")], stored, "go");
+  const open = { state: "input-available", input: { questions: [{ id: "mood", question: "Which mood?" }] } };
+  const after = (...parts: object[]) => [asked, message("assistant", parts, stored)];
+  expect(describeWorkElsewhere([asked], "mine")).toContain("at work");
+  expect(describeWorkElsewhere(after(tool("edit_tracks", {}, open)), "mine")).toContain("at work");
+  expect(describeWorkElsewhere(after(tool("ask_question", {}, open)), null)).toContain("waits for the answer");
+  expect(describeWorkElsewhere(after(text("Done.")), null)).toBeNull();
+  expect(describeWorkElsewhere([asked], "go")).toBeNull();
 });
 
 it("cuts Markdown only where each piece keeps its meaning", () => {

@@ -4,6 +4,7 @@ import { Spinner } from "@corvane/page/ui";
 import { Fragment, memo, type ReactNode, useCallback, useMemo, useRef, useState } from "react";
 import type { ChatMessage } from "../../../session/chatMessage.ts";
 import { useChatContext } from "../../provider/chatContext.ts";
+import { ActivityLine } from "../activity/ActivityStatusRow.tsx";
 import { ChatMessageItem, type ChatMessageItemProps } from "../message/ChatMessageItem.tsx";
 import { TranscriptChatProvider } from "../message/transcriptChat.tsx";
 import type { ChatTurn, TurnChunk } from "../message/turns.ts";
@@ -19,6 +20,7 @@ import {
 } from "./transcriptLayout.ts";
 import { type ListIndicators, useIndicators } from "./useIndicators.ts";
 import { useNearView } from "./useNearView.ts";
+import { useWorkElsewhere } from "./workElsewhere.ts";
 import "../transcript.css";
 
 const indicatorMessage = (id: string): ChatMessage => ({ id, role: "assistant", parts: [] });
@@ -181,8 +183,9 @@ function Place({ messages, onNear }: { readonly messages: readonly ChatMessage[]
   );
 }
 
-/** At most one of the three. */
+/** At most one of them. */
 function IndicatorRow({ working, reconnecting, isCompacting }: ListIndicators) {
+  const workElsewhere = useWorkElsewhere();
   const shared = { isFirst: false, hasUserRepliedAfter: false };
   if (reconnecting.show) {
     if (reconnecting.targetId) return null;
@@ -190,6 +193,7 @@ function IndicatorRow({ working, reconnecting, isCompacting }: ListIndicators) {
   }
   if (isCompacting)
     return <ChatMessageItem {...shared} message={INDICATOR_MESSAGES.compacting} showCompactingIndicator />;
+  if (workElsewhere) return <ActivityLine>{workElsewhere}</ActivityLine>;
   if (!working.show || working.targetId) return null;
   return <ChatMessageItem {...shared} message={INDICATOR_MESSAGES.working} showInlineWorkingIndicator />;
 }

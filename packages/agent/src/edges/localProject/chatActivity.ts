@@ -17,6 +17,8 @@ export interface ChatActivityRecord {
 
 export interface ChatLatestRun {
   readonly runId: string;
+  /** The message that it answers. */
+  readonly userMessageId: string;
   readonly lifecycle: AgentRunLifecycle;
   /** Whether one of its steps waits for the user. */
   readonly needsApproval: boolean;

@@ -15,7 +15,7 @@ export function listChatActivity(store: LocalProjectStore): ChatActivityRecord[]
 
 const CHAT_ACTIVITY_SQL = `
   SELECT chat.project_id, chat.chat_id, last_user_message_id, last_user_message_at, last_user_message_snippet,
-    last_viewed_at, run.run_id, run.lifecycle, run.created_at, run.terminal_at,
+    last_viewed_at, run.run_id, run.user_message_id, run.lifecycle, run.created_at, run.terminal_at,
     EXISTS (
       SELECT 1 FROM agent_run_steps AS step
       WHERE step.run_id = run.run_id AND step.lifecycle = 'awaiting_confirmation'

@@ -11,6 +11,7 @@ interface ChatColumns {
 
 interface RunColumns {
   readonly run_id: string;
+  readonly user_message_id: string;
   readonly lifecycle: ChatLatestRun["lifecycle"];
   readonly needs_approval: 0 | 1;
   readonly created_at: number;
@@ -35,6 +36,7 @@ export function rowToChatActivity(row: ChatActivityRow): ChatActivityRecord {
 function latestRunOf(row: RunColumns): ChatLatestRun {
   return {
     runId: row.run_id,
+    userMessageId: row.user_message_id,
     lifecycle: row.lifecycle,
     needsApproval: row.needs_approval === 1,
     createdAt: row.created_at,
