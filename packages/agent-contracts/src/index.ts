@@ -189,6 +189,7 @@ export {
 export { type InspectAudioInput, inspectAudioInputSchema } from "./inspect/audioInput.ts";
 export { type RequestMediaActionInput, requestMediaActionInputSchema } from "./media/mediaActionInput.ts";
 export {
+  isDeclinedMediaRequest,
   type PublicMediaAudioAsset,
   type PublicMediaMutationReceipt,
   publicMediaExportFileSchema,

@@ -1,4 +1,4 @@
-import { CANCELLED_TOOL_ERROR_TEXT } from "@corvane/agent-contracts";
+import { CANCELLED_TOOL_ERROR_TEXT, isDeclinedMediaRequest } from "@corvane/agent-contracts";
 import { isRecord } from "@corvane/sound-catalog";
 import type { UIMessage } from "ai";
 
@@ -30,10 +30,12 @@ function shortResult(result: Record<string, unknown>, takenBack: ReadonlySet<str
   const { data, changes, operationIds } = result;
   const isTakenBack = Array.isArray(operationIds) && operationIds.some((id) => takenBack.has(id));
   return {
+    // First: a summary is made of the beginnings.
+    ...(isTakenBack && { takenBack: "The user has undone this change since. It is no longer in the project." }),
+    ...(isDeclinedMediaRequest(result) && { declined: "The user said no. Go on without it, or ask what they want." }),
     ...without(result, PAGE_FIELDS),
     ...(isRecord(data) && { data: shortData(data) }),
     ...(Array.isArray(changes) && { changes: shortChanges(changes) }),
-    ...(isTakenBack && { takenBack: "The user has undone this change since. It is no longer in the project." }),
   };
 }
 

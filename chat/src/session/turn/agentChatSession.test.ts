@@ -15,10 +15,11 @@ import { transportSlice } from "@corvane/playback/host";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
 import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import { getMediaRequestRegistry } from "../../tools/media/requests/mediaRequestRegistry.ts";
 import { defaultProjectToolPort } from "../../tools/ports/localProjectToolPort.ts";
 import { getOperationConfirmationRegistry } from "../../tools/ports/operationConfirmations.ts";
 import { AgentRunRecorder } from "../../tools/runs/agentRunRecorder.ts";
-import type { ChatMessage } from "../chatMessage.ts";
+import { type ChatMessage, isChatToolPart } from "../chatMessage.ts";
 import { MutationQueue } from "../mutationQueue.ts";
 import { AgentChatSession } from "./agentChatSession.ts";
 import type { AgentChatSessionConfig } from "./agentChatSessionConfig.ts";
@@ -48,6 +49,8 @@ beforeAll(async () => {
     { when: "^tool.*arrangement", toolCalls: [{ name: "ask_question", input: { questions: [QUESTION] } }] },
     { when: "^user.*ideas", toolCalls: [{ name: "suggest_follow_ups", input: { suggestions: ["Add a bass"] } }] },
     { when: "^user.*piano", text: "With a piano." },
+    { when: "^user.*export", toolCalls: [{ name: "request_media_action", input: { action: "export_midi" } }] },
+    { when: "^tool.*The user said no", text: "No export, then." },
     { when: "^user.*refused", status: 429, error: { error: { message: "Slow down" } } },
     { when: "^user.*slow", text: "I am thinking about it.", delayMs: 300 },
     { when: "^tool", text: "Done." },
@@ -384,6 +387,16 @@ it("leaves what the user has added in the conversation when only its reply break
   await settled();
   expect([handlers.onDelivered.mock.calls.length, handlers.onFailed.mock.calls.length]).toEqual([1, 0]);
   expect([texts().slice(0, 2), ends]).toEqual([["Make it a waltz", "On the piano"], ["completed"]]);
+});
+
+it("tells the agent that the user doesn't want what it has asked for, and lets it go on", async () => {
+  await session.ask({ prompt: "Please export it" });
+  const { parts } = await vi.waitUntil(() => session.getSnapshot().messages[1]);
+  const { toolCallId } = (parts as readonly unknown[]).find(isChatToolPart)!;
+  const request = await vi.waitUntil(() => getMediaRequestRegistry().getByToolCallId(toolCallId));
+  await request.handleGesture("cancel");
+  await settled();
+  expect([texts(), ends]).toEqual([["Please export it", "No export, then."], ["completed"]]);
 });
 
 it("ends the turn when the user has canceled what a tool was to do", async () => {

@@ -1,5 +1,6 @@
 import {
   CANCELLED_TOOL_ERROR_TEXT,
+  isDeclinedMediaRequest,
   isTurnEndingTool,
   SETTLED_TOOL_PART_STATES,
   toolNameOfPart,
@@ -43,8 +44,12 @@ export function settledToolPart(part: ChatToolPart, output: unknown): ChatToolPa
   };
 }
 
-/** A failure that merely speaks of it, such as of a track called "Cancel", is the model's to mend. */
+/**
+ * A failure that merely speaks of it, such as of a track called "Cancel", is the model's to mend. That the user doesn't want
+ * to export or record something is an answer to what it has asked.
+ */
 function wasCanceled({ errorText, output }: ChatToolPart): boolean {
+  if (isDeclinedMediaRequest(output)) return false;
   const { status, error }: { status?: unknown; error?: unknown } = isRecord(output) ? output : {};
   return status === "canceled" || error === TOOL_CANCELED_ERROR.message || errorText === CANCELLED_TOOL_ERROR_TEXT;
 }

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { isObjectValue } from "../attachments/messageAttachments.ts";
 import {
   MEDIA_ACTION_LIFECYCLE_PHASES,
   MEDIA_ACTION_TERMINAL_PHASES,
@@ -79,6 +80,19 @@ export type PublicMediaAudioAsset = z.infer<typeof publicMediaAudioAssetSchema>;
 export type PublicMediaMutationReceipt = z.infer<typeof publicMediaMutationReceiptSchema>;
 export type PublicMediaExportSummary = z.infer<typeof publicMediaExportSummarySchema>;
 export type RequestMediaActionResultData = z.infer<typeof requestMediaActionResultDataSchema>;
+
+/** So a request ends to which the user has said no, on its card or in the file dialog. Others nobody has answered. */
+const DECLINED_TEXTS: readonly unknown[] = [
+  ...["Media request canceled", "Media request discarded", "Import canceled", "Export canceled"],
+  ...["Recording discarded", "MIDI recording discarded"],
+];
+
+export function isDeclinedMediaRequest(output: unknown): boolean {
+  if (!isObjectValue(output) || output.status !== "canceled") return false;
+  const { data, error } = output;
+  const isRequest = isObjectValue(data) && data.tool === "request_media_action";
+  return isRequest && isObjectValue(error) && DECLINED_TEXTS.includes(error.message);
+}
 
 /** A result carries the receipt of its own kind of action, and only in the phases that can have one. */
 function refineReceipts(result: z.infer<typeof resultFields>, context: z.RefinementCtx): void {
