@@ -26,6 +26,7 @@ import { describePresets } from "./modelPresets.ts";
 import { ALL_TOOLS, offeredTools, TOOL_INPUT_REPAIRS } from "./offeredTools.ts";
 import { describeModelFailure } from "./providerErrors.ts";
 import { summarizeConversation, titleOf } from "./smallQuestions.ts";
+import { takenBackOperations } from "./studioState.ts";
 import { SYSTEM_PROMPT } from "./systemPrompt.ts";
 
 const MAX_CHAT_BYTES = 96 * MIB;
@@ -80,7 +81,9 @@ export function modelRoutes(
         const conversation = saved ? upTo(asked.messages.at(-1)!, saved.messages) : asked.messages;
         const chosen = await models.choose(userId, asked, readUserSettings(db, userId));
         const { messages, isCompacted } = await compactor
-          .compact(chatId, chosen.id, conversation, (text) => summarizeConversation(chosen, text))
+          .compact(chatId, chosen.id, conversation, takenBackOperations(asked.clientContext), (text) =>
+            summarizeConversation(chosen, text),
+          )
           .catch((error) => {
             console.warn("A long chat couldn't be condensed:", describeModelFailure(error).error);
             return { messages: conversation, isCompacted: false };

@@ -10,6 +10,7 @@ import {
   SYSTEM_PROMPT_TOKEN_ESTIMATE,
 } from "@corvane/agent-contracts";
 import type { UIMessage } from "ai";
+import { withShortResults } from "./shortResults.ts";
 
 /** So much of the window the newest messages may keep. */
 const KEPT_SHARE = 0.3;
@@ -26,7 +27,14 @@ type Summarize = (conversation: string) => Promise<string>;
 
 /** Long conversations, with their older part put into a summary before the model's limit is reached. */
 interface Compactor {
-  compact(chatId: string, model: string, messages: readonly UIMessage[], summarize: Summarize): Promise<CompactedChat>;
+  /** `takenBack` are the changes that the user has undone since. */
+  compact(
+    chatId: string,
+    model: string,
+    messages: readonly UIMessage[],
+    takenBack: ReadonlySet<string>,
+    summarize: Summarize,
+  ): Promise<CompactedChat>;
 }
 
 export function createCompactor(): Compactor {
@@ -40,7 +48,7 @@ export function createCompactor(): Compactor {
   }
 
   return {
-    async compact(chatId, model, given, summarize) {
+    async compact(chatId, model, given, takenBack, summarize) {
       const messages = withHeldSummary(chatId, given);
       const window = contextWindowTokens(model);
       const estimate = estimateContext({ messages, systemPromptTokens: SYSTEM_PROMPT_TOKEN_ESTIMATE });
@@ -49,7 +57,7 @@ export function createCompactor(): Compactor {
       if (!isDue || first <= 0) return { messages, isCompacted: false };
 
       const older = messages.slice(0, first);
-      const text = await summarize(older.map(textOf).join("\n\n"));
+      const text = await summarize(older.map((message) => textOf(withShortResults(message, takenBack))).join("\n\n"));
       const summary: UIMessage = {
         id: `summary-${randomUUID()}`,
         role: "user",

@@ -1,5 +1,6 @@
 import type { UIMessage } from "ai";
 import { expect, it } from "vitest";
+import { createCompactor } from "./compaction.ts";
 import { modelMessagesOf } from "./conversation.ts";
 
 const asked: UIMessage = { id: "u", role: "user", parts: [{ type: "text", text: "Louder" }] };
@@ -96,4 +97,29 @@ it("leaves out of a result what only the page needs, and says when its change wa
     ...short,
     takenBack: expect.stringContaining("undone"),
   });
+});
+
+it("condenses a long chat without telling of changes that were undone or broken off as if they stood", async () => {
+  const long: UIMessage = { ...asked, parts: [{ type: "text", text: "la ".repeat(1_000_000) }] };
+  const changes = Array.from({ length: 50 }, (_, index) => ({ path: `tracks.t.effects.${index}`, after: index }));
+  const broken = {
+    type: "tool-edit_tracks",
+    toolCallId: "b",
+    state: "output-error",
+    input: {},
+    errorText: "Cancelled",
+  };
+  const messages = [
+    answered({ status: "success", operationIds: ["o"], changes }),
+    { id: "b", role: "assistant", parts: [broken] } as UIMessage,
+    ...Array.from({ length: 8 }, () => long),
+  ];
+  let told = "";
+  await createCompactor().compact("chat", "model", messages, new Set(["o"]), async (text) => {
+    told = text;
+    return "Short.";
+  });
+  expect(told).toContain("undone this change");
+  expect(told).toContain("Broken off");
+  expect(told).not.toContain("error=Cancelled");
 });
