@@ -144,6 +144,16 @@ test("a key is kept by the service, opens the presets, and takes its switch alon
   // This service has no model of its own.
   await expect.poll(() => byok.getAttribute("aria-checked")).toBe("true");
 
+  await page.getByRole("button", { name: "Back" }).click();
+  await page.route("**/provider-keys", (route) => route.abort());
+  await showSettings(page);
+  await choose(page, "Models");
+  await page.getByRole("alert").waitFor();
+  await page.unroute("**/provider-keys");
+  await page.getByRole("button", { name: "Refresh account data" }).click();
+  await page.getByRole("button", { name: "Manage" }).click();
+  await page.getByText("Connected ••••k7Qd").waitFor();
+
   const picker = page.getByRole("button", { name: "Quick model" });
   await picker.focus();
   await keyboard.press("Enter");

@@ -11,7 +11,11 @@ import type { ProviderKeysState } from "./useProviderKeys.ts";
 export function ModelsSettingsSection({ providerKeys }: { readonly providerKeys: ProviderKeysState }) {
   const { providerKeysExpanded, setProviderKeysExpanded, providerKeyLoading, providerKeyError } = providerKeys;
   return (
-    <SettingsSection title="Models" description="Which models appear in chat, and where requests are billed.">
+    <SettingsSection
+      title="Models"
+      description="Which models appear in chat, and where requests are billed."
+      refreshable
+    >
       <SettingsGroup label="Chat">
         <DefaultModelsRow />
         <SettingToggleRow
