@@ -89,29 +89,32 @@ function createEditingCommands(
     const { notes, lost } = readSelectedNotes();
     return notes.length > 0 || lost;
   };
-  const selectCreated = (created: readonly CreatedNote[]) => {
+  /** False when none of them could be written. */
+  const selectCreated = (created: readonly CreatedNote[]): boolean => {
     const ids = created.filter(({ sourceLineIndex }) => sourceLineIndex >= 0).map(({ id }) => id);
     if (ids.length > 0) selectNoteIds(ids, { anchorId: null });
+    return ids.length > 0;
   };
-  /** One step to undo, also when they make the track's first clip. */
-  async function createTogether(notes: readonly NoteValues[]): Promise<void> {
+  /** One step to undo, also when they make the track's first clip. False when nothing was written. */
+  async function createTogether(notes: readonly NoteValues[]): Promise<boolean> {
     const { projected, undoGroup } = read();
     const history = undoGroup.start();
     const release = history.reserve();
     try {
-      selectCreated(await projected.createNotes(notes, { history }));
+      return selectCreated(await projected.createNotes(notes, { history }));
     } finally {
       release();
       undoGroup.end(history);
     }
   }
-  async function create(note: NoteValues): Promise<void> {
+  async function create(note: NoteValues): Promise<boolean> {
     if (isLocked()) throw new Error(PREVIEW_LOCK_ERROR);
-    await createTogether([note]);
+    return createTogether([note]);
   }
   const createReporting = (note: NoteValues, failure: string) =>
     create(note).catch((error: unknown) => {
       if (!(error instanceof Error && error.message === PREVIEW_LOCK_ERROR)) pageLogger.error(failure, error);
+      return false;
     });
   /** The keys go on behind the note that they have added last. */
   let added: { readonly clipId: string | undefined; readonly end: EditCursor } | null = null;
@@ -136,7 +139,9 @@ function createEditingCommands(
 
   return {
     hasSelection,
-    createNote: (note) => createReporting(note, "[PianoRollEditingBridge] Failed to create note:"),
+    async createNote(note) {
+      await createReporting(note, "[PianoRollEditingBridge] Failed to create note:");
+    },
     selectAll: () => selectNoteIds(readProjectionSnapshot().notes.map(({ id }) => id)),
     deselect() {
       editingStore.getState().clearSelection();
@@ -157,6 +162,7 @@ function createEditingCommands(
         pageLogger.debug("[PianoRollEditingBridge] Paste skipped - clipboard empty");
         return;
       }
+      const before = lastPaste.current;
       try {
         const { notes, last } = placePastedNotes(
           { notes: clipboard, origin: clipboardOrigin },
@@ -164,14 +170,15 @@ function createEditingCommands(
             grid: quantization,
             cursorTime: cursorPosition?.time ?? null,
             clip: shownNoteOrigin(),
-            last: lastPaste.current,
+            last: before,
           },
         );
         lastPaste.current = last;
-        await createTogether(notes);
+        if (!(await createTogether(notes))) lastPaste.current = before;
         // The first notes of a track make its clip.
-        if (last?.clipId === null) lastPaste.current = { ...last, clipId: shownNoteOrigin()?.clipId ?? null };
+        else if (last?.clipId === null) lastPaste.current = { ...last, clipId: shownNoteOrigin()?.clipId ?? null };
       } catch (error) {
+        lastPaste.current = before;
         pageLogger.error("[PianoRollEditingBridge] Paste failed:", error);
       }
     },
@@ -188,7 +195,7 @@ function createEditingCommands(
         durationBeats: defaultNoteLength(quantization),
         velocity: DEFAULT_VELOCITY,
       };
-      await createReporting(note, "[PianoRollEditingBridge] Failed to add note:");
+      if (!(await createReporting(note, "[PianoRollEditingBridge] Failed to add note:"))) return;
       const end = { pitch: note.pitch, time: note.startBeats + note.durationBeats };
       added = { clipId: shownNoteOrigin()?.clipId, end };
     },

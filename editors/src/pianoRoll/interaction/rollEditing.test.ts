@@ -101,6 +101,12 @@ test("keys write notes one behind the other", async () => {
     await page.keyboard.press("Escape");
   }
   await expectScript("N: C4 @1:1 → 0.25", "N: C4 @1:1.25 → 0.25", ...FIRST);
+  // One that is there already isn't written, and leads nowhere.
+  await click(0.1, 61);
+  for (const key of ["ArrowDown", "Enter", "Escape", "ArrowRight"]) await page.keyboard.press(key);
+  await page.locator(".roll-cursor").waitFor();
+  await page.keyboard.press("Enter");
+  await expectScript("N: C4 @1:1 → 0.25", "N: C4 @1:1.25 → 0.25", "N: C4 @1:1.5 → 0.25", ...FIRST);
 });
 
 test("a track's first note can be written by keys alone, and is undone together with its clip", async () => {
