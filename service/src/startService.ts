@@ -2,7 +2,7 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { accountRoutes } from "./accounts/accountRoutes.ts";
 import { readOrWriteOwnerKey } from "./accounts/ownerKey.ts";
-import { forgetOldTokens } from "./accounts/sessions.ts";
+import { forgetOldTokens, keepSessions } from "./accounts/sessions.ts";
 import { forUsersOf } from "./accounts/signedIn.ts";
 import { localAccount } from "./accounts/users.ts";
 import { chatRoutes } from "./chats/chatRoutes.ts";
@@ -26,6 +26,7 @@ import { telemetryRoutes } from "./site/telemetryRoutes.ts";
 import { siteRoutes } from "./site/webSite.ts";
 import { generationRoutes } from "./sounds/generationRoutes.ts";
 import { openDatabase } from "./store/openDatabase.ts";
+import { holdSpareRoom } from "./store/spareRoom.ts";
 
 export interface RunningService {
   readonly url: string;
@@ -39,6 +40,7 @@ export async function startService(settings: ServiceSettings): Promise<RunningSe
   }
   mkdirSync(dataFolder, { recursive: true, mode: 0o700 });
   const db = openDatabase(join(dataFolder, "service.db"));
+  holdSpareRoom(db);
   // Whoever has the database is the only one who may write a key.
   const ownerKey = readOrWriteOwnerKey(dataFolder);
   forgetOldTokens(db);
@@ -84,6 +86,7 @@ export async function startService(settings: ServiceSettings): Promise<RunningSe
         server.closeIdleConnections();
         setTimeout(() => server.closeAllConnections(), 2000).unref();
       });
+      keepSessions(db);
       db.pragma("wal_checkpoint(TRUNCATE)");
       db.close();
     },

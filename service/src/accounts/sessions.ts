@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { AuthUser } from "@corvane/api-contracts";
 import { Refusal } from "../http/refusal.ts";
 import { type ServiceDatabase, statement } from "../store/openDatabase.ts";
+import { isDiskFull, writeWithSpareRoom } from "../store/spareRoom.ts";
 import { hashOf, newSecret } from "./secrets.ts";
 
 const HOUR_MS = 60 * 60 * 1000;
@@ -62,10 +63,14 @@ export function findSession(db: ServiceDatabase, accessToken: string): SignedIn 
 }
 
 export function endSession(db: ServiceDatabase, sessionId: string): void {
-  statement(db, "DELETE FROM sessions WHERE id = ?").run(sessionId);
+  writeSessions(db, () => statement(db, "DELETE FROM sessions WHERE id = ?").run(sessionId));
   // Where a full disk has moved them to memory, the one in the file would hold again after the next start.
-  statement(db, "DELETE FROM main.sessions WHERE id = ?").run(sessionId);
+  const end = () => void statement(db, "DELETE FROM main.sessions WHERE id = ?").run(sessionId);
+  if (!writeWithSpareRoom(db, end)) console.warn("The disk is full: a sign-out is written down once there is room.");
 }
+
+/** Before the service ends: what a full disk has kept in memory is gone after that. */
+export const keepSessions = (db: ServiceDatabase): void => writeSessions(db, () => {});
 
 /**
  * At each start. Whoever took the port in the moment in which the last service ended may have got an access token; studios
@@ -80,18 +85,33 @@ export function forgetOldTokens(db: ServiceDatabase): void {
 
 /**
  * Whoever finds their disk full has to get to their projects all the same. From then on the sessions stand in memory, where
- * the same statements find them, until the service is started again.
+ * the same statements find them, until a later write finds room for them.
  */
 function writeSessions<Result>(db: ServiceDatabase, work: () => Result): Result {
   try {
-    return db.transaction(work)();
+    return db.transaction(() => {
+      moveToFile(db);
+      return work();
+    })();
   } catch (error) {
-    if ((error as { code?: string }).code !== "SQLITE_FULL") throw error;
+    if (!isDiskFull(error)) throw error;
     db.exec(`PRAGMA temp_store = MEMORY;
       CREATE TEMP TABLE IF NOT EXISTS sessions AS SELECT * FROM main.sessions;
       CREATE TEMP TABLE IF NOT EXISTS session_tokens AS SELECT * FROM main.session_tokens`);
     return db.transaction(work)();
   }
+}
+
+function moveToFile(db: ServiceDatabase): void {
+  const areInMemory = statement(db, "SELECT 1 FROM temp.sqlite_schema WHERE name = 'sessions'").get();
+  if (!areInMemory) return;
+  // In memory, an ended session leaves its tokens behind.
+  db.exec(`DELETE FROM main.sessions;
+    INSERT INTO main.sessions SELECT * FROM temp.sessions;
+    INSERT INTO main.session_tokens SELECT * FROM temp.session_tokens
+      WHERE session_id IN (SELECT id FROM temp.sessions);
+    DROP TABLE temp.sessions;
+    DROP TABLE temp.session_tokens`);
 }
 
 function issueTokens(

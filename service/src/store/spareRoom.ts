@@ -1,0 +1,33 @@
+import { existsSync, rmSync, writeFileSync } from "node:fs";
+import type { ServiceDatabase } from "./openDatabase.ts";
+
+const SPARE_BYTES = 128 * 1024;
+
+const spareFileOf = ({ name }: ServiceDatabase): string => `${name}.spare`;
+
+export const isDiskFull = (error: unknown): boolean => (error as { code?: string }).code === "SQLITE_FULL";
+
+/** Holds a little of the disk for what has to be written on a full one, too. */
+export function holdSpareRoom(db: ServiceDatabase): void {
+  if (db.memory || existsSync(spareFileOf(db))) return;
+  try {
+    writeFileSync(spareFileOf(db), Buffer.alloc(SPARE_BYTES, 1));
+  } catch (error) {
+    rmSync(spareFileOf(db), { force: true });
+    console.warn("No room is held for a full disk:", error);
+  }
+}
+
+/** Answers whether the work found room. */
+export function writeWithSpareRoom(db: ServiceDatabase, work: () => void): boolean {
+  for (const makesRoom of [true, false]) {
+    try {
+      work();
+      return true;
+    } catch (error) {
+      if (!isDiskFull(error)) throw error;
+      if (makesRoom) rmSync(spareFileOf(db), { force: true });
+    }
+  }
+  return false;
+}
