@@ -71,6 +71,11 @@ it("copies what the service keeps, and goes on with the copy when the file is da
   }
   copyFileSync(join(folder, copies()[0]!), database);
   await whileRunning();
+  expect(message.mock.lastCall?.[0].buttons[0]).toBe("Repair");
+  expect(usersIn(database)).toContain(userId);
+
+  writeFileSync(database, "x".repeat(10_000));
+  await whileRunning();
   expect(message.mock.lastCall?.[0].buttons[0]).toBe("Begin anew");
 });
 
