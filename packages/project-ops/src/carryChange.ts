@@ -6,6 +6,9 @@ type Fields = Readonly<Record<string, unknown>>;
 /** Half of one sound and half of another is none. */
 const WHOLE_FIELDS = new Set(["asset", "samplerSample", "sampleRef", "lastSampleSource"]);
 
+/** They hold no more than what somebody has put there, one by one: none is the same as one without anything in it. */
+const LAYERS = new Set(["drumPads", "synthPatch"]);
+
 /** What `theirs` becomes when the change from `before` to `mine` is made in it. */
 export function carryChange<Value>(before: Value, mine: Value, theirs: Value): Value {
   if (valuesEqual(before, mine)) return theirs;
@@ -22,15 +25,33 @@ export function carryChange<Value>(before: Value, mine: Value, theirs: Value): V
 
 function carryMember(key: string, before: unknown, mine: unknown, theirs: unknown): unknown {
   if (WHOLE_FIELDS.has(key) && !valuesEqual(before, mine)) return mine;
+  const sides = [before, mine, theirs] as const;
+  if (LAYERS.has(key) && sides.filter(isLayer).length === 2 && sides.includes(undefined)) {
+    const layer = carryChange<Fields>(...(sides.map((side) => side ?? {}) as [Fields, Fields, Fields]));
+    return Object.keys(layer).length > 0 ? layer : undefined;
+  }
   const carried = carryChange(before, mine, theirs);
-  if (key !== "insertOrder" || carried !== mine || !Array.isArray(mine) || !Array.isArray(theirs)) return carried;
-  return carryOrder(Array.isArray(before) ? before : [], mine, theirs);
+  if (carried !== mine || !Array.isArray(mine) || !Array.isArray(theirs)) return carried;
+  const from = Array.isArray(before) ? before : [];
+  if (key === "insertOrder") return carryOrder(from, mine, theirs);
+  return key === "modMatrix" ? carryRoutes(from, mine, theirs) : carried;
 }
+
+/** A whole patch is one, and stands for itself. */
+const isLayer = (value: unknown): boolean => isRecord(value) && value.version === undefined;
 
 /** Mine, without the effects that others have removed, and with those behind that they have added. */
 function carryOrder(before: readonly unknown[], mine: readonly unknown[], theirs: readonly unknown[]) {
   const standing = mine.filter((effect) => theirs.includes(effect) || !before.includes(effect));
   return [...standing, ...theirs.filter((effect) => !before.includes(effect) && !mine.includes(effect))];
+}
+
+/** A patch has one route for each pair of source and target. An older one, which may have several, is carried whole. */
+function carryRoutes(...matrices: readonly [readonly Fields[], readonly Fields[], readonly Fields[]]) {
+  const routes = matrices.map((matrix) => new Map(matrix.map((route) => [`${route.source}:${route.target}`, route])));
+  if (routes.some(({ size }, index) => size !== matrices[index]!.length)) return matrices[1];
+  const [before, mine, theirs] = routes.map((matrix) => Object.fromEntries(matrix));
+  return Object.values(carryChange(before, mine, theirs)!);
 }
 
 const isSoundSource = ({ mode }: Fields): boolean => mode === "synth" || mode === "sample";

@@ -4,6 +4,15 @@ import type { TrackRecord } from "./records.ts";
 
 export type DeviceIdentity = Pick<TrackRecord, "instrumentId" | "presetId" | "deviceKind">;
 
+/** All of a track that is its device. */
+export type DeviceState = DeviceIdentity & Pick<TrackRecord, "instrumentSource">;
+
+export function isSameDevice(one: DeviceIdentity, other: DeviceIdentity): boolean {
+  return (["presetId", "instrumentId", "deviceKind"] as const).every(
+    (field) => (one[field] ?? null) === (other[field] ?? null),
+  );
+}
+
 /** As the track says, or else as its preset or instrument implies. */
 export function effectiveTrackDeviceKind(track: DeviceIdentity): DeviceKind | undefined {
   return track.deviceKind ?? inferDeviceKindFromAssignment(track);

@@ -74,7 +74,7 @@ export {
 } from "./clocks.ts";
 export { mergeCoalescedOperations } from "./coalescing.ts";
 export { collator } from "./collation.ts";
-export { type DeviceIdentity, effectiveTrackDeviceKind } from "./deviceIdentity.ts";
+export { type DeviceIdentity, type DeviceState, effectiveTrackDeviceKind, isSameDevice } from "./deviceIdentity.ts";
 export { assertPatchMatchesDeviceKind, assertPathsMatchDeviceKind } from "./deviceParams.ts";
 export {
   checkDisplayNameAvailable,
@@ -165,6 +165,7 @@ export type {
   TrackRecord,
 } from "./records.ts";
 export { type MissingFromCloud, missingCount, missingFromCloud, recreateMissingOps } from "./reseed.ts";
+export { carrySound } from "./restore/carrySound.ts";
 export { buildClipRestoreOps } from "./restore/clipRestoreOps.ts";
 export { guardedLane } from "./restore/comparableEntities.ts";
 export { buildDeviceDeltaOps } from "./restore/deviceRestoreOps.ts";

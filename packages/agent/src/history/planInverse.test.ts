@@ -10,7 +10,7 @@ import {
 import { applyWish, batchWishes, hasOverlaps, projects } from "@corvane/project-ops/testing/generatedProjects.ts";
 import { testLane } from "@corvane/project-ops/testing/lane.ts";
 import { testClip, testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
-import { projectContent } from "@corvane/project-ops/testing/projectContent.ts";
+import { projectContent, soundContent } from "@corvane/project-ops/testing/projectContent.ts";
 import * as fc from "fast-check";
 import { describe, expect, it } from "vitest";
 import { planMeterChangeOps } from "../meter/meterChangePlan.ts";
@@ -97,6 +97,14 @@ describe("taking a batch back", () => {
     ]);
     expect(clipsOf(snapshot)).toEqual({ [x]: ["Clip 1", 20, 4], [y]: ["Clip 2", 4, 4] });
     expect(snapshot.tracks).toMatchObject([{ volume: 0.85, pan: 1 }, { effects: { insertOrder: ["reverb"] } }]);
+  });
+
+  it("leaves what others have turned at the same instrument", () => {
+    const turn = (path: string, value: number) =>
+      ({ type: "device.setParam", trackId: bass, path: `instrument.synth.${path}`, value }) as const;
+    const theirs = turn("oscA.fineCents", 20);
+    const { snapshot } = takeBack([turn("filter.cutoffHz", 500)], () => [theirs]);
+    expect(soundContent(snapshot.tracks[0]!)).toEqual(soundContent(after(song, theirs).tracks[0]!));
   });
 
   it("deletes a new track with all that others have put on it", () => {

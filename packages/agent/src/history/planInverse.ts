@@ -7,6 +7,7 @@ import {
   operationRefusal,
   ProjectOpError,
   type ProjectOperation,
+  valuesEqual,
   withoutGuardVersion,
 } from "@corvane/project-ops";
 import { normalizeHistoryMeter } from "./historyMeter.ts";
@@ -52,8 +53,10 @@ export function planInverseOn(
     return { operations, snapshot: applyProjectOperations(live, operations, now && { now }).snapshot };
   };
 
-  // Notes mean something else in another meter, and the recorded operations know only the one of their time.
-  if (inverse.supported && meter.before === liveMeter && meter.after === liveMeter) {
+  // Notes mean something else in another meter, and the recorded operations know only the one of their time. They can also
+  // write an instrument's settings whole, where others have turned some of them since.
+  const isAsThen = meter.before === liveMeter && meter.after === liveMeter && hasSoundsAsLeft(live, inverse);
+  if (inverse.supported && isAsThen) {
     try {
       return apply(inverse.inverseOps);
     } catch (error) {
@@ -72,6 +75,17 @@ export function planInverseOn(
   );
   if (refused) throw new ProjectOpError(refused.reason, "P0001");
   return plan;
+}
+
+function hasSoundsAsLeft(
+  { tracks }: EngineProjectSnapshot,
+  { beforeSnapshots, afterSnapshots }: GuardedProjectInverse,
+) {
+  return tracks.every(({ id, instrumentSource }) => {
+    const [before, after] = [beforeSnapshots.tracks[id], afterSnapshots.tracks[id]];
+    const isChanged = before && after && !valuesEqual(before.instrumentSource, after.instrumentSource);
+    return !isChanged || valuesEqual(after.instrumentSource, instrumentSource);
+  });
 }
 
 function meterOf({ beforeSnapshots, afterSnapshots }: GuardedProjectInverse): HistoryMeter | undefined {

@@ -8,6 +8,7 @@ import {
   valuesEqual,
   withTrackDefaults,
 } from "@corvane/project-ops";
+import { besideOthersSound } from "./besideOthersSound.ts";
 import { type Defaults, TRACK_GROUPS, unchangedSince } from "./fieldGroups.ts";
 import { planEntities, type RestoreStep, type Wanted } from "./planEntities.ts";
 import { restoreEffects } from "./restoreEffects.ts";
@@ -38,7 +39,8 @@ export function planTracks(
       to: Object.values(to.tracks).map(readTrack),
       isAsRecorded: (current, recorded) => unchangedSince(current, inPlaceOf(current, recorded), WORK_GROUPS),
       merge: (current, expected, target) => {
-        const merged = threeWay(current, expected, target, PLAIN_GROUPS, tally, defaults);
+        const step = besideOthersSound(current, [expected, target], tally);
+        const merged = threeWay(current, ...step, PLAIN_GROUPS, tally, defaults);
         const stored = present.get(current.id)!;
         const [earlier, later] = [from.tracks[current.id], to.tracks[current.id]];
         const effects = restoreEffects(stored.effects, earlier?.effects, later?.effects, tally);

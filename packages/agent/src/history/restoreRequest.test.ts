@@ -9,6 +9,7 @@ import {
   type ProjectOperation,
   type TrackRecord,
 } from "@corvane/project-ops";
+import { soundContent } from "@corvane/project-ops/testing/projectContent.ts";
 import { describe, expect, it } from "vitest";
 import { historyMeterOf } from "./historyMeter.ts";
 import { type HistoryDirection, planHistoryRestore } from "./planHistoryRestore.ts";
@@ -301,6 +302,66 @@ describe("a new track", () => {
     const unmuted = undo(muted.now, muted.step).now;
     expect(undo(unmuted, step).now.tracks).toHaveLength(2);
     expect(undo(edit(now, track(id("a", 9), "First", { orderIndex: 0 })).now, step).now.tracks).toHaveLength(3);
+  });
+});
+
+describe("an instrument that others turn at as well", () => {
+  const turn = (path: string, value: number) =>
+    ({ type: "device.setParam", trackId: bass, path: `instrument.${path}`, value }) as const;
+  const patch = (synthPatch: object) => ({ type: "device.applyPatch", trackId: bass, patch: { synthPatch } }) as const;
+  const route = (source: string, depth: number) => patch({ modMatrix: [{ source, target: "filterCutoff", depth }] });
+  const asset = { assetId: id("d", 1), contentHash: "0".repeat(64), byteLength: 9, durationSeconds: 10 };
+  const pads = (...notes: number[]) =>
+    updateTrack(bass, {
+      instrumentSource: { drumPads: Object.fromEntries(notes.map((note) => [note, { asset, label: "Kick" }])) },
+    });
+  const synth = { presetId: "Saw Wave", deviceKind: "synth" } as const;
+  const soundIn = ({ now }: Pick<Session, "now">) => soundContent(trackIn(now, bass));
+
+  it.each<[string, object, ProjectOperation, ProjectOperation, ProjectOperation]>([
+    [
+      "a knob of its oscillator",
+      synth,
+      turn("synth.oscA.fineCents", 10),
+      turn("synth.oscA.level", 0.3),
+      turn("synth.oscA.level", 0.3),
+    ],
+    ["a modulation", synth, route("lfo1", 0.5), route("env2", 0.3), route("env2", 0.3)],
+    [
+      "a sampler's knob",
+      { presetId: "Violin", deviceKind: "sampler" },
+      turn("sampler.attack", 0.1),
+      turn("sampler.release", 0.2),
+      turn("sampler.release", 0.2),
+    ],
+    ["a pad's sample", { presetId: "Tr808:default", deviceKind: "drums" }, pads(36), pads(36, 38), pads(38)],
+  ])("undoes and redoes %s alone", (_, device, mine, theirs, onlyTheirs) => {
+    const start = edit(song, { type: "device.assign", trackId: bass, ...device }).now;
+    const own = edit(start, mine);
+    const both = edit(own.now, theirs);
+    const undone = undo(both.now, own.step);
+    expect(undone).toMatchObject({ restored: 1, skipped: 0 });
+    expect(soundIn(undone)).toEqual(soundIn(edit(start, onlyTheirs)));
+    const redone = restore("redo", undone.now, own.step);
+    expect(soundIn(redone)).toEqual(soundIn(both));
+  });
+
+  it("says so when they have turned one of its own knobs", () => {
+    const own = edit(song, turn("synth.filter.q", 2), turn("synth.filter.cutoffHz", 500));
+    const undone = undo(edit(own.now, turn("synth.filter.q", 3)).now, own.step);
+    expect(undone).toMatchObject({ restored: 1, skipped: 1 });
+    expect(soundIn(undone)).toEqual(soundIn(edit(song, turn("synth.filter.q", 3))));
+  });
+
+  it("keeps an instrument with what they have made of it, and gives another none of its sound", () => {
+    const square = { type: "device.assign", trackId: bass, presetId: "Square Wave", deviceKind: "synth" } as const;
+    const chosen = edit(song, square);
+    const turned = edit(chosen.now, turn("synth.filter.q", 3));
+    expect(undo(turned.now, chosen.step)).toMatchObject({ ops: [], skipped: 1 });
+
+    const shaped = edit(song, turn("synth.filter.q", 3)).now;
+    const cleared = edit(shaped, { type: "device.clearPatch", trackId: bass });
+    expect(undo(edit(cleared.now, square).now, cleared.step)).toMatchObject({ ops: [], skipped: 1 });
   });
 });
 

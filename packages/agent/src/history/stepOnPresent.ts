@@ -1,12 +1,14 @@
 import {
   type AutomationLaneRecord,
   type ClipRecord,
+  carrySound,
   type EngineProjectSnapshot,
   type EntitySnapshots,
   guardedLane,
   type HistoryMeter,
   type HistoryStepBasis,
   indexById,
+  isSameDevice,
   readEffects,
   type TrackRecord,
   valuesEqual,
@@ -46,6 +48,7 @@ export function stepOnPresent(
 
   const tracks = onPresent<TrackRecord>(live.tracks, before.tracks, after.tracks, (track, earlier, later) => ({
     ...withChangesTakenBack(track, earlier, later, TRACK_GROUPS, trackDefaults),
+    ...withSoundTakenBack(track, earlier, later),
     effects: withEffectsTakenBack(track, earlier, later),
   }));
   const isOnCreatedTrack = ({ trackId }: ClipRecord | AutomationLaneRecord) =>
@@ -130,6 +133,18 @@ function withChangesTakenBack<Entity extends object>(
   );
   const fields = changed.flatMap((group) => group.fields).map((field) => [field, fieldOf(earlier, field)]);
   return withFields(present, Object.fromEntries(fields));
+}
+
+/** Knob by knob, as long as it is the same instrument's. */
+function withSoundTakenBack(
+  present: TrackRecord,
+  earlier: TrackRecord,
+  later: TrackRecord,
+): Pick<TrackRecord, "instrumentSource"> {
+  const [live, from, to] = [present.instrumentSource, later.instrumentSource, earlier.instrumentSource];
+  const isOneInstrument = [earlier, later].every((track) => isSameDevice(present, track));
+  if (!isOneInstrument || valuesEqual(live, from) || valuesEqual(from, to)) return {};
+  return { instrumentSource: carrySound(present, { before: from, mine: to, theirs: live }) };
 }
 
 /** Setting by setting, and where others have added or removed effects since, these stay as they are. */

@@ -6,8 +6,8 @@ import {
   type EngineProjectSnapshot,
 } from "@corvane/project-ops";
 import { applyWish, batchWishes, OPERATION_TYPES, projects } from "@corvane/project-ops/testing/generatedProjects.ts";
-import { projectContent } from "@corvane/project-ops/testing/projectContent.ts";
-import type { AutomationPoint } from "@corvane/sound-catalog";
+import { projectContent, soundContent } from "@corvane/project-ops/testing/projectContent.ts";
+import { type AutomationPoint, isRecord } from "@corvane/sound-catalog";
 import * as fc from "fast-check";
 import { expect, it } from "vitest";
 import { historyMeterOf } from "./historyMeter.ts";
@@ -79,21 +79,23 @@ it("leaves what others have changed since, or between the steps of one gesture",
 });
 
 /** The order follows from other tracks, and a new track that was only readied for recording goes all the same. */
-const PASSING_FIELDS = ["orderIndex", "effects", "recordArmed", "monitorEnabled", "automationMode"];
+const PASSING_FIELDS = ["orderIndex", "effects", "recordArmed", "monitorEnabled", "automationMode", "instrumentSource"];
 
 /**
  * Every field of every entity by its path, as JSON, but for those that follow from other entities: the order of tracks,
  * crossfades and the numbers behind names. Of effects only which there are, since they go whole when the step that added
- * them is undone. Points beat by beat and notes one by one, since several people can write in one lane or clip.
+ * them is undone. Points beat by beat, notes and knobs one by one, since several people can work on one lane, clip or instrument.
  */
 function fieldsOf(snapshot: EngineProjectSnapshot): Map<string, string> {
   const { tracks, clips, automationLanes } = projectContent(snapshot);
   const effects = snapshot.tracks.flatMap((track) =>
     currentInsertOrder(track).map((kind) => [`${track.id}.effects.${kind}`, "true"] as const),
   );
+  const sounds = snapshot.tracks.flatMap((track) => knobsOf(`${track.id}.sound`, soundContent(track)));
   const entities = Object.entries({ ...tracks, ...clips, ...automationLanes });
   return new Map([
     ...effects,
+    ...sounds,
     ...entities.flatMap(([id, entity]) =>
       Object.entries(entity)
         .filter(([field]) => !PASSING_FIELDS.includes(field))
@@ -107,6 +109,11 @@ function fieldsOf(snapshot: EngineProjectSnapshot): Map<string, string> {
         }),
     ),
   ]);
+}
+
+function knobsOf(path: string, value: unknown): (readonly [path: string, value: string])[] {
+  if (!isRecord(value)) return [[path, JSON.stringify(value)]];
+  return Object.entries(value).flatMap(([name, own]) => knobsOf(`${path}.${name}`, own));
 }
 
 function partsOf<Part>(path: string, parts: readonly Part[], keyOf: (part: Part) => string | number) {

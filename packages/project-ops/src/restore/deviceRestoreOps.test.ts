@@ -1,9 +1,10 @@
 import { copySynthFactoryPresetPatch, normalizeSynthPatch, SYNTH_OSCILLATOR_SAMPLE_IDS } from "@corvane/sound-catalog";
 import { expect, it } from "vitest";
+import type { DeviceState } from "../deviceIdentity.ts";
 import type { TrackInstrumentSettings } from "../records.ts";
 import { testAsset } from "../testing/audioClips.ts";
 import { uuid } from "../testing/project.ts";
-import { buildDeviceDeltaOps, type DeviceState } from "./deviceRestoreOps.ts";
+import { buildDeviceDeltaOps } from "./deviceRestoreOps.ts";
 import { SYNTH_CONTINUOUS_RELATIVE_PATHS } from "./synthPatchDifference.ts";
 
 const trackId = uuid("a", 1);

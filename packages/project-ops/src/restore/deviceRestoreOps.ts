@@ -2,30 +2,40 @@ import {
   inferDeviceKindFromAssignment,
   isCanonicalSynthPatch,
   isRecord,
+  isVersionedSynthPatch,
   normalizeTrackInstrumentSource,
   pickDefined,
   type TrackInstrumentSource,
 } from "@corvane/sound-catalog";
-import type { DeviceIdentity } from "../deviceIdentity.ts";
+import { type DeviceIdentity, type DeviceState, isSameDevice } from "../deviceIdentity.ts";
 import { SAMPLER_MACRO_KEYS } from "../deviceParams.ts";
 import type { ProjectOperation } from "../operationForms.ts";
 import type { TrackRecord } from "../records.ts";
 import { valuesEqual } from "../valueEqual.ts";
+import { playedPatch } from "./playedPatch.ts";
 import { diffRecords, SYNTH_CONTINUOUS_RELATIVE_PATHS } from "./synthPatchDifference.ts";
-
-/** What of a track is its device. */
-export type DeviceState = DeviceIdentity & Pick<TrackRecord, "instrumentSource">;
 
 /** What samplers and drum kits can be told. */
 export const MACRO_KEYS = SAMPLER_MACRO_KEYS;
 
 /** The operations that bring a track's device from the one state to the other, parameters by parameters. */
 export function buildDeviceDeltaOps(trackId: string, from: DeviceState, to: DeviceState): ProjectOperation[] {
-  const assignsDevice =
-    from.presetId !== to.presetId || from.instrumentId !== to.instrumentId || from.deviceKind !== to.deviceKind;
+  const assignsDevice = !isSameDevice(from, to);
   const assignment = assignsDevice ? [assignDevice(trackId, to)] : [];
-  const [before, after] = [from, to].map(({ instrumentSource }) => normalizeTrackInstrumentSource(instrumentSource));
+  const sources = [assignsDevice ? from.instrumentSource : withPlayedSections(from, to), to.instrumentSource];
+  const [before, after] = sources.map((source) => normalizeTrackInstrumentSource(source));
   return [...assignment, ...sourceChanges(trackId, from, to, before!, after!, assignsDevice)];
+}
+
+/**
+ * A track may hold no more than some changes to its preset, and get an oscillator whole all the same. Compared with what
+ * plays, only what was turned is sent, and leaves what others turn meanwhile.
+ */
+function withPlayedSections(from: DeviceState, to: DeviceState): DeviceState["instrumentSource"] {
+  const turned = to.instrumentSource?.synthPatch;
+  if (!turned || [turned, from.instrumentSource?.synthPatch].some(isVersionedSynthPatch)) return from.instrumentSource;
+  const sections = Object.entries(playedPatch(from)).filter(([name]) => name in turned);
+  return { ...from.instrumentSource, synthPatch: Object.fromEntries(sections) };
 }
 
 function assignDevice(trackId: string, device: DeviceIdentity): ProjectOperation {

@@ -1,5 +1,6 @@
 import { withLastingTarget } from "../automationTargets.ts";
 import type { EngineProjectSnapshot, TrackRecord } from "../records.ts";
+import { readSound } from "../restore/carrySound.ts";
 import { readEffects } from "../restore/effectReading.ts";
 import { playedInstrument, withTrackDefaults } from "../trackDefaults.ts";
 
@@ -17,6 +18,9 @@ export function projectContent({ project, tracks, clips, automationLanes = [] }:
     ),
   };
 }
+
+/** All that the track's instrument plays, also where its preset says it. */
+export const soundContent = (track: TrackRecord) => readSound(track).instrumentSource;
 
 function trackContent(track: TrackRecord) {
   const { trackKind = "midi", effects } = track;

@@ -2,16 +2,14 @@ import {
   buildDeviceDeltaOps,
   carryChange,
   deviceChangeOrphansAutomationTarget,
+  isSameDevice,
   type ProjectOperation,
   type TrackRecord,
   valuesEqual,
 } from "@corvane/project-ops";
 import {
   combineTrackInstrumentSourceUpdates,
-  defaultSynthPatchForPreset,
   INSTRUMENT_MACRO_KEYS,
-  isVersionedSynthPatch,
-  mergeSynthPatch,
   mergeTrackInstrumentSource,
   pickDefined,
 } from "@corvane/sound-catalog";
@@ -31,7 +29,7 @@ export const deviceParameters: ParameterDomainAdapter<"device"> = {
   planCommit(track, change, { automationLanes }) {
     const now = trackInstrumentOf(track);
     const device = deviceWithChange(now, change);
-    const ops = buildDeviceDeltaOps(track.id, withPlayedSections(now, device), device);
+    const ops = buildDeviceDeltaOps(track.id, now, device);
     if (ops.length === 0) return NOTHING_TO_WRITE;
     const changed = Object.entries(device).filter(
       ([field, value]) => !valuesEqual(value, now[field as keyof InstrumentOfTrack]),
@@ -81,25 +79,6 @@ function deviceWithChange(
   // Its level and tone are the track's whatever it plays, while a patch, pads and a sample belong to one instrument.
   const device = isChosen ? value : now;
   return { ...device, instrumentSource: { ...device.instrumentSource, ...macrosOf(turned) } };
-}
-
-/**
- * The editors hand an oscillator over whole, while the track may hold no more than some changes to its preset. Compared
- * with what plays, only what was turned is sent, and leaves what others turn meanwhile.
- */
-function withPlayedSections(now: InstrumentOfTrack, device: InstrumentOfTrack): InstrumentOfTrack {
-  const { synthPatch: own, synthVoice } = now.instrumentSource ?? {};
-  const turned = device.instrumentSource?.synthPatch;
-  if (!turned || isVersionedSynthPatch(turned) || isVersionedSynthPatch(own) || !isSameDevice(now, device)) return now;
-  const played = mergeSynthPatch(defaultSynthPatchForPreset(now.presetId || now.instrumentId, synthVoice), own);
-  const sections = Object.entries(played).filter(([name]) => name in turned);
-  return { ...now, instrumentSource: { ...now.instrumentSource, synthPatch: Object.fromEntries(sections) } };
-}
-
-function isSameDevice(one: InstrumentOfTrack, other: InstrumentOfTrack): boolean {
-  return (["presetId", "instrumentId", "deviceKind"] as const).every(
-    (field) => (one[field] ?? null) === (other[field] ?? null),
-  );
 }
 
 const macrosOf = (source: InstrumentOfTrack["instrumentSource"]) =>

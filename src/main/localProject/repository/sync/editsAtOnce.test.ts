@@ -276,6 +276,14 @@ describe("settings that are written together", () => {
       { tracks: [{ instrumentSource: { drumPads: { 36: pad(36), 38: pad(38), 40: pad(40), 42: pad(42) } } }] },
     ],
     [
+      "the only drum pad, which goes",
+      [update({ instrumentSource: {} })],
+      pads(36, 42),
+      {
+        tracks: [{ instrumentSource: { drumPads: { 42: pad(42) } } }],
+      },
+    ],
+    [
       "effects, of which one loses a setting",
       [update({ effects: { insertOrder: ["delay", "reverb"], delay: { wet: 0.5 }, reverb: { wet: 0.1 } } })],
       { type: "effect.setParams", trackId, effectInstanceId: "reverb", params: { wet: 0.9 } },

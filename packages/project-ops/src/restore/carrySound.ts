@@ -1,0 +1,35 @@
+import { normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
+import { carryChange } from "../carryChange.ts";
+import { type DeviceState, effectiveTrackDeviceKind } from "../deviceIdentity.ts";
+import type { TrackRecord } from "../records.ts";
+import { buildDeviceDeltaOps } from "./deviceRestoreOps.ts";
+import { playedPatch } from "./playedPatch.ts";
+import { trackAfter } from "./trackAfter.ts";
+
+type Sound = TrackRecord["instrumentSource"];
+
+interface SoundChange {
+  readonly before: Sound;
+  readonly mine: Sound;
+  readonly theirs: Sound;
+}
+
+/**
+ * The track's instrument settings once those of `theirs` have the change from `before` to `mine`, knob by knob: compared
+ * is what plays, for a track keeps no more than what was changed of its preset. All of them must be of its instrument.
+ */
+export function carrySound(track: TrackRecord, { before, mine, theirs }: SoundChange): Sound {
+  const read = (instrumentSource: Sound) => readSound({ ...track, instrumentSource });
+  const wanted = carryChange(read(before), read(mine), read(theirs));
+  const operations = buildDeviceDeltaOps(track.id, read(track.instrumentSource), wanted);
+  return trackAfter(track, operations)?.instrumentSource ?? track.instrumentSource;
+}
+
+/** The device with everything that it plays, whether it is stored or the preset's. */
+export function readSound({ presetId, instrumentId, deviceKind, instrumentSource }: DeviceState): DeviceState {
+  const device = { presetId, instrumentId, deviceKind };
+  const source = normalizeTrackInstrumentSource(instrumentSource);
+  const isSynth = (effectiveTrackDeviceKind(device) ?? "synth") === "synth";
+  const synthPatch = isSynth ? playedPatch({ ...device, instrumentSource }) : source.synthPatch;
+  return { ...device, instrumentSource: { ...source, ...(synthPatch && { synthPatch }) } };
+}
