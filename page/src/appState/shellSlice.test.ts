@@ -38,6 +38,17 @@ it("starts with the file browser, the chat and the widths that were left, and ke
   expect(shell()).toMatchObject({ fileBrowserOpen: false, rightPanelOpen: true });
 });
 
+it("hides the chat that is seen, also where it stood alone, and shows it when it is wanted", () => {
+  const { shell } = openShell();
+  shell().setRightPanelOpen(false);
+  shell().toggleChatPanel();
+  expect(shell()).toMatchObject({ chatPanelVisible: false, rightPanelOpen: true });
+  shell().toggleRightPanel();
+  shell().showChat();
+  shell().toggleRightPanel();
+  expect(shell()).toMatchObject({ chatPanelVisible: true, rightPanelOpen: true });
+});
+
 it("gives a request to the one view that it is for", () => {
   const { shell } = openShell();
   shell().requestComposerFocus("chat");

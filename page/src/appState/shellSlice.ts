@@ -146,12 +146,17 @@ export const { slice: shellSlice, store: shellStore } = defineStoreSlice<ShellSt
     toggleDetailPanel: toggle("detailPanelVisible"),
     toggleTracksPanel: toggle("tracksPanelVisible"),
     toggleChatPanel() {
-      set(({ chatPanelVisible }) => ({ chatPanelVisible: !chatPanelVisible }));
+      // Without the side panel, the chat is all there is to see.
+      set(({ chatPanelVisible, rightPanelOpen }) => ({
+        chatPanelVisible: rightPanelOpen && !chatPanelVisible,
+        rightPanelOpen: true,
+      }));
       writePanelLayout(get());
     },
     showChat() {
       get().setActiveDesktopPage("workspace");
-      if (!get().chatPanelVisible) get().toggleChatPanel();
+      set({ chatPanelVisible: true });
+      writePanelLayout(get());
     },
     toggleRightPanel: toggle("rightPanelOpen"),
 

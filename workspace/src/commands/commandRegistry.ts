@@ -51,7 +51,10 @@ const BEHAVIOURS: Behaviours = {
   // Its question would come up behind another one.
   "project.new": { enabled: () => !isModalOpen(), run: () => createAndOpenNewProject({ navigateToProject }) },
   "view.toggle-chat": {
-    checked: () => shellStore.getState().chatPanelVisible,
+    checked() {
+      const { chatPanelVisible, rightPanelOpen } = shellStore.getState();
+      return chatPanelVisible || !rightPanelOpen;
+    },
     run: () => void shellStore.getState().toggleChatPanel(),
   },
   "view.toggle-file-browser": toggleFileBrowserCommand,
