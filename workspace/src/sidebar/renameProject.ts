@@ -1,5 +1,4 @@
 import { shellStore } from "@corvane/page/appState";
-import { pageLogger } from "@corvane/page/log";
 import { projectStore } from "@corvane/page/project/catalog";
 
 /** Everything that shows the project then has the name that the store gave it: trimmed, and unlike all others. */
@@ -7,10 +6,6 @@ export async function renameProject(projectId: string, typedName: string): Promi
   const { projects, updateProject } = projectStore.getState();
   const project = projects.find(({ id }) => id === projectId);
   if (!project || !typedName.trim() || typedName === project.name) return;
-  try {
-    await updateProject(projectId, { name: typedName });
-    shellStore.getState().setActiveDesktopPage("workspace");
-  } catch (error) {
-    pageLogger.error("Failed to rename project:", error);
-  }
+  await updateProject(projectId, { name: typedName });
+  shellStore.getState().setActiveDesktopPage("workspace");
 }

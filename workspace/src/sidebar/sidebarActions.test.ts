@@ -1,7 +1,13 @@
 import { type ChatSessionRegistry, chatActivitySlice, chatSlice, chatStore } from "@corvane/chat/state";
 import { selectionSlice, shellSlice, shellStore } from "@corvane/page/appState";
 import { projectSlice, projectStore } from "@corvane/page/project/catalog";
-import { catalogSlice, initializationSlice, sessionSlice, sessionStore } from "@corvane/page/session";
+import {
+  catalogSlice,
+  initializationSlice,
+  type PlatformAdapter,
+  sessionSlice,
+  sessionStore,
+} from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
 import { confirmPromptHost } from "@corvane/page/ui";
 import { beforeAll, beforeEach, expect, it, vi } from "vitest";
@@ -23,7 +29,8 @@ const registry = {
   prepareProjectLeave: noted("leave"),
   destroyChatSessionAndDrain: noted("drain"),
 } as unknown as ChatSessionRegistry;
-const actions = createSidebarActions({ registry, notify: () => {} });
+const notify = vi.fn<PlatformAdapter["notify"]>();
+const actions = createSidebarActions({ registry, notify });
 
 beforeAll(() => {
   composeStoreSlices(
@@ -68,11 +75,16 @@ it("deletes a project once its agents rest, and opens the next one", async () =>
   expect(calls).toEqual(["hold a", "leave a", "delete a", "open b"]);
 });
 
-it("goes on sending in a project that couldn't be deleted", async () => {
-  projectStore.setState({ deleteProject: () => Promise.reject(new Error("The disk is full")) });
+it("goes on sending in a project that couldn't be deleted, says so, and tries again when asked to", async () => {
+  const { deleteProject } = projectStore.getState();
+  projectStore.setState({ deleteProject: () => Promise.reject(new Error("The disk is full.")) });
   await actions.deleteProject("a");
   expect(calls).toEqual(["hold a", "leave a", "resume a"]);
-  expect(console.error).toHaveBeenCalledOnce();
+  const [, message, action] = notify.mock.lastCall!;
+  expect([message, action?.label]).toEqual(["“A” couldn’t be deleted. The disk is full.", "Try again"]);
+  projectStore.setState({ deleteProject });
+  action!.run();
+  await vi.waitFor(() => expect(calls.at(-1)).toBe("open b"));
 });
 
 it("changes chats where they are, and opens their project only to show them", async () => {

@@ -17,8 +17,18 @@ interface SidebarActionDeps {
 
 const NEW_CHAT_TITLE = "New Chat";
 
-/** What the rows, buttons and menus of the sidebar do. None of it fails: what goes wrong is in the log. */
+/** What the rows, buttons and menus of the sidebar do. None of it fails: the user is told what went wrong. */
 export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
+  async function attempt(failure: string, work: () => Promise<void>): Promise<void> {
+    try {
+      await work();
+    } catch (error) {
+      pageLogger.error(failure, error);
+      const message = [failure, messageOf(error, "")].filter(Boolean).join(" ");
+      notify("error", message, { label: "Try again", run: () => void attempt(failure, work) });
+    }
+  }
+
   return {
     async handleNewProject(): Promise<void> {
       try {
@@ -30,7 +40,7 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
     },
 
     createAgentInProject: (projectId: string) =>
-      logged("Failed to create chat:", () =>
+      attempt("The chat couldn’t be created.", () =>
         inProject(projectId, async () => {
           const { id } = await chatStore.getState().createChat(NEW_CHAT_TITLE, projectId);
           shellStore.getState().showChat();
@@ -38,10 +48,11 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
         }),
       ),
 
-    openProject: (projectId: string) => logged("Failed to open project:", () => inProject(projectId, showWorkspace)),
+    openProject: (projectId: string) =>
+      attempt("The project couldn’t be opened.", () => inProject(projectId, showWorkspace)),
 
     openDraft: (projectId: string) =>
-      logged("Failed to open project:", () =>
+      attempt("The project couldn’t be opened.", () =>
         inProject(projectId, () => {
           chatStore.getState().switchChat(null);
           shellStore.getState().showChat();
@@ -50,7 +61,7 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
       ),
 
     openAgent: (projectId: string, chatId: string) =>
-      logged("Failed to open project:", () =>
+      attempt("The project couldn’t be opened.", () =>
         inProject(projectId, () => {
           chatStore.getState().switchChat(chatId);
           shellStore.getState().showChat();
@@ -58,54 +69,57 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
       ),
 
     togglePin: (projectId: string, { id, metadata }: ProjectChat) =>
-      logged("Failed to update pinned chat:", async () => {
+      attempt("The chat couldn’t be pinned.", async () => {
         const pinned = metadata?.pinned !== true;
         await chatStore.getState().updateChat(id, { metadata: { ...metadata, pinned } }, projectId);
         await reloadChats(projectId);
       }),
 
-    renameChat: (projectId: string, { id, title }: ProjectChat) =>
-      logged("Failed to rename chat:", async () => {
-        const answer = await requestRename({
-          title: "Rename chat",
-          label: "Chat name",
-          initialValue: title || NEW_CHAT_TITLE,
-          allowEmpty: true,
-        });
-        if (answer === null) return;
+    async renameChat(projectId: string, { id, title }: ProjectChat): Promise<void> {
+      const answer = await requestRename({
+        title: "Rename chat",
+        label: "Chat name",
+        initialValue: title || NEW_CHAT_TITLE,
+        allowEmpty: true,
+      });
+      if (answer === null) return;
+      await attempt("The chat couldn’t be renamed.", async () => {
         await chatStore.getState().updateChat(id, { title: answer || null }, projectId);
         await reloadChats(projectId);
-      }),
+      });
+    },
 
     deleteChat: (projectId: string, { id }: ProjectChat) =>
-      logged("Failed to delete chat:", async () => {
+      attempt("The chat couldn’t be deleted.", async () => {
         await registry.destroyChatSessionAndDrain(id);
         await chatStore.getState().deleteChat(id, projectId);
         await reloadChats(projectId);
       }),
 
-    renameProject,
+    renameProject: (projectId: string, typedName: string) =>
+      attempt("The project couldn’t be renamed.", () => renameProject(projectId, typedName)),
 
     duplicateProject: (projectId: string) =>
-      logged("Failed to duplicate project:", async () => {
+      attempt("The project couldn’t be duplicated.", async () => {
         const project = findProject(projectId);
         if (!project) return;
         const copy = await projectStore.getState().duplicateProject(projectId, `${project.name} Copy`);
         await navigateToProject(copy.id, copy.name, showWorkspace);
       }),
 
-    deleteProject: (projectId: string) =>
-      logged("Failed to delete project:", async () => {
-        const project = findProject(projectId);
-        if (!project) return;
-        const isWanted = await requestConfirm({
-          title: "Delete this project?",
-          subject: project.name,
-          explanation: ", with all its tracks and chats. This action cannot be undone.",
-          keepLabel: "Keep project",
-          loseLabel: "Delete project",
-        });
-        if (!isWanted || !findProject(projectId)) return;
+    async deleteProject(projectId: string): Promise<void> {
+      const project = findProject(projectId);
+      if (!project) return;
+      const isWanted = await requestConfirm({
+        title: "Delete this project?",
+        subject: project.name,
+        explanation: ", with all its tracks and chats. This action cannot be undone.",
+        keepLabel: "Keep project",
+        loseLabel: "Delete project",
+      });
+      if (!isWanted) return;
+      await attempt(`“${project.name}” couldn’t be deleted.`, async () => {
+        if (!findProject(projectId)) return;
         const wasOpen = sessionStore.getState().projectId === projectId;
         try {
           await finalizeActiveGenerationMessages(registry, projectId, chatStore.getState().saveChatMessages);
@@ -118,7 +132,8 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
         }
         // The user may have opened another one meanwhile.
         if (wasOpen && !sessionStore.getState().projectId) await openFirstProject();
-      }),
+      });
+    },
   };
 }
 
@@ -146,12 +161,4 @@ async function openFirstProject(): Promise<void> {
   const { switchTrack, setTrackListSelection } = selectionStore.getState();
   switchTrack(null);
   setTrackListSelection(singleTrackSelection(null));
-}
-
-async function logged(failure: string, work: () => Promise<void>): Promise<void> {
-  try {
-    await work();
-  } catch (error) {
-    pageLogger.error(failure, error);
-  }
 }
