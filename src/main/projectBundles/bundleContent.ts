@@ -39,10 +39,20 @@ export interface BundlePreflight {
   byteLength: number;
 }
 
-/** Finds out whether the bundle can be written, and how large it gets. Reads no file. */
-export function preflightProjectBundle(...[snapshot, assets, projectName]: BundleContent): BundlePreflight {
+/**
+ * Finds out whether the bundle can be written, and how large it gets. Reads no file. The text is written and counted: an
+ * estimate takes each letter for an escape, and would refuse a song of a hundred tracks at a quarter of the limit.
+ */
+export const measureProjectBundle = (...content: BundleContent): BundlePreflight =>
+  prepareBundle(content, Number.POSITIVE_INFINITY);
+
+/** For who asks again and again: refuses by the estimate, before any text is written. */
+export const preflightProjectBundle = (...content: BundleContent): BundlePreflight =>
+  prepareBundle(content, PROJECT_BUNDLE_METADATA_BYTE_LIMIT);
+
+function prepareBundle([snapshot, assets, projectName]: BundleContent, estimateLimit: number): BundlePreflight {
   assertEntryCount(assets);
-  const given = { remaining: PROJECT_BUNDLE_METADATA_BYTE_LIMIT };
+  const given = { remaining: estimateLimit };
   for (const part of [
     snapshot,
     projectName,
@@ -52,7 +62,7 @@ export function preflightProjectBundle(...[snapshot, assets, projectName]: Bundl
   }
   const sorted = sortAssets(assets);
   const manifest = buildProjectBundleManifest(snapshot, sorted, projectName);
-  const written = { remaining: PROJECT_BUNDLE_METADATA_BYTE_LIMIT };
+  const written = { remaining: estimateLimit };
   for (const part of [manifest, snapshot]) estimateJsonBytes(part, written);
   const [manifestBytes, snapshotBytes] = [manifest, snapshot].map((part) => Buffer.from(`${stringifyStable(part)}\n`));
   if (manifestBytes.length + snapshotBytes.length > PROJECT_BUNDLE_METADATA_BYTE_LIMIT) throw metadataTooLarge();

@@ -75,6 +75,15 @@ describe("an export", () => {
   });
 });
 
+it("writes a long song, up to what an import takes", async () => {
+  const save = (letters: number) => {
+    const song = { ...songOf([]), text: "x".repeat(letters) };
+    return exportProjectBundleWithChooser({ ...bundleExport(song, []), chooseDestination: intoFolder }, unchanging);
+  };
+  expect(await save(8_000_000)).toMatchObject({ status: "success" });
+  expect(await save(8_400_000)).toMatchObject({ status: "failure", code: "write_failed" });
+});
+
 it.each([
   ["audio/mpeg", "x", "mp3"],
   ["audio/x-flac", "x.wav", "xflac"],

@@ -14,12 +14,7 @@ import {
   transactionFailure,
   withProjectBundleExtension,
 } from "../export/index.ts";
-import {
-  assertEntryCount,
-  type BundlePreflight,
-  preflightProjectBundle,
-  validateBundleAssets,
-} from "./bundleContent.ts";
+import { assertEntryCount, type BundlePreflight, measureProjectBundle, validateBundleAssets } from "./bundleContent.ts";
 import { streamProjectBundle } from "./writeBundle.ts";
 
 const KIND = "project_bundle";
@@ -57,7 +52,7 @@ export async function exportProjectBundle(
     assertEntryCount(assets);
     const { assetIds, errors } = validateBundleAssets(assets);
     if (errors.length > 0) return exportFailure(KIND, "asset_failed", { missingAssetIds: assetIds });
-    preflight = preflightProjectBundle(snapshot, assets, projectName);
+    preflight = measureProjectBundle(snapshot, assets, projectName);
   } catch (error) {
     reportTrustedExportError("project-bundle-preflight", error);
     return failureOf(KIND, error, "write_failed");

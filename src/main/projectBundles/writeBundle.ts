@@ -3,7 +3,7 @@ import {
   assertEntryCount,
   type BundleContent,
   type BundlePreflight,
-  preflightProjectBundle,
+  measureProjectBundle,
   validateBundleAssets,
 } from "./bundleContent.ts";
 import { PROJECT_BUNDLE_MANIFEST_PATH, PROJECT_BUNDLE_SNAPSHOT_PATH } from "./bundleFormat.ts";
@@ -48,6 +48,6 @@ export async function buildProjectBundleBytes(...content: BundleContent): Promis
     throw new ExportServiceError(message, "asset_failed", { missingAssetIds: assetIds });
   }
   const writer = new MemoryExportWriter();
-  await streamProjectBundle(writer, preflightProjectBundle(...content));
+  await streamProjectBundle(writer, measureProjectBundle(...content));
   return writer.toUint8Array();
 }
