@@ -63,6 +63,16 @@ interface ChatSessionRequest
   extends ChatViewHandlers,
     Pick<AgentChatSessionConfig, "chatId" | "projectId" | "initialMessages"> {}
 
+/** The run of an earlier page that has asked the user something, and the call that asks. */
+interface AskingRun {
+  readonly run: AgentRun;
+  readonly toolCallId: string;
+}
+
+/** Between two tries to read a chat that may still ask something. */
+const FIRST_PAUSE_MS = 5000;
+const LONGEST_PAUSE_MS = 5 * 60 * 1000;
+
 /** All chats that the agent works in, and what they share. */
 export class ChatSessionRegistry {
   readonly #streams: ChatStreams;
@@ -72,8 +82,8 @@ export class ChatSessionRegistry {
   readonly #preparingEdit = new Set<string>();
   readonly #suppressedDrains = new Set<string>();
   readonly #reconciliations = new Map<string, Promise<void>>();
-  /** By chat id, the run of an earlier page that has asked the user something there, and the call that asks. */
-  readonly #askingRuns = new Map<string, { readonly run: AgentRun; readonly toolCallId: string }>();
+  /** By chat id. */
+  readonly #askingRuns = new Map<string, AskingRun>();
   #deps: ChatSessionRegistryDeps;
   #client: LocalProjectBridge | null;
   #recorder: AgentRunRecorder | null;
@@ -178,12 +188,8 @@ export class ChatSessionRegistry {
       session.reopenQuestion(run, question);
       return true;
     }
-    // The chat has gone on elsewhere. Only what an ended run has changed can be reviewed.
-    this.#recorder
-      ?.cancelRun(run.runId)
-      .then(this.#streams.noteRunEnd, (error) =>
-        pageLogger.warn("[ChatSessionRegistry] A run whose question is gone was not ended:", error),
-      );
+    // The chat has gone on elsewhere.
+    this.#endAskingRun(run);
     return false;
   }
 
@@ -243,6 +249,7 @@ export class ChatSessionRegistry {
     await Promise.all(sessions.map(({ projectId }) => this.drainProjectMutations(projectId)));
     for (const chatId of [...this.#sessions.keys()]) this.destroyChatSession(chatId);
     this.#mutationQueues.clear();
+    this.#askingRuns.clear();
     this.#preparingEdit.clear();
     this.#streams.forgetAll();
   }
@@ -348,19 +355,42 @@ export class ChatSessionRegistry {
     return isShown || settleStoredToolOutput(chatId, call, output);
   };
 
+  /** All chats of the project wait for the answer, and the service may take its time: what it has is read afterwards. */
   #isAsking = async (run: AgentRun, { stepId, toolName }: AgentRunStep): Promise<boolean> => {
     if (!toolAwaitsAnswers(toolName)) return false;
-    const isOpen = await chatStore
-      .getState()
-      .loadChatMessages(run.chatId)
-      .then(
-        (messages) => openQuestionOf(messages)?.toolCallId === stepId,
-        // What can't be read now tells it once it can be opened. Only a deleted chat asks nothing.
-        (error) => describeApiError(error).status !== 404,
-      );
-    if (isOpen) this.#askingRuns.set(run.chatId, { run, toolCallId: stepId });
-    return isOpen;
+    const asking = { run, toolCallId: stepId };
+    this.#askingRuns.set(run.chatId, asking);
+    void this.#endUnlessAsking(asking);
+    return true;
   };
+
+  /** The chat may have been deleted, or have gone on elsewhere, and perhaps nobody opens it here. */
+  async #endUnlessAsking(asking: AskingRun): Promise<void> {
+    const { run, toolCallId } = asking;
+    const isUnopened = () => this.#askingRuns.get(run.chatId) === asking;
+    for (let pauseMs = FIRST_PAUSE_MS; isUnopened(); pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS)) {
+      try {
+        const messages = await chatStore.getState().loadChatMessages(run.chatId);
+        if (openQuestionOf(messages)?.toolCallId === toolCallId) return;
+        break;
+      } catch (error) {
+        if (describeApiError(error).status === 404) break;
+        await new Promise((resolve) => setTimeout(resolve, pauseMs));
+      }
+    }
+    if (!isUnopened()) return;
+    this.#askingRuns.delete(run.chatId);
+    this.#endAskingRun(run);
+  }
+
+  /** Only what an ended run has changed can be reviewed. */
+  #endAskingRun({ runId }: AgentRun): void {
+    this.#recorder
+      ?.cancelRun(runId)
+      .then(this.#streams.noteRunEnd, (error) =>
+        pageLogger.warn("[ChatSessionRegistry] A run whose question is gone was not ended:", error),
+      );
+  }
 }
 
 /** A change that waits for the user's word holds the project's queue: what stands behind it would wait without a sign. */

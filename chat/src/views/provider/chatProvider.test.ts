@@ -457,6 +457,24 @@ it("asks again also when the service couldn't be read as the studio was loaded, 
   expect(await chatStore.getState().loadChatMessages(chatId)).toMatchObject([{}, { parts }]);
 });
 
+it("opens a chat at once while the service doesn't answer whether another one still asks something", async () => {
+  const [local, asking] = [await storedChat("Old", "Reply"), await serviceChat()];
+  await open(asking);
+  void send("Which mood?");
+  await vi.waitUntil(() => registry.getSession(asking)?.getSnapshot().pendingQuestion);
+  loadPageAnew();
+  const held = Promise.withResolvers<Response>();
+  vi.stubGlobal("fetch", () => held.promise);
+  await open(local);
+  expect(shown(local)).toEqual(["Old", "Reply"]);
+
+  const runs = () => requireLocalProjectBridge().listNonterminalAgentRuns(projectId);
+  expect(await runs()).toHaveLength(1);
+  // It was deleted on another device.
+  held.resolve(new Response(null, { status: 404 }));
+  await vi.waitFor(async () => expect(await runs()).toEqual([]));
+});
+
 it("says so when the studio was closed before the agent had answered", async () => {
   const chatId = await storedChat("Go");
   const store = requireLocalProjectBridge();
