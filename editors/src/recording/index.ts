@@ -3,7 +3,13 @@ export { getMidiInputAccess, hasMidiInputs } from "./midi/midiInputAccess.ts";
 export { midiSlice, midiStore } from "./midi/midiSlice.ts";
 export { requestMidiInputPermission } from "./midi/waitForMidiInputs.ts";
 export { getRecordingCommands, type RecordingCommands, recordingCommands } from "./recordingCommands.ts";
-export { isRecordingBusy, type RecordingStatus, recordingSlice, recordingStore } from "./recordingSlice.ts";
+export {
+  isRecordingBusy,
+  isTakeRunning,
+  type RecordingStatus,
+  recordingSlice,
+  recordingStore,
+} from "./recordingSlice.ts";
 export { keepMidiTake } from "./takes/keptMidiTakes.ts";
 export { createMidiInputRecorder, type MidiInputRecorder } from "./takes/midiInputRecorder.ts";
 export { finalizeTakeNotes, type TakeLoop } from "./takes/takeNotes.ts";

@@ -12,7 +12,7 @@ import {
 import { undoLastChange } from "@corvane/page/project/edit";
 import { clipSourceNotes, trackProjectedNotes } from "@corvane/page/project/read";
 import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
-import { audioClockNow, readPlayheadBeats, transportStore } from "@corvane/playback/host";
+import { audioClockNow, getPlaybackControls, readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { isTransportStarting } from "../transport/commands/sharedTransport.ts";
 import { runTransportCommand } from "../transport/index.ts";
@@ -345,6 +345,23 @@ it("notes whose host has ended end, and are kept", async () => {
   expect(recordingStore.getState().recordingStatus).toBe("idle");
   expect(notify.mock.calls).toEqual([["warn", expect.stringContaining("the take ended")]]);
   await until(() => playedNotes().length === 1);
+});
+
+it.each(["midi", "audio"] as const)("a take ends before its engine is reloaded, and is kept: %s", async (trackKind) => {
+  const known = testClip(11, 1, { startBeat: 64, ...(trackKind === "audio" && { asset: knownSound }) });
+  const { controller, start } = await openRecording([known], [testTrack(1, { trackKind })]);
+  const host = standInCapture();
+  onTestFinished(audioRecordingHandlers.bind(createAudioTakes(vi.fn())));
+  transportStore.setState({ countInEnabled: false });
+  await start();
+  controller.handleLiveNoteOn(60, 90, performance.now());
+  await sleep(BEAT_MS);
+  const isReloaded = getPlaybackControls()!.debug.recoverAudioEngine();
+  await until(() => transportStore.getState().playbackReadiness !== "ready");
+  expect(recordingStore.getState().recordingStatus).toBe("idle");
+  if (trackKind === "midi") await until(() => playedNotes().length === 1);
+  else expect(getAppView().entities.clips.get(host.requestKey)).toMatchObject({ trackId: testId(1) });
+  await isReloaded;
 });
 
 it("a sound whose host has ended ends, and is kept; before it has begun, it doesn't begin", async () => {

@@ -104,3 +104,6 @@ export const clampTypingOctaveOffset = (offset: number): number =>
 
 /** Whether a take would be lost if the studio ended now. */
 export const isRecordingBusy = (status: RecordingStatus): boolean => status !== "idle";
+
+/** Whether a take goes with the song. While it is only being saved, the song is free for everything else. */
+export const isTakeRunning = (status: RecordingStatus): boolean => status !== "idle" && status !== "committing";

@@ -48,7 +48,7 @@ it("plays one side of a change alone, and not into a recording", async () => {
   await button("Play after").click();
   await page.getByRole("alert").getByText("A recording is running. Try again when it has ended.").waitFor();
   expect(await heard()).toEqual([]);
-  await page.evaluate("probe.record('idle')");
+  await page.evaluate("probe.record('committing')");
 });
 
 it("takes back one change alone, also after a later edit, and the rest of the turn", async () => {

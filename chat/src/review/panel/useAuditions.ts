@@ -1,4 +1,4 @@
-import { isRecordingBusy, recordingStore } from "@corvane/editors/recording";
+import { isTakeRunning, recordingStore } from "@corvane/editors/recording";
 import { getAppView } from "@corvane/page/appState";
 import { messageOf } from "@corvane/page/log";
 import { selectInstrumentIdsByTrack } from "@corvane/page/project/read";
@@ -28,7 +28,7 @@ export function useAuditions(): Auditions {
   const newestRequest = useRef(0);
   const isPlaying = transportStore(({ isPlaying }) => isPlaying);
   const isHeard = state?.status === "playing";
-  const mayPlay = !isRecordingBusy(recordingStore(({ recordingStatus }) => recordingStatus));
+  const mayPlay = !isTakeRunning(recordingStore(({ recordingStatus }) => recordingStatus));
   useEffect(() => {
     if (mayPlay) setError(null);
   }, [mayPlay]);
@@ -103,4 +103,4 @@ export function useAuditions(): Auditions {
   };
 }
 
-const isRecording = (): boolean => isRecordingBusy(recordingStore.getState().recordingStatus);
+const isRecording = (): boolean => isTakeRunning(recordingStore.getState().recordingStatus);

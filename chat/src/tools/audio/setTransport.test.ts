@@ -97,6 +97,8 @@ it("leaves a running take alone", async () => {
   }
   expect(run).not.toHaveBeenCalled();
   expect(await command({ action: "metronome", enabled: false })).toMatchObject({ status: "success" });
+  recordingStatus = "committing";
+  expect(await command({ action: "play" })).toMatchObject({ status: "success" });
 });
 
 it("stops what begins to play for a call that was stopped", async () => {

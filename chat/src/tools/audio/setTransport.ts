@@ -1,4 +1,5 @@
 import { type SetTransportInput, type SetTransportResultData, setTransportInputSchema } from "@corvane/agent-contracts";
+import { isTakeRunning } from "@corvane/editors/recording";
 import { ProjectOpError } from "@corvane/project-ops";
 import { z } from "zod";
 import { defineClientTool, type ToolRunContext } from "../clientTool.ts";
@@ -112,7 +113,7 @@ const movesPlayhead = ({ action }: TransportCommand): boolean => action !== "met
 /** A take's notes are dated by the playhead, and its sound stays in one piece: moved meanwhile, it would be out of time. */
 async function requireNoRecording(port: ProjectToolPort): Promise<void> {
   const { recordingStatus } = await port.getTransportSnapshot();
-  if (recordingStatus !== "idle") throw new Error("A recording is running. Try again when it has ended.");
+  if (isTakeRunning(recordingStatus)) throw new Error("A recording is running. Try again when it has ended.");
 }
 
 /** Music that begins after the user has stopped the agent would come as a surprise. */

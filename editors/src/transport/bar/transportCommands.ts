@@ -2,7 +2,7 @@ import type { AppCommand } from "@corvane/agent";
 import { getPlaybackControls } from "@corvane/playback/host";
 import {
   getRecordingCommands,
-  isRecordingBusy,
+  isTakeRunning,
   type RecordingCommands,
   type RecordingStatus,
   recordingStore,
@@ -16,8 +16,7 @@ export function togglePlayOrStopRecording({
   readonly recording: Pick<RecordingCommands, "stopRecording"> | null;
   readonly recordingStatus: RecordingStatus;
 }): void {
-  const isSaving = recordingStatus === "committing";
-  if (isRecordingBusy(recordingStatus) && !isSaving) recording?.stopRecording({ stopTransport: true });
+  if (isTakeRunning(recordingStatus)) recording?.stopRecording({ stopTransport: true });
   else void getPlaybackControls()?.togglePlay();
 }
 

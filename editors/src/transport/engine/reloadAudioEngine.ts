@@ -3,6 +3,8 @@ import { pageLogger } from "@corvane/page/log";
 import type { MultiTrackPlayer } from "@corvane/playback/bridge";
 import { transportStore } from "@corvane/playback/host";
 import { hardResetPlaybackEngine, productPlaybackIdlePreload, takeIdlePreloadInFlight } from "@corvane/playback/player";
+import { stopRecordingAndWait } from "../../recording/recordingCommands.ts";
+import { recordingStore } from "../../recording/recordingSlice.ts";
 import { disposeTransportRuntimeThen } from "../commands/sharedTransport.ts";
 import { engineLife } from "./followValues.ts";
 
@@ -11,6 +13,9 @@ const FAILED = {
   title: "Audio engine reload failed",
   detail: "Corvane could not rebuild the audio engine. Try again, or reload the app if the error continues.",
 } as const;
+
+/** An engine that hangs may never give a take's sound. That is kept, and comes back when the project is opened again. */
+const MAX_SAVE_MS = 10_000;
 
 let running: Promise<boolean> | null = null;
 
@@ -28,6 +33,8 @@ async function reload(player: MultiTrackPlayer): Promise<boolean> {
   if (!projectId) return false;
   const isOpen = () => getAppView().projectId === projectId && !engineLife.getState().isSwitching;
   const { setAudioEngineHealth, setPlaybackReadiness } = transportStore.getState();
+  // The engine that goes has the sound of a take, and the song that the take is measured by.
+  if (recordingStore.getState().recordingStatus === "recording") await stopRecordingAndWait(MAX_SAVE_MS);
   takeIdlePreloadInFlight();
   try {
     const isReady = await disposeTransportRuntimeThen(async () => {

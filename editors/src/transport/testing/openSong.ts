@@ -15,6 +15,7 @@ import { hardResetPlaybackEngine, playbackBridgeFactory } from "@corvane/playbac
 import type { ClipRecord, TrackRecord } from "@corvane/project-ops";
 import { testClip, testTrack } from "@corvane/project-ops/testing/project.ts";
 import { onTestFinished, vi } from "vitest";
+import { recordingSlice } from "../../recording/recordingSlice.ts";
 import { acquireSharedPlayback, releaseSharedPlayback } from "../index.ts";
 
 const { slice: projectListSlice } = defineStoreSlice("projectList", () => ({ projects: [] }));
@@ -85,6 +86,7 @@ export function openSong({
   vi.stubGlobal("window", new EventTarget());
   vi.stubGlobal("document", Object.assign(new EventTarget(), { visibilityState: "visible" }));
   const { api: store, bind } = composeStoreSlices(
+    recordingSlice,
     transportSlice,
     parameterInteractionSlice,
     sessionSlice,

@@ -1,5 +1,5 @@
 import { useProjectNavigation } from "@corvane/chat/views";
-import { isRecordingBusy, recordingStore } from "@corvane/editors/recording";
+import { isTakeRunning, recordingStore } from "@corvane/editors/recording";
 import { initPlaybackEngine } from "@corvane/editors/transport";
 import { shellStore } from "@corvane/page/appState";
 import { ProjectCreationContext } from "@corvane/page/project/catalog";
@@ -133,7 +133,7 @@ function useHistoryNotices(): void {
 function usePlaybackEngine(): void {
   const { notify } = usePlatformAdapter();
   useEffect(() => {
-    const isRecording = () => isRecordingBusy(recordingStore.getState().recordingStatus);
+    const isRecording = () => isTakeRunning(recordingStore.getState().recordingStatus);
     return initPlaybackEngine({ notify, isRecording });
   }, [notify]);
 }

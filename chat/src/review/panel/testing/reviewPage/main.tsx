@@ -136,7 +136,7 @@ mountChatPage({
     original: () => Object.fromEntries(clips.map(({ name, ravoscript }) => [name, ravoscript])),
     end: () => endPlayback(),
     play: () => transportStore.setState({ isPlaying: true }),
-    record: (recordingStatus: "idle" | "recording") => recordingStore.setState({ recordingStatus }),
+    record: (recordingStatus: "committing" | "recording") => recordingStore.setState({ recordingStatus }),
     /** The user's own edit. */
     async write(clipId: string, ravoscript: string) {
       await requireLocalProjectBridge().applyLocalMutation({
