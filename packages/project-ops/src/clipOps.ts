@@ -8,13 +8,9 @@ import {
   clampLengthBeats,
   MIN_CLIP_LENGTH_BEATS,
 } from "./clipRules.ts";
+import { clipsOnTrack, requireUniqueClipName } from "./clipsOnTrack.ts";
 import { entityVersion, nextEntityVersion } from "./clocks.ts";
-import {
-  clipNamesOnTrack,
-  firstAvailableDisplayName,
-  nextCopyDisplayName,
-  requireUniqueClipName,
-} from "./displayNames.ts";
+import { firstAvailableDisplayName, nextCopyDisplayName } from "./displayNames.ts";
 import { ProjectOpError } from "./errors.ts";
 import { assertExpectedVersion } from "./guards.ts";
 import type { OperationOf } from "./operationForms.ts";
@@ -23,10 +19,12 @@ import { pickPresent } from "./recordFields/fieldTable.ts";
 import type { ClipRecord } from "./records.ts";
 import { type SplitRejection, splitWindow } from "./windowEdits.ts";
 import {
+  appendClip,
   appendUnique,
   type BatchIds,
   findClip,
   findTrack,
+  removeClip,
   replaceClip,
   type WorkingSnapshot,
 } from "./workingSnapshot.ts";
@@ -54,7 +52,7 @@ export function applyClipCreate(
   assertClipMatchesTrackKind(track, { ravoscript, ...window });
   const name =
     given.name === undefined
-      ? firstAvailableDisplayName(DEFAULT_CLIP_NAME, clipNamesOnTrack(snapshot, trackId))
+      ? firstAvailableDisplayName(DEFAULT_CLIP_NAME, clipsOnTrack(snapshot, trackId).names)
       : requireUniqueClipName(snapshot, trackId, given.name).display;
 
   addClip(snapshot, { ...given, name, ravoscript, startBeat, ...window });
@@ -73,13 +71,13 @@ export function applySharedClipMutation(
 
   const content = pickPresent(patch, CLIP_CONTENT);
   const { trackId, ravoscript } = { ...clip, ...content };
-  const newName = patch.name === undefined ? undefined : requireUniqueClipName(snapshot, trackId, patch.name, clip.id);
+  const newName = patch.name === undefined ? undefined : requireUniqueClipName(snapshot, trackId, patch.name, clip);
   const track = findTrack(snapshot, trackId);
   const formerTrack = findTrack(snapshot, clip.trackId);
   if (!track || !formerTrack) throw refusal("Target track not found");
   if (track !== formerTrack) {
     assertCompatibleTrackKinds(formerTrack, track);
-    if (!newName) requireUniqueClipName(snapshot, trackId, clip.name, clip.id);
+    if (!newName) requireUniqueClipName(snapshot, trackId, clip.name);
   }
 
   const { asset = clip.asset, audioState = clip.audioState } = patch;
@@ -116,7 +114,7 @@ function hasMoved(before: ClipRecord, after: ClipRecord): boolean {
 
 export function applyClipDelete(snapshot: WorkingSnapshot, op: OperationOf<"clip.delete">, ids: BatchIds): void {
   const clip = requireClip(snapshot, op.clipId, op.expectedVersion);
-  snapshot.clips = snapshot.clips.filter((other) => other !== clip);
+  removeClip(snapshot, clip);
   appendUnique(ids.affectedTrackIds, clip.trackId);
   appendUnique(ids.deletedClipIds, clip.id);
 }
@@ -139,7 +137,7 @@ export function applyClipSplit(snapshot: WorkingSnapshot, op: OperationOf<"clip.
   const { left, right } = pieces;
   const name =
     op.rightClipName === undefined
-      ? firstAvailableDisplayName(clip.name, clipNamesOnTrack(snapshot, trackId))
+      ? firstAvailableDisplayName(clip.name, clipsOnTrack(snapshot, trackId).names)
       : requireUniqueClipName(snapshot, trackId, op.rightClipName).display;
   assertFreeClipId(snapshot, op.createdClipId);
 
@@ -178,7 +176,7 @@ export function applyClipDuplicate(snapshot: WorkingSnapshot, op: OperationOf<"c
   assertClipHasRoom(snapshot, copy);
   const name =
     op.name === undefined
-      ? nextCopyDisplayName(source.name, clipNamesOnTrack(snapshot, trackId))
+      ? nextCopyDisplayName(source.name, clipsOnTrack(snapshot, trackId).names)
       : requireUniqueClipName(snapshot, trackId, op.name).display;
 
   addClip(snapshot, { ...copy, name });
@@ -204,7 +202,7 @@ function soundingWindow(
 }
 
 function addClip(snapshot: WorkingSnapshot, { asset, audioState, ...clip }: Omit<ClipRecord, "version">): void {
-  snapshot.clips.push({
+  appendClip(snapshot, {
     ...clip,
     version: entityVersion(1),
     ...(asset && { asset }),

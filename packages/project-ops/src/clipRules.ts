@@ -1,4 +1,5 @@
 // What every clip of a project keeps to, whichever operation made it so.
+import { clipsOnTrack } from "./clipsOnTrack.ts";
 import { ProjectOpError } from "./errors.ts";
 import type { ClipRecord, EngineProjectSnapshot, TrackRecord } from "./records.ts";
 import { isAudioTrack } from "./trackKind.ts";
@@ -18,12 +19,10 @@ export function assertClipHasRoom(
   snapshot: EngineProjectSnapshot,
   clip: Pick<ClipRecord, "id" | "trackId" | "startBeat" | "lengthBeats">,
 ): void {
-  const collides = snapshot.clips.some(
-    (other) =>
-      other.trackId === clip.trackId &&
-      other.id !== clip.id &&
-      clipsOverlap(clip.startBeat, clip.lengthBeats, other.startBeat, other.lengthBeats),
-  );
+  const { startBeat, lengthBeats } = clip;
+  const collides = clipsOnTrack(snapshot, clip.trackId)
+    .around(startBeat, lengthBeats)
+    .some((other) => other.id !== clip.id && clipsOverlap(startBeat, lengthBeats, other.startBeat, other.lengthBeats));
   if (collides) throw new ProjectOpError("Clip overlaps an existing clip on this track.", "P0001");
 }
 

@@ -1,11 +1,11 @@
 import { describe, expect, it } from "vitest";
+import { requireUniqueClipName } from "./clipsOnTrack.ts";
 import {
   checkDisplayNameAvailable,
-  collectKeys,
   firstAvailableDisplayName,
+  NamesInUse,
   nextCopyDisplayName,
   normalizeDisplayName,
-  requireUniqueClipName,
   requireUniqueTrackName,
   resolveClipByName,
   resolveTrackByName,
@@ -29,7 +29,19 @@ describe("names", () => {
   it("keeps a name's case and composes its accents", () => {
     expect(normalizeDisplayName(" Cafe\u0301 ")).toEqual({ display: "Caf\u00e9", key: "caf\u00e9" });
     expect(normalizeDisplayName(" \t\n\u2028")).toBeUndefined();
-    expect(collectKeys([" ", null, 7, "Bass"])).toEqual(new Set(["bass"]));
+    expect(firstAvailableDisplayName("bass", [" ", null, 7, "Bass"])).toBe("bass 2");
+  });
+
+  it("gives a number again that has become free", () => {
+    const names = new NamesInUse(["Bass", "Bass 2", "Bass 3", "bass 3", "Bass 4"]);
+    expect(firstAvailableDisplayName("Bass", names)).toBe("Bass 5");
+    names.delete("BASS 3");
+    expect(firstAvailableDisplayName("Bass", names)).toBe("Bass 5");
+    names.delete("Bass 3");
+    names.delete("Bass 4");
+    expect(firstAvailableDisplayName("Bass", names)).toBe("Bass 3");
+    names.add("Bass 3");
+    expect(firstAvailableDisplayName("Bass", names)).toBe("Bass 4");
   });
 
   it.each([
@@ -62,9 +74,9 @@ describe("names", () => {
     const [clip, other] = [testClip(1), testClip(2)];
     const elsewhere = testClip(3, { trackId: testTrack(2).id });
     const snapshot = testSnapshot({ tracks: [testTrack(1), testTrack(2)], clips: [clip, other, elsewhere] });
-    expect(requireUniqueClipName(snapshot, clip.trackId, "CLIP 1", clip.id).display).toBe("CLIP 1");
+    expect(requireUniqueClipName(snapshot, clip.trackId, "CLIP 1", clip).display).toBe("CLIP 1");
     expect(requireUniqueClipName(snapshot, clip.trackId, "Clip 3").display).toBe("Clip 3");
-    expect(() => requireUniqueClipName(snapshot, clip.trackId, "clip 2", clip.id)).toThrow("already exists: clip 2.");
+    expect(() => requireUniqueClipName(snapshot, clip.trackId, "clip 2", clip)).toThrow("already exists: clip 2.");
     expect(() => requireUniqueClipName(snapshot, clip.trackId, "  ")).toThrow(
       expect.objectContaining({ code: "EMPTY_NAME", message: `Display name is empty after trim. ${GUIDANCE}` }),
     );

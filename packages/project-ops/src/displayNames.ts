@@ -2,7 +2,7 @@
 import { ProjectOpError } from "./errors.ts";
 import type { ClipRecord, EngineProjectSnapshot, TrackRecord } from "./records.ts";
 
-interface NormalizedDisplayName {
+export interface NormalizedDisplayName {
   /** As it is stored and shown. */
   readonly display: string;
   /** As it is compared. */
@@ -28,32 +28,65 @@ export function assertDisplayName(value: unknown): NormalizedDisplayName {
   return name;
 }
 
-export function collectKeys(names: readonly unknown[]): Set<string> {
-  return new Set(names.flatMap((name) => normalizeDisplayName(name)?.key ?? []));
-}
+/** Names that are taken, for whoever gives many: a list would be read anew for each. */
+export class NamesInUse {
+  readonly #countsByKey = new Map<string, number>();
+  /** By the key of a stem, a number up to which all of its names are taken. */
+  readonly #numbersTaken = new Map<string, number>();
 
-/** The first comes without a number, so the second is 2. */
-export function firstFreeNumberedName(stem: string, takenKeys: ReadonlySet<string>): string {
-  for (let number = 2; ; number++) {
-    const candidate = `${stem} ${number}`;
-    if (!takenKeys.has(candidate.toLowerCase())) return candidate;
+  constructor(names: Iterable<unknown>) {
+    for (const name of names) this.add(name);
+  }
+
+  has(key: string): boolean {
+    return this.#countsByKey.has(key);
+  }
+
+  add(name: unknown): void {
+    const key = normalizeDisplayName(name)?.key;
+    if (key !== undefined) this.#countsByKey.set(key, (this.#countsByKey.get(key) ?? 0) + 1);
+  }
+
+  /** Of several that have the name, one gives it up. */
+  delete(name: unknown): void {
+    const key = normalizeDisplayName(name)?.key;
+    const count = key === undefined ? undefined : this.#countsByKey.get(key);
+    if (key === undefined || count === undefined) return;
+    if (count > 1) this.#countsByKey.set(key, count - 1);
+    else this.#countsByKey.delete(key);
+    const [, stem = "", number] = /^(.*) (\d+)$/s.exec(key) ?? [];
+    const taken = this.#numbersTaken.get(stem);
+    if (taken !== undefined) this.#numbersTaken.set(stem, Math.min(taken, Number(number) - 1));
+  }
+
+  /** The first comes without a number, so the second is 2. */
+  firstFreeNumberedName(stem: string): string {
+    const stemKey = stem.toLowerCase();
+    let number = (this.#numbersTaken.get(stemKey) ?? 1) + 1;
+    while (this.has(`${stemKey} ${number}`)) number += 1;
+    this.#numbersTaken.set(stemKey, number - 1);
+    return `${stem} ${number}`;
   }
 }
 
+type ExistingNames = readonly unknown[] | NamesInUse;
+
+const inUse = (names: ExistingNames) => (names instanceof NamesInUse ? names : new NamesInUse(names));
+
 /** The base itself when it is free; otherwise numbered, after any number that it has: "Bass 2" becomes "Bass 2 2". */
-export function firstAvailableDisplayName(base: unknown, existingNames: readonly unknown[]): string {
+export function firstAvailableDisplayName(base: unknown, existingNames: ExistingNames): string {
   const { display, key } = assertDisplayName(base);
-  const takenKeys = collectKeys(existingNames);
-  return takenKeys.has(key) ? firstFreeNumberedName(display, takenKeys) : display;
+  const names = inUse(existingNames);
+  return names.has(key) ? names.firstFreeNumberedName(display) : display;
 }
 
 /** The same for a copy, whose number takes the place of the source's: "Bass 2" becomes "Bass 3". */
-export function nextCopyDisplayName(source: unknown, existingNames: readonly unknown[]): string {
+export function nextCopyDisplayName(source: unknown, existingNames: ExistingNames): string {
   const { display, key } = assertDisplayName(source);
-  const takenKeys = collectKeys(existingNames);
-  if (!takenKeys.has(key)) return display;
+  const names = inUse(existingNames);
+  if (!names.has(key)) return display;
   const stem = /^(.*\S)\s+\d+$/.exec(display)?.[1] ?? display;
-  return firstFreeNumberedName(stem, takenKeys);
+  return names.firstFreeNumberedName(stem);
 }
 
 type DisplayNameAvailability =
@@ -67,14 +100,12 @@ type DisplayNameAvailability =
       readonly name: NormalizedDisplayName;
     };
 
-export function checkDisplayNameAvailable(
-  requested: unknown,
-  existingNames: readonly unknown[],
-): DisplayNameAvailability {
+export function checkDisplayNameAvailable(requested: unknown, existingNames: ExistingNames): DisplayNameAvailability {
   const name = normalizeDisplayName(requested);
   if (!name) return { ok: false, code: "EMPTY_NAME", message: EMPTY_NAME_MESSAGE };
-  if (!collectKeys(existingNames).has(name.key)) return { ok: true, name };
-  const suggestion = firstAvailableDisplayName(name.display, existingNames);
+  const names = inUse(existingNames);
+  if (!names.has(name.key)) return { ok: true, name };
+  const suggestion = firstAvailableDisplayName(name.display, names);
   const message = `Display name already exists: ${name.display}. First available suggestion: ${suggestion}. ${REINSPECT_GUIDANCE}`;
   return { ok: false, code: "NAME_COLLISION", message, suggestion, name };
 }
@@ -91,10 +122,6 @@ export function trackNames(snapshot: EngineProjectSnapshot, exceptTrackId?: stri
   return snapshot.tracks.filter(({ id }) => id !== exceptTrackId).map(({ name }) => name);
 }
 
-export function clipNamesOnTrack(snapshot: EngineProjectSnapshot, trackId: string, exceptClipId?: string): string[] {
-  return snapshot.clips.filter((clip) => clip.trackId === trackId && clip.id !== exceptClipId).map(({ name }) => name);
-}
-
 /** Leave out the track that gets the name, so that it may change no more than its case. */
 export function requireUniqueTrackName(
   snapshot: EngineProjectSnapshot,
@@ -104,16 +131,7 @@ export function requireUniqueTrackName(
   return requireAvailable(requested, trackNames(snapshot, exceptTrackId));
 }
 
-export function requireUniqueClipName(
-  snapshot: EngineProjectSnapshot,
-  trackId: string,
-  requested: unknown,
-  exceptClipId?: string,
-): NormalizedDisplayName {
-  return requireAvailable(requested, clipNamesOnTrack(snapshot, trackId, exceptClipId));
-}
-
-function requireAvailable(requested: unknown, existingNames: readonly string[]): NormalizedDisplayName {
+export function requireAvailable(requested: unknown, existingNames: ExistingNames): NormalizedDisplayName {
   return unwrapDisplayNameAvailability(checkDisplayNameAvailable(requested, existingNames)).name;
 }
 

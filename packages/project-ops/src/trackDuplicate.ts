@@ -2,7 +2,7 @@ import { pickDefined } from "@corvane/sound-catalog";
 import { cloneAudioStateWithoutCrossfade } from "./audioClipState.ts";
 import { entityVersion } from "./clocks.ts";
 import { requireClipCopyIds, requireLaneCopyIds } from "./copyIds.ts";
-import { firstAvailableDisplayName, requireUniqueTrackName, trackNames } from "./displayNames.ts";
+import { firstAvailableDisplayName, NamesInUse, requireUniqueTrackName, trackNames } from "./displayNames.ts";
 import { assertExpectedVersion } from "./guards.ts";
 import type { OperationOf } from "./operationForms.ts";
 import { clipContent } from "./recordFields/clipFields.ts";
@@ -11,7 +11,13 @@ import { TRACK_CONTENT } from "./recordFields/trackFields.ts";
 import type { AutomationLaneRecord, ClipRecord, TrackRecord } from "./records.ts";
 import { assertNewTrackId, requireTrack } from "./trackChange.ts";
 import { insertTrackAtOrderIndex } from "./trackOrder.ts";
-import { appendUnique, type BatchIds, ensureAutomationLanes, type WorkingSnapshot } from "./workingSnapshot.ts";
+import {
+  appendClip,
+  appendUnique,
+  type BatchIds,
+  ensureAutomationLanes,
+  type WorkingSnapshot,
+} from "./workingSnapshot.ts";
 
 export function applyTrackDuplicate(
   snapshot: WorkingSnapshot,
@@ -40,12 +46,12 @@ export function applyTrackDuplicate(
   insertTrackAtOrderIndex(snapshot, copy, copy.orderIndex, ids.affectedTrackIds);
   appendUnique(ids.affectedTrackIds, newTrackId);
 
-  const names: string[] = [];
+  const names = new NamesInUse([]);
   for (const clip of clips) {
     const copiedName = firstAvailableDisplayName(clip.name, names);
-    names.push(copiedName);
+    names.add(copiedName);
     const id = clipIds.get(clip.id)!;
-    snapshot.clips.push(copyClip(clip, { id, trackId: newTrackId, name: copiedName }));
+    appendClip(snapshot, copyClip(clip, { id, trackId: newTrackId, name: copiedName }));
     appendUnique(ids.affectedClipIds, id);
   }
   for (const lane of lanes) {

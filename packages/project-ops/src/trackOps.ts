@@ -6,7 +6,7 @@ import {
   resolveDeviceKind,
   resolveInstrumentId,
 } from "./deviceIdentity.ts";
-import { clipNamesOnTrack, firstAvailableDisplayName, requireUniqueTrackName } from "./displayNames.ts";
+import { firstAvailableDisplayName, requireUniqueTrackName } from "./displayNames.ts";
 import { ProjectOpError } from "./errors.ts";
 import { trackCreateSeedsInitialClip } from "./generatedIds.ts";
 import { assertExpectedVersion } from "./guards.ts";
@@ -21,7 +21,7 @@ import {
 import { assertNewTrackId, requireTrack, storeChangedTrack } from "./trackChange.ts";
 import { isAudioTrack, resolveTrackKind } from "./trackKind.ts";
 import { insertTrackAtOrderIndex, normalizeTrackOrder } from "./trackOrder.ts";
-import { appendUnique, type BatchIds, findClip, type WorkingSnapshot } from "./workingSnapshot.ts";
+import { appendClip, appendUnique, type BatchIds, findClip, type WorkingSnapshot } from "./workingSnapshot.ts";
 
 const DEFAULT_INITIAL_CLIP_BARS = 4;
 /** Whatever the project's meter: the clip's length can be changed, its notes don't depend on it. */
@@ -60,10 +60,10 @@ export function applyTrackCreate(
   if (isAudioTrack(track) || !trackCreateSeedsInitialClip(given)) return;
   const clipId = given.initialClipId ?? generateId();
   if (findClip(snapshot, clipId)) throw new ProjectOpError(`Clip already exists: ${clipId}`, "P0001");
-  snapshot.clips.push({
+  appendClip(snapshot, {
     id: clipId,
     trackId: id,
-    name: firstAvailableDisplayName(`${track.name} Clip 1`, clipNamesOnTrack(snapshot, id)),
+    name: firstAvailableDisplayName(`${track.name} Clip 1`, []),
     ravoscript: given.ravoscript ?? "",
     version: entityVersion(1),
     startBeat: 0,

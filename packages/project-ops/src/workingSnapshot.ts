@@ -1,3 +1,4 @@
+import { followClipChange } from "./clipsOnTrack.ts";
 import type {
   AutomationLaneRecord,
   ClipRecord,
@@ -77,8 +78,20 @@ export function replaceTrack(snapshot: WorkingSnapshot, track: TrackRecord): voi
   replaceById(snapshot.tracks, track);
 }
 
-export function replaceClip(snapshot: WorkingSnapshot, clip: ClipRecord): void {
-  replaceById(snapshot.clips, clip);
+export function appendClip({ clips }: WorkingSnapshot, clip: ClipRecord): void {
+  clips.push(clip);
+  followClipChange(clips, clips, { added: clip });
+}
+
+export function replaceClip({ clips }: WorkingSnapshot, clip: ClipRecord): void {
+  const removed = replaceById(clips, clip);
+  followClipChange(clips, clips, { removed, added: clip });
+}
+
+export function removeClip(snapshot: WorkingSnapshot, clip: ClipRecord): void {
+  const { clips } = snapshot;
+  snapshot.clips = clips.filter((other) => other !== clip);
+  followClipChange(clips, snapshot.clips, { removed: clip });
 }
 
 export function replaceAutomationLane(snapshot: WorkingSnapshot, lane: AutomationLaneRecord): void {
@@ -90,14 +103,19 @@ export function ensureAutomationLanes(snapshot: WorkingSnapshot): AutomationLane
   return snapshot.automationLanes;
 }
 
-function replaceById<Item extends { readonly id: string }>(items: Item[], item: Item): void {
+/** Gives what stood there. */
+function replaceById<Item extends { readonly id: string }>(items: Item[], item: Item): Item {
   const index = placeOf(items, item.id);
-  if (index < 0) throw new Error(`There is no ${item.id} to replace`);
+  const former = items[index];
+  if (!former) throw new Error(`There is no ${item.id} to replace`);
   items[index] = item;
+  return former;
 }
 
 interface KnownPlaces {
   searches: number;
+  /** Of the items at the beginning of the list, of which there are so many. */
+  count: number;
   readonly byId: Map<string, number>;
 }
 
@@ -106,13 +124,14 @@ const knownPlaces = new WeakMap<readonly object[], KnownPlaces>();
 const OFTEN = 32;
 
 function placeOf(items: readonly { readonly id: string }[], id: string): number {
-  const known = knownPlaces.get(items) ?? { searches: 0, byId: new Map() };
+  const known = knownPlaces.get(items) ?? { searches: 0, count: 0, byId: new Map() };
   knownPlaces.set(items, known);
   known.searches += 1;
-  if (known.searches === OFTEN) {
-    for (const [index, item] of items.entries()) if (!known.byId.has(item.id)) known.byId.set(item.id, index);
+  if (known.searches < OFTEN) return items.findIndex((item) => item.id === id);
+  // Lists only grow, and what is replaced keeps its id.
+  for (; known.count < items.length; known.count += 1) {
+    const item = items[known.count]!;
+    if (!known.byId.has(item.id)) known.byId.set(item.id, known.count);
   }
-  const index = known.byId.get(id);
-  // The list may have changed since.
-  return index !== undefined && items[index]?.id === id ? index : items.findIndex((item) => item.id === id);
+  return known.byId.get(id) ?? -1;
 }
