@@ -148,8 +148,9 @@ it("tells the user of a failure without telling of the disk", () => {
   );
   expect(publicMediaErrorMessage({ message: "Audio import" }, "picker_failed")).toBe("Audio picker failed");
   const failure = (code: string) => describeImportFailure("a.wav", new EdgeError({ code, message: "" }));
-  expect([failure("path_escape"), failure("other")]).toEqual([
+  expect([failure("path_escape"), failure("disk_full"), failure("other")]).toEqual([
     "“a.wav” could not be found.",
+    "There is no room for “a.wav”: your disk is full. Make room on it, then try again.",
     "“a.wav” couldn't be imported.",
   ]);
   const failures = [

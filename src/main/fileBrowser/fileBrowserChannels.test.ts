@@ -11,6 +11,7 @@ import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
 import { assertTrustedRendererSender } from "../shell/trustedSender.ts";
 import { registerDriverDropFiles } from "./driverDrop.ts";
 import { FileBrowserService } from "./fileBrowserService.ts";
+import { createFileBrowserImports } from "./imports.ts";
 import { registerFileBrowserIpc } from "./registerFileBrowserIpc.ts";
 import { createDefaultFileBrowserRootsStore } from "./rootsStore.ts";
 
@@ -70,6 +71,20 @@ it("imports browsed and dropped files by way of a private copy", async () => {
   await expect(client.importAudio(browsed("Kick*.WAV"), "../up")).rejects.toThrow("File browser request failed");
   expect(readdirSync(staging)).toEqual([]);
   expect(await repo.listProjectAssets(projectId)).toHaveLength(2);
+});
+
+it("says that the disk is full, whoever finds it so", async () => {
+  const folder = temporaryDirectory();
+  const droppedPath = join(folder, "tone.wav");
+  writeTone(droppedPath);
+  const cause = Object.assign(new Error("no room"), { code: "ENOSPC" });
+  const { importAudio } = createFileBrowserImports({
+    resolveBrowserFile: () => Promise.reject(new Error("It was dropped.")),
+    stagingDir: () => join(folder, "staging"),
+    importAudio: () => Promise.reject(new Error("Not stored", { cause })),
+  });
+  await expect(importAudio({ kind: "dropped", droppedPath }, "project")).rejects.toMatchObject({ code: "disk_full" });
+  expect(readdirSync(join(folder, "staging"))).toEqual([]);
 });
 
 it("hands MIDI files over as they are, up to 10 MiB", async () => {

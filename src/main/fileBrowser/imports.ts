@@ -9,6 +9,7 @@ import {
   sanitizeClipName,
 } from "../audioFiles/index.ts";
 import { getUserDataDirectory } from "../localProject/index.ts";
+import { isDiskFull } from "../localProject/storageFaults.ts";
 import { FileBrowserError } from "./fileBrowserError.ts";
 import {
   assertKind,
@@ -56,12 +57,16 @@ export function createFileBrowserImports({
       await swept;
       const { absolutePath, displayName } = await resolveSource(source, resolveBrowserFile);
       const extension = assertKind(displayName, "audio", "import");
-      const staged = await stageSource(absolutePath, stagingDir(), maxAudioBytes, extension);
       try {
-        const clipName = sanitizeClipName(displayName);
-        return await importAudio({ projectId, absolutePath: staged.path, clipName });
-      } finally {
-        await staged.dispose();
+        const staged = await stageSource(absolutePath, stagingDir(), maxAudioBytes, extension);
+        try {
+          const clipName = sanitizeClipName(displayName);
+          return await importAudio({ projectId, absolutePath: staged.path, clipName });
+        } finally {
+          await staged.dispose();
+        }
+      } catch (error) {
+        throw isDiskFull(error) ? new FileBrowserError("disk_full", "The disk is full", { cause: error }) : error;
       }
     },
 

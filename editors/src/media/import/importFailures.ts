@@ -15,6 +15,8 @@ export function describeImportFailure(fileName: string, error: unknown): string 
       return `${file} is too large to import.`;
     case "undecodable":
       return `${file} couldn't be read as audio.`;
+    case "disk_full":
+      return `There is no room for ${file}: your disk is full. Make room on it, then try again.`;
     case "permission_denied":
       return `Permission to read ${file} was denied.`;
     case "not_found":
