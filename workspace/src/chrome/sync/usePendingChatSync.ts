@@ -1,7 +1,6 @@
-import { chatStore, listPendingChatCommands } from "@corvane/chat/state";
+import { chatStore, countPendingCommandsByProject, listPendingChatCommands } from "@corvane/chat/state";
 import { messageOf, pageLogger } from "@corvane/page/log";
 import { chatSyncPendingNotice, type PendingNotice, projectStore } from "@corvane/page/project/catalog";
-import { hasLocalProjectBridge } from "@corvane/page/project/core";
 import { usePlatformAdapter } from "@corvane/page/ui";
 import { useCallback, useEffect, useState } from "react";
 
@@ -15,16 +14,13 @@ interface PendingChatSync {
 /** What of a project's chats still waits for the hosted service. */
 export function usePendingChatSync(projectId: string, lifecycle: string | undefined): PendingChatSync {
   const { notify } = usePlatformAdapter();
-  const [counts, setCounts] = useState<Readonly<Record<string, number>>>({});
+  const [counts, setCounts] = useState<ReadonlyMap<string, number>>(new Map());
   const [isRetrying, setRetrying] = useState(false);
   const projectCount = projectStore(({ projects }) => projects.length);
 
   const read = useCallback(async () => {
-    if (!hasLocalProjectBridge()) return setCounts({});
     try {
-      const pending = (await listPendingChatCommands()).filter(({ state }) => state === "pending");
-      const byProject = Object.groupBy(pending, (command) => command.projectId);
-      setCounts(Object.fromEntries(Object.entries(byProject).map(([id, commands = []]) => [id, commands.length])));
+      setCounts(countPendingCommandsByProject(await listPendingChatCommands()));
     } catch (error) {
       pageLogger.warn("[AgentStatusBar] Failed to load pending chat sync state", error);
     }
@@ -46,5 +42,5 @@ export function usePendingChatSync(projectId: string, lifecycle: string | undefi
       setRetrying(false);
     }
   }
-  return { notice: chatSyncPendingNotice(counts[projectId] ?? 0), isRetrying, retry };
+  return { notice: chatSyncPendingNotice(counts.get(projectId) ?? 0), isRetrying, retry };
 }

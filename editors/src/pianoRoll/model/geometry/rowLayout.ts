@@ -3,7 +3,6 @@ import { PIANO_ROLL_HIGHEST_PITCH, PIANO_ROLL_LOWEST_PITCH, uniquePitchesDescend
 
 /** At note zoom 1. */
 export const BASE_ROW_HEIGHT = 16;
-export const NOTE_ZOOM_STEP = 0.25;
 
 export const rowHeightForZoom = (noteZoom: number): number => BASE_ROW_HEIGHT * noteZoom;
 
