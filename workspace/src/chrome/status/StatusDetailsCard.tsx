@@ -1,4 +1,4 @@
-import type { ReactNode, Ref } from "react";
+import { type ReactNode, type Ref, useLayoutEffect, useRef } from "react";
 import type { CardPlace } from "./placeFloatingCard.ts";
 
 type StatusTone = "muted" | "secondary" | "accent" | "success" | "error";
@@ -35,9 +35,11 @@ export function StatusDetailsCard(props: StatusDetailsCardProps) {
     ref,
   } = props;
   const isSaidTwice = status === heading;
+  const anchored = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => keepNoticesOff(anchored.current));
   return (
     <div
-      ref={ref}
+      ref={ref ?? anchored}
       id={id}
       role="dialog"
       aria-label={`${label} details`}
@@ -61,4 +63,14 @@ export function StatusDetailsCard(props: StatusDetailsCardProps) {
       {children}
     </div>
   );
+}
+
+const GAP_PX = 8;
+
+/** They come up in the same corner, and then stand above the card. */
+function keepNoticesOff(card: HTMLElement | null): (() => void) | undefined {
+  if (!card) return undefined;
+  const { style } = document.documentElement;
+  style.setProperty("--status-card-room", `${card.offsetHeight + GAP_PX}px`);
+  return () => void style.removeProperty("--status-card-room");
 }
