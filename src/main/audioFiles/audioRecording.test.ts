@@ -8,6 +8,7 @@ import {
   type MediaFailure,
   type RecoveredTake,
 } from "@corvane/agent";
+import { AUDIO_FILE_MAX_BYTES } from "@corvane/agent-contracts";
 import { expect, it, vi } from "vitest";
 import { shutdownAudioSidecarService } from "../audioSidecar/index.ts";
 import { writeTone } from "../audioSidecar/testing/writeTone.ts";
@@ -189,6 +190,20 @@ it("finds a take whose program was killed while it was recorded", async () => {
   writeFileSync(join(folder, `${randomUUID()}.json`), '{"version":1');
   expect(await recover()).toMatchObject([{ ok: true, requestKey: id, importResult: { durationSeconds: 0.5 } }]);
   expect(files()).toContain(growingFile);
+});
+
+it("brings a take into the project that is larger than any file that may be imported", async () => {
+  const { start, commit, host, repo } = await openRecording();
+  const importAsset = vi.spyOn(repo, "importCollectedAsset").mockRejectedValue(new Error("Copying it takes long"));
+  await start();
+  const stop = host.stopInputCapture.getMockImplementation()!;
+  host.stopInputCapture.mockImplementationOnce(async (path) => {
+    const answer = await stop(path);
+    truncateSync(path, AUDIO_FILE_MAX_BYTES + 1);
+    return answer;
+  });
+  await commit();
+  expect(importAsset).toHaveBeenCalledOnce();
 });
 
 it("loses no take that can't be imported or stopped", async () => {

@@ -60,6 +60,8 @@ interface AudioFileImport extends ImportTarget {
   absolutePath: string;
   /** Else it is named after the file. */
   clipName?: string;
+  /** Else as much as a file may have that the user picks. */
+  maxBytes?: number;
   probeSampleFile?: ProbeSampleFile;
 }
 
@@ -100,14 +102,15 @@ export interface ProbedAudioFile {
 export async function probeAudioFileForImport({
   userDataPath,
   absolutePath,
+  maxBytes = AUDIO_FILE_MAX_BYTES,
   probeSampleFile,
-}: Pick<AudioFileImport, "userDataPath" | "absolutePath" | "probeSampleFile">): Promise<ProbedAudioFile> {
+}: Pick<AudioFileImport, "userDataPath" | "absolutePath" | "maxBytes" | "probeSampleFile">): Promise<ProbedAudioFile> {
   const extension = inferExtensionFromPath(absolutePath);
   const format = audioFileFormatOf(extension);
   if (!format) throw new AudioImportError(`Unsupported audio format ".${extension}"`, "unsupported_format");
   const { byteLength } = statRegularFile(absolutePath);
-  if (byteLength > AUDIO_FILE_MAX_BYTES) {
-    const limit = Math.round(AUDIO_FILE_MAX_BYTES / 1024 / 1024);
+  if (byteLength > maxBytes) {
+    const limit = Math.round(maxBytes / 1024 / 1024);
     throw new AudioImportError(`Audio file exceeds the ${limit} MB import limit`, "too_large");
   }
   const contentHash = await computeContentHash(absolutePath);

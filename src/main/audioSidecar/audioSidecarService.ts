@@ -244,7 +244,7 @@ export class AudioSidecarService {
 
   /** Leaves the sound's peaks in a file. */
   probeSampleFile(options: ProbeSampleFileOptions): Promise<SidecarReply<"probe_sample_file">> {
-    return this.#send("probe_sample_file", options);
+    return this.#send("probe_sample_file", options, { timeoutMs: FILE_TIMEOUT_MS });
   }
 
   async previewLoadFile(options: PreviewLoadFileOptions): Promise<SidecarPreviewLoadedPayload> {

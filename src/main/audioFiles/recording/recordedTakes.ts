@@ -1,4 +1,4 @@
-import { rename, rm } from "node:fs/promises";
+import { rename } from "node:fs/promises";
 import { basename } from "node:path";
 import type { CommittedTake, MediaFailureCode, RecoveredTake, TakeDestination } from "@corvane/agent";
 import { type AssetCatalog, resolveVerifiedProjectAsset } from "../../audioSidecar/index.ts";
@@ -23,7 +23,6 @@ import {
   readTakeRecord,
   removeTake,
   type TakeRecord,
-  takeRecordPath,
 } from "./takeRecord.ts";
 
 /** The take isn't in its project, but nothing of it is lost. The message is meant for the user. */
@@ -145,6 +144,8 @@ async function bringIntoProject(repo: RecordingRepository, take: StoppedTake): P
       userDataPath: getUserDataDirectory(),
       projectId,
       absolutePath: findTakeSound(root, take) ?? capture.outputFilePath,
+      // There is no other way for it into the song, and it may be of any length.
+      maxBytes: Number.POSITIVE_INFINITY,
       ...(clipName && { clipName }),
     });
     await rewriteTakeRecord(root, { ...take, importResult });
@@ -160,7 +161,5 @@ async function keepTake(root: string, take: TakeRecord, cause: unknown): Promise
   const sound = findTakeSound(root, take);
   if (sound && sound !== path) await rename(sound, path);
   console.error(`[audio-recording] The take is kept at "${path}", since it can't be imported:`, cause);
-  // It would be too large the next time too. The file stays for whoever wants to cut it.
-  if (code === "too_large") await rm(takeRecordPath(root, take.id));
   return new KeptTakeError(basename(path), code, { cause });
 }
