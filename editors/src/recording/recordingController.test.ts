@@ -200,6 +200,14 @@ it("a start that is given up leaves nothing behind", async () => {
   expect(clips()).toMatchObject([{ notes: [""] }]);
 });
 
+it("a take without a track for it doesn't begin, and says so", async () => {
+  const { controller, notify } = await openRecording([]);
+  selectionStore.getState().switchTrack(null);
+  controller.startRecording();
+  expect(recordingStore.getState().recordingStatus).toBe("idle");
+  expect(notify.mock.calls).toEqual([["info", expect.stringContaining("no track to record on")]]);
+});
+
 it("a take whose song can't be played doesn't begin, and says why", async () => {
   const { controller, notify } = await openRecording([testClip(11, 1)]);
   const isIdle = () => recordingStore.getState().recordingStatus === "idle";

@@ -118,7 +118,10 @@ export function createRecordingController(notify: Notify) {
     const { projectId } = view;
     const trackId = resolvePrimaryInputTrackId(view);
     const track = view.entities.tracks.get(trackId ?? "");
-    if (!trackId || !track) return abandonStart();
+    if (!trackId || !track) {
+      notify("info", "There is no track to record on. Add or select one, then press Record again.");
+      return abandonStart();
+    }
     const handlers = getAudioRecordingHandlers();
     const isAudio = track.trackKind === "audio";
     start = { trackIds: resolveInputTrackIds(view), earlyNotes: createEarlyNotes(), audio: null };
