@@ -155,8 +155,27 @@ test("a clip's source is measured without what the clip does to it, wherever the
   expect(await measure()).toBeCloseTo(-6.02, 1);
   expect(closeAnalysisLease).toHaveBeenCalledOnce();
 
+  // The host measures ten minutes at once.
+  const peaks = [-12, -3, -40];
+  const ranges: number[] = [];
+  const long = testAudioClip(
+    1,
+    { sourceStartSeconds: 0, sourceDurationSeconds: 1500 },
+    { asset: { ...asset, durationSeconds: 1500 } },
+  );
+  const stub: typeof port = {
+    async analyze({ rangeEndSeconds }) {
+      ranges.push(rangeEndSeconds);
+      return { kind: "clip", content: { level: { samplePeak: { value: peaks[ranges.length - 1] } } } } as never;
+    },
+  };
+  expect(await analyzeSelectedSourcePeak(buildAgentProjectSnapshot(project, {}), long, stub)).toBe(-3);
+  expect(ranges).toEqual([500, 500, 500]);
+  audioSidecar.registerProjectSampleAsset.mockClear();
+  closeAnalysisLease.mockClear();
+
   // Whoever loses interest while it is measured gets nothing, and the recordings are let go.
-  const isCurrent = () => audioSidecar.registerProjectSampleAsset.mock.calls.length < 2;
+  const isCurrent = () => audioSidecar.registerProjectSampleAsset.mock.calls.length < 1;
   await expect(measure(isCurrent)).rejects.toMatchObject({ code: "AUDIO_ANALYSIS_CANCELED" });
-  expect(closeAnalysisLease).toHaveBeenCalledTimes(2);
+  expect(closeAnalysisLease).toHaveBeenCalledOnce();
 });

@@ -1,4 +1,5 @@
 import { type PlaybackEventLane, type PlaybackPlan, sanitizePlanId } from "@corvane/agent";
+import { AUDIO_EVIDENCE_MAX_RANGE_SECONDS } from "@corvane/agent-contracts";
 import { type ClipRecord, cloneAudioStateWithoutCrossfade } from "@corvane/project-ops";
 import { AudioAnalysisPortError } from "../../host/analysis/audioAnalysisPortError.ts";
 import type { DesktopAudioAnalysisPort } from "../../host/analysis/desktopAudioAnalysisPort.ts";
@@ -15,11 +16,25 @@ export async function analyzeSelectedSourcePeak(
   audioAnalysisPort: Pick<DesktopAudioAnalysisPort, "analyze">,
   isCurrent: IsCurrent = () => true,
 ): Promise<number | null> {
+  let peakDb: number | null = null;
+  for (const part of sourceParts(clip)) {
+    const partPeakDb = await analyzePeak(withClipAlone(state, part), part, audioAnalysisPort, isCurrent);
+    if (partPeakDb !== null) peakDb = Math.max(partPeakDb, peakDb ?? partPeakDb);
+  }
+  return peakDb;
+}
+
+async function analyzePeak(
+  state: PlaybackProjectState,
+  clip: ClipRecord,
+  audioAnalysisPort: Pick<DesktopAudioAnalysisPort, "analyze">,
+  isCurrent: IsCurrent,
+): Promise<number | null> {
   const assertCurrent = () => {
     if (!isCurrent()) throw new AudioAnalysisPortError("AUDIO_ANALYSIS_CANCELED", "Peak Normalize was canceled.");
   };
   assertCurrent();
-  const project = buildPlaybackProjectSnapshot(withSourceAlone(state, clip));
+  const project = buildPlaybackProjectSnapshot(state);
   const region = project.clipsByTrack[clip.trackId]?.[0]?.assetRegion;
   if (!region) throw targetNotFound("Peak Normalize requires a registered editable audio clip.");
   const player = readSharedMultiTrackPlayer();
@@ -50,21 +65,36 @@ export async function analyzeSelectedSourcePeak(
 
 const targetNotFound = (message: string) => new AudioAnalysisPortError("AUDIO_TARGET_NOT_FOUND", message);
 
-/** At the song's start, for the host renders all that comes before a range, and measures nothing late in a long song. */
-function withSourceAlone(state: PlaybackProjectState, clip: ClipRecord): PlaybackProjectState {
+/**
+ * What the clip plays, in parts that the host measures at once. Each is at the song's start, for the host renders all that
+ * comes before a range, and measures nothing late in a long song.
+ */
+function sourceParts(clip: ClipRecord): readonly ClipRecord[] {
   const audioState = cloneAudioStateWithoutCrossfade(clip.audioState);
   if (!audioState) throw targetNotFound("Peak Normalize requires an editable audio clip.");
-  const source = {
+  const { sourceStartSeconds, sourceDurationSeconds } = audioState;
+  const count = Math.ceil(sourceDurationSeconds / AUDIO_EVIDENCE_MAX_RANGE_SECONDS);
+  const partSeconds = sourceDurationSeconds / count;
+  return Array.from({ length: count }, (_, index) => ({
     ...clip,
     startBeat: 0,
-    audioState: { ...audioState, gainDb: 0, fadeInSeconds: 0, fadeOutSeconds: 0 },
-  };
-  return {
-    ...state,
-    entities: { ...state.entities, clips: new Map([[clip.id, source]]) },
-    lists: { ...state.lists, clipsByTrack: new Map([[clip.trackId, [clip.id]]]) },
-  } as PlaybackProjectState;
+    audioState: {
+      ...audioState,
+      sourceStartSeconds: sourceStartSeconds + index * partSeconds,
+      sourceDurationSeconds: partSeconds,
+      gainDb: 0,
+      fadeInSeconds: 0,
+      fadeOutSeconds: 0,
+    },
+  }));
 }
+
+const withClipAlone = (state: PlaybackProjectState, clip: ClipRecord): PlaybackProjectState =>
+  ({
+    ...state,
+    entities: { ...state.entities, clips: new Map([[clip.id, clip]]) },
+    lists: { ...state.lists, clipsByTrack: new Map([[clip.trackId, [clip.id]]]) },
+  }) as PlaybackProjectState;
 
 /** What the host softens at a clip's ends may be its loudest part. */
 const withHardEdges = (plan: PlaybackPlan): PlaybackPlan => ({
