@@ -446,7 +446,10 @@ it("asks again also when the service couldn't be read as the studio was loaded, 
   await registry.awaitProjectReconciliation(projectId);
   const [question, reply] = (await chatStore.getState().loadChatMessages(chatId)) as [ChatMessage, ChatMessage];
   const parts = reply.parts.map((part) => ("toolCallId" in part ? { ...part, toolCallId: "elsewhere" } : part));
-  await persistChatMessages(chatId, [question, { ...reply, parts }]);
+  await persistChatMessages(chatId, [
+    { ...question, id: "elsewhere" },
+    { ...reply, parts },
+  ]);
   await open(chatId);
   expect(asked()).toBeNull();
   await vi.waitFor(async () =>
@@ -484,6 +487,18 @@ it("says so when the studio was closed before the agent had answered", async () 
   await store.createAgentRun({ projectId, chatId, runId: uuid("e", 1), userMessageId: "Go-0" });
   await store.updateAgentRun({ runId: uuid("e", 1), lifecycle: "interrupted" });
   expect((await open(chatId)).getSnapshot().messages).toMatchObject([{}, { metadata: { cancelledRequest: true } }]);
+});
+
+it("ends a turn of this device whose end hasn't reached the service", async () => {
+  const chatId = await serviceChat();
+  const call = { type: "tool-edit_project", toolCallId: "call", state: "input-available", input: {} };
+  const reply = { id: "reply", role: "assistant", parts: [call] } as unknown as ChatMessage;
+  await studio.api.saveChatMessages(chatId, [message("Go", 0), reply]);
+  const store = requireLocalProjectBridge();
+  await store.createAgentRun({ projectId, chatId, runId: uuid("e", 2), userMessageId: "Go-0" });
+  await store.updateAgentRun({ runId: uuid("e", 2), lifecycle: "canceled" });
+  await open(chatId);
+  await vi.waitFor(async () => expect(await stored(chatId)).toEqual(["Go", "User cancelled request"]));
 });
 
 it("sends what was written during a turn when the turn has ended", async () => {

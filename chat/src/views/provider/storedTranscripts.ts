@@ -192,7 +192,7 @@ export class StoredTranscripts {
   }
 }
 
-/** The studio was closed while the agent was at work on the last message, and this device is the one that had sent it. */
+/** This device has begun the latest turn, and something ended it before the agent was done. */
 async function wasInterruptedHere(chatId: string, stored: readonly ChatMessage[]): Promise<boolean> {
   if (!isTurnOpen(stored)) return false;
   await chatActivityStore
@@ -200,7 +200,9 @@ async function wasInterruptedHere(chatId: string, stored: readonly ChatMessage[]
     .refreshLatestRuns()
     .catch((error) => pageLogger.warn("[ChatProvider] Couldn't read how the latest turn ended:", error));
   const run = chatActivityStore.getState().activityByChatId.get(chatId)?.latestRun;
-  return run?.lifecycle === "interrupted" && run.userMessageId === latestUserMessageId(stored);
+  if (!run || run.userMessageId !== latestUserMessageId(stored)) return false;
+  // That the user had stopped it may not have reached the service.
+  return run.lifecycle === "interrupted" || (run.lifecycle !== "running" && hasOpenCalls(stored));
 }
 
 const historical = (messages: readonly ChatMessage[]): ChatMessage[] =>
