@@ -97,7 +97,9 @@ function placeNotes(
     const anticipated = clips.find((clip) => isStruckEarly(note, clip));
     const place = anticipated ?? clipAt(clips, note.startBeats) ?? gapAt(note.startBeats);
     const start = "id" in place ? Math.max(place.startBeat, note.startBeats) : note.startBeats;
-    places.set(place, [...(places.get(place) ?? []), { ...note, startBeats: start }]);
+    const placed = places.get(place) ?? [];
+    places.set(place, placed);
+    placed.push({ ...note, startBeats: start });
   }
   return places;
 }

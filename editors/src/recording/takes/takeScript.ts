@@ -8,13 +8,15 @@ export function insertNotesIntoScript(script: string, notes: readonly NoteValues
   const { absoluteUnitsPerBar } = resolveMeter(meter);
   const lines = linesOf(script).map((text) => ({ text, startBeats: noteStart(text, meter) }));
   const inOrder = notes.toSorted((a, b) => a.startBeats - b.startBeats || a.pitch - b.pitch);
+  const merged: string[] = [];
+  let next = 0;
   for (const note of inOrder) {
-    const line = { text: serializePitchNote(note, meter), startBeats: note.startBeats };
     // A place is written with few digits: one in the same bar may have moved by a hair.
-    const index = lines.findIndex(({ startBeats }) => startBeats > note.startBeats + absoluteUnitsPerBar * 1e-9);
-    lines.splice(index < 0 ? lines.length : index, 0, line);
+    const latest = note.startBeats + absoluteUnitsPerBar * 1e-9;
+    while (next < lines.length && lines[next]!.startBeats <= latest) merged.push(lines[next++]!.text);
+    merged.push(serializePitchNote(note, meter));
   }
-  return toScript(lines.map(({ text }) => text));
+  return toScript([...merged, ...lines.slice(next).map(({ text }) => text)]);
 }
 
 export function removeNotesStartingInRange(

@@ -138,6 +138,10 @@ describe("the notes of a take go", () => {
     expect(edits).toMatchObject([{ removedCount: 2, addedCount: 0 }]);
     expect(assemble([], replace(8, 8))).toBeNull();
   });
+  it("at once, also after an hour", { timeout: 5000 }, () => {
+    const played = Array.from({ length: 40_000 }, (_, index) => note(index / 5, 0.2, 40 + (index % 40)));
+    expect(assemble(played, { clips: [] })?.newClips).toMatchObject([{ addedCount: 40_000 }]);
+  });
 });
 
 test("a first hit that came a little early is in the clip", () => {

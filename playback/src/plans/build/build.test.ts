@@ -222,7 +222,7 @@ it("tells the musician which limit the song passes, and where", async () => {
   const tracks = Array.from({ length: 9 }, (_, index) => testTrack(index + 1, { name: `Part ${index + 1}` }));
   const fallback = (count: number) => Object.fromEntries(tracks.map(({ id }) => [id, many(count)]));
   await expect(build(tracks, [], { notesByTrackFallback: { [tracks[2]!.id]: many(8193) } })).rejects.toThrow(
-    "“Part 3” has 8,193 notes, and one track can play 8,192. Move some of its clips to another track.",
+    "“Part 3” has 8,193 notes, and one track can play 8,192. Move some of its clips to another track. A long one can be split first.",
   );
   await expect(build(tracks, [], { notesByTrackFallback: fallback(7300) })).rejects.toThrow(
     /^This song has 65,700 notes and regions, .* 65,536 can be played\. Most are on “Part 1”: 7,300\. Remove some notes, or .+ to another project\.$/,

@@ -22,7 +22,7 @@ export function assertNotesFitTrack(trackName: string, noteCount: number): void 
   if (noteCount <= MOST_NOTES) return;
   throw new SongTooLargeError(
     `“${trackName}” has ${count(noteCount)} notes, and one track can play ${count(MOST_NOTES)}. ` +
-      "Move some of its clips to another track.",
+      "Move some of its clips to another track. A long one can be split first.",
   );
 }
 
