@@ -217,7 +217,10 @@ it("says that another device's turn isn't over there", () => {
   const after = (...parts: object[]) => [asked, message("assistant", parts, stored)];
   expect(describeWorkElsewhere([asked], "mine")).toContain("at work");
   expect(describeWorkElsewhere(after(tool("edit_tracks", {}, open)), "mine")).toContain("at work");
-  expect(describeWorkElsewhere(after(tool("ask_question", {}, open)), null)).toContain("waits for the answer");
+  expect(describeWorkElsewhere(after(tool("edit_tracks")), "mine")).toContain("at work");
+  expect(describeWorkElsewhere(after(tool("ask_question", {}, open)), null)).toContain(
+    "asked “Which mood?” on another device",
+  );
   expect(describeWorkElsewhere(after(text("Done.")), null)).toBeNull();
   expect(describeWorkElsewhere([asked], "go")).toBeNull();
 });
