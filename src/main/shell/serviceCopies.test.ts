@@ -89,13 +89,13 @@ it("asks also when the damage was found while the service still ran, and says wh
   const repair = async () => {
     throw Object.assign(new Error("no room"), { code: "ENOSPC" });
   };
-  const askAsOwner = async () => {
+  const askAsOwner = vi.fn(async () => {
     const draft = join(dataFolder, "service.db.copy-draft");
     const db = new Database(draft);
     db.exec("CREATE TABLE users (id UNIQUE, email UNIQUE); INSERT INTO users VALUES (1, 2)");
     db.close();
     swapIndexes(draft, "sqlite_autoindex_users_1", "sqlite_autoindex_users_2");
-  };
+  });
   const isRunning = vi.fn(() => true);
   const onDamage = vi.fn();
   keepServiceCopies({ dataFolder, isRunning, askAsOwner, onDamage, repair } as never, {
@@ -105,6 +105,11 @@ it("asks also when the damage was found while the service still ran, and says wh
   vi.advanceTimersByTime(5 * 60 * 1000);
   await vi.waitFor(() => expect(console.warn).toHaveBeenCalled());
   expect(message).not.toHaveBeenCalled();
+  // What has failed is tried again later and later.
+  vi.advanceTimersByTime(5 * 60 * 1000);
+  expect(askAsOwner).toHaveBeenCalledTimes(1);
+  vi.advanceTimersByTime(5 * 60 * 1000);
+  expect(askAsOwner).toHaveBeenCalledTimes(2);
   isRunning.mockReturnValue(false);
   onDamage.mock.lastCall![0]();
   expect(message).toHaveBeenCalledOnce();

@@ -1,7 +1,7 @@
 import { type ChatSessionRegistry, chatStore } from "@corvane/chat/state";
 import { finalizeActiveGenerationMessages } from "@corvane/chat/views";
 import { selectionStore, shellStore, singleTrackSelection } from "@corvane/page/appState";
-import { messageOf, pageLogger } from "@corvane/page/log";
+import { attemptOrTell, messageOf, pageLogger } from "@corvane/page/log";
 import { type ProjectChat, type ProjectItem, projectStore } from "@corvane/page/project/catalog";
 import { type PlatformAdapter, sessionStore } from "@corvane/page/session";
 import { requestConfirm, requestRename } from "@corvane/page/ui";
@@ -19,15 +19,7 @@ const NEW_CHAT_TITLE = "New Chat";
 
 /** What the rows, buttons and menus of the sidebar do. None of it fails: the user is told what went wrong. */
 export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
-  async function attempt(failure: string, work: () => Promise<void>): Promise<void> {
-    try {
-      await work();
-    } catch (error) {
-      pageLogger.error(failure, error);
-      const message = [failure, messageOf(error, "")].filter(Boolean).join(" ");
-      notify("error", message, { label: "Try again", run: () => void attempt(failure, work) });
-    }
-  }
+  const attempt = (failure: string, work: () => Promise<void>) => attemptOrTell(notify, failure, work);
 
   return {
     async handleNewProject(): Promise<void> {

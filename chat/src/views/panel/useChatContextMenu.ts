@@ -1,6 +1,7 @@
 import { shellStore } from "@corvane/page/appState";
-import { pageLogger } from "@corvane/page/log";
-import { requestRename, useLatest } from "@corvane/page/ui";
+import { attemptOrTell } from "@corvane/page/log";
+import type { PlatformAdapter } from "@corvane/page/session";
+import { requestRename, useLatest, usePlatformAdapter } from "@corvane/page/ui";
 import {
   type ContextMenuBuilder,
   type ContextMenuItem,
@@ -19,7 +20,8 @@ type CurrentChat = Pick<ChatContextValue, "currentChatId" | "availableChats" | "
 export function useChatContextMenu() {
   const chat = useChatContext();
   const { openMenu } = useWorkspaceContextMenu();
-  const latest = useLatest({ chat, startNewChat: useStartNewChat() });
+  const { notify } = usePlatformAdapter();
+  const latest = useLatest({ chat, notify, startNewChat: useStartNewChat() });
   const [buildMenu] = useState(
     (): ContextMenuBuilder =>
       ({ closeMenu, payload }) => {
@@ -36,7 +38,7 @@ export function useChatContextMenu() {
             onSelect: () => void copyTextToClipboard(text).then(closeMenu),
           })),
           { id: "chat-new", label: "New chat", onSelect: after(latest.current.startNewChat) },
-          ...currentChatItems(latest.current.chat, after),
+          ...currentChatItems(latest.current, after),
         ];
         return [{ id: "chat", title: "Chat", items }];
       },
@@ -58,7 +60,10 @@ export function useChatContextMenu() {
   };
 }
 
-function currentChatItems(chat: CurrentChat, after: (run: () => unknown) => () => void): ContextMenuItem[] {
+function currentChatItems(
+  { chat, notify }: { readonly chat: CurrentChat; readonly notify: PlatformAdapter["notify"] },
+  after: (run: () => unknown) => () => void,
+): ContextMenuItem[] {
   const { currentChatId: chatId, availableChats, updateChat, deleteChat } = chat;
   const title = availableChats.find(({ id }) => id === chatId)?.title || "New Chat";
   const disabled = !chatId;
@@ -69,26 +74,22 @@ function currentChatItems(chat: CurrentChat, after: (run: () => unknown) => () =
       initialValue: title,
       allowEmpty: true,
     });
-    if (chatId && name !== null) await updateChat(chatId, { title: name.trim() || null });
+    if (!chatId || name === null) return;
+    await attemptOrTell(notify, "The chat couldn’t be renamed.", () =>
+      updateChat(chatId, { title: name.trim() || null }),
+    );
   }
+  const remove = () => attemptOrTell(notify, "The chat couldn’t be deleted.", async () => chatId && deleteChat(chatId));
   return [
-    { id: "chat-rename", label: "Rename current chat", disabled, onSelect: after(() => logged("rename", rename)) },
+    { id: "chat-rename", label: "Rename current chat", disabled, onSelect: after(rename) },
     {
       id: "chat-delete",
       label: "Delete current chat",
       disabled,
       danger: true,
-      onSelect: after(() => logged("delete", async () => chatId && deleteChat(chatId))),
+      onSelect: after(remove),
     },
   ];
-}
-
-async function logged(task: string, run: () => Promise<unknown>): Promise<void> {
-  try {
-    await run();
-  } catch (error) {
-    pageLogger.debug(`The chat menu could not ${task} the chat:`, error);
-  }
 }
 
 function copyItemsAt(target: Element, messages: ChatContextValue["messages"]): ChatCopyMenuItem[] {
