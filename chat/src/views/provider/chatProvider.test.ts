@@ -14,7 +14,7 @@ import {
 } from "@corvane/page/api/service/testing";
 import { modelPresetsSlice } from "@corvane/page/models";
 import { projectSlice, projectStore } from "@corvane/page/project/catalog";
-import { requireLocalProjectBridge } from "@corvane/page/project/core";
+import { onHistoryNotice, requireLocalProjectBridge } from "@corvane/page/project/core";
 import { openProject, openStudioPage } from "@corvane/page/project/core/testing";
 import { createProjectSyncCoordinator, syncSlice, syncStore } from "@corvane/page/project/sync";
 import { sessionStore } from "@corvane/page/session";
@@ -582,6 +582,31 @@ it("gives a message back that was stopped, or left behind, before it was sent", 
   expect(await send("Suggested", { attachments, messageId: "first" })).toBe(false);
   expect([draft(chatId), draft(other), restore.mock.calls.length]).toEqual(["Next\n\nMine\n\nSuggested", undefined, 1]);
   expect(shown(chatId)).toEqual(["Old"]);
+});
+
+it("says why a message couldn't be sent, also one that had waited, and keeps both", async () => {
+  const chatId = await storedChat("Old");
+  await open(chatId);
+  const notices: string[] = [];
+  const forget = onHistoryNotice(({ message }) => notices.push(message));
+  page.intercept(async (name, _, call) => {
+    if (name.endsWith("create-agent-run")) throw new Error("ENOSPC: no space left on device, write");
+    return call();
+  });
+  write(chatId, "Mine");
+  await expect(send()).rejects.toThrow();
+  expect([notices, shown(chatId), draft(chatId)]).toEqual([["The disk is full."], ["Old"], "Mine"]);
+
+  followUps.queue({
+    chatId,
+    projectId,
+    prompt: "Next",
+    attachments: createMessageAttachments([]),
+    draftRevision: null,
+  });
+  await followUps.start(chatId);
+  forget();
+  expect([notices.length, waiting(chatId)?.text]).toEqual([2, "Next"]);
 });
 
 it("asks before a project is left at work, and keeps what the agent has said", async () => {

@@ -1,5 +1,6 @@
 import { getAppView } from "@corvane/page/appState";
-import { pageLogger } from "@corvane/page/log";
+import { messageOf, pageLogger } from "@corvane/page/log";
+import { postHistoryNotice } from "@corvane/page/project/core";
 import { sessionStore } from "@corvane/page/session";
 import type { UserSettings } from "@corvane/page/settings";
 import type { ChatMessage } from "../../session/chatMessage.ts";
@@ -211,6 +212,9 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
       hideUnsent();
       if (isStopped) return false;
       const isOverLimit = error instanceof Error && error.message.includes("Maximum concurrent agent generations");
+      if (!edit && !isOverLimit && !isAbortError(error)) {
+        postHistoryNotice({ type: "error", message: messageOf(error, "The message couldn’t be sent.") });
+      }
       if (edit || followUp || !isOverLimit) throw error;
       const limit = registry.maxConcurrentStreams;
       sessionOf()?.appendEphemeralError(

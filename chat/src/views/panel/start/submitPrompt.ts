@@ -1,5 +1,4 @@
-import { messageOf, pageLogger } from "@corvane/page/log";
-import { postHistoryNotice } from "@corvane/page/project/core";
+import { pageLogger } from "@corvane/page/log";
 import { chatStore } from "../../../state/chatSlice.ts";
 import { composerAttachmentsStore, selectComposerAttachments } from "../../../state/composerAttachmentsSlice.ts";
 import { canSendComposerMessage } from "../../../state/composerDecisions.ts";
@@ -45,7 +44,6 @@ export async function submitPrompt(
     return (await onSendPrompt(text, { messageId, attachments })) || takeBack();
   } catch (error) {
     pageLogger.error("[EmptyComposerView] Failed to submit prompt:", error);
-    postHistoryNotice({ type: "error", message: messageOf(error, "The message couldn’t be sent.") });
     return takeBack();
   } finally {
     if (!isFieldEmptied) isPreparing = false;
