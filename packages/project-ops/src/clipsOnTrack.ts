@@ -80,17 +80,14 @@ export function requireUniqueClipName(
   }
 }
 
-/** To be told of each change of a list, which can be another list after it. */
+/** To be told of each change of a list. */
 export function followClipChange(
-  before: readonly ClipRecord[],
-  after: readonly ClipRecord[],
+  clips: readonly ClipRecord[],
   { removed, added }: { readonly removed?: ClipRecord; readonly added?: ClipRecord },
 ): void {
-  const known = knownTracks.get(before);
+  const known = knownTracks.get(clips);
   if (!known) return;
   if (removed) known.byId.get(removed.trackId)?.delete(removed);
   if (added) known.byId.get(added.trackId)?.add(added);
-  known.count += Number(Boolean(added)) - Number(Boolean(removed));
-  knownTracks.delete(before);
-  knownTracks.set(after, known);
+  known.count = clips.length;
 }

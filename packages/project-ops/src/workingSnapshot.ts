@@ -66,8 +66,8 @@ export function findTrack(snapshot: EngineProjectSnapshot, trackId: string): Tra
   return snapshot.tracks.find((track) => track.id === trackId);
 }
 
-export function findClip(snapshot: EngineProjectSnapshot, clipId: string): ClipRecord | undefined {
-  return snapshot.clips[placeOf(snapshot.clips, clipId)];
+export function findClip({ clips }: Pick<EngineProjectSnapshot, "clips">, clipId: string): ClipRecord | undefined {
+  return clips[placeOf(clips, clipId)];
 }
 
 export function findAutomationLane(snapshot: EngineProjectSnapshot, laneId: string): AutomationLaneRecord | undefined {
@@ -78,20 +78,20 @@ export function replaceTrack(snapshot: WorkingSnapshot, track: TrackRecord): voi
   replaceById(snapshot.tracks, track);
 }
 
-export function appendClip({ clips }: WorkingSnapshot, clip: ClipRecord): void {
+export function appendClip({ clips }: Pick<WorkingSnapshot, "clips">, clip: ClipRecord): void {
   clips.push(clip);
-  followClipChange(clips, clips, { added: clip });
+  followClipChange(clips, { added: clip });
 }
 
-export function replaceClip({ clips }: WorkingSnapshot, clip: ClipRecord): void {
+export function replaceClip({ clips }: Pick<WorkingSnapshot, "clips">, clip: ClipRecord): void {
   const removed = replaceById(clips, clip);
-  followClipChange(clips, clips, { removed, added: clip });
+  followClipChange(clips, { removed, added: clip });
 }
 
-export function removeClip(snapshot: WorkingSnapshot, clip: ClipRecord): void {
-  const { clips } = snapshot;
-  snapshot.clips = clips.filter((other) => other !== clip);
-  followClipChange(clips, snapshot.clips, { removed: clip });
+export function removeClip({ clips }: WorkingSnapshot, clip: ClipRecord): void {
+  clips.splice(placeOf(clips, clip.id), 1);
+  noteRemoval(clips, clip.id);
+  followClipChange(clips, { removed: clip });
 }
 
 export function replaceAutomationLane(snapshot: WorkingSnapshot, lane: AutomationLaneRecord): void {
@@ -117,21 +117,35 @@ interface KnownPlaces {
   /** Of the items at the beginning of the list, of which there are so many. */
   count: number;
   readonly byId: Map<string, number>;
+  /** How many have gone since: others can stand as much further to the front. */
+  removed: number;
 }
 
 /** Where things stood in lists that are searched often, as by a batch that changes every clip. */
 const knownPlaces = new WeakMap<readonly object[], KnownPlaces>();
 const OFTEN = 32;
+const MOST_REMOVED = 100;
 
 function placeOf(items: readonly { readonly id: string }[], id: string): number {
-  const known = knownPlaces.get(items) ?? { searches: 0, count: 0, byId: new Map() };
+  const known = knownPlaces.get(items) ?? { searches: 0, count: 0, byId: new Map(), removed: 0 };
   knownPlaces.set(items, known);
   known.searches += 1;
   if (known.searches < OFTEN) return items.findIndex((item) => item.id === id);
-  // Lists only grow, and what is replaced keeps its id.
+  // What is new comes last, and what is replaced keeps its id.
   for (; known.count < items.length; known.count += 1) {
     const item = items[known.count]!;
     if (!known.byId.has(item.id)) known.byId.set(item.id, known.count);
   }
-  return known.byId.get(id) ?? -1;
+  let place = known.byId.get(id) ?? -1;
+  while (place >= 0 && items[place]?.id !== id) place -= 1;
+  return place;
+}
+
+function noteRemoval(items: readonly object[], id: string): void {
+  const known = knownPlaces.get(items);
+  if (!known || known.count === 0) return;
+  known.byId.delete(id);
+  known.count -= 1;
+  known.removed += 1;
+  if (known.removed > MOST_REMOVED) knownPlaces.set(items, { searches: OFTEN, count: 0, byId: new Map(), removed: 0 });
 }

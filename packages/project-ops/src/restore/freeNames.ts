@@ -51,6 +51,7 @@ function isOther(thing: Named, other: Named): boolean {
   return thing.id !== other.id && thing.trackId === other.trackId;
 }
 
-function nameKey({ trackId = "", name }: Named): string {
+/** The same for two that can't both have their names. */
+export function nameKey({ trackId = "", name }: Named): string {
   return `${trackId}/${normalizeDisplayName(name)?.key ?? ""}`;
 }

@@ -22,6 +22,14 @@ export function clipsCollide(
 /** Whether the one can't have its place while the other is where it is. Only asked of two on the same track. */
 type Collide<Thing> = (thing: Thing, other: Thing) => boolean;
 
+/** Finds among some things those that may collide with one, and as few others as it can. */
+type Neighbours<Thing> = (things: readonly Thing[]) => (thing: Thing) => Iterable<Thing>;
+
+function onSameTrack<Thing extends Placed>(things: readonly Thing[]): (thing: Thing) => Iterable<Thing> {
+  const byTrack = Map.groupBy(things, ({ trackId }) => trackId);
+  return ({ trackId }) => byTrack.get(trackId) ?? [];
+}
+
 /**
  * The wanted ones in an order in which each finds its place free, given how all of them stand now. Those that only
  * block one another come last, as they were given.
@@ -31,7 +39,7 @@ export function orderIntoFreeSlots<Thing extends Placed>(
   standing: readonly Thing[],
   collide: Collide<Thing>,
 ): Thing[] {
-  const queue = new Queue(wanted, standing, collide);
+  const queue = new Queue(wanted, standing, collide, onSameTrack);
   return [...queue.takeFree(), ...queue.waiting];
 }
 
@@ -44,8 +52,9 @@ export function handOver<Thing extends Placed>(
   standing: readonly Thing[],
   collide: Collide<Thing>,
   stepAside: (thing: Thing, wayOf: Thing, everything: readonly Thing[]) => Thing,
+  neighbours: Neighbours<Thing> = onSameTrack,
 ): Thing[] {
-  const queue = new Queue(wanted, standing, collide);
+  const queue = new Queue(wanted, standing, collide, neighbours);
   const steps: Thing[] = [];
   for (;;) {
     steps.push(...queue.takeFree());
@@ -58,22 +67,34 @@ export function handOver<Thing extends Placed>(
   }
 }
 
-/** Who still waits for a place, and for whom. Two exchanged tracks have a thousand clips, so nobody is asked twice. */
+/** Who still waits for a place, and for whom. A song has thousands of clips, so only neighbours are asked. */
 class Queue<Thing extends Placed> {
   readonly places: Map<string, Thing>;
   readonly #collide: Collide<Thing>;
+  readonly #wantedNear: (thing: Thing) => Iterable<Thing>;
   readonly #blockerIds: Map<Thing, Set<string>>;
-  readonly #waitingFor: Map<string | undefined, Set<Thing>>;
+  /** The same the other way round: who waits for each. */
+  readonly #waitingFor = new Map<string, Set<Thing>>();
+  /** Those of whom someone has got out of the way since the last look, and in the beginning all. */
+  #freed: Set<Thing>;
+  readonly #ranks: ReadonlyMap<Thing, number>;
 
-  constructor(wanted: readonly Thing[], standing: readonly Thing[], collide: Collide<Thing>) {
+  constructor(
+    wanted: readonly Thing[],
+    standing: readonly Thing[],
+    collide: Collide<Thing>,
+    neighbours: Neighbours<Thing>,
+  ) {
     this.places = new Map(standing.map((thing) => [thing.id, thing]));
     this.#collide = collide;
-    this.#waitingFor = new Map(
-      [...Map.groupBy(wanted, ({ trackId }) => trackId)].map(([trackId, things]) => [trackId, new Set(things)]),
-    );
-    const standingOn = Map.groupBy(standing, ({ trackId }) => trackId);
-    const blockersOf = (thing: Thing) => (standingOn.get(thing.trackId) ?? []).filter((other) => collide(thing, other));
-    this.#blockerIds = new Map(wanted.map((thing) => [thing, new Set(blockersOf(thing).map(({ id }) => id))]));
+    this.#wantedNear = neighbours(wanted);
+    this.#blockerIds = new Map(wanted.map((thing) => [thing, new Set()]));
+    this.#freed = new Set(wanted);
+    this.#ranks = new Map(wanted.map((thing, index) => [thing, index]));
+    const standingNear = neighbours(standing);
+    for (const thing of wanted) {
+      for (const other of standingNear(thing)) if (collide(thing, other)) this.#block(thing, other.id);
+    }
   }
 
   get waiting(): readonly Thing[] {
@@ -83,11 +104,13 @@ class Queue<Thing extends Placed> {
   takeFree(): Thing[] {
     const taken: Thing[] = [];
     for (;;) {
-      const ready = this.waiting.filter((thing) => this.#blockerIds.get(thing)?.size === 0);
+      const ready = [...this.#freed]
+        .filter((thing) => this.#blockerIds.get(thing)?.size === 0)
+        .sort((a, b) => this.#ranks.get(a)! - this.#ranks.get(b)!);
+      this.#freed = new Set();
       if (ready.length === 0) return taken;
       for (const thing of ready) {
         this.#blockerIds.delete(thing);
-        this.#waitingFor.get(thing.trackId)?.delete(thing);
         this.place(thing);
       }
       taken.push(...ready);
@@ -95,12 +118,21 @@ class Queue<Thing extends Placed> {
   }
 
   place(thing: Thing): void {
-    const leftTrackId = this.places.get(thing.id)?.trackId;
     this.places.set(thing.id, thing);
-    for (const other of this.#waitingFor.get(leftTrackId) ?? []) this.#blockerIds.get(other)?.delete(thing.id);
-    for (const other of this.#waitingFor.get(thing.trackId) ?? []) {
-      if (this.#collide(other, thing)) this.#blockerIds.get(other)?.add(thing.id);
+    for (const other of this.#waitingFor.get(thing.id) ?? []) {
+      this.#blockerIds.get(other)?.delete(thing.id);
+      this.#freed.add(other);
     }
+    this.#waitingFor.delete(thing.id);
+    for (const other of this.#wantedNear(thing)) {
+      if (this.#blockerIds.has(other) && this.#collide(other, thing)) this.#block(other, thing.id);
+    }
+  }
+
+  #block(thing: Thing, id: string): void {
+    this.#blockerIds.get(thing)?.add(id);
+    const waiting = this.#waitingFor.get(id) ?? new Set();
+    this.#waitingFor.set(id, waiting.add(thing));
   }
 
   /** Who has to step aside: one for every circle of those that wait for one another, and whoever never goes. */

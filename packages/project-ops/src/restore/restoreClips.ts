@@ -1,9 +1,11 @@
 import { AUDIO_CLIP_BEAT_EPSILON } from "../audioClipState.ts";
 import { audioWindowLengthBeats, type ProjectTempo } from "../audioTime.ts";
+import { clipsOnTrack } from "../clipsOnTrack.ts";
 import type { ProjectOperation } from "../operationForms.ts";
 import type { ClipRecord } from "../records.ts";
+import { appendClip, findClip, replaceClip } from "../workingSnapshot.ts";
 import { buildClipRestoreOps } from "./clipRestoreOps.ts";
-import { freeName, isRenamed, numberTakenNames, sharesName } from "./freeNames.ts";
+import { freeName, isRenamed, nameKey, numberTakenNames, sharesName } from "./freeNames.ts";
 import { fitIntoFreePart } from "./freePart.ts";
 import { clipsCollide, handOver } from "./freeSlots.ts";
 
@@ -43,37 +45,33 @@ export function restoreClips(
   }
   const keptIds = [...blockedIds];
   const cutIds: string[] = [];
-  const clipsOn = Map.groupBy(present.values(), ({ trackId }) => trackId);
+  const placed = { clips: [...present.values()] };
+  const fit = (clip: ClipRecord) => {
+    const others = clipsOnTrack(placed, clip.trackId).around(clip.startBeat, clip.lengthBeats);
+    return fitIntoFreePart(clip, others, tempo);
+  };
   for (const clip of returning) {
-    const others = clipsOn.get(clip.trackId) ?? [];
-    const fitting = trackIds.has(clip.trackId) && fitIntoFreePart(clip, others, tempo);
+    const fitting = trackIds.has(clip.trackId) && fit(clip);
     if (fitting) {
       operations.push(...buildClipRestoreOps(fitting, undefined).ops);
-      clipsOn.set(clip.trackId, [...others, fitting]);
+      appendClip(placed, fitting);
       if (isElsewhere(fitting, clip)) cutIds.push(clip.id);
     } else {
       keptIds.push(clip.id);
     }
   }
   for (const clip of sounding.filter(({ id }) => blockedIds.has(id))) {
-    const others = clipsOn.get(clip.trackId) ?? [];
-    const standing = others.find(({ id }) => id === clip.id);
-    const grown = standing && growIntoFreePart(standing, clip, others, tempo);
+    const standing = findClip(placed, clip.id);
+    const grown = standing && growIntoFreePart(standing, fit(clip));
     if (!grown) continue;
     operations.push(...buildClipRestoreOps(grown, standing).ops);
-    clipsOn.set(clip.trackId, [...others.filter((other) => other !== standing), grown]);
+    replaceClip(placed, grown);
   }
-  return { operations, usedTrackIds: new Set(clipsOn.keys()), keptIds, cutIds };
+  return { operations, usedTrackIds: new Set(placed.clips.map(({ trackId }) => trackId)), keptIds, cutIds };
 }
 
-/** The clip as far towards its longer state as there is room; none when that would take anything from it. */
-function growIntoFreePart(
-  standing: ClipRecord,
-  longer: ClipRecord,
-  others: readonly ClipRecord[],
-  tempo: ProjectTempo,
-): ClipRecord | undefined {
-  const fitting = fitIntoFreePart(longer, others, tempo);
+/** The clip as far towards its longer state as that fits; none when it would take anything from it. */
+function growIntoFreePart(standing: ClipRecord, fitting: ClipRecord | undefined): ClipRecord | undefined {
   if (!fitting || !isWithin(standing, fitting) || !isElsewhere(fitting, standing)) return undefined;
   const { startBeat, lengthBeats, contentOffsetBeats, audioState } = fitting;
   return { ...standing, startBeat, lengthBeats, contentOffsetBeats, ...(audioState && { audioState }) };
@@ -107,6 +105,7 @@ function isElsewhere(clip: ClipRecord, { trackId, startBeat, lengthBeats }: Clip
 function findBlocked(changes: readonly ClipRecord[], present: Clips, trackIds: ReadonlySet<string>): Set<string> {
   const movers = changes.filter((clip) => isElsewhere(clip, present.get(clip.id)!));
   const moving = new Map(movers.map((clip) => [clip.id, clip]));
+  const near = neighboursAmong(movers);
   const obstacles = [...present.values()].filter(({ id }) => !moving.has(id));
   const block = (clip: ClipRecord) => {
     moving.delete(clip.id);
@@ -115,11 +114,12 @@ function findBlocked(changes: readonly ClipRecord[], present: Clips, trackIds: R
 
   for (const clip of moving.values()) {
     // A change of tempo can have laid clips over one another, where no move can bring them back to.
-    if (!trackIds.has(clip.trackId) || moving.values().some((other) => clipsCollide(clip, other))) block(clip);
+    const collides = near(clip).some((other) => moving.has(other.id) && clipsCollide(clip, other));
+    if (!trackIds.has(clip.trackId) || collides) block(clip);
   }
   // Grows while it is walked.
   for (const obstacle of obstacles) {
-    for (const clip of moving.values()) if (clipsCollide(clip, obstacle)) block(clip);
+    for (const clip of near(obstacle)) if (moving.has(clip.id) && clipsCollide(clip, obstacle)) block(clip);
   }
   return new Set(movers.map(({ id }) => id).filter((id) => !moving.has(id)));
 }
@@ -133,16 +133,27 @@ function keepPlace(clip: ClipRecord, present: ClipRecord): ClipRecord {
 function moveClips(changes: readonly ClipRecord[], present: Clips): ClipRecord[] {
   const moved = new Set(changes.filter((clip) => isElsewhere(clip, present.get(clip.id)!)).map(({ id }) => id));
   const renamed = new Set(changes.filter((clip) => isRenamed(clip, present.get(clip.id))).map(({ id }) => id));
-  // Each would be compared with all others: a change of meter writes every clip anew.
   if (moved.size === 0 && renamed.size === 0) return [...changes];
   const collide = (clip: ClipRecord, other: ClipRecord) =>
     (moved.has(clip.id) && clipsCollide(clip, other)) || (renamed.has(clip.id) && sharesName(clip, other));
 
-  return handOver(changes, [...present.values()], collide, (clip, wayOf, everything) => ({
+  const stepAside = (clip: ClipRecord, wayOf: ClipRecord, everything: readonly ClipRecord[]) => ({
     ...clip,
     ...(clipsCollide(wayOf, clip) && { startBeat: endOfTrack(clip.trackId, everything) }),
     ...(sharesName(wayOf, clip) && { name: freeName(clip, everything) }),
-  }));
+  });
+  return handOver(changes, [...present.values()], collide, stepAside, neighboursAndNamesakes);
+}
+
+function neighboursAmong(clips: readonly ClipRecord[]) {
+  return ({ trackId, startBeat, lengthBeats }: ClipRecord) =>
+    clipsOnTrack({ clips }, trackId).around(startBeat, lengthBeats);
+}
+
+function neighboursAndNamesakes(clips: readonly ClipRecord[]) {
+  const neighbours = neighboursAmong(clips);
+  const namesakes = Map.groupBy(clips, nameKey);
+  return (clip: ClipRecord) => new Set([...neighbours(clip), ...(namesakes.get(nameKey(clip)) ?? [])]);
 }
 
 function endOfTrack(trackId: string, clips: readonly ClipRecord[]): number {
