@@ -5,6 +5,7 @@ export {
   createAutomationLane,
   deleteAutomationLane,
   disableAutomationLane,
+  makeLaneRecordable,
   replaceAutomationLaneTarget,
   setAutomationLaneEnabled,
   submitAutomationOps,
@@ -31,7 +32,7 @@ export {
   followTransportForRecording,
   useAutomationTransportRecorder,
 } from "./recording/transportRecorder.ts";
-export { laneContext } from "./recording/writePasses.ts";
+export { laneContext, stopWritingTrack } from "./recording/writePasses.ts";
 export { sampleAutomationValue } from "./sampleAutomationValue.ts";
 export { delayTimeModeFromNumber, delayTimeModeToNumber } from "./targets/automatedValues.ts";
 export {

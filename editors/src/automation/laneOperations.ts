@@ -11,6 +11,7 @@ import { sessionStore } from "@corvane/page/session";
 import type { AutomationLaneRecord, ProjectOperation } from "@corvane/project-ops";
 import {
   type AutomationPoint,
+  type AutomationRecordingMode,
   type AutomationTarget,
   lookupParamSpec,
   type ParamSpecContext,
@@ -96,6 +97,34 @@ export const setAutomationLaneEnabled = (
     intent: { automationLanes: { [laneId]: { enabled } } },
     ...options,
   });
+
+/** Nothing is recorded on a track that only reads, nor into a lane that is off. */
+export async function makeLaneRecordable(
+  projectId: string,
+  lane: AutomationLaneRecord,
+  mode: AutomationRecordingMode,
+): Promise<void> {
+  const { id: laneId, trackId } = lane;
+  const isOff = !isLaneEnabled(lane);
+  const leavesRead = mode === "read" && trackId !== null;
+  if (!isOff && !leavesRead) return;
+  const recording = { automationMode: "touch" } as const;
+  await submitAutomationOps(
+    projectId,
+    [
+      ...(isOff ? [{ type: "automation.lane.setEnabled", laneId, enabled: true } as const] : []),
+      ...(leavesRead ? [{ type: "automation.mode.set", trackId, mode: recording.automationMode } as const] : []),
+    ],
+    {
+      intent: {
+        ...(isOff && { automationLanes: { [laneId]: { enabled: true } } }),
+        ...(leavesRead && { tracks: { [trackId]: recording } }),
+      },
+      // How a track is readied for recording is no step by itself.
+      ...(!isOff && { history: null }),
+    },
+  );
+}
 
 /** Lets a control that is moved by hand stay where it was put. Within a drag, it is undone with the drag. */
 export async function disableAutomationLane(

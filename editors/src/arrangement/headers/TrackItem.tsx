@@ -5,7 +5,7 @@ import { trackAccent, trackFill, trackStyle } from "@corvane/page/theme";
 import { IconButton } from "@corvane/page/ui";
 import { isAudioTrack, type TrackRecord } from "@corvane/project-ops";
 import { type PointerEvent, useRef, useState } from "react";
-import { setAutomationWriteEnabled } from "../../automation/index.ts";
+import { stopWritingTrack } from "../../automation/index.ts";
 import { mixerToggleClassName, PanSlider, TrackOutputMeter, useTrackMixer, VolumeSlider } from "../../mixer/index.ts";
 import { arrangementLayoutStore } from "../layout/arrangementLayoutSlice.ts";
 import { COMPACT_ROW_HEIGHT } from "../layout/trackRows.ts";
@@ -38,8 +38,7 @@ export function TrackItem({ projectId, track, height, trackListWidth, isAutomati
 
   function toggleAutomation() {
     if (projectId) arrangementLayoutStore.getState().setTrackAutomationVisible(projectId, trackId, !isAutomationShown);
-    // Nobody should be recording into a lane that can't be seen.
-    if (isAutomationShown && mixer.hasVolumeAutomationLane) setAutomationWriteEnabled(mixer.volumeTargetKey, false);
+    if (isAutomationShown) stopWritingTrack(trackId);
     selectTrack(trackId);
   }
 

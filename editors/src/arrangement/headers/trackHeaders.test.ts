@@ -26,6 +26,7 @@ declare const probe: {
   readonly shell: typeof shellStore;
   readonly layouts: typeof arrangementLayoutStore;
   readonly writing: typeof automationRecordingStore;
+  undo(): Promise<void>;
 };
 
 let pages: ArrangementPages;
@@ -99,12 +100,20 @@ describe("automation", () => {
     await expect.poll(() => trackField(RHODES, "automationMode")).toBe("touch");
     expect(await lanes()).toEqual([["volume", true]]);
     await expect.poll(isLit).toBe("true");
+    await page.evaluate(() => probe.undo());
+    expect(await lanes()).toEqual([["volume", false]]);
+    expect(await trackField(RHODES, "automationMode")).toBe("read");
+    await write.click();
+    await expect.poll(isLit).toBe("true");
     await header(RHODES).getByRole("button", { name: "Rhodes automation mode" }).click();
     await page.getByRole("option", { name: "Read" }).click();
     await expect.poll(isLit).toBe("false");
 
+    await choose("automation-add-target", "Track Pan");
+    await write.nth(1).click();
+    await expect.poll(isWriting).toEqual([true, true]);
     await header(RHODES).getByTitle("Hide automation lanes").click();
-    expect(await isWriting()).toEqual([false]);
+    expect(await isWriting()).toEqual([false, false]);
     await header(RHODES).getByTestId("automation-lane-write").waitFor({ state: "detached" });
   });
 });

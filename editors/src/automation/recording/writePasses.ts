@@ -1,4 +1,4 @@
-import type { AppView } from "@corvane/page/appState";
+import { type AppView, getAppView } from "@corvane/page/appState";
 import { selectProjectView, trackDeviceKind } from "@corvane/page/project/read";
 import type { AutomationLaneRecord, TrackRecord } from "@corvane/project-ops";
 import type { AutomationTarget, ParamSpecContext } from "@corvane/sound-catalog";
@@ -36,6 +36,16 @@ export const laneContext = ({ target }: AutomationLaneRecord, track: TrackRecord
   effectKind: effectKindOfAutomationTarget(target, track?.effects),
   deviceKind: track && trackDeviceKind(track),
 });
+
+/** Nobody should be recording into lanes that can't be seen. */
+export function stopWritingTrack(trackId: string): void {
+  const { automationLanes, tracks } = selectProjectView(getAppView());
+  const { setAutomationWriteEnabled } = automationRecordingStore.getState();
+  for (const lane of automationLanes.values()) {
+    if (lane.trackId !== trackId) continue;
+    setAutomationWriteEnabled(automationTargetKey(lane.target, laneContext(lane, tracks.get(trackId))), false);
+  }
+}
 
 /** Cuts the lane where the song starts, and goes on from the value that it has there. */
 export function seedWritePass(view: AppView, { lane, ...target }: WritePassTarget): void {

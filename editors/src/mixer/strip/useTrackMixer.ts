@@ -55,8 +55,6 @@ export function useTrackMixer(trackId: string) {
     toggleMute: () => toggle("muted", muted),
     toggleSolo: () => toggle("solo", solo),
     toggleArm: () => void toggleTrackRecordArm(trackId),
-    hasVolumeAutomationLane: volumeControl.presence !== "none",
-    volumeTargetKey: volumeControl.targetKey,
   };
 }
 
@@ -105,7 +103,6 @@ function useMixerParam(trackId: string, param: MixerParam, storedValue: number) 
   return {
     displayValue,
     presence,
-    targetKey: automation.targetKey,
     isBlocked: automation.blockManualMove,
     gesture: useMixerGestureHandlers({
       trackId,

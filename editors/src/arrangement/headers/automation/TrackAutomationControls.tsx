@@ -15,6 +15,7 @@ import {
   findLaneForTargetOption,
   isLaneEnabled,
   laneContext,
+  makeLaneRecordable,
   setAutomationLaneEnabled,
   setAutomationWriteEnabled,
 } from "../../../automation/index.ts";
@@ -101,19 +102,14 @@ function LaneControls({ projectId, track, lane, options, usedKeys, warn, onSelec
   const label = automationTargetDisplayName(lane.target, context);
   const targetKey = automationTargetKey(lane.target, context);
   const isEnabled = isLaneEnabled(lane);
-  const isReading = useTrackAutomationMode(track.id) === "read";
+  const mode = useTrackAutomationMode(track.id);
   const isChosen = automationRecordingStore((state) => state.isAutomationWriteEnabled(targetKey));
-  const isWriting = isChosen && isEnabled && !isReading;
+  const isWriting = isChosen && isEnabled && mode !== "read";
   const verb = isEnabled ? "Disable" : "Enable";
-  const setEnabled = (enabled: boolean) =>
-    setAutomationLaneEnabled(projectId, lane.id, enabled).catch((error) =>
-      warn(error, "Could not change automation lane"),
-    );
-  /** Nothing is recorded on a track that only reads, nor into a lane that is off. */
+  const failChange = (error: unknown) => warn(error, "Could not change automation lane");
   function beginWriting() {
     setAutomationWriteEnabled(targetKey, true);
-    if (!isEnabled) void setEnabled(true);
-    if (isReading) setMode(track.id, "touch", warn);
+    makeLaneRecordable(projectId, lane, mode).catch(failChange);
   }
   return (
     <div
@@ -135,7 +131,7 @@ function LaneControls({ projectId, track, lane, options, usedKeys, warn, onSelec
         aria-label={`${verb} ${label} automation`}
         aria-pressed={isEnabled}
         data-testid="automation-lane-enabled"
-        onClick={() => void setEnabled(!isEnabled)}
+        onClick={() => void setAutomationLaneEnabled(projectId, lane.id, !isEnabled).catch(failChange)}
       >
         {isEnabled ? "Enabled" : "Disabled"}
       </Button>

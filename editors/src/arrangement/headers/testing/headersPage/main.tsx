@@ -1,5 +1,6 @@
 // The arrangement with its track headers and its commands, over a real project.
 import { getAppView, selectionStore, shellStore } from "@corvane/page/appState";
+import { undoLastChange } from "@corvane/page/project/edit";
 import { mountTestPage } from "@corvane/page/testing/mount";
 import { renamePromptHost } from "@corvane/page/ui";
 import { automationRecordingStore } from "../../../../automation/index.ts";
@@ -46,6 +47,7 @@ mountTestPage({
     shell: shellStore,
     layouts: arrangementLayoutStore,
     writing: automationRecordingStore,
+    undo: () => undoLastChange(),
   },
   view: (
     <main style={{ display: "flex", height: "100%" }}>
