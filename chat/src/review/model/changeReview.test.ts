@@ -79,7 +79,17 @@ it("walks the meters back from the live one", () => {
 
 it.each([
   ["project.tempo", 120, 96, [["Tempo", "120 BPM", "96 BPM"]]],
-  ["tracks.a.effects.reverb.mix", 0.25, 0.5, [["Effects · Reverb · Mix", "0.25", "0.5"]]],
+  ["tracks.a.effects.reverb.wet", 0.25, 0.5, [["Reverb Mix", "0.25", "0.5"]]],
+  ["tracks.a.effects.reverb.preDelayMs", 10, 20, [["Reverb · Pre Delay", "10 ms", "20 ms"]]],
+  ["tracks.a.effects.insertOrder", ["eq"], ["eq", "delay"], [["Effect order", "EQ", "EQ → Delay"]]],
+  ["tracks.a.instrumentSource.synthPatch.oscA.fineCents", 0, 7, [["Osc A Fine", "0", "7"]]],
+  ["tracks.a.instrumentSource.attack", 0.5, 0.1, [["Sound · Attack", "0.5", "0.1"]]],
+  [
+    "tracks.a.instrumentSource.synthPatch.modMatrix",
+    [],
+    [{ source: "lfo1", target: "filterCutoff", depth: 0.5 }],
+    [["Sound · Modulation", "None", "LFO 1 → Filter Cutoff: 0.5"]],
+  ],
   ["tracks.a.volume", 0.85, 0, [["Volume", "0 dB", "−∞ dB"]]],
   ["tracks.a.pan", 0, -0.5, [["Pan", "Center", "25L"]]],
   ["tracks.a.recordArmed", false, true, []],

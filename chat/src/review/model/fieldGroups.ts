@@ -10,7 +10,7 @@ import {
   isBlankText,
   type PreviewedMutation,
 } from "./clipPreviews.ts";
-import { automationLaneTitle, enabledEffectLabels, fieldLabel } from "./fieldLabels.ts";
+import { automationLaneTitle, enabledEffectLabels, fieldLabel, fieldPathLabel } from "./fieldLabels.ts";
 import {
   automationPointDiffs,
   type EntityKind,
@@ -212,7 +212,7 @@ function fieldDiffs(change: EntityChange, diffing: Diffing): readonly FieldDiff[
   return [
     {
       path,
-      label: fieldPath.map(fieldLabel).join(" · "),
+      label: fieldPathLabel(fieldPath),
       before: text(before),
       after: text(after),
       ...(pointDiffs.length > 0 && { pointDiffs }),

@@ -1,9 +1,10 @@
 import { formatPresetLabel } from "@corvane/editors/instruments";
 import { parseMeterInfo } from "@corvane/midi-shared";
 import { faderPositionToDbRaw, formatDbLabel, formatPanLabel } from "@corvane/page/project/read";
-import { isRecord } from "@corvane/sound-catalog";
+import { isRecord, SYNTH_MOD_DESTINATIONS } from "@corvane/sound-catalog";
 import type { EntityNames } from "./changeGroups.ts";
 import { isBlankText } from "./clipPreviews.ts";
+import { fieldLabel } from "./fieldLabels.ts";
 
 export type EntityKind = "track" | "clip" | "automation_lane" | "project";
 
@@ -62,8 +63,17 @@ function formatNumber(value: number, key: string, kind: EntityKind | null): stri
 
 function formatList(items: readonly unknown[], key: string, meter?: string): string {
   if (key === "points") return items.map((item) => formatPoint(item, meter)).join("\n") || "No points";
+  if (key === "modMatrix") return items.map(formatModulation).join("\n") || "None";
+  if (key === "insertOrder") return items.map((kind) => fieldLabel(String(kind))).join(" → ") || "None";
   const isPlain = items.every((item) => typeof item === "string" || typeof item === "number");
   return isPlain ? items.join(" → ") || "None" : JSON.stringify(items);
+}
+
+/** `"LFO 1 → Filter Cutoff: 0.5"` */
+function formatModulation(route: unknown): string {
+  const { source, target, depth } = isRecord(route) ? route : {};
+  const destination = SYNTH_MOD_DESTINATIONS.find(({ id }) => id === target)?.title ?? fieldLabel(String(target));
+  return `${fieldLabel(String(source))} → ${destination}: ${typeof depth === "number" ? rounded(depth, 3) : NO_VALUE}`;
 }
 
 function formatPoint(point: unknown, meter?: string): string {
