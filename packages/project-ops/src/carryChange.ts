@@ -9,28 +9,35 @@ const WHOLE_FIELDS = new Set(["asset", "samplerSample", "sampleRef", "lastSample
 /** They hold no more than what somebody has put there, one by one: none is the same as one without anything in it. */
 const LAYERS = new Set(["drumPads", "synthPatch"]);
 
-/** What `theirs` becomes when the change from `before` to `mine` is made in it. */
-export function carryChange<Value>(before: Value, mine: Value, theirs: Value): Value {
+/**
+ * What `theirs` becomes when the change from `before` to `mine` is made in it. What was turned belongs to a waveform or a
+ * sample: when `theirs` has another, there is nothing left to turn, unless `keepsTurned` has that one stay.
+ */
+export function carryChange<Value>(before: Value, mine: Value, theirs: Value, keepsTurned = false): Value {
   if (valuesEqual(before, mine)) return theirs;
   if (valuesEqual(before, theirs) || !isRecord(mine) || !isRecord(theirs)) return mine;
   const from: Fields = isRecord(before) ? before : {};
-  // What was turned belongs to a waveform or a sample: when that has been replaced, there is nothing left to turn.
   if (isSoundSource(mine) && isSoundSource(theirs) && mine.mode !== theirs.mode) {
-    return from.mode === mine.mode ? theirs : mine;
+    return from.mode === mine.mode && !keepsTurned ? theirs : mine;
   }
   const keys = new Set([...Object.keys(theirs), ...Object.keys(mine)]);
-  const members = Array.from(keys, (key) => [key, carryMember(key, from[key], mine[key], theirs[key])] as const);
+  const members = Array.from(
+    keys,
+    (key) => [key, carryMember(key, [from[key], mine[key], theirs[key]], keepsTurned)] as const,
+  );
   return pickDefined(Object.fromEntries(members)) as Value;
 }
 
-function carryMember(key: string, before: unknown, mine: unknown, theirs: unknown): unknown {
+type Sides<Value> = readonly [before: Value, mine: Value, theirs: Value];
+
+function carryMember(key: string, sides: Sides<unknown>, keepsTurned: boolean): unknown {
+  const [before, mine, theirs] = sides;
   if (WHOLE_FIELDS.has(key) && !valuesEqual(before, mine)) return mine;
-  const sides = [before, mine, theirs] as const;
   if (LAYERS.has(key) && sides.filter(isLayer).length === 2 && sides.includes(undefined)) {
-    const layer = carryChange<Fields>(...(sides.map((side) => side ?? {}) as [Fields, Fields, Fields]));
+    const layer = carryChange<Fields>(...(sides.map((side) => side ?? {}) as unknown as Sides<Fields>), keepsTurned);
     return Object.keys(layer).length > 0 ? layer : undefined;
   }
-  const carried = carryChange(before, mine, theirs);
+  const carried = carryChange(before, mine, theirs, keepsTurned);
   if (carried !== mine || !Array.isArray(mine) || !Array.isArray(theirs)) return carried;
   const from = Array.isArray(before) ? before : [];
   if (key === "insertOrder") return carryOrder(from, mine, theirs);
@@ -47,7 +54,7 @@ function carryOrder(before: readonly unknown[], mine: readonly unknown[], theirs
 }
 
 /** A patch has one route for each pair of source and target. An older one, which may have several, is carried whole. */
-function carryRoutes(...matrices: readonly [readonly Fields[], readonly Fields[], readonly Fields[]]) {
+function carryRoutes(...matrices: Sides<readonly Fields[]>) {
   const routes = matrices.map((matrix) => new Map(matrix.map((route) => [`${route.source}:${route.target}`, route])));
   if (routes.some(({ size }, index) => size !== matrices[index]!.length)) return matrices[1];
   const [before, mine, theirs] = routes.map((matrix) => Object.fromEntries(matrix));

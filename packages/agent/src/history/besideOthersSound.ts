@@ -27,7 +27,7 @@ function hasSameSound(one: DeviceState, other: DeviceState): boolean {
 
 function besideOthersKnobs(current: TrackRecord, [expected, target]: Step, tally: Tally): Step {
   const [live, from, to] = [current.instrumentSource, expected.instrumentSource, target.instrumentSource];
-  const restored = carrySound(current, { before: from, mine: live, theirs: to });
+  const restored = carrySound(current, { before: from, mine: live, theirs: to }, true);
   const isWhole = valuesEqual(restored, carrySound(current, { before: from, mine: to, theirs: live }));
   if (!isWhole) tally.skipped += 1;
   return [

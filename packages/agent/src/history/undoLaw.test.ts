@@ -112,6 +112,8 @@ function fieldsOf(snapshot: EngineProjectSnapshot): Map<string, string> {
 }
 
 function knobsOf(path: string, value: unknown): (readonly [path: string, value: string])[] {
+  // The modulations, one for each pair.
+  if (Array.isArray(value)) return partsOf(path, value, ({ source, target }) => `${source}:${target}`);
   if (!isRecord(value)) return [[path, JSON.stringify(value)]];
   return Object.entries(value).flatMap(([name, own]) => knobsOf(`${path}.${name}`, own));
 }

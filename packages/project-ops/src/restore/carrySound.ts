@@ -18,9 +18,9 @@ interface SoundChange {
  * The track's instrument settings once those of `theirs` have the change from `before` to `mine`, knob by knob: compared
  * is what plays, for a track keeps no more than what was changed of its preset. All of them must be of its instrument.
  */
-export function carrySound(track: TrackRecord, { before, mine, theirs }: SoundChange): Sound {
+export function carrySound(track: TrackRecord, { before, mine, theirs }: SoundChange, keepsTurned?: boolean): Sound {
   const read = (instrumentSource: Sound) => readSound({ ...track, instrumentSource });
-  const wanted = carryChange(read(before), read(mine), read(theirs));
+  const wanted = carryChange(read(before), read(mine), read(theirs), keepsTurned);
   const operations = buildDeviceDeltaOps(track.id, read(track.instrumentSource), wanted);
   return trackAfter(track, operations)?.instrumentSource ?? track.instrumentSource;
 }
