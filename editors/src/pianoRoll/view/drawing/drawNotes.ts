@@ -47,37 +47,39 @@ export function drawNotes(
   const layerAlpha = isGhostLayer ? GHOST_ALPHA : 1;
   const ink = rgbText(colors.ink);
   const boxes = new NoteBoxes(frame);
-  const shown = boxes.inView(isTransformed ? notes.map((note) => transformedNote(note, transforms)) : notes);
+  const values = isTransformed ? notes.map((note) => transformedNote(note, transforms)) : notes;
+  const shown = boxes.inView(values);
   const brush = noteBrush(context, boxes, shown.length);
   const isSelected = ({ id }: DrawnNote) => !isGhostLayer && selectedNoteIds.has(id);
   const isDragged = ({ id }: DrawnNote) => draggedNoteIds.has(id);
-  const hasBorder = (note: DrawnNote) => !isGhostLayer && boxes.hasRoomForBorder(note);
+  const isHovered = ({ id }: DrawnNote) => id === hoveredNoteId;
   const lookOf = (note: DrawnNote) => {
     const place = PLACES.indexOf(placeOf(note, isDragged(note)));
-    return velocityIndex(note) + 128 * (Number(isSelected(note)) + 2 * Number(hasBorder(note)) + 4 * place);
+    return velocityIndex(note) + 128 * (Number(isSelected(note)) + 2 * Number(isHovered(note)) + 4 * place);
   };
+  const groups = shown.length < MANY_NOTES ? shown.map(alone) : groupedOnce(look, values, lookOf);
 
   drawInGrid(context, frame, () => {
     context.lineWidth = 1;
     drawNewNotesExtent(context, frame, notes, colors.track, layerAlpha);
-    for (const alike of groupAlike(shown, lookOf)) {
-      const note = alike[0]!;
+    for (const { note, spans } of groups) {
       const [fills, strokes] = isSelected(note)
         ? [velocities.selectedFills, velocities.selectedStrokes]
         : [velocities.fills, velocities.strokes];
       context.globalAlpha = ALPHA[placeOf(note, isDragged(note))] * layerAlpha;
       context.fillStyle = fills[velocityIndex(note)]!;
       context.strokeStyle = strokes[velocityIndex(note)]!;
-      if (hasBorder(note)) brush.fillWithBorder(alike);
-      else brush.fill(alike);
-      if (isGhostLayer) continue;
-      if (note.previewType === "old") drawRemovedOutline(context, brush, alike, colors.danger);
+      if (isGhostLayer) {
+        brush.fill(spans);
+        continue;
+      }
+      brush.fillWithBorder(spans);
+      if (note.previewType === "old") drawRemovedOutline(context, brush, spans, colors.danger);
       if (isDragged(note)) continue;
-      if (isSelected(note)) drawSelectedOutline(context, brush, alike, ink);
-      const hovered = hoveredNoteId && alike.find(({ id }) => id === hoveredNoteId);
-      if (!hovered) continue;
-      if (!isSelected(note)) drawHoveredOutline(context, brush, hovered, ink);
-      if (look.isEditing) drawGrips(context, boxes.of(hovered), ink);
+      if (isSelected(note)) drawSelectedOutline(context, brush, spans, ink);
+      if (!isHovered(note)) continue;
+      if (!isSelected(note)) drawHoveredOutline(context, brush, spans, ink);
+      if (look.isEditing) drawGrips(context, boxes.of(note), ink);
     }
     context.globalAlpha = 1;
   });
@@ -95,106 +97,174 @@ export function drawDragPreview(
   const brush = noteBrush(context, boxes, shown.length);
   const outline = rgbText(ink);
   drawInGrid(context, frame, () => {
-    for (const alike of groupAlike(shown, velocityIndex)) {
+    for (const { note, spans } of shown.length < MANY_NOTES ? shown.map(alone) : groupAlike(shown, velocityIndex)) {
       context.globalAlpha = 0.9;
-      context.fillStyle = velocities.selectedFills[velocityIndex(alike[0]!)]!;
-      brush.fill(alike);
-      drawSelectedOutline(context, brush, alike, outline);
+      context.fillStyle = velocities.selectedFills[velocityIndex(note)]!;
+      brush.fill(spans);
+      drawSelectedOutline(context, brush, spans, outline);
     }
     context.globalAlpha = 1;
   });
 }
 
-/** Where notes are drawn. A box is worked out whenever it is needed: to keep those of 10,000 notes takes longer. */
+/** Where notes are drawn. */
 class NoteBoxes {
-  readonly #frame: RollFrame;
+  readonly height: number;
   readonly #perBeat: number;
-  readonly #height: number;
+  readonly #scrollX: number;
+  readonly #from: number;
+  readonly #to: number;
   /** By pitch; none for those out of view. */
   readonly #tops: readonly (number | undefined)[];
 
   constructor(frame: RollFrame) {
-    const { rowLayout, height: canvasHeight } = frame;
+    const { rowLayout, height: canvasHeight, scrollX, displayedLength } = frame;
     const tops: (number | undefined)[] = Array(128).fill(undefined);
-    this.#frame = frame;
     this.#perBeat = pixelsPerBeat(frame);
-    this.#height = rowLayout.rowHeight - 4;
+    this.#scrollX = scrollX;
+    this.#from = scrollX - 1 / this.#perBeat;
+    this.#to = scrollX + displayedLength + 1 / this.#perBeat;
+    this.height = rowLayout.rowHeight - 4;
     for (const { pitch, top } of visibleRows(rowLayout)) {
       const y = top + 2;
-      if (y + this.#height >= rowLayout.gridTop && y <= canvasHeight) tops[pitch] = y;
+      if (y + this.height >= rowLayout.gridTop && y <= canvasHeight) tops[pitch] = y;
     }
     this.#tops = tops;
   }
 
   inView<Note extends NoteValues>(notes: readonly Note[]): readonly Note[] {
-    const { scrollX, displayedLength } = this.#frame;
-    const [from, to] = [scrollX - 1 / this.#perBeat, scrollX + displayedLength + 1 / this.#perBeat];
+    return notes.filter(({ startBeats, durationBeats, pitch }) => this.isInView(startBeats, durationBeats, pitch));
+  }
+
+  isInView(start: number, length: number, pitch: number): boolean {
     // Written so that what isn't a number is left out, too.
-    return notes.filter(
-      ({ pitch, startBeats, durationBeats }) =>
-        durationBeats > 0 && startBeats + durationBeats >= from && startBeats <= to && this.#tops[pitch] !== undefined,
-    );
+    return length > 0 && start + length >= this.#from && start <= this.#to && this.#tops[pitch] !== undefined;
   }
 
-  of({ pitch, startBeats, durationBeats }: NoteValues): Rectangle {
-    return {
-      x: PIANO_KEY_COLUMN_WIDTH + (startBeats - this.#frame.scrollX) * this.#perBeat + 1,
-      y: this.#tops[pitch]!,
-      width: Math.max(1, durationBeats * this.#perBeat - 2),
-      height: this.#height,
-    };
+  of({ startBeats, durationBeats, pitch }: NoteValues): Rectangle {
+    const [x, width] = [this.left(startBeats), this.width(durationBeats)];
+    return { x, y: this.top(pitch), width, height: this.height };
   }
 
-  hasRoomForBorder({ durationBeats }: NoteValues): boolean {
-    return durationBeats * this.#perBeat > 5 && this.#height > 4;
+  left(start: number): number {
+    return PIANO_KEY_COLUMN_WIDTH + (start - this.#scrollX) * this.#perBeat + 1;
   }
-}
 
-interface NoteBrush {
-  fill(notes: readonly NoteValues[]): void;
-  fillWithBorder(notes: readonly NoteValues[]): void;
-  /** A line around each note, that much outside it. */
-  stroke(notes: readonly NoteValues[], outside: number): void;
+  top(pitch: number): number {
+    return this.#tops[pitch]!;
+  }
+
+  width(length: number): number {
+    return Math.max(1, length * this.#perBeat - 2);
+  }
 }
 
 /** From so many notes in view on, a picture has to be cheap more than exact. */
 const MANY_NOTES = 400;
 
+/** Start, length and pitch of one note after the other: 10,000 records lie too far apart to be read for every frame. */
+type Spans = readonly number[];
+
+/** Notes that look like the first of them. */
+interface AlikeNotes<Note> {
+  readonly note: Note;
+  readonly spans: Spans;
+}
+
+/** Few notes are drawn in their order, the later over the earlier. */
+const alone = <Note extends NoteValues>(note: Note): AlikeNotes<Note> => ({
+  note,
+  spans: [note.startBeats, note.durationBeats, note.pitch],
+});
+
 /**
- * Few notes are drawn in their order, the later over the earlier. Many are drawn together with those that look the same:
- * to set a colour takes longer than to draw with it, and notes of one pitch hardly ever overlap.
+ * Many are drawn together with those that look the same: to set a colour takes longer than to draw with it, and notes of
+ * one pitch hardly ever overlap.
  */
-function groupAlike<Note>(notes: readonly Note[], lookOf: (note: Note) => number): Iterable<readonly Note[]> {
-  return notes.length < MANY_NOTES ? notes.map((note) => [note]) : Map.groupBy(notes, lookOf).values();
+function groupAlike<Note extends NoteValues>(
+  notes: readonly Note[],
+  lookOf: (note: Note) => number,
+): readonly AlikeNotes<Note>[] {
+  const groups = new Map<number, { readonly note: Note; readonly spans: number[] }>();
+  for (const note of notes) {
+    const look = lookOf(note);
+    const group = groups.get(look) ?? { note, spans: [] };
+    if (group.note === note) groups.set(look, group);
+    group.spans.push(note.startBeats, note.durationBeats, note.pitch);
+  }
+  return [...groups.values()];
+}
+
+interface Grouped {
+  readonly notes: readonly DrawnNote[];
+  readonly groups: readonly AlikeNotes<DrawnNote>[];
+}
+
+const latestGroups = new WeakMap<NotesLook, Grouped>();
+
+/** While only the view moves, the same notes look the same. */
+function groupedOnce(
+  look: NotesLook,
+  notes: readonly DrawnNote[],
+  lookOf: (note: DrawnNote) => number,
+): Grouped["groups"] {
+  const latest = latestGroups.get(look);
+  if (latest?.notes === notes) return latest.groups;
+  const groups = groupAlike(notes, lookOf);
+  latestGroups.set(look, { notes, groups });
+  return groups;
+}
+
+interface NoteBrush {
+  fill(spans: Spans): void;
+  /** Where there is room for one. */
+  fillWithBorder(spans: Spans): void;
+  /** A line around each note, that much outside it. */
+  stroke(spans: Spans, outside: number): void;
 }
 
 function noteBrush(context: CanvasRenderingContext2D, boxes: NoteBoxes, noteCount: number): NoteBrush {
   // Round corners take ten times as long as the rest, and nobody misses them.
   const isRound = noteCount < MANY_NOTES;
-  // One path for all of them takes half the time of a call for each.
-  function trace(notes: readonly NoteValues[], outside: number): void {
+  const radius = Math.min(2, boxes.height / 3);
+  const widestPlain = boxes.height > 4 ? 3 : Infinity;
+  /**
+   * Those in view that are wider than `from` and not wider than `to`. One path for all of them takes half the time of a
+   * call for each. False when there are none.
+   */
+  function trace(spans: Spans, outside: number, from = 0, to = Infinity): boolean {
+    const height = boxes.height + 2 * outside;
+    let isEmpty = true;
     context.beginPath();
-    for (const note of notes) {
-      const { x, y, width, height } = boxes.of(note);
-      const [left, top, w, h] = [x - outside, y - outside, width + 2 * outside, height + 2 * outside];
-      if (isRound) context.roundRect(left, top, w, h, Math.max(0, Math.min(2, height / 3) + outside));
-      else context.rect(left, top, w, h);
+    for (let index = 0; index < spans.length; index += 3) {
+      const start = spans[index]!;
+      const length = spans[index + 1]!;
+      const pitch = spans[index + 2]!;
+      if (!boxes.isInView(start, length, pitch)) continue;
+      const inner = boxes.width(length);
+      if (inner <= from || inner > to) continue;
+      const x = boxes.left(start) - outside;
+      const y = boxes.top(pitch) - outside;
+      const width = inner + 2 * outside;
+      if (isRound) context.roundRect(x, y, width, height, Math.max(0, radius + outside));
+      else context.rect(x, y, width, height);
+      isEmpty = false;
     }
+    return !isEmpty;
   }
   return {
-    fill(notes) {
-      trace(notes, 0);
-      context.fill();
+    fill(spans) {
+      if (trace(spans, 0)) context.fill();
     },
-    fillWithBorder(notes) {
+    fillWithBorder(spans) {
+      if (trace(spans, 0, 0, widestPlain)) context.fill();
       // What lies under the border needs no filling, so that one path does for both.
-      trace(notes, -0.5);
+      if (widestPlain === Infinity || !trace(spans, -0.5, widestPlain)) return;
       context.fill();
       context.stroke();
     },
-    stroke(notes, outside) {
-      trace(notes, outside);
-      context.stroke();
+    stroke(spans, outside) {
+      if (trace(spans, outside)) context.stroke();
     },
   };
 }
@@ -218,35 +288,25 @@ function placeOf({ isPreview, previewType }: DrawnNote, isDragged: boolean): Pla
 
 const velocityIndex = ({ velocity }: NoteValues): number => Math.min(127, Math.max(0, Math.round(velocity))) || 0;
 
-function drawSelectedOutline(
-  context: CanvasRenderingContext2D,
-  brush: NoteBrush,
-  notes: readonly NoteValues[],
-  ink: string,
-): void {
+function drawSelectedOutline(context: CanvasRenderingContext2D, brush: NoteBrush, spans: Spans, ink: string): void {
   context.strokeStyle = ink;
   context.globalAlpha = 0.9;
   context.lineWidth = 1.5;
-  brush.stroke(notes, 1.5);
+  brush.stroke(spans, 1.5);
   context.lineWidth = 1;
 }
 
-function drawHoveredOutline(context: CanvasRenderingContext2D, brush: NoteBrush, note: NoteValues, ink: string): void {
+function drawHoveredOutline(context: CanvasRenderingContext2D, brush: NoteBrush, spans: Spans, ink: string): void {
   context.strokeStyle = ink;
   context.globalAlpha = 0.4;
-  brush.stroke([note], 1.5);
+  brush.stroke(spans, 1.5);
 }
 
-function drawRemovedOutline(
-  context: CanvasRenderingContext2D,
-  brush: NoteBrush,
-  notes: readonly NoteValues[],
-  danger: string,
-): void {
+function drawRemovedOutline(context: CanvasRenderingContext2D, brush: NoteBrush, spans: Spans, danger: string): void {
   context.strokeStyle = danger;
   context.globalAlpha = 1;
   context.setLineDash([3, 2]);
-  brush.stroke(notes, 0);
+  brush.stroke(spans, 0);
   context.setLineDash([]);
 }
 

@@ -108,10 +108,10 @@ export function placeVelocityHandles(
     // Written so that what isn't a number is left out, too.
     if (!(x > -width && x < 2 * width)) continue;
     const cell = Math.floor((x + width) * CELLS_PER_PX) + REACH_CELLS;
-    let shift = 0;
+    let shift = SHIFT_PX * counts[cell]!;
     // Where many stand, they would wander off from their notes.
     for (let index = cell - REACH_CELLS; index <= cell + REACH_CELLS && shift < VELOCITY_HANDLE_REACH_PX; index++) {
-      shift += SHIFT_PX * counts[index]!;
+      if (index !== cell) shift += SHIFT_PX * counts[index]!;
     }
     counts[cell]! += 1;
     handles.push({ note, x, shift: Math.min(VELOCITY_HANDLE_REACH_PX, shift) });
@@ -144,7 +144,7 @@ export function drawVelocityHandles(
     for (const [state, handles] of Object.entries(layers) as [keyof typeof layers, VelocityHandle[]][]) {
       const many = handles.length >= MANY_HANDLES;
       for (const isPreviewed of preview ? [false, true] : [false]) {
-        const brush = (many ? manyHandlesBrush : handleBrush)(context, look, { state, isPreviewed, bottom });
+        const brush = (many ? manyHandlesBrush : handleBrush)(context, look, { state, isPreviewed, frame, bottom });
         for (const handle of handles) {
           if (preview && preview.has(handle.note.id) !== isPreviewed) continue;
           brush.add(xOf(handle), yOf(handle.note));
@@ -159,6 +159,7 @@ export function drawVelocityHandles(
 interface HandleState {
   readonly state: "plain" | "hovered" | "selected";
   readonly isPreviewed: boolean;
+  readonly frame: VelocityLaneFrame;
   /** Where the stems end. */
   readonly bottom: number;
 }
@@ -193,14 +194,17 @@ function manyHandlesBrush(
   state: HandleState,
 ): HandleBrush {
   const { opacity, headOpacity, radius, hasStem } = takeColors(context, look, state);
-  const places = new Set<number>();
+  const { width, top, height } = state.frame;
+  const firstRow = Math.floor(top / SAME_PLACE_PX);
+  const rows = Math.ceil(height / SAME_PLACE_PX) + 2;
+  const taken = new Uint8Array(rows * Math.ceil((width + 2 * MARGIN_PX) / SAME_PLACE_PX));
   const heads = new Path2D();
   const stemTops = new Map<number, number>();
   return {
     add(x, y) {
-      const place = Math.round(x / SAME_PLACE_PX) * 1000 + Math.round(y / SAME_PLACE_PX);
-      if (places.has(place)) return;
-      places.add(place);
+      const place = Math.round(x / SAME_PLACE_PX) * rows + Math.round(y / SAME_PLACE_PX) - firstRow;
+      if (taken[place]) return;
+      taken[place] = 1;
       // On whole pixels, since a seam would show between two that touch.
       heads.rect(Math.round(x) - radius + 1, Math.round(y) - radius + 1, 2 * radius - 2, 2 * radius - 2);
       const left = stemLeft(x);

@@ -85,9 +85,13 @@ function useSongLayer(input: RollLayersInput, prepared: Prepared & { readonly dr
     () => (changedIds.size > 0 ? notes.filter(({ id }) => !changedIds.has(id)) : notes),
     [notes, changedIds],
   );
-  const ghostColors = useMemo(
-    () => ghosts.map(({ colorIndex }) => noteColorsOf(colors.palette, colorIndex)),
+  const ghostLooks = useMemo(
+    () => ghosts.map(({ colorIndex }) => ({ colors: noteColorsOf(colors.palette, colorIndex), isGhostLayer: true })),
     [ghosts, colors],
+  );
+  const notesLook = useMemo(
+    () => ({ colors: colors.notes, selectedNoteIds, draggedNoteIds: draggedIds }),
+    [colors, selectedNoteIds, draggedIds],
   );
   const showsHandles = gesture.kind !== "velocity";
   return useMemo(() => {
@@ -97,9 +101,9 @@ function useSongLayer(input: RollLayersInput, prepared: Prepared & { readonly dr
     return (context) => {
       drawNoteGrid(context, frame, { ...scale, quantization, meter });
       for (const [index, ghost] of ghosts.entries()) {
-        drawNotes(context, frame, ghost.notes, { colors: ghostColors[index]!, isGhostLayer: true });
+        drawNotes(context, frame, ghost.notes, ghostLooks[index]!);
       }
-      drawNotes(context, frame, resting, { colors: colors.notes, selectedNoteIds, draggedNoteIds: draggedIds });
+      drawNotes(context, frame, resting, notesLook);
       drawPianoKeys(context, frame, { ...scale, keys, font: beatFont });
       const ruler = { ...frame, keysWidth: PIANO_KEY_COLUMN_WIDTH, quantization, meter };
       drawTimeRuler(context, ruler, { palette, surface: palette.chrome, barFont, beatFont });
@@ -123,7 +127,8 @@ function useSongLayer(input: RollLayersInput, prepared: Prepared & { readonly dr
     velocityLaneStyle,
     resting,
     ghosts,
-    ghostColors,
+    ghostLooks,
+    notesLook,
     colors,
     quantization,
     meter,
@@ -131,7 +136,6 @@ function useSongLayer(input: RollLayersInput, prepared: Prepared & { readonly dr
     selectedScale,
     highlightsScale,
     selectedNoteIds,
-    draggedIds,
   ]);
 }
 
