@@ -207,12 +207,12 @@ it("brings a take into the project that is larger than any file that may be impo
 });
 
 it("loses no take that can't be imported or stopped", async () => {
-  const { start, commit, recover, files, host, repo } = await openRecording();
-  const importAsset = vi.spyOn(repo, "importCollectedAsset").mockRejectedValue(new Error("disk full"));
+  const { start, commit, recover, host, repo } = await openRecording();
+  const full = Object.assign(new Error("no room"), { code: "ENOSPC" });
+  const importAsset = vi.spyOn(repo, "importCollectedAsset").mockRejectedValue(full);
   await start();
   const answer = (await commit()) as unknown as MediaFailure;
-  const kept = files().find((name) => name.startsWith("recovered-"));
-  const error = `Audio capture could not be added to the project. It was kept as “${kept}”.`;
+  const error = expect.stringMatching(/^The take couldn't be saved, since your disk is full. It is kept/);
   expect(answer).toEqual({ ok: false, code: "unknown", error });
   expect(await recover()).toMatchObject([{ ok: false, trackId: "track", error }]);
   importAsset.mockRestore();

@@ -1,8 +1,8 @@
 import { rename } from "node:fs/promises";
-import { basename } from "node:path";
 import type { CommittedTake, MediaFailureCode, RecoveredTake, TakeDestination } from "@corvane/agent";
 import { type AssetCatalog, resolveVerifiedProjectAsset } from "../../audioSidecar/index.ts";
 import { getUserDataDirectory, type SqliteLocalProjectRepository } from "../../localProject/index.ts";
+import { isDiskFull } from "../../localProject/storageFaults.ts";
 import { type AudioImportRepository, importAudioFileForProject } from "../importAudioFile.ts";
 import { joinRunning } from "../joinRunning.ts";
 import { AudioRecordingError, mapMediaIpcError } from "../mediaErrors.ts";
@@ -27,8 +27,13 @@ import {
 
 /** The take isn't in its project, but nothing of it is lost. The message is meant for the user. */
 export class KeptTakeError extends AudioRecordingError {
-  constructor(fileName: string, code: MediaFailureCode, options: ErrorOptions) {
-    super(`Audio capture could not be added to the project. It was kept as “${fileName}”.`, code, options);
+  constructor(code: MediaFailureCode, options: ErrorOptions) {
+    const reason = isDiskFull(options.cause) ? ", since your disk is full" : "";
+    super(
+      `The take couldn't be saved${reason}. It is kept, and comes back when the project is opened again.`,
+      code,
+      options,
+    );
   }
 }
 
@@ -161,5 +166,5 @@ async function keepTake(root: string, take: TakeRecord, cause: unknown): Promise
   const sound = findTakeSound(root, take);
   if (sound && sound !== path) await rename(sound, path);
   console.error(`[audio-recording] The take is kept at "${path}", since it can't be imported:`, cause);
-  return new KeptTakeError(basename(path), code, { cause });
+  return new KeptTakeError(code, { cause });
 }
