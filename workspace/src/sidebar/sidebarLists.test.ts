@@ -1,5 +1,6 @@
 import type { AgentSummary } from "@corvane/chat/review";
 import { expect, it } from "vitest";
+import { presentRun } from "./activity/presentRun.ts";
 import { mergeSidebarProjectOrder, moveProjectByStep, moveProjectToGap, withProjectOrder } from "./projectOrder.ts";
 import { buildRecencySections, type RecencySectionsInput } from "./recencySections.ts";
 
@@ -98,4 +99,13 @@ it("takes in new projects on top, drops deleted ones, and forgets who hasn't wri
   const users = Object.keys(withProjectOrder(rewritten, "another", ["a"])!);
   expect(users).toHaveLength(16);
   expect([users.includes("user 1"), users.slice(-2)]).toEqual([false, ["user 0", "another"]]);
+});
+
+it("shows no agent at work where the end of the studio has broken it off", () => {
+  const run = { runId: "r", lifecycle: "running", needsApproval: true, startedAt: "", terminalAt: null } as const;
+  const card = { projectId: "p", latestRun: run };
+  expect(presentRun(card, "p")).toBe(run);
+  expect(presentRun(card, "another")).toMatchObject({ lifecycle: "interrupted", needsApproval: false });
+  const ended = { ...run, lifecycle: "completed" } as const;
+  expect(presentRun({ ...card, latestRun: ended }, "another")).toBe(ended);
 });

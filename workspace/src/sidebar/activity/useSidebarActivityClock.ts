@@ -2,6 +2,7 @@ import { chatActivityStore, chatStore, useChatStreamCapacity } from "@corvane/ch
 import { pageLogger } from "@corvane/page/log";
 import { sessionStore } from "@corvane/page/session";
 import { useEffect, useLayoutEffect, useState } from "react";
+import { presentRun } from "./presentRun.ts";
 
 const WORKING_TICK_MS = 1000;
 const IDLE_TICK_MS = 30_000;
@@ -11,7 +12,11 @@ const POLL_MS = 2000;
 export function useSidebarActivityClock(isOpen: boolean): number {
   const { activeGenerationCount, runLedgerTerminalVersion, isChatGenerating } = useChatStreamCapacity();
   const activities = chatActivityStore.use.activityByChatId();
-  const runs = [...activities.values()].flatMap(({ chatId, latestRun }) => (latestRun ? { chatId, ...latestRun } : []));
+  const openProjectId = sessionStore.use.projectId();
+  const runs = [...activities.values()].flatMap((activity) => {
+    const run = presentRun(activity, openProjectId);
+    return run ? { chatId: activity.chatId, ...run } : [];
+  });
   const isAtWork = activeGenerationCount > 0;
   const isActive =
     isAtWork ||

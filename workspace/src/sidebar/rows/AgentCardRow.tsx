@@ -8,6 +8,7 @@ import {
 import { chatStore } from "@corvane/chat/state";
 import { Icon, IconButton, Spinner } from "@corvane/page/ui";
 import { type MouseEvent, useState } from "react";
+import { presentRun } from "../activity/presentRun.ts";
 import { AgentCardDetails } from "./AgentCardDetails.tsx";
 import type { SidebarRowHost } from "./sidebarRowHost.ts";
 import { useHoverDetails } from "./useHoverDetails.ts";
@@ -46,10 +47,11 @@ function DraftRow({ card, host }: { card: DraftAgentCard; host: SidebarRowHost }
 }
 
 function AgentRow({ card, host }: { card: AgentCard; host: SidebarRowHost }) {
-  const { id, projectId, title, line2, latestRun, activityAt, lastViewedAt, pinned } = card;
+  const { id, projectId, title, line2, activityAt, lastViewedAt, pinned } = card;
   const { now, actions, onAgentMenu } = host;
   const generating = host.isChatGenerating(id);
   const generatingSince = useGeneratingSince(generating, now);
+  const latestRun = presentRun(card, host.openProjectId);
   const status = agentCardStatus({ generating, generatingSince, latestRun, activityAt, now });
   const isActive = host.openProjectId === projectId && host.currentChatId === id;
   const isUnread = isChatRunUnread({
