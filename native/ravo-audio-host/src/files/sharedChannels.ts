@@ -1,8 +1,9 @@
+import { totalmem } from "node:os";
 import { toStereo } from "./mixDown.ts";
 import { SoundFileError } from "./soundFileError.ts";
 
-/** The most memory for one sample, which is enough for 90 minutes in stereo. */
-const MAX_BYTES = 2 ** 31;
+/** The part of the machine's memory that decoded sound may fill. */
+export const MAX_SAMPLE_BYTES = 0.4 * totalmem();
 
 /** Gathers blocks in memory that all threads share, mixed down to two channels at most. */
 export async function sharedChannels(
@@ -13,7 +14,9 @@ export async function sharedChannels(
 ): Promise<Float32Array[]> {
   const bytes = frameCount * Float32Array.BYTES_PER_ELEMENT;
   const length = Math.min(channelCount, 2);
-  if (length * bytes > MAX_BYTES) throw new SoundFileError("too_large", "The sound is too long.");
+  if (length * bytes > MAX_SAMPLE_BYTES) {
+    throw new SoundFileError("sample_buffer_capacity", "The sound needs more memory than there is for it.");
+  }
   const channels = Array.from({ length }, () => new Float32Array(new SharedArrayBuffer(bytes)));
   let start = 0;
   for await (const block of blocks) {

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { levelAt } from "../sampler/testing/sound.ts";
 import { loadRegisteredSample, loadSampleBuffer } from "./loadSample.ts";
+import { sharedChannels } from "./sharedChannels.ts";
 import { openSoundFile } from "./soundFile.ts";
 import { aiff, bytes, chunk, TONE_FILES, testFile, testFolder, u16, u32, wav } from "./testing/soundFiles.ts";
 
@@ -61,6 +62,11 @@ test.each(TONE_FILES)("%s is read at its own rate and length", async (path) => {
     expect(levelAt(hz, channels[index], sampleRate)).toBeCloseTo(-6, 0);
     expect(levelAt(1323 - hz, channels[index], sampleRate)).toBeLessThan(-40);
   }
+});
+
+test("what the memory can't hold is told from a broken file: the song plays without it", async () => {
+  const load = sharedChannels((async function* () {})(), 2, 2 ** 40);
+  await expect(load).rejects.toMatchObject({ code: "sample_buffer_capacity" });
 });
 
 test("of a long compressed file only the part that is needed is decoded", async () => {

@@ -1,7 +1,7 @@
 import { stat } from "node:fs/promises";
-import { totalmem } from "node:os";
 import { setTimeout } from "node:timers/promises";
 import type { SampleAssetRegistration, SampleAssetRegistrationResult } from "@corvane/agent/audioEngine";
+import { MAX_SAMPLE_BYTES } from "../files/sharedChannels.ts";
 import type { InstrumentSample } from "../sampler/samplerVoice.ts";
 import { allowedInput } from "./allowedFolders.ts";
 import { HostError } from "./hostError.ts";
@@ -19,9 +19,6 @@ interface HeldSample {
   sample?: InstrumentSample;
 }
 
-/** Decoded sound may fill this part of the machine's memory. */
-const MEMORY_SHARE = 0.4;
-
 /**
  * The studio waits 30 s for an answer. When loading a file takes longer than this, the answer comes before the file is
  * loaded.
@@ -36,12 +33,7 @@ export class Samples {
   readonly #folders: readonly string[];
   readonly #maxBytes: number;
 
-  constructor(
-    engine: EngineLink,
-    files: FileThreads,
-    folders: readonly string[],
-    maxBytes: number = MEMORY_SHARE * totalmem(),
-  ) {
+  constructor(engine: EngineLink, files: FileThreads, folders: readonly string[], maxBytes: number = MAX_SAMPLE_BYTES) {
     this.#engine = engine;
     this.#files = files;
     this.#folders = folders;
