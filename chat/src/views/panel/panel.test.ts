@@ -22,6 +22,7 @@ function newChatSteps(changes: Partial<NewChatSteps> = {}) {
     createAndOpenNewProject: async ({ promptForName }) =>
       void done.push(`new project: ${JSON.stringify(await promptForName?.({}))}`),
     onCreated: (chatId) => done.push(chatId),
+    notify: (level, message, action) => done.push(`${level}: ${message} ${action?.label}`),
     ...changes,
   };
   return { steps, done };
@@ -39,6 +40,11 @@ it.each<[string, Partial<NewChatSteps>, string[]]>([
     "a new project",
     { requestChatProject: async () => ({ action: "create", name: "Song" }) },
     ['new project: {"action":"create","name":"Song"}'],
+  ],
+  [
+    "nowhere when the disk is full, and says so",
+    { createChat: () => Promise.reject(new Error("ENOSPC: no space left on device, write")) },
+    ["went to Other", "error: The chat couldn’t be created. The disk is full. Try again"],
   ],
   ["nowhere when the user thinks better of it", { requestChatProject: async () => ({ action: "cancel" }) }, []],
   ["nowhere when the project is gone", { requestChatProject: async () => ({ action: "select", projectId: "x" }) }, []],

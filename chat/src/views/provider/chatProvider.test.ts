@@ -645,6 +645,21 @@ it("asks before a project is left at work, and keeps what the agent has said", a
   ]);
 });
 
+it("tells who asked why a project couldn't be left, and stays in it", async () => {
+  const chatId = await storedChat();
+  await open(chatId);
+  const { state, requestProjectSwitch, switchAnyway } = createProjectSwitch(registry);
+  const goOn = holdReplies();
+  void send("slow");
+  await vi.waitUntil(() => registry.isChatGenerating(chatId));
+  const refused = requestProjectSwitch("elsewhere", "Elsewhere", () => Promise.reject(new Error("The disk is full.")));
+  await Promise.all([expect(refused).rejects.toThrow("The disk is full."), switchAnyway()]);
+  goOn();
+  expect([state.getState(), sessionStore.getState().projectId]).toEqual([
+    ...[{ request: null, isSwitching: false }, projectId],
+  ]);
+});
+
 it("goes on from an earlier message, once, with or without what the agent did since", async () => {
   const memory = new Map<string, string>();
   vi.stubGlobal("localStorage", {

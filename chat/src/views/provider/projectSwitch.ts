@@ -15,6 +15,7 @@ export interface ProjectSwitchRequest {
   /** Opens the project. */
   complete(): void | Promise<void>;
   settle(result: ProjectSwitchResult): void;
+  fail(error: unknown): void;
 }
 
 export type RequestProjectSwitch = (
@@ -71,8 +72,8 @@ export function createProjectSwitch(registry: ChatSessionRegistry): ProjectSwitc
         return "completed";
       }
       settle(get().request, "cancelled");
-      const { promise, resolve } = Promise.withResolvers<ProjectSwitchResult>();
-      set({ request: { targetProjectId, targetProjectName, complete, settle: resolve } });
+      const { promise, resolve, reject } = Promise.withResolvers<ProjectSwitchResult>();
+      set({ request: { targetProjectId, targetProjectName, complete, settle: resolve, fail: reject } });
       return promise;
     },
 
@@ -95,6 +96,7 @@ export function createProjectSwitch(registry: ChatSessionRegistry): ProjectSwitc
         settle(request, "completed");
       } catch (error) {
         pageLogger.error("[ProjectSwitchProvider] Failed to confirm project switch", error);
+        request.fail(error);
         settle(request, "cancelled");
       } finally {
         registry.resumeFollowUpDrain(leftId);

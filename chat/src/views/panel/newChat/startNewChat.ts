@@ -1,10 +1,11 @@
-import { pageLogger } from "@corvane/page/log";
+import { attemptOrTell } from "@corvane/page/log";
 import type {
   ChatProjectAnswer,
   CreateAndOpenNewProject,
   NavigateToProject,
   ProjectItem,
 } from "@corvane/page/project/catalog";
+import type { PlatformAdapter } from "@corvane/page/session";
 
 export interface NewChatSteps {
   readonly currentProjectId: string | null;
@@ -17,43 +18,36 @@ export interface NewChatSteps {
   readonly createAndOpenNewProject: CreateAndOpenNewProject;
   readonly onProjectSelected?: () => void;
   onCreated(chatId: string): void;
+  readonly notify: PlatformAdapter["notify"];
 }
 
-/** Makes a chat in the open project, or in the one that the user chooses. Never fails: there is nobody to tell. */
+/** Makes a chat in the open project, or in the one that the user chooses. Tells the user what went wrong. */
 export async function startNewChat(steps: NewChatSteps): Promise<void> {
-  try {
-    const findProject = (id: string | null) => steps.listProjects().find((project) => project.id === id);
-    const openId = findProject(steps.currentProjectId)?.id;
-    const answer = await chooseProject(steps, openId);
-    if (answer.action === "cancel") return;
-    if (answer.action === "create") {
-      const { navigateToProject, onProjectSelected } = steps;
-      const { name } = answer;
-      await steps.createAndOpenNewProject({
-        navigateToProject,
-        onProjectSelected,
-        promptForName: async () => (name ? { action: "create", name } : { action: "skip" }),
-      });
-      return;
-    }
-    const { projectId } = answer;
-    const create = () => createIn(steps, projectId);
-    if (projectId === openId) return await create();
-    // The list may have changed while the user was choosing.
-    const project = findProject(projectId);
-    if (project) await steps.navigateToProject(project.id, project.name, create);
-  } catch (error) {
-    pageLogger.error("Failed to start new chat:", error);
+  const findProject = (id: string | null) => steps.listProjects().find((project) => project.id === id);
+  const attempt = (failure: string, work: () => Promise<unknown>) => attemptOrTell(steps.notify, failure, work);
+  const openId = findProject(steps.currentProjectId)?.id;
+  const answer = await chooseProject(steps, openId);
+  if (answer.action === "cancel") return;
+  if (answer.action === "create") {
+    const { navigateToProject, onProjectSelected } = steps;
+    const { name } = answer;
+    const promptForName = async () => (name ? ({ action: "create", name } as const) : ({ action: "skip" } as const));
+    await attempt("The project couldn’t be created.", () =>
+      steps.createAndOpenNewProject({ navigateToProject, onProjectSelected, promptForName }),
+    );
+    return;
   }
+  const { projectId } = answer;
+  const create = () =>
+    attempt("The chat couldn’t be created.", async () =>
+      steps.onCreated((await steps.createChat("New Chat", projectId)).id),
+    );
+  if (projectId === openId) return create();
+  // The list may have changed while the user was choosing.
+  const project = findProject(projectId);
+  if (!project) return;
+  await attempt("The project couldn’t be opened.", () => steps.navigateToProject(project.id, project.name, create));
 }
 
 const chooseProject = async (steps: NewChatSteps, openId: string | undefined): Promise<ChatProjectAnswer> =>
   openId && steps.alwaysInActiveProject ? { action: "select", projectId: openId } : steps.requestChatProject();
-
-async function createIn({ createChat, onCreated }: NewChatSteps, projectId: string): Promise<void> {
-  try {
-    onCreated((await createChat("New Chat", projectId)).id);
-  } catch (error) {
-    pageLogger.error("Failed to create chat:", error);
-  }
-}

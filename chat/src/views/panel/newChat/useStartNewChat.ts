@@ -2,6 +2,7 @@ import { shellStore } from "@corvane/page/appState";
 import { chatProjectHost, projectStore, useCreateAndOpenNewProject } from "@corvane/page/project/catalog";
 import { sessionStore } from "@corvane/page/session";
 import { useOptionalUserSettings } from "@corvane/page/settings";
+import { usePlatformAdapter } from "@corvane/page/ui";
 import { chatStore } from "../../../state/chatSlice.ts";
 import { useProjectNavigation } from "../../provider/ProjectSwitchProvider.tsx";
 import { startNewChat } from "./startNewChat.ts";
@@ -10,9 +11,11 @@ import { startNewChat } from "./startNewChat.ts";
 export function useStartNewChat(onProjectSelected?: () => void): () => Promise<void> {
   const { navigateToProject } = useProjectNavigation();
   const createAndOpenNewProject = useCreateAndOpenNewProject();
+  const { notify } = usePlatformAdapter();
   const settings = useOptionalUserSettings()?.settings;
   return () =>
     startNewChat({
+      notify,
       navigateToProject,
       createAndOpenNewProject,
       onProjectSelected,

@@ -23,11 +23,11 @@ import { COMPOSER_PLACEHOLDER } from "../../composer/ChatInput.tsx";
 import { ModelNotice, useNeedsModel } from "../../composer/ModelNotice.tsx";
 import { ModelEffortPicker } from "../../composer/model/ModelEffortPicker.tsx";
 import type { ModelControl } from "../../composer/model/useModelControl.ts";
-import { useProjectNavigation } from "../../provider/ProjectSwitchProvider.tsx";
 import { ProjectSelector } from "./ProjectSelector.tsx";
 import { drawStarterPrompts } from "./starterPrompts.ts";
 import { type PromptSubmission, submitPrompt } from "./submitPrompt.ts";
 import { useEnsureProject } from "./useEnsureProject.ts";
+import { useOpenProject } from "./useOpenProject.ts";
 
 interface EmptyComposerViewProps extends PromptSubmission {
   readonly modelControl: ModelControl;
@@ -210,14 +210,14 @@ const RECENT_PROJECTS = 4;
 
 function RecentProjects() {
   const projects = projectStore.use.projects().slice(0, RECENT_PROJECTS);
-  const { navigateToProject } = useProjectNavigation();
+  const openProject = useOpenProject();
   if (!useUserSetting("show_recent_projects_on_start") || projects.length === 0) return null;
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is for what is filled in.
     <div role="group" aria-label="Recent projects" className="recent-projects">
       <h2 className="label">Recent projects</h2>
       {projects.map(({ id, name, trackCount = 0, chatCount = 0 }) => (
-        <button key={id} type="button" onClick={() => void navigateToProject(id, name)}>
+        <button key={id} type="button" onClick={() => void openProject({ id, name })}>
           <Icon name="folder" size={14} />
           <span className="cut grow">{name}</span>
           <span className="label num">

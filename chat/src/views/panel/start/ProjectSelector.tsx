@@ -1,4 +1,4 @@
-import { pageLogger } from "@corvane/page/log";
+import { attemptOrTell } from "@corvane/page/log";
 import { newProjectNameHost, type ProjectItem, projectStore } from "@corvane/page/project/catalog";
 import { sessionStore } from "@corvane/page/session";
 import {
@@ -8,28 +8,28 @@ import {
   MENU_SEPARATOR_CLASS,
   MENU_TRAILING_ICON_CLASS,
   menuItemClassName,
+  usePlatformAdapter,
 } from "@corvane/page/ui";
 import { useEffect } from "react";
 import { AnchoredMenu } from "../../composer/AnchoredMenu.tsx";
-import { useProjectNavigation } from "../../provider/ProjectSwitchProvider.tsx";
+import { useOpenProject } from "./useOpenProject.ts";
 
 /** Where the conversation will take place. */
 export function ProjectSelector({ disabled }: { readonly disabled: boolean }) {
   const openId = sessionStore.use.projectId();
   const openName = sessionStore.use.projectName();
-  const { navigateToProject } = useProjectNavigation();
+  const { notify } = usePlatformAdapter();
+  const openProject = useOpenProject();
 
   async function createProject() {
-    try {
-      const answer = await newProjectNameHost.read().request({});
-      if (answer.action !== "create" && answer.action !== "skip") return;
-      const name = answer.action === "create" ? answer.name.trim() || undefined : undefined;
+    const answer = await newProjectNameHost.read().request({});
+    if (answer.action !== "create" && answer.action !== "skip") return;
+    const name = answer.action === "create" ? answer.name.trim() || undefined : undefined;
+    await attemptOrTell(notify, "The project couldn’t be created.", async () => {
       const project = await projectStore.getState().createProject(name);
       await projectStore.getState().loadProjects();
-      await navigateToProject(project.id, project.name);
-    } catch (error) {
-      pageLogger.error("[EmptyComposerView] Failed to create project:", error);
-    }
+      await openProject(project);
+    });
   }
 
   const shownName = (openId && openName) || "New project";
@@ -66,9 +66,9 @@ export function ProjectSelector({ disabled }: { readonly disabled: boolean }) {
           </button>
           <ProjectItems
             openId={openId}
-            onChoose={({ id, name }) => {
+            onChoose={(project) => {
               close();
-              void navigateToProject(id, name);
+              void openProject(project);
             }}
           />
         </>
