@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { chmodSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import {
   assertEngineAbiSupported,
@@ -13,7 +14,9 @@ import {
   type SidecarDiagnostics,
 } from "@corvane/agent/audioEngine";
 import { expect, test } from "vitest";
+import { descriptorOf } from "./effects/testing/descriptorOf.ts";
 import { levelAt, peakOf } from "./effects/testing/sound.ts";
+import { planOf, synthNote, trackOf } from "./engine/testing/plans.ts";
 import { CONFIG } from "./engine/testing/playing.ts";
 import { writeSound } from "./files/soundWriter.ts";
 import { TONE_FILES } from "./files/testing/soundFiles.ts";
@@ -113,6 +116,25 @@ test("plays a plan, renders it as it was heard, and measures it", async () => {
   await client.get("shutdown");
   expect(await exitOf(child)).toBe(0);
 });
+
+// Machines with fewer cores play everything on one.
+test.runIf(availableParallelism() >= 4)(
+  "shares out a song that is too large for one core before it is played",
+  async () => {
+    const { client, child, folders } = startOnStreams();
+    let said = "";
+    child.stderr!.on("data", (data) => (said += data));
+    await bringUp(client);
+    const effects = Array.from({ length: 6 }, () => descriptorOf("reverb", { wet: 0.1 }));
+    const plan = planOf(Array.from({ length: 40 }, (_, index) => trackOf(index + 1, [synthNote(60, 0)], { effects })));
+    const planFilePath = join(folders.plans, "plan.json");
+    writeFileSync(planFilePath, JSON.stringify(plan));
+    await client.get("install_playback_plan", { planFilePath, ...envelope });
+    await until(() => said.match(/Another thread plays/g)?.length === Math.min(3, availableParallelism() / 2 - 1));
+    await play(client);
+    await until(() => client.events.diagnostics?.some(({ playing, peakOutput }) => playing && peakOutput > 0));
+  },
+);
 
 test("over a socket, only who knows the token is served", async () => {
   const folders = makeFolders();

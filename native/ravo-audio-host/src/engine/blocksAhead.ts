@@ -7,7 +7,7 @@ import type { Track } from "./track/track.ts";
  * Rendering a track leaves its memory and code in the processor's cache, but with a hundred tracks they are pushed out
  * again before the next block. So each track is rendered for several blocks in a row, which halves the time.
  */
-export const MAX_BLOCKS_AHEAD = 8;
+export const MAX_BLOCKS_AHEAD = 16;
 
 /**
  * How many whole blocks each track can be rendered for in a row. All must sound as it does block by block, so nothing

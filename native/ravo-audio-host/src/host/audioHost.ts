@@ -22,7 +22,6 @@ import { startEngine } from "./live/engineLink.ts";
 import type { LiveDiagnostics } from "./live/liveEngine.ts";
 import { LivePlans } from "./live/livePlans.ts";
 import { underruns } from "./live/soundRing.ts";
-import { TrackSharing } from "./live/tracks/trackSharing.ts";
 import { Cancellable } from "./requests/cancellable.ts";
 import { captureRequests } from "./requests/captureRequests.ts";
 import { deviceRequests } from "./requests/deviceRequests.ts";
@@ -70,16 +69,15 @@ export function startAudioHost(options: AudioHostOptions): AudioHost {
   const engine = startEngine(FIRST_CONFIG, {
     onNews(live) {
       isPlaying = live.playing;
-      sharing.watch(live);
+      plans.watch(live);
       onEvent({ type: "event", event: "diagnostics", payload: describe(live) });
     },
     onEnd: onFailure,
   });
-  const plans = new LivePlans(engine, FIRST_CONFIG, (payload) => {
-    onEvent({ type: "event", event: "playback_plan_applied", payload });
-    sharing.consider();
+  const plans = new LivePlans(engine, FIRST_CONFIG, {
+    onApplied: (payload) => onEvent({ type: "event", event: "playback_plan_applied", payload }),
+    onFailure,
   });
-  const sharing = new TrackSharing(engine, plans, FIRST_CONFIG, onFailure);
   const matchEngine = (sampleRate: number) => plans.matchRate(sampleRate);
   const device = new OutputDevice({ cards, engine, isMuted, matchEngine });
   const files = new FileThreads();
@@ -149,7 +147,7 @@ export function startAudioHost(options: AudioHostOptions): AudioHost {
     async stop() {
       await capture.keep();
       await device.close();
-      await Promise.all([sharing, engine, plans, files, offline].map((part) => part.stop()));
+      await Promise.all([engine, plans, files, offline].map((part) => part.stop()));
       await outputs.settle();
     },
   };

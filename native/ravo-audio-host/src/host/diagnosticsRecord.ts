@@ -21,7 +21,7 @@ const MAX_GROUP_ID_LENGTH = 128;
 
 /** Everything the studio wants to know, put together from the engine, the device and the host itself. */
 export function diagnosticsRecord(live: LiveDiagnostics, { device, ...figures }: HostFigures): SidecarDiagnostics {
-  const { leadSeconds, scheduledCommandGroups = [], ...engine } = live;
+  const { leadSeconds, coreShare: _, scheduledCommandGroups = [], ...engine } = live;
   const opened = device.describe(leadSeconds);
   return {
     engineReady: true,

@@ -12,7 +12,12 @@ export function logError(message: string): void {
   process.stderr.write(`[ravo-audio-host][error] ${oneLine(message)}\n`);
 }
 
-/** For a thread that never comes back to Node's own loop, which would write it down. */
+// For threads that never come back to Node's own loop, which would write it down.
+
+export function logInfoAtOnce(message: string): void {
+  writeSync(STANDARD_ERROR, `[ravo-audio-host][info] ${oneLine(message)}\n`);
+}
+
 export function logErrorAtOnce(message: string): void {
   writeSync(STANDARD_ERROR, `[ravo-audio-host][error] ${oneLine(message)}\n`);
 }

@@ -8,18 +8,21 @@ import type {
   TakeStart,
 } from "@corvane/agent/audioEngine";
 import { AudioEngine, type EngineOptions } from "../../engine/engine.ts";
-import { BLOCK_FRAMES, type SampleBuffer } from "../../engine/parts.ts";
+import type { SampleBuffer } from "../../engine/parts.ts";
 import type { PreparedPlan } from "../../engine/plan/preparePlan.ts";
 import type { EngineDiagnostics } from "../../engine/readout/describeEngine.ts";
 import { beatAt, type TempoMap } from "../../engine/tempoMap.ts";
 import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
 import { collectGarbage, settleMemory } from "../device/collectGarbage.ts";
+import { CoreShare } from "./coreShare.ts";
 import { engineFrom, stateOf } from "./engineState.ts";
+import { Pace } from "./pace.ts";
 import { Rehearsal } from "./rehearsal.ts";
 import { SilentCard } from "./silentCard.ts";
 import {
   framesAhead,
   framesBetween,
+  isFed,
   lackingFrames,
   RING_FRAMES,
   resetUnderruns,
@@ -41,6 +44,8 @@ interface OpenOutput {
 
 export interface LiveDiagnostics extends EngineDiagnostics {
   leadSeconds: number;
+  /** What the engine's thread uses of a core. */
+  coreShare: number;
   takeStart: TakeStart | null;
 }
 
@@ -58,15 +63,11 @@ const MAX_AHEAD_SECONDS = 0.1;
 /** Memory is cleared once this much of it belongs to removed samples: a few minutes of sound. */
 const MAX_DROPPED_BYTES = 64 * 2 ** 20;
 
-/** The blocks that are rendered before the engine looks for new requests. */
+/** The fewest blocks that are rendered before the engine looks for new requests, while it needs any. */
 const BLOCKS_AT_A_TIME = 4;
 
-/**
- * Several blocks at a time take much less, but what is played by hand is heard up to three blocks later then. So it is
- * done only in songs that need more than the first part of a core, until they need less than the second.
- */
-const BUSY_SHARE = 0.15;
-const REST_SHARE = 0.05;
+/** What a track with effects may take of a core: an estimate for the moment until the load has shown it. */
+const TRACK_SHARE = 0.01;
 
 /** The engine in real time: it keeps the ring filled, a little ahead of the sound card that empties it. */
 export class LiveEngine {
@@ -80,14 +81,18 @@ export class LiveEngine {
   #underruns = 0;
   /** Tracks of the plan that have never been played: their first blocks take longer. */
   #unplayedTracks = 0;
-  #isBusy = false;
+  readonly #pace = new Pace();
+  readonly #coreShare = new CoreShare();
   #rehearsal: Rehearsal | null = null;
   /** The kinds of tracks that have been rehearsed, as `Rehearsal` names them. */
   readonly #rehearsed = new Set<string>();
   /** The size of all samples that were removed since memory was cleared. */
   #droppedBytes = 0;
-  /** The fence of the installed plan; undefined after a reset. */
+  /** The installed plan, and its fence; that is undefined after a reset. */
+  #plan: PreparedPlan | null = null;
   #fence: PlanTransportFence | undefined;
+  /** The tracks that each helper is to play as soon as nothing is heard. */
+  #nextGroups: TrackHelpers["groups"] | null = null;
   /**
    * A recording's beginning: a frame of the engine's clock, and its place on the timeline as that was then. `lacking`
    * are the frames that the card had done without, as far as the song has made up for them.
@@ -125,16 +130,14 @@ export class LiveEngine {
     if (!output) return true;
     this.#silentCard?.take(this.#options.now());
     this.#growLead(output);
-    const missing = output.leadFrames - framesAhead(this.#ring);
-    this.#isBusy = this.#engine.load.share > (this.#isBusy ? REST_SHARE : BUSY_SHARE);
-    const wanted = this.#isBusy ? BLOCKS_AT_A_TIME : Math.ceil(missing / BLOCK_FRAMES);
-    const ordered = missing > 0 ? Math.min(wanted, BLOCKS_AT_A_TIME) : 0;
+    this.#pace.follow(this.#engine.load.share);
+    const ordered = this.#pace.blocksFor(this.#leadFrames - framesAhead(this.#ring), output.leadFrames);
     if (ordered > 0) {
       this.#helpers.order(ordered);
       this.#engine.order(ordered);
     }
-    for (let block = 0; block < BLOCKS_AT_A_TIME; block++) {
-      if (block >= ordered && framesAhead(this.#ring) >= output.leadFrames) {
+    for (let block = 0; block < Math.max(ordered, BLOCKS_AT_A_TIME); block++) {
+      if (block >= ordered && framesAhead(this.#ring) >= this.#leadFrames) {
         setFed(this.#ring, true);
         if (!this.#isBehindTake) return true;
         this.#catchUp();
@@ -164,7 +167,8 @@ export class LiveEngine {
    */
   configure({ config, plan }: { config: AudioEngineConfig; plan: PreparedPlan | null }): void {
     this.#config = config;
-    this.#replaceEngine(plan);
+    this.#plan = plan;
+    this.#replaceEngine();
   }
 
   /** Nothing plays, and nothing can be heard. */
@@ -174,19 +178,17 @@ export class LiveEngine {
 
   addHelper(line: HelperLine): void {
     this.#helpers.add(line);
+    this.#shareOut();
   }
 
   /**
-   * Lets each helper play some of the tracks from now on. That takes another engine, so it is refused while anything
-   * can be heard. The plan is the one that is installed.
+   * Lets each helper play some of the tracks, once all helpers are there. That takes another engine, so it waits while
+   * anything can be heard. The answer is whether nothing can.
    */
-  share({ groups, plan }: { groups: readonly (readonly number[])[]; plan: PreparedPlan | null }): boolean {
-    if (!this.isAtRest()) return false;
-    // This takes longer than the ring lasts. Nothing is heard now, so it is no underrun.
-    setFed(this.#ring, false);
-    this.#helpers.groups = groups;
-    this.#replaceEngine(plan);
-    return true;
+  share(groups: TrackHelpers["groups"]): boolean {
+    this.#nextGroups = groups;
+    this.#shareOut();
+    return this.isAtRest();
   }
 
   applyBatch({
@@ -196,7 +198,9 @@ export class LiveEngine {
     batch: AudioEngineCommandBatch;
     previewFile?: SampleBuffer;
   }): CommandBatchResult {
-    const isFirstStart = this.#unplayedTracks > 0 && batch.commands.some(isStart);
+    const hasStart = batch.commands.some(isStart);
+    const isFirstStart = this.#unplayedTracks > 0 && hasStart;
+    if (hasStart && !this.isPlaying) this.#fillRing();
     if (isFirstStart) this.#renderAhead(this.#unplayedTracks * NEW_TRACK_SECONDS);
     for (const command of batch.commands) {
       if (command.type === "reset") this.#fence = undefined;
@@ -211,6 +215,7 @@ export class LiveEngine {
       this.#unplayedTracks = 0;
       // The first blocks after a start take the longest, so they are rendered ahead.
       this.#renderAhead(FIRST_SOUND_SECONDS);
+      this.#pace.beginAhead(framesAhead(this.#ring) - this.#leadFrames);
     }
     return result;
   }
@@ -222,6 +227,7 @@ export class LiveEngine {
 
   /** New tracks take a while to set up. What is heard meanwhile is rendered before. */
   setPlan({ plan, fence }: { plan: PreparedPlan | null; fence: PlanTransportFence }): PlanContinuity {
+    this.#plan = plan;
     this.#fence = fence;
     const newTracks = plan?.tracks.filter(({ id }) => !this.#engine.tracks.find(id)?.hasMixer).length ?? 0;
     this.#renderAhead(newTracks * NEW_TRACK_SECONDS);
@@ -237,11 +243,12 @@ export class LiveEngine {
   }
 
   /**
-   * Uses time in which nothing is heard to get ready for the plan's start, and to clear memory. False when there is
-   * nothing to do.
+   * Uses time in which nothing is heard to share out tracks, to get ready for the plan's start, and to clear memory.
+   * False when there is nothing to do.
    */
   useRest(): boolean {
     const isFull = this.#droppedBytes > MAX_DROPPED_BYTES;
+    if (this.#shareOut()) return true;
     if ((!this.#rehearsal && !isFull) || !this.isAtRest()) return false;
     if (this.#rehearsal) {
       if (!this.#rehearsal.play()) this.#endRehearsal();
@@ -269,8 +276,9 @@ export class LiveEngine {
   }
 
   describe(): LiveDiagnostics {
-    const leadSeconds = (this.#output?.leadFrames ?? 0) / this.#engine.sampleRate;
-    return { ...this.#helpers.describe(() => this.#engine.describe()), leadSeconds, takeStart: this.#takeStart() };
+    const leadSeconds = this.#leadFrames / this.#engine.sampleRate;
+    const diagnostics = this.#helpers.describe(() => this.#engine.describe());
+    return { ...diagnostics, leadSeconds, coreShare: this.#coreShare.read(), takeStart: this.#takeStart() };
   }
 
   /**
@@ -290,6 +298,11 @@ export class LiveEngine {
     const start = this.#takeStart();
     this.#take = null;
     return start;
+  }
+
+  /** How much sound is to be in the ring. */
+  get #leadFrames(): number {
+    return this.#output ? this.#pace.leadFrom(this.#output.leadFrames) : 0;
   }
 
   #takeStart(): TakeStart | null {
@@ -327,6 +340,13 @@ export class LiveEngine {
     this.#placeTake();
   }
 
+  /** Renders as much silence as the song will need to have ahead. */
+  #fillRing() {
+    this.#engine.load.expect((this.#plan?.tracks.length ?? 0) * TRACK_SHARE);
+    this.#pace.follow(this.#engine.load.share);
+    while (framesAhead(this.#ring) < this.#leadFrames) this.#renderBlock();
+  }
+
   /** Renders this much sound in addition to what is in the ring. */
   #renderAhead(seconds: number) {
     if (!this.#output) return;
@@ -338,12 +358,27 @@ export class LiveEngine {
     const { sound } = this.#engine.output;
     const frames = this.#helpers.play(() => this.#engine.renderBlock());
     writeSound(this.#ring, sound.left, sound.right, frames);
+    // From here on, a gap would be heard.
+    if (!isFed(this.#ring) && this.#engine.isSounding) setFed(this.#ring, true);
+    this.#pace.pass(frames);
     this.#placeTake();
   }
 
-  #replaceEngine(plan: PreparedPlan | null) {
+  /** False when there is nothing to share out, or not yet. */
+  #shareOut(): boolean {
+    const groups = this.#nextGroups;
+    if (!groups || this.#helpers.count < groups.length || this.#take || !this.isAtRest()) return false;
+    this.#nextGroups = null;
+    // This takes longer than the ring lasts. Nothing is heard now, so it is no underrun.
+    setFed(this.#ring, false);
+    this.#helpers.groups = groups;
+    this.#replaceEngine();
+    return true;
+  }
+
+  #replaceEngine() {
     const before = this.#engine;
-    const state = stateOf(before, this.#config, plan, this.#fence);
+    const state = stateOf(before, this.#config, this.#plan, this.#fence);
     const feeds = this.#helpers.start(state);
     const feedOf = (id: number) => feeds.get(id);
     this.#engine = engineFrom(state, { ...this.#options, isShared: this.#helpers.areBusy, feedOf });

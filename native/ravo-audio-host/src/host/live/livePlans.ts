@@ -8,11 +8,19 @@ import {
 import type { PreparedPlan } from "../../engine/plan/preparePlan.ts";
 import { WORK_MEMORY } from "../../workMemory.ts";
 import type { PartSource } from "../jobs/partSource.ts";
-import type { PlanTasks, TrackGroups } from "../jobs/planThread.ts";
+import type { PlanTasks } from "../jobs/planThread.ts";
 import { logError } from "../log.ts";
 import { Thread } from "../threads/thread.ts";
 import { Turns } from "../turns.ts";
 import type { EngineLink } from "./engineLink.ts";
+import type { LiveDiagnostics } from "./liveEngine.ts";
+import { TrackSharing } from "./tracks/trackSharing.ts";
+
+interface PlanListeners {
+  onApplied: (applied: PlaybackPlanAppliedPayload) => void;
+  /** Called when a thread has failed that the engine can't do without. */
+  onFailure: (reason: string) => void;
+}
 
 /**
  * Brings plans to the engine. A large one takes a while to read, so that is done elsewhere, one after the other. Each is
@@ -26,19 +34,27 @@ export class LivePlans {
   readonly #reader = new Thread<PlanTasks>(new URL("../jobs/planThread.ts", import.meta.url), {
     resourceLimits: WORK_MEMORY,
   });
+  readonly #sharing: TrackSharing;
   readonly #turns = new Turns();
   readonly #fences = new PlanFenceTracker();
   #config: AudioEngineConfig;
 
-  constructor(engine: EngineLink, config: AudioEngineConfig, onApplied: (applied: PlaybackPlanAppliedPayload) => void) {
+  constructor(engine: EngineLink, config: AudioEngineConfig, { onApplied, onFailure }: PlanListeners) {
     this.#engine = engine;
     this.#config = config;
     this.#onApplied = onApplied;
+    this.#sharing = new TrackSharing(engine, this.#reader, config, onFailure);
+  }
+
+  /** To be called with every report of the engine. */
+  watch(live: LiveDiagnostics): void {
+    if (this.#sharing.isOverloaded(live)) this.#turns.take(() => this.#share());
   }
 
   install(source: PartSource, envelope: PlaybackPlanEnvelope): Promise<SidecarPlaybackPlanLifecycleResponsePayload> {
     return this.#turns.take(async () => {
       const plan = await this.#reader.ask("read", { source, sampleRate: this.#config.sampleRate });
+      await this.#share();
       await this.#prepareTracks(plan);
       return this.#admit(plan, envelope);
     });
@@ -60,26 +76,19 @@ export class LivePlans {
     });
   }
 
-  /** Which tracks of the plan that plays several threads had best take on, so many besides the engine's own. */
-  group(threads: number): Promise<TrackGroups> {
-    return this.#reader.ask("group", { config: this.#config, threads });
-  }
-
-  /** False while anything can be heard. */
-  share(groups: TrackGroups["groups"]): Promise<boolean> {
-    return this.#turns.take(async () => {
-      if (!(await this.#engine.ask("isAtRest", undefined))) return false;
-      const plan = await this.#reader.ask("prepareAgain", this.#config.sampleRate);
-      return await this.#engine.ask("share", { groups, plan });
-    });
-  }
-
   matchRate(sampleRate: number): Promise<void> {
     return this.configure({ ...this.#config, sampleRate });
   }
 
   async stop(): Promise<void> {
-    await this.#reader.stop();
+    await Promise.all([this.#sharing.stop(), this.#reader.stop()]);
+  }
+
+  /** A plan can be played without. */
+  async #share() {
+    await this.#sharing
+      .share(this.#config)
+      .catch((error) => logError(`The tracks are not shared out: ${error.message}`));
   }
 
   /**

@@ -116,6 +116,10 @@ export function setFed({ counters }: SoundRing, isFed: boolean): void {
   Atomics.store(counters, FED, isFed ? 1 : 0);
 }
 
+export function isFed({ counters }: SoundRing): boolean {
+  return Atomics.load(counters, FED) === 1;
+}
+
 export function underruns({ counters }: SoundRing): number {
   return Atomics.load(counters, UNDERRUNS);
 }

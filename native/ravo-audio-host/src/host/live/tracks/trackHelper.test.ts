@@ -56,15 +56,11 @@ async function addHelpers(live: LiveEngine, count: number) {
 test("it makes no difference to the sound which thread plays a track, whatever is changed live", async () => {
   const [alone, together] = [player(), player()];
   await addHelpers(together.live, 2);
-  expect(
-    together.live.share({
-      groups: [
-        [1, 4],
-        [2, 3],
-      ],
-      plan: null,
-    }),
-  ).toBe(true);
+  const groups = [
+    [1, 4],
+    [2, 3],
+  ];
+  expect(together.live.share(groups)).toBe(true);
 
   const prepared = preparePlan(plan, RATE);
   const heard = [alone, together].map(({ live, send, listen }) => {
@@ -78,7 +74,8 @@ test("it makes no difference to the sound which thread plays a track, whatever i
     const { tracks = [], activeSynthVoiceCount, ...rest } = live.describe();
     const next = live.setPlan({ plan: prepared, fence });
     parts.push(listen(0.3));
-    expect(live.share({ groups: [], plan: prepared })).toBe(false);
+    // Nobody hears when the tracks go back, either.
+    expect(live.share([])).toBe(false);
     send({ type: "set_transport", playing: false, resetTails: true });
     parts.push(listen(0.5));
     send({ type: "set_transport", playing: true, positionBeats: 1 });

@@ -18,6 +18,10 @@ export class TrackHelpers {
     return this.#busy.length > 0;
   }
 
+  get count(): number {
+    return this.#all.length;
+  }
+
   add(line: HelperLine): void {
     this.#all.push(new TrackHelper(line));
   }

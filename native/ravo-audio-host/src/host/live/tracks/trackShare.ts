@@ -1,11 +1,9 @@
 import { EFFECT_BUS_IDS } from "@corvane/agent/audioEngine";
+import { MAX_BLOCKS_AHEAD } from "../../../engine/blocksAhead.ts";
 import { BLOCK_FRAMES } from "../../../engine/parts.ts";
 import type { StereoBlock } from "../../../engine/stereoBlock.ts";
 
 // The tracks that one thread plays for another, in memory that both reach. They work side by side, a block at a time.
-
-/** So many blocks may be ordered at once. */
-const ORDER_BLOCKS = 4;
 
 /** A track's sound for the blocks of one order, one behind the other, and what it gives to the shared buses. */
 export interface SharedTrack {
@@ -33,7 +31,7 @@ export function newCounters(): Int32Array {
 export function newTrackShare(ids: readonly number[]): TrackShare {
   return {
     tracks: ids.map((id) => ({ id, sound: newSound(), returns: Object.values(EFFECT_BUS_IDS).map(newSound) })),
-    sounding: new Int32Array(new SharedArrayBuffer(ORDER_BLOCKS * ids.length * Int32Array.BYTES_PER_ELEMENT)),
+    sounding: new Int32Array(new SharedArrayBuffer(MAX_BLOCKS_AHEAD * ids.length * Int32Array.BYTES_PER_ELEMENT)),
   };
 }
 
@@ -44,7 +42,7 @@ export function tell(counters: Int32Array, place: number): void {
 
 function newSound(): StereoBlock {
   const channel = () => {
-    return new Float32Array(new SharedArrayBuffer(ORDER_BLOCKS * BLOCK_FRAMES * Float32Array.BYTES_PER_ELEMENT));
+    return new Float32Array(new SharedArrayBuffer(MAX_BLOCKS_AHEAD * BLOCK_FRAMES * Float32Array.BYTES_PER_ELEMENT));
   };
   return { left: channel(), right: channel() };
 }

@@ -1,84 +1,84 @@
 import { availableParallelism } from "node:os";
+import { setTimeout } from "node:timers/promises";
 import { MessageChannel } from "node:worker_threads";
 import type { AudioEngineConfig } from "@corvane/agent/audioEngine";
-import { logError, logInfo } from "../../log.ts";
+import type { PlanTasks } from "../../jobs/planThread.ts";
+import { logError } from "../../log.ts";
 import { Thread } from "../../threads/thread.ts";
-import { Turns } from "../../turns.ts";
 import type { EngineLink } from "../engineLink.ts";
 import type { LiveDiagnostics } from "../liveEngine.ts";
-import type { LivePlans } from "../livePlans.ts";
 import { newCounters } from "./trackShare.ts";
 import type { TrackThreadData } from "./trackThread.ts";
 
 /** Half of the cores are for everything else: the engine itself, the studio's page, the system. */
 const MAX_HELPERS = Math.min(3, Math.floor(availableParallelism() / 2) - 1);
 
-/** Above this load, a single thread has dropouts now and then, and tracks are shared out. */
-const MAX_LOAD = 0.6;
-
-/** How soon sharing is tried again: tracks can go to other threads only while nothing is heard. */
-const RETRY_MS = 1000;
+/** When the engine needs more of a core, a single thread has dropouts now and then, and tracks are shared out. */
+const MAX_CORE_SHARE = 0.75;
 
 /** New tracks go to the engine's own thread. After this many, all tracks are shared out anew. */
 const MAX_NEWCOMERS = 16;
 
+/** The most that a plan waits for new threads. On a busy machine they may take longer to start. */
+const MAX_WAIT_MS = 3000;
+
 /** Has several threads play a project that is too large for one. */
 export class TrackSharing {
   readonly #engine: EngineLink;
-  readonly #plans: LivePlans;
+  readonly #plans: Thread<PlanTasks>;
   readonly #config: AudioEngineConfig;
   readonly #onFailure: (reason: string) => void;
   readonly #helpers: Thread<Record<never, never>, "ready">[] = [];
-  readonly #turns = new Turns();
-  #isNeeded = false;
-  #sharedIds: ReadonlySet<number> = new Set();
-  #timer: NodeJS.Timeout | undefined;
+  /** Over once all helpers are at work. */
+  #start: Promise<unknown> | null = null;
+  #isTooMuch = false;
+  #sharedIds: ReadonlySet<string> = new Set();
   #hasStopped = false;
 
-  constructor(engine: EngineLink, plans: LivePlans, config: AudioEngineConfig, onFailure: (reason: string) => void) {
+  constructor(
+    engine: EngineLink,
+    plans: Thread<PlanTasks>,
+    config: AudioEngineConfig,
+    onFailure: (reason: string) => void,
+  ) {
     this.#engine = engine;
     this.#plans = plans;
     this.#config = config;
     this.#onFailure = onFailure;
   }
 
-  /** To be called with every report of the engine's load. */
-  watch({ playing, processUtilization = 0 }: Pick<LiveDiagnostics, "playing" | "processUtilization">): void {
-    if (this.#isNeeded || !playing || processUtilization < MAX_LOAD) return;
-    this.#isNeeded = true;
-    this.consider();
+  /** To be called with every report of the engine. True when the tracks are to be shared out because of it. */
+  isOverloaded({ playing, coreShare }: Pick<LiveDiagnostics, "playing" | "coreShare">): boolean {
+    if (this.#isTooMuch || !playing || coreShare < MAX_CORE_SHARE) return false;
+    this.#isTooMuch = true;
+    return true;
   }
 
-  /** To be called whenever a plan has taken over. */
-  consider(delayMs = 0): void {
-    if (!this.#isNeeded || MAX_HELPERS < 1 || this.#hasStopped) return;
-    clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => {
-      this.#turns
-        .take(() => this.#share())
-        .catch((error) => {
-          if (!this.#hasStopped) logError(`The tracks are not shared out: ${error.message}`);
-        });
-    }, delayMs).unref();
-  }
-
-  async stop(): Promise<void> {
-    this.#hasStopped = true;
-    clearTimeout(this.#timer);
-    await Promise.all(this.#helpers.map((helper) => helper.stop()));
-  }
-
-  async #share() {
-    const { groups, trackIds } = await this.#plans.group(MAX_HELPERS);
+  /**
+   * To be called before a plan takes over: the tracks of a large one go to their threads before it is ever played. While
+   * something is heard, the engine goes on alone, and they do so after it.
+   */
+  async share(config: AudioEngineConfig): Promise<void> {
+    if (MAX_HELPERS < 1 || this.#hasStopped) return;
+    const request = { config, threads: MAX_HELPERS, isTooMuch: this.#isTooMuch };
+    const { groups, trackIds } = await this.#plans.ask("group", request);
     const ids = new Set(groups.length > 0 ? trackIds : []);
     const newcomers = trackIds.filter((id) => !this.#sharedIds.has(id)).length;
     const isShared = this.#sharedIds.size > 0;
     if (isShared === ids.size > 0 && (!isShared || newcomers <= MAX_NEWCOMERS)) return;
-    while (this.#helpers.length < groups.length) await this.#addHelper();
-    if (!(await this.#plans.share(groups))) return this.consider(RETRY_MS);
     this.#sharedIds = ids;
-    this.#isNeeded = groups.length > 0;
-    logInfo(`${trackIds.length} tracks are played by ${1 + groups.length} threads.`);
+    this.#isTooMuch = groups.length > 0;
+    const isAtRest = await this.#engine.ask("share", groups);
+    if (groups.length === 0) return;
+    this.#start ??= Promise.all(Array.from({ length: MAX_HELPERS }, () => this.#addHelper())).catch((error) => {
+      if (!this.#hasStopped) logError(`The tracks are not shared out: ${error.message}`);
+    });
+    if (isAtRest) await Promise.race([this.#start, setTimeout(MAX_WAIT_MS, undefined, { ref: false })]);
+  }
+
+  async stop(): Promise<void> {
+    this.#hasStopped = true;
+    await Promise.all(this.#helpers.map((helper) => helper.stop()));
   }
 
   async #addHelper() {
@@ -94,9 +94,9 @@ export class TrackSharing {
       // Without one that never began, the engine goes on alone; one that plays for it can't be done without.
       onEnd: (reason) => (isAtWork ? this.#onFailure(reason) : start.reject(new Error(reason))),
     });
+    this.#helpers.push(helper);
     await start.promise;
     isAtWork = true;
-    this.#helpers.push(helper);
     await this.#engine.ask("addHelper", { port: port1, counters }, undefined, [port1]);
   }
 }

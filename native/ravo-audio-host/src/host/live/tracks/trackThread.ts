@@ -5,6 +5,7 @@ import { BLOCK_FRAMES } from "../../../engine/parts.ts";
 import type { StereoBlock } from "../../../engine/stereoBlock.ts";
 import type { Track } from "../../../engine/track/track.ts";
 import { collectGarbage } from "../../device/collectGarbage.ts";
+import { logInfoAtOnce } from "../../log.ts";
 import type { ThreadReply } from "../../threads/thread.ts";
 import { SOUND_PRIORITY, setThreadPriority } from "../../threads/threadPriority.ts";
 import { engineFrom } from "../engineState.ts";
@@ -66,6 +67,7 @@ function hear(message: HelperMessage) {
         isShared: true,
         onTrackFailure: reportTrackFailure,
       });
+      logInfoAtOnce(`Another thread plays ${ids.size} tracks.`);
       return;
     }
     case "rest":
