@@ -8,11 +8,14 @@ export interface FieldGroup {
   readonly isDeep?: true;
   /** Other entities can shift the value. That is no change of this one, and its version stays as it was. */
   readonly isShared?: true;
+  /** What the value belongs to: a change of that by others comes between two changes of this. */
+  readonly belongsTo?: readonly string[];
 }
 
 export const TRACK_GROUPS: readonly FieldGroup[] = groupsOf(TRACK_FIELDS).map((group) => {
   const [field] = group.fields;
   if (field === "effects") return { ...group, isDeep: true };
+  if (field === "instrumentSource") return { ...group, belongsTo: ["instrumentId", "presetId", "deviceKind"] };
   return field === "orderIndex" ? { ...group, isShared: true } : group;
 });
 export const CLIP_GROUPS = groupsOf(CLIP_FIELDS);

@@ -119,10 +119,11 @@ function mergeGroup<Entity extends object>(
     entity ? Object.fromEntries(group.fields.map((field) => [field, fieldOf(entity, field)])) : {};
   const changers = versions.filter((version) => changedGroup(version, group, defaults));
   if (changers.length === 0) return { before: {}, after: fieldsOf(versions[0]?.before) };
+  const compared = { fields: [...group.fields, ...(group.belongsTo ?? [])] };
   const run = uninterrupted(changers, isCreated(versions), ({ after }, { before }) => {
     if (!after || !before) return true;
     const madeRoom = group.isShared && versionOf(after) === versionOf(before);
-    return madeRoom || same(groupValue(after, group, defaults), groupValue(before, group, defaults));
+    return madeRoom || same(groupValue(after, compared, defaults), groupValue(before, compared, defaults));
   });
   return { before: fieldsOf(run[0]?.before), after: fieldsOf(run.at(-1)?.after) };
 }

@@ -20,7 +20,10 @@ export function projectContent({ project, tracks, clips, automationLanes = [] }:
 }
 
 /** All that the track's instrument plays, also where its preset says it. */
-export const soundContent = (track: TrackRecord) => readSound(track).instrumentSource;
+export function soundContent(track: TrackRecord) {
+  const { synthPatch, ...others } = readSound(track).instrumentSource ?? {};
+  return playedInstrument(track).deviceKind === "synth" ? { ...others, synthPatch } : others;
+}
 
 function trackContent(track: TrackRecord) {
   const { trackKind = "midi", effects } = track;
