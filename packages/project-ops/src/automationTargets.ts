@@ -5,6 +5,7 @@ import {
   automationTargetToSpecId,
   type DeviceKind,
   effectKindFromInstanceId,
+  lookupParamSpec,
   migrateSlotEffectTargetToInstance,
   type ParamSpecContext,
   resolveEffectKindAtSlot,
@@ -90,7 +91,7 @@ export function hasAutomationTarget(snapshot: EngineProjectSnapshot, lane: Autom
   try {
     assertInstrumentMidiAutomationTrack(snapshot, lane);
     validateAutomationLaneForProject(snapshot, lane);
-    return true;
+    return lookupParamSpec(lane.target, automationLaneParseContext(snapshot, lane)) !== undefined;
   } catch (error) {
     if (error instanceof ProjectOpError) return false;
     throw error;

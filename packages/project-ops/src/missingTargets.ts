@@ -1,4 +1,6 @@
 import { effectKindFromInstanceId } from "@corvane/sound-catalog";
+import { effectiveTrackDeviceKind } from "./deviceIdentity.ts";
+import { resolveDeviceKindFromPath } from "./deviceParams.ts";
 import { currentInsertOrder } from "./effectTrackProjection.ts";
 import type { ProjectOperation } from "./operationForms.ts";
 import {
@@ -10,6 +12,7 @@ import {
   targetsOf,
 } from "./operationTargets.ts";
 import type { EngineProjectSnapshot } from "./records.ts";
+import { hostsAutomatedParam } from "./trackAutomation.ts";
 import { findAutomationLane, findClip, findTrack } from "./workingSnapshot.ts";
 
 /** What is known on this device, and keeps an entity that isn't there from counting as deleted elsewhere. */
@@ -76,6 +79,8 @@ export function exists(snapshot: EngineProjectSnapshot, target: OperationTarget)
       return findAutomationLane(snapshot, target.id) !== undefined;
     case "effect":
       return effectInstalled(snapshot, target);
+    case "instrument":
+      return playsParameter(snapshot, target);
     case "automationPoint": {
       const [laneId = ""] = target.id.split("\0");
       const points = findAutomationLane(snapshot, laneId)?.points ?? [];
@@ -89,4 +94,12 @@ export function effectInstalled(snapshot: EngineProjectSnapshot, { id }: Operati
   const track = findTrack(snapshot, trackId);
   const kind = effectKindFromInstanceId(instanceId);
   return track !== undefined && kind !== undefined && currentInsertOrder(track).includes(kind);
+}
+
+function playsParameter(snapshot: EngineProjectSnapshot, { id }: OperationTarget): boolean {
+  const [trackId = "", param = ""] = id.split("\0");
+  const track = findTrack(snapshot, trackId);
+  if (!track) return false;
+  const kind = resolveDeviceKindFromPath(param);
+  return kind ? (effectiveTrackDeviceKind(track) ?? kind) === kind : hostsAutomatedParam(track, param);
 }

@@ -1,14 +1,25 @@
 import { isRecord } from "@corvane/sound-catalog";
+import { patchHasSynthFields } from "./deviceParams.ts";
 import type { ProjectOperation, ProjectOperationType } from "./operationForms.ts";
 
 /** In the order in which a list of kinds names them. */
-export const TARGET_KIND_ORDER = ["track", "clip", "automationLane", "effect", "automationPoint"] as const;
+export const TARGET_KIND_ORDER = [
+  "track",
+  "clip",
+  "automationLane",
+  "effect",
+  "instrument",
+  "automationPoint",
+] as const;
 export type OperationTargetKind = (typeof TARGET_KIND_ORDER)[number];
 
 /** Something that has to be in the project for an operation to apply. */
 export interface OperationTarget {
   readonly kind: OperationTargetKind;
-  /** An effect's and a point's also hold the id of what they are on: see `effectId` and `automationPointId`. */
+  /**
+   * An effect's and a point's also hold the id of what they are on: see `effectId` and `automationPointId`. An instrument
+   * is meant by what it has to have: see `instrumentId`.
+   */
   readonly id: string;
 }
 
@@ -46,8 +57,16 @@ export function subEntityTargets(op: ProjectOperation): OperationTarget[] {
       return named("effect", ...op.effectInstanceIds.map((instanceId) => effectId(op.trackId, instanceId)));
     case "automation.lane.create": {
       const { target } = op.lane;
+      if (target.kind === "instrument") return named("instrument", instrumentId(target.trackId, target.param));
+      if (target.kind === "midi") return named("instrument", instrumentId(target.trackId, `cc${target.controller}`));
       return target.kind === "effectInstance" ? named("effect", effectId(target.trackId, target.effectInstanceId)) : [];
     }
+    case "device.setParam":
+      return named("instrument", instrumentId(op.trackId, op.path));
+    case "device.setParams":
+      return named("instrument", ...Object.keys(op.params).map((path) => instrumentId(op.trackId, path)));
+    case "device.applyPatch":
+      return patchHasSynthFields(op.patch) ? named("instrument", instrumentId(op.trackId, "instrument.synth.")) : [];
     case "automation.point.move":
     case "automation.point.delete":
       return named("automationPoint", automationPointId(op.laneId, op.timeBeats));
@@ -94,6 +113,11 @@ export function locallyCreatedIds(operations: readonly ProjectOperation[]): Set<
 
 function effectId(trackId: string, effectInstanceId: string): string {
   return `${trackId}\0${effectInstanceId}`;
+}
+
+/** With the parameter that is automated, or the path of one that is set, which begins with the kind of its device. */
+function instrumentId(trackId: string, param: string): string {
+  return `${trackId}\0${param}`;
 }
 
 export function automationPointId(laneId: string, timeBeats: number): string {

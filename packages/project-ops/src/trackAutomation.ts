@@ -106,10 +106,19 @@ export function deviceChangeOrphansAutomationTarget(
   trackKind: TrackKind | undefined,
 ): boolean {
   if (target.kind !== "instrument" && target.kind !== "midi") return false;
-  if (trackKind === "audio" || !isInstrumentAutomationHostDeviceKind(deviceKind)) return true;
-  const spec =
-    target.kind === "instrument"
-      ? lookupInstrumentParamSpec(deviceKind, target.param)
-      : lookupMidiCcParamSpec(target.controller);
-  return spec === undefined;
+  return !hostsAutomatedParam(
+    { deviceKind, trackKind },
+    target.kind === "instrument" ? target.param : `cc${target.controller}`,
+  );
+}
+
+/** A controller is meant by its number: `"cc7"`. */
+export function hostsAutomatedParam(
+  { deviceKind, trackKind }: Pick<TrackRecord, "deviceKind" | "trackKind">,
+  param: string,
+): boolean {
+  if (trackKind === "audio" || !isInstrumentAutomationHostDeviceKind(deviceKind)) return false;
+  const [, controller] = /^cc(\d+)$/.exec(param) ?? [];
+  const spec = controller ? lookupMidiCcParamSpec(Number(controller)) : lookupInstrumentParamSpec(deviceKind, param);
+  return spec !== undefined;
 }

@@ -75,6 +75,8 @@ export interface RebasedWork {
   readonly keptClips?: readonly SavedEntity[];
   readonly keptLanes?: readonly SavedEntity[];
   readonly keptEffects?: readonly SavedEntity[];
+  /** Of others, and deleted since the instrument was changed here that it moved. The name is its track's. */
+  readonly goneLanes?: readonly SavedEntity[];
 }
 
 export interface ConfirmOperationOutcome extends ProjectedOutcome, ProjectProjectionChange, RebasedWork {

@@ -11,7 +11,7 @@ export async function reportRebasedWork(
   // The page's copy of the outbox still has them.
   if (droppedOperations) await getOpQueueStore().refreshDurableEntries(projectId);
   const { returnedTracks = [], returnedClips = [], returnedLanes = [] } = saved;
-  const { keptTracks = [], keptClips = [], keptLanes = [], keptEffects = [] } = saved;
+  const { keptTracks = [], keptClips = [], keptLanes = [], keptEffects = [], goneLanes = [] } = saved;
   const tell = (message: string) => postHistoryNotice({ type: "info", message });
   const isBack = "was deleted on another device, and is back because of";
   for (const { name } of returnedTracks) tell(`The track “${name}” ${isBack} your work on it`);
@@ -25,6 +25,9 @@ export async function reportRebasedWork(
   for (const { name } of keptEffects) {
     tell(`An effect of “${name}” wasn't removed: another device has automated it since`);
   }
+  for (const { name } of goneLanes) {
+    tell(`Automation of “${name}” from another device was deleted: it moved the instrument that you have replaced`);
+  }
 }
 
 /** The first kind that anything dropped names gives the reason. */
@@ -33,6 +36,7 @@ const REASONS: readonly (readonly [OperationTargetKind, string])[] = [
   ["clip", "the clip was deleted"],
   ["automationLane", "the automation lane was deleted"],
   ["effect", "the effect was removed"],
+  ["instrument", "the instrument was changed"],
   ["automationPoint", "the automation point was changed"],
 ];
 

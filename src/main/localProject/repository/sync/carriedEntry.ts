@@ -2,6 +2,7 @@ import type { RebasedWork } from "@corvane/agent";
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import { withCopiesOfTheirOwn } from "./carriedCopies.ts";
 import { fitEffects } from "./carriedEffects.ts";
+import { withoutOrphanedLanes } from "./carriedInstruments.ts";
 import { carryLanesOver } from "./carriedLanes.ts";
 import { carryNotesOver, type FoundClips, findWrittenClips, type WaitingEntry } from "./carriedNotes.ts";
 import { carrySettingsOver } from "./carriedSettings.ts";
@@ -37,8 +38,10 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const notes = carryNotesOver(present, { metadata, ops: tracks.ops });
   const settings = carrySettingsOver(live, { metadata, ops: notes });
   const lanes = carryLanesOver(live, { metadata, ops: settings }, options.deletedHere);
+  const instruments = withoutOrphanedLanes(live, lanes.ops);
+  const goneIds = new Set(instruments.gone.map(({ id }) => id));
   return {
-    ops: fitEffects(live, lanes.ops),
+    ops: fitEffects(live, instruments.ops),
     foundClips: findWrittenClips(present, notes),
     saved: {
       returnedTracks: tracks.tracks,
@@ -46,8 +49,9 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
       returnedLanes: lanes.returned,
       keptTracks: kept.tracks,
       keptClips: kept.clips,
-      keptLanes: kept.lanes,
+      keptLanes: kept.lanes.filter(({ id }) => !goneIds.has(id)),
       keptEffects: kept.effects,
+      goneLanes: instruments.gone,
     },
   };
 }

@@ -314,6 +314,52 @@ describe("settings that are written together", () => {
   });
 });
 
+describe("an instrument that one device replaces", () => {
+  const target = { kind: "instrument", trackId, param: "filter.cutoffHz" } as const;
+  const lane = { id: testId(70), trackId, target, points: [{ timeBeats: 0, value: 500 }] };
+  const wheel = { id: testId(71), trackId, target: { kind: "midi", trackId, controller: 1 } as const, points: [] };
+  const create = (created: AutomationLaneRecord): ProjectOperation => ({
+    type: "automation.lane.create",
+    lane: created as never,
+  });
+  const draw: ProjectOperation = {
+    type: "automation.points.replace",
+    laneId: lane.id,
+    points: [{ timeBeats: 4, value: 900 }],
+  };
+  const turn = { type: "device.setParam", trackId, path: "instrument.synth.filter.q", value: 2 } as const;
+  const violin = { presetId: "Violin", instrumentId: "Violin", deviceKind: "sampler" } as const;
+  const choose: ProjectOperation = { type: "device.assign", trackId, ...violin };
+  const deleteLane: ProjectOperation = { type: "automation.lane.delete", laneId: lane.id };
+  const openSynth = (...automationLanes: AutomationLaneRecord[]) => {
+    const saw = { presetId: "Saw Wave", instrumentId: "Saw Wave", deviceKind: "synth" } as const;
+    return openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack(saw as never)], automationLanes }));
+  };
+
+  it("takes the automation of the other with it, of which the user hears once", () => {
+    const store = openSynth();
+    edit(store, "choose", choose);
+    const outcome = catchUp(store, create(lane), create(wheel));
+    expect(outcome).toMatchObject({ goneLanes: [{ id: lane.id, name: "Track" }] });
+    expect(outcome).not.toHaveProperty("replayConflict");
+    expect(catchUp(store, draw)).not.toHaveProperty("goneLanes");
+    expect(present(store)).toMatchObject({ tracks: [violin], automationLanes: [wheel] });
+  });
+
+  it.each<[string, ProjectOperation[], string]>([
+    ["automated here", [create(lane), draw], "instrument"],
+    ["turned at here", [turn], "instrument"],
+    ["automated further here", [draw], "automationLane"],
+  ])("is no longer %s, and the user hears of it", (_, here, kind) => {
+    const store = kind === "automationLane" ? openSynth(lane) : openSynth();
+    edit(store, "here", ...here);
+    const outcome = catchUp(store, ...(kind === "automationLane" ? [deleteLane] : []), choose);
+    expect(outcome).not.toHaveProperty("replayConflict");
+    expect(outcome.droppedOperations).toMatchObject([{ entityKinds: [kind] }]);
+    expect(present(store)).toMatchObject({ tracks: [violin], automationLanes: [] });
+  });
+});
+
 it("leaves an instrument that was chosen here with its own sound, and the effects with what others have set", () => {
   const instrumentSource = { synthPatch: { filter: { cutoffHz: 800 } } };
   const effects = { insertOrder: ["delay", "reverb"], delay: { wet: 0.1 }, reverb: { wet: 0.1 } } as const;

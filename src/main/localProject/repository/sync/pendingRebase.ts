@@ -37,6 +37,7 @@ const NOTHING_SAVED: SavedWork = {
   keptClips: [],
   keptLanes: [],
   keptEffects: [],
+  goneLanes: [],
 };
 
 export const NO_REBASE_NEWS: RebaseNews = { droppedOperations: [], ...NOTHING_SAVED };

@@ -1,0 +1,43 @@
+import type { SavedEntity } from "@corvane/agent";
+import {
+  deviceChangeOrphansAutomationTarget,
+  type EngineProjectSnapshot,
+  findTrack,
+  type ProjectOperation,
+} from "@corvane/project-ops";
+
+interface WithoutOrphanedLanes {
+  readonly ops: readonly ProjectOperation[];
+  /** What others have automated, each under its track's name. */
+  readonly gone: readonly SavedEntity[];
+}
+
+/**
+ * Somebody chooses another instrument while another person automates the former one. The choice holds, with all that was
+ * done at the new instrument since: what moved the former one goes.
+ */
+export function withoutOrphanedLanes(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+): WithoutOrphanedLanes {
+  const deletedIds = new Set(ops.flatMap((op) => (op.type === "automation.lane.delete" ? op.laneId : [])));
+  const gone: SavedEntity[] = [];
+  const fitting = ops.flatMap((op): readonly ProjectOperation[] => {
+    const deviceKind =
+      op.type === "device.assign" ? op.deviceKind : op.type === "track.update" && op.updates.deviceKind;
+    const track = deviceKind ? findTrack(live, (op as { trackId: string }).trackId) : undefined;
+    if (!deviceKind || !track) return [op];
+    const orphaned = (live.automationLanes ?? []).filter(
+      ({ id, trackId, target }) =>
+        trackId === track.id &&
+        !deletedIds.has(id) &&
+        deviceChangeOrphansAutomationTarget(target, deviceKind, track.trackKind),
+    );
+    for (const { id } of orphaned) {
+      deletedIds.add(id);
+      gone.push({ id, name: track.name });
+    }
+    return [...orphaned.map(({ id }) => ({ type: "automation.lane.delete", laneId: id }) as const), op];
+  });
+  return { ops: fitting, gone };
+}
