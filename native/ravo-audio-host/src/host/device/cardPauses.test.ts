@@ -19,6 +19,20 @@ function countLate(pieces: number, lateMs = 0): number {
   return late;
 }
 
+test("a card that has caught up once is late again as before", () => {
+  const pauses = new CardPauses();
+  let nowMs = 1000;
+  const isLateAfter = (pausedMs: number) => {
+    nowMs += pausedMs;
+    return pauses.isTooLate(nowMs, PIECE_MS);
+  };
+  for (let piece = 0; piece < 100; piece++) isLateAfter(PIECE_MS);
+  expect(isLateAfter(200)).toBe(true);
+  for (let piece = 0; piece < 75; piece++) isLateAfter(0.1);
+  for (let piece = 0; piece < 1000; piece++) isLateAfter(PIECE_MS);
+  expect(isLateAfter(25)).toBe(true);
+});
+
 test("a card that takes much at once isn't late when it pauses until that is played", () => {
   expect([1, 2, 4, 8, 16, 32].map((pieces) => countLate(pieces))).toEqual([0, 0, 0, 0, 0, 0]);
   expect([1, 2, 4, 8].map((pieces) => countLate(pieces, 25))).toEqual([1, 1, 1, 1]);

@@ -87,6 +87,48 @@ test.each([
   expect([...rendered].sort()).toEqual([0, frames]);
 });
 
+test("the engine renders further ahead after a dropout, until the song has played without one for long and rests", () => {
+  const { live, ring, start, setTempo } = openEngine();
+  const leads: number[] = [];
+  const playSeconds = (seconds: number) => {
+    for (let taken = 0; taken < seconds * RATE; taken += 256) {
+      while (!live.play());
+      skipSound(ring, 256);
+    }
+    leads.push(Math.round(live.describe().leadSeconds * RATE));
+  };
+  const dropOut = () => {
+    const missed = framesAhead(ring) + 1000;
+    readSound(ring, new Float32Array(missed), new Float32Array(missed));
+  };
+  setTempo(120);
+  start({ positionBeats: 0 });
+  playSeconds(1);
+  for (let count = 0; count < 3; count++) {
+    dropOut();
+    playSeconds(0.1);
+  }
+  expect(leads.splice(0)).toEqual([512, 768, 1152, 1728]);
+  playSeconds(60);
+  start({ playing: false });
+  playSeconds(10);
+  start({ positionBeats: 100 });
+  playSeconds(61);
+  expect(leads.splice(0)).toEqual([1728, 1728, 1728]);
+  start({ playing: false });
+  playSeconds(10);
+  expect(leads.splice(0)).toEqual([512]);
+
+  // That was too early: it takes longer now.
+  start({ playing: true, positionBeats: 0 });
+  playSeconds(1);
+  dropOut();
+  playSeconds(125);
+  start({ playing: false });
+  playSeconds(10);
+  expect(leads).toEqual([512, 768, 768]);
+});
+
 test("a start that is still to come outlives a change of the sample rate", () => {
   const { live, start, play } = openEngine();
   start({ positionBeats: 8, timeSeconds: 0.3 });

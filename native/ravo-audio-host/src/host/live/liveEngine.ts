@@ -8,7 +8,7 @@ import type {
   TakeStart,
 } from "@corvane/agent/audioEngine";
 import { AudioEngine, type EngineOptions } from "../../engine/engine.ts";
-import type { SampleBuffer } from "../../engine/parts.ts";
+import { BLOCK_FRAMES, type SampleBuffer } from "../../engine/parts.ts";
 import type { PreparedPlan } from "../../engine/plan/preparePlan.ts";
 import type { EngineDiagnostics } from "../../engine/readout/describeEngine.ts";
 import { beatAt, type TempoMap } from "../../engine/tempoMap.ts";
@@ -18,6 +18,7 @@ import { CoreShare } from "./coreShare.ts";
 import { engineFrom, stateOf } from "./engineState.ts";
 import { Pace } from "./pace.ts";
 import { Rehearsal } from "./rehearsal.ts";
+import { RenderLead } from "./renderLead.ts";
 import { SilentCard } from "./silentCard.ts";
 import {
   framesAhead,
@@ -36,7 +37,7 @@ import type { HelperLine } from "./tracks/trackHelper.ts";
 import { TrackHelpers } from "./tracks/trackHelpers.ts";
 
 interface OpenOutput {
-  /** How far ahead the engine renders: the frames that are to be in the ring when the sound card asks. */
+  /** The least that the engine renders ahead. */
   leadFrames: number;
   /** There is no sound card, so a `SilentCard` empties the ring. */
   isSilent: boolean;
@@ -50,10 +51,6 @@ export interface LiveDiagnostics extends EngineDiagnostics {
 }
 
 type LiveOptions = Required<Pick<EngineOptions, "now" | "onTrackFailure">>;
-
-/** After a dropout, the engine renders this many times further ahead: a longer delay is better than gaps. */
-const LEAD_GROWTH = 1.5;
-const MAX_LEAD_SECONDS = 0.17;
 
 const NEW_TRACK_SECONDS = 0.001;
 const FIRST_SOUND_SECONDS = 0.02;
@@ -76,7 +73,7 @@ export class LiveEngine {
   readonly #helpers = new TrackHelpers();
   readonly #ring: SoundRing;
   readonly #options: LiveOptions;
-  #output: OpenOutput | null = null;
+  #lead: RenderLead | null = null;
   #silentCard: SilentCard | null = null;
   #underruns = 0;
   /** Tracks of the plan that have never been played: their first blocks take longer. */
@@ -116,22 +113,22 @@ export class LiveEngine {
   }
 
   get isOpen(): boolean {
-    return this.#output !== null;
+    return this.#lead !== null;
   }
 
   /** The longest wait for news of the ring. A silent card gives none, so the ring is looked at more often. */
   get patienceMs(): number {
-    return this.#output?.isSilent ? 2 : 20;
+    return this.#silentCard ? 2 : 20;
   }
 
   /** Renders a few blocks if the ring needs them. False when it needs more right away. */
   play(): boolean {
-    const output = this.#output;
-    if (!output) return true;
+    const lead = this.#lead;
+    if (!lead) return true;
     this.#silentCard?.take(this.#options.now());
-    this.#growLead(output);
+    this.#adaptLead(lead);
     this.#pace.follow(this.#engine.load.share);
-    const ordered = this.#pace.blocksFor(this.#leadFrames - framesAhead(this.#ring), output.leadFrames);
+    const ordered = this.#pace.blocksFor(this.#leadFrames - framesAhead(this.#ring), lead.frames);
     if (ordered > 0) {
       this.#helpers.order(ordered);
       this.#engine.order(ordered);
@@ -143,21 +140,21 @@ export class LiveEngine {
         this.#catchUp();
         return false;
       }
+      if (this.isPlaying) this.#noteUse(lead);
       this.#renderBlock();
     }
     return false;
   }
 
-  open(output: OpenOutput): void {
-    this.#output = { ...output };
-    this.#silentCard = output.isSilent
-      ? new SilentCard(this.#ring, this.#engine.sampleRate, this.#options.now())
-      : null;
+  open({ leadFrames, isSilent }: OpenOutput): void {
+    const { sampleRate } = this.#engine;
+    this.#lead = new RenderLead(leadFrames, sampleRate);
+    this.#silentCard = isSilent ? new SilentCard(this.#ring, sampleRate, this.#options.now()) : null;
   }
 
   close(): void {
     setFed(this.#ring, false);
-    this.#output = null;
+    this.#lead = null;
     this.#silentCard = null;
   }
 
@@ -302,7 +299,7 @@ export class LiveEngine {
 
   /** How much sound is to be in the ring. */
   get #leadFrames(): number {
-    return this.#output ? this.#pace.leadFrom(this.#output.leadFrames) : 0;
+    return this.#lead ? this.#pace.leadFrom(this.#lead.frames) : 0;
   }
 
   #takeStart(): TakeStart | null {
@@ -349,7 +346,7 @@ export class LiveEngine {
 
   /** Renders this much sound in addition to what is in the ring. */
   #renderAhead(seconds: number) {
-    if (!this.#output) return;
+    if (!this.#lead) return;
     const end = this.#engine.clock + Math.min(seconds, MAX_AHEAD_SECONDS) * this.#engine.sampleRate;
     while (this.#engine.clock < end && framesAhead(this.#ring) < RING_FRAMES / 2) this.#renderBlock();
   }
@@ -415,16 +412,22 @@ export class LiveEngine {
     this.#rehearsal = null;
   }
 
-  #growLead(output: OpenOutput) {
+  #noteUse(lead: RenderLead) {
+    // A longer delay lets such a song be rendered in less time.
+    if (this.#pace.isCrowded) lead.startAnew();
+    else lead.notePlay(BLOCK_FRAMES, this.#leadFrames - framesAhead(this.#ring));
+  }
+
+  #adaptLead(lead: RenderLead) {
     const count = underruns(this.#ring);
-    if (count === this.#underruns) return;
-    this.#underruns = count;
-    // What falls into silence is heard by nobody.
-    if (!this.#engine.isSounding) return;
-    output.leadFrames = Math.min(
-      Math.round(output.leadFrames * LEAD_GROWTH),
-      Math.max(output.leadFrames, MAX_LEAD_SECONDS * this.#engine.sampleRate),
-    );
+    if (count !== this.#underruns) {
+      this.#underruns = count;
+      // What falls into silence is heard by nobody.
+      if (this.#engine.isSounding) lead.growAfterDropout();
+    } else if (lead.isTooLong && !this.#take && this.isAtRest()) {
+      // A song that still played would fall behind the metronome.
+      lead.goBack();
+    }
   }
 }
 

@@ -25,6 +25,10 @@ export class Pace {
   #blocks = 1;
   #headStartFrames = 0;
 
+  get isCrowded(): boolean {
+    return this.#blocks === CROWDED_BLOCKS;
+  }
+
   /** `share` is the share of the available time that rendering takes. */
   follow(share: number): void {
     if (share > CROWDED_SHARE) this.#blocks = CROWDED_BLOCKS;
