@@ -25,7 +25,8 @@ export function classifyFileBrowserFileName(name: string): FileBrowserFileKind |
   return FILE_BROWSER_MIDI_EXTENSIONS.includes(extension) ? "midi" : null;
 }
 
-const names = new Intl.Collator("en", { numeric: true, sensitivity: "base" });
+/** As the user's language has it: where Ö is a letter of its own, it comes after Z. */
+const names = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
 
 /** Folders first, and "Track 2" before "Track 10". */
 export function compareFileBrowserEntries(a: FileBrowserEntry, b: FileBrowserEntry): number {
