@@ -190,6 +190,15 @@ it("runs the tools of a reply, goes on with their results, and ends the run", as
   expect(generating.mock.calls.flat().at(-1)).toBe(false);
 });
 
+it("says why a conversation isn't kept, once its turn has ended", async () => {
+  const onPersistMessages = () => Promise.reject(new Error("Your disk is full, so this couldn’t be saved."));
+  session = openSession({ onPersistMessages });
+  await session.ask({ prompt: "Make it faster" });
+  await settled();
+  await vi.waitFor(() => expect(texts()).toHaveLength(4));
+  expect(texts().slice(2)).toEqual(["Done.", "Your disk is full, so this couldn’t be saved."]);
+});
+
 it("goes on when a tool has waited for the user, with what the user has added meanwhile", async () => {
   await session.ask({ prompt: "Make it a waltz" });
   const { stepId, payloadFingerprint } = await approval();

@@ -435,6 +435,7 @@ export class AgentChatSession {
     if (core.compaction.needsReload && !core.storesMessages && isSent)
       await reloadCompactedMessages(core, this.chatId, token);
     await this.#runs.finish("completed", run);
+    core.tellIfUnsaved();
   }
 
   async #continue(): Promise<void> {

@@ -1,4 +1,4 @@
-import { pageLogger } from "@corvane/page/log";
+import { messageOf, pageLogger } from "@corvane/page/log";
 import { errorMessage, isRecord } from "@corvane/sound-catalog";
 import type { ChatInit } from "ai";
 import { bindProjectToolPort, generationIfOpen } from "../../tools/ports/projectBoundToolPort.ts";
@@ -44,6 +44,7 @@ export class SessionCore {
   readonly #listeners = new Set<() => void>();
   readonly #saves = new MutationQueue();
   #isDestroyed = false;
+  #saveError: unknown = null;
   #events: readonly ChatRunEvent[] = [];
   #snapshot: ChatSessionSnapshot | null = null;
   #notifyTimer: ReturnType<typeof setTimeout> | undefined;
@@ -252,9 +253,17 @@ export class SessionCore {
     const isSaveDue = this.storesMessages || this.messages.some(({ metadata }) => metadata?.endsTurn);
     try {
       await (isSaveDue ? this.saveMessages() : this.#saves.drain("messages"));
+      this.#saveError = null;
     } catch (error) {
+      this.#saveError = error;
       const message = errorMessage(error);
       pageLogger.error("[AgentChatSession] failed to persist client messages", { message });
     }
+  }
+
+  /** What only this device keeps would be gone the next time. For when the agent rests, as it writes to the last message. */
+  tellIfUnsaved(): void {
+    if (!this.#saveError || !this.storesMessages || this.isRequestRunning) return;
+    this.addEphemeralError(messageOf(this.#saveError, "This conversation couldn’t be saved."));
   }
 }
