@@ -75,3 +75,22 @@ export function layRecordedPoints(
   const room = (AUTOMATION_MAX_POINTS_PER_LANE - kept.length) / 2;
   return sortAutomationPoints([...kept, ...thinAutomationPoints(recorded, room).flat()]);
 }
+
+/** Of a take that the lane has no room for, as much as there is: from its beginning up to `cutAt`. Null when there is none. */
+export function fitRecordedPoints(
+  lane: Pick<AutomationLaneRecord, "target" | "points">,
+  recorded: RecordedPoints,
+  context?: ParamSpecContext,
+): (RecordedPoints & { readonly cutAt: number | null }) | null {
+  const whole = layRecordedPoints(lane, recorded, context);
+  if (whole.length <= AUTOMATION_MAX_POINTS_PER_LANE) return { points: whole, spans: recorded.spans, cutAt: null };
+  for (const { timeBeats: cutAt } of whole.slice(0, AUTOMATION_MAX_POINTS_PER_LANE).reverse()) {
+    const spans = recorded.spans
+      .filter(({ from }) => from < cutAt)
+      .map((span) => (span.to > cutAt ? { ...span, to: cutAt, joinsAfter: true } : span));
+    if (spans.length === 0) return null;
+    const points = layRecordedPoints(lane, { points: whole, spans }, context);
+    if (points.length <= AUTOMATION_MAX_POINTS_PER_LANE) return { points, spans, cutAt };
+  }
+  return null;
+}

@@ -2,7 +2,7 @@ import { AUTOMATION_MAX_POINTS_PER_LANE } from "@corvane/sound-catalog";
 import { expect, test } from "vitest";
 import { sampleAutomationValue } from "../sampleAutomationValue.ts";
 import { AutomationRecorder } from "./AutomationRecorder.ts";
-import { layRecordedPoints } from "./recordedSpans.ts";
+import { fitRecordedPoints, layRecordedPoints } from "./recordedSpans.ts";
 
 const KEY = "track:t1:pan";
 const target = { targetKey: KEY, laneId: "l1", trackId: "t1", projectId: "p1" };
@@ -108,6 +108,24 @@ test("a long take is thinned so that the lane has room for another, and the lane
   expect(AUTOMATION_MAX_POINTS_PER_LANE - points.length).toBeGreaterThan(100);
 });
 
+test("of five minutes with a move on every beat, the lane gets as much as it holds", () => {
+  const drawn = lane([0, 0], [590, 0.5], [700, 1]);
+  const recorder = recording("touch", drawn);
+  const moveAt = (beat: number) => Math.sin(beat * Math.PI);
+  recorder.beginGesture(KEY, 0, 0);
+  for (let beat = 0; beat < 600; beat += 0.25) recorder.recordGesturePoint(KEY, beat, moveAt(beat));
+  recorder.endGesture(KEY, 600, 0, "touch");
+  const [taken] = recorder.collectFinalizedLanes(610);
+  const { points, spans, cutAt } = fitRecordedPoints(drawn, taken!)!;
+  expect(points.length).toBeLessThanOrEqual(AUTOMATION_MAX_POINTS_PER_LANE);
+  expect(spans).toMatchObject([{ from: 0, to: cutAt }]);
+  expect(cutAt).toBeGreaterThan(500);
+  for (const beat of [0.5, 301.5, 500.5]) {
+    expect(sampleAutomationValue({ ...drawn, points }, beat)).toBeCloseTo(moveAt(beat), 0);
+  }
+  expect(sampleAutomationValue({ ...drawn, points }, 590)).toBeCloseTo(0.5);
+});
+
 test("a take that a full lane has no room for is too long to be saved, and not cut down to nothing", () => {
   const full = lane(...Array.from({ length: AUTOMATION_MAX_POINTS_PER_LANE }, (_, index) => [index, 0] as const));
   const write = recording("write", full);
@@ -118,6 +136,6 @@ test("a take that a full lane has no room for is too long to be saved, and not c
   touch.endGesture(KEY, 608, 0.5, "touch");
   for (const recorder of [write, touch]) {
     const [taken] = recorder.collectFinalizedLanes(610);
-    expect(layRecordedPoints(full, taken!).length).toBeGreaterThan(AUTOMATION_MAX_POINTS_PER_LANE);
+    expect(fitRecordedPoints(full, taken!)).toBeNull();
   }
 });

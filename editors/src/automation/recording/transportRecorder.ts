@@ -1,22 +1,27 @@
 // Starts the recording of automation with the song, and writes what was recorded when it stops.
+import { beatsToBarBeatParts } from "@corvane/midi-shared";
 import { getAppView } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import { persistTransportStopModes } from "@corvane/page/project/edit";
+import { getActiveTimeSignature } from "@corvane/page/project/read";
 import { sessionStore } from "@corvane/page/session";
 import { createEventChannel } from "@corvane/page/store";
 import { usePlatformAdapter } from "@corvane/page/ui";
 import { transportStore } from "@corvane/playback/host";
+import { AUTOMATION_MAX_POINTS_PER_LANE } from "@corvane/sound-catalog";
 import { useEffect } from "react";
 import { replaceAutomationLanePoints } from "../laneOperations.ts";
 import { automationTargetKey } from "../targets/automationTargetKey.ts";
 import { automationRecorder, type FinalizedLane } from "./AutomationRecorder.ts";
-import { layRecordedPoints } from "./recordedSpans.ts";
+import { fitRecordedPoints } from "./recordedSpans.ts";
 import { readRecordingBeat, readStopBeat, restartRecordingBeat } from "./recordingBeat.ts";
 import { laneContext, listWritePassTargets, seedWritePass } from "./writePasses.ts";
 
 const UNSAVED_MESSAGE = "The recorded automation couldn't be saved. The lane is as it was before.";
+const FULL_LANE = `The lane is full: it holds ${AUTOMATION_MAX_POINTS_PER_LANE} points.`;
 
-const writeFailures = createEventChannel("automationWriteFailed");
+/** What the user has to know of a take that isn't in its lane, or not all of it. */
+const writeNotices = createEventChannel<string>("automationWriteNotices");
 /** What the last stops are still writing. */
 const pendingWrites = new Set<Promise<unknown>>();
 
@@ -35,7 +40,7 @@ export async function commitFinalizedAutomation(projectId: string): Promise<void
   const failures = results.filter((result) => result.status === "rejected");
   if (failures.length === 0) return;
   pageLogger.error("[AutomationRecording] Recorded automation was not saved", failures[0]!.reason);
-  writeFailures.emit();
+  writeNotices.emit(UNSAVED_MESSAGE);
 }
 
 async function writeLane({ laneId, projectId, target, ...recorded }: FinalizedLane): Promise<void> {
@@ -47,8 +52,14 @@ async function writeLane({ laneId, projectId, target, ...recorded }: FinalizedLa
     throw new Error("The lane moves something else by now, which has other values");
   }
   const context = laneContext(lane, tracks.get(lane.trackId ?? ""));
-  const spans = recorded.spans.map(({ from, to }) => [from, to] as const);
-  await replaceAutomationLanePoints(projectId, laneId, layRecordedPoints(lane, recorded, context), spans);
+  const fitted = fitRecordedPoints(lane, recorded, context);
+  if (!fitted) return writeNotices.emit(`${FULL_LANE} What was recorded isn't in it.`);
+  const { points, cutAt } = fitted;
+  const spans = fitted.spans.map(({ from, to }) => [from, to] as const);
+  await replaceAutomationLanePoints(projectId, laneId, points, spans);
+  if (cutAt === null) return;
+  const { bar } = beatsToBarBeatParts(cutAt, getActiveTimeSignature(getAppView()));
+  writeNotices.emit(`${FULL_LANE} What was recorded after bar ${bar} isn't in it.`);
 }
 
 /**
@@ -114,5 +125,5 @@ export function useAutomationTransportRecorder(): void {
   const projectId = sessionStore.use.projectId();
   // Another project begins anew.
   useEffect(followTransportForRecording, [projectId]);
-  useEffect(() => writeFailures.on(() => adapter.notify("warn", UNSAVED_MESSAGE)), [adapter]);
+  useEffect(() => writeNotices.on((message) => adapter.notify("warn", message)), [adapter]);
 }
