@@ -53,3 +53,17 @@ export function onTracksOfTheirOwn(
   });
   return created.length > 0 ? [...created, ...moved] : null;
 }
+
+/**
+ * The operations without those that cut or delete other clips to make room, which new clips on tracks of their own don't
+ * need. Null when there are none.
+ */
+export function withoutMakingRoom(ops: readonly ProjectOperation[]): readonly ProjectOperation[] | null {
+  const made = locallyCreatedIds(ops);
+  const rest = ops.filter((op) => !makesRoom(op) || made.has(op.clipId));
+  return rest.length < ops.length ? rest : null;
+}
+
+function makesRoom(op: ProjectOperation): op is OperationOf<"clip.delete" | "clip.update"> {
+  return op.type === "clip.delete" || (op.type === "clip.update" && op.patch.ravoscript === undefined);
+}

@@ -20,7 +20,7 @@ import { setReplayBasis } from "../replayBasis.ts";
 import { inTransaction, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { markOwnOperationConfirmed } from "./acceptedOperations.ts";
-import { onTracksOfTheirOwn } from "./ownTrack.ts";
+import { onTracksOfTheirOwn, withoutMakingRoom } from "./ownTrack.ts";
 import {
   droppedOperation,
   giveUpEntry,
@@ -150,10 +150,12 @@ export function settleWhatApplies(
       if (!(error instanceof RecoveryConflict)) throw error;
       const { id, ops } = error.entry;
       const waiting = loadPendingOperationsForFold(store, before.projectId).flatMap((entry) => entry.ops);
-      const onOwnTracks = moved.has(id) ? null : onTracksOfTheirOwn(ops, confirmed, before.workingSnapshot, waiting);
-      if (onOwnTracks) {
+      const possible = moved.has(id)
+        ? withoutMakingRoom(ops)
+        : onTracksOfTheirOwn(ops, confirmed, before.workingSnapshot, waiting);
+      if (possible) {
         moved.add(id);
-        rewriteEntry(store, id, onOwnTracks);
+        rewriteEntry(store, id, possible);
       } else {
         giveUpEntry(store, id);
         givenUp.push(droppedOperation(error.entry));

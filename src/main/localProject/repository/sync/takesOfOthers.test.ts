@@ -111,6 +111,16 @@ describe("a deleted track on which somebody else has recorded since", () => {
   });
 });
 
+it("two takes that cut into the same clip can both be kept", () => {
+  const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip({ lengthBeats: 12 })] }));
+  const cut = (patch: object): ProjectOperation => ({ type: "clip.update", clipId, patch });
+  edit(store, "take", cut({ startBeat: 0, lengthBeats: 4 }), newClip(60, 4));
+  catchUp(store, cut({ startBeat: 8, lengthBeats: 4, contentOffsetBeats: 8 }), newClip(61, 0));
+  const forced = resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+  expect(forced).not.toHaveProperty("droppedOperations");
+  expect(clipIds(store)).toEqual([clipId, testId(61), testId(60)]);
+});
+
 it.each([
   ["an empty place", []],
   ["the place of the same clip", [{ type: "clip.delete", clipId } as const]],
