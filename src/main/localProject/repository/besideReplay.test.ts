@@ -64,23 +64,23 @@ const replay = (start: EngineProjectSnapshot, entries: readonly LocalProjectOper
     start,
   );
 
+const entryOf = (ops: readonly ProjectOperation[], index: number): LocalProjectOperation => ({
+  id: `${index}`,
+  projectId: PROJECT_ID,
+  localSequence: index,
+  baseRevision: confirmedRevision(5),
+  source: "local",
+  status: "pending",
+  ops,
+  createdAt: index,
+  operationTime: index,
+});
+
 it("gives what a replay gives, wherever it answers at all", async () => {
   let answers = 0;
   const wishes = fc.array(editWishes, { minLength: 1, maxLength: 4 });
   const property = fc.property(wishes, wishes, (mine, theirs) => {
-    const entries = edit(song, mine).made.map(
-      (op, index): LocalProjectOperation => ({
-        id: `${index}`,
-        projectId: PROJECT_ID,
-        localSequence: index,
-        baseRevision: confirmedRevision(5),
-        source: "local",
-        status: "pending",
-        ops: [op],
-        createdAt: index,
-        operationTime: index,
-      }),
-    );
+    const entries = edit(song, mine).made.map((op, index) => entryOf([op], index));
     const confirmed = pinSnapshotRevision(edit(song, theirs).snapshot, 6);
     const placed = placeBeside(song, confirmed, entries, pinSnapshotRevision(replay(song, entries), 5));
     if (!placed) return;
@@ -89,6 +89,16 @@ it("gives what a replay gives, wherever it answers at all", async () => {
   });
   await fc.assert(property, { numRuns: 3000, examples });
   expect(answers).toBeGreaterThan(100);
+});
+
+it("leaves a clip that was deleted and is back to the replay, which puts it behind those of others", () => {
+  const last = song.clips.filter(({ audioState }) => !audioState).at(-1)!;
+  const start = { ...song, clips: [...song.clips.filter(({ id }) => id !== last.id), last] };
+  const { id, trackId, startBeat, lengthBeats } = last;
+  const back: ProjectOperation = { type: "clip.create", clip: { id, trackId, startBeat, lengthBeats } };
+  const entries = [entryOf([{ type: "clip.delete", clipId: id }, back], 1)];
+  const confirmed = pinSnapshotRevision(edit(start, [[0, 0, 0]]).snapshot, 6);
+  expect(placeBeside(start, confirmed, entries, pinSnapshotRevision(replay(start, entries), 5))).toBeNull();
 });
 
 /** Two names for one track, of which the other device has taken the first; and a tempo, which recordings elsewhere follow. */

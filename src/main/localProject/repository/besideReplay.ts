@@ -31,7 +31,7 @@ export function placeBeside(
   const mayCollide =
     confirmed.tracks.some(({ name }, index) => name !== former.tracks[index]?.name) &&
     entries.some(({ ops }) => ops.some(namesTrack));
-  if (!own || mayCollide || !own.isDisjointFrom(theirs)) return null;
+  if (!own || mayCollide || !own.isDisjointFrom(theirs) || bringsBack(former, entries)) return null;
 
   const clips = mergedParts(former.clips, confirmed.clips, working.clips, own);
   const lanes = mergedParts(
@@ -63,6 +63,15 @@ function mergedProject(
   if (updates.some(({ tempo, timeSignature }) => tempo !== undefined || timeSignature !== undefined)) return null;
   if (updates.length === 0) return confirmed;
   return valuesEqual({ ...former, revision }, { ...confirmed, revision }) ? { ...working, revision } : null;
+}
+
+/** Whether an entry makes again what was deleted: that stands behind all that others have made since. */
+function bringsBack(
+  { clips, automationLanes = [] }: EngineProjectSnapshot,
+  entries: readonly LocalProjectOperation[],
+): boolean {
+  const known = new Set([...clips, ...automationLanes].map(({ id }) => id));
+  return entries.some(({ ops }) => ops.some((op) => createdIds(op).some((id) => known.has(id))));
 }
 
 function namesTrack(op: ProjectOperation): boolean {
