@@ -168,7 +168,9 @@ it("says in the user's words why a recording doesn't begin, end or stay", async 
   const broken = async () => {
     throw new Error("write /tmp/take.wav");
   };
-  const audioRecording = { startCapture, stopCapture: broken, commitClip: async () => ({ ok: true }) };
+  const kept = "The take couldn't be saved. It is kept, and comes back when the project is opened again.";
+  const commitClip = vi.fn(async () => ({ ok: true, error: "" }));
+  const audioRecording = { startCapture, stopCapture: broken, commitClip };
   vi.stubGlobal("corvaneDesktop", { audioRecording });
   onTestFinished(() => void vi.unstubAllGlobals());
   expect(await start(AbortSignal.abort())).toEqual({ ok: false, error: "Capture cancelled" });
@@ -176,6 +178,8 @@ it("says in the user's words why a recording doesn't begin, end or stay", async 
   expect(await start()).toEqual({ ok: false, error: "No active audio device." });
   await expect(abortAudioCapture()).rejects.toThrow("Failed to abort native audio capture");
   await expect(commitAudioCaptureClip(destination)).rejects.toThrow("Failed to commit recorded audio");
+  commitClip.mockResolvedValue({ ok: false, error: kept });
+  await expect(commitAudioCaptureClip(destination)).rejects.toThrow(kept);
 });
 
 it("reads of a drag only files of the browser", () => {

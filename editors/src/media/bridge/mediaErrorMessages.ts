@@ -17,7 +17,7 @@ export type MediaErrorCode = keyof typeof MEDIA_ERROR_MESSAGES;
 
 /** The texts that the main process writes for the user begin so. */
 const WRITTEN_FOR_THE_USER =
-  /^(audio (import|capture|file|picker)|unsupported audio|media (operation|request|capture)|no active audio)/i;
+  /^(audio (import|capture|file|picker)|unsupported audio|media (operation|request|capture)|no active audio|the take couldn't)/i;
 const NAMES_A_PATH = /\\|\/(Users|home|tmp|var|private)\//;
 
 /** The user's disk is nobody's business, not even in a notice. */
